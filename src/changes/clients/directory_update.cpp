@@ -37,6 +37,7 @@ struct Plan {
 Result<void> completeNames(db::Handle& handle, const ClientRecord& stored, Client& client) {
   if (client.SubID.empty()) client.SubID = stored.SubID;
   if (client.SubID.empty()) client.SubID = NewUuid();
+  if (client.Email == stored.Email && client.SubID == stored.SubID) return {};
   const auto names = TRY(store::ClientNames::Find(handle, {client.Email}, {client.SubID}));
   const ClientRecord* holder = names.HolderOf(client.Email);
   if (holder && holder->Id != stored.Id) return Fail("Duplicate email: {}\n", client.Email);

@@ -6,6 +6,7 @@
 #include "base/logger.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "store/clients/devices.h"
 #include "store/directory/attachments.h"
 #include "store/traffic/group_totals.h"
@@ -62,20 +63,21 @@ Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& 
     TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   }
   TRY(ClearClientHwidsBySubIDs(write, subIds));
-  TRY(write.Execute("DELETE FROM node_pending_resets WHERE " + db::In(write, "email"), db::List(emails)));
+  TRY(db::Send(write, "DELETE FROM node_pending_resets WHERE " + db::In(write, "email"), db::List(emails)));
   for (const char* table : {"client_inbounds", "client_external_links"})
-    TRY(write.Execute(fmt::format("DELETE FROM {} WHERE ", table) + db::InNumbers(write, "client_id"),
-                      db::List(ids)));
-  TRY(write.Execute("DELETE FROM clients WHERE " + db::InNumbers(write, "id"), db::List(ids)));
+    TRY(db::Send(write, fmt::format("DELETE FROM {} WHERE ", table) + db::InNumbers(write, "client_id"),
+                 db::List(ids)));
+  TRY(db::Send(write, "DELETE FROM clients WHERE " + db::InNumbers(write, "id"), db::List(ids)));
   return {};
 }
 
 Result<void> MarkSyncOrphans(Write& write, const std::vector<std::string>& emails) {
   if (emails.empty()) return {};
-  TRY(write.Execute(fmt::format("UPDATE clients SET sync_orphaned_at = ?, updated_at = ? "
-                                "WHERE sync_orphaned_at = 0 AND {} AND NOT {}",
-                                db::In(write, "email"), isAttached),
-                    write.Now, write.Now, db::List(emails)));
+  TRY(db::Send(write,
+               fmt::format("UPDATE clients SET sync_orphaned_at = ?, updated_at = ? "
+                           "WHERE sync_orphaned_at = 0 AND {} AND NOT {}",
+                           db::In(write, "email"), isAttached),
+               write.Now, write.Now, db::List(emails)));
   return {};
 }
 

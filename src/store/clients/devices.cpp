@@ -7,6 +7,7 @@
 #include "base/unicode.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "store/directory/rows.h"
 
 namespace store {
@@ -80,7 +81,8 @@ Result<void> storeSighting(db::Handle& transaction, const ClientHwid& device, bo
 
 // Deletes the least recently seen devices beyond the limit of each subscription id that these clients have.
 Result<void> trimDevices(Write& write, const std::vector<std::string>& emails) {
-  TRY(write.Execute(
+  TRY(db::Send(
+      write,
       "WITH pools AS (SELECT sub_id, MAX(limit_hwid) AS size FROM clients WHERE enable AND sub_id <> '' AND "
       "sub_id IN (SELECT sub_id FROM clients WHERE " +
           db::In(write, "email") +
@@ -255,8 +257,8 @@ Result<void> SetClientLimitHwids(Write& write, const std::vector<DeviceLimit>& l
   std::map<std::int64_t, std::vector<std::string>> byLimit;
   for (const auto& [email, limit] : byEmail) byLimit[limit].push_back(email);
   for (const auto& [limit, emails] : byLimit)
-    TRY(write.Execute("UPDATE clients SET limit_hwid = ? WHERE " + db::In(write, "email"), limit,
-                      db::List(emails)));
+    TRY(db::Send(write, "UPDATE clients SET limit_hwid = ? WHERE " + db::In(write, "email"), limit,
+                 db::List(emails)));
   std::vector<std::string> emails;
   for (const auto& [email, limit] : byEmail) emails.push_back(email);
   return trimDevices(write, emails);
@@ -264,7 +266,7 @@ Result<void> SetClientLimitHwids(Write& write, const std::vector<DeviceLimit>& l
 
 Result<void> ClearClientHwidsBySubIDs(Write& write, const std::vector<std::string>& subIds) {
   if (!subIds.empty())
-    TRY(write.Execute("DELETE FROM client_hwids WHERE " + db::In(write, "sub_id"), db::List(subIds)));
+    TRY(db::Send(write, "DELETE FROM client_hwids WHERE " + db::In(write, "sub_id"), db::List(subIds)));
   return {};
 }
 

@@ -1,5 +1,6 @@
 #include "store/clients/renames.h"
 
+#include "db/send.h"
 #include "model/emails.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/ips.h"
@@ -16,11 +17,12 @@ Result<bool> hasRow(Write& write, const char* table, const std::string& email) {
 // What nodes have counted for the client, and the resets that they have yet to get.
 Result<void> renameNodeRows(Write& write, const std::string& old, const std::string& email) {
   for (const char* table : {"node_client_traffics", "node_pending_resets"}) {
-    TRY(write.Execute(fmt::format("DELETE FROM {0} WHERE email = ? AND node_id IN "
-                                  "(SELECT node_id FROM {0} WHERE email = ?)",
-                                  table),
-                      email, old));
-    TRY(write.Execute(fmt::format("UPDATE {} SET email = ? WHERE email = ?", table), email, old));
+    TRY(db::Send(write,
+                 fmt::format("DELETE FROM {0} WHERE email = ? AND node_id IN "
+                             "(SELECT node_id FROM {0} WHERE email = ?)",
+                             table),
+                 email, old));
+    TRY(db::Send(write, fmt::format("UPDATE {} SET email = ? WHERE email = ?", table), email, old));
   }
   return {};
 }
@@ -41,7 +43,7 @@ Result<void> RenameClientRows(Write& write, std::int64_t inboundId, const std::s
   if (old == client.Email || TRY(hasRow(write, "clients", client.Email))) return {};
   // What is still counted under the old name, for its other inbounds, leaves the group with that name.
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, {old}));
-  TRY(write.Execute("UPDATE clients SET email = ? WHERE email = ?", client.Email, old));
+  TRY(db::Send(write, "UPDATE clients SET email = ? WHERE email = ?", client.Email, old));
   return {};
 }
 

@@ -5,6 +5,8 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "db/expressions.h"
+#include "db/kept_texts.h"
+#include "db/record.h"
 #include "model/inbounds/repairs.h"
 #include "model/stream/rules.h"
 #include "store/directory/rows.h"
@@ -36,17 +38,19 @@ Result<Emails> findOrphans(db::Handle& handle, std::int64_t inboundId, const Set
 }  // namespace
 
 Result<bool> HasSettings(Write& write, std::int64_t inboundId, const std::string& settings) {
-  return !TRY(write.Query<std::int64_t>(
-                  "SELECT id FROM inbounds WHERE id = ? AND settings = ?" + db::ForUpdate(write), inboundId,
-                  settings))
-              .empty();
+  const std::string sql = fmt::format("SELECT id FROM inbounds WHERE id = ? AND {}{}",
+                                      db::HoldsLongText(write, "settings"), db::ForUpdate(write));
+  bool isFound = false;
+  TRY(write.Run(sql, std::array{db::Value(inboundId), db::SameLongText(write, settings)},
+                [&](const db::Row&) { isFound = true; }));
+  return isFound;
 }
 
 Result<void> CommitInboundClientSettings(Write& write, Inbound& inbound, SettingsDocument& settings) {
   if (!TRY(HasSettings(write, inbound.Id, settings.Base()))) {
-    auto stored = TRY(write.Query<std::string>(
-        "SELECT settings FROM inbounds WHERE id = ?" + db::ForUpdate(write), inbound.Id));
-    if (!stored.empty()) TRY(settings.Rebase(std::move(stored[0])));
+    auto stored = GetInboundForUpdate(write, inbound.Id);
+    if (stored) TRY(settings.Rebase(std::move(stored->Settings.Text)));
+    else if (!stored.error().Is(db::NotFound)) return tl::unexpected(stored.error());
   }
   inbound.Settings.Text = settings.Text();
   if (!settings.IsChanged()) return {};

@@ -10,12 +10,13 @@ namespace store {
 Result<ClientNames> ClientNames::Find(db::Handle& handle, const std::vector<std::string>& emails,
                                       const std::vector<std::string>& subIds) {
   ClientNames names;
-  for (ClientRecord& record : TRY(db::Find<ClientRecord>(handle, "WHERE " + FoldedEmailIn(handle, "email"),
-                                                         FoldedEmailList(emails))))
+  // With OR in place of UNION, no index would serve.
+  const std::string those =
+      fmt::format("WHERE id IN (SELECT id FROM clients WHERE {} UNION SELECT id FROM clients WHERE {})",
+                  FoldedEmailIn(handle, "email"), db::In(handle, "sub_id"));
+  for (ClientRecord& record :
+       TRY(db::Find<ClientRecord>(handle, those, FoldedEmailList(emails), db::List(subIds))))
     names.Add(std::move(record));
-  for (auto& [subId, email] : TRY((handle.Query<std::string, std::string>(
-           "SELECT sub_id, email FROM clients WHERE " + db::In(handle, "sub_id"), db::List(subIds)))))
-    names.subIds_.emplace(std::move(subId), FoldedEmail(email));
   return names;
 }
 

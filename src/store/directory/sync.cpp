@@ -6,6 +6,7 @@
 #include "base/uuid.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "model/clients/rows.h"
 #include "model/clients/rules.h"
 #include "model/protocols/shadowsocks.h"
@@ -63,6 +64,7 @@ class Sync {
   std::unordered_map<std::string, ClientRecord> rows_;  // by email
   Ids onLowerTunnel_;  // a client's first tunnel inbound owns its keys and addresses
   Ids onOtherInbounds_;
+  bool hasNewIdentities_ = false;  // on some inbound
 };
 
 Result<void> Sync::readInbound() {
@@ -138,6 +140,7 @@ Result<std::vector<std::string>> Sync::writeRows(const std::vector<Client>& clie
     } else {
       ClientRecord merged = row.Id ? merge(row, client) : row;  // of two new duplicates the first wins
       if (merged == row) continue;
+      hasNewIdentities_ |= merged.UUID != row.UUID;
       row = std::move(merged);
     }
     changed.push_back(client.Email);
@@ -146,7 +149,9 @@ Result<std::vector<std::string>> Sync::writeRows(const std::vector<Client>& clie
   std::unordered_set<std::string_view> seen;
   for (const std::string& email : changed)
     if (seen.insert(email).second) written.push_back(rows_[email]);
+  hasNewIdentities_ |= !created.empty();
   TRY(db::InsertAll(write_, written, overwrite()));
+  if (created.empty()) return created;
   for (const auto& [id, email] : TRY((write_.Query<std::int64_t, std::string>(
            "SELECT id, email FROM clients WHERE " + db::In(write_, "email"), db::List(created)))))
     rows_[email].Id = id;
@@ -191,10 +196,11 @@ Result<std::vector<std::int64_t>> Sync::writeLinks(std::vector<ClientInbound> wa
            old->second.PasswordOverride == link.PasswordOverride;
   });
 
+  hasNewIdentities_ |= !wanted.empty();
   if (!leaving.empty())
-    TRY(write_.Execute(
-        "DELETE FROM client_inbounds WHERE inbound_id = ? AND " + db::InNumbers(write_, "client_id"),
-        inboundId_, db::List(leaving)));
+    TRY(db::Send(write_,
+                 "DELETE FROM client_inbounds WHERE inbound_id = ? AND " + db::InNumbers(write_, "client_id"),
+                 inboundId_, db::List(leaving)));
   TRY(db::InsertAll(
       write_, wanted,
       "ON CONFLICT(client_id, inbound_id) DO UPDATE SET flow_override = excluded.flow_override, "
@@ -209,12 +215,12 @@ Result<void> Sync::settleFlows(const std::vector<std::int64_t>& clientIds) {
   const std::string settled =
       "COALESCE((SELECT flow_override FROM client_inbounds WHERE client_id = clients.id AND "
       "flow_override <> '' ORDER BY inbound_id LIMIT 1), '')";
-  TRY(write_.Execute("UPDATE clients SET flow = " + settled + " WHERE " + db::InNumbers(write_, "id") +
-                         " AND EXISTS (SELECT 1 FROM client_inbounds WHERE client_id = clients.id) AND "
-                         "COALESCE(flow, '') <> " +
-                         settled,
-                     db::List(clientIds)));
-  return {};
+  return db::Send(write_,
+                  "UPDATE clients SET flow = " + settled + " WHERE " + db::InNumbers(write_, "id") +
+                      " AND EXISTS (SELECT 1 FROM client_inbounds WHERE client_id = clients.id) AND "
+                      "COALESCE(flow, '') <> " +
+                      settled,
+                  db::List(clientIds));
 }
 
 Result<std::vector<std::string>> Sync::Run(std::vector<Client> clients,
@@ -231,7 +237,7 @@ Result<std::vector<std::string>> Sync::Run(std::vector<Client> clients,
   TRY(readOtherInbounds());
   std::vector<std::string> created = TRY(writeRows(clients));
   TRY(settleFlows(TRY(writeLinks(wantedLinks(clients), removed))));
-  TRY(CheckTuicIdentities(write_, inboundId_, emails));
+  if (hasNewIdentities_) TRY(CheckTuicIdentities(write_, inboundId_, emails));
   return created;
 }
 

@@ -1,7 +1,9 @@
 #include "store/inbounds/rows.h"
 
 #include "db/expressions.h"
+#include "db/kept_texts.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "model/inbounds/hosts.h"
 #include "store/inbounds/hosts.h"
 
@@ -57,8 +59,8 @@ Result<void> SaveInbound(Write& write, const Inbound& inbound) {
 }
 
 Result<void> SetInboundSettings(Write& write, std::int64_t id, const std::string& settings) {
-  TRY(write.Execute("UPDATE inbounds SET settings = ? WHERE id = ?", settings, id));
-  return {};
+  return db::Send(write, fmt::format("UPDATE inbounds SET settings = {} WHERE id = ?", db::NewLongText),
+                  settings, id);
 }
 
 Result<void> SetInboundEnable(Write& write, std::int64_t id, bool enable) {

@@ -2,7 +2,7 @@
 
 #include "db/expressions.h"
 #include "db/record.h"
-#include "store/directory/rows.h"
+#include "db/send.h"
 
 namespace store {
 namespace {
@@ -32,9 +32,10 @@ Result<std::vector<std::int64_t>> queue(Write& write, const std::string& conditi
 Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId) {
   if (nodeId.value_or(0) <= 0) return {};
   // The time always increases, so that a delivery in progress can detect the newer change.
-  TRY(write.Execute("UPDATE nodes SET config_dirty = ?, config_dirty_at = " +
-                        db::GreatestExpr(write, "?", "(config_dirty_at + 1)") + " WHERE id = ?",
-                    true, write.Now, *nodeId));
+  TRY(db::Send(write,
+               "UPDATE nodes SET config_dirty = ?, config_dirty_at = " +
+                   db::GreatestExpr(write, "?", "(config_dirty_at + 1)") + " WHERE id = ?",
+               true, write.Now, *nodeId));
   return {};
 }
 
@@ -48,8 +49,13 @@ bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inbound
 }
 
 bool HasPendingNode(db::Handle& handle, const std::string& email) {
-  const auto inboundIds = GetInboundIdsForEmail(handle, email);
-  return inboundIds && AnyNodePending(handle, *inboundIds);
+  const auto pending = handle.Query<std::int64_t>(
+      "SELECT nodes.id FROM nodes JOIN inbounds ON inbounds.node_id = nodes.id "
+      "JOIN client_inbounds ON client_inbounds.inbound_id = inbounds.id "
+      "JOIN clients ON clients.id = client_inbounds.client_id "
+      "WHERE (NOT nodes.enable OR nodes.status <> 'online') AND clients.email = ? LIMIT 1",
+      email);
+  return pending && !pending->empty();
 }
 
 bool WaitsForNode(db::Handle& handle, UnixMs since) {
@@ -73,13 +79,13 @@ Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId) 
 }
 
 Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt) {
-  TRY(write.Execute("UPDATE nodes SET config_dirty = ? WHERE id = ? AND config_dirty_at = ?", false, nodeId,
-                    dirtyAt));
+  TRY(db::Send(write, "UPDATE nodes SET config_dirty = ? WHERE id = ? AND config_dirty_at = ?", false, nodeId,
+               dirtyAt));
   return {};
 }
 
 Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified) {
-  TRY(write.Execute("UPDATE nodes SET down_notified = ? WHERE id = ?", notified, nodeId));
+  TRY(db::Send(write, "UPDATE nodes SET down_notified = ? WHERE id = ?", notified, nodeId));
   return {};
 }
 
@@ -106,9 +112,10 @@ Result<void> RemoveNodeResets(Write& write, const std::vector<NodePendingReset>&
     ids.push_back(reset.Id);
     states.push_back(fmt::format("{}:{}", reset.Id, reset.QueuedAt));
   }
-  TRY(write.Execute("DELETE FROM node_pending_resets WHERE " + db::InNumbers(write, "id") + " AND " +
-                        db::In(write, "(id || ':' || queued_at)"),
-                    db::List(ids), db::List(states)));
+  TRY(db::Send(write,
+               "DELETE FROM node_pending_resets WHERE " + db::InNumbers(write, "id") + " AND " +
+                   db::In(write, "(id || ':' || queued_at)"),
+               db::List(ids), db::List(states)));
   return {};
 }
 

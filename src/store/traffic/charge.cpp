@@ -2,6 +2,7 @@
 
 #include "base/json.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "model/traffic/rows.h"
 #include "store/traffic/counters.h"
 
@@ -56,16 +57,18 @@ Result<void> AddInboundTraffic(Write& write, const TrafficSums& byTag, CountedBy
   const std::string rows = movedRows(write, byTag);
   if (rows.empty()) return {};
   const char* unlessRelayed = counter == CountedBy::Core ? " AND protocol NOT IN ('tuic', 'amneziawg')" : "";
-  TRY(write.Execute(fmt::format("UPDATE inbounds SET {} FROM {} WHERE tag = given.name AND node_id IS NULL{}",
-                                addingGiven(), given(write), unlessRelayed),
-                    rows));
+  TRY(db::Send(write,
+               fmt::format("UPDATE inbounds SET {} FROM {} WHERE tag = given.name AND node_id IS NULL{}",
+                           addingGiven(), given(write), unlessRelayed),
+               rows));
   return {};
 }
 
 Result<void> AddClientTraffic(Write& write, const TrafficSums& byEmail) {
   const std::string rows = movedRows(write, byEmail);
   if (rows.empty()) return {};
-  TRY(write.Execute(
+  TRY(db::Send(
+      write,
       fmt::format("UPDATE client_traffics SET {}, last_online = {} FROM {} WHERE email = given.name",
                   addingGiven(), db::GreatestExpr(write, "COALESCE(last_online, 0)", "?"), given(write)),
       write.Now, rows));

@@ -3,6 +3,7 @@
 #include "base/logger.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "model/node.h"
 #include "model/traffic/ips.h"
 
@@ -102,7 +103,7 @@ Result<void> upsertNodeClientIps(db::Handle& transaction, const std::string& gui
   }
   TRY(db::InsertAll(transaction, changed, "ON CONFLICT(node_guid, email) DO UPDATE SET ips = excluded.ips"));
   if (!emptied.empty())
-    TRY(transaction.Execute("DELETE FROM node_client_ips " + ofEmails, guid, db::List(emptied)));
+    TRY(db::Send(transaction, "DELETE FROM node_client_ips " + ofEmails, guid, db::List(emptied)));
   return {};
 }
 
@@ -297,7 +298,7 @@ Result<void> PruneStaleClientIps(db::Handle& handle, UnixMs now) {
 Result<void> UpdateClientIPs(Write& write, const std::string& old, const std::string& email) {
   if (old == email) return {};
   TRY(DelClientIPs(write, {email}));
-  TRY(write.Execute("UPDATE inbound_client_ips SET client_email = ? WHERE client_email = ?", email, old));
+  TRY(db::Send(write, "UPDATE inbound_client_ips SET client_email = ? WHERE client_email = ?", email, old));
   return {};
 }
 

@@ -3,6 +3,7 @@
 #include "base/json.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "store/inbounds/rows.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/masters.h"
@@ -43,8 +44,8 @@ Result<void> StartClients(Write& write, const std::vector<ClientLimits>& clients
   TRY(SetClientLimits(write, clients));
   std::vector<std::string> emails;
   for (const ClientLimits& client : clients) emails.push_back(client.Email);
-  TRY(write.Execute("UPDATE clients SET updated_at = ? WHERE " + db::In(write, "email"), write.Now,
-                    db::List(emails)));
+  TRY(db::Send(write, "UPDATE clients SET updated_at = ? WHERE " + db::In(write, "email"), write.Now,
+               db::List(emails)));
   return {};
 }
 
@@ -67,17 +68,18 @@ Result<void> SaveRenewals(Write& write, const std::vector<ClientTraffic>& client
     counts.push_back(json::array{client.Email, client.ResetCount});
   }
   TRY(SetClientLimits(write, expiries));
-  TRY(write.Execute(fmt::format("UPDATE client_traffics SET reset_count = given.renewals FROM {} "
-                                "WHERE email = given.name",
-                                db::Given(write, "name", {"renewals"})),
-                    CompactJson(counts)));
+  TRY(db::Send(write,
+               fmt::format("UPDATE client_traffics SET reset_count = given.renewals FROM {} "
+                           "WHERE email = given.name",
+                           db::Given(write, "name", {"renewals"})),
+               CompactJson(counts)));
   return {};
 }
 
 Result<void> ZeroRenewedClients(Write& write, const std::vector<std::string>& emails) {
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
-  TRY(write.Execute("UPDATE client_traffics SET up = 0, down = 0 WHERE " + db::In(write, "email"),
-                    db::List(emails)));
+  TRY(db::Send(write, "UPDATE client_traffics SET up = 0, down = 0 WHERE " + db::In(write, "email"),
+               db::List(emails)));
   return ClearGlobalTraffic(write, emails);
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/json.h"
 #include "db/expressions.h"
+#include "db/send.h"
 #include "store/traffic/masters.h"
 
 namespace store {
@@ -14,24 +15,25 @@ Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clie
     rows.push_back(json::array{client.Email, orNull(client.ExpiryTime), orNull(client.Total)});
   const std::string list = CompactJson(rows);
   for (const auto& [table, quota] : {std::pair("client_traffics", "total"), {"clients", "total_gb"}})
-    TRY(write.Execute(fmt::format("UPDATE {0} SET expiry_time = COALESCE(given.expiry, expiry_time), "
-                                  "{1} = COALESCE(given.quota, {1}) FROM {2} WHERE {0}.email = given.email",
-                                  table, quota, db::Given(write, "email", {"expiry", "quota"})),
-                      list));
+    TRY(db::Send(write,
+                 fmt::format("UPDATE {0} SET expiry_time = COALESCE(given.expiry, expiry_time), "
+                             "{1} = COALESCE(given.quota, {1}) FROM {2} WHERE {0}.email = given.email",
+                             table, quota, db::Given(write, "email", {"expiry", "quota"})),
+                 list));
   return {};
 }
 
 Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& emails, bool enable) {
   const std::string those = db::In(write, "email");
-  TRY(write.Execute("UPDATE client_traffics SET enable = ? WHERE " + those, enable, db::List(emails)));
-  TRY(write.Execute("UPDATE clients SET enable = ?, updated_at = ? WHERE " + those, enable, write.Now,
-                    db::List(emails)));
+  TRY(db::Send(write, "UPDATE client_traffics SET enable = ? WHERE " + those, enable, db::List(emails)));
+  TRY(db::Send(write, "UPDATE clients SET enable = ?, updated_at = ? WHERE " + those, enable, write.Now,
+               db::List(emails)));
   return {};
 }
 
 Result<void> SetClientsAdTag(Write& write, const std::vector<std::string>& emails, const std::string& adTag) {
-  TRY(write.Execute("UPDATE clients SET ad_tag = ? WHERE " + db::In(write, "email"), adTag,
-                    db::List(emails)));
+  TRY(db::Send(write, "UPDATE clients SET ad_tag = ? WHERE " + db::In(write, "email"), adTag,
+               db::List(emails)));
   return {};
 }
 

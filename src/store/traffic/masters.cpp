@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "model/emails.h"
 #include "model/traffic/rows.h"
 #include "store/traffic/counters.h"
@@ -97,7 +98,8 @@ Result<std::vector<ClientTraffic>> GetNodeClientTraffics(db::Handle& handle, std
 }
 
 Result<void> ClearGlobalTraffic(Write& write, const std::vector<std::string>& emails) {
-  TRY(write.Execute("DELETE FROM client_global_traffics WHERE " + db::In(write, "email"), db::List(emails)));
+  TRY(db::Send(write, "DELETE FROM client_global_traffics WHERE " + db::In(write, "email"),
+               db::List(emails)));
   return {};
 }
 

@@ -1,6 +1,7 @@
 #include "store/traffic/resets.h"
 
 #include "db/expressions.h"
+#include "db/send.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/masters.h"
@@ -61,24 +62,24 @@ Result<std::int64_t> ResetClientTraffics(Write& write, const std::vector<std::st
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   TRY(ClearGlobalTraffic(write, emails));
   const std::string those = db::In(write, "email");
-  TRY(write.Execute("DELETE FROM node_client_traffics WHERE " + those, db::List(emails)));
+  TRY(db::Send(write, "DELETE FROM node_client_traffics WHERE " + those, db::List(emails)));
   return write.Execute(fmt::format("{} WHERE {}", zeroed, those), db::List(emails));
 }
 
 Result<std::int64_t> ResetAllClientTraffics(Write& write) {
-  TRY(write.Execute("DELETE FROM client_global_traffics"));
-  TRY(write.Execute("DELETE FROM node_client_traffics"));
+  TRY(db::Send(write, "DELETE FROM client_global_traffics"));
+  TRY(db::Send(write, "DELETE FROM node_client_traffics"));
   return write.Execute(zeroed);
 }
 
 Result<void> StampTrafficReset(Write& write, const std::vector<std::int64_t>& inboundIds, UnixMs moment) {
-  TRY(write.Execute("UPDATE inbounds SET last_traffic_reset_time = ? WHERE " + db::InNumbers(write, "id"),
-                    moment, db::List(inboundIds)));
+  TRY(db::Send(write, "UPDATE inbounds SET last_traffic_reset_time = ? WHERE " + db::InNumbers(write, "id"),
+               moment, db::List(inboundIds)));
   return {};
 }
 
 Result<void> StampTrafficResetOfAll(Write& write, UnixMs moment) {
-  TRY(write.Execute("UPDATE inbounds SET last_traffic_reset_time = ?", moment));
+  TRY(db::Send(write, "UPDATE inbounds SET last_traffic_reset_time = ?", moment));
   return {};
 }
 

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "model/clients/rules.h"
 #include "model/emails.h"
 #include "store/directory/attachments.h"
@@ -79,11 +80,11 @@ Result<void> AddClientStatsOfInbound(Write& write, const Inbound& inbound, std::
 
 Result<void> UpdateClientStat(Write& write, const std::string& email, const Client& client) {
   TRY(ValidateClientRenewal(client));
-  TRY(write.Execute(
-      "UPDATE client_traffics SET email = ?, enable = ?, total = ?, expiry_time = ?, reset = ?, "
-      "reset_day = ?, reset_weekday = ?, reset_max = ? WHERE email = ?",
-      client.Email, client.Enable, client.TotalGB, client.ExpiryTime, client.Reset, client.ResetDay,
-      client.ResetWeekday, client.ResetMax, email));
+  TRY(db::Send(write,
+               "UPDATE client_traffics SET email = ?, enable = ?, total = ?, expiry_time = ?, reset = ?, "
+               "reset_day = ?, reset_weekday = ?, reset_max = ? WHERE email = ?",
+               client.Email, client.Enable, client.TotalGB, client.ExpiryTime, client.Reset, client.ResetDay,
+               client.ResetWeekday, client.ResetMax, email));
   return {};
 }
 
@@ -92,8 +93,8 @@ Result<void> DelClientStats(Write& write, const std::vector<std::string>& emails
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   for (const char* table :
        {"client_traffics", "client_global_traffics", "node_client_traffics", "node_pending_resets"})
-    TRY(write.Execute(fmt::format("DELETE FROM {} WHERE {}", table, db::In(write, "email")),
-                      db::List(emails)));
+    TRY(db::Send(write, fmt::format("DELETE FROM {} WHERE {}", table, db::In(write, "email")),
+                 db::List(emails)));
   return {};
 }
 
@@ -105,7 +106,8 @@ Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vec
 }
 
 Result<void> DelUnassignedClientStats(Write& write) {
-  TRY(write.Execute(
+  TRY(db::Send(
+      write,
       "DELETE FROM client_traffics WHERE inbound_id = 0 AND email NOT IN (SELECT email FROM clients)"));
   return {};
 }
@@ -143,14 +145,14 @@ Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const Se
 
 Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, std::int64_t up,
                                         std::int64_t down) {
-  TRY(write.Execute("UPDATE client_traffics SET up = ?, down = ? WHERE email = ?", ClampCounter(up),
-                    ClampCounter(down), email));
+  TRY(db::Send(write, "UPDATE client_traffics SET up = ?, down = ? WHERE email = ?", ClampCounter(up),
+               ClampCounter(down), email));
   return {};
 }
 
 Result<void> BumpClientsLastOnline(Write& write, const std::vector<std::string>& emails) {
-  TRY(write.Execute("UPDATE client_traffics SET last_online = ? WHERE " + db::In(write, "email"), write.Now,
-                    db::List(emails)));
+  TRY(db::Send(write, "UPDATE client_traffics SET last_online = ? WHERE " + db::In(write, "email"), write.Now,
+               db::List(emails)));
   return {};
 }
 
