@@ -1,9 +1,11 @@
 #include "base/parallel.h"
+#include "changes/clients/delta.h"
 #include "changes/clients/fanout.h"
 #include "changes/clients/inbound_clients.h"
 #include "db/record.h"
-#include "store/directory/commit.h"
+#include "store/directory/together.h"
 #include "store/inbounds/rows.h"
+#include "store/nodes/marks.h"
 
 namespace changes {
 namespace {
@@ -37,13 +39,21 @@ Result<std::unique_ptr<Edited>> makeEdit(Inbound inbound, const InboundClients::
   return edited;
 }
 
-Result<void> prepare(db::Handle& handle, runtime::Router& router, std::int64_t inboundId,
-                     const InboundClients::Edit& edit, Share& share) {
-  auto found = store::GetInbound(handle, inboundId);
-  if (!found && found.error().Is(db::NotFound)) return {};
-  Inbound inbound = TRY(std::move(found));
+Result<void> prepare(runtime::Router& router, Inbound inbound, const InboundClients::Edit& edit,
+                     Share& share) {
   share.Plan = TRY(router.NodePushPlan(inbound));
   share.Edited = TRY(makeEdit(std::move(inbound), edit));
+  return {};
+}
+
+using Shares = std::map<std::int64_t, Share>;
+
+Result<void> findOutdated(store::Write& write, Shares& shares) {
+  std::map<std::int64_t, const std::string*> settings;
+  for (const auto& [id, share] : shares)
+    if (share.Edited) settings[id] = &share.Edited->Settings.Base();
+  const auto unchanged = TRY(store::HaveSettings(write, settings));
+  for (auto& [id, share] : shares) share.IsOutdated |= !unchanged.contains(id);
   return {};
 }
 
@@ -51,13 +61,28 @@ Result<void> prepare(db::Handle& handle, runtime::Router& router, std::int64_t i
 // end differently on each inbound, so the edit is repeated on what is stored now.
 Result<void> saveSettings(store::Write& write, const InboundClients::Edit& edit, Share& share) {
   const std::int64_t id = share.Edited->Inbound.Id;
-  if (!TRY(store::HasSettings(write, id, share.Edited->Settings.Base())) || share.IsOutdated)
-    share.Edited = TRY(makeEdit(TRY(store::GetInboundForUpdate(write, id)), edit));
+  if (share.IsOutdated) share.Edited = TRY(makeEdit(TRY(store::GetInboundForUpdate(write, id)), edit));
   if (!share.IsChanged()) return {};
   Edited& edited = *share.Edited;
   if (edited.Change.Rows) TRY(edited.Change.Rows(write));
   edited.Inbound.Settings.Text = edited.Settings.Text();
   return store::SetInboundSettings(write, edited.Inbound.Id, edited.Inbound.Settings.Text);
+}
+
+// After a failure, `inboundId` says which inbound it concerns.
+Result<void> save(store::Write& write, store::ClientTables& tables, const InboundIds& inboundIds,
+                  const InboundClients::Edit& edit, Shares& shares, std::int64_t& inboundId) {
+  std::vector<store::InboundDelta> changed;
+  for (const std::int64_t id : inboundIds) {
+    inboundId = id;
+    Share& share = shares.at(id);
+    if (share.Edited) TRY(saveSettings(write, edit, share));
+    if (!share.IsChanged()) continue;
+    const Edited& edited = *share.Edited;
+    changed.push_back({id, edited.Inbound.Protocol, edited.Settings, DeltaOf(edited.Change.Clients)});
+    TRY(store::MarkNodeDirty(write, edited.Inbound.NodeID));
+  }
+  return changed.empty() ? Result<void>() : store::ApplyTogether(write, tables, changed, inboundId);
 }
 
 }  // namespace
@@ -67,27 +92,30 @@ Result<InboundClients::Refusals> InboundClients::ChangeTogether(const InboundIds
                                                                 const store::Writer::Work& finish,
                                                                 const Replan& replan) {
   auto locks = locks_.LockInbounds(inboundIds);
-  std::map<std::int64_t, Share> shares;
+  Shares shares;
   for (const std::int64_t id : inboundIds) shares[id];
-  const auto prepared = OnInbounds(
-      inboundIds, [&](std::int64_t id) { return prepare(database_, router_, id, edit, shares.at(id)); });
+  std::map<std::int64_t, Inbound> found;
+  for (Inbound& inbound : TRY(store::GetInbounds(database_, inboundIds)))
+    found[inbound.Id] = std::move(inbound);
+  const auto prepared = OnInbounds(inboundIds, [&](std::int64_t id) -> Result<void> {
+    const auto inbound = found.find(id);
+    if (inbound == found.end()) return {};
+    return prepare(router_, std::move(inbound->second), edit, shares.at(id));
+  });
   Refusals refusals;
   for (std::size_t i = 0; i < inboundIds.size(); ++i)
     if (!prepared[i]) refusals.emplace(inboundIds[i], prepared[i].error());
   if (!refusals.empty()) return refusals;
 
-  const auto save = [&](store::Write& write, Share& share) -> Result<void> {
-    if (share.Edited) TRY(saveSettings(write, edit, share));
-    return share.IsChanged() ? syncRows(write, share.Edited->Change) : Result<void>();
-  };
   const auto written = writer_.Run([&](store::Write& write) -> Result<void> {
-    if (replan && TRY(replan(write)))
-      for (auto& [id, share] : shares) share.IsOutdated = true;
-    for (const std::int64_t id : inboundIds)
-      if (const auto saved = save(write, shares.at(id)); !saved) {
-        refusals.emplace(id, saved.error());
-        return saved;
-      }
+    const bool isNewPlan = replan && TRY(replan(write));
+    for (auto& [id, share] : shares) share.IsOutdated = isNewPlan;
+    TRY(findOutdated(write, shares));
+    std::int64_t inboundId = 0;
+    if (const auto saved = save(write, tables_, inboundIds, edit, shares, inboundId); !saved) {
+      refusals.emplace(inboundId, saved.error());
+      return saved;
+    }
     return finish(write);
   });
   if (!refusals.empty()) return refusals;

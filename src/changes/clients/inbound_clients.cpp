@@ -1,6 +1,7 @@
 #include "changes/clients/inbound_clients.h"
 
 #include "base/logger.h"
+#include "changes/clients/delta.h"
 #include "core/api/client.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
@@ -20,16 +21,6 @@ using namespace std::chrono_literals;
 // the whole inbound.
 constexpr std::size_t mostPushes = 32;
 constexpr auto pushPatience = 4s;
-
-store::ClientTables::Delta deltaOf(const std::vector<ClientSwap>& clients) {
-  store::ClientTables::Delta delta;
-  for (const ClientSwap& swap : clients) {
-    if (swap.After) delta.Changed.push_back(swap.After->Email);
-    if (!swap.Before.empty() && (!swap.After || swap.After->Email != swap.Before))
-      delta.Removed.push_back(swap.Before);
-  }
-  return delta;
-}
 
 // The charge may have started, renewed or disabled a client while the edit was made. The stored entries have
 // that merged in, and the traffic rows and the servers must follow them.
@@ -182,7 +173,7 @@ Result<void> InboundClients::commit(store::Write& write, Inbound& inbound, Clien
 
 Result<void> InboundClients::syncRows(store::Write& write, const ClientsEdit& change) {
   const Inbound& inbound = change.Inbound;
-  TRY(tables_.ApplyInboundClientDelta(write, inbound.Id, change.Settings, deltaOf(change.Clients)));
+  TRY(tables_.ApplyInboundClientDelta(write, inbound.Id, change.Settings, DeltaOf(change.Clients)));
   return store::MarkNodeDirty(write, inbound.NodeID);
 }
 

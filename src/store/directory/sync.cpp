@@ -12,11 +12,13 @@
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/rows.h"
+#include "store/directory/together.h"
 
 namespace store {
 namespace {
 
 using Ids = std::unordered_set<std::int64_t>;
+using Emails = std::vector<std::string>;
 
 constexpr const char* sharedUuid = "TUIC: duplicate client UUID within inbound";
 
@@ -34,74 +36,120 @@ Result<void> validateTuicIdentities(const SettingsDocument& settings) {
   return {};
 }
 
-// One synchronization of an inbound's entries with the directory.
+Result<std::vector<Client>> changedClients(const SettingsDocument& settings,
+                                           const ClientTables::Delta& delta) {
+  std::vector<Client> clients;
+  for (const std::string& email : delta.Changed)
+    if (const json::object* client = settings.FindClient(email))
+      clients.push_back(TRY(FromJson<Client>(*client)));
+  return clients;
+}
+
+Emails trimmed(const Emails& emails) {
+  Emails bare;
+  for (const std::string& email : emails) bare.push_back(Trim(email));
+  return bare;
+}
+
+Result<std::string> protocolOf(db::Handle& handle, std::int64_t inboundId) {
+  auto protocols = TRY(handle.Query<std::string>("SELECT protocol FROM inbounds WHERE id = ?", inboundId));
+  if (protocols.empty()) return FailAs(db::NotFound, "record not found");
+  return std::move(protocols[0]);
+}
+
+// What one inbound contributes to a synchronization.
+struct Part {
+  std::int64_t InboundId = 0;
+  std::string Protocol = {};
+  const SettingsDocument* Settings = nullptr;
+  std::vector<Client> Clients = {};  // the entries that are written
+  std::optional<std::vector<std::string>> Removed =
+      {};  // nullopt: `Clients` is complete, all others are detached
+
+  bool HasOwnKeys = false;  // Shadowsocks 2022: its keys must not replace the password used elsewhere
+  Ids OnLowerTunnel = {};  // a client's first tunnel inbound owns its keys and addresses
+  Ids OnOtherInbounds = {};
+};
+
+// One synchronization of the entries of some inbounds with the directory. It asks the database as often for
+// many inbounds as for one.
 class Sync {
  public:
-  Sync(Write& write, std::int64_t inboundId, const SettingsDocument& settings)
-      : write_(write), inboundId_(inboundId), settings_(settings) {}
+  Sync(Write& write, std::vector<Part> parts) : write_(write), parts_(std::move(parts)) {}
 
-  // Returns the emails of the clients that it created. If `removed` is null, `clients` is complete and all
-  // other clients are detached.
-  Result<std::vector<std::string>> Run(std::vector<Client> clients, const std::vector<std::string>* removed);
+  // Whether all clients are in the directory, so that Run creates none.
+  Result<bool> KnowsAll();
+
+  // Returns the emails of the clients that it created. While it runs and after a failure, `inboundId` says
+  // which inbound is concerned.
+  Result<std::vector<std::string>> Run(std::int64_t& inboundId);
 
  private:
-  Result<void> readInbound();
-  Result<void> readOtherInbounds();
-  ClientRecord merge(const ClientRecord& stored, const Client& client) const;
-  Result<std::vector<std::string>> writeRows(const std::vector<Client>& clients);
-  std::vector<ClientInbound> wantedLinks(const std::vector<Client>& clients) const;
-  Result<std::vector<ClientInbound>> readLinks(const Ids* clients);  // null: all of the inbound's
-  Result<std::vector<std::int64_t>> writeLinks(std::vector<ClientInbound> wanted,
-                                               const std::vector<std::string>* removed);
+  using Links = std::map<std::pair<std::int64_t, std::int64_t>, ClientInbound>;  // by inbound and client
+
+  Result<void> readRows();
+  Result<void> readOtherInbounds(Part& part);
+  ClientRecord merge(const Part& part, const ClientRecord& stored, const Client& client) const;
+  void enter(const Part& part);
+  Result<std::vector<std::string>> writeRows();
+  std::vector<ClientInbound> wantedLinks(const Part& part) const;
+  Result<Links> readLinks();
+  Result<std::vector<std::int64_t>> writeLinks();
   Result<void> settleFlows(const std::vector<std::int64_t>& clientIds);
 
   Write& write_;
-  const std::int64_t inboundId_;
-  const SettingsDocument& settings_;
-
-  std::string protocol_;
-  bool hasOwnKeys_ = false;  // Shadowsocks 2022: its keys must not replace the password used elsewhere
-  std::unordered_map<std::string, ClientRecord> rows_;  // by email
-  Ids onLowerTunnel_;  // a client's first tunnel inbound owns its keys and addresses
-  Ids onOtherInbounds_;
+  std::vector<Part> parts_;
+  std::unordered_map<std::string, ClientRecord> stored_;  // by email
+  std::unordered_map<std::string, ClientRecord> rows_;  // by email, as they will be
+  std::vector<std::string> touched_;  // the emails of rows_ in the order of the entries, which new ids follow
+  bool isRead_ = false;
   bool hasNewIdentities_ = false;  // on some inbound
 };
 
-Result<void> Sync::readInbound() {
-  const auto protocols =
-      TRY(write_.Query<std::string>("SELECT protocol FROM inbounds WHERE id = ?", inboundId_));
-  if (protocols.empty()) return FailAs(db::NotFound, "record not found");
-  protocol_ = protocols[0];
-  hasOwnKeys_ = protocol_ == "shadowsocks" && Shadowsocks2022KeyBytes(FindText(settings_.Root(), "method"));
+Result<bool> Sync::KnowsAll() {
+  TRY(readRows());
+  return std::ranges::all_of(parts_, [this](const Part& part) {
+    return std::ranges::all_of(part.Clients,
+                               [this](const Client& client) { return stored_.contains(Trim(client.Email)); });
+  });
+}
+
+Result<void> Sync::readRows() {
+  if (std::exchange(isRead_, true)) return {};
+  std::vector<std::string> emails;
+  for (const Part& part : parts_)
+    for (const Client& client : part.Clients) emails.push_back(Trim(client.Email));
+  rows_ = stored_ = TRY(ClientRecordsByEmail(write_, emails));
   return {};
 }
 
-Result<void> Sync::readOtherInbounds() {
+Result<void> Sync::readOtherInbounds(Part& part) {
   std::vector<std::int64_t> ids;
-  for (const auto& [email, row] : rows_) ids.push_back(row.Id);
+  for (const Client& client : part.Clients)
+    if (const auto row = stored_.find(client.Email); row != stored_.end()) ids.push_back(row->second.Id);
   const auto read = [&](const std::string& rest, Ids& clients) -> Result<void> {
     const auto found =
         TRY(write_.Query<std::int64_t>("SELECT DISTINCT link.client_id FROM client_inbounds link " + rest +
                                            " AND " + db::InNumbers(write_, "link.client_id"),
-                                       inboundId_, db::List(ids)));
+                                       part.InboundId, db::List(ids)));
     clients.insert(found.begin(), found.end());
     return {};
   };
-  if (IsTunnelProtocol(protocol_) && !ids.empty())
+  if (IsTunnelProtocol(part.Protocol) && !ids.empty())
     TRY(
         read("JOIN inbounds ON inbounds.id = link.inbound_id WHERE link.inbound_id < ? AND "
              "inbounds.protocol IN ('wireguard', 'amneziawg')",
-             onLowerTunnel_));
-  if (hasOwnKeys_ && !ids.empty()) TRY(read("WHERE link.inbound_id <> ?", onOtherInbounds_));
+             part.OnLowerTunnel));
+  if (part.HasOwnKeys && !ids.empty()) TRY(read("WHERE link.inbound_id <> ?", part.OnOtherInbounds));
   return {};
 }
 
-ClientRecord Sync::merge(const ClientRecord& stored, const Client& client) const {
+ClientRecord Sync::merge(const Part& part, const ClientRecord& stored, const Client& client) const {
   ClientRecord row = stored;
   ApplyClientRecordMerge(row, ToRecord(client));
   row.Flow = stored.Flow;  // settleFlows derives it from all attachments
   row.SyncOrphanedAt = 0;
-  if (!IsTunnelProtocol(protocol_) || onLowerTunnel_.contains(stored.Id)) {
+  if (!IsTunnelProtocol(part.Protocol) || part.OnLowerTunnel.contains(stored.Id)) {
     row.PrivateKey = stored.PrivateKey;
     row.PublicKey = stored.PublicKey;
     row.AllowedIPs = stored.AllowedIPs;
@@ -109,9 +157,27 @@ ClientRecord Sync::merge(const ClientRecord& stored, const Client& client) const
     row.KeepAliveWhole = stored.KeepAliveWhole;
     row.KeepAliveRange = stored.KeepAliveRange;
   }
-  if (protocol_ == "amneziawg" && client.ForwardedPorts) row.ForwardedPorts = *client.ForwardedPorts;
-  if (onOtherInbounds_.contains(stored.Id)) row.Password = stored.Password;
+  if (part.Protocol == "amneziawg" && client.ForwardedPorts) row.ForwardedPorts = *client.ForwardedPorts;
+  if (part.OnOtherInbounds.contains(stored.Id)) row.Password = stored.Password;
   return row;
+}
+
+void Sync::enter(const Part& part) {
+  std::unordered_set<std::string_view> created;
+  for (const Client& client : part.Clients) {
+    const auto [entry, isNew] = rows_.try_emplace(client.Email);
+    ClientRecord& row = entry->second;
+    touched_.push_back(client.Email);
+    if (isNew) {
+      row = ToRecord(client);
+      row.ClientHostRuleIds = EffectiveClientHostRuleIds(client);
+      if (row.CreatedAt <= 0) row.CreatedAt = write_.Now;
+      if (row.UpdatedAt <= 0) row.UpdatedAt = write_.Now;
+      created.insert(client.Email);
+    } else if (!created.contains(client.Email)) {  // of two new duplicates the first wins
+      row = merge(part, row, client);
+    }
+  }
 }
 
 // The upsert clause that overwrites every column but the id and the email.
@@ -125,31 +191,20 @@ const std::string& overwrite() {
   return clause;
 }
 
-Result<std::vector<std::string>> Sync::writeRows(const std::vector<Client>& clients) {
+// Returns the emails of the clients that it created.
+Result<std::vector<std::string>> Sync::writeRows() {
   std::vector<std::string> created;
-  std::vector<std::string> changed;  // in the order of the entries, which new ids follow
-  for (const Client& client : clients) {
-    const auto [entry, isNew] = rows_.try_emplace(client.Email);
-    ClientRecord& row = entry->second;
-    if (isNew) {
-      row = ToRecord(client);
-      row.ClientHostRuleIds = EffectiveClientHostRuleIds(client);
-      if (row.CreatedAt <= 0) row.CreatedAt = write_.Now;
-      if (row.UpdatedAt <= 0) row.UpdatedAt = write_.Now;
-      created.push_back(client.Email);
-    } else {
-      ClientRecord merged = row.Id ? merge(row, client) : row;  // of two new duplicates the first wins
-      if (merged == row) continue;
-      hasNewIdentities_ |= merged.UUID != row.UUID;
-      row = std::move(merged);
-    }
-    changed.push_back(client.Email);
-  }
   std::vector<ClientRecord> written;
   std::unordered_set<std::string_view> seen;
-  for (const std::string& email : changed)
-    if (seen.insert(email).second) written.push_back(rows_[email]);
-  hasNewIdentities_ |= !created.empty();
+  for (const std::string& email : touched_) {
+    if (!seen.insert(email).second) continue;
+    const ClientRecord& row = rows_.at(email);
+    const auto stored = stored_.find(email);
+    if (stored == stored_.end()) created.push_back(email);
+    else if (stored->second == row) continue;
+    hasNewIdentities_ |= stored == stored_.end() || stored->second.UUID != row.UUID;
+    written.push_back(row);
+  }
   TRY(db::InsertAll(write_, written, overwrite()));
   if (created.empty()) return created;
   for (const auto& [id, email] : TRY((write_.Query<std::int64_t, std::string>(
@@ -158,55 +213,89 @@ Result<std::vector<std::string>> Sync::writeRows(const std::vector<Client>& clie
   return created;
 }
 
-std::vector<ClientInbound> Sync::wantedLinks(const std::vector<Client>& clients) const {
+std::vector<ClientInbound> Sync::wantedLinks(const Part& part) const {
   std::vector<ClientInbound> links;
   Ids seen;
-  for (const Client& client : clients) {
+  for (const Client& client : part.Clients) {
     const std::int64_t id = rows_.at(client.Email).Id;
     if (seen.insert(id).second)
-      links.push_back({id, inboundId_, client.Flow, hasOwnKeys_ ? client.Password : "", write_.Now});
+      links.push_back({id, part.InboundId, client.Flow, part.HasOwnKeys ? client.Password : "", write_.Now});
   }
   return links;
 }
 
-Result<std::vector<ClientInbound>> Sync::readLinks(const Ids* clients) {
-  if (!clients) return db::Find<ClientInbound>(write_, "WHERE inbound_id = ?", inboundId_);
-  return db::Find<ClientInbound>(write_, "WHERE inbound_id = ? AND " + db::InNumbers(write_, "client_id"),
-                                 inboundId_, db::List(std::vector(clients->begin(), clients->end())));
+// Returns the attachments of the known clients, and all of the inbounds whose entries are complete.
+Result<Sync::Links> Sync::readLinks() {
+  std::vector<std::int64_t> complete, others, clients;
+  for (const Part& part : parts_) (part.Removed ? others : complete).push_back(part.InboundId);
+  for (const auto& [email, row] : stored_) clients.push_back(row.Id);
+  Links links;
+  const auto take = [&](std::vector<ClientInbound> found) {
+    for (ClientInbound& link : found) links[{link.InboundId, link.ClientId}] = std::move(link);
+  };
+  const std::string ofInbounds = "WHERE " + db::InNumbers(write_, "inbound_id");
+  if (!complete.empty()) take(TRY(db::Find<ClientInbound>(write_, ofInbounds, db::List(complete))));
+  if (!others.empty() && !clients.empty())
+    take(TRY(db::Find<ClientInbound>(write_, ofInbounds + " AND " + db::InNumbers(write_, "client_id"),
+                                     db::List(others), db::List(clients))));
+  return links;
+}
+
+Result<std::unordered_map<std::string, std::int64_t>> idsOf(db::Handle& handle,
+                                                            const std::vector<std::string>& emails) {
+  std::unordered_map<std::string, std::int64_t> ids;
+  if (emails.empty()) return ids;
+  for (auto& [id, email] : TRY((handle.Query<std::int64_t, std::string>(
+           "SELECT id, email FROM clients WHERE " + db::In(handle, "email"), db::List(emails)))))
+    ids[std::move(email)] = id;
+  return ids;
 }
 
 // Returns the ids of the clients whose attachment changed.
-Result<std::vector<std::int64_t>> Sync::writeLinks(std::vector<ClientInbound> wanted,
-                                                   const std::vector<std::string>* removed) {
-  std::vector<std::int64_t> leaving;
-  Ids staying;
-  for (const ClientInbound& link : wanted) staying.insert(link.ClientId);
-  std::unordered_map<std::int64_t, ClientInbound> stored;
-  for (ClientInbound& link : TRY(readLinks(removed ? &staying : nullptr))) {
-    if (!removed && !staying.contains(link.ClientId)) leaving.push_back(link.ClientId);
-    stored[link.ClientId] = std::move(link);
-  }
-  if (removed && !removed->empty())
-    for (const std::int64_t id : TRY(write_.Query<std::int64_t>(
-             "SELECT id FROM clients WHERE " + db::In(write_, "email"), db::List(*removed))))
-      if (!staying.contains(id)) leaving.push_back(id);
-  std::erase_if(wanted, [&](const ClientInbound& link) {
-    const auto old = stored.find(link.ClientId);
-    return old != stored.end() && old->second.FlowOverride == link.FlowOverride &&
-           old->second.PasswordOverride == link.PasswordOverride;
-  });
+Result<std::vector<std::int64_t>> Sync::writeLinks() {
+  const Links stored = TRY(readLinks());
+  std::vector<std::string> removed;
+  for (const Part& part : parts_)
+    if (part.Removed) removed.insert(removed.end(), part.Removed->begin(), part.Removed->end());
+  const auto removedIds = TRY(idsOf(write_, removed));
 
-  hasNewIdentities_ |= !wanted.empty();
-  if (!leaving.empty())
+  std::vector<std::int64_t> changed;
+  std::vector<ClientInbound> written;
+  for (const Part& part : parts_) {
+    Ids staying;
+    for (ClientInbound& link : wantedLinks(part)) {
+      staying.insert(link.ClientId);
+      const auto old = stored.find({part.InboundId, link.ClientId});
+      if (old != stored.end() && old->second.FlowOverride == link.FlowOverride &&
+          old->second.PasswordOverride == link.PasswordOverride)
+        continue;
+      changed.push_back(link.ClientId);
+      written.push_back(std::move(link));
+    }
+    std::vector<std::int64_t> leaving;
+    const auto leave = [&](std::int64_t id) {
+      if (!staying.contains(id)) leaving.push_back(id);
+    };
+    if (part.Removed) {
+      for (const std::string& email : *part.Removed)
+        if (const auto id = removedIds.find(email); id != removedIds.end()) leave(id->second);
+    } else {
+      for (auto link = stored.lower_bound({part.InboundId, 0});
+           link != stored.end() && link->first.first == part.InboundId; ++link)
+        leave(link->first.second);
+    }
+    if (leaving.empty()) continue;
     TRY(db::Send(write_,
                  "DELETE FROM client_inbounds WHERE inbound_id = ? AND " + db::InNumbers(write_, "client_id"),
-                 inboundId_, db::List(leaving)));
+                 part.InboundId, db::List(leaving)));
+    changed.insert(changed.end(), leaving.begin(), leaving.end());
+  }
+  hasNewIdentities_ |= !written.empty();
   TRY(db::InsertAll(
-      write_, wanted,
+      write_, written,
       "ON CONFLICT(client_id, inbound_id) DO UPDATE SET flow_override = excluded.flow_override, "
       "password_override = excluded.password_override"));
-  for (const ClientInbound& link : wanted) leaving.push_back(link.ClientId);
-  return leaving;
+  return changed;
 }
 
 // A client's flow in the directory is that of its first inbound on which it has one.
@@ -215,29 +304,35 @@ Result<void> Sync::settleFlows(const std::vector<std::int64_t>& clientIds) {
   const std::string settled =
       "COALESCE((SELECT flow_override FROM client_inbounds WHERE client_id = clients.id AND "
       "flow_override <> '' ORDER BY inbound_id LIMIT 1), '')";
-  return db::Send(write_,
-                  "UPDATE clients SET flow = " + settled + " WHERE " + db::InNumbers(write_, "id") +
-                      " AND EXISTS (SELECT 1 FROM client_inbounds WHERE client_id = clients.id) AND "
-                      "COALESCE(flow, '') <> " +
-                      settled,
-                  db::List(clientIds));
+  TRY(db::Send(write_,
+               "UPDATE clients SET flow = " + settled + " WHERE " + db::InNumbers(write_, "id") +
+                   " AND EXISTS (SELECT 1 FROM client_inbounds WHERE client_id = clients.id) AND "
+                   "COALESCE(flow, '') <> " +
+                   settled,
+               db::List(clientIds)));
+  return {};
 }
 
-Result<std::vector<std::string>> Sync::Run(std::vector<Client> clients,
-                                           const std::vector<std::string>* removed) {
-  for (const Client& client : clients) TRY(ValidateClientRenewal(client));
-  TRY(readInbound());
-  TRY(ValidateProtocolClients(protocol_, settings_, clients));
-  for (Client& client : clients) client.Email = Trim(client.Email);
-  std::erase_if(clients, [](const Client& client) { return client.Email.empty(); });
-
-  std::vector<std::string> emails;
-  for (const Client& client : clients) emails.push_back(client.Email);
-  rows_ = TRY(ClientRecordsByEmail(write_, emails));
-  TRY(readOtherInbounds());
-  std::vector<std::string> created = TRY(writeRows(clients));
-  TRY(settleFlows(TRY(writeLinks(wantedLinks(clients), removed))));
-  if (hasNewIdentities_) TRY(CheckTuicIdentities(write_, inboundId_, emails));
+Result<std::vector<std::string>> Sync::Run(std::int64_t& inboundId) {
+  for (Part& part : parts_) {
+    inboundId = part.InboundId;
+    part.HasOwnKeys =
+        part.Protocol == "shadowsocks" && Shadowsocks2022KeyBytes(FindText(part.Settings->Root(), "method"));
+    for (const Client& client : part.Clients) TRY(ValidateClientRenewal(client));
+    TRY(ValidateProtocolClients(part.Protocol, *part.Settings, part.Clients));
+    for (Client& client : part.Clients) client.Email = Trim(client.Email);
+    std::erase_if(part.Clients, [](const Client& client) { return client.Email.empty(); });
+  }
+  TRY(readRows());
+  for (Part& part : parts_) {
+    inboundId = part.InboundId;
+    TRY(readOtherInbounds(part));
+    enter(part);
+  }
+  std::vector<std::string> created = TRY(writeRows());
+  TRY(settleFlows(TRY(writeLinks())));
+  const bool mayBeOnTuic = !stored_.empty() || std::ranges::count(parts_, "tuic", &Part::Protocol);
+  if (hasNewIdentities_ && mayBeOnTuic) TRY(CheckTuicIdentities(write_, inboundId, touched_));
   return created;
 }
 
@@ -250,20 +345,44 @@ Result<void> ClientTables::SyncInbound(Write& write, std::int64_t inboundId,
 
 Result<void> ClientTables::ApplyInboundClientDelta(Write& write, std::int64_t inboundId,
                                                    const SettingsDocument& settings, const Delta& delta) {
-  std::vector<Client> clients;
-  for (const std::string& email : delta.Changed)
-    if (const json::object* client = settings.FindClient(email))
-      clients.push_back(TRY(FromJson<Client>(*client)));
-  std::vector<std::string> removed;
-  for (const std::string& email : delta.Removed) removed.push_back(Trim(email));
-  return sync(write, inboundId, settings, std::move(clients), &removed);
+  const Emails removed = trimmed(delta.Removed);
+  return sync(write, inboundId, settings, TRY(changedClients(settings, delta)), &removed);
 }
 
 Result<void> ClientTables::sync(Write& write, std::int64_t inboundId, const SettingsDocument& settings,
                                 std::vector<Client> clients, const std::vector<std::string>* removed) {
-  std::vector<std::string> created = TRY(Sync(write, inboundId, settings).Run(std::move(clients), removed));
+  std::vector<Part> parts(1);
+  parts[0] = {.InboundId = inboundId,
+              .Protocol = TRY(protocolOf(write, inboundId)),
+              .Settings = &settings,
+              .Clients = std::move(clients)};
+  if (removed) parts[0].Removed = *removed;
+  Emails created = TRY(Sync(write, std::move(parts)).Run(inboundId));
   if (!created.empty())
     write.OnCommit([this, created = std::move(created)] { tombstones_.Withdraw(created); });
+  return {};
+}
+
+Result<void> ApplyTogether(Write& write, ClientTables& tables, std::span<const InboundDelta> inbounds,
+                           std::int64_t& inboundId) {
+  std::vector<Part> parts;
+  for (const InboundDelta& inbound : inbounds) {
+    inboundId = inbound.InboundId;
+    parts.push_back({.InboundId = inbound.InboundId,
+                     .Protocol = inbound.Protocol,
+                     .Settings = &inbound.Settings,
+                     .Clients = TRY(changedClients(inbound.Settings, inbound.Clients)),
+                     .Removed = trimmed(inbound.Clients.Removed)});
+  }
+  Sync sync(write, std::move(parts));
+  if (TRY(sync.KnowsAll())) {
+    TRY(sync.Run(inboundId));
+    return {};
+  }
+  for (const InboundDelta& inbound : inbounds) {
+    inboundId = inbound.InboundId;
+    TRY(tables.ApplyInboundClientDelta(write, inboundId, inbound.Settings, inbound.Clients));
+  }
   return {};
 }
 
