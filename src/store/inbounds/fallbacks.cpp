@@ -36,6 +36,9 @@ void read(const db::Row& from, Row& row) {
 
 std::string addressOf(const Row& row) {
   const std::string listen = Trim(row.ChildListen);
+  if (listen.starts_with('@')) return listen;
+  if (listen.starts_with('/'))
+    return listen.substr(0, listen.find(','));  // the file's permissions may follow
   return JoinHostPort(IsAnyListen(listen) ? "127.0.0.1" : listen, *row.ChildPort);
 }
 
