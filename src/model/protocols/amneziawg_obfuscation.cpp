@@ -270,6 +270,19 @@ Obfuscation31 CanonicalForm(Obfuscation31 parameters) {
   return parameters;
 }
 
+bool IsPlainWireguard(const Obfuscation31& parameters) {
+  Obfuscation31 disguise = CanonicalForm(parameters);
+  for (int type = 1; const auto header : headers)
+    if (disguise.*header == std::to_string(type++)) (disguise.*header).clear();
+  if (disguise.ContentPaddingAddition == "0") disguise.ContentPaddingAddition.clear();
+
+  // These change no packet.
+  if (disguise.Jc == 0) disguise.Jmin = disguise.Jmax = 0;
+  for (const auto& [name, timer] : timers) (disguise.*timer).clear();
+  disguise.DisableCookies = false;
+  return disguise == Obfuscation31();
+}
+
 Result<void> ValidateObfuscation(const Obfuscation31& parameters) {
   if (parameters.Jmax < parameters.Jmin)
     return Fail("invalid Jmin/Jmax: {} must not exceed {}", parameters.Jmin, parameters.Jmax);

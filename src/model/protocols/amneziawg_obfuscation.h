@@ -35,6 +35,9 @@ void NormalizeObfuscation(Obfuscation31& parameters);
 // Returns the parameters as devices and apps read them: a blank text is "", and a range is "5" or "5-9".
 Obfuscation31 CanonicalForm(Obfuscation31 parameters);
 
+// Whether nothing disguises the packets, so that apps for plain WireGuard can connect.
+bool IsPlainWireguard(const Obfuscation31& parameters);
+
 // Fails for parameters with which no tunnel works.
 Result<void> ValidateObfuscation(const Obfuscation31& parameters);
 

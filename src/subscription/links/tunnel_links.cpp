@@ -60,16 +60,19 @@ void addObfuscation(const Obfuscation31& server, ConfigFile& file) {
   if (server.DisableCookies) file.Add("DisableCookies", "on");
 }
 
+std::vector<std::string> nameServersOf(const AmneziaWGServer& server) {
+  std::vector<std::string> servers{server.PrimaryDNS, server.SecondaryDNS};
+  std::erase(servers, "");
+  return servers;
+}
+
 Result<std::string> amneziaWGConfigText(const AmneziaWGServer& server, const Client& client,
                                         const Endpoint& endpoint, const std::string& remark) {
-  std::vector<std::string> nameServers{server.PrimaryDNS, server.SecondaryDNS};
-  std::erase(nameServers, "");
-
   ConfigFile file;
   file.AddLine("[Interface]");
   file.Add("PrivateKey", client.PrivateKey);
   file.Add("Address", Join(client.AllowedIPs, ", "));
-  file.AddIfGiven("DNS", Join(nameServers, ", "));
+  file.AddIfGiven("DNS", Join(nameServersOf(server), ", "));
   file.Add("MTU", EffectiveMTU(server.MTU, server.S4));
   addObfuscation(CanonicalForm(server), file);
   file.AddLine("");
@@ -83,16 +86,30 @@ Result<std::string> amneziaWGConfigText(const AmneziaWGServer& server, const Cli
   return file.Text();
 }
 
-LinkParams wireguardParams(const InboundView& inbound, const Client& client) {
+// What a client is told about a tunnel besides its own account.
+struct Tunnel {
+  std::string_view PublicKey;
+  std::string Dns;
+  std::int64_t Mtu = 0;  // 0 stands for the app's own
+};
+
+LinkParams wireguardParams(const Tunnel& tunnel, const Client& client) {
   LinkParams params;
-  SetIfGiven(params, "publickey", inbound.PublicKey);
+  SetIfGiven(params, "publickey", tunnel.PublicKey);
   SetIfGiven(params, "address", Join(client.AllowedIPs, ","));
-  SetIfGiven(params, "dns", FindText(inbound.Settings, "dns"));
+  SetIfGiven(params, "dns", tunnel.Dns);
   SetIfGiven(params, "presharedkey", client.PreSharedKey);
-  if (const std::int64_t mtu = PositiveInteger(inbound.Settings, "mtu")) params["mtu"] = std::to_string(mtu);
+  if (tunnel.Mtu) params["mtu"] = std::to_string(tunnel.Mtu);
   if (const std::int64_t seconds = KeepAliveSeconds(client); seconds > 0)
     params["keepalive"] = std::to_string(seconds);
   return params;
+}
+
+std::string wireguardLink(const Tunnel& tunnel, const Client& client, const Endpoint& endpoint,
+                          const std::string& remark) {
+  const std::string address = JoinHostPort(endpoint.Address, endpoint.Port.value_or(0));
+  return AppendQueryAndFragment(fmt::format("wireguard://{}@{}", UrlEncode(client.PrivateKey), address),
+                                wireguardParams(tunnel, client), remark);
 }
 
 }  // namespace
@@ -101,23 +118,28 @@ std::vector<std::string> GenWireguardLink(const Entry& entry, Names& names) {
   if (entry.Client.PrivateKey.empty()) return {};
   // A link has no place for masks.
   if (HasTwoSidedMask(At(entry.Inbound->Stream, "finalmask"), "udp")) return {};
-  const std::string start = fmt::format("wireguard://{}@", UrlEncode(entry.Client.PrivateKey));
-  const LinkParams params = wireguardParams(*entry.Inbound, entry.Client);
+  const json::value& settings = entry.Inbound->Settings;
+  const Tunnel tunnel{entry.Inbound->PublicKey, std::string(FindText(settings, "dns")),
+                      PositiveInteger(settings, "mtu")};
   std::vector<std::string> links;
   for (const Endpoint& endpoint : entry.Endpoints)
-    links.push_back(AppendQueryAndFragment(start + JoinHostPort(endpoint.Address, endpoint.Port.value_or(0)),
-                                           params, names.EndpointRemark(entry, endpoint, "")));
+    links.push_back(wireguardLink(tunnel, entry.Client, endpoint, names.EndpointRemark(entry, endpoint, "")));
   return links;
 }
 
 std::vector<std::string> GenAmneziaWGLink(const Entry& entry, Names& names) {
   const auto server = AmneziaWGServerOf(entry.Inbound->Settings).value_or(std::nullopt);
   if (!server || entry.Client.PrivateKey.empty()) return {};
+  const Tunnel tunnel{server->PublicKey, Join(nameServersOf(*server), ","),
+                      EffectiveMTU(server->MTU, server->S4)};
   std::vector<std::string> links;
-  for (const Endpoint& endpoint : entry.Endpoints)
-    if (const auto text =
-            amneziaWGConfigText(*server, entry.Client, endpoint, names.EndpointRemark(entry, endpoint, "")))
-      links.push_back("vpn://" + Base64Encode(*text, Base64::UrlUnpadded));
+  for (const Endpoint& endpoint : entry.Endpoints) {
+    const std::string remark = names.EndpointRemark(entry, endpoint, "");
+    const auto text = amneziaWGConfigText(*server, entry.Client, endpoint, remark);
+    if (!text) continue;
+    links.push_back("vpn://" + Base64Encode(*text, Base64::UrlUnpadded));
+    if (IsPlainWireguard(*server)) links.push_back(wireguardLink(tunnel, entry.Client, endpoint, remark));
+  }
   return links;
 }
 

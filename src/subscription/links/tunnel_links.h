@@ -8,7 +8,8 @@ namespace subscription {
 std::vector<std::string> GenWireguardLink(const Entry& entry, Names& names);
 
 // Each link is "vpn://" and a whole configuration file in base64. An endpoint gets none if a value has a
-// control character, which could add lines to the file.
+// control character, which could add lines to the file. Without a disguise, a link for WireGuard's apps
+// follows each.
 std::vector<std::string> GenAmneziaWGLink(const Entry& entry, Names& names);
 
 }  // namespace subscription

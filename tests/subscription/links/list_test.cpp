@@ -389,6 +389,16 @@ TEST(ShareLinksTest, AmneziaWG) {
            "[Interface]\nPrivateKey = k\nAddress = \nMTU = 1420\nJc = 0\nJmin = 0\nJmax = 0\nS1 = 0\nS2 = 0\n"
            "H1 = 1\nH2 = 2\nH3 = 3\nH4 = 4\n\n# in-ann\n[Peer]\nPublicKey = \nAllowedIPs = 0.0.0.0/0, ::/0\n"
            "Endpoint = example.org:443")},
+      {{"amneziawg",
+        "{}",
+        R"({"server": {"publicKey": "P", "primaryDns": "9.9.9.9", "mtu": 1300, "jmin": 4,
+                                          "h2": "2", "rekeyTimeout": "5"}})",
+        {.PrivateKey = "k", .AllowedIPs = {"10.0.0.2/32"}}},
+       link(
+           "[Interface]\nPrivateKey = k\nAddress = 10.0.0.2/32\nDNS = 9.9.9.9\nMTU = 1300\nJc = 0\nJmin = 4\n"
+           "Jmax = 0\nS1 = 0\nS2 = 0\nH1 = 1\nH2 = 2\nH3 = 3\nH4 = 4\nRekeyTimeout = 5\n\n# in-ann\n[Peer]\n"
+           "PublicKey = P\nAllowedIPs = 0.0.0.0/0, ::/0\nEndpoint = example.org:443") +
+           "\nwireguard://k@example.org:443?address=10.0.0.2%2F32&dns=9.9.9.9&mtu=1300&publickey=P#in-ann"},
       {{"amneziawg", "{}", "{}", peer("1")}, ""},
       {{"amneziawg", "{}", full}, ""},
   });
