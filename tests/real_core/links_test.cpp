@@ -57,7 +57,7 @@ class LinksTest : public test::RealCoreTest {
 
 const char* const vision = R"({"flow": "xtls-rprx-vision"})";
 const char* const ws = R"({"wsSettings": {"path": "/ws?ed=2048", "host": "cdn.test"}})";
-const char* const httpupgrade = R"({"httpupgradeSettings": {"path": "/up", "host": "cdn.test"}})";
+const char* const httpupgrade = R"({"httpupgradeSettings": {"path": "/up?ed=2048", "host": "cdn.test"}})";
 const char* const grpc = R"({"grpcSettings": {"serviceName": "service", "multiMode": true}})";
 const char* const xhttp = R"({"xhttpSettings": {"path": "/x", "mode": "packet-up", "xPaddingBytes": "10-20",
     "xPaddingObfsMode": true, "xPaddingKey": "pad", "xPaddingHeader": "X-Pad", "xPaddingPlacement": "header",

@@ -190,7 +190,7 @@ TEST_P(SiteTest, SendsUsageAndMetadataWithEveryFormat) {
               "upload=1; download=2; total=1000; expire=1893456000");
     EXPECT_EQ(headerOf(response, "Profile-Update-Interval"), "12");
     EXPECT_EQ(headerOf(response, "Profile-Title"), "base64:" + Base64Encode("ann {{TRAFFIC_LEFT}}"));
-    EXPECT_EQ(headerOf(response, "Support-Url"), "https://help.example/?id=a+b%26c");
+    EXPECT_EQ(headerOf(response, "Support-Url"), "https://help.example/?id=a%20b%26c");
     EXPECT_EQ(headerOf(response, "Profile-Web-Page-Url"), "http://sub.example:2096" + path + "?html=1");
     EXPECT_EQ(headerOf(response, "Announce"), "base64:QWI=");
   }

@@ -10,7 +10,6 @@ namespace core {
 namespace {
 
 constexpr std::string_view removedNetworks[] = {"h2", "h3", "http", "quic"};
-constexpr std::string_view realityNetworks[] = {"", "tcp", "raw", "xhttp", "splithttp", "grpc"};
 constexpr std::int64_t shortestHop = 5;  // seconds
 
 // The core refuses unencrypted VLESS and Trojan to a public address, unless they are written in the older,
@@ -54,7 +53,7 @@ void mendTls(json::object& tls) {
   if (!isBrowserLike(fingerprint) && fingerprint != "unsafe" && fingerprint != "hellogolang")
     tls.erase("fingerprint");
   tls.erase("allowInsecure");
-  SetIfGiven(tls, "pinnedPeerCertSha256", JoinPinsInHex(TextsOf(At(tls, "pinnedPeerCertSha256"))));
+  SetIfGiven(tls, "pinnedPeerCertSha256", Join(PinsInHex(TextsOf(At(tls, "pinnedPeerCertSha256"))), ","));
 }
 
 void mendReality(json::object& reality) {
@@ -95,6 +94,8 @@ json::object OutboundForCore(json::object outbound) {
   if (json::object* stream = FindObject(outbound, "streamSettings")) {
     LiftXhttpSessionIDKeys(*stream);
     KeepUpgradesToHttp1(*stream);
+    if (json::object* upgrade = FindObject(*stream, "httpupgradeSettings"))
+      SetIfGiven(*upgrade, "path", WithoutEarlyData(FindText(*upgrade, "path")));
     mendMasks(*stream);
   }
   nestUnencrypted(outbound);
@@ -122,7 +123,7 @@ bool HasKnownTransport(const json::object& outbound) {
   const json::value& stream = At(outbound, "streamSettings");
   const std::string_view network = FindText(stream, "network");
   return !std::ranges::count(removedNetworks, network) &&
-         (FindText(stream, "security") != "reality" || std::ranges::count(realityNetworks, network));
+         CarriesTransport(FindText(stream, "security"), network);
 }
 
 }  // namespace core

@@ -11,4 +11,7 @@ struct ParseResult {
   // Equal for links that differ only in their remark. It contains credentials. Identities are stored, so
   // their form must not change.
   std::string Identity;
+
+  // The link asks for any certificate to be accepted, which the core can't do.
+  bool AllowInsecure = false;
 };

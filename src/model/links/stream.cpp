@@ -107,6 +107,11 @@ json::object StreamOfQuery(const LinkQuery& query, std::string_view defaultSecur
   return stream;
 }
 
+bool AllowsInsecure(const LinkQuery& query) {
+  const std::string_view value = query.GetAny({"allowInsecure", "insecure", "allow_insecure"});
+  return value == "1" || value == "true";
+}
+
 json::array CommaArray(std::string_view text, json::array fallback) {
   const std::vector<std::string> items = CommaList(text);
   if (items.empty()) return fallback;

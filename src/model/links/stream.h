@@ -9,5 +9,7 @@
 // certificates.
 json::object StreamOfQuery(const LinkQuery& query, std::string_view defaultSecurity);
 
+bool AllowsInsecure(const LinkQuery& query);
+
 // Returns the items of a comma-separated text, or `fallback` if there are none.
 json::array CommaArray(std::string_view text, json::array fallback = {});

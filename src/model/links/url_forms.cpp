@@ -89,7 +89,7 @@ Result<ParseResult> ParseVless(std::string_view link) {
                                       {"flow", url.Query.Get("flow")},
                                       {"encryption", url.Query.Get("encryption", "none")}});
   outbound["streamSettings"] = StreamOfQuery(url.Query, "none");
-  return ParseResult{std::move(outbound), identityOf("vless:vless://", url)};
+  return ParseResult{std::move(outbound), identityOf("vless:vless://", url), AllowsInsecure(url.Query)};
 }
 
 Result<ParseResult> ParseTrojan(std::string_view link) {
@@ -97,7 +97,7 @@ Result<ParseResult> ParseTrojan(std::string_view link) {
   json::object server{{"address", url.Host}, {"port", url.PortOr(defaultPort)}, {"password", url.User}};
   json::object outbound = outboundOf("trojan", url, {{"servers", json::array({std::move(server)})}});
   outbound["streamSettings"] = StreamOfQuery(url.Query, "tls");
-  return ParseResult{std::move(outbound), identityOf("trojan:trojan://", url)};
+  return ParseResult{std::move(outbound), identityOf("trojan:trojan://", url), AllowsInsecure(url.Query)};
 }
 
 Result<ParseResult> ParseHysteria2(std::string_view text) {
@@ -108,7 +108,7 @@ Result<ParseResult> ParseHysteria2(std::string_view text) {
   json::object outbound =
       outboundOf("hysteria", url, {{"address", url.Host}, {"port", url.PortOr(defaultPort)}, {"version", 2}});
   outbound["streamSettings"] = hysteriaStream(url);
-  return ParseResult{std::move(outbound), identityOf("hysteria2:", url)};
+  return ParseResult{std::move(outbound), identityOf("hysteria2:", url), AllowsInsecure(url.Query)};
 }
 
 Result<ParseResult> ParseWireguard(std::string_view link) {

@@ -10,8 +10,9 @@ namespace {
 constexpr std::string_view scheme = "vmess://";
 
 // Members that mean the same as the query parameter of that name in other links.
-constexpr std::string_view sharedKeys[] = {"host", "path", "authority", "sni", "fp", "alpn",
-                                           "ech",  "vcn",  "pcs",       "cs",  "fm"};
+constexpr std::string_view sharedKeys[] = {"host", "path",     "authority",    "sni", "fp",
+                                           "alpn", "ech",      "vcn",          "pcs", "cs",
+                                           "fm",   "insecure", "allowInsecure"};
 
 constexpr std::string_view vmessXhttpKeys[] = {"xPaddingBytes",        "xPaddingObfsMode",
                                                "xPaddingKey",          "xPaddingHeader",
@@ -117,7 +118,8 @@ Result<ParseResult> ParseVmess(std::string_view link) {
                       {"tag", FindText(members, "ps")},
                       {"settings", json::object{{"vnext", json::array({serverOf(members)})}}},
                       {"streamSettings", streamOf(members)}},
-                     vmessIdentity(members)};
+                     vmessIdentity(members),
+                     AllowsInsecure(queryOf(members))};
 }
 
 std::optional<json::object> VmessLinkMembers(std::string_view link) {

@@ -16,12 +16,6 @@ std::string ApplyVlessRoute(std::string_view id, std::string_view route) {
   return uuid;
 }
 
-bool VlessFlowAllowed(std::string_view network, std::string_view security, const json::value& settings) {
-  if (network == "xdrive") return false;
-  return (network == "tcp" && (security == "tls" || security == "reality")) ||
-         VlessEncryptionEnabled(settings);
-}
-
 std::string_view VlessClientEncryption(const json::value& settings) {
   const std::string_view encryption = FindText(settings, "encryption");
   return encryption.empty() ? "none" : encryption;
@@ -29,6 +23,10 @@ std::string_view VlessClientEncryption(const json::value& settings) {
 
 std::string_view NormalizeVmessSecurity(std::string_view security) {
   return security.empty() || security == "none" || security == "zero" ? "auto" : security;
+}
+
+std::string_view VmessCipher(std::string_view cipher, std::string_view security) {
+  return cipher == "auto" && (security == "tls" || security == "reality") ? "aes-128-gcm" : cipher;
 }
 
 std::optional<std::int64_t> KeepAliveForScalarExport(const Client& client) {

@@ -8,14 +8,15 @@
 // it. Returns the id unchanged if it is no UUID or the route is empty or invalid.
 std::string ApplyVlessRoute(std::string_view id, std::string_view route);
 
-// Whether a VLESS client may use its flow over this network and security. `settings` are the inbound's.
-bool VlessFlowAllowed(std::string_view network, std::string_view security, const json::value& settings);
-
 // Returns the inbound's "encryption", or "none".
 std::string_view VlessClientEncryption(const json::value& settings);
 
 // Maps "", "none" and "zero" to "auto".
 std::string_view NormalizeVmessSecurity(std::string_view security);
+
+// Returns the cipher to tell apps of all kinds. Some make "zero" of "auto" where there is TLS, which the core
+// refuses.
+std::string_view VmessCipher(std::string_view cipher, std::string_view security);
 
 // Returns the keep-alive in seconds for formats that have no ranges: of a range its lower bound, even if that
 // is 0. Returns nullopt if the client has none.

@@ -63,18 +63,6 @@ std::string Tls13Fingerprint(std::string_view name) {
   return std::string(EqualIgnoringCase(name, "android") || name == "360" ? "chrome" : name);
 }
 
-std::string VerifyPeerCertByNameValue(const json::value* settings) {
-  return Trim(TextOf(SearchKey(settings, "verifyPeerCertByName")));
-}
-
-std::vector<std::string> PinnedSha256List(const json::value* settings) {
-  std::vector<std::string> pins;
-  if (const json::value* list = SearchKey(settings, "pinnedPeerCertSha256"); list && list->is_array())
-    for (const json::value& pin : list->get_array())
-      if (!TextOf(&pin).empty()) pins.emplace_back(pin.get_string());
-  return pins;
-}
-
 std::string HysteriaPinHex(std::string_view pin) {
   const std::string trimmed = Trim(pin);
   std::string digits = trimmed;
@@ -84,9 +72,9 @@ std::string HysteriaPinHex(std::string_view pin) {
   return bytes && bytes->size() == pinBytes ? HexEncode(*bytes) : trimmed;
 }
 
-std::string JoinPinsInHex(std::vector<std::string> pins) {
+std::vector<std::string> PinsInHex(std::vector<std::string> pins) {
   for (std::string& pin : pins) pin = HysteriaPinHex(pin);
-  return Join(pins, ",");
+  return pins;
 }
 
 std::string DeriveSpiderX(std::string_view configured, std::string_view clientKey) {

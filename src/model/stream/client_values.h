@@ -24,18 +24,11 @@ bool IsCommonFingerprint(std::string_view name);
 // ECH work only with TLS 1.3.
 std::string Tls13Fingerprint(std::string_view name);
 
-// Returns the trimmed "verifyPeerCertByName" in the "settings" of the TLS settings.
-std::string VerifyPeerCertByNameValue(const json::value* settings);
-
-// Returns the non-empty "pinnedPeerCertSha256" values in the "settings" of the TLS settings, as stored.
-std::vector<std::string> PinnedSha256List(const json::value* settings);
-
 // Converts a SHA-256 pin in hex, with or without colons, or in base64 to 64 lower-case hex digits. Returns
 // anything else trimmed.
 std::string HysteriaPinHex(std::string_view pin);
 
-// Converts the pins with HysteriaPinHex and joins them with commas.
-std::string JoinPinsInHex(std::vector<std::string> pins);
+std::vector<std::string> PinsInHex(std::vector<std::string> pins);
 
 // Returns the REALITY spider path of one client: stable for `clientKey`, and with the query of `configured`.
 // Random if both are empty.

@@ -14,6 +14,11 @@ bool isTrue(const json::object* object, std::string_view key) {
   return member && *member == true;
 }
 
+bool speaksTls13(const json::value& stream) {
+  const std::string_view newest = FindText(At(stream, "tlsSettings"), "maxVersion");
+  return FindText(stream, "security") != "tls" || newest.empty() || newest == "1.3";
+}
+
 Result<void> checkTemplate(const json::value& storage) {
   if (!storage.is_object()) return Fail("XDRIVE template is not a valid storage template: not an object\n");
   for (const std::string_view operation : {"put", "get", "list", "delete"}) {
@@ -44,10 +49,18 @@ Result<void> checkGoogleDrive(std::string_view folder, const json::array* secret
 }  // namespace
 
 bool StreamUsesUdp(const json::value& stream) {
-  const std::string_view network = FindText(stream, "network");
-  if (network == "xhttp" && FindText(stream, "security") == "tls")
-    return TextsOf(At(At(stream, "tlsSettings"), "alpn")) == std::vector<std::string>{"h3"};
+  return UsesUdp(FindText(stream, "network"), FindText(stream, "security"),
+                 TextsOf(At(At(stream, "tlsSettings"), "alpn")));
+}
+
+bool UsesUdp(std::string_view network, std::string_view security, const std::vector<std::string>& alpn) {
+  if (network == "xhttp" && security == "tls") return alpn == std::vector<std::string>{"h3"};
   return network == "kcp" || network == "quic";
+}
+
+bool CarriesTransport(std::string_view security, std::string_view network) {
+  constexpr std::string_view besideReality[] = {"", "tcp", "raw", "xhttp", "splithttp", "grpc"};
+  return security != "reality" || std::ranges::count(besideReality, network);
 }
 
 bool VlessEncryptionEnabled(const json::value& settings) {
@@ -63,7 +76,7 @@ bool StreamSupportsFallbacks(const json::value& stream) {
 bool InboundCanEnableTlsFlow(std::string_view protocol, const json::value& stream,
                              const json::value& settings) {
   if (protocol != "vless" || FindText(stream, "network") == "xdrive") return false;
-  return StreamSupportsFallbacks(stream) || VlessEncryptionEnabled(settings);
+  return VlessEncryptionEnabled(settings) || (StreamSupportsFallbacks(stream) && speaksTls13(stream));
 }
 
 std::string_view CoreFlow(std::string_view flow) {
@@ -115,6 +128,14 @@ void KeepUpgradesToHttp1(json::object& stream) {
   json::object* tls = FindObject(stream, "tlsSettings");
   json::array* alpn = tls ? FindArray(*tls, "alpn") : nullptr;
   if (alpn && !alpn->empty()) *alpn = json::array(1, "http/1.1");
+}
+
+std::string WithoutEarlyData(std::string_view path) {
+  const std::size_t question = path.find('?');
+  if (question == path.npos) return std::string(path);
+  std::vector<std::string> query = Split(path.substr(question + 1), '&');
+  std::erase_if(query, [](const std::string& parameter) { return parameter.starts_with("ed="); });
+  return std::string(path.substr(0, question)) + (query.empty() ? "" : '?' + Join(query, "&"));
 }
 
 bool LiftXhttpSessionIDKeys(json::object& stream) {

@@ -5,7 +5,7 @@
 
 #include "base/json.h"
 
-// Whether the clients of an inbound may use a TLS flow (Vision).
+// Whether the clients of an inbound may use a TLS flow (Vision), which needs TLS 1.3 or VLESS encryption.
 bool InboundCanEnableTlsFlow(std::string_view protocol, const json::value& stream,
                              const json::value& settings);
 
@@ -14,6 +14,10 @@ bool StreamSupportsFallbacks(const json::value& stream);
 
 // Whether the transport runs over UDP, as mKCP does, and XHTTP if it offers nothing but HTTP/3.
 bool StreamUsesUdp(const json::value& stream);
+bool UsesUdp(std::string_view network, std::string_view security, const std::vector<std::string>& alpn);
+
+// Whether the transport runs over the security. REALITY carries only some.
+bool CarriesTransport(std::string_view security, std::string_view network);
 
 // Whether "encryption" or "decryption" is set to something other than "none".
 bool VlessEncryptionEnabled(const json::value& settings);
@@ -35,6 +39,10 @@ Result<void> ValidateXDriveStorage(const json::value& stream);
 // Replaces the ALPN of a transport that begins as a request of HTTP/1.1, such as WebSocket, by "http/1.1":
 // once the ends agree on anything else, nothing passes. Leaves an empty one as it is.
 void KeepUpgradesToHttp1(json::object& stream);
+
+// Returns the path without "ed" in its query. With it, clients of HTTPUpgrade send before the server has
+// answered, and the core often loses that.
+std::string WithoutEarlyData(std::string_view path);
 
 // Renames the legacy "sessionPlacement" and "sessionKey" in "xhttpSettings" to "sessionIDPlacement" and
 // "sessionIDKey". Returns whether anything changed.

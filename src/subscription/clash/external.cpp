@@ -4,6 +4,7 @@
 #include "base/json_members.h"
 #include "base/text.h"
 #include "model/links/reader.h"
+#include "subscription/clash/hysteria.h"
 #include "subscription/clash/stream.h"
 
 namespace subscription::clash {
@@ -57,17 +58,6 @@ Proxy accountOf(std::string_view protocol, const json::value& settings) {
   return std::nullopt;
 }
 
-Proxy clashHysteriaFromExternal(const json::value& settings, const json::value& stream) {
-  const std::string_view auth = FindText(At(stream, "hysteriaSettings"), "auth");
-  if (auth.empty()) return std::nullopt;
-  const json::value& tls = At(stream, "tlsSettings");
-  json::object proxy{{"type", "hysteria2"}, {"udp", true}, {"password", auth}};
-  SetIfGiven(proxy, "sni", FindText(tls, "serverName"));
-  SetIfGiven(proxy, "alpn", TextsOf(At(tls, "alpn")));
-  SetIfGiven(proxy, "client-fingerprint", FindText(tls, "fingerprint"));
-  return reachedAt(settings, std::move(proxy));
-}
-
 Proxy clashWireguardFromExternal(const json::value& settings) {
   const json::value& peer = FirstOf(settings, "peers");
   const std::string endpoint = Trim(FindText(peer, "endpoint"));
@@ -88,10 +78,15 @@ Proxy ClashProxyFromExternal(std::string_view link) {
   const std::string_view protocol = FindText(parsed->Outbound, "protocol");
   const json::value& settings = At(parsed->Outbound, "settings");
   const json::value& stream = At(parsed->Outbound, "streamSettings");
-  if (protocol == "hysteria") return clashHysteriaFromExternal(settings, stream);
   if (protocol == "wireguard") return clashWireguardFromExternal(settings);
+
   Proxy proxy = accountOf(protocol, settings);
-  if (!proxy || !stream.is_object() || !ApplyStream(*proxy, stream.get_object())) return std::nullopt;
+  ClientTls tls = TlsOfOutbound(stream);
+  tls.AllowInsecure = parsed->AllowInsecure;
+  FitFingerprint(tls, proxy && proxy->contains("flow"));
+  if (protocol == "hysteria")
+    return reachedAt(settings, HysteriaProxy(FindText(At(stream, "hysteriaSettings"), "auth"), stream, tls));
+  if (!proxy || !stream.is_object() || !ApplyStream(*proxy, stream.get_object(), tls)) return std::nullopt;
   return proxy;
 }
 

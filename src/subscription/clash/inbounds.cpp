@@ -4,11 +4,13 @@
 #include "base/text.h"
 #include "model/protocols/client_values.h"
 #include "model/protocols/tuic.h"
-#include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
+#include "subscription/clash/hysteria.h"
+#include "subscription/clash/security.h"
 #include "subscription/clash/stream.h"
 #include "subscription/clash/tunnels.h"
 #include "subscription/collect/account.h"
+#include "subscription/collect/client_tls.h"
 #include "subscription/collect/overrides.h"
 
 namespace subscription::clash {
@@ -27,61 +29,29 @@ Proxy accountOf(const Entry& entry, const Endpoint& endpoint, std::string_view s
   return std::nullopt;
 }
 
+ClientTls tlsAt(const Entry& entry, const Endpoint& endpoint) {
+  return TlsAt(entry, endpoint, TlsOf(entry, RealityNames::First));
+}
+
 // For the protocols that run over a stream of the core.
 Proxy buildStreamProxy(const Entry& entry, const Endpoint& endpoint) {
-  json::object stream = StreamData(entry.Inbound->Stream);
-  ApplyForceTls(endpoint, stream);
-  ApplyExternalProxyTLSToStream(endpoint, stream);
+  const ClientTls tls = tlsAt(entry, endpoint);
+  json::object stream = TransportOf(entry.Inbound->Stream);
   ApplyHostStreamOverrides(endpoint, stream);
-  Proxy proxy = accountOf(entry, endpoint, FindText(stream, "security"));
-  if (!proxy || !ApplyStream(*proxy, stream)) return std::nullopt;
+  Proxy proxy = accountOf(entry, endpoint, tls.Security);
+  if (!proxy || !ApplyStream(*proxy, stream, tls)) return std::nullopt;
   if (json::object* reality = FindObject(*proxy, "reality-opts"); reality && endpoint.MihomoX25519)
     (*reality)["support-x25519mlkem768"] = false;
   return proxy;
-}
-
-void applyHysteriaObfuscation(json::object& proxy, const json::value& stream) {
-  const json::object* settings = FindSalamander(stream);
-  if (!settings) return;
-  const auto size = ParseHysteriaPacketSize(FindText(*settings, "packetSize"));
-  proxy["obfs"] = size ? "gecko" : "salamander";
-  proxy["obfs-password"] = FindText(*settings, "password");
-  if (!size) return;
-  proxy["obfs-min-packet-size"] = size->Min;
-  proxy["obfs-max-packet-size"] = size->Max;
-}
-
-bool isPortRange(const std::string& text) {
-  const std::vector<std::string> bounds = Split(text, '-');
-  return bounds.size() <= 2 && std::ranges::all_of(bounds, [](const std::string& bound) {
-           return IsPort(ParseInteger(Trim(bound)).value_or(0));
-         });
-}
-
-// mihomo refuses a range that is written with a colon, and anything else that isn't a list of ports.
-std::string hopPorts(const json::value& stream) {
-  std::string ports = HysteriaHopPorts(stream);
-  std::ranges::replace(ports, ':', '-');
-  return std::ranges::all_of(Split(ports, ','), isPortRange) ? ports : "";
 }
 
 Proxy buildHysteriaProxy(const Entry& entry, const Endpoint& endpoint) {
   // mihomo refuses version 1 without bandwidths, which an inbound doesn't have.
   if (EqualJson(At(entry.Inbound->Settings, "version"), 1)) return std::nullopt;
   const json::value& stream = entry.Inbound->Stream;
-  if (HasTwoSidedMask(At(stream, "finalmask"), "udp", "salamander")) return std::nullopt;
-  const json::value& tls = At(stream, "tlsSettings");
-  const json::value& settings = At(tls, "settings");
-  json::object proxy{{"type", "hysteria2"}, {"udp", true}, {"password", entry.Client.Auth}};
-  SetIfGiven(proxy, "sni", endpoint.Sni.empty() ? FindText(tls, "serverName") : endpoint.Sni);
-  SetIfGiven(proxy, "alpn", TextsOf(At(tls, "alpn")));
-  if (At(settings, "allowInsecure") == true || endpoint.AllowInsecure) proxy["skip-cert-verify"] = true;
-  SetIfGiven(proxy, "client-fingerprint", FindText(settings, "fingerprint"));
-  SetIfGiven(proxy, "fingerprint", MihomoCertFingerprint(TextsOf(At(settings, "pinnedPeerCertSha256"))));
-  SetIfGiven(proxy, "fingerprint", MihomoCertFingerprint(endpoint.PinnedPeerCertSha256));
-  applyHysteriaObfuscation(proxy, stream);
-  SetIfGiven(proxy, "ports", hopPorts(stream));
-  return proxy;
+  ClientTls tls = tlsAt(entry, endpoint);
+  tls.AllowInsecure |= At(At(At(stream, "tlsSettings"), "settings"), "allowInsecure") == true;
+  return HysteriaProxy(entry.Client.Auth, stream, tls);
 }
 
 Proxy buildTuicProxy(const Entry& entry, const Endpoint& endpoint) {
@@ -93,12 +63,8 @@ Proxy buildTuicProxy(const Entry& entry, const Endpoint& endpoint) {
                      {"congestion-controller", server->CongestionControl},
                      {"udp-relay-mode", server->UDPRelayMode},
                      {"reduce-rtt", server->ZeroRTTHandshake}};
-  SetIfGiven(proxy, "alpn", endpoint.AlpnList.empty() ? server->ALPN : endpoint.AlpnList);
-  SetIfGiven(proxy, "sni", endpoint.Sni.empty() ? server->SNI : endpoint.Sni);
-  std::vector<std::string> pins = endpoint.PinnedPeerCertSha256;
-  pins.push_back(entry.Inbound->CertificatePin);
-  if (endpoint.AllowInsecure) proxy["skip-cert-verify"] = true;
-  else SetIfGiven(proxy, "fingerprint", MihomoCertFingerprint(pins));
+  ApplyQuicTls(proxy, tlsAt(entry, endpoint));
+  if (endpoint.AllowInsecure) proxy.erase("fingerprint");  // which mihomo would check all the same
   return proxy;
 }
 

@@ -1,6 +1,6 @@
 #include "subscription/collect/account.h"
 
-#include "model/protocols/client_values.h"
+#include "model/stream/rules.h"
 
 namespace subscription {
 
@@ -8,8 +8,11 @@ const std::string& SubKey(const Client& client) { return client.SubID.empty() ? 
 
 std::string_view VlessFlow(const Entry& entry, std::string_view security) {
   const InboundView& inbound = *entry.Inbound;
-  if (inbound.Row.DisableFlow || !VlessFlowAllowed(inbound.Network, security, inbound.Settings)) return {};
-  return entry.Client.Flow;
+  const bool isSecured =
+      security == "tls" || security == "reality" || VlessEncryptionEnabled(inbound.Settings);
+  const bool mayFlow = isSecured && !inbound.Row.DisableFlow &&
+                       InboundCanEnableTlsFlow(inbound.Row.Protocol, inbound.Stream, inbound.Settings);
+  return mayFlow ? std::string_view(entry.Client.Flow) : std::string_view();
 }
 
 std::string ShadowsocksPassword(const Entry& entry) {

@@ -1,6 +1,6 @@
 #include "subscription/collect/endpoint.h"
 
-#include "base/text.h"
+#include "base/json_members.h"
 
 namespace subscription {
 namespace {
@@ -26,7 +26,7 @@ Endpoint ExternalProxyToEndpoint(const json::object& element) {
     const json::value* member = FindMember(element, key);
     return member && *member == true;
   };
-  Endpoint endpoint{
+  return {
       .From = flag("isHost") ? Endpoint::Source::Host : Endpoint::Source::ExternalProxy,
       .Address = text("dest"),
       .Port = portOf(element),
@@ -37,8 +37,7 @@ Endpoint ExternalProxyToEndpoint(const json::object& element) {
       .Sni = text("sni"),
       .Fingerprint = text("fingerprint"),
       .CipherSuites = text("cipherSuites"),
-      .Alpn = text("alpn"),
-      .AlpnList = nonEmptyTexts(element, "alpn"),
+      .Alpn = TextsOf(At(element, "alpn")),
       .PinnedPeerCertSha256 = nonEmptyTexts(element, "pinnedPeerCertSha256"),
       .EchConfigList = text("echConfigList"),
       .VerifyPeerCertByName = text("verifyPeerCertByName"),
@@ -52,9 +51,6 @@ Endpoint ExternalProxyToEndpoint(const json::object& element) {
       .MihomoIpVersion = text("mihomoIpVersion"),
       .MihomoX25519 = flag("mihomoX25519"),
   };
-  if (endpoint.Alpn.empty()) endpoint.Alpn = Join(endpoint.AlpnList, ",");
-  else endpoint.AlpnList = CommaList(endpoint.Alpn);
-  return endpoint;
 }
 
 }  // namespace subscription

@@ -27,8 +27,7 @@ struct Endpoint {
   std::string Sni;
   std::string Fingerprint;
   std::string CipherSuites;
-  std::string Alpn;  // joined with commas, as links carry it
-  std::vector<std::string> AlpnList;
+  std::vector<std::string> Alpn;
   std::vector<std::string> PinnedPeerCertSha256;
   std::string EchConfigList;
   std::string VerifyPeerCertByName;

@@ -22,31 +22,6 @@ void addQuicParams(json::object& masks, const json::value& added) {
 
 }  // namespace
 
-void ApplyForceTls(const Endpoint& endpoint, json::object& stream) {
-  const std::string& forced = endpoint.ForceTls;
-  if ((forced != "tls" && forced != "none") || FindText(stream, "security") == forced) return;
-  stream["security"] = forced;
-  stream.erase("realitySettings");
-  if (forced == "tls") stream["tlsSettings"] = json::object();
-  else stream.erase("tlsSettings");
-}
-
-void ApplyExternalProxyTLSToStream(const Endpoint& endpoint, json::object& stream) {
-  if (endpoint.From == Endpoint::Source::Inbound || FindText(stream, "security") != "tls") return;
-  json::object& tls = EnsureObject(stream, "tlsSettings");
-  SetIfGiven(tls, "serverName", endpoint.Sni);
-  SetIfGiven(tls, "fingerprint", endpoint.Fingerprint);
-  SetIfGiven(tls, "alpn", endpoint.AlpnList);
-  SetIfGiven(tls, "cipherSuites", endpoint.CipherSuites);
-
-  json::object verification;
-  SetIfGiven(verification, "pinnedPeerCertSha256", endpoint.PinnedPeerCertSha256);
-  SetIfGiven(verification, "echConfigList", endpoint.EchConfigList);
-  SetIfGiven(verification, "verifyPeerCertByName", endpoint.VerifyPeerCertByName);
-  if (endpoint.AllowInsecure) verification["allowInsecure"] = true;
-  for (auto& member : verification) EnsureObject(tls, "settings")[member.key()] = std::move(member.value());
-}
-
 void ApplyHostStreamOverrides(const Endpoint& endpoint, json::object& stream) {
   for (const char* key : {"wsSettings", "httpupgradeSettings", "xhttpSettings"})
     if (json::object* transport = FindObject(stream, key)) {
@@ -58,12 +33,6 @@ void ApplyHostStreamOverrides(const Endpoint& endpoint, json::object& stream) {
 
   if (const json::object masks = objectOf(endpoint.FinalMask); !masks.empty())
     SetIfGiven(stream, "finalmask", MergeFinalMask(At(stream, "finalmask"), masks));
-
-  json::object* reality = FindObject(stream, "realitySettings");
-  if (reality && endpoint.From == Endpoint::Source::Host && FindText(stream, "security") == "reality") {
-    SetIfGiven(*reality, "serverName", endpoint.Sni);
-    SetIfGiven(*reality, "fingerprint", endpoint.Fingerprint);
-  }
 }
 
 json::object MergeFinalMask(const json::value& base, const json::object& added) {

@@ -59,18 +59,10 @@ void spreadXhttpExtra(json::object& stream) {
   *settings = std::move(spread);
 }
 
-void fitFingerprintToVersion(json::object& stream) {
-  json::object* tls = FindObject(stream, "tlsSettings");
-  json::object* forClients = tls ? FindObject(*tls, "settings") : nullptr;
-  if (forClients && FindText(*tls, "minVersion") == "1.3")
-    SetIfGiven(*forClients, "fingerprint", Tls13Fingerprint(FindText(*forClients, "fingerprint")));
-}
-
 }  // namespace
 
 json::object ShareableStream(json::object stream) {
   dropMasksThatRealityLacks(stream);
-  fitFingerprintToVersion(stream);
   StripIncompleteXmcMasks(stream);
   spreadXhttpExtra(stream);
   LiftXhttpSessionIDKeys(stream);

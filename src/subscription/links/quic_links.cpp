@@ -10,6 +10,7 @@
 #include "model/protocols/tuic.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
+#include "subscription/collect/client_tls.h"
 #include "subscription/links/security.h"
 
 namespace subscription {
@@ -60,12 +61,20 @@ void applyObfuscation(const InboundView& inbound, LinkParams& params) {
 
 LinkParams hysteriaParams(const InboundView& inbound) {
   LinkParams params{{"security", "tls"}};
-  ApplyShareTLSParams(inbound.Stream, params);
-  params.erase("cs");
-  if (const auto pins = params.extract("pcs")) params["pinSHA256"] = JoinPinsInHex(Split(pins.mapped(), ','));
   applyObfuscation(inbound, params);
   SetIfGiven(params, "mport", HysteriaHopPorts(inbound.Stream));
   return params;
+}
+
+// These links have names of their own for the checks of a certificate.
+void applyHysteriaTls(const ClientTls& tls, LinkParams& params) {
+  ApplySecurityParams(tls, params);
+  params.erase("cs");
+  if (auto pins = params.extract("pcs")) {
+    pins.key() = "pinSHA256";
+    params.insert(std::move(pins));
+  }
+  if (tls.AllowInsecure) params["insecure"] = "1";
 }
 
 }  // namespace
@@ -77,13 +86,12 @@ std::vector<std::string> GenHysteriaLink(const Entry& entry, Names& names) {
   const char* scheme = PositiveInteger(inbound.Settings, "version") == 1 ? "hysteria" : "hysteria2";
   const std::string start = fmt::format("{}://{}@", scheme, UrlEncode(entry.Client.Auth));
   const LinkParams common = hysteriaParams(inbound);
+  const ClientTls own = TlsOf(entry, RealityNames::Random);
   std::vector<std::string> links;
   for (const Endpoint& endpoint : entry.Endpoints) {
     if (!isComplete(endpoint)) continue;
     LinkParams params = common;
-    SetIfGiven(params, "sni", endpoint.Sni);
-    SetIfGiven(params, "pinSHA256", JoinPinsInHex(endpoint.PinnedPeerCertSha256));
-    if (endpoint.AllowInsecure) params["insecure"] = "1";
+    applyHysteriaTls(TlsAt(entry, endpoint, own), params);
     const std::string remark =
         WithServerDescription(names.EndpointRemark(entry, endpoint, "quic"), endpoint.ServerDescription);
     links.push_back(AppendQueryAndFragment(start + addressOf(endpoint), params, remark));
@@ -97,14 +105,18 @@ std::vector<std::string> GenTuicLink(const Entry& entry, Names& names) {
   const auto server = TuicServerOf(entry.Inbound->Settings);
   if (!server || !client.Enable || uuid.empty() || client.Password.empty()) return {};
   const std::string start = fmt::format("tuic://{}:{}@", UrlEncode(uuid), UrlEncode(client.Password));
+  const ClientTls own = TlsOf(entry, RealityNames::Random);
   std::vector<std::string> links;
   for (const Endpoint& endpoint : entry.Endpoints) {
     if (!isComplete(endpoint)) continue;
+    const ClientTls tls = TlsAt(entry, endpoint, own);
+    // A link has no place for pins, without which apps refuse a certificate that no authority vouches for.
+    const bool acceptsAny = tls.AllowInsecure || !tls.Pins.empty();
     LinkParams params{{"congestion_control", server->CongestionControl},
                       {"udp_relay_mode", server->UDPRelayMode},
-                      {"alpn", endpoint.Alpn.empty() ? Join(server->ALPN, ",") : endpoint.Alpn},
-                      {"allow_insecure", endpoint.AllowInsecure ? "1" : "0"}};
-    SetIfGiven(params, "sni", endpoint.Sni.empty() ? server->SNI : endpoint.Sni);
+                      {"alpn", Join(tls.Alpn, ",")},
+                      {"allow_insecure", acceptsAny ? "1" : "0"}};
+    SetIfGiven(params, "sni", tls.ServerName.value_or(""));
     links.push_back(AppendQueryAndFragment(start + addressOf(endpoint), params,
                                            names.EndpointRemark(entry, endpoint, "")));
   }

@@ -7,24 +7,6 @@ namespace {
 
 constexpr std::string_view descriptionMarker = "?serverDescription=";
 
-bool isUnreserved(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || c == '-' || c == '_' ||
-         c == '.' || c == '~';
-}
-
-void appendEscaped(std::string& link, unsigned char byte) {
-  constexpr std::string_view digits = "0123456789ABCDEF";
-  link += {'%', digits[byte >> 4], digits[byte & 15]};
-}
-
-void appendQueryEscaped(std::string& link, std::string_view text) {
-  for (const char c : text) {
-    if (isUnreserved(c)) link += c;
-    else if (c == ' ') link += '+';
-    else appendEscaped(link, c);
-  }
-}
-
 // The decoder skips line breaks, which must not get into a link.
 bool isDescription(std::string_view text) {
   return !text.empty() && text.find_first_of("\r\n") == text.npos && Base64Decode(text);
@@ -36,17 +18,11 @@ void SetIfGiven(LinkParams& params, std::string_view name, std::string_view valu
   if (!value.empty()) params[name] = value;
 }
 
-std::string QueryEscape(std::string_view text) {
-  std::string escaped;
-  appendQueryEscaped(escaped, text);
-  return escaped;
-}
-
 std::string PathEscape(std::string_view text) {
   std::string escaped;
-  for (const char c : text) {
-    if (isUnreserved(c) || std::string_view("$&+:=@").contains(c)) escaped += c;
-    else appendEscaped(escaped, c);
+  for (const char& c : text) {
+    if (std::string_view("$&+:=@").contains(c)) escaped += c;
+    else escaped += UrlEncode({&c, 1});
   }
   return escaped;
 }
@@ -67,8 +43,7 @@ std::string AppendQueryAndFragment(std::string link, const LinkParams& params, s
   char separator = link.contains('?') ? '&' : '?';
   for (const auto& [name, value] : params) {
     link += std::exchange(separator, '&');
-    link.append(name) += '=';
-    appendQueryEscaped(link, value);
+    link.append(name).append("=").append(UrlEncode(value));
   }
   if (!remark.empty()) link.append("#").append(EscapeLinkFragment(remark, UrlEncode));
   return link;

@@ -13,9 +13,6 @@ using LinkParams = std::map<std::string_view, std::string>;
 // Leaves the parameter as it is if `value` is empty.
 void SetIfGiven(LinkParams& params, std::string_view name, std::string_view value);
 
-// Like UrlEncode, but a space becomes "+".
-std::string QueryEscape(std::string_view text);
-
 // Like UrlEncode, but keeps "$&+:=@".
 std::string PathEscape(std::string_view text);
 
@@ -25,7 +22,8 @@ std::string WithServerDescription(std::string remark, std::string_view descripti
 // Escapes a remark, except for a server description at its end, which Happ would not find otherwise.
 std::string EscapeLinkFragment(std::string_view remark, std::string (*escape)(std::string_view));
 
-// Appends the parameters, sorted by name and including empty ones, and the remark unless it is empty.
+// Appends the parameters, sorted by name and including empty ones, and the remark unless it is empty. A space
+// becomes "%20": not all apps read "+" as one.
 std::string AppendQueryAndFragment(std::string link, const LinkParams& params, std::string_view remark);
 
 }  // namespace subscription

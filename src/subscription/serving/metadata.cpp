@@ -1,8 +1,8 @@
 #include "subscription/serving/metadata.h"
 
+#include "base/encoding.h"
 #include "base/text.h"
 #include "subscription/collect/remark.h"
-#include "subscription/links/syntax.h"
 
 namespace subscription {
 namespace {
@@ -29,8 +29,8 @@ std::string render(const std::string& text, const Client& client, std::string (*
 Metadata RenderSubPlaceholders(const Metadata& templates, const Client& client) {
   return {
       .Title = render(templates.Title, client, unescaped),
-      .SupportUrl = render(templates.SupportUrl, client, QueryEscape),
-      .ProfileUrl = render(templates.ProfileUrl, client, QueryEscape),
+      .SupportUrl = render(templates.SupportUrl, client, UrlEncode),
+      .ProfileUrl = render(templates.ProfileUrl, client, UrlEncode),
       .Announce = render(templates.Announce, client, unescaped),
   };
 }

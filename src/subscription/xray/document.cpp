@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "store/inbounds/balancers.h"
+#include "subscription/collect/client_tls.h"
 #include "subscription/xray/balancers.h"
 #include "subscription/xray/outbounds.h"
 #include "subscription/xray/stream.h"
@@ -64,9 +65,10 @@ std::vector<SubJsonService::Group> SubJsonService::groupsOf(Content& content,
   std::vector<Group> groups;
   for (const Entry& entry : content.Entries) {
     const json::object stream = ClientStream(entry, finalMask_);
+    const ClientTls own = TlsOf(entry, RealityNames::Random);
     Group group{&entry.Inbound->Row, {}};
     for (const Endpoint& endpoint : entry.Endpoints)
-      if (auto outbound = ProxyOutbound(entry, endpoint, stream, mux_))
+      if (auto outbound = ProxyOutbound(entry, endpoint, stream, own, mux_))
         group.Configurations.push_back(
             Configuration(frame, content.Names.EndpointRemark(entry, endpoint, entry.Inbound->Network),
                           only(*std::move(outbound))));

@@ -6,6 +6,7 @@
 #include "model/links/reader.h"
 #include "model/protocols/client_values.h"
 #include "subscription/collect/account.h"
+#include "subscription/collect/client_tls.h"
 #include "subscription/collect/overrides.h"
 #include "subscription/xray/stream.h"
 
@@ -60,14 +61,11 @@ void genHy(Draft& draft) {
   if (const json::value* server = FindMember(draft.Entry.Inbound->Stream, "hysteriaSettings")) {
     if (const std::int64_t timeout = PositiveInteger(*server, "udpIdleTimeout"))
       hysteria["udpIdleTimeout"] = timeout;
-    if (const json::object* masquerade = FindObject(*server, "masquerade"))
-      hysteria["masquerade"] = *masquerade;
     if (const json::object* added = FindObject(*server, "finalmask"))
       draft.Stream["finalmask"] = MergeFinalMask(At(draft.Stream, "finalmask"), *added);
   }
   draft.Stream["hysteriaSettings"] = std::move(hysteria);
   draft.Stream["network"] = "hysteria";
-  draft.Stream["security"] = "tls";
 }
 
 void genMasque(Draft& draft) {
@@ -75,7 +73,6 @@ void genMasque(Draft& draft) {
   SetIfGiven(masque, "path", FindText(At(draft.Entry.Inbound->Stream, "masqueSettings"), "path"));
   draft.Stream["masqueSettings"] = std::move(masque);
   draft.Stream["network"] = "masque";
-  draft.Stream["security"] = "tls";
   draft.Mux.clear();
 }
 
@@ -115,7 +112,8 @@ std::optional<json::object> acceptable(json::object outbound) {
 }  // namespace
 
 std::optional<json::object> ProxyOutbound(const Entry& entry, const Endpoint& endpoint,
-                                          const json::object& stream, const json::object& mux) {
+                                          const json::object& stream, const ClientTls& own,
+                                          const json::object& mux) {
   constexpr std::pair<std::string_view, void (*)(Draft&)> writers[] = {
       {"vmess", genVnext},        {"vless", genVless}, {"trojan", genServer},
       {"shadowsocks", genServer}, {"hysteria", genHy}, {"masque", genMasque},
@@ -129,7 +127,7 @@ std::optional<json::object> ProxyOutbound(const Entry& entry, const Endpoint& en
   Draft draft{entry,
               endpoint,
               {{"address", WithoutBrackets(endpoint.Address)}, {"port", port}},
-              EndpointStream(stream, endpoint),
+              EndpointStream(stream, endpoint, TlsAt(entry, endpoint, own)),
               muxOf(endpoint, stream, mux)};
   writer->second(draft);
   json::object outbound{{"protocol", protocol},

@@ -1,48 +1,35 @@
 #include "subscription/xray/stream.h"
 
 #include "base/json_members.h"
-#include "base/random.h"
 #include "base/text.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
-#include "subscription/collect/account.h"
 #include "subscription/collect/overrides.h"
 
 namespace subscription {
 namespace {
 
-std::string_view anyText(std::span<const json::value> list) {
-  return list.empty() ? "" : TextOf(&list[RandomBelow(std::ssize(list))]);
-}
-
 // "allowInsecure" is not among them: the core refuses a configuration that has it.
-void putClientTLSVerification(json::object& tls, const json::value& settings) {
-  SetIfGiven(tls, "echConfigList", FindText(settings, "echConfigList"));
-  SetIfGiven(tls, "verifyPeerCertByName", VerifyPeerCertByNameValue(&settings));
-  SetIfGiven(tls, "pinnedPeerCertSha256", Join(PinnedSha256List(&settings), ","));
+json::object tlsSettings(const ClientTls& tls) {
+  json::object settings;
+  if (tls.ServerName) settings["serverName"] = *tls.ServerName;
+  if (tls.Fingerprint) settings["fingerprint"] = *tls.Fingerprint;
+  SetIfGiven(settings, "alpn", tls.Alpn);
+  SetIfGiven(settings, "cipherSuites", tls.CipherSuites);
+  SetIfGiven(settings, "echConfigList", tls.EchConfigList);
+  SetIfGiven(settings, "verifyPeerCertByName", tls.VerifyPeerCertByName);
+  SetIfGiven(settings, "pinnedPeerCertSha256", Join(tls.Pins, ","));
+  return settings;
 }
 
-json::object tlsData(const json::value& server) {
-  json::object tls{{"serverName", At(server, "serverName")}, {"alpn", At(server, "alpn")}};
-  const json::value& forClients = At(server, "settings");
-  if (const json::value& fingerprint = At(forClients, "fingerprint"); fingerprint.is_string())
-    tls["fingerprint"] = fingerprint;
-  SetIfGiven(tls, "cipherSuites", FindText(server, "cipherSuites"));
-  putClientTLSVerification(tls, forClients);
-  return tls;
-}
-
-json::object realityData(const json::value& server, const Client& client) {
-  const json::value& forClients = At(server, "settings");
-  return {
-      {"show", false},
-      {"publicKey", At(forClients, "publicKey")},
-      {"fingerprint", At(forClients, "fingerprint")},
-      {"mldsa65Verify", At(forClients, "mldsa65Verify")},
-      {"spiderX", DeriveSpiderX(FindText(forClients, "spiderX"), SubKey(client))},
-      {"shortId", anyText(Elements(server, "shortIds"))},
-      {"serverName", anyText(Elements(server, "serverNames"))},
-  };
+json::object realitySettings(const ClientTls& tls) {
+  return {{"show", false},
+          {"serverName", tls.ServerName.value_or("")},
+          {"fingerprint", tls.Fingerprint.value_or("")},
+          {"publicKey", tls.PublicKey},
+          {"shortId", tls.ShortId},
+          {"spiderX", tls.SpiderX},
+          {"mldsa65Verify", tls.Mldsa65Verify}};
 }
 
 void dropServerOnlyOptions(json::object& transport) {
@@ -88,29 +75,17 @@ json::object ClientStream(const Entry& entry, const json::object& globalMasks) {
   const InboundView& inbound = *entry.Inbound;
   json::object stream;
   SetIfGiven(stream, "network", inbound.Network);
-  SetIfGiven(stream, "security", inbound.Security);
-  if (inbound.Security == "tls" && FindObject(inbound.Stream, "tlsSettings"))
-    stream["tlsSettings"] = tlsData(inbound.Stream.at("tlsSettings"));
-  if (inbound.Security == "reality" && FindObject(inbound.Stream, "realitySettings"))
-    stream["realitySettings"] = realityData(inbound.Stream.at("realitySettings"), entry.Client);
   copyTransport(inbound, stream);
   if (json::value masks = masksOf(inbound, globalMasks); masks.is_object())
     stream["finalmask"] = std::move(masks);
   return stream;
 }
 
-json::object EndpointStream(json::object stream, const Endpoint& endpoint) {
-  ApplyForceTls(endpoint, stream);
-  ApplyExternalProxyTLSToStream(endpoint, stream);
+json::object EndpointStream(json::object stream, const Endpoint& endpoint, const ClientTls& tls) {
+  SetIfGiven(stream, "security", tls.Security);
+  if (tls.Security == "tls") stream["tlsSettings"] = tlsSettings(tls);
+  if (tls.Security == "reality") stream["realitySettings"] = realitySettings(tls);
   ApplyHostStreamOverrides(endpoint, stream);
-  if (json::object* tls = FindObject(stream, "tlsSettings")) {
-    const json::value verification = std::move((*tls)["settings"]);
-    tls->erase("settings");
-    putClientTLSVerification(*tls, verification);
-    // The core ignores cipher suites under any other fingerprint.
-    if (!FindText(*tls, "cipherSuites").empty() && FindText(*tls, "fingerprint").empty())
-      (*tls)["fingerprint"] = "unsafe";
-  }
   if (json::value* masks = FindMember(stream, "finalmask"))
     *masks = WithLegacyFragmentRanges(std::move(*masks));
   return stream;

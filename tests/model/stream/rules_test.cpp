@@ -17,6 +17,9 @@ TEST(StreamSettingsTest, TellsWhoMayUseATlsFlow) {
   const char* encrypted = R"({"decryption": "mlkem768x25519plus.native"})";
   EXPECT_TRUE(may("vless", R"({"network": "tcp", "security": "reality"})", plain));
   EXPECT_FALSE(may("vless", R"({"network": "tcp", "security": "none"})", plain));
+  const char* old = R"({"network": "tcp", "security": "tls", "tlsSettings": {"maxVersion": "1.2"}})";
+  EXPECT_FALSE(may("vless", old, plain));
+  EXPECT_TRUE(may("vless", old, encrypted));
   EXPECT_TRUE(may("vless", R"({"network": "ws"})", encrypted));
   EXPECT_TRUE(may("vless", "null", encrypted));
   EXPECT_FALSE(may("vless", R"({"network": "xdrive", "security": "tls"})", encrypted));

@@ -8,6 +8,10 @@ namespace {
 const std::string key = "-_v7-_v7-_v7-_v7-_v7-_v7-_v7-_v7-_v7-_v7-_s";
 const std::string standardKey = "+/v7+/v7+/v7+/v7+/v7+/v7+/v7+/v7+/v7+/v7+/s=";
 
+const std::string hex(64, 'a');
+const std::string pin =
+    "AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA:AA";
+
 const std::pair<std::string, std::string> readable[] = {
     {"vless://id@example.org:443?security=reality&sni=a.org&sid=0123&flow=xtls-rprx-vision&fp=unsafe&pbk=" +
          key,
@@ -38,6 +42,25 @@ const std::pair<std::string, std::string> readable[] = {
          standardKey + "'}]"},
     {"hy2://auth@example.org:443?sni=a.org",
      "[{type: hysteria2, udp: true, password: auth, sni: a.org, alpn: [h3]}]"},
+    {"hy2://auth@example.org:443?sni=a.org&pinSHA256=" + hex +
+         "&insecure=1&obfs=salamander&obfs-password=mask&"
+         "mport=2000-3000",
+     "[{type: hysteria2, udp: true, password: auth, sni: a.org, alpn: [h3], skip-cert-verify: true, "
+     "fingerprint: '" +
+         pin + "', obfs: salamander, obfs-password: mask, ports: 2000-3000}]"},
+    {"trojan://pw@example.org:443?sni=a.org&type=httpupgrade&path=/"
+     "p%3Fed%3D2048&allowInsecure=1&fp=unsafe&pcs=" +
+         hex,
+     "[{type: trojan, udp: true, password: pw, tls: true, servername: a.org, sni: a.org, skip-cert-verify: "
+     "true, "
+     "pin-sha256: [" +
+         hex + "], fingerprint: '" + pin +
+         "', network: ws, ws-opts: {path: /p, "
+         "v2ray-http-upgrade: true}}]"},
+    {"vmess://" +
+         Base64Encode(R"({"add": "example.org", "port": 443, "id": "id", "tls": "tls", "insecure": "1"})"),
+     "[{type: vmess, udp: true, uuid: id, alterId: 0, cipher: aes-128-gcm, tls: true, network: tcp, "
+     "skip-cert-verify: true}]"},
     {"wireguard://" + key + "@[2001:db8::1]:51820?address=10.0.0.2/32,junk&publickey=" + key,
      fmt::format("[{{type: wireguard, udp: true, server: '2001:db8::1', port: 51820, ip: 10.0.0.2, "
                  "private-key: '{0}', public-key: '{0}'}}]",
@@ -66,6 +89,8 @@ TEST_P(ClashExternalTest, LeavesOutWhatIsUnreadableOrUnusable) {
            "vmess://" + Base64Encode(R"({"add": "a.org", "id": "id"})"),
            "ss://unknown:pw@example.org:443",
            "hy2://example.org:443",
+           R"(hy2://auth@example.org?fm={"udp":[{"type":"sudoku"}]})",
+           "vless://id@example.org?type=ws&security=reality&pbk=" + key,
            "wireguard://" + key + "@example.org",
            "wireguard://" + key + "@[2001:db8::1]",
        })

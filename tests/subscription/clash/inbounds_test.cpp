@@ -1,5 +1,4 @@
 #include "subscription/clash/profile_fixture.h"
-#include "subscription/clash/stream.h"
 
 namespace {
 
@@ -92,12 +91,20 @@ TEST_P(ClashInboundsTest, WritesAccountsTransportsAndSecurity) {
       {"{protocol: vmess, client: {id: id, security: zero}, stream: {network: ws, wsSettings: {path: /p, "
        "headers: {host: h}}, " +
            tls + "}}",
-       R"([{type: vmess, udp: true, uuid: id, alterId: 0, cipher: auto, network: ws,
+       R"([{type: vmess, udp: true, uuid: id, alterId: 0, cipher: aes-128-gcm, network: ws,
            ws-opts: {path: /p, headers: {Host: h}}, tls: true, servername: a.org, alpn: [h2],
-           client-fingerprint: safari, pin-sha256: [junk, '$KEY'], fingerprint: '$PIN'}])"},
+           client-fingerprint: safari, pin-sha256: [junk, $KEY_HEX], fingerprint: '$PIN'}])"},
       {over("vless", "network: httpupgrade, httpupgradeSettings: {path: /p, host: h}"),
        R"([{type: vless, udp: true, uuid: id, tls: false, network: ws,
            ws-opts: {path: /p, headers: {Host: h}, v2ray-http-upgrade: true}}])"},
+      {over("vless", "network: httpupgrade, httpupgradeSettings: {path: '/p?ed=2048&a=b'}"),
+       R"([{type: vless, udp: true, uuid: id, tls: false, network: ws,
+           ws-opts: {path: '/p?a=b', v2ray-http-upgrade: true}}])"},
+      {over("vless", "network: ws, security: tls, tlsSettings: {settings: {fingerprint: unsafe}}"),
+       "[{type: vless, udp: true, uuid: id, tls: true, network: ws}]"},
+      {"{protocol: vless, " + vision +
+           ", stream: {network: tcp, security: tls, tlsSettings: {maxVersion: '1.2'}}}",
+       "[{type: vless, udp: true, uuid: id, network: tcp, tls: true}]"},
       {over("trojan", reality("", "hellochrome_131", "$KEY")),
        R"([{type: trojan, udp: true, password: pw, network: tcp, tls: true, servername: a.org, sni: a.org,
            client-fingerprint: chrome, reality-opts: {public-key: '$KEY_URL', support-x25519mlkem768: true}}])"},
@@ -143,11 +150,11 @@ TEST_P(ClashInboundsTest, EachEndpointOverridesOnlyItsOwnProxy) {
              {dest: '', port: 1}, {dest: a.org, port: 65536}]})",
        R"([{type: vless, udp: true, uuid: 00000000-0000-0102-8000-000000000000, server: '2001:db8::1', port: 8443,
            network: ws, ws-opts: {path: /cdn, headers: {Host: h}}, tls: true, servername: cdn.org, alpn: [h3, h2],
-           client-fingerprint: ios, skip-cert-verify: true, pin-sha256: [junk, '$KEY'], ip-version: ipv6},
+           client-fingerprint: ios, skip-cert-verify: true, pin-sha256: [other], ip-version: ipv6},
           {type: vless, udp: true, uuid: 00000000-0000-4000-8000-000000000000, network: ws, ws-opts: {path: /p},
            tls: false},
           {type: vless, udp: true, uuid: 00000000-0000-4000-8000-000000000000, network: ws, ws-opts: {path: /p},
-           tls: true, servername: a.org, alpn: [h2], client-fingerprint: safari, pin-sha256: [junk, '$KEY'],
+           tls: true, servername: a.org, alpn: [h2], client-fingerprint: safari, pin-sha256: [$OTHER_HEX],
            fingerprint: '$OTHER_PIN'}])"},
       {over("vless", reality("ab"),
             R"(endpoints: [{dest: example.org, isHost: true, sni: b.org, mihomoX25519: true},
@@ -213,6 +220,7 @@ TEST_P(ClashInboundsTest, LeavesOutWhatMihomoWouldRefuseOrMisread) {
                 "network: xhttp, security: tls, tlsSettings: {alpn: [h3]}, "
                 "finalmask: {udp: [{type: salamander, settings: {password: mask}}]}"),
            over("vless", "security: reality"),
+           over("vless", "network: ws, " + reality("ab").substr(14)),
            over("vless", reality("abc")),
            over("vless", reality("ab", "chrome", "short")),
            over("vmess", httpHeader("/")),
@@ -247,8 +255,8 @@ TEST_P(ClashInboundsTest, TheLegacyFormKeepsOnlyWhatItsAppCanUse) {
       {shadowsocks("CHACHA20-POLY1305 "),
        "[{type: ss, udp: true, cipher: chacha20-ietf-poly1305, password: pw}]"},
       {over("vmess", "network: ws, wsSettings: {path: /p}, " + tls),
-       R"([{type: vmess, udp: true, uuid: id, alterId: 0, cipher: auto, network: ws, ws-opts: {path: /p}, tls: true,
-           servername: a.org}])"},
+       R"([{type: vmess, udp: true, uuid: id, alterId: 0, cipher: aes-128-gcm, network: ws, ws-opts: {path: /p},
+           tls: true, servername: a.org}])"},
       {over("trojan", tls),
        "[{type: trojan, udp: true, password: pw, network: tcp, sni: a.org, alpn: [h2]}]"},
       {over("vless", tls), "[]"},

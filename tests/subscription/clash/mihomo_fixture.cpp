@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/encoding.h"
+#include "base/json_members.h"
 #include "base/text.h"
 #include "subscription/yaml/reader.h"
 
@@ -56,6 +57,8 @@ const std::map<std::string, std::string, std::less<>> shapes = {
 const std::map<std::string, std::string, std::less<>> requiredKeys = {
     {"vless", "uuid"},         {"vmess", "uuid alterId cipher"}, {"trojan", "password"},
     {"ss", "cipher password"}, {"tuic", "uuid password"},        {"wireguard", "private-key"}};
+
+constexpr std::string_view fingerprints = "chrome firefox safari ios android edge 360 qq random randomized";
 
 bool isOneOf(std::string_view word, std::string_view words) {
   return !word.empty() && !word.contains(' ') &&
@@ -125,9 +128,19 @@ Result<void> checkReality(const json::object& proxy, const json::object& options
   if (!isBase64Of(32, FindText(options, "public-key"), Base64::UrlUnpadded)) return Fail("bad REALITY key");
   const std::string_view shortId = FindText(options, "short-id");
   if (shortId.size() > 16 || !HexDecode(shortId)) return Fail("bad short id");
-  if (!isOneOf(FindText(proxy, "client-fingerprint"),
-               "chrome firefox safari ios android edge 360 qq random randomized"))
+  if (!isOneOf(FindText(proxy, "client-fingerprint"), fingerprints))
     return Fail("REALITY doesn't connect with this fingerprint");
+  return {};
+}
+
+Result<void> checkWebSocket(const json::object& proxy) {
+  if (proxy.contains("reality-opts")) return Fail("WebSocket takes REALITY for TLS");
+  const json::value& options = At(proxy, "ws-opts");
+  if (At(options, "v2ray-http-upgrade") == true && FindText(options, "path").contains("?ed="))
+    return Fail("the first bytes are lost");
+  const std::string_view fingerprint = FindText(proxy, "client-fingerprint");
+  if (At(proxy, "tls") == true && !fingerprint.empty() && !isOneOf(fingerprint, fingerprints))
+    return Fail("WebSocket has no TLS with this fingerprint");
   return {};
 }
 
@@ -139,6 +152,7 @@ Result<void> checkStream(const json::object& proxy, std::string_view type) {
     return Fail("tls is ignored");
   if (type == "trojan" && proxy.contains("servername") && !proxy.contains("sni"))
     return Fail("servername is ignored");
+  if (FindText(proxy, "network") == "ws") TRY(checkWebSocket(proxy));
   const json::object* reality = FindObject(proxy, "reality-opts");
   return reality ? checkReality(proxy, *reality) : Result<void>();
 }

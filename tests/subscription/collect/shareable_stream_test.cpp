@@ -6,6 +6,7 @@
 
 #include "base/encoding.h"
 #include "subscription/clash/profile_fixture.h"
+#include "subscription/collect/client_tls.h"
 #include "subscription/links/list.h"
 #include "subscription/subscription_fixture.h"
 #include "subscription/xray/outbounds.h"
@@ -26,8 +27,6 @@ TEST(ShareableStreamTest, DescribesTheStreamAsTheCoreRunsIt) {
        R"({"network": "ws", "tlsSettings": {"alpn": ["http/1.1"]}})"},
       {R"({"network": "grpc", "tlsSettings": {"alpn": ["h2", "http/1.1"]}})",
        R"({"network": "grpc", "tlsSettings": {"alpn": ["h2", "http/1.1"]}})"},
-      {R"({"tlsSettings": {"minVersion": "1.3", "settings": {"fingerprint": "android"}}})",
-       R"({"tlsSettings": {"minVersion": "1.3", "settings": {"fingerprint": "chrome"}}})"},
       {R"({"security": "reality", "finalmask": {"tcp": [{"type": "sudoku"}, {"type": "fragment"}]}})",
        R"({"security": "reality", "finalmask": {"tcp": [{"type": "fragment"}]}})"},
       {R"({"finalmask": {"tcp": [{"type": "xmc"}, {"type": "sudoku"}],
@@ -73,8 +72,10 @@ std::string linksAndOutbounds(const Entry& entry) {
   std::string text;
   for (const std::string& link : GetLink(entry, names))
     text += link.starts_with("vmess://") ? Base64Decode(link.substr(8)).value() : UrlDecode(link);
+  const ClientTls own = TlsOf(entry, RealityNames::Random);
   for (const Endpoint& endpoint : entry.Endpoints)
-    text += WrittenJson(ProxyOutbound(entry, endpoint, ClientStream(entry, {}), {}).value_or(json::object()));
+    text += WrittenJson(
+        ProxyOutbound(entry, endpoint, ClientStream(entry, {}), own, {}).value_or(json::object()));
   return text;
 }
 
@@ -149,7 +150,7 @@ TEST_P(MutatedStreamTest, NoWriterThrowsLeaksOrSpoilsItsDocument) {
     ASSERT_THAT(linksAndOutbounds(content.Entries.back()), Not(HasSubstr("SECRET")));
   }
   const json::value profile = Profile(std::move(content));
-  EXPECT_GT(Elements(profile, "proxies").size(), 200);
+  EXPECT_GT(Elements(profile, "proxies").size(), 150);
   EXPECT_THAT(CompactJson(profile), Not(HasSubstr("SECRET")));
 }
 

@@ -9,6 +9,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "model/links/reader.h"
+#include "subscription/links/sing_box_fixture.h"
 #include "support/json.h"
 
 namespace {
@@ -27,10 +28,14 @@ struct Offer {
   Client Account = {.ID = "id", .Password = "pw", .Auth = "auth", .Enable = true};
   std::string Endpoints = "[]";  // as in "externalProxy"
   bool DisableFlow = false;
+  std::string CertificatePin;
 };
 
 Entry entryOf(const Offer& offer) {
-  InboundView view{.Settings = Json(offer.Settings), .Stream = Json(offer.Stream), .PublicKey = "pub/key="};
+  InboundView view{.Settings = Json(offer.Settings),
+                   .Stream = Json(offer.Stream),
+                   .PublicKey = "pub/key=",
+                   .CertificatePin = offer.CertificatePin};
   view.Row.Protocol = offer.Protocol;
   view.Row.Remark = "in";
   view.Row.Port = 443;
@@ -95,6 +100,9 @@ TEST(ShareLinksTest, Vless) {
        start + "encryption=mlkem.a&flow=vision&security=none&type=xhttp#in-ann"},
       {{"vless", over("tcp"), "{}", {.ID = "a#b@c"}},
        "vless://a%23b%40c@example.org:443?encryption=none&security=none&type=tcp#in-ann"},
+      {{"vless", over("tcp", R"("security": "tls", "tlsSettings": {"maxVersion": "1.2"})"), "{}", vision},
+       start + "encryption=none&security=tls&type=tcp#in-ann"},
+      {{"vless", over("ws", reality)}, ""},
       {{"vless", over("xdrive")}, ""},
       {{"masque"}, ""},
   });
@@ -120,7 +128,7 @@ TEST(ShareLinksTest, TrojanAndItsTransports) {
            "settings": {"fingerprint": "android", "echConfigList": "e"}})")},
        link("ech=e&fp=chrome&security=tls&type=tcp")},
       {{"trojan", over("ws", R"("wsSettings": {"path": "/a b", "headers": {"hOst": ["h", "i"]}})")},
-       link("host=h&path=%2Fa+b&security=none&type=ws")},
+       link("host=h&path=%2Fa%20b&security=none&type=ws")},
       {{"trojan", over("httpupgrade", R"("httpupgradeSettings": {"host": "h", "headers": {"Host": "i"}})")},
        link("host=h&path=&security=none&type=httpupgrade")},
       {{"trojan", over("tcp", R"("tcpSettings": {"header": {"type": "http",
@@ -139,8 +147,7 @@ TEST(ShareLinksTest, Shadowsocks) {
   const std::string start = "ss://YWVzLTI1Ni1nY206cHc@";
   check({
       {{"shadowsocks", over("tcp"), R"({"method": "2022-m", "password": "a+b="})", {.Password = "c/d e"}},
-       "ss://2022-m:a%2Bb%3D:c%2Fd+e@example.org:443?type=tcp#in-ann"},
-      {{"shadowsocks", over("tcp", reality), legacy}, start + "example.org:443?type=tcp#in-ann"},
+       "ss://2022-m:a%2Bb%3D:c%2Fd%20e@example.org:443?type=tcp#in-ann"},
       {{"shadowsocks", over("tcp", tls), legacy},
        start + "example.org:443?alpn=h2%2Ch3&fp=chrome&security=tls&sni=s.example&type=tcp#in-ann"},
       {{"shadowsocks",
@@ -174,7 +181,9 @@ TEST(ShareLinksTest, Vmess) {
                         "  \"type\": \"none\",\n  \"v\": \"2\"\n}")},
       {{"vmess", over("tcp", tls)},
        link(
-           R"("net": "tcp", "type": "", "tls": "tls", "sni": "s.example", "alpn": "h2,h3", "fp": "chrome")")},
+           R"("net": "tcp", "type": "", "tls": "tls", "sni": "s.example", "alpn": "h2,h3", "fp": "chrome",
+               "scy": "aes-128-gcm")")},
+      {{"vmess", over("tcp", reality)}, ""},
       {{"vmess", over("grpc", R"("grpcSettings": {"serviceName": "s", "multiMode": true})")},
        link(R"("net": "grpc", "type": "multi", "path": "s", "authority": "")")},
       {{"vmess", over("kcp", R"("kcpSettings": {"seed": "s", "header": {"type": "none"}, "tti": 20})")},
@@ -194,7 +203,7 @@ TEST(ShareLinksTest, Vmess) {
                "serverDescription": "d")") +
            "\n" +
            link(R"("net": "ws", "add": "b", "port": 1, "tls": "tls", "host": "h", "path": "", "sni": "n",
-               "alpn": "h2,h3", "fp": "chrome")")},
+               "alpn": "h2,h3", "fp": "chrome", "scy": "aes-128-gcm")")},
   });
 }
 
@@ -338,6 +347,9 @@ TEST(ShareLinksTest, TuicAndMtproto) {
       {{"tuic", "{}", "{}", client, endpoints},
        "tuic://"
        "ab:p%3Aw@[::1]:1?allow_insecure=1&alpn=h3&congestion_control=bbr&sni=n&udp_relay_mode=native#in-ann"},
+      {{"tuic", "{}", "{}", client, "[]", false, "pin"},
+       "tuic://ab:p%3Aw@example.org:443?allow_insecure=1&alpn=h3%2Cspdy%2F3.1&congestion_control=bbr&"
+       "udp_relay_mode=native#in-ann"},
       {{"tuic", "{}", "{}", {.ID = "a", .Password = "p", .Enable = false}}, ""},
       {{"tuic", "{}", "{}", {.ID = "a", .Enable = true}}, ""},
       {{"tuic", "{}", R"({"alpn": 1})", client}, ""},
@@ -404,12 +416,39 @@ TEST(ShareLinksTest, AmneziaWG) {
   });
 }
 
+// What apps on sing-box can speak at all, they must be able to read.
+TEST(ShareLinksTest, AppsOnSingBoxReadAllThatTheyCanSpeak) {
+  const std::string plain = R"({"method": "aes-256-gcm"})";
+  for (const char* protocol : {"vless", "vmess", "trojan"})
+    for (const char* network : {"tcp", "ws", "grpc", "httpupgrade"})
+      for (const std::string& security : {std::string(R"("security": "none")"), tls}) {
+        const std::string link = linksOf({protocol, over(network, security)});
+        const auto read = test::ReadAsSingBox(link);
+        EXPECT_TRUE(read) << link << ": " << read.error().Text;
+      }
+  for (const Offer& offer : std::vector<Offer>{
+           {"vless", over("tcp", reality), "{}", {.ID = "id", .Flow = "xtls-rprx-vision"}},
+           {"vless",
+            over("tcp", R"("security": "tls", "tlsSettings": {"settings": {"fingerprint": "android"}})"),
+            "{}",
+            {.ID = "id", .Flow = "xtls-rprx-vision"}},
+           {"trojan", over("grpc", reality)},
+           {"shadowsocks", over("tcp"), plain},
+           {"hysteria", over("hysteria", tls)},
+           {"tuic"},
+           {"wireguard", "{}", "{}", peer("25")}}) {
+    const std::string link = linksOf(offer);
+    const auto read = test::ReadAsSingBox(link);
+    EXPECT_TRUE(read) << link << ": " << read.error().Text;
+  }
+}
+
 TEST(ShareLinksTest, AwkwardValuesAreReadBackUnchanged) {
   const std::string odd = "a b+c%41&d=e;f#g?h@i:j/ü";
   const Client client{.ID = odd, .Password = odd, .Auth = odd, .PrivateKey = odd, .PreSharedKey = odd};
   const std::string ws = over("ws", fmt::format(R"({}, "wsSettings": {{"path": "{}"}})", tls, odd));
   const std::string xhttp =
-      over("xhttp", fmt::format(R"({}, "xhttpSettings": {{"seqKey": "{}"}})", reality, odd));
+      over("xhttp", fmt::format(R"({}, "xhttpSettings": {{"seqKey": "{}"}})", tls, odd));
   const std::string kcp = over("kcp", fmt::format(R"("kcpSettings": {{"seed": "{}"}})", odd));
   const std::string obfuscated = over(
       "hysteria",

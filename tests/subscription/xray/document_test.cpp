@@ -143,9 +143,9 @@ TEST_P(JsonDocumentTest, WritesTheClientsSideOfEachProtocol) {
            key + R"("}, "client": {"password": ")" + zeros + R"("}})",
        "/settings/servers/0/password", Quoted(key + ":" + zeros)},
       {R"({"protocol": "hysteria", "client": {"auth": "a"}, "stream": {"hysteriaSettings": {"auth": "SERVER ONLY",
-             "udpIdleTimeout": 60, "finalmask": {"udp": [{"type": "salamander", "settings": {"password": "abcd"}}]}}}})",
+             "masquerade": {"type": "file", "dir": "SERVER ONLY"}, "udpIdleTimeout": 60, "finalmask": {"udp": [{"type": "salamander", "settings": {"password": "abcd"}}]}}}})",
        "/streamSettings",
-       R"({"network": "hysteria", "security": "tls", "hysteriaSettings": {"version": 2, "auth": "a", "udpIdleTimeout": 60},
+       R"({"network": "hysteria", "security": "tls", "tlsSettings": {}, "hysteriaSettings": {"version": 2, "auth": "a", "udpIdleTimeout": 60},
            "finalmask": {"udp": [{"type": "salamander", "settings": {"password": "abcd"}}]}})"},
       {R"({"protocol": "wireguard", "settings": {"secretKey": "SERVER ONLY", "mtu": 1400, "publicKey": ")" +
            key + R"("}, "client": {"privateKey": ")" + key +
@@ -177,7 +177,7 @@ TEST_P(JsonDocumentTest, AnInboundsOwnPortHoppingWins) {
   EXPECT_EQ(
       Written(Json(*service.GetJson(content, SubJsonService::Shape::ObjectIfSingle)).at("outbounds").at(0)),
       Written(R"({"protocol": "masque", "tag": "proxy", "settings": {"address": "example.org", "port": 443},
-              "streamSettings": {"network": "masque", "security": "tls",
+              "streamSettings": {"network": "masque", "security": "tls", "tlsSettings": {},
                 "masqueSettings": {"user": "ann", "pass": "pw", "path": "/p"},
                 "finalmask": {"udp": [{"type": "noise"}], "quicParams": {"udpHop": {"ports": "1-2"}}}}})"));
 }
