@@ -27,6 +27,23 @@ onPage('every transport and security is saved as offered, without what was only 
   }
 })
 
+onPage('the form says which apps stay outside, and refuses a path that none reaches', nothing, async (on) => {
+  const isTold = (text, state = 'visible') => on.dialog.getByText(text).waitFor({ state })
+  const cantConnect = /sing-box, such as Hiddify, can't connect/
+  await on.press('Add inbound')
+  await on.field('Transport').selectOption('xhttp')
+  await isTold(cantConnect)
+  await on.field('Transport').selectOption('ws')
+  await isTold(cantConnect, 'detached')
+  await on.field('Security').selectOption('tls')
+  await isTold(/only a certificate from a known authority/)
+  await on.unfold('Transport settings')
+  await on.field('Path').fill('/a%20b')
+  await assert.rejects(on.finish(), /No app can reach a path/)
+  await on.field('Path').fill('/a?ed=2048')
+  await on.finish()
+})
+
 const handMade = {
   vless: {
     settings: { clients: [], decryption: 'none', odd: { nothing: null, half: 0.5 } },

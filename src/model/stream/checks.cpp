@@ -96,6 +96,12 @@ bool renameDrive(json::object& stream) {
   return true;
 }
 
+// The core compares the path as written with the decoded one of a request, and takes only "ed" out of its
+// query.
+bool isReachable(std::string_view path) {
+  return path.find_first_of("%#") == path.npos && !WithoutEarlyData(path).contains('?');
+}
+
 bool hasTcpMasks(const json::value& stream) {
   const json::object* masks = FindObject(stream, "finalmask");
   const json::array* tcp = masks ? FindArray(*masks, "tcp") : nullptr;
@@ -126,6 +132,9 @@ Result<void> ValidateStreamSettings(const json::value& stream) {
         "XMC finalmask requires at least one complete Minecraft profile — each needs a username (3-16 of A-Z "
         "a-z 0-9 _), a UUID, and both texture fields from Mojang's session server (XTLS/Xray-core#6487). "
         "Complete the profiles or remove the XMC mask.\n");
+  if (FindText(stream, "network") == "ws" && !isReachable(FindText(At(stream, "wsSettings"), "path")))
+    return Fail(
+        "no app reaches a WebSocket path with \"%\" or \"#\", or with a query other than \"?ed=...\"");
   if (const json::value* masks = FindMember(stream, "finalmask")) TRY(CheckSalamanderPasswords(*masks));
   return ValidateXDriveStorage(stream);
 }

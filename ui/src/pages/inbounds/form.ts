@@ -5,6 +5,7 @@ import { ownNodes } from '../../lib/nodes'
 import type { Inbound } from '../../lib/types'
 import { below, optionsOf, swap, type Field, type Section } from '../../parts/form'
 import { serverSections } from './amneziawg'
+import { warnOfEncryption, warnOfProtocol, warnOfSecurity, warnOfTransport } from './apps'
 import { startProtocol } from './inbound'
 import { protocols } from './protocols'
 import { changeSecurity, changeTransport, fits, followNode, lostReality, streamSections } from './stream'
@@ -39,6 +40,7 @@ function top(inbound: Inbound): Field<Inbound>[] {
       type: 'choice',
       options: optionsOf(Object.keys(protocols)),
       half: true,
+      warn: warnOfProtocol,
       changed: (inbound, before) =>
         swap(inbound, ['settings', 'streamSettings'], before, inbound.protocol) || startProtocol(inbound),
     },
@@ -69,6 +71,7 @@ function transport({ protocol, streamSettings, nodeId }: Inbound): Section[] {
       type: 'choice',
       options: optionsOf(networks),
       half: true,
+      warn: ({ network }) => warnOfTransport(protocol, network),
       changed: changeTransport,
     },
     {
@@ -80,7 +83,8 @@ function transport({ protocol, streamSettings, nodeId }: Inbound): Section[] {
         'security',
       ),
       half: true,
-      warn: (stream) => (stream.security === 'none' && lostReality(stream) ? 'reality.unfit' : undefined),
+      warn: (stream) =>
+        stream.security === 'none' && lostReality(stream) ? 'reality.unfit' : warnOfSecurity(protocol, stream),
       changed: (stream) => changeSecurity(stream, nodeId),
     },
   ]
@@ -111,7 +115,7 @@ const vlessKeys = (settings: any): Section => ({
       example: 'none',
       about: (refusal) => /VLESS settings: .*"decryption"/.test(refusal),
     },
-    { key: 'encryption', label: 'inbound.clientEncryption', type: 'code' },
+    { key: 'encryption', label: 'inbound.clientEncryption', type: 'code', warn: warnOfEncryption },
   ],
 })
 

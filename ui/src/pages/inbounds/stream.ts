@@ -16,6 +16,9 @@ const host: Field<any> = { key: 'host', label: 'stream.host', type: 'code', half
 const proxyHeader: Field<any> = { key: 'acceptProxyProtocol', label: 'stream.proxyProtocol', type: 'switch' }
 const newPath = () => ({ path: `/${letters(8)}`, host: '' })
 
+/** The core compares it with the decoded path of a request, and takes only "ed" out of its query. */
+const isReachable = (path = '') => !/[%#?]/.test(path.replace(/\?ed=\d+$/, ''))
+
 interface Transport {
   start: () => object
   fields: Field<any>[]
@@ -23,7 +26,14 @@ interface Transport {
 /** By the core's name of the transport; its settings stand under this name with "Settings" behind. */
 const transports: Record<string, Transport> = {
   tcp: { start: () => ({ acceptProxyProtocol: false, header: { type: 'none' } }), fields: [proxyHeader] },
-  ws: { start: newPath, fields: [path, host, proxyHeader] },
+  ws: {
+    start: newPath,
+    fields: [
+      { ...path, check: ({ wsSettings }) => (isReachable(wsSettings?.path) ? undefined : 'stream.pathFault') },
+      host,
+      proxyHeader,
+    ],
+  },
   httpupgrade: { start: newPath, fields: [path, host, proxyHeader] },
   grpc: {
     start: () => ({ serviceName: letters(8), authority: '', multiMode: false }),

@@ -1,0 +1,25 @@
+// What apps built on sing-box can't do. Most phone apps are; those with an Xray core know it all.
+import type { TextKey } from '../../lib/i18n.svelte'
+import type { Inbound } from '../../lib/types'
+
+const lacking = ['xhttp', 'kcp', 'xdrive', 'masque']
+
+/** They speak Shadowsocks only over bare TCP. */
+export const warnOfTransport = (protocol: string, network: string): TextKey | undefined =>
+  lacking.includes(network) || (protocol === 'shadowsocks' && network !== 'tcp') ? 'inbound.notSingBox' : undefined
+
+/** They can't pin a certificate. */
+export function warnOfSecurity(protocol: string, { security, tlsSettings }: any): TextKey | undefined {
+  if (security !== 'tls') return undefined
+  if (protocol === 'shadowsocks') return 'inbound.notSingBox'
+  return tlsSettings?.settings?.pinnedPeerCertSha256?.length ? 'tls.notSingBox' : undefined
+}
+
+/** For protocols that leave no choice of transport and security. */
+export const warnOfProtocol = ({ protocol, streamSettings }: Inbound) =>
+  streamSettings && ['hysteria', 'masque'].includes(protocol)
+    ? (warnOfTransport(protocol, streamSettings.network) ?? warnOfSecurity(protocol, streamSettings))
+    : undefined
+
+export const warnOfEncryption = ({ encryption }: any): TextKey | undefined =>
+  encryption && encryption !== 'none' ? 'inbound.notSingBox' : undefined
