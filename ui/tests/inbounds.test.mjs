@@ -44,6 +44,28 @@ onPage('the form says which apps stay outside, and refuses a path that none reac
   await on.finish()
 })
 
+const addOlder = (panel) => addInbound(panel, 'older')
+
+onPage('a new REALITY inbound admits all apps, and an older one tells that it does not', addOlder, async (on) => {
+  const lowest = async (id) => (await on.panel.get(`inbounds/get/${id}`)).streamSettings.realitySettings.minClientVer
+  const refusal = on.dialog.getByText('Most apps are refused')
+  await on.press('Add inbound')
+  await on.field('Apps').waitFor()
+  assert.equal(await refusal.count(), 0)
+  await on.finish()
+  assert.equal(await lowest(2), '1.8.0')
+
+  await on.choose('older', 'Edit')
+  await refusal.waitFor()
+  await on.finish()
+  assert.equal(await lowest(1), undefined)
+  await on.choose('older', 'Edit')
+  await on.field('Apps').selectOption('All')
+  await refusal.waitFor({ state: 'detached' })
+  await on.finish()
+  assert.equal(await lowest(1), '1.8.0')
+})
+
 const handMade = {
   vless: {
     settings: { clients: [], decryption: 'none', odd: { nothing: null, half: 0.5 } },

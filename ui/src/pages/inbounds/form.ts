@@ -8,7 +8,7 @@ import { serverSections } from './amneziawg'
 import { warnOfEncryption, warnOfProtocol, warnOfSecurity, warnOfTransport } from './apps'
 import { startProtocol } from './inbound'
 import { protocols } from './protocols'
-import { changeSecurity, changeTransport, fits, followNode, lostReality, streamSections } from './stream'
+import { admittedApps, changeSecurity, changeTransport, fits, followNode, lostReality, streamSections } from './stream'
 
 /** A socket in the file system, like an interface, needs none. */
 const needsPort = ({ protocol, listen }: Inbound) => protocol !== 'tun' && !/^[/@]/.test(listen)
@@ -87,6 +87,7 @@ function transport({ protocol, streamSettings, nodeId }: Inbound): Section[] {
         stream.security === 'none' && lostReality(stream) ? 'reality.unfit' : warnOfSecurity(protocol, stream),
       changed: (stream) => changeSecurity(stream, nodeId),
     },
+    ...admittedApps(streamSettings),
   ]
   return [{ values: streamSettings, fields }]
 }

@@ -174,9 +174,21 @@ const isTarget = (target: unknown) => /^(\d+|[@/].+|[^\s/]+:\d+)$/.test(String(t
 function followTarget(reality: any, before: unknown, now: unknown) {
   if (String(reality.serverNames ?? '') === String(siteOf(before))) reality.serverNames = siteOf(now)
 }
+
+/**
+ * The lowest client version that admits all apps: those on sing-box call themselves 1.8.1, those on mihomo 1.8.2,
+ * whatever they are. Without one the core asks for a current core.
+ */
+const versionOfAll = '1.8.0'
+
 function newReality() {
   const site = 'www.cloudflare.com'
-  const reality = { target: `${site}:443`, serverNames: [site], settings: { fingerprint: 'chrome', spiderX: '/' } }
+  const reality = {
+    target: `${site}:443`,
+    serverNames: [site],
+    minClientVer: versionOfAll,
+    settings: { fingerprint: 'chrome', spiderX: '/' },
+  }
   newRealityKeys(reality)
   return reality
 }
@@ -359,6 +371,25 @@ function reality(stream: any): Section[] {
     signature(reality),
   ]
 }
+
+const refusesApps = (lowest: string) => !lowest || lowest.localeCompare('1.8.1', 'en', { numeric: true }) > 0
+/** Stands open in the form, as it decides who can connect at all. */
+export const admittedApps = ({ security, realitySettings }: any): Field<any>[] =>
+  security !== 'reality' || !realitySettings
+    ? []
+    : below('realitySettings', [
+        {
+          key: 'minClientVer',
+          label: 'reality.apps',
+          hint: 'reality.appsHint',
+          type: 'choice',
+          options: [
+            { value: versionOfAll, label: t('reality.appsAll') },
+            { value: '', label: t('reality.appsCurrent') },
+          ],
+          warn: () => (refusesApps(realitySettings.minClientVer) ? 'reality.appsRefused' : undefined),
+        },
+      ])
 
 export function streamSections(stream: any, nodeId?: number): Section[] {
   const fields = below(`${stream.network}Settings`, transports[stream.network]?.fields ?? [])
