@@ -25,6 +25,8 @@ struct Site::Visit {
 
 namespace {
 
+constexpr ErrorKind incomplete;
+
 constexpr const char* plainText = "text/plain; charset=utf-8";
 constexpr const char* jsonText = "application/json; charset=utf-8";
 
@@ -68,11 +70,11 @@ void offerAs(web::Response& response, std::string_view parameter) {
 }
 
 web::Response failed(const Error& error) {
-  if (!error.Is(db::Unreachable) && !error.Is(DatabaseReplaced)) {
+  if (!error.Is(db::Unreachable) && !error.Is(DatabaseReplaced) && !error.Is(incomplete)) {
     logger::Warning("sub: request failed: {}", error.Text);
     return web::Bare(500);
   }
-  // The server is away, or an import is replacing the database.
+  // Apps keep what they have until the database's server is back, an import has ended or a source was read.
   web::Response later = web::Bare(503);
   later.Headers.push_back({"Retry-After", "5"});
   return later;
@@ -251,7 +253,10 @@ Result<web::Response> Site::serveClashBody(const Visit& visit, Route route) {
 }
 
 Result<Content> Site::collect(const Visit& visit, Format format, Audience audience) {
-  return sources_.Collector.Collect({visit.SubId, visit.Origin.Host, format, audience});
+  Content content = TRY(sources_.Collector.Collect({visit.SubId, visit.Origin.Host, format, audience}));
+  if (content.IsPartial && audience == Audience::App)
+    return FailAs(incomplete, "an external subscription was not read yet");
+  return content;
 }
 
 Metadata Site::metadataFor(const Visit& visit, const Content& content) const {

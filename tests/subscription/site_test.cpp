@@ -9,7 +9,9 @@
 #include "base/files.h"
 #include "base/logger.h"
 #include "base/text.h"
+#include "db/record.h"
 #include "subscription/subscription_fixture.h"
+#include "support/http_server.h"
 #include "support/json.h"
 
 namespace subscription {
@@ -175,6 +177,25 @@ TEST_P(SiteTest, WhileTheDatabaseIsReplacedAppsAreAskedToComeBack) {
   };
   EXPECT_TRUE(Database().Replace({.Replace = replace}));
   EXPECT_EQ(get("/sub/sub").Status, 200);
+}
+
+TEST_P(SiteTest, AnExternalSubscriptionThatIsNotReadYetTakesNoServersFromApps) {
+  restart({{"subEncrypt", "false"}});
+  test::HttpServer source;
+  const ClientExternalLink link{
+      .ClientId = 1, .Kind = "subscription", .Value = source.Url("/"), .LastFetchAt = 1};
+  ASSERT_TRUE(db::Insert(Database(), link));
+  for (const char* target : {"/sub/sub", "/json/sub", "/clash/sub"}) {
+    const web::Response response = get(target);
+    EXPECT_EQ(response.Status, 503) << target;
+    EXPECT_EQ(headerOf(response, "Retry-After"), "5");
+  }
+  EXPECT_EQ(kindOf(get("/sub/sub?html=1")), "page");
+  source.Serve("/", "trojan://key@far.example:443#far");
+  Now += 30'000;
+  web::Response response = get("/sub/sub");
+  while (response.Status == 503) response = get("/sub/sub");
+  EXPECT_THAT(response.Body, HasSubstr("far.example"));
 }
 
 TEST_P(SiteTest, SendsUsageAndMetadataWithEveryFormat) {

@@ -136,7 +136,7 @@ Result<Content> Collector::Collect(const Query& query) const {
     content.HasInactiveLink |= !IsActive(one.Record, now);
     emails.insert(one.Record.Email);
   }
-  content.External = ExpandExternalLinks(subscribers, sources_.External, now);
+  AddExternalLinks(content, subscribers, sources_.External, now);
 
   sumUp(content, subscribers, emails, now);
   content.Userinfo = SubscriptionUserinfo(content.Traffic, options.Calendar);

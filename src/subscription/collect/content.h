@@ -42,6 +42,10 @@ struct Content {
   InfoEntry Info;
   subscription::Names Names;
 
+  // External links that apps may have are missing, as their source has not been read yet. An app that got
+  // this content would delete them.
+  bool IsPartial = false;
+
   bool HasHiddenClient = false;  // a client's host rules leave it nothing on some inbound
   bool HasInactiveLink = false;  // an external link is withheld because its client is disabled or expired
 

@@ -36,31 +36,34 @@ bool IsActive(const ClientRecord& client, UnixMs now) {
   return client.Enable && isBefore(now, client.ExpiryTime);
 }
 
-std::vector<ExternalLink> ExpandExternalLinks(const std::vector<store::Subscriber>& subscribers,
-                                              ExternalSources& sources, UnixMs now) {
+void AddExternalLinks(Content& content, const std::vector<store::Subscriber>& subscribers,
+                      ExternalSources& sources, UnixMs now) {
   std::vector<std::pair<const ClientExternalLink*, std::string>> rows;  // with their clients' emails
-  std::vector<std::string> urls;
+  std::vector<ExternalSources::Wanted> wanted;
   for (const store::Subscriber& subscriber : subscribers) {
     if (!IsActive(subscriber.Record, now)) continue;
     for (const ClientExternalLink* row : ListedExternalLinks(subscriber, now)) {
       rows.emplace_back(row, subscriber.Record.Email);
-      if (row->Kind == "subscription") urls.push_back(Trim(row->Value));
+      if (row->Kind == "subscription")
+        wanted.push_back({Trim(row->Value), row->LastFetchAt && row->LastFetchError.empty()});
     }
   }
 
-  const auto fetched = urls.empty() ? std::vector<ExternalSources::Links>() : sources.Get(urls);
+  const auto fetched = wanted.empty() ? std::vector<ExternalSources::Links>() : sources.Get(wanted);
   auto next = fetched.begin();
-  std::vector<ExternalLink> links;
+  content.IsPartial = std::ranges::count(fetched, nullptr) > 0;
   for (const auto& [row, email] : rows) {
     if (row->Kind == "subscription") {
-      for (const std::string& link : **next++)
-        links.push_back({link, prefixedLinkName(linkDisplayName(link), row->NamePrefix, email), email});
+      const ExternalSources::Links source = *next++;
+      if (!source) continue;
+      for (const std::string& link : *source)
+        content.External.push_back(
+            {link, prefixedLinkName(linkDisplayName(link), row->NamePrefix, email), email});
     } else if (const std::string link = Trim(row->Value); !link.empty()) {
       const std::string remark = Trim(row->Remark);
-      links.push_back({link, remark.empty() ? linkDisplayName(link) : remark, email});
+      content.External.push_back({link, remark.empty() ? linkDisplayName(link) : remark, email});
     }
   }
-  return links;
 }
 
 }  // namespace subscription

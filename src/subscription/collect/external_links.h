@@ -14,8 +14,8 @@ std::vector<const ClientExternalLink*> ListedExternalLinks(const store::Subscrib
 // Whether the client is enabled and has not expired. Others get no external links.
 bool IsActive(const ClientRecord& client, UnixMs now);
 
-// Returns the links of the active clients, in their order. May wait for external subscriptions.
-std::vector<ExternalLink> ExpandExternalLinks(const std::vector<store::Subscriber>& subscribers,
-                                              ExternalSources& sources, UnixMs now);
+// Adds the links of the active clients, in their order. May wait for external subscriptions.
+void AddExternalLinks(Content& content, const std::vector<store::Subscriber>& subscribers,
+                      ExternalSources& sources, UnixMs now);
 
 }  // namespace subscription

@@ -12,10 +12,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto patience = 6s;
+constexpr auto longestFetch = 6s;
+constexpr auto patience = longestFetch + 1s;
 constexpr auto patienceAfterFailure = 1s;
 constexpr std::chrono::milliseconds lifeOfLinks = 5min;
 constexpr std::chrono::milliseconds lifeOfFailure = 30s;
+constexpr std::chrono::milliseconds patienceOfApps = 5min;
 constexpr std::size_t mostSources = 256;
 constexpr std::size_t largestBody = 2 << 20;
 
@@ -50,11 +52,11 @@ std::vector<std::string> DecodeSubscriptionBody(std::string_view body) {
   return links;
 }
 
-std::vector<ExternalSources::Links> ExternalSources::Get(const std::vector<std::string>& urls) {
+std::vector<ExternalSources::Links> ExternalSources::Get(const std::vector<Wanted>& wanted) {
   const auto start = std::chrono::steady_clock::now();
   std::unique_lock lock(mutex_);
   std::vector<std::shared_ptr<Source>> sources;
-  for (const std::string& url : urls) sources.push_back(startIfDue(url));
+  for (const Wanted& one : wanted) sources.push_back(startIfDue(one));
   trim();
 
   if (waiting_ < MostWaiting && !tasks_.Life().Ended()) {
@@ -65,18 +67,27 @@ std::vector<ExternalSources::Links> ExternalSources::Get(const std::vector<std::
     --waiting_;
   }
   std::vector<Links> links;
-  for (const auto& source : sources) links.push_back(source->LastGood);
+  for (const auto& source : sources) links.push_back(linksOf(*source));
   return links;
 }
 
-std::shared_ptr<ExternalSources::Source> ExternalSources::startIfDue(const std::string& url) {
-  std::shared_ptr<Source>& source = cache_[url];
-  if (!source) source = std::make_shared<Source>();
-  if (source->IsFetching || !IsDue(sources_.Now(), source->DueAt, lifeOfLinks)) return source;
-  source->IsFetching = tasks_.Start("external subscription", [this, url, source](const Context& context) {
-    refresh(context, url, *source);
-  });
+std::shared_ptr<ExternalSources::Source> ExternalSources::startIfDue(const Wanted& wanted) {
+  const UnixMs now = sources_.Now();
+  std::shared_ptr<Source>& source = cache_[wanted.Url];
+  if (!source)
+    source = std::make_shared<Source>(
+        Source{.MissedUntil = wanted.HasDelivered ? now + patienceOfApps.count() : 0});
+  if (source->IsFetching || !IsDue(now, source->DueAt, lifeOfLinks)) return source;
+  source->IsFetching = tasks_.Start(
+      "external subscription",
+      [this, url = wanted.Url, source](const Context& context) { refresh(context, url, *source); });
   return source;
+}
+
+ExternalSources::Links ExternalSources::linksOf(const Source& source) const {
+  static const Links none = std::make_shared<std::vector<std::string>>();
+  const bool isMissed = !source.DueAt || !IsDue(sources_.Now(), source.MissedUntil, patienceOfApps);
+  return source.LastGood || isMissed ? source.LastGood : none;
 }
 
 void ExternalSources::refresh(const Context& context, const std::string& url, Source& source) {
@@ -102,7 +113,7 @@ void ExternalSources::refresh(const Context& context, const std::string& url, So
 
 Result<std::vector<std::string>> ExternalSources::fetch(const Context& context,
                                                         const std::string& url) const {
-  net::Request request{.Url = url, .AllowPrivate = true, .Time = patience, .BodyLimit = largestBody};
+  net::Request request{.Url = url, .AllowPrivate = true, .Time = longestFetch, .BodyLimit = largestBody};
   request.Headers.push_back(
       {"User-Agent", sources_.Settings.GetExternalSubUserAgent().value_or("v2rayNG/1.8.5")});
   if (std::string hwid = sources_.Settings.ExternalSubscriptionHwid(); !hwid.empty())

@@ -26,27 +26,37 @@ class ExternalSources {
   // At most this many callers of Get wait at a time, so that dead sources can't occupy a server's workers.
   static constexpr int MostWaiting = 16;
 
-  using Links = std::shared_ptr<const std::vector<std::string>>;  // never null
+  struct Wanted {
+    std::string Url;
+    bool HasDelivered = false;  // its latest stored fetch succeeded, so apps may have its links
+  };
+
+  // Null for a source that may hold links that apps have: it has not been read since the start, and either
+  // its first fetch is still running or it has delivered before and has failed for less than five minutes.
+  using Links = std::shared_ptr<const std::vector<std::string>>;
 
   explicit ExternalSources(Sources sources) : sources_(std::move(sources)) {}
 
-  // Returns the links of each URL. Those older than five minutes are fetched again, all at once, and the
-  // outcome is stored with the clients' external links. Waits up to six seconds, but only one for a source
-  // that failed the last time. A source that doesn't deliver yields its last good links, or none.
-  std::vector<Links> Get(const std::vector<std::string>& urls);
+  // Returns the links of each source. Those older than five minutes are fetched again, all at once, and the
+  // outcome is stored with the clients' external links. Waits until the fetches have ended, which takes six
+  // seconds at most, but only one second for a source that failed the last time. A source that doesn't
+  // deliver yields its last good links, or none.
+  std::vector<Links> Get(const std::vector<Wanted>& wanted);
 
   // Cancels the fetches and waits for them. Get then only answers from the cache.
   void Stop() { tasks_.Stop(); }
 
  private:
   struct Source {
-    Links LastGood = std::make_shared<std::vector<std::string>>();
+    Links LastGood;  // null until the first
+    UnixMs MissedUntil = 0;  // until then apps keep the links that they have
     UnixMs DueAt = 0;
     bool HasFailed = false;
     bool IsFetching = false;
   };
 
-  std::shared_ptr<Source> startIfDue(const std::string& url);
+  std::shared_ptr<Source> startIfDue(const Wanted& wanted);
+  Links linksOf(const Source& source) const;
   void refresh(const Context& context, const std::string& url, Source& source);
   Result<std::vector<std::string>> fetch(const Context& context, const std::string& url) const;
   void trim();

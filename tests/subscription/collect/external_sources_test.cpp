@@ -38,7 +38,7 @@ TEST(ExternalBodyTest, LinesThatAreNotTextAreDropped) {
 class ExternalSourcesTest : public test::SubscriptionTest {
  protected:
   ExternalSources& sources() { return Wings().Subscriptions.External; }
-  Texts get(const std::string& url) { return *sources().Get({url}).at(0); }
+  Texts get(const std::string& url) { return *sources().Get({{url}}).at(0); }
 
   // The outcome is stored after the callers have their links.
   std::string errorRecordedNow() {
@@ -78,6 +78,20 @@ TEST_P(ExternalSourcesTest, AFailingSourceKeepsItsLastGoodLinks) {
   }
 }
 
+TEST_P(ExternalSourcesTest, LinksThatAppsHaveAreMissedForFiveMinutes) {
+  test::HttpServer server;
+  const auto links = [&](bool hasDelivered) {
+    return sources().Get({{server.Url(hasDelivered ? "/old" : "/new"), hasDelivered}}).at(0);
+  };
+  const auto isEmpty = testing::Pointee(testing::IsEmpty());
+  EXPECT_THAT(links(false), isEmpty);
+  EXPECT_EQ(links(true), nullptr);
+  Now += 299'999;
+  EXPECT_EQ(links(true), nullptr);
+  Now += 1;
+  EXPECT_THAT(links(true), isEmpty);
+}
+
 TEST_P(ExternalSourcesTest, SlowSourcesAreFetchedTogetherAndHoldOnlyAFewCallers) {
   constexpr int slow = 5, extra = 4;
   std::latch asked(slow), released(1);
@@ -88,14 +102,14 @@ TEST_P(ExternalSourcesTest, SlowSourcesAreFetchedTogetherAndHoldOnlyAFewCallers)
     released.wait();
     peer.Write(test::HttpAnswer("a://slow"));
   });
-  Texts urls;
-  for (int i = 0; i < slow; ++i) urls.push_back(fmt::format("http://127.0.0.1:{}/{}", server.Port(), i));
+  std::vector<ExternalSources::Wanted> wanted;
+  for (int i = 0; i < slow; ++i) wanted.push_back({fmt::format("http://127.0.0.1:{}/{}", server.Port(), i)});
 
   std::latch turnedAway(extra);
   std::vector<std::future<bool>> callers;
   for (int i = 0; i < ExternalSources::MostWaiting + extra; ++i)
     callers.push_back(std::async(std::launch::async, [&] {
-      const bool isServed = !sources().Get(urls).back()->empty();
+      const bool isServed = sources().Get(wanted).back() != nullptr;
       if (!isServed) turnedAway.count_down();
       return isServed;
     }));
