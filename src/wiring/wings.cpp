@@ -3,6 +3,7 @@
 #include "base/logger.h"
 #include "core/template/dns.h"
 #include "store/nodes/import.h"
+#include "subscription/routing/payload.h"
 #include "subscription/xray/client_template.h"
 
 namespace wiring {
@@ -29,6 +30,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                   [this](auto& settings) {
                     return Core.Loader->TestConfig(WrittenJson(subscription::SampleConfiguration(settings)));
                   },
+              .ClashRules = subscription::CheckClashRules,
               .HoldsPort = hooks.HoldsPort}),
       Servers(Storage, {.EgressMoved = [this] { Core.Xray.MayLack("the way to AmneziaWG outbounds"); }}),
       Core(Storage, Servers,

@@ -149,6 +149,11 @@ std::vector<SettingRule> SettingsPage::rulesFor(const AllSetting& before, const 
       {{"subPort", "subListen", "subEnable"}, [=](S& s) {
          return s.SubEnable ? listen({"subscription server", s.SubListen, s.SubPort}) : Result<void>();
        }});
+  rules.push_back({{"subClashRules", "subClashEnableRouting"}, [this](S& s) {
+                     if (!s.SubClashEnableRouting || !hooks_.ClashRules) return Result<void>();
+                     const auto checked = hooks_.ClashRules(s.SubClashRules);
+                     return checked ? checked : Wrap(checked.error(), "subClashRules");
+                   }});
   return rules;
 }
 

@@ -49,6 +49,8 @@ class SettingsPage {
     std::function<Result<void>(const std::string& dns)> JsonDns;
     // Fails if a core would refuse the JSON subscriptions made with these settings. It may start a process.
     std::function<Result<void>(const AllSetting& settings)> JsonSubscription;
+    // Fails if clients' apps would refuse every Clash profile with these rules.
+    std::function<Result<void>(const std::string& rules)> ClashRules;
     // Whether one of the panel's own HTTP servers listens on this port now.
     std::function<bool(std::int64_t port)> HoldsPort;
   };

@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "base/logger.h"
 #include "base/text.h"
 #include "base/unicode.h"
 #include "net/url.h"
@@ -93,14 +94,21 @@ Result<ClashDocument> getClash(Content& content, Dialect dialect, const ClashLay
   json::array members;
   for (std::size_t at = skipsFirst ? 1 : 0; at < proxies.size(); ++at)
     members.push_back(proxies[at].at("name"));
-  std::string body = TRY(layout.Write(proxies, std::move(members)));
+  auto written = layout.Write(proxies, members);
+  // An app that refuses the rules would refuse the proxies with them.
+  if (!written) written = ClashLayout().Write(proxies, std::move(members));
+  std::string body = TRY(std::move(written));
   return ClashDocument{std::move(body), content.Userinfo};
 }
 
 std::shared_ptr<const ClashLayout> inlineLayout(const SubClashService::Options& options) {
   const auto url = net::ParseRemoteRoutingURL(options.ClashRules);
   if (!options.EnableRouting || !url || !url->empty()) return nullptr;
-  return std::make_shared<const ClashLayout>(ClashLayout::WithInlineRules(options.ClashRules));
+  auto layout = std::make_shared<const ClashLayout>(ClashLayout::WithInlineRules(options.ClashRules));
+  if (layout->Fault())
+    logger::Warning("Clash profiles that apps would refuse for it go without the rules of the settings: {}",
+                    layout->Fault()->Text);
+  return layout;
 }
 
 }  // namespace

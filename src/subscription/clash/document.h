@@ -36,7 +36,8 @@ class SubClashService {
   // Parses inline rules, so build it once and not for each request.
   SubClashService(RemoteRoutingResolver& resolver, Options options);
 
-  // The profile for mihomo. Has the default rule for as long as a remote source of rules is unavailable.
+  // The profile for mihomo. Has the default rule for as long as a remote source of rules is unavailable, and
+  // where apps would refuse it for the inline rules.
   Result<ClashDocument> GetClash(Content& content) const;
 
   // The subset that Clash for Windows reads, without routing rules. Fails with NoClashForWindowsProxies if

@@ -5,11 +5,12 @@
 namespace subscription {
 namespace {
 
-// The name of the proxy that stands for a subscription's proxies while rules are merged.
-constexpr std::string_view placeholder = "validation-node";
+// The name of the proxy that stands for a subscription's own while rules are merged. Operators may read it in
+// a message, if their rules bring other proxies.
+constexpr std::string_view placeholder = "a client's own proxies";
 
-// Besides the built-in targets, mihomo keeps these for itself.
-constexpr std::string_view internalNames[] = {"COMPATIBLE", "PASS-RULE"};
+// Besides the built-in targets, mihomo keeps this for itself.
+constexpr std::string_view internalName = "PASS-RULE";
 
 json::value selectorGroup(json::array members) {
   members.emplace_back("DIRECT");
@@ -35,10 +36,13 @@ bool endsWithPlaceholderGroup(const json::object& document) {
   return !groups.empty() && groups.back() == placeholderGroup();
 }
 
-// Checks the references as they are in a subscription, where the placeholder is gone.
-Result<void> validateWithoutPlaceholder(json::object document) {
-  if (endsWithPlaceholderGroup(document)) Elements(document, "proxy-groups").back() = selectorGroup({});
-  document.erase("proxies");
+// Checks the document as it is in a subscription with these proxies, of which `members` are the names.
+Result<void> validateWith(const json::array& proxies, const json::array& members, json::object document) {
+  if (document["proxies"] == placeholderProxies()) {
+    document["proxies"] = proxies;
+    if (endsWithPlaceholderGroup(document))
+      Elements(document, "proxy-groups").back() = selectorGroup(members);
+  }
   return ValidateClashRouteGraph(document);
 }
 
@@ -49,11 +53,14 @@ ClashLayout::ClashLayout() : ClashLayout(baseDocument()) {}
 ClashLayout::ClashLayout(json::object document)
     : takesProxies_(document["proxies"] == placeholderProxies()),
       takesGroup_(endsWithPlaceholderGroup(document)),
-      reserved_{"PROXY"} {
+      reserved_{"PROXY", std::string(internalName)} {
   for (const std::string_view name : ClashBuiltInTargets) reserved_.emplace(name);
-  for (const std::string_view name : internalNames) reserved_.emplace(name);
   for (const json::value& group : Elements(document, "proxy-groups"))
     reserved_.insert(ClashProxyGroupName(group));
+  if (const auto fits = validateWith({}, {}, document); !fits) {
+    fault_ = fits.error();
+    faulty_ = document;
+  }
 
   ReplaceRetiredClashTargets(document);
   std::set<std::string_view> keys;
@@ -80,17 +87,13 @@ ClashLayout ClashLayout::WithInlineRules(std::string_view text) {
 Result<ClashLayout> ClashLayout::WithRemoteRules(const json::object& remote, RemoteDns dns) {
   json::object document = baseDocument();
   TRY(MergeRemoteClashRules(document, remote, dns));
-  const auto fits = validateWithoutPlaceholder(document);
   ClashLayout layout(std::move(document));
-  if (!fits) layout.placeholderInUse_ = fits.error();
+  if (layout.fault_) return tl::unexpected(*layout.fault_);
   return layout;
 }
 
 Result<std::string> ClashLayout::Write(const json::array& proxies, json::array members) const {
-  const auto isPlaceholder = [](const json::value& proxy) { return FindText(proxy, "name") == placeholder; };
-  if (placeholderInUse_ && std::ranges::none_of(proxies, isPlaceholder))
-    return tl::unexpected(*placeholderInUse_);
-
+  if (fault_) TRY(validateWith(proxies, members, faulty_));
   constexpr std::size_t usualProxySize = 640;
   std::string text;
   text.reserve(head_.size() + middle_.size() + tail_.size() + usualProxySize * (proxies.size() + 1));

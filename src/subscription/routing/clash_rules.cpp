@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "subscription/routing/clash_check.h"
 #include "subscription/yaml/reader.h"
 
 namespace subscription {
@@ -17,20 +18,6 @@ constexpr std::string_view retiredTarget = "REJECT-TINYGIF";
 // Returns "" for anything but a string.
 std::string trimmedText(const json::value& value) {
   return value.is_string() ? Trim(value.get_string()) : "";
-}
-
-std::vector<std::string> fieldsOf(std::string_view rule) {
-  std::vector<std::string> fields = Split(rule, ',');
-  for (std::string& field : fields) field = Trim(field);
-  return fields;
-}
-
-// Returns the position of the last field that is not an option; 0 if only the rule's type is left.
-std::size_t targetPosition(const std::vector<std::string>& fields) {
-  std::size_t at = fields.size() - 1;
-  while (at > 0 && (EqualIgnoringCase(fields[at], "no-resolve") || EqualIgnoringCase(fields[at], "src")))
-    --at;
-  return at;
 }
 
 bool hasClashMatchRule(const json::array& rules) {
@@ -105,44 +92,6 @@ Names definedNames(const json::object& document) {
   return names;
 }
 
-Result<void> validateMembers(const json::value& group, const Names& known) {
-  const json::value* members = FindMember(group, "proxies");
-  if (!members) return {};
-  const std::string name = Quoted(ClashProxyGroupName(group));
-  if (!members->is_array()) return Fail("Clash proxy-group {} proxies must be a list", name);
-  for (const json::value& element : members->get_array()) {
-    const std::string member = trimmedText(element);
-    if (member.empty()) return Fail("Clash proxy-group {} contains an invalid proxy reference", name);
-    if (!known.contains(member))
-      return Fail("Clash proxy-group {} references unknown proxy or group {}", name, Quoted(member));
-  }
-  return {};
-}
-
-Result<void> validateProviders(const json::object& providers, const Names& known) {
-  for (const auto& [name, provider] : providers)
-    if (const std::string proxy = Trim(FindText(provider, "proxy")); !proxy.empty() && !known.contains(proxy))
-      return Fail("Clash rule-provider {} references unknown proxy or group {}", Quoted(name), Quoted(proxy));
-  return {};
-}
-
-Result<void> validateRule(const json::value& element, const json::object* providers, const Names& known) {
-  if (trimmedText(element).empty()) return Fail("Clash rules must contain non-empty strings");
-  const std::string_view rule = element.get_string();
-  const std::vector<std::string> fields = fieldsOf(rule);
-  if (fields.size() < 2) return Fail("invalid Clash rule {}", Quoted(rule));
-  if (EqualIgnoringCase(fields[0], "RULE-SET")) {
-    if (fields.size() < 3) return Fail("invalid Clash RULE-SET rule {}", Quoted(rule));
-    if (!providers || !providers->contains(fields[1]))
-      return Fail("Clash rule references unknown rule-provider {}", Quoted(fields[1]));
-  }
-  const std::size_t target = targetPosition(fields);
-  if (target == 0) return Fail("invalid Clash rule target in {}", Quoted(rule));
-  if (!known.contains(fields[target]))
-    return Fail("Clash rule references unknown proxy or group {}", Quoted(fields[target]));
-  return {};
-}
-
 }  // namespace
 
 void MergeClashRulesYAML(json::object& document, std::string_view text) {
@@ -179,16 +128,6 @@ Result<void> MergeRemoteClashRules(json::object& document, const json::object& r
   if (dns == RemoteDns::Allowed)
     for (const std::string_view key : dnsKeys)
       if (const json::object* section = FindObject(remote, key)) document[key] = *section;
-  return ValidateClashRouteGraph(document);
-}
-
-Result<void> ValidateClashRouteGraph(const json::object& document) {
-  Names known = definedNames(document);
-  for (const std::string_view target : ClashBuiltInTargets) known.emplace(target);
-  for (const json::value& group : Elements(document, "proxy-groups")) TRY(validateMembers(group, known));
-  const json::object* providers = FindObject(document, "rule-providers");
-  if (providers) TRY(validateProviders(*providers, known));
-  for (const json::value& rule : Elements(document, "rules")) TRY(validateRule(rule, providers, known));
   return {};
 }
 
@@ -199,8 +138,8 @@ void ReplaceRetiredClashTargets(json::object& document) {
       if (trimmedText(member) == retiredTarget) member = "REJECT";
   for (json::value& rule : Elements(document, "rules")) {
     if (!rule.is_string() || !std::string_view(rule.get_string()).contains(retiredTarget)) continue;
-    std::vector<std::string> fields = fieldsOf(rule.get_string());
-    std::string& target = fields[targetPosition(fields)];
+    std::vector<std::string> fields = ClashRuleFields(rule.get_string());
+    std::string& target = fields[ClashTargetPosition(fields)];
     if (target != retiredTarget) continue;
     target = "REJECT";
     rule = Join(fields, ",");

@@ -2,6 +2,7 @@
 
 #include "base/encoding.h"
 #include "base/text.h"
+#include "net/url.h"
 #include "subscription/yaml/reader.h"
 
 namespace subscription {
@@ -71,6 +72,16 @@ Result<ClashRouting> NormalizeClashRouting(std::string_view text) {
   routing.WithoutDns = TRY(layoutOf(remote, RemoteDns::Dropped));
   routing.WithDns = TRY(layoutOf(remote, RemoteDns::Allowed));
   return routing;
+}
+
+Result<void> CheckClashRules(const std::string& setting) {
+  if (!TRY(net::ParseRemoteRoutingURL(setting)).empty()) return {};
+  const ClashLayout layout = ClashLayout::WithInlineRules(setting);
+  if (!layout.Fault()) return {};
+  // Text that is no YAML is taken for one rule on each line.
+  if (const auto yaml = ParseYaml(Trim(setting)); !yaml)
+    return Fail("{} (as YAML: {})", layout.Fault()->Text, yaml.error().Text);
+  return tl::unexpected(*layout.Fault());
 }
 
 }  // namespace subscription

@@ -35,4 +35,8 @@ struct ClashRouting {
 // Slow for a large document: keep the result.
 Result<ClashRouting> NormalizeClashRouting(std::string_view text);
 
+// Fails for Clash rules as the operator enters them if apps would refuse every profile with them. A URL
+// passes, as its document is checked when it is fetched.
+Result<void> CheckClashRules(const std::string& setting);
+
 }  // namespace subscription

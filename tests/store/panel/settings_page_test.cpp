@@ -55,6 +55,10 @@ class SettingsPageTest : public test::StoreTest {
       if (settings.SubJsonRules == "[1]") return Fail("no rule");
       return {};
     };
+    hooks.ClashRules = [](const std::string& rules) -> Result<void> {
+      if (rules == "bad") return Fail("no target");
+      return {};
+    };
     hooks.HoldsPort = [this](std::int64_t port) { return port == OwnPort; };
     Page.emplace(Database(), Writer(), *Settings, hooks);
   }
@@ -222,6 +226,11 @@ TEST_P(SettingsPageTest, RefusesWhatIsWrongAndStoresNothing) {
          s.SubClashPath = "sub";
        },
        "two subscription routes have the same path: /sub/"},
+      {[](auto& s) {
+         s.SubClashEnableRouting = true;
+         s.SubClashRules = "bad";
+       },
+       "subClashRules: no target"},
   };
   const auto before = test::Dump(Database());
   for (const auto& [change, complaint] : cases) EXPECT_EQ(Save(change), complaint);
@@ -253,6 +262,8 @@ TEST_P(SettingsPageTest, OlderFaultsBlockNoOtherChangeAndAreTold) {
   EXPECT_EQ(Save([](AllSetting& s) { s.SubJsonMux = ""; }), "");
   EXPECT_EQ(Save([](AllSetting& s) { s.SubJsonRules = ""; }), "");
   EXPECT_NE(Save([](AllSetting& s) { s.SubJsonMux = "bad"; }), "");
+  EXPECT_EQ(Save([](AllSetting& s) { s.SubClashRules = "bad"; }), "") << "nobody gets them";
+  EXPECT_NE(Save([](AllSetting& s) { s.SubClashEnableRouting = true; }), "");
 
   const store::SettingsView view = Page->GetAllSettingView().value();
   std::vector<std::string> faults;

@@ -134,6 +134,13 @@ rules: ['GEOSITE,youtube,Media', 'GEOSITE,ads,REJECT-TINYGIF']
   EXPECT_TRUE(Profile(content, {true, Url("/rules"), true}).as_object().contains("dns"));
 }
 
+TEST_P(ClashDocumentTest, StoredRulesThatAppsWouldRefuseAreLeftOut) {
+  const SubClashService::Options options{true, "DOMAIN,a.org,Media\nMATCH,DIRECT"};
+  EXPECT_THAT(rulesOf(Profile(linksNamed({"Media"}), options)),
+              ElementsAre("DOMAIN,a.org,Media", "MATCH,DIRECT"));
+  EXPECT_THAT(rulesOf(Profile(linksNamed({"Other"}), options)), ElementsAre("MATCH,PROXY"));
+}
+
 TEST_ON_SQLITE(ClashDocumentTest);
 
 TEST(MihomoStandIn, RefusesWhatMihomoRefuses) {

@@ -28,10 +28,10 @@ std::string withOwnGroup(std::string_view rest) {
   return normal(fmt::format("{}proxy-groups: [{}]\n{}", ownProxies, ownGroup, rest));
 }
 
-TEST(ClashLayout, MergesInlineRulesUnchecked) {
+TEST(ClashLayout, MergesInlineRules) {
   const std::pair<const char*, const char*> cases[] = {
       {" \n", "rules: ['MATCH,PROXY']"},
-      {"DOMAIN,a.org,Nowhere", "rules: ['DOMAIN,a.org,Nowhere', 'MATCH,PROXY']"},
+      {"DOMAIN,a.org,mine", "rules: ['DOMAIN,a.org,mine', 'MATCH,PROXY']"},
       {"# a: b\r\nDOMAIN,a.org,DIRECT\r\n\r\n # c\n match ,REJECT",
        "rules: ['DOMAIN,a.org,DIRECT', 'match ,REJECT']"},
       {"  - GEOIP,CN,DIRECT\n  - GEOIP,RU,DIRECT",
@@ -44,12 +44,19 @@ TEST(ClashLayout, MergesInlineRulesUnchecked) {
   for (const auto& [rules, expected] : cases)
     EXPECT_EQ(written(ClashLayout::WithInlineRules(rules)), withOwnGroup(expected)) << rules;
 
-  const auto ownGroups = ClashLayout::WithInlineRules("proxy-groups: [{name: All}]");
-  EXPECT_EQ(written(ownGroups),
-            normal("{proxies: [{name: mine}], proxy-groups: [{name: All}], rules: ['MATCH,PROXY']}"));
+  const std::string own = "proxy-groups: [{name: All, type: select, proxies: [mine]}]\nrules: ['MATCH,All']";
+  const auto ownGroups = ClashLayout::WithInlineRules(own);
+  EXPECT_EQ(written(ownGroups), normal(ownProxies + own));
   EXPECT_TRUE(ownGroups.Reserves("All"));
-  EXPECT_EQ(written(ClashLayout::WithInlineRules("proxies: []")),
-            normal(fmt::format("proxies: []\nproxy-groups: [{}]\nrules: ['MATCH,PROXY']", ownGroup)));
+}
+
+TEST(ClashLayout, InlineRulesFitOnlySubscriptionsWithTheProxiesThatTheyName) {
+  const ClashLayout layout = ClashLayout::WithInlineRules("DOMAIN,a.org,theirs");
+  const std::string fault =
+      R"(Clash rule references unknown proxy or group "theirs" in "DOMAIN,a.org,theirs")";
+  EXPECT_EQ(written(layout), fault);
+  EXPECT_EQ(layout.Fault().value().Text, fault);
+  EXPECT_TRUE(layout.Write(test::Json(R"([{"name": "theirs"}])").as_array(), json::array(1, "theirs")));
 }
 
 TEST(ClashLayout, TakesOnlyRoutingSectionsFromARemoteDocument) {
@@ -60,13 +67,13 @@ proxy-providers: {more: {}}
 dns: {enable: true}
 sniffer: [no map]
 shared: &http {type: http, proxy: Ads}
-rule-providers: {ads: {<<: *http, interval: 600}}
+rule-providers: {ads: {<<: *http, behavior: domain}}
 proxy-groups: [{name: Ads, type: select, use: [], proxies: [REJECT-TINYGIF, PROXY]}]
 rules: ['rule-set, ads, Ads', 'IP-CIDR,10.0.0.0/8,REJECT-TINYGIF,no-resolve,SRC']
 )");
   ASSERT_TRUE(routing) << routing.error().Text;
   const std::string expected = ownProxies + fmt::format(R"(
-rule-providers: {{ads: {{type: http, proxy: Ads, interval: 600}}}}
+rule-providers: {{ads: {{type: http, proxy: Ads, behavior: domain}}}}
 proxy-groups: [{{name: Ads, type: select, use: [], proxies: [REJECT, PROXY]}}, {}]
 rules: ['rule-set, ads, Ads', 'IP-CIDR,10.0.0.0/8,REJECT,no-resolve,SRC', 'MATCH,PROXY']
 )",
@@ -79,14 +86,10 @@ rules: ['rule-set, ads, Ads', 'IP-CIDR,10.0.0.0/8,REJECT,no-resolve,SRC', 'MATCH
 
 TEST(ClashLayout, ARemoteGroupReplacesTheGeneratedOne) {
   const std::string groups =
-      "proxy-groups: [{name: PROXY, type: url-test, include-all: true}, {name: B, type: select}]";
+      "proxy-groups: [{name: PROXY, type: url-test, include-all: true}, {name: B, type: select, proxies: "
+      "[PROXY]}]";
   EXPECT_EQ(written(*NormalizeClashRouting(groups).value().WithoutDns),
             normal(ownProxies + groups + "\nrules: ['MATCH,PROXY']"));
-}
-
-TEST(ClashLayout, ARuleForTheProxyOfTheCheckFitsNoSubscription) {
-  EXPECT_EQ(written(*NormalizeClashRouting("rules: ['MATCH,validation-node']").value().WithoutDns),
-            R"(Clash rule references unknown proxy or group "validation-node")");
 }
 
 TEST(ClashLayout, RefusesARemoteDocumentThatIsMalformedOrDangles) {
@@ -111,7 +114,8 @@ TEST(ClashLayout, RefusesARemoteDocumentThatIsMalformedOrDangles) {
       {"rule-providers: []", "remote Clash rule-providers must be a map"},
       {"rule-providers: {' ': {}}", "remote Clash rule-provider name must not be empty"},
       {"rule-providers: {p: 1}", R"(remote Clash rule-provider "p" must be a map)"},
-      {"rule-providers: {p: {proxy: B}}", R"(Clash rule-provider "p" references unknown proxy or group "B")"},
+      {"rule-providers: {p: {type: http, behavior: domain, proxy: B}}",
+       R"(Clash rule-provider "p" references unknown proxy or group "B")"},
       {"rules: [MATCH]", R"(invalid Clash rule "MATCH")"},
       {"rules: ['RULE-SET,p']", R"(invalid Clash RULE-SET rule "RULE-SET,p")"},
       {"rules: ['RULE-SET,p,DIRECT']", R"(Clash rule references unknown rule-provider "p")"},
@@ -119,6 +123,7 @@ TEST(ClashLayout, RefusesARemoteDocumentThatIsMalformedOrDangles) {
       {"rules: ['IP-CIDR,10.0.0.0/8,no-resolve']", R"(references unknown proxy or group "10.0.0.0/8")"},
       {"rules: ['MATCH,direct']", R"(Clash rule references unknown proxy or group "direct")"},
       {"proxies: [{name: B}]\nrules: ['MATCH,B']", R"(Clash rule references unknown proxy or group "B")"},
+      {"proxy-groups: [{name: A, type: select}]", R"(Clash proxy-group "A" is empty)"},
   };
   for (const auto& [yaml, error] : cases) {
     const auto routing = NormalizeClashRouting(yaml);
