@@ -12,26 +12,6 @@ namespace {
 
 using store::CoreClient;
 
-// One line for each of thousands of depleted clients would flood the log.
-constexpr int mostNamedInLog = 50;
-
-// Logs the clients that are omitted because they are depleted or expired.
-class Departures {
- public:
-  void Add(const std::string& email) {
-    if (++count_ <= mostNamedInLog)
-      logger::Debug("Remove Inbound User {} due to expiration or traffic limit", email);
-  }
-  ~Departures() {
-    if (count_ > mostNamedInLog)
-      logger::Info("Remove {} more inbound users due to expiration or traffic limit",
-                   count_ - mostNamedInLog);
-  }
-
- private:
-  int count_ = 0;
-};
-
 // One inbound with its documents parsed.
 struct Parsed {
   const Inbound& Stored;
@@ -109,8 +89,7 @@ class TunnelIdentities {
   std::unordered_map<std::string, const json::object*> byEmail_;
 };
 
-json::array buildClients(const Parsed& inbound, const std::vector<CoreClient>& clients,
-                         Departures& departures) {
+json::array buildClients(const Parsed& inbound, const std::vector<CoreClient>& clients) {
   const std::string& protocol = inbound.Stored.Protocol;
   const bool isTunnel = protocol == "wireguard";
   const TunnelIdentities identities(isTunnel ? FindArray(inbound.Settings, "clients") : nullptr);
@@ -118,7 +97,6 @@ json::array buildClients(const Parsed& inbound, const std::vector<CoreClient>& c
 
   json::array entries;
   for (const CoreClient& client : clients) {
-    if (client.UsedUp) departures.Add(client.Email);
     if (client.UsedUp || !client.Enable) continue;
     json::object entry{{"email", client.Email}};
     if (credential) entry[credential->Key] = client.*credential->Value;
@@ -141,11 +119,11 @@ const typename Map::mapped_type& partOf(const Map& parts, std::int64_t inboundId
   return found == parts.end() ? none : found->second;
 }
 
-InboundConfig build(Parsed inbound, const store::CoreData& data, Departures& departures) {
+InboundConfig build(Parsed inbound, const store::CoreData& data) {
   const std::string& protocol = inbound.Stored.Protocol;
   json::object& settings = inbound.Settings.get_object();
 
-  json::array clients = buildClients(inbound, partOf(data.Clients, inbound.Stored.Id), departures);
+  json::array clients = buildClients(inbound, partOf(data.Clients, inbound.Stored.Id));
   if (!clients.empty() || settings.contains("clients") || protocol == "wireguard")
     settings["clients"] = std::move(clients);
 
@@ -161,11 +139,9 @@ InboundConfig build(Parsed inbound, const store::CoreData& data, Departures& dep
 
 std::vector<InboundConfig> BuildInbounds(const store::CoreData& data) {
   std::vector<InboundConfig> inbounds;
-  Departures departures;
   for (const Inbound& inbound : data.Inbounds)
     if (IsServedByCore(inbound.Protocol))
-      if (std::optional<Parsed> parsed = parse(inbound))
-        inbounds.push_back(build(*std::move(parsed), data, departures));
+      if (std::optional<Parsed> parsed = parse(inbound)) inbounds.push_back(build(*std::move(parsed), data));
   return inbounds;
 }
 
