@@ -22,6 +22,17 @@ test('open pages show usage as it rises, who is online, and the client that is c
     .getByText(/Online\s*1/)
     .waitFor()
 
+  // What another change brings anew is older than what was told since.
+  await page.evaluate(() => {
+    window.seen = new Set()
+    const look = () => document.querySelectorAll('tbody tr').forEach((row) => seen.add(row.innerText))
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true, characterData: true })
+  })
+  await panel.post('clients/bulkDisable', { emails: ['ben'] })
+  await row('ben').getByText('Disabled').waitFor()
+  assert.doesNotMatch(await page.evaluate(() => [...seen].filter((text) => text.includes('anna')).join()), /\b0 B/)
+  await panel.post('clients/bulkEnable', { emails: ['ben'] })
+
   panel.core.download('anna', tag, 7 * GB)
   await row('anna').getByText('Used up').waitFor()
   await until(() => String(panel.core.users()) === `${tag} ben`)

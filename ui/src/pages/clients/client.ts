@@ -1,5 +1,6 @@
 // A client on its way from the panel into the form, and back.
 import { api } from '../../lib/api'
+import { live } from '../../lib/live.svelte'
 import { letters, uuid } from '../../lib/random'
 import type { Client, ClientPage, ClientRow } from '../../lib/types'
 import type { TableQuery } from '../../parts/table'
@@ -10,7 +11,12 @@ export type Subscriber = Pick<Client, 'email' | 'subId'>
 
 export const pathOf = encodeURIComponent
 
-export const loadClients = (query: Partial<TableQuery>) => api.get<ClientPage>('clients/list/paged', query)
+const statsOf = (clients: ClientRow[]) => ({
+  clients: clients.map(({ email, traffic }) => ({ up: 0, down: 0, lastOnline: 0, ...traffic, email })),
+})
+
+export const loadClients = (query: Partial<TableQuery>) =>
+  live.countFrom(api.get<ClientPage>('clients/list/paged', query), ({ items }) => statsOf(items))
 
 export const newClient = (inboundIds: number[] = []): ClientValues => ({
   email: letters(8),
@@ -65,14 +71,15 @@ export async function storedUnder(edited: ClientValues, start: ClientValues): Pr
   return { ...stored, enable: stateOf(await currentClient(start.email)) === 'depleted' }
 }
 
-/** One client as the list would show it now. */
-export async function currentClient(email: string): Promise<ClientRow> {
+async function readClient(email: string): Promise<ClientRow> {
   const [{ client, inboundIds }, traffic] = await Promise.all([
     api.get<Details>(`clients/get/${pathOf(email)}`),
     api.get<ClientRow['traffic'] | null>(`clients/traffic/${pathOf(email)}`),
   ])
   return { ...client, inboundIds, traffic: traffic ?? undefined }
 }
+/** One client as the list would show it now. */
+export const currentClient = (email: string) => live.countFrom(readClient(email), (client) => statsOf([client]))
 
 export async function linksOf(email: string) {
   return ((await api.get<string[] | null>(`clients/links/${pathOf(email)}`)) ?? []).filter(Boolean)

@@ -3,12 +3,14 @@
 import { api, ApiError } from '../../lib/api'
 import { t } from '../../lib/i18n.svelte'
 import { hasClients } from '../../lib/inbounds'
+import { live } from '../../lib/live.svelte'
 import type { Inbound, InboundRow } from '../../lib/types'
 import { freePort } from './keys'
 import { protocols } from './protocols'
 import { certificateTexts, settled, startSecurity, startTransport } from './stream'
 
-export const listInbounds = async () => (await api.get<InboundRow[] | null>('inbounds/list/slim', { bare: 1 })) ?? []
+const readInbounds = async () => (await api.get<InboundRow[] | null>('inbounds/list/slim', { bare: 1 })) ?? []
+export const listInbounds = () => live.countFrom(readInbounds(), (inbounds) => ({ inbounds }))
 
 /** Everything that a protocol needs, so that the inbound can be saved as it stands. */
 export async function startProtocol(inbound: Inbound) {
