@@ -76,6 +76,10 @@ test('a faulty value is not sent, what the panel refuses is told, and what was t
   await page.getByText('Subscription server').waitFor()
   assert.equal(await port.inputValue(), '70000')
   await page.getByRole('button', { name: 'Undo' }).click()
+  await page.keyboard.press('Escape')
+  assert.equal(await port.inputValue(), '70000')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await page.getByRole('button', { name: 'Discard changes' }).click()
   assert.equal(await port.inputValue(), old)
 })
 

@@ -5,6 +5,7 @@ import { same } from '../../../lib/records'
 import { watchDraft } from '../../../lib/unsaved.svelte'
 import { confirmed } from '../../../parts/confirm.svelte'
 import { itemsOf, misshapen, needsRestart, pretty, tagsOf, type Config, type Item } from './config'
+import { mergedTemplates } from './merge'
 import { findProblems, placeRefusal, type Problem } from './problems'
 import { tokensOf, TokenVerdicts } from './tokens.svelte'
 
@@ -30,8 +31,8 @@ interface Refusal {
 }
 
 const readStored = async (): Promise<Stored> => JSON.parse(await api.postForm<string>('xray/'))
-const sameSettings = (a: Stored, b: Stored) =>
-  same(a.xraySetting, b.xraySetting) && a.outboundTestUrl === b.outboundTestUrl
+const settingsOf = ({ xraySetting, outboundTestUrl }: Stored) => ({ xraySetting, outboundTestUrl })
+const sameSettings = (a: Stored, b: Stored) => same(settingsOf(a), settingsOf(b))
 
 /**
  * The template while the operator works on it: forms change `config`, the editor changes `text`, and each shows what
@@ -144,13 +145,26 @@ class Draft {
     if (!this.ready) return
     this.busy = true
     try {
-      // Another browser may have saved, and the panel itself follows the tags of inbounds.
-      const before = await readStored()
-      const overwrite = { text: t('core.overwriteAsk'), action: t('core.overwrite') }
-      if (sameSettings(before, this.stored!) || (await confirmed(overwrite))) await this.#send(before)
+      const now = await readStored()
+      if (await this.#follow(now)) await this.#send(now)
     } finally {
       this.busy = false
     }
+  }
+
+  /**
+   * Another browser may have saved, and the panel itself follows the tags of inbounds: what they changed is added to the
+   * draft. False if the operator would rather look before he overwrites some of it.
+   */
+  async #follow(now: Stored) {
+    if (sameSettings(now, this.stored!)) return true
+    const edited = { xraySetting: $state.snapshot(this.config), outboundTestUrl: this.testUrl }
+    const { values, clash } = mergedTemplates(edited, settingsOf(this.stored!), settingsOf(now))
+    if (clash && !(await confirmed({ text: t('form.overwriteAsk'), action: t('core.overwrite') }))) return false
+    this.stored = now
+    this.testUrl = values.outboundTestUrl
+    this.text = pretty(values.xraySetting)
+    return true
   }
 
   async #send(before: Stored) {
