@@ -1,6 +1,7 @@
-// Outbound subscriptions: lists of share links at other servers, from which the core gets outbounds.
+// Outbounds from share links: a single one, and lists at other servers that are subscribed to.
 #include "api/routes/tables.h"
 #include "base/text.h"
+#include "model/links/reader.h"
 #include "wiring/outbounds.h"
 
 namespace api {
@@ -133,7 +134,27 @@ Answer parseOutboundSubURL(const Services& panel, web::Request& request) {
       .Saying(isBadUrl ? "Failed to preview subscription" : "Failed to fetch/parse subscription");
 }
 
+struct LinkForm {
+  std::string Link;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&LinkForm::Link>("link")};
+    return fields;
+  }
+};
+
+Answer parseLink(const Services&, web::Request& request) {
+  const auto form = TRY(ReadBody<LinkForm>(request));
+  return json::value(TRY(ParseLink(form.Link)).Outbound);
+}
+
 constexpr Route routes[] = {
+    {.Method = "POST",
+     .Pattern = "/xray/parseLink",
+     .Handler = parseLink,
+     .Summary = "Read a share link into an outbound, without storing it",
+     .Body = Shape<LinkForm>(R"({"link": "trojan://secret@example.org:443#berlin"})"),
+     .Reply = {.Example = R"({"tag": "berlin", "protocol": "trojan"})"}},
     {.Method = "GET",
      .Pattern = "/xray/outbound-subs",
      .Handler = listOutboundSubs,

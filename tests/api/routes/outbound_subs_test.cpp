@@ -46,6 +46,16 @@ TEST_P(OutboundSubsApiTest, KeepsFetchesAndOrdersSubscriptions) {
   EXPECT_EQ(List().as_array().size(), 1);
 }
 
+TEST_P(OutboundSubsApiTest, ReadsASingleLink) {
+  const auto read = [&](const std::string& link) {
+    return Post("/xray/parseLink", json::object{{"link", link}});
+  };
+  const auto outbound = read(" trojan://secret@a.test:443#One\n")["obj"];
+  EXPECT_EQ(outbound.at("protocol"), "trojan");
+  EXPECT_EQ(outbound.at("tag"), "One");
+  EXPECT_EQ(read("https://a.test")["success"], false);
+}
+
 TEST_P(OutboundSubsApiTest, TellsWhatIsWrong) {
   const auto fault = [&](const std::string& path, const std::string& body = "") {
     return std::string(Form(path, body)["msg"].as_string());
