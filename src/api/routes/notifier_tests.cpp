@@ -1,7 +1,8 @@
-// The tests of mail and bots. A silent server holds one up for half a minute.
+// The tests of mail, bots and the LDAP server. A silent one holds its test up for half a minute or more.
 #include "api/frame/answer.h"
 #include "api/routes/tables.h"
 #include "base/logger.h"
+#include "changes/traffic/ldap_sync.h"
 #include "wiring/storage.h"
 
 namespace api {
@@ -57,6 +58,10 @@ Answer testDiscord(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
+Answer testLdap(const Services& panel, web::Request& request) {
+  return TRY(changes::TryDirectory(request.UntilStop, panel.Storage.Settings));
+}
+
 constexpr Route routes[] = {
     {.Method = "POST",
      .Pattern = "/setting/testSmtp",
@@ -79,6 +84,11 @@ constexpr Route routes[] = {
      .Handler = testDiscord,
      .Succeeded = "pages.settings.discordTestSuccess",
      .Summary = "Send a test message to the Discord channel"},
+    {.Method = "POST",
+     .Pattern = "/setting/testLdap",
+     .Handler = testLdap,
+     .Summary = "Ask the LDAP server for its users, and count them and those who may connect",
+     .Reply = Shape<changes::DirectoryTrial>()},
 };
 
 }  // namespace

@@ -65,6 +65,16 @@ Client buildClient(const std::string& email, const AllSetting& settings, UnixMs 
 
 }  // namespace
 
+Result<DirectoryTrial> TryDirectory(const Context& context, const store::Settings& stored) {
+  const AllSetting settings = TRY(readLdapSettings(stored));
+  const bool manages = !CommaList(settings.LdapInboundTags).empty();
+  // Nobody needs the flag for a login, and an inverted one may be missing.
+  const net::LdapFlags flags = manages ? flagsOf(settings) : net::LdapFlags{.Invert = true};
+  const auto users = TRY(net::FetchVlessFlags(context, store::LdapServerOf(settings), flags));
+  const auto allowed = std::ranges::count_if(users, [](const auto& user) { return user.second; });
+  return DirectoryTrial{.Users = std::ssize(users), .Allowed = manages ? allowed : 0};
+}
+
 void LdapSyncJob::Run(const Context& context) {
   const auto isEnabled = sources_.Settings.Get<&AllSetting::LdapEnable>();
   if (!isEnabled) logger::Warning("LDAP disabled or failed to fetch flag: {}", isEnabled.error().Text);

@@ -20,6 +20,20 @@
 
 namespace changes {
 
+struct DirectoryTrial {
+  std::int64_t Users = 0;
+  std::int64_t Allowed = 0;  // 0 if no inbounds are managed: then LDAP only serves for logins
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&DirectoryTrial::Users>("users"),
+                                       Key<&DirectoryTrial::Allowed>("allowed")};
+    return fields;
+  }
+};
+
+// Asks the LDAP server as the job does, and changes nothing.
+Result<DirectoryTrial> TryDirectory(const Context& context, const store::Settings& settings);
+
 class LdapSyncJob {
  public:
   struct Sources {

@@ -37,8 +37,10 @@ class LdapSyncTest : public test::ChangesTest {
 
   void Set(const store::Settings::Texts& values) { ASSERT_TRUE(Settings().SetAll(values)); }
 
-  // Runs the job against a server that has these users, each with this value of its flag.
-  void Sync(const std::map<std::string, std::string>& users) {
+  using Users = std::map<std::string, std::string>;  // each with the value of its flag
+
+  // Calls `act` while a server that has these users answers.
+  void With(const Users& users, const std::function<void()>& act) {
     std::string entries;
     for (const auto& [name, flag] : users)
       entries += fmt::format(
@@ -47,7 +49,11 @@ class LdapSyncTest : public test::ChangesTest {
           name, flag);
     const test::LdapServer slapd(entries);
     Set({{"ldapPort", std::to_string(slapd.Port)}});
-    job->Run({});
+    act();
+  }
+
+  void Sync(const Users& users) {
+    With(users, [&] { job->Run({}); });
   }
 
   static Client Disabled(const std::string& email, UnixMs expiry = 0) {
@@ -90,6 +96,22 @@ TEST_P(LdapSyncTest, ClientsFollowTheirFlagsButStayOffWhenTheyHaveExpired) {
   Set({{"ldapInvertFlag", "true"}});
   Sync(users);
   EXPECT_THAT(EnabledOn(inbound), ElementsAre("bob", "unlisted"));
+}
+
+TEST_P(LdapSyncTest, ATrialCountsTheUsersAndChangesNobody) {
+  const auto inbound = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
+  const auto trial = [&] {
+    const auto tried = changes::TryDirectory({}, Settings());
+    return tried ? fmt::format("{} of {}", tried->Allowed, tried->Users) : tried.error().Text;
+  };
+  With({{"ann", "yes"}, {"bob", "no"}, {"carl", "yes"}}, [&] {
+    EXPECT_EQ(trial(), "2 of 3");
+    Set({{"ldapFlagField", "descripton"}});
+    EXPECT_EQ(trial(), "no user has the attribute \"descripton\"");
+    Set({{"ldapInboundTags", ""}});  // then nobody needs one to log in
+    EXPECT_EQ(trial(), "0 of 3");
+  });
+  EXPECT_THAT(EnabledOn(inbound), ElementsAre("ann", "bob"));
 }
 
 TEST_P(LdapSyncTest, AMistypedFlagAttributeSwitchesNobodyOff) {

@@ -4,20 +4,24 @@ import { schedule } from './checks'
 import { section, under } from './setting'
 
 export const directory = [
-  section('settings.ldap', [
-    { key: 'ldapEnable', type: 'switch' },
-    ...under('ldapEnable', [
-      { key: 'ldapHost', type: 'code', example: 'ldap.example.com' },
-      { key: 'ldapPort', type: 'number', min: 0, max: 65535 },
-      { key: 'ldapUseTLS', type: 'switch' },
-      ...under('ldapUseTLS', [{ key: 'ldapInsecureSkipVerify', type: 'switch' }]),
-      { key: 'ldapBindDN', type: 'code', example: 'cn=panel,dc=example,dc=com' },
-      { key: 'ldapPassword', type: 'secret', isSet: (values) => values.hasLdapPassword },
-      { key: 'ldapBaseDN', type: 'code', example: 'ou=people,dc=example,dc=com' },
-      { key: 'ldapUserFilter', type: 'code' },
-      { key: 'ldapUserAttr', type: 'code' },
-    ]),
-  ]),
+  section(
+    'settings.ldap',
+    [
+      { key: 'ldapEnable', type: 'switch' },
+      ...under('ldapEnable', [
+        { key: 'ldapHost', type: 'code', example: 'ldap.example.com' },
+        { key: 'ldapPort', type: 'number', min: 0, max: 65535 },
+        { key: 'ldapUseTLS', type: 'switch', warn: ({ ldapUseTLS }) => (ldapUseTLS ? undefined : 'fault.plainLdap') },
+        ...under('ldapUseTLS', [{ key: 'ldapInsecureSkipVerify', type: 'switch' }]),
+        { key: 'ldapBindDN', type: 'code', example: 'cn=panel,dc=example,dc=com' },
+        { key: 'ldapPassword', type: 'secret', isSet: (values) => values.hasLdapPassword },
+        { key: 'ldapBaseDN', type: 'code', example: 'ou=people,dc=example,dc=com' },
+        { key: 'ldapUserFilter', type: 'code' },
+        { key: 'ldapUserAttr', type: 'code' },
+      ]),
+    ],
+    { test: 'ldap' },
+  ),
   section(
     'settings.ldapSync',
     under('ldapEnable', [

@@ -15,7 +15,7 @@ export interface Section {
   /** Folded away until somebody asks for them. */
   rare: Setting[]
   /** What can be tried with the saved values. */
-  test?: 'telegram' | 'discord' | 'mail'
+  test?: 'telegram' | 'discord' | 'mail' | 'ldap'
 }
 
 type Without<T, Keys extends PropertyKey> = T extends unknown ? Omit<T, Keys> : never
