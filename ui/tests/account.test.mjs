@@ -85,15 +85,16 @@ test('new credentials need the old ones and end the session', async () => {
   await fill({
     'Current user name': username,
     'Current password': 'x',
-    'New password': 'new',
-    'New password again': 'nwe',
+    'New password': 'abc',
+    'New password again': 'cab',
   })
   await page.getByText('The two passwords differ').waitFor()
-  await fill({ 'New password again': 'new' })
+  await page.getByText('8 characters at least').waitFor()
+  await fill({ 'New password': 'new and long', 'New password again': 'new and long' })
   await page.getByRole('alert').getByText('The current username or password is invalid').waitFor()
   await fill({ 'Current password': password })
   await page.getByLabel('User name', { exact: true }).fill(username)
-  await page.getByLabel('Password').fill('new')
+  await page.getByLabel('Password').fill('new and long')
   await page.getByRole('button', { name: 'Log in' }).click()
   await page.getByRole('link', { name: 'Account' }).waitFor()
 })
