@@ -22,9 +22,14 @@ test('a client sees its usage, apps and links, and the figures follow', async ()
   assert.equal(await page.getByRole('status').textContent(), 'Active')
 
   const address = `http://localhost:${settings.subPort}`
-  const opens = (name) => page.getByRole('link', { name }).getAttribute('href')
+  const opens = (name) => page.getByRole('link', { name, exact: true }).getAttribute('href')
   assert.equal(await opens('Happ'), `happ://add/${address}/s/key`)
   assert.equal(new URL(await opens('Clash')).searchParams.get('url'), `${address}/clash/key`)
+
+  await page.evaluate(() => addEventListener('click', (event) => event.preventDefault())) // no app is installed here
+  await page.getByRole('link', { name: 'Hiddify' }).click()
+  await page.getByText('Hiddify is not installed').waitFor()
+  assert.match(await opens('Get Hiddify'), /^https:/)
 
   await page.getByText('Single links').click()
   const link = page.getByRole('group', { name: 'VLESS · Berlin-anna' })
