@@ -12,6 +12,10 @@ import { addInbound } from './samples.mjs'
 const menu = (page) => page.getByRole('navigation', { name: 'Menu' })
 const open = (page, name) => menu(page).getByRole('link', { name, exact: true }).click()
 const banner = (page) => page.getByRole('status', { name: 'Xray core' })
+async function discard(page) {
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Discard changes' }).click()
+}
 const marked = (page) => menu(page).getByTitle('Unsaved changes').allInnerTexts()
 
 /** The core of a killed panel holds its ports a moment longer. */
@@ -114,9 +118,23 @@ test('a page whose styles did not come is loaded anew, but not at the cost of a 
 
   await page.unroute('**/*.css')
   await open(page, 'Settings')
-  await page.getByRole('button', { name: 'Undo' }).click()
+  await discard(page)
   await Promise.all([page.waitForEvent('load'), open(page, 'Routing')])
   await page.getByRole('button', { name: 'Add rule' }).waitFor()
+})
+
+test('on a slow line a page keeps its heading until the next one is there', async () => {
+  const page = await visit('panel/settings', { panel: await startPanel({ withCore: false }), phone: true })
+  let arrive
+  const arrived = new Promise((resolve) => (arrive = resolve))
+  await page.route('**/Routing.js', async (route) => (await arrived, route.continue()))
+  await page.getByRole('button', { name: 'Menu' }).click()
+  await open(page, 'Routing')
+  await page.locator('main > .moving').waitFor()
+  await page.getByRole('heading', { name: 'Settings', level: 1 }).waitFor()
+  arrive()
+  await page.getByRole('heading', { name: 'Routing', level: 1 }).waitFor()
+  await page.locator('main > .moving').waitFor({ state: 'detached' })
 })
 
 test('the menu marks where unsaved changes are, and the entry of a page that is a tab', async () => {
@@ -125,7 +143,7 @@ test('the menu marks where unsaved changes are, and the entry of a page that is 
   await open(page, 'Routing')
   await page.getByLabel('Resolving domains').selectOption('IPOnDemand')
   assert.deepEqual(await marked(page), ['Subscriptions', 'Routing'])
-  await page.getByRole('button', { name: 'Undo' }).click()
+  await discard(page)
   assert.deepEqual(await marked(page), ['Subscriptions'])
 
   for (const [entry, tab, address] of [
