@@ -1,7 +1,7 @@
 import { duration, moment } from '../../lib/format.svelte'
 import { t } from '../../lib/i18n.svelte'
 import { live } from '../../lib/live.svelte'
-import { isUsedUp } from '../../lib/limits'
+import { isExpired, isUsedUp } from '../../lib/limits'
 import { presets } from '../../lib/presets'
 import type { ClientRow } from '../../lib/types'
 import { DAY, GB } from '../../lib/units'
@@ -26,6 +26,15 @@ export function stateOf(client: ClientRow) {
   const shortOfTraffic = total > 0 && total - used < trafficDiff * GB
   return shortOfTime || shortOfTraffic ? 'expiring' : 'active'
 }
+
+/** The filter "depleted" also finds those whose time is over. */
+export function stateName(client: ClientRow) {
+  const state = stateOf(client)
+  return state === 'depleted' && isExpired(client.expiryTime) ? 'sub.expired' : (`state.${state}` as const)
+}
+
+/** The panel counts somebody who was cut off among those who are online for some seconds more. */
+export const isOnline = ({ email, enable }: ClientRow) => enable && live.online.has(email)
 
 /** A client's end in words; `tell` is for one that has a fixed moment. */
 export function endOf({ expiryTime }: ClientRow, tell = moment) {
