@@ -4,6 +4,7 @@ import { t } from './i18n.svelte'
 import { nameOf } from './inbounds'
 import { live } from './live.svelte'
 import { Polled } from './polled.svelte'
+import { installing } from './releases'
 import { stepsOf } from './steps'
 import type { InboundOption, Status } from './types'
 
@@ -93,6 +94,11 @@ class Core {
     // Asked for once, and again and again where a proxy lets no live data through.
     const asked = new Polled(async () => live.takeStatus(await api.get<Status>('server/status')))
     $effect(() => void (asked.repeats = !live.connected))
+
+    // A core that has come by another way makes up for a download that failed.
+    $effect(() => {
+      if (this.serves) installing.failure = ''
+    })
 
     const loadInbounds = async () =>
       (this.#inbounds = (await api.get<InboundOption[] | null>('inbounds/options')) ?? [])

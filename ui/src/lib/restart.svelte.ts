@@ -118,7 +118,7 @@ const open = (address: URL) => location.assign(`${address.href}panel/${route().p
 /** Restarts the panel and opens it again as soon as it answers, at its new address if that changed. */
 export async function restartPanel() {
   const place = await readPlace()
-  await api.post('setting/restartPanel')
+  await api.postQuietly('setting/restartPanel', {}) // it says that this is done
   const address = await follow(place)
   if (address.href !== location.origin + base) return open(address)
   restart.address = ''

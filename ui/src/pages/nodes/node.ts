@@ -183,10 +183,10 @@ export async function saveNode(values: NodeValues, progress: Progress) {
   const isRetired = wanted.clearApiToken && !wanted.enable
   const request = isRetired ? wanted : await tried(wanted, progress)
   if (wanted.apiToken) await readInbounds(request) // a token that may only watch passes the test
-  if (progress.id) return api.post(`nodes/update/${progress.id}`, request)
+  if (progress.id) return api.postQuietly(`nodes/update/${progress.id}`, request)
   const known = ownNodes().map(({ id }) => id)
   try {
-    await api.post('nodes/add', request)
+    await api.postQuietly('nodes/add', request)
   } catch (error) {
     const added = (await loadNodes()).find(({ id, name }) => name === request.name && id && !known.includes(id))
     progress.id = added?.id ?? 0 // one with an outbound is stored before it is tried
