@@ -265,8 +265,18 @@ onRouting('the entries of a rule are taken apart, and each is checked', addJoine
 })
 
 test('an amount is read as it is meant, or not at all', async () => {
-  const { decimalOf } = await load('src/lib/parse.ts')
+  const { bytesOf, decimalOf } = await load('src/lib/parse.ts')
   const cases = { '1,5': 1.5, ' 1500 ': 1500, 0.125: 0.125, '-.5': -0.5, '۱۲٫۵': 12.5, '１０': 10 }
   for (const [text, number] of Object.entries(cases)) assert.equal(decimalOf(text), number, text)
   for (const text of ['1,500', '1.500', '1,000.5', '1 5', '5 MB', '1e3', '-']) assert.ok(isNaN(decimalOf(text)), text)
+  const amounts = {
+    10: 10 * GB,
+    '10 GB': 10 * GB,
+    '1,5gb': 1.5 * GB,
+    '512 MiB': GB / 2,
+    '۲ T': 2048 * GB,
+    '3 ГБ': 3 * GB,
+  }
+  for (const [text, bytes] of Object.entries(amounts)) assert.equal(bytesOf(text), bytes, text)
+  for (const text of ['ten', '10 apples', 'GB', '1 b']) assert.ok(isNaN(bytesOf(text)), text)
 })

@@ -17,6 +17,13 @@ export function decimalOf(text: string) {
   return !ambiguous && /^[+-]?(\d+\.?\d*|\.\d+)$/.test(number) ? Number(number) : NaN
 }
 
+/** Bytes. They are meant in GB, unless another unit stands behind the number, as in "500 MB". */
+export function bytesOf(text: string) {
+  const latin = western(text).replace(/[кмгтб]/gi, (letter) => 'kmgtb'['кмгтб'.indexOf(letter.toLowerCase())]!)
+  const [, number = '', unit = 'g'] = /^([^a-z]*)(?:([kmgt])i?b?)?$/i.exec(latin) ?? []
+  return Math.round(decimalOf(number) * 1024 ** (1 + 'kmgt'.indexOf(unit.toLowerCase())))
+}
+
 /** The code of a second factor; apps show it in two halves. */
 export const codeOf = (text: string) => western(text).replace(/\s/g, '')
 

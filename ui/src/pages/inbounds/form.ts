@@ -10,6 +10,9 @@ import { startProtocol } from './inbound'
 import { protocols } from './protocols'
 import { admittedApps, changeSecurity, changeTransport, fits, followNode, lostReality, streamSections } from './stream'
 
+/** The core advises against them. */
+const outdated = ['ws', 'grpc', 'httpupgrade']
+
 /** A socket in the file system, like an interface, needs none. */
 const needsPort = ({ protocol, listen }: Inbound) => protocol !== 'tun' && !/^[/@]/.test(listen)
 
@@ -71,7 +74,7 @@ function transport({ protocol, streamSettings, nodeId }: Inbound): Section[] {
       type: 'choice',
       options: optionsOf(networks),
       half: true,
-      warn: ({ network }) => warnOfTransport(protocol, network),
+      warn: ({ network }) => warnOfTransport(protocol, network) ?? (outdated.includes(network) ? 'stream.outdated' : undefined),
       changed: changeTransport,
     },
     {

@@ -20,7 +20,10 @@ const ports = (key: string, label: TextKey): Member => ({
 })
 
 const whereTo: Member[] = [
-  domainsMember('domain', 'rule.domains'),
+  {
+    ...domainsMember('domain', 'rule.domains'),
+    check: (rule) => (conditionsOf(rule).length ? undefined : 'problem.noCondition'),
+  },
   addressesMember('ip', 'rule.ips'),
   ports('port', 'inbound.port'),
   {
@@ -73,10 +76,7 @@ const target = ({ outboundTag, balancerTag }: Item): Member => ({
       for (const key of targetKeys) setAt(rule, [key], value.startsWith(key) ? value.slice(key.length + 1) : undefined)
     },
   },
-  check(rule) {
-    if (!outboundTag && !balancerTag) return 'form.required'
-    if (!conditionsOf(rule).length) return 'problem.noCondition'
-  },
+  check: () => (outboundTag || balancerTag ? undefined : 'form.required'),
 })
 
 const isApiRule = (rule: Item) => rule.outboundTag === 'api' && textsOf(rule.inboundTag).includes('api')
