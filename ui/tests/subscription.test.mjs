@@ -26,7 +26,7 @@ test('a client sees its usage, apps and links, and the figures follow', async ()
   assert.equal(await opens('Happ'), `happ://add/${address}/s/key`)
   assert.equal(new URL(await opens('Clash')).searchParams.get('url'), `${address}/clash/key`)
 
-  await page.evaluate(() => addEventListener('click', (event) => event.preventDefault())) // no app is installed here
+  await page.evaluate(() => addEventListener('click', (event) => event.preventDefault(), { once: true })) // no app is here
   await page.getByRole('link', { name: 'Hiddify' }).click()
   await page.getByText('Hiddify is not installed').waitFor()
   assert.match(await opens('Get Hiddify'), /^https:/)
