@@ -7,6 +7,8 @@
 namespace servers::amneziawg {
 namespace {
 
+constexpr UnixMs whereaboutsPeriod = 30'000;
+
 std::string structureOf(const Instance& instance) {
   return fmt::format("{}|{}|{}", EffectiveMTU(instance.Server.MTU, instance.Server.S4),
                      Join(instance.Addresses(), ","),
@@ -26,6 +28,7 @@ std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
     collect(*server);
     if (server->Interface) kernel_.KeepRules(*server->Interface);
   }
+  noteWhereabouts();
   return uncollected_.Take();
 }
 
@@ -82,7 +85,7 @@ Result<std::unique_ptr<RunningServer>> Servers::startInUserSpace(const Instance&
       .LogsHandshakes = !sources_.Environment.Get("AMNEZIAWGNET_DEBUG").empty()};
   auto running = std::make_unique<RunningServer>();
   running->Server = TRY(Server::Start(options, instance));
-  running->Server->Greet(whereabouts_.Take(instance.Id, sources_.Now()));
+  running->Server->Greet(whereabouts_.Of(instance.Id, sources_.Now()));
   running->Structure = structureOf(instance);
   aliases_.Set(instance.Id, Ipv6AliasesOf(instance));
   logger::Info("amneziawgnet: started embedded interface {} for inbound {}", instance.InterfaceName(),
@@ -106,7 +109,10 @@ Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
 
 Result<void> Servers::stop(std::int64_t inboundId, RunningServer& running) {
   collect(running);
-  if (running.Server) whereabouts_.Note(inboundId, running.Server->Connected(sources_.Now()));
+  if (running.Server) {
+    whereabouts_.Note(inboundId, running.Server->Connected(sources_.Now()));
+    whereabouts_.Store(sources_.Now());
+  }
   if (running.Interface) {
     TRY(kernel_.Remove(*running.Interface));
     peers_.Forget(inboundId);
@@ -133,6 +139,16 @@ std::string Servers::describeRemoval(std::int64_t inboundId, const RunningServer
   if (running.Interface)
     return fmt::format("amneziawgkern: stopped kernel interface for removed inbound {}", inboundId);
   return fmt::format("amneziawgnet: stopped embedded interface for removed inbound {}", inboundId);
+}
+
+// A panel that is killed can't do it at its end.
+void Servers::noteWhereabouts() {
+  const UnixMs now = sources_.Now();
+  if (std::abs(now - whereaboutsNoted_) < whereaboutsPeriod) return;
+  whereaboutsNoted_ = now;
+  for (const auto& [id, server] : running())
+    if (server->Server) whereabouts_.Note(id, server->Server->Connected(now));
+  whereabouts_.Store(now);
 }
 
 void Servers::collect(RunningServer& running) {

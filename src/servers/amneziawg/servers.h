@@ -54,12 +54,14 @@ class Servers final : public InboundServers<Instance, RunningServer> {
 
   Result<std::unique_ptr<RunningServer>> startInUserSpace(const Instance& instance);
   void addFromUserSpace(ClientIPs& clients) const;
+  void noteWhereabouts();
   void collect(RunningServer& running);
   void readKernelPeers(RunningServer& running);
 
   const Sources sources_;
   Ipv6Aliases aliases_;
   Whereabouts whereabouts_;  // of the clients in user space
+  UnixMs whereaboutsNoted_ = 0;
   KernelInterfaces kernel_;
   KernelPeers peers_;
   UncollectedTraffic uncollected_;

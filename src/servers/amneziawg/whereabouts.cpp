@@ -1,7 +1,5 @@
 #include "servers/amneziawg/whereabouts.h"
 
-#include <filesystem>
-
 #include "base/files.h"
 #include "base/logger.h"
 
@@ -9,6 +7,8 @@ namespace servers::amneziawg {
 namespace {
 
 constexpr UnixMs longestSession = 180'000;  // an older one is given up by the app itself
+
+bool isOver(const Whereabout& client, UnixMs now) { return client.LastHandshake < now - longestSession; }
 
 struct Known {
   std::int64_t InboundId = 0;
@@ -43,28 +43,30 @@ Whereabouts::Whereabouts(std::string file) : file_(std::move(file)) {
 }
 
 void Whereabouts::Note(std::int64_t inboundId, std::vector<Whereabout> clients) {
-  if (clients.empty()) return;
-  clients_[inboundId] = std::move(clients);
-  store();
+  const auto known = clients_.find(inboundId);
+  if (known == clients_.end() ? clients.empty() : known->second == clients) return;
+  isStored_ = false;
+  if (clients.empty()) clients_.erase(known);
+  else clients_[inboundId] = std::move(clients);
 }
 
-std::vector<Whereabout> Whereabouts::Take(std::int64_t inboundId, UnixMs now) {
-  if (clients_.empty()) return {};
+std::vector<Whereabout> Whereabouts::Of(std::int64_t inboundId, UnixMs now) const {
+  const auto known = clients_.find(inboundId);
+  if (known == clients_.end()) return {};
+  std::vector<Whereabout> clients = known->second;
+  std::erase_if(clients, [&](const auto& client) { return isOver(client, now); });
+  return clients;
+}
+
+void Whereabouts::Store(UnixMs now) {
   for (auto& [id, clients] : clients_)
-    std::erase_if(clients, [&](const auto& client) { return client.LastHandshake < now - longestSession; });
-  std::vector<Whereabout> taken = std::exchange(clients_[inboundId], {});
+    if (std::erase_if(clients, [&](const auto& client) { return isOver(client, now); })) isStored_ = false;
   std::erase_if(clients_, [](const auto& inbound) { return inbound.second.empty(); });
-  store();
-  return taken;
-}
-
-void Whereabouts::store() const {
+  if (std::exchange(isStored_, true)) return;
   std::vector<Known> known;
   for (const auto& [id, clients] : clients_) known.push_back({id, clients});
-  std::error_code error;
-  if (known.empty()) return void(std::filesystem::remove(file_, error));
-  const auto stored = WriteFile(file_, ToJson(known).Text, 0600);
-  if (!stored) logger::Warning("amneziawgnet: {}", stored.error().Text);
+  if (const auto stored = WriteFile(file_, ToJson(known).Text, 0600); !stored)
+    logger::Warning("amneziawgnet: {}", stored.error().Text);
 }
 
 }  // namespace servers::amneziawg

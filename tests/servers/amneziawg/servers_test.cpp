@@ -89,6 +89,14 @@ TEST_F(AmneziaWGServersTest, ANewServerGreetsTheClientsOfTheFormer) {
   Servers ofNextPanel({gates, "password", environment});
   ASSERT_TRUE(Serve(ofNextPanel, instance));
   awaitHandshake(ofNextPanel);
+  (void)ofNextPanel.CollectClientTraffic();
+  const std::string file = folder.Path() + "/amneziawg-clients.json", left = ReadFile(file).Take();
+  ofNextPanel.End();
+  WriteFile(file, left).Take();
+
+  Servers afterKill({gates, "password", environment});
+  ASSERT_TRUE(Serve(afterKill, instance));
+  awaitHandshake(afterKill);
 }
 
 TEST_F(AmneziaWGServersTest, StopsWhatIsNotWanted) {
