@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/parallel.h"
 #include "base/text.h"
+#include "servers/mtproto/proxy/serve.h"
 
 extern "C" {  // missing from the header
 #include <sys/pidfd.h>
@@ -39,6 +40,8 @@ std::string absolute(const std::string& path) {
   std::error_code ignored;
   return fs::absolute(path, ignored).lexically_normal().string();
 }
+
+std::string configName(std::int64_t inboundId) { return fmt::format("mtg-{}.toml", inboundId); }
 
 bool isConfigIn(const std::string& folder, const fs::path& file) {
   return file.parent_path() == folder && file.filename().string().starts_with("mtg-") &&
@@ -112,14 +115,14 @@ void Servers::ResetAllQuotas() {
 }
 
 Result<std::unique_ptr<Child>> Servers::start(const Instance& instance) {
-  removeLeftovers({});
+  sweep();
   TRY(MakeFolder(folder_));
   std::error_code ignored;
   fs::permissions(folder_, fs::perms(0750), ignored);
   const bool isOwn = !fs::exists(operatorsProgram_, ignored);
   const Child::Options options{.Program = isOwn ? ownProgram_ : operatorsProgram_,
                                .Command = isOwn ? ServeCommand : operatorsCommand,
-                               .ConfigFile = fmt::format("{}/mtg-{}.toml", folder_, instance.Id),
+                               .ConfigFile = folder_ + "/" + configName(instance.Id),
                                .Http = http_};
   auto child = TRY(Child::Start(options, instance));
   logger::Info("mtproto: started mtg for inbound {} on {}", instance.Id, instance.BindTo());
@@ -146,13 +149,30 @@ Result<void> Servers::stop(std::int64_t, Child& child) {
   return {};
 }
 
+void Servers::removeLeftovers(const std::set<std::int64_t>& wanted) {
+  sweep();
+  removeWhereabouts(wanted);
+}
+
+// An inbound that was switched off by mistake still has its own.
+void Servers::removeWhereabouts(const std::set<std::int64_t>& wanted) const {
+  constexpr std::chrono::hours longest(24);
+  std::set<std::string> used;
+  for (const std::int64_t id : wanted) used.insert(configName(id) + WhereaboutsSuffix);
+  std::error_code error;
+  for (const auto& file : fs::directory_iterator(folder_, error))
+    if (file.path().extension() == WhereaboutsSuffix && !used.contains(file.path().filename()) &&
+        file.last_write_time(error) < fs::file_time_type::clock::now() - longest)
+      fs::remove(file.path(), error);
+}
+
 // Before the first start, all that is there is from an earlier panel.
-void Servers::removeLeftovers(const std::set<std::int64_t>&) {
+void Servers::sweep() {
   if (std::exchange(isSwept_, true)) return;
   endOrphans(folder_);
   std::error_code error;
   for (const auto& file : fs::directory_iterator(folder_, error))
-    if (isConfigIn(folder_, file.path())) fs::remove(file.path(), error);
+    if (isConfigIn(folder_, file.path()) || file.path().extension() == ".tmp") fs::remove(file.path(), error);
 }
 
 std::string Servers::describeFailure(const Instance& instance, const std::string& reason) const {

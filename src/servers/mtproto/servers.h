@@ -36,6 +36,8 @@ class Servers final : public InboundServers<Instance, Child> {
   std::string describeFailure(const Instance& instance, const std::string& reason) const override;
   std::string describeRemoval(std::int64_t inboundId, const Child& child) const override;
 
+  void sweep();
+  void removeWhereabouts(const std::set<std::int64_t>& wanted) const;
   void collect(const std::vector<Child*>& children);
 
   const std::string ownProgram_;

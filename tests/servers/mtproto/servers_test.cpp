@@ -174,9 +174,19 @@ TEST_F(MtprotoServersTest, WhatAKilledPanelHasLeftIsRemoved) {
   const std::string stale = bin + "/mtproto/mtg-9.toml";
   std::ofstream(stale) << "secret";
   std::ofstream(bin + "/mtproto/notes.toml") << "the operator's";
+  const auto leaveWhereabouts = [&](const std::string& name, std::chrono::hours age) {
+    const std::string file = bin + "/mtproto/" + name + WhereaboutsSuffix;
+    std::ofstream(file) << "[]";
+    std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() - age);
+    return file;
+  };
+  const std::string deleted = leaveWhereabouts("mtg-8.toml", std::chrono::hours(48));
+  const std::string justSwitchedOff = leaveWhereabouts("mtg-7.toml", std::chrono::hours(1));
   Servers next(environment);
   ServeNone(next);
   EXPECT_FALSE(std::filesystem::exists(stale));
+  EXPECT_FALSE(std::filesystem::exists(deleted));
+  EXPECT_TRUE(std::filesystem::exists(justSwitchedOff));
   EXPECT_TRUE(std::filesystem::exists(bin + "/mtproto/notes.toml"));
   EXPECT_THAT(test::MtgProcesses(bin), IsEmpty());
 }

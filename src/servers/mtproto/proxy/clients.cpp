@@ -1,6 +1,7 @@
 #include "servers/mtproto/proxy/clients.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace servers::mtproto {
 namespace {
@@ -11,6 +12,11 @@ constexpr std::size_t mostTriedAtOnce = 16;
 bool isSame(const ClientTerms& a, const ClientTerms& b) { return a.Key == b.Key && a.Domain == b.Domain; }
 
 }  // namespace
+
+std::span<const Field> Whereabout::Fields() {
+  static constexpr Field fields[] = {Key<&Whereabout::Name>("name"), Key<&Whereabout::Networks>("networks")};
+  return fields;
+}
 
 bool Client::MayConnect(UnixMs now) const {
   return IsListed && (Terms.Quota == 0 || Used < Terms.Quota) && (Terms.Expires == 0 || now < Terms.Expires);
@@ -75,10 +81,14 @@ std::vector<ClientPtr> Clients::LatelyFrom(const net::Ip& address, const std::st
   return few;
 }
 
-std::vector<ClientPtr> Clients::With(const std::string& domain) const {
-  const auto known = domains_.find(domain);
-  if (known == domains_.end()) return {};
-  return {known->second.begin(), known->second.end()};
+std::vector<ClientPtr> Clients::With(const std::string& domain, const net::Ip& address) const {
+  std::vector<ClientPtr> all;
+  if (const auto known = networks_.find(address.Network()); known != networks_.end())
+    std::ranges::copy_if(known->second, std::back_inserter(all),
+                         [&](const ClientPtr& client) { return client->Terms.Domain == domain; });
+  if (const auto known = domains_.find(domain); known != domains_.end())
+    all.insert(all.end(), known->second.begin(), known->second.end());
+  return all;
 }
 
 void Clients::Welcome(const ClientPtr& client, const net::Ip& address) {
@@ -92,11 +102,32 @@ void Clients::Welcome(const ClientPtr& client, const net::Ip& address) {
     std::rotate(here.begin(), place, place + 1);
     return;
   }
+  ++moves_;
   here.insert(here.begin(), client);
   client->Networks.push_back(network);
   if (client->Networks.size() <= mostNetworks) return;
   leave(*client, client->Networks.front());
   client->Networks.erase(client->Networks.begin());
+}
+
+std::vector<Whereabout> Clients::Whereabouts() const {
+  std::vector<Whereabout> known;
+  for (const auto& [domain, clients] : domains_)
+    for (const ClientPtr& client : clients) {
+      if (client->Networks.empty()) continue;
+      Whereabout& whereabout = known.emplace_back(client->Name);
+      for (const net::Ip& network : client->Networks) whereabout.Networks.push_back(network.Text());
+    }
+  return known;
+}
+
+void Clients::Recall(std::span<const Whereabout> earlier) {
+  for (const Whereabout& whereabout : std::views::reverse(earlier)) {
+    const auto client = clients_.find(whereabout.Name);
+    if (client == clients_.end()) continue;
+    for (const std::string& network : whereabout.Networks)
+      if (const auto address = net::Ip::Parse(network)) Welcome(client->second, *address);
+  }
 }
 
 std::string Clients::MainDomain() const {

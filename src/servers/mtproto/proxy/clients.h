@@ -7,6 +7,7 @@
 #include <span>
 #include <unordered_map>
 
+#include "base/fields.h"
 #include "servers/mtproto/proxy/config.h"
 #include "servers/mtproto/proxy/hello.h"
 
@@ -31,6 +32,14 @@ struct Client {
 
 using ClientPtr = std::shared_ptr<Client>;
 
+// Where a client came from lately.
+struct Whereabout {
+  std::string Name;
+  std::vector<std::string> Networks;
+
+  static std::span<const Field> Fields();
+};
+
 struct Recognized {
   ClientPtr Client;
   UnixMs MadeAt = 0;  // when the hello was made, by the client's clock
@@ -54,11 +63,19 @@ class Clients {
   // Returns the few that came from this network last, and the one whose domain it is.
   std::vector<ClientPtr> LatelyFrom(const net::Ip& address, const std::string& domain) const;
 
-  // Returns all with this domain, the one that came last first.
-  std::vector<ClientPtr> With(const std::string& domain) const;
+  // Returns all with this domain: first those that came from this network, then the one that came last.
+  std::vector<ClientPtr> With(const std::string& domain, const net::Ip& address) const;
 
   // Notes that the client has come from there.
   void Welcome(const ClientPtr& client, const net::Ip& address);
+
+  // Grows whenever a client has come from a new place.
+  std::uint64_t Moves() const { return moves_; }
+
+  // Returns those that came lately, the latest first, for the Recall of the next process.
+  std::vector<Whereabout> Whereabouts() const;
+
+  void Recall(std::span<const Whereabout> earlier);
 
   // Returns the domain that most clients have, or "" without clients.
   std::string MainDomain() const;
@@ -77,6 +94,7 @@ class Clients {
   std::map<std::string, ClientPtr> clients_;  // by name
   std::map<std::string, std::list<ClientPtr>> domains_;  // the one that came last first
   std::unordered_map<net::Ip, std::vector<ClientPtr>> networks_;  // likewise
+  std::uint64_t moves_ = 0;
 };
 
 }  // namespace servers::mtproto

@@ -45,6 +45,9 @@ struct Config {
   std::int64_t MaxConnections = 0;  // 0 for no limit, like the next
   std::int64_t MaxPendingPerIP = 0;
   ClientList Clients;
+
+  // Where the proxy keeps what Whereabouts needs, or "". It isn't in the configuration file.
+  std::string WhereaboutsFile;
 };
 
 Result<Config> ReadConfig(std::string_view toml);

@@ -6,12 +6,16 @@ namespace servers::mtproto {
 namespace {
 
 constexpr int lowPriority = 10;  // a tenth of what the proxy's loop gets, if both want the same processor
-constexpr std::size_t mostWaiting = 1000;  // after a restart all clients come at once
+constexpr unsigned mostSearchers = 4;
+constexpr std::size_t mostWaiting = 1000;
 
-// Behind the address of a provider there may be many clients.
+// Then a stranger is led to the site, which never keeps anybody waiting for long, and an app tries again.
+constexpr std::chrono::seconds longestWait(3);
+
+// Behind the address of a provider there may be thousands of clients.
 constexpr net::HandshakeRates rates{
     .Calm = {.PerSecond = 20, .Burst = 100},
-    .Source = {.PerSecond = 2, .Burst = 10},
+    .Source = {.PerSecond = 20, .Burst = 100},
     .Total = {.PerSecond = 1000, .Burst = 1000},
 };
 
@@ -21,39 +25,57 @@ Finder::Finder(net::Loop& loop, const Clients& clients) : loop_(loop), clients_(
 
 Result<std::unique_ptr<Finder>> Finder::Start(net::Loop& loop, const Clients& clients) {
   std::unique_ptr<Finder> finder(new Finder(loop, clients));
-  finder->searcher_ = TRY(net::Loop::Start("mtproto-search"));
-  finder->searcher_->Post([] { ::setpriority(PRIO_PROCESS, static_cast<id_t>(::gettid()), lowPriority); });
+  const unsigned searchers = std::clamp(std::thread::hardware_concurrency() / 2, 1U, mostSearchers);
+  while (finder->searchers_.size() < searchers) {
+    auto searcher = TRY(net::Loop::Start("mtproto-search"));
+    searcher->Post([] { ::setpriority(PRIO_PROCESS, static_cast<id_t>(::gettid()), lowPriority); });
+    finder->idle_.push_back(searcher.get());
+    finder->searchers_.push_back(std::move(searcher));
+  }
   return finder;
 }
 
 std::shared_ptr<Finder::Question> Finder::Ask(Hello hello, const net::Ip& address, Found found) {
   const net::Moment now = std::chrono::steady_clock::now();
-  std::erase_if(waiting_, [](const auto& question) { return question.expired(); });
-  if ((limiter_.CountAndCheckLoad(now) && !limiter_.Admit(address, now)) || waiting_.size() >= mostWaiting)
-    return nullptr;
-  const auto question = std::make_shared<Question>(std::move(hello), std::move(found));
+  if (limiter_.CountAndCheckLoad(now) && !limiter_.Admit(address, now)) return nullptr;
+  turnAwayOldest(now);
+  const auto question = std::make_shared<Question>(std::move(hello), address, now, std::move(found));
   waiting_.push_back(question);
   answerNext();
   return question;
 }
 
-void Finder::answerNext() {
-  while (!isBusy_ && !waiting_.empty()) {
-    const auto question = waiting_.front().lock();
+void Finder::turnAwayOldest(net::Moment now) {
+  while (!waiting_.empty()) {
+    const auto oldest = waiting_.front().lock();
+    if (oldest && now < oldest->Asked + longestWait && waiting_.size() < mostWaiting) return;
     waiting_.pop_front();
-    if (question) answer(question);
+    if (oldest) oldest->Found({});
   }
 }
 
-void Finder::answer(const std::shared_ptr<Question>& question) {
-  isBusy_ = true;
-  searcher_->Post([this, hello = question->Hello, candidates = clients_.With(question->Hello.Domain),
-                   asked = std::weak_ptr(question), life = std::weak_ptr(life_)]() mutable {
+// The newest is first: when more ask than can be answered, the oldest apps are about to give up anyway.
+void Finder::answerNext() {
+  turnAwayOldest(std::chrono::steady_clock::now());
+  while (!idle_.empty() && !waiting_.empty()) {
+    const auto question = waiting_.back().lock();
+    waiting_.pop_back();
+    if (!question) continue;
+    net::Loop& searcher = *idle_.back();
+    idle_.pop_back();
+    answer(question, searcher);
+  }
+}
+
+void Finder::answer(const std::shared_ptr<Question>& question, net::Loop& searcher) {
+  searcher.Post([this, &searcher, hello = question->Hello,
+                 candidates = clients_.With(question->Hello.Domain, question->Address),
+                 asked = std::weak_ptr(question), life = std::weak_ptr(life_)]() mutable {
     Recognized recognized = Recognize(hello, candidates);
-    loop_.Post([this, recognized = std::move(recognized), asked = std::move(asked), life = std::move(life),
-                candidates = std::move(candidates)] {
+    loop_.Post([this, &searcher, recognized = std::move(recognized), asked = std::move(asked),
+                life = std::move(life), candidates = std::move(candidates)] {
       if (life.expired()) return;
-      isBusy_ = false;
+      idle_.push_back(&searcher);
       if (const auto question = asked.lock()) question->Found(recognized);
       answerNext();
     });

@@ -1,6 +1,6 @@
 // Finds out whose hello it is when all secrets must be tried. With thousands of them that takes a while, and
-// strangers can ask for it too: so it happens on a thread of low priority, one hello after the other, and who
-// asks too often is turned away. It belongs to the thread of its loop.
+// strangers can ask for it too: so it happens on a few threads of low priority. Who asks too often, or would
+// wait too long, is turned away. It belongs to the thread of its loop.
 #pragma once
 
 #include <deque>
@@ -22,6 +22,8 @@ class Finder {
   // A question that is being answered. Destroy it to cancel.
   struct Question {
     mtproto::Hello Hello;
+    net::Ip Address;
+    net::Moment Asked;
     Finder::Found Found;
   };
 
@@ -31,16 +33,17 @@ class Finder {
 
  private:
   Finder(net::Loop& loop, const Clients& clients);
+  void turnAwayOldest(net::Moment now);
   void answerNext();
-  void answer(const std::shared_ptr<Question>& question);
+  void answer(const std::shared_ptr<Question>& question, net::Loop& searcher);
 
   net::Loop& loop_;
   const Clients& clients_;
   net::HandshakeLimiter limiter_;
-  std::deque<std::weak_ptr<Question>> waiting_;
-  bool isBusy_ = false;
-  const std::shared_ptr<bool> life_ = std::make_shared<bool>();  // ends before the searcher's last answer
-  std::unique_ptr<net::Loop> searcher_;
+  std::deque<std::weak_ptr<Question>> waiting_;  // the oldest first
+  std::vector<net::Loop*> idle_;  // of the searchers
+  const std::shared_ptr<bool> life_ = std::make_shared<bool>();  // ends before the searchers' last answers
+  std::vector<std::unique_ptr<net::Loop>> searchers_;
 };
 
 }  // namespace servers::mtproto

@@ -5,6 +5,7 @@
 #include "base/logger.h"
 #include "net/io/tcp_listener.h"
 #include "servers/mtproto/proxy/visit.h"
+#include "servers/mtproto/proxy/whereabouts.h"
 
 namespace servers::mtproto {
 namespace {
@@ -12,11 +13,11 @@ namespace {
 // At most so long until the next look at whose time is over, in case the clock is set.
 constexpr std::chrono::milliseconds longestReview = std::chrono::hours(1);
 
-// Strangers must leave enough descriptors to clients; each takes two.
-std::size_t mostStrangers() {
+// Others must leave enough descriptors to clients.
+std::size_t shareOfDescriptors(std::size_t divisor) {
   rlimit limit{};
   ::getrlimit(RLIMIT_NOFILE, &limit);
-  return std::max<std::size_t>(limit.rlim_cur / 8, 16);
+  return std::max<std::size_t>(limit.rlim_cur / divisor, 16);
 }
 
 constexpr RelayTexts texts{
@@ -44,7 +45,8 @@ struct Proxy::Parts {
 
   Result<void> Begin();
   void Accept(std::unique_ptr<net::Stream> connection, const net::Endpoint& remote);
-  void MoveToStrangers(Visits::iterator visit);
+  Visits& AllOf(Visit::Kind kind);
+  void Sort(Visits::iterator visit);
   Site* SiteOf(const std::string& domain);
   void FollowClients();
   void EndUnwelcome();
@@ -57,17 +59,21 @@ struct Proxy::Parts {
   mtproto::Replays Replays;
   PendingHandshakes Pending;
   std::int64_t Served = 0;
+  std::unique_ptr<mtproto::Whereabouts> Whereabouts;
   std::unique_ptr<mtproto::Finder> Finder;
   std::map<std::string, std::unique_ptr<Site>> Sites;  // by domain
-  Visits Open;
-  Visits Strangers;  // that are led to a site, the oldest first
-  const std::size_t MostStrangers = mostStrangers();
+  Visits Unknown;  // the oldest first, like the strangers
+  Visits Welcome;
+  Visits Strangers;
+  const std::size_t MostUnknown = shareOfDescriptors(4);
+  const std::size_t MostStrangers = shareOfDescriptors(8);  // each takes two
   std::unique_ptr<net::Timer> Review;  // ends those who may not go on
   std::unique_ptr<net::TcpListener> Listener;
   std::unique_ptr<net::Loop> Loop;
 };
 
 Result<void> Proxy::Parts::Begin() {
+  Whereabouts = std::make_unique<mtproto::Whereabouts>(*Loop, Settings.WhereaboutsFile, Clients);
   Finder = TRY(mtproto::Finder::Start(*Loop, Clients));
   Review = std::make_unique<net::Timer>(*Loop, [this] { EndUnwelcome(); });
   Listener = TRY(net::TcpListener::Open(*Loop, Settings.BindTo, [this](auto connection, const auto& remote) {
@@ -78,7 +84,8 @@ Result<void> Proxy::Parts::Begin() {
 }
 
 void Proxy::Parts::Accept(std::unique_ptr<net::Stream> connection, const net::Endpoint& remote) {
-  const auto place = Open.emplace(Open.end());
+  if (Unknown.size() >= MostUnknown) Unknown.pop_front();
+  const auto place = Unknown.emplace(Unknown.end());
   *place = std::make_unique<Visit>(
       Visit::Sources{
           .Loop = *Loop,
@@ -94,14 +101,20 @@ void Proxy::Parts::Accept(std::unique_ptr<net::Stream> connection, const net::En
       },
       std::move(connection), net::Path{.Local = Listener->Local(), .Remote = remote},
       Visit::Hooks{
-          .LedAway = [this, place] { MoveToStrangers(place); },
+          .Sorted = [this, place] { Sort(place); },
           .UsedUp = [this] { Review->SetAt({}); },
-          .Ended = [this, place] { ((*place)->IsStranger() ? Strangers : Open).erase(place); },
+          .Ended = [this, place] { AllOf((*place)->CurrentKind()).erase(place); },
       });
 }
 
-void Proxy::Parts::MoveToStrangers(Visits::iterator visit) {
-  Strangers.splice(Strangers.end(), Open, visit);
+Proxy::Parts::Visits& Proxy::Parts::AllOf(Visit::Kind kind) {
+  if (kind == Visit::Kind::Unknown) return Unknown;
+  return kind == Visit::Kind::Client ? Welcome : Strangers;
+}
+
+void Proxy::Parts::Sort(Visits::iterator visit) {
+  Visits& others = AllOf((*visit)->CurrentKind());
+  others.splice(others.end(), Unknown, visit);
   if (Strangers.size() > MostStrangers) Strangers.pop_front();
 }
 
@@ -121,7 +134,7 @@ void Proxy::Parts::FollowClients() {
 }
 
 void Proxy::Parts::EndUnwelcome() {
-  Open.remove_if([](const auto& visit) { return visit->IsOver(); });
+  Welcome.remove_if([](const auto& visit) { return visit->IsOver(); });
   const UnixMs now = Now();
   const UnixMs next = Clients.NextExpiry(now);
   if (next == 0) return;
@@ -131,10 +144,12 @@ void Proxy::Parts::EndUnwelcome() {
 
 void Proxy::Parts::End() {
   Listener.reset();
-  Open.clear();
+  Unknown.clear();
+  Welcome.clear();
   Strangers.clear();
   Sites.clear();
   Finder.reset();
+  Whereabouts.reset();
   Review.reset();
 }
 

@@ -13,7 +13,8 @@ namespace servers::mtproto {
 namespace {
 
 Result<void> serve(const std::string& configFile) {
-  const Config config = TRY(ReadConfig(TRY(ReadFile(configFile))));
+  Config config = TRY(ReadConfig(TRY(ReadFile(configFile))));
+  config.WhereaboutsFile = configFile + WhereaboutsSuffix;
   if (config.Debug) logger::SetLevel(logger::Level::Debug);
   const auto proxy = TRY(Proxy::Start(config));
   const auto listener = TRY(web::Listener::Open(config.ApiBindTo.Ip.Text(), config.ApiBindTo.Port));

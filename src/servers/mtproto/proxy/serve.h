@@ -6,6 +6,10 @@
 
 namespace servers::mtproto {
 
+// Behind the configuration file's name, the name of the file in which the process leaves for the next one
+// where its clients were.
+inline constexpr const char* WhereaboutsSuffix = ".clients";
+
 // Serves as the configuration file says, until the process is killed. Returns why it can't.
 Error Serve(const std::string& configFile);
 

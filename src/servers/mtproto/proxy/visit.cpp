@@ -57,7 +57,7 @@ Visit::~Visit() {
 
 void Visit::receive() {
   takeAll(*connection_, received_);
-  if (connection_->Failure() || (connection_->AtEnd() && received_.empty())) return end();
+  if (connection_->Failure()) return end();
   if (needsProxyHeader_ && !readProxyHeader()) return;
   readHello();
 }
@@ -106,6 +106,7 @@ void Visit::admit(const Hello& hello, const Recognized& recognized) {
       !sources_.Replays.Use(hello.Mark(), now))
     return leadAway();
   client_ = recognized.Client;
+  become(Kind::Client);
   sources_.Clients.Welcome(client_, path_.Remote.Ip);
   place_.reset();
   question_.reset();
@@ -171,6 +172,11 @@ void Visit::count(std::int64_t& direction, std::size_t bytes) const {
   if (client_->Terms.Quota > 0 && client_->Used >= client_->Terms.Quota) hooks_.UsedUp();
 }
 
+void Visit::become(Kind kind) {
+  kind_ = kind;
+  hooks_.Sorted();
+}
+
 void Visit::leadAway() {
   place_.reset();
   question_.reset();
@@ -183,8 +189,7 @@ void Visit::leadAway() {
   if (site->CurrentState() == Site::State::LookingUp) return wait(siteLookUp, &Visit::leadAway);
   if (site->CurrentState() == Site::State::Missing) return end();
 
-  isStranger_ = true;
-  hooks_.LedAway();
+  become(Kind::Stranger);
   const bool isTold = sources_.Settings.DomainFronting.ProxyProtocol;
   dial_ = std::make_unique<Dial>(
       sources_.Loop, site->Addresses(), nullptr, (isTold ? ProxyHeaderFor(path_) : "") + received_,

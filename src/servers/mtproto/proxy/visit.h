@@ -29,7 +29,7 @@ class Visit {
     Clock Now;
   };
   struct Hooks {
-    std::function<void()> LedAway;  // IsStranger has become true
+    std::function<void()> Sorted;  // CurrentKind has changed
     std::function<void()> UsedUp;  // the client has no quota left
     std::function<void()> Ended;  // comes once, and should destroy the visit
   };
@@ -38,8 +38,12 @@ class Visit {
   Visit(const Visit&) = delete;
   ~Visit();
 
-  // Whether it is on its way to the site, or there.
-  bool IsStranger() const { return isStranger_; }
+  enum class Kind {
+    Unknown,  // as long as it hasn't proved anything
+    Client,
+    Stranger,  // on its way to the site, or there
+  };
+  Kind CurrentKind() const { return kind_; }
 
   // Whether its client may not go on.
   bool IsOver() const { return client_ && !client_->MayConnect(sources_.Now()); }
@@ -54,6 +58,7 @@ class Visit {
   void serve(ClientHeader header);
   void ignore();
   void count(std::int64_t& direction, std::size_t bytes) const;
+  void become(Kind kind);
   void leadAway();
   void end();
   void endIfLeft(const net::Stream& client);
@@ -73,7 +78,7 @@ class Visit {
   std::unique_ptr<ClientStream> stream_;
   std::string header_;
   bool isServed_ = false;
-  bool isStranger_ = false;
+  Kind kind_ = Kind::Unknown;
 
   std::unique_ptr<Dial> dial_;
   std::unique_ptr<TwoWayCopy> copy_;

@@ -1,8 +1,10 @@
 #include "servers/mtproto/proxy/proxy.h"
 
 #include <future>
+#include <list>
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include "base/encoding.h"
 #include "base/random.h"
@@ -137,6 +139,18 @@ TEST(MtprotoProxyTest, StrangersTalkToTheSite) {
   });
 }
 
+// A scanner compares even how a connection ends that carried nothing.
+TEST(MtprotoProxyTest, AVisitorWithoutAWordIsLedToTheSiteToo) {
+  test::WithOwnNetwork([] {
+    const test::SmallServer site(
+        [](test::Peer& peer) { peer.Write(peer.Read(1).empty() ? "bye" : "hello"); });
+    const Serving serving(configFor(site.Port()));
+    Line visitor(serving.Port);
+    visitor.EndSending();
+    EXPECT_EQ(visitor.ReadToEnd(), "bye");
+  });
+}
+
 TEST(MtprotoProxyTest, ABrowserSeesTheSitesCertificate) {
   test::WithOwnNetwork([] {
     const net::KeyPair keys = net::SelfSigned({"a.example"}).value();
@@ -223,6 +237,26 @@ TEST(MtprotoProxyTest, ServesNoMoreThanItMay) {
       EXPECT_EQ(first.Say("hello"), "hello");
     }
     while (TelegramApp(serving.Port, ben).Say("hello").empty()) continue;  // until the first has left
+  });
+}
+
+// The others would soon have no descriptor to be had.
+TEST(MtprotoProxyTest, SilentVisitorsLeaveRoomForClients) {
+  test::WithOwnNetwork([] {
+    const DataCentres telegram;
+    const Parrot site;
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit few{.rlim_cur = 256, .rlim_max = limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    const Serving serving(configFor(site.Port()));
+    setrlimit(RLIMIT_NOFILE, &limit);
+    TelegramApp client(serving.Port, ann);
+    std::list<Line> silent;
+    for (int i = 0; i < 100; ++i) silent.emplace_back(serving.Port);
+    EXPECT_EQ(silent.front().Read(1), "");
+    EXPECT_EQ(TelegramApp(serving.Port, ben).Say("hello"), "hello");
+    EXPECT_EQ(client.Say("hello"), "hello");
   });
 }
 
