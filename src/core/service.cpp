@@ -43,7 +43,7 @@ class Raised {
 
 }  // namespace
 
-XrayService::XrayService(const Environment& environment, Loader& loader, TuicRelays& relays, Hooks hooks)
+XrayService::XrayService(const Environment& environment, Loader& loader, ServerRelays& relays, Hooks hooks)
     : environment_(environment),
       loader_(loader),
       relays_(relays),

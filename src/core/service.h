@@ -12,7 +12,7 @@
 #pragma once
 
 #include "core/live/overrides.h"
-#include "core/live/tuic_relays.h"
+#include "core/live/server_relays.h"
 #include "core/live_core.h"
 #include "core/readings/online.h"
 
@@ -58,7 +58,7 @@ class XrayService {
     // Called when the core exits unexpectedly. Must not block.
     std::function<void(const Error&)> Crashed;
   };
-  XrayService(const Environment& environment, Loader& loader, TuicRelays& relays, Hooks hooks);
+  XrayService(const Environment& environment, Loader& loader, ServerRelays& relays, Hooks hooks);
   ~XrayService();
 
   // Brings the core in sync with the stored configuration: does nothing, changes it live, or restarts it if
@@ -225,7 +225,7 @@ class XrayService {
 
   const Environment& environment_;
   Loader& loader_;
-  TuicRelays& relays_;
+  ServerRelays& relays_;
   const Hooks hooks_;
 
   // Lock planning_ before restart_. The loader may run under planning_, but never under restart_.

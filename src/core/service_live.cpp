@@ -14,9 +14,9 @@ constexpr int pauseOfRelays = 5;
 // Returns the running configuration with the relays of `effective`.
 Config withRelaysOf(const Config& effective, const Config& running) {
   Config merged = running;
-  std::erase_if(merged.InboundConfigs, [](const InboundConfig& inbound) { return inbound.TuicRelay; });
+  std::erase_if(merged.InboundConfigs, [](const InboundConfig& inbound) { return inbound.IsRelay; });
   for (const InboundConfig& inbound : effective.InboundConfigs)
-    if (inbound.TuicRelay) merged.InboundConfigs.push_back(inbound);
+    if (inbound.IsRelay) merged.InboundConfigs.push_back(inbound);
   return merged;
 }
 
@@ -88,10 +88,10 @@ void XrayService::record(Run& run, Config config) {
 }
 
 Result<XrayService::Way> XrayService::planChanges(const Update& update, HotDiff plan) {
-  if (relays_.RequiresOrdinaryRemoval(update.Running, plan.TuicRelayChanges))
+  if (relays_.RequiresOrdinaryRemoval(update.Running, plan.ChangedRelays))
     return restartBecause("a relay takes the place of an inbound");
   if (!update.Of.Api) {
-    if (plan.TuicRelayChanges.empty()) return restartBecause("it has no API");
+    if (plan.ChangedRelays.empty()) return restartBecause("it has no API");
     MayLack("its relays");
     return Fail("TUIC relay update requires the Xray HandlerService API");
   }
@@ -99,7 +99,7 @@ Result<XrayService::Way> XrayService::planChanges(const Update& update, HotDiff 
   if (!plan.ChangesUsersOnly()) TRY(testConfig(update.Next));
   std::optional<BuiltPieces> built = BuildHotDiff(loader_, update.Of.Router, plan);
   if (!built) return restartBecause("the changes can't be sent to it");
-  if (const auto prepared = relays_.Prepare(update.Next, plan.TuicRelayChanges); !prepared)
+  if (const auto prepared = relays_.Prepare(update.Next, plan.ChangedRelays); !prepared)
     return restartBecause("its relays can't be built: " + prepared.error().Text);
   return Way{.How = Way::By::LiveChanges, .Plan = std::move(plan), .Built = *std::move(built)};
 }
@@ -117,11 +117,11 @@ Result<XrayService::Way> XrayService::applyOnce(const Update& update, HotDiff pl
   const std::lock_guard turn(restart_);
   Run& run = update.Of;
   if (!run.Process->IsRunning()) return restartBecause("it has ended");
-  const RelayChanges relays = plan.TuicRelayChanges;
+  const RelayChanges relays = plan.ChangedRelays;
   const auto staged = relays_.Stage(*run.Api, update.Running, update.Next, relays);
   if (!relays.empty()) {
     auto rest = ComputeHotDiff(withRelaysOf(staged->Effective, update.Running), staged->Effective);
-    if (!rest || !rest->TuicRelayChanges.empty() || !keepPieces(built, plan, *rest)) {
+    if (!rest || !rest->ChangedRelays.empty() || !keepPieces(built, plan, *rest)) {
       const Result<void> unplanned =
           Fail("independent Xray changes could not be planned after TUIC reconciliation");
       TRY(join({staged->Failures, staged->Rollback(*run.Api), unplanned}));
@@ -169,14 +169,14 @@ Result<void> XrayService::replaceRelays() {
   if (stored.Policy != recorded.Policy || stored.RouterConfig != recorded.RouterConfig) return {};
   const Config next = withRelaysOf(stored, recorded);
   const Result<HotDiff> plan = ComputeHotDiff(recorded, next);
-  if (!plan || plan->TuicRelayChanges.empty() || !plan->ChangesUsersOnly()) return {};
-  if (relays_.RequiresOrdinaryRemoval(changes.Apply(recorded, stored), plan->TuicRelayChanges)) return {};
-  TRY(relays_.Prepare(next, plan->TuicRelayChanges));
+  if (!plan || plan->ChangedRelays.empty() || !plan->ChangesUsersOnly()) return {};
+  if (relays_.RequiresOrdinaryRemoval(changes.Apply(recorded, stored), plan->ChangedRelays)) return {};
+  TRY(relays_.Prepare(next, plan->ChangedRelays));
 
   const std::lock_guard turn(restart_);
   if (!run->Process->IsRunning() || manuallyStopped_) return {};
-  const auto staged = relays_.Stage(*run->Api, recorded, next, plan->TuicRelayChanges);
-  follow(*run->Served, {}, plan->TuicRelayChanges, staged->Effective);
+  const auto staged = relays_.Stage(*run->Api, recorded, next, plan->ChangedRelays);
+  follow(*run->Served, {}, plan->ChangedRelays, staged->Effective);
   record(*run, staged->Effective);
   return staged->Failures;
 }

@@ -31,7 +31,7 @@ bool leaveOutMetrics(Config& next, RefusedInbounds& all) {
 // Returns nullopt if the accounts of `next` don't fit the running inbound.
 std::optional<InboundConfig> withClientsOf(const InboundConfig& next, InboundConfig running) {
   if (running.Protocol != next.Protocol) return std::nullopt;
-  if (running.TuicRelay && next.TuicRelay) return next;  // it has little more than its accounts
+  if (running.IsRelay && next.IsRelay) return next;  // it has little more than its accounts
   if (running.Settings == next.Settings) return running;
   json::object settings = ParseJsonObject(running.Settings.Text).value_or(json::object());
   json::object stored = ParseJsonObject(next.Settings.Text).value_or(json::object());
@@ -176,7 +176,7 @@ void XrayService::followClients(Run& run, const LiveChanges& changes, const Conf
     return;
   }
   if (plan->Empty() || !run.Api) return;
-  Result<void> done = relays_.Prepare(served, plan->TuicRelayChanges);
+  Result<void> done = relays_.Prepare(served, plan->ChangedRelays);
   if (done)
     if (const auto applied = apply(update, *std::move(plan), *std::move(built)); !applied)
       done = tl::unexpected(applied.error());

@@ -43,7 +43,7 @@ class CoreTest : public testing::Test {
   StandinCore standin{folder / "bin"};
   const Environment environment{{{"TOLVI_BIN_FOLDER", folder / "bin"}, {"TOLVI_LOG_FOLDER", folder / "log"}}};
   const std::unique_ptr<core::Loader> loader = core::Loader::Create(environment);
-  core::TuicRelays relays;
+  core::ServerRelays relays;
   std::atomic<bool> restartOnClientDisable = true;
   std::atomic<int> crashes = 0;
 

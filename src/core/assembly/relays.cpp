@@ -41,7 +41,7 @@ json::object relaySettings(const std::vector<std::string>& emails, const std::st
   return {{"auth", "password"}, {"udp", true}, {"userLevel", level}, {"accounts", std::move(accounts)}};
 }
 
-// TuicRelay also marks the relays of AmneziaWG: both are replaced behind shut gates, without a restart.
+// Relays are replaced behind shut gates, without a restart.
 InboundConfig relay(std::int64_t inboundId, const std::string& tag, std::int64_t port,
                     json::object settings) {
   return {.Listen = {loopback},
@@ -51,8 +51,8 @@ InboundConfig relay(std::int64_t inboundId, const std::string& tag, std::int64_t
           .StreamSettings = {withoutPacing},
           .Tag = tag,
           .Sniffing = {sniffing},
-          .TuicRelay = true,
-          .TuicInboundID = inboundId};
+          .IsRelay = true,
+          .RelayedInboundID = inboundId};
 }
 
 // AmneziaWG inbounds ----------------------------------------------------------------------------------------

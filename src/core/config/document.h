@@ -15,8 +15,8 @@ struct InboundConfig {
   RawJson Sniffing;
 
   // Set for the relay of a TUIC or AmneziaWG inbound; neither serialized nor compared.
-  bool TuicRelay = false;
-  std::int64_t TuicInboundID = 0;
+  bool IsRelay = false;
+  std::int64_t RelayedInboundID = 0;
 
   static std::span<const Field> Fields();
 };

@@ -255,15 +255,15 @@ class InboundDiff {
   bool isApi(const std::string& tag) const { return tag == apiTag_ || tag == "api"; }
 
   bool remove(const InboundConfig& old) {
-    if (old.TuicRelay) diff_.TuicRelayChanges.push_back({old, std::nullopt});
+    if (old.IsRelay) diff_.ChangedRelays.push_back({old, std::nullopt});
     else diff_.RemovedInboundTags.push_back(old.Tag);
     return true;
   }
 
   bool change(const InboundPair& pair) {
     const auto& [old, next] = std::tie(pair.Old, pair.Next);
-    if (old.TuicRelay && next.TuicRelay) {
-      diff_.TuicRelayChanges.push_back({old, next});
+    if (old.IsRelay && next.IsRelay) {
+      diff_.ChangedRelays.push_back({old, next});
       return true;
     }
     if (hasReverseClient(old) || hasReverseClient(next))
@@ -277,8 +277,8 @@ class InboundDiff {
   }
 
   bool add(const InboundConfig& inbound) {
-    if (inbound.TuicRelay) {
-      diff_.TuicRelayChanges.push_back({std::nullopt, inbound});
+    if (inbound.IsRelay) {
+      diff_.ChangedRelays.push_back({std::nullopt, inbound});
       return true;
     }
     if (const std::string reason = obstacle(nullptr, inbound); !reason.empty())
@@ -377,7 +377,7 @@ bool diffRouting(HotDiff& diff, const Config& running, const Config& next) {
 }  // namespace
 
 bool HotDiff::Empty() const {
-  return ChangesUsersOnly() && TuicRelayChanges.empty() && RemovedUsers.empty() && AddedUsers.empty();
+  return ChangesUsersOnly() && ChangedRelays.empty() && RemovedUsers.empty() && AddedUsers.empty();
 }
 
 bool HotDiff::ChangesUsersOnly() const {

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "core/config/document.h"
-#include "core/live/tuic_relays.h"
+#include "core/live/server_relays.h"
 
 namespace core {
 
@@ -23,7 +23,7 @@ struct Handler {
 
 // A changed user, inbound or outbound appears both as removed and as added.
 struct HotDiff {
-  RelayChanges TuicRelayChanges;
+  RelayChanges ChangedRelays;
   std::vector<std::string> RemovedInboundTags;
   std::vector<Handler> AddedInbounds;
   std::vector<UserOp> RemovedUsers;

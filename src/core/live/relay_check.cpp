@@ -76,7 +76,7 @@ std::span<const Field> RelayAccount::Fields() {
 }
 
 std::string_view ProtocolBehind(const InboundConfig& relay) {
-  return relay.Port == AmneziaWGRelayPort(relay.TuicInboundID) ? "AmneziaWG" : "TUIC";
+  return relay.Port == AmneziaWGRelayPort(relay.RelayedInboundID) ? "AmneziaWG" : "TUIC";
 }
 
 Result<std::vector<RelayAccount>> AccountsOf(const InboundConfig& relay) {

@@ -28,8 +28,8 @@ Result<std::string> selectRules(const RawJson& routing, const std::set<std::stri
 const InboundConfig* successorOf(const InboundConfig& relay, const RelayChanges& deferred) {
   for (const InboundReplacement& change : deferred) {
     if (!change.Next) continue;
-    const bool isSame = relay.TuicInboundID ? change.Next->TuicInboundID == relay.TuicInboundID
-                                            : change.Next->Port == relay.Port;
+    const bool isSame = relay.RelayedInboundID ? change.Next->RelayedInboundID == relay.RelayedInboundID
+                                               : change.Next->Port == relay.Port;
     if (isSame) return &*change.Next;
   }
   return nullptr;
@@ -72,7 +72,7 @@ Config WithDeferredRelays(const Config& running, const Config& next, const Relay
   std::set<std::string> moving = movingTags(deferred);
   bool isAdjusted = !moving.empty();
   holdInbounds(effective, running, [&](const InboundConfig& inbound) {
-    if (inbound.TuicRelay) return newTags.contains(inbound.Tag);
+    if (inbound.IsRelay) return newTags.contains(inbound.Tag);
     const bool isInTheWay = std::ranges::any_of(
         held, [&](const InboundConfig* relay) { return ExcludeEachOther(inbound, *relay); });
     isAdjusted = isAdjusted || isInTheWay;
@@ -88,7 +88,7 @@ Config WithDeferredRelays(const Config& running, const Config& next, const Relay
   effective.RouterConfig = running.RouterConfig;
   effective.OutboundConfigs = running.OutboundConfigs;
   holdInbounds(effective, running, [&](const InboundConfig& inbound) {
-    return !inbound.TuicRelay && rulesDiffer({inbound.Tag}, OtherRules::Included);
+    return !inbound.IsRelay && rulesDiffer({inbound.Tag}, OtherRules::Included);
   });
   return effective;
 }

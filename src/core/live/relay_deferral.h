@@ -3,7 +3,7 @@
 
 #include <set>
 
-#include "core/live/tuic_relays.h"
+#include "core/live/server_relays.h"
 
 namespace core {
 

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "core/live/relay_check.h"
-#include "core/live/tuic_relays.h"
+#include "core/live/server_relays.h"
 #include "servers/relay/gate.h"
 
 namespace core {

@@ -26,7 +26,7 @@ Result<void> apply(const RelayChanges& changes, CoreApi& api, servers::RelayGate
   return Combine(std::move(failures));
 }
 
-struct Staged final : StagedTuicRelays {
+struct Staged final : StagedRelays {
   Result<void> Rollback(CoreApi& api) override {
     std::vector<Error> failures;
     for (const auto& group : Groups)
@@ -55,8 +55,8 @@ void append(RelayChanges& to, const RelayChanges& changes) {
 
 void RelaySync::Invalidate(const Config& config) {
   for (const InboundConfig& inbound : config.InboundConfigs) {
-    servers::RelayGate* const gate = inbound.TuicRelay ? gates_.At(inbound.Port) : nullptr;
-    if (gate) gate->Invalidate(inbound.TuicInboundID);
+    servers::RelayGate* const gate = inbound.IsRelay ? gates_.At(inbound.Port) : nullptr;
+    if (gate) gate->Invalidate(inbound.RelayedInboundID);
   }
 }
 
@@ -78,7 +78,7 @@ Result<void> RelaySync::publish(const Context& context, const InboundConfig& rel
   auto update = gates_.At(relay.Port)->BeginUpdate(std::chrono::steady_clock::now() + context.Remaining());
   if (!update) return Wrap(std::move(update).error(), "publish {} relay {} readiness", protocol, relay.Tag);
   if (auto ready = awaitRelay(context, relay); !ready) {
-    std::move(*update).FinishUnready(relay.TuicInboundID);
+    std::move(*update).FinishUnready(relay.RelayedInboundID);
     return Wrap(std::move(ready).error(), "{} relay {} not ready", protocol, relay.Tag);
   }
   OpenGate(*std::move(update), relay, *accounts);
@@ -106,12 +106,12 @@ Result<void> RelaySync::Repair(const Config& config, CoreApi& api) {
 bool RelaySync::RequiresOrdinaryRemoval(const Config& running, const RelayChanges& changes) {
   for (const InboundReplacement& change : changes)
     for (const InboundConfig& inbound : running.InboundConfigs)
-      if (change.Next && !inbound.TuicRelay && ExcludeEachOther(inbound, *change.Next)) return true;
+      if (change.Next && !inbound.IsRelay && ExcludeEachOther(inbound, *change.Next)) return true;
   return false;
 }
 
-std::unique_ptr<StagedTuicRelays> RelaySync::Stage(CoreApi& api, const Config& running, const Config& next,
-                                                   const RelayChanges& changes) {
+std::unique_ptr<StagedRelays> RelaySync::Stage(CoreApi& api, const Config& running, const Config& next,
+                                               const RelayChanges& changes) {
   auto staged = std::make_unique<Staged>();
   staged->Built = built_;
   std::vector<Error> failures;
@@ -152,8 +152,8 @@ std::unique_ptr<StagedTuicRelays> RelaySync::Stage(CoreApi& api, const Config& r
 RelayChanges RelaySync::brokenRelays(const Config& config) {
   RelayChanges broken;
   for (const InboundConfig& inbound : config.InboundConfigs) {
-    const servers::RelayGate* const gate = inbound.TuicRelay ? gates_.At(inbound.Port) : nullptr;
-    if (gate && !gate->ReadyFor(inbound.TuicInboundID)) broken.push_back({inbound, inbound});
+    const servers::RelayGate* const gate = inbound.IsRelay ? gates_.At(inbound.Port) : nullptr;
+    if (gate && !gate->ReadyFor(inbound.RelayedInboundID)) broken.push_back({inbound, inbound});
   }
   return broken;
 }

@@ -6,7 +6,7 @@
 
 namespace core {
 
-class RelaySync final : public TuicRelays {
+class RelaySync final : public ServerRelays {
  public:
   // Both must outlive it. `patience` bounds each call of Publish.
   RelaySync(servers::RelayGates& gates, Loader& loader,
@@ -18,8 +18,8 @@ class RelaySync final : public TuicRelays {
   Result<void> Prepare(const Config& config, const RelayChanges& changes) override;
   Result<void> Repair(const Config& config, CoreApi& api) override;
   bool RequiresOrdinaryRemoval(const Config& running, const RelayChanges& changes) override;
-  std::unique_ptr<StagedTuicRelays> Stage(CoreApi& api, const Config& running, const Config& next,
-                                          const RelayChanges& changes) override;
+  std::unique_ptr<StagedRelays> Stage(CoreApi& api, const Config& running, const Config& next,
+                                      const RelayChanges& changes) override;
 
  private:
   Result<void> publish(const Context& context, const InboundConfig& relay) const;

@@ -44,7 +44,7 @@ std::vector<Roster::User> Roster::usersOf(const InboundConfig& inbound) {
 
 // The panel's own servers close the connections behind their relays.
 Roster::Doors Roster::doorsOf(const InboundConfig& inbound) {
-  if (inbound.TuicRelay) return {};
+  if (inbound.IsRelay) return {};
   return {std::make_shared<const Door>(DoorOf(inbound))};
 }
 

@@ -39,7 +39,7 @@ TEST(RelaysTest, EveryAmneziaWGClientIsAnAccountOfTheRelay) {
   const core::InboundConfig& relay = draft.Inbounds[1];
   EXPECT_EQ(relay.Listen.Text, R"("127.0.0.1")");
   EXPECT_EQ(Written(relay.StreamSettings.Text), Written(R"({"sockopt": {"tcpcongestion": "reno"}})"));
-  EXPECT_EQ(std::tie(relay.Port, relay.Protocol, relay.Tag, relay.TuicRelay),
+  EXPECT_EQ(std::tie(relay.Port, relay.Protocol, relay.Tag, relay.IsRelay),
             std::tuple(65101, "socks", "awg-436", true));
   EXPECT_EQ(Written(relay.Settings.Text),
             Written(R"({"auth": "password", "udp": true, "userLevel": 9, "accounts": [
@@ -84,7 +84,7 @@ TEST(RelaysTest, EveryTuicClientIsAnAccountOfTheRelayUnlessItsTagIsTaken) {
   ASSERT_TRUE(core::InjectTuicRelay(draft, inbounds, "secret", 9));
   ASSERT_EQ(draft.Inbounds.size(), 3U);
   const core::InboundConfig& relay = draft.Inbounds[1];
-  EXPECT_EQ(std::tie(relay.Port, relay.Tag, relay.TuicRelay, relay.TuicInboundID),
+  EXPECT_EQ(std::tie(relay.Port, relay.Tag, relay.IsRelay, relay.RelayedInboundID),
             std::tuple(64001, "t1", true, 1001));
   EXPECT_EQ(Written(relay.Settings.Text), Written(R"({"auth": "password", "udp": true, "userLevel": 9,
       "accounts": [{"user": "a", "pass": "secret"}, {"user": "b", "pass": "secret"}]})"));

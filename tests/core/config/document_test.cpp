@@ -47,7 +47,7 @@ TEST(DocumentTest, RefusesABrokenSection) {
 TEST(DocumentTest, ComparesByteForByte) {
   const core::Config config = FromJson<core::Config>(text).value();
   core::Config other = config;
-  other.InboundConfigs[0].TuicRelay = true;
+  other.InboundConfigs[0].IsRelay = true;
   EXPECT_TRUE(core::Equals(config, other));
   other.RouterConfig.Text = R"({"rules": []})";
   EXPECT_FALSE(core::Equals(config, other));

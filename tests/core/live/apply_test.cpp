@@ -90,9 +90,9 @@ TEST_F(HotApplyTest, RestartsWhenTheCoreFails) {
 }
 
 // Records its calls, which fail while `fails` is set.
-class Relays final : public core::TuicRelays {
+class Relays final : public core::ServerRelays {
  public:
-  struct Staged final : core::StagedTuicRelays {
+  struct Staged final : core::StagedRelays {
     explicit Staged(Relays& relays) : relays_(relays) {}
     ~Staged() override { relays_.calls.push_back("finish"); }
     Result<void> Rollback(core::CoreApi&) override {
@@ -105,8 +105,8 @@ class Relays final : public core::TuicRelays {
   void Invalidate(const Config&) override { calls.push_back("invalidate"); }
   Result<void> Publish(const Config&) override { return answer("publish"); }
   Result<void> Repair(const Config&, core::CoreApi&) override { return answer("repair"); }
-  std::unique_ptr<core::StagedTuicRelays> Stage(core::CoreApi&, const Config& running, const Config& next,
-                                                const core::RelayChanges& changes) override {
+  std::unique_ptr<core::StagedRelays> Stage(core::CoreApi&, const Config& running, const Config& next,
+                                            const core::RelayChanges& changes) override {
     calls.push_back(fmt::format("stage {}", changes.size()));
     auto staged = std::make_unique<Staged>(*this);
     staged->Effective = next;
@@ -139,7 +139,7 @@ class TuicRelaysTest : public HotApplyTest {
                                        .Protocol = "socks",
                                        .Settings = {R"({"auth":"password","accounts":[]})"},
                                        .Tag = "tuic-1",
-                                       .TuicRelay = true});
+                                       .IsRelay = true});
     });
     ASSERT_TRUE(service.RestartXray(Force::Yes));
     EXPECT_THAT(tuic.Take(), ElementsAre("invalidate", "publish"));

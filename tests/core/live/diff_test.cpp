@@ -22,7 +22,7 @@ std::string planOf(const Config& running, const Config& next) {
           fmt::format("{} {}@{}{}", word, user.Email, user.Tag,
                       user.User.contains("cipher") ? " " + CompactJson(user.User.at("cipher")) : ""));
   };
-  for (const auto& change : plan->TuicRelayChanges)
+  for (const auto& change : plan->ChangedRelays)
     words.push_back(fmt::format("relay {}>{}", change.Previous ? change.Previous->Port : 0,
                                 change.Next ? change.Next->Port : 0));
   for (const std::string& tag : plan->RemovedInboundTags) words.push_back("-in " + tag);
@@ -53,7 +53,7 @@ TEST(HotDiff, PlansChangesOfOneInbound) {
     return inbound;
   };
   const auto relay = [](InboundConfig inbound) {
-    inbound.TuicRelay = true;
+    inbound.IsRelay = true;
     return inbound;
   };
   const std::string a = R"({"email":"a","id":"1"})";

@@ -23,8 +23,8 @@ InboundConfig relay(std::int64_t id, const std::string& tag, std::int64_t port,
           .Protocol = "socks",
           .Settings = {CompactJson({{"accounts", accounts}, {"auth", "password"}, {"udp", true}})},
           .Tag = tag,
-          .TuicRelay = true,
-          .TuicInboundID = id};
+          .IsRelay = true,
+          .RelayedInboundID = id};
 }
 
 class RelaySyncTest : public test::CoreTest {

@@ -20,9 +20,9 @@ struct InboundReplacement {
 using RelayChanges = std::vector<InboundReplacement>;
 
 // The result of replacing relays in the running core. Their servers wait until it is destroyed.
-class StagedTuicRelays {
+class StagedRelays {
  public:
-  virtual ~StagedTuicRelays() = default;
+  virtual ~StagedRelays() = default;
 
   // The new configuration, except that each relay that couldn't be replaced keeps its old form.
   Config Effective;
@@ -33,9 +33,9 @@ class StagedTuicRelays {
   virtual Result<void> Rollback(CoreApi&) { return {}; }
 };
 
-class TuicRelays {
+class ServerRelays {
  public:
-  virtual ~TuicRelays() = default;
+  virtual ~ServerRelays() = default;
 
   // Called before a core is stopped or started, and on any thread when it has crashed. The relays in the
   // configuration must not be used from then on.
@@ -55,9 +55,9 @@ class TuicRelays {
   virtual bool RequiresOrdinaryRemoval(const Config& /*running*/, const RelayChanges&) { return false; }
 
   // Applies the relay changes to the running core, ahead of the other live changes.
-  virtual std::unique_ptr<StagedTuicRelays> Stage(CoreApi&, const Config& /*running*/, const Config& next,
-                                                  const RelayChanges&) {
-    auto staged = std::make_unique<StagedTuicRelays>();
+  virtual std::unique_ptr<StagedRelays> Stage(CoreApi&, const Config& /*running*/, const Config& next,
+                                              const RelayChanges&) {
+    auto staged = std::make_unique<StagedRelays>();
     staged->Effective = next;
     return staged;
   }
