@@ -29,6 +29,7 @@ Recognized Recognize(const Hello& hello, std::span<const ClientPtr> candidates) 
 }
 
 void Clients::Set(const ClientList& list) {
+  snapshots_.clear();
   for (auto client = clients_.begin(); client != clients_.end();) {
     const auto terms = list.find(client->first);
     if (terms != list.end() && isSame(terms->second, client->second->Terms)) {
@@ -81,14 +82,23 @@ std::vector<ClientPtr> Clients::LatelyFrom(const net::Ip& address, const std::st
   return few;
 }
 
-std::vector<ClientPtr> Clients::With(const std::string& domain, const net::Ip& address) const {
-  std::vector<ClientPtr> all;
-  if (const auto known = networks_.find(address.Network()); known != networks_.end())
-    std::ranges::copy_if(known->second, std::back_inserter(all),
-                         [&](const ClientPtr& client) { return client->Terms.Domain == domain; });
-  if (const auto known = domains_.find(domain); known != domains_.end())
-    all.insert(all.end(), known->second.begin(), known->second.end());
+std::vector<ClientPtr> Clients::AllFrom(const net::Ip& address, const std::string& domain) const {
+  const auto known = networks_.find(address.Network());
+  if (known == networks_.end()) return {};
+  std::vector<ClientPtr> all = known->second;
+  std::erase_if(all, [&](const ClientPtr& client) { return client->Terms.Domain != domain; });
   return all;
+}
+
+Clients::Snapshot Clients::With(const std::string& domain) {
+  const auto now = std::chrono::steady_clock::now();
+  Taken& taken = snapshots_[domain];
+  if (taken.Clients && now < taken.At + std::chrono::seconds(1)) return taken.Clients;
+  std::vector<ClientPtr> all;
+  if (const auto known = domains_.find(domain); known != domains_.end())
+    all.assign(known->second.begin(), known->second.end());
+  taken = {std::make_shared<const std::vector<ClientPtr>>(std::move(all)), now};
+  return taken.Clients;
 }
 
 void Clients::Welcome(const ClientPtr& client, const net::Ip& address) {

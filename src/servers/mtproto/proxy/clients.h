@@ -63,8 +63,14 @@ class Clients {
   // Returns the few that came from this network last, and the one whose domain it is.
   std::vector<ClientPtr> LatelyFrom(const net::Ip& address, const std::string& domain) const;
 
-  // Returns all with this domain: first those that came from this network, then the one that came last.
-  std::vector<ClientPtr> With(const std::string& domain, const net::Ip& address) const;
+  // Returns all with this domain that came from this network lately.
+  std::vector<ClientPtr> AllFrom(const net::Ip& address, const std::string& domain) const;
+
+  using Snapshot = std::shared_ptr<const std::vector<ClientPtr>>;
+
+  // Returns all with this domain, the one that came last first, as it was within the last second. It costs
+  // little to call it often.
+  Snapshot With(const std::string& domain);
 
   // Notes that the client has come from there.
   void Welcome(const ClientPtr& client, const net::Ip& address);
@@ -95,6 +101,12 @@ class Clients {
   std::map<std::string, std::list<ClientPtr>> domains_;  // the one that came last first
   std::unordered_map<net::Ip, std::vector<ClientPtr>> networks_;  // likewise
   std::uint64_t moves_ = 0;
+
+  struct Taken {
+    Snapshot Clients;
+    std::chrono::steady_clock::time_point At;
+  };
+  std::map<std::string, Taken> snapshots_;  // by domain; none after a change of the clients
 };
 
 }  // namespace servers::mtproto

@@ -21,9 +21,9 @@ constexpr net::HandshakeRates rates{
 
 }  // namespace
 
-Finder::Finder(net::Loop& loop, const Clients& clients) : loop_(loop), clients_(clients), limiter_(rates) {}
+Finder::Finder(net::Loop& loop, Clients& clients) : loop_(loop), clients_(clients), limiter_(rates) {}
 
-Result<std::unique_ptr<Finder>> Finder::Start(net::Loop& loop, const Clients& clients) {
+Result<std::unique_ptr<Finder>> Finder::Start(net::Loop& loop, Clients& clients) {
   std::unique_ptr<Finder> finder(new Finder(loop, clients));
   const unsigned searchers = std::clamp(std::thread::hardware_concurrency() / 2, 1U, mostSearchers);
   while (finder->searchers_.size() < searchers) {
@@ -68,17 +68,26 @@ void Finder::answerNext() {
 }
 
 void Finder::answer(const std::shared_ptr<Question>& question, net::Loop& searcher) {
-  searcher.Post([this, &searcher, hello = question->Hello,
-                 candidates = clients_.With(question->Hello.Domain, question->Address),
-                 asked = std::weak_ptr(question), life = std::weak_ptr(life_)]() mutable {
-    Recognized recognized = Recognize(hello, candidates);
-    loop_.Post([this, &searcher, recognized = std::move(recognized), asked = std::move(asked),
-                life = std::move(life), candidates = std::move(candidates)] {
-      if (life.expired()) return;
-      idle_.push_back(&searcher);
-      if (const auto question = asked.lock()) question->Found(recognized);
-      answerNext();
-    });
+  struct Search {
+    mtproto::Hello Hello;
+    std::vector<ClientPtr> Near;
+    Clients::Snapshot All;
+    Recognized Result;
+  };
+  const std::string& domain = question->Hello.Domain;
+  auto search = std::make_shared<Search>(question->Hello, clients_.AllFrom(question->Address, domain),
+                                         clients_.With(domain));
+  searcher.Post([this, &searcher, search = std::move(search), asked = std::weak_ptr(question),
+                 life = std::weak_ptr(life_)]() mutable {
+    search->Result = Recognize(search->Hello, search->Near);
+    if (!search->Result.Client) search->Result = Recognize(search->Hello, *search->All);
+    loop_.Post(
+        [this, &searcher, search = std::move(search), asked = std::move(asked), life = std::move(life)] {
+          if (life.expired()) return;
+          idle_.push_back(&searcher);
+          if (const auto question = asked.lock()) question->Found(search->Result);
+          answerNext();
+        });
   });
 }
 

@@ -12,7 +12,7 @@ namespace servers::mtproto {
 
 class Finder {
  public:
-  static Result<std::unique_ptr<Finder>> Start(net::Loop& loop, const Clients& clients);
+  static Result<std::unique_ptr<Finder>> Start(net::Loop& loop, Clients& clients);
 
   Finder(const Finder&) = delete;
 
@@ -32,13 +32,13 @@ class Finder {
   std::shared_ptr<Question> Ask(Hello hello, const net::Ip& address, Found found);
 
  private:
-  Finder(net::Loop& loop, const Clients& clients);
+  Finder(net::Loop& loop, Clients& clients);
   void turnAwayOldest(net::Moment now);
   void answerNext();
   void answer(const std::shared_ptr<Question>& question, net::Loop& searcher);
 
   net::Loop& loop_;
-  const Clients& clients_;
+  Clients& clients_;
   net::HandshakeLimiter limiter_;
   std::deque<std::weak_ptr<Question>> waiting_;  // the oldest first
   std::vector<net::Loop*> idle_;  // of the searchers
