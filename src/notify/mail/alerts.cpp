@@ -66,9 +66,9 @@ AlertMail FormatAlertMail(const Alert& alert, UnixMs time, const std::string& ho
   for (const auto& [fact, label] : labels)
     if (alert.Facts.contains(fact)) rows += row(label, htmlOf(fact, ValueOf(alert, fact)));
 
-  const std::string subject = host + " " + titleOf(alert, form.Title, text);
+  const std::string subject = WithoutLineBreaks(host + " " + titleOf(alert, form.Title, text));
   const std::string foot = text("tgbot.messages.time", {{"Time", FormatTime(time, zone)}});
-  return {subject, fmt::format(fmt::runtime(document), EscapeHtml(WithoutLineBreaks(subject)), rows, foot)};
+  return {subject, fmt::format(fmt::runtime(document), EscapeHtml(subject), rows, foot)};
 }
 
 void EmailAlerts::HandleEvent(const Context& context, const Event& event) {
