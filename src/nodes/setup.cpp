@@ -29,6 +29,7 @@ void Setup::applyBridges(const char* change) {
 
 void Setup::record(std::int64_t id, Sight sight) {
   sight.Node.Id = sight.Heartbeat.Id = id;  // a new node had none yet
+  heartbeats_.SilenceTwin(id, sight.Heartbeat);  // it may have been added twice at once
   if (const auto stored = heartbeats_.UpdateHeartbeat(sight.Node, sight.Heartbeat); !stored)
     logger::Warning("store the state of node {} failed: {}", id, stored.error().Text);
 }
