@@ -44,7 +44,7 @@ Result<std::vector<Record>> keepHosted(db::Handle& handle, std::int64_t nodeId, 
 
 // Drops the inbounds that this panel doesn't manage. One that the node's operator has renamed stays selected.
 Result<void> keepSelected(db::Handle& handle, store::Writer& writer, const Node& node,
-                          std::vector<Inbound>& inbounds) {
+                          runtime::TrafficSnapshot& snapshot) {
   const Selection selection(node);
   if (selection.IsEverything()) return {};
   const auto seen = TRY(store::SeenTags(handle, node.Id));
@@ -53,11 +53,14 @@ Result<void> keepSelected(db::Handle& handle, store::Writer& writer, const Node&
     return known != seen.end() && selection.Manages(known->second);
   };
   std::vector<std::string> renamed;
-  std::erase_if(inbounds, [&](const Inbound& inbound) {
+  std::erase_if(snapshot.Inbounds, [&](const Inbound& inbound) {
     if (selection.Manages(inbound.Tag)) return false;
-    if (!isRenamed(inbound)) return true;
-    renamed.push_back(inbound.Tag);
-    return false;
+    if (isRenamed(inbound)) {
+      renamed.push_back(inbound.Tag);
+      return false;
+    }
+    for (const ClientTraffic& client : inbound.ClientStats) snapshot.OthersClients.insert(client.Email);
+    return true;
   });
   if (renamed.empty()) return {};
   return writer.Run([&](store::Write& write) -> Result<void> {
@@ -178,7 +181,7 @@ bool NodeSync::hasOtherData(const Node& node, const runtime::TrafficSnapshot& sn
 Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const Node& node,
                                                  runtime::Remote& remote) {
   auto snapshot = TRY(remote.FetchTrafficSnapshot(context));
-  TRY(keepSelected(sources_.Database, sources_.Writer, node, snapshot.Inbounds));
+  TRY(keepSelected(sources_.Database, sources_.Writer, node, snapshot));
   const auto hasNew = sources_.Merger.SnapshotHasUnadoptedInbounds(node.Id, snapshot);
   logged("unadopted-inbound check for", node, hasNew);
   if (!hasNew.value_or(false)) return snapshot;

@@ -141,9 +141,10 @@ bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic&
          !view_.CountedElsewhere.contains(there.Email);
 }
 
-// Whether the node has got the client since this panel last looked. The ids of its rows only grow.
+// Whether the node has got the client since this panel last looked. The ids of its rows only grow. What a
+// client has used on inbounds of the node's own isn't this panel's business.
 bool ClientPlanner::isNewThere(const ClientTraffic& there) const {
-  return latestRow_ && there.Id > *latestRow_ && central_.Node.InboundSyncMode == "all" &&
+  return latestRow_ && there.Id > *latestRow_ && !report_.Rest.OthersClients.contains(there.Email) &&
          !central_.IsForeign(there.Email);
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <unordered_set>
 
 #include "model/inbounds/host_groups.h"
 #include "model/inbounds/inbound.h"
@@ -32,7 +33,9 @@ struct TrafficSnapshot {
   std::vector<std::string> OnlineEmails;  // only from a node that reports no tree
   ListsByGuid ActiveInboundTree;  // tags
 
-  std::vector<HostGroup> HostGroups;  // for the synchronization to fill in
+  // For the synchronization to fill in.
+  std::vector<HostGroup> HostGroups;
+  std::unordered_set<std::string> OthersClients;  // emails on inbounds that this panel doesn't manage
 };
 
 // The paths of the certificate that a panel's listener uses. They are files on that panel's machine.
