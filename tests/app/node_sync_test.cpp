@@ -215,10 +215,66 @@ TEST_P(NodeSyncTest, WhatARenamedClientHasUsedWhileItsNodeWasAwayIsCharged) {
   EXPECT_EQ(row("anna"), "35/3");
 }
 
+TEST_P(NodeSyncTest, AClientWhoIsRenamedOnTheNodeStaysHimself) {
+  const std::int64_t here = addInbound(*master_, "here", test::FreePort());
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  addClient("ann", {web});
+  addClient("bob", {here, web});
+  for (int i = 0; i < 3; ++i) sync(id_);
+  const auto update = [&](const RunningPanel& panel, const std::string& email, const std::string& next,
+                          std::int64_t quota) {
+    call(panel, "/clients/update/" + email,
+         {{"email", next}, {"enable", true}, {"subId", "sub" + email}, {"totalGB", quota}});
+  };
+  for (const char* email : {"ann", "bob"}) {
+    update(*master_, email, email, 1000);
+    use(*node_, email, 600, 0);
+  }
+  for (int i = 0; i < 3; ++i) sync(id_);
+  // One of them at rest, and the other while something else is changed here.
+  update(*node_, "ann", "anna", 2000);
+  sync(id_);
+  wire_->Now = Wire::State::CutOff;
+  update(*node_, "bob", "bobby", 1000);
+  addClient("new", {web});
+  use(*node_, "bobby", 300, 0);
+  wire_->Now = Wire::State::Sound;
+  probe(id_);
+  for (int i = 0; i < 3; ++i) sync(id_);
+
+  const std::string clients =
+      "SELECT email || ' ' || up || '/' || total FROM client_traffics WHERE up > 0 ORDER BY email";
+  for (const RunningPanel* panel : {master_, node_})
+    EXPECT_THAT(column(*panel, clients), ElementsAre("anna 600/2000", "bobby 900/1000"));
+  EXPECT_THAT(column(*master_, "SELECT email FROM clients ORDER BY email"),
+              ElementsAre("anna", "bobby", "new"));
+  EXPECT_THAT(column(*master_, "SELECT settings FROM inbounds WHERE tag = 'here'"),
+              ElementsAre(HasSubstr("bobby")));
+}
+
+TEST_P(NodeSyncTest, WhatIsChangedHereBeforeANewClientIsReportedCounts) {
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  addClient("ann", {web});
+  // On the way there, the change is lost, and the node's clock is ahead.
+  const auto entries = [&] { return there("SELECT settings FROM inbounds").at(0); };
+  const std::regex time("(\"updated_at\": *)[0-9]+");
+  const std::string late = std::regex_replace(entries(), time, "$014102444800000");
+  ASSERT_TRUE(node().Storage.Database.Execute("UPDATE inbounds SET settings = ?", late));
+  wire_->Now = Wire::State::CutOff;
+  call(*master_, "/clients/update/ann",
+       {{"email", "anna"}, {"enable", true}, {"subId", "subann"}, {"totalGB", 700}});
+  wire_->Now = Wire::State::Sound;
+  for (int i = 0; i < 3; ++i) sync(id_);
+  for (const RunningPanel* panel : {master_, node_})
+    EXPECT_THAT(column(*panel, "SELECT email || total_gb FROM clients"), ElementsAre("anna700"));
+}
+
 TEST_P(NodeSyncTest, WhatClientsUseBeforeTheirFirstReportIsCharged) {
   const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  const std::int64_t own = addInbound(*node_, "own", test::FreePort());
   sync(id_);
-  for (const char* email : {"ann", "bob"}) {
+  const auto useEarly = [&](const std::string& email) {
     addClient(email, {web});
     use(*node_, email, 100, 1);
     restart(*master_);
@@ -227,7 +283,24 @@ TEST_P(NodeSyncTest, WhatClientsUseBeforeTheirFirstReportIsCharged) {
     use(*node_, email, 10, 0);
     sync(id_);
     EXPECT_EQ(row(email), "110/1");
+  };
+  for (const char* email : {"ann", "bob"}) useEarly(email);
+
+  // The same where this panel leads only some of the node's inbounds.
+  ASSERT_TRUE(master().Storage.Database.Execute(
+      R"(UPDATE nodes SET inbound_sync_mode = 'selected', inbound_tags = '["web"]')"));
+  for (const char* email : {"eve", "kim"}) {
+    call(*node_, "/clients/add",
+         {{"client", {{"email", fmt::format("own-{}", email)}, {"enable", true}}}, {"inboundIds", {own}}});
+    useEarly(email);
   }
+  // Who is also on an inbound of the node's own has a usage there already.
+  call(*node_, "/clients/add",
+       {{"client", {{"email", "both"}, {"enable", true}, {"subId", "subboth"}}}, {"inboundIds", {own}}});
+  use(*node_, "both", 5000, 0);
+  addClient("both", {web});
+  sync(id_);
+  EXPECT_EQ(row("both"), "0/0");
 }
 
 TEST_P(NodeSyncTest, APanelIsOneNodeOnly) {
@@ -237,6 +310,9 @@ TEST_P(NodeSyncTest, APanelIsOneNodeOnly) {
             fmt::format("this panel is node \"{}\" already", request(*node_, wire_->Port()).Name));
   const RunningPanel& other = StartPanel();
   const std::int64_t second = master().Nodes.Setup.Add(Context(), request(other, other.Port))->Id;
+  auto again = request(other, other.Port);
+  again.Name = "again";
+  EXPECT_FALSE(master().Nodes.Setup.Add(Context(), again)) << "at once";
   EXPECT_FALSE(master().Nodes.Setup.Update(Context(), second, twice)) << "a wrong address";
   // As an earlier version has stored it.
   const std::int64_t third = connect(twice);

@@ -38,6 +38,9 @@ class Directory {
   // those outside `InboundIds`.
   Result<void> UpdateByEmail(const std::string& email, const Update& update);
 
+  // Fails with db::NotFound for an unknown client, and if another one has the email `next`.
+  Result<void> RenameByEmail(const std::string& email, const std::string& next);
+
   // Also deletes a client that has entries but no directory row.
   Result<void> DeleteByEmail(const std::string& email, bool keepsTraffic);
 
@@ -75,6 +78,7 @@ class Directory {
 
  private:
   Result<ClientRecord> getRecord(const std::string& email);
+  Result<void> update(const ClientLocks::Turn&, const std::string& email, const Update& update);
   Result<void> join(const InboundIds& inboundIds, Client& client, InboundClients::Limits limits);
   Result<void> leave(const InboundIds& inboundIds, const std::string& email);
   Result<void> deleteUnlisted(const std::string& email, bool keepsTraffic);

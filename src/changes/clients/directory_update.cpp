@@ -166,8 +166,19 @@ Result<void> saveRecord(store::Write& write, const Plan& plan, const Outcome& ou
 }  // namespace
 
 Result<void> Directory::UpdateByEmail(const std::string& email, const Update& update) {
+  return this->update(locks_.LockClients({email, update.Client.Email}), email, update);
+}
+
+Result<void> Directory::RenameByEmail(const std::string& email, const std::string& next) {
+  constexpr std::int64_t none = 0;  // no inbound gets other values than the email
+  const auto turn = locks_.LockClients({email, next});
+  Client client = ToClient(TRY(getRecord(email)));
+  client.Email = next;
+  return update(turn, email, {.Client = std::move(client), .InboundIds = {none}});
+}
+
+Result<void> Directory::update(const ClientLocks::Turn&, const std::string& email, const Update& update) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
-    const auto turn = locks_.LockClients({email, update.Client.Email});
     Plan plan = TRY(planUpdate(database_, TRY(getRecord(email)), update));
     if (plan.IsRenamed()) hooks_.BookTraffic();
 

@@ -70,9 +70,13 @@ void tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound
   for (const ClientSwap& swap : edit.Clients) {
     const bool joinsDisabled = swap.Before.empty() && !swap.After->Enable;
     if (joinsDisabled) return;
-    if (const auto pushed = pushToNode(node, inbound, swap, deletes); !pushed)
-      return logger::Warning("Error in {} client on {}: {}", actionOf(swap), node.Name(),
-                             pushed.error().Text);
+    const auto pushed = pushToNode(node, inbound, swap, deletes);
+    if (pushed) continue;
+    // The node may have renamed or deleted the client itself.
+    const bool isMissing = pushed.error().Is(runtime::MissingOnNode);
+    return logger::Write(
+        isMissing ? logger::Level::Debug : logger::Level::Warning,
+        fmt::format("Error in {} client on {}: {}", actionOf(swap), node.Name(), pushed.error().Text));
   }
   Inbound old = inbound;
   old.Settings.Text = edit.Settings.Base();

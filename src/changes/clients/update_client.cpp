@@ -101,7 +101,8 @@ Result<InboundClients::Edit> InboundClients::Updating(
     json::object entry = *stored;
     TRY(WriteClientEntry(edit.Inbound.Protocol, edit.Settings.Root(), client, entry));
     if (EqualJson(entry, *stored)) return {};
-    const UnixMs now = clock_() / 1000 * 1000;
+    // The panels compare these times to tell which form of a client is the later one.
+    const UnixMs now = std::max(clock_(), old.UpdatedAt + 1);
     if (!client.CreatedAt) entry["created_at"] = client.CreatedAt = now;
     entry["updated_at"] = client.UpdatedAt = now;
     edit.Settings.ChangeClients([&](json::object& place) {

@@ -37,30 +37,38 @@ bool isTaken(const SettingsDocument& settings, const std::string& email, const s
 void rename(SettingsDocument& settings, const std::map<std::string, std::string>& emails) {
   settings.ChangeClients([&](json::object& entry) {
     const auto next = emails.find(std::string(EmailOf(entry)));
-    if (next == emails.end()) return false;
+    if (next == emails.end() || next->second == EmailOf(entry)) return false;
     entry["email"] = next->second;
     return true;
   });
 }
 
-// Gives a client that one side has renamed its new email on both, so that it keeps what the other side has
-// changed. Of two new emails, the later one counts.
-void followRenames(SettingsDocument& base, SettingsDocument& ours, SettingsDocument& theirs) {
+// The emails that clients are to have after a rename on either side, by those that they have in each form of
+// the settings.
+struct Renames {
+  std::map<std::string, std::string> Before, Here, There;
+};
+
+// Of two new emails, the later one counts.
+Renames findRenames(const SettingsDocument& base, const SettingsDocument& ours,
+                    const SettingsDocument& theirs) {
+  Renames renames;
   const auto newHere = newClients(base, ours), newThere = newClients(base, theirs);
-  if (newHere.empty() && newThere.empty()) return;
+  if (newHere.empty() && newThere.empty()) return renames;
   const auto find = [](const SettingsDocument& settings, const auto& others, const json::value& entry) {
     const json::object* same = settings.FindClient(EmailOf(entry));
     if (same && identityOf(*same) == identityOf(entry)) return same;
     const auto other = others.find(identityOf(entry));
     return other == others.end() ? nullptr : other->second;
   };
-  std::map<std::string, std::string> before, here, there;
+  auto& [before, here, there] = renames;
   for (const json::value& entry : base.Entries()) {
     const json::object* inOurs = find(ours, newHere, entry);
     const json::object* inTheirs = find(theirs, newThere, entry);
     if (!inOurs || !inTheirs) continue;
     const std::string old(EmailOf(entry)), ourEmail(EmailOf(*inOurs)), theirEmail(EmailOf(*inTheirs));
-    if (ourEmail == theirEmail || here.contains(ourEmail) || there.contains(theirEmail)) continue;
+    if (ourEmail == old && theirEmail == old) continue;
+    if (here.contains(ourEmail) || there.contains(theirEmail)) continue;
     const bool isTheirs = ourEmail == old || (theirEmail != old && IsNewer(*inTheirs, *inOurs));
     const std::string& next = isTheirs ? theirEmail : ourEmail;
     const std::string identity = identityOf(entry);
@@ -68,13 +76,34 @@ void followRenames(SettingsDocument& base, SettingsDocument& ours, SettingsDocum
       continue;
     before[old] = here[ourEmail] = there[theirEmail] = next;
   }
-  rename(base, before);
-  rename(ours, here);
-  rename(theirs, there);
+  return renames;
+}
+
+// Gives a client that one side has renamed its new email on both, so that it keeps what the other side has
+// changed.
+void followRenames(SettingsDocument& base, SettingsDocument& ours, SettingsDocument& theirs) {
+  const Renames renames = findRenames(base, ours, theirs);
+  rename(base, renames.Before);
+  rename(ours, renames.Here);
+  rename(theirs, renames.There);
+}
+
+UnixMs timeIn(const json::object& entry, const char* key) {
+  const json::value* time = entry.if_contains(key);
+  return time && time->is_int64() ? time->get_int64() : 0;
+}
+
+// Whose form counts of a client that is new on both sides. The node stores what it gets from here by its own
+// clock, and maybe long after it was changed here again. So their times are compared only if each side has
+// made the client by itself.
+bool countsMore(const json::object& there, const json::object& here) {
+  const UnixMs created = timeIn(here, "created_at");
+  const bool isFromHere = created && created == timeIn(there, "created_at");
+  return isFromHere ? timeIn(here, "updated_at") == created : IsNewer(there, here);
 }
 
 // A client that one side has deleted is gone, even if the other has changed it meanwhile. One that is new on
-// both sides under two names keeps the later one.
+// both sides under two names keeps the name that counts.
 void removeGone(const SettingsDocument& base, const SettingsDocument& ours, const SettingsDocument& theirs,
                 SettingsDocument& merged) {
   const auto newHere = newClients(base, ours), newThere = newClients(base, theirs);
@@ -88,15 +117,14 @@ void removeGone(const SettingsDocument& base, const SettingsDocument& ours, cons
     const auto& others = isOurs ? newThere : newHere;
     const auto other = others.find(identity);
     if (other == others.end()) return false;
-    return isOurs ? IsNewer(*other->second, entry) : !IsNewer(entry, *other->second);
+    return isOurs ? countsMore(*other->second, entry) : !countsMore(entry, *other->second);
   });
 }
 
-// Of a client that is new on both sides, the later form counts.
 void takeNewer(const SettingsDocument& base, const SettingsDocument& theirs, SettingsDocument& merged) {
   merged.ChangeClients([&](json::object& entry) {
     const json::object* there = theirs.FindClient(EmailOf(entry));
-    if (!there || base.FindClient(EmailOf(entry)) || !IsNewer(*there, entry)) return false;
+    if (!there || base.FindClient(EmailOf(entry)) || !countsMore(*there, entry)) return false;
     entry = *there;
     return true;
   });
@@ -132,11 +160,7 @@ bool TakeMember(const json::object& from, const char* key, json::object& entry) 
 }
 
 bool IsNewer(const json::object& entry, const json::object& other) {
-  const auto changedAt = [](const json::object& client) {
-    const json::value* time = client.if_contains("updated_at");
-    return time && time->is_int64() ? time->get_int64() : 0;
-  };
-  return changedAt(entry) > changedAt(other);
+  return timeIn(entry, "updated_at") > timeIn(other, "updated_at");
 }
 
 Result<SettingsDocument> MergeSettings(const std::string& base, const std::string& ours,
@@ -154,6 +178,16 @@ Result<SettingsDocument> MergeSettings(const std::string& base, const std::strin
   takeNewer(before, there, merged);
   keepSuccessors(before, changed, merged);
   return merged;
+}
+
+std::map<std::string, std::string> FindRenamedThere(const std::string& base, const std::string& ours,
+                                                    const std::string& theirs) {
+  const auto before = SettingsDocument::Parse(base), here = SettingsDocument::Parse(ours),
+             there = SettingsDocument::Parse(theirs);
+  if (!before || !here || !there) return {};
+  auto emails = findRenames(*before, *here, *there).Here;
+  std::erase_if(emails, [](const auto& client) { return client.first == client.second; });
+  return emails;
 }
 
 std::vector<FormerHolder> FindFormerHolders(const std::string& base, const std::string& ours) {

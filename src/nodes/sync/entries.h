@@ -1,6 +1,8 @@
 // Compares and merges the clients that a panel and its node list in the settings of one inbound.
 #pragma once
 
+#include <map>
+
 #include "model/inbounds/document.h"
 
 namespace nodes {
@@ -19,6 +21,11 @@ bool IsNewer(const json::object& entry, const json::object& other);
 // Of one that is new on both sides, the later form counts.
 Result<SettingsDocument> MergeSettings(const std::string& base, const std::string& ours,
                                        const std::string& theirs);
+
+// Returns the clients that `theirs` has renamed since `base`, with emails that count here, too: the new ones
+// by those in `ours`. None if the settings can't be read.
+std::map<std::string, std::string> FindRenamedThere(const std::string& base, const std::string& ours,
+                                                    const std::string& theirs);
 
 // A client that has given up its email.
 struct FormerHolder {

@@ -253,6 +253,10 @@ Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSna
   NodeReport report = TRY(ReadReport(sources_.Database, sources_.Tombstones, std::move(snapshot)));
   Central central;
   MergePlan plan = TRY(PlanMerge(sources_.Database, context, report, central));
+  if (followRenames(plan)) {
+    RestoreSettings(sources_.Database, sources_.Tombstones, report);
+    plan = TRY(PlanMerge(sources_.Database, context, report, central));
+  }
   if (!plan.IsEmpty())
     TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
       if (!TRY(IsCurrent(write, plan))) {
@@ -269,6 +273,20 @@ Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSna
   notePushes(node, plan);
   showOnline(plan, report);
   return plan.IsVisible;
+}
+
+// Clients keep what they have used, their quota and their other inbounds. One that can't be renamed, because
+// another client here has the email, is taken for a new one. Returns whether any was renamed.
+bool Merger::followRenames(const MergePlan& plan) {
+  bool isAny = false;
+  for (const auto& [email, next] : plan.Renamed) {
+    const auto renamed = sources_.Rename(email, next);
+    if (!renamed)
+      logger::Debug("node {}: renaming {} to {} failed: {}", plan.Node.Name, email, next,
+                    renamed.error().Text);
+    isAny |= renamed.has_value();
+  }
+  return isAny;
 }
 
 void Merger::noteDifferences(std::int64_t nodeId, std::vector<std::string> differences) {

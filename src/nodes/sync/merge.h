@@ -30,6 +30,9 @@ class Merger {
     store::ClientTables& Tables;
     store::ClientTombstones& Tombstones;
     core::OnlineClients& Online;
+
+    // Renames a client on all inbounds, with all that belongs to it. May wait for nodes.
+    std::function<Result<void>(const std::string& email, const std::string& next)> Rename;
   };
   Merger(Sources sources, changes::Hooks hooks, Clock clock)
       : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
@@ -43,6 +46,7 @@ class Merger {
   Result<bool> SnapshotHasUnadoptedInbounds(std::int64_t nodeId, const runtime::TrafficSnapshot& snapshot);
 
  private:
+  bool followRenames(const MergePlan& plan);
   void log(std::int64_t nodeId, std::set<std::string> warnings);
   void notePushes(runtime::Remote& node, const MergePlan& plan);
   void noteDifferences(std::int64_t nodeId, std::vector<std::string> differences);

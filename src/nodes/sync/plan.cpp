@@ -52,6 +52,7 @@ class InboundPlanner {
   bool isHadElsewhere(const Inbound& reported) const;
   void noteOtherCounts(const ReportedInbound& reported);
   void noteFormerEmails(const Inbound& stored, const ReportedInbound& reported);
+  void noteRenames(const Inbound& stored, const ReportedInbound& reported);
   bool rebase(const Inbound& stored, ReportedInbound& reported);
   void noteSeen(const Inbound& stored, const Inbound& there);
 
@@ -102,6 +103,7 @@ Result<MergePlan> InboundPlanner::Make() {
                                     reported.Problem));
     const bool isOpen = reported.Settings && !context_.IsPending(pairs_[i]);
     if (stored && reported.Settings && (view_.IsHeld || !isOpen)) noteFormerEmails(*stored, reported);
+    if (stored && isOpen) noteRenames(*stored, reported);
     view_.IsOpen.push_back(isOpen && stored && !isEmptied(*stored, reported) &&
                            (!view_.IsHeld || rebase(*stored, reported)));
     if (stored) continue;
@@ -173,6 +175,12 @@ void InboundPlanner::noteFormerEmails(const Inbound& stored, const ReportedInbou
   for (const FormerHolder& former : FindFormerHolders(seen->Settings, stored.Settings.Text))
     if (HasClient(*reported.Settings, former.Entry))
       view_.FormerEmails[std::string(EmailOf(former.Entry))] = former.Renamed ? former.Renamed->Email : "";
+}
+
+void InboundPlanner::noteRenames(const Inbound& stored, const ReportedInbound& reported) {
+  const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
+  if (seen == central_.Seen.end() || seen->Settings == reported.Inbound.Settings.Text) return;
+  plan_.Renamed.merge(FindRenamedThere(seen->Settings, stored.Settings.Text, reported.Settings->Text()));
 }
 
 // Puts what was changed here on top of the report.

@@ -58,6 +58,8 @@ struct MergePlan {
   std::unordered_set<std::string> Origins;  // see Central::Origins
   std::vector<std::string> Joining;  // clients that are to be attached, and that no other panel serves
 
+  std::map<std::string, std::string> Renamed;  // see FindRenamedThere; to be renamed here before the merge
+
   std::vector<Inbound> Inbounds;  // stored ones with new values
   std::vector<AdoptionPlan> NewInbounds;
   std::vector<Inbound> VanishedInbounds;

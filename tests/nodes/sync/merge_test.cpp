@@ -80,7 +80,8 @@ class MergeTest : public test::StoreTest {
                                            .Settings = *settings_,
                                            .Tables = *tables_,
                                            .Tombstones = *tombstones_,
-                                           .Online = online_},
+                                           .Online = online_,
+                                           .Rename = [](auto&, auto&) { return Fail("not here"); }},
                     changes::Hooks(), TestClock());
     node_ = addNode("far");
   }
