@@ -138,15 +138,15 @@ const std::string ann = emailOf(499);
 
 const std::vector<Action>& actions() {
   static const std::vector<Action> actions = {
-      {"add a client", 12,
+      {"add a client", 19,
        [](Panel& panel, int round) {
          const json::object client{{"email", fmt::format("new-{}", round)}, {"enable", true}};
          panel.Call("POST", "clients/add", {{"client", client}, {"inboundIds", {panel.FirstInbound()}}});
        }},
-      {"change a client", 12, [](Panel& panel, int round) { changeComment(panel, ann, round); }},
-      {"change a client of ten inbounds", 40,
+      {"change a client", 15, [](Panel& panel, int round) { changeComment(panel, ann, round); }},
+      {"change a client of ten inbounds", 15,
        [](Panel& panel, int round) { changeComment(panel, "everywhere", round); }},
-      {"disable a client", 12,
+      {"disable a client", 9,
        [](Panel& panel, int round) {
          panel.Call("POST", "clients/bulkDisable", {{"emails", {emailOf(round)}}});
        }},
@@ -157,14 +157,14 @@ const std::vector<Action>& actions() {
        }},
       {"reset a client's traffic", 12,
        [](Panel& panel, int) { panel.Call("POST", "clients/resetTraffic/" + ann); }},
-      {"delete a client", 12,
+      {"delete a client", 13,
        [](Panel& panel, int round) {
          panel.Call("POST", "clients/del/" + emailOf(clientCount - 1 - round));
        }},
-      {"open a client", 12, [](Panel& panel, int) { panel.Call("GET", "clients/get/" + ann); }},
+      {"open a client", 9, [](Panel& panel, int) { panel.Call("GET", "clients/get/" + ann); }},
       {"view the clients", 12, [](Panel& panel, int) { panel.Call("GET", "clients/list/paged?page=1"); }},
-      {"view the inbounds", 12, [](Panel& panel, int) { panel.Call("GET", "inbounds/list/slim?bare=1"); }},
-      {"change an inbound", 30,
+      {"view the inbounds", 5, [](Panel& panel, int) { panel.Call("GET", "inbounds/list/slim?bare=1"); }},
+      {"change an inbound", 16,
        [](Panel& panel, int round) {
          const std::string id = std::to_string(panel.FirstInbound());
          panel.Call("POST", "inbounds/update/" + id + "?bare=1",
@@ -176,14 +176,14 @@ const std::vector<Action>& actions() {
                      {"streamSettings", R"({"network":"tcp","security":"none"})"},
                      {"sniffing", "{}"}});
        }},
-      {"view the settings", 12, [](Panel& panel, int) { panel.Call("POST", "setting/all"); }},
-      {"save the settings", 12,
+      {"view the settings", 17, [](Panel& panel, int) { panel.Call("POST", "setting/all"); }},
+      {"save the settings", 5,
        [](Panel& panel, int round) {
          panel.Call("POST", "setting/update", {{"pageSize", 20 + round}});
        }},
-      {"charge a tenth of the clients", 12,
+      {"charge a tenth of the clients", 8,
        [](Panel& panel, int) { Check(panel.Wings().Traffic.Charge.AddTraffic({}, downloads())); }},
-      {"store the addresses of a tenth", 12,
+      {"store the addresses of a tenth", 4,
        [](Panel& panel, int round) {
          const store::ClientIpsByEmail seen = sightings(round);
          const auto take = [&](const std::string& email, const auto&) { return seen.at(email); };
