@@ -313,7 +313,8 @@ constexpr Route routes[] = {
      .Failed = cantRead,
      .Summary = "Search, filter and sort the clients, a page at a time",
      .Reply = Shape<store::ClientPageResponse>(),
-     .Query = "page pageSize search filter protocol inbound sort order expiryFrom expiryTo usageFrom usageTo "
+     .Query = "page pageSize search words keys filter protocol inbound sort order expiryFrom expiryTo "
+              "usageFrom usageTo "
               "autoRenew hasTgId hasComment group"},
     {.Method = "GET",
      .Pattern = "/clients/namesakes",

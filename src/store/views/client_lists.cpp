@@ -18,6 +18,11 @@ constexpr std::int64_t usualPageSize = 25;
 constexpr std::int64_t largestPageSize = 200;
 constexpr std::int64_t mostNamed = 200;
 
+const std::vector<std::string> shownColumns = {"c.email", "c.comment", "c.group_name"};
+const std::vector<std::string> keyColumns = {
+    "c.sub_id", "c.uuid", "c.password", "c.auth",
+    "(CASE WHEN c.tg_id <> 0 THEN CAST(c.tg_id AS TEXT) ELSE '' END)"};
+
 template <class T>
 Result<std::vector<T>> column(db::Handle& handle, const Sql& sql) {
   std::vector<T> values;
@@ -67,7 +72,7 @@ class ClientQuery {
   void where(const std::string& condition, const Args&... args) {
     where(Sql().Add(condition, args...));
   }
-  void whereText(const std::string& text);
+  void whereText(const std::vector<std::string>& columns, const std::string& wanted);
   void whereState(const std::vector<std::string>& states);
   void whereFlag(const std::string& wish, const char* yes, const char* no, const std::string& condition);
 
@@ -120,7 +125,11 @@ void ClientQuery::where(const Sql& condition) {
 }
 
 void ClientQuery::Apply(const ClientPageParams& params) {
-  if (const std::string text = Trim(params.Search); !text.empty()) whereText(text);
+  std::vector<std::string> everywhere = {"c.email", "c.comment"};
+  everywhere.insert(everywhere.end(), keyColumns.begin(), keyColumns.end());
+  whereText(everywhere, params.Search);
+  whereText(shownColumns, params.Words);
+  whereText(keyColumns, params.Keys);
   if (const auto protocols = lowered(params.Protocol); !protocols.empty())
     where(
         "EXISTS (SELECT 1 FROM client_inbounds AS ci JOIN inbounds AS i ON i.id = ci.inbound_id "
@@ -175,13 +184,9 @@ void ClientQuery::whereState(const std::vector<std::string>& states) {
   where(Sql().Add("(").Add(any).Add(")"));
 }
 
-void ClientQuery::whereText(const std::string& text) {
-  const std::vector<std::string> columns = {"c.email", "c.sub_id",   "c.comment",
-                                            "c.uuid",  "c.password", "c.auth"};
-  where(Sql()
-            .Add("(")
-            .Add(ContainsText(handle_, columns, text))
-            .Add(" OR (c.tg_id <> 0 AND " + db::Contains(handle_, "CAST(c.tg_id AS TEXT)") + "))", text));
+void ClientQuery::whereText(const std::vector<std::string>& columns, const std::string& wanted) {
+  if (const std::string text = Trim(wanted); !text.empty())
+    where(Sql().Add("(").Add(ContainsText(handle_, columns, text)).Add(")"));
 }
 
 std::string ClientQuery::Order(const ClientPageParams& params) const {

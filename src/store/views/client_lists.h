@@ -16,7 +16,9 @@ Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixM
 struct ClientPageParams {
   std::int64_t Page = 0;  // the first is 1
   std::int64_t PageSize = 0;  // 25 when it is 0, at most 200
-  std::string Search;
+  std::string Search;  // in names, comments, ids and keys
+  std::string Words;  // searched for only where the list shows them: in names, comments and groups
+  std::string Keys;  // searched for in ids and keys
   std::string Filter;  // a list of "active", "online", "deactive", "depleted", "expiring"
   std::string Protocol;  // a list
   std::string Inbound;  // a list of ids

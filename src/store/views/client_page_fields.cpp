@@ -7,6 +7,8 @@ std::span<const Field> ClientPageParams::Fields() {
       Key<&ClientPageParams::Page>("page"),
       Key<&ClientPageParams::PageSize>("pageSize"),
       Key<&ClientPageParams::Search>("search"),
+      Key<&ClientPageParams::Words>("words"),
+      Key<&ClientPageParams::Keys>("keys"),
       Key<&ClientPageParams::Filter>("filter"),
       Key<&ClientPageParams::Protocol>("protocol"),
       Key<&ClientPageParams::Inbound>("inbound"),

@@ -79,6 +79,12 @@ TEST_P(ClientPageTest, FindsClientsByWhatIsKnownOfThem) {
       {{.Search = "_"}, ""},
       {{.Search = "71"}, "ann"},
       {{.Search = "0"}, "bob eve"},
+      {{.Search = "staff"}, ""},
+      {{.Words = "B"}, "bob"},  // all have it in their subscription ids
+      {{.Words = "друз"}, "ann"},
+      {{.Words = "0", .Keys = "sub-b"}, "bob"},
+      {{.Keys = "71"}, "ann"},
+      {{.Keys = "50"}, ""},
       {{.Protocol = "VLESS, trojan"}, "bob"},
       {{.Inbound = "1,x"}, "bob"},
       {{.Inbound = "x"}, "ann bob eve"},

@@ -15,8 +15,9 @@ const statsOf = (clients: ClientRow[]) => ({
   clients: clients.map(({ email, traffic }) => ({ up: 0, down: 0, lastOnline: 0, ...traffic, email })),
 })
 
-export const loadClients = (query: Partial<TableQuery>) =>
-  live.countFrom(api.get<ClientPage>('clients/list/paged', query), ({ items }) => statsOf(items))
+/** What is searched for is looked for only where the list shows it: an id that happens to have it is no hit. */
+export const loadClients = ({ search, ...query }: Partial<TableQuery>) =>
+  live.countFrom(api.get<ClientPage>('clients/list/paged', { words: search, ...query }), ({ items }) => statsOf(items))
 
 export const newClient = (inboundIds: number[] = []): ClientValues => ({
   email: letters(8),

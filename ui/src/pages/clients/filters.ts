@@ -5,7 +5,7 @@ import { inboundOptions, type Known } from './form'
 
 /** Named like the members of the panel's query; texts with commas are any of these. */
 const names = [
-  ...['inbound', 'protocol', 'group', 'autoRenew', 'hasTgId', 'hasComment'],
+  ...['keys', 'inbound', 'protocol', 'group', 'autoRenew', 'hasTgId', 'hasComment'],
   ...['expiryFrom', 'expiryTo', 'usageFrom', 'usageTo'],
 ]
 export const filtersOf = (query: URLSearchParams) =>
@@ -20,10 +20,10 @@ export const formValues = (filters: Record<string, string>) =>
     names.map((name) => [name, /From|To$/.test(name) ? Number(filters[name]) || 0 : (filters[name] ?? '')]),
   )
 
-/** The names that the list is narrowed to. */
-export function summaryOf({ inbound, group, protocol }: Record<string, string>, { inbounds }: Known) {
+/** What the list is narrowed to, by name. */
+export function summaryOf({ keys, inbound, group, protocol }: Record<string, string>, { inbounds }: Known) {
   const names = inbounds.filter(({ id }) => inbound?.split(',').includes(String(id))).map(nameOf)
-  return [...names, group, protocol].filter(Boolean).join(', ')
+  return [keys && `${t('filter.keys')}: ${keys}`, ...names, group, protocol].filter(Boolean).join(', ')
 }
 
 export function filterFields({ inbounds, groups }: Known): Field<any>[] {
@@ -55,5 +55,6 @@ export function filterFields({ inbounds, groups }: Known): Field<any>[] {
     { key: 'usageTo', label: 'filter.usageTo', type: 'bytes', half: true },
     { key: 'expiryFrom', label: 'filter.expiryFrom', type: 'moment' },
     { key: 'expiryTo', label: 'filter.expiryTo', type: 'moment' },
+    { key: 'keys', label: 'filter.keys', type: 'code' },
   ]
 }

@@ -1,0 +1,42 @@
+// "Saved" means that it works: where it can't, the page says at once what is wrong.
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { visit } from './browser.mjs'
+import { operate, testsOf } from './operator.mjs'
+import { freePort, startPanel, until } from './panel.mjs'
+import { addClients, addInbound, changeTemplate } from './samples.mjs'
+
+const onClients = testsOf('panel/clients?sort=email')
+const onInbounds = testsOf('panel/inbounds')
+const onNotifications = testsOf('panel/settings/notifications')
+const onSettings = testsOf('panel/settings')
+const nothing = () => {}
+
+const save = (page) => page.getByRole('button', { name: 'Save', exact: true })
+const saved = (page) => save(page).waitFor({ state: 'detached' })
+
+async function addNamesakes(panel) {
+  const clients = [
+    { email: 'adam', subId: 'one' },
+    { email: 'ben', subId: 'x-ada-x' },
+    { email: 'carla', subId: 'three', group: 'Adana' },
+  ]
+  await addClients(panel, [await addInbound(panel, 'main')], clients)
+}
+
+onClients('a search finds what the list shows; ids and keys are searched apart', addNamesakes, async (on) => {
+  await on.page.getByRole('searchbox').fill('ada')
+  await on.lists('adam', 'carla')
+  await on.page.getByLabel('Select all on this page').check()
+  await on.press('Delete')
+  await on.agree('Delete: adam, carla', 'Delete 2 clients')
+  await on.page.getByText('Nothing found').waitFor()
+
+  await on.page.getByRole('link', { name: 'Also in IDs and keys' }).click()
+  await on.lists('ben')
+  await on.page.getByText('In IDs and keys: ada').waitFor()
+})
