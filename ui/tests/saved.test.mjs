@@ -40,3 +40,21 @@ onClients('a search finds what the list shows; ids and keys are searched apart',
   await on.lists('ben')
   await on.page.getByText('In IDs and keys: ada').waitFor()
 })
+
+onInbounds('a transport without REALITY gets TLS, and no security says what it means', nothing, async (on) => {
+  for (const [index, network] of ['ws', 'httpupgrade', 'kcp'].entries()) {
+    await on.press('Add inbound')
+    await on.field('Transport').selectOption(network)
+    await on.dialog.getByText('TLS takes its place').waitFor()
+    await on.finish()
+    assert.equal((await on.panel.get(`inbounds/get/${index + 1}`)).streamSettings.security, 'tls')
+  }
+  await on.press('Add inbound')
+  for (const protocol of ['vless', 'trojan']) {
+    await on.field('Protocol').selectOption(protocol)
+    await on.field('Security').selectOption('none')
+    await on.dialog.getByText('Others on the way can read everything').waitFor()
+  }
+  await on.field('Protocol').selectOption('vmess')
+  await on.dialog.getByText('Others on the way can read everything').waitFor({ state: 'detached' })
+})

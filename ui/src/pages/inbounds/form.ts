@@ -8,7 +8,16 @@ import { serverSections } from './amneziawg'
 import { warnOfEncryption, warnOfProtocol, warnOfSecurity, warnOfTransport } from './apps'
 import { startProtocol } from './inbound'
 import { protocols } from './protocols'
-import { admittedApps, changeSecurity, changeTransport, fits, followNode, lostReality, streamSections } from './stream'
+import {
+  admittedApps,
+  changeSecurity,
+  changeTransport,
+  fits,
+  followNode,
+  isInClear,
+  lostReality,
+  streamSections,
+} from './stream'
 
 /** The core advises against them. */
 const outdated = ['ws', 'grpc', 'httpupgrade']
@@ -63,7 +72,8 @@ function top(inbound: Inbound): Field<Inbound>[] {
   ]
 }
 
-function transport({ protocol, streamSettings, nodeId }: Inbound): Section[] {
+function transport(inbound: Inbound): Section[] {
+  const { protocol, streamSettings, nodeId } = inbound
   const { networks = [], securities = [] } = protocols[protocol] ?? {}
   if (!streamSettings || (networks.length < 2 && securities.length < 2)) return []
   const { network } = streamSettings
@@ -75,7 +85,7 @@ function transport({ protocol, streamSettings, nodeId }: Inbound): Section[] {
       options: optionsOf(networks),
       half: true,
       warn: ({ network }) => warnOfTransport(protocol, network) ?? (outdated.includes(network) ? 'stream.outdated' : undefined),
-      changed: changeTransport,
+      changed: (stream, before) => changeTransport(stream, before as string, nodeId),
     },
     {
       key: 'security',
@@ -86,8 +96,10 @@ function transport({ protocol, streamSettings, nodeId }: Inbound): Section[] {
         'security',
       ),
       half: true,
-      warn: (stream) =>
-        stream.security === 'none' && lostReality(stream) ? 'reality.unfit' : warnOfSecurity(protocol, stream),
+      warn: (stream) => {
+        if (lostReality(stream)) return 'reality.unfit'
+        return isInClear(inbound) ? 'security.clear' : warnOfSecurity(protocol, stream)
+      },
       changed: (stream) => changeSecurity(stream, nodeId),
     },
     ...admittedApps(streamSettings),

@@ -205,18 +205,24 @@ export async function startSecurity(stream: any, nodeId?: number) {
 export const fits = (network: string, security: string) =>
   security !== 'reality' || ['tcp', 'raw', 'xhttp', 'grpc'].includes(network)
 
-/** Streams that had REALITY until a transport was chosen that can't carry it. It returns with one that can. */
+/** Streams that have TLS since a transport was chosen that can't carry their REALITY, which returns with one that can. */
 const displaced = new WeakSet<object>()
 export const lostReality = (stream: object) => displaced.has(stream)
 
-export function changeTransport(stream: any, before: string) {
+/** VLESS has an encryption of its own, which is off unless there are keys for it; Trojan has none. */
+export const isInClear = ({ protocol, settings, streamSettings }: Inbound) =>
+  streamSettings.security === 'none' &&
+  (protocol === 'trojan' || (protocol === 'vless' && ['none', '', undefined].includes(settings?.decryption)))
+
+export async function changeTransport(stream: any, before: string, nodeId?: number) {
   const { network, security, tlsSettings } = stream
   const isReturn = swap(stream, [], before, network)
   if (!isReturn) startTransport(stream) // a stored transport that has no settings must not gain any
   if (String(tlsSettings?.alpn) === String(usualAlpn(before))) tlsSettings.alpn = usualAlpn(network)
   if (!fits(network, security)) {
     displaced.add(stream)
-    stream.security = 'none'
+    stream.security = 'tls'
+    await startSecurity(stream, nodeId)
   } else if (fits(network, 'reality') && displaced.delete(stream)) stream.security = 'reality'
 }
 export function changeSecurity(stream: any, nodeId?: number) {
