@@ -75,6 +75,7 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
            .ReloadTelegram = [this] { reloadTelegram(); },
            .ReloadDiscord = [this] { reload(&wiring::Notify::ReloadDiscord); },
            .HoldsPort = [this](std::int64_t port) { return port == port_ || subscriptions_.HoldsPort(port); },
+           .GetTroubles = [this] { return troubles(); },
            .Restart = std::move(hooks.Restart),
            .Replace = std::move(hooks.Replace)}),
       FrontEnd(web::FrontEndFiles()),
@@ -154,6 +155,17 @@ void Panel::reloadTelegram() {
     if (front_) front_->Notify->Telegram.AnnounceReload();
   }
   reload(&wiring::Notify::ReloadTelegram);
+}
+
+std::vector<host::Trouble> Panel::troubles() {
+  std::vector<host::Trouble> troubles;
+  {
+    const std::lock_guard lock(frontMutex_);
+    if (front_) troubles = front_->Notify->Troubles();
+  }
+  if (std::string reason = subscriptions_.Trouble(); !reason.empty())
+    troubles.insert(troubles.begin(), {"subscriptions", std::move(reason)});
+  return troubles;
 }
 
 Result<void> Panel::Restart() {

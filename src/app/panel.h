@@ -103,6 +103,7 @@ class Panel {
   void notifyCoreState(std::string_view state, std::string_view error);
   void reload(void (wiring::Notify::*bot)());
   void reloadTelegram();
+  std::vector<host::Trouble> troubles();
   void setFront(std::shared_ptr<Front> front);
 
   std::shared_ptr<const web::Listener> listener_;  // stays open over a restart

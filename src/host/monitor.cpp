@@ -106,8 +106,12 @@ void Monitor::addCore(Status& status) const {
 
 void Monitor::addPanel(Status& status) {
   status.PublicIP = PublicAddress.Known();
+  status.Troubles = hooks_.GetTroubles();
   const auto configured = store::ServesProtocol(sources_.Database, "amneziawg");
-  if (!configured) logger::Warning("count amneziawg inbounds failed: {}", configured.error().Text);
+  if (!configured) {
+    logger::Warning("count amneziawg inbounds failed: {}", configured.error().Text);
+    status.Troubles.push_back({"database", configured.error().Text});
+  }
   status.AmneziaWG = {.Configured = configured.value_or(false), .Running = hooks_.AmneziaWGRuns()};
   status.DiskFull = hooks_.IsDiskFull();
   status.PanelVersion = GetPanelVersion();

@@ -40,6 +40,9 @@ class Monitor {
     std::function<core::RefusedInbounds()> GetUnserved = [] { return core::RefusedInbounds(); };
 
     std::function<bool()> IsDiskFull = [] { return false; };
+
+    // Returns what the monitor can't see itself.
+    std::function<std::vector<Trouble>()> GetTroubles = [] { return std::vector<Trouble>(); };
   };
   Monitor(Sources sources, Hooks hooks, Clock clock);
 

@@ -46,6 +46,14 @@ std::span<const Field> AmneziaWGStatus::Fields() {
   return fields;
 }
 
+std::span<const Field> Trouble::Fields() {
+  static constexpr Field fields[] = {
+      Key<&Trouble::Part>("part"),
+      Key<&Trouble::Reason>("reason"),
+  };
+  return fields;
+}
+
 std::span<const Field> AppStats::Fields() {
   static constexpr Field fields[] = {
       Key<&AppStats::Threads>("threads"),
@@ -70,6 +78,7 @@ std::span<const Field> Status::Fields() {
       Nested<&Status::DiskIO>("diskIO"),
       Nested<&Status::DiskTraffic>("diskTraffic"),
       Nested<&Status::Xray>("xray"),
+      Nested<&Status::Troubles>("troubles").OmitEmpty(),
       Nested<&Status::AmneziaWG>("amneziawg"),
       Key<&Status::PanelVersion>("panelVersion"),
       Key<&Status::PanelGuid>("panelGuid"),

@@ -35,6 +35,14 @@ struct AmneziaWGStatus {
   static std::span<const Field> Fields();
 };
 
+// A part of the panel that is switched on and doesn't work.
+struct Trouble {
+  std::string Part;  // "subscriptions", "telegram", "discord" or "database"
+  std::string Reason;
+
+  static std::span<const Field> Fields();
+};
+
 struct AppStats {
   std::int64_t Threads = 0;  // of the panel's process
   std::int64_t Mem = 0;
@@ -58,6 +66,7 @@ struct Status {
   DiskCounters DiskIO;
   DiskCounters DiskTraffic;
   XrayStatus Xray;
+  std::vector<Trouble> Troubles;  // beside those of the core
   AmneziaWGStatus AmneziaWG;
   std::string PanelVersion;
   std::string PanelGuid;

@@ -46,7 +46,8 @@ Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hoo
               {.Publish = hooks.Publish,
                .AmneziaWGRuns = [&servers] { return servers.AmneziaWG.HasRunning(); },
                .GetUnserved = [&servers] { return unservedBy(servers); },
-               .IsDiskFull = [&storage] { return storage.Reserve.LacksRoom(); }},
+               .IsDiskFull = [&storage] { return storage.Reserve.LacksRoom(); },
+               .GetTroubles = hooks.GetTroubles},
               storage.Now) {}
 
 }  // namespace wiring

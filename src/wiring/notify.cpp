@@ -89,6 +89,12 @@ void Notify::ReloadDiscord() {
   else gateway_.Stop();
 }
 
+std::vector<host::Trouble> Notify::Troubles() const {
+  std::vector<host::Trouble> troubles = {{"telegram", Telegram.Trouble()}, {"discord", gateway_.Refusal()}};
+  std::erase_if(troubles, [](const host::Trouble& trouble) { return trouble.Reason.empty(); });
+  return troubles;
+}
+
 void Notify::Stop() {
   life_.Cancel();
   Telegram.Cancel();

@@ -26,6 +26,9 @@ struct Notify {
   // Lets the commands end that admins have given in Discord, and takes no more.
   void EndCommands() { gateway_.End(); }
 
+  // Returns what is wrong with the bots that are switched on.
+  std::vector<host::Trouble> Troubles() const;
+
   // Gives up the messages that are under way. Nothing is sent afterwards. The Telegram bot's handlers may
   // still be running; see BotLife::Stop.
   void Stop();

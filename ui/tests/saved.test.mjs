@@ -58,3 +58,24 @@ onInbounds('a transport without REALITY gets TLS, and no security says what it m
   await on.field('Protocol').selectOption('vmess')
   await on.dialog.getByText('Others on the way can read everything').waitFor({ state: 'detached' })
 })
+
+test('subscriptions that nobody can fetch are told on each page, and beside their code', async () => {
+  const panel = await startPanel()
+  await addClients(panel, [await addInbound(panel, 'main')], ['anna'])
+  const page = await visit('panel/', { panel })
+  await page.getByText('Healthy').waitFor()
+
+  const { subPort } = await panel.post('setting/all')
+  await panel.kill()
+  const other = createServer().listen(subPort)
+  await once(other, 'listening')
+  await panel.start()
+  await page.getByText("Subscriptions can't be fetched").waitFor()
+  await page.getByText('Not everything works').waitFor()
+  await page.getByRole('link', { name: 'Clients', exact: true }).first().click()
+  await page.getByRole('button', { name: 'Links and QR codes', exact: true }).click()
+  await page.getByRole('dialog').getByText('QR codes lead nowhere').waitFor()
+
+  other.close()
+  await page.getByText('QR codes lead nowhere').first().waitFor({ state: 'detached' })
+})

@@ -164,6 +164,7 @@ void GatewayClient::Start() {
   if (running_ && token == token_) return;
   run_.reset();
   token_ = token;
+  setRefusal("");
   running_ = true;
   run_ = std::make_unique<Tasks>();
   const bool hasThread = run_->Start("Discord gateway", [this](const Context& context) {
@@ -176,6 +177,17 @@ void GatewayClient::Start() {
 void GatewayClient::Stop() {
   const std::lock_guard lock(mutex_);
   run_.reset();
+  setRefusal("");
+}
+
+std::string GatewayClient::Refusal() const {
+  const std::lock_guard lock(refusalMutex_);
+  return refusal_;
+}
+
+void GatewayClient::setRefusal(std::string reason) {
+  const std::lock_guard lock(refusalMutex_);
+  refusal_ = std::move(reason);
 }
 
 void GatewayClient::End() {
@@ -197,6 +209,7 @@ void GatewayClient::run(const Context& context) {
           "Discord Gateway closed for good: {}; not reconnecting until the bot token changes, the bot is "
           "re-enabled or the panel restarts",
           ended.error().Text);
+      setRefusal(ended.error().Text);
       return;
     }
     if (wasShort) shortSessions = *wasShort ? shortSessions + 1 : 0;

@@ -51,11 +51,15 @@ class GatewayClient {
 
   bool IsRunning() const { return running_; }
 
+  // Returns why Discord has refused the bot, or "".
+  std::string Refusal() const;
+
  private:
   using Moment = std::chrono::steady_clock::time_point;
   class Session;
 
   void run(const Context& context);
+  void setRefusal(std::string reason);
 
   const store::Settings& settings_;
   const Hooks hooks_;
@@ -64,6 +68,8 @@ class GatewayClient {
   std::optional<std::int64_t> lastSequence_;  // of the run, and kept for the next one
   std::atomic<bool> running_ = false;
   std::mutex mutex_;
+  mutable std::mutex refusalMutex_;  // never held for long
+  std::string refusal_;
   Tasks answers_;
   std::string token_;  // of the run
   std::unique_ptr<Tasks> run_;

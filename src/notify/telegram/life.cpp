@@ -75,12 +75,24 @@ void BotLife::apply() {
   if (const auto old = bot(); old && stored->TgBotEnable && old->Settings() == wanted) return;
 
   replace(nullptr);
+  fail("");
   if (!stored->TgBotEnable) return;
-  if (wanted.Token.empty()) return logger::Warning("Failed to get Telegram bot token: none is set");
+  if (wanted.Token.empty()) return fail("it has no token");
   forgetOthers(sources_.Memory, wanted.Token);
   auto started = Bot::Start(life_, wanted, sources_);
   if (started) replace(*std::move(started));
-  else logger::Warning("reload Telegram bot failed: {}", started.error().Text);
+  else fail(started.error().Text);
+}
+
+void BotLife::fail(std::string reason) {
+  if (!reason.empty()) logger::Warning("reload Telegram bot failed: {}", reason);
+  const std::lock_guard lock(mutex_);
+  failure_ = std::move(reason);
+}
+
+std::string BotLife::Trouble() const {
+  const std::lock_guard lock(mutex_);
+  return bot_ ? sources_.Memory.Inbox.Silence() : failure_;
 }
 
 void BotLife::Stop() {

@@ -42,6 +42,9 @@ class BotLife {
   // Returns null if no bot runs. Keep it only for as long as you send; NewsTools::Life tells when to give up.
   std::shared_ptr<const Toolbox> Running() const;
 
+  // Returns why the bot is on and doesn't work, or "".
+  std::string Trouble() const;
+
   // Lets the bot do something that takes long, on a thread of its own. Does nothing if no bot runs.
   void Run(std::string name, std::function<void(const NewsTools&)> work) const;
 
@@ -55,6 +58,7 @@ class BotLife {
   std::shared_ptr<Bot> bot() const;
   void replace(std::shared_ptr<Bot> bot);
   void apply();
+  void fail(std::string reason);
   void awaitReload(const Context& context) const;
 
   const store::Settings& settings_;
@@ -63,6 +67,7 @@ class BotLife {
   RankedMutex<LockRank::BotReload> reloading_;
   mutable std::mutex mutex_;
   std::shared_ptr<Bot> bot_;
+  std::string failure_;  // why there is none although it is switched on
   mutable std::condition_variable reloaded_;
   std::int64_t announced_ = 0;  // changes of the settings
   std::int64_t applied_ = 0;  // how many of them the running bot follows

@@ -34,11 +34,22 @@ void Inbox::SetConflict(std::string reason) {
   conflict_ = std::move(reason);
 }
 
+std::string Inbox::Silence() const {
+  const std::lock_guard lock(mutex_);
+  return silence_;
+}
+
+void Inbox::SetSilence(std::string reason) {
+  const std::lock_guard lock(mutex_);
+  silence_ = std::move(reason);
+}
+
 void Inbox::Clear() {
   const std::lock_guard lock(mutex_);
   next_ = 0;
   left_.clear();
   conflict_.clear();
+  silence_.clear();
 }
 
 }  // namespace notify::telegram

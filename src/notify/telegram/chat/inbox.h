@@ -22,6 +22,10 @@ class Inbox {
   std::string Conflict() const;
   void SetConflict(std::string reason);
 
+  // Why nothing has been received for some seconds, or "".
+  std::string Silence() const;
+  void SetSilence(std::string reason);
+
   void Clear();
 
  private:
@@ -29,6 +33,7 @@ class Inbox {
   std::int64_t next_ = 0;
   std::vector<Update> left_;
   std::string conflict_;
+  std::string silence_;
 };
 
 }  // namespace notify::telegram

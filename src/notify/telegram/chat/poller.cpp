@@ -10,6 +10,7 @@ using Time = std::chrono::steady_clock::time_point;
 constexpr std::chrono::seconds pollTime(20);
 constexpr std::chrono::seconds firstPause(1);
 constexpr std::chrono::seconds longestPause(30);
+constexpr std::chrono::seconds worthTelling(4);  // the pause after some failures in a row
 
 // After this time a poll has reached Telegram.
 constexpr std::chrono::seconds delivery(1);
@@ -45,6 +46,7 @@ class Poller::Silence {
 Poller::Poller(const BotApi& api, Inbox& inbox, std::function<void(Update)> handler)
     : api_(api), inbox_(inbox), handler_(std::move(handler)) {
   inbox_.SetConflict("");
+  inbox_.SetSilence("");
   tasks_.Start("telegram-poller", [this](const Context& life) { run(life); });
 }
 
@@ -59,12 +61,15 @@ void Poller::run(const Context& life) {
     if (updates) {
       silence.End();
       inbox_.SetConflict("");
+      inbox_.SetSilence("");
       const bool isHeld = now() - begin >= firstPause || !updates->List.empty();
       handle(std::move(*updates));
       if (!isHeld) api_.Pause(life, firstPause);
     } else if (!life.Ended()) {
       if (updates.error().Is(AnotherPoller)) inbox_.SetConflict(updates.error().Text);
-      api_.Pause(life, silence.Add(updates.error()));
+      const auto pause = silence.Add(updates.error());
+      if (pause >= worthTelling) inbox_.SetSilence(updates.error().Text);
+      api_.Pause(life, pause);
     }
   }
   // What isn't confirmed comes again after the next start of the process, and would be carried out twice.
