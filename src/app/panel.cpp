@@ -8,6 +8,7 @@
 #include "core/program/executable.h"
 #include "core/program/trial_folder.h"
 #include "host/log_files.h"
+#include "net/listen_trial.h"
 #include "net/own_address.h"
 #include "web/base_path.h"
 
@@ -33,6 +34,20 @@ void stopServers(const char* protocol, auto& servers, changes::ServerTraffic& tr
 void bookLastTraffic(changes::Charge& charge) {
   for (int attempt = 1; !charge.BookCoreTraffic() && attempt < 3; ++attempt)
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
+}
+
+// All panels begin with the same port for their core's metrics page, so a second one on this machine needs
+// another.
+Result<void> placeMetrics(store::Settings& settings) {
+  if (TRY(settings.GetStored("xrayTemplateConfig"))) return {};
+  constexpr int usual = 11111, last = usual + 1000;
+  const auto isFree = [](int port) { return net::TryListen("127.0.0.1", port).has_value(); };
+  int port = usual;
+  while (port < last && !isFree(port)) ++port;
+  std::string text = TRY(settings.GetXrayConfigTemplate());  // the default
+  const std::size_t at = text.find(std::to_string(usual));
+  if (port == usual || at == text.npos) return {};
+  return settings.SetString("xrayTemplateConfig", text.replace(at, 5, std::to_string(port)));
 }
 
 subscription::Site::Sources subscriptionSources(wiring::Wings& wings, const web::Files& frontEnd) {
@@ -112,6 +127,8 @@ Result<void> Panel::Start() {
 bool Panel::HasCore() const { return core::IsInstalled(storage_->Environment); }
 
 void Panel::startCore() {
+  if (const auto placed = placeMetrics(storage_->Settings); !placed)
+    logger::Warning("choose a port for the core's metrics: {}", placed.error().Text);
   // The overview page shows the operator where the core belongs.
   if (const auto made = MakeFolder(storage_->Environment.GetBinFolderPath()); !made)
     logger::Warning("Failed to create the core's folder: {}", made.error().Text);

@@ -77,6 +77,18 @@ TEST_P(PanelTest, ServesFromThisMachineWhileItsAddressIsMissing) {
   EXPECT_FALSE(panel.Panel->LacksAddress());
 }
 
+TEST_P(PanelTest, ANewPanelLeavesThePortsOfOthersAlone) {
+  const auto other = web::Listener::Open("127.0.0.1", 11111);  // it fails if somebody has the port already
+  test::RunningPanel& panel = StartPanel();
+  ASSERT_TRUE(
+      panel.Panel->Wings.Storage.Database.Execute("DELETE FROM settings WHERE key = 'xrayTemplateConfig'"));
+  panel.Panel.reset();
+  panel.Panel = app::Panel::Open(panel.Environment, {}).value();
+  ASSERT_TRUE(panel.Panel->Start());
+  EXPECT_THAT(panel.Panel->Wings.Storage.Settings.GetXrayConfigTemplate().value(),
+              testing::Not(testing::HasSubstr("11111")));
+}
+
 TEST_P(PanelTest, TheCoreRunsOnOverARestartAndEndsWithThePanel) {
   const auto variables = FreshVariables();
   test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));

@@ -79,3 +79,20 @@ test('subscriptions that nobody can fetch are told on each page, and beside thei
   other.close()
   await page.getByText('QR codes lead nowhere').first().waitFor({ state: 'detached' })
 })
+
+test('each of two panels on one server speaks to its own core', async () => {
+  const [first, second] = [await startPanel(), await startPanel({ withCore: false })]
+  const ports = (await changeTemplate(first, nothing)).inbounds
+  await changeTemplate(second, (template) => (template.inbounds = ports))
+  await second.core.install()
+
+  const page = await visit('panel/inbounds', { panel: second })
+  const { press, finish, field, row } = operate(page)
+  await press('Add inbound')
+  await field('Name').fill('mine')
+  await finish()
+  await row('mine').waitFor()
+  const added = (panel) => panel.core.lines().some((line) => line.startsWith('AddInbound in-'))
+  await until(() => added(second))
+  assert.ok(!added(first))
+})
