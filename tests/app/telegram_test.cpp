@@ -333,7 +333,8 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
 }
 
 TEST_P(TelegramBotTest, StrangersKeepNoEventFromTheAdmins) {
-  Succeed("/setting/update", {{"tgBotEnable", true}, {"tgEnabledEvents", "login.attempt,xray.crash"}});
+  ASSERT_TRUE(panel->Panel->Wings.Storage.Settings.SetAll(
+      {{"tgBotEnable", "true"}, {"tgEnabledEvents", "login.attempt,xray.crash"}}));
   anna.Say("/id");
   std::atomic<bool> goesOn = false;
   BotApi::Sources transport = Transport();

@@ -107,9 +107,9 @@ function standinCore(folder) {
 }
 
 /** It runs until `stop`. After `kill` its data stay, and `start` brings it back. */
-export async function launchPanel({ withCore = true, basePath = '/demo/', variables = {} } = {}) {
+export async function launchPanel({ withCore = true, basePath = '/demo/', variables = {}, port } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'panel-'))
-  const port = await freePort()
+  port ??= await freePort()
   const program = join(build, 'tolvi')
   const options = {
     cwd: folder,

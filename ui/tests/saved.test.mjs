@@ -41,6 +41,28 @@ onClients('a search finds what the list shows; ids and keys are searched apart',
   await on.page.getByText('In IDs and keys: ada').waitFor()
 })
 
+onNotifications('a channel that lacks a part is not switched on', nothing, async ({ page, panel }) => {
+  const needs = { 'Telegram bot': 1, 'Discord bot': 2, 'Send e-mails': 3 }
+  for (const [channel, count] of Object.entries(needs)) {
+    await page.getByLabel(channel, { exact: true }).check()
+    await until(async () => (await page.getByText('Please fill in').count()) === count)
+    await save(page).click()
+    await page.getByLabel(channel, { exact: true }).uncheck()
+  }
+  const { tgBotEnable, discordBotEnable, smtpEnable } = await panel.post('setting/all')
+  assert.deepEqual([tgBotEnable, discordBotEnable, smtpEnable], [false, false, false])
+
+  await page.getByLabel('Telegram bot', { exact: true }).check()
+  await page.getByText('Without a chat nobody gets notices').waitFor()
+  await page.getByLabel('Bot token').fill(`1:${'t'.repeat(35)}`)
+  await page.getByLabel('Chats of the operators').fill('42')
+  await save(page).click()
+  await page
+    .getByText(/127\.0\.0\.1:9/)
+    .first()
+    .waitFor() // nobody has asked for the test
+})
+
 onInbounds('a transport without REALITY gets TLS, and no security says what it means', nothing, async (on) => {
   for (const [index, network] of ['ws', 'httpupgrade', 'kcp'].entries()) {
     await on.press('Add inbound')
@@ -78,6 +100,31 @@ test('subscriptions that nobody can fetch are told on each page, and beside thei
 
   other.close()
   await page.getByText('QR codes lead nowhere').first().waitFor({ state: 'detached' })
+})
+
+test('a port that the environment sets is shown, and can not be changed here', async () => {
+  const port = await freePort()
+  const panel = await startPanel({ withCore: false, port, variables: { TOLVI_PORT: String(port) } })
+  await panel.post('setting/update', { webPort: await freePort() })
+  const page = await visit('panel/settings', { panel })
+  await page.getByText('Set on the server with TOLVI_PORT').waitFor()
+  assert.equal(await page.locator('#set-webPort').innerText(), String(port))
+  assert.equal(await page.locator('input#set-webPort').count(), 0)
+})
+
+test('a saved repair starts a core that has failed', async () => {
+  const panel = await startPanel()
+  const orders = join(panel.core.folder, 'standin.json')
+  writeFileSync(orders, JSON.stringify({ orders: { run: [{ print: 'no', status: 23, always: true }] } }))
+  process.kill(panel.core.starts().at(-1), 'SIGKILL')
+  const page = await visit('panel/xray', { panel })
+  const state = page.getByRole('region', { name: 'Xray core' })
+  await state.getByText('Nobody can connect').waitFor()
+
+  rmSync(orders)
+  await page.getByLabel('Log level').selectOption('info')
+  await save(page).click()
+  await state.getByText('Running', { exact: true }).waitFor()
 })
 
 test('each of two panels on one server speaks to its own core', async () => {

@@ -84,7 +84,7 @@ test('a faulty value is not sent, what the panel refuses is told, and what was t
 })
 
 test('what is wrong with a saved setting is told, and blocks no other', async () => {
-  await panel.post('setting/update', { ldapEnable: true, ldapInboundTags: 'gone' })
+  await panel.post('setting/update', { ldapEnable: true, ldapHost: 'ldap.example.com', ldapInboundTags: 'gone' })
   const page = await visit('panel/settings', { panel })
   await page.getByLabel('Rows per page').fill('30')
   await save(page).click()
@@ -117,6 +117,7 @@ test('a secret is shown as set, kept by other changes, and goes only on purpose'
   const secret = page.locator('[data-type=secret]')
   await page.getByLabel('Discord bot').check()
   await page.getByLabel('Bot token').fill('very secret')
+  await page.getByLabel('Channel ID').fill('7')
   await saveAll()
   await secret.getByText('Set').waitFor()
 
@@ -125,10 +126,11 @@ test('a secret is shown as set, kept by other changes, and goes only on purpose'
   await secret.getByText('Set').waitFor()
 
   await page.getByRole('button', { name: 'Clear' }).click()
-  await saveAll()
-  assert.equal(await page.getByLabel('Bot token').inputValue(), '')
   await page.getByLabel('Discord bot').uncheck()
   await saveAll()
+  await page.getByLabel('Discord bot').check()
+  assert.equal(await page.getByLabel('Bot token').inputValue(), '')
+  await page.getByLabel('Discord bot').uncheck()
 })
 
 /** A mail server that knows everybody but one. */
@@ -172,8 +174,9 @@ test('nothing is tested while other settings are refused', async () => {
   const page = await visit('panel/settings', { panel })
   await page.locator('#set-webDomain').fill('http://a.example/')
   await page.getByRole('link', { name: 'Notifications' }).click()
-  await page.getByLabel('Send e-mails').check()
-  await page.getByRole('button', { name: 'Save and test' }).last().click()
+  await page.getByLabel('Telegram bot', { exact: true }).check()
+  await page.getByLabel('Bot token').fill(`1:${'t'.repeat(35)}`)
+  await page.getByRole('button', { name: 'Save and test' }).click()
   await page.getByRole('status').getByText('Not saved: web domain must be').waitFor()
 })
 

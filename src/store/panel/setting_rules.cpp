@@ -195,6 +195,11 @@ Result<void> normalizeProfileMode(std::string& mode, const std::string& url) {
   return Fail("subscription profile mode must be none, builtin, or custom");
 }
 
+// What lacks a part that it needs can't work, so it isn't stored as switched on.
+Result<void> checkPart(bool isOn, const std::string& part, const char* key) {
+  return isOn && Trim(part).empty() ? Fail("{} is missing", key) : Result<void>();
+}
+
 // Text that is not a JSON object is accepted.
 Result<void> checkFinalMask(const std::string& mask) {
   const auto parsed = ParseJsonObject(mask);
@@ -267,6 +272,18 @@ std::vector<SettingRule> PlainSettingRules(std::int64_t panelPort) {
       {{"smtpTo"}, [](S& s) { return checkRecipients(s.SmtpTo); }},
       {{"ldapHost"}, [](S& s) { return normalizeServer(s.LdapHost, "ldapHost"); }},
       {{"ldapSyncCron"}, [](S& s) { return checkSchedule(s.LdapSyncCron, "ldapSyncCron"); }},
+      {{"discordChannelId", "discordBotEnable"},
+       [](S& s) { return checkPart(s.DiscordBotEnable, s.DiscordChannelId, "discordChannelId"); }},
+      {{"smtpHost", "smtpEnable"}, [](S& s) { return checkPart(s.SmtpEnable, s.SmtpHost, "smtpHost"); }},
+      {{"smtpFrom", "smtpUsername", "smtpEnable"},
+       [](S& s) { return checkPart(s.SmtpEnable, s.SmtpFrom + s.SmtpUsername, "smtpFrom"); }},
+      {{"smtpTo", "smtpEnable"}, [](S& s) { return checkPart(s.SmtpEnable, s.SmtpTo, "smtpTo"); }},
+      {{"ldapHost", "ldapEnable"}, [](S& s) { return checkPart(s.LdapEnable, s.LdapHost, "ldapHost"); }},
+      {{"externalTrafficInformURI", "externalTrafficInformEnable"},
+       [](S& s) {
+         return checkPart(s.ExternalTrafficInformEnable, s.ExternalTrafficInformURI,
+                          "externalTrafficInformURI");
+       }},
   };
 }
 

@@ -34,6 +34,7 @@ std::span<const Field> SettingFault::Fields() {
 std::span<const Field> SettingsView::Fields() {
   static const std::vector<Field> fields = [] {
     std::vector<Field> all(AllSettingView::Fields().begin(), AllSettingView::Fields().end());
+    all.push_back(Key<&SettingsView::HasFixedPort>("hasFixedPort"));
     all.push_back(Nested<&SettingsView::Faults>("faults"));
     return all;
   }();
@@ -60,6 +61,8 @@ std::set<std::string> ChangedKeys(const AllSetting& before, const AllSetting& wa
 Result<SettingsView> SettingsPage::GetAllSettingView() {
   SettingsView view;
   static_cast<AllSetting&>(view) = WithoutSecrets(TRY(settings_.GetAllSetting()));
+  view.HasFixedPort = settings_.PanelPort({.WebPort = 0}) != 0;
+  view.WebPort = settings_.PanelPort(view);
   view.HasTgBotToken = TRY(settings_.IsSet("tgBotToken"));
   view.HasTwoFactorToken = TRY(settings_.IsSet("twoFactorToken"));
   view.HasLdapPassword = TRY(settings_.IsSet("ldapPassword"));
@@ -80,7 +83,7 @@ Result<std::vector<SettingFault>> SettingsPage::FindFaults() {
   };
   for (const Issue& issue : CheckRules(AllSetting::Fields(), &stored))
     faults.push_back({issue.Field, issue.Message});
-  for (const SettingRule& rule : rulesFor(stored, stored)) {
+  for (const SettingRule& rule : rulesFor(stored, stored, {})) {
     AllSetting copy = stored;
     note(rule.Keys.front(), rule.Check(copy));
   }
@@ -124,7 +127,7 @@ Result<void> SettingsPage::ChangeSettings(const Settings::Texts& asked) {
 // not block a repair.
 Result<void> SettingsPage::check(const AllSetting& before, AllSetting& wanted,
                                  const std::set<std::string>& changed) {
-  for (const auto& rules : {rulesFor(before, wanted), rulesOfCore()})
+  for (const auto& rules : {rulesFor(before, wanted, changed), rulesOfCore()})
     for (const SettingRule& rule : rules)
       if (isAbout(rule, changed)) TRY(rule.Check(wanted));
   for (const Issue& issue : CheckRules(AllSetting::Fields(), &wanted))
@@ -132,7 +135,8 @@ Result<void> SettingsPage::check(const AllSetting& before, AllSetting& wanted,
   return {};
 }
 
-std::vector<SettingRule> SettingsPage::rulesFor(const AllSetting& before, const AllSetting& wanted) {
+std::vector<SettingRule> SettingsPage::rulesFor(const AllSetting& before, const AllSetting& wanted,
+                                                const std::set<std::string>& changed) {
   using S = AllSetting;
   const std::int64_t panelPort = settings_.PanelPort(wanted);
   const auto listen = [this](const WantedListener& listener) {
@@ -141,6 +145,12 @@ std::vector<SettingRule> SettingsPage::rulesFor(const AllSetting& before, const 
   std::vector<SettingRule> rules = PlainSettingRules(panelPort);
   rules.push_back(
       {{"twoFactorEnable", "twoFactorToken"}, [=, this](S& s) { return checkTwoFactor(before, s); }});
+  rules.push_back({{"tgBotToken", "tgBotEnable"}, [=, this](S& s) {
+                     return checkToken(s.TgBotEnable, s.TgBotToken, "tgBotToken", changed);
+                   }});
+  rules.push_back({{"discordBotToken", "discordBotEnable"}, [=, this](S& s) {
+                     return checkToken(s.DiscordBotEnable, s.DiscordBotToken, "discordBotToken", changed);
+                   }});
   // An address that can't be opened would keep the panel from starting again.
   rules.push_back({{"webPort", "webListen"}, [=](S& s) {
                      return listen({"panel", s.WebListen, panelPort});
@@ -185,6 +195,14 @@ Result<void> SettingsPage::checkJsonSubscription(std::string AllSetting::*settin
   // The apps bring geofiles of their own, which may have lists that this server's lack.
   if (checked || checked.error().Text.contains(".dat")) return {};
   return Fail("the clients' apps would refuse the JSON subscription: {}", checked.error().Text);
+}
+
+// A bot can't be on without its token, which is sent only if it changes.
+Result<void> SettingsPage::checkToken(bool isOn, const std::string& sent, const char* key,
+                                      const std::set<std::string>& changed) {
+  if (!isOn || !Trim(sent).empty()) return {};
+  const bool isKept = !changed.contains(key) && TRY(settings_.IsSet(key));
+  return isKept ? Result<void>() : Fail("{} is missing", key);
 }
 
 // Without a usable secret every code is wrong, and nobody could log in any more.

@@ -29,6 +29,7 @@ struct SettingFault {
 
 // What the settings page shows.
 struct SettingsView : AllSettingView {
+  bool HasFixedPort = false;  // WebPort comes from TOLVI_PORT, and the setting doesn't count
   std::vector<SettingFault> Faults;
 
   static std::span<const Field> Fields();
@@ -75,10 +76,13 @@ class SettingsPage {
 
  private:
   Result<void> check(const AllSetting& before, AllSetting& wanted, const std::set<std::string>& changed);
-  std::vector<SettingRule> rulesFor(const AllSetting& before, const AllSetting& wanted);
+  std::vector<SettingRule> rulesFor(const AllSetting& before, const AllSetting& wanted,
+                                    const std::set<std::string>& changed);
   std::vector<SettingRule> rulesOfCore();
   Result<void> checkJsonDns(const std::string& dns);
   Result<void> checkJsonSubscription(std::string AllSetting::*setting, const AllSetting& wanted);
+  Result<void> checkToken(bool isOn, const std::string& sent, const char* key,
+                          const std::set<std::string>& changed);
   Result<void> checkTwoFactor(const AllSetting& before, const AllSetting& wanted);
   Result<void> checkManagedTags(const AllSetting& settings);
 

@@ -100,9 +100,10 @@ TEST_P(SettingsApiTest, AppliesAtOnceWhatCannotWait) {
       {{{"pageSize", 60}, {"tgBotToken", ""}}, ""},  // as the page sends it
       {{{"tgBotToken", token}}, ""},
       {{{"tgBotToken", "2" + token}}, "telegram "},
-      {{{"clearTgBotToken", true}}, "telegram "},
+      {{{"clearTgBotToken", true}}, ""},  // refused while the bot is on
       {{{"discordRunTime", "@hourly"}, {"tgBotEnable", false}}, "telegram discord "},
-      {{{"discordBotEnable", true}}, "discord "},
+      {{{"discordBotEnable", true}}, ""},
+      {{{"discordBotEnable", true}, {"discordBotToken", "t"}, {"discordChannelId", "6"}}, "discord "},
       {{{"discordChannelId", "7"}}, "discord "},
       {{{"discordChannelId", "8"}, {"webPort", 0}}, ""},
   };

@@ -272,12 +272,53 @@ TEST_P(SettingsPageTest, OlderFaultsBlockNoOtherChangeAndAreTold) {
   EXPECT_THAT(faults, testing::UnorderedElementsAre(
                           StartsWith("sessionMaxAge: "), StartsWith("subDomain: subscription domain must"),
                           StartsWith("webCertFile: cert file </missing>"), StartsWith("tgBotChatId: "),
-                          "ldapInboundTags: no inbound has the tag in-2"));
+                          "ldapHost: ldapHost is missing", "ldapInboundTags: no inbound has the tag in-2"));
 
   // Whoever touches a faulty setting has to get it right.
   EXPECT_NE(Save([](AllSetting& s) { s.WebKeyFile = "/other"; }), "");
   EXPECT_EQ(Save([](AllSetting& s) { s.WebCertFile = s.WebKeyFile = ""; }), "");
   EXPECT_NE(Save([](AllSetting& s) { s.WebCertFile = s.WebKeyFile = "/missing"; }), "");
+}
+
+TEST_P(SettingsPageTest, SwitchesNothingOnThatLacksAPart) {
+  const std::string token = "1:" + std::string(35, 't');
+  const auto mail = [](AllSetting& s) {
+    s.SmtpEnable = true;
+    s.SmtpHost = "mail.example.org";
+    s.SmtpTo = "ann@example.org";
+  };
+  const struct {
+    std::function<void(AllSetting&)> Change;
+    const char* Complaint;
+  } cases[] = {
+      {[](auto& s) { s.TgBotEnable = true; }, "tgBotToken is missing"},
+      {[](auto& s) {
+         s.DiscordBotEnable = true;
+         s.DiscordChannelId = "7";
+       },
+       "discordBotToken is missing"},
+      {[](auto& s) {
+         s.DiscordBotEnable = true;
+         s.DiscordBotToken = "t";
+       },
+       "discordChannelId is missing"},
+      {[](auto& s) { s.SmtpEnable = true; }, "smtpHost is missing"},
+      {mail, "smtpFrom is missing"},
+      {[](auto& s) { s.LdapEnable = true; }, "ldapHost is missing"},
+      {[](auto& s) { s.ExternalTrafficInformEnable = true; }, "externalTrafficInformURI is missing"},
+      {[&](auto& s) {
+         mail(s);
+         s.SmtpUsername = "panel@example.org";
+         s.TgBotEnable = true;
+         s.TgBotToken = token;
+       },
+       ""},
+      {[](auto& s) { s.PageSize = 50; }, ""},  // the page sends no token then
+      {[](auto& s) { s.SmtpTo = " "; }, "smtpTo is missing"},
+  };
+  for (const auto& [change, complaint] : cases) EXPECT_EQ(Save(change), complaint);
+  EXPECT_EQ(Save([](AllSetting&) {}, {.TgBotToken = true}), "tgBotToken is missing");
+  EXPECT_EQ(Save([](AllSetting& s) { s.TgBotEnable = false; }, {.TgBotToken = true}), "");
 }
 
 TEST_P(SettingsPageTest, StoresTheNormalForm) {
@@ -386,6 +427,8 @@ TEST_P(SettingsPageTest, MeasuresThePanelByThePortThatItListensOn) {
   Use(plain, {{"TOLVI_PORT", "2096"}});
   EXPECT_EQ(Save([](AllSetting& s) { s.SubPort = 2053; }), "");
   EXPECT_NE(Save([](AllSetting& s) { s.SubPort = 2096; }), "");
+  EXPECT_EQ(Page->GetAllSettingView()->WebPort, 2096);
+  EXPECT_TRUE(Page->GetAllSettingView()->HasFixedPort);
 }
 
 TEST_P(SettingsPageTest, RepairsOneSettingWhateverTheOthersAre) {

@@ -14,7 +14,9 @@ class Draft {
   values = $state<Settings>({})
   defaults = $state.raw<Record<string, string>>({})
   changed = $derived(allSettings.filter(({ key }) => this.saved && this.values[key] !== this.saved[key]))
-  faulty = $derived(this.changed.filter((setting) => this.fault(setting.key)))
+  faulty = $derived(allSettings.filter((setting) => this.fault(setting.key)))
+  /** The keys of what was saved last. */
+  latest = $state.raw<string[]>([])
   #last = $state.raw<{ reason: string; about: Settings }>()
   /** Why the last save failed; it holds until something is changed. */
   refusal = $derived(this.#last && same(this.values, this.#last.about) ? this.#last.reason : '')
@@ -33,7 +35,7 @@ class Draft {
 
   fault(key: string) {
     const setting = allSettings.find((one) => one.key === key)!
-    const changed = this.values[key] !== this.saved?.[key]
+    const changed = this.changed.some((one) => one === setting || one.key === setting.under)
     return changed && (setting.when?.(this.values) ?? true) ? faultOf(setting, this.values) : undefined
   }
 
@@ -46,7 +48,10 @@ class Draft {
   stored(setting: Setting) {
     const fault = this.saved?.faults.find(({ field }: { field: string }) => field === setting.key)
     if (!fault || this.changed.includes(setting) || !(setting.when?.(this.saved!) ?? true)) return undefined
-    return refused({ fields: [setting], values: this.saved }, fault.message)[setting.key] ?? (fault.message as string)
+    const reason: string = fault.message
+    return (
+      faultOf(setting, this.saved!) ?? refused({ fields: [setting], values: this.saved }, reason)[setting.key] ?? reason
+    )
   }
 
   undo = () => (this.values = { ...this.saved })
@@ -55,16 +60,19 @@ class Draft {
     const sent = { ...this.values }
     // A fault is only left in a setting that a switch has hidden; that one keeps its saved value.
     const changed = this.changed.filter((setting) => !faultOf(setting, sent))
+    const changes = Object.fromEntries(changed.map(({ key }) => [key, sent[key]]))
     this.#last = undefined
     try {
-      await saveSettings(Object.fromEntries(changed.map(({ key }) => [key, sent[key]])))
+      await saveSettings(changes)
       if (changed.some((setting) => setting.restart)) oweRestart(true)
       await loadPresets()
       this.#take(await readSettings(), sent)
+      this.latest = Object.keys(changes)
     } catch (error) {
       if (!(error instanceof ApiError)) throw error
       this.#last = { reason: error.reason, about: { ...this.values } }
     }
+    return true
   }
 }
 

@@ -60,6 +60,10 @@ export const path = (key: string) => (settings: Settings) => {
 export const pair = (one: string, other: string) => (settings: Settings) =>
   !value(settings, one) && value(settings, other) ? 'fault.pair' : undefined
 
+/** Whether a secret is there while its switch is on. The panel keeps one that comes empty, and null clears it. */
+export const secret = (key: string, on: string, isSet: (settings: Settings) => boolean) => (settings: Settings) =>
+  !settings[on] || settings[key] || (settings[key] !== null && isSet(settings)) ? undefined : 'form.required'
+
 /** Five or six fields, or a descriptor; empty is the usual schedule. */
 export const schedule = (key: string) => (settings: Settings) => {
   const text = value(settings, key)
@@ -79,6 +83,10 @@ export const zone = (key: string) => (settings: Settings) => {
     return 'fault.zone'
   }
 }
+
+/** Mails without a sender come from the user of the mail server. */
+export const sender = (key: string, user: string) => (settings: Settings) =>
+  value(settings, key) || value(settings, user) ? mail(key)(settings) : 'form.required'
 
 /** "anna@example.com" or "Anna <anna@example.com>". */
 export const mail = (key: string) => (settings: Settings) => {

@@ -9,7 +9,7 @@ export const directory = [
     [
       { key: 'ldapEnable', type: 'switch' },
       ...under('ldapEnable', [
-        { key: 'ldapHost', type: 'code', example: 'ldap.example.com' },
+        { key: 'ldapHost', type: 'code', required: true, example: 'ldap.example.com' },
         { key: 'ldapPort', type: 'number', min: 0, max: 65535 },
         { key: 'ldapUseTLS', type: 'switch', warn: ({ ldapUseTLS }) => (ldapUseTLS ? undefined : 'fault.plainLdap') },
         ...under('ldapUseTLS', [{ key: 'ldapInsecureSkipVerify', type: 'switch' }]),

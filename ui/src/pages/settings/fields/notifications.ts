@@ -1,4 +1,4 @@
-import { ids, mail, schedule, url } from './checks'
+import { ids, schedule, secret, sender, url } from './checks'
 import { allLanguages, section, texts, under, type Settings } from './setting'
 
 const events = texts([
@@ -11,6 +11,8 @@ const events = texts([
   ['node.down', 'event.nodeDown'],
   ['node.up', 'event.nodeUp'],
 ])
+const hasTelegramToken = (values: Settings) => values.hasTgBotToken
+const hasDiscordToken = (values: Settings) => values.hasDiscordBotToken
 const noIds = (key: string) => ({ 'fault.ids': new RegExp(`^${key}: .* is no number$`) })
 const tells = (list: string, event: string) => (values: Settings) => String(values[list]).includes(event)
 
@@ -27,12 +29,18 @@ export const notifications = [
     [
       { key: 'tgBotEnable', type: 'switch' },
       ...under('tgBotEnable', [
-        { key: 'tgBotToken', type: 'secret', isSet: (values) => values.hasTgBotToken },
+        {
+          key: 'tgBotToken',
+          type: 'secret',
+          isSet: hasTelegramToken,
+          check: secret('tgBotToken', 'tgBotEnable', hasTelegramToken),
+        },
         {
           key: 'tgBotChatId',
           type: 'lines',
           check: ids('tgBotChatId', /^[+-]?\d+(\s*:\s*\d+)?$/),
           refusals: noIds('tgBotChatId'),
+          warn: ({ tgBotChatId }) => (tgBotChatId.trim() ? undefined : 'fault.noChats'),
         },
         ...alarms('tgEnabledEvents', 'tgCpu', 'tgMemory'),
         { key: 'tgRunTime', type: 'schedule', check: schedule('tgRunTime') },
@@ -52,8 +60,19 @@ export const notifications = [
     [
       { key: 'discordBotEnable', type: 'switch' },
       ...under('discordBotEnable', [
-        { key: 'discordBotToken', type: 'secret', isSet: (values) => values.hasDiscordBotToken },
-        { key: 'discordChannelId', type: 'code', check: ids('discordChannelId'), refusals: noIds('discordChannelId') },
+        {
+          key: 'discordBotToken',
+          type: 'secret',
+          isSet: hasDiscordToken,
+          check: secret('discordBotToken', 'discordBotEnable', hasDiscordToken),
+        },
+        {
+          key: 'discordChannelId',
+          type: 'code',
+          required: true,
+          check: ids('discordChannelId'),
+          refusals: noIds('discordChannelId'),
+        },
         { key: 'discordAdminIds', type: 'lines', check: ids('discordAdminIds'), refusals: noIds('discordAdminIds') },
         ...alarms('discordEnabledEvents', 'discordCpu', 'discordMemory'),
         { key: 'discordRunTime', type: 'schedule', check: schedule('discordRunTime') },
@@ -68,7 +87,7 @@ export const notifications = [
     [
       { key: 'smtpEnable', type: 'switch' },
       ...under('smtpEnable', [
-        { key: 'smtpHost', type: 'code', example: 'mail.example.com' },
+        { key: 'smtpHost', type: 'code', required: true, example: 'mail.example.com' },
         { key: 'smtpPort', type: 'number', min: 1, max: 65535 },
         {
           key: 'smtpEncryptionType',
@@ -81,9 +100,9 @@ export const notifications = [
         },
         { key: 'smtpUsername', type: 'code' },
         { key: 'smtpPassword', type: 'secret', isSet: (values) => values.hasSmtpPassword },
-        { key: 'smtpFrom', type: 'code', example: 'panel@example.com', check: mail('smtpFrom') },
+        { key: 'smtpFrom', type: 'code', example: 'panel@example.com', check: sender('smtpFrom', 'smtpUsername') },
         { key: 'smtpFromName', type: 'text' },
-        { key: 'smtpTo', type: 'lines' },
+        { key: 'smtpTo', type: 'lines', required: true },
         ...alarms('smtpEnabledEvents', 'smtpCpu', 'smtpMemory'),
       ]),
     ],

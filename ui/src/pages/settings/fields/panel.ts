@@ -20,7 +20,15 @@ export const panel = [
   section(
     'settings.address',
     atRestart([
-      { key: 'webPort', type: 'number', min: 1, max: 65535, check: ports, about: listener('panel', portTaken) },
+      {
+        key: 'webPort',
+        type: 'number',
+        min: 1,
+        max: 65535,
+        check: ports,
+        about: listener('panel', portTaken),
+        fixed: ({ hasFixedPort }) => (hasFixedPort ? 'set.webPort.fixed' : undefined),
+      },
       { key: 'webBasePath', type: 'code', example: '/', check: path('webBasePath') },
       {
         key: 'webDomain',
@@ -74,6 +82,7 @@ export const panel = [
       {
         key: 'externalTrafficInformURI',
         type: 'code',
+        required: true,
         example: 'https://example.com/traffic',
         check: url('externalTrafficInformURI'),
       },

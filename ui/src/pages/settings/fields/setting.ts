@@ -7,6 +7,10 @@ export type Settings = Record<string, any>
 export type Setting = Field<Settings> & {
   /** Counts only after a restart of the panel. */
   restart?: boolean
+  /** Why it can't be changed here, if it can't. */
+  fixed?: (values: Settings) => TextKey | undefined
+  /** The switch that it belongs to. Who turns that on hears of a fault here, too. */
+  under?: string
 }
 
 export interface Section {
@@ -34,6 +38,7 @@ export const atRestart = (settings: Plain[]): Plain[] => settings.map((setting) 
 /** Settings that make sense only while a switch is on. */
 export const under = (key: string, settings: Plain[]): Plain[] =>
   settings.map((setting) => ({
+    under: key,
     ...setting,
     when: (values: Settings) => values[key] && (setting.when?.(values) ?? true),
   }))
