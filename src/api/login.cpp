@@ -12,6 +12,7 @@
 #include "web/client_address.h"
 #include "web/sessions.h"
 #include "wiring/access.h"
+#include "wiring/control.h"
 #include "wiring/host.h"
 #include "wiring/storage.h"
 
@@ -84,6 +85,7 @@ class Attempt {
     logger::Info("logged in successfully: username={}, IP={}", Quoted(form_.Username), Quoted(address_));
     notify("success", "");
     SetLoginUser(panel_, request_, *user);
+    panel_.Control.DomainTrial.Pass();
     return Envelope(true, Translate(panel_, request_, "pages.login.toasts.successLogin"));
   }
 

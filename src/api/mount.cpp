@@ -7,6 +7,7 @@
 #include "base/errand.h"
 #include "store/nodes/marks.h"
 #include "web/steps.h"
+#include "wiring/control.h"
 #include "wiring/storage.h"
 
 namespace api {
@@ -52,6 +53,7 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
   const auto caller = Authenticate(panel, request);
   if (!caller) return DatabaseIsAway(caller.error().Text);
   if (!*caller) return refuseStranger(request);
+  if (!request.ByToken) panel.Control.DomainTrial.Pass();
   if (!MayCall(**caller, route, request.Method)) return refuseScope();
   request.LongestBody = longestBody;
   return web::UnpackBody(request, [&](web::Request& unpacked) {

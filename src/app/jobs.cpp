@@ -174,6 +174,14 @@ Scheduler::Job discordReport(wiring::Notify& notify) {
   return [&notify](const Context& context) { notify::SendScheduledReport(context, notify.DiscordSources); };
 }
 
+Scheduler::Job endDomainTrial(wiring::Wings& wings) {
+  return [&wings](const Context&) {
+    const auto isBack = wings.Control.DomainTrial.End();
+    if (!isBack) logger::Warning("the panel's new domain is not taken back: {}", isBack.error().Text);
+    else if (*isBack) wings.Host.PanelRestart.RestartPanel(0s);
+  };
+}
+
 Scheduler::Job releaseMemory(wiring::Wings& wings) {
   return [&wings](const Context&) {
     wings.Outside.Http.CloseIdle(60s);
@@ -260,6 +268,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@daily",
        .Setting = "discordRunTime",
        .Run = discordReport(notify)},
+      {.Name = "new domain", .Schedule = "@every 10m", .Run = endDomainTrial(wings)},
       {.Name = "CPU check", .Schedule = "@every 1m", .Run = checkCpu(wings)},
       {.Name = "memory check", .Schedule = "@every 1m", .Run = checkMemory(wings)},
       {.Name = "memory release",

@@ -79,6 +79,7 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
   const auto tls = TRY(loadTls(settings, stored, panel.Wings.Storage.Now));
   web::Sessions sessions(TRY(stored.GetSecret()), std::chrono::minutes(settings.SessionMaxAge),
                          panel.Wings.Storage.Now);
+  panel.Wings.Control.DomainTrial.Start();
   const auto front = std::make_shared<Front>(
       panel, std::move(sessions),
       api::SiteOptions{.BasePath = web::EscapeBasePath(TRY(stored.GetBasePath())),

@@ -3,7 +3,8 @@
 namespace wiring {
 
 Control::Control(Storage& storage, Access& access, wiring::Core& core, Hooks hooks)
-    : Settings(access.SettingsPage, access.Users, core.Xray, std::move(hooks.Settings)),
+    : DomainTrial(storage.Settings),
+      Settings({access.SettingsPage, access.Users, core.Xray, DomainTrial}, std::move(hooks.Settings)),
       Core(storage.Settings, core.Template, core.Xray, std::move(hooks.Core)) {}
 
 }  // namespace wiring

@@ -15,6 +15,7 @@ struct Control {
   };
   Control(Storage& storage, Access& access, wiring::Core& core, Hooks hooks);
 
+  changes::DomainTrial DomainTrial;
   changes::PanelSettings Settings;
   changes::CoreControl Core;
 };

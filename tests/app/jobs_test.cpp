@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "app/open_page.h"
 #include "app/panel_fixture.h"
 #include "base/logger.h"
 #include "web/hub.h"
@@ -28,6 +29,40 @@ TEST_P(JobsTest, APanelWithoutACoreHasItsFolderReadyAndWaitsQuietly) {
   logger::Debug("from here on");
   runJobs();
   EXPECT_THAT(logger::GetLogs(1, "debug").at(0), testing::HasSubstr("from here on"));
+}
+
+TEST_P(JobsTest, ADomainIsTakenBackIfNobodyComesUnderIt) {
+  test::RunningPanel& running = StartPanel();
+  app::Panel& panel = *running.Panel;
+  web::Hub hub(panel.Wings.Storage.Now);
+  wiring::Notify notify(panel.Wings, panel.Languages, panel.TelegramMemory);
+  const auto endTrial = [&] {
+    for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify))
+      if (job.Name == std::string_view("new domain")) job.Run(Context());
+  };
+  const auto domain = [&] { return panel.Wings.Storage.Settings.GetString("webDomain").value(); };
+  const auto save = [&](const char* name) {
+    EXPECT_EQ(running.Post("/setting/update", {{"webDomain", name}}).at("success"), true);
+  };
+  save("localhots");
+  endTrial();
+  EXPECT_EQ(domain(), "localhots") << "it doesn't count before the restart";
+  ASSERT_TRUE(panel.Restart());
+  EXPECT_EQ(test::Ask(running.Port, "GET /").Status, 403);
+  endTrial();
+  EXPECT_EQ(domain(), "");
+
+  ASSERT_TRUE(panel.Wings.Storage.Settings.SetString("webDomain", "localhost"));
+  ASSERT_TRUE(panel.Wings.Control.DomainTrial.Propose(""));
+  ASSERT_TRUE(panel.Restart());
+  test::OpenPage{running};  // logs in
+  endTrial();
+  EXPECT_EQ(domain(), "localhost");
+  save("localhots");
+  save("localhost");
+  ASSERT_TRUE(panel.Restart());
+  endTrial();
+  EXPECT_EQ(domain(), "localhost") << "it was saved under this name";
 }
 
 TEST_ON_BOTH_ENGINES(JobsTest);

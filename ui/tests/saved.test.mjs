@@ -63,6 +63,22 @@ onNotifications('a channel that lacks a part is not switched on', nothing, async
     .waitFor() // nobody has asked for the test
 })
 
+onSettings('a domain that leads elsewhere is asked about', nothing, async ({ page, panel, agree, dialog }) => {
+  const domain = page.getByLabel('Domain')
+  await domain.fill('panel.invalid')
+  await save(page).click()
+  await dialog.getByText('not in your address bar').waitFor()
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+  assert.equal((await panel.post('setting/all')).webDomain, '')
+
+  await save(page).click()
+  await agree('takes it back', 'Save anyway')
+  await until(async () => (await panel.post('setting/all')).webDomain === 'panel.invalid')
+  await domain.fill('127.0.0.1') // as in the address bar
+  await save(page).click()
+  await saved(page)
+})
+
 onInbounds('a transport without REALITY gets TLS, and no security says what it means', nothing, async (on) => {
   for (const [index, network] of ['ws', 'httpupgrade', 'kcp'].entries()) {
     await on.press('Add inbound')

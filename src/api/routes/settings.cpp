@@ -4,9 +4,12 @@
 #include "base/hash.h"
 #include "base/pattern.h"
 #include "base/text.h"
+#include "host/own_name.h"
 #include "model/panel/xray_template.h"
+#include "net/url.h"
 #include "wiring/access.h"
 #include "wiring/control.h"
+#include "wiring/host.h"
 #include "wiring/storage.h"
 
 namespace api {
@@ -73,7 +76,8 @@ Answer updateSetting(const Services& panel, web::Request& request) {
                                       .LdapPassword = form.ClearLdapPassword,
                                       .SmtpPassword = form.ClearSmtpPassword,
                                       .DiscordBotToken = form.ClearDiscordBotToken};
-  TRY(panel.Control.Settings.UpdateAllSetting(before, form, cleared, form.TwoFactorCode));
+  const std::string host = net::HostWithoutPort(request.GetHeader("Host"));
+  TRY(panel.Control.Settings.UpdateAllSetting(before, form, cleared, {host, form.TwoFactorCode}));
   return Nothing();
 }
 
@@ -93,6 +97,11 @@ Answer validateRegex(const Services&, web::Request& request) {
   };
   const auto checked = check();
   return Envelope(checked.has_value(), checked ? "" : checked.error().Text);
+}
+
+Answer leadsHere(const Services& panel, web::Request& request) {
+  return json::value(host::LeadsHere(request.UntilStop, request.Parameters.at("name"),
+                                     panel.Host.Monitor.PublicAddress.Known()));
 }
 
 Answer restartPanel(const Services& panel, web::Request&) {
@@ -232,6 +241,11 @@ constexpr Route routes[] = {
      .Handler = validateRegex,
      .Summary = "Check a regular expression",
      .Body = Shape<ValidateRegexForm>()},
+    {.Method = "GET",
+     .Pattern = "/setting/leadsHere/:name",
+     .Handler = leadsHere,
+     .Summary = "Tell whether the DNS leads a host name to this server",
+     .Reply = {.Example = "true"}},
     {.Method = "POST",
      .Pattern = "/setting/updateUser",
      .Handler = updateUser,

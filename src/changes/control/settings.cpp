@@ -35,11 +35,13 @@ bool discordChanged(const AllSetting& before, const AllSetting& wanted) {
 }  // namespace
 
 Result<void> PanelSettings::UpdateAllSetting(const AllSetting& before, const AllSetting& wanted,
-                                             const store::ClearedSecrets& cleared,
-                                             const std::string& twoFactorCode) {
-  if (needsCode(before, wanted)) TRY(users_.VerifyTwoFactorCode(twoFactorCode));
-  TRY(page_.UpdateAllSetting(before, wanted, cleared));
-  if (wanted.TwoFactorEnable && !before.TwoFactorEnable) TRY(users_.BumpLoginEpoch());
+                                             const store::ClearedSecrets& cleared, const Caller& caller) {
+  if (needsCode(before, wanted)) TRY(sources_.Users.VerifyTwoFactorCode(caller.TwoFactorCode));
+  TRY(sources_.Page.UpdateAllSetting(before, wanted, cleared));
+  const std::string domain = Trim(wanted.WebDomain);
+  if (domain != before.WebDomain && !EqualIgnoringCase(domain, caller.Host))
+    TRY(sources_.Domain.Propose(before.WebDomain));
+  if (wanted.TwoFactorEnable && !before.TwoFactorEnable) TRY(sources_.Users.BumpLoginEpoch());
   apply(before, wanted, cleared);
   return {};
 }
@@ -47,7 +49,7 @@ Result<void> PanelSettings::UpdateAllSetting(const AllSetting& before, const All
 void PanelSettings::apply(const AllSetting& before, const AllSetting& wanted,
                           const store::ClearedSecrets& cleared) {
   if (wanted.PanelOutbound != before.PanelOutbound)
-    if (const auto applied = xray_.CatchUp("the panel's outbound"); !applied)
+    if (const auto applied = sources_.Xray.CatchUp("the panel's outbound"); !applied)
       logger::Warning("apply panel outbound change failed: {}", applied.error().Text);
   if (telegramChanged(before, wanted, cleared)) hooks_.ReloadTelegram();
   if (discordChanged(before, wanted)) hooks_.ReloadDiscord();

@@ -1,6 +1,7 @@
 // Saves the panel's settings and applies those that can't wait for a restart. Thread-safe.
 #pragma once
 
+#include "changes/control/domain_trial.h"
 #include "core/service.h"
 #include "store/panel/settings_page.h"
 #include "store/panel/users.h"
@@ -16,21 +17,30 @@ class PanelSettings {
     // Starts, stops or restarts the Discord bot according to the stored settings.
     std::function<void()> ReloadDiscord;
   };
-  PanelSettings(store::SettingsPage& page, store::Users& users, core::XrayService& xray, Hooks hooks)
-      : page_(page), users_(users), xray_(xray), hooks_(std::move(hooks)) {}
+  struct Sources {
+    store::SettingsPage& Page;
+    store::Users& Users;
+    core::XrayService& Xray;
+    DomainTrial& Domain;
+  };
+  PanelSettings(Sources sources, Hooks hooks) : sources_(sources), hooks_(std::move(hooks)) {}
+
+  struct Caller {
+    std::string Host;  // the name under which he has reached the panel
+    std::string TwoFactorCode;
+  };
 
   // Stores the settings as store::SettingsPage::UpdateAllSetting does. Disabling or replacing the second
-  // factor needs a valid `twoFactorCode`, so that an unattended browser is not enough; enabling it ends all
-  // sessions. A new outbound for the panel is applied to the core, and a failure of that is only logged.
+  // factor needs a valid code, so that an unattended browser is not enough; enabling it ends all sessions. A
+  // new domain goes on trial, unless the caller has come under it. A new outbound for the panel is applied to
+  // the core, and a failure of that is only logged.
   Result<void> UpdateAllSetting(const AllSetting& before, const AllSetting& wanted,
-                                const store::ClearedSecrets& cleared, const std::string& twoFactorCode);
+                                const store::ClearedSecrets& cleared, const Caller& caller);
 
  private:
   void apply(const AllSetting& before, const AllSetting& wanted, const store::ClearedSecrets& cleared);
 
-  store::SettingsPage& page_;
-  store::Users& users_;
-  core::XrayService& xray_;
+  const Sources sources_;
   const Hooks hooks_;
 };
 

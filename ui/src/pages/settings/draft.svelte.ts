@@ -5,6 +5,7 @@ import { oweRestart } from '../../lib/restart.svelte'
 import { watchDraft } from '../../lib/unsaved.svelte'
 import { faultOf, refused } from '../../parts/form'
 import type { Setting, Settings } from './fields/setting'
+import { agreedTo } from './questions'
 import { readSettings, saveSettings } from './store'
 import { allSettings, tabOf } from './tabs'
 
@@ -56,12 +57,14 @@ class Draft {
 
   undo = () => (this.values = { ...this.saved })
 
+  /** Answers false if the operator thought better of it. */
   async save() {
     const sent = { ...this.values }
     // A fault is only left in a setting that a switch has hidden; that one keeps its saved value.
     const changed = this.changed.filter((setting) => !faultOf(setting, sent))
     const changes = Object.fromEntries(changed.map(({ key }) => [key, sent[key]]))
     this.#last = undefined
+    if (!(await agreedTo(changes))) return false
     try {
       await saveSettings(changes)
       if (changed.some((setting) => setting.restart)) oweRestart(true)
