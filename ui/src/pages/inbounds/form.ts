@@ -84,7 +84,8 @@ function transport(inbound: Inbound): Section[] {
       type: 'choice',
       options: optionsOf(networks),
       half: true,
-      warn: ({ network }) => warnOfTransport(protocol, network) ?? (outdated.includes(network) ? 'stream.outdated' : undefined),
+      warn: ({ network }) =>
+        warnOfTransport(protocol, network) ?? (outdated.includes(network) ? 'stream.outdated' : undefined),
       changed: (stream, before) => changeTransport(stream, before as string, nodeId),
     },
     {
