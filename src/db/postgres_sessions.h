@@ -5,7 +5,7 @@
 
 namespace db {
 
-// The server refuses another connection, while this process has some to it. A role may be allowed only few.
+// The server is there, but allows no further connection for now.
 inline constexpr ErrorKind Crowded;
 
 // Whether the DSN leads to a connection pooler, which may hand each session to others after a transaction.

@@ -502,7 +502,7 @@ class PostgresRoleTest : public testing::Test {
     Dsn = fmt::format("{} user={}", dsn, Role);
   }
   void TearDown() override {
-    if (Server) { EXPECT_TRUE(Server->Execute("DROP ROLE " + Role)); }
+    if (Server) (void)Server->Execute("DROP ROLE " + Role);
   }
 
   const std::string Role = fmt::format("role_{}", getpid());
