@@ -25,7 +25,7 @@ TEST(EventFilterTest, EachChannelFollowsItsOwnSettings) {
               {"discordEnabledEvents", ",, node.down , Login.Attempt,"},
               {"smtpEnable", "true"},
               {"smtpEnabledEvents", " ,"}});
-  EXPECT_EQ(reported(Channel::Telegram), "login.attempt cpu.high");
+  EXPECT_EQ(reported(Channel::Telegram), "login.attempt node.down cpu.high");
   EXPECT_EQ(reported(Channel::Discord), "node.down");
   EXPECT_EQ(reported(Channel::Mail), "");
   stored.Set({{"discordBotEnable", "false"}, {"smtpEnable", "nonsense"}});

@@ -79,10 +79,10 @@ test('an operator adds a node in spite of mistakes, and manages it like this ser
 test('the certificates of main panels are not forgotten by a stray click', async () => {
   const panel = await startPanel({ withCore: false })
   const page = await visit('panel/nodes', { panel })
-  const { press, more, told } = operate(page)
+  const { press, more } = operate(page)
   await more('Mutual TLS')
   await press('Save')
   await page.getByText('accepts no main panel by its certificate').waitFor()
   await press('Clear')
-  await told('Save node mTLS')
+  await page.getByText('Some changes take effect after a restart').first().waitFor()
 })

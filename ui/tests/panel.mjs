@@ -59,13 +59,12 @@ export async function until(look) {
   }
 }
 
-/** Panels that run side by side can't all have the ports that a new one proposes for its core and subscriptions. */
+/** Panels that run side by side can't all have the ports that a new one proposes for its core. */
 async function freePorts(panel) {
   const template = await panel.get('xray/getDefaultJsonConfig')
   template.inbounds.find(({ tag }) => tag === 'api').port = await freePort()
   template.metrics.listen = `127.0.0.1:${await freePort()}`
   await panel.post('xray/update', { xraySetting: template })
-  await panel.post('setting/update', { subPort: await freePort() })
 }
 
 function standinCore(folder) {
@@ -125,7 +124,7 @@ export async function launchPanel({ withCore = true, basePath = '/demo/', variab
     },
   }
   mkdirSync(join(folder, 'bin'))
-  const flags = `-username ${username} -password ${password} -webPort ${port} -webBasePath ${basePath} -createToken tests`
+  const flags = `-username ${username} -password ${password} -webPort ${port} -webBasePath ${basePath} -subPort ${await freePort()} -createToken tests`
   const { stdout } = await promisify(execFile)(program, ['setting', ...flags.split(' ')], options)
   const [token] = stdout.match(/^\S+$/m) // the one line that is no sentence
 

@@ -78,6 +78,7 @@ TEST_F(AmneziaWGServersTest, ANewServerGreetsTheClientsOfTheFormer) {
     while (handshake(now) == 0 && std::chrono::steady_clock::now() < deadline)
       std::this_thread::sleep_for(1ms);
     EXPECT_GT(handshake(now), 0);
+    std::this_thread::sleep_for(20ms);  // an app passes over a greeting that comes sooner after another
   };
   awaitHandshake(servers);
 

@@ -104,8 +104,10 @@ TEST_P(HappTest, TheAppOpensTheLinkAndEveryRefusalHasItsReasonInTheLog) {
   EXPECT_EQ(app.Open(generate().value()), "http://panel.example:2096/sub/secret");
   EXPECT_NE(generate().value(), generate().value());
 
+  Set("subURI", "https://h/");
   for (const char* uri : {"https://user@h/", "ftp://h/", "https://h/\x01", "https://h/\xff", "https:///"}) {
-    if (!Settings().SetString("subURI", uri)) continue;  // PostgreSQL stores only UTF-8
+    const std::string sql = "UPDATE settings SET value = ? WHERE key = 'subURI'";
+    if (!Database().Execute(sql, std::string(uri))) continue;  // PostgreSQL stores only UTF-8
     EXPECT_THAT(refusal(), HasSubstr("reason=encryption")) << uri;
   }
   const std::string longest = "https://h/" + std::string(8192 - 17, 'a') + "/";

@@ -84,8 +84,10 @@ function transport(inbound: Inbound): Section[] {
       type: 'choice',
       options: optionsOf(networks),
       half: true,
-      warn: ({ network }) =>
-        warnOfTransport(protocol, network) ?? (outdated.includes(network) ? 'stream.outdated' : undefined),
+      warn: ({ network }) => [
+        warnOfTransport(protocol, network),
+        outdated.includes(network) ? 'stream.outdated' : undefined,
+      ],
       changed: (stream, before) => changeTransport(stream, before as string, nodeId),
     },
     {
@@ -98,8 +100,8 @@ function transport(inbound: Inbound): Section[] {
       ),
       half: true,
       warn: (stream) => {
-        if (lostReality(stream)) return 'reality.unfit'
-        return isInClear(inbound) ? 'security.clear' : warnOfSecurity(protocol, stream)
+        if (isInClear(inbound)) return 'security.clear'
+        return [lostReality(stream) ? 'reality.unfit' : undefined, warnOfSecurity(protocol, stream)]
       },
       changed: (stream) => changeSecurity(stream, nodeId),
     },
