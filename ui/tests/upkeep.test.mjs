@@ -132,12 +132,13 @@ test('the bot sends a backup to the operators, if there is one that can', async 
   const host = `http://127.0.0.1:${telegram.address().port}`
   const panel = await startPanel({ withCore: false, variables: { TOLVI_TELEGRAM_API: host } })
 
-  await panel.post('setting/update', { tgBotChatId: '42' })
+  await panel.post('setting/update', { tgBotEnable: true, tgBotToken: `1234567:${'a'.repeat(35)}` })
   const page = await visit('panel/settings/backup', { panel })
   const { press, told } = operate(page)
   await press('Send to Telegram')
-  await page.getByText('bot is not initialised').waitFor()
-  await panel.post('setting/update', { tgBotEnable: true, tgBotToken: `1234567:${'a'.repeat(35)}` })
+  await page.getByText('Without a chat nobody gets').waitFor()
+  await panel.post('setting/update', { tgBotChatId: '42' })
+  await page.reload()
   await press('Send to Telegram')
   await told('The bot sends the backup')
   await until(() => sent.includes('sendDocument'))
