@@ -3,6 +3,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "base/json_members.h"
 #include "base/pattern.h"
 #include "base/text.h"
 #include "net/address_guard.h"
@@ -167,6 +168,15 @@ Result<void> validateRule(const json::value& element, const Known& known) {
   return checked ? checked : Fail("{} in {}", checked.error().Text, Quoted(*rule));
 }
 
+// Members of groups and providers
+// ----------------------------------------------------------------------------
+
+Result<void> validateInterval(std::string_view name, const json::value& owner) {
+  const std::string_view interval = FindText(owner, "interval");
+  if (interval.empty() || ParseInteger(interval)) return {};
+  return Fail("Clash interval {} of {} is no number of seconds", Quoted(interval), Quoted(name));
+}
+
 // Groups ----------------------------------------------------------------------------------------------------
 
 Result<void> validateMembers(const json::value& group, const Names& known) {
@@ -198,6 +208,7 @@ bool isFilled(const json::value& group, const json::object* proxyProviders) {
 Result<void> validateGroup(const json::value& group, const json::object* proxyProviders, const Names& known) {
   const std::string name = Quoted(FindText(group, "name"));
   TRY(validateMembers(group, known));
+  TRY(validateInterval(FindText(group, "name"), group));
   if (const std::string_view type = FindText(group, "type"); !isAmong(groupTypes, type))
     return Fail("Clash proxy-group {} has the unknown type {}", name, Quoted(type));
   for (const json::value& used : Elements(group, "use"))
@@ -240,8 +251,47 @@ Result<void> validateProvider(std::string_view name, const json::value& provider
         {"format", formats}})
     if (const std::string_view word = FindText(provider, key); !isAmong(words, word))
       return Fail("Clash rule-provider {} has the unknown {} {}", Quoted(name), key, Quoted(word));
+  TRY(validateInterval(name, provider));
   if (const std::string proxy = Trim(FindText(provider, "proxy")); !proxy.empty() && !known.contains(proxy))
     return Fail("Clash rule-provider {} references unknown proxy or group {}", Quoted(name), Quoted(proxy));
+  return {};
+}
+
+// Other sections --------------------------------------------------------------------------------------------
+
+constexpr std::string_view modes[] = {"rule", "global", "direct"};
+constexpr std::string_view logLevels[] = {"debug", "info", "warning", "error", "silent"};
+constexpr std::string_view dnsModes[] = {"normal", "fake-ip", "redir-host"};
+constexpr std::string_view dnsLists[] = {"nameserver",     "default-nameserver",      "fallback",
+                                         "fake-ip-filter", "proxy-server-nameserver", "direct-nameserver"};
+constexpr std::string_view sniffed[] = {"HTTP", "TLS", "QUIC"};
+
+Result<void> validateWord(const auto& section, std::string_view key,
+                          std::span<const std::string_view> words) {
+  const json::value& value = At(section, key);
+  const auto isValue = [&](std::string_view word) { return EqualIgnoringCase(TextOf(&value), word); };
+  if (value.is_null() || std::ranges::any_of(words, isValue)) return {};
+  return Fail("Clash {} has the unknown value {}", key, CompactJson(value));
+}
+
+// Operators copy these sections from elsewhere. Only finds usual slips, as newer apps may know more options.
+Result<void> validateOtherSections(const json::object& document) {
+  for (const std::string_view key : {"dns", "sniffer", "hosts", "rule-providers", "proxy-providers"})
+    if (const json::value& section = At(document, key); !section.is_null() && !section.is_object())
+      return Fail("Clash {} must be a map", key);
+  TRY(validateWord(document, "mode", modes));
+  TRY(validateWord(document, "log-level", logLevels));
+
+  const json::value& dns = At(document, "dns");
+  TRY(validateWord(dns, "enhanced-mode", dnsModes));
+  for (const std::string_view key : dnsLists)
+    if (const json::value& list = At(dns, key); !list.is_null() && !list.is_array())
+      return Fail("Clash dns {} must be a list", key);
+
+  if (const json::object* protocols = FindObject(At(document, "sniffer"), "sniff"))
+    for (const auto& protocol : *protocols)
+      if (std::ranges::none_of(sniffed, [&](auto word) { return EqualIgnoringCase(protocol.key(), word); }))
+        return Fail("Clash sniffer has the unknown protocol {}", Quoted(protocol.key()));
   return {};
 }
 
@@ -265,6 +315,7 @@ std::size_t ClashTargetPosition(const std::vector<std::string>& fields) {
 }
 
 Result<void> ValidateClashRouteGraph(const json::object& document) {
+  TRY(validateOtherSections(document));
   const auto groups = Elements(document, "proxy-groups");
   Known known{.Targets = {"DIRECT", "REJECT", "REJECT-DROP", "PASS", "COMPATIBLE"},
               .RuleProviders = FindObject(document, "rule-providers"),

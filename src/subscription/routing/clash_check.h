@@ -20,8 +20,8 @@ std::vector<std::string> ClashRuleFields(std::string_view rule);
 // Returns the position of the rule's target, or 0 if only its type is left beside options.
 std::size_t ClashTargetPosition(const std::vector<std::string>& fields);
 
-// Fails for the first fault in the groups, rule providers and rules, and names the place. Doesn't know which
-// lists an app's geofiles have.
+// Fails for the first fault in the groups, rule providers and rules, or a usual slip in another section, and
+// names the place. Doesn't know which lists an app's geofiles have.
 Result<void> ValidateClashRouteGraph(const json::object& document);
 
 }  // namespace subscription

@@ -29,6 +29,8 @@ TEST(ClashCheck, PassesWhatMihomoTakes) {
       "  {name: All, type: fallback, include-all: true, filter: 'x'}]\nrules: ['MATCH,All']",
       "proxies: [{name: own, type: direct}]\n"
       "proxy-groups: [{name: PROXY, type: select, proxies: [own, REJECT]}]",
+      "mode: Rule\nlog-level:\ndns: {enhanced-mode: fake-ip, nameserver: [8.8.8.8], fallback: }\n"
+      "sniffer: {sniff: {tls: {ports: [443]}}}\nhosts: {a.org: 10.0.0.1}",
       "proxy-providers: {p: {type: http, url: 'http://127.0.0.1:1/'}}\n"
       "proxy-groups: [{name: PROXY, type: url-test, use: [p]}]",
   };
@@ -73,6 +75,12 @@ TEST(ClashCheck, RefusesWhatMihomoRefusesAndNamesThePlace) {
       {"rule-providers: {p: {type: htp, behavior: domain}}", R"("p" has the unknown type "htp")"},
       {"rule-providers: {p: {type: http, behavior: domain, format: txt}}",
        R"("p" has the unknown format "txt")"},
+      {"rule-providers: {p: {type: http, behavior: domain, interval: 1d}}", R"(interval "1d" of "p")"},
+      {"rule-providers: [p]", "rule-providers must be a map"},
+      {"dns: {enhanced-mode: fakeip}", R"(enhanced-mode has the unknown value "fakeip")"},
+      {"dns: {nameserver: 8.8.8.8}", "dns nameserver must be a list"},
+      {"sniffer: {sniff: {HTTPS: {ports: [443]}}}", R"(unknown protocol "HTTPS")"},
+      {"mode: rules", R"(mode has the unknown value "rules")"},
   };
   for (const auto& [rules, fault] : cases) EXPECT_THAT(faultOf(rules), testing::HasSubstr(fault)) << rules;
 
