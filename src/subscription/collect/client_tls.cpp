@@ -51,6 +51,8 @@ ClientTls TlsAt(const Entry& entry, const Endpoint& endpoint, ClientTls own) {
     replace(tls.Alpn, endpoint.Alpn);
     replace(tls.CipherSuites, endpoint.CipherSuites);
     replace(tls.EchConfigList, endpoint.EchConfigList);
+    // An endpoint that names its certificate doesn't have the inbound's, as behind a CDN.
+    if (!endpoint.VerifyPeerCertByName.empty()) tls.Pins.clear();
     replace(tls.VerifyPeerCertByName, endpoint.VerifyPeerCertByName);
     replace(tls.Pins, PinsInHex(endpoint.PinnedPeerCertSha256));
     tls.AllowInsecure |= endpoint.AllowInsecure;

@@ -239,6 +239,19 @@ TEST(ShareLinksTest, EndpointsOverrideWithoutLeakingIntoTheNext) {
   EXPECT_THAT(links.at(1), testing::HasSubstr(uuid));
 }
 
+TEST(ShareLinksTest, AnEndpointThatNamesItsCertificateDoesNotHaveTheInbounds) {
+  const auto links = Split(linksOf({"vless", over("ws", R"("security": "tls", "tlsSettings": {
+      "settings": {"pinnedPeerCertSha256": ["own"]}})"),
+                                    "{}", vision, R"([
+      {"dest": "relay", "port": 1, "forceTls": "tls"}, {"dest": "cdn", "port": 1, "verifyPeerCertByName": "cdn"},
+      {"dest": "cdn", "port": 1, "verifyPeerCertByName": "cdn", "pinnedPeerCertSha256": ["other"]}])"}),
+                           '\n');
+  EXPECT_EQ(parameter(links.at(0), "pcs"), "own");
+  EXPECT_EQ(parameter(links.at(1), "pcs"), "absent");
+  EXPECT_EQ(parameter(links.at(1), "vcn"), "cdn");
+  EXPECT_EQ(parameter(links.at(2), "pcs"), "other");
+}
+
 TEST(ShareLinksTest, RealityDrawsItsServerNameForEachFetch) {
   const Offer offer{"vless",
                     over("tcp", R"("security": "reality", "realitySettings": {"serverNames": ["a", "b"]})")};

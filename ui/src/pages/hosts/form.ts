@@ -86,7 +86,7 @@ const secured: Field<any>[] = [
   { key: 'alpn', label: 'tls.alpn', type: 'choices', options: optionsOf(['h3', 'h2', 'http/1.1']) },
   { key: 'fingerprint', label: 'reality.fingerprint', type: 'choice', options: optionsOf(['', ...fingerprints]) },
   { key: 'cipherSuites', label: 'hosts.ciphers', type: 'code' },
-  { key: 'pinnedPeerCertSha256', label: 'hosts.pins', type: 'list' },
+  { key: 'pinnedPeerCertSha256', label: 'hosts.pins', hint: 'hosts.pinsHint', type: 'list' },
   { key: 'verifyPeerCertByName', label: 'hosts.verifyName', type: 'code' },
   { key: 'echConfigList', label: 'hosts.ech', type: 'code' },
   { key: 'allowInsecure', label: 'hosts.insecure', type: 'switch' },
