@@ -211,6 +211,19 @@ onPage('fallbacks need a place to go, and keep their order', addThree, async (on
   )
 })
 
+onPage('a fallback says when no client gets through it', addThree, async (on) => {
+  await on.press('Add inbound')
+  await on.field('Name').fill('with REALITY')
+  await on.finish()
+  await on.choose('main', 'Fallbacks')
+  await on.press('Add fallback')
+  const warning = on.dialog.getByText('TLS or REALITY of its own')
+  await on.field('Goes to').selectOption({ index: 3 })
+  await warning.waitFor()
+  await on.field('Goes to').selectOption({ index: 1 })
+  await warning.waitFor({ state: 'detached' })
+})
+
 onPage('switches and deletions show in a second browser', addThree, async (on) => {
   const other = operate(await visit('panel/inbounds?filter=active&sort=name', { panel: on.panel }))
   await other.lists('main', 'office', 'Web')
