@@ -71,12 +71,16 @@ onSettings('a domain that leads elsewhere is asked about', nothing, async ({ pag
   await dialog.getByRole('button', { name: 'Cancel' }).click()
   assert.equal((await panel.post('setting/all')).webDomain, '')
 
-  await save(page).click()
-  await agree('takes it back', 'Save anyway')
-  await until(async () => (await panel.post('setting/all')).webDomain === 'panel.invalid')
   await domain.fill('127.0.0.1') // as in the address bar
   await save(page).click()
   await saved(page)
+  await domain.fill('panel.invalid')
+  await save(page).click()
+  await agree('takes it back', 'Save anyway')
+  await page.getByRole('button', { name: 'Restart now' }).click()
+  await dialog.getByText('answers under its new name only').waitFor()
+  await dialog.getByRole('link', { name: 'http://panel.invalid' }).waitFor()
+  page.faults = [] // the panel refuses the old name
 })
 
 onInbounds('a transport without REALITY gets TLS, and no security says what it means', nothing, async (on) => {

@@ -227,7 +227,7 @@ test('a changed setting is seen in a second browser, and is still there after a 
   assert.equal(await rows(second).inputValue(), '77')
   await second.getByLabel('Time zone').fill('UTC')
   await save(second).click()
-  const owed = second.getByText('Saved. Some changes take effect after a restart')
+  const owed = second.getByText('Some changes take effect after a restart')
   await owed.waitFor()
 
   await page.getByRole('button', { name: 'Restart panel' }).click()

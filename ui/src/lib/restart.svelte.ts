@@ -14,8 +14,8 @@ const LEAP_AFTER = 8000
 /** So long the old address alone is tried: behind a proxy it stays right whatever the panel's own port is. */
 const OLD_ONLY = 4000
 
-/** While `address` is set the frame shows that the panel restarts. */
-export const restart = $state({ address: '', late: false })
+/** While `address` is set the frame shows that the panel restarts, or that its new name is `astray`. */
+export const restart = $state({ address: '', late: false, astray: false })
 
 /** Kept over a reload of the page; only saving and restarting change it, also a restart from elsewhere. */
 let owed = $state(sessionStorage.getItem('restartOwed') === '1')
@@ -36,6 +36,8 @@ export interface Place {
 }
 
 interface Outlook {
+  /** The new name doesn't lead here as far as anybody knows, and the panel will take it back. */
+  astray?: boolean
   /** The panel comes back with another key for its login cookies. */
   endsLogin?: boolean
 }
@@ -69,6 +71,11 @@ const escaped = (path: string) =>
     .replace(/^\/?/, '/')
     .replace(/\/?$/, '/')
 
+/** Whether the name is this server's, as far as the DNS tells. */
+export const leadsHere = (name: string) => api.get<boolean>(`setting/leadsHere/${name}`).catch(() => false)
+
+export const isInAddress = (name: string) => name.toLowerCase() === location.hostname.toLowerCase()
+
 /** Where the panel listens by its own settings, seen from this browser. */
 function ownAddress({ webPort, webDomain, webCertFile, webKeyFile }: Place, path: string) {
   const scheme = webCertFile || webKeyFile ? 'https' : 'http'
@@ -83,7 +90,7 @@ async function stopped() {
 }
 
 /** The address under which the panel is back. */
-async function back(here: URL, own: URL, { endsLogin }: Outlook) {
+async function back(here: URL, own: URL, { endsLogin, astray }: Outlook) {
   // Another path, name or scheme hides our login, and without one no greeting tells whether the panel is there.
   const seesLogin = own.pathname === base && own.hostname === location.hostname && own.protocol === location.protocol
   const known = seesLogin && !endsLogin
@@ -92,7 +99,8 @@ async function back(here: URL, own: URL, { endsLogin }: Outlook) {
     const waited = Date.now() - from
     if (waited > OLD_ONLY && own.href !== here.href) {
       restart.address = own.href
-      if ((await greets(own.href)) || (waited > LEAP_AFTER && !known)) return own
+      restart.astray = Boolean(astray)
+      if ((await greets(own.href)) || (waited > LEAP_AFTER && !known && !astray)) return own
     }
     restart.late = waited > TELL_AFTER
     await sleep(PAUSE)
@@ -118,9 +126,11 @@ const open = (address: URL) => location.assign(`${address.href}panel/${route().p
 /** Restarts the panel and opens it again as soon as it answers, at its new address if that changed. */
 export async function restartPanel() {
   const place = await readPlace()
+  const { webDomain } = place
+  const astray = webDomain !== '' && !isInAddress(webDomain) && !(await leadsHere(webDomain))
   await api.postQuietly('setting/restartPanel', {}) // it says that this is done
-  const address = await follow(place)
-  if (address.href !== location.origin + base) return open(address)
+  const address = await follow(place, { astray })
+  if (astray || address.href !== location.origin + base) return open(address)
   restart.address = ''
   restart.late = false
   toast(t('restart.done'))

@@ -1,12 +1,9 @@
 // Questions before a save after which nobody might reach the panel or the subscriptions any more.
-import { api } from '../../lib/api'
 import { t, type TextKey } from '../../lib/i18n.svelte'
 import { isLocal } from '../../lib/links'
+import { isInAddress, leadsHere } from '../../lib/restart.svelte'
 import { confirmed } from '../../parts/confirm.svelte'
 import type { Settings } from './fields/setting'
-
-/** As far as the DNS tells. */
-const leadsHere = (name: string) => api.get<boolean>(`setting/leadsHere/${name}`).catch(() => false)
 
 const ask = (text: TextKey, key: TextKey, value: string) =>
   confirmed({ title: `${t(key)}: ${value}`, text: t(text, { name: value }), action: t('settings.saveAnyway') })
@@ -15,7 +12,7 @@ const ask = (text: TextKey, key: TextKey, value: string) =>
 export async function agreedTo({ webDomain, subDomain, webListen }: Settings): Promise<boolean> {
   const isName = (text?: string) => /^[\w.-]+$/.test(text?.trim() ?? '')
   const isUnknown = async (name: string) => isName(name) && !(await leadsHere(name.trim()))
-  const isInUse = webDomain?.trim().toLowerCase() === location.hostname.toLowerCase()
+  const isInUse = isInAddress(webDomain?.trim() ?? '')
   if (!isInUse && (await isUnknown(webDomain)) && !(await ask('settings.domainAsk', 'set.webDomain', webDomain)))
     return false
   if ((await isUnknown(subDomain)) && !(await ask('settings.subDomainAsk', 'set.subDomain', subDomain))) return false
