@@ -63,6 +63,14 @@ test('an operator adds a node in spite of mistakes, and manages it like this ser
   await field('Node').selectOption('Frankfurt')
   await finish()
   await row('abroad').locator('td').getByText('Frankfurt').last().waitFor()
+
+  const taken = new URL(node.site).port
+  await choose('abroad', 'Edit')
+  await field('Port').fill(taken)
+  await finish()
+  await row('abroad').getByText(`The node refuses it: port ${taken} (tcp) already used`).waitFor()
+  await page.getByRole('link', { name: 'Nodes' }).click()
+  await row('Frankfurt').getByRole('link', { name: 'Refused inbounds: 1' }).waitFor()
   await node.kill()
   await page.getByRole('link', { name: 'Nodes' }).click()
   await row('Frankfurt').getByText('Not reachable').waitFor()

@@ -114,6 +114,7 @@ test('subscriptions that nobody can fetch are told on each page, and beside thei
   await panel.start()
   await page.getByText("Subscriptions can't be fetched").waitFor()
   await page.getByText('Not everything works').waitFor()
+  await page.getByText(`Another program is using port ${subPort}.`).waitFor()
   await page.getByRole('link', { name: 'Clients', exact: true }).first().click()
   await page.getByRole('button', { name: 'Links and QR codes', exact: true }).click()
   await page.getByRole('dialog').getByText('QR codes lead nowhere').waitFor()

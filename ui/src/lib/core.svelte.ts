@@ -5,7 +5,7 @@ import { nameOf } from './inbounds'
 import { live } from './live.svelte'
 import { Polled } from './polled.svelte'
 import { installing } from './releases'
-import { stepsOf } from './steps'
+import { stepsOf, takenPort } from './steps'
 import type { InboundOption, Status } from './types'
 
 /** An "outdated" core runs on with the configuration that it had; a "partial" one runs without some inbounds. */
@@ -41,9 +41,8 @@ function bySocket(message: string, inbounds: InboundOption[]) {
 
 /** Where the inbound is known and named beside it, the steps that only lead to that are left out. */
 function causeOf(message: string, traced: boolean) {
-  const port = /:(\d+)(?: \(\w+\)|: bind): address already in use/.exec(message)?.[1]
-  if (port) return t('core.portTaken', { port })
-  return stepsOf(traced ? message.replace(/^[^]*inbound config with tag .*? > /, '') : message).join(' > ')
+  const steps = stepsOf(traced ? message.replace(/^[^]*inbound config with tag .*? > /, '') : message)
+  return takenPort(message) ?? steps.join(' > ')
 }
 
 /** A message of the core, or of the panel about it. */

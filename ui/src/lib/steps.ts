@@ -1,3 +1,5 @@
+import { t } from './i18n.svelte'
+
 /**
  * The core reports an error as a chain of steps, from the outermost to the cause: "a > b > c". These are the steps
  * without the opening that all refusals share, and without the names of the core's packages.
@@ -12,4 +14,10 @@ export const stepsOf = (message: string) =>
 export function coreWordsOf(reason: string) {
   const words = /^xray core rejects the inbound: ([^]+)/.exec(reason)?.[1]
   return words && stepsOf(words).join(' > ')
+}
+
+/** A port that another program holds, in the operator's words; nothing for any other cause. */
+export function takenPort(reason: string) {
+  const port = /:(\d+)(?: \(\w+\)|: bind)?: address already in use/i.exec(reason)?.[1]
+  return port && t('core.portTaken', { port })
 }

@@ -1,4 +1,4 @@
-import { address, certificate, foreignAddress, listener, pair, path, ports, portTaken, url } from './checks'
+import { address, certificate, foreignAddress, listener, pair, path, portInUse, ports, portTaken, url } from './checks'
 import { atRestart, section, texts, under, type Settings } from './setting'
 import { identity, variables } from './variables'
 
@@ -14,6 +14,7 @@ export const subscription = [
         max: 65535,
         check: ports,
         about: listener('subscription server', portTaken),
+        refusals: portInUse('subscription server'),
       },
       { key: 'subPath', type: 'code', check: path('subPath') },
       {
