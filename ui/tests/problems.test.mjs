@@ -16,6 +16,18 @@ test('a refusal at a rule keeps the step that names the value', async () => {
   }
 })
 
+test('what the core refuses is told once, in the plainer words', async () => {
+  const { withRefusal } = await load('src/pages/core/template/problems.ts')
+  const found = [
+    { path: ['a', 0], message: 'plain', severity: 'warning' },
+    { path: ['b'], message: 'other', severity: 'warning' },
+  ]
+  const refusal = (...path) => ({ path, message: 'raw > words', severity: 'error' })
+  const told = (refusal) => withRefusal(found, [refusal]).map(({ message, severity }) => `${severity}: ${message}`)
+  assert.deepEqual(told(refusal('a', 0)), ['error: plain', 'warning: other'])
+  assert.deepEqual(told(refusal('c')), ['error: raw > words', 'warning: plain', 'warning: other'])
+})
+
 test('a save is said to restart the core only when it does', async () => {
   const { needsRestart } = await load('src/pages/core/template/config.ts')
   const [a, b, c] = ['a', 'b', 'c'].map((tag) => ({ tag }))

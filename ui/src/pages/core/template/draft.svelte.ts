@@ -6,7 +6,7 @@ import { watchDraft } from '../../../lib/unsaved.svelte'
 import { confirmed } from '../../../parts/confirm.svelte'
 import { itemsOf, misshapen, needsRestart, pretty, tagsOf, type Config, type Item } from './config'
 import { mergedTemplates } from './merge'
-import { findProblems, placeRefusal, type Problem } from './problems'
+import { findProblems, placeRefusal, withRefusal, type Problem } from './problems'
 import { tokensOf, TokenVerdicts } from './tokens.svelte'
 
 /** The template as the panel has it, and the tags that it may name. */
@@ -95,11 +95,8 @@ class Draft {
   problems = $derived.by((): Problem[] => {
     if (this.unreadable) return []
     if (this.#misshapen) return [{ path: this.#misshapen, message: t('problem.shape'), severity: 'error' }]
-    return [
-      ...placeRefusal(this.config, this.#complaint ?? ''),
-      ...findProblems(this.config, this.#otherTargets),
-      ...this.verdicts.problems(this.tokens),
-    ]
+    const found = [...findProblems(this.config, this.#otherTargets), ...this.verdicts.problems(this.tokens)]
+    return withRefusal(found, placeRefusal(this.config, this.#complaint ?? ''))
   })
 
   get text() {

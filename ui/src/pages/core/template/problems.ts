@@ -1,6 +1,7 @@
 // What is wrong with a template, and where. The panel and the core have the last word: nothing here stops a save.
 import { t, type TextKey } from '../../../lib/i18n.svelte'
 import { wordsOf } from '../../../lib/parse'
+import { same } from '../../../lib/records'
 import { stepsOf } from '../../../lib/steps'
 import { dialersOf, isObject, itemsOf, lists, tagsOf, textsOf, valueAt } from './config'
 import type { Config, Item, Path } from './config'
@@ -126,4 +127,11 @@ function causeOf(reason: string, value: unknown) {
 export function placeRefusal(config: Config, reason: string): Problem[] {
   const path = byIndex(reason) ?? byCheck(config, reason) ?? byValue(config, reason) ?? bySection(reason)
   return path ? [{ path, message: causeOf(reason, valueAt(config, path)), severity: 'error' }] : []
+}
+
+/** Where a refusal is about what was found already, the plainer words stay, and weigh as much. */
+export function withRefusal(found: Problem[], refusals: Problem[]): Problem[] {
+  const isRefused = ({ path }: Problem) => refusals.some((refusal) => same(refusal.path, path))
+  if (!found.some(isRefused)) return [...refusals, ...found]
+  return found.map((problem) => (isRefused(problem) ? { ...problem, severity: 'error' } : problem))
 }
