@@ -39,6 +39,9 @@ onClients('a search finds what the list shows; ids and keys are searched apart',
   await on.page.getByRole('link', { name: 'Also in IDs and keys' }).click()
   await on.lists('ben')
   await on.page.getByText('In IDs and keys: ada').waitFor()
+  await on.page.getByRole('searchbox').fill('be') // a name again
+  await on.lists('ben')
+  await on.page.getByText('In IDs and keys: ada').waitFor({ state: 'detached' })
 })
 
 onNotifications('a channel that lacks a part is not switched on', nothing, async ({ page, panel }) => {
