@@ -74,6 +74,8 @@ test('an operator adds a node in spite of mistakes, and manages it like this ser
   await node.kill()
   await page.getByRole('link', { name: 'Nodes' }).click()
   await row('Frankfurt').getByText('Not reachable').waitFor()
+  const phone = await visit('panel/inbounds', { panel: main, phone: true })
+  await phone.locator('tbody .name').getByText('Not reachable').waitFor()
   await choose('Frankfurt', 'Delete')
   await agree('Nodes that still have inbounds here are not deleted.', 'Delete 1 node')
   await told('Frankfurt')
