@@ -9,6 +9,7 @@ namespace {
 
 constexpr std::size_t shortest = 16'384;
 constexpr std::size_t mostBytes = 64 << 20;
+constexpr std::size_t mostTexts = 256;  // each reader sends their hashes
 
 }  // namespace
 
@@ -45,7 +46,7 @@ void KeptTexts::Keep(std::string_view hash, std::string_view text) {
   order_.emplace_back(hash);
   if (texts_.contains(hash)) return;
   texts_.emplace(hash, std::make_shared<const std::string>(text));
-  for (bytes_ += text.size(); bytes_ > mostBytes; order_.erase(order_.begin())) {
+  for (bytes_ += text.size(); bytes_ > mostBytes || texts_.size() > mostTexts; order_.erase(order_.begin())) {
     const auto oldest = texts_.find(order_.front());
     bytes_ -= oldest->second->size();
     texts_.erase(oldest);

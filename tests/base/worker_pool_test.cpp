@@ -1,6 +1,7 @@
 #include "base/worker_pool.h"
 
 #include <barrier>
+#include <latch>
 
 #include <gtest/gtest.h>
 
@@ -32,8 +33,14 @@ TEST(WorkerPoolTest, GoesOnAfterAnException) {
 
 TEST(WorkerPoolTest, UsesEveryThread) {
   std::barrier meeting(4);
+  std::latch done(100);
   WorkerPool pool(4);
-  for (int i = 0; i < 100; ++i) pool.Post([&] { meeting.arrive_and_wait(); });  // ends only when four run
+  for (int i = 0; i < 100; ++i)
+    pool.Post([&] {
+      meeting.arrive_and_wait();  // ends only when four run
+      done.count_down();
+    });
+  done.wait();  // a pool that ends starts no more threads
 }
 
 }  // namespace
