@@ -33,15 +33,18 @@ TEST_P(ClientsTest, OnceTheInboundHasLeftVisionHeComesBackWithoutIt) {
   json::object outbound = OutboundOf(inbound, "ann");
   outbound["settings"].as_object().erase("flow");
   const test::ClientApp ann(outbound);
-  EXPECT_TRUE(ann.Download(2 << 20));
   const json::object emails{{"emails", json::array{"ann"}}};
-
-  const std::pair<const char*, json::object> roads[] = {{"/clients/resetTraffic/ann", {}},
-                                                        {"/clients/bulkResetTraffic", emails},
-                                                        {"/clients/bulkEnable", emails}};
-  for (const auto& [path, body] : roads) {
-    Do("/clients/bulkDisable", emails);
-    EXPECT_TRUE(ann.IsLockedOut());
+  const auto spend = [&] {
+    EXPECT_TRUE(ann.Download(2 << 20));
+    EXPECT_GT(downOf("ann"), 1 << 20);
+  };
+  const std::tuple<std::function<void()>, const char*, json::object> roads[] = {
+      {spend, "/clients/resetTraffic/ann", {}},
+      {spend, "/clients/bulkResetTraffic", emails},
+      {[&] { Do("/clients/bulkDisable", emails); }, "/clients/bulkEnable", emails}};
+  for (const auto& [end, path, body] : roads) {
+    end();
+    EXPECT_TRUE(ann.IsLockedOut()) << path;
     Do(path, body);
     EXPECT_TRUE(ann.Download()) << path;
   }
