@@ -45,7 +45,7 @@ tl::unexpected<Error> FailAs(const ErrorKind& kind, fmt::format_string<Args...> 
   return tl::unexpected(Error{fmt::format(format, std::forward<Args>(args)...), {&kind}});
 }
 
-// Puts context in front: return Wrap(std::move(error), "inbound {}", id);
+// Puts context in front: return Wrap(std::move(error), "inbound {}", id); its value() is the new Error.
 template <class... Args>
 tl::unexpected<Error> Wrap(Error error, fmt::format_string<Args...> format, Args&&... args) {
   error.Text = fmt::format(format, std::forward<Args>(args)...) + ": " + error.Text;

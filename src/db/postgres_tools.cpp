@@ -126,11 +126,11 @@ Error PgRestoreReadFailureError(const std::string& errors, const std::string& ve
   static const RE2 unsupported(R"(unsupported version \((\d+\.\d+)\) in file header)");
   std::string format;
   if (!RE2::PartialMatch(errors, unsupported, &format))
-    return Fail("pg_restore cannot read this dump file: {}", errors).value();
+    return Error{fmt::format("pg_restore cannot read this dump file: {}", errors), {}};
   const std::string installed = version.empty() ? "unknown" : version;
   const auto major = pgDumpArchiveMajors.find(format);
-  if (major == pgDumpArchiveMajors.end()) return Fail(newerArchive, installed).value();
-  return Fail(archiveOfMajor, major->second, installed).value();
+  if (major == pgDumpArchiveMajors.end()) return Error{fmt::format(newerArchive, installed), {}};
+  return Error{fmt::format(archiveOfMajor, major->second, installed), {}};
 }
 
 }  // namespace db

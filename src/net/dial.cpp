@@ -86,7 +86,8 @@ Result<Descriptor> Dial(const Context& context, const std::string& host, std::ui
   std::optional<Error> refused, failed;
   for (std::size_t i = 0; i < addresses.size(); ++i) {
     if (reach == Reach::Public && IsBlockedIP(addresses[i])) {
-      refused = FailAs(PrivateAddress, "blocked private/internal address {}", addresses[i].Text()).value();
+      refused =
+          Error{fmt::format("blocked private/internal address {}", addresses[i].Text()), {&PrivateAddress}};
       continue;
     }
     auto socket = dialAddress(shareOfTime(context, addresses.size() - i), addresses[i], port);

@@ -307,7 +307,7 @@ class Connection final : public HttpConnection {
     unsigned char digest[EVP_MAX_MD_SIZE];
     unsigned size = 0;
     if (!certificate || !X509_digest(certificate, EVP_sha256(), digest, &size)) {
-      connection.exchange_.failure = FailAs(CertificateRefused, "node presented no certificate").value();
+      connection.exchange_.failure = Error{"node presented no certificate", {&CertificateRefused}};
       return 0;
     }
     const std::string_view found(reinterpret_cast<const char*>(digest), size);
@@ -316,7 +316,7 @@ class Connection final : public HttpConnection {
       return 1;
     }
     connection.exchange_.failure =
-        FailAs(CertificateRefused, "node certificate does not match pinned SHA-256").value();
+        Error{"node certificate does not match pinned SHA-256", {&CertificateRefused}};
     return 0;
   }
 
@@ -326,7 +326,7 @@ class Connection final : public HttpConnection {
     if (exchange.attempts++ == 0 && exchange.tlsBegin != Time())
       exchange.response.TlsHandshake = since(exchange.tlsBegin);
     if (exchange.attempts == 1 || isRepeatable(*exchange.request)) return CURL_PREREQFUNC_OK;
-    exchange.failure = Fail("the connection was closed before the answer came").value();
+    exchange.failure = Error{"the connection was closed before the answer came", {}};
     return CURL_PREREQFUNC_ABORT;
   }
 

@@ -69,7 +69,7 @@ std::string_view Request::Cookie(std::string_view name) const {
   return {};
 }
 
-Error BodyTooLong() { return FailAs(TooLong, "http: request body too large").value(); }
+Error BodyTooLong() { return Error{"http: request body too large", {&TooLong}}; }
 
 Result<void> Request::ReadBody() {
   while (Incoming && !BodyFault && Body.size() <= LongestBody) {

@@ -20,7 +20,7 @@ bool isGeodataName(const std::string& name) {
 
 std::int64_t nanoseconds(const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; }
 
-Error invalidName() { return FailAs(InvalidGeodataName, "invalid geodata file name").value(); }
+Error invalidName() { return Error{"invalid geodata file name", {&InvalidGeodataName}}; }
 
 Error systemFault(const std::string& name) { return {fmt::format("{}: {}", name, std::strerror(errno)), {}}; }
 

@@ -101,7 +101,7 @@ Stack::Stack(std::unique_ptr<Parts> parts) : parts_(std::move(parts)) {}
 
 Stack::~Stack() {
   parts_->Ground.Outbox->Close();
-  parts_->Ground.Table->EndAll(FailAs(Closed, "the tunnel was closed").value());
+  parts_->Ground.Table->EndAll(Error{"the tunnel was closed", {&Closed}});
 }
 
 void Stack::Input(std::string_view bytes) {
@@ -131,7 +131,7 @@ Result<std::unique_ptr<UdpFlow>> Stack::ConnectUdp(const Endpoint& remote,
 void Stack::EndFlowsOf(const Ip& peer) {
   parts_->Fragments.DropFrom(peer);
   parts_->Ground.Outbox->DropTo(peer);
-  parts_->Ground.Table->EndFlowsOf(peer, FailAs(Closed, "the peer was removed").value());
+  parts_->Ground.Table->EndFlowsOf(peer, Error{"the peer was removed", {&Closed}});
 }
 
 Usage Stack::Used() const { return parts_->Ground.Table->Used(); }

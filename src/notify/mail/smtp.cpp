@@ -152,8 +152,8 @@ Result<std::string> SmtpSession::readLine(const Context& context) {
 // A server that waits for TLS says nothing, so the port helps to tell what is wrong.
 Error SmtpSession::readable(Error error) const {
   if (!error.Is(Expired)) return error;
-  if (stream_->OverTls()) return FailAs(Expired, "timeout: the server is silent").value();
-  return FailAs(Expired, "timeout: {} is silent", JoinHostPort(server_.Host, server_.Port)).value();
+  if (stream_->OverTls()) return Error{"timeout: the server is silent", {&Expired}};
+  return Error{fmt::format("timeout: {} is silent", JoinHostPort(server_.Host, server_.Port)), {&Expired}};
 }
 
 bool SmtpSession::offers(std::string_view extension) const {

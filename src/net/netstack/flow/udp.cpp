@@ -72,12 +72,12 @@ void UdpAssociation::End(const Error& reason) {
 }
 
 void UdpAssociation::OnIcmp(const IcmpError& error) {
-  if (error.What == IcmpError::Kind::PortUnreachable) End(FailAs(Refused, "connection refused").value());
+  if (error.What == IcmpError::Kind::PortUnreachable) End(Error{"connection refused", {&Refused}});
 }
 
 void UdpAssociation::expire() {
   if (!failure_ && now() < deadline_) return timer_.SetAt(deadline_);
-  if (!failure_) return End(FailAs(TimedOut, "timed out").value());
+  if (!failure_) return End(Error{"timed out", {&TimedOut}});
   const auto hooks = hooks_;
   hooks->Ended(Error(*failure_));
 }

@@ -81,7 +81,7 @@ void Connection::Accept(const Ground& ground, const Segment& syn, Accepted accep
 }
 
 void Connection::begin() {
-  if (!block_) return fail(Fail("out of memory").value());
+  if (!block_) return fail(Error{"out of memory", {}});
   self_ = shared_from_this();
   account();
   schedule(startedAt_);
@@ -100,8 +100,8 @@ void Connection::Input(const Segment& segment) {
     undelivered_ = 0;
     return finish();
   }
-  if (!block_ && !isConnected_) return fail(FailAs(Refused, "connection refused").value());
-  if (!block_) return fail(FailAs(Reset, "connection reset by peer").value());
+  if (!block_ && !isConnected_) return fail(Error{"connection refused", {&Refused}});
+  if (!block_) return fail(Error{"connection reset by peer", {&Reset}});
   if (block_.IsOpening()) return;
 
   const Moment present = now();
@@ -137,7 +137,7 @@ void Connection::OnIcmp(const IcmpError& error) {
   if (!quotesSentBytes) return;
   if (error.What == IcmpError::Kind::TooBig) return block_.LowerMtu(std::max(error.Mtu, smallestV6Mtu));
   // An established connection outlasts such errors, as the route may come back.
-  if (block_->state == SYN_SENT) fail(FailAs(Refused, "destination unreachable").value());
+  if (block_->state == SYN_SENT) fail(Error{"destination unreachable", {&Refused}});
 }
 
 void Connection::End(const Error& reason) {
@@ -226,11 +226,11 @@ void Connection::notify() {
 
 void Connection::expire(Moment now) {
   if (deadline_ <= now && block_.IsInTimeWait()) return finish();
-  if (deadline_ <= now) return fail(FailAs(TimedOut, "connection timed out").value());
+  if (deadline_ <= now) return fail(Error{"connection timed out", {&TimedOut}});
   if (now < tickAt_) return;
   tickAt_ = Moment::max();
   if (block_.NeedsTicks() && block_.Tick() && isConnected_) sender_.OnTimeout();
-  if (!block_) fail(FailAs(TimedOut, "connection timed out").value());
+  if (!block_) fail(Error{"connection timed out", {&TimedOut}});
 }
 
 void Connection::output(Moment now) {

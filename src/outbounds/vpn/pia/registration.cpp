@@ -65,8 +65,8 @@ Result<PiaRegistration> read(const std::string& body) {
 
 Result<PiaRegistration> RegisterPiaKey(const Context& context, const PiaKeyRequest& request) {
   TRY(check(request));
-  const Error unreachable =
-      FailAs(PiaNetworkUnavailable, "The selected PIA WireGuard server could not be reached.").value();
+  const Error unreachable{"The selected PIA WireGuard server could not be reached.",
+                          {&PiaNetworkUnavailable}};
   const net::HttpClient http;  // ends its connection with the call
   const auto answer = TRY(AskPia(http, context,
                                  {.Url = fmt::format("https://{}/addKey?pt={}&pubkey={}",

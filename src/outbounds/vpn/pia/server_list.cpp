@@ -143,8 +143,7 @@ Result<void> checkSignature(std::string_view bytes, std::string_view signature,
 
 Result<std::vector<PiaRegion>> FetchPiaRegions(const net::HttpClient& http, const Context& context,
                                                const std::string& endpoint, const std::string& publicKey) {
-  const Error unreachable =
-      FailAs(PiaCatalogUnavailable, "The PIA region list could not be downloaded.").value();
+  const Error unreachable{"The PIA region list could not be downloaded.", {&PiaCatalogUnavailable}};
   const auto answer = TRY(AskPia(http, context,
                                  {.Url = endpoint,
                                   .Headers = {{"Accept", "application/json, text/plain;q=0.9"}},
