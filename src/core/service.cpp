@@ -249,16 +249,16 @@ void XrayService::placeApi(Config& next) {
   if (api == next.InboundConfigs.end()) return;
   const std::int64_t wanted = api->Port;
   if (const auto run = latest_.Running()) {
-    if (apiPort_ && apiPort_->first == wanted) api->Port = apiPort_->second;
+    if (movedApi_ && movedApi_->Wanted == wanted) api->Port = movedApi_->Taken;
     if (run->Process->GetAPIPort() == api->Port) return;
   }
-  apiPort_.reset();
+  movedApi_.reset();
   if (api->Port = wanted; net::TryListen("127.0.0.1", wanted)) return;
   const auto free = net::ReservedPort::Take();
   if (!free) return;
   logger::Warning("port {} is taken by another program, so the core's API gets port {}", wanted,
                   free->Number());
-  apiPort_ = {wanted, free->Number()};
+  movedApi_ = {.Wanted = wanted, .Taken = free->Number()};
   api->Port = free->Number();
 }
 

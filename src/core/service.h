@@ -243,8 +243,12 @@ class XrayService {
   std::atomic<int> missedAnswers_ = 0;
   std::atomic<std::chrono::steady_clock::time_point> relaysRestUntil_{};
 
-  // The port of the core's API that another program had, and the one that was taken instead. Under planning_.
-  std::optional<std::pair<std::int64_t, std::int64_t>> apiPort_;
+  // Set while another program has the port that the core's API is to get. Under planning_.
+  struct MovedApi {
+    std::int64_t Wanted = 0;
+    std::int64_t Taken = 0;  // instead
+  };
+  std::optional<MovedApi> movedApi_;
 
   // A template that passed the core's check and still ended a start. Only a forced restart tries it again, as
   // each try cuts all connections. Under planning_.

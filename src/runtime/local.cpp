@@ -58,12 +58,12 @@ Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, co
   return inbound.Enable ? AddInbound(context, inbound) : Result<void>();
 }
 
-Result<void> Local::AddUser(const Context&, const Inbound& inbound, const json::object& user) {
+Result<void> Local::AddAccount(const Context&, const Inbound& inbound, const json::object& account) {
   letCoreFollow(serving(inbound));
-  return serverOf(serving(inbound)) ? Result<void>() : core_.AddUser(inbound.Protocol, inbound.Tag, user);
+  return serverOf(serving(inbound)) ? Result<void>() : core_.AddUser(inbound.Protocol, inbound.Tag, account);
 }
 
-Result<void> Local::RemoveUser(const Context&, const Inbound& inbound, const std::string& email) {
+Result<void> Local::RemoveAccount(const Context&, const Inbound& inbound, const std::string& email) {
   if (!serverOf(serving(inbound))) return core_.RemoveUser(inbound.Tag, email);
   letCoreFollow(serving(inbound));
   return {};
@@ -73,18 +73,18 @@ Result<void> Local::AddClient(const Context& context, const Inbound& inbound, co
   if (!client.Enable) return {};
   const SettingsDocument settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
   const auto account = Accounts(inbound, settings).Of(client);
-  return account ? AddUser(context, inbound, *account) : Result<void>();
+  return account ? AddAccount(context, inbound, *account) : Result<void>();
 }
 
-Result<void> Local::UpdateUser(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                               const Client& client) {
-  TRY(DeleteUser(context, inbound, oldEmail));
+Result<void> Local::UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
+                                 const Client& client) {
+  TRY(DetachClient(context, inbound, oldEmail));
   return AddClient(context, inbound, client);
 }
 
-Result<void> Local::DeleteUser(const Context& context, const Inbound& inbound, const std::string& email) {
+Result<void> Local::DetachClient(const Context& context, const Inbound& inbound, const std::string& email) {
   if (email.empty()) return {};
-  const auto removed = RemoveUser(context, inbound, email);
+  const auto removed = RemoveAccount(context, inbound, email);
   return removed || core::IsMissingHandlerErr(removed.error()) ? Result<void>() : removed;
 }
 

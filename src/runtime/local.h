@@ -29,13 +29,16 @@ class Local final : public Runtime {
   Result<void> DelInbound(const Context& context, const Inbound& inbound) override;
   Result<void> UpdateInbound(const Context& context, const Inbound& old, const Inbound& inbound) override;
 
-  Result<void> AddUser(const Context& context, const Inbound& inbound, const json::object& user) override;
-  Result<void> RemoveUser(const Context& context, const Inbound& inbound, const std::string& email) override;
+  Result<void> AddAccount(const Context& context, const Inbound& inbound,
+                          const json::object& account) override;
+  Result<void> RemoveAccount(const Context& context, const Inbound& inbound,
+                             const std::string& email) override;
 
   Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) override;
-  Result<void> UpdateUser(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                          const Client& client) override;
-  Result<void> DeleteUser(const Context& context, const Inbound& inbound, const std::string& email) override;
+  Result<void> UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
+                            const Client& client) override;
+  Result<void> DetachClient(const Context& context, const Inbound& inbound,
+                            const std::string& email) override;
 
   // Nothing to do on this panel: deletions and resets affect only tables, which the caller has written.
   Result<void> DeleteClient(const Context&, const std::string&) override { return {}; }

@@ -1,7 +1,7 @@
 // A Runtime applies a stored change of an inbound or a client to whatever serves it: this panel's core and
 // protocol servers, or a node. A Router finds the runtime for an inbound.
 //
-// Call a runtime after the commit, outside the write. Only the local runtime's AddUser, RemoveUser and
+// Call a runtime after the commit, outside the write. Only the local runtime's AddAccount, RemoveAccount and
 // DelInbound for an inbound of the core may also run in Write::OnCommit. Both interfaces are thread-safe.
 #pragma once
 
@@ -32,23 +32,24 @@ class Runtime {
   virtual Result<void> DelInbound(const Context& context, const Inbound& inbound) = 0;
   virtual Result<void> UpdateInbound(const Context& context, const Inbound& old, const Inbound& inbound) = 0;
 
-  // Adds a user to a running inbound. `user` is the account as the core takes it (core/api/accounts.h).
-  virtual Result<void> AddUser(const Context& context, const Inbound& inbound, const json::object& user) = 0;
+  // Adds an account, as the core takes it (core/api/accounts.h), to a running inbound.
+  virtual Result<void> AddAccount(const Context& context, const Inbound& inbound,
+                                  const json::object& account) = 0;
 
-  // Removes a user from a running inbound. Unlike DeleteUser, may fail if there is no such user.
-  virtual Result<void> RemoveUser(const Context& context, const Inbound& inbound,
-                                  const std::string& email) = 0;
+  // Removes an account from a running inbound. Unlike DetachClient, may fail if there is none.
+  virtual Result<void> RemoveAccount(const Context& context, const Inbound& inbound,
+                                     const std::string& email) = 0;
 
   // Adds a client to an inbound.
   virtual Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) = 0;
 
   // Replaces the client that has `oldEmail` in the inbound.
-  virtual Result<void> UpdateUser(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                                  const Client& client) = 0;
+  virtual Result<void> UpdateClient(const Context& context, const Inbound& inbound,
+                                    const std::string& oldEmail, const Client& client) = 0;
 
   // Removes a client from one inbound. Succeeds if there is no such client.
-  virtual Result<void> DeleteUser(const Context& context, const Inbound& inbound,
-                                  const std::string& email) = 0;
+  virtual Result<void> DetachClient(const Context& context, const Inbound& inbound,
+                                    const std::string& email) = 0;
 
   // Removes a client from all inbounds.
   virtual Result<void> DeleteClient(const Context& context, const std::string& email) = 0;

@@ -159,7 +159,7 @@ TEST_P(TelegramNewsTest, AnAdminWhomTelegramMakesWaitHoldsUpNoOther) {
 TEST_P(TelegramNewsTest, TheScheduleBringsReportWarningsAndBackup) {
   AddInbound("home", {{"ben", Ben.Id}, {"anna", Anna.Id}, {"off", Ben.Id}});
   for (const char* email : {"ben", "anna"})
-    ASSERT_TRUE(Wings().Changes.Directory.ResetClientTrafficLimitByEmail(email, 1));
+    ASSERT_TRUE(Wings().Changes.Directory.SetClientQuotaByEmail(email, 1));
   ASSERT_TRUE(Wings().Changes.Directory.SetClientEnableByEmail("off", false));
   Anna.Say("/id");
   Ben.Say("/id");

@@ -460,7 +460,7 @@ TEST_P(TelegramBotTest, ReportsTellWhoUsesMuchAndWhoRunsOut) {
   test::Bot bot(wings, panel->Panel->Languages, Transport());
   constexpr std::int64_t gigabyte = std::int64_t{1} << 30;
   ASSERT_TRUE(wings.Storage.Settings.SetInt("trafficDiff", 1));
-  ASSERT_TRUE(wings.Changes.Directory.ResetClientTrafficLimitByEmail("ben", 3));
+  ASSERT_TRUE(wings.Changes.Directory.SetClientQuotaByEmail("ben", 3));
   ASSERT_TRUE(wings.Changes.ClientResets.UpdateClientTrafficByEmail("ben", 1, 2 * gigabyte));
   ASSERT_TRUE(wings.Changes.ClientResets.UpdateClientTrafficByEmail("carl", 9 * gigabyte, 0));
   ASSERT_TRUE(wings.Changes.Directory.SetClientEnableByEmail("anna", false));

@@ -4,7 +4,7 @@
 //   TEST_P(AddClientsTest, ...) {
 //     const auto inbound = AddInbound({.Protocol = "vless"});
 //     ASSERT_TRUE(Clients().AddInboundClient(inbound, {Named("ann")}));
-//     EXPECT_THAT(Calls(), ElementsAre("local: AddUser vless-1 ann"));
+//     EXPECT_THAT(Calls(), ElementsAre("local: AddAccount vless-1 ann"));
 //   }
 #pragma once
 

@@ -32,7 +32,7 @@ TEST_P(HooksTest, OperationsNotifyThePagesAndTheCore) {
       {"create", [&] { return !!panel.Directory.Create({.Client = Named("bob"), .InboundIds = {id}}); },
        Stale::Clients, false},
       {"refused", [&] { return !panel.Directory.Create({.Client = Named("eve")}); }, {}, false},
-      {"one field", [&] { return !!panel.Directory.ResetClientIpLimitByEmail("bob", 2); }, Stale::Clients,
+      {"one field", [&] { return !!panel.Directory.SetClientIpLimitByEmail("bob", 2); }, Stale::Clients,
        false},
       {"counters", [&] { return !!panel.ClientResets.UpdateClientTrafficByEmail("bob", 1, 2); },
        Stale::Clients, false},
@@ -73,9 +73,9 @@ TEST_P(HooksTest, SubscriptionsHearOfEveryChangeOfHosts) {
   invalidations = 0;
   EXPECT_TRUE(hosts.AddHostGroup(group));
   EXPECT_TRUE(hosts.UpdateHostGroup("cdn", group));
-  EXPECT_TRUE(hosts.SetHostsGroupEnable({"cdn"}, false));
+  EXPECT_TRUE(hosts.SetHostGroupsEnable({"cdn"}, false));
   EXPECT_TRUE(hosts.ReorderHostGroups({"cdn"}));
-  EXPECT_TRUE(hosts.DeleteHostsGroup({"cdn"}));
+  EXPECT_TRUE(hosts.DeleteHostGroups({"cdn"}));
   EXPECT_FALSE(hosts.UpdateHostGroup("cdn", group));
   EXPECT_EQ(invalidations, 5);
 }

@@ -1,7 +1,7 @@
 // A runtime::Router whose runtimes only record their calls:
 //
 //   test::RecordingRouter router;
-//   ... EXPECT_THAT(router.Calls(), ElementsAre("local: RemoveUser web ann", "node 3: DeleteClient ann"));
+//   ... EXPECT_THAT(router.Calls(), ElementsAre("local: RemoveAccount web ann", "node 3: DeleteClient ann"));
 //
 // `Answer` supplies the result of each call. It may block, and several threads may call it at once.
 #pragma once
@@ -59,21 +59,21 @@ class RecordingRouter : public runtime::Router {
     Result<void> UpdateInbound(const Context&, const Inbound&, const Inbound& inbound) override {
       return note("UpdateInbound", inbound);
     }
-    Result<void> AddUser(const Context&, const Inbound& inbound, const json::object& user) override {
-      return note("AddUser", inbound, FindText(user, "email"));
+    Result<void> AddAccount(const Context&, const Inbound& inbound, const json::object& account) override {
+      return note("AddAccount", inbound, FindText(account, "email"));
     }
-    Result<void> RemoveUser(const Context&, const Inbound& inbound, const std::string& email) override {
-      return note("RemoveUser", inbound, email);
+    Result<void> RemoveAccount(const Context&, const Inbound& inbound, const std::string& email) override {
+      return note("RemoveAccount", inbound, email);
     }
     Result<void> AddClient(const Context&, const Inbound& inbound, const Client& client) override {
       return note("AddClient", inbound, client.Email);
     }
-    Result<void> UpdateUser(const Context&, const Inbound& inbound, const std::string& old,
-                            const Client& client) override {
-      return note("UpdateUser", inbound, old == client.Email ? old : old + " " + client.Email);
+    Result<void> UpdateClient(const Context&, const Inbound& inbound, const std::string& old,
+                              const Client& client) override {
+      return note("UpdateClient", inbound, old == client.Email ? old : old + " " + client.Email);
     }
-    Result<void> DeleteUser(const Context&, const Inbound& inbound, const std::string& email) override {
-      return note("DeleteUser", inbound, email);
+    Result<void> DetachClient(const Context&, const Inbound& inbound, const std::string& email) override {
+      return note("DetachClient", inbound, email);
     }
     Result<void> DeleteClient(const Context&, const std::string& email) override {
       return router_.note(fmt::format("{}: DeleteClient {}", name_, email));

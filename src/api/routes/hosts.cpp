@@ -35,7 +35,9 @@ struct BulkEnableForm {
 
 const std::string& groupIdOf(const web::Request& request) { return request.Parameters.at("groupId"); }
 
-Answer list(const Services& panel, web::Request&) { return TRY(store::GetHosts(panel.Storage.Database)); }
+Answer list(const Services& panel, web::Request&) {
+  return TRY(store::GetHostGroups(panel.Storage.Database));
+}
 
 Answer listRows(const Services& panel, web::Request&) {
   return TRY(store::GetRawHosts(panel.Storage.Database));
@@ -47,7 +49,7 @@ Answer get(const Services& panel, web::Request& request) {
 
 Answer listByInbound(const Services& panel, web::Request& request) {
   const std::int64_t inboundId = TRY(PathId(request, "inboundId"));
-  const auto groups = TRY(store::GetHostsByInbound(panel.Storage.Database, inboundId));
+  const auto groups = TRY(store::GetHostGroupsByInbound(panel.Storage.Database, inboundId));
   if (groups.empty()) return Nothing();
   return groups;
 }
@@ -67,13 +69,13 @@ Answer update(const Services& panel, web::Request& request) {
 }
 
 Answer remove(const Services& panel, web::Request& request) {
-  TRY(panel.Changes.Hosts.DeleteHostsGroup({groupIdOf(request)}));
+  TRY(panel.Changes.Hosts.DeleteHostGroups({groupIdOf(request)}));
   return Nothing();
 }
 
 Answer setEnable(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<EnableForm>(request));
-  TRY(panel.Changes.Hosts.SetHostsGroupEnable({groupIdOf(request)}, form.Enable));
+  TRY(panel.Changes.Hosts.SetHostGroupsEnable({groupIdOf(request)}, form.Enable));
   return Nothing();
 }
 
@@ -85,13 +87,13 @@ Answer reorder(const Services& panel, web::Request& request) {
 
 Answer setEnableOfMany(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<BulkEnableForm>(request));
-  TRY(panel.Changes.Hosts.SetHostsGroupEnable(form.Ids, form.Enable));
+  TRY(panel.Changes.Hosts.SetHostGroupsEnable(form.Ids, form.Enable));
   return Nothing();
 }
 
 Answer removeMany(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<IdsForm>(request));
-  TRY(panel.Changes.Hosts.DeleteHostsGroup(form.Ids));
+  TRY(panel.Changes.Hosts.DeleteHostGroups(form.Ids));
   return Nothing();
 }
 

@@ -28,7 +28,7 @@ constexpr int mostAttempts = 100;
 // distinguishes them, so clients without one are not checked.
 Result<void> checkNamesakes(db::Handle& handle, std::vector<Client> clients) {
   std::erase_if(clients, [](const Client& client) { return client.SubID.empty(); });
-  return store::CheckEmailsExistForClients(handle, clients);
+  return store::CheckEmailsAreFree(handle, clients);
 }
 
 // The core accepts an email only once, so of duplicates in a request the first wins.
@@ -146,7 +146,7 @@ Result<InboundClients::Emails> InboundClients::addClients(std::int64_t inboundId
     store::BuiltInPorts ports;
     if (protocol == "amneziawg") ports = TRY(builtInPorts());
     edit.Rows = [&, ports](store::Write& write) -> Result<void> {
-      TRY(store::CheckEmailsExistForClients(write, clients));
+      TRY(store::CheckEmailsAreFree(write, clients));
       if (IsTunnelProtocol(protocol)) TRY(checkAddresses(write, inboundId, clients));
       TRY(checkForwardedPorts(write, edit.Inbound, ports, clients));
       if (limits == Limits::AsInDirectory) TRY(takeStoredLimits(write, clients, edit.Settings));

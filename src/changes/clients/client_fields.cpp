@@ -74,15 +74,15 @@ Result<bool> Directory::SetClientEnableByEmail(const std::string& email, bool en
   return true;
 }
 
-Result<void> Directory::ResetClientIpLimitByEmail(const std::string& email, std::int64_t limit) {
+Result<void> Directory::SetClientIpLimitByEmail(const std::string& email, std::int64_t limit) {
   return applyClientFieldByEmail(email, [&](Client& client) { client.LimitIP = limit; });
 }
 
-Result<void> Directory::ResetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry) {
+Result<void> Directory::SetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry) {
   return applyLimitByEmail(email, [&](Client& client) { client.ExpiryTime = expiry; });
 }
 
-Result<void> Directory::ResetClientTrafficLimitByEmail(const std::string& email, std::int64_t gigabytes) {
+Result<void> Directory::SetClientQuotaByEmail(const std::string& email, std::int64_t gigabytes) {
   if (gigabytes < 0) return Fail("totalGB must be >= 0\n");
   std::int64_t bytes = 0;
   if (__builtin_mul_overflow(gigabytes, std::int64_t{1} << 30, &bytes)) return Fail("totalGB is too large\n");

@@ -65,13 +65,13 @@ class Directory {
   // Returns whether the state changed.
   Result<bool> SetClientEnableByEmail(const std::string& email, bool enable);
 
-  Result<void> ResetClientIpLimitByEmail(const std::string& email, std::int64_t limit);
+  Result<void> SetClientIpLimitByEmail(const std::string& email, std::int64_t limit);
 
   // Enables a client that had expired and now has not.
-  Result<void> ResetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry);
+  Result<void> SetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry);
 
   // Sets the quota, in GiB; 0 is unlimited. Enables a client that had used up its quota and now has not.
-  Result<void> ResetClientTrafficLimitByEmail(const std::string& email, std::int64_t gigabytes);
+  Result<void> SetClientQuotaByEmail(const std::string& email, std::int64_t gigabytes);
 
   // `trafficId` is the id of the client's traffic row.
   Result<void> SetClientTelegramUserID(std::int64_t trafficId, std::int64_t tgId);

@@ -52,8 +52,8 @@ Result<void> pushToNode(runtime::Runtime& node, const Inbound& inbound, const Cl
   const Context patience = Context().WithTimeout(pushPatience);
   if (!swap.After)
     return deletes ? node.DeleteClient(patience, swap.Before)
-                   : node.DeleteUser(patience, inbound, swap.Before);
-  if (!swap.Before.empty()) return node.UpdateUser(patience, inbound, swap.Before, *swap.After);
+                   : node.DetachClient(patience, inbound, swap.Before);
+  if (!swap.Before.empty()) return node.UpdateClient(patience, inbound, swap.Before, *swap.After);
   return node.AddClient(patience, inbound, *swap.After);
 }
 
@@ -94,9 +94,9 @@ bool concernsNamesakes(const ClientsEdit& change, const ClientSwap& swap) {
 Result<void> swapInCore(runtime::Runtime& core, const Inbound& inbound, const ClientSwap& swap,
                         const std::optional<json::object>& account) {
   const Result<void> removed =
-      swap.WasEnabled ? core.RemoveUser(Context(), inbound, swap.Before) : Result<void>();
+      swap.WasEnabled ? core.RemoveAccount(Context(), inbound, swap.Before) : Result<void>();
   if (!removed && !core::IsMissingUserErr(removed.error())) return removed;
-  return account ? core.AddUser(Context(), inbound, *account) : Result<void>();
+  return account ? core.AddAccount(Context(), inbound, *account) : Result<void>();
 }
 
 // Applies all swaps at once, as a new inbound.

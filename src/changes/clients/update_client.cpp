@@ -115,7 +115,7 @@ Result<InboundClients::Edit> InboundClients::Updating(
     edit.Clients = {{.Before = old.Email, .WasEnabled = old.Enable, .After = client}};
     edit.Rows = [&inbound = edit.Inbound, old = old.Email, client,
                  ports](store::Write& write) -> Result<void> {
-      if (client.Email != old) TRY(store::CheckEmailsExistForClients(write, {client}));
+      if (client.Email != old) TRY(store::CheckEmailsAreFree(write, {client}));
       TRY(checkForwardedPorts(write, inbound, ports, {client}));
       return store::RenameClientRows(write, inbound.Id, old, client);
     };

@@ -87,7 +87,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
 Result<void> Inbounds::insert(store::Write& write, Draft& draft, std::vector<Client> clients,
                               const Surroundings& surroundings) {
   Inbound& inbound = draft.Inbound;
-  TRY(store::CheckEmailsExistForClients(write, clients));
+  TRY(store::CheckEmailsAreFree(write, clients));
   TRY(KeepKnownClients(write, draft, clients));
   TRY(store::CheckPortConflict(write, inbound, draft.Settings.Root(), surroundings.Ports));
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));

@@ -36,12 +36,12 @@ Result<std::vector<Host>> Hosts::UpdateHostGroup(const std::string& groupId, con
   return change([&](store::Write& write) { return store::ReplaceHostGroup(write, groupId, rows); });
 }
 
-Result<void> Hosts::SetHostsGroupEnable(const std::vector<std::string>& groupIds, bool enable) {
+Result<void> Hosts::SetHostGroupsEnable(const std::vector<std::string>& groupIds, bool enable) {
   if (groupIds.empty()) return {};
   return change([&](store::Write& write) { return store::SetHostGroupsEnable(write, groupIds, enable); });
 }
 
-Result<void> Hosts::DeleteHostsGroup(const std::vector<std::string>& groupIds) {
+Result<void> Hosts::DeleteHostGroups(const std::vector<std::string>& groupIds) {
   if (groupIds.empty()) return {};
   return change([&](store::Write& write) { return store::DeleteHostGroups(write, groupIds); });
 }

@@ -20,10 +20,10 @@ class Hosts {
   Result<std::vector<Host>> UpdateHostGroup(const std::string& groupId, const HostGroup& group);
 
   // Ignores ids without rows.
-  Result<void> SetHostsGroupEnable(const std::vector<std::string>& groupIds, bool enable);
+  Result<void> SetHostGroupsEnable(const std::vector<std::string>& groupIds, bool enable);
 
   // Ignores ids without rows.
-  Result<void> DeleteHostsGroup(const std::vector<std::string>& groupIds);
+  Result<void> DeleteHostGroups(const std::vector<std::string>& groupIds);
 
   // Puts these groups first, in this order; the others follow in theirs.
   Result<void> ReorderHostGroups(const std::vector<std::string>& groupIds);

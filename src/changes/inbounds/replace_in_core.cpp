@@ -12,10 +12,10 @@ namespace changes {
 namespace {
 
 Result<void> swapUser(runtime::Runtime& core, const Inbound& inbound, const core::UserOp& user) {
-  auto added = core.AddUser(Context(), inbound, user.User);
+  auto added = core.AddAccount(Context(), inbound, user.User);
   if (added || !core::IsUserExistsErr(added.error())) return added;
-  TRY(core.RemoveUser(Context(), inbound, user.Email));
-  return core.AddUser(Context(), inbound, user.User);
+  TRY(core.RemoveAccount(Context(), inbound, user.Email));
+  return core.AddAccount(Context(), inbound, user.User);
 }
 
 // Returns whether all changes were applied.
@@ -33,7 +33,7 @@ bool applyUserOps(runtime::Runtime& core, const Inbound& inbound, const core::Ho
     return done("add", user.Email, swapUser(core, inbound, user));
   };
   for (const core::UserOp& user : changes.RemovedUsers) {
-    const auto removed = core.RemoveUser(Context(), inbound, user.Email);
+    const auto removed = core.RemoveAccount(Context(), inbound, user.Email);
     if (!removed && !core::IsMissingUserErr(removed.error())) return done("remove", user.Email, removed);
     if (const auto again = added.extract(user.Email); again && !add(*again.mapped())) return false;
   }

@@ -14,7 +14,7 @@ Result<void> resetAllOn(runtime::Runtime& node, std::int64_t nodeId, db::Handle&
   const auto queued = TRY(store::PendingInboundResets(handle, nodeId));
   TRY(node.ResetAllTraffics(Context()));
   return writer.Run([&](store::Write& write) -> Result<void> {
-    for (const auto& [reset, tag] : queued) TRY(store::RemoveInboundReset(write, reset));
+    for (const auto& reset : queued) TRY(store::RemoveInboundReset(write, reset.Row));
     return {};
   });
 }

@@ -55,9 +55,9 @@ std::vector<Error> applyToCore(runtime::Runtime& core, const TrafficBatch& batch
     const runtime::Accounts accounts(inbound, *edited.Settings);
     for (const Client& client : edited.Enabled)
       if (const auto free = checkNotShared(namesakes, client.Email); !free) note(free);
-      else if (const auto account = accounts.Of(client)) note(core.AddUser(Context(), inbound, *account));
+      else if (const auto account = accounts.Of(client)) note(core.AddAccount(Context(), inbound, *account));
     for (const std::string& email : edited.Disabled) {
-      noteRemoval(core.RemoveUser(Context(), inbound, email));
+      noteRemoval(core.RemoveAccount(Context(), inbound, email));
       note(checkNotShared(namesakes, email));
     }
   }
@@ -87,7 +87,7 @@ Result<void> pushToNode(runtime::Router& router, const TrafficBatch::Edited& edi
   if (changed.size() > mostPushes) return {};
   const Context patience = Context().WithTimeout(pushPatience);
   for (const Client& client : changed)
-    TRY(plan.Target->UpdateUser(patience, edited.Inbound, client.Email, client));
+    TRY(plan.Target->UpdateClient(patience, edited.Inbound, client.Email, client));
   Inbound before = edited.Inbound;
   Inbound after = edited.Inbound;
   before.Settings.Text = edited.Settings->Base();

@@ -70,7 +70,7 @@ Result<std::vector<Disconnector::Absent>> Disconnector::remove(runtime::Runtime&
       logger::Warning(
           "[LIMIT_IP] Not disconnecting {}: its reverse proxy config does not survive a temporary removal",
           email);
-    else if (const auto removed = core.RemoveUser(Context(), inbound, email); !removed)
+    else if (const auto removed = core.RemoveAccount(Context(), inbound, email); !removed)
       logger::Warning("[LIMIT_IP] Failed to remove user {}: {}", email, removed.error().Text);
     else absent.push_back({email, addresses, *std::move(account)});
   }
@@ -96,7 +96,7 @@ void Disconnector::addBack(runtime::Runtime& core, const Inbound& inbound, std::
   const auto add = [&](const std::vector<std::string>& disabled) {
     for (Absent& client : std::exchange(absent, {})) {
       if (std::ranges::count(disabled, client.Email)) continue;
-      const auto added = core.AddUser(Context(), inbound, client.Account);
+      const auto added = core.AddAccount(Context(), inbound, client.Account);
       if (added || core::IsUserExistsErr(added.error())) continue;
       client.Failure = added.error().Text;
       absent.push_back(std::move(client));

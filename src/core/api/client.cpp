@@ -158,7 +158,7 @@ class GrpcApi final : public CoreApi {
       if (user.email().empty()) continue;
       users.push_back({user.email(), {}});
       for (const auto& entry : user.ips())
-        if (!entry.ip().empty()) users.back().Ips.emplace_back(entry.ip(), entry.last_seen());
+        if (!entry.ip().empty()) users.back().Ips.push_back({entry.ip(), entry.last_seen()});
     }
     return users;
   }

@@ -44,8 +44,13 @@ struct Counter {
 };
 
 struct OnlineUser {
+  struct Ip {
+    std::string Address;
+    std::int64_t LastSeen = 0;  // Unix seconds
+  };
+
   std::string Email;
-  std::vector<std::pair<std::string, std::int64_t>> Ips;  // address, and last seen in Unix seconds
+  std::vector<Ip> Ips;
 };
 
 class CoreApi {

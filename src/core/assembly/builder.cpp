@@ -32,9 +32,9 @@ Result<Config> Builder::build(const store::CoreData& data) const {
   const std::vector<TuicInbound> tuics = ReadTuicInbounds(data.Inbounds);
   const Result<std::uint32_t> level = AddRelayLevel(draft.Policy);
   if (!level && (!tunnels.empty() || !tuics.empty())) return Wrap(level.error(), "relays: policy");
-  InjectAmneziawgnetSocks(draft, tunnels, servers.AmneziaWGPassword, level.value_or(0));
+  InjectAmneziaWGRelays(draft, tunnels, servers.AmneziaWGPassword, level.value_or(0));
   TRY(InjectTuicRelay(draft, tuics, servers.TuicPassword, level.value_or(0)));
-  InjectAmneziawgV6Egress(draft, tunnels);
+  InjectOwnIPv6Egress(draft, tunnels);
   InjectPanelEgress(draft, data.PanelOutbound);
   InjectNodeEgresses(draft, data.Nodes);
   InjectSpareBridges(draft);

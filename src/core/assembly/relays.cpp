@@ -69,7 +69,7 @@ std::optional<AmneziaWGInbound> readAmneziaWGInbound(const Inbound& stored) {
     inbound.Emails.push_back(email);
     if (email.empty() || !usesIPv6 || !IsAmneziaWGPeer(client)) continue;
     if (std::string address = FirstIPv6(TunnelAddressesOf(client)); !address.empty())
-      inbound.OwnIPv6.emplace_back(email, std::move(address));
+      inbound.OwnAddresses.push_back({email, std::move(address)});
   }
   inbound.Emails = sortedOnce(std::move(inbound.Emails));
   return inbound;
@@ -133,8 +133,8 @@ std::vector<AmneziaWGInbound> ReadAmneziaWGInbounds(std::span<const Inbound> inb
   return read;
 }
 
-void InjectAmneziawgnetSocks(Draft& draft, std::span<const AmneziaWGInbound> inbounds,
-                             const std::string& password, std::uint32_t level) {
+void InjectAmneziaWGRelays(Draft& draft, std::span<const AmneziaWGInbound> inbounds,
+                           const std::string& password, std::uint32_t level) {
   for (const AmneziaWGInbound& inbound : inbounds) {
     if (draft.HasInbound(inbound.Tag))
       logger::Warning(
@@ -147,8 +147,8 @@ void InjectAmneziawgnetSocks(Draft& draft, std::span<const AmneziaWGInbound> inb
   }
 }
 
-void InjectAmneziawgV6Egress(Draft& draft, std::span<const AmneziaWGInbound> inbounds) {
-  if (std::ranges::all_of(inbounds, [](const auto& inbound) { return inbound.OwnIPv6.empty(); })) return;
+void InjectOwnIPv6Egress(Draft& draft, std::span<const AmneziaWGInbound> inbounds) {
+  if (std::ranges::all_of(inbounds, [](const auto& inbound) { return inbound.OwnAddresses.empty(); })) return;
   json::array* outbounds = SectionArray(draft.Outbounds);
   json::object* routing = SectionObject(draft.Routing);
   if (!outbounds || !routing) {
@@ -163,7 +163,7 @@ void InjectAmneziawgV6Egress(Draft& draft, std::span<const AmneziaWGInbound> inb
   for (const AmneziaWGInbound& inbound : inbounds) {
     const auto relay = std::ranges::find(draft.Inbounds, inbound.Tag, &InboundConfig::Tag);
     if (relay == draft.Inbounds.end() || relay->Protocol != "socks") continue;
-    for (const auto& [email, address] : inbound.OwnIPv6) {
+    for (const auto& [email, address] : inbound.OwnAddresses) {
       const std::string tag = amneziawgV6EgressTag(inbound.Id, email);
       if (!taken.insert(tag).second) {
         logger::Warning("amneziawg v6 egress: outbound tag [{}] already exists, skipping peer [{}]", tag,

@@ -24,7 +24,13 @@ struct AmneziaWGInbound {
   std::int64_t Id = 0;
   std::string Tag;
   std::vector<std::string> Emails;  // of all clients, sorted
-  std::vector<std::pair<std::string, std::string>> OwnIPv6;  // email, and the client's own source address
+
+  // The source addresses of clients who have one of their own.
+  struct OwnAddress {
+    std::string Email;
+    std::string IPv6;
+  };
+  std::vector<OwnAddress> OwnAddresses;
 };
 
 // Adds a policy level for the clients of all relays, and returns its number. In it the core counts nothing,
@@ -35,12 +41,12 @@ Result<std::uint32_t> AddRelayLevel(json::value& policy);
 std::vector<AmneziaWGInbound> ReadAmneziaWGInbounds(std::span<const Inbound> inbounds);
 
 // Adds a relay for each inbound that has clients. An inbound whose tag is taken is skipped with a warning.
-void InjectAmneziawgnetSocks(Draft& draft, std::span<const AmneziaWGInbound> inbounds,
-                             const std::string& password, std::uint32_t level);
+void InjectAmneziaWGRelays(Draft& draft, std::span<const AmneziaWGInbound> inbounds,
+                           const std::string& password, std::uint32_t level);
 
-// Adds an outbound and a routing rule for each client in OwnIPv6, so that its IPv6 traffic leaves from its
-// own address. Call it after InjectAmneziawgnetSocks.
-void InjectAmneziawgV6Egress(Draft& draft, std::span<const AmneziaWGInbound> inbounds);
+// Adds an outbound and a routing rule for each client in OwnAddresses, so that its IPv6 traffic leaves from
+// its own address. Call it after InjectAmneziaWGRelays.
+void InjectOwnIPv6Egress(Draft& draft, std::span<const AmneziaWGInbound> inbounds);
 
 struct TuicInbound {
   std::int64_t Id = 0;

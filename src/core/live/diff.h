@@ -36,7 +36,7 @@ struct HotDiff {
 
   bool Empty() const;
 
-  // Whether nothing changes except users and TUIC relays.
+  // Whether nothing changes except users and relays.
   bool ChangesUsersOnly() const;
 };
 

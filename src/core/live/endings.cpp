@@ -61,7 +61,7 @@ std::string Endings::Check(CoreApi& api) {
     // his inbound.
     Leaver& found = missed.emplace_back(Leaver{.Door = leaver.Door});
     if (ended.Tries == 0)
-      for (const auto& [address, lastSeen] : user->Ips) found.Addresses.push_back(address);
+      for (const OnlineUser::Ip& ip : user->Ips) found.Addresses.push_back(ip.Address);
     const std::lock_guard lock(mutex_);
     ended_.push_back({leaver, clock_() + FadingTime(leaver.Door), ended.Tries + 1});
   }

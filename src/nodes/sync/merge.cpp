@@ -251,17 +251,17 @@ Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSna
                              .Tombstones = sources_.Tombstones,
                              .WarnOnce = [&](auto& warning) { warnings.insert(warning); }};
   NodeReport report = TRY(ReadReport(sources_.Database, sources_.Tombstones, std::move(snapshot)));
-  Central central;
-  MergePlan plan = TRY(PlanMerge(sources_.Database, context, report, central));
+  StoredNode here;
+  MergePlan plan = TRY(PlanMerge(sources_.Database, context, report, here));
   if (followRenames(plan)) {
     RestoreSettings(sources_.Database, sources_.Tombstones, report);
-    plan = TRY(PlanMerge(sources_.Database, context, report, central));
+    plan = TRY(PlanMerge(sources_.Database, context, report, here));
   }
   if (!plan.IsEmpty())
     TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
       if (!TRY(IsCurrent(write, plan))) {
         RestoreSettings(write, sources_.Tombstones, report);
-        plan = TRY(PlanMerge(write, context, report, central));
+        plan = TRY(PlanMerge(write, context, report, here));
       }
       return Application(write, sources_.Tables, context, report, plan).Run();
     }));

@@ -41,8 +41,8 @@ bool isSame(const Inbound& a, const Inbound& b) {
 
 class InboundPlanner {
  public:
-  InboundPlanner(db::Handle& handle, const MergeContext& context, NodeReport& report, Central& central)
-      : context_(context), report_(report), central_(central), entries_(handle, context, central, plan_) {}
+  InboundPlanner(db::Handle& handle, const MergeContext& context, NodeReport& report, StoredNode& here)
+      : context_(context), report_(report), here_(here), entries_(handle, context, here, plan_) {}
 
   Result<MergePlan> Make();
 
@@ -67,7 +67,7 @@ class InboundPlanner {
 
   const MergeContext& context_;
   NodeReport& report_;
-  Central& central_;
+  StoredNode& here_;
   MergePlan plan_;
   EntriesPlanner entries_;
 
@@ -78,20 +78,20 @@ class InboundPlanner {
 };
 
 Result<MergePlan> InboundPlanner::Make() {
-  const Node& node = plan_.Node = central_.Node;
-  plan_.Resets = central_.Resets;
-  plan_.Origins = central_.Origins;
-  plan_.NodeKey = central_.NodeKey;
+  const Node& node = plan_.Node = here_.Node;
+  plan_.Resets = here_.Resets;
+  plan_.Origins = here_.Origins;
+  plan_.NodeKey = here_.NodeKey;
   // What the node has refused stays pending. It mustn't keep the rest of the node out of step.
   const bool isSettled = context_.Reconciled && context_.ReconciledAt == node.ConfigDirtyAt;
-  view_.IsHeld = node.ConfigDirty && !isSettled;
-  view_.KeepsLimits = view_.IsHeld || (context_.Reconciled && context_.Reconciled->HasPushed);
+  view_.MayBeBehind = node.ConfigDirty && !isSettled;
+  view_.KeepsLimits = view_.MayBeBehind || (context_.Reconciled && context_.Reconciled->HasPushed);
   pairs_ = TRY(findPairs());
   for (const std::int64_t id : pairs_) {
-    const auto stored = std::ranges::find(central_.Inbounds, id, &Inbound::Id);
-    plan_.Matches.push_back(stored == central_.Inbounds.end() ? nullptr : &*stored);
+    const auto stored = std::ranges::find(here_.Inbounds, id, &Inbound::Id);
+    plan_.Matches.push_back(stored == here_.Inbounds.end() ? nullptr : &*stored);
   }
-  for (const Inbound& inbound : central_.Inbounds)
+  for (const Inbound& inbound : here_.Inbounds)
     if (std::ranges::find(pairs_, inbound.Id) == pairs_.end()) missing_.push_back(&inbound);
 
   for (std::size_t i = 0; i < report_.Inbounds.size(); ++i) {
@@ -102,16 +102,16 @@ Result<MergePlan> InboundPlanner::Make() {
       context_.WarnOnce(fmt::format("setRemoteTraffic: parse clients for tag {} failed: {}", Quoted(tag),
                                     reported.Problem));
     const bool isOpen = reported.Settings && !context_.IsPending(pairs_[i]);
-    if (stored && reported.Settings && (view_.IsHeld || !isOpen)) noteFormerEmails(*stored, reported);
+    if (stored && reported.Settings && (view_.MayBeBehind || !isOpen)) noteFormerEmails(*stored, reported);
     if (stored && isOpen) noteRenames(*stored, reported);
     view_.IsOpen.push_back(isOpen && stored && !isEmptied(*stored, reported) &&
-                           (!view_.IsHeld || rebase(*stored, reported)));
+                           (!view_.MayBeBehind || rebase(*stored, reported)));
     if (stored) continue;
     if (isHadElsewhere(reported.Inbound)) noteOtherCounts(reported);
     else if (pairs_[i]) plan_.Unpushed.push_back(pairs_[i]);  // its deletion hasn't reached the node
-    else if (isOpen && !view_.IsHeld) plan_.NewInbounds.push_back({.Index = i});
+    else if (isOpen && !view_.MayBeBehind) plan_.NewInbounds.push_back({.Index = i});
   }
-  plan_.Clients = PlanClients(context_, report_, view_, plan_.Matches, central_, plan_.IsVisible);
+  plan_.Clients = PlanClients(context_, report_, view_, plan_.Matches, here_, plan_.IsVisible);
   plan_.States = plan_.Clients.Admitted;
   for (std::size_t i = 0; i < report_.Inbounds.size(); ++i)
     if (plan_.Matches[i]) TRY(planInbound(i));
@@ -133,16 +133,16 @@ Result<std::vector<std::int64_t>> InboundPlanner::findPairs() const {
                         .Port = inbound.Port,
                         .Origin = std::move(origin)};
   };
-  for (const Inbound& inbound : central_.Inbounds) {
+  for (const Inbound& inbound : here_.Inbounds) {
     const bool isNew = inbound.OriginNodeGuid.empty();
-    const bool isThere = !view_.IsHeld && !context_.IsPending(inbound.Id);
+    const bool isThere = !view_.MayBeBehind && !context_.IsPending(inbound.Id);
     here.push_back(placeOf(inbound, !isNew    ? std::optional(inbound.OriginNodeGuid)
-                                    : isThere ? std::optional(central_.NodeKey)
+                                    : isThere ? std::optional(here_.NodeKey)
                                               : std::nullopt));
   }
   for (const ReportedInbound& reported : report_.Inbounds)
-    there.push_back(placeOf(reported.Inbound, central_.OriginOf(reported.Inbound)));
-  Pairs pairs = FindPairs(context_.NodeId, central_.Seen, here, there);
+    there.push_back(placeOf(reported.Inbound, here_.OriginOf(reported.Inbound)));
+  Pairs pairs = FindPairs(context_.NodeId, here_.Seen, here, there);
   for (const auto& [id, index] : pairs.Unclear)
     return Fail("setRemoteTraffic: inbound {} has ambiguous compatible central aliases",
                 Quoted(there[index].Tag));
@@ -152,41 +152,41 @@ Result<std::vector<std::int64_t>> InboundPlanner::findPairs() const {
 // Whether this panel has the inbound already: as its own, if the node leads this panel in turn, or from
 // another node that is also a node of this one. An inbound that the node has yet to hand on may be either.
 bool InboundPlanner::isHadElsewhere(const Inbound& reported) const {
-  const std::string origin = central_.OriginOf(reported);
+  const std::string origin = here_.OriginOf(reported);
   return (reported.NodeID && reported.OriginNodeGuid.empty()) || origin == context_.OwnGuid ||
-         central_.Origins.contains(origin);
+         here_.Origins.contains(origin);
 }
 
 // The node's counters of these clients include what was counted elsewhere, and charged from there. Of two
 // panels that lead each other, the one with the smaller GUID charges what clients of both use.
 void InboundPlanner::noteOtherCounts(const ReportedInbound& reported) {
   const bool isCountedHere =
-      central_.OriginOf(reported.Inbound) == context_.OwnGuid && context_.OwnGuid < central_.Node.Guid;
+      here_.OriginOf(reported.Inbound) == context_.OwnGuid && context_.OwnGuid < here_.Node.Guid;
   if (!reported.Settings) return;
   for (const json::value& entry : reported.Settings->Entries())
-    if (std::string email = Trim(EmailOf(entry)); !isCountedHere || !central_.IsHere(email))
+    if (std::string email = Trim(EmailOf(entry)); !isCountedHere || !here_.HasClient(email))
       view_.CountedElsewhere.insert(std::move(email));
 }
 
 // Until the node is told who has an email now, it counts for the one who had it.
 void InboundPlanner::noteFormerEmails(const Inbound& stored, const ReportedInbound& reported) {
-  const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
-  if (seen == central_.Seen.end()) return;
+  const auto seen = std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId);
+  if (seen == here_.Seen.end()) return;
   for (const FormerHolder& former : FindFormerHolders(seen->Settings, stored.Settings.Text))
     if (HasClient(*reported.Settings, former.Entry))
       view_.FormerEmails[std::string(EmailOf(former.Entry))] = former.Renamed ? former.Renamed->Email : "";
 }
 
 void InboundPlanner::noteRenames(const Inbound& stored, const ReportedInbound& reported) {
-  const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
-  if (seen == central_.Seen.end() || seen->Settings == reported.Inbound.Settings.Text) return;
+  const auto seen = std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId);
+  if (seen == here_.Seen.end() || seen->Settings == reported.Inbound.Settings.Text) return;
   plan_.Renamed.merge(FindRenamedThere(seen->Settings, stored.Settings.Text, reported.Settings->Text()));
 }
 
 // Puts what was changed here on top of the report.
 bool InboundPlanner::rebase(const Inbound& stored, ReportedInbound& reported) {
-  const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
-  if (seen == central_.Seen.end()) return false;
+  const auto seen = std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId);
+  if (seen == here_.Seen.end()) return false;
   auto merged = MergeSettings(seen->Settings, stored.Settings.Text, reported.Settings->Text());
   if (!merged) return false;
   if (reported.Settings->IsChanged() || !HaveSameClients(*merged, *reported.Settings))
@@ -196,9 +196,9 @@ bool InboundPlanner::rebase(const Inbound& stored, ReportedInbound& reported) {
 }
 
 void InboundPlanner::noteSeen(const Inbound& stored, const Inbound& there) {
-  const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
+  const auto seen = std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId);
   SeenInbound next = AsSeen(context_.NodeId, there, stored);
-  if (seen == central_.Seen.end()) return plan_.Seen.push_back(std::move(next));
+  if (seen == here_.Seen.end()) return plan_.Seen.push_back(std::move(next));
   const bool hasNewTagHere = there.Tag == seen->Tag && there.Tag != TagOnNode(stored.Tag, context_.NodeId);
   if (hasNewTagHere) next.TagHere = seen->TagHere;  // the node has yet to get it
   if (seen->Tag != next.Tag || seen->TagHere != next.TagHere || seen->IdThere != next.IdThere ||
@@ -208,16 +208,16 @@ void InboundPlanner::noteSeen(const Inbound& stored, const Inbound& there) {
 
 // Whether the node has lost the list of the inbound's clients, which is restored from here.
 bool InboundPlanner::isEmptied(const Inbound& stored, const ReportedInbound& reported) const {
-  const auto here = central_.Attachments.Here.find(stored.Id);
-  return here != central_.Attachments.Here.end() &&
+  const auto attached = here_.Attachments.Here.find(stored.Id);
+  return attached != here_.Attachments.Here.end() &&
          std::ranges::any_of(reported.Unlisted,
-                             [&](const auto& email) { return here->second.contains(email); });
+                             [&](const auto& email) { return attached->second.contains(email); });
 }
 
 // Whether the node lacks changes of this panel, such as the deletion of a client.
 bool InboundPlanner::isBehind(const Inbound& stored, const ReportedInbound& reported) const {
-  return view_.IsHeld ? behind_.contains(stored.Id)
-                      : reported.Settings->Text() != reported.Inbound.Settings.Text;
+  return view_.MayBeBehind ? behind_.contains(stored.Id)
+                           : reported.Settings->Text() != reported.Inbound.Settings.Text;
 }
 
 Result<void> InboundPlanner::planInbound(std::size_t index) {
@@ -227,21 +227,22 @@ Result<void> InboundPlanner::planInbound(std::size_t index) {
   if (stored.OriginNodeGuid.empty() && !view_.IsOpen[index]) return {};
   Inbound next = stored;
   takeCounters(reported.Inbound, next);
-  next.OriginNodeGuid = central_.OriginOf(reported.Inbound);
+  next.OriginNodeGuid = here_.OriginOf(reported.Inbound);
   if (view_.IsOpen[index]) {
-    takeFields(view_.IsHeld ? changedThere(stored, reported.Inbound) : reported.Inbound, next);
+    takeFields(view_.MayBeBehind ? changedThere(stored, reported.Inbound) : reported.Inbound, next);
     const std::size_t changed = plan_.Entries.size();
-    const bool isAsThere = TRY(entries_.Plan(stored, reported, isBehind(stored, reported))) && !view_.IsHeld;
+    const bool isAsThere =
+        TRY(entries_.Plan(stored, reported, isBehind(stored, reported))) && !view_.MayBeBehind;
     noteSeen(stored, reported.Inbound);
     if (isAsThere && (plan_.Entries.size() > changed || !isPushedAlike(stored, next))) {
       plan_.Pushed.push_back({next, reported.Inbound.Tag});
       plan_.Pushed.back().Inbound.Settings = reported.Inbound.Settings;
     }
-  } else if (!view_.IsHeld && reported.Settings && isEmptied(stored, reported)) {
+  } else if (!view_.MayBeBehind && reported.Settings && isEmptied(stored, reported)) {
     context_.WarnOnce(fmt::format(
         "setRemoteTraffic: node {} reported zero clients for tag {} while the hub has {} attached — keeping "
         "them and re-pushing",
-        context_.NodeId, Quoted(reported.Inbound.Tag), central_.Attachments.Here.at(stored.Id).size()));
+        context_.NodeId, Quoted(reported.Inbound.Tag), here_.Attachments.Here.at(stored.Id).size()));
     plan_.Unpushed.push_back(stored.Id);
   }
   if (!isSame(stored, next)) plan_.Inbounds.push_back(std::move(next));
@@ -260,8 +261,8 @@ void InboundPlanner::takeCounters(const Inbound& there, Inbound& next) const {
 // Returns the inbound with what was changed on the node but not here.
 Inbound InboundPlanner::changedThere(const Inbound& stored, const Inbound& there) const {
   Inbound next = stored;
-  const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
-  const auto before = FromJson<Inbound>(seen == central_.Seen.end() ? "" : seen->Form);
+  const auto seen = std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId);
+  const auto before = FromJson<Inbound>(seen == here_.Seen.end() ? "" : seen->Form);
   if (!before) return next;
   const auto take = [&](auto field) {
     if (stored.*field == (*before).*field) next.*field = there.*field;
@@ -283,8 +284,8 @@ void InboundPlanner::takeFields(const Inbound& there, Inbound& next) {
 // Nothing was deleted on a node that has no inbounds at all. As if they were new, it gets back even those
 // that are still missing when it has some again.
 void InboundPlanner::forgetLost() {
-  for (const SeenInbound& seen : central_.Seen)
-    if (std::ranges::find(central_.Inbounds, seen.InboundId, &Inbound::Id) != central_.Inbounds.end())
+  for (const SeenInbound& seen : here_.Seen)
+    if (std::ranges::find(here_.Inbounds, seen.InboundId, &Inbound::Id) != here_.Inbounds.end())
       plan_.Unseen.push_back(seen.InboundId);
 }
 
@@ -302,10 +303,10 @@ void InboundPlanner::planRecovery(const Selection& selection) {
 // Stored inbounds that the node has no more. One that is disabled here may be missing there.
 void InboundPlanner::planVanished() {
   if (report_.Inbounds.empty()) forgetLost();
-  if (view_.IsHeld) return;
-  const Selection selection(central_.Node);
+  if (view_.MayBeBehind) return;
+  const Selection selection(here_.Node);
   if (report_.Inbounds.empty()) return planRecovery(selection);
-  for (const SeenInbound& seen : central_.Seen)
+  for (const SeenInbound& seen : here_.Seen)
     if (!context_.IsPending(seen.InboundId) && std::ranges::find(pairs_, seen.InboundId) == pairs_.end())
       plan_.Unseen.push_back(seen.InboundId);
   for (const Inbound* stored : missing_) {
@@ -319,13 +320,13 @@ void InboundPlanner::planVanished() {
 
 // A client with the same credentials here and there is one client. A second master of several nodes would
 // otherwise have it on the first of them only.
-void recognize(const NodeReport& report, Central& central) {
-  const auto& others = central.Attachments.Elsewhere;
+void recognize(const NodeReport& report, StoredNode& here) {
+  const auto& others = here.Attachments.Elsewhere;
   for (const ReportedClient& client : report.Clients) {
     const auto other = others.find(client.Row.Email);
     if (other != others.end() && !client.Row.SubId.empty() && client.Row.SubId == other->second.SubId &&
         client.Row.UUID == other->second.UUID)
-      central.Recognized.insert(client.Row.Email);
+      here.Recognized.insert(client.Row.Email);
   }
 }
 
@@ -338,12 +339,12 @@ bool MergePlan::IsEmpty() const {
 }
 
 Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, NodeReport& report,
-                            Central& central) {
+                            StoredNode& here) {
   std::vector<std::string> emails;
   for (const ReportedClient& client : report.Clients) emails.push_back(client.Row.Email);
-  central = TRY(Central::Read(handle, context.NodeId, context.OwnGuid, std::move(emails)));
-  recognize(report, central);
-  return InboundPlanner(handle, context, report, central).Make();
+  here = TRY(StoredNode::Read(handle, context.NodeId, context.OwnGuid, std::move(emails)));
+  recognize(report, here);
+  return InboundPlanner(handle, context, report, here).Make();
 }
 
 SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& here) {

@@ -8,9 +8,9 @@
 #pragma once
 
 #include "changes/traffic/lifecycle.h"
-#include "nodes/sync/central.h"
 #include "nodes/sync/reconcile.h"
 #include "nodes/sync/report.h"
+#include "nodes/sync/stored_node.h"
 #include "store/directory/sync.h"
 #include "store/traffic/limits.h"
 
@@ -55,7 +55,7 @@ struct MergePlan {
   // What the plan depends on; see IsCurrent.
   ::Node Node;
   std::vector<NodePendingReset> Resets;
-  std::unordered_set<std::string> Origins;  // see Central::Origins
+  std::unordered_set<std::string> Origins;  // see StoredNode::Origins
   std::vector<std::string> Joining;  // clients that are to be attached, and that no other panel serves
 
   std::map<std::string, std::string> Renamed;  // see FindRenamedThere; to be renamed here before the merge
@@ -100,9 +100,9 @@ struct MergeContext {
 };
 
 // Fails with db::NotFound if the node doesn't exist any more. Changes the report's settings into the form
-// that is to be stored. The plan refers to both the report and `central`, into which it reads what is stored.
+// that is to be stored. The plan refers to both the report and `here`, into which it reads what is stored.
 Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, NodeReport& report,
-                            Central& central);
+                            StoredNode& here);
 
 // Returns what is stored about an inbound of the node, so that the next report can be compared with it.
 SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& here);

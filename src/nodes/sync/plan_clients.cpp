@@ -26,11 +26,11 @@ ReportedClient withEmail(ReportedClient client, const std::string& email) {
 class ClientPlanner {
  public:
   ClientPlanner(const MergeContext& context, const NodeReport& report, const ClientsView& view,
-                const std::vector<const Inbound*>& matches, Central& central)
-      : context_(context), report_(report), view_(view), matches_(matches), central_(central) {
-    for (const NodePendingReset& reset : central.Resets) resets_.insert(reset.Email);
-    if (central.Baselines.empty()) latestRow_ = 0;
-    for (const auto& [email, baseline] : central.Baselines)
+                const std::vector<const Inbound*>& matches, StoredNode& here)
+      : context_(context), report_(report), view_(view), matches_(matches), here_(here) {
+    for (const NodePendingReset& reset : here.Resets) resets_.insert(reset.Email);
+    if (here.Baselines.empty()) latestRow_ = 0;
+    for (const auto& [email, baseline] : here.Baselines)
       if (baseline.RowId) latestRow_ = std::max(latestRow_.value_or(0), *baseline.RowId);
   }
 
@@ -40,8 +40,8 @@ class ClientPlanner {
       if (former == view_.FormerEmails.end()) plan(reported);
       else if (!former->second.empty()) plan(withEmail(reported, former->second));
     }
-    if (!view_.IsHeld) planGone();
-    std::erase_if(central_.Rows, [this](const auto& row) { return isLeftToNode(row.second); });
+    if (!view_.MayBeBehind) planGone();
+    std::erase_if(here_.Rows, [this](const auto& row) { return isLeftToNode(row.second); });
     return std::move(plan_);
   }
 
@@ -75,7 +75,7 @@ class ClientPlanner {
   const NodeReport& report_;
   const ClientsView& view_;
   const std::vector<const Inbound*>& matches_;
-  Central& central_;
+  StoredNode& here_;
   ClientsPlan plan_;
   bool isVisible_ = false;
   std::unordered_set<std::string_view> resets_;  // clients whose reset the node may lack
@@ -84,15 +84,15 @@ class ClientPlanner {
 };
 
 void ClientPlanner::plan(const ReportedClient& reported) {
-  const auto row = central_.Rows.find(reported.Row.Email);
-  if (row != central_.Rows.end()) planKnown(reported, row->second);
+  const auto row = here_.Rows.find(reported.Row.Email);
+  if (row != here_.Rows.end()) planKnown(reported, row->second);
   else if (isWelcome(reported)) planNew(reported);
 }
 
 std::optional<std::size_t> ClientPlanner::homeOf(const ReportedClient& reported) const {
   // A client that was deleted here may still be on the node.
   const auto isListed = [&](std::size_t i) {
-    return !view_.IsHeld || report_.Inbounds[i].Settings->FindClient(reported.Row.Email);
+    return !view_.MayBeBehind || report_.Inbounds[i].Settings->FindClient(reported.Row.Email);
   };
   for (const std::size_t i : reported.Inbounds)
     if (view_.IsOpen[i] && isListed(i)) return i;
@@ -103,9 +103,9 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const ClientTraffic& there = reported.Row;
   const bool hasReset = resets_.contains(row.Email);
   const auto home = homeOf(reported);
-  const auto baseline = central_.Baselines.find(row.Email);
-  const bool isKnown = baseline != central_.Baselines.end();
-  const bool isFollowed = isKnown && home && !hasReset && !central_.IsForeign(row.Email);
+  const auto baseline = here_.Baselines.find(row.Email);
+  const bool isKnown = baseline != here_.Baselines.end();
+  const bool isFollowed = isKnown && home && !hasReset && !here_.IsForeign(row.Email);
   const UnixMs listed = isFollowed ? listedExpiry(*home, row.Email) : 0;
   if (isFollowed && isRenewed(there, row, listed)) return takeRenewal(there, row);
 
@@ -120,7 +120,7 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   addGrowth(there, charged, row);
 
   if (!there.Enable && !hasReset && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
-  const bool keepsLimits = !isFollowed || view_.KeepsLimits || central_.IsShared(row.Email);
+  const bool keepsLimits = !isFollowed || view_.KeepsLimits || here_.IsShared(row.Email);
   if (!keepsLimits) takeLimits(there, row);
   else if (isFollowed && row.ExpiryTime < 0 && listed > 0) start(row, listed);
   setBaseline(there, !countsAnew && (hasReset || view_.KeepsLimits));
@@ -145,7 +145,7 @@ bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic&
 // client has used on inbounds of the node's own isn't this panel's business.
 bool ClientPlanner::isNewThere(const ClientTraffic& there) const {
   return latestRow_ && there.Id > *latestRow_ && !report_.Rest.OthersClients.contains(there.Email) &&
-         !central_.IsForeign(there.Email);
+         !here_.IsForeign(there.Email);
 }
 
 // What was charged for this node before the reset doesn't count any more.
@@ -188,11 +188,11 @@ void ClientPlanner::addGrowth(const ClientTraffic& there, const NodeClientTraffi
 // Whether the node has renewed the client. Its entry then has the new expiry too. A node whose clock is ahead
 // renews clients too early, and for itself only.
 bool ClientPlanner::isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const {
-  if (!central_.IsRenewedByNodes(row.Email) || !RenewalRuleOf(there).IsSet() || row.ExpiryTime <= 0 ||
+  if (!here_.IsRenewedByNodes(row.Email) || !RenewalRuleOf(there).IsSet() || row.ExpiryTime <= 0 ||
       there.ExpiryTime <= row.ExpiryTime || row.ExpiryTime > context_.Now + clockTolerance)
     return false;
   if (listed > 0 && listed <= row.ExpiryTime) return false;
-  const NodeClientTraffic& baseline = central_.Baselines.at(row.Email);
+  const NodeClientTraffic& baseline = here_.Baselines.at(row.Email);
   return row.ResetCount < there.ResetCount || there.Up < baseline.Up || there.Down < baseline.Down;
 }
 
@@ -237,8 +237,8 @@ void ClientPlanner::setBaseline(const ClientTraffic& there, bool keepsPeaks) {
                          .Up = there.Up,
                          .Down = there.Down,
                          .ResetCount = there.ResetCount};
-  const auto known = central_.Baselines.find(there.Email);
-  const NodeClientTraffic* baseline = known == central_.Baselines.end() ? nullptr : &known->second;
+  const auto known = here_.Baselines.find(there.Email);
+  const NodeClientTraffic* baseline = known == here_.Baselines.end() ? nullptr : &known->second;
   if (baseline && keepsPeaks) next.Up = std::max(next.Up, baseline->Up);
   if (baseline && keepsPeaks) next.Down = std::max(next.Down, baseline->Down);
   const bool isFromBeforeReset =
@@ -273,18 +273,18 @@ void ClientPlanner::takeEntry(std::size_t inbound, ClientTraffic& row) const {
 bool ClientPlanner::isFirstSight(std::size_t inbound) const {
   const Inbound& stored = *matches_[inbound];
   return !stored.OriginNodeGuid.empty() &&
-         std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId) == central_.Seen.end();
+         std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId) == here_.Seen.end();
 }
 
 // It begins with the traffic from now on, unless this panel may have had it before.
 void ClientPlanner::planNew(const ReportedClient& reported) {
   ClientTraffic row = reported.Row;
   row.InboundId = matches_[*homeOf(reported)]->Id;
-  if (view_.IsHeld) takeEntry(*homeOf(reported), row);
+  if (view_.MayBeBehind) takeEntry(*homeOf(reported), row);
   if (!isFirstSight(*homeOf(reported)) || view_.CountedElsewhere.contains(row.Email)) row.Up = row.Down = 0;
   plan_.New.push_back(row);
   setBaseline(reported.Row, false);
-  central_.Rows.emplace(row.Email, row);
+  here_.Rows.emplace(row.Email, row);
   isVisible_ = true;
 }
 
@@ -295,9 +295,9 @@ void ClientPlanner::planGone() {
   std::unordered_set<std::int64_t> open;
   for (std::size_t i = 0; i < matches_.size(); ++i)
     if (view_.IsOpen[i]) open.insert(matches_[i]->Id);
-  for (const auto& [email, baseline] : central_.Baselines) {
-    const auto row = central_.Rows.find(email);
-    if (reported.contains(email) || row == central_.Rows.end() || !open.contains(row->second.InboundId))
+  for (const auto& [email, baseline] : here_.Baselines) {
+    const auto row = here_.Rows.find(email);
+    if (reported.contains(email) || row == here_.Rows.end() || !open.contains(row->second.InboundId))
       continue;
     plan_.Gone.push_back(email);
     isVisible_ = true;
@@ -308,8 +308,8 @@ void ClientPlanner::planGone() {
 // and one that has used up its quota there would only be disabled again.
 bool ClientPlanner::isLeftToNode(const ClientTraffic& row) const {
   const bool isDue = row.ExpiryTime > 0 && row.ExpiryTime <= context_.Now && RenewalRuleOf(row).IsSet() &&
-                     central_.IsRenewedByNodes(row.Email);
-  return isDue || central_.IsForeign(row.Email) || spentThere_.contains(row.Email);
+                     here_.IsRenewedByNodes(row.Email);
+  return isDue || here_.IsForeign(row.Email) || spentThere_.contains(row.Email);
 }
 
 }  // namespace
@@ -320,8 +320,8 @@ bool ClientsPlan::IsEmpty() const {
 }
 
 ClientsPlan PlanClients(const MergeContext& context, const NodeReport& report, const ClientsView& view,
-                        const std::vector<const Inbound*>& matches, Central& central, bool& isVisible) {
-  ClientPlanner planner(context, report, view, matches, central);
+                        const std::vector<const Inbound*>& matches, StoredNode& here, bool& isVisible) {
+  ClientPlanner planner(context, report, view, matches, here);
   ClientsPlan plan = planner.Make();
   isVisible |= planner.IsVisible();
   return plan;

@@ -7,7 +7,7 @@ namespace nodes {
 
 // How far the node's view of its clients counts.
 struct ClientsView {
-  bool IsHeld = false;  // the node may lack changes of this panel
+  bool MayBeBehind = false;  // the node may lack changes of this panel
   bool KeepsLimits = false;  // only traffic counts
 
   // For each reported inbound, whether it is stored already and may be taken over.
@@ -20,9 +20,9 @@ struct ClientsView {
   std::unordered_map<std::string, std::string> FormerEmails;
 };
 
-// Updates the rows in `central` to what will be stored, and removes those whose limits the node may keep to
+// Updates the rows in `here` to what will be stored, and removes those whose limits the node may keep to
 // itself. Sets `isVisible` if open pages must load the clients again.
 ClientsPlan PlanClients(const MergeContext& context, const NodeReport& report, const ClientsView& view,
-                        const std::vector<const Inbound*>& matches, Central& central, bool& isVisible);
+                        const std::vector<const Inbound*>& matches, StoredNode& here, bool& isVisible);
 
 }  // namespace nodes

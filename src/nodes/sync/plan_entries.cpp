@@ -28,10 +28,10 @@ Result<bool> EntriesPlanner::Plan(const Inbound& stored, ReportedInbound& report
   const std::string& there = reported.Inbound.Settings.Text;
   // Nothing that the node must get: it would only do the same again.
   LiftClientLifecycleInSettings(settings, giveWay(settings));
-  isBehind |= LiftClientLifecycleInSettings(settings, central_.Rows);
+  isBehind |= LiftClientLifecycleInSettings(settings, here_.Rows);
 
-  const auto here = central_.Attachments.Here.find(stored.Id);
-  const Emails& attached = here == central_.Attachments.Here.end() ? Emails() : here->second;
+  const auto found = here_.Attachments.Here.find(stored.Id);
+  const Emails& attached = found == here_.Attachments.Here.end() ? Emails() : found->second;
   const Emails joining = findJoining(attached, settings);
   Emails leaving = attached;
   for (const json::value& entry : settings.Entries()) leaving.erase(Trim(EmailOf(entry)));
@@ -79,9 +79,9 @@ bool EntriesPlanner::comesBack(const json::array& difference) {
 EntriesPlanner::Rows EntriesPlanner::giveWay(const SettingsDocument& settings) {
   Rows early;
   for (const json::value& entry : settings.Entries()) {
-    const auto row = central_.Rows.find(std::string(EmailOf(entry)));
+    const auto row = here_.Rows.find(std::string(EmailOf(entry)));
     const json::value* expiry = FindMember(entry, "expiryTime");
-    if (row == central_.Rows.end() || !expiry || !expiry->is_int64()) continue;
+    if (row == here_.Rows.end() || !expiry || !expiry->is_int64()) continue;
     ClientTraffic& ours = row->second;
     const UnixMs expiryThere = expiry->get_int64();
     const bool isEnabledThere = changes::IsEnabled(entry.get_object());
@@ -103,7 +103,7 @@ EntriesPlanner::Rows EntriesPlanner::giveWay(const SettingsDocument& settings) {
 }
 
 Result<void> EntriesPlanner::PlanAdoption(AdoptionPlan& adoption, SettingsDocument& settings) {
-  LiftClientLifecycleInSettings(settings, central_.Rows);
+  LiftClientLifecycleInSettings(settings, here_.Rows);
   const Emails joining = findJoining({}, settings);
   TRY(keepOwnValues(0, noSettings(), joining, settings, adoption.Common));
   for (const json::value& entry : settings.Entries())
@@ -117,9 +117,9 @@ EntriesPlanner::Emails EntriesPlanner::findJoining(const Emails& attached, const
   for (const json::value& entry : settings.Entries()) {
     const std::string email = Trim(EmailOf(entry));
     if (email.empty() || attached.contains(email)) continue;
-    if (!central_.IsForeign(email)) joining.insert(email);
-    if (!central_.IsShared(email)) plan_.Joining.push_back(email);
-    if (central_.IsForeign(email))
+    if (!here_.IsForeign(email)) joining.insert(email);
+    if (!here_.IsShared(email)) plan_.Joining.push_back(email);
+    if (here_.IsForeign(email))
       context_.WarnOnce(
           fmt::format("setRemoteTraffic: node {} reported client {}, which is attached only to inbounds of "
                       "another node — "
@@ -138,7 +138,7 @@ Result<bool> EntriesPlanner::keepOwnValues(std::int64_t inboundId, const Setting
   const auto records = TRY(store::ClientRecordsByEmail(handle_, {joining.begin(), joining.end()}));
   std::optional<SettingsDocument> seen;
   const auto isChangedThere = [&](const json::object& old, const json::object& entry, const char* key) {
-    if (!central_.Rows.contains(std::string(EmailOf(entry)))) return false;
+    if (!here_.Rows.contains(std::string(EmailOf(entry)))) return false;
     if (!seen) seen = seenSettings(inboundId);
     const json::object* base = seen->FindClient(EmailOf(entry));
     return base ? HasSameMember(*base, old, key) : IsNewer(entry, old);
@@ -152,7 +152,7 @@ Result<bool> EntriesPlanner::keepOwnValues(std::int64_t inboundId, const Setting
     if (!old) return false;
     json::array difference;
     json::object taken;
-    if (central_.IsShared(email))
+    if (here_.IsShared(email))
       for (const char* key : sharedKeys) {
         if (HasSameMember(*old, entry, key)) continue;
         const json::value* value = entry.if_contains(key);
@@ -165,16 +165,15 @@ Result<bool> EntriesPlanner::keepOwnValues(std::int64_t inboundId, const Setting
     difference.push_back(json::string(email));
     if (isChanged) isBehind |= !comesBack(difference);
     // The node has disabled the client by counters of its own.
-    if (central_.IsShared(email) && !central_.Rows.contains(email))
-      isChanged |= TakeMember(*old, "enable", entry);
+    if (here_.IsShared(email) && !here_.Rows.contains(email)) isChanged |= TakeMember(*old, "enable", entry);
     return TakeMember(*old, "comment", entry) || isChanged;
   });
   return isBehind;
 }
 
 SettingsDocument EntriesPlanner::seenSettings(std::int64_t inboundId) const {
-  const auto seen = std::ranges::find(central_.Seen, inboundId, &SeenInbound::InboundId);
-  if (seen == central_.Seen.end()) return noSettings();
+  const auto seen = std::ranges::find(here_.Seen, inboundId, &SeenInbound::InboundId);
+  if (seen == here_.Seen.end()) return noSettings();
   auto settings = SettingsDocument::Parse(seen->Settings);
   return settings ? *std::move(settings) : noSettings();
 }

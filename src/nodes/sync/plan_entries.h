@@ -5,11 +5,11 @@
 
 namespace nodes {
 
-// Adds what it plans to `plan`. Updates the rows in `central` to what will be stored.
+// Adds what it plans to `plan`. Updates the rows in `here` to what will be stored.
 class EntriesPlanner {
  public:
-  EntriesPlanner(db::Handle& handle, const MergeContext& context, Central& central, MergePlan& plan)
-      : handle_(handle), context_(context), central_(central), plan_(plan) {}
+  EntriesPlanner(db::Handle& handle, const MergeContext& context, StoredNode& here, MergePlan& plan)
+      : handle_(handle), context_(context), here_(here), plan_(plan) {}
 
   // Changes the reported settings into the form that is to be stored. `isBehind` tells whether the node is
   // known to lack changes of this panel. Returns whether the node has exactly what is to be stored.
@@ -32,7 +32,7 @@ class EntriesPlanner {
 
   db::Handle& handle_;
   const MergeContext& context_;
-  Central& central_;
+  StoredNode& here_;
   MergePlan& plan_;
 };
 

@@ -177,7 +177,7 @@ class Reconcile {
     if (!seen || seen->Settings == inbound.Settings.Text) return;
     for (const FormerHolder& holder : FindFormerHolders(seen->Settings, inbound.Settings.Text)) {
       const std::string email(EmailOf(holder.Entry));
-      const auto done = holder.Renamed ? remote_.UpdateUser(context, inbound, email, *holder.Renamed)
+      const auto done = holder.Renamed ? remote_.UpdateClient(context, inbound, email, *holder.Renamed)
                                        : deleteClient(context, idThere, inbound, holder.Entry);
       if (!done)
         logger::Debug("reconcile: freeing the email {} on node {} failed: {}", email, node_.Name,
@@ -195,7 +195,7 @@ class Reconcile {
       return {};
     const std::string email(EmailOf(entry));
     // The node may have the client on inbounds of its own, too.
-    if (node_.InboundSyncMode == "selected") return remote_.DeleteUser(context, inbound, email);
+    if (node_.InboundSyncMode == "selected") return remote_.DetachClient(context, inbound, email);
     return deleted_.insert(email).second ? remote_.DeleteClient(context, email) : Result<void>();
   }
 

@@ -9,22 +9,23 @@
 
 namespace nodes {
 
-struct Central {
+struct StoredNode {
   // Also reads the rows of `emails`, wherever these clients are attached. Fails with db::NotFound if there is
   // no such node.
-  static Result<Central> Read(db::Handle& handle, std::int64_t nodeId, const std::string& ownGuid,
-                              std::vector<std::string> emails);
+  static Result<StoredNode> Read(db::Handle& handle, std::int64_t nodeId, const std::string& ownGuid,
+                                 std::vector<std::string> emails);
 
   // Whether the client is attached to inbounds of other panels only, and the node's client merely has the
   // same email.
   bool IsForeign(const std::string& email) const {
-    return IsShared(email) && !Recognized.contains(email) && !IsHere(email);
+    return IsShared(email) && !Recognized.contains(email) && !HasClient(email);
   }
 
   // Whether the client is attached to an inbound of another panel.
   bool IsShared(const std::string& email) const { return Attachments.Elsewhere.contains(email); }
 
-  bool IsHere(const std::string& email) const;
+  // Whether the client is attached to one of the node's inbounds.
+  bool HasClient(const std::string& email) const;
 
   // Whether this panel's own charge doesn't renew the client, so that its nodes do.
   bool IsRenewedByNodes(const std::string& email) const;

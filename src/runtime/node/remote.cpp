@@ -137,14 +137,14 @@ Result<void> Remote::AddClient(const Context& context, const Inbound& inbound, c
       JsonBody(RawJson{fmt::format(R"({{"client":{},"inboundIds":[{}]}})", ToJson(client).Text, id)}));
 }
 
-Result<void> Remote::UpdateUser(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                                const Client& client) {
+Result<void> Remote::UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
+                                  const Client& client) {
   const std::int64_t id = TRY(idOf(inbound));
   const std::string path = clientPath("update", oldEmail.empty() ? client.Email : oldEmail);
   return changeClient(context, inbound, fmt::format("{}?inboundIds={}", path, id), JsonBody(ToJson(client)));
 }
 
-Result<void> Remote::DeleteUser(const Context& context, const Inbound& inbound, const std::string& email) {
+Result<void> Remote::DetachClient(const Context& context, const Inbound& inbound, const std::string& email) {
   if (email.empty()) return {};
   const std::int64_t id = TRY(idOf(inbound));
   const std::string path = fmt::format("panel/api/clients/{}/detach", UrlEncode(email));

@@ -41,9 +41,10 @@ class Remote final : public Runtime {
                                       std::int64_t index) override;
 
   Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) override;
-  Result<void> UpdateUser(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                          const Client& client) override;
-  Result<void> DeleteUser(const Context& context, const Inbound& inbound, const std::string& email) override;
+  Result<void> UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
+                            const Client& client) override;
+  Result<void> DetachClient(const Context& context, const Inbound& inbound,
+                            const std::string& email) override;
   Result<void> DeleteClient(const Context& context, const std::string& email) override;
 
   Result<void> ResetClientTraffic(const Context& context, const Inbound& inbound,
@@ -54,8 +55,10 @@ class Remote final : public Runtime {
 
   // These fail: a node gets whole inbounds with its synchronization.
   Result<void> AddInbound(const Context&, const Inbound&) override { return leftToSync(); }
-  Result<void> AddUser(const Context&, const Inbound&, const json::object&) override { return leftToSync(); }
-  Result<void> RemoveUser(const Context&, const Inbound&, const std::string&) override {
+  Result<void> AddAccount(const Context&, const Inbound&, const json::object&) override {
+    return leftToSync();
+  }
+  Result<void> RemoveAccount(const Context&, const Inbound&, const std::string&) override {
     return leftToSync();
   }
 

@@ -70,12 +70,11 @@ Result<void> NodeResets::deliverInbounds(const Context& context, std::int64_t no
   const auto queued = TRY(store::PendingInboundResets(database_, nodeId));
   return oneByOne(
       queued,
-      [&](const auto& reset) {
-        return node.ResetInboundTraffic(context, {.Id = reset.first.InboundId, .Tag = reset.second});
+      [&](const store::QueuedInboundReset& reset) {
+        return node.ResetInboundTraffic(context, {.Id = reset.Row.InboundId, .Tag = reset.Tag});
       },
-      [&](const auto& reset) {
-        return writer_.Run(
-            [&](store::Write& write) { return store::RemoveInboundReset(write, reset.first); });
+      [&](const store::QueuedInboundReset& reset) {
+        return writer_.Run([&](store::Write& write) { return store::RemoveInboundReset(write, reset.Row); });
       });
 }
 

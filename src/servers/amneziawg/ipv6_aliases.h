@@ -1,5 +1,5 @@
 // The clients' own IPv6 addresses, as addresses of the host. A client with one can send from it: the core's
-// configuration has an outbound for each, see core::InjectAmneziawgV6Egress.
+// configuration has an outbound for each, see core::InjectOwnIPv6Egress.
 //
 // The host's command `ip` is run on a thread that lives only while there is work. Thread-safe.
 #pragma once

@@ -96,7 +96,7 @@ Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& ha
   return used;
 }
 
-Result<void> CheckEmailsExistForClients(db::Handle& handle, const std::vector<Client>& clients) {
+Result<void> CheckEmailsAreFree(db::Handle& handle, const std::vector<Client>& clients) {
   std::vector<std::string> emails;
   for (const Client& client : clients) emails.push_back(client.Email);
   std::unordered_map<std::string, std::string> owners;  // subscription ids by folded email

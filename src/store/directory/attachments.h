@@ -35,7 +35,7 @@ Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& ha
 
 // Fails for the first client whose email, ignoring case, belongs to another client in the directory or in the
 // list. Equal emails with the same non-empty subscription id are the same client.
-Result<void> CheckEmailsExistForClients(db::Handle& handle, const std::vector<Client>& clients);
+Result<void> CheckEmailsAreFree(db::Handle& handle, const std::vector<Client>& clients);
 
 // Returns the tunnel addresses of the entries of all other WireGuard and AmneziaWG inbounds. Skips the
 // clients whose case-folded emails are in `except`, as they may use one address on several inbounds.

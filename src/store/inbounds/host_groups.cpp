@@ -33,7 +33,7 @@ Result<void> saveRows(Write& write, std::vector<Host>& rows) {
 
 }  // namespace
 
-Result<std::vector<HostGroup>> GetHosts(db::Handle& handle) {
+Result<std::vector<HostGroup>> GetHostGroups(db::Handle& handle) {
   return GroupHosts(TRY(db::Find<Host>(handle, "ORDER BY inbound_id, sort_order, id")));
 }
 
@@ -41,7 +41,7 @@ Result<std::vector<Host>> GetRawHosts(db::Handle& handle) {
   return db::Find<Host>(handle, "ORDER BY sort_order, id");
 }
 
-Result<std::vector<HostGroup>> GetHostsByInbound(db::Handle& handle, std::int64_t inboundId) {
+Result<std::vector<HostGroup>> GetHostGroupsByInbound(db::Handle& handle, std::int64_t inboundId) {
   return GroupHosts(TRY(db::Find<Host>(handle,
                                        "WHERE inbound_id = ? OR group_id IN "
                                        "(SELECT group_id FROM hosts WHERE inbound_id = ? AND group_id <> '') "

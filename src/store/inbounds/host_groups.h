@@ -9,13 +9,13 @@
 
 namespace store {
 
-Result<std::vector<HostGroup>> GetHosts(db::Handle& handle);
+Result<std::vector<HostGroup>> GetHostGroups(db::Handle& handle);
 
 // Returns all rows, ordered by sort order and id.
 Result<std::vector<Host>> GetRawHosts(db::Handle& handle);
 
 // Returns the groups that include the inbound, each with all of its inbounds.
-Result<std::vector<HostGroup>> GetHostsByInbound(db::Handle& handle, std::int64_t inboundId);
+Result<std::vector<HostGroup>> GetHostGroupsByInbound(db::Handle& handle, std::int64_t inboundId);
 
 // Fails if no row has this group id.
 Result<HostGroup> GetHostGroup(db::Handle& handle, const std::string& groupId);

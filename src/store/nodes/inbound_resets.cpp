@@ -27,9 +27,8 @@ Result<void> QueueAllInboundResets(Write& write) {
   return queue(write, TRY(write.Query<std::int64_t>("SELECT id FROM inbounds WHERE node_id IS NOT NULL")));
 }
 
-Result<std::vector<std::pair<PendingInboundReset, std::string>>> PendingInboundResets(db::Handle& handle,
-                                                                                      std::int64_t nodeId) {
-  std::vector<std::pair<PendingInboundReset, std::string>> resets;
+Result<std::vector<QueuedInboundReset>> PendingInboundResets(db::Handle& handle, std::int64_t nodeId) {
+  std::vector<QueuedInboundReset> resets;
   for (auto& [id, inboundId, queuedAt, tag] :
        TRY((handle.Query<std::int64_t, std::int64_t, std::int64_t, std::string>(
            "SELECT queued.id, inbound_id, queued_at, tag FROM node_pending_inbound_resets queued "

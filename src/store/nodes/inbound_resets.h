@@ -13,9 +13,12 @@ Result<void> QueueInboundReset(Write& write, std::int64_t inboundId);
 // Queues the inbounds of all nodes.
 Result<void> QueueAllInboundResets(Write& write);
 
-// Returns the queued resets with the tags of their inbounds.
-Result<std::vector<std::pair<PendingInboundReset, std::string>>> PendingInboundResets(db::Handle& handle,
-                                                                                      std::int64_t nodeId);
+struct QueuedInboundReset {
+  PendingInboundReset Row;
+  std::string Tag;  // of the inbound
+};
+
+Result<std::vector<QueuedInboundReset>> PendingInboundResets(db::Handle& handle, std::int64_t nodeId);
 
 // Removes a delivered reset from the queue, unless it was queued again since it was read.
 Result<void> RemoveInboundReset(Write& write, const PendingInboundReset& delivered);

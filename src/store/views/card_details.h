@@ -1,4 +1,4 @@
-// What a client's card tells beside its traffic row.
+// What a client's card in a chat tells beside his traffic row.
 #pragma once
 
 #include <unordered_map>
@@ -7,13 +7,13 @@
 
 namespace store {
 
-struct ClientState {
-  bool Enable = false;  // as the operator has set it, and all its entries say
+struct CardDetails {
+  bool Enable = false;  // as the operator has set it, and all entries of the client say
   std::vector<std::int64_t> InboundIds;  // ascending
 };
-using ClientStates = std::unordered_map<std::string, ClientState>;  // by email
 
-// Omits emails that are not in the directory.
-Result<ClientStates> GetClientStates(db::Handle& handle, const std::vector<std::string>& emails);
+// Returns them by email. Omits clients that are not in the directory.
+Result<std::unordered_map<std::string, CardDetails>> GetCardDetails(db::Handle& handle,
+                                                                    const std::vector<std::string>& emails);
 
 }  // namespace store

@@ -52,7 +52,7 @@ enum class State { Active, Depleted, Expiring, Deactive };
 
 class ClientQuery {
  public:
-  static Result<ClientQuery> On(db::Handle& handle, const ClientStates& states);
+  static Result<ClientQuery> On(db::Handle& handle, const StateCriteria& criteria);
 
   // "SELECT ... FROM clients AS c ... WHERE ..." with the conditions of the request.
   Sql Select(const Sql& columns) const;
@@ -65,7 +65,7 @@ class ClientQuery {
   Sql StateOf() const;
 
  private:
-  ClientQuery(db::Handle& handle, const ClientStates& states) : handle_(handle), states_(states) {}
+  ClientQuery(db::Handle& handle, const StateCriteria& criteria) : handle_(handle), criteria_(criteria) {}
 
   void where(const Sql& condition);
   template <class... Args>
@@ -77,16 +77,16 @@ class ClientQuery {
   void whereFlag(const std::string& wish, const char* yes, const char* no, const std::string& condition);
 
   db::Handle& handle_;
-  const ClientStates& states_;
+  const StateCriteria& criteria_;
   std::string used_;
   Sql from_;
   Sql where_;
 };
 
-Result<ClientQuery> ClientQuery::On(db::Handle& handle, const ClientStates& states) {
-  ClientQuery query(handle, states);
+Result<ClientQuery> ClientQuery::On(db::Handle& handle, const StateCriteria& criteria) {
+  ClientQuery query(handle, criteria);
   query.from_.Add(" FROM clients AS c LEFT JOIN client_traffics AS ct ON ct.email = c.email");
-  const UnixMs oldest = states.Now - GlobalTrafficLifetime;
+  const UnixMs oldest = criteria.Now - GlobalTrafficLifetime;
   const auto told =
       TRY(handle.Query<int>("SELECT 1 FROM client_global_traffics WHERE updated_at >= ? LIMIT 1", oldest));
   query.used_ = fmt::format("COALESCE({}, 0)", db::WideSumExpr(handle, "ct.up", "ct.down"));
@@ -103,14 +103,14 @@ Result<ClientQuery> ClientQuery::On(db::Handle& handle, const ClientStates& stat
 Sql ClientQuery::StateOf() const {
   constexpr std::int64_t day = 86'400'000;
   // The setting has no upper bound.
-  const UnixMs soon = states_.Now + std::min(states_.ExpireDiff, db::LargestCounter / day) * day;
+  const UnixMs soon = criteria_.Now + std::min(criteria_.ExpireDiff, db::LargestCounter / day) * day;
   return Sql().Add(fmt::format("CASE WHEN (c.expiry_time > 0 AND c.expiry_time <= ?) OR "
                                "(c.total_gb > 0 AND {0} >= c.total_gb) THEN {1} WHEN NOT c.enable THEN {2} "
                                "WHEN (c.expiry_time > 0 AND c.expiry_time < ?) OR "
                                "(c.total_gb > 0 AND c.total_gb - {0} < ?) THEN {3} ELSE {4} END",
                                used_, int(State::Depleted), int(State::Deactive), int(State::Expiring),
                                int(State::Active)),
-                   states_.Now, soon, states_.TrafficDiff << 30);
+                   criteria_.Now, soon, criteria_.TrafficDiff << 30);
 }
 
 Sql ClientQuery::Select(const Sql& columns) const {
@@ -178,7 +178,7 @@ void ClientQuery::whereState(const std::vector<std::string>& states) {
     else if (state != "online") return;  // an unknown state disables the filter
   }
   if (std::ranges::count(states, "online"))
-    any.Add("(c.enable AND " + db::In(handle_, "c.email") + ")", db::List(states_.Online));
+    any.Add("(c.enable AND " + db::In(handle_, "c.email") + ")", db::List(criteria_.Online));
   if (!wanted.empty())
     any.Add(any.Text.empty() ? "" : " OR ").Add(StateOf()).Add(db::InNumbers(handle_, ""), db::List(wanted));
   where(Sql().Add("(").Add(any).Add(")"));
@@ -255,7 +255,8 @@ Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<
 }
 
 // The database counts, so that no list of all clients travels for each view of a page.
-Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients, const ClientStates& states) {
+Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients,
+                                 const StateCriteria& criteria) {
   ClientsSummary summary;
   const std::map<State, std::pair<std::int64_t*, std::vector<std::string>*>> named{
       {State::Depleted, {&summary.DepletedCount, &summary.Depleted}},
@@ -282,11 +283,11 @@ Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients,
     place->second.second->emplace_back(row.Text(2));
   }));
   summary.Total = summary.Active + summary.DepletedCount + summary.ExpiringCount + summary.DeactiveCount;
-  if (states.Online.empty()) return summary;
+  if (criteria.Online.empty()) return summary;
   for (auto& [email, count] : TRY((handle.Query<std::string, std::int64_t>(
            "SELECT email, COUNT(*) OVER () FROM clients WHERE enable AND " + db::In(handle, "email") +
                " ORDER BY id LIMIT ?",
-           db::List(states.Online), mostNamed)))) {
+           db::List(criteria.Online), mostNamed)))) {
     summary.OnlineCount = count;
     summary.Online.push_back(std::move(email));
   }
@@ -345,16 +346,16 @@ Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixM
 }
 
 Result<ClientPageResponse> ListPaged(db::Database& database, const ClientPageParams& params,
-                                     const ClientStates& states) {
+                                     const StateCriteria& criteria) {
   ClientPageResponse page{
       .Page = std::max<std::int64_t>(params.Page, 1),
       .PageSize = params.PageSize <= 0 ? usualPageSize : std::min(params.PageSize, largestPageSize)};
   TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
-    ClientQuery clients = TRY(ClientQuery::On(handle, states));
-    page.Summary = TRY(summarise(handle, clients, states));
+    ClientQuery clients = TRY(ClientQuery::On(handle, criteria));
+    page.Summary = TRY(summarise(handle, clients, criteria));
     page.Total = page.Filtered = page.Summary.Total;
     clients.Apply(params);
-    page.Items = TRY(loadItems(handle, TRY(findPage(handle, clients, params, page)), states.Now));
+    page.Items = TRY(loadItems(handle, TRY(findPage(handle, clients, params, page)), criteria.Now));
     page.Groups = TRY(listGroupNames(handle));
     return {};
   }));

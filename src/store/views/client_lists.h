@@ -88,7 +88,7 @@ struct ClientPageResponse {
 };
 
 // What determines the state of a client besides its rows.
-struct ClientStates {
+struct StateCriteria {
   UnixMs Now = 0;
   std::int64_t ExpireDiff = 0;  // a client is expiring when fewer days than this remain
   std::int64_t TrafficDiff = 0;  // a client is expiring when fewer GB than this remain
@@ -97,6 +97,6 @@ struct ClientStates {
 
 // Returns a page, the summary and the names of all groups from one consistent snapshot.
 Result<ClientPageResponse> ListPaged(db::Database& database, const ClientPageParams& params,
-                                     const ClientStates& states);
+                                     const StateCriteria& criteria);
 
 }  // namespace store

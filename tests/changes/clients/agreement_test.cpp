@@ -85,7 +85,7 @@ bool Panel::Meddle(std::mt19937& random) {
       [&] { return !!directory.AttachByEmail(email, inboundIds); },
       [&] { return !!directory.DetachByEmailMany(email, one); },
       [&] { return !!directory.ToggleClientEnableByEmail(email); },
-      [&] { return !!directory.ResetClientExpiryTimeByEmail(email, -number); },
+      [&] { return !!directory.SetClientExpiryTimeByEmail(email, -number); },
       [&] { return !!bulk.BulkCreate({{.Client = form, .InboundIds = inboundIds}}); },
       [&] { return !!bulk.BulkSetEnable(both, form.Enable); },
       [&] { return !!bulk.BulkAdjust(both, {.AddBytes = number}); },

@@ -150,12 +150,14 @@ TEST_P(BulkTest, SwitchesClientsWhereverTheyAre) {
   EXPECT_FALSE(StoredClient(tunnel, "bob").Enable);
   EXPECT_FALSE(traffic("bob").Enable);
   EXPECT_FALSE(record("bob").Enable);
-  EXPECT_THAT(Calls(), UnorderedElementsAre("local: RemoveUser vless-1 ann", "local: RemoveUser vless-1 bob",
-                                            "local: RemoveUser wireguard-2 bob"));
+  EXPECT_THAT(Calls(),
+              UnorderedElementsAre("local: RemoveAccount vless-1 ann", "local: RemoveAccount vless-1 bob",
+                                   "local: RemoveAccount wireguard-2 bob"));
   EXPECT_EQ(Restarts(), 0);
 
   result = bulk().BulkSetEnable({"bob"}, true).value();
-  EXPECT_THAT(Calls(), UnorderedElementsAre("local: AddUser vless-1 bob", "local: AddUser wireguard-2 bob"));
+  EXPECT_THAT(Calls(),
+              UnorderedElementsAre("local: AddAccount vless-1 bob", "local: AddAccount wireguard-2 bob"));
   EXPECT_EQ(Restarts(), 0);
 }
 
@@ -163,7 +165,7 @@ TEST_P(BulkTest, ANodeHearsOfEachPeerThatIsSwitchedOn) {
   AddInbound({.Protocol = "wireguard", .Tag = "far", .NodeID = AddNode()},
              {with(Named("ann"), [](Client& ann) { ann.Enable = false; })});
   ASSERT_TRUE(bulk().BulkSetEnable({"ann"}, true));
-  EXPECT_THAT(Calls(), ElementsAre("node 1: UpdateUser far ann", "node 1: AdvancePushedInbound far"));
+  EXPECT_THAT(Calls(), ElementsAre("node 1: UpdateClient far ann", "node 1: AdvancePushedInbound far"));
   EXPECT_EQ(Restarts(), 0);
 }
 

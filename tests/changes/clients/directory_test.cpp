@@ -389,9 +389,9 @@ TEST_P(DirectoryTest, SingleFieldsChangeOnAllInbounds) {
   EXPECT_EQ(directory().CheckIsEnabledByEmail("ann").value(), false);
   EXPECT_EQ(directory().SetClientEnableByEmail("ann", false).value(), false);
   EXPECT_EQ(directory().SetClientEnableByEmail("ann", true).value(), true);
-  ASSERT_TRUE(directory().ResetClientIpLimitByEmail("ann", 2));
-  ASSERT_TRUE(directory().ResetClientTrafficLimitByEmail("ann", 5));
-  ASSERT_TRUE(directory().ResetClientExpiryTimeByEmail("ann", -86'400'000));
+  ASSERT_TRUE(directory().SetClientIpLimitByEmail("ann", 2));
+  ASSERT_TRUE(directory().SetClientQuotaByEmail("ann", 5));
+  ASSERT_TRUE(directory().SetClientExpiryTimeByEmail("ann", -86'400'000));
   ASSERT_TRUE(directory().SetClientTelegramUserID(traffic("ann")->Id, 77));
   for (const auto inbound : {web, mail}) {
     const Client ann = StoredClient(inbound, "ann");
@@ -402,8 +402,8 @@ TEST_P(DirectoryTest, SingleFieldsChangeOnAllInbounds) {
     EXPECT_EQ(ann.TgID, 77);
   }
   EXPECT_EQ(record("ann").TgID, 77);
-  EXPECT_EQ(textOf(directory().ResetClientTrafficLimitByEmail("ann", -1)), "totalGB must be >= 0\n");
-  EXPECT_EQ(textOf(directory().ResetClientIpLimitByEmail("eve", 2)), "Inbound Not Found For Email: eve\n");
+  EXPECT_EQ(textOf(directory().SetClientQuotaByEmail("ann", -1)), "totalGB must be >= 0\n");
+  EXPECT_EQ(textOf(directory().SetClientIpLimitByEmail("eve", 2)), "Inbound Not Found For Email: eve\n");
   EXPECT_EQ(textOf(directory().SetClientTelegramUserID(99, 2)), "Inbound Not Found For Traffic ID: 99\n");
 }
 
@@ -418,18 +418,16 @@ TEST_P(DirectoryTest, ANewLimitLetsInWhomTheOldOneKeptOut) {
     Result<void> (*Change)(changes::Directory&);
     bool IsLetIn;
   } cases[] = {
-      {"more days", Now, 0, [](auto& all) { return all.ResetClientExpiryTimeByEmail("ann", -1); }, true},
-      {"more traffic", 0, 1, [](auto& all) { return all.ResetClientTrafficLimitByEmail("ann", 2); }, true},
-      {"too little", 0, 1, [](auto& all) { return all.ResetClientTrafficLimitByEmail("ann", 1); }, false},
-      {"only one of two", Now, 1, [](auto& all) { return all.ResetClientExpiryTimeByEmail("ann", 0); },
-       false},
-      {"disabled by hand", 0, 2, [](auto& all) { return all.ResetClientTrafficLimitByEmail("ann", 3); },
-       false},
+      {"more days", Now, 0, [](auto& all) { return all.SetClientExpiryTimeByEmail("ann", -1); }, true},
+      {"more traffic", 0, 1, [](auto& all) { return all.SetClientQuotaByEmail("ann", 2); }, true},
+      {"too little", 0, 1, [](auto& all) { return all.SetClientQuotaByEmail("ann", 1); }, false},
+      {"only one of two", Now, 1, [](auto& all) { return all.SetClientExpiryTimeByEmail("ann", 0); }, false},
+      {"disabled by hand", 0, 2, [](auto& all) { return all.SetClientQuotaByEmail("ann", 3); }, false},
   };
   for (const auto& [what, expiry, quota, change, isLetIn] : cases) {
     ASSERT_TRUE(directory().SetClientEnableByEmail("ann", true)) << what;
-    ASSERT_TRUE(directory().ResetClientExpiryTimeByEmail("ann", expiry));
-    ASSERT_TRUE(directory().ResetClientTrafficLimitByEmail("ann", quota));
+    ASSERT_TRUE(directory().SetClientExpiryTimeByEmail("ann", expiry));
+    ASSERT_TRUE(directory().SetClientQuotaByEmail("ann", quota));
     ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = ?", gigabyte + 1));
     ASSERT_TRUE(directory().SetClientEnableByEmail("ann", false));
     EXPECT_TRUE(change(directory())) << what;

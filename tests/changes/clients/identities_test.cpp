@@ -71,11 +71,11 @@ TEST_P(IdentitiesTest, ThoseWhoShareOneGoOn) {
   // The core has only one of them: who comes next is known to the next configuration.
   Calls(), Restarts(), RestartsAtOnce();
   ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"ann", "cid"}, false));
-  EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser trojan-1 ann", "local: RemoveUser trojan-1 cid"));
+  EXPECT_THAT(Calls(), ElementsAre("local: RemoveAccount trojan-1 ann", "local: RemoveAccount trojan-1 cid"));
   EXPECT_EQ(Restarts(), 1);
   EXPECT_EQ(RestartsAtOnce(), 1) << "bob is locked out until then";
   ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"ann", "cid"}, true));
-  EXPECT_THAT(Calls(), ElementsAre("local: AddUser trojan-1 cid"));
+  EXPECT_THAT(Calls(), ElementsAre("local: AddAccount trojan-1 cid"));
   EXPECT_EQ(Restarts(), 1);
 
   // A master that has stored them so is obeyed.

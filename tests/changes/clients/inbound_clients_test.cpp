@@ -59,7 +59,7 @@ TEST_P(InboundClientsTest, NewClientsAreStoredAndTold) {
   EXPECT_EQ(traffic("bob"), "0 7 on");
   EXPECT_EQ(store::GetRecordByEmail(Database(), "bob")->SubID, stored.SubID);
 
-  EXPECT_THAT(Calls(), ElementsAre("local: AddUser vless-1 bob"));
+  EXPECT_THAT(Calls(), ElementsAre("local: AddAccount vless-1 bob"));
   EXPECT_EQ(Restarts(), 0);
 }
 
@@ -121,7 +121,7 @@ TEST_P(InboundClientsTest, ARenamedClientKeepsItsTraffic) {
   EXPECT_EQ(traffic("anna"), "5 0 on");
   EXPECT_EQ(traffic("ann"), "none");
   EXPECT_EQ(store::GetRecordByEmail(Database(), "anna")->Id, id);
-  EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser vless-1 ann", "local: AddUser vless-1 anna"));
+  EXPECT_THAT(Calls(), ElementsAre("local: RemoveAccount vless-1 ann", "local: AddAccount vless-1 anna"));
 }
 
 TEST_P(InboundClientsTest, AClientIsNoOrphanWhileItIsBeingRenamed) {
@@ -159,7 +159,7 @@ TEST_P(InboundClientsTest, AFailureOfTheCoreAsksForItsRestart) {
     return {};
   };
   ASSERT_TRUE(Clients().AddInboundClient(web, {Named("bob"), Named("eve")}));
-  EXPECT_THAT(Calls(), ElementsAre("local: AddUser vless-1 bob", "local: AddUser vless-1 eve"));
+  EXPECT_THAT(Calls(), ElementsAre("local: AddAccount vless-1 bob", "local: AddAccount vless-1 eve"));
   EXPECT_EQ(Restarts(), 1);
 
   Router.Answer = [](const std::string&) -> Result<void> { return Fail("User ann not found."); };
@@ -195,8 +195,8 @@ TEST_P(InboundClientsTest, ANodeIsToldOfEachClientAndMarkedDirty) {
   ASSERT_TRUE(remove(web, {"ann"}));
   ASSERT_TRUE(Clients().DelInboundClients(web, {"eve"}, {.DeletesClients = true}));
   EXPECT_THAT(Calls(), ElementsAre("node 1: AddClient web bob", "node 1: AddClient web eve",
-                                   "node 1: AdvancePushedInbound web", "node 1: UpdateUser web bob rob",
-                                   "node 1: AdvancePushedInbound web", "node 1: DeleteUser web ann",
+                                   "node 1: AdvancePushedInbound web", "node 1: UpdateClient web bob rob",
+                                   "node 1: AdvancePushedInbound web", "node 1: DetachClient web ann",
                                    "node 1: AdvancePushedInbound web", "node 1: DeleteClient eve",
                                    "node 1: AdvancePushedInbound web"));
   EXPECT_TRUE(IsDirty(node));
@@ -218,7 +218,7 @@ TEST_P(InboundClientsTest, WhatANodeDidNotHearItFetches) {
 
   Router.Answer = [](const std::string&) -> Result<void> { return Fail("no route"); };
   ASSERT_TRUE(remove(web, {"c1", "c2"}));
-  EXPECT_THAT(Calls(), ElementsAre("node 1: DeleteUser web c1"));
+  EXPECT_THAT(Calls(), ElementsAre("node 1: DetachClient web c1"));
 
   Router.IsReachable = [](auto) { return false; };
   ASSERT_TRUE(remove(web, {"c3"}));
@@ -340,7 +340,7 @@ TEST_P(InboundClientsTest, ManyThreadsLoseNothing) {
   for (const std::string& call : Calls()) {
     const std::vector<std::string> words = Split(call, ' ');
     std::set<std::string>& users = inCore[words[2]];
-    EXPECT_TRUE(words[1] == "AddUser" ? users.insert(words[3]).second : users.erase(words[3])) << call;
+    EXPECT_TRUE(words[1] == "AddAccount" ? users.insert(words[3]).second : users.erase(words[3])) << call;
   }
   std::set<std::vector<std::string>> addresses;
   for (const auto inbound : inbounds) {

@@ -70,7 +70,7 @@ TEST_P(ResetsTest, OneClientBeginsAnewEverywhere) {
   EXPECT_TRUE(IsDirty(node));
   EXPECT_THAT(nodes_, ElementsAre(node));
   EXPECT_THAT(quotas_, ElementsAre("ann"));
-  EXPECT_THAT(Calls(), testing::Contains("local: AddUser vless-1 ann"));
+  EXPECT_THAT(Calls(), testing::Contains("local: AddAccount vless-1 ann"));
   EXPECT_EQ(Restarts(), 0);
 }
 
@@ -84,7 +84,7 @@ TEST_P(ResetsTest, AClientThatOnlyItsCountersKeptOutIsAdmittedAgain) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET enable = ?", false));
   ASSERT_TRUE(Changes().ClientResets.ResetTrafficByEmail("ann"));
-  EXPECT_THAT(Calls(), ElementsAre("local: AddUser vless-1 ann"));
+  EXPECT_THAT(Calls(), ElementsAre("local: AddAccount vless-1 ann"));
   EXPECT_EQ(Restarts(), 0);
 
   ASSERT_TRUE(Database().Execute("DELETE FROM client_traffics"));

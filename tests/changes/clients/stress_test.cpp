@@ -205,7 +205,7 @@ TEST_P(ClientsStressTest, TrafficAccountingThatDisablesAClientDuringAChangeDoesN
   };
   const Operation operations[] = {
       {"rename", [&] { return rename("ann", "anna"); }},
-      {"set a field", [&] { return trouble(Changes().Directory.ResetClientIpLimitByEmail("ann", 2)); }},
+      {"set a field", [&] { return trouble(Changes().Directory.SetClientIpLimitByEmail("ann", 2)); }},
       {"enable many", [&] { return trouble(Changes().BulkClients.BulkSetEnable({"ann"}, true)); }},
       {"adjust many", [&] { return trouble(Changes().BulkClients.BulkAdjust({"ann"}, {.AddBytes = 1})); }},
   };

@@ -68,7 +68,7 @@ TEST_P(TransferTest, AnOldExportChangesNobodyWhoIsThere) {
   old.push_back({.Client = {.Email = " ANN "}, .InboundIds = {after}});
   ASSERT_TRUE(Changes().Directory.AttachByEmail("ann", {after}));
   ASSERT_TRUE(Changes().Directory.DetachByEmailMany("ann", {before}));
-  ASSERT_TRUE(Changes().Directory.ResetClientTrafficLimitByEmail("ann", 1));
+  ASSERT_TRUE(Changes().Directory.SetClientQuotaByEmail("ann", 1));
   ASSERT_TRUE(bulk().BulkSetEnable({"ann"}, false));
   const std::string ann = ToJson(exported()).Text;
   const std::string outcome = "1; ann: email already in use: ann; ANN: email already in use: ANN";

@@ -95,7 +95,7 @@ TEST_P(InboundsTest, ComeWithTheirClients) {
 TEST_P(InboundsTest, FromAnOldExportTakeNothingBackFromKnownClients) {
   Inbound exported = vless(443, "[" + entryOf("ann") + "]");
   added(exported);
-  ASSERT_TRUE(Changes().Directory.ResetClientTrafficLimitByEmail("ann", 1));
+  ASSERT_TRUE(Changes().Directory.SetClientQuotaByEmail("ann", 1));
   exported.Port = 444;
   exported.ClientStats = {{.Enable = true, .Email = "ann"}};
   EXPECT_EQ(StoredClient(added(exported).Id, "ann").TotalGB, 1 << 30);
@@ -333,7 +333,8 @@ TEST_P(InboundsTest, TellTheCoreOfChangedUsersAlone) {
   settings.AppendClient(test::Json(entryOf("cid")).as_object());
   edit.Settings.Text = settings.Text();
   ASSERT_TRUE(Inbounds().UpdateInbound(edit, Sender::Master));
-  EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser in-443-tcp ann", "local: AddUser in-443-tcp cid"));
+  EXPECT_THAT(Calls(),
+              ElementsAre("local: RemoveAccount in-443-tcp ann", "local: AddAccount in-443-tcp cid"));
   edit.Remark = "new";
   ASSERT_TRUE(Inbounds().UpdateInbound(edit, Sender::Master));
   EXPECT_THAT(Calls(), IsEmpty());
@@ -344,7 +345,7 @@ TEST_P(InboundsTest, TellTheCoreOfChangedUsersAlone) {
   });
   edit.Settings.Text = settings.Text();
   ASSERT_TRUE(Inbounds().UpdateInbound(edit, Sender::Master));
-  EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser in-443-tcp bob"));
+  EXPECT_THAT(Calls(), ElementsAre("local: RemoveAccount in-443-tcp bob"));
 }
 
 // An empty password would let in anybody, and an empty id keeps the core from starting.

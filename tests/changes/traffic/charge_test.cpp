@@ -212,10 +212,10 @@ TEST_P(ChargeTest, EachMastersFreshReportCountsAloneUntilARenewal) {
   report("a", "two", 600, 0);
   report("b", "two", 600, 0);
   Use();
-  EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser vless-1 fresh"));
+  EXPECT_THAT(Calls(), ElementsAre("local: RemoveAccount vless-1 fresh"));
   Now += Day / 2 + 1000;
   Use();
-  EXPECT_THAT(Calls(), ElementsAre("local: AddUser vless-1 fresh"));
+  EXPECT_THAT(Calls(), ElementsAre("local: AddAccount vless-1 fresh"));
 }
 
 TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
@@ -230,16 +230,16 @@ TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
   const auto tunnel = AddInbound({.Protocol = "amneziawg", .Tag = "tunnel", .NodeID = tunnelNode}, clients);
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET enable = ? WHERE id = ?", false, off));
   Router.Answer = [&](const std::string& call) -> Result<void> {
-    if (call == "local: RemoveUser web bob") return Fail("User bob not found.");
+    if (call == "local: RemoveAccount web bob") return Fail("User bob not found.");
     return {};
   };
 
   EXPECT_TRUE(Use({{"ann", 10}, {"bob", 10}}));
   EXPECT_THAT(Calls(),
-              UnorderedElementsAre("local: RemoveUser web ann", "local: RemoveUser web bob",
-                                   "local: ApplyLocalServer 3", "node 1: UpdateUser tunnel ann",
-                                   "node 1: UpdateUser tunnel bob", "node 1: AdvancePushedInbound tunnel",
-                                   "node 2: UpdateUser far ann", "node 2: UpdateUser far bob",
+              UnorderedElementsAre("local: RemoveAccount web ann", "local: RemoveAccount web bob",
+                                   "local: ApplyLocalServer 3", "node 1: UpdateClient tunnel ann",
+                                   "node 1: UpdateClient tunnel bob", "node 1: AdvancePushedInbound tunnel",
+                                   "node 2: UpdateClient far ann", "node 2: UpdateClient far bob",
                                    "node 2: AdvancePushedInbound far"));
   EXPECT_THAT(staleSubscriptions_, ElementsAre(web, off, own, far, tunnel));
   EXPECT_TRUE(IsDirty(node));
@@ -249,8 +249,8 @@ TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
   Router.Answer = [](const std::string& call) { return call.ends_with("ann") ? Fail("no") : Result<void>(); };
   Now += 2 * Day;
   EXPECT_FALSE(Use());
-  EXPECT_THAT(Calls(),
-              ElementsAre("local: AddUser web ann", "local: AddUser web bob", "local: ApplyLocalServer 3"));
+  EXPECT_THAT(Calls(), ElementsAre("local: AddAccount web ann", "local: AddAccount web bob",
+                                   "local: ApplyLocalServer 3"));
   EXPECT_EQ(State("ann"), "on, 29 days left, 0 bytes");
   EXPECT_TRUE(IsDirty(node));
   EXPECT_EQ(Restarts(), 1);

@@ -36,7 +36,7 @@ class IpLimitTest : public test::ChangesTest {
   // Connects the client from these addresses, each a second after the one before.
   void Connect(const std::string& email, const std::vector<std::string>& ips = {"192.0.2.1", "192.0.2.2"}) {
     core::OnlineUser& user = online.emplace_back(core::OnlineUser{.Email = email});
-    for (const std::string& ip : ips) user.Ips.emplace_back(ip, Now / 1000 - 60 + std::ssize(user.Ips));
+    for (const std::string& ip : ips) user.Ips.push_back({ip, Now / 1000 - 60 + std::ssize(user.Ips)});
   }
 
   // Runs the job and returns the lines that it logged, as "email address".
@@ -73,13 +73,13 @@ TEST_P(IpLimitTest, AnAddressBeyondTheLimitIsLoggedOnceForEachNewConnection) {
   EXPECT_EQ(attributed.at("ann").at(1).Timestamp, Now / 1000);
 
   EXPECT_THAT(Run(), ElementsAre("ann 192.0.2.1", "ann|b 192.0.2.1"));
-  EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser vless-1 ann", "local: RemoveUser vless-1 ann|b",
-                                   "local: AddUser vless-1 ann", "local: AddUser vless-1 ann|b"));
+  EXPECT_THAT(Calls(), ElementsAre("local: RemoveAccount vless-1 ann", "local: RemoveAccount vless-1 ann|b",
+                                   "local: AddAccount vless-1 ann", "local: AddAccount vless-1 ann|b"));
   EXPECT_THAT(Recorded("ann"), ElementsAre("192.0.2.2"));
   EXPECT_THAT(Run(), IsEmpty());
   EXPECT_THAT(Calls(), IsEmpty());
 
-  for (auto& [ip, time] : online[0].Ips) time += 10;
+  for (auto& ip : online[0].Ips) ip.LastSeen += 10;
   EXPECT_THAT(Run(), ElementsAre("ann 192.0.2.1"));
   EXPECT_EQ(Restarts(), 0);
 }
@@ -143,7 +143,7 @@ TEST_P(IpLimitTest, ARunNeedsNoStatementForEachClient) {
   AddInbound({.Protocol = "vless"}, clients);
   for (int run = 0; run < 2; ++run) {
     for (core::OnlineUser& user : online)
-      for (auto& [ip, time] : user.Ips) ++time;
+      for (auto& ip : user.Ips) ++ip.LastSeen;
     FailAt(50);
     Run();
     EXPECT_FALSE(FailNoMore()) << run;
@@ -168,12 +168,12 @@ TEST_P(IpLimitTest, NoFailureOfTheDatabaseLeavesAClientOutOfTheCore) {
   Connect("ann");
   Run();
   for (int statement = 0, failed = true; failed; ++statement) {
-    for (auto& [ip, time] : online[0].Ips) ++time;
+    for (auto& ip : online[0].Ips) ++ip.LastSeen;
     FailAt(statement);
     Run();
     failed = FailNoMore();
     EXPECT_THAT(Calls(),
-                testing::AnyOf(IsEmpty(), ElementsAre(HasSubstr("RemoveUser"), HasSubstr("AddUser"))))
+                testing::AnyOf(IsEmpty(), ElementsAre(HasSubstr("RemoveAccount"), HasSubstr("AddAccount"))))
         << statement;
   }
 }
@@ -182,7 +182,7 @@ TEST_P(IpLimitTest, AClientComesBackUnlessItWasDisabledMeanwhile) {
   const auto inbound = AddInbound({.Protocol = "trojan"}, {Named("ann")});
   int refusals = 0;
   Router.Answer = [&](const std::string& call) -> Result<void> {
-    if (call.contains("AddUser") && refusals-- > 0) return Fail("busy");
+    if (call.contains("AddAccount") && refusals-- > 0) return Fail("busy");
     return {};
   };
   for (const auto& [refused, restarts] : {std::pair(3, 0), std::pair(4, 1)}) {
@@ -196,7 +196,7 @@ TEST_P(IpLimitTest, AClientComesBackUnlessItWasDisabledMeanwhile) {
     return Writer().Run([](store::Write& write) { return store::SetClientsEnabled(write, {"ann"}, false); });
   };
   disconnector->DisconnectClientsTemporarily(inbound, {{"ann", {"192.0.2.1"}}});
-  EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser trojan-1 ann"));
+  EXPECT_THAT(Calls(), ElementsAre("local: RemoveAccount trojan-1 ann"));
 }
 
 TEST_P(IpLimitTest, Fail2banFindsExactlyTheLoggedAddresses) {

@@ -89,7 +89,7 @@ TEST_P(LdapSyncTest, ClientsFollowTheirFlagsButStayOffWhenTheyHaveExpired) {
   Set({{"ldapInvertFlag", "false"}, {"ldapTruthyValues", " , "}});
   Sync(users);
   EXPECT_THAT(EnabledOn(inbound), ElementsAre("ann", "unlisted"));
-  EXPECT_THAT(Calls(), ElementsAre("local: AddUser vless-1 ann", "local: RemoveUser vless-1 bob"));
+  EXPECT_THAT(Calls(), ElementsAre("local: AddAccount vless-1 ann", "local: RemoveAccount vless-1 bob"));
   Sync(users);
   EXPECT_THAT(Calls(), IsEmpty());
 

@@ -36,8 +36,8 @@ TEST_P(PeriodicResetsTest, AnInboundIsResetWithItsClientsAndOnlyItsQuotaIsForgiv
   Calls();
 
   Traffic().PeriodicResets.Run("daily", TimeZone::Utc());
-  EXPECT_THAT(Calls(),
-              testing::AllOf(Contains("local: AddInbound used up"), Contains("local: AddUser used up ann")));
+  EXPECT_THAT(Calls(), testing::AllOf(Contains("local: AddInbound used up"),
+                                      Contains("local: AddAccount used up ann")));
   EXPECT_FALSE(Use());
   const auto state = [&](std::int64_t id) {
     return std::pair(StoredInbound(id).Enable, StoredInbound(id).Up);

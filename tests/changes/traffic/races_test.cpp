@@ -133,7 +133,7 @@ TEST_P(ChargeRacesTest, TheCoreCatchesUpIfAChangeReachesItAfterALaterCharge) {
     client.Comment = "edited";
     return client;
   }));
-  EXPECT_EQ(Calls().back(), "local: AddUser vless-1 ann");
+  EXPECT_EQ(Calls().back(), "local: AddAccount vless-1 ann");
   EXPECT_EQ(State("ann"), "off, 10 bytes");
   EXPECT_EQ(Restarts(), 1);
 }

@@ -34,7 +34,7 @@ TEST(RelaysTest, EveryAmneziaWGClientIsAnAccountOfTheRelay) {
       tunnel(5, R"({"clients": [{"email": "x"}]})"),
       tunnel(7, fmt::format(R"({{"server": {{}}, "clients": [{{"email": "{}"}}]}})", std::string(256, 'x'))),
       {.Id = 6, .Protocol = "vless"}};
-  core::InjectAmneziawgnetSocks(draft, core::ReadAmneziaWGInbounds(inbounds), "secret", 9);
+  core::InjectAmneziaWGRelays(draft, core::ReadAmneziaWGInbounds(inbounds), "secret", 9);
   ASSERT_EQ(draft.Inbounds.size(), 2U);
   const core::InboundConfig& relay = draft.Inbounds[1];
   EXPECT_EQ(relay.Listen.Text, R"("127.0.0.1")");
@@ -52,7 +52,7 @@ TEST(RelaysTest, PeersLeaveFromTheirOwnIPv6) {
   draft.Outbounds = Json(R"([{"tag": "amneziawg-v6-2-b"}])");
   const auto inbounds = core::ReadAmneziaWGInbounds(std::array{tunnel(1), tunnel(2), tunnel(3)});
   draft.Inbounds = {{.Protocol = "socks", .Tag = "awg-1"}, {.Protocol = "socks", .Tag = "awg-2"}};
-  core::InjectAmneziawgV6Egress(draft, inbounds);
+  core::InjectOwnIPv6Egress(draft, inbounds);
   EXPECT_EQ(Written(draft.Outbounds), Written(R"([{"tag": "amneziawg-v6-2-b"},
       {"tag": "amneziawg-v6-1-b", "protocol": "freedom", "sendThrough": "fd00::2", "settings":
       {"finalRules": [{"action": "block", "ip": ["geoip:private"]}, {"action": "allow"}]}}])"));

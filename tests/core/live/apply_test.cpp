@@ -129,7 +129,7 @@ class Relays final : public core::ServerRelays {
   }
 };
 
-class TuicRelaysTest : public HotApplyTest {
+class ServerRelaysTest : public HotApplyTest {
  protected:
   void SetUp() override {
     Edit([](Config& config) {
@@ -142,7 +142,7 @@ class TuicRelaysTest : public HotApplyTest {
                                        .IsRelay = true});
     });
     ASSERT_TRUE(service.RestartXray(Force::Yes));
-    EXPECT_THAT(tuic.Take(), ElementsAre("invalidate", "publish"));
+    EXPECT_THAT(relays.Take(), ElementsAre("invalidate", "publish"));
     standin.Calls();
   }
 
@@ -152,53 +152,53 @@ class TuicRelaysTest : public HotApplyTest {
     });
   }
 
-  Relays tuic;
+  Relays relays;
   core::XrayService service{environment,
                             *loader,
-                            tuic,
+                            relays,
                             {.GetXrayConfig = [this]() -> Result<Config> { return Stored(); },
                              .RestartXrayOnClientDisable = []() -> Result<bool> { return true; },
                              .Crashed = {}}};
 };
 
-TEST_F(TuicRelaysTest, AreNotDialledOnceTheCoreHasCrashed) {
+TEST_F(ServerRelaysTest, AreNotDialledOnceTheCoreHasCrashed) {
   standin.Crash();
   ASSERT_TRUE(service.CurrentProcess()->WaitForEnd(std::chrono::seconds(30)));
-  EXPECT_THAT(tuic.Take(), ElementsAre("invalidate"));
+  EXPECT_THAT(relays.Take(), ElementsAre("invalidate"));
 }
 
-TEST_F(TuicRelaysTest, AreExchangedBeforeEverythingElse) {
+TEST_F(ServerRelaysTest, AreExchangedBeforeEverythingElse) {
   ASSERT_TRUE(service.RestartXray(Force::No));
-  EXPECT_THAT(tuic.Take(), ElementsAre("repair"));
+  EXPECT_THAT(relays.Take(), ElementsAre("repair"));
   ChangeRelay();
   const std::int64_t port = Stored().InboundConfigs[1].Port;
   Edit([&](Config& config) { config.InboundConfigs[1] = test::Vless("in-1", {"a", "b"}, port); });
   ASSERT_TRUE(service.RestartXray(Force::No));
-  EXPECT_THAT(tuic.Take(), ElementsAre("stage 1", "finish"));
+  EXPECT_THAT(relays.Take(), ElementsAre("stage 1", "finish"));
   EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 b")));
   EXPECT_TRUE(core::Equals(*service.CurrentProcess()->GetConfig(), Stored()));
 }
 
-TEST_F(TuicRelaysTest, ThatCannotBeExchangedWaitWhileTheRestIsApplied) {
+TEST_F(ServerRelaysTest, ThatCannotBeExchangedWaitWhileTheRestIsApplied) {
   const core::InboundConfig old = Stored().InboundConfigs.back();
   ChangeRelay();
-  tuic.fails = true;
+  relays.fails = true;
   EXPECT_EQ(service.RestartXray(Force::No).error().Text, "relay fails");
   EXPECT_TRUE(core::Equals(service.CurrentProcess()->GetConfig()->InboundConfigs.back(), old));
-  tuic.fails = false;
-  tuic.Take();
+  relays.fails = false;
+  relays.Take();
   service.PayDebts(core::XrayService::Pay::All);
-  EXPECT_THAT(tuic.Take(), ElementsAre("stage 1", "finish"));
+  EXPECT_THAT(relays.Take(), ElementsAre("stage 1", "finish"));
 }
 
-TEST_F(TuicRelaysTest, GoBackWhenTheRestFails) {
+TEST_F(ServerRelaysTest, GoBackWhenTheRestFails) {
   ChangeRelay();
   standin.Give("AddInbound", {.Error = "no"});
   Edit([](Config& config) {
     config.InboundConfigs.insert(config.InboundConfigs.begin(), test::Vless("in-2", {}));
   });
   ASSERT_TRUE(service.RestartXray(Force::No));
-  EXPECT_THAT(tuic.Take(),
+  EXPECT_THAT(relays.Take(),
               ElementsAre("stage 1", "rollback", "finish", "invalidate", "invalidate", "publish"));
 }
 

@@ -7,6 +7,7 @@
 namespace {
 
 using testing::ElementsAre;
+using testing::FieldsAre;
 using testing::IsEmpty;
 using testing::Pair;
 using testing::UnorderedElementsAre;
@@ -51,7 +52,7 @@ TEST_F(OnlineTest, UsersAreAskedForUntilTheCoreCannotTell) {
   const auto users = xray.GetOnlineUsers().value().value();
   ASSERT_EQ(users.size(), 2);
   EXPECT_EQ(users[0].Email, "a");
-  EXPECT_THAT(users[0].Ips, ElementsAre(Pair("192.0.2.1", 7)));
+  EXPECT_THAT(users[0].Ips, ElementsAre(FieldsAre("192.0.2.1", 7)));
   EXPECT_THAT(users[1].Ips, IsEmpty());
 
   standin.Give("GetUsersStats", {.Error = "busy"});

@@ -500,8 +500,8 @@ TEST_P(MergeTest, TwoNodesThatAreTakenOverAtOnceMixUpNoClients) {
                                     .WarnOnce = [](const std::string&) {}};
   auto report =
       nodes::ReadReport(Database(), *tombstones_, {.Inbounds = {reported("far", 444, {{"ann"}})}}).value();
-  nodes::Central central;
-  const auto plan = nodes::PlanMerge(Database(), context, report, central).value();
+  nodes::StoredNode here;
+  const auto plan = nodes::PlanMerge(Database(), context, report, here).value();
   const auto isCurrent = [&] {
     bool isCurrent = false;
     EXPECT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {

@@ -21,7 +21,7 @@ TEST_P(InboundClientsTest, RefuseEmailsOfOthers) {
   const auto check = [&](const std::vector<std::pair<const char*, const char*>>& clients) {
     std::vector<Client> list;
     for (const auto& [email, subId] : clients) list.push_back({.Email = email, .SubID = subId});
-    const auto checked = store::CheckEmailsExistForClients(Database(), list);
+    const auto checked = store::CheckEmailsAreFree(Database(), list);
     return checked ? "" : checked.error().Text;
   };
   EXPECT_EQ(check({{"Иван", "s"}, {"new", ""}, {"", ""}}), "");

@@ -45,7 +45,7 @@ class ClientPageTest : public test::StoreTest {
     ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Enable = true, .Email = client.Email, .Up = *used}));
   }
   store::ClientPageResponse page(const store::ClientPageParams& params) {
-    const auto page = store::ListPaged(Database(), params, States);
+    const auto page = store::ListPaged(Database(), params, Criteria);
     EXPECT_TRUE(page) << page.error().Text;
     return page.value_or(store::ClientPageResponse());
   }
@@ -58,7 +58,7 @@ class ClientPageTest : public test::StoreTest {
     return emails;
   }
 
-  store::ClientStates States{
+  store::StateCriteria Criteria{
       .Now = Now, .ExpireDiff = 3, .TrafficDiff = 1, .Online = {"ann", "off", "ghost"}};
 };
 

@@ -120,18 +120,18 @@ void change(const Tools& tools, const Press& press, const ConfirmedChange& chang
 using SetLimit = Result<void> (*)(const PanelServices&, const std::string& email, std::int64_t value);
 
 Result<void> setAddresses(const PanelServices& panel, const std::string& email, std::int64_t count) {
-  return panel.Directory.ResetClientIpLimitByEmail(email, count);
+  return panel.Directory.SetClientIpLimitByEmail(email, count);
 }
 
 Result<void> setQuota(const PanelServices& panel, const std::string& email, std::int64_t gigabytes) {
-  return panel.Directory.ResetClientTrafficLimitByEmail(email, gigabytes);
+  return panel.Directory.SetClientQuotaByEmail(email, gigabytes);
 }
 
 Result<void> addDays(const PanelServices& panel, const std::string& email, std::int64_t days) {
   const auto traffic = TRY(store::GetClientTrafficByEmail(panel.Database, email, panel.Now()));
   if (!traffic) return Fail("the client {} has no traffic row", email);
-  return panel.Directory.ResetClientExpiryTimeByEmail(email,
-                                                      ExtendExpiry(traffic->ExpiryTime, days, panel.Now()));
+  return panel.Directory.SetClientExpiryTimeByEmail(email,
+                                                    ExtendExpiry(traffic->ExpiryTime, days, panel.Now()));
 }
 
 // The list is opened with Code, the keypad with EnterCode, and both send a value with SetCode.

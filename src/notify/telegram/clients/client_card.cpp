@@ -2,7 +2,7 @@
 
 #include "base/logger.h"
 #include "base/text.h"
-#include "store/views/client_states.h"
+#include "store/views/card_details.h"
 #include "store/views/overview.h"
 
 namespace notify::telegram {
@@ -13,9 +13,9 @@ constexpr std::int64_t minute = 60, hour = 60 * minute, day = 24 * hour;  // in 
 using Remarks = std::unordered_map<std::int64_t, std::string>;
 
 Result<void> describeClients(db::Handle& handle, const std::vector<std::string>& emails, CardFacts& facts) {
-  for (const auto& [email, state] : TRY(store::GetClientStates(handle, emails)))
-    facts.Clients[email] = {.IsEnabled = state.Enable,
-                            .Inbounds = DescribeInbounds(facts.Remarks, state.InboundIds)};
+  for (const auto& [email, client] : TRY(store::GetCardDetails(handle, emails)))
+    facts.Clients[email] = {.IsEnabled = client.Enable,
+                            .Inbounds = DescribeInbounds(facts.Remarks, client.InboundIds)};
   return {};
 }
 
