@@ -6,14 +6,34 @@
 #include "changes/inbounds/migrate.h"
 
 namespace app {
+namespace {
+
+// Of the program that the Debian package installs. Its commands find the service's database from any folder.
+Result<void> loadInstalledFile(Environment& environment) {
+  TRY(environment.LoadFile("/etc/default/tolvi"));
+  const std::pair<const char*, const char*> folders[] = {{"TOLVI_DB_FOLDER", "/var/lib/tolvi"},
+                                                         {"TOLVI_LOG_FOLDER", "/var/lib/tolvi/log"},
+                                                         {"TOLVI_BIN_FOLDER", "/var/lib/tolvi/bin"}};
+  for (const auto& [variable, folder] : folders)
+    if (environment.Get(variable).empty()) environment.Set(variable, folder);
+  return {};
+}
+
+Result<void> loadDotEnv(Environment& environment, const std::filesystem::path& programFolder) {
+  // These never come from the file: a variable that is already set takes precedence.
+  for (const char* variable : {"TOLVI_INIT_WEB_BASE_PATH", "TOLVI_LOG_LEVEL", "TOLVI_DEBUG"})
+    environment.Set(variable, environment.Get(variable));
+  std::error_code error;
+  return environment.LoadFile(std::filesystem::exists(".env", error) ? ".env" : programFolder / ".env");
+}
+
+}  // namespace
 
 Result<void> LoadEnvironmentFile(Environment& environment) {
   std::error_code error;
-  const std::filesystem::path executable = std::filesystem::read_symlink("/proc/self/exe", error);
-  const bool here = std::filesystem::exists(".env", error);
-  // The initial base path never comes from the file: a variable that is already set takes precedence.
-  environment.Set("TOLVI_INIT_WEB_BASE_PATH", environment.Get("TOLVI_INIT_WEB_BASE_PATH"));
-  TRY(environment.LoadFile(here ? ".env" : executable.parent_path() / ".env"));
+  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", error);
+  const bool isInstalled = program.parent_path() == "/usr/bin";
+  TRY(isInstalled ? loadInstalledFile(environment) : loadDotEnv(environment, program.parent_path()));
   environment.Export();
   return {};
 }

@@ -5,8 +5,9 @@
 
 namespace app {
 
-// Loads .env from the working folder, or else from beside the executable, so that every command opens the
-// same database. Call it before any thread is started.
+// Loads the file that holds the operator's variables, so that every command opens the same database. That is
+// /etc/default/tolvi for an installed program, and otherwise .env in the working folder or beside the
+// program. Call it before any thread is started.
 Result<void> LoadEnvironmentFile(Environment& environment);
 
 // Calls LoadEnvironmentFile and opens the database.

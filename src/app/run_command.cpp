@@ -7,7 +7,9 @@
 #include "app/maintenance.h"
 #include "app/panel.h"
 #include "app/profile.h"
+#include "app/service_manager.h"
 #include "app/signals.h"
+#include "base/files.h"
 #include "base/logger.h"
 #include "db/claim.h"
 #include "servers/mtproto/proxy/serve.h"
@@ -80,19 +82,21 @@ std::unique_ptr<ProfilePage> startProfile(const Environment& environment) {
   return nullptr;
 }
 
-// Prints to standard error and bypasses the log, which must not contain a password.
-void showNewUser(const Panel& panel) {
+Result<void> keepLogin(const std::string& folder, const std::string& login) {
+  TRY(MakeFolder(folder));  // may be missing on PostgreSQL
+  return WriteFile(folder + "/first-login", login, 0600);
+}
+
+// Prints to standard error and bypasses the log, which must not contain a password. What no terminal shows
+// may get lost, so it is also written into a file that only this user can read.
+void showNewUser(const Panel& panel, const Environment& environment) {
   if (!panel.NewUser) return;
-  constexpr const char* banner = R"(
-  A new panel, a new user. This is shown only once:
-
-    name      {}
-    password  {}
-
-  {}
-
-)";
-  fmt::print(stderr, banner, panel.NewUser->Username, panel.NewUser->Password, panel.Address());
+  const std::string login = fmt::format("\n    name      {}\n    password  {}\n\n  {}\n\n",
+                                        panel.NewUser->Username, panel.NewUser->Password, panel.Address());
+  fmt::print(stderr, "\n  A new panel, a new user. This is shown only once:\n{}", login);
+  if (isatty(STDERR_FILENO)) return;
+  if (const auto kept = keepLogin(environment.GetDBFolderPath(), login); !kept)
+    logger::Warning("keep the new user's login: {}", kept.error().Text);
 }
 
 void restart(Panel& panel) {
@@ -116,8 +120,8 @@ Signals::Signal serve(Panel& panel, Signals& signals) {
 
 Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   logger::Info("Starting korvo {}", GetPanelVersion());
-  TRY(setLogLevel(environment));
   TRY(LoadEnvironmentFile(environment));
+  TRY(setLogLevel(environment));
   logger::OpenFile(environment.GetLogFolder());
   allowAllDescriptors();
   const auto profile = startProfile(environment);
@@ -128,16 +132,17 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   const auto panel =
       TRY(Panel::Open(std::move(storage), {.Restart = [] { Signals::Send(Signals::Restart); },
                                            .Replace = [] { Signals::Send(Signals::Replace); }}));
-  showNewUser(*panel);
+  showNewUser(*panel, environment);
   if (const auto started = panel->Start(); !started)
     return Wrap(started.error(), "Error starting web server");
+  TellServiceManager(environment);
   const Signals::Signal reason = serve(*panel, signals);
   panel->Stop();
   logger::Info("Shutting down servers.");
   return reason;
 }
 
-// The environment as it was before .env was loaded: the next executable reads that file itself.
+// The environment as it was before the file of variables was loaded: the next executable reads that itself.
 std::vector<char*> firstVariables() {
   std::vector<char*> variables;
   for (char** variable = environ; *variable; ++variable) variables.push_back(*variable);

@@ -7,9 +7,12 @@
 
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
 #include "app/panel_fixture.h"
 #include "base/child_process.h"
+#include "base/descriptor.h"
 #include "base/encoding.h"
 #include "base/files.h"
 #include "base/random.h"
@@ -352,7 +355,7 @@ TEST_P(ProgramTest, CanBeEndedWhileItWaitsForItsDatabase) {
   EXPECT_EQ(status, -SIGTERM);
 }
 
-TEST_P(ProgramTest, ShowsTheFirstUserOnTheConsoleAlone) {
+TEST_P(ProgramTest, ShowsTheFirstUserToTheOperatorAlone) {
   End(Start());
   const auto at = console.find("password  ");
   ASSERT_NE(at, console.npos) << console;
@@ -361,10 +364,29 @@ TEST_P(ProgramTest, ShowsTheFirstUserOnTheConsoleAlone) {
   const std::string log = ReadFile(variables["TOLVI_LOG_FOLDER"] + "/korvo.log").value();
   EXPECT_THAT(log, HasSubstr("Starting korvo"));
   EXPECT_THAT(log, Not(HasSubstr(password)));
+  const std::string kept = variables["TOLVI_DB_FOLDER"] + "/first-login";  // as the console is no terminal
+  EXPECT_THAT(ReadFile(kept).value(), HasSubstr(password));
+  EXPECT_EQ(std::filesystem::status(kept).permissions(), std::filesystem::perms(0600));
 
   console.clear();
   End(Start());
   EXPECT_THAT(console, Not(HasSubstr("password")));
+}
+
+TEST_P(ProgramTest, TellsSystemdThatItServes) {
+  const std::string path = variables["TOLVI_DB_FOLDER"] + "-notify";
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+  path.copy(address.sun_path, sizeof address.sun_path - 1);
+  const Descriptor systemd(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  ASSERT_EQ(::bind(systemd.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  variables["NOTIFY_SOCKET"] = path;
+  const auto panel = Start();
+  constexpr timeval patience = {.tv_sec = 20, .tv_usec = 0};
+  ::setsockopt(systemd.Get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+  char message[100] = {};
+  ::recv(systemd.Get(), message, sizeof message - 1, 0);
+  EXPECT_STREQ(message, "READY=1");
+  std::filesystem::remove(path);
 }
 
 TEST_P(ProgramTest, RestartsWhenAskedAndEndsWhenTold) {
