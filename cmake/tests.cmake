@@ -80,4 +80,4 @@ set_source_files_properties(tests/app/program_test.cpp tests/app/upkeep_test.cpp
 set_source_files_properties(tests/core/program/verdicts_test.cpp PROPERTIES
   COMPILE_DEFINITIONS VERDICTS="${CMAKE_SOURCE_DIR}/tests/core/program/verdicts.json")
 set_source_files_properties(tests/changes/traffic/ip_limit_test.cpp PROPERTIES
-  COMPILE_DEFINITIONS FAIL2BAN_FILES="${CMAKE_SOURCE_DIR}/docs/fail2ban")
+  COMPILE_DEFINITIONS FAIL2BAN_FILES="${CMAKE_SOURCE_DIR}/package/fail2ban")

@@ -1,4 +1,4 @@
-// The log from which fail2ban learns which addresses to block; its filter is in docs/fail2ban/.
+// The log from which fail2ban learns which addresses to block; its filter is in package/fail2ban/.
 //
 // An address is logged once, and again only after it has opened a new connection or has been within the limit
 // in between. That memory ends with the object. Not thread-safe.

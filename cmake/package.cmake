@@ -1,0 +1,23 @@
+# The Debian package, which tools/package makes of the release build.
+set(CPACK_GENERATOR DEB)
+set(CPACK_PACKAGING_INSTALL_PREFIX /)
+set(CPACK_DEBIAN_PACKAGE_MAINTAINER tolvi)
+set(CPACK_DEBIAN_PACKAGE_SECTION net)
+set(CPACK_DEBIAN_PACKAGE_DESCRIPTION "web panel of a proxy server built on the Xray core")
+set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
+set(CPACK_DEBIAN_PACKAGE_DEPENDS "ca-certificates, tzdata")
+set(CPACK_DEBIAN_PACKAGE_SUGGESTS "fail2ban, nftables, postgresql-client")
+foreach(file conffiles postinst prerm postrm)
+  list(APPEND CPACK_DEBIAN_PACKAGE_CONTROL_EXTRA ${CMAKE_SOURCE_DIR}/package/${file})
+endforeach()
+set(CPACK_DEBIAN_PACKAGE_CONTROL_STRICT_PERMISSION ON)
+
+# The copy without debug information, whose stack traces still have the names of functions.
+install(PROGRAMS build/tolvi DESTINATION usr/bin)
+install(FILES package/tolvi.service DESTINATION usr/lib/systemd/system)
+install(FILES package/variables DESTINATION etc/default RENAME tolvi
+        PERMISSIONS OWNER_READ OWNER_WRITE)  # they may hold a password
+install(DIRECTORY package/fail2ban DESTINATION etc)
+install(FILES README.md DESTINATION usr/share/doc/tolvi)
+install(DIRECTORY docs DESTINATION usr/share/doc/tolvi)
+include(CPack)
