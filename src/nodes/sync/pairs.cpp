@@ -28,16 +28,12 @@ class Matching {
     pairs_.Here.resize(there.size());
   }
 
+  // Each step pairs what those before it have left. Only exchangeSwapped changes their pairs.
   Pairs Find() {
-    for (const SeenInbound& seen : seen_) take(indexOf(byId_, seen.IdThere), seen.InboundId);
+    compareIds();
     exchangeSwapped();
-    // The node may have lost an inbound and got it back, with another id.
-    for (const SeenInbound& seen : seen_)
-      if (!seen.IdThere || stored_.contains(seen.InboundId)) take(indexOf(byTag_, seen.Tag), seen.InboundId);
-    // Equal tags come first, as a node that has nodes of its own may report both forms of a tag.
-    for (const InboundPlace& inbound : here_) take(indexOf(byTag_, inbound.Tag), inbound.Id);
-    for (const InboundPlace& inbound : here_)
-      take(indexOf(byTag_, OtherTagForm(inbound.Tag, nodeId_)), inbound.Id);
+    compareSeenTags();
+    compareTags();
     comparePlaces();
     return std::move(pairs_);
   }
@@ -51,6 +47,10 @@ class Matching {
 
   void take(std::size_t index, std::int64_t id) {
     if (index != nowhere && !pairs_.Here[index] && taken_.insert(id).second) pairs_.Here[index] = id;
+  }
+
+  void compareIds() {
+    for (const SeenInbound& seen : seen_) take(indexOf(byId_, seen.IdThere), seen.InboundId);
   }
 
   // Returns the inbound there that has the tag which this one is to get.
@@ -72,6 +72,21 @@ class Matching {
     for (const auto& [index, id] : exchanged) pairs_.Here[index] = id;
   }
 
+  // The node may have lost an inbound and got it back, with another id. One that was deleted here is the same
+  // only if its id there was never known.
+  void compareSeenTags() {
+    for (const SeenInbound& seen : seen_)
+      if (!seen.IdThere || stored_.contains(seen.InboundId)) take(indexOf(byTag_, seen.Tag), seen.InboundId);
+  }
+
+  // Equal tags come first, as a node that has nodes of its own may report both forms of a tag.
+  void compareTags() {
+    for (const InboundPlace& inbound : here_) take(indexOf(byTag_, inbound.Tag), inbound.Id);
+    for (const InboundPlace& inbound : here_)
+      take(indexOf(byTag_, OtherTagForm(inbound.Tag, nodeId_)), inbound.Id);
+  }
+
+  // A new inbound gets another tag on the node if its own is taken there.
   void comparePlaces() {
     for (const InboundPlace& inbound : here_) {
       if (taken_.contains(inbound.Id)) continue;

@@ -7,12 +7,14 @@
 #include "base/text.h"
 #include "changes/traffic/lifecycle.h"
 #include "db/record.h"
+#include "nodes/sync/pairs.h"
 #include "store/clients/deletion.h"
 #include "store/clients/renames.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/import.h"
 #include "store/nodes/marks.h"
 #include "store/nodes/rows.h"
+#include "store/nodes/seen.h"
 #include "store/traffic/resets.h"
 #include "store/traffic/rows.h"
 #include "support/agreement.h"
@@ -81,7 +83,11 @@ class MergeTest : public test::StoreTest {
                                            .Tables = *tables_,
                                            .Tombstones = *tombstones_,
                                            .Online = online_,
-                                           .Rename = [](auto&, auto&) { return Fail("not here"); }},
+                                           .Rename =
+                                               [this](auto& email, auto& next) {
+                                                 renamed_ = email + " to " + next;
+                                                 return Fail("not here");
+                                               }},
                     changes::Hooks(), TestClock());
     node_ = addNode("far");
   }
@@ -122,6 +128,24 @@ class MergeTest : public test::StoreTest {
     ASSERT_TRUE(
         Writer().Run([&](store::Write& write) { return store::MarkNodeDirty(write, node_->Node().Id); }));
   }
+
+  // Changes a client of the node's only inbound, as the operator does here. The node has yet to hear of it.
+  void changeHere(const std::string& email, const json::object& members) {
+    ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+      const Inbound inbound = TRY(db::First<Inbound>(write, "WHERE node_id IS NOT NULL"));
+      const auto before = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+      auto settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+      settings.ChangeClients([&](json::object& entry) {
+        if (EmailOf(entry) != email) return false;
+        for (const auto& member : members) entry[member.key()] = member.value();
+        return true;
+      });
+      TRY(store::SetInboundSettings(write, inbound.Id, settings.Text()));
+      TRY(store::UpdateClientTraffics(write, inbound.Id, before, settings));
+      TRY(tables_->SyncInbound(write, inbound.Id, settings));
+      return store::MarkNodeDirty(write, node_->Node().Id);
+    }));
+  }
   void clean() { ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?", false)); }
   bool isDirty() { return store::GetNodeSyncState(Database(), node_->Node().Id)->Dirty; }
 
@@ -152,6 +176,7 @@ class MergeTest : public test::StoreTest {
   std::optional<nodes::Merger> merger_;
   std::shared_ptr<runtime::Remote> node_;
   nodes::PushState pushed_;
+  std::string renamed_;  // the client whom the merge has last renamed here
   bool agrees_ = true;  // whether the four places of each client must agree after a merge
 };
 
@@ -530,6 +555,15 @@ TEST_P(MergeTest, ANodeThatHasLostEverythingGetsItBack) {
   EXPECT_EQ(column("SELECT tag FROM node_seen_inbounds"), "") << "what it hasn't got back yet isn't deleted";
 }
 
+TEST_P(MergeTest, AnInboundThatWasDeletedHereStaysSoAlthoughTheNodeHasKeptIt) {
+  const std::vector<Inbound> report{reported("web", 443, {}), reported("next", 444, {})};
+  EXPECT_EQ(merge(report), "");
+  ASSERT_TRUE(Database().Execute("DELETE FROM inbounds WHERE tag = 'web'"));
+  EXPECT_EQ(merge(report), "");
+  EXPECT_EQ(column("SELECT tag FROM inbounds"), "next");
+  EXPECT_TRUE(isDirty()) << "the node is to delete it again";
+}
+
 TEST_P(MergeTest, ANewInboundIsItselfUnderTheTagThatTheNodeGaveIt) {
   ASSERT_TRUE(db::Insert(Database(), Inbound{.Enable = true,
                                              .Port = 443,
@@ -602,27 +636,72 @@ TEST_P(MergeTest, ANodeWhoseClockIsAheadDisablesAndRenewsClientsOnlyForItself) {
 
 TEST_P(MergeTest, WhatBothSidesHaveChangedIsMerged) {
   EXPECT_EQ(merge({reported("web", 443, {{"ann", 1, 1}, {"bob"}, {"old"}})}), "");
-  // Here, old is deleted and bob gets a quota, which the node has yet to hear of.
+  changeHere("bob", {{"totalGB", 700}});
   const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
-  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {  // old is deleted here
     auto settings = TRY(SettingsDocument::Parse(TRY(store::GetInbound(write, id)).Settings.Text));
     settings.RemoveClients([](const json::object& entry) { return EmailOf(entry) == "old"; });
-    settings.ChangeClients([](json::object& entry) {
-      if (EmailOf(entry) != "bob") return false;
-      entry["totalGB"] = 700;
-      return true;
-    });
     TRY(store::SetInboundSettings(write, id, settings.Text()));
     TRY(tables_->SyncInbound(write, id, settings));
-    TRY(store::DeleteClientRecords(write, TRY(db::Find<ClientRecord>(write, "WHERE email = 'old'")),
-                                   store::TrafficData::Deleted));
-    TRY(write.Execute("UPDATE client_traffics SET total = 700 WHERE email = 'bob'"));
-    return store::MarkNodeDirty(write, node_->Node().Id);
+    return store::DeleteClientRecords(write, TRY(db::Find<ClientRecord>(write, "WHERE email = 'old'")),
+                                      store::TrafficData::Deleted);
   }));
   EXPECT_EQ(merge({reported("web", 443, {{"bob"}, {"old", 9, 9, false}, {"new"}})}), "");
   EXPECT_EQ(column("SELECT email || total_gb FROM clients WHERE sync_orphaned_at = 0 ORDER BY email"),
             "bob700 new0");
   EXPECT_EQ(column("SELECT email FROM clients WHERE sync_orphaned_at > 0"), "ann") << "she was removed there";
+}
+
+TEST_P(MergeTest, WhatWasChangedHereOfAClientCountsMoreThanWhatTheNodeHasChanged) {
+  const UnixMs soon = Now + day;
+  struct Case {
+    const char* Story;
+    json::object Here;  // what the operator changes
+    There OnNode;  // by then
+    std::string After;  // enabled, quota, expiry in days, and renewal
+  };
+  const Case cases[] = {
+      {"disabled here", {{"enable", false}}, {"ann", 0, 0, true, 100, soon, 30}, "0 100 1 30"},
+      {"prolonged here, and shortened there",
+       {{"expiryTime", Now + 5 * day}},
+       {"ann", 0, 0, true, 100, Now + 2 * day, 30},
+       "1 100 5 30"},
+      {"another quota on each side", {{"totalGB", 500}}, {"ann", 0, 0, true, 200, soon, 30}, "1 500 1 30"},
+      {"another renewal on each side", {{"reset", 10}}, {"ann", 0, 0, true, 100, soon, 20}, "1 100 1 10"},
+  };
+  for (const auto& [story, here, there, after] : cases) {
+    EXPECT_EQ(merge({reported("web", 443, {{"ann", 0, 0, true, 100, soon, 30}})}), "") << story;
+    changeHere("ann", here);
+    EXPECT_EQ(merge({reported("web", 443, {there})}), "") << story;
+    EXPECT_EQ(column(fmt::format("SELECT CASE WHEN enable THEN 1 ELSE 0 END || ' ' || total_gb || ' ' || "
+                                 "((expiry_time - {}) / {}) || ' ' || reset FROM clients",
+                                 Now, day)),
+              after)
+        << story;
+    clean();
+    EXPECT_EQ(merge({reported("other", 444, {})}), "") << story;
+    for (const char* table : {"clients", "client_traffics", "node_client_traffics"})
+      ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table))) << story;
+  }
+}
+
+TEST_P(MergeTest, EachPanelHasCommentsOfItsOwn) {
+  const auto report = [](const char* comment) {
+    Inbound inbound = reported("web", 443, {{"ann"}});
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([&](json::object& client) {
+      client["comment"] = comment;
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    return std::vector{inbound};
+  };
+  EXPECT_EQ(merge(report("pays late")), "");
+  changeHere("ann", {{"comment", "from Ghent"}});
+  clean();
+  EXPECT_EQ(merge(report("pays at once")), "");
+  EXPECT_EQ(column("SELECT comment FROM clients"), "from Ghent");
+  EXPECT_FALSE(isDirty()) << "the node keeps its own";
 }
 
 TEST_P(MergeTest, AClientThatWasRenamedOnOneSideIsNotDoubled) {
@@ -680,8 +759,8 @@ TEST_P(MergeTest, AClientThatWasRenamedOnOneSideIsNotDoubled) {
 }
 
 TEST_P(MergeTest, AnEditReachesAClientThatTheNodeHasRenamed) {
-  const auto named = [](const std::string& email, std::int64_t total) {
-    Inbound inbound = reported("web", 443, {{email, 0, 0, true, total}});
+  const auto named = [](const std::string& email) {
+    Inbound inbound = reported("web", 443, {{email}});
     auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
     settings.ChangeClients([](json::object& entry) {
       entry["id"] = "u";
@@ -690,16 +769,10 @@ TEST_P(MergeTest, AnEditReachesAClientThatTheNodeHasRenamed) {
     inbound.Settings.Text = settings.Text();
     return inbound;
   };
-  EXPECT_EQ(merge({named("bob", 0)}), "");
-  const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
-  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
-    const auto changed = TRY(SettingsDocument::Parse(named("bob", 700).Settings.Text));
-    TRY(store::SetInboundSettings(write, id, changed.Text()));
-    TRY(tables_->SyncInbound(write, id, changed));
-    TRY(write.Execute("UPDATE client_traffics SET total = 700"));
-    return store::MarkNodeDirty(write, node_->Node().Id);
-  }));
-  EXPECT_EQ(merge({named("robert", 0)}), "");
+  EXPECT_EQ(merge({named("bob")}), "");
+  changeHere("bob", {{"totalGB", 700}});
+  EXPECT_EQ(merge({named("robert")}), "");
+  EXPECT_EQ(renamed_, "bob to robert") << "on all inbounds";
   EXPECT_EQ(column("SELECT email || total_gb FROM clients WHERE sync_orphaned_at = 0"), "robert700");
   EXPECT_EQ(column("SELECT total FROM client_traffics WHERE email = 'robert'"), "700");
 }
@@ -804,18 +877,37 @@ TEST_P(MergeTest, NothingIsTakenOverFromANodeThatHasRestoredABackup) {
 
 TEST_P(MergeTest, AnInboundThatWasMovedOnTheNodeStaysItselfWhateverIsPendingHere) {
   EXPECT_EQ(merge({reported("in-1-tcp", 1, {{"ann"}})}), "");
-  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET remark = 'here'"));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET remark = 'here', total = 5"));
   markDirty();
   Inbound moved = reported("in-2-tcp", 2, {{"ann"}});
   moved.Id = 1;
   moved.Remark = "there";
   EXPECT_EQ(merge({moved}), "");
-  EXPECT_EQ(column("SELECT tag || port || remark FROM inbounds"), "in-1-tcp2here");
+  EXPECT_EQ(column("SELECT tag || port || remark || total FROM inbounds"), "in-1-tcp2here5");
   clean();
   EXPECT_EQ(merge({moved}), "");
-  EXPECT_EQ(column("SELECT tag || port || remark FROM inbounds"), "in-1-tcp2there");
+  EXPECT_EQ(column("SELECT tag || port || remark || total FROM inbounds"), "in-1-tcp2there0");
   EXPECT_EQ(column("SELECT tag || ' ' || tag_here FROM node_seen_inbounds"), "in-2-tcp in-1-tcp")
       << "or a push would change it back";
+}
+
+TEST_P(MergeTest, ANewTagReachesTheNodeUnlessThatHasChangedItsOwnToo) {
+  struct Case {
+    const char* There;
+    const char* After;
+  };
+  for (const auto& [there, after] : {Case{"web", "ours"}, Case{"theirs", "theirs"}}) {
+    EXPECT_EQ(merge({reported("web", 443, {})}), "");
+    ASSERT_TRUE(Database().Execute("UPDATE inbounds SET tag = 'ours'"));
+    markDirty();
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(merge({reported(there, 443, {})}), "");
+    const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
+    const auto seen = store::SeenInbounds(Database(), node_->Node().Id).value();
+    EXPECT_EQ(nodes::WantedTag(node_->Node().Id, seen, {.Id = id, .Tag = "ours"}, there), after);
+    clean();
+    for (const char* table : {"inbounds", "node_seen_inbounds"})
+      ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table)));
+  }
 }
 
 TEST_P(MergeTest, WhatIsReachedByTwoWaysIsTakenOverAndChargedOnce) {
