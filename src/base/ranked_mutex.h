@@ -8,7 +8,7 @@
 // is checked and a RankedMutex costs what a plain one does.
 //
 // Give a rank to every lock that is held across slow work or while a ranked lock is taken. A mutex that only
-// guards a few members stays a std::mutex.
+// guards a few members stays a std::mutex. See base/guarded.h for a value that comes with its lock.
 #pragma once
 
 #include <chrono>

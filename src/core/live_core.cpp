@@ -188,24 +188,21 @@ LiveCore::Outcome LiveCore::end(Run& run, const std::vector<Leaver>& leavers) {
 
 void LiveCore::waitFor(Fading fading) {
   fading.Until = std::chrono::steady_clock::now() + untilFaded;
-  const std::lock_guard lock(mutex_);
-  fading_.push_back(std::move(fading));
+  const auto all = fading_.Lock();
+  all->push_back(std::move(fading));
 }
 
 void LiveCore::completeFaded(Run& run) {
   const auto now = std::chrono::steady_clock::now();
   const auto isFaded = [&](const Fading& fading) { return fading.Until <= now; };
-  {
-    const std::lock_guard lock(mutex_);
-    if (std::ranges::none_of(fading_, isFaded)) return;
-  }
+  if (const auto all = fading_.Lock(); std::ranges::none_of(*all, isFaded)) return;
   if (!sources_.Counters.Read(*run.Api, readTime)) return;  // the next call tries again
   std::vector<Fading> faded;
   {
-    const std::lock_guard lock(mutex_);
-    const auto others = std::ranges::stable_partition(fading_, isFaded);
-    faded.assign(std::make_move_iterator(fading_.begin()), std::make_move_iterator(others.begin()));
-    fading_.erase(fading_.begin(), others.begin());
+    const auto all = fading_.Lock();
+    const auto others = std::ranges::stable_partition(*all, isFaded);
+    faded.assign(std::make_move_iterator(all->begin()), std::make_move_iterator(others.begin()));
+    all->erase(all->begin(), others.begin());
   }
   for (const Fading& fading : faded) {
     if (fading.Of.lock() != run.Process) continue;  // that core is gone

@@ -76,8 +76,7 @@ class LiveCore {
   void waitFor(Fading fading);
 
   const Sources sources_;
-  std::mutex mutex_;
-  std::vector<Fading> fading_;
+  Guarded<std::vector<Fading>> fading_;
 };
 
 }  // namespace core

@@ -4,8 +4,8 @@
 #include <array>
 #include <atomic>
 #include <memory>
-#include <mutex>
 
+#include "base/guarded.h"
 #include "core/config/egress_bridge.h"
 #include "core/live/endings.h"
 #include "core/live/notes.h"
@@ -36,10 +36,7 @@ struct Run {
 class LatestRun {
  public:
   // Returns null before the first start.
-  std::shared_ptr<Run> Get() const {
-    const std::lock_guard lock(mutex_);
-    return run_;
-  }
+  std::shared_ptr<Run> Get() const { return run_.Get(); }
 
   // Returns null while the core isn't running.
   std::shared_ptr<Run> Running() const {
@@ -55,14 +52,10 @@ class LatestRun {
     return run;
   }
 
-  void Set(std::shared_ptr<Run> run) {
-    const std::lock_guard lock(mutex_);
-    run_.swap(run);  // the destructor of the earlier one may block, so it runs after the unlock
-  }
+  void Set(std::shared_ptr<Run> run) { run_.Set(std::move(run)); }
 
  private:
-  mutable std::mutex mutex_;
-  std::shared_ptr<Run> run_;
+  Guarded<std::shared_ptr<Run>> run_;
 };
 
 }  // namespace core

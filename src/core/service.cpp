@@ -111,7 +111,7 @@ Result<void> XrayService::RestartXray(Force force) {
   logger::Debug("restart Xray, force: {}", force == Force::Yes);
   if (force == Force::Yes) {
     manuallyStopped_ = false;
-    unstartable_.reset();
+    unstartable_.Set({});
   }
   if (manuallyStopped_) return {};
   std::string whyRestart = owed_.IsDue(Debt::Restart) ? owed_.Take(Debt::Restart) : "";
@@ -169,7 +169,8 @@ Result<void> XrayService::reconcile(Run& run, const LiveChanges& changes, Result
 }
 
 Result<void> XrayService::applyOrRestart(const Update& update, const std::string& whyRestart) {
-  if (unstartable_ && unstartable_->Template == update.Next.Template) return refuse({unstartable_->Reason});
+  if (const auto known = unstartable_.Get(); known && known->Template == update.Next.Template)
+    return refuse({known->Reason});
   TRY(checkBinds(update));
   Way way = whyRestart.empty() ? TRY(choose(update)) : restartBecause(whyRestart);
   if (way.How == Way::By::LiveChanges) way = TRY(apply(update, std::move(way.Plan), std::move(way.Built)));
@@ -248,23 +249,24 @@ void XrayService::placeApi(Config& next) {
   const auto api = std::ranges::find(next.InboundConfigs, "api", &InboundConfig::Tag);
   if (api == next.InboundConfigs.end()) return;
   const std::int64_t wanted = api->Port;
+  const auto moved = apiPort_.Lock();
   if (const auto run = latest_.Running()) {
-    if (movedApi_ && movedApi_->Wanted == wanted) api->Port = movedApi_->Taken;
+    if (moved->Wanted == wanted) api->Port = moved->Taken;
     if (run->Process->GetAPIPort() == api->Port) return;
   }
-  movedApi_.reset();
+  *moved = {};
   if (api->Port = wanted; net::TryListen("127.0.0.1", wanted)) return;
   const auto free = net::ReservedPort::Take();
   if (!free) return;
   logger::Warning("port {} is taken by another program, so the core's API gets port {}", wanted,
                   free->Number());
-  movedApi_ = {.Wanted = wanted, .Taken = free->Number()};
+  *moved = {.Wanted = wanted, .Taken = free->Number()};
   api->Port = free->Number();
 }
 
 Result<void> XrayService::keepRelays(Run& run, const Config& config) {
   Result<void> kept = relays_.Prepare(config, {});
-  const std::lock_guard turn(restart_);
+  const auto turn = restart_.Lock();
   if (!run.Api || manuallyStopped_) return {};
   if (kept) kept = relays_.Repair(config, *run.Api);
   if (!kept) MayLack("a relay that doesn't respond");
@@ -273,7 +275,7 @@ Result<void> XrayService::keepRelays(Run& run, const Config& config) {
 
 Result<void> XrayService::replace(const Config& next) {
   const auto served = std::make_shared<Roster>(next, counters_);  // while the old core still serves
-  const std::lock_guard turn(restart_);
+  const auto overrides = restart_.Lock();
   if (manuallyStopped_) return {};  // stopped while the configuration was built and checked
   const std::shared_ptr<Run> run = latest_.Running();
   if (run) TRY(WriteConfigFile(GetConfigPath(environment_), next));  // while a failure still costs nothing
@@ -284,6 +286,7 @@ Result<void> XrayService::replace(const Config& next) {
   if (run)
     if (const auto stopped = stop(*run); !stopped && !run->Process->WaitForEnd(endTime))
       logger::Warning("stopping xray: {}", stopped.error().Text);
+  overrides->Clear();
   TRY(start(next, served));
   std::ignore = owed_.Take(Debt::Restart);
   missedAnswers_ = 0;
@@ -308,7 +311,6 @@ std::shared_ptr<Run> XrayService::begin(const Config& next, const std::shared_pt
   if (auto api = CoreApi::Connect(run->Process->GetAPIPort())) run->Api = *std::move(api);
   counters_.Restart();
   online_.Clear();
-  overrides_.Clear();
   const std::shared_ptr<Run> last = latest_.Get();
   if (last && last->Process->GetErr()) troubles_.AddFailure(last->Process->GetResult());
   latest_.Set(run);
@@ -339,7 +341,7 @@ Result<void> XrayService::start(Config next, const std::shared_ptr<Roster>& serv
 }
 
 Result<void> XrayService::StopXray() {
-  const std::lock_guard turn(restart_);
+  const auto turn = restart_.Lock();
   manuallyStopped_ = true;
   troubles_.SetFailure("");
   logger::Debug("Attempting to stop Xray...");

@@ -11,6 +11,7 @@
 // inside a write. The destructor stops the core.
 #pragma once
 
+#include "base/guarded.h"
 #include "core/live/overrides.h"
 #include "core/live/server_relays.h"
 #include "core/live_core.h"
@@ -228,9 +229,12 @@ class XrayService {
   ServerRelays& relays_;
   const Hooks hooks_;
 
-  // Lock planning_ before restart_. The loader may run under planning_, but never under restart_.
-  RankedMutex<LockRank::CorePlanning> planning_;  // serializes deciding what the core should run
-  RankedMutex<LockRank::CoreRestart> restart_;  // serializes starts, stops and reconfigurations
+  // Held while it is decided what the core should run. The loader may run meanwhile.
+  RankedMutex<LockRank::CorePlanning> planning_;
+
+  // Held while the core is started, stopped or reconfigured, which may undo overrides. The loader never runs
+  // meanwhile.
+  Guarded<BalancerOverrides, RankedMutex<LockRank::CoreRestart>> restart_;
 
   LatestRun latest_;
   TrafficCounters counters_;
@@ -238,25 +242,24 @@ class XrayService {
   Troubles troubles_;
   Owed owed_;
   LiveCore live_;
-  BalancerOverrides overrides_;  // under restart_
   std::atomic<bool> manuallyStopped_ = false;
   std::atomic<int> missedAnswers_ = 0;
   std::atomic<std::chrono::steady_clock::time_point> relaysRestUntil_{};
 
-  // Set while another program has the port that the core's API is to get. Under planning_.
-  struct MovedApi {
+  // The port of the core's API if another program has the one that it should get.
+  struct MovedPort {
     std::int64_t Wanted = 0;
-    std::int64_t Taken = 0;  // instead
+    std::int64_t Taken = 0;
   };
-  std::optional<MovedApi> movedApi_;
+  Guarded<MovedPort> apiPort_;
 
   // A template that passed the core's check and still ended a start. Only a forced restart tries it again, as
-  // each try cuts all connections. Under planning_.
+  // each try cuts all connections.
   struct Unstartable {
     std::string Template;
     std::string Reason;
   };
-  std::optional<Unstartable> unstartable_;
+  Guarded<std::optional<Unstartable>> unstartable_;
 };
 
 }  // namespace core

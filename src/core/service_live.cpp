@@ -114,7 +114,7 @@ Result<XrayService::Way> XrayService::apply(const Update& update, HotDiff plan, 
 }
 
 Result<XrayService::Way> XrayService::applyOnce(const Update& update, HotDiff plan, BuiltPieces built) {
-  const std::lock_guard turn(restart_);
+  const auto overrides = restart_.Lock();
   Run& run = update.Of;
   if (!run.Process->IsRunning()) return restartBecause("it has ended");
   const RelayChanges relays = plan.ChangedRelays;
@@ -130,7 +130,7 @@ Result<XrayService::Way> XrayService::applyOnce(const Update& update, HotDiff pl
   }
   live_.HandOver(run, [&](const Roster& served) { return newNames(served, plan, staged->Effective); });
   const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built,
-                                    [&] { overrides_.Reapply(*run.Api, run.Router, staged->Effective); });
+                                    [&] { overrides->Reapply(*run.Api, run.Router, staged->Effective); });
   {
     const std::lock_guard noted(live_.Turn);  // a concurrent live change must have made its note
     run.Notes.Doubt();
@@ -173,7 +173,7 @@ Result<void> XrayService::replaceRelays() {
   if (relays_.RequiresOrdinaryRemoval(changes.Apply(recorded, stored), plan->ChangedRelays)) return {};
   TRY(relays_.Prepare(next, plan->ChangedRelays));
 
-  const std::lock_guard turn(restart_);
+  const auto turn = restart_.Lock();
   if (!run->Process->IsRunning() || manuallyStopped_) return {};
   const auto staged = relays_.Stage(*run->Api, recorded, next, plan->ChangedRelays);
   follow(*run->Served, {}, plan->ChangedRelays, staged->Effective);

@@ -69,9 +69,9 @@ Result<std::vector<BalancerStatus>> XrayService::GetBalancersStatus(const std::v
 }
 
 Result<void> XrayService::OverrideBalancer(const std::string& tag, const std::string& target) {
-  const std::lock_guard turn(restart_);
+  const auto overrides = restart_.Lock();
   const auto run = TRY(latest_.Reachable());
-  return overrides_.Set(*run->Api, run->Router, *run->Process->GetConfig(), tag, target);
+  return overrides->Set(*run->Api, run->Router, *run->Process->GetConfig(), tag, target);
 }
 
 Result<RouteTestResult> XrayService::TestRoute(const RouteTestRequest& request) {

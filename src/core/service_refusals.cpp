@@ -131,7 +131,7 @@ Result<void> XrayService::startWithEarlier(const Result<Config>& stored, const E
   if (!lastTemplate.empty() && (!stored || stored->Template != lastTemplate))
     if (Result<Config> earlier = hooks_.GetConfigWith(lastTemplate))
       if (startWhatCan(*std::move(earlier)) && stored && test(*stored))
-        unstartable_ = {stored->Template, failure.Text};
+        unstartable_.Set(Unstartable{stored->Template, failure.Text});
 
   if (DidXrayCrash() && !stored && startWithFile())
     if (const auto run = latest_.Running()) return reconcile(*run, run->Notes.Read(), stored, "");

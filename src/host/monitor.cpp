@@ -59,38 +59,32 @@ Monitor::Monitor(Sources sources, Hooks hooks, Clock clock)
       sources_(std::move(sources)),
       hooks_(std::move(hooks)),
       clock_(std::move(clock)),
-      machine_(sources_.Machine, sources_.Container) {
+      machine_(MachineSampler(sources_.Machine, sources_.Container)) {
   restoreSystemMetrics();
 }
 
 Status Monitor::RefreshStatus() {
-  const std::lock_guard turn(sampling_);
-  return refresh();
+  const auto machine = machine_.Lock();
+  return refresh(*machine);
 }
 
 Status Monitor::CurrentStatus() {
-  std::optional<Status> status = lastStatus();
+  std::optional<Status> status = last_.Get();
   if (!status) {
-    const std::lock_guard turn(sampling_);
-    status = lastStatus();
-    if (!status) return refresh();
+    const auto machine = machine_.Lock();
+    status = last_.Get();
+    if (!status) return refresh(*machine);
   }
   addCore(*status);  // the sample may predate a stop or start of the core
   return *std::move(status);
 }
 
-std::optional<Status> Monitor::lastStatus() const {
-  const std::lock_guard lock(lastMutex_);
-  return last_;
-}
-
-Status Monitor::refresh() {
-  Status status = machine_.Sample(std::chrono::steady_clock::now());
+Status Monitor::refresh(MachineSampler& machine) {
+  Status status = machine.Sample(std::chrono::steady_clock::now());
   addPanel(status);
   addCore(status);
   appendStatusSample(status);
-  const std::lock_guard lock(lastMutex_);
-  last_ = status;
+  last_.Set(status);
   return status;
 }
 

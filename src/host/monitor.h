@@ -4,6 +4,7 @@
 // The constructor loads SystemHistory from its file; CoreHistory starts empty. Thread-safe.
 #pragma once
 
+#include "base/guarded.h"
 #include "base/metric_history.h"
 #include "base/ranked_mutex.h"
 #include "core/readings/metrics.h"
@@ -66,8 +67,7 @@ class Monitor {
   host::Fail2ban Fail2ban;
 
  private:
-  std::optional<Status> lastStatus() const;
-  Status refresh();
+  Status refresh(MachineSampler& machine);
   void addCore(Status& status) const;
   void addPanel(Status& status);
   void appendStatusSample(const Status& status);
@@ -79,11 +79,8 @@ class Monitor {
   const Hooks hooks_;
   const Clock clock_;
 
-  RankedMutex<LockRank::StatusSample> sampling_;
-  MachineSampler machine_;
-
-  mutable std::mutex lastMutex_;  // never held while a sample is taken
-  std::optional<Status> last_;
+  Guarded<MachineSampler, RankedMutex<LockRank::StatusSample>> machine_;
+  Guarded<std::optional<Status>> last_;
 };
 
 }  // namespace host

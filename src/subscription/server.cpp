@@ -42,23 +42,13 @@ void Server::tryToServe() {
   if (!served && failure != failure_)
     logger::Error("Error starting sub server: {}; trying again in 5 s", failure);
   failure_ = failure;
-  if (!served) setTrouble(failure);
-}
-
-std::string Server::Trouble() const {
-  const std::lock_guard lock(troubleMutex_);
-  return trouble_;
-}
-
-void Server::setTrouble(std::string reason) {
-  const std::lock_guard lock(troubleMutex_);
-  trouble_ = std::move(reason);
+  if (!served) trouble_.Set(failure);
 }
 
 Result<void> Server::serve() {
   const AllSetting settings = TRY(sources_.Settings.GetAllSetting());
   if (!settings.SubEnable) {
-    setTrouble("");
+    trouble_.Set("");
     closeListener();
     return {};
   }
@@ -82,12 +72,12 @@ Result<void> Server::serve() {
 // Returns null for plain HTTP, which also serves until the files can be loaded.
 std::shared_ptr<web::ServerTls> Server::loadTls(const web::ServerTls::Files& files) {
   unloaded_.reset();
-  setTrouble("");
+  trouble_.Set("");
   if (files.Certificate.empty() && files.Key.empty()) return nullptr;
   const auto tls = web::ServerTls::Load(files, clock_);
   if (tls) return *tls;
   logger::Error("Error loading certificates: {}", tls.error().Text);
-  setTrouble(tls.error().Text);
+  trouble_.Set(tls.error().Text);
   unloaded_ = files;
   return nullptr;
 }

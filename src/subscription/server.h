@@ -2,6 +2,7 @@
 // other. Call Start and Stop on one thread.
 #pragma once
 
+#include "base/guarded.h"
 #include "base/tasks.h"
 #include "subscription/site.h"
 #include "web/server.h"
@@ -26,14 +27,13 @@ class Server {
   bool IsServing() const { return port_ != 0; }
 
   // Returns why subscriptions aren't served as the settings say, or "". Thread-safe.
-  std::string Trouble() const;
+  std::string Trouble() const { return trouble_.Get(); }
 
   // Thread-safe.
   bool HoldsPort(std::int64_t port) const { return port == port_; }
 
  private:
   void tryToServe();
-  void setTrouble(std::string reason);
   Result<void> serve();
   std::shared_ptr<web::ServerTls> loadTls(const web::ServerTls::Files& files);
   bool hasCertificateNow() const;
@@ -51,8 +51,7 @@ class Server {
   std::unique_ptr<web::Server> server_;
   std::string failure_;  // of the last attempt to serve, or ""
   std::optional<web::ServerTls::Files> unloaded_;  // configured, but couldn't be loaded
-  mutable std::mutex troubleMutex_;
-  std::string trouble_;
+  Guarded<std::string> trouble_;
   std::optional<Tasks> upkeep_;  // present between Start and Stop
 };
 

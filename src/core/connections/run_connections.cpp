@@ -1,5 +1,7 @@
 #include "core/connections/run_connections.h"
 
+#include <condition_variable>
+
 #include <linux/filter.h>
 
 #include "base/host_port.h"
@@ -96,8 +98,7 @@ void RunConnections::Follow(const Config& config) {
     if (AcceptsProxyProtocol(stream) || InboundTransports(inbound.Protocol, stream, nullptr) == Udp)
       hidden.insert(inbound.Tag);
   }
-  const std::lock_guard lock(mutex_);
-  hidden_ = std::move(hidden);
+  hidden_.Set(std::move(hidden));
 }
 
 std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
@@ -137,19 +138,19 @@ void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
 }
 
 Result<void> RunConnections::bar(const Bars& bars) {
-  const std::lock_guard lock(barring_);
-  const Bars before = barred_;
+  const auto barred = barred_.Lock();
+  Bars next = *barred;
   for (const auto& [port, clients] : bars)
-    for (const auto& [client, until] : clients) barred_[port][client] = until;
-  Result<void> applied = applyBars();
-  if (!applied) barred_ = before;  // too many at once must not keep others from being barred
-  return applied;
+    for (const auto& [client, until] : clients) next[port][client] = until;
+  TRY(apply(next));  // too many at once must not keep others from being barred
+  *barred = std::move(next);
+  return {};
 }
 
 // A socket has only one filter, so each gets all that holds for its port.
-Result<void> RunConnections::applyBars() const {
+Result<void> RunConnections::apply(const Bars& bars) const {
   std::map<std::int64_t, DatagramFilter> filters;
-  for (const auto& [port, barred] : barred_) {
+  for (const auto& [port, barred] : bars) {
     std::vector<net::Endpoint> clients;
     for (const auto& [client, until] : barred) clients.push_back(client);
     filters[port] = DropDatagramsFrom(clients);
@@ -158,14 +159,14 @@ Result<void> RunConnections::applyBars() const {
 }
 
 void RunConnections::liftBars() {
-  const std::lock_guard lock(barring_);
+  const auto bars = barred_.Lock();
   std::size_t lifted = 0;
-  for (auto& [port, barred] : barred_)
+  for (auto& [port, barred] : *bars)
     lifted += std::erase_if(barred, [now = clock_()](const auto& client) { return client.second <= now; });
   if (lifted == 0) return;
-  if (const auto applied = applyBars(); !applied)
+  if (const auto applied = apply(*bars); !applied)
     logger::Warning("Xray's clients may be locked out on UDP: {}", applied.error().Text);
-  std::erase_if(barred_, [](const auto& port) { return port.second.empty(); });
+  std::erase_if(*bars, [](const auto& port) { return port.second.empty(); });
 }
 
 void RunConnections::forgetVisits() {
@@ -177,11 +178,7 @@ void RunConnections::forgetVisits() {
   };
   // Where the sockets are out of reach, nobody asks for the visits.
   (void)sockets_->EndIf(note);
-  std::set<std::string> hidden;
-  {
-    const std::lock_guard lock(mutex_);
-    hidden = hidden_;
-  }
+  const std::set<std::string> hidden = hidden_.Get();
   visits_.Forget(open, then, [&](const std::string& tag) { return hidden.contains(tag); });
 }
 
@@ -191,12 +188,11 @@ void RunConnections::Tidy() {
 }
 
 void RunConnections::keepTidy(const std::stop_token& stop) {
-  std::unique_lock lock(mutex_);
-  while (!changed_.wait_for(lock, stop, tidyTime, [&] { return stop.stop_requested(); })) {
-    lock.unlock();
+  std::mutex mutex;
+  std::condition_variable_any wake;
+  std::unique_lock lock(mutex);
+  while (!wake.wait_for(lock, stop, tidyTime, [&] { return stop.stop_requested(); }))
     RunGuarded("the core's connections", [this] { Tidy(); });
-    lock.lock();
-  }
 }
 
 }  // namespace core

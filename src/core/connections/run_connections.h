@@ -1,11 +1,10 @@
 // The connections of one core, from its access log and its sockets.
 #pragma once
 
-#include <condition_variable>
 #include <map>
-#include <mutex>
 #include <thread>
 
+#include "base/guarded.h"
 #include "core/connections/connections.h"
 #include "core/connections/core_sockets.h"
 #include "core/connections/visits.h"
@@ -37,7 +36,7 @@ class RunConnections : public Connections {
   struct Search;
   void lookFor(const Leaver& leaver, Search& search) const;
   Result<void> bar(const Bars& bars);
-  Result<void> applyBars() const;  // under barring_
+  Result<void> apply(const Bars& bars) const;
   void keepTidy(const std::stop_token& stop);
   void liftBars();
   void forgetVisits();
@@ -46,12 +45,10 @@ class RunConnections : public Connections {
   const Clock clock_;
   Visits visits_;
 
-  mutable std::mutex mutex_;
-  std::condition_variable_any changed_;
-  std::set<std::string> hidden_;  // tags of inbounds whose clients' connections can't be told from outside
+  // The tags of inbounds whose clients' connections can't be told from outside.
+  Guarded<std::set<std::string>> hidden_;
 
-  std::mutex barring_;  // held while filters are attached
-  Bars barred_;
+  Guarded<Bars> barred_;  // held while filters are attached
 
   std::jthread tidying_;
 };

@@ -67,22 +67,22 @@ class GeodataStore::File {
 };
 
 std::optional<Result<GeodataStore::Index>> GeodataStore::cachedIndex(const File& file) {
-  const std::lock_guard lock(mutex_);
-  const auto known = scanned_.find(file.Name);
-  if (known == scanned_.end() || known->second.Of != file.Of) return std::nullopt;
+  const auto scanned = scanned_.Lock();
+  const auto known = scanned->find(file.Name);
+  if (known == scanned->end() || known->second.Of != file.Of) return std::nullopt;
   return known->second.Found;
 }
 
 Result<GeodataStore::Index> GeodataStore::indexOf(const File& file) {
   if (auto known = cachedIndex(file)) return *std::move(known);
-  const std::lock_guard turn(scan_);
+  const auto turn = last_.Lock();
   if (auto known = cachedIndex(file)) return *std::move(known);
   const std::string bytes = TRY(file.Read({0, static_cast<std::size_t>(file.Of.first)}));
   const Result<Index> found = ScanGeodata(bytes, file.Name).map([](GeoIndex&& index) {
     return std::make_shared<const GeoIndex>(std::move(index));
   });
-  const std::lock_guard lock(mutex_);
-  scanned_.insert_or_assign(file.Name, Scanned{file.Of, found});
+  const auto scanned = scanned_.Lock();
+  scanned->insert_or_assign(file.Name, Scanned{file.Of, found});
   return found;
 }
 
@@ -138,13 +138,13 @@ Result<GeoEntryPage> GeodataStore::Entries(const std::string& name, const std::s
   const auto spans = index->Spans.find(code);
   if (spans == index->Spans.end()) return FailAs(UnknownGeoCategory, "unknown geodata category");
 
-  const std::lock_guard turn(scan_);
-  if (last_.File != name || last_.Of != file.Of || last_.Code != code) {
+  const auto last = last_.Lock();
+  if (last->File != name || last->Of != file.Of || last->Code != code) {
     Records records{.File = name, .Of = file.Of, .Code = code};
     for (const ByteSpan& span : spans->second) records.Bytes.push_back(TRY(file.Read(span)));
-    last_ = std::move(records);
+    *last = std::move(records);
   }
-  return ReadGeoEntries(last_.Bytes, index->Kind, LowerAscii(Trim(search)), offset,
+  return ReadGeoEntries(last->Bytes, index->Kind, LowerAscii(Trim(search)), offset,
                         limit < 1 ? longestPage : std::min(limit, longestPage));
 }
 

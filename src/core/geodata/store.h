@@ -5,8 +5,8 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 
+#include "base/guarded.h"
 #include "base/ranked_mutex.h"
 #include "base/time.h"
 #include "core/geodata/reader.h"
@@ -65,15 +65,10 @@ class GeodataStore {
   Result<Index> indexOf(const File& file);
   std::optional<Result<Index>> cachedIndex(const File& file);
 
-  const std::string folder_;
-  RankedMutex<LockRank::GeodataScan> scan_;  // serializes reading files; guards last_
-  std::mutex mutex_;  // guards scanned_; separate, so that a cache hit never waits for a scan
-
   struct Scanned {
     Version Of;
     Result<Index> Found;
   };
-  std::map<std::string, Scanned> scanned_;  // by file name
 
   // The category that was read last, cached for its next page.
   struct Records {
@@ -81,7 +76,11 @@ class GeodataStore {
     Version Of;
     std::string Code;
     std::vector<std::string> Bytes;
-  } last_;
+  };
+
+  const std::string folder_;
+  Guarded<std::map<std::string, Scanned>> scanned_;  // by file name
+  Guarded<Records, RankedMutex<LockRank::GeodataScan>> last_;  // held while a file is read
 };
 
 }  // namespace core

@@ -159,15 +159,14 @@ class GatewayClient::Session {
 };
 
 void GatewayClient::Start() {
-  const std::lock_guard lock(mutex_);
+  const auto life = life_.Lock();
   const std::string token = settings_.GetString("discordBotToken").value_or("");
-  if (running_ && token == token_) return;
-  run_.reset();
-  token_ = token;
-  setRefusal("");
+  if (running_ && token == life->Token) return;
+  life->Work.reset();
+  refusal_.Set("");
   running_ = true;
-  run_ = std::make_unique<Tasks>();
-  const bool hasThread = run_->Start("Discord gateway", [this](const Context& context) {
+  *life = {.Token = token, .Work = std::make_unique<Tasks>()};
+  const bool hasThread = life->Work->Start("Discord gateway", [this](const Context& context) {
     RunGuarded("Discord gateway", [&] { run(context); });
     running_ = false;
   });
@@ -175,19 +174,9 @@ void GatewayClient::Start() {
 }
 
 void GatewayClient::Stop() {
-  const std::lock_guard lock(mutex_);
-  run_.reset();
-  setRefusal("");
-}
-
-std::string GatewayClient::Refusal() const {
-  const std::lock_guard lock(refusalMutex_);
-  return refusal_;
-}
-
-void GatewayClient::setRefusal(std::string reason) {
-  const std::lock_guard lock(refusalMutex_);
-  refusal_ = std::move(reason);
+  const auto life = life_.Lock();
+  life->Work.reset();
+  refusal_.Set("");
 }
 
 void GatewayClient::End() {
@@ -209,7 +198,7 @@ void GatewayClient::run(const Context& context) {
           "Discord Gateway closed for good: {}; not reconnecting until the bot token changes, the bot is "
           "re-enabled or the panel restarts",
           ended.error().Text);
-      setRefusal(ended.error().Text);
+      refusal_.Set(ended.error().Text);
       return;
     }
     if (wasShort) shortSessions = *wasShort ? shortSessions + 1 : 0;

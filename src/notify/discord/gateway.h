@@ -5,6 +5,7 @@
 // replace its token, for example, and it must be started again.
 #pragma once
 
+#include "base/guarded.h"
 #include "base/tasks.h"
 #include "store/panel/settings.h"
 
@@ -52,14 +53,13 @@ class GatewayClient {
   bool IsRunning() const { return running_; }
 
   // Returns why Discord has refused the bot, or "".
-  std::string Refusal() const;
+  std::string Refusal() const { return refusal_.Get(); }
 
  private:
   using Moment = std::chrono::steady_clock::time_point;
   class Session;
 
   void run(const Context& context);
-  void setRefusal(std::string reason);
 
   const store::Settings& settings_;
   const Hooks hooks_;
@@ -67,12 +67,14 @@ class GatewayClient {
 
   std::optional<std::int64_t> lastSequence_;  // of the run, and kept for the next one
   std::atomic<bool> running_ = false;
-  std::mutex mutex_;
-  mutable std::mutex refusalMutex_;  // never held for long
-  std::string refusal_;
+  Guarded<std::string> refusal_;
   Tasks answers_;
-  std::string token_;  // of the run
-  std::unique_ptr<Tasks> run_;
+
+  struct Life {
+    std::string Token;
+    std::unique_ptr<Tasks> Work;
+  };
+  Guarded<Life> life_;  // held while it begins or ends
 };
 
 }  // namespace notify

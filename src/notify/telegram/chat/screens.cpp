@@ -58,21 +58,18 @@ ButtonRow pager(const Texts& texts, std::size_t page, std::size_t pages) {
 }  // namespace
 
 std::shared_ptr<ScreenMemory::Chat> ScreenMemory::at(std::int64_t chat) {
-  const std::lock_guard lock(mutex_);
-  auto& found = chats_[chat];
+  const auto chats = chats_.Lock();
+  auto& found = (*chats)[chat];
   if (!found) found = std::make_shared<Chat>();
   return found;
 }
 
-void ScreenMemory::Clear() {
-  const std::lock_guard lock(mutex_);
-  chats_.clear();
-}
+void ScreenMemory::Clear() { chats_.Set({}); }
 
 Screens::Screens(const Context& life, Sources sources) : sources_(std::move(sources)), tasks_(life) {
   // The operator may have turned the inline mode on or off, or given the panel another bot.
-  const std::lock_guard lock(sources_.Memory.mutex_);
-  sources_.Memory.art_.supportsInline.reset();
+  const auto art = sources_.Memory.art_.Lock();
+  art->supportsInline.reset();
 }
 
 void Screens::Show(const Recipient& to, Screen screen) {
@@ -82,39 +79,39 @@ void Screens::Show(const Recipient& to, Screen screen) {
     screen.Rows.push_back({sources_.Texts.MakeButton("tgbot.buttons.back", std::string(HomeData))});
 
   const auto place = sources_.Memory.at(to.Chat);
-  const std::lock_guard turn(place->turn);
-  render(to, place->shown, {.screen = std::move(screen)});
+  const auto shown = place->Lock();
+  render(to, *shown, {.screen = std::move(screen)});
 }
 
 bool Screens::TurnPage(const Recipient& to, int step) {
   const auto place = sources_.Memory.at(to.Chat);
-  const std::lock_guard turn(place->turn);
-  Shown shown = place->shown;
+  const auto old = place->Lock();
+  Shown shown = *old;
   if (shown.screen.Text.IsEmpty()) return false;
   if (step < 0 && shown.page == 0) return true;
   const std::size_t wanted = step < 0 ? shown.page - 1 : shown.page + 1;
   shown.page = wanted;
   (void)makeView(shown);
-  if (shown.page == wanted) render(to, place->shown, std::move(shown));
+  if (shown.page == wanted) render(to, *old, std::move(shown));
   return true;
 }
 
 void Screens::Adopt(std::int64_t chat, std::int64_t message) {
   const auto place = sources_.Memory.at(chat);
-  const std::lock_guard turn(place->turn);
-  if (place->shown.message == 0) place->shown.message = message;
+  const auto shown = place->Lock();
+  if (shown->message == 0) shown->message = message;
 }
 
 bool Screens::IsShown(std::int64_t chat, ScreenKind kind) const {
   const auto place = sources_.Memory.at(chat);
-  const std::lock_guard turn(place->turn);
-  return place->shown.message != 0 && place->shown.screen.Kind == kind;
+  const auto shown = place->Lock();
+  return shown->message != 0 && shown->screen.Kind == kind;
 }
 
 void Screens::Close(const Recipient& to) {
   const auto place = sources_.Memory.at(to.Chat);
-  const std::lock_guard turn(place->turn);
-  sources_.Messenger.Delete(to, std::exchange(place->shown, {}).message);
+  const auto shown = place->Lock();
+  sources_.Messenger.Delete(to, std::exchange(*shown, {}).message);
 }
 
 void Screens::Hide(const Recipient& to, const CallbackQuery& query) {
@@ -122,10 +119,7 @@ void Screens::Hide(const Recipient& to, const CallbackQuery& query) {
   if (!sources_.Messenger.DeleteNotice(to, message))
     (void)sources_.Api.EditButtons(sources_.Messenger.CallLife(to), to.Chat, message, {});
   const auto place = sources_.Memory.at(to.Chat);
-  {
-    const std::lock_guard turn(place->turn);
-    if (place->shown.message == message) place->shown = {};
-  }
+  if (const auto shown = place->Lock(); shown->message == message) *shown = {};
   sources_.Messenger.Answer(query);
 }
 
@@ -154,7 +148,7 @@ Screens::View Screens::makeView(Shown& shown) const {
 
 // ---- showing
 
-// Requires the chat's turn. `old` is what the chat shows, and then what it shows afterwards.
+// `old` is what the chat shows, and then what it shows afterwards.
 void Screens::render(const Recipient& to, Shown& old, Shown shown) {
   refreshArt();
   const View view = makeView(shown);
@@ -206,23 +200,16 @@ Result<Message> Screens::withPicture(Shown& shown,
   return answer;
 }
 
-std::string Screens::artId() const {
-  const std::lock_guard lock(sources_.Memory.mutex_);
-  return sources_.Memory.art_.fileId;
-}
+std::string Screens::artId() const { return sources_.Memory.art_.Get().fileId; }
 
 void Screens::keepTile(const std::string& fileId) {
-  const std::lock_guard lock(sources_.Memory.mutex_);
-  auto& art = sources_.Memory.art_;
-  if (!art.isAvatar) art.fileId = fileId;
+  const auto art = sources_.Memory.art_.Lock();
+  if (!art->isAvatar) art->fileId = fileId;
 }
 
 void Screens::refreshArt() {
-  {
-    const std::lock_guard lock(sources_.Memory.mutex_);
-    const auto& art = sources_.Memory.art_;
-    if (sources_.Clock() - art.resolved <= (art.isAvatar ? avatarLife : tileLife)) return;
-  }
+  const auto art = sources_.Memory.art_.Get();
+  if (sources_.Clock() - art.resolved <= (art.isAvatar ? avatarLife : tileLife)) return;
   if (resolving_.exchange(true)) return;
   tasks_.Start("telegram screen art", [this](const Context& context) {
     RunGuarded("telegram screen art", [&] { resolveArt(context); });
@@ -249,24 +236,20 @@ void Screens::resolveArt(const Context& context) {
   }
   if (avatar->empty()) logger::Debug("Bot has no avatar; screens will use the black fallback");
 
-  const std::lock_guard lock(sources_.Memory.mutex_);
-  auto& art = sources_.Memory.art_;
+  const auto art = sources_.Memory.art_.Lock();
   const bool isAvatar = !avatar->empty();
-  if (isAvatar || art.isAvatar || art.bot != bot->Id) art.fileId = *avatar;
-  art.bot = bot->Id;
-  art.isAvatar = isAvatar;
-  art.resolved = sources_.Clock();
+  if (isAvatar || art->isAvatar || art->bot != bot->Id) art->fileId = *avatar;
+  art->bot = bot->Id;
+  art->isAvatar = isAvatar;
+  art->resolved = sources_.Clock();
 }
 
 void Screens::Learn(const BotIdentity& bot) {
-  const std::lock_guard lock(sources_.Memory.mutex_);
-  sources_.Memory.art_.supportsInline = bot.SupportsInline;
+  const auto art = sources_.Memory.art_.Lock();
+  art->supportsInline = bot.SupportsInline;
 }
 
-std::optional<bool> Screens::knownInline() const {
-  const std::lock_guard lock(sources_.Memory.mutex_);
-  return sources_.Memory.art_.supportsInline;
-}
+std::optional<bool> Screens::knownInline() const { return sources_.Memory.art_.Get().supportsInline; }
 
 bool Screens::SupportsInline() {
   if (!knownInline()) ResolveArt();

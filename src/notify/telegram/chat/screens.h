@@ -7,6 +7,7 @@
 // the home screen a button for that. Thread-safe: the steps of one chat follow each other.
 #pragma once
 
+#include "base/guarded.h"
 #include "base/ranked_mutex.h"
 #include "base/tasks.h"
 #include "notify/telegram/chat/messenger.h"
@@ -60,10 +61,7 @@ class ScreenMemory {
     std::string photoId;  // of the screen's own picture
     std::size_t page = 0;
   };
-  struct Chat {
-    RankedMutex<LockRank::BotScreen> turn;
-    Shown shown;  // guarded by `turn`
-  };
+  using Chat = Guarded<Shown, RankedMutex<LockRank::BotScreen>>;
 
   // The file that Telegram has of the picture that all screens share.
   struct Art {
@@ -76,9 +74,8 @@ class ScreenMemory {
 
   std::shared_ptr<Chat> at(std::int64_t chat);
 
-  std::mutex mutex_;
-  std::map<std::int64_t, std::shared_ptr<Chat>> chats_;
-  Art art_;
+  Guarded<std::map<std::int64_t, std::shared_ptr<Chat>>> chats_;
+  Guarded<Art> art_;
 };
 
 class Screens {

@@ -97,14 +97,14 @@ void Router::sort(Update& update) {
 
 void Router::begin(CallbackQuery& press) {
   if (press.IsRepeated || turnsPage(press)) return;
-  const std::lock_guard lock(mutex_);
-  press.IsRepeated = !pressed_.insert(buttonOf(press)).second;
+  const auto pressed = pressed_.Lock();
+  press.IsRepeated = !pressed->insert(buttonOf(press)).second;
 }
 
 void Router::end(const CallbackQuery& press) {
   if (press.IsRepeated) return;
-  const std::lock_guard lock(mutex_);
-  pressed_.erase(buttonOf(press));
+  const auto pressed = pressed_.Lock();
+  pressed->erase(buttonOf(press));
 }
 
 void Router::handle(Update& update) {

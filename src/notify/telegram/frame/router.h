@@ -14,6 +14,7 @@
 
 #include <set>
 
+#include "base/guarded.h"
 #include "model/panel/admin_chats.h"
 #include "notify/telegram/chat/chat_queues.h"
 #include "notify/telegram/chat/inbox.h"
@@ -90,8 +91,7 @@ class Router {
   const std::vector<Command> commands_;
   const std::vector<Action> actions_;
 
-  std::mutex mutex_;
-  std::set<PressedButton> pressed_;  // by admins, and not handled to the end
+  Guarded<std::set<PressedButton>> pressed_;  // by admins, and not handled to the end
 
   // Slow commands never keep the typed text of admins waiting.
   ChatQueues texts_;
