@@ -5,6 +5,7 @@
 #include "db/record.h"
 #include "model/clients/record.h"
 #include "model/clients/rows.h"
+#include "model/clients/shared.h"
 #include "model/inbounds/document.h"
 #include "model/inbounds/inbound.h"
 #include "model/traffic/client.h"
@@ -12,17 +13,10 @@
 namespace test {
 namespace {
 
-// For a Client or a ClientRecord.
-template <class Place>
-std::string valuesOf(const Place& client) {
-  return fmt::format("sub {}, group {}, comment {}, IPs {}, Telegram {}", client.SubID, client.Group,
-                     client.Comment, client.LimitIP, client.TgID);
-}
-
-template <class Place>
-std::string limitsOf(const Place& client, std::int64_t quota) {
-  return fmt::format("{}, quota {}, expiry {}, renewal {} {} {} {}", client.Enable ? "on" : "off", quota,
-                     client.ExpiryTime, client.Reset, client.ResetDay, client.ResetWeekday, client.ResetMax);
+std::string sharedValuesOf(const Client& client) {
+  std::string text;
+  AppendJson(text, SharedClientFields(), &client);
+  return text;
 }
 
 class Comparison {
@@ -54,7 +48,10 @@ class Comparison {
     const std::string place = "traffic row of " + traffic.Email;
     const auto row = rows_.find(traffic.Email);
     if (row == rows_.end()) return Lines.push_back(place + ": no directory row");
-    compare(place, limitsOf(traffic, traffic.Total), limitsOf(row->second, row->second.TotalGB));
+    ClientTraffic wanted = traffic;
+    CopyLimits(ToClient(row->second), wanted);
+    wanted.SubId = traffic.SubId;  // is not stored
+    compare(place, ToJson(traffic).Text, ToJson(wanted).Text);
   }
 
   void checkEntry(std::int64_t inboundId, const Client& entry) {
@@ -65,8 +62,7 @@ class Comparison {
     const ClientRecord& row = found->second;
     if (!attachments_.erase({row.Id, inboundId})) Lines.push_back(place + ": no attachment of its own");
     if (!entry.ID.empty()) compare(place, entry.ID, row.UUID);
-    compare(place, valuesOf(entry), valuesOf(row));
-    compare(place, limitsOf(entry, entry.TotalGB), limitsOf(row, row.TotalGB));
+    compare(place, sharedValuesOf(entry), sharedValuesOf(ToClient(row)));
   }
 
   std::map<std::string, ClientRecord> rows_;  // by email

@@ -1,4 +1,8 @@
-// Updates a client in one write: first its entries, then its directory row.
+// The way of an update: planUpdate checks the new values and finds the inbounds that get them. One write
+// changes the client's entries there, has the directory follow them (store/directory/sync.h), and clears in
+// its row what a missing value in an entry doesn't (saveRecord). It first takes over what the charge has done
+// since (followCharge). After the commit, the core, the panel's own servers and the nodes get the client as
+// it is now. What they can't take at once is owed to them.
 #include <mutex>
 
 #include "base/logger.h"
@@ -140,8 +144,8 @@ Result<void> note(const Plan& plan, std::int64_t inboundId, const Result<void>& 
   return {};
 }
 
-// Synchronizing from the entries never clears a field of the directory row, so fields that may become empty
-// are written here.
+// An entry that lacks a value doesn't clear it in the directory row (ApplyClientRecordMerge), so what may
+// become empty is written here.
 Result<void> saveRecord(store::Write& write, const Plan& plan, const Outcome& outcome) {
   ClientRecord record = TRY(store::GetRecordByID(write, plan.Stored.Id));
   const ClientRecord form = ToRecord(plan.Form);
@@ -151,11 +155,9 @@ Result<void> saveRecord(store::Write& write, const Plan& plan, const Outcome& ou
     store::ApplyClientRecordMerge(record, form);
     if (plan.Form.ForwardedPorts) record.ForwardedPorts = form.ForwardedPorts;
   }
-  record.Email = form.Email;
-  record.Reverse = form.Reverse;
-  record.Group = form.Group;
-  record.AdTag = form.AdTag;
-  record.Enable = form.Enable;
+  const auto take = [&](auto... members) { ((record.*members = form.*members), ...); };
+  using C = ClientRecord;
+  take(&C::Email, &C::Security, &C::Reverse, &C::AdTag, &C::Group, &C::Enable);
   if (form.ClientHostRuleIds) record.ClientHostRuleIds = form.ClientHostRuleIds;
   record.UpdatedAt = write.Now;
   TRY(store::SaveClientRecord(write, record));

@@ -1,9 +1,11 @@
 #include "changes/inbounds/incoming_clients.h"
 
+#include "base/copy_fields.h"
 #include "base/text.h"
 #include "changes/clients/fit.h"
 #include "model/clients/record.h"
 #include "model/clients/rules.h"
+#include "model/clients/shared.h"
 #include "model/emails.h"
 #include "model/inbounds/repairs.h"
 #include "model/protocols/credentials.h"
@@ -108,13 +110,6 @@ Result<void> checkIdentities(const Earlier& earlier, const std::string& protocol
   return {};
 }
 
-void takeSharedValues(Client& client, const Client& stored) {
-  const auto take = [&](auto... members) { ((client.*members = stored.*members), ...); };
-  using C = Client;
-  take(&C::Enable, &C::TotalGB, &C::ExpiryTime, &C::Reset, &C::ResetDay, &C::ResetWeekday, &C::ResetMax,
-       &C::TrafficReset, &C::TrafficResetDay, &C::LimitIP, &C::TgID, &C::Group, &C::Comment);
-}
-
 }  // namespace
 
 Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now) {
@@ -157,9 +152,12 @@ Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, std::vector<Clie
   for (const ClientTraffic& row : draft.Inbound.ClientStats) imported.push_back(Trim(row.Email));
   const auto records = TRY(store::ClientRecordsByEmail(handle, imported));
   if (records.empty()) return {};
-  for (Client& client : clients)
-    if (const auto record = records.find(client.Email); record != records.end())
-      takeSharedValues(client, ToClient(record->second));
+  for (Client& client : clients) {
+    const auto record = records.find(client.Email);
+    if (record == records.end()) continue;
+    const Client stored = ToClient(record->second);
+    for (const Field& field : SharedClientFields()) FieldPair{field, field}.Copy(&stored, &client);
+  }
   TRY(writeBack(draft, clients));
   draft.Finish();
   return {};

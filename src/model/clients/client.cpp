@@ -1,6 +1,8 @@
 #include "model/clients/client.h"
 
+#include "base/copy_fields.h"
 #include "base/text.h"
+#include "model/clients/shared.h"
 
 namespace {
 
@@ -81,45 +83,68 @@ constexpr Field allowedIPsByInbound = {
     },
 };
 
+// What names a client and lets it in.
+constexpr Field accessFields[] = {
+    Key<&Client::ID>("id").OmitEmpty(),
+    Key<&Client::Security>("security"),
+    Key<&Client::Password>("password").OmitEmpty(),
+    Key<&Client::Flow>("flow").OmitEmpty(),
+    reverse,
+    Key<&Client::Auth>("auth").OmitEmpty(),
+    Key<&Client::PrivateKey>("privateKey").OmitEmpty(),
+    Key<&Client::PublicKey>("publicKey").OmitEmpty(),
+    Key<&Client::AllowedIPs>("allowedIPs").OmitEmpty(),
+    Key<&Client::ClientHostRuleIds>("clientHostRuleIds").OmitEmpty(),
+    allowedIPsByInbound,
+    Key<&Client::PreSharedKey>("preSharedKey").OmitEmpty(),
+    keepAlive,
+    forwardedPorts,
+    Key<&Client::Secret>("secret").OmitEmpty(),
+    Key<&Client::AdTag>("adTag").OmitEmpty(),
+    Key<&Client::Email>("email"),
+};
+
+// What it may use, and notes about it.
+constexpr Field sharedFields[] = {
+    Key<&Client::LimitIP>("limitIp"),
+    Key<&Client::TotalGB>("totalGB"),
+    Key<&Client::ExpiryTime>("expiryTime"),
+    Key<&Client::Enable>("enable"),
+    Key<&Client::TgID>("tgId"),
+    Key<&Client::SubID>("subId"),
+    Key<&Client::Group>("group").OmitEmpty(),
+    Key<&Client::Comment>("comment"),
+    Key<&Client::Reset>("reset"),
+    Key<&Client::ResetDay>("resetDay"),
+    Key<&Client::ResetWeekday>("resetWeekday"),
+    Key<&Client::ResetMax>("resetMax"),
+    Key<&Client::TrafficReset>("trafficReset").OmitEmpty(),
+    Key<&Client::TrafficResetDay>("trafficResetDay").OmitEmpty(),
+};
+
+constexpr Field timeFields[] = {
+    Key<&Client::CreatedAt>("created_at").OmitEmpty(),
+    Key<&Client::UpdatedAt>("updated_at").OmitEmpty(),
+};
+
 }  // namespace
 
 std::span<const Field> Client::Fields() {
-  static constexpr Field fields[] = {
-      Key<&Client::ID>("id").OmitEmpty(),
-      Key<&Client::Security>("security"),
-      Key<&Client::Password>("password").OmitEmpty(),
-      Key<&Client::Flow>("flow").OmitEmpty(),
-      reverse,
-      Key<&Client::Auth>("auth").OmitEmpty(),
-      Key<&Client::PrivateKey>("privateKey").OmitEmpty(),
-      Key<&Client::PublicKey>("publicKey").OmitEmpty(),
-      Key<&Client::AllowedIPs>("allowedIPs").OmitEmpty(),
-      Key<&Client::ClientHostRuleIds>("clientHostRuleIds").OmitEmpty(),
-      allowedIPsByInbound,
-      Key<&Client::PreSharedKey>("preSharedKey").OmitEmpty(),
-      keepAlive,
-      forwardedPorts,
-      Key<&Client::Secret>("secret").OmitEmpty(),
-      Key<&Client::AdTag>("adTag").OmitEmpty(),
-      Key<&Client::Email>("email"),
-      Key<&Client::LimitIP>("limitIp"),
-      Key<&Client::TotalGB>("totalGB"),
-      Key<&Client::ExpiryTime>("expiryTime"),
-      Key<&Client::Enable>("enable"),
-      Key<&Client::TgID>("tgId"),
-      Key<&Client::SubID>("subId"),
-      Key<&Client::Group>("group").OmitEmpty(),
-      Key<&Client::Comment>("comment"),
-      Key<&Client::Reset>("reset"),
-      Key<&Client::ResetDay>("resetDay"),
-      Key<&Client::ResetWeekday>("resetWeekday"),
-      Key<&Client::ResetMax>("resetMax"),
-      Key<&Client::TrafficReset>("trafficReset").OmitEmpty(),
-      Key<&Client::TrafficResetDay>("trafficResetDay").OmitEmpty(),
-      Key<&Client::CreatedAt>("created_at").OmitEmpty(),
-      Key<&Client::UpdatedAt>("updated_at").OmitEmpty(),
-  };
+  static const std::vector<Field> fields = [] {
+    std::vector<Field> all;
+    for (const auto part :
+         std::initializer_list<std::span<const Field>>{accessFields, sharedFields, timeFields})
+      all.insert(all.end(), part.begin(), part.end());
+    return all;
+  }();
   return fields;
+}
+
+std::span<const Field> SharedClientFields() { return sharedFields; }
+
+void CopyLimits(const Client& client, ClientTraffic& row) {
+  CopyCommon(client, row);
+  row.Total = client.TotalGB;
 }
 
 std::int64_t KeepAliveSeconds(const Client& client) {

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/copy_fields.h"
 #include "base/text.h"
 
 namespace {
@@ -78,38 +79,14 @@ Result<void> ClientRecord::SetKeepAlive(const KeepAliveValue& value) {
 }
 
 ClientRecord ToRecord(const Client& client) {
-  ClientRecord record{
-      .Email = client.Email,
-      .SubID = client.SubID,
-      .UUID = client.ID,
-      .Password = client.Password,
-      .Auth = client.Auth,
-      .Flow = client.Flow,
-      .Security = client.Security,
-      .ClientHostRuleIds = client.ClientHostRuleIds,
-      .PrivateKey = client.PrivateKey,
-      .PublicKey = client.PublicKey,
-      .AllowedIPs = Join(client.AllowedIPs, ","),
-      .PreSharedKey = client.PreSharedKey,
-      .ForwardedPorts = client.ForwardedPorts.value_or(""),
-      .Secret = client.Secret,
-      .AdTag = client.AdTag,
-      .LimitIP = client.LimitIP,
-      .TotalGB = client.TotalGB,
-      .ExpiryTime = client.ExpiryTime,
-      .Enable = client.Enable,
-      .TgID = client.TgID,
-      .Group = Trim(client.Group),  // operations on groups expect it trimmed
-      .Comment = client.Comment,
-      .Reset = client.Reset,
-      .ResetDay = client.ResetDay,
-      .ResetWeekday = client.ResetWeekday,
-      .ResetMax = client.ResetMax,
-      .TrafficReset = client.TrafficReset,
-      .TrafficResetDay = client.TrafficResetDay,
-      .CreatedAt = client.CreatedAt,
-      .UpdatedAt = client.UpdatedAt,
-  };
+  ClientRecord record;
+  CopyCommon(client, record);
+  record.UUID = client.ID;
+  record.AllowedIPs = Join(client.AllowedIPs, ",");
+  record.ForwardedPorts = client.ForwardedPorts.value_or("");
+  record.Group = Trim(client.Group);  // operations on groups expect it trimmed
+  record.CreatedAt = client.CreatedAt;
+  record.UpdatedAt = client.UpdatedAt;
   if (client.ReverseTag) record.Reverse.Text = CompactJson(json::object{{"tag", *client.ReverseTag}});
   // A value that came from JSON is always accepted.
   if (client.KeepAlive) (void)record.SetKeepAlive(*client.KeepAlive);
@@ -117,36 +94,11 @@ ClientRecord ToRecord(const Client& client) {
 }
 
 Client ToClient(const ClientRecord& record) {
-  Client client{
-      .ID = record.UUID,
-      .Security = record.Security,
-      .Password = record.Password,
-      .Flow = record.Flow,
-      .Auth = record.Auth,
-      .PrivateKey = record.PrivateKey,
-      .PublicKey = record.PublicKey,
-      .ClientHostRuleIds = record.ClientHostRuleIds,
-      .PreSharedKey = record.PreSharedKey,
-      .Secret = record.Secret,
-      .AdTag = record.AdTag,
-      .Email = record.Email,
-      .LimitIP = record.LimitIP,
-      .TotalGB = record.TotalGB,
-      .ExpiryTime = record.ExpiryTime,
-      .Enable = record.Enable,
-      .TgID = record.TgID,
-      .SubID = record.SubID,
-      .Group = record.Group,
-      .Comment = record.Comment,
-      .Reset = record.Reset,
-      .ResetDay = record.ResetDay,
-      .ResetWeekday = record.ResetWeekday,
-      .ResetMax = record.ResetMax,
-      .TrafficReset = record.TrafficReset,
-      .TrafficResetDay = record.TrafficResetDay,
-      .CreatedAt = record.CreatedAt,
-      .UpdatedAt = record.UpdatedAt,
-  };
+  Client client;
+  CopyCommon(record, client);
+  client.ID = record.UUID;
+  client.CreatedAt = record.CreatedAt;
+  client.UpdatedAt = record.UpdatedAt;
   if (!record.AllowedIPs.empty()) client.AllowedIPs = Split(record.AllowedIPs, ',');
   if (!record.ForwardedPorts.empty()) client.ForwardedPorts = record.ForwardedPorts;
   if (const KeepAliveValue keepAlive = record.KeepAlive(); !keepAlive.Text.empty())

@@ -1,5 +1,6 @@
 #include "nodes/sync/plan_clients.h"
 
+#include "model/clients/shared.h"
 #include "model/traffic/renewal.h"
 #include "store/directory/rows.h"
 #include "store/traffic/counters.h"
@@ -11,11 +12,6 @@ constexpr UnixMs clockTolerance = 60'000;  // by which a node's clock may be ahe
 
 bool hasSpent(const ClientTraffic& row, std::int64_t up, std::int64_t down) {
   return row.Total > 0 && store::UsedTraffic(up, down) >= row.Total;
-}
-
-bool hasSameLimits(const ClientTraffic& a, const ClientTraffic& b) {
-  return a.Enable == b.Enable && a.ExpiryTime == b.ExpiryTime && a.Total == b.Total && a.Reset == b.Reset &&
-         a.ResetDay == b.ResetDay && a.ResetWeekday == b.ResetWeekday && a.ResetMax == b.ResetMax;
 }
 
 ReportedClient withEmail(ReportedClient client, const std::string& email) {
@@ -220,10 +216,13 @@ void ClientPlanner::takeLimits(const ClientTraffic& there, ClientTraffic& row) {
   ClientTraffic next = row;
   if (isDisabledThere(there, row)) next.Enable = false;
   if (next.ExpiryTime <= 0) next.ExpiryTime = there.ExpiryTime;
-  const auto take = [&](auto... members) { ((next.*members = there.*members), ...); };
-  using T = ClientTraffic;
-  take(&T::Total, &T::Reset, &T::ResetDay, &T::ResetWeekday, &T::ResetMax);
-  if (hasSameLimits(next, row)) return;
+  bool isChanged = next.Enable != row.Enable || next.ExpiryTime != row.ExpiryTime;
+  for (const auto limit : {&ClientTraffic::Total, &ClientTraffic::Reset, &ClientTraffic::ResetDay,
+                           &ClientTraffic::ResetWeekday, &ClientTraffic::ResetMax}) {
+    isChanged |= next.*limit != there.*limit;
+    next.*limit = there.*limit;
+  }
+  if (!isChanged) return;
   row = next;
   plan_.Limited.push_back(std::move(next));
   isVisible_ = true;
@@ -258,14 +257,7 @@ bool ClientPlanner::isWelcome(const ReportedClient& reported) const {
 void ClientPlanner::takeEntry(std::size_t inbound, ClientTraffic& row) const {
   const json::object* entry = report_.Inbounds[inbound].Settings->FindClient(row.Email);
   const auto client = entry ? FromJson<Client>(*entry) : Fail("no entry");
-  if (!client) return;
-  row.Enable = client->Enable;
-  row.ExpiryTime = client->ExpiryTime;
-  row.Total = client->TotalGB;
-  row.Reset = client->Reset;
-  row.ResetDay = client->ResetDay;
-  row.ResetWeekday = client->ResetWeekday;
-  row.ResetMax = client->ResetMax;
+  if (client) CopyLimits(*client, row);
 }
 
 // Whether this panel has forgotten what the node had when last seen, as after the import of an older backup.

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "changes/clients/inbound_clients.h"
 #include "model/clients/rules.h"
+#include "model/clients/shared.h"
 #include "model/inbounds/repairs.h"
 #include "nodes/sync/entries.h"
 #include "store/directory/rows.h"
@@ -11,9 +12,11 @@
 namespace nodes {
 namespace {
 
-// What a client has in common on all its inbounds, beside its expiry, its state and its comment.
-constexpr const char* sharedKeys[] = {"subId", "group",    "limitIp",      "tgId",    "totalGB",
-                                      "reset", "resetDay", "resetWeekday", "resetMax"};
+// The expiry and the state of a client follow rules of their own, and comments are each panel's own.
+bool isMerged(const Field& field) {
+  constexpr std::string_view others[] = {"expiryTime", "enable", "comment"};
+  return !std::ranges::count(others, field.Json);
+}
 
 json::object entryOf(const ClientRecord& record) {
   return ParseJsonObject(ToJson(ToClient(record)).Text).value_or(json::object());
@@ -153,8 +156,9 @@ Result<bool> EntriesPlanner::keepOwnValues(std::int64_t inboundId, const Setting
     json::array difference;
     json::object taken;
     if (here_.IsShared(email))
-      for (const char* key : sharedKeys) {
-        if (HasSameMember(*old, entry, key)) continue;
+      for (const Field& field : SharedClientFields()) {
+        const char* key = field.Json;
+        if (!isMerged(field) || HasSameMember(*old, entry, key)) continue;
         const json::value* value = entry.if_contains(key);
         const json::value there = value ? *value : nullptr;
         if (isChangedThere(*old, entry, key)) taken[key] = there;

@@ -387,27 +387,26 @@ Result<void> ApplyTogether(Write& write, ClientTables& tables, std::span<const I
 }
 
 void ApplyClientRecordMerge(ClientRecord& stored, const ClientRecord& incoming) {
-  const auto take = [&](auto... members) { ((stored.*members = incoming.*members), ...); };
-  using C = ClientRecord;
-  take(&C::Flow, &C::PreSharedKey, &C::SubID, &C::LimitIP, &C::TotalGB, &C::ExpiryTime, &C::Enable, &C::TgID,
-       &C::Comment, &C::Reset, &C::ResetDay, &C::ResetWeekday, &C::ResetMax);
-
-  const auto takeGiven = [&](auto... members) {
-    const auto takeOne = [&](auto member) {
-      if (!(incoming.*member).empty()) stored.*member = incoming.*member;
+  const ClientRecord old = std::exchange(stored, incoming);
+  const auto keep = [&](auto... members) { ((stored.*members = old.*members), ...); };
+  const auto keepUnlessGiven = [&](auto... members) {
+    const auto keepOne = [&](auto member) {
+      if ((incoming.*member).empty()) keep(member);
     };
-    (takeOne(members), ...);
+    (keepOne(members), ...);
   };
-  takeGiven(&C::UUID, &C::Password, &C::Auth, &C::Secret, &C::AdTag, &C::Security, &C::PrivateKey,
-            &C::PublicKey, &C::AllowedIPs, &C::Group, &C::TrafficReset);
-  if (!incoming.Reverse.Text.empty()) take(&C::Reverse);
-  if (!incoming.KeepAlive().Text.empty()) take(&C::KeepAliveWhole, &C::KeepAliveRange);
-  if (incoming.TrafficResetDay > 0) take(&C::TrafficResetDay);
-  if (incoming.ClientHostRuleIds)
-    stored.ClientHostRuleIds = NormalizeClientHostRuleIds(incoming.ClientHostRuleIds);
-  if (incoming.CreatedAt > 0 && (stored.CreatedAt == 0 || stored.CreatedAt > incoming.CreatedAt))
-    take(&C::CreatedAt);
-  stored.UpdatedAt = std::max(stored.UpdatedAt, incoming.UpdatedAt);
+  using C = ClientRecord;
+  keep(&C::Id, &C::Email, &C::LimitHwid, &C::ForwardedPorts, &C::SyncOrphanedAt);
+  keepUnlessGiven(&C::UUID, &C::Password, &C::Auth, &C::Secret, &C::AdTag, &C::Security, &C::PrivateKey,
+                  &C::PublicKey, &C::AllowedIPs, &C::Group, &C::TrafficReset);
+  if (incoming.Reverse.Text.empty()) keep(&C::Reverse);
+  if (incoming.KeepAlive().Text.empty()) keep(&C::KeepAliveWhole, &C::KeepAliveRange);
+  if (incoming.TrafficResetDay <= 0) keep(&C::TrafficResetDay);
+  if (!incoming.ClientHostRuleIds) keep(&C::ClientHostRuleIds);
+  stored.ClientHostRuleIds = NormalizeClientHostRuleIds(stored.ClientHostRuleIds);
+  const bool isOlder = incoming.CreatedAt > 0 && (!old.CreatedAt || incoming.CreatedAt < old.CreatedAt);
+  if (!isOlder) keep(&C::CreatedAt);
+  stored.UpdatedAt = std::max(old.UpdatedAt, incoming.UpdatedAt);
 }
 
 Result<void> ValidateProtocolClients(std::string_view protocol, const SettingsDocument& settings,

@@ -5,6 +5,7 @@
 #include "db/record.h"
 #include "db/send.h"
 #include "model/clients/rules.h"
+#include "model/clients/shared.h"
 #include "model/emails.h"
 #include "store/directory/attachments.h"
 #include "store/directory/entries.h"
@@ -23,15 +24,9 @@ constexpr std::string_view limits[] = {"enable",    "total",         "expiry_tim
 constexpr const char* movesToInbound = "inbound_id = excluded.inbound_id, ";
 
 ClientTraffic rowOf(const Client& client, std::int64_t inboundId) {
-  return {.InboundId = inboundId,
-          .Enable = client.Enable,
-          .Email = client.Email,
-          .ExpiryTime = client.ExpiryTime,
-          .Total = client.TotalGB,
-          .Reset = client.Reset,
-          .ResetDay = client.ResetDay,
-          .ResetWeekday = client.ResetWeekday,
-          .ResetMax = client.ResetMax};
+  ClientTraffic row{.InboundId = inboundId, .Email = client.Email};
+  CopyLimits(client, row);
+  return row;
 }
 
 // Upserts rows. An existing row gets the limits and the assignments in `columns`, each followed by ", ".

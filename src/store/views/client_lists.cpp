@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "base/copy_fields.h"
 #include "base/text.h"
 #include "base/unicode.h"
 #include "db/record.h"
@@ -221,21 +222,7 @@ Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<
   for (const ClientRecord& client :
        TRY(db::Find<ClientRecord>(handle, "WHERE " + db::InNumbers(handle, "id"), list))) {
     emails.push_back(client.Email);
-    byId[client.Id] = {.Email = client.Email,
-                       .SubID = client.SubID,
-                       .Enable = client.Enable,
-                       .TotalGB = client.TotalGB,
-                       .ExpiryTime = client.ExpiryTime,
-                       .LimitIP = client.LimitIP,
-                       .LimitHwid = client.LimitHwid,
-                       .Reset = client.Reset,
-                       .ResetDay = client.ResetDay,
-                       .ResetWeekday = client.ResetWeekday,
-                       .ResetMax = client.ResetMax,
-                       .Group = client.Group,
-                       .Comment = client.Comment,
-                       .CreatedAt = client.CreatedAt,
-                       .UpdatedAt = client.UpdatedAt};
+    CopyCommon(client, byId[client.Id]);
   }
   for (const ClientInbound& link : TRY(db::Find<ClientInbound>(
            handle, "WHERE " + db::InNumbers(handle, "client_id") + " ORDER BY inbound_id", list)))

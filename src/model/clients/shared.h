@@ -1,0 +1,11 @@
+// The values of a client that several places repeat: its entries in all inbounds, and its traffic row.
+#pragma once
+
+#include "model/clients/client.h"
+#include "model/traffic/client.h"
+
+// Returns the fields of Client that have the same value in all its entries. The others name it and let it in.
+std::span<const Field> SharedClientFields();
+
+// Gives a client's traffic row its quota, expiry and renewal, and whether it is enabled.
+void CopyLimits(const Client& client, ClientTraffic& row);
