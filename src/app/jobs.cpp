@@ -224,18 +224,6 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 5s",
        .Run = coreTraffic(wings, hub),
        .FirstRun = Job::FiveSecondsLater},
-      {.Name = "TUIC servers",
-       .Schedule = "@every 10s",
-       .Run = serverTraffic(wings.Traffic.TuicTraffic, wings.Storage, hub),
-       .FirstRun = Job::AtOnceToo},
-      {.Name = "MTProto servers",
-       .Schedule = "@every 10s",
-       .Run = serverTraffic(wings.Traffic.MtprotoTraffic, wings.Storage, hub),
-       .FirstRun = Job::AtOnceToo},
-      {.Name = "AmneziaWG servers",
-       .Schedule = "@every 10s",
-       .Run = serverTraffic(wings.Traffic.AmneziaWGTraffic, wings.Storage, hub),
-       .FirstRun = Job::AtOnceToo},
       {.Name = "AmneziaWG outbounds",
        .Schedule = "@every 10s",
        .Run = amneziaWGOutbounds(wings),
@@ -282,6 +270,11 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "status", .Schedule = "@every 2s", .Run = pushStatus(wings, hub)},
       {.Name = "history of the machine's figures", .Schedule = "@every 1m", .Run = storeHistory(wings)},
   };
+  for (changes::ServerTraffic& servers : wings.Traffic.OwnServers)
+    jobs.push_back({.Name = servers.Protocol() + " servers",
+                    .Schedule = "@every 10s",
+                    .Run = serverTraffic(servers, wings.Storage, hub),
+                    .FirstRun = Job::AtOnceToo});
   return asErrands(wings.Storage.Database, std::move(jobs));
 }
 

@@ -16,7 +16,7 @@ namespace app {
 class Panel;
 
 struct PeriodicJob {
-  const char* Name;
+  std::string Name;
   std::string Schedule;  // "" disables the job; with a Setting, this is the fallback
 
   // The key of the setting that holds the schedule, if any. A change takes effect within a minute.

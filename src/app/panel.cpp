@@ -24,10 +24,10 @@ void stopCore(core::XrayService& xray) {
     logger::Error("stop xray failed: {}", stopped.error().Text);
 }
 
-void stopServers(const char* protocol, auto& servers, changes::ServerTraffic& traffic) {
-  servers.End();  // an admin can still make the core restart, which applies what is stored to the servers
-  if (const auto flushed = traffic.FlushStoppedTraffic(); !flushed)
-    logger::Warning("persist final {} traffic on shutdown failed: {}", protocol, flushed.error().Text);
+void endServers(changes::ServerTraffic& servers) {
+  if (const auto ended = servers.End(); !ended)
+    logger::Warning("persist final {} traffic on shutdown failed: {}", servers.Protocol(),
+                    ended.error().Text);
 }
 
 // No later charge makes up for a failure here, so it is worth a few attempts.
@@ -216,12 +216,11 @@ void Panel::stop(Reason reason) {
       {"tunnel monitor", Reason::End, [this] { tunnelWatch_.Stop(); }},
       {"requests", Reason::Restart, ofServer(&PanelServer::StopRequests)},
       {"jobs", Reason::Restart, ofServer(&PanelServer::StopJobs)},
-      {"TUIC servers, with their traffic", Reason::End,
-       [this] { stopServers("TUIC", Wings.Servers.Tuic, Wings.Traffic.TuicTraffic); }},
-      {"MTProto servers, with their traffic", Reason::End,
-       [this] { stopServers("MTProto", Wings.Servers.Mtproto, Wings.Traffic.MtprotoTraffic); }},
-      {"AmneziaWG servers, with their traffic", Reason::End,
-       [this] { stopServers("AmneziaWG", Wings.Servers.AmneziaWG, Wings.Traffic.AmneziaWGTraffic); }},
+      {"protocol servers, with their traffic", Reason::End,
+       [this] {
+         for (changes::ServerTraffic& servers : Wings.Traffic.OwnServers)
+           RunGuarded(servers.Protocol(), [&] { endServers(servers); });
+       }},
       {"tunnels of AmneziaWG outbounds", Reason::End, [this] { Wings.Servers.AmneziaWGOutbounds.StopAll(); }},
       {"core", Reason::End, [this] { stopCore(Wings.Core.Xray); }},
       {"the core's traffic that is not booked yet", Reason::End,

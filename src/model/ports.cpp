@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 
 #include "base/text.h"
+#include "model/protocols.h"
 #include "model/stream/rules.h"
 
 namespace {
@@ -41,9 +42,7 @@ unsigned familiesOf(const Bind& bind) {
 
 unsigned InboundTransports(std::string_view protocol, const json::value& stream,
                            const json::value& settings) {
-  if (protocol == "tuic" || protocol == "hysteria" || protocol == "amneziawg" || protocol == "wireguard")
-    return Udp;
-  if (protocol == "mtproto") return Tcp;
+  if (const ProtocolInfo* info = FindProtocol(protocol); info && info->ListensOn) return info->ListensOn;
   if (protocol == "masque") return masqueTransports(stream);
 
   const unsigned transports = StreamUsesUdp(stream) ? Udp : Tcp;
@@ -80,15 +79,4 @@ bool ListenOverlaps(const Bind& a, const Bind& b) {
   const unsigned familiesB = familiesOf(b);
   if (!familiesA || !familiesB) return anyA || anyB;
   return (anyA || anyB) && (familiesA & familiesB);
-}
-
-std::int64_t TuicRelayPort(std::int64_t inboundId) {
-  return inboundId < 1 ? 64001 : 64001 + (inboundId - 1) % 1000;
-}
-
-std::int64_t AmneziaWGRelayPort(std::int64_t inboundId) { return 65101 + (inboundId - 1) % 435; }
-
-std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId) {
-  if (protocol == "tuic") return TuicRelayPort(inboundId);
-  return protocol == "amneziawg" ? AmneziaWGRelayPort(inboundId) : 0;
 }

@@ -28,14 +28,3 @@ bool IsAnyListen(std::string_view listen);
 // Whether the addresses would collide on the same port and transport. A wildcard covers IPv4 and IPv6 unless
 // it is V6Only.
 bool ListenOverlaps(const Bind& a, const Bind& b);
-
-// Returns the loopback port of a TUIC inbound's relay. Ids that differ by a multiple of 1000 get the same
-// port.
-std::int64_t TuicRelayPort(std::int64_t inboundId);
-
-// Returns the loopback port of an AmneziaWG inbound's relay. Ids that differ by a multiple of 435 get the
-// same port.
-std::int64_t AmneziaWGRelayPort(std::int64_t inboundId);
-
-// Returns the relay port of a TUIC or AmneziaWG inbound, and 0 for other protocols.
-std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId);

@@ -5,23 +5,17 @@
 #pragma once
 
 #include "core/service.h"
-#include "model/protocols/table.h"
 #include "runtime/runtime.h"
 
 namespace runtime {
 
-// Starts, changes or stops one of the panel's own servers, as its inbound is stored now.
-using ApplyInbound = std::function<Result<void>(std::int64_t inboundId)>;
-
-struct ProtocolServers {
-  ApplyInbound Mtproto;
-  ApplyInbound AmneziaWG;
-  ApplyInbound Tuic;
-};
-
 class Local final : public Runtime {
  public:
-  Local(core::XrayService& core, ProtocolServers servers) : core_(core), servers_(std::move(servers)) {}
+  // Starts, changes or stops the inbound's server as the inbound is stored now. `protocol` is one that the
+  // core doesn't serve.
+  using ApplyInbound = std::function<Result<void>(std::string_view protocol, std::int64_t inboundId)>;
+
+  Local(core::XrayService& core, ApplyInbound apply) : core_(core), apply_(std::move(apply)) {}
 
   std::string Name() const override { return "local"; }
 
@@ -47,11 +41,11 @@ class Local final : public Runtime {
   Result<void> ResetAllTraffics(const Context&) override { return {}; }
 
  private:
-  const ApplyInbound* serverOf(Server server) const;  // null for Server::Core
-  void letCoreFollow(Server server);
+  Result<void> applyServer(const Inbound& inbound);
+  void letCoreFollow(const Inbound& inbound);
 
   core::XrayService& core_;
-  const ProtocolServers servers_;
+  const ApplyInbound apply_;
 };
 
 }  // namespace runtime

@@ -17,18 +17,13 @@
 #include "base/logger.h"
 #include "base/ranked_mutex.h"
 #include "base/result.h"
+#include "servers/protocol_servers.h"
 
 namespace servers {
 
-// An inbound that is to be served, and has no server, or one that still runs with earlier settings.
-struct UnservedInbound {
-  std::string Tag;
-  std::string Reason;
-};
-
 // An Instance is what an inbound is to run with. It has the inbound's `Id`, `Tag` and `Port`.
 template <class Instance, class Server>
-class InboundServers {
+class InboundServers : public ProtocolServers {
  public:
   // Returns the inbounds that are to be served. It runs when no other change is under way, so an older answer
   // never replaces a newer one.
@@ -53,13 +48,13 @@ class InboundServers {
     return {};
   }
 
-  void StopAll() {
+  void StopAll() override {
     const std::lock_guard lock(mutex_);
     stopAll();
   }
 
-  // Like StopAll, but for good: Follow and FollowAll do nothing from then on.
-  void End() {
+  // Follow and FollowAll do nothing from then on.
+  void End() override {
     const std::lock_guard lock(mutex_);
     ended_ = true;
     stopAll();
@@ -68,8 +63,7 @@ class InboundServers {
   // Waits for nothing.
   bool HasRunning() const { return running_ > 0; }
 
-  // Likewise.
-  std::vector<UnservedInbound> Unserved() const {
+  std::vector<UnservedInbound> Unserved() const override {
     const std::lock_guard lock(stateMutex_);
     std::vector<UnservedInbound> unserved;
     for (const auto& [id, failure] : failures_)
@@ -78,8 +72,7 @@ class InboundServers {
     return unserved;
   }
 
-  // Whether the inbound has a server on this port. Likewise.
-  bool HoldsPort(std::int64_t inboundId, std::int64_t port) const {
+  bool HoldsPort(std::int64_t inboundId, std::int64_t port) const override {
     const std::lock_guard lock(stateMutex_);
     const auto held = ports_.find(inboundId);
     return held != ports_.end() && held->second == port;

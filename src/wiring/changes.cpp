@@ -38,8 +38,8 @@ Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router
                 .KernelModeLacks = [&servers] { return servers.KernelReadiness.Lacks(); },
                 .HoldsPort =
                     [&servers](std::int64_t id, std::int64_t port) {
-                      return servers.Tuic.HoldsPort(id, port) || servers.AmneziaWG.HoldsPort(id, port) ||
-                             servers.Mtproto.HoldsPort(id, port);
+                      return std::ranges::any_of(
+                          servers.All, [&](const auto* one) { return one->Servers.HoldsPort(id, port); });
                     },
                 .EgressPort = [&servers] { return servers.AmneziaWGOutbounds.EgressPort(); }},
                hooks, storage.Now) {}

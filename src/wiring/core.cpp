@@ -11,8 +11,7 @@ Core::Core(Storage& storage, Servers& servers, Hooks hooks)
                .Settings = storage.Settings,
                .CoreLoader = *Loader,
                .LogFolder = storage.Environment.GetLogFolder(),
-               .Servers = {.TuicPassword = servers.TuicPassword,
-                           .AmneziaWGPassword = servers.AmneziaWGPassword,
+               .Servers = {.Password = servers.Password,
                            .AmneziaWGEgressPort =
                                [&servers] { return servers.AmneziaWGOutbounds.EgressPort(); }}},
               {.SettleTraffic = hooks.SettleTraffic, .Subscriptions = hooks.Subscriptions}),

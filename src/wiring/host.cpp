@@ -12,9 +12,8 @@ std::string probePage(const Storage& storage) {
 
 core::RefusedInbounds unservedBy(const Servers& servers) {
   core::RefusedInbounds unserved;
-  for (const auto& inbounds :
-       {servers.Tuic.Unserved(), servers.AmneziaWG.Unserved(), servers.Mtproto.Unserved()})
-    for (const auto& [tag, reason] : inbounds) unserved.push_back({tag, reason});
+  for (const runtime::ProtocolSync* one : servers.All)
+    for (const auto& [tag, reason] : one->Servers.Unserved()) unserved.push_back({tag, reason});
   return unserved;
 }
 

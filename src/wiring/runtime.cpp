@@ -5,10 +5,9 @@
 namespace wiring {
 namespace {
 
-runtime::ProtocolServers protocolServers(Servers& servers) {
-  return {.Mtproto = [&servers](std::int64_t id) { return servers.MtprotoSync.Apply(id); },
-          .AmneziaWG = [&servers](std::int64_t id) { return servers.AmneziaWGSync.Apply(id); },
-          .Tuic = [&servers](std::int64_t id) { return servers.TuicSync.Apply(id); }};
+Result<void> apply(const Servers& servers, std::string_view protocol, std::int64_t inboundId) {
+  const auto found = std::ranges::find(servers.All, protocol, &runtime::ProtocolSync::Protocol);
+  return found == servers.All.end() ? Fail("no server speaks {}", protocol) : (*found)->Apply(inboundId);
 }
 
 }  // namespace
@@ -20,7 +19,8 @@ Runtime::Runtime(Storage& storage, Servers& servers, Core& core, Outside& outsid
            .Codec = storage.Codec,
            .ClientCertificate = [this] { return NodeMtls.EnsureMasterClientCert(); },
            .ProxyUrl = [&outside](std::int64_t id) { return outside.Egress.NodeEgressProxyURL(id); }}),
-      Router(storage.Database, std::make_shared<runtime::Local>(core.Xray, protocolServers(servers)),
+      Router(storage.Database,
+             std::make_shared<runtime::Local>(core.Xray, std::bind_front(apply, std::cref(servers))),
              &NodeTransport),
       NodeResets(storage.Database, storage.Writer, Router) {}
 

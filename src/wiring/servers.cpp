@@ -4,21 +4,15 @@
 #include "base/random.h"
 
 namespace wiring {
-namespace {
-
-std::string newPassword() { return Base64Encode(RandomBytes(24), Base64::UrlUnpadded); }
-
-}  // namespace
 
 Servers::Servers(Storage& storage, Hooks hooks)
-    : TuicPassword(newPassword()),
-      AmneziaWGPassword(newPassword()),
-      Tuic(RelayGates, TuicPassword),
+    : Password(Base64Encode(RandomBytes(24), Base64::UrlUnpadded)),
+      Tuic(RelayGates, Password),
       AmneziaWG({.Gates = RelayGates,
-                 .RelayPassword = AmneziaWGPassword,
+                 .RelayPassword = Password,
                  .Environment = storage.Environment,
                  .Now = storage.Now}),
-      AmneziaWGOutbounds({.Password = AmneziaWGPassword, .Environment = storage.Environment}),
+      AmneziaWGOutbounds({.Password = Password, .Environment = storage.Environment}),
       Mtproto(storage.Environment),
       TuicSync(storage.Database, storage.Settings, Tuic),
       AmneziaWGSync({.Database = storage.Database,
@@ -26,6 +20,7 @@ Servers::Servers(Storage& storage, Hooks hooks)
                      .Servers = AmneziaWG,
                      .Outbounds = AmneziaWGOutbounds},
                     {.EgressMoved = std::move(hooks.EgressMoved)}),
-      MtprotoSync(storage.Database, Mtproto) {}
+      MtprotoSync(storage.Database, Mtproto),
+      All{&TuicSync, &MtprotoSync, &AmneziaWGSync} {}
 
 }  // namespace wiring

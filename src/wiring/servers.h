@@ -16,10 +16,9 @@ struct Servers {
   };
   Servers(Storage& storage, Hooks hooks);
 
-  // With these the servers log in at their relays in the core, and the core at the server for its AmneziaWG
+  // With it the servers log in at their relays in the core, and the core at the server for its AmneziaWG
   // outbounds.
-  const std::string TuicPassword;
-  const std::string AmneziaWGPassword;
+  const std::string Password;
 
   servers::RelayGates RelayGates;
   servers::tuic::Servers Tuic;
@@ -31,6 +30,10 @@ struct Servers {
   runtime::TuicSync TuicSync;
   runtime::AmneziaWGSync AmneziaWGSync;
   runtime::MtprotoSync MtprotoSync;
+
+  // One for each protocol that the core doesn't serve. Whatever concerns all of them goes over this list:
+  // changes, jobs, traffic, ports, troubles, imports and the panel's end.
+  const std::vector<runtime::ProtocolSync*> All;
 };
 
 }  // namespace wiring

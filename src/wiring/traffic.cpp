@@ -3,40 +3,22 @@
 namespace wiring {
 namespace {
 
-changes::ServerTraffic::Sources sourcesOf(const char* protocol, Storage& storage, Core& core,
-                                          changes::Charge& charge) {
-  return {
-      .Writer = storage.Writer,
-      .Xray = core.Xray,
-      .Charge = charge,
-      .JournalFolder = fmt::format("{}/{}-traffic-journal", storage.Environment.GetDBFolderPath(), protocol)};
-}
-
-changes::ServerTraffic::Servers tuicServers(Servers& servers) {
-  return {.Protocol = "tuic",
-          .ApplyAll = [&servers] { return servers.TuicSync.ApplyAll(); },
-          .Collect = [&servers] { return servers.Tuic.CollectClientTraffic(); },
-          .GetActiveClients = [&servers] { return servers.Tuic.GetActiveClients(std::chrono::seconds(30)); }};
-}
-
-changes::ServerTraffic::Servers mtprotoServers(Servers& servers) {
-  return {.Protocol = "mtproto",
-          .ApplyAll = [&servers] { return servers.MtprotoSync.ApplyAll(); },
-          .Collect = [&servers] { return servers.Mtproto.CollectClientTraffic(); },
-          .GetActiveClients = [&servers] { return servers.Mtproto.GetOnlineClients(); }};
-}
-
-changes::ServerTraffic::Servers amneziawgServers(Servers& servers) {
-  return {.Protocol = "amneziawg",
-          .ApplyAll = [&servers] { return servers.AmneziaWGSync.ApplyAll(); },
-          .Collect = [&servers] { return servers.AmneziaWG.CollectClientTraffic(); },
-          .GetActiveClients = [&servers] { return servers.AmneziaWG.GetActiveClients(); }};
+std::deque<changes::ServerTraffic> trafficOf(Servers& servers, const Storage& storage,
+                                             changes::ServerTraffic::Sources sources) {
+  std::deque<changes::ServerTraffic> traffic;
+  for (runtime::ProtocolSync* sync : servers.All) {
+    sources.JournalFolder =
+        fmt::format("{}/{}-traffic-journal", storage.Environment.GetDBFolderPath(), sync->Protocol);
+    traffic.emplace_back(sources, *sync, storage.Now);
+  }
+  return traffic;
 }
 
 store::ClientIpsByEmail clientsOf(const Servers& servers) {
-  servers::ClientIPs clients = servers.AmneziaWG.GetClientIPs();
-  for (const auto& [email, sightings] : servers.Tuic.GetClientIPs())
-    for (const auto& [address, seen] : sightings) servers::AddSighting(clients, email, address, seen);
+  servers::ClientIPs clients;
+  for (const runtime::ProtocolSync* one : servers.All)
+    for (const auto& [email, sightings] : one->Servers.GetClientIPs())
+      for (const auto& [address, seen] : sightings) servers::AddSighting(clients, email, address, seen);
   store::ClientIpsByEmail entries;
   for (const auto& [email, sightings] : clients)
     for (const auto& [address, seen] : sightings) entries[email].push_back({address, seen});
@@ -64,9 +46,8 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                    .Charge = Charge,
                    .Http = outside.Http},
                   storage.Now),
-      TuicTraffic(sourcesOf("tuic", storage, core, Charge), tuicServers(servers), storage.Now),
-      MtprotoTraffic(sourcesOf("mtproto", storage, core, Charge), mtprotoServers(servers), storage.Now),
-      AmneziaWGTraffic(sourcesOf("amneziawg", storage, core, Charge), amneziawgServers(servers), storage.Now),
+      OwnServers(
+          trafficOf(servers, storage, {.Writer = storage.Writer, .Xray = core.Xray, .Charge = Charge})),
       PeriodicResets(
           {.Database = storage.Database, .Inbounds = changes.Inbounds, .ClientResets = changes.ClientResets},
           storage.Now),

@@ -1,6 +1,8 @@
 // The wing that counts traffic and enforces the limits of clients and inbounds.
 #pragma once
 
+#include <deque>
+
 #include "changes/traffic/core_traffic.h"
 #include "changes/traffic/depleted.h"
 #include "changes/traffic/ip_limit.h"
@@ -17,9 +19,7 @@ struct Traffic {
 
   changes::Charge Charge;
   changes::XrayTrafficJob CoreTraffic;
-  changes::ServerTraffic TuicTraffic;
-  changes::ServerTraffic MtprotoTraffic;
-  changes::ServerTraffic AmneziaWGTraffic;
+  std::deque<changes::ServerTraffic> OwnServers;  // one for each of Servers::All
   changes::PeriodicResets PeriodicResets;
   changes::DepletedClients DepletedClients;
   changes::Disconnector Disconnector;

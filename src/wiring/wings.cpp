@@ -14,12 +14,6 @@ Result<void> checkDns(const std::string& text) {
   return {};
 }
 
-// What the servers have counted names traffic rows that now belong to others. Their job starts them again.
-void stopAndForget(auto& servers, changes::ServerTraffic& traffic) {
-  servers.StopAll();
-  traffic.ForgetUncharged();
-}
-
 }  // namespace
 
 Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* router)
@@ -77,9 +71,8 @@ void Wings::forgetRows() {
   Subscriptions.Fetches.Forget();
   Changes.Devices.ForgetSightings();
   Traffic.Charge.ForgetUncharged();
-  stopAndForget(Servers.Tuic, Traffic.TuicTraffic);
-  stopAndForget(Servers.Mtproto, Traffic.MtprotoTraffic);
-  stopAndForget(Servers.AmneziaWG, Traffic.AmneziaWGTraffic);
+  // What they have counted names traffic rows that now belong to others.
+  for (changes::ServerTraffic& servers : Traffic.OwnServers) servers.Forget();
   if (const auto marked = Storage.Writer.Run(store::AdoptNodesAnew); !marked)
     logger::Warning("Import: nodes may lose what was created since the backup: {}", marked.error().Text);
 }

@@ -3,7 +3,7 @@
 
 #include "app/panel_fixture.h"
 #include "base/text.h"
-#include "model/protocols/table.h"
+#include "model/protocols.h"
 #include "net/certificates.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -81,11 +81,11 @@ TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
     const json::object answer = panel.Post("/inbounds/add", sound(name));
     ASSERT_EQ(answer.at("success"), true) << name << ": " << answer;
     const std::string tag(answer.at("obj").at("tag").as_string());
-    const bool isCores = protocol.ServedBy == Server::Core;
+    const bool isCores = protocol.OwnServer.empty();
     EXPECT_EQ(core.Calls(), isCores ? std::vector{"AddInbound " + tag} : std::vector<std::string>()) << name;
 
-    if (isCores && !protocol.HasClients) reconcileCallsNothing(name);
-    if (!protocol.HasClients) continue;
+    if (isCores && !protocol.HasClients()) reconcileCallsNothing(name);
+    if (!protocol.HasClients()) continue;
     const Client ann{.Email = "ann@" + name, .Enable = true, .SubID = name};
     const auto added = panel.Panel->Wings.Changes.Directory.Create(
         {.Client = ann, .InboundIds = {answer.at("obj").at("id").to_number<std::int64_t>()}});

@@ -96,7 +96,7 @@ TEST_P(MtprotoPanelTest, AClientIsCountedAndCutOffAtItsQuotaWhileAnotherGoesOn) 
   const App ben = connect("ben");
   const std::string text(50, 'x');
   EXPECT_EQ(say(ann, text) + say(ben, text), text + text);
-  wings().Traffic.MtprotoTraffic.Run();
+  for (changes::ServerTraffic& servers : wings().Traffic.OwnServers) servers.Run();
   EXPECT_EQ(row("ann").Up + row("ben").Down, 100);
   EXPECT_FALSE(row("ann").Enable);
   EXPECT_EQ(inbound().Up + inbound().Down, 200);

@@ -273,7 +273,7 @@ TEST_P(UpkeepTest, WhatOldClientsHaveMovedIsChargedToNobody) {
   const changes::TrafficJournal journal(target.Environment.GetDBFolderPath() + "/tuic-traffic-journal");
   ASSERT_TRUE(journal.Store({.ID = NewUuid(), .Deltas = {{.TrafficID = 1, .Email = "ann0", .Down = 5}}}));
   EXPECT_EQ(restore(target, backup), "");
-  wingsOf(target).Traffic.TuicTraffic.Run();
+  for (changes::ServerTraffic& servers : wingsOf(target).Traffic.OwnServers) servers.Run();
   EXPECT_THAT(databaseOf(target).Query<std::int64_t>("SELECT down FROM client_traffics").value(),
               ElementsAre(0));
 }

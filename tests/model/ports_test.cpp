@@ -58,12 +58,4 @@ TEST(PortsTest, KnowsWhichAddressesOverlap) {
   }
 }
 
-TEST(PortsTest, RelayPortsRepeat) {
-  EXPECT_EQ(TuicRelayPort(1), 64001);
-  EXPECT_EQ(TuicRelayPort(1000), 65000);
-  EXPECT_EQ(TuicRelayPort(1001), 64001);
-  EXPECT_EQ(AmneziaWGRelayPort(435), 65535);
-  EXPECT_EQ(AmneziaWGRelayPort(436), 65101);
-}
-
 }  // namespace

@@ -15,8 +15,7 @@ class TunnelsTest : public test::RealCoreTest {
 
   void runJobs() {
     wings().Traffic.CoreTraffic.Run(Context());
-    wings().Traffic.TuicTraffic.Run();
-    wings().Traffic.AmneziaWGTraffic.Run();
+    for (changes::ServerTraffic& servers : wings().Traffic.OwnServers) servers.Run();
   }
 
   ClientTraffic row(const std::string& email) {

@@ -11,14 +11,6 @@ using testing::StartsWith;
 
 class LocalRuntimeTest : public test::CoreTest {
  protected:
-  // Servers that record their calls.
-  runtime::ApplyInbound noting(const std::string& name) {
-    return [this, name](std::int64_t id) -> Result<void> {
-      told.push_back(fmt::format("{} follows {}", name, id));
-      return {};
-    };
-  }
-
   static Inbound inboundOf(const std::string& protocol, const std::string& tag) {
     return {.Id = 7,
             .Enable = true,
@@ -36,7 +28,10 @@ class LocalRuntimeTest : public test::CoreTest {
 
   const Context context;
   std::vector<std::string> told;
-  runtime::Local local{xray, {noting("mtproto"), noting("amneziawg"), noting("tuic")}};
+  runtime::Local local{xray, [this](std::string_view protocol, std::int64_t id) -> Result<void> {
+                         told.push_back(fmt::format("{} follows {}", protocol, id));
+                         return {};
+                       }};
 };
 
 TEST_F(LocalRuntimeTest, ChangesTheRunningCore) {

@@ -3,8 +3,8 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "model/emails.h"
+#include "model/protocols.h"
 #include "model/protocols/credentials.h"
-#include "model/protocols/table.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/entries.h"
 #include "store/directory/names.h"
@@ -31,7 +31,7 @@ Client buildTargetClientFromSource(const std::string& protocol, const std::strin
     client.ForwardedPorts.reset();
   }
   FillCredentials(protocol, domain, client);
-  if (const ProtocolInfo* info = FindProtocol(protocol); !info || !info->HasClients) client.ID = NewUuid();
+  if (const ProtocolInfo* info = FindProtocol(protocol); !info || !info->HasClients()) client.ID = NewUuid();
   return client;
 }
 

@@ -5,6 +5,7 @@
 #include "changes/inbounds/share_address.h"
 #include "model/clients/rules.h"
 #include "model/inbounds/settings.h"
+#include "model/protocols.h"
 #include "model/stream/checks.h"
 #include "runtime/forms.h"
 #include "store/clients/deletion.h"
@@ -28,7 +29,7 @@ Result<void> checkTrafficRows(const std::vector<ClientTraffic>& rows) {
 
 // The port of its relay follows from the id, so an id whose port is taken is given up for the next one.
 Result<void> insertWithFreeRelay(store::Write& write, Draft& draft) {
-  constexpr int mostAttempts = 1000;  // TUIC relays have as many ports, and those of AmneziaWG fewer
+  constexpr int mostAttempts = 1000;  // no protocol has more relay ports
   Inbound& inbound = draft.Inbound;
   for (int attempt = 1;; ++attempt) {
     inbound.Id = 0;
@@ -74,9 +75,8 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
 
   if (const auto started = inbound.Enable && !inbound.NodeID ? start(inbound.Id) : Result<void>(); !started) {
     logger::Debug("Unable to add inbound on local: {}", started.error().Text);
-    // The MTProto and TUIC servers are reconciled periodically and need no restart of the core.
-    if (inbound.Protocol != "mtproto" && inbound.Protocol != "tuic")
-      hooks_.CoreMayLack("inbound " + inbound.Tag);
+    // The panel's own servers have a job that makes up for it.
+    if (IsServedByCore(inbound.Protocol)) hooks_.CoreMayLack("inbound " + inbound.Tag);
   }
   if (MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root()))
     hooks_.CoreMayLack("inbound " + inbound.Tag);

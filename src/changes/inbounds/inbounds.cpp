@@ -4,7 +4,7 @@
 #include "core/api/client.h"
 #include "db/record.h"
 #include "model/inbounds/settings.h"
-#include "model/protocols/table.h"
+#include "model/protocols.h"
 #include "runtime/forms.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"

@@ -4,7 +4,7 @@
 #include "core/config/bind_conflicts.h"
 #include "model/inbounds/settings.h"
 #include "model/ports.h"
-#include "model/protocols/table.h"
+#include "model/protocols.h"
 #include "servers/amneziawg/tunnel.h"
 #include "servers/tuic/server.h"
 

@@ -6,9 +6,9 @@
 #include "changes/clients/inbound_clients.h"
 #include "changes/traffic/batch.h"
 #include "changes/traffic/charge.h"
+#include "model/protocols.h"
 #include "model/protocols/readable.h"
 #include "model/protocols/shadowsocks.h"
-#include "model/protocols/table.h"
 #include "runtime/forms.h"
 
 namespace changes {

@@ -56,17 +56,17 @@ std::optional<ServerNews> ServerTraffic::Run() {
   const std::lock_guard lock(mutex_);
   const auto replayed = journal_.Replay(std::bind_front(&ServerTraffic::charge, this));
   if (!replayed)
-    logger::Warning("{} job: recover traffic journal failed: {}", servers_.Protocol, replayed.error().Text);
-  const auto served = servers_.ApplyAll();
+    logger::Warning("{} job: recover traffic journal failed: {}", Protocol(), replayed.error().Text);
+  const auto served = sync_.ApplyAll();
   if (!served) {
-    logger::Warning("{} job: get desired instances failed: {}", servers_.Protocol, served.error().Text);
+    logger::Warning("{} job: get desired instances failed: {}", Protocol(), served.error().Text);
     return std::nullopt;
   }
 
-  ServerNews news{.Protocol = servers_.Protocol};
+  ServerNews news{.Protocol = Protocol()};
   const Result<void> charged = chargeCounted(news.Clients);
-  const std::vector<std::string> active = servers_.GetActiveClients();  // as the collection has found them
-  if (!charged) logger::Warning("{} job: add traffic failed: {}", servers_.Protocol, charged.error().Text);
+  const auto active = sync_.Servers.GetActiveClients();  // as the collection has found them
+  if (!charged) logger::Warning("{} job: add traffic failed: {}", Protocol(), charged.error().Text);
   showOnline(active, *served);
   if (!charged) return std::nullopt;
 
@@ -77,7 +77,9 @@ std::optional<ServerNews> ServerTraffic::Run() {
   return news;
 }
 
-Result<void> ServerTraffic::FlushStoppedTraffic() {
+Result<void> ServerTraffic::End() {
+  // An admin can still make the core restart, which applies what is stored to the servers.
+  sync_.Servers.End();
   const std::lock_guard lock(mutex_);
   std::vector<CountedTraffic> batches;
   if (owed_) batches.push_back(*std::exchange(owed_, std::nullopt));
@@ -97,13 +99,14 @@ Result<void> ServerTraffic::FlushStoppedTraffic() {
   return Wrap(std::move(replayed).error(), "traffic retained in durable journal");
 }
 
-void ServerTraffic::ForgetUncharged() {
+void ServerTraffic::Forget() {
+  sync_.Servers.StopAll();
   const std::lock_guard lock(mutex_);
-  std::ignore = servers_.Collect();
+  std::ignore = sync_.Servers.CollectClientTraffic();
   owed_.reset();
   settled_.clear();
   if (const auto cleared = journal_.Clear(); !cleared)
-    logger::Warning("{} job: clear traffic journal failed: {}", servers_.Protocol, cleared.error().Text);
+    logger::Warning("{} job: clear traffic journal failed: {}", Protocol(), cleared.error().Text);
 }
 
 // What an earlier run may have failed to charge goes first, under the id that it had then.
@@ -114,7 +117,7 @@ Result<void> ServerTraffic::chargeCounted(std::vector<ClientTraffic>& charged) {
   charged = recordsOf(*owed_);
   TRY(chargeOwed());
   if (const auto enforced = sources_.Charge.AddTraffic({}, {}); !enforced)
-    logger::Warning("{} job: enforce the limits failed: {}", servers_.Protocol, enforced.error().Text);
+    logger::Warning("{} job: enforce the limits failed: {}", Protocol(), enforced.error().Text);
   return {};
 }
 
@@ -135,7 +138,7 @@ Result<void> ServerTraffic::charge(const CountedTraffic& batch) {
 }
 
 void ServerTraffic::collect() {
-  auto deltas = servers_.Collect();
+  auto deltas = sync_.Servers.CollectClientTraffic();
   if (!deltas.empty()) owed_ = CountedTraffic{.ID = NewUuid(), .Deltas = std::move(deltas)};
 }
 
@@ -145,7 +148,7 @@ void ServerTraffic::showOnline(const std::vector<std::string>& emails,
     const auto bumped =
         sources_.Writer.Run([&](store::Write& write) { return store::BumpClientsLastOnline(write, emails); });
     if (!bumped)
-      logger::Warning("{0} job: bump last online for {0} clients failed: {1}", servers_.Protocol,
+      logger::Warning("{0} job: bump last online for {0} clients failed: {1}", Protocol(),
                       bumped.error().Text);
   }
   sources_.Xray.Online().RefreshLocalOnline(emails, inboundTags, clock_(), onlineWindow);

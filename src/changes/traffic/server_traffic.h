@@ -8,6 +8,7 @@
 #include "base/ranked_mutex.h"
 #include "changes/traffic/charge.h"
 #include "changes/traffic/traffic_journal.h"
+#include "runtime/servers/sync.h"
 
 namespace changes {
 
@@ -26,27 +27,21 @@ class ServerTraffic {
     changes::Charge& Charge;
     std::string JournalFolder;
   };
-  struct Servers {
-    std::string Protocol;  // "tuic", for the log
-    std::function<Result<std::vector<std::string>>()> ApplyAll;  // returns the tags of active inbounds
-    std::function<std::vector<servers::ClientTrafficDelta>()> Collect;  // the traffic since the last call
-    std::function<std::vector<std::string>()> GetActiveClients;  // their emails
-  };
-  ServerTraffic(const Sources& sources, Servers servers, Clock clock)
-      : sources_(sources),
-        servers_(std::move(servers)),
-        journal_(sources.JournalFolder),
-        clock_(std::move(clock)) {}
+  ServerTraffic(const Sources& sources, runtime::ProtocolSync& sync, Clock clock)
+      : sources_(sources), sync_(sync), journal_(sources.JournalFolder), clock_(std::move(clock)) {}
+
+  const std::string& Protocol() const { return sync_.Protocol; }
 
   // Returns nullopt if nothing could be charged. Logs its failures. Thread-safe.
   std::optional<ServerNews> Run();
 
-  // Charges the last traffic, after the servers have stopped. Fails if it is left to the next panel, or lost.
-  Result<void> FlushStoppedTraffic();
+  // Ends the servers for good and charges their last traffic. Fails if that is left to the next panel, or
+  // lost.
+  Result<void> End();
 
-  // Drops what is counted and not charged yet, on disk too. Call it when the clients' rows have been
-  // replaced, after the servers have stopped.
-  void ForgetUncharged();
+  // Stops the servers and drops what they have counted, on disk too: call it when the clients' rows have been
+  // replaced. The next run starts the servers again.
+  void Forget();
 
  private:
   Result<void> chargeCounted(std::vector<ClientTraffic>& charged);
@@ -56,7 +51,7 @@ class ServerTraffic {
   void showOnline(const std::vector<std::string>& emails, const std::vector<std::string>& inboundTags);
 
   const Sources sources_;
-  const Servers servers_;
+  runtime::ProtocolSync& sync_;
   const TrafficJournal journal_;
   const Clock clock_;
 

@@ -9,7 +9,7 @@
 namespace core {
 
 Result<Config> Builder::build(const store::CoreData& data) const {
-  const ProtocolServers& servers = sources_.Servers;
+  const ServerAccess& servers = sources_.Servers;
   Draft draft = TRY(Draft::Open(data.Template));
 
   ResolveXrayLogPaths(draft.Log, sources_.LogFolder);
@@ -28,13 +28,11 @@ Result<Config> Builder::build(const store::CoreData& data) const {
 
   // Each puts its routing rules in front of those that are there.
   InjectMtprotoEgress(draft, data.Inbounds);
-  const std::vector<AmneziaWGInbound> tunnels = ReadAmneziaWGInbounds(data.Inbounds);
-  const std::vector<TuicInbound> tuics = ReadTuicInbounds(data.Inbounds);
+  const std::vector<RelayedInbound> relayed = ReadRelayedInbounds(data.Inbounds);
   const Result<std::uint32_t> level = AddRelayLevel(draft.Policy);
-  if (!level && (!tunnels.empty() || !tuics.empty())) return Wrap(level.error(), "relays: policy");
-  InjectAmneziaWGRelays(draft, tunnels, servers.AmneziaWGPassword, level.value_or(0));
-  TRY(InjectTuicRelay(draft, tuics, servers.TuicPassword, level.value_or(0)));
-  InjectOwnIPv6Egress(draft, tunnels);
+  if (!level && !relayed.empty()) return Wrap(level.error(), "relays: policy");
+  TRY(InjectRelays(draft, relayed, servers.Password, level.value_or(0)));
+  InjectOwnIPv6Egress(draft, relayed);
   InjectPanelEgress(draft, data.PanelOutbound);
   InjectNodeEgresses(draft, data.Nodes);
   InjectSpareBridges(draft);

@@ -19,7 +19,7 @@ class Builder {
     const store::Settings& Settings;
     Loader& CoreLoader;
     std::string LogFolder;
-    ProtocolServers Servers;
+    ServerAccess Servers;
   };
   struct Hooks {
     // Called before the data is read. Renews the clients that are due and disables the depleted and expired
@@ -33,7 +33,7 @@ class Builder {
 
   Builder(Sources sources, Hooks hooks) : sources_(std::move(sources)), hooks_(std::move(hooks)) {}
 
-  const ProtocolServers& Servers() const { return sources_.Servers; }
+  const ServerAccess& Servers() const { return sources_.Servers; }
 
   // Builds the configuration from what is stored now. May write (through SettleTraffic) and run the loader,
   // so never call it inside a write.

@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "core/assembly/inbound_config.h"
 #include "model/emails.h"
-#include "model/protocols/table.h"
+#include "model/protocols.h"
 #include "model/stream/rules.h"
 
 namespace core {

@@ -8,7 +8,7 @@
 #include "base/text.h"
 #include "core/config/egress_bridge.h"
 #include "core/config/placeholder.h"
-#include "model/ports.h"
+#include "model/protocols.h"
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/tunnel_clients.h"
 #include "servers/relay/socks.h"
@@ -42,28 +42,30 @@ json::object relaySettings(const std::vector<std::string>& emails, const std::st
 }
 
 // Relays are replaced behind shut gates, without a restart.
-InboundConfig relay(std::int64_t inboundId, const std::string& tag, std::int64_t port,
-                    json::object settings) {
+InboundConfig relay(const RelayedInbound& inbound, json::object settings) {
   return {.Listen = {loopback},
-          .Port = port,
+          .Port = RelayPort(inbound.Protocol, inbound.Id),
           .Protocol = "socks",
           .Settings = {SortedJson(std::move(settings))},
           .StreamSettings = {withoutPacing},
-          .Tag = tag,
+          .Tag = inbound.Tag,
           .Sniffing = {sniffing},
           .IsRelay = true,
-          .RelayedInboundID = inboundId};
+          .RelayedInboundID = inbound.Id};
 }
 
-// AmneziaWG inbounds ----------------------------------------------------------------------------------------
+RelayedInbound withoutClients(const Inbound& stored) {
+  return {.Id = stored.Id, .Protocol = stored.Protocol, .Tag = stored.Tag};
+}
 
-std::optional<AmneziaWGInbound> readAmneziaWGInbound(const Inbound& stored) {
+// Returns nullopt if the inbound runs in the system's kernel, or has no clients yet.
+std::optional<RelayedInbound> readAmneziaWG(const Inbound& stored) {
   const Result<json::value> settings = ParseJson(stored.Settings.Text);
   const auto server = settings ? AmneziaWGServerOf(*settings).value_or(std::nullopt) : std::nullopt;
   if (!server || server->KernelMode) return std::nullopt;
   const bool usesIPv6 = !OwnIPv6Interface(*server).empty();
 
-  AmneziaWGInbound inbound{.Id = stored.Id, .Tag = stored.Tag};
+  RelayedInbound inbound = withoutClients(stored);
   for (const json::value& client : Elements(*settings, "clients")) {
     const std::string email(FindText(client, "email"));
     inbound.Emails.push_back(email);
@@ -71,7 +73,26 @@ std::optional<AmneziaWGInbound> readAmneziaWGInbound(const Inbound& stored) {
     if (std::string address = FirstIPv6(TunnelAddressesOf(client)); !address.empty())
       inbound.OwnAddresses.push_back({email, std::move(address)});
   }
-  inbound.Emails = sortedOnce(std::move(inbound.Emails));
+  if (std::ranges::none_of(inbound.Emails, servers::FitsSocksLogin)) return std::nullopt;
+  return inbound;
+}
+
+Result<RelayedInbound> readTuic(const Inbound& stored) {
+  const auto instance = TRY(servers::tuic::ConfiguredInstanceFromInbound(stored));
+  TRY(servers::tuic::UserRegistry::ValidateClients(instance.Clients));
+  RelayedInbound inbound = withoutClients(stored);
+  for (const auto& client : instance.Clients) inbound.Emails.push_back(client.Email);
+  return inbound;
+}
+
+Result<std::optional<RelayedInbound>> readInbound(const Inbound& stored) {
+  if (!RelayPort(stored.Protocol, stored.Id)) return std::nullopt;
+  if (stored.Protocol == "amneziawg") return readAmneziaWG(stored);
+  if (stored.Protocol == "tuic") return TRY(readTuic(stored));
+  RelayedInbound inbound = withoutClients(stored);
+  const json::value settings = TRY(ParseJson(stored.Settings.Text));
+  for (const json::value& client : Elements(settings, "clients"))
+    inbound.Emails.emplace_back(FindText(client, "email"));
   return inbound;
 }
 
@@ -83,16 +104,6 @@ json::object withoutPrivateAddresses() {
 
 std::string amneziawgV6EgressTag(std::int64_t inboundId, const std::string& email) {
   return fmt::format("amneziawg-v6-{}-{}", inboundId, email);
-}
-
-// TUIC inbounds ---------------------------------------------------------------------------------------------
-
-Result<TuicInbound> readTuicInbound(const Inbound& stored) {
-  const auto instance = TRY(servers::tuic::ConfiguredInstanceFromInbound(stored));
-  TRY(servers::tuic::UserRegistry::ValidateClients(instance.Clients));
-  TuicInbound inbound{.Id = stored.Id, .Tag = stored.Tag};
-  for (const auto& client : instance.Clients) inbound.Emails.push_back(client.Email);
-  return inbound;
 }
 
 bool isLevelNumber(std::string_view text) {
@@ -125,29 +136,34 @@ Result<std::uint32_t> AddRelayLevel(json::value& policy) {
   return Fail("no free user policy level");
 }
 
-std::vector<AmneziaWGInbound> ReadAmneziaWGInbounds(std::span<const Inbound> inbounds) {
-  std::vector<AmneziaWGInbound> read;
-  for (const Inbound& inbound : inbounds)
-    if (inbound.Protocol == "amneziawg")
-      if (auto tunnel = readAmneziaWGInbound(inbound)) read.push_back(*std::move(tunnel));
-  return read;
-}
-
-void InjectAmneziaWGRelays(Draft& draft, std::span<const AmneziaWGInbound> inbounds,
-                           const std::string& password, std::uint32_t level) {
-  for (const AmneziaWGInbound& inbound : inbounds) {
-    if (draft.HasInbound(inbound.Tag))
-      logger::Warning(
-          "amneziawgnet socks: inbound tag [{}] already present in generated config, skipping its relay "
-          "inbound",
-          inbound.Tag);
-    else if (!inbound.Emails.empty())
-      draft.Inbounds.push_back(relay(inbound.Id, inbound.Tag, AmneziaWGRelayPort(inbound.Id),
-                                     relaySettings(inbound.Emails, password, level)));
+std::vector<RelayedInbound> ReadRelayedInbounds(std::span<const Inbound> inbounds) {
+  std::vector<RelayedInbound> relayed;
+  for (const Inbound& stored : inbounds) {
+    auto inbound = readInbound(stored);
+    if (!inbound)
+      logger::Warning("{}: skipping inbound {}: invalid settings or clients: {}", stored.Protocol, stored.Id,
+                      inbound.error().Text);
+    else if (*inbound) relayed.push_back(**std::move(inbound));
   }
+  return relayed;
 }
 
-void InjectOwnIPv6Egress(Draft& draft, std::span<const AmneziaWGInbound> inbounds) {
+Result<void> InjectRelays(Draft& draft, std::span<const RelayedInbound> inbounds, const std::string& password,
+                          std::uint32_t level) {
+  if (!inbounds.empty() && !draft.API.is_null() && !draft.API.is_object())
+    return Fail("the api section is not an object");
+  for (const RelayedInbound& inbound : inbounds) {
+    if (inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag") || draft.HasInbound(inbound.Tag)) {
+      logger::Warning("{}: skipping inbound {}: relay tag conflicts with another inbound", inbound.Protocol,
+                      inbound.Id);
+      continue;
+    }
+    draft.Inbounds.push_back(relay(inbound, relaySettings(sortedOnce(inbound.Emails), password, level)));
+  }
+  return {};
+}
+
+void InjectOwnIPv6Egress(Draft& draft, std::span<const RelayedInbound> inbounds) {
   if (std::ranges::all_of(inbounds, [](const auto& inbound) { return inbound.OwnAddresses.empty(); })) return;
   json::array* outbounds = SectionArray(draft.Outbounds);
   json::object* routing = SectionObject(draft.Routing);
@@ -160,7 +176,7 @@ void InjectOwnIPv6Egress(Draft& draft, std::span<const AmneziaWGInbound> inbound
   for (const json::value& outbound : *outbounds) taken.emplace(FindText(outbound, "tag"));
 
   json::array rules;
-  for (const AmneziaWGInbound& inbound : inbounds) {
+  for (const RelayedInbound& inbound : inbounds) {
     const auto relay = std::ranges::find(draft.Inbounds, inbound.Tag, &InboundConfig::Tag);
     if (relay == draft.Inbounds.end() || relay->Protocol != "socks") continue;
     for (const auto& [email, address] : inbound.OwnAddresses) {
@@ -184,38 +200,11 @@ void InjectOwnIPv6Egress(Draft& draft, std::span<const AmneziaWGInbound> inbound
   if (!rules.empty()) PrependRules(*routing, std::move(rules));
 }
 
-std::vector<TuicInbound> ReadTuicInbounds(std::span<const Inbound> inbounds) {
-  std::vector<TuicInbound> read;
-  for (const Inbound& inbound : inbounds) {
-    if (inbound.Protocol != "tuic") continue;
-    if (auto tuic = readTuicInbound(inbound)) read.push_back(*std::move(tuic));
-    else
-      logger::Warning("tuic: skipping inbound {}: invalid settings or clients: {}", inbound.Id,
-                      tuic.error().Text);
-  }
-  return read;
-}
-
-Result<void> InjectTuicRelay(Draft& draft, std::span<const TuicInbound> inbounds, const std::string& password,
-                             std::uint32_t level) {
-  if (!inbounds.empty() && !draft.API.is_null() && !draft.API.is_object())
-    return Fail("the api section is not an object");
-  for (const TuicInbound& inbound : inbounds) {
-    if (inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag") || draft.HasInbound(inbound.Tag)) {
-      logger::Warning("tuic: skipping inbound {}: relay tag conflicts with another inbound", inbound.Id);
-      continue;
-    }
-    draft.Inbounds.push_back(relay(inbound.Id, inbound.Tag, TuicRelayPort(inbound.Id),
-                                   relaySettings(sortedOnce(inbound.Emails), password, level)));
-  }
-  return {};
-}
-
 bool IsAmneziaWGOutbound(const json::value& outbound) {
   return EqualIgnoringCase(FindText(outbound, "protocol"), "amneziawg");
 }
 
-Result<json::value> BuildSocksBridge(const json::value& outbound, const ProtocolServers& servers) {
+Result<json::value> BuildSocksBridge(const json::value& outbound, const ServerAccess& servers) {
   const std::string tag(FindText(outbound, "tag"));
   if (tag.empty()) return Fail("cannot bridge: tag must be a non-empty string");
   json::value bridge = outbound;
@@ -223,11 +212,11 @@ Result<json::value> BuildSocksBridge(const json::value& outbound, const Protocol
   bridge.get_object()["settings"] = {{"address", "127.0.0.1"},
                                      {"port", servers.AmneziaWGEgressPort()},
                                      {"user", tag},
-                                     {"pass", servers.AmneziaWGPassword}};
+                                     {"pass", servers.Password}};
   return bridge;
 }
 
-Result<void> TransformAmneziaWGOutbounds(json::value& outbounds, const ProtocolServers& servers) {
+Result<void> TransformAmneziaWGOutbounds(json::value& outbounds, const ServerAccess& servers) {
   if (outbounds.is_null()) return {};
   if (!outbounds.is_array()) return Fail("outbounds is not an array");
   int position = 0;

@@ -8,8 +8,8 @@
 #include "core/config/canonical.h"
 #include "core/config/placeholder.h"
 #include "core/config/tunnels.h"
+#include "model/protocols.h"
 #include "model/protocols/shadowsocks.h"
-#include "model/protocols/table.h"
 
 namespace core {
 namespace {

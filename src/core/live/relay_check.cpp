@@ -8,7 +8,7 @@
 #include <sys/socket.h>
 
 #include "base/parallel.h"
-#include "model/ports.h"
+#include "model/protocols.h"
 #include "net/dial.h"
 #include "servers/relay/socks.h"
 
@@ -76,7 +76,8 @@ std::span<const Field> RelayAccount::Fields() {
 }
 
 std::string_view ProtocolBehind(const InboundConfig& relay) {
-  return relay.Port == AmneziaWGRelayPort(relay.RelayedInboundID) ? "AmneziaWG" : "TUIC";
+  const ProtocolInfo* protocol = FindRelayedProtocol(relay.Port);
+  return protocol ? protocol->OwnServer : "unknown";
 }
 
 Result<std::vector<RelayAccount>> AccountsOf(const InboundConfig& relay) {

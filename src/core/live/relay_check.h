@@ -13,7 +13,7 @@ struct RelayAccount {
   static std::span<const Field> Fields();
 };
 
-// Returns "TUIC" or "AmneziaWG", for messages.
+// Returns the name of the server that uses the relay, such as "TUIC", for messages.
 std::string_view ProtocolBehind(const InboundConfig& relay);
 
 // Returns the accounts of a relay. Fails unless it is a SOCKS inbound on loopback that requires a login, with

@@ -2,7 +2,7 @@
 
 #include "core/config/placeholder.h"
 #include "core/live/diff.h"
-#include "model/protocols/table.h"
+#include "model/protocols/credentials.h"
 
 namespace core {
 namespace {
@@ -22,8 +22,7 @@ Roster::Roster(const Config& config, TrafficCounters& counters) : counters_(coun
 }
 
 Roster::Credential Roster::credentialOf(std::string_view protocol, const json::object& user) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  const Identity* identity = info ? info->ToldApartBy : nullptr;
+  const Identity* identity = ToldApartBy(protocol);
   const std::string_view credential = identity ? FindText(user, identity->Key) : "";
   return credential.empty() ? 0 : std::hash<std::string_view>()(credential);
 }

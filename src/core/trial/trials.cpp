@@ -10,8 +10,8 @@
 #include "core/trial/refusals.h"
 #include "core/trial/start.h"
 #include "model/inbounds/settings.h"
+#include "model/protocols.h"
 #include "model/protocols/shadowsocks.h"
-#include "model/protocols/table.h"
 #include "net/listen_trial.h"
 
 namespace core {
@@ -47,7 +47,7 @@ std::optional<InboundConfig> sampleOf(const Candidate& candidate, bool hasClient
                                      .Sniffing = row.Sniffing}},
                        .Fallbacks = {{0, candidate.Fallbacks}}};
   const ProtocolInfo* protocol = FindProtocol(row.Protocol);
-  if (hasClients && protocol && protocol->HasClients) data.Clients[0] = {sampleClient(settings)};
+  if (hasClients && protocol && protocol->HasClients()) data.Clients[0] = {sampleClient(settings)};
   std::vector<InboundConfig> built = BuildInbounds(data);
   if (built.empty()) return std::nullopt;
   return std::move(built.front());

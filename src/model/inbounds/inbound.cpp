@@ -1,5 +1,8 @@
 #include "model/inbounds/inbound.h"
 
+#include "base/text.h"
+#include "model/protocols.h"
+
 std::span<const Field> InboundParent::Fields() {
   static constexpr Field fields[] = {
       Key<&InboundParent::MasterId>("masterId"),
@@ -9,7 +12,9 @@ std::span<const Field> InboundParent::Fields() {
 }
 
 std::span<const Field> Inbound::Fields() {
-  static constexpr Field fields[] = {
+  static const std::string knownProtocol =
+      "omitempty,oneof=" + Join(ProtocolsWhere([](const auto&) { return true; }), " ");
+  static const Field fields[] = {
       Column<&Inbound::Id>("id", "id"),
       Column<&Inbound::UserId>("user_id", nullptr),
       Column<&Inbound::Up>("up", "up"),
@@ -27,9 +32,7 @@ std::span<const Field> Inbound::Fields() {
       Column<&Inbound::LastTrafficResetTime>("last_traffic_reset_time", "lastTrafficResetTime"),
       Column<&Inbound::Listen>("listen", "listen"),
       Column<&Inbound::Port>("port", "port").Must("min=0,max=65535"),
-      Column<&Inbound::Protocol>("protocol", "protocol")
-          .Must("omitempty,oneof=vmess vless trojan shadowsocks wireguard hysteria http mixed tunnel tun "
-                "mtproto amneziawg tuic masque"),
+      Column<&Inbound::Protocol>("protocol", "protocol").Must(knownProtocol.c_str()),
       Column<&Inbound::Settings>("settings", "settings"),
       Column<&Inbound::StreamSettings>("stream_settings", "streamSettings"),
       Column<&Inbound::Tag>("tag", "tag").Unique(),

@@ -30,7 +30,7 @@ struct Inbound {
   UnixMs LastTrafficResetTime = 0;
   std::string Listen;  // "" is every interface
   std::int64_t Port = 0;
-  std::string Protocol;  // see model/protocols/table.h
+  std::string Protocol;  // see model/protocols.h
   RawJson Settings;  // includes the clients' entries, see model/inbounds/document.h
   RawJson StreamSettings;
   std::string Tag;  // unique

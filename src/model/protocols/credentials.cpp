@@ -3,9 +3,9 @@
 #include "base/encoding.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "model/protocols.h"
 #include "model/protocols/mtproto.h"
 #include "model/protocols/shadowsocks.h"
-#include "model/protocols/table.h"
 
 namespace {
 
@@ -29,12 +29,12 @@ void fill(std::string& member, const auto& draw) {
 
 // The panel's own servers log in to their relays with the email as the SOCKS user name.
 Result<void> checkSocksUser(std::string_view protocol, const Client& client) {
-  const bool fits = client.Email.size() <= longestSocksUser;
-  if (protocol == "tuic" && (client.Email.empty() || !fits))
-    return Fail("TUIC client email must contain 1 to 255 UTF-8 bytes");
-  if (protocol == "amneziawg" && !fits)
-    return Fail("AmneziaWG client email must contain at most 255 UTF-8 bytes");
-  return {};
+  const ProtocolInfo* info = FindProtocol(protocol);
+  if (!info || !info->Relays.Count) return {};
+  const bool mayBeEmpty = protocol == "amneziawg";
+  if (client.Email.size() <= longestSocksUser && (mayBeEmpty || !client.Email.empty())) return {};
+  return Fail("{} client email must contain {} {} UTF-8 bytes", info->OwnServer,
+              mayBeEmpty ? "at most" : "1 to", longestSocksUser);
 }
 
 Result<void> checkEmail(const Client& client) {
@@ -81,6 +81,24 @@ void FillCredentials(std::string_view protocol, std::string_view domain, Client&
     case Credential::Key:
     case Credential::None: return;
   }
+}
+
+const Identity* ToldApartBy(std::string_view protocol) {
+  static constexpr Identity id{"id", &Client::ID}, password{"password", &Client::Password},
+      auth{"auth", &Client::Auth}, publicKey{"publicKey", &Client::PublicKey},
+      secret{"secret", &Client::Secret};
+  const ProtocolInfo* info = FindProtocol(protocol);
+  if (!info || info->ToldApartByEmail) return nullptr;
+  switch (info->ClientCredential) {
+    case Credential::None: return nullptr;
+    case Credential::Id:
+    case Credential::IdAndPassword: return &id;
+    case Credential::Password: return &password;
+    case Credential::Auth: return &auth;
+    case Credential::Key: return &publicKey;
+    case Credential::Secret: return &secret;
+  }
+  return nullptr;
 }
 
 bool NeedsPassword(std::string_view protocol) {

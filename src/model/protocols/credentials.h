@@ -9,6 +9,15 @@
 // addresses of tunnel clients (model/protocols/tunnel_clients.h).
 void FillCredentials(std::string_view protocol, std::string_view domain, Client& client);
 
+// A credential by which a server tells its clients apart. No two clients of an inbound may have the same.
+struct Identity {
+  std::string_view Key;  // in a client's entry
+  std::string Client::*Value;
+};
+
+// Returns null if the email does it, or there are no clients.
+const Identity* ToldApartBy(std::string_view protocol);
+
 // Whether the clients of this protocol have a password.
 bool NeedsPassword(std::string_view protocol);
 

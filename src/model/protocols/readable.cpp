@@ -27,11 +27,6 @@ std::optional<std::string> uuidDigits(std::string_view id) {
   return digits;
 }
 
-const Identity* identityOf(std::string_view protocol) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  return info ? info->ToldApartBy : nullptr;
-}
-
 // VLESS ignores the third group of a UUID, which apps may set to choose a route.
 std::string canonicalId(std::string_view protocol, std::string_view id) {
   if (protocol == "tuic") return ParseUuid(id).value_or(std::string(id));
@@ -88,7 +83,7 @@ tl::unexpected<Error> identityInUse(const Identity& toldApartBy, std::string_vie
 // Passes once over the entries, which may be many more than the clients.
 Result<void> checkIdentitiesFree(std::string_view protocol, const SettingsDocument& settings,
                                  std::span<const Client> clients) {
-  const Identity* toldApartBy = identityOf(protocol);
+  const Identity* toldApartBy = ToldApartBy(protocol);
   if (!toldApartBy) return {};
   std::unordered_map<std::string, std::string_view> wanted;
   for (const Client& client : clients) {
@@ -123,7 +118,7 @@ Result<void> CheckReadable(std::string_view protocol, const json::object& entry)
 }
 
 IdentityHolders::IdentityHolders(std::string_view protocol)
-    : protocol_(protocol), toldApartBy_(identityOf(protocol)) {}
+    : protocol_(protocol), toldApartBy_(ToldApartBy(protocol)) {}
 
 Result<void> IdentityHolders::Claim(std::string_view identity, std::string_view email) {
   if (identity.empty() || !toldApartBy_) return {};
@@ -139,7 +134,7 @@ Result<void> IdentityHolders::Claim(const json::value& entry) {
 }
 
 std::string_view IdentityOf(std::string_view protocol, const Client& client) {
-  const Identity* toldApartBy = identityOf(protocol);
+  const Identity* toldApartBy = ToldApartBy(protocol);
   return toldApartBy ? std::string_view(client.*toldApartBy->Value) : "";
 }
 

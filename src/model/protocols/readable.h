@@ -9,7 +9,7 @@
 
 #include "model/clients/client.h"
 #include "model/inbounds/document.h"
-#include "model/protocols/table.h"
+#include "model/protocols/credentials.h"
 
 // Validates the id, flow and keys that the protocol uses, unless they are empty or equal those of `before`.
 // The protocol "" stands for a client without an inbound, of which all are validated.
@@ -18,7 +18,7 @@ Result<void> CheckReadable(std::string_view protocol, const Client& client, cons
 // Like CheckReadable, for a client's entry or account.
 Result<void> CheckReadable(std::string_view protocol, const json::object& entry);
 
-// Who has which identity (ProtocolInfo::ToldApartBy) on one inbound. Of two clients with the same, a server
+// Who has which identity (see ToldApartBy) on one inbound. Of two clients with the same, a server
 // gives one all the traffic, and may lock out both when that one is removed. Different spellings of a UUID or
 // a key are the same identity.
 class IdentityHolders {

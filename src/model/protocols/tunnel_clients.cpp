@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/wireguard_keys.h"
 #include "model/inbounds/settings.h"
+#include "model/protocols.h"
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/forwarded_ports.h"
 
@@ -48,7 +49,8 @@ Result<void> checkAddresses(std::string_view protocol, const ClaimedAddresses& c
 }  // namespace
 
 bool IsTunnelProtocol(std::string_view protocol) {
-  return protocol == "wireguard" || protocol == "amneziawg";
+  const ProtocolInfo* info = FindProtocol(protocol);
+  return info && info->ClientCredential == Credential::Key;
 }
 
 std::vector<std::string> TunnelAddressesOf(const json::value& entry) {

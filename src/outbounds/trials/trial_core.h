@@ -14,7 +14,7 @@ using Trials = std::span<TestOutboundResult* const>;
 
 struct TrialSources {
   const ::Environment& Environment;
-  core::ProtocolServers Servers{};  // through which AmneziaWG outbounds lead
+  core::ServerAccess Servers{};  // through which AmneziaWG outbounds lead
 };
 
 struct TrialOptions {

@@ -2,7 +2,7 @@
 
 #include "base/errand.h"
 #include "base/logger.h"
-#include "model/protocols/table.h"
+#include "model/protocols.h"
 #include "store/directory/entries.h"
 #include "store/nodes/marks.h"
 #include "store/nodes/rows.h"

@@ -1,12 +1,10 @@
 #include "runtime/servers/amneziawg_sync.h"
 
 #include "core/assembly/relays.h"
-#include "store/inbounds/served.h"
 
 namespace runtime {
 namespace {
 
-using servers::amneziawg::Instance;
 using servers::amneziawg::OutboundInstance;
 
 Result<std::vector<OutboundInstance>> outboundsOf(const std::string& configTemplate) {
@@ -22,26 +20,11 @@ Result<std::vector<OutboundInstance>> outboundsOf(const std::string& configTempl
   return outbounds;
 }
 
-std::optional<Instance> instanceOf(const Inbound& inbound) {
-  auto instance = servers::amneziawg::InstanceFromInbound(inbound);
-  if (instance) return *std::move(instance);
-  logger::Warning("amneziawg: skipping inbound {}: {}", inbound.Id, instance.error().Text);
-  return std::nullopt;
-}
-
 }  // namespace
 
 void AmneziaWGSync::ApplyOutbounds(const Context& context) {
   if (const auto applied = applyOutbounds(context); !applied)
     logger::Warning("amneziawg job: get desired outbound instances failed: {}", applied.error().Text);
-}
-
-Result<std::vector<Instance>> AmneziaWGSync::read(std::optional<std::int64_t> inboundId) const {
-  const auto inbounds = TRY(store::GetServedInbounds(sources_.Database, "amneziawg", inboundId));
-  if (!inboundId) known_.ForgetAllBut(inbounds);
-  std::vector<Instance> instances = known_.ReadAll(inbounds, instanceOf);
-  TRY(KeepUsableClients<&Instance::Peers>(sources_.Database, instances));
-  return instances;
 }
 
 Result<void> AmneziaWGSync::applyOutbounds(const Context& context) {

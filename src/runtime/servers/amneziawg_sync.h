@@ -2,7 +2,6 @@
 // outbounds with the stored template.
 #pragma once
 
-#include "runtime/servers/parsed_inbounds.h"
 #include "runtime/servers/sync.h"
 #include "servers/amneziawg/outbounds.h"
 #include "servers/amneziawg/servers.h"
@@ -10,8 +9,8 @@
 
 namespace runtime {
 
-class AmneziaWGSync final
-    : public ServerSync<servers::amneziawg::Instance, servers::amneziawg::RunningServer> {
+class AmneziaWGSync final : public ServerSync<servers::amneziawg::Instance, servers::amneziawg::RunningServer,
+                                              &servers::amneziawg::Instance::Peers> {
  public:
   struct Sources {
     db::Database& Database;
@@ -24,21 +23,23 @@ class AmneziaWGSync final
     std::function<void()> EgressMoved;
   };
   AmneziaWGSync(Sources sources, Hooks hooks)
-      : ServerSync(sources.Servers), sources_(sources), hooks_(std::move(hooks)) {}
+      : ServerSync("amneziawg", sources.Database, sources.Servers),
+        sources_(sources),
+        hooks_(std::move(hooks)) {}
 
   // Starts, changes and stops tunnels as the template says. May wait up to 5 s for host names to be resolved.
   // Logs failures.
   void ApplyOutbounds(const Context& context);
 
  private:
-  Result<std::vector<servers::amneziawg::Instance>> read(
-      std::optional<std::int64_t> inboundId) const override;
+  Result<std::optional<servers::amneziawg::Instance>> read(const Inbound& inbound) const override {
+    return servers::amneziawg::InstanceFromInbound(inbound);
+  }
 
   Result<void> applyOutbounds(const Context& context);
 
   const Sources sources_;
   const Hooks hooks_;
-  mutable ParsedInbounds<servers::amneziawg::Instance> known_;  // only for read, whose calls don't overlap
 };
 
 }  // namespace runtime

@@ -1,5 +1,4 @@
-// Keeps the servers of one protocol in step with the stored inbounds. Each protocol derives its own, and says
-// how they are read. Thread-safe.
+// Keeps the panel's own servers in step with the stored inbounds. Thread-safe.
 //
 //   TRY(sync.Apply(inbound.Id));  // after each change
 //   TRY(sync.ApplyAll());  // every 10 s, for what the changes missed
@@ -8,26 +7,47 @@
 #pragma once
 
 #include "db/database.h"
+#include "runtime/servers/parsed_inbounds.h"
 #include "servers/inbound_servers.h"
+#include "store/inbounds/served.h"
 #include "store/views/core_data.h"
 
 namespace runtime {
 
-template <class Instance, class Server>
-class ServerSync {
+// One protocol, as everything sees it that concerns all protocols with servers of their own.
+class ProtocolSync {
  public:
-  explicit ServerSync(servers::InboundServers<Instance, Server>& servers) : servers_(servers) {}
+  const std::string Protocol;  // as in the table of protocols, "tuic"
+  servers::ProtocolServers& Servers;
 
   // Starts, changes or stops the server of one inbound.
-  Result<void> Apply(std::int64_t inboundId) {
-    return servers_.Follow(inboundId, [&] { return read(inboundId); });
-  }
+  virtual Result<void> Apply(std::int64_t inboundId) = 0;
 
   // Does so for all inbounds. Returns the tags of those that have something to serve.
-  Result<std::vector<std::string>> ApplyAll() {
+  virtual Result<std::vector<std::string>> ApplyAll() = 0;
+
+ protected:
+  ProtocolSync(std::string protocol, servers::ProtocolServers& servers)
+      : Protocol(std::move(protocol)), Servers(servers) {}
+  ~ProtocolSync() = default;
+};
+
+// Each protocol derives its own, and says how an inbound is read. `clients` is the member of an Instance that
+// lists the clients; each has an `Email` and a `TrafficID`.
+template <class Instance, class Server, auto clients>
+class ServerSync : public ProtocolSync {
+ public:
+  ServerSync(std::string protocol, db::Database& database, servers::InboundServers<Instance, Server>& servers)
+      : ProtocolSync(std::move(protocol), servers), database_(database), servers_(servers) {}
+
+  Result<void> Apply(std::int64_t inboundId) override {
+    return servers_.Follow(inboundId, [&] { return readAll(inboundId); });
+  }
+
+  Result<std::vector<std::string>> ApplyAll() override {
     std::vector<std::string> tags;
     TRY(servers_.FollowAll([&]() -> Result<std::vector<Instance>> {
-      std::vector<Instance> instances = TRY(read({}));
+      std::vector<Instance> instances = TRY(readAll({}));
       for (const Instance& instance : instances) tags.push_back(instance.Tag);
       return instances;
     }));
@@ -37,30 +57,53 @@ class ServerSync {
  protected:
   ~ServerSync() = default;
 
-  // Returns the inbounds that have something to serve: all, or at most the one that is asked for.
-  virtual Result<std::vector<Instance>> read(std::optional<std::int64_t> inboundId) const = 0;
+  // Returns nullopt if there is nothing to serve. A failure is logged. Called once for each change of the
+  // inbound.
+  virtual Result<std::optional<Instance>> read(const Inbound& inbound) const = 0;
+
+  // Adds what isn't stored in the inbounds, and may drop some. Called each time.
+  virtual Result<void> complete(std::vector<Instance>& /*instances*/) const { return {}; }
 
  private:
-  servers::InboundServers<Instance, Server>& servers_;
-};
+  // Returns the inbounds that have something to serve: all, or at most the one that is asked for.
+  Result<std::vector<Instance>> readAll(std::optional<std::int64_t> inboundId) {
+    const std::vector<Inbound> inbounds = TRY(store::GetServedInbounds(database_, Protocol, inboundId));
+    if (!inboundId) known_.ForgetAllBut(inbounds);
+    std::vector<Instance> instances =
+        known_.ReadAll(inbounds, [&](const Inbound& inbound) { return readOrLog(inbound); });
+    TRY(keepUsableClients(instances));
+    if (!instances.empty()) TRY(complete(instances));
+    return instances;
+  }
 
-// Removes the clients that have used up their traffic or time, and the inbounds that then have none. Tells
-// the other clients their traffic rows.
-template <auto clients, class Instance>
-Result<void> KeepUsableClients(db::Handle& handle, std::vector<Instance>& instances) {
-  std::vector<std::string> emails;
-  for (const Instance& instance : instances)
-    for (const auto& client : instance.*clients) emails.push_back(client.Email);
-  const store::ServedTraffics traffics = TRY(store::GetServedTraffics(handle, emails));
-  for (Instance& instance : instances)
-    std::erase_if(instance.*clients, [&](auto& client) {
-      const auto row = traffics.find(client.Email);
-      const store::ServedTraffic traffic = row == traffics.end() ? store::ServedTraffic() : row->second;
-      client.TrafficID = traffic.Id;
-      return !traffic.Enable;
-    });
-  std::erase_if(instances, [](const Instance& instance) { return (instance.*clients).empty(); });
-  return {};
-}
+  // Removes the clients that have used up their traffic or time, and the inbounds that then have none. Tells
+  // the other clients their traffic rows.
+  Result<void> keepUsableClients(std::vector<Instance>& instances) const {
+    std::vector<std::string> emails;
+    for (const Instance& instance : instances)
+      for (const auto& client : instance.*clients) emails.push_back(client.Email);
+    const store::ServedTraffics traffics = TRY(store::GetServedTraffics(database_, emails));
+    for (Instance& instance : instances)
+      std::erase_if(instance.*clients, [&](auto& client) {
+        const auto row = traffics.find(client.Email);
+        const store::ServedTraffic traffic = row == traffics.end() ? store::ServedTraffic() : row->second;
+        client.TrafficID = traffic.Id;
+        return !traffic.Enable;
+      });
+    std::erase_if(instances, [](const Instance& instance) { return (instance.*clients).empty(); });
+    return {};
+  }
+
+  std::optional<Instance> readOrLog(const Inbound& inbound) const {
+    auto instance = read(inbound);
+    if (instance) return *std::move(instance);
+    logger::Warning("{}: skipping inbound {}: {}", Protocol, inbound.Id, instance.error().Text);
+    return std::nullopt;
+  }
+
+  db::Database& database_;
+  servers::InboundServers<Instance, Server>& servers_;
+  ParsedInbounds<Instance> known_;  // only for readAll, whose calls don't overlap
+};
 
 }  // namespace runtime

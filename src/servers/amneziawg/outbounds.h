@@ -19,7 +19,7 @@ namespace servers::amneziawg {
 class Outbounds {
  public:
   struct Sources {
-    std::string Password;  // see core::ProtocolServers
+    std::string Password;  // see core::ServerAccess
     const ::Environment& Environment;  // AMNEZIAWGNET_DEBUG=1 writes handshakes to the log
   };
   explicit Outbounds(Sources sources);

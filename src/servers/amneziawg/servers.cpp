@@ -1,7 +1,7 @@
 #include "servers/amneziawg/servers.h"
 
 #include "base/text.h"
-#include "model/ports.h"
+#include "model/protocols.h"
 #include "servers/amneziawg/tunnel.h"
 
 namespace servers::amneziawg {
@@ -76,7 +76,7 @@ Result<std::unique_ptr<RunningServer>> Servers::startInUserSpace(const Instance&
   TRY(kernel_.RemoveLeftover(instance.Id));  // it would hold the port
   const Result<net::Ip> address = ListenAddress(instance.Listen);
   if (!address) logger::Warning("amneziawgnet: {}; using dual-stack wildcard", address.error().Text);
-  const std::int64_t relayPort = AmneziaWGRelayPort(instance.Id);
+  const std::int64_t relayPort = RelayPort("amneziawg", instance.Id);
   const Server::Options options{
       .Gate = sources_.Gates.At(relayPort),
       .Relay = {net::Ip::FromBytes({"\x7f\0\0\1", 4}), static_cast<std::uint16_t>(relayPort)},

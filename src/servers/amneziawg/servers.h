@@ -24,20 +24,16 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   // They must outlive it.
   struct Sources {
     RelayGates& Gates;
-    std::string RelayPassword;  // see core::ProtocolServers
+    std::string RelayPassword;  // see core::ServerAccess
     const ::Environment& Environment;  // AMNEZIAWGNET_DEBUG=1 writes handshakes to the log
     KernelInterfaces::Runner RunOnHost = KernelInterfaces::RunOnHost;
     Clock Now = SystemClock;
   };
   explicit Servers(Sources sources);
 
-  // Returns the traffic since the last call, also at inbounds that were stopped since.
-  std::vector<ClientTrafficDelta> CollectClientTraffic();
-
-  // Return who is connected, and from where. Of the clients in the kernel they know what the last
-  // CollectClientTraffic has learned.
-  std::vector<std::string> GetActiveClients() const;
-  ClientIPs GetClientIPs() const;
+  std::vector<ClientTrafficDelta> CollectClientTraffic() override;
+  std::vector<std::string> GetActiveClients() const override;
+  ClientIPs GetClientIPs() const override;
 
   bool HasRunningInUserSpace() const;
 

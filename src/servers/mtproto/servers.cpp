@@ -92,7 +92,7 @@ std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
   return uncollected_.Take();
 }
 
-std::vector<std::string> Servers::GetOnlineClients() const {
+std::vector<std::string> Servers::GetActiveClients() const {
   const std::lock_guard lock(mutex_);
   std::vector<std::string> emails;
   for (const auto& [id, child] : running())

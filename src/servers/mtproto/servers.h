@@ -16,12 +16,9 @@ class Servers final : public InboundServers<Instance, Child> {
   // beside the core's.
   explicit Servers(const Environment& environment);
 
-  // Returns one delta for each client with traffic since the last call, including that of processes that were
-  // ended since.
-  std::vector<ClientTrafficDelta> CollectClientTraffic();
-
-  // Returns the clients that were connected when the traffic was last collected.
-  std::vector<std::string> GetOnlineClients() const;
+  std::vector<ClientTrafficDelta> CollectClientTraffic() override;
+  std::vector<std::string> GetActiveClients() const override;
+  ClientIPs GetClientIPs() const override { return {}; }  // the processes don't tell
 
   // Lets these clients use their quota anew, wherever they are served.
   void ResetQuotas(const std::vector<std::string>& emails);

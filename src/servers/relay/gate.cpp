@@ -1,17 +1,13 @@
 #include "servers/relay/gate.h"
 
 #include "base/context.h"
+#include "model/protocols.h"
 
 namespace servers {
 namespace {
 
 constexpr std::size_t mostWaiting = 4096;
 constexpr std::ptrdiff_t mostWaitingOfOne = 64;  // a client without an account dials on and on
-
-// See TuicRelayPort and AmneziaWGRelayPort.
-constexpr bool isRelayPort(std::int64_t port) {
-  return (port >= 64001 && port <= 65000) || (port >= 65101 && port <= 65535);
-}
 
 }  // namespace
 
@@ -105,7 +101,7 @@ void RelayUpdate::FinishUnready(std::int64_t inboundId) && {
 }
 
 RelayGate* RelayGates::At(std::int64_t port) {
-  if (!isRelayPort(port)) return nullptr;
+  if (!FindRelayedProtocol(port)) return nullptr;
   const std::lock_guard lock(mutex_);
   return &gates_[port];
 }

@@ -1,8 +1,13 @@
 #include "servers/tuic/servers.h"
 
-#include "model/ports.h"
+#include "model/protocols.h"
 
 namespace servers::tuic {
+namespace {
+
+constexpr std::chrono::seconds activeWindow(30);
+
+}  // namespace
 
 std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
   const std::lock_guard lock(mutex_);
@@ -10,11 +15,11 @@ std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
   return uncollected_.Take();
 }
 
-std::vector<std::string> Servers::GetActiveClients(std::chrono::seconds window) {
+std::vector<std::string> Servers::GetActiveClients() const {
   const std::lock_guard lock(mutex_);
   std::vector<std::string> emails;
   for (const auto& [id, server] : running())
-    std::ranges::move(server->Server->GetActiveEmails(window), std::back_inserter(emails));
+    std::ranges::move(server->Server->GetActiveEmails(activeWindow), std::back_inserter(emails));
   return emails;
 }
 
@@ -44,7 +49,7 @@ Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
 
 Result<std::unique_ptr<RunningServer>> Servers::start(const Instance& instance) {
   if (instance.Clients.empty()) return Fail("tuic: inbound {} has no clients", instance.Id);
-  const std::int64_t port = TuicRelayPort(instance.Id);
+  const std::int64_t port = RelayPort("tuic", instance.Id);
   const RelayAccess relay{
       .Gate = gates_.At(port),
       .Address = {net::Ip::FromBytes({"\x7f\0\0\1", 4}), static_cast<std::uint16_t>(port)},

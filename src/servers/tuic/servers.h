@@ -18,15 +18,9 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   Servers(RelayGates& gates, std::string relayPassword)
       : gates_(gates), relayPassword_(std::move(relayPassword)) {}
 
-  // Returns one delta for each client with traffic since the last call, including that of servers that were
-  // stopped since.
-  std::vector<ClientTrafficDelta> CollectClientTraffic();
-
-  // Returns the emails of the clients that were active during this time.
-  std::vector<std::string> GetActiveClients(std::chrono::seconds window);
-
-  // Returns from where the clients are connected, and since when.
-  ClientIPs GetClientIPs() const;
+  std::vector<ClientTrafficDelta> CollectClientTraffic() override;
+  std::vector<std::string> GetActiveClients() const override;
+  ClientIPs GetClientIPs() const override;
 
  private:
   Result<std::unique_ptr<RunningServer>> start(const Instance& instance) override;

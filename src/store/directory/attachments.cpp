@@ -62,11 +62,11 @@ Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inbo
 Result<IdentityHolders> IdentityHoldersOf(db::Handle& handle, std::int64_t inboundId,
                                           std::string_view protocol) {
   IdentityHolders holders(protocol);
-  const ProtocolInfo* info = FindProtocol(protocol);
-  if (!info || !info->ToldApartBy) return holders;
+  const Identity* toldApartBy = ToldApartBy(protocol);
+  if (!toldApartBy) return holders;
   TRY(handle.Run(fmt::format("SELECT {}, email FROM clients JOIN client_inbounds ON client_id = clients.id "
                              "WHERE inbound_id = ?",
-                             identityColumn(info->ToldApartBy->Key)),
+                             identityColumn(toldApartBy->Key)),
                  std::array{db::Value(inboundId)},
                  [&](const db::Row& row) { std::ignore = holders.Claim(row.Text(0), row.Text(1)); }));
   return holders;

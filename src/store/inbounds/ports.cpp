@@ -1,7 +1,7 @@
 #include "store/inbounds/ports.h"
 
 #include "model/inbounds/settings.h"
-#include "model/ports.h"
+#include "model/protocols.h"
 #include "model/protocols/forwarded_ports.h"
 #include "model/protocols/tunnel_clients.h"
 
@@ -83,13 +83,10 @@ Result<void> taken(PortKind kind, std::int64_t port, unsigned transports, const 
   return kind == PortKind::Relay ? FailAs(RelayPortTaken, "relay {}", text) : Fail("{}", text);
 }
 
-// Returns the first inbound of the protocol whose relay has the port, or null.
-Result<const Neighbour*> findRelay(db::Handle& handle, const Neighbours& neighbours,
-                                   std::string_view protocol, std::int64_t port) {
+// Returns the first inbound whose relay has the port, or null.
+Result<const Neighbour*> findRelay(db::Handle& handle, const Neighbours& neighbours, std::int64_t port) {
   for (const Neighbour& other : neighbours)
-    if (other.Protocol == protocol && RelayPort(protocol, other.Id) == port &&
-        !TRY(isInKernel(handle, other)))
-      return &other;
+    if (port && RelayPort(other.Protocol, other.Id) == port && !TRY(isInKernel(handle, other))) return &other;
   return nullptr;
 }
 
@@ -103,9 +100,8 @@ Result<void> checkBuiltIn(const Wanted& wanted, const BuiltInPorts& ports) {
 
 Result<void> checkRelaysOfOthers(db::Handle& handle, const Wanted& wanted, const Neighbours& neighbours) {
   if (!wanted.MeetsLoopback()) return {};
-  for (const std::string_view protocol : {"amneziawg", "tuic"})
-    if (const Neighbour* other = TRY(findRelay(handle, neighbours, protocol, wanted.Stored.Port)))
-      return taken(PortKind::Own, wanted.Stored.Port, wanted.Uses, *other, loopback.Listen);
+  if (const Neighbour* other = TRY(findRelay(handle, neighbours, wanted.Stored.Port)))
+    return taken(PortKind::Own, wanted.Stored.Port, wanted.Uses, *other, loopback.Listen);
   return {};
 }
 
@@ -142,17 +138,17 @@ Result<void> checkOwnRelay(db::Handle& handle, const Wanted& wanted, const Neigh
   const Inbound& inbound = wanted.Stored;
   const std::int64_t relay = RelayPort(inbound.Protocol, inbound.Id);
   if (inbound.Id <= 0 || !relay || !wanted.IsLocal() || wanted.InKernel) return {};
-  const bool isTuic = inbound.Protocol == "tuic";
+  const bool isTunnel = inbound.Protocol == "amneziawg";
   if (relay == inbound.Port && wanted.MeetsLoopback())
     return FailAs(
         RelayPortTaken,
         "{0} port {1} is inbound #{2}'s own SOCKS5 relay port on 127.0.0.1; choose a different {0} port\n",
-        isTuic ? "TUIC" : "WireGuard", relay, inbound.Id);
-  if (const Neighbour* other = TRY(findRelay(handle, neighbours, inbound.Protocol, relay)))
+        isTunnel ? "WireGuard" : FindProtocol(inbound.Protocol)->OwnServer, relay, inbound.Id);
+  if (const Neighbour* other = TRY(findRelay(handle, neighbours, relay)))
     return taken(PortKind::Relay, relay, Tcp, *other, loopback.Listen);
   for (const Neighbour& other : neighbours) {
     if (other.Port != relay || !ListenOverlaps(other.At(), loopback)) continue;
-    if (isTuic || !TRY(isInKernel(handle, other)))
+    if (!isTunnel || !TRY(isInKernel(handle, other)))
       return taken(PortKind::Relay, relay, Tcp, other, other.Listen);
   }
   return {};
@@ -185,9 +181,8 @@ Result<void> CheckPortConflict(db::Handle& handle, const Inbound& inbound, const
   const Neighbours neighbours = TRY(neighboursOf(handle, inbound));
   TRY(checkBuiltIn(wanted, ports));
   TRY(checkRelaysOfOthers(handle, wanted, neighbours));
-  if (inbound.Protocol == "amneziawg") TRY(checkOwnRelay(handle, wanted, neighbours));
+  TRY(checkOwnRelay(handle, wanted, neighbours));
   TRY(checkForwarded(handle, wanted, neighbours));
-  if (inbound.Protocol == "tuic") TRY(checkOwnRelay(handle, wanted, neighbours));
   return checkSamePort(handle, wanted, neighbours);
 }
 

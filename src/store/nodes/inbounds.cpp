@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "base/version.h"
 #include "db/record.h"
-#include "model/protocols/table.h"
+#include "model/protocols.h"
 #include "store/nodes/rows.h"
 
 namespace store {

@@ -1,9 +1,10 @@
 #include "store/panel/listening.h"
 
+#include "db/expressions.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
 #include "model/inbounds/settings.h"
-#include "model/ports.h"
+#include "model/protocols.h"
 #include "model/protocols/tunnel_clients.h"
 #include "net/listen_trial.h"
 
@@ -31,10 +32,11 @@ Result<void> checkInbounds(db::Handle& handle, const WantedListener& wanted) {
   return {};
 }
 
-// Those of TUIC and AmneziaWG inbounds, and the ports that the latter forward.
+// Their relays, and the ports that AmneziaWG inbounds forward.
 Result<void> checkServersOfInbounds(db::Handle& handle, const WantedListener& wanted) {
-  const char* served = "WHERE enable AND node_id IS NULL AND protocol IN ('amneziawg', 'tuic')";
-  for (const Inbound& inbound : TRY(db::Find<Inbound>(handle, served))) {
+  const auto relayed = ProtocolsWhere([](const auto& protocol) { return protocol.Relays.Count > 0; });
+  const std::string served = "WHERE enable AND node_id IS NULL AND " + db::In(handle, "protocol");
+  for (const Inbound& inbound : TRY(db::Find<Inbound>(handle, served, db::List(relayed)))) {
     const json::value settings = ParseJson(inbound.Settings.Text, OneBlock()).value_or(nullptr);
     const bool hasRelay = !RunsInKernel(inbound.Protocol, settings);
     if (hasRelay && RelayPort(inbound.Protocol, inbound.Id) == wanted.Port &&

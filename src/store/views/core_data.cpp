@@ -1,12 +1,15 @@
 #include "store/views/core_data.h"
 
+#include "base/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "model/protocols.h"
 #include "store/inbounds/fallbacks.h"
 
 namespace store {
 namespace {
 
+// Completed by the names of the protocols that the panel's own servers speak.
 constexpr const char* selectClients =
     "SELECT link.inbound_id, client.email, client.uuid, "
     "CASE WHEN link.password_override <> '' THEN link.password_override ELSE client.password END, "
@@ -17,7 +20,7 @@ constexpr const char* selectClients =
     "JOIN clients client ON client.id = link.client_id "
     "LEFT JOIN client_traffics traffic ON traffic.email = client.email "
     "WHERE inbounds.enable AND inbounds.node_id IS NULL "
-    "AND inbounds.protocol NOT IN ('mtproto', 'amneziawg', 'tuic') "
+    "AND inbounds.protocol NOT IN ('{}') "
     "ORDER BY link.inbound_id, client.id";
 
 CoreClient readClient(const db::Row& row) {
@@ -33,7 +36,8 @@ CoreClient readClient(const db::Row& row) {
 
 Result<void> readClients(db::Handle& handle, CoreData& data) {
   std::pair<std::int64_t, std::vector<CoreClient>*> current;
-  TRY(handle.Run(selectClients, {}, [&](const db::Row& row) {
+  const auto ownServers = ProtocolsWhere([](const auto& protocol) { return !protocol.OwnServer.empty(); });
+  TRY(handle.Run(fmt::format(selectClients, Join(ownServers, "', '")), {}, [&](const db::Row& row) {
     const std::int64_t inbound = row.Integer(0);
     if (!current.second || current.first != inbound) current = {inbound, &data.Clients[inbound]};
     current.second->push_back(readClient(row));

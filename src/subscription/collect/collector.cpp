@@ -4,7 +4,7 @@
 
 #include "db/record.h"
 #include "model/emails.h"
-#include "model/protocols/table.h"
+#include "model/protocols.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/attachments.h"
 #include "subscription/collect/external_links.h"
@@ -83,7 +83,7 @@ Result<std::vector<Served>> servedInbounds(InboundViews& views, const std::vecto
     if (!view && view.error().Is(db::NotFound)) continue;  // deleted just now
     const std::shared_ptr<const InboundView> inbound = TRY(view);
     const ProtocolInfo* protocol = FindProtocol(inbound->Row.Protocol);
-    if (inbound->Row.Enable && protocol && protocol->HasClients)
+    if (inbound->Row.Enable && protocol && protocol->HasClients())
       served.push_back({inbound, matchingClients(*inbound, std::move(members))});
   }
   std::ranges::stable_sort(served, {}, [](const Served& one) { return one.Inbound->Row.SubSortIndex; });

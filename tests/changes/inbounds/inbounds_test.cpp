@@ -10,7 +10,7 @@
 #include "db/record.h"
 #include "model/inbounds/hosts.h"
 #include "model/inbounds/settings.h"
-#include "model/ports.h"
+#include "model/protocols.h"
 #include "model/traffic/client.h"
 #include "net/certificates.h"
 #include "net/io/udp_socket.h"
@@ -515,7 +515,7 @@ TEST_P(InboundsTest, NeverGetTheNumberOfAnother) {
 
 // The port of the relay follows from the number.
 TEST_P(InboundsTest, OfTunnelsSkipANumberWhoseRelayPortIsTaken) {
-  added(vless(AmneziaWGRelayPort(2)));
+  added(vless(RelayPort("amneziawg", 2)));
   EXPECT_EQ(added({.Port = 444, .Protocol = "amneziawg"}).Id, 3);
 }
 

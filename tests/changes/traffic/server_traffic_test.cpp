@@ -12,16 +12,34 @@ namespace {
 using testing::IsEmpty;
 using testing::SizeIs;
 
+// Servers that have counted what a test says.
+class CountingServers final : public servers::ProtocolServers {
+ public:
+  void StopAll() override {}
+  void End() override {}
+  std::vector<servers::ClientTrafficDelta> CollectClientTraffic() override { return Counted.Take(); }
+  std::vector<std::string> GetActiveClients() const override { return {}; }
+  servers::ClientIPs GetClientIPs() const override { return {}; }
+  std::vector<servers::UnservedInbound> Unserved() const override { return {}; }
+  bool HoldsPort(std::int64_t, std::int64_t) const override { return false; }
+
+  servers::UncollectedTraffic Counted;
+};
+
+class CountingSync final : public runtime::ProtocolSync {
+ public:
+  explicit CountingSync(CountingServers& servers) : ProtocolSync("tuic", servers) {}
+  Result<void> Apply(std::int64_t) override { return {}; }
+  Result<std::vector<std::string>> ApplyAll() override { return {}; }
+};
+
 class ServerTrafficTest : public test::TrafficTest {
  protected:
   // As after a start of the panel on the same data.
   changes::ServerTraffic job() {
     return {
         {.Writer = Writer(), .Xray = Xray(), .Charge = Traffic().Charge, .JournalFolder = folder / "journal"},
-        {.Protocol = "tuic",
-         .ApplyAll = [] { return std::vector<std::string>(); },
-         .Collect = [this] { return counted.Take(); },
-         .GetActiveClients = [] { return std::vector<std::string>(); }},
+        sync,
         [this] { return Now; }};
   }
 
@@ -43,7 +61,9 @@ class ServerTrafficTest : public test::TrafficTest {
   }
 
   const test::TemporaryFolder folder;
-  servers::UncollectedTraffic counted;
+  CountingServers counting;
+  CountingSync sync{counting};
+  servers::UncollectedTraffic& counted = counting.Counted;
 };
 
 TEST_P(ServerTrafficTest, EachByteIsChargedOnceHoweverOftenTheDatabaseFails) {
@@ -70,12 +90,12 @@ TEST_P(ServerTrafficTest, EachByteIsChargedOnceHoweverOftenTheDatabaseFails) {
 TEST_P(ServerTrafficTest, WhatCannotBeChargedAtTheEndIsChargedByTheNextPanelOnce) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   flow(5);
-  EXPECT_TRUE(job().FlushStoppedTraffic());
+  EXPECT_TRUE(job().End());
   EXPECT_EQ(Row("ann").Down, 5);
   EXPECT_THAT(journal(), IsEmpty());
 
   flow(50);
-  withoutRows([&] { EXPECT_FALSE(job().FlushStoppedTraffic()); });
+  withoutRows([&] { EXPECT_FALSE(job().End()); });
   const std::vector<std::string> files = journal();
   ASSERT_THAT(files, SizeIs(1));
   const std::string batch = ReadFile(files[0]).value();
@@ -92,12 +112,12 @@ TEST_P(ServerTrafficTest, WhatWasCountedForReplacedRowsIsChargedToNobody) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   auto tuic = job();
   flow(1);
-  withoutRows([&] { EXPECT_FALSE(job().FlushStoppedTraffic()); });
+  withoutRows([&] { EXPECT_FALSE(job().End()); });
   EXPECT_THAT(journal(), SizeIs(1));
   flow(10);
   withoutRows([&] { EXPECT_FALSE(tuic.Run()); });
   flow(100);
-  tuic.ForgetUncharged();
+  tuic.Forget();
   ASSERT_TRUE(tuic.Run());
   EXPECT_EQ(Row("ann").Down, 0);
 }
@@ -122,7 +142,7 @@ TEST_P(ServerTrafficTest, AnInboundKeepsItsTrafficWhenItsTagChanges) {
                   .Down = down}});
   };
   move(id, 1);
-  withoutRows([&] { EXPECT_FALSE(job().FlushStoppedTraffic()); });
+  withoutRows([&] { EXPECT_FALSE(job().End()); });
   move(id, 10);
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET tag = 'in-444-udp'"));
   move(AddInbound({.Protocol = "tuic", .Tag = "in-443-udp"}), 100);
@@ -146,7 +166,7 @@ TEST_P(ServerTrafficTest, WhatTheCoreCountsAtARelayIsNoTrafficOfTheInbound) {
 TEST_P(ServerTrafficTest, ABatchUnderAnotherNameIsLeftAlone) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   flow(5);
-  withoutRows([&] { EXPECT_FALSE(job().FlushStoppedTraffic()); });
+  withoutRows([&] { EXPECT_FALSE(job().End()); });
   std::filesystem::rename(journal().at(0), folder / "journal/other.json");
   EXPECT_TRUE(job().Run()) << "the job goes on";
   EXPECT_EQ(Row("ann").Down, 0);

@@ -17,8 +17,8 @@ using test::Json;
 using test::Written;
 using testing::ElementsAre;
 
-core::ProtocolServers servers() {
-  return {.TuicPassword = "t", .AmneziaWGPassword = "a", .AmneziaWGEgressPort = [] { return 64900; }};
+core::ServerAccess servers() {
+  return {.Password = "p", .AmneziaWGEgressPort = [] { return 64900; }};
 }
 
 class BuildTest : public test::StoreTest {

@@ -34,7 +34,7 @@ TEST(RelaysTest, EveryAmneziaWGClientIsAnAccountOfTheRelay) {
       tunnel(5, R"({"clients": [{"email": "x"}]})"),
       tunnel(7, fmt::format(R"({{"server": {{}}, "clients": [{{"email": "{}"}}]}})", std::string(256, 'x'))),
       {.Id = 6, .Protocol = "vless"}};
-  core::InjectAmneziaWGRelays(draft, core::ReadAmneziaWGInbounds(inbounds), "secret", 9);
+  ASSERT_TRUE(core::InjectRelays(draft, core::ReadRelayedInbounds(inbounds), "secret", 9));
   ASSERT_EQ(draft.Inbounds.size(), 2U);
   const core::InboundConfig& relay = draft.Inbounds[1];
   EXPECT_EQ(relay.Listen.Text, R"("127.0.0.1")");
@@ -50,7 +50,7 @@ TEST(RelaysTest, PeersLeaveFromTheirOwnIPv6) {
   core::Draft draft;
   draft.Routing = Json(R"({"rules": ["old"]})");
   draft.Outbounds = Json(R"([{"tag": "amneziawg-v6-2-b"}])");
-  const auto inbounds = core::ReadAmneziaWGInbounds(std::array{tunnel(1), tunnel(2), tunnel(3)});
+  const auto inbounds = core::ReadRelayedInbounds(std::array{tunnel(1), tunnel(2), tunnel(3)});
   draft.Inbounds = {{.Protocol = "socks", .Tag = "awg-1"}, {.Protocol = "socks", .Tag = "awg-2"}};
   core::InjectOwnIPv6Egress(draft, inbounds);
   EXPECT_EQ(Written(draft.Outbounds), Written(R"([{"tag": "amneziawg-v6-2-b"},
@@ -76,12 +76,12 @@ TEST(RelaysTest, EveryTuicClientIsAnAccountOfTheRelayUnlessItsTagIsTaken) {
   core::Draft draft;
   draft.API = Json(R"({"tag": "grpc"})");
   draft.Inbounds = {{.Tag = "taken"}};
-  const std::vector<core::TuicInbound> inbounds = {{1, "api", {"x"}},
-                                                   {2, "grpc", {"x"}},
-                                                   {3, "taken", {"x"}},
-                                                   {1001, "t1", {"b", "a", "", "b"}},
-                                                   {5, "t2", {}}};
-  ASSERT_TRUE(core::InjectTuicRelay(draft, inbounds, "secret", 9));
+  const std::vector<core::RelayedInbound> inbounds = {{1, "tuic", "api", {"x"}},
+                                                      {2, "tuic", "grpc", {"x"}},
+                                                      {3, "tuic", "taken", {"x"}},
+                                                      {1001, "tuic", "t1", {"b", "a", "", "b"}},
+                                                      {5, "tuic", "t2", {}}};
+  ASSERT_TRUE(core::InjectRelays(draft, inbounds, "secret", 9));
   ASSERT_EQ(draft.Inbounds.size(), 3U);
   const core::InboundConfig& relay = draft.Inbounds[1];
   EXPECT_EQ(std::tie(relay.Port, relay.Tag, relay.IsRelay, relay.RelayedInboundID),
@@ -92,8 +92,7 @@ TEST(RelaysTest, EveryTuicClientIsAnAccountOfTheRelayUnlessItsTagIsTaken) {
 }
 
 TEST(RelaysTest, AmneziaWGOutboundsLeadToThePanelsServer) {
-  const core::ProtocolServers servers{.AmneziaWGPassword = "secret",
-                                      .AmneziaWGEgressPort = [] { return 64900; }};
+  const core::ServerAccess servers{.Password = "secret", .AmneziaWGEgressPort = [] { return 64900; }};
   json::value outbounds = Json(R"([{"tag": "a", "protocol": "AmneziaWG", "settings": {"x": 1}, "mux": {}},
                                    {"protocol": "freedom"}])");
   ASSERT_TRUE(core::TransformAmneziaWGOutbounds(outbounds, servers));

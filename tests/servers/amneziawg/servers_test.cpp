@@ -1,7 +1,7 @@
 #include "servers/amneziawg/servers.h"
 
 #include "base/files.h"
-#include "model/ports.h"
+#include "model/protocols.h"
 #include "net/own_network_fixture.h"
 #include "net/wireguard/wireguard_go_fixture.h"
 #include "servers/amneziawg/amneziawg_fixture.h"
@@ -17,7 +17,7 @@ std::uint16_t freeUdpPort() { return test::RunningSocket("127.0.0.1:0").Local().
 
 // As the core's side does once it has the relay of inbound 1.
 void openGate(RelayGates& gates) {
-  RelayGate* const gate = gates.At(AmneziaWGRelayPort(1));
+  RelayGate* const gate = gates.At(RelayPort("amneziawg", 1));
   gate->BeginUpdate(std::chrono::steady_clock::now()).Take().Finish(1, {"anna", "ben"});
 }
 

@@ -81,7 +81,7 @@ TEST_F(MtprotoServersTest, AChangeOfClientsInterruptsNoOther) {
   EXPECT_EQ(say(ann, "hello") + say(carl, "you"), "helloyou");
   EXPECT_EQ(say(ben, "there"), "");
   EXPECT_THAT(traffic(), testing::UnorderedElementsAre("ann:10/10", "ben:5/5", "carl:3/3"));
-  EXPECT_THAT(servers.GetOnlineClients(), ElementsAre("ann", "carl"));
+  EXPECT_THAT(servers.GetActiveClients(), ElementsAre("ann", "carl"));
 
   instance.Server.Debug = true;
   ASSERT_TRUE(Serve(servers, instance));

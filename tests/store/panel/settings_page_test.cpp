@@ -8,7 +8,7 @@
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
 #include "model/panel/users.h"
-#include "model/ports.h"
+#include "model/protocols.h"
 #include "support/store_fixture.h"
 
 namespace {
@@ -398,7 +398,7 @@ TEST_P(SettingsPageTest, RefusesThePortOfAnInbound) {
 TEST_P(SettingsPageTest, RefusesThePortsOfTheCoreItself) {
   const std::int64_t tuic =
       db::Insert(Database(), Inbound{.Enable = true, .Protocol = "tuic", .Tag = "t"}).value();
-  const std::int64_t relay = TuicRelayPort(tuic);
+  const std::int64_t relay = RelayPort("tuic", tuic);
   EXPECT_EQ(Save([&](AllSetting& s) { s.WebPort = relay; }),
             fmt::format("the panel can't listen on port {}: inbound t has its relay there", relay));
   EXPECT_EQ(

@@ -9,6 +9,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "model/links/reader.h"
+#include "model/protocols.h"
 #include "subscription/links/sing_box_fixture.h"
 #include "support/json.h"
 
@@ -336,6 +337,19 @@ TEST(ShareLinksTest, Hysteria) {
            hex + "&security=tls&sni=cdn#in-ann?serverDescription=ZA=="},
       {{"hysteria", over("hysteria", R"("finalmask": {"udp": [{"type": "sudoku"}]})")}, ""},
   });
+}
+
+TEST(ShareLinksTest, EveryProtocolWithClientsHasOneExceptMasque) {
+  const Client ann{.ID = uuid,
+                   .Password = "p",
+                   .Auth = "a",
+                   .PrivateKey = "k",
+                   .AllowedIPs = {"10.0.0.2/32"},
+                   .Secret = "ee00",
+                   .Enable = true};
+  const std::string settings = R"({"method": "aes-256-gcm", "server": {"publicKey": "P"}})";
+  for (const std::string& protocol : ProtocolsWhere([](auto& one) { return one.HasClients(); }))
+    EXPECT_EQ(linksOf({protocol, "{}", settings, ann}).empty(), protocol == "masque") << protocol;
 }
 
 TEST(ShareLinksTest, ObfuscationThatALinkCannotExpressIsLoggedOnce) {

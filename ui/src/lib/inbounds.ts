@@ -1,6 +1,7 @@
 // What several pages know of inbounds.
 import { api } from './api'
 import { knowNodes, nodeOf } from './nodes'
+import table from './protocols.json'
 import type { InboundOption } from './types'
 
 type Named = Pick<InboundOption, 'remark' | 'tag' | 'nodeId'>
@@ -21,10 +22,18 @@ export const inboundsByTag = async () =>
     label: remark ? `${remark} (${tag})` : tag,
   }))
 
-export const hasClients = (protocol: string) => !['http', 'mixed', 'tunnel', 'tun'].includes(protocol)
+/** The fields of a client with which it logs in. */
+type Credential = 'id' | 'password' | 'auth' | 'secret' | 'publicKey'
+/** What the pages need of the server's table of protocols; a test of the server compares them. */
+const protocols = table as Record<string, { credentials: string[]; ownServer: boolean; udpOnly: boolean }>
+
+export const logsInWith = (protocol: string, credential: Credential) =>
+  !!protocols[protocol]?.credentials.includes(credential)
+export const hasClients = (protocol: string) => !!protocols[protocol]?.credentials.length
 /** Served by the panel, not by the core. */
-export const isOwnServer = (protocol: string) => ['mtproto', 'amneziawg', 'tuic'].includes(protocol)
-export const isTunnel = (protocol: string) => ['wireguard', 'amneziawg'].includes(protocol)
+export const isOwnServer = (protocol: string) => !!protocols[protocol]?.ownServer
+export const isTunnel = (protocol: string) => logsInWith(protocol, 'publicKey')
+export const isUdpOnly = (protocol: string) => !!protocols[protocol]?.udpOnly
 
 export async function inboundsWithClients() {
   const all = (await api.get<InboundOption[] | null>('inbounds/options')) ?? []

@@ -1,3 +1,4 @@
+import type table from '../../lib/protocols.json'
 import { below, optionsOf, swap, type Field } from '../../parts/form'
 import { newServer } from './amneziawg'
 import { keySize, newTunnelKey, password, shadowsocksKey } from './keys'
@@ -222,4 +223,4 @@ export const protocols: Record<string, Protocol> = {
       { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 65535, optional: true, half: true },
     ],
   },
-}
+} satisfies Record<keyof typeof table, Protocol>

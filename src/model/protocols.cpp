@@ -1,89 +1,68 @@
-#include "model/protocols/table.h"
+#include "model/protocols.h"
 
 #include <algorithm>
-
-namespace {
-
-constexpr Identity id{"id", &Client::ID};
-constexpr Identity password{"password", &Client::Password};
-constexpr Identity auth{"auth", &Client::Auth};
-constexpr Identity publicKey{"publicKey", &Client::PublicKey};
-constexpr Identity secret{"secret", &Client::Secret};
-
-}  // namespace
 
 std::span<const ProtocolInfo> Protocols() {
   static constexpr ProtocolInfo protocols[] = {
       {.Name = "vmess",
        .ClientCredential = Credential::Id,
-       .ToldApartBy = &id,
-       .HasClients = true,
        .HasStream = true,
        .UsersChangeLive = true,
        .NodeCanHost = true},
       {.Name = "vless",
        .ClientCredential = Credential::Id,
-       .ToldApartBy = &id,
-       .HasClients = true,
        .HasStream = true,
        .UsersChangeLive = true,
        .NodeCanHost = true},
       {.Name = "trojan",
        .ClientCredential = Credential::Password,
-       .ToldApartBy = &password,
-       .HasClients = true,
        .HasStream = true,
        .UsersChangeLive = true,
        .NodeCanHost = true},
       {.Name = "shadowsocks",
        .ClientCredential = Credential::Password,
-       .ToldApartBy = &password,
-       .HasClients = true,
        .HasStream = true,
        .UsersChangeLive = true,
        .NodeCanHost = true},
       {.Name = "wireguard",
        .ClientCredential = Credential::Key,
-       .ToldApartBy = &publicKey,
-       .HasClients = true,
        .HasStream = true,
        .UsersChangeLive = true,
-       .NodeCanHost = true},
+       .NodeCanHost = true,
+       .ListensOn = Udp},
       {.Name = "hysteria",
        .ClientCredential = Credential::Auth,
-       .ToldApartBy = &auth,
-       .HasClients = true,
        .HasStream = true,
        .UsersChangeLive = true,
-       .NodeCanHost = true},
+       .NodeCanHost = true,
+       .ListensOn = Udp},
       {.Name = "http"},
       {.Name = "mixed"},
       {.Name = "tunnel", .HasStream = true},
       {.Name = "tun"},
       {.Name = "mtproto",
        .ClientCredential = Credential::Secret,
-       .ToldApartBy = &secret,
-       .ServedBy = Server::Mtproto,
-       .HasClients = true,
        .NodeCanHost = true,
-       .NodeVersion = "v3.5.0"},
+       .NodeVersion = "v3.5.0",
+       .ListensOn = Tcp,
+       .OwnServer = "MTProto"},
       {.Name = "amneziawg",
        .ClientCredential = Credential::Key,
-       .ToldApartBy = &publicKey,
-       .ServedBy = Server::AmneziaWG,
-       .HasClients = true,
        .NodeCanHost = true,
-       .NodeVersion = "v3.7.0"},
+       .NodeVersion = "v3.7.0",
+       .ListensOn = Udp,
+       .OwnServer = "AmneziaWG",
+       .Relays = {.First = 65101, .Count = 435}},
       {.Name = "tuic",
        .ClientCredential = Credential::IdAndPassword,
-       .ToldApartBy = &id,
-       .ServedBy = Server::Tuic,
-       .HasClients = true,
        .NodeCanHost = true,
-       .NodeVersion = "v3.8.0"},
+       .NodeVersion = "v3.8.0",
+       .ListensOn = Udp,
+       .OwnServer = "TUIC",
+       .Relays = {.First = 64001, .Count = 1000}},
       {.Name = "masque",
        .ClientCredential = Credential::Password,
-       .HasClients = true,
+       .ToldApartByEmail = true,
        .HasStream = true,
        .UsersChangeLive = true,
        .NodeCanHost = true,
@@ -99,5 +78,24 @@ const ProtocolInfo* FindProtocol(std::string_view name) {
 
 bool IsServedByCore(std::string_view protocol) {
   const ProtocolInfo* info = FindProtocol(protocol);
-  return !info || info->ServedBy == Server::Core;
+  return !info || info->OwnServer.empty();
+}
+
+std::vector<std::string> ProtocolsWhere(const std::function<bool(const ProtocolInfo&)>& selects) {
+  std::vector<std::string> names;
+  for (const ProtocolInfo& protocol : Protocols())
+    if (selects(protocol)) names.emplace_back(protocol.Name);
+  return names;
+}
+
+std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId) {
+  const ProtocolInfo* info = FindProtocol(protocol);
+  if (!info || !info->Relays.Count) return 0;
+  return info->Relays.First + (std::max<std::int64_t>(inboundId, 1) - 1) % info->Relays.Count;
+}
+
+const ProtocolInfo* FindRelayedProtocol(std::int64_t port) {
+  const auto found =
+      std::ranges::find_if(Protocols(), [&](const auto& protocol) { return protocol.Relays.Include(port); });
+  return found == Protocols().end() ? nullptr : &*found;
 }

@@ -1,0 +1,56 @@
+// The table of inbound protocols, one row for each. Forms, validation, accounts, ports and the core's
+// configuration all read it.
+#pragma once
+
+#include <functional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "model/ports.h"
+
+// What a client authenticates with. Key is that of a tunnel, as in WireGuard.
+enum class Credential { None, Id, Password, Auth, Key, Secret, IdAndPassword };
+
+// The ports on loopback at which the core takes what one of the panel's own servers sends into it.
+struct RelayPorts {
+  std::int64_t First = 0;
+  std::int64_t Count = 0;  // 0 if the server needs no relay
+
+  bool Include(std::int64_t port) const { return port >= First && port < First + Count; }
+};
+
+struct ProtocolInfo {
+  std::string_view Name;  // "vless"
+  Credential ClientCredential = Credential::None;
+  bool ToldApartByEmail = false;  // clients with the same credential are no conflict
+  bool HasStream = false;  // stream settings: transport and security
+  bool UsersChangeLive = false;  // users can be added and removed without restarting the core
+  bool NodeCanHost = false;
+  std::string_view NodeVersion;  // the lowest panel version that a hosting node needs; "" for any
+  unsigned ListensOn = 0;  // see Transports; 0 if that depends on the inbound's settings
+
+  // Only for protocols that one of the panel's own servers speaks, and not the core.
+  std::string_view OwnServer;  // its name in messages, "TUIC"
+  RelayPorts Relays;
+
+  bool HasClients() const { return ClientCredential != Credential::None; }
+};
+
+std::span<const ProtocolInfo> Protocols();
+
+// Returns null for an unknown protocol.
+const ProtocolInfo* FindProtocol(std::string_view name);
+
+// Also true for an unknown protocol.
+bool IsServedByCore(std::string_view protocol);
+
+// Returns the names of those that are selected.
+std::vector<std::string> ProtocolsWhere(const std::function<bool(const ProtocolInfo&)>& selects);
+
+// Returns the port of the inbound's relay, or 0 if its protocol has none. A range is shorter than that of the
+// ids, so several ids may get the same port.
+std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId);
+
+// Returns the protocol whose relays have the port, or null.
+const ProtocolInfo* FindRelayedProtocol(std::int64_t port);

@@ -1,0 +1,55 @@
+#include "model/protocols.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "support/json.h"
+
+namespace {
+
+json::array credentialsOf(const ProtocolInfo& protocol) {
+  switch (protocol.ClientCredential) {
+    case Credential::None: return {};
+    case Credential::Id: return {"id"};
+    case Credential::Password: return {"password"};
+    case Credential::Auth: return {"auth"};
+    case Credential::Key: return {"publicKey"};
+    case Credential::Secret: return {"secret"};
+    case Credential::IdAndPassword: return {"id", "password"};
+  }
+  return {};
+}
+
+TEST(ProtocolsTest, ThePagesKnowTheSameProtocols) {
+  json::object pages = test::Json(ReadFile(PROTOCOLS_OF_THE_PAGES).value()).as_object();
+  for (const ProtocolInfo& protocol : Protocols()) {
+    const json::object row{{"credentials", credentialsOf(protocol)},
+                           {"ownServer", !protocol.OwnServer.empty()},
+                           {"udpOnly", protocol.ListensOn == Udp}};
+    EXPECT_EQ(test::Written(pages[protocol.Name]), test::Written(row))
+        << protocol.Name << " in " << PROTOCOLS_OF_THE_PAGES;
+    pages.erase(protocol.Name);
+  }
+  EXPECT_EQ(pages, json::object());
+}
+
+TEST(ProtocolsTest, RelayPortsRepeatAndBelongToOneProtocol) {
+  EXPECT_EQ(RelayPort("vless", 1), 0);
+  EXPECT_EQ(RelayPort("tuic", 1), 64001);
+  EXPECT_EQ(RelayPort("tuic", 1000), 65000);
+  EXPECT_EQ(RelayPort("tuic", 1001), 64001);
+  EXPECT_EQ(RelayPort("amneziawg", 435), 65535);
+  EXPECT_EQ(RelayPort("amneziawg", 436), 65101);
+  for (const ProtocolInfo& protocol : Protocols()) {
+    const RelayPorts& ports = protocol.Relays;
+    for (std::int64_t port = ports.First; port < ports.First + ports.Count; ++port)
+      ASSERT_EQ(FindRelayedProtocol(port), &protocol) << protocol.Name << " shares port " << port;
+  }
+}
+
+TEST(ProtocolsTest, EveryOwnServerSaysWhatItListensOn) {
+  for (const ProtocolInfo& protocol : Protocols())
+    EXPECT_TRUE(protocol.OwnServer.empty() || protocol.ListensOn) << protocol.Name;
+}
+
+}  // namespace
