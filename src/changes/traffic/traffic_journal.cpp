@@ -25,7 +25,6 @@ Result<void> TrafficJournal::Replay(const std::function<Result<void>(const Count
     if (entry.path().extension() == ".json") files.push_back(entry.path());
   if (error == std::errc::no_such_file_or_directory) return {};
   if (error) return Fail("list {}: {}", folder_, error.message());
-  std::ranges::sort(files);
 
   for (const fs::path& file : files) {
     const auto batch = FromJson<CountedTraffic>(TRY(ReadFile(file)));
