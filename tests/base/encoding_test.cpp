@@ -38,6 +38,7 @@ TEST(EncodingTest, Hex) {
   EXPECT_EQ(HexEncode(std::string("\0\x1f\xff", 3)), "001fff");
   EXPECT_EQ(orError(HexDecode("001fFF")), std::string("\0\x1f\xff", 3));
   for (const char* wrong : {"0", "0g", "0x", " 0"}) EXPECT_EQ(orError(HexDecode(wrong)), "error") << wrong;
+  EXPECT_EQ(orError(HexDecode(std::string_view("001f").substr(0, 3))), "error");  // a digit follows the text
 }
 
 TEST(EncodingTest, Url) {

@@ -116,6 +116,9 @@ TEST_F(OutboundsTest, TheCoreReachesTheFarEndByAddressAndByName) {
   EXPECT_THAT(say({.Ip = net::Ip::Parse("2001:db8::1").Take(), .Port = 1}, "hello"),
               HasSubstr("reply code 4"));
   EXPECT_THAT(say(byAddress, "hello", "another tag"), HasSubstr("reply code 5"));
+  outbound.Address.push_back("fd00::2/128");
+  apply();
+  EXPECT_EQ(say(byName, "hello"), "hello") << "with addresses of both families";
 }
 
 TEST_F(OutboundsTest, DatagramsFindTheirWayBack) {

@@ -112,6 +112,7 @@ TEST_P(CollectorTest, ChoosesTheAddress) {
 }
 
 TEST_P(CollectorTest, ShowsAFallbackAsItsMaster) {
+  vless({.Port = 8443, .Settings = {R"({"fallbacks":[{"dest":"@another"}]})"}});
   const auto master = vless({.Port = 443});
   const auto byRow =
       vless({.Listen = "127.0.0.1", .StreamSettings = {R"({"network":"ws","security":"none"})"}});

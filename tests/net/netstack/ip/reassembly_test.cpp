@@ -50,5 +50,13 @@ TEST(ReassemblyTest, ForgetsAPacketThatIsLateOrCrowdedOutButNotForTheFloodOfOneO
   EXPECT_FALSE(survives(0, nullptr, 15s));
 }
 
+TEST(ReassemblyTest, JoinsPacketsForAsLongAsTheTunnelIsUp) {
+  Reassembly reassembly;
+  for (int i = 0; i < 20'000; ++i) {
+    reassembly.Add(fragment({0, 1400}, i), {});
+    ASSERT_TRUE(reassembly.Add(fragment({1400, 8, true}, i), {})) << "packet " << i;
+  }
+}
+
 }  // namespace
 }  // namespace net::netstack
