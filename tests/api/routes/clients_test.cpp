@@ -70,6 +70,16 @@ TEST_P(ClientsApiTest, APathWithANulNamesNobody) {
   EXPECT_EQ(Get("/clients/get/ann")["success"], true);
 }
 
+// The page sends back what it got, with what the operator has changed.
+TEST_P(ClientsApiTest, LinksOfOthersAreShownAgain) {
+  create("ann");
+  EXPECT_EQ(post("ann/externalLinks", R"({"externalLinks":[{"value":"vless://1","remark":"far"}]})"),
+            said("Inbound client has been updated."));
+  const json::value links = Get("/clients/get/ann")["obj"].at("externalLinks");
+  EXPECT_EQ(links.at(0).at("value"), "vless://1");
+  EXPECT_EQ(links.at(0).at("remark"), "far");
+}
+
 TEST_P(ClientsApiTest, AMissingDeviceLimitStays) {
   post("add", R"({"client":{"email":"ann","limitHwid":3},"inboundIds":[1]})");
   post("update/ann", R"({"email":"ann","enable":true})");
@@ -103,10 +113,12 @@ TEST_P(ClientsApiTest, AnswersSayWhenANodeMustWait) {
 TEST_P(ClientsApiTest, PagesAreAskedForInTheQuery) {
   create("ann");
   create("bob");
+  post("groups/bulkAdd", R"({"emails":["bob"],"group":"friends"})");
   const json::object page = Get("/clients/list/paged?search=ann%20&pageSize=10&usageTo=")["obj"].as_object();
   EXPECT_EQ(page.at("filtered"), 1);
   EXPECT_EQ(page.at("total"), 2);
   EXPECT_EQ(page.at("items").at(0).at("email"), "ann");
+  EXPECT_EQ(page.at("groups"), json::array{"friends"}) << "the choices of the filter";
   EXPECT_EQ(Get("/clients/list/paged?page=x")["success"], false);
   EXPECT_EQ(Get("/clients/list")["obj"].as_array().size(), 2u);
 }

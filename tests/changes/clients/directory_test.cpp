@@ -451,6 +451,9 @@ TEST_P(DirectoryTest, CopiesAreClientsOfTheirOwn) {
   EXPECT_EQ(copy.SubID.size(), 36u);
   EXPECT_EQ(copy.Password.size(), 32u);
   EXPECT_EQ(copy.ID, "");
+  EXPECT_FALSE(
+      changes::CopyInboundClients(Database(), Clients(), Changes().ClientLocks, {.From = from, .To = from}))
+      << "each would be there twice";
 }
 
 TEST_ON_BOTH_ENGINES(DirectoryTest);

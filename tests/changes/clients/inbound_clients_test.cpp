@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
+#include "base/wireguard_keys.h"
 #include "changes/changes_fixture.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
@@ -116,10 +117,14 @@ TEST_P(InboundClientsTest, AChangeKeepsWhatItDoesNotName) {
 TEST_P(InboundClientsTest, ARenamedClientKeepsItsTraffic) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
   use("ann", 5);
+  // A node has counted her, too, and somebody who had her new name before.
+  ASSERT_TRUE(Database().Execute(
+      "INSERT INTO node_client_traffics(node_id, email, up) VALUES (4, 'ann', 7), (4, 'anna', 900)"));
   const auto id = store::GetRecordByEmail(Database(), "ann")->Id;
   ASSERT_TRUE(update(web, "ann", [](Client& client) { client.Email = "anna"; }));
   EXPECT_EQ(traffic("anna"), "5 0 on");
   EXPECT_EQ(traffic("ann"), "none");
+  EXPECT_THAT(Database().Query<int>("SELECT up FROM node_client_traffics").value(), ElementsAre(7));
   EXPECT_EQ(store::GetRecordByEmail(Database(), "anna")->Id, id);
   EXPECT_THAT(Calls(), ElementsAre("local: RemoveAccount vless-1 ann", "local: AddAccount vless-1 anna"));
 }
@@ -231,7 +236,9 @@ TEST_P(InboundClientsTest, WhatANodeDidNotHearItFetches) {
 TEST_P(InboundClientsTest, PeersGetKeysAndAddressesOfTheirOwn) {
   const auto first = AddInbound({.Protocol = "wireguard"});
   const auto second = AddInbound({.Protocol = "wireguard"});
-  ASSERT_TRUE(Clients().AddInboundClient(first, {Named("ann")}));
+  Client withSecret = Named("ann");
+  withSecret.PreSharedKey = GenerateWireguardKeypair().PrivateKey;
+  ASSERT_TRUE(Clients().AddInboundClient(first, {withSecret}));
   ASSERT_TRUE(Clients().AddInboundClient(second, {Named("bob")}));
   const Client ann = StoredClient(first, "ann");
   const Client bob = StoredClient(second, "bob");
@@ -252,6 +259,7 @@ TEST_P(InboundClientsTest, PeersGetKeysAndAddressesOfTheirOwn) {
     return form;
   }));
   EXPECT_EQ(StoredClient(first, "ann").PrivateKey, ann.PrivateKey);
+  EXPECT_EQ(StoredClient(first, "ann").PreSharedKey, withSecret.PreSharedKey);
   EXPECT_EQ(StoredClient(first, "ann").AllowedIPs, ann.AllowedIPs);
 }
 

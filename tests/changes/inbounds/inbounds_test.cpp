@@ -462,9 +462,15 @@ TEST_P(InboundsTest, TakeFallbacksAndRoutingRulesAlong) {
   EXPECT_THAT(Settings().GetXrayConfigTemplate().value(), testing::Not(HasSubstr("grown")));
   EXPECT_EQ(Restarts(), 1);
 
-  const std::int64_t last = added(vless(446)).Id;
-  ASSERT_TRUE(Inbounds().SetFallbacks(master, {{.ChildId = last}}));
-  EXPECT_EQ(Inbounds().DelInbounds({last, master}).Deleted, 2);
+  const auto addChild = [&] {
+    const std::int64_t child = added(vless(446)).Id;
+    EXPECT_TRUE(Inbounds().SetFallbacks(master, {{.ChildId = child}}));
+    Calls();
+    return child;
+  };
+  EXPECT_EQ(Inbounds().DelInbounds({addChild()}).Deleted, 1);
+  EXPECT_THAT(Calls(), ElementsAre("local: DelInbound in-446-tcp", "local: UpdateInbound in-443-tcp"));
+  EXPECT_EQ(Inbounds().DelInbounds({addChild(), master}).Deleted, 2);
   EXPECT_EQ(Restarts(), 0);
 }
 

@@ -25,6 +25,7 @@ TEST_P(MigrateTest, BringsClientsOfOlderVersionsIntoTodaysForm) {
                                             R"({"email":"ann","id":"i","tgId":"123 456","created_at":5},)"
                                             R"({"email":"bob","id":"j","flow":"xtls-rprx-direct"}]})"},
                                .Tag = "a"});
+  const std::int64_t empty = add({.Protocol = "vless", .Settings = {R"({"clients":null})"}, .Tag = "b"});
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = id, .Email = "ann", .Up = 7}));
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = id, .Email = "nobody"}));
   ASSERT_TRUE(migrate());
@@ -35,6 +36,7 @@ TEST_P(MigrateTest, BringsClientsOfOlderVersionsIntoTodaysForm) {
   EXPECT_EQ(settings.at("clients").at(0).at("created_at"), 5);
   EXPECT_EQ(settings.at("clients").at(1).at("created_at"), Now);
   EXPECT_EQ(settings.at("clients").at(1).at("flow"), "");
+  EXPECT_EQ(settingsOf(empty).at("clients"), json::array());
   EXPECT_THAT(Database().Query<std::string>("SELECT email FROM client_traffics ORDER BY email").value(),
               ElementsAre("ann", "bob"));
   EXPECT_THAT(Database().Query<std::string>("SELECT email FROM clients ORDER BY email").value(),

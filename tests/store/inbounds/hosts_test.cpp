@@ -53,9 +53,9 @@ class HostsTest : public test::DatabaseTest {
 TEST_P(HostsTest, ComeFromExternalProxies) {
   create(
       R"({"externalProxy":[7,{"dest":"a","port":443,"remark":"r","forceTls":"tls","sni":"s","alpn":"h2, h3",
-             "pinnedPeerCertSha256":["p"],"allowInsecure":true},{"dest":"b","forceTls":"same"}]})");
+             "pinnedPeerCertSha256":["p"],"allowInsecure":true},{"dest":"b","forceTls":"same"},{"dest":"c","forceTls":"none"}]})");
   const auto rows = db::Find<Host>(*database_, "ORDER BY id").value();
-  ASSERT_EQ(rows.size(), 2U);
+  ASSERT_EQ(rows.size(), 3U);
   EXPECT_THAT(ToJson(rows[0]).Text,
               testing::AllOf(testing::HasSubstr(R"("sortOrder":0,"remark":"r")"),
                              testing::HasSubstr(R"("address":"a","port":443,"security":"tls","sni":"s")"),
@@ -65,6 +65,7 @@ TEST_P(HostsTest, ComeFromExternalProxies) {
                              testing::HasSubstr(R"("createdAt":100,"updatedAt":100)")));
   EXPECT_EQ(rows[1].SortOrder, 1);
   EXPECT_EQ(rows[1].Security, "same");
+  EXPECT_EQ(rows[2].Security, "none");
   EXPECT_EQ(rows[1].InboundId, inbound);
   EXPECT_THAT(rows[0].GroupId, testing::MatchesRegex("[a-z0-9]{16}"));
   EXPECT_NE(rows[0].GroupId, rows[1].GroupId);

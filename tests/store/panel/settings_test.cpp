@@ -238,11 +238,13 @@ TEST_P(SettingsTest, TakesPortAndFirstPathFromOutside) {
 
 TEST_P(SettingsTest, ResetsWhatLocksOperatorsOut) {
   store::Settings settings = Open();
-  ASSERT_TRUE(settings.SetAll({{"webPort", "1"}, {"webBasePath", "/x/"}, {"subPort", "3000"}}));
+  ASSERT_TRUE(settings.SetAll(
+      {{"webPort", "1"}, {"webBasePath", "/x/"}, {"subPort", "3000"}, {"subListen", "192.0.2.1"}}));
   ASSERT_TRUE(settings.ResetSettings());
   EXPECT_EQ(settings.GetWebPort().value(), 2053);
   EXPECT_EQ(settings.GetBasePath().value(), "/");
   EXPECT_EQ(settings.Get<&AllSetting::SubPort>().value(), 3000);
+  EXPECT_EQ(settings.Get<&AllSetting::SubListen>().value(), "");
 }
 
 TEST_P(SettingsTest, FallsBackToTheZoneOfTheMachine) {

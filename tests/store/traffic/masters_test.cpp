@@ -1,6 +1,7 @@
 #include "store/traffic/masters.h"
 
 #include "store/clients_fixture.h"
+#include "store/traffic/limits.h"
 #include "store/traffic/rows.h"
 
 namespace {
@@ -39,6 +40,17 @@ TEST_P(GlobalTrafficsTest, TheLargestOfAllCounts) {
   EXPECT_EQ(Shown(), "7 7");
   Now += 1;
   EXPECT_EQ(Shown(), "6 6");
+}
+
+TEST_P(GlobalTrafficsTest, AQuotaThatWasUsedElsewhereIsUsedUpForADay) {
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET total = 100"));
+  Push("m", {{.Email = "a", .Up = 100}});
+  const auto depleted = [&] { return store::DepletedEmails(Database(), {"a"}, Now).value().size(); };
+  EXPECT_EQ(depleted(), 1U);
+  Now += 23 * hour;
+  EXPECT_EQ(depleted(), 1U);
+  Now += 2 * hour;
+  EXPECT_EQ(depleted(), 0U);
 }
 
 TEST_P(GlobalTrafficsTest, UnchangedValuesAreWrittenOnceAnHour) {
