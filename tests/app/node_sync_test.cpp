@@ -320,6 +320,11 @@ TEST_P(NodeSyncTest, APanelIsOneNodeOnly) {
   EXPECT_THAT(column(*master_, "SELECT id || status FROM nodes ORDER BY id"),
               ElementsAre(fmt::format("{}online", id_), fmt::format("{}online", second),
                           fmt::format("{}offline", third)));
+  wire_->Now = Wire::State::CutOff;
+  for (int i = 0; i < 2; ++i) master().Nodes.HeartbeatJob.Run(Context());
+  EXPECT_THAT(column(*master_, "SELECT id FROM nodes WHERE status = 'online'"),
+              ElementsAre(std::to_string(second)))
+      << "or a short failure would bring all its inbounds a second time";
 }
 
 TEST_P(NodeSyncTest, ANodeThatRestoresABackupGetsBackWhatWasCreatedSince) {

@@ -406,19 +406,19 @@ TEST_P(MergeTest, AClientThatLeavesANodeIsKeptForAWhile) {
 }
 
 TEST_P(MergeTest, KeepsAResetUntilTheNodeHasMadeIt) {
-  EXPECT_EQ(merge({reported("web", 443, {{"ann", 500, 0}})}), "");
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 500, 500}})}), "");
   ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
     TRY(store::QueueNodeResets(write, {"ann"}));
     TRY(write.Execute("DELETE FROM node_client_traffics"));
-    TRY(write.Execute("UPDATE client_traffics SET up = 0"));
+    TRY(write.Execute("UPDATE client_traffics SET up = 0, down = 0"));
     return {};
   }));
-  for (const std::int64_t up : {500, 510, 510, 3, 4})
-    EXPECT_EQ(merge({reported("web", 443, {{"ann", up}})}), "");
-  EXPECT_EQ(row("ann"), "10/0");
+  for (const std::int64_t used : {500, 510, 510, 3, 4})
+    EXPECT_EQ(merge({reported("web", 443, {{"ann", used, used}})}), "");
+  EXPECT_EQ(row("ann"), "10/10");
   ASSERT_TRUE(Database().Execute("DELETE FROM node_pending_resets"));
-  for (const std::int64_t up : {5, 7}) EXPECT_EQ(merge({reported("web", 443, {{"ann", up}})}), "");
-  EXPECT_EQ(row("ann"), "12/0");
+  for (const std::int64_t used : {5, 7}) EXPECT_EQ(merge({reported("web", 443, {{"ann", used, used}})}), "");
+  EXPECT_EQ(row("ann"), "12/12");
 }
 
 TEST_P(MergeTest, AResetAlsoLetsInWhoRanOutOnTheNodeUnseen) {
@@ -786,6 +786,24 @@ TEST_P(MergeTest, AResetByAnotherMasterCountsHereToo) {
   EXPECT_EQ(before + " " + row("ann"), "430/0 35/1") << "what she has used here stays";
   EXPECT_EQ(row("bob"), "2/0");
   EXPECT_EQ(column("SELECT email FROM clients WHERE enable ORDER BY email"), "ann bob");
+}
+
+TEST_P(MergeTest, WhoeverAnotherMasterResetsIsServedAgainOnEveryInbound) {
+  EXPECT_EQ(merge({reported("web", 443, {{"bob", 1, 0, true, 500}})}), "");
+  addLocal("here", "bob", 500);
+  EXPECT_EQ(merge({reported("web", 443, {{"bob", 500, 0, false, 500}})}), "");
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    changes::TrafficBatch batch;
+    TRY(changes::DisableInvalidClients(write, batch));
+    return batch.Store(write);
+  }));
+  const auto shut = [&] {
+    return column("SELECT tag FROM inbounds WHERE settings LIKE '%\"enable\": false%' ORDER BY tag");
+  };
+  EXPECT_EQ(shut(), "here web");
+  clean();
+  EXPECT_EQ(merge({reported("web", 443, {{"bob", 2, 0, true, 500}})}), "");
+  EXPECT_EQ(shut(), "");
 }
 
 TEST_P(MergeTest, WhatBecameOfADeletedClientDoesNotConcernTheOneThatHasItsEmailNow) {

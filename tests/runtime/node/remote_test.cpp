@@ -109,6 +109,19 @@ TEST_F(RemoteTest, AFailureNamesItsCauseButNeverTheToken) {
   EXPECT_THAT(node.Calls(), IsEmpty());
 }
 
+TEST_F(RemoteTest, OnlyANodeThatRefusesALongBodyWithoutAWordIsSaidToBeTooOld) {
+  test::SmallNode node;
+  const std::vector<std::string> emails{std::string(9 << 20, 'x')};
+  for (const auto& [words, error] :
+       {std::pair("", "HTTP 400: the node's panel is too old for 9 MiB at once; update it"),
+        {"no such client", R"(HTTP 400: "no such client")"}}) {
+    node.Do("POST /panel/api/clients/bulkResetTraffic",
+            [=](const auto&) { return test::HttpAnswer(words, "400 X"); });
+    EXPECT_THAT(textOf(RemoteOf(node.Record()).ResetClientTraffics(Context(), emails)),
+                testing::EndsWith(error));
+  }
+}
+
 TEST_F(RemoteTest, ANodeThatAnswersTooMuchOrTooSlowlyCostsOneCall) {
   test::SmallNode node;
   node.Do(listCall, [](const auto&) {
