@@ -3,6 +3,7 @@
 
 #include "app/telegram_fixture.h"
 #include "store/directory/rows.h"
+#include "store/traffic/rows.h"
 
 namespace {
 
@@ -63,6 +64,9 @@ TEST_P(TelegramRoadTest, FromTheWizardToTheBackup) {
   Ben.WaitFor("Deplete Soon: 1");
 
   Anna.Say("/usage ben");
+  Anna.Press("📈 Reset Traffic");
+  Anna.Press("❌ Cancel Reset");
+  EXPECT_EQ(store::GetClientTrafficByEmail(Wings().Storage.Database, "ben", 0).value()->Up, 1 << 20);
   Anna.Press("🚧 Traffic Limit");
   Anna.Press("🔢 Custom");
   Anna.Press("5");

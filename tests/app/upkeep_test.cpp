@@ -270,9 +270,16 @@ TEST_P(UpkeepTest, WhatOldClientsHaveMovedIsChargedToNobody) {
   const std::string backup = download(source, "getDb").Body;
   const RunningPanel& target = StartPanel(On(GetParam()));
   addClients(target, "ann");
+  const json::object tunnel =
+      target.Post("/inbounds/add", {{"enable", true}, {"port", test::FreePort()}, {"protocol", "amneziawg"}});
+  const json::array inbounds{tunnel.at("obj").at("id")};
+  const json::object eve{{"email", "eve"}, {"enable", true}};
+  ASSERT_EQ(refusalOf(target.Post("/clients/add", {{"client", eve}, {"inboundIds", inbounds}})), "");
+  ASSERT_TRUE(wingsOf(target).Servers.AmneziaWG.HasRunning());
   const changes::TrafficJournal journal(target.Environment.GetDBFolderPath() + "/tuic-traffic-journal");
   ASSERT_TRUE(journal.Store({.ID = NewUuid(), .Deltas = {{.TrafficID = 1, .Email = "ann0", .Down = 5}}}));
   EXPECT_EQ(restore(target, backup), "");
+  EXPECT_FALSE(wingsOf(target).Servers.AmneziaWG.HasRunning());
   for (changes::ServerTraffic& servers : wingsOf(target).Traffic.OwnServers) servers.Run();
   EXPECT_THAT(databaseOf(target).Query<std::int64_t>("SELECT down FROM client_traffics").value(),
               ElementsAre(0));
@@ -580,6 +587,8 @@ TEST_P(UpkeepTest, TheDatabaseFileIsNeverMissing) {
   events.resize(static_cast<std::size_t>(read(watch.Get(), events.data(), events.size())));
   EXPECT_TRUE(events.contains("tolvi.db.temp"));
   EXPECT_FALSE(events.contains(std::string("tolvi.db") + '\0'));
+  const auto readers = std::filesystem::status(panel.Environment.GetDBPath()).permissions();
+  EXPECT_EQ(readers, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
 }
 
 TEST_P(UpkeepTest, AKillLeavesTheOldDatabaseOrTheNewOne) {
