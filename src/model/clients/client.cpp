@@ -27,7 +27,7 @@ constexpr Field reverse = {
     },
 };
 
-constexpr Field keepAlive = {
+constexpr Field keepAliveField = {
     .Json = "keepAlive",
     .OmitsEmpty = true,
     .Write =
@@ -97,7 +97,7 @@ constexpr Field accessFields[] = {
     Key<&Client::ClientHostRuleIds>("clientHostRuleIds").OmitEmpty(),
     allowedIPsByInbound,
     Key<&Client::PreSharedKey>("preSharedKey").OmitEmpty(),
-    keepAlive,
+    keepAliveField,
     forwardedPorts,
     Key<&Client::Secret>("secret").OmitEmpty(),
     Key<&Client::AdTag>("adTag").OmitEmpty(),

@@ -5,17 +5,15 @@
 
 namespace runtime {
 
-using servers::tuic::Instance;
-
-Result<std::optional<Instance>> TuicSync::read(const Inbound& inbound) const {
+Result<std::optional<servers::tuic::Instance>> TuicSync::read(const Inbound& inbound) const {
   auto instance = servers::tuic::InstanceFromInbound(inbound);
   if (!instance) return Fail("invalid settings JSON");
   return *std::move(instance);
 }
 
-Result<void> TuicSync::complete(std::vector<Instance>& instances) const {
+Result<void> TuicSync::complete(std::vector<servers::tuic::Instance>& instances) const {
   const store::ReservedTags reserved = TRY(store::GetReservedTags(settings_));
-  std::erase_if(instances, [&](const Instance& instance) {
+  std::erase_if(instances, [&](const servers::tuic::Instance& instance) {
     if (!reserved.contains(instance.Tag)) return false;
     logger::Warning("tuic: skipping inbound {}: tag conflicts with Xray template", instance.Id);
     return true;

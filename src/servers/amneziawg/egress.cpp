@@ -5,7 +5,7 @@
 namespace servers::amneziawg {
 namespace {
 
-constexpr int attempts = 64;
+constexpr int portAttempts = 64;
 constexpr std::int64_t firstFreePort = 40'000;
 constexpr std::int64_t freePorts = 22'789;  // those above belong to the core and to relays
 
@@ -16,7 +16,7 @@ Result<std::unique_ptr<EgressServer>> EgressServer::Open(net::Loop& loop, const 
   std::unique_ptr<EgressServer> server(new EgressServer(loop, password, exits));
   const Result<void> usual = server->listen(UsualPort);
   Result<void> listening = usual;
-  for (int i = 0; !listening && i < attempts; ++i)
+  for (int i = 0; !listening && i < portAttempts; ++i)
     listening = server->listen(static_cast<std::uint16_t>(firstFreePort + RandomBelow(freePorts)));
   if (!listening) return Wrap(usual.error(), "amneziawgnet: egress listen");
   if (!usual)

@@ -9,10 +9,10 @@ using namespace std::chrono_literals;
 
 constexpr auto loginTimeout = 10s;
 constexpr auto dialTimeout = 10s;
-constexpr auto longestSilence = 120s;  // of a target
+constexpr auto longestTargetSilence = 120s;  // of a target
 constexpr std::size_t mostQuestions = 64;  // names that one association has resolved at a time
 
-std::string textOf(const Address& target) {
+std::string targetText(const Address& target) {
   return target.Name.empty() ? net::Endpoint{target.Ip, target.Port}.Text()
                              : fmt::format("{}:{}", target.Name, target.Port);
 }
@@ -88,7 +88,7 @@ EgressAssociation::Flow* EgressAssociation::findOrOpen(const net::Endpoint& targ
     socket_->Send(*core_, PackDatagram({.Ip = target.Ip, .Port = target.Port}, datagram));
   };
   auto inside = exit->Tunnel->Inside().ConnectUdp(
-      target, longestSilence, {.Received = reply, .Ended = [close](const Error&) { close(); }});
+      target, longestTargetSilence, {.Received = reply, .Ended = [close](const Error&) { close(); }});
   if (!inside) {
     sources_.Log.Warn("egress-dial", "amneziawgnet: egress {}: dial udp {}: {}", Quoted(tag_), target.Text(),
                       inside.error().Text);
@@ -130,7 +130,7 @@ void EgressVisit::proceed() {
 void EgressVisit::perform(const SocksVisit::Request& request) {
   timer_.Cancel();
   tag_ = request.User;
-  target_ = textOf(request.Target);
+  target_ = targetText(request.Target);
   const Exit* const exit = find(sources_, tag_);
   if (!exit) return refuse(SocksReply::Refused);
   if (request.Command == SocksVisit::Command::Associate) return associate();

@@ -43,7 +43,7 @@ bool mayLeadOut(const ifaddrs& entry) {
   return !isLinkLocal && !isLoopback;
 }
 
-std::string textOf(const ifaddrs& entry) {
+std::string addressText(const ifaddrs& entry) {
   char text[INET_ADDRSTRLEN] = "";
   inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(entry.ifa_addr)->sin_addr, text, sizeof text);
   return fmt::format("{}/{}", text, entry.ifa_netmask ? std::popcount(numberOf(entry.ifa_netmask)) : 32);
@@ -65,7 +65,7 @@ std::string DefaultInterface() {
 bool HasAddresses(const std::string& interface, const std::vector<std::string>& addresses) {
   std::vector<std::string> present;
   findIPv4([&](const ifaddrs& entry) {
-    if (entry.ifa_name == interface) present.push_back(textOf(entry));
+    if (entry.ifa_name == interface) present.push_back(addressText(entry));
     return false;
   });
   return std::ranges::all_of(

@@ -46,7 +46,7 @@ std::string markerOf(std::string_view interface) {
   return fmt::format("# korvo-owned-amneziawg: {}\n", interface);
 }
 
-void appendLine(std::string& text, std::string_view key, const auto& value) {
+void appendEntry(std::string& text, std::string_view key, const auto& value) {
   fmt::format_to(std::back_inserter(text), "{} = {}\n", key, value);
 }
 
@@ -58,24 +58,24 @@ Result<void> checkValues(const Instance& instance) {
 }
 
 Result<void> appendObfuscation(std::string& text, const Obfuscation31& o) {
-  appendLine(text, "Jc", o.Jc);
-  appendLine(text, "Jmin", o.Jmin);
-  appendLine(text, "Jmax", o.Jmax);
-  appendLine(text, "S1", o.S1);
-  appendLine(text, "S2", o.S2);
-  if (o.S3 > 0) appendLine(text, "S3", o.S3);
-  if (o.S4 > 0) appendLine(text, "S4", o.S4);
+  appendEntry(text, "Jc", o.Jc);
+  appendEntry(text, "Jmin", o.Jmin);
+  appendEntry(text, "Jmax", o.Jmax);
+  appendEntry(text, "S1", o.S1);
+  appendEntry(text, "S2", o.S2);
+  if (o.S3 > 0) appendEntry(text, "S3", o.S3);
+  if (o.S4 > 0) appendEntry(text, "S4", o.S4);
   int number = 0;
   for (const std::string* header : {&o.H1, &o.H2, &o.H3, &o.H4}) {
     const std::string value = Trim(*header);
     ++number;
-    appendLine(text, fmt::format("H{}", number), value.empty() ? std::to_string(number) : value);
+    appendEntry(text, fmt::format("H{}", number), value.empty() ? std::to_string(number) : value);
   }
   number = 0;
   for (const std::string* chain : {&o.I1, &o.I2, &o.I3, &o.I4, &o.I5})
-    if (++number; !chain->empty()) appendLine(text, fmt::format("I{}", number), *chain);
+    if (++number; !chain->empty()) appendEntry(text, fmt::format("I{}", number), *chain);
   if (const std::string key = Trim(o.HeaderProtectionKey); !key.empty())
-    appendLine(text, "HeaderProtectionKey", TRY(KeyToBase64(key)));
+    appendEntry(text, "HeaderProtectionKey", TRY(KeyToBase64(key)));
   const std::pair<std::string_view, const std::string*> ranges[] = {
       {"ContentPaddingAddition", &o.ContentPaddingAddition},
       {"RekeyAfterTime", &o.RekeyAfterTime},
@@ -85,9 +85,9 @@ Result<void> appendObfuscation(std::string& text, const Obfuscation31& o) {
       {"MaxHandshakeAttempts", &o.MaxHandshakeAttempts},
   };
   for (const auto& [key, value] : ranges)
-    if (const std::string range = Trim(*value); !range.empty()) appendLine(text, key, range);
-  if (o.RandomTrailers) appendLine(text, "RandomTrailers", "on");
-  if (o.DisableCookies) appendLine(text, "DisableCookies", "on");
+    if (const std::string range = Trim(*value); !range.empty()) appendEntry(text, key, range);
+  if (o.RandomTrailers) appendEntry(text, "RandomTrailers", "on");
+  if (o.DisableCookies) appendEntry(text, "DisableCookies", "on");
   return {};
 }
 
@@ -102,12 +102,12 @@ void appendPeers(std::string& text, std::span<const UsablePeer> peers) {
     if (peer.Prefixes.empty()) continue;
     text += "\n[Peer]\n";
     text += fmt::format("# {}\n", peer.Email);
-    appendLine(text, "PublicKey", KeyToBase64(peer.PublicKey).value());
-    appendLine(text, "PresharedKey", presharedKeyOf(peer));
+    appendEntry(text, "PublicKey", KeyToBase64(peer.PublicKey).value());
+    appendEntry(text, "PresharedKey", presharedKeyOf(peer));
     std::vector<std::string> prefixes;
     for (const net::Prefix& prefix : peer.Prefixes)
       prefixes.push_back(fmt::format("{}/{}", prefix.Network.Text(), prefix.Bits));
-    appendLine(text, "AllowedIPs", Join(prefixes, ", "));
+    appendEntry(text, "AllowedIPs", Join(prefixes, ", "));
   }
 }
 
@@ -115,8 +115,8 @@ Result<std::string> renderFile(const Instance& instance, std::vector<std::string
   if (instance.Server.PrivateKey.empty()) return Fail("inbound {} has no private key", instance.Id);
   TRY(checkValues(instance));
   std::string text = markerOf(KernelInterfaceName(instance.Id)) + "[Interface]\n";
-  appendLine(text, "PrivateKey", TRY(KeyToBase64(instance.Server.PrivateKey)));
-  appendLine(text, "ListenPort", instance.Port);
+  appendEntry(text, "PrivateKey", TRY(KeyToBase64(instance.Server.PrivateKey)));
+  appendEntry(text, "ListenPort", instance.Port);
   TRY(appendObfuscation(text, CanonicalForm(instance.Server)));
   appendPeers(text, UsablePeers(instance, warnings));
   return text;

@@ -30,7 +30,7 @@ std::int64_t mtuOf(const OutboundInstance& outbound) {
   return EffectiveMTU(outbound.MTU, outbound.Obfuscation.S4);
 }
 
-std::string structureOf(const OutboundInstance& outbound) {
+std::string outboundStructure(const OutboundInstance& outbound) {
   return fmt::format("{}|{}", mtuOf(outbound), Join(outbound.Address, ","));
 }
 
@@ -78,7 +78,7 @@ bool Outbounds::Has(const OutboundInstance& outbound) {
 
 bool Outbounds::isKnown(const OutboundInstance& outbound) const {
   const auto known = running_.find(outbound.Tag);
-  return known != running_.end() && known->second.Structure == structureOf(outbound) &&
+  return known != running_.end() && known->second.Structure == outboundStructure(outbound) &&
          known->second.Text == DeviceTextOf(outbound).value_or("");
 }
 
@@ -129,7 +129,7 @@ void Outbounds::listen() {
 
 Result<void> Outbounds::ensure(const OutboundInstance& outbound, const Endpoints& endpoints) {
   const std::string& tag = outbound.Tag;
-  const std::string structure = structureOf(outbound);
+  const std::string structure = outboundStructure(outbound);
   auto rendered = DeviceTextOf(outbound);
   if (!rendered) return Wrap(std::move(rendered).error(), "render UAPI config");
   Running wanted{structure, *std::move(rendered), outbound.DNS};

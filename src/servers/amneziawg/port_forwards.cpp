@@ -11,7 +11,7 @@ using net::netstack::TcpStream;
 using net::netstack::UdpFlow;
 
 constexpr std::chrono::seconds patience(10);
-constexpr std::chrono::seconds longestSilence(120);  // of the client
+constexpr std::chrono::seconds longestClientSilence(120);  // of the client
 
 // Each takes a descriptor, and one of the 4,096 flows that the client's address may have.
 constexpr FlowLimits::Most mostConnections{512, 4096};
@@ -113,7 +113,7 @@ Result<UdpFlow*> PortForwards::Port::open(const net::Path& outside) {
     all_.sources_.Meter.Count(owner, &MovedBytes::Up, datagram.size());
   };
   auto inside = TRY(all_.sources_.Stack.ConnectUdp(
-      target_, longestSilence, {.Received = reply, .Ended = [close](const Error&) { close(); }}));
+      target_, longestClientSilence, {.Received = reply, .Ended = [close](const Error&) { close(); }}));
   auto place = all_.datagramLimits_.Enter(client_.get(), close);
   Flow& flow = flows_[sender];
   flow = {client_, std::move(place), std::move(inside)};

@@ -11,7 +11,7 @@
 namespace servers::amneziawg {
 namespace {
 
-constexpr std::size_t mostWaitingBytes = 1 << 20;
+constexpr std::size_t mostUnsentBytes = 1 << 20;
 
 // Returns the first address of one family.
 std::optional<net::Ip> firstAddressOf(const UsablePeer& peer, std::size_t size) {
@@ -85,7 +85,7 @@ struct Server::Parts {
   std::string Tag;  // the inbound's; belongs to the caller's thread
   const servers::Relay Relay;
   TrafficLog Log;
-  ByteBudget WaitingDatagrams{mostWaitingBytes};
+  ByteBudget WaitingDatagrams{mostUnsentBytes};
   amneziawg::Meter Meter;
   Clients Known;
   FlowLimits Limits{FlowLimits::ForDatagrams};

@@ -15,7 +15,7 @@ constexpr auto attemptTimeout = 1200ms;
 constexpr auto timeout = 4s;
 constexpr auto answerLifetime = 60s;
 constexpr std::size_t mostAnswers = 1024;
-constexpr std::size_t mostLookups = 1024;  // at a time
+constexpr std::size_t mostKeptLookups = 1024;  // at a time
 
 net::Moment now() { return std::chrono::steady_clock::now(); }
 
@@ -23,7 +23,7 @@ std::string defaultServer(bool hasIPv4, bool hasIPv6) {
   return hasIPv6 && !hasIPv4 ? "[2606:4700:4700::1111]:53" : "1.1.1.1:53";
 }
 
-std::string textOf(const std::vector<net::Ip>& addresses) {
+std::string joined(const std::vector<net::Ip>& addresses) {
   std::vector<std::string> texts;
   for (const net::Ip& address : addresses) texts.push_back(address.Text());
   return "[" + Join(texts, " ") + "]";
@@ -128,7 +128,7 @@ TunnelResolver::TunnelResolver(net::Loop& loop, Tunnel::Stack& stack, const std:
       stack_(stack),
       hasIPv4_(std::ranges::any_of(addresses, &net::Ip::IsV4)),
       hasIPv6_(!std::ranges::all_of(addresses, &net::Ip::IsV4)),
-      addresses_(textOf(addresses)),
+      addresses_(joined(addresses)),
       server_(server.empty() ? defaultServer(hasIPv4_, hasIPv6_) : std::move(server)) {}
 
 TunnelResolver::~TunnelResolver() {
@@ -144,7 +144,7 @@ std::shared_ptr<TunnelResolver::Done> TunnelResolver::Resolve(const std::string&
     answerLater(waiting, known->second.Address);
     return waiting;
   }
-  if (lookups_.size() >= mostLookups && !lookups_.contains(host)) {
+  if (lookups_.size() >= mostKeptLookups && !lookups_.contains(host)) {
     answerLater(waiting, Fail("dns lookup {}: too many others are in progress", Quoted(host)));
     return waiting;
   }

@@ -8,7 +8,7 @@ namespace {
 constexpr std::chrono::seconds longestSilence(120);
 constexpr std::chrono::seconds betweenChecks(10);
 
-net::Moment now() { return std::chrono::steady_clock::now(); }
+net::Moment relayNow() { return std::chrono::steady_clock::now(); }
 
 }  // namespace
 
@@ -37,7 +37,7 @@ UdpRelay::Association& UdpRelay::open(const std::shared_ptr<Client>& client, con
   auto place = sources_.Limits.Enter(client.get(), [this, port] { associations_.erase(port); });
   Association& association = associations_[port];
   association.Owner = client;
-  association.LastReply = now();
+  association.LastReply = relayNow();
   association.Place = std::move(place);
   const auto received = [this, port, &association](const Address& source, std::string_view payload) {
     reply(port, association, source, payload);
@@ -54,14 +54,14 @@ UdpRelay::Association& UdpRelay::open(const std::shared_ptr<Client>& client, con
   association.Relay = std::make_unique<RelayAssociation>(
       sources_.Loop, sources_.Relay, client->Email, client->WaitingDatagrams,
       RelayAssociation::Hooks{.Opened = [] {}, .Sent = countSent, .Received = received, .Ended = ended});
-  if (!timer_.IsSet()) timer_.SetAt(now() + betweenChecks);
+  if (!timer_.IsSet()) timer_.SetAt(relayNow() + betweenChecks);
   return association;
 }
 
 void UdpRelay::reply(const net::Endpoint& port, Association& association, const Address& source,
                      std::string_view payload) {
   sources_.Meter.Count(association.Owner, &MovedBytes::Down, payload.size());
-  association.LastReply = now();
+  association.LastReply = relayNow();
   association.Place->Touch();
   const auto literal = source.Name.empty() ? source.Ip : net::Ip::Parse(source.Name);
   const auto sent = literal ? sources_.Stack.SendUdp({{*literal, source.Port}, port}, payload)
@@ -71,9 +71,9 @@ void UdpRelay::reply(const net::Endpoint& port, Association& association, const 
 
 // Only replies keep an association: after a silence, the next datagram may find another way.
 void UdpRelay::closeIdle() {
-  const net::Moment oldest = now() - longestSilence;
+  const net::Moment oldest = relayNow() - longestSilence;
   std::erase_if(associations_, [&](const auto& entry) { return entry.second.LastReply < oldest; });
-  if (!associations_.empty()) timer_.SetAt(now() + betweenChecks);
+  if (!associations_.empty()) timer_.SetAt(relayNow() + betweenChecks);
 }
 
 }  // namespace servers::amneziawg

@@ -5,11 +5,11 @@
 namespace servers {
 namespace {
 
-constexpr char version = 5;
+constexpr char socksVersion = 5;
 constexpr char loginVersion = 1;
-constexpr char withPassword = 2;
+constexpr char passwordLogin = 2;
 constexpr char noMethod = '\xff';
-constexpr AddressTypes socksTypes{.Name = 3, .IPv4 = 1, .IPv6 = 4};
+constexpr AddressTypes requestTypes{.Name = 3, .IPv4 = 1, .IPv6 = 4};
 
 }  // namespace
 
@@ -27,9 +27,9 @@ SocksVisit::Step SocksVisit::readGreeting(FieldReader& reader) {
   reader.Byte();
   const std::string_view methods = reader.Bytes(reader.Byte());
   if (reader.IsCutShort()) return {};
-  if (!methods.contains(withPassword)) return {.Answer = {version, noMethod}, .IsOver = true};
+  if (!methods.contains(passwordLogin)) return {.Answer = {socksVersion, noMethod}, .IsOver = true};
   stage_ = Stage::Login;
-  return {.Answer = {version, withPassword}};
+  return {.Answer = {socksVersion, passwordLogin}};
 }
 
 SocksVisit::Step SocksVisit::readLogin(FieldReader& reader) {
@@ -46,7 +46,7 @@ SocksVisit::Step SocksVisit::readRequest(FieldReader& reader) {
   reader.Byte();
   const auto command = static_cast<Command>(reader.Byte());
   reader.Byte();
-  const auto target = reader.ReadAddress(socksTypes);
+  const auto target = reader.ReadAddress(requestTypes);
   if (reader.IsCutShort()) return {};
   if (!target) return {.Answer = AnswerOf(SocksReply::Failed), .IsOver = true};
   if (command != Command::Connect && command != Command::Associate)
@@ -56,8 +56,8 @@ SocksVisit::Step SocksVisit::readRequest(FieldReader& reader) {
 }
 
 std::string AnswerOf(SocksReply reply, const net::Endpoint& bound) {
-  std::string answer{version, static_cast<char>(reply), 0};
-  AppendAddress(answer, {.Ip = bound.Ip, .Port = bound.Port}, socksTypes);
+  std::string answer{socksVersion, static_cast<char>(reply), 0};
+  AppendAddress(answer, {.Ip = bound.Ip, .Port = bound.Port}, requestTypes);
   return answer;
 }
 

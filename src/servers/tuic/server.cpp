@@ -12,7 +12,7 @@ namespace {
 using logger::Level;
 
 constexpr std::int64_t longestTimeout = 3600;  // seconds
-constexpr std::size_t mostWaitingBytes = 1 << 20;
+constexpr std::size_t mostUnsentBytes = 1 << 20;
 
 constexpr RelayTexts texts{
     .Dialling = "tuic socks: dial relay {}",
@@ -101,7 +101,7 @@ struct Server::Parts {
   const std::chrono::seconds LoginTimeout;
   tuic::Log Log;
   UserRegistry Users;
-  ByteBudget WaitingDatagrams{mostWaitingBytes};
+  ByteBudget WaitingDatagrams{mostUnsentBytes};
   std::unique_ptr<net::quic::Server> Quic;
   std::string Controller;  // for the log
   Sessions Open;  // the oldest first

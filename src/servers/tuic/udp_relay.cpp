@@ -11,7 +11,7 @@ constexpr std::chrono::seconds longestIdle(300);
 constexpr std::size_t datagramFragment = 850;
 constexpr std::size_t streamFragment = 8192;
 
-net::Moment now() { return std::chrono::steady_clock::now(); }
+net::Moment relayNow() { return std::chrono::steady_clock::now(); }
 
 }  // namespace
 
@@ -29,11 +29,11 @@ UdpRelay::~UdpRelay() {
 void UdpRelay::Relay(Carrier carrier, const Packet& packet) {
   if (!IsValid(packet)) return sources_.Log.Warn("udp-malformed", "UDP packet rejected");
   Reassembler& reassembler = carrier == Carrier::Stream ? fromStreams_ : fromDatagrams_;
-  const auto datagram = reassembler.Feed(packet, now());
+  const auto datagram = reassembler.Feed(packet, relayNow());
   if (!datagram) return;
   Association* const association = findOrOpen(packet.AssocID, carrier);
   if (!association) return sources_.Log.Warn("udp-malformed", "UDP packet rejected");
-  association->LastActive = now();
+  association->LastActive = relayNow();
   const auto sent = association->Relay->Send(datagram->Target, datagram->Data);
   if (sent) return;
   if (sent.error().Is(PendingLimit))
@@ -52,7 +52,7 @@ void UdpRelay::Dissociate(std::uint16_t assocID) {
 void UdpRelay::ReapIdle() {
   for (auto place = associations_.begin(); place != associations_.end();) {
     const auto next = std::next(place);
-    if (place->second.LastActive + longestIdle < now()) close(place);
+    if (place->second.LastActive + longestIdle < relayNow()) close(place);
     place = next;
   }
 }
@@ -82,7 +82,7 @@ void UdpRelay::open(std::uint16_t assocID, Association& association) {
   };
   const auto countSent = [this](std::size_t size) {
     sources_.User.BytesUp += static_cast<std::int64_t>(size);
-    sources_.User.LastActive = now();
+    sources_.User.LastActive = relayNow();
   };
   const auto received = [this, &association, assocID](const Address& source, std::string_view payload) {
     reply(assocID, association, source, payload);
@@ -97,7 +97,7 @@ void UdpRelay::reply(std::uint16_t assocID, Association& association, const Addr
                      std::string_view payload) {
   if (payload.size() > sources_.LargestPacket) return;
   sources_.User.BytesDown += static_cast<std::int64_t>(payload.size());
-  association.LastActive = sources_.User.LastActive = now();
+  association.LastActive = sources_.User.LastActive = relayNow();
 
   const std::size_t size = association.Carrier == Carrier::Stream ? streamFragment : datagramFragment;
   const std::size_t count = std::max<std::size_t>(1, (payload.size() + size - 1) / size);

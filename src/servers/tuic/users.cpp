@@ -7,7 +7,7 @@
 namespace servers::tuic {
 namespace {
 
-constexpr std::size_t tokenSize = 32;
+constexpr std::size_t tokenLength = 32;
 constexpr std::chrono::minutes longestWindow(10);
 
 // The usual text form of the 16 bytes.
@@ -66,7 +66,7 @@ std::shared_ptr<User> UserRegistry::Authenticate(const net::quic::Connection& co
   const TuicClientSettings& client = known->second->Client;
   // The label is the UUID's bytes. Some clients take its text.
   for (const std::string_view label : {uuid, std::string_view(client.UUID)}) {
-    const auto expected = connection.ExportKey(label, client.Password, tokenSize);
+    const auto expected = connection.ExportKey(label, client.Password, tokenLength);
     if (!expected || !EqualInConstantTime(*expected, token)) continue;
     recent_.insert(known->second);
     return known->second;

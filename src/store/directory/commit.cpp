@@ -15,16 +15,16 @@
 namespace store {
 namespace {
 
-using Emails = std::unordered_set<std::string>;
+using EmailSet = std::unordered_set<std::string>;
 
 // An entry that has no row although the inbound has an attachment to spare is not an orphan: it may belong to
 // a client that a node has renamed on another inbound.
-Result<Emails> findOrphans(db::Handle& handle, std::int64_t inboundId, const SettingsDocument& settings) {
+Result<EmailSet> findOrphans(db::Handle& handle, std::int64_t inboundId, const SettingsDocument& settings) {
   const std::size_t attached =
       TRY(handle.Query<std::size_t>("SELECT COUNT(*) FROM client_inbounds WHERE inbound_id = ?", inboundId))
           .at(0);
   if (settings.Entries().size() <= attached) return {};
-  Emails emails;
+  EmailSet emails;
   for (const json::value& client : settings.Entries()) emails.insert(Trim(EmailOf(client)));
   emails.erase("");
   const auto known =

@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto patience = 10s;
+constexpr auto sitePatience = 10s;
 constexpr auto whileKnown = 1h;
 constexpr auto whileMissing = 30s;
 
@@ -60,7 +60,7 @@ void Site::lookUp() {
   isCircle_ = false;
   lookedUp_ = std::chrono::steady_clock::now();
   tasks_.Start("mtproto: look-up of the site", [this, life = std::weak_ptr(life_)](const Context& context) {
-    Facts facts = ask(context.WithTimeout(patience));
+    Facts facts = ask(context.WithTimeout(sitePatience));
     loop_.Post([this, life, facts = std::move(facts)]() mutable {
       if (!life.expired()) take(std::move(facts));
     });

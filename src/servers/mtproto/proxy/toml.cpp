@@ -48,7 +48,7 @@ Result<Path> readTable(std::string_view line) {
   return table;
 }
 
-Result<TomlEntry> readEntry(std::string_view line, Path path) {
+Result<TomlEntry> readTomlEntry(std::string_view line, Path path) {
   TRY(takePath(line, path));
   const std::string value = Trim(line);
   if (!value.starts_with('=')) return Fail("a value is missing");
@@ -73,7 +73,7 @@ Result<std::vector<TomlEntry>> ReadToml(std::string_view text) {
       table = *std::move(named);
       continue;
     }
-    auto entry = readEntry(line, table);
+    auto entry = readTomlEntry(line, table);
     if (!entry) return Wrap(std::move(entry).error(), "line {}", number);
     if (!known.insert(entry->Path).second) return Fail("line {}: it is there twice", number);
     entry->Line = number;
