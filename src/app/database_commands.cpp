@@ -42,7 +42,7 @@ constexpr Flag migrateDbFlags[] = {
     {"dsn", "DSN", "the PostgreSQL database; TOLVI_DB_DSN keeps its password off the command line"},
 };
 
-Result<void> checkCombination(const Flags& flags) {
+Result<void> checkMigration(const Flags& flags) {
   const bool copy = flags.IsOn("copy"), copyBack = flags.IsOn("copyBack");
   if (flags.Has("dump") + flags.Has("restore") + copy + copyBack != 1)
     return FailAs(UsageError, "exactly one of -dump, -restore, -copy and -copyBack is needed");
@@ -151,7 +151,7 @@ Result<void> copyFromPostgres(const Environment& environment, const std::string&
 }
 
 Result<void> migrateDb(Environment& environment, const Flags& flags) {
-  TRY(checkCombination(flags));
+  TRY(checkMigration(flags));
   if (flags.Has("restore")) return restore(flags.Text("restore"), flags.Text("dst"));
   TRY(LoadEnvironmentFile(environment));
   if (flags.Has("dump")) return dump(environment, flags);
@@ -162,7 +162,7 @@ Result<void> migrateDb(Environment& environment, const Flags& flags) {
                             : copyFromPostgres(environment, flags.Text("dst"));
 }
 
-constexpr Command commands[] = {
+constexpr Command databaseCommands[] = {
     {"migrate", "bring data of older versions into today's form", {}, migrate},
     {"migrate-db", "dump, restore, or copy the database into PostgreSQL and back", migrateDbFlags, migrateDb},
     {"encrypt-tokens", "seal every stored secret anew under the active key", {}, encryptTokens},
@@ -170,6 +170,6 @@ constexpr Command commands[] = {
 
 }  // namespace
 
-std::span<const Command> DatabaseCommands() { return commands; }
+std::span<const Command> DatabaseCommands() { return databaseCommands; }
 
 }  // namespace app

@@ -32,7 +32,7 @@ std::optional<PackageManager> findPackageManager() {
   return std::nullopt;
 }
 
-Result<void> run(const std::string& program, const std::vector<std::string>& arguments) {
+Result<void> runProgram(const std::string& program, const std::vector<std::string>& arguments) {
   const Finished done = TRY(RunCommand(
       {},
       {.Program = program, .Arguments = arguments, .Environment = {{"DEBIAN_FRONTEND", "noninteractive"}}}));
@@ -55,18 +55,18 @@ void installWhatIsMissing(const PackageManager& manager) {
   const auto tell = [](const Result<void>& done) {
     if (!done) fmt::print(stderr, "{}\n", Trim(done.error().Text));
   };
-  tell(run(manager.Program, manager.Refresh));
+  tell(runProgram(manager.Program, manager.Refresh));
   for (const Blocker& blocker : servers::amneziawg::ProbeHost().Blockers)
     for (const std::string& package : packagesFor(blocker, manager)) {
       fmt::print("Installing {}, which may take minutes\n", package);
       std::fflush(stdout);
       std::vector<std::string> arguments = manager.Install;
       arguments.push_back(package);
-      tell(run(manager.Program, arguments));
+      tell(runProgram(manager.Program, arguments));
     }
 }
 
-std::string describe(const Blocker& blocker) {
+std::string describeBlocker(const Blocker& blocker) {
   if (blocker.Code != "module") return blocker.Text();  // that one would advise to run this command
   return "the amneziawg kernel module; if there is no package of it, add the package source of the AmneziaWG "
          "project to the host's own";
@@ -81,9 +81,9 @@ Result<void> installAwgKernel(Environment&, const Flags&) {
   }
   std::vector<std::string> missing;
   for (const Blocker& blocker : servers::amneziawg::ProbeHost().Blockers)
-    missing.push_back(describe(blocker));
+    missing.push_back(describeBlocker(blocker));
   if (!missing.empty()) return Fail("still missing:\n{}", Join(missing, "\n"));
-  TRY(run("modprobe", {"amneziawg"}));
+  TRY(runProgram("modprobe", {"amneziawg"}));
   fmt::print("The host can serve AmneziaWG inbounds in its kernel.\n");
   return {};
 }
@@ -94,17 +94,17 @@ Result<void> pgclient(Environment&, const Flags& flags) {
   const std::int64_t number = ParseInteger(flags.Text("")).value_or(0);
   if (number < 1) return FailAs(UsageError, "pgclient needs the server's major version, such as 15");
   if (geteuid() != 0) return Fail("installing packages needs root");
-  TRY(run("apt-get", {"update"}));
-  return run("apt-get", {"install", "-y", fmt::format("postgresql-client-{}", number)});
+  TRY(runProgram("apt-get", {"update"}));
+  return runProgram("apt-get", {"install", "-y", fmt::format("postgresql-client-{}", number)});
 }
 
-constexpr Command commands[] = {
+constexpr Command installCommands[] = {
     {"install-awg-kernel", "install the amneziawg kernel module", {}, installAwgKernel},
     {"pgclient", "install PostgreSQL's client programs", pgclientFlags, pgclient},
 };
 
 }  // namespace
 
-std::span<const Command> InstallCommands() { return commands; }
+std::span<const Command> InstallCommands() { return installCommands; }
 
 }  // namespace app

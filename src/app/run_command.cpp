@@ -150,7 +150,7 @@ std::vector<char*> firstVariables() {
   return variables;
 }
 
-Result<void> run(Environment& environment, const Flags&) {
+Result<void> runPanel(Environment& environment, const Flags&) {
   Signals signals;
   std::error_code error;
   const std::string executable = std::filesystem::read_symlink("/proc/self/exe", error);
@@ -172,14 +172,14 @@ Result<void> serveMtproto(Environment&, const Flags& flags) {
 
 constexpr Flag configFile[] = {{"", "FILE", "its configuration, which the panel writes"}};
 
-constexpr Command commands[] = {
-    {"run", "run the panel", {}, run},
+constexpr Command runCommands[] = {
+    {"run", "run the panel", {}, runPanel},
     {servers::mtproto::ServeCommand, "serve an MTProto inbound; for the panel itself", configFile,
      serveMtproto},
 };
 
 }  // namespace
 
-std::span<const Command> PanelCommands() { return commands; }
+std::span<const Command> PanelCommands() { return runCommands; }
 
 }  // namespace app

@@ -118,7 +118,7 @@ Result<void> useTokens(Services& panel, const Flags& flags) {
   return {};
 }
 
-Result<void> checkCombination(const Flags& flags) {
+Result<void> checkSettings(const Flags& flags) {
   if (flags.Empty()) return FailAs(UsageError, "a flag is needed");
   if (flags.Has("username") && !flags.Has("password")) return FailAs(UsageError, "-username needs -password");
   if (flags.Has("username") && Trim(flags.Text("username")).empty())
@@ -154,7 +154,7 @@ Result<void> apply(Services& panel, const Flags& flags) {
 }
 
 Result<void> setting(Environment& environment, const Flags& flags) {
-  TRY(checkCombination(flags));
+  TRY(checkSettings(flags));
   const auto storage = TRY(OpenStorage(environment));
   std::string told;
   TRY(storage->AllOrNothing([&](wiring::Storage& part) -> Result<void> {
@@ -197,13 +197,13 @@ Result<void> cert(Environment& environment, const Flags& flags) {
   return {};
 }
 
-constexpr Command commands[] = {
+constexpr Command settingCommands[] = {
     {"setting", "show or change settings, the login and API tokens", settingFlags, setting},
     {"cert", "show or set the panel's certificate", certFlags, cert},
 };
 
 }  // namespace
 
-std::span<const Command> SettingCommands() { return commands; }
+std::span<const Command> SettingCommands() { return settingCommands; }
 
 }  // namespace app

@@ -16,12 +16,14 @@ Time after(milliseconds time) {
   return std::chrono::steady_clock::now() + std::min(time, longest);
 }
 
-bool isOver(Time deadline) { return deadline != Time::max() && std::chrono::steady_clock::now() >= deadline; }
+bool hasPassed(Time deadline) {
+  return deadline != Time::max() && std::chrono::steady_clock::now() >= deadline;
+}
 
 // An expired context can't be cancelled, so that Check keeps reporting the first cause. `stop` is a copy
 // because a callback may drop the context's last owner.
 void cancel(std::stop_source stop, Time deadline) {
-  if (!isOver(deadline)) stop.request_stop();
+  if (!hasPassed(deadline)) stop.request_stop();
 }
 
 }  // namespace
@@ -85,11 +87,11 @@ Context Context::WithTimeout(milliseconds time) const {
 
 void Context::Cancel() const { cancel(state_->stop, state_->deadline); }
 
-bool Context::Ended() const { return state_->stop.stop_requested() || isOver(state_->deadline); }
+bool Context::Ended() const { return state_->stop.stop_requested() || hasPassed(state_->deadline); }
 
 Result<void> Context::Check() const {
   if (state_->stop.stop_requested()) return FailAs(Cancelled, "context canceled");
-  if (isOver(state_->deadline)) return FailAs(Expired, "context deadline exceeded");
+  if (hasPassed(state_->deadline)) return FailAs(Expired, "context deadline exceeded");
   return {};
 }
 

@@ -17,7 +17,7 @@ bool isHashable(std::string_view password) {
   return password.size() <= longestPassword && !password.contains('\0');
 }
 
-const unsigned char* bytesOf(std::string_view text) {
+const unsigned char* unsignedBytes(std::string_view text) {
   return reinterpret_cast<const unsigned char*>(text.data());
 }
 
@@ -31,7 +31,7 @@ std::string crypt(std::string_view password, const std::string& setting) {
 
 std::string Sha256(std::string_view bytes) {
   std::string digest(SHA256_DIGEST_LENGTH, '\0');
-  SHA256(bytesOf(bytes), bytes.size(), reinterpret_cast<unsigned char*>(digest.data()));
+  SHA256(unsignedBytes(bytes), bytes.size(), reinterpret_cast<unsigned char*>(digest.data()));
   return digest;
 }
 
@@ -46,7 +46,7 @@ std::string Md5Hex(std::string_view bytes) {
 
 std::string HmacSha256(std::string_view key, std::string_view bytes) {
   std::string digest(SHA256_DIGEST_LENGTH, '\0');
-  HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), bytesOf(bytes), bytes.size(),
+  HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), unsignedBytes(bytes), bytes.size(),
        reinterpret_cast<unsigned char*>(digest.data()), nullptr);
   return digest;
 }

@@ -59,28 +59,28 @@ void appendNumber(std::string& text, double number) {
 }
 
 // One writer for all forms.
-struct Form {
+struct Layout {
   bool Sorted = false;
   int Indent = -1;  // the depth, or -1 for one line
 
-  Form Inner() const { return {Sorted, Indent < 0 ? -1 : Indent + 1}; }
+  Layout Inner() const { return {Sorted, Indent < 0 ? -1 : Indent + 1}; }
 };
 
-void append(std::string& text, const json::value& value, Form form);
+void append(std::string& text, const json::value& value, Layout form);
 
-void breakLine(std::string& text, Form form) {
+void breakLine(std::string& text, Layout form) {
   if (form.Indent < 0) return;
   text += '\n';
   text.append(2 * static_cast<std::size_t>(form.Indent), ' ');
 }
 
-void appendMember(std::string& text, const json::key_value_pair& member, Form form) {
+void appendMember(std::string& text, const json::key_value_pair& member, Layout form) {
   AppendJsonString(text, member.key());
   text += form.Indent < 0 ? ":" : ": ";
   append(text, member.value(), form);
 }
 
-void appendObject(std::string& text, const json::object& object, Form form) {
+void appendObject(std::string& text, const json::object& object, Layout form) {
   if (object.empty()) {
     text += "{}";
     return;
@@ -105,7 +105,7 @@ void appendObject(std::string& text, const json::object& object, Form form) {
   text += '}';
 }
 
-void appendArray(std::string& text, const json::array& array, Form form) {
+void appendArray(std::string& text, const json::array& array, Layout form) {
   if (array.empty()) {
     text += "[]";
     return;
@@ -124,7 +124,7 @@ void appendArray(std::string& text, const json::array& array, Form form) {
   text += ']';
 }
 
-void append(std::string& text, const json::value& value, Form form) {
+void append(std::string& text, const json::value& value, Layout form) {
   switch (value.kind()) {
     case json::kind::object: return appendObject(text, value.get_object(), form);
     case json::kind::array: return appendArray(text, value.get_array(), form);
@@ -301,7 +301,7 @@ std::string WrittenJson(const json::value& value) {
 std::string IndentJson(std::string_view text) {
   std::string lines;
   lines.reserve(text.size() * 3 / 2);
-  Form form{.Indent = 0};
+  Layout form{.Indent = 0};
   const auto isBlank = [](char c) { return c == ' ' || c == '\n' || c == '\t' || c == '\r'; };
   const auto isOpen = [&] { return !lines.empty() && (lines.back() == '{' || lines.back() == '['); };
   for (std::size_t at = 0; at < text.size(); ++at) {

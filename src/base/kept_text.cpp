@@ -10,15 +10,15 @@ namespace {
 
 constexpr int quick = 1;  // zstd's level
 
-struct Release {
+struct Free {
   void operator()(ZSTD_CCtx* packer) const { ZSTD_freeCCtx(packer); }
   void operator()(ZSTD_DCtx* unpacker) const { ZSTD_freeDCtx(unpacker); }
 };
-using Packer = std::unique_ptr<ZSTD_CCtx, Release>;
-using Unpacker = std::unique_ptr<ZSTD_DCtx, Release>;
+using TextPacker = std::unique_ptr<ZSTD_CCtx, Free>;
+using TextUnpacker = std::unique_ptr<ZSTD_DCtx, Free>;
 
 std::string pack(std::string_view text, std::string_view known = {}) {
-  const Packer packer(ZSTD_createCCtx());
+  const TextPacker packer(ZSTD_createCCtx());
   const auto set = [&](ZSTD_cParameter parameter, int value) {
     ZSTD_CCtx_setParameter(packer.get(), parameter, value);
   };
@@ -38,7 +38,7 @@ Result<std::string> unpack(std::string_view frame, std::size_t limit, std::strin
   const auto size = ZSTD_getFrameContentSize(frame.data(), frame.size());
   if (size == ZSTD_CONTENTSIZE_ERROR || size == ZSTD_CONTENTSIZE_UNKNOWN) return Fail("zstd: no whole frame");
   if (size > limit) return Fail("zstd: the text exceeds {} bytes", limit);
-  const Unpacker unpacker(ZSTD_createDCtx());
+  const TextUnpacker unpacker(ZSTD_createDCtx());
   ZSTD_DCtx_setParameter(unpacker.get(), ZSTD_d_windowLogMax, 31);
   if (!known.empty()) ZSTD_DCtx_refPrefix(unpacker.get(), known.data(), known.size());
   std::string text(size, '\0');

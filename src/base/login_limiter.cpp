@@ -12,11 +12,11 @@ constexpr UnixMs lockout = 15 * 60 * 1000;
 static_assert(lockout > window, "the failures that led to a block must not outlive it");
 constexpr std::size_t mostRecords = 10'000;
 
-std::string keyOf(const std::string& address, const std::string& username) {
+std::string attemptKey(const std::string& address, const std::string& username) {
   return Trim(address) + '\0' + LowerUnicode(Trim(username));
 }
 
-bool isOver(UnixMs blockedUntil, UnixMs now) {
+bool isServed(UnixMs blockedUntil, UnixMs now) {
   return IsDue(now, blockedUntil, std::chrono::milliseconds(lockout));
 }
 
@@ -28,10 +28,10 @@ bool counts(UnixMs failure, UnixMs now) { return failure <= now && failure >= no
 LoginLimiter::Permit LoginLimiter::Allow(const std::string& address, const std::string& username) {
   const std::lock_guard lock(mutex_);
   const UnixMs now = clock_();
-  const std::string key = keyOf(address, username);
+  const std::string key = attemptKey(address, username);
   if (!records_.contains(key)) makeRoom(now);
   Record& record = records_[key];
-  if (!isOver(record.blockedUntil, now)) return {.BlockedUntil = record.blockedUntil};
+  if (!isServed(record.blockedUntil, now)) return {.BlockedUntil = record.blockedUntil};
   std::erase_if(record.failures, [now](UnixMs failure) { return !counts(failure, now); });
   record.failures.push_back(now);
   record.blockedUntil = record.failures.size() < maxFailures ? 0 : now + lockout;
@@ -40,12 +40,12 @@ LoginLimiter::Permit LoginLimiter::Allow(const std::string& address, const std::
 
 void LoginLimiter::RegisterSuccess(const std::string& address, const std::string& username) {
   const std::lock_guard lock(mutex_);
-  records_.erase(keyOf(address, username));
+  records_.erase(attemptKey(address, username));
 }
 
 void LoginLimiter::Forgive(const std::string& address, const std::string& username) {
   const std::lock_guard lock(mutex_);
-  const auto found = records_.find(keyOf(address, username));
+  const auto found = records_.find(attemptKey(address, username));
   if (found == records_.end()) return;
   Record& record = found->second;
   record.failures.pop_back();
@@ -57,7 +57,7 @@ void LoginLimiter::Forgive(const std::string& address, const std::string& userna
 void LoginLimiter::makeRoom(UnixMs now) {
   if (records_.size() < mostRecords) return;
   const auto isBlocked = [now](const Records::value_type& entry) {
-    return !isOver(entry.second.blockedUntil, now);
+    return !isServed(entry.second.blockedUntil, now);
   };
   std::erase_if(records_, [&](const Records::value_type& entry) {
     return !isBlocked(entry) && !counts(entry.second.failures.back(), now);

@@ -26,7 +26,7 @@ Result<std::string_view> takeBytes(std::string_view& bytes, std::uint64_t size) 
 }
 
 template <class T>
-Result<T> take(std::string_view& bytes) {
+Result<T> takeFront(std::string_view& bytes) {
   T value;
   std::memcpy(&value, TRY(takeBytes(bytes, sizeof value)).data(), sizeof value);
   return value;
@@ -124,11 +124,11 @@ Result<void> MetricHistory::Restore(std::string_view snapshot) {
   snapshot.remove_prefix(heading.size());
   std::map<std::string, Series> restored;
   while (!snapshot.empty()) {
-    const auto nameSize = TRY(take<std::uint64_t>(snapshot));
+    const auto nameSize = TRY(takeFront<std::uint64_t>(snapshot));
     auto& tiers = restored[std::string(TRY(takeBytes(snapshot, nameSize)))].Tiers;
-    const auto tier = std::ranges::find(tiers, TRY(take<std::int64_t>(snapshot)), &Tier::Resolution);
-    for (auto count = TRY(take<std::uint64_t>(snapshot)); count > 0; --count) {
-      const auto sample = TRY(take<MetricSample>(snapshot));
+    const auto tier = std::ranges::find(tiers, TRY(takeFront<std::int64_t>(snapshot)), &Tier::Resolution);
+    for (auto count = TRY(takeFront<std::uint64_t>(snapshot)); count > 0; --count) {
+      const auto sample = TRY(takeFront<MetricSample>(snapshot));
       if (tier != tiers.end()) tier->Close(sample);
     }
   }

@@ -13,7 +13,7 @@ constexpr Capitals capitals[] = {
 #include "base/lower_case_table.inc"
 };
 
-char32_t lower(char32_t c) {
+char32_t lowerCharacter(char32_t c) {
   const auto* run = std::ranges::lower_bound(capitals, c, {}, &Capitals::last);
   if (run == std::end(capitals) || c < run->first || (c - run->first) % run->step) return c;
   return c + static_cast<char32_t>(run->distance);
@@ -28,14 +28,14 @@ char32_t upper(char32_t c) {
   return c;
 }
 
-char32_t decode(std::string_view character) {
+char32_t decodeCharacter(std::string_view character) {
   if (character.size() == 1) return static_cast<unsigned char>(character[0]);
   char32_t c = static_cast<unsigned char>(character[0]) & (0x7F >> character.size());
   for (const char byte : character.substr(1)) c = c << 6 | (static_cast<unsigned char>(byte) & 0x3F);
   return c;
 }
 
-void append(std::string& text, char32_t c) {
+void appendCharacter(std::string& text, char32_t c) {
   const auto put = [&](char32_t byte) { text += static_cast<char>(byte); };
   if (c < 0x80) return put(c);
   if (c < 0x800) {
@@ -53,7 +53,7 @@ std::string mapped(std::string_view text, char32_t (*map)(char32_t)) {
   result.reserve(text.size());
   while (!text.empty()) {
     const std::size_t size = CharacterSize(text);
-    if (size) append(result, map(decode(text.substr(0, size))));
+    if (size) appendCharacter(result, map(decodeCharacter(text.substr(0, size))));
     else result += text[0];
     text.remove_prefix(std::max<std::size_t>(size, 1));
   }
@@ -80,5 +80,5 @@ std::size_t CharacterSize(std::string_view text) {
   return 0;
 }
 
-std::string LowerUnicode(std::string_view text) { return mapped(text, lower); }
+std::string LowerUnicode(std::string_view text) { return mapped(text, lowerCharacter); }
 std::string UpperUnicode(std::string_view text) { return mapped(text, upper); }

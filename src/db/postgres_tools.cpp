@@ -30,8 +30,8 @@ struct Tool {
 constexpr Tool pgDump{"pg_dump", "back up"};
 constexpr Tool pgRestore{"pg_restore", "restore"};
 
-Result<Finished> run(const Context& context, const Tool& tool, std::vector<std::string> arguments,
-                     std::map<std::string, std::string> environment = {}) {
+Result<Finished> runTool(const Context& context, const Tool& tool, std::vector<std::string> arguments,
+                         std::map<std::string, std::string> environment = {}) {
   environment["LC_ALL"] = "C";  // messages are matched in English
   auto finished = RunCommand(
       context,
@@ -55,14 +55,14 @@ std::string withoutRows(std::string_view errors) {
 std::string pgRestoreVersion() {
   static const RE2 dotted(R"((\d+(?:\.\d+)+))");
   std::string version;
-  if (const auto finished = run({}, pgRestore, {"--version"}); finished && finished->Status == 0)
+  if (const auto finished = runTool({}, pgRestore, {"--version"}); finished && finished->Status == 0)
     RE2::PartialMatch(finished->Output, dotted, &version);
   return version;
 }
 
 // Runs pg_restore without a database, and returns its output.
 Result<std::string> readArchive(const char* option, const std::string& archive) {
-  Finished finished = TRY(run({}, pgRestore, {option, archive}));
+  Finished finished = TRY(runTool({}, pgRestore, {option, archive}));
   if (finished.Status == 0) return std::move(finished.Output);
   return tl::unexpected(PgRestoreReadFailureError(Trim(finished.Errors), pgRestoreVersion()));
 }
@@ -92,7 +92,7 @@ Result<void> DumpPostgres(const Context& context, const std::string& dsn, const 
   const std::vector<std::string> arguments = {"--format=custom", "--no-owner",        "--no-privileges",
                                               "--dbname",        connection.Database, "--file",
                                               destination};
-  const Finished finished = TRY(run(context, pgDump, arguments, connection.Environment));
+  const Finished finished = TRY(runTool(context, pgDump, arguments, connection.Environment));
   if (finished.Status != 0) return Fail("pg_dump failed: {}: {}", finished.Describe(), Trim(finished.Errors));
   return {};
 }
@@ -116,7 +116,7 @@ Result<void> RestorePostgres(const std::string& dsn, const std::string& archive)
       "--clean",  "--if-exists",       "--no-owner", "--no-privileges", "--single-transaction",
       "--dbname", connection.Database, archive};
   const Context patience = Context().WithTimeout(longestRestore);
-  const Finished finished = TRY(run(patience, pgRestore, arguments, connection.Environment));
+  const Finished finished = TRY(runTool(patience, pgRestore, arguments, connection.Environment));
   if (finished.Status == 0) return {};
   return Fail("pg_restore failed (database left unchanged): {}: {}", finished.Describe(),
               withoutRows(finished.Errors));

@@ -12,7 +12,7 @@ std::string quoted(std::string text) {
   return "'" + text + "'";
 }
 
-const char* typeOf(const Member& member) {
+const char* columnType(const Member& member) {
   if (std::holds_alternative<std::int64_t*>(member)) return "BIGINT";
   if (std::holds_alternative<bool*>(member)) return "BOOLEAN";
   if (std::holds_alternative<double*>(member)) return "DOUBLE PRECISION";
@@ -28,7 +28,7 @@ std::string declare(const Field& field, const void* blank) {
   if (auto* number = std::get_if<std::int64_t>(&value)) text = std::to_string(*number);
   else if (auto* real = std::get_if<double>(&value)) text = fmt::format("{}", *real);
   else text = *TextOf(value);
-  return fmt::format("{} NOT NULL DEFAULT {}", typeOf(member), quoted(std::move(text)));
+  return fmt::format("{} NOT NULL DEFAULT {}", columnType(member), quoted(std::move(text)));
 }
 
 Result<void> create(Handle& handle, const Table& table) {

@@ -3,7 +3,7 @@
 namespace db {
 namespace {
 
-constexpr std::chrono::seconds longestWait(10);
+constexpr std::chrono::seconds longestWaitForTurn(10);
 
 }  // namespace
 
@@ -11,7 +11,7 @@ class Share::Turn {
  public:
   explicit Turn(Share& share) : share_(share) {
     std::unique_lock lock(share_.mutex_);
-    isTaken_ = share_.freed_.wait_for(lock, longestWait, [this] { return share_.free_ > 0; });
+    isTaken_ = share_.freed_.wait_for(lock, longestWaitForTurn, [this] { return share_.free_ > 0; });
     if (isTaken_) --share_.free_;
   }
 

@@ -15,7 +15,7 @@ constexpr std::chrono::minutes longestBackup(2);
 constexpr int pagesAtOnce = 4096;
 constexpr const char* companions[] = {"-wal", "-shm", "-journal"};
 
-Result<void> run(sqlite3* handle, const char* sql) {
+Result<void> runStatement(sqlite3* handle, const char* sql) {
   if (sqlite3_exec(handle, sql, nullptr, nullptr, nullptr) == SQLITE_OK) return {};
   return Fail("{}", sqlite3_errmsg(handle));
 }
@@ -28,7 +28,7 @@ Result<void> copyPages(const std::string& from, const std::string& to) {
   const SqliteHandle source = TRY(OpenSqlite(from, SqliteOrigin::Own));
   const SqliteHandle target = TRY(OpenSqlite(to, SqliteOrigin::Own));
   // Without a read transaction the copy would start over whenever somebody writes.
-  TRY(run(source.get(), "BEGIN; SELECT 1 FROM sqlite_schema"));
+  TRY(runStatement(source.get(), "BEGIN; SELECT 1 FROM sqlite_schema"));
   std::unique_ptr<sqlite3_backup, FinishBackup> backup(
       sqlite3_backup_init(target.get(), "main", source.get(), "main"));
   if (!backup) return Fail("{}", sqlite3_errmsg(target.get()));
@@ -61,7 +61,7 @@ Result<void> replay(const std::string& sql, const std::string& destination) {
   const SqliteHandle handle = TRY(OpenSqlite(destination, SqliteOrigin::Foreign));
   sqlite3_set_authorizer(handle.get(), ignorePragmas, nullptr);
   sqlite3_progress_handler(handle.get(), StepBudget::stepsAtOnce, StepBudget::Spend, &budget);
-  const Result<void> done = run(handle.get(), sql.c_str());
+  const Result<void> done = runStatement(handle.get(), sql.c_str());
   if (budget.Left < 0) return Fail("the dump takes too much work for its size");
   TRY(done);
   if (!sqlite3_get_autocommit(handle.get())) return Fail("the dump has no end");

@@ -9,7 +9,7 @@
 namespace host {
 namespace {
 
-std::optional<std::int64_t> numberAt(std::string_view text, std::size_t place) {
+std::optional<std::int64_t> digitsAt(std::string_view text, std::size_t place) {
   const auto words = Words(text);
   return place < words.size() ? ParseInteger(words[place]) : std::nullopt;
 }
@@ -17,14 +17,14 @@ std::optional<std::int64_t> numberAt(std::string_view text, std::size_t place) {
 // Reads a line such as "usage_usec 1200".
 std::optional<std::int64_t> findNumber(std::string_view text, const std::string& name) {
   for (const std::string_view line : Lines(text))
-    if (line.starts_with(name + " ")) return numberAt(line, 1);
+    if (line.starts_with(name + " ")) return digitsAt(line, 1);
   return std::nullopt;
 }
 
 // "150000 100000" is one and a half processors, and "max 100000" no quota.
 std::optional<double> parseQuota(std::string_view text) {
-  const std::int64_t allowed = numberAt(text, 0).value_or(0);
-  const std::int64_t period = numberAt(text, 1).value_or(0);
+  const std::int64_t allowed = digitsAt(text, 0).value_or(0);
+  const std::int64_t period = digitsAt(text, 1).value_or(0);
   if (allowed <= 0 || period <= 0) return std::nullopt;
   return static_cast<double>(allowed) / static_cast<double>(period);
 }
@@ -61,9 +61,9 @@ std::optional<LXCStats> LXCReader::Read() const {
 }
 
 std::optional<Usage> LXCReader::readUsage(const std::string& controller) const {
-  const auto current = numberAt(readGroup(controller + ".current"), 0);
+  const auto current = digitsAt(readGroup(controller + ".current"), 0);
   if (!current) return std::nullopt;
-  const auto limit = numberAt(readGroup(controller + ".max"), 0);
+  const auto limit = digitsAt(readGroup(controller + ".max"), 0);
   return Usage{*current, limit.value_or(std::numeric_limits<std::int64_t>::max())};
 }
 
@@ -71,7 +71,7 @@ std::optional<Usage> LXCReader::readUsage(const std::string& controller) const {
 std::optional<std::int64_t> LXCReader::readUptime() const {
   constexpr std::size_t startTime = 19;  // counted from behind the name, which may contain anything
   const std::string status = read("/proc/1/stat");
-  const auto ticks = numberAt(std::string_view(status).substr(status.rfind(')') + 1), startTime);
+  const auto ticks = digitsAt(std::string_view(status).substr(status.rfind(')') + 1), startTime);
   timespec sinceBoot;
   if (!ticks || clock_gettime(CLOCK_BOOTTIME, &sinceBoot) != 0) return std::nullopt;
   return std::max<std::int64_t>(sinceBoot.tv_sec - *ticks / sysconf(_SC_CLK_TCK), 0);

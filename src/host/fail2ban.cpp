@@ -7,7 +7,7 @@
 namespace host {
 namespace {
 
-constexpr std::chrono::seconds patience(10);
+constexpr std::chrono::seconds jailPatience(10);
 constexpr std::chrono::milliseconds remembered(30'000);
 
 }  // namespace
@@ -32,7 +32,7 @@ bool Fail2ban::isFail2banInstalled() {
   const std::lock_guard lock(mutex_);
   if (!IsDue(clock_(), knownUntil_, remembered)) return installed_;
   const auto finished =
-      RunCommand(Context().WithTimeout(patience), {.Program = client_, .Arguments = {"-h"}});
+      RunCommand(Context().WithTimeout(jailPatience), {.Program = client_, .Arguments = {"-h"}});
   installed_ = finished && finished->Status == 0;
   knownUntil_ = clock_() + remembered.count();
   return installed_;

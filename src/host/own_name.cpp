@@ -6,7 +6,7 @@
 namespace host {
 namespace {
 
-constexpr std::chrono::seconds patience(4);
+constexpr std::chrono::seconds namePatience(4);
 
 bool isLoopback(const net::Address& address) {
   return net::Prefix::Parse("127.0.0.0/8")->Contains(address) || address == net::Address::Parse("::1");
@@ -15,7 +15,7 @@ bool isLoopback(const net::Address& address) {
 }  // namespace
 
 bool LeadsHere(const Context& context, const std::string& name, const PublicIPs& own) {
-  const auto addresses = net::Resolve(context.WithTimeout(patience), name, net::Families::All);
+  const auto addresses = net::Resolve(context.WithTimeout(namePatience), name, net::Families::All);
   return addresses && std::ranges::any_of(*addresses, [&](const net::Address& address) {
            const std::string text = address.Text();
            if (isLoopback(address)) return false;

@@ -15,7 +15,7 @@ constexpr const char* ipv6Services =
     "https://api6.ipify.org, https://ipv6.icanhazip.com, https://v6.ident.me, "
     "https://ipv6.wtfismyip.com/text, https://ipv6.seeip.org";
 
-constexpr auto patience = 3s;
+constexpr auto addressPatience = 3s;
 constexpr std::size_t longestAnswer = 256;
 constexpr auto pauseAfterSuccess = 300s;
 constexpr auto longestPause = 900s;
@@ -77,7 +77,7 @@ void PublicAddress::lookUp(const Context& context, const std::vector<Family*>& d
 std::optional<std::string> PublicAddress::ask(const Context& context, const Family& family) const {
   for (const std::string& url : family.Services) {
     const auto answer = client_.Send(
-        context, {.Url = url, .AllowPrivate = true, .Time = patience, .BodyLimit = longestAnswer});
+        context, {.Url = url, .AllowPrivate = true, .Time = addressPatience, .BodyLimit = longestAnswer});
     if (!answer || answer->Status != 200) continue;
     const auto address = net::Address::Parse(Trim(answer->Body));  // error pages answer 200 too
     if (address && address->Bytes.size() == family.AddressSize) return address->Text();

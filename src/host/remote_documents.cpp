@@ -7,7 +7,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::chrono::milliseconds patience = 10s;
+constexpr std::chrono::milliseconds documentPatience = 10s;
 constexpr std::size_t largest = 1 << 20;
 constexpr std::chrono::milliseconds keptFor = 1h;
 constexpr std::chrono::milliseconds failureKeptFor = 10min;
@@ -46,7 +46,7 @@ void RemoteDocuments::fetch(const Context& life, const std::string& url, Documen
 }
 
 Result<std::string> RemoteDocuments::fetchNow(const Context& context, const std::string& url) const {
-  net::Request request{.Url = url, .AllowPrivate = true, .Time = patience, .BodyLimit = largest};
+  net::Request request{.Url = url, .AllowPrivate = true, .Time = documentPatience, .BodyLimit = largest};
   if (proxy_) request.Proxy = proxy_();
   net::Response response = TRY(client_.Send(context, request));
   if (response.Status != 200) return Fail("HTTP {}", response.Status);

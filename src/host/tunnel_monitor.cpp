@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 constexpr std::chrono::seconds betweenChecks = 60s;
 constexpr int enoughFailures = 3;
 constexpr std::chrono::seconds firstPause = 5min;
-constexpr std::chrono::seconds longestPause = 1h;
+constexpr std::chrono::seconds longestProbePause = 1h;
 
 }  // namespace
 
@@ -51,7 +51,7 @@ std::chrono::seconds TunnelMonitor::restart() {
   failures_ = 0;
   logger::Warning("tunnel monitor: no answer {} times in a row, restarting the core", enoughFailures);
   if (const auto done = hooks_.RestartCore(); !done) logger::Error("tunnel monitor: {}", done.error().Text);
-  return std::min(firstPause * (1 << std::min(restarts_++, 8)), longestPause);
+  return std::min(firstPause * (1 << std::min(restarts_++, 8)), longestProbePause);
 }
 
 }  // namespace host

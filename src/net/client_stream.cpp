@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::size_t pieceSize = 16 << 10;
 
-std::string errorText(int number) { return LowerAscii(strerrordesc_np(number)); }
+std::string streamErrorText(int number) { return LowerAscii(strerrordesc_np(number)); }
 
 std::string lastFailure(SSL* session) {
   const long verdict = SSL_get_verify_result(session);
@@ -26,7 +26,7 @@ std::string lastFailure(SSL* session) {
   if (ERR_GET_REASON(code) == SSL_R_CERTIFICATE_VERIFY_FAILED)
     return fmt::format("failed to verify certificate: {}", X509_verify_cert_error_string(verdict));
   if (const char* reason = ERR_reason_error_string(code)) return reason;
-  return errno ? errorText(errno) : "EOF";
+  return errno ? streamErrorText(errno) : "EOF";
 }
 
 std::string wireForm(const std::vector<std::string>& protocols) {
@@ -180,7 +180,7 @@ Result<ClientStream::Step> ClientStream::stepOf(int result, short plainly) {
   if (!tls_) {
     if (result == 0) return Step();
     if (errno == EAGAIN) return Step{.Wait = plainly};
-    return Fail("{}", errorText(errno));
+    return Fail("{}", streamErrorText(errno));
   }
   switch (SSL_get_error(tls_->Session.get(), result)) {
     case SSL_ERROR_WANT_READ: return Step{.Wait = POLLIN};

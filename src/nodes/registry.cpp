@@ -11,7 +11,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int nodesAtOnce = 32;
+constexpr int probesAtOnce = 32;
 
 Result<void> checkToken(const Node& node) {
   if (!node.ApiToken.empty() || !node.Enable || node.TlsVerifyMode == "mtls") return {};
@@ -160,7 +160,7 @@ std::vector<NodeUpdateResult> Registry::UpdatePanels(const Context& context,
                                                      const std::vector<std::int64_t>& ids,
                                                      runtime::Remote::Channel channel) {
   std::vector<NodeUpdateResult> results(ids.size());
-  const auto done = Parallel(ids.size(), nodesAtOnce, [&](std::size_t i) {
+  const auto done = Parallel(ids.size(), probesAtOnce, [&](std::size_t i) {
     results[i].Id = ids[i];
     return update(context.WithTimeout(20s), results[i], channel);
   });

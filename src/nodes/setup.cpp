@@ -9,14 +9,14 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto patience = 6s;
+constexpr auto setupPatience = 6s;
 
 }  // namespace
 
 Result<Setup::Sight> Setup::ensureReachable(const Context& context, std::int64_t id,
                                             const NodeMutationRequest& request) const {
   Node node = TRY(registry_.RuntimeNodeFromRequest(id, request));
-  NodeHeartbeat beat = prober_.Probe(context.WithTimeout(patience), node);
+  NodeHeartbeat beat = prober_.Probe(context.WithTimeout(setupPatience), node);
   if (beat.Status != "online") return Fail("{}", beat.LastError);
   TRY(heartbeats_.CheckTwins(id, beat));
   return Sight{std::move(node), std::move(beat)};
@@ -50,7 +50,7 @@ Result<void> Setup::checkOutbound(const NodeMutationRequest& request) const {
 Result<void> Setup::checkTwins(const Context& context, std::int64_t id,
                                const NodeMutationRequest& request) const {
   const Node node = TRY(registry_.RuntimeNodeFromRequest(id, request));
-  return heartbeats_.CheckTwins(id, prober_.ProbeWithOutbound(context.WithTimeout(patience), node));
+  return heartbeats_.CheckTwins(id, prober_.ProbeWithOutbound(context.WithTimeout(setupPatience), node));
 }
 
 Result<Node> Setup::Add(const Context& context, const NodeMutationRequest& request) {
@@ -95,7 +95,7 @@ Result<void> Setup::SetEnable(std::int64_t id, bool enable) {
 Result<NodeHeartbeat> Setup::Test(const Context& context, const NodeMutationRequest& request) const {
   TRY(checkOutbound(request));
   const Node node = TRY(registry_.RuntimeNodeFromRequest(request.Id, request));
-  NodeHeartbeat beat = prober_.ProbeWithOutbound(context.WithTimeout(patience), node);
+  NodeHeartbeat beat = prober_.ProbeWithOutbound(context.WithTimeout(setupPatience), node);
   if (const auto checked = heartbeats_.CheckTwins(request.Id, beat); !checked) {
     beat.Status = "offline";
     beat.LastError = checked.error().Text;

@@ -9,7 +9,7 @@
 namespace nodes {
 namespace {
 
-NodeSummary summaryOf(const Node& node, const std::string& ownGuid) {
+NodeSummary nodeSummary(const Node& node, const std::string& ownGuid) {
   NodeSummary summary{.Guid = node.Guid,
                       .ParentGuid = ownGuid,
                       .Name = node.Name,
@@ -43,7 +43,7 @@ Result<std::vector<NodeSummary>> Tree::LocalDescendants() const {
   const std::string ownGuid = settings_.GetPanelGuid().value_or("");
   std::vector<NodeSummary> summaries;
   for (const Node& node : TRY(store::GetNodes(database_)))
-    if (!node.Guid.empty()) summaries.push_back(summaryOf(node, ownGuid));
+    if (!node.Guid.empty()) summaries.push_back(nodeSummary(node, ownGuid));
   return summaries;
 }
 

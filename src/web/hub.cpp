@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "base/panic.h"
+#include "web/websocket_frames.h"
 
 namespace web {
 namespace {
@@ -13,7 +14,6 @@ constexpr auto patience = 100ms;
 constexpr std::size_t longestMessage = 10 << 20;
 constexpr auto betweenLists = 250ms;
 
-constexpr int goingAway = 1001;
 constexpr int notWelcome = 1008;
 
 bool isBraked(std::string_view type) { return type == "inbounds" || type == "outbounds"; }
@@ -41,7 +41,7 @@ Hub::Hub(Clock clock, std::chrono::milliseconds betweenPings)
 
 void Hub::Join(std::shared_ptr<WebSocket> connection, std::function<bool()> stillWelcome) {
   std::lock_guard lock(mutex_);
-  if (stopping_) return connection->Close(goingAway);
+  if (stopping_) return connection->Close(GoingAway);
   members_.push_back({std::move(connection), std::move(stillWelcome)});
 }
 
@@ -79,7 +79,7 @@ void Hub::Stop() {
   {
     std::lock_guard lock(mutex_);
     if (std::exchange(stopping_, true)) return;
-    for (const Member& member : members_) member.connection->Close(goingAway);
+    for (const Member& member : members_) member.connection->Close(GoingAway);
     changed_.notify_all();
   }
   thread_.join();

@@ -7,7 +7,7 @@
 namespace web {
 namespace {
 
-constexpr std::size_t longestHead = 8 << 10;
+constexpr std::size_t longestPartHead = 8 << 10;
 constexpr std::size_t longestFields = 1 << 20;
 
 // Splits at the semicolons outside quotes. Inside them, a backslash escapes the next character.
@@ -43,9 +43,9 @@ std::string fieldOf(std::string_view head) {
   return {};
 }
 
-class Incoming {
+class IncomingPart {
  public:
-  explicit Incoming(Request& request) : request_(request) {}
+  explicit IncomingPart(Request& request) : request_(request) {}
 
   // Passes the bytes before the mark to `take`, and skips the mark.
   template <class Take>
@@ -73,7 +73,7 @@ class Incoming {
     std::string text;
     TRY(Until(mark, [&](std::string_view piece) -> Result<void> {
       text += piece;
-      if (text.size() > longestHead) return Fail("head of a form's field too long");
+      if (text.size() > longestPartHead) return Fail("head of a form's field too long");
       return {};
     }));
     return text;
@@ -106,7 +106,7 @@ Result<void> ReadMultipart(Request& request, const TakePiece& take) {
   if (!IsMultipart(request) || boundary.empty())
     return Fail("request Content-Type isn't multipart/form-data");
   const std::string mark = "\r\n--" + boundary;
-  Incoming incoming(request);
+  IncomingPart incoming(request);
   TRY(incoming.Until(mark, [](std::string_view) -> Result<void> { return {}; }));
   while (TRY(incoming.Next(2)) != "--") {
     const std::string field = fieldOf(TRY(incoming.TextUntil("\r\n\r\n")));

@@ -12,7 +12,7 @@
 namespace web {
 namespace {
 
-constexpr std::chrono::milliseconds betweenLooks(60'000);
+constexpr std::chrono::milliseconds betweenFileLooks(60'000);
 
 template <auto release>
 struct Release {
@@ -97,8 +97,8 @@ Result<std::shared_ptr<ServerTls>> ServerTls::LoadOrStandIn(Files files, Clock c
 std::shared_ptr<ssl_ctx_st> ServerTls::Current() {
   std::lock_guard lock(mutex_);
   const UnixMs now = clock_();
-  if (!IsDue(now, nextLook_, betweenLooks)) return current_;
-  nextLook_ = now + betweenLooks.count();
+  if (!IsDue(now, nextLook_, betweenFileLooks)) return current_;
+  nextLook_ = now + betweenFileLooks.count();
   if (std::string found = state(); found != loaded_) {
     loaded_ = std::move(found);
     if (auto loaded = loadFiles()) current_ = *std::move(loaded);

@@ -5,13 +5,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::size_t longestQueue = 256;
-constexpr std::size_t longestMessage = 512;  // the pages send no messages
+constexpr std::size_t mostUnsent = 256;
+constexpr std::size_t longestReceived = 512;  // the pages send no messages
 constexpr auto writeLimit = 10s;
 constexpr auto pingLimit = 60s;
 constexpr auto closeLimit = 1s;
 
-constexpr int goingAway = 1001;
 constexpr int protocolError = 1002;
 
 // The thread-safe handle to a connection. It may outlive the connection and its loop.
@@ -49,7 +48,7 @@ Task<> WebSocketConnection::Serve(std::string_view head,
   if (!co_await stream_.Write(head)) co_return;
   stream_.AllowAnyTime();
   ready(std::make_shared<Handle>(*this, door));
-  if (loop_.Stopping) Close(goingAway);
+  if (loop_.Stopping) Close(GoingAway);
   do takeFrames();
   while (co_await stream_.ReadMore());
 }
@@ -71,11 +70,11 @@ void WebSocketConnection::Look(Moment now) {
   if (now > answerDue_ || stream_.IsLate(now)) Cut();
 }
 
-void WebSocketConnection::ShutDown() { Close(goingAway); }
+void WebSocketConnection::ShutDown() { Close(GoingAway); }
 
 void WebSocketConnection::queue(Bytes frame) {
   if (closing_) return;
-  if (queue_.size() >= longestQueue) return Cut();  // the client reads too slowly
+  if (queue_.size() >= mostUnsent) return Cut();  // the client reads too slowly
   write(std::move(frame));
 }
 
@@ -101,7 +100,7 @@ void WebSocketConnection::takeFrames() {
   const std::string_view pending = stream_.Pending();
   std::string_view rest = pending;
   for (;;) {
-    const auto frame = CutFrame(rest, longestMessage);
+    const auto frame = CutFrame(rest, longestReceived);
     if (!frame) {
       Close(protocolError);
       rest = {};

@@ -12,7 +12,7 @@ namespace {
 constexpr unsigned char final = 0x80;
 constexpr unsigned char packed = 0x40;
 constexpr unsigned char masked = 0x80;
-constexpr std::size_t worthPacking = 256;
+constexpr std::size_t worthDeflating = 256;
 
 std::string frame(unsigned char first, std::string_view payload) {
   std::string bytes(1, static_cast<char>(first));
@@ -65,7 +65,7 @@ std::string acceptKey(std::string_view key) {
 std::shared_ptr<const WebSocketText> MakeWebSocketText(std::string_view text) {
   const auto whole = static_cast<unsigned char>(final | static_cast<unsigned char>(Opcode::Text));
   WebSocketText result{.Plain = frame(whole, text)};
-  result.Packed = text.size() < worthPacking ? result.Plain : frame(whole | packed, pack(text));
+  result.Packed = text.size() < worthDeflating ? result.Plain : frame(whole | packed, pack(text));
   return std::make_shared<const WebSocketText>(std::move(result));
 }
 

@@ -22,6 +22,7 @@ struct WebSocketAnswer {
 Result<WebSocketAnswer> AcceptWebSocket(const Request& request);
 
 std::string ControlFrame(Opcode opcode, std::string_view payload);
+inline constexpr int GoingAway = 1001;  // a code for CloseFrame
 std::string CloseFrame(int code);
 
 struct Frame {

@@ -176,7 +176,7 @@ json::object answersOf(const Route& route) {
   return answers;
 }
 
-json::object describe(const Route& route) {
+json::object describeRoute(const Route& route) {
   json::array parameters;
   const auto add = [&](std::string_view name, std::string_view place) {
     parameters.push_back(
@@ -213,7 +213,7 @@ json::object DescribeApi(const std::vector<std::span<const Route>>& tables, std:
     for (const Route& route : table) {
       json::value& methods = paths[pathOf(route)];
       if (methods.is_null()) methods = json::object();
-      methods.as_object()[LowerAscii(route.Method)] = describe(route);
+      methods.as_object()[LowerAscii(route.Method)] = describeRoute(route);
     }
   json::object document{{"openapi", "3.0.3"},
                         {"info", json::object{{"title", "Panel API"}, {"version", GetPanelVersion()}}}};

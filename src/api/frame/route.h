@@ -82,6 +82,9 @@ constexpr JsonShape ListShape(const char* example = nullptr) {
   return shape;
 }
 
+// The message id of a failure that has no words of its own.
+inline constexpr const char* WentWrong = "somethingWentWrong";
+
 struct Route {
   const char* Method;
   const char* Pattern;  // below /panel/api

@@ -81,23 +81,23 @@ Result<std::int64_t> parseID(const web::Request& request) {
   return id;
 }
 
-Answer list(const Services& panel, web::Request&) {
+Answer listBalancers(const Services& panel, web::Request&) {
   return TRY(store::ListSubBalancers(panel.Storage.Database));
 }
 
-Answer create(const Services& panel, web::Request& request) {
+Answer createBalancer(const Services& panel, web::Request& request) {
   Submitted given = TRY(readBalancer(request));
   given.Balancer.Enabled = given.Enabled.value_or(true);
   return TRY(panel.Changes.SubBalancers.Create(given.Balancer));
 }
 
-Answer update(const Services& panel, web::Request& request) {
+Answer updateBalancer(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(parseID(request));
   const Submitted given = TRY(readBalancer(request));
   return TRY(panel.Changes.SubBalancers.Update(id, given.Balancer, given.Enabled));
 }
 
-Answer remove(const Services& panel, web::Request& request) {
+Answer removeBalancer(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(parseID(request));
   TRY(panel.Changes.SubBalancers.Delete(id));
   return json::value("");
@@ -106,23 +106,23 @@ Answer remove(const Services& panel, web::Request& request) {
 constexpr JsonShape balancerShape =
     Shape<SubBalancer>(R"({"remark":"Fastest","strategy":"leastPing","inboundIds":[1,2]})");
 
-constexpr Route routes[] = {
+constexpr Route subBalancerRoutes[] = {
     {.Method = "GET",
      .Pattern = "/sub-balancers",
-     .Handler = list,
+     .Handler = listBalancers,
      .Failed = "pages.settings.subBalancers.toasts.list",
      .Summary = "List the balancers of JSON subscriptions",
      .Reply = ListShape<SubBalancer>()},
     {.Method = "POST",
      .Pattern = "/sub-balancers",
-     .Handler = create,
+     .Handler = createBalancer,
      .Failed = "pages.settings.subBalancers.toasts.create",
      .Summary = "Create a subscription balancer",
      .Body = balancerShape,
      .Reply = Shape<SubBalancer>()},
     {.Method = "POST",
      .Pattern = "/sub-balancers/:id",
-     .Handler = update,
+     .Handler = updateBalancer,
      .Failed = "pages.settings.subBalancers.toasts.update",
      .BadId = invalidId,
      .Summary = "Replace a subscription balancer; without \"enabled\" it stays on or off",
@@ -130,13 +130,13 @@ constexpr Route routes[] = {
      .Reply = Shape<SubBalancer>()},
     {.Method = "DELETE",
      .Pattern = "/sub-balancers/:id",
-     .Handler = remove,
+     .Handler = removeBalancer,
      .Failed = cantDelete,
      .BadId = invalidId,
      .Summary = "Delete a subscription balancer"},
     {.Method = "POST",
      .Pattern = "/sub-balancers/:id/del",
-     .Handler = remove,
+     .Handler = removeBalancer,
      .Failed = cantDelete,
      .BadId = invalidId,
      .Summary = "Delete a subscription balancer, for callers that can't send DELETE"},
@@ -144,6 +144,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> SubBalancerRoutes() { return routes; }
+std::span<const Route> SubBalancerRoutes() { return subBalancerRoutes; }
 
 }  // namespace api

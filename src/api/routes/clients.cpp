@@ -20,11 +20,10 @@
 namespace api {
 namespace {
 
-constexpr const char* cantRead = "pages.inbounds.toasts.obtain";
-constexpr const char* wentWrong = "somethingWentWrong";
-constexpr const char* added = "pages.inbounds.toasts.inboundClientAddSuccess";
-constexpr const char* updated = "pages.inbounds.toasts.inboundClientUpdateSuccess";
-constexpr const char* deleted = "pages.inbounds.toasts.inboundClientDeleteSuccess";
+constexpr const char* cantReadClients = "pages.inbounds.toasts.obtain";
+constexpr const char* clientAdded = "pages.inbounds.toasts.inboundClientAddSuccess";
+constexpr const char* clientUpdated = "pages.inbounds.toasts.inboundClientUpdateSuccess";
+constexpr const char* clientDeleted = "pages.inbounds.toasts.inboundClientDeleteSuccess";
 constexpr const char* cleared = "pages.inbounds.toasts.logCleanSuccess";
 constexpr const char* notCleared = "pages.inbounds.toasts.updateSuccess";
 
@@ -77,7 +76,7 @@ Result<std::vector<ClientDetails>> detailsOf(const Services& panel, std::vector<
   return all;
 }
 
-Answer list(const Services& panel, web::Request&) {
+Answer listClients(const Services& panel, web::Request&) {
   return TRY(store::ListClients(panel.Storage.Database, panel.Now()));
 }
 
@@ -102,7 +101,7 @@ Answer listPaged(const Services& panel, web::Request& request) {
                         .Online = panel.Core.Xray.Online().GetOnlineClients()}));
 }
 
-Answer get(const Services& panel, web::Request& request) {
+Answer getClient(const Services& panel, web::Request& request) {
   return TRY(detailsOf(panel, TRY(store::GetRecordByEmail(panel.Storage.Database, emailOf(request)))));
 }
 
@@ -175,19 +174,19 @@ Answer orPending(const Services& panel, const Ids& inboundIds) {
   return store::AnyNodePending(panel.Storage.Database, inboundIds) ? nodePending() : Nothing();
 }
 
-Answer add(const Services& panel, web::Request& request) {
+Answer addClient(const Services& panel, web::Request& request) {
   const auto payload = TRY(ReadJsonBody<ClientCreatePayload>(request));
   TRY(panel.Changes.Directory.Create(payload, TRY(SenderOf(panel, request))));
   return orPending(panel, payload.InboundIds);
 }
 
-struct UpdateForm : Client {
+struct ClientUpdateForm : Client {
   std::optional<std::int64_t> LimitHwid;
 
   static std::span<const Field> Fields() {
     static const std::vector<Field> fields = [] {
       std::vector<Field> fields(Client::Fields().begin(), Client::Fields().end());
-      fields.push_back(Key<&UpdateForm::LimitHwid>("limitHwid"));
+      fields.push_back(Key<&ClientUpdateForm::LimitHwid>("limitHwid"));
       return fields;
     }();
     return fields;
@@ -201,14 +200,14 @@ Ids inboundIdsOf(const web::Request& request) {
   return ids;
 }
 
-Answer update(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<UpdateForm>(request));
+Answer updateClient(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<ClientUpdateForm>(request));
   TRY(panel.Changes.Directory.UpdateByEmail(
       emailOf(request), {.Client = form, .LimitHwid = form.LimitHwid, .InboundIds = inboundIdsOf(request)}));
   return store::HasPendingNode(panel.Storage.Database, form.Email) ? nodePending() : Nothing();
 }
 
-Answer remove(const Services& panel, web::Request& request) {
+Answer removeClient(const Services& panel, web::Request& request) {
   const bool keepsTraffic = request.Query("keepTraffic") == "1";
   TRY(panel.Changes.Directory.DeleteByEmail(emailOf(request), keepsTraffic));
   return Nothing();
@@ -223,13 +222,13 @@ struct InboundIdsForm {
   }
 };
 
-Answer attach(const Services& panel, web::Request& request) {
+Answer attachClient(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<InboundIdsForm>(request));
   TRY(panel.Changes.Directory.AttachByEmail(emailOf(request), form.InboundIds));
   return orPending(panel, form.InboundIds);
 }
 
-Answer detach(const Services& panel, web::Request& request) {
+Answer detachClient(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<InboundIdsForm>(request));
   TRY(panel.Changes.Directory.DetachByEmailMany(emailOf(request), form.InboundIds,
                                                 TRY(SenderOf(panel, request))));
@@ -300,17 +299,17 @@ constexpr const char* clientExample =
     R"({"client":{"id":1,"email":"ann","subId":"k3j5","enable":true},"inboundIds":[1,3],"externalLinks":[],)"
     R"("usedTraffic":0,"tunnelAllowedIPs":{"3":"10.0.0.2/32"}})";
 
-constexpr Route routes[] = {
+constexpr Route clientRoutes[] = {
     {.Method = "GET",
      .Pattern = "/clients/list",
-     .Handler = list,
-     .Failed = cantRead,
+     .Handler = listClients,
+     .Failed = cantReadClients,
      .Summary = "List all clients with their inbounds and traffic",
      .Reply = ListShape<ClientWithAttachments>()},
     {.Method = "GET",
      .Pattern = "/clients/list/paged",
      .Handler = listPaged,
-     .Failed = cantRead,
+     .Failed = cantReadClients,
      .Summary = "Search, filter and sort the clients, a page at a time",
      .Reply = Shape<store::ClientPageResponse>(),
      .Query = "page pageSize search words keys filter protocol inbound sort order expiryFrom expiryTo "
@@ -319,25 +318,25 @@ constexpr Route routes[] = {
     {.Method = "GET",
      .Pattern = "/clients/namesakes",
      .Handler = getNamesakes,
-     .Failed = cantRead,
+     .Failed = cantReadClients,
      .Summary = "List the emails of clients who have the same id, password or key as another on one inbound",
      .Reply = {.Example = R"(["ann","bob"])"}},
     {.Method = "GET",
      .Pattern = "/clients/get/:email",
-     .Handler = get,
-     .Failed = cantRead,
+     .Handler = getClient,
+     .Failed = cantReadClients,
      .Summary = "Read a client with all that belongs to it",
      .Reply = {.Example = clientExample}},
     {.Method = "GET",
      .Pattern = "/clients/get/subId/:subId",
      .Handler = getBySubId,
-     .Failed = cantRead,
+     .Failed = cantReadClients,
      .Summary = "Read the clients of a subscription",
      .Reply = ListShape<ClientDetails>()},
     {.Method = "GET",
      .Pattern = "/clients/get/tgId/:tgId",
      .Handler = getByTgId,
-     .Failed = cantRead,
+     .Failed = cantReadClients,
      .BadId = "",
      .Summary = "Read the clients of a Telegram user",
      .Reply = ListShape<ClientDetails>()},
@@ -350,19 +349,19 @@ constexpr Route routes[] = {
     {.Method = "GET",
      .Pattern = "/clients/subLinks/:subId",
      .Handler = getSubLinks,
-     .Failed = cantRead,
+     .Failed = cantReadClients,
      .Summary = "Read the share links of a subscription",
      .Reply = {.Example = R"(["vless://..."])"}},
     {.Method = "GET",
      .Pattern = "/clients/links/:email",
      .Handler = getClientLinks,
-     .Failed = cantRead,
+     .Failed = cantReadClients,
      .Summary = "Read the share links of a client",
      .Reply = {.Example = R"(["vless://..."])"}},
     {.Method = "POST",
      .Pattern = "/clients/happLink/:id",
      .Handler = generateHappLink,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Make an encrypted link to the subscription of a client",
      .Reply = {.Example = R"({"encryptedLink":"happ://crypt5/..."})"},
      .IsSecret = true},
@@ -375,48 +374,48 @@ constexpr Route routes[] = {
     {.Method = "POST",
      .Pattern = "/clients/add",
      .Scopes = NodeSync,
-     .Handler = add,
-     .Succeeded = added,
-     .Failed = wentWrong,
+     .Handler = addClient,
+     .Succeeded = clientAdded,
+     .Failed = WentWrong,
      .Summary = "Create a client on some inbounds",
      .Body = Shape<ClientCreatePayload>(R"({"client": {"email": "anna"}, "inboundIds": [1]})")},
     {.Method = "POST",
      .Pattern = "/clients/update/:email",
      .Scopes = NodeSync,
-     .Handler = update,
-     .Succeeded = updated,
-     .Failed = wentWrong,
+     .Handler = updateClient,
+     .Succeeded = clientUpdated,
+     .Failed = WentWrong,
      .Summary = "Replace a client on all of its inbounds, or on those named",
-     .Body = Shape<UpdateForm>(R"({"email": "anna", "enable": true, "totalGB": 53687091200})"),
+     .Body = Shape<ClientUpdateForm>(R"({"email": "anna", "enable": true, "totalGB": 53687091200})"),
      .Query = "inboundIds"},
     {.Method = "POST",
      .Pattern = "/clients/del/:email",
      .Scopes = NodeSync,
-     .Handler = remove,
-     .Succeeded = deleted,
-     .Failed = wentWrong,
+     .Handler = removeClient,
+     .Succeeded = clientDeleted,
+     .Failed = WentWrong,
      .Summary = "Delete a client",
      .Query = "keepTraffic"},
     {.Method = "POST",
      .Pattern = "/clients/:email/attach",
-     .Handler = attach,
-     .Succeeded = added,
-     .Failed = wentWrong,
+     .Handler = attachClient,
+     .Succeeded = clientAdded,
+     .Failed = WentWrong,
      .Summary = "Add a client to further inbounds",
      .Body = Shape<InboundIdsForm>()},
     {.Method = "POST",
      .Pattern = "/clients/:email/detach",
      .Scopes = NodeSync,
-     .Handler = detach,
-     .Succeeded = deleted,
-     .Failed = wentWrong,
+     .Handler = detachClient,
+     .Succeeded = clientDeleted,
+     .Failed = WentWrong,
      .Summary = "Take a client off some inbounds",
      .Body = Shape<InboundIdsForm>()},
     {.Method = "POST",
      .Pattern = "/clients/:email/externalLinks",
      .Handler = setExternalLinks,
-     .Succeeded = updated,
-     .Failed = wentWrong,
+     .Succeeded = clientUpdated,
+     .Failed = WentWrong,
      .Summary = "Replace the links of others that a client gets",
      .Body = Shape<ExternalLinksForm>()},
     {.Method = "POST",
@@ -445,7 +444,7 @@ constexpr Route routes[] = {
      .Pattern = "/clients/hwids/:email/:id",
      .Handler = deleteHwid,
      .Succeeded = "pages.clients.hwidDeleted",
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Forget a device of a client"},
     {.Method = "POST",
      .Pattern = "/clients/onlines",
@@ -481,6 +480,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> ClientRoutes() { return routes; }
+std::span<const Route> ClientRoutes() { return clientRoutes; }
 
 }  // namespace api

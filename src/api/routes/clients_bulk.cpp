@@ -6,8 +6,6 @@
 namespace api {
 namespace {
 
-constexpr const char* wentWrong = "somethingWentWrong";
-
 using Ids = std::vector<std::int64_t>;
 
 struct EmailsForm {
@@ -62,12 +60,12 @@ struct DeleteForm {
   }
 };
 
-Answer remove(const Services& panel, web::Request& request) {
+Answer removeClients(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<DeleteForm>(request));
   return TRY(panel.Changes.BulkClients.BulkDelete(form.Emails, form.KeepTraffic));
 }
 
-Answer create(const Services& panel, web::Request& request) {
+Answer createClients(const Services& panel, web::Request& request) {
   TRY(request.ReadBody());
   TRY(CheckBodyText(request.Body));
   auto payloads = TRY(ListFromJson<ClientCreatePayload>(request.Body));
@@ -85,12 +83,12 @@ struct AttachForm {
   }
 };
 
-Answer attach(const Services& panel, web::Request& request) {
+Answer attachClients(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<AttachForm>(request));
   return TRY(panel.Changes.BulkClients.BulkAttach(form.Emails, form.InboundIds));
 }
 
-Answer detach(const Services& panel, web::Request& request) {
+Answer detachClients(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<AttachForm>(request));
   return TRY(panel.Changes.BulkClients.BulkDetach(form.Emails, form.InboundIds));
 }
@@ -109,18 +107,19 @@ Answer exportAll(const Services& panel, web::Request&) {
   return TRY(panel.Changes.ClientTransfer.ExportAll());
 }
 
-struct ImportForm {
+struct ClientImportForm {
   std::string Data;
   bool Preview = false;  // only count who is new, and name who exists
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&ImportForm::Data>("data"), Key<&ImportForm::Preview>("preview")};
+    static constexpr Field fields[] = {Key<&ClientImportForm::Data>("data"),
+                                       Key<&ClientImportForm::Preview>("preview")};
     return fields;
   }
 };
 
-Answer import(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<ImportForm>(request));
+Answer importClients(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<ClientImportForm>(request));
   const auto payloads = TRY(ListFromJson<ClientCreatePayload>(form.Data));
   if (form.Preview) return TRY(panel.Changes.ClientTransfer.PreviewImport(payloads));
   return TRY(panel.Changes.ClientTransfer.ImportClients(payloads));
@@ -133,12 +132,12 @@ Answer resetTraffics(const Services& panel, web::Request& request) {
   return counted("affected", TRY(panel.Changes.ClientResets.BulkResetTraffic(form.Emails)));
 }
 
-Answer resetAllTraffics(const Services& panel, web::Request&) {
+Answer resetAllClientTraffics(const Services& panel, web::Request&) {
   TRY(panel.Changes.ClientResets.ResetAllTraffics());
   return Nothing();
 }
 
-Answer resetTraffic(const Services& panel, web::Request& request) {
+Answer resetClientTraffic(const Services& panel, web::Request& request) {
   TRY(panel.Changes.ClientResets.ResetTrafficByEmail(request.Parameters.at("email")));
   return Nothing();
 }
@@ -161,53 +160,53 @@ Answer setTraffic(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-constexpr Route routes[] = {
+constexpr Route bulkClientRoutes[] = {
     {.Method = "POST",
      .Pattern = "/clients/bulkAdjust",
      .Handler = adjust,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Give clients more or less time and traffic, another flow, ad tag or device limit",
      .Body = Shape<AdjustForm>(),
      .Reply = Shape<changes::BulkAdjustResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkEnable",
      .Handler = enable,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Switch clients on",
      .Body = Shape<EmailsForm>(),
      .Reply = Shape<changes::BulkSetEnableResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkDisable",
      .Handler = disable,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Switch clients off",
      .Body = Shape<EmailsForm>(),
      .Reply = Shape<changes::BulkSetEnableResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkDel",
-     .Handler = remove,
-     .Failed = wentWrong,
+     .Handler = removeClients,
+     .Failed = WentWrong,
      .Summary = "Delete clients",
      .Body = Shape<DeleteForm>(),
      .Reply = Shape<changes::BulkDeleteResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkCreate",
-     .Handler = create,
-     .Failed = wentWrong,
+     .Handler = createClients,
+     .Failed = WentWrong,
      .Summary = "Create clients",
      .Body = ListShape<ClientCreatePayload>(R"([{"client": {"email": "ben"}, "inboundIds": [1]}])"),
      .Reply = Shape<changes::BulkCreateResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkAttach",
-     .Handler = attach,
-     .Failed = wentWrong,
+     .Handler = attachClients,
+     .Failed = WentWrong,
      .Summary = "Add clients to further inbounds",
      .Body = Shape<AttachForm>(),
      .Reply = Shape<changes::BulkAttachResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkDetach",
-     .Handler = detach,
-     .Failed = wentWrong,
+     .Handler = detachClients,
+     .Failed = WentWrong,
      .Summary = "Take clients off inbounds",
      .Body = Shape<AttachForm>(),
      .Reply = Shape<changes::BulkDetachResult>()},
@@ -215,59 +214,59 @@ constexpr Route routes[] = {
      .Pattern = "/clients/bulkResetTraffic",
      .Scopes = NodeSync,
      .Handler = resetTraffics,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Set the counters of clients to zero",
      .Body = Shape<EmailsForm>(),
      .Reply = {.Example = R"({"affected":2})"}},
     {.Method = "POST",
      .Pattern = "/clients/delDepleted",
      .Handler = deleteDepleted,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Delete clients that are out of traffic or time and don't renew themselves",
      .Reply = {.Example = R"({"deleted":2})"}},
     {.Method = "POST",
      .Pattern = "/clients/delOrphans",
      .Handler = deleteOrphans,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Delete clients without inbounds",
      .Reply = {.Example = R"({"deleted":2})"}},
     {.Method = "GET",
      .Pattern = "/clients/export",
      .Handler = exportAll,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Read all clients in the form that can be imported",
      .Reply = ListShape<ClientCreatePayload>()},
     {.Method = "POST",
      .Pattern = "/clients/import",
-     .Handler = import,
-     .Failed = wentWrong,
+     .Handler = importClients,
+     .Failed = WentWrong,
      .Summary = "Create clients from an export, which is sent as text; those that exist stay as they are",
-     .Body = Shape<ImportForm>(),
+     .Body = Shape<ClientImportForm>(),
      .Reply = Shape<changes::BulkCreateResult>()},
     {.Method = "POST",
      .Pattern = "/clients/resetAllTraffics",
-     .Handler = resetAllTraffics,
+     .Handler = resetAllClientTraffics,
      .Succeeded = "pages.inbounds.toasts.resetAllClientTrafficSuccess",
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Set the counters of all clients to zero"},
     {.Method = "POST",
      .Pattern = "/clients/resetTraffic/:email",
      .Scopes = NodeSync,
-     .Handler = resetTraffic,
+     .Handler = resetClientTraffic,
      .Succeeded = "pages.inbounds.toasts.resetInboundClientTrafficSuccess",
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Set the counters of a client to zero"},
     {.Method = "POST",
      .Pattern = "/clients/updateTraffic/:email",
      .Handler = setTraffic,
      .Succeeded = "pages.inbounds.toasts.inboundClientUpdateSuccess",
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Set the counters of a client",
      .Body = Shape<TrafficForm>()},
 };
 
 }  // namespace
 
-std::span<const Route> BulkClientRoutes() { return routes; }
+std::span<const Route> BulkClientRoutes() { return bulkClientRoutes; }
 
 }  // namespace api

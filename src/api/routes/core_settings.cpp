@@ -15,9 +15,8 @@
 namespace api {
 namespace {
 
-constexpr const char* cantRead = "pages.settings.toasts.getSettings";
-constexpr const char* changed = "pages.settings.toasts.modifySettings";  // also used for failures
-constexpr const char* wentWrong = "somethingWentWrong";
+constexpr const char* cantReadCoreSettings = "pages.settings.toasts.getSettings";
+constexpr const char* coreSettingsChanged = "pages.settings.toasts.modifySettings";  // also used for failures
 constexpr int mostTokens = 500;
 
 // The template --------------------------------------------------------------------------------------------
@@ -90,13 +89,13 @@ struct XraySettingForm {
   }
 };
 
-Answer updateSetting(const Services& panel, web::Request& request) {
+Answer updateCoreSettings(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<XraySettingForm>(request));
   TRY(panel.Control.Core.SaveTemplate(form.XraySetting.Text, form.OutboundTestUrl));
   return Nothing();
 }
 
-Answer getDefaultXrayConfig(const Services&, web::Request&) { return TRY(GetDefaultXrayConfig()); }
+Answer getDefaultCoreConfig(const Services&, web::Request&) { return TRY(GetDefaultXrayConfig()); }
 
 Answer getXrayResult(const Services& panel, web::Request&) {
   return json::value(panel.Core.Xray.GetXrayResult());
@@ -224,24 +223,24 @@ Answer geodataValidate(const Services& panel, web::Request& request) {
                               Split(form.Tokens, ','));
 }
 
-constexpr Route routes[] = {
+constexpr Route coreSettingRoutes[] = {
     {.Method = "POST",
      .Pattern = "/xray/",
      .Handler = getXraySetting,
-     .Failed = cantRead,
+     .Failed = cantReadCoreSettings,
      .Summary = "Read the template of the core's configuration, as a text that holds JSON",
      .Reply = {.Example = R"("{\"xraySetting\":{},\"inboundTags\":[],\"outboundTestUrl\":\"\"}")"}},
     {.Method = "POST",
      .Pattern = "/xray/update",
-     .Handler = updateSetting,
-     .Succeeded = changed,
-     .Failed = changed,
+     .Handler = updateCoreSettings,
+     .Succeeded = coreSettingsChanged,
+     .Failed = coreSettingsChanged,
      .Summary = "Check and store the template; a running core follows at once",
      .Body = Shape<XraySettingForm>()},
     {.Method = "GET",
      .Pattern = "/xray/getDefaultJsonConfig",
-     .Handler = getDefaultXrayConfig,
-     .Failed = cantRead,
+     .Handler = getDefaultCoreConfig,
+     .Failed = cantReadCoreSettings,
      .Summary = "Read the built-in template",
      .Reply = {.Example = R"({"log":{},"inbounds":[],"outbounds":[],"routing":{}})"}},
     {.Method = "GET",
@@ -264,47 +263,47 @@ constexpr Route routes[] = {
     {.Method = "POST",
      .Pattern = "/xray/balancerStatus",
      .Handler = balancerStatus,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Read what balancers choose now, by their tags",
      .Body = Shape<BalancersForm>(),
      .Reply = {.Example = R"({"b":{"tag":"b","running":true,"override":"","selected":["proxy"]}})"}},
     {.Method = "POST",
      .Pattern = "/xray/balancerOverride",
      .Handler = balancerOverride,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Force a balancer to one outbound; without a target it chooses again",
      .Body = Shape<OverrideForm>()},
     {.Method = "POST",
      .Pattern = "/xray/routeTest",
      .Handler = routeTest,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Ask the running core where it would send a connection",
      .Body = Shape<RouteTestForm>(),
      .Reply = Shape<core::RouteTestResult>()},
     {.Method = "GET",
      .Pattern = "/xray/geodata/files",
      .Handler = geodataFiles,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "List the core's data files",
      .Reply = ListShape<core::GeoFile>()},
     {.Method = "GET",
      .Pattern = "/xray/geodata/categories",
      .Handler = geodataCategories,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "List the categories of a data file",
      .Reply = Shape<core::GeoCategoryPage>(),
      .Query = "file q offset limit"},
     {.Method = "GET",
      .Pattern = "/xray/geodata/entries",
      .Handler = geodataEntries,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "List the entries of a category",
      .Reply = Shape<core::GeoEntryPage>(),
      .Query = "file code q offset limit"},
     {.Method = "POST",
      .Pattern = "/xray/geodata/validate",
      .Handler = geodataValidate,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Tell which tokens of routing rules name nothing that is in the data files",
      .Body = Shape<TokensForm>(),
      .Reply = ListShape<core::GeodataTokenIssue>()},
@@ -312,6 +311,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> CoreSettingRoutes() { return routes; }
+std::span<const Route> CoreSettingRoutes() { return coreSettingRoutes; }
 
 }  // namespace api

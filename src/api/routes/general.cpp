@@ -15,7 +15,7 @@ Answer backUpToTelegram(const Services& panel, web::Request&) {
   return web::Bare(200);
 }
 
-constexpr Route routes[] = {
+constexpr Route generalRoutes[] = {
     {.Method = "GET",
      .Pattern = "/openapi.json",
      .Handler = serveOpenApi,
@@ -29,6 +29,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> GeneralRoutes() { return routes; }
+std::span<const Route> GeneralRoutes() { return generalRoutes; }
 
 }  // namespace api

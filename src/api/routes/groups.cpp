@@ -9,8 +9,6 @@
 namespace api {
 namespace {
 
-constexpr const char* wentWrong = "somethingWentWrong";
-
 struct NameForm {
   std::string Name;
 
@@ -22,13 +20,15 @@ struct NameForm {
 
 json::value affected(std::int64_t clients) { return {{"affected", clients}}; }
 
-Answer list(const Services& panel, web::Request&) { return TRY(store::ListGroups(panel.Storage.Database)); }
+Answer listGroups(const Services& panel, web::Request&) {
+  return TRY(store::ListGroups(panel.Storage.Database));
+}
 
 Answer getEmails(const Services& panel, web::Request& request) {
   return json::value_from(TRY(store::EmailsByGroup(panel.Storage.Database, request.Parameters.at("name"))));
 }
 
-Answer create(const Services& panel, web::Request& request) {
+Answer createGroup(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<NameForm>(request));
   TRY(panel.Changes.Groups.CreateGroup(form.Name));
   return form;
@@ -50,12 +50,12 @@ Answer rename(const Services& panel, web::Request& request) {
   return affected(TRY(panel.Changes.Groups.RenameGroup(form.OldName, form.NewName)));
 }
 
-Answer remove(const Services& panel, web::Request& request) {
+Answer removeGroup(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<NameForm>(request));
   return affected(TRY(panel.Changes.Groups.DeleteGroup(form.Name)));
 }
 
-Answer resetTraffic(const Services& panel, web::Request& request) {
+Answer resetGroupTraffic(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<NameForm>(request));
   TRY(panel.Changes.Groups.ResetGroupTraffic(form.Name));
   return form;
@@ -84,58 +84,58 @@ Answer removeMembers(const Services& panel, web::Request& request) {
 
 constexpr JsonShape affectedShape = {.Example = R"({"affected":2})"};
 
-constexpr Route routes[] = {
+constexpr Route groupRoutes[] = {
     {.Method = "GET",
      .Pattern = "/clients/groups",
-     .Handler = list,
-     .Failed = wentWrong,
+     .Handler = listGroups,
+     .Failed = WentWrong,
      .Summary = "List the groups with their traffic",
      .Reply = ListShape<store::GroupSummary>()},
     {.Method = "GET",
      .Pattern = "/clients/groups/:name/emails",
      .Handler = getEmails,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "List the members of a group",
      .Reply = {.Example = R"(["ann"])"}},
     {.Method = "POST",
      .Pattern = "/clients/groups/create",
-     .Handler = create,
-     .Failed = wentWrong,
+     .Handler = createGroup,
+     .Failed = WentWrong,
      .Summary = "Create a group",
      .Body = Shape<NameForm>(),
      .Reply = Shape<NameForm>()},
     {.Method = "POST",
      .Pattern = "/clients/groups/rename",
      .Handler = rename,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Rename a group",
      .Body = Shape<RenameForm>(),
      .Reply = affectedShape},
     {.Method = "POST",
      .Pattern = "/clients/groups/delete",
-     .Handler = remove,
-     .Failed = wentWrong,
+     .Handler = removeGroup,
+     .Failed = WentWrong,
      .Summary = "Delete a group; its members stay",
      .Body = Shape<NameForm>(),
      .Reply = affectedShape},
     {.Method = "POST",
      .Pattern = "/clients/groups/resetTraffic",
-     .Handler = resetTraffic,
-     .Failed = wentWrong,
+     .Handler = resetGroupTraffic,
+     .Failed = WentWrong,
      .Summary = "Let the traffic of a group begin at zero",
      .Body = Shape<NameForm>(),
      .Reply = Shape<NameForm>()},
     {.Method = "POST",
      .Pattern = "/clients/groups/bulkAdd",
      .Handler = addMembers,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Put clients into a group",
      .Body = Shape<MembersForm>(),
      .Reply = affectedShape},
     {.Method = "POST",
      .Pattern = "/clients/groups/bulkRemove",
      .Handler = removeMembers,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Take clients out of their groups",
      .Body = Shape<MembersForm>(),
      .Reply = affectedShape},
@@ -143,6 +143,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> GroupRoutes() { return routes; }
+std::span<const Route> GroupRoutes() { return groupRoutes; }
 
 }  // namespace api

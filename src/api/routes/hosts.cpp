@@ -9,15 +9,15 @@ namespace api {
 namespace {
 
 constexpr const char* cantList = "pages.hosts.toasts.list";
-constexpr const char* added = "pages.hosts.toasts.add";
-constexpr const char* updated = "pages.hosts.toasts.update";
-constexpr const char* deleted = "pages.hosts.toasts.delete";
+constexpr const char* hostAdded = "pages.hosts.toasts.add";
+constexpr const char* hostUpdated = "pages.hosts.toasts.update";
+constexpr const char* hostDeleted = "pages.hosts.toasts.delete";
 
-struct IdsForm {
+struct ChosenHosts {
   std::vector<std::string> Ids;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&IdsForm::Ids>("ids")};
+    static constexpr Field fields[] = {Key<&ChosenHosts::Ids>("ids")};
     return fields;
   }
 };
@@ -35,7 +35,7 @@ struct BulkEnableForm {
 
 const std::string& groupIdOf(const web::Request& request) { return request.Parameters.at("groupId"); }
 
-Answer list(const Services& panel, web::Request&) {
+Answer listHosts(const Services& panel, web::Request&) {
   return TRY(store::GetHostGroups(panel.Storage.Database));
 }
 
@@ -43,7 +43,7 @@ Answer listRows(const Services& panel, web::Request&) {
   return TRY(store::GetRawHosts(panel.Storage.Database));
 }
 
-Answer get(const Services& panel, web::Request& request) {
+Answer getHost(const Services& panel, web::Request& request) {
   return TRY(store::GetHostGroup(panel.Storage.Database, groupIdOf(request)));
 }
 
@@ -58,29 +58,29 @@ Answer listTags(const Services& panel, web::Request&) {
   return json::value_from(TRY(store::GetAllHostTags(panel.Storage.Database)));
 }
 
-Answer add(const Services& panel, web::Request& request) {
+Answer addHost(const Services& panel, web::Request& request) {
   const auto group = TRY(ReadJsonBody<HostGroup>(request));
   return TRY(panel.Changes.Hosts.AddHostGroup(group));
 }
 
-Answer update(const Services& panel, web::Request& request) {
+Answer updateHost(const Services& panel, web::Request& request) {
   const auto group = TRY(ReadJsonBody<HostGroup>(request));
   return TRY(panel.Changes.Hosts.UpdateHostGroup(groupIdOf(request), group));
 }
 
-Answer remove(const Services& panel, web::Request& request) {
+Answer removeHost(const Services& panel, web::Request& request) {
   TRY(panel.Changes.Hosts.DeleteHostGroups({groupIdOf(request)}));
   return Nothing();
 }
 
-Answer setEnable(const Services& panel, web::Request& request) {
+Answer enableHost(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<EnableForm>(request));
   TRY(panel.Changes.Hosts.SetHostGroupsEnable({groupIdOf(request)}, form.Enable));
   return Nothing();
 }
 
 Answer reorder(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<IdsForm>(request));
+  const auto form = TRY(ReadJsonBody<ChosenHosts>(request));
   TRY(panel.Changes.Hosts.ReorderHostGroups(form.Ids));
   return Nothing();
 }
@@ -91,8 +91,8 @@ Answer setEnableOfMany(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-Answer removeMany(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<IdsForm>(request));
+Answer removeHosts(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<ChosenHosts>(request));
   TRY(panel.Changes.Hosts.DeleteHostGroups(form.Ids));
   return Nothing();
 }
@@ -100,11 +100,11 @@ Answer removeMany(const Services& panel, web::Request& request) {
 constexpr JsonShape groupShape =
     Shape<HostGroup>(R"({"remark":"CDN","inboundIds":[1],"hosts":["cdn.example.com"],"port":443})");
 
-constexpr Route routes[] = {
+constexpr Route hostRoutes[] = {
     {.Method = "GET",
      .Pattern = "/hosts/list",
      .Scopes = NodeSync,
-     .Handler = list,
+     .Handler = listHosts,
      .Failed = cantList,
      .Summary = "List the host groups",
      .Reply = ListShape<HostGroup>()},
@@ -116,7 +116,7 @@ constexpr Route routes[] = {
      .Reply = ListShape<Host>()},
     {.Method = "GET",
      .Pattern = "/hosts/get/:groupId",
-     .Handler = get,
+     .Handler = getHost,
      .Failed = "pages.hosts.toasts.obtain",
      .Summary = "Read a host group",
      .Reply = Shape<HostGroup>()},
@@ -135,47 +135,47 @@ constexpr Route routes[] = {
      .Reply = {.Example = R"(["cdn"])"}},
     {.Method = "POST",
      .Pattern = "/hosts/add",
-     .Handler = add,
-     .Succeeded = added,
-     .Failed = added,
+     .Handler = addHost,
+     .Succeeded = hostAdded,
+     .Failed = hostAdded,
      .Summary = "Create a host group: one host for each address and inbound",
      .Body = groupShape,
      .Reply = ListShape<Host>(),
      .ListsIssues = true},
     {.Method = "POST",
      .Pattern = "/hosts/update/:groupId",
-     .Handler = update,
-     .Succeeded = updated,
-     .Failed = updated,
+     .Handler = updateHost,
+     .Succeeded = hostUpdated,
+     .Failed = hostUpdated,
      .Summary = "Replace a host group; its hosts keep their ids where they can",
      .Body = groupShape,
      .Reply = ListShape<Host>(),
      .ListsIssues = true},
     {.Method = "POST",
      .Pattern = "/hosts/del/:groupId",
-     .Handler = remove,
-     .Succeeded = deleted,
-     .Failed = deleted,
+     .Handler = removeHost,
+     .Succeeded = hostDeleted,
+     .Failed = hostDeleted,
      .Summary = "Delete a host group"},
     {.Method = "POST",
      .Pattern = "/hosts/setEnable/:groupId",
-     .Handler = setEnable,
-     .Succeeded = updated,
-     .Failed = updated,
+     .Handler = enableHost,
+     .Succeeded = hostUpdated,
+     .Failed = hostUpdated,
      .Summary = "Switch a host group on or off",
      .Body = Shape<EnableForm>()},
     {.Method = "POST",
      .Pattern = "/hosts/reorder",
      .Handler = reorder,
-     .Succeeded = updated,
-     .Failed = updated,
+     .Succeeded = hostUpdated,
+     .Failed = hostUpdated,
      .Summary = "Put these host groups first, in this order",
-     .Body = Shape<IdsForm>()},
+     .Body = Shape<ChosenHosts>()},
     {.Method = "POST",
      .Pattern = "/hosts/bulk/add",
-     .Handler = add,
-     .Succeeded = added,
-     .Failed = added,
+     .Handler = addHost,
+     .Succeeded = hostAdded,
+     .Failed = hostAdded,
      .Summary = "The same as /hosts/add",
      .Body = groupShape,
      .Reply = ListShape<Host>(),
@@ -183,21 +183,21 @@ constexpr Route routes[] = {
     {.Method = "POST",
      .Pattern = "/hosts/bulk/setEnable",
      .Handler = setEnableOfMany,
-     .Succeeded = updated,
-     .Failed = updated,
+     .Succeeded = hostUpdated,
+     .Failed = hostUpdated,
      .Summary = "Switch several host groups on or off",
      .Body = Shape<BulkEnableForm>()},
     {.Method = "POST",
      .Pattern = "/hosts/bulk/del",
-     .Handler = removeMany,
-     .Succeeded = deleted,
-     .Failed = deleted,
+     .Handler = removeHosts,
+     .Succeeded = hostDeleted,
+     .Failed = hostDeleted,
      .Summary = "Delete several host groups",
-     .Body = Shape<IdsForm>()},
+     .Body = Shape<ChosenHosts>()},
 };
 
 }  // namespace
 
-std::span<const Route> HostRoutes() { return routes; }
+std::span<const Route> HostRoutes() { return hostRoutes; }
 
 }  // namespace api

@@ -19,11 +19,10 @@
 namespace api {
 namespace {
 
-constexpr const char* cantRead = "pages.inbounds.toasts.obtain";
-constexpr const char* wentWrong = "somethingWentWrong";
-constexpr const char* created = "pages.inbounds.toasts.inboundCreateSuccess";
-constexpr const char* updated = "pages.inbounds.toasts.inboundUpdateSuccess";
-constexpr const char* deleted = "pages.inbounds.toasts.inboundDeleteSuccess";
+constexpr const char* cantReadInbounds = "pages.inbounds.toasts.obtain";
+constexpr const char* inboundCreated = "pages.inbounds.toasts.inboundCreateSuccess";
+constexpr const char* inboundUpdated = "pages.inbounds.toasts.inboundUpdateSuccess";
+constexpr const char* inboundDeleted = "pages.inbounds.toasts.inboundDeleteSuccess";
 
 Result<std::int64_t> userOf(const Services& panel, web::Request& request) {
   const auto user = TRY(GetLoginUser(panel, request));
@@ -40,7 +39,7 @@ bool wantsBare(const web::Request& request) { return request.Query("bare") == "1
 // Reads ---------------------------------------------------------------------------------------------------
 
 // A master takes what the list lacks as deleted, unless the header says that it is from another database.
-Answer list(const Services& panel, web::Request& request) {
+Answer listInbounds(const Services& panel, web::Request& request) {
   if (wantsBare(request)) return TRY(listsOf(panel).GetBareInbounds(TRY(userOf(panel, request))));
   const auto inbounds = TRY(listsOf(panel).GetInbounds(TRY(userOf(panel, request))));
   web::Response response = Envelope(true, "", ToJson(inbounds));
@@ -64,7 +63,7 @@ Answer getAllLinks(const Services& panel, web::Request& request) {
       TRY(panel.Subscriptions.Links.GetAllInboundLinks(host, TRY(userOf(panel, request)))));
 }
 
-Answer get(const Services& panel, web::Request& request) {
+Answer getInbound(const Services& panel, web::Request& request) {
   return TRY(listsOf(panel).GetInboundDetail(TRY(PathId(request)), panel.Now()));
 }
 
@@ -82,14 +81,14 @@ void dropZeroNode(Inbound& inbound) {
   if (inbound.NodeID == 0) inbound.NodeID.reset();
 }
 
-Answer add(const Services& panel, web::Request& request) {
+Answer addInbound(const Services& panel, web::Request& request) {
   Inbound inbound = TRY(ReadBody<Inbound>(request));
   inbound.UserId = TRY(userOf(panel, request));
   dropZeroNode(inbound);
   return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), TRY(SenderOf(panel, request))));
 }
 
-Answer update(const Services& panel, web::Request& request) {
+Answer updateInbound(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // if not sent, the share address is kept
   TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
@@ -100,11 +99,11 @@ Answer update(const Services& panel, web::Request& request) {
   return stored;
 }
 
-struct ImportForm {
+struct InboundImportForm {
   RawJson Data;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&ImportForm::Data>("data")};
+    static constexpr Field fields[] = {Key<&InboundImportForm::Data>("data")};
     return fields;
   }
 };
@@ -114,8 +113,8 @@ bool isMissing(const Services& panel, std::int64_t nodeId) {
   return nodeIds && !std::ranges::binary_search(*nodeIds, nodeId);
 }
 
-Answer import(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadBody<ImportForm>(request));
+Answer importInbound(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<InboundImportForm>(request));
   Inbound inbound = TRY(FromJson<Inbound>(form.Data.Text));
   // Exports of earlier versions may break the other rules; this one would keep the core from starting.
   for (const Issue& issue : CheckRules(Inbound::Fields(), &inbound))
@@ -127,23 +126,23 @@ Answer import(const Services& panel, web::Request& request) {
   return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), changes::Sender::Panel));
 }
 
-Answer remove(const Services& panel, web::Request& request) {
+Answer removeInbound(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   TRY(panel.Changes.Inbounds.DelInbound(id));
   return json::value(id);
 }
 
-struct IdsForm {
+struct ChosenInbounds {
   std::vector<std::int64_t> Ids;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&IdsForm::Ids>("ids")};
+    static constexpr Field fields[] = {Key<&ChosenInbounds::Ids>("ids")};
     return fields;
   }
 };
 
-Answer removeMany(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<IdsForm>(request));
+Answer removeInbounds(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<ChosenInbounds>(request));
   return panel.Changes.Inbounds.DelInbounds(form.Ids);
 }
 
@@ -151,7 +150,7 @@ Answer removeAllClients(const Services& panel, web::Request& request) {
   return TRY(panel.Changes.BulkClients.DelAllClients(TRY(PathId(request))));
 }
 
-Answer setEnable(const Services& panel, web::Request& request) {
+Answer enableInbound(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   TRY(panel.Changes.Inbounds.SetInboundEnable(id, TRY(ReadBody<EnableForm>(request)).Enable));
   return Nothing();
@@ -190,12 +189,12 @@ Answer setFallbacks(const Services& panel, web::Request& request) {
 
 // Traffic -------------------------------------------------------------------------------------------------
 
-Answer resetTraffic(const Services& panel, web::Request& request) {
+Answer resetInboundTraffic(const Services& panel, web::Request& request) {
   TRY(panel.Changes.Inbounds.ResetInboundTraffic(TRY(PathId(request))));
   return Nothing();
 }
 
-Answer resetAllTraffics(const Services& panel, web::Request&) {
+Answer resetAllInboundTraffics(const Services& panel, web::Request&) {
   TRY(panel.Changes.Inbounds.ResetAllTraffics());
   return Nothing();
 }
@@ -223,31 +222,31 @@ constexpr const char* inboundExample =
     R"({"remark": "example", "enable": true, "protocol": "vless", "port": 8443,
         "settings": {"decryption": "none"}, "streamSettings": {"network": "tcp"}})";
 
-constexpr Route routes[] = {
+constexpr Route inboundRoutes[] = {
     {.Method = "GET",
      .Pattern = "/inbounds/list",
      .Scopes = NodeSync,
-     .Handler = list,
-     .Failed = cantRead,
+     .Handler = listInbounds,
+     .Failed = cantReadInbounds,
      .Summary = "The inbounds of the panel's user, with the traffic of their clients",
      .Reply = ListShape<Inbound>()},
     {.Method = "GET",
      .Pattern = "/inbounds/list/slim",
      .Handler = listSlim,
-     .Failed = cantRead,
+     .Failed = cantReadInbounds,
      .Summary = "The same with short entries for clients; with bare=1 only their number, as clientCount",
      .Reply = ListShape<Inbound>(),
      .Query = "bare"},
     {.Method = "GET",
      .Pattern = "/inbounds/options",
      .Handler = listOptions,
-     .Failed = cantRead,
+     .Failed = cantReadInbounds,
      .Summary = "Inbounds to pick from",
      .Reply = ListShape<store::InboundOption>()},
     {.Method = "GET",
      .Pattern = "/inbounds/allLinks",
      .Handler = getAllLinks,
-     .Failed = cantRead,
+     .Failed = cantReadInbounds,
      .Summary = "The share links of all clients",
      .Reply = {.Example = R"(["vless://..."])"}},
     {.Method = "GET",
@@ -257,24 +256,24 @@ constexpr Route routes[] = {
      .Reply = Shape<servers::amneziawg::Readiness>()},
     {.Method = "GET",
      .Pattern = "/inbounds/get/:id",
-     .Handler = get,
-     .Failed = cantRead,
+     .Handler = getInbound,
+     .Failed = cantReadInbounds,
      .BadId = "",
      .Summary = "One inbound",
      .Reply = Shape<Inbound>()},
     {.Method = "GET",
      .Pattern = "/inbounds/:id/fallbacks",
      .Handler = getFallbacks,
-     .Failed = cantRead,
+     .Failed = cantReadInbounds,
      .BadId = "",
      .Summary = "Where an inbound hands connections that are not its own",
      .Reply = ListShape<InboundFallback>()},
     {.Method = "POST",
      .Pattern = "/inbounds/add",
      .Scopes = NodeSync,
-     .Handler = add,
-     .Succeeded = created,
-     .Failed = wentWrong,
+     .Handler = addInbound,
+     .Succeeded = inboundCreated,
+     .Failed = WentWrong,
      .Summary = "Create an inbound",
      .Body = Shape<Inbound>(inboundExample),
      .Reply = Shape<Inbound>(),
@@ -282,10 +281,10 @@ constexpr Route routes[] = {
     {.Method = "POST",
      .Pattern = "/inbounds/update/:id",
      .Scopes = NodeSync,
-     .Handler = update,
-     .Succeeded = updated,
-     .Failed = wentWrong,
-     .BadId = updated,
+     .Handler = updateInbound,
+     .Succeeded = inboundUpdated,
+     .Failed = WentWrong,
+     .BadId = inboundUpdated,
      .Summary =
          "Change an inbound; its clients and whether it is on stay. With bare=1 the answer has no clients",
      .Body = Shape<Inbound>(inboundExample),
@@ -294,84 +293,84 @@ constexpr Route routes[] = {
      .ListsIssues = true},
     {.Method = "POST",
      .Pattern = "/inbounds/import",
-     .Handler = import,
-     .Succeeded = created,
-     .Failed = wentWrong,
+     .Handler = importInbound,
+     .Succeeded = inboundCreated,
+     .Failed = WentWrong,
      .Summary = "Create an inbound from an exported one",
-     .Body = Shape<ImportForm>(),
+     .Body = Shape<InboundImportForm>(),
      .Reply = Shape<Inbound>()},
     {.Method = "POST",
      .Pattern = "/inbounds/del/:id",
      .Scopes = NodeSync,
-     .Handler = remove,
-     .Succeeded = deleted,
-     .Failed = wentWrong,
-     .BadId = deleted,
+     .Handler = removeInbound,
+     .Succeeded = inboundDeleted,
+     .Failed = WentWrong,
+     .BadId = inboundDeleted,
      .Summary = "Delete an inbound; its clients stay"},
     {.Method = "POST",
      .Pattern = "/inbounds/bulkDel",
-     .Handler = removeMany,
-     .Failed = wentWrong,
+     .Handler = removeInbounds,
+     .Failed = WentWrong,
      .Summary = "Delete many inbounds",
-     .Body = Shape<IdsForm>(),
+     .Body = Shape<ChosenInbounds>(),
      .Reply = Shape<changes::BulkDelInboundResult>()},
     {.Method = "POST",
      .Pattern = "/inbounds/:id/delAllClients",
      .Handler = removeAllClients,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Delete all clients of an inbound, also from other inbounds",
      .Reply = Shape<changes::BulkDeleteResult>()},
     {.Method = "POST",
      .Pattern = "/inbounds/setEnable/:id",
      .Scopes = NodeSync,
-     .Handler = setEnable,
-     .Succeeded = updated,
-     .Failed = wentWrong,
-     .BadId = updated,
+     .Handler = enableInbound,
+     .Succeeded = inboundUpdated,
+     .Failed = WentWrong,
+     .BadId = inboundUpdated,
      .Summary = "Switch an inbound on or off",
      .Body = Shape<EnableForm>()},
     {.Method = "POST",
      .Pattern = "/inbounds/:id/subSortIndex",
      .Scopes = NodeSync,
      .Handler = setSubSortIndex,
-     .Succeeded = updated,
-     .Failed = wentWrong,
-     .BadId = updated,
+     .Succeeded = inboundUpdated,
+     .Failed = WentWrong,
+     .BadId = inboundUpdated,
      .Summary = "Move an inbound in subscriptions",
      .Body = Shape<SortForm>()},
     {.Method = "POST",
      .Pattern = "/inbounds/:id/fallbacks",
      .Handler = setFallbacks,
-     .Succeeded = updated,
-     .Failed = wentWrong,
+     .Succeeded = inboundUpdated,
+     .Failed = WentWrong,
      .Summary = "Replace the fallbacks of an inbound",
      .Body = Shape<FallbacksForm>()},
     {.Method = "POST",
      .Pattern = "/inbounds/:id/resetTraffic",
      .Scopes = NodeSync,
-     .Handler = resetTraffic,
+     .Handler = resetInboundTraffic,
      .Succeeded = "pages.inbounds.toasts.resetInboundTrafficSuccess",
-     .Failed = wentWrong,
-     .BadId = updated,
+     .Failed = WentWrong,
+     .BadId = inboundUpdated,
      .Summary = "Set an inbound's counters to zero"},
     {.Method = "POST",
      .Pattern = "/inbounds/resetAllTraffics",
      .Scopes = NodeSync,
-     .Handler = resetAllTraffics,
+     .Handler = resetAllInboundTraffics,
      .Succeeded = "pages.inbounds.toasts.resetAllTrafficSuccess",
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Set the counters of all inbounds to zero"},
     {.Method = "POST",
      .Pattern = "/inbounds/pushClientTraffics",
      .Scopes = NodeSync,
      .Handler = pushClientTraffics,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Tell a node what its master counted for clients",
      .Body = Shape<TrafficPush>()},
 };
 
 }  // namespace
 
-std::span<const Route> InboundRoutes() { return routes; }
+std::span<const Route> InboundRoutes() { return inboundRoutes; }
 
 }  // namespace api

@@ -13,10 +13,10 @@ namespace {
 using namespace std::chrono_literals;
 using nodes::NodeMutationRequest;
 
-constexpr const char* cantRead = "pages.nodes.toasts.obtain";
-constexpr const char* added = "pages.nodes.toasts.add";
-constexpr const char* updated = "pages.nodes.toasts.update";
-constexpr const char* deleted = "pages.nodes.toasts.delete";
+constexpr const char* cantReadNodes = "pages.nodes.toasts.obtain";
+constexpr const char* nodeAdded = "pages.nodes.toasts.add";
+constexpr const char* nodeUpdated = "pages.nodes.toasts.update";
+constexpr const char* nodeDeleted = "pages.nodes.toasts.delete";
 constexpr const char* tested = "pages.nodes.toasts.test";
 constexpr const char* savedMtls = "pages.nodes.toasts.saveMtls";
 constexpr const char* reloadedMtls = "pages.nodes.toasts.reloadMtls";
@@ -25,34 +25,34 @@ constexpr const char* reloadedMtls = "pages.nodes.toasts.reloadMtls";
 Answer changed(const Result<void>& done) {
   if (done) return Nothing();
   Answer failure(done.error());
-  return done.error().Is(db::NotFound) ? std::move(failure).Saying(cantRead) : std::move(failure);
+  return done.error().Is(db::NotFound) ? std::move(failure).Saying(cantReadNodes) : std::move(failure);
 }
 
 // The registry ---------------------------------------------------------------------------------------------
 
-Answer list(const Services& panel, web::Request&) { return TRY(panel.Nodes.Tree.GetNodeTree()); }
+Answer listNodes(const Services& panel, web::Request&) { return TRY(panel.Nodes.Tree.GetNodeTree()); }
 
-Answer get(const Services& panel, web::Request& request) {
+Answer getNode(const Services& panel, web::Request& request) {
   return TRY(panel.Nodes.Registry.GetById(TRY(PathId(request))));
 }
 
-Answer add(const Services& panel, web::Request& request) {
+Answer addNode(const Services& panel, web::Request& request) {
   const auto wanted = TRY(ReadBody<NodeMutationRequest>(request));
   return TRY(panel.Nodes.Setup.Add(request.Caller, wanted));
 }
 
-Answer update(const Services& panel, web::Request& request) {
+Answer updateNode(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   const auto wanted = TRY(ReadBody<NodeMutationRequest>(request));
   return changed(panel.Nodes.Setup.Update(request.Caller, id, wanted));
 }
 
-Answer remove(const Services& panel, web::Request& request) {
+Answer removeNode(const Services& panel, web::Request& request) {
   TRY(panel.Nodes.Registry.Delete(TRY(PathId(request))));
   return Nothing();
 }
 
-Answer setEnable(const Services& panel, web::Request& request) {
+Answer enableNode(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   const auto form = TRY(ReadBody<EnableForm>(request));
   return changed(panel.Nodes.Setup.SetEnable(id, form.Enable));
@@ -73,13 +73,13 @@ Answer certFingerprint(const Services&, web::Request& request) {
 Answer inbounds(const Services& panel, web::Request& request) {
   const auto wanted = TRY(ReadBody<NodeMutationRequest>(request));
   const auto node = panel.Nodes.Registry.RuntimeNodeFromRequest(wanted.Id, wanted);
-  if (!node) return Answer(node.error()).Saying(cantRead);
+  if (!node) return Answer(node.error()).Saying(cantReadNodes);
   return TRY(panel.Nodes.Prober.GetRemoteInboundOptions(request.UntilStop, *node));
 }
 
 Answer probe(const Services& panel, web::Request& request) {
   const auto node = panel.Nodes.Registry.GetById(TRY(PathId(request)));
-  if (!node) return Answer(node.error()).Saying(cantRead);
+  if (!node) return Answer(node.error()).Saying(cantReadNodes);
   NodeHeartbeat heartbeat = panel.Nodes.Prober.Probe(request.Caller.WithTimeout(6s), *node);
   panel.Nodes.Heartbeats.SilenceTwin(node->Id, heartbeat);
   TRY(panel.Nodes.Heartbeats.UpdateHeartbeat(*node, heartbeat));
@@ -90,18 +90,18 @@ Answer webCert(const Services& panel, web::Request& request) {
   return TRY(panel.Nodes.Registry.GetWebCertFiles(request.Caller, TRY(PathId(request))));
 }
 
-struct UpdateForm {
+struct NodeUpdateForm {
   std::vector<std::int64_t> Ids;
   bool Dev = false;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&UpdateForm::Ids>("ids"), Key<&UpdateForm::Dev>("dev")};
+    static constexpr Field fields[] = {Key<&NodeUpdateForm::Ids>("ids"), Key<&NodeUpdateForm::Dev>("dev")};
     return fields;
   }
 };
 
-Answer updatePanel(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<UpdateForm>(request));
+Answer updatePanels(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<NodeUpdateForm>(request));
   if (form.Ids.empty()) return Fail("no nodes selected");
   using runtime::Remote;
   return panel.Nodes.Registry.UpdatePanels(Context(), form.Ids,
@@ -147,57 +147,57 @@ constexpr JsonShape requestShape = Shape<NodeMutationRequest>(
         "apiToken": "a token of that panel", "enable": true, "tlsVerifyMode": "verify"})");
 constexpr JsonShape authorityShape = Shape<AuthorityForm>(R"({"caCert": "-----BEGIN CERTIFICATE-----..."})");
 
-constexpr Route routes[] = {
+constexpr Route nodeRoutes[] = {
     {.Method = "GET",
      .Pattern = "/nodes/list",
-     .Handler = list,
+     .Handler = listNodes,
      .Failed = "pages.nodes.toasts.list",
      .Summary = "List the nodes, and below them the nodes that they have themselves",
      .Reply = ListShape<Node>()},
     {.Method = "GET",
      .Pattern = "/nodes/get/:id",
-     .Handler = get,
-     .Failed = cantRead,
+     .Handler = getNode,
+     .Failed = cantReadNodes,
      .BadId = "",
      .Summary = "One node",
      .Reply = Shape<Node>()},
     {.Method = "GET",
      .Pattern = "/nodes/webCert/:id",
      .Handler = webCert,
-     .Failed = cantRead,
+     .Failed = cantReadNodes,
      .BadId = "",
      .Summary = "Ask a node where its panel's own certificate and key are",
      .Reply = Shape<runtime::WebCertFiles>()},
     {.Method = "POST",
      .Pattern = "/nodes/add",
-     .Handler = add,
-     .Succeeded = added,
-     .Failed = added,
+     .Handler = addNode,
+     .Succeeded = nodeAdded,
+     .Failed = nodeAdded,
      .Summary = "Add a node that can be reached; one with an outbound is stored before it is tried",
      .Body = requestShape,
      .Reply = Shape<Node>(),
      .ListsIssues = true},
     {.Method = "POST",
      .Pattern = "/nodes/update/:id",
-     .Handler = update,
-     .Succeeded = updated,
-     .Failed = updated,
+     .Handler = updateNode,
+     .Succeeded = nodeUpdated,
+     .Failed = nodeUpdated,
      .BadId = "",
      .Summary = "Change a node; without \"apiToken\" it keeps its token",
      .Body = requestShape,
      .ListsIssues = true},
     {.Method = "POST",
      .Pattern = "/nodes/del/:id",
-     .Handler = remove,
-     .Succeeded = deleted,
-     .Failed = deleted,
+     .Handler = removeNode,
+     .Succeeded = nodeDeleted,
+     .Failed = nodeDeleted,
      .BadId = "",
      .Summary = "Delete a node that has no inbounds left"},
     {.Method = "POST",
      .Pattern = "/nodes/setEnable/:id",
-     .Handler = setEnable,
-     .Succeeded = updated,
-     .Failed = updated,
+     .Handler = enableNode,
+     .Succeeded = nodeUpdated,
+     .Failed = nodeUpdated,
      .BadId = "",
      .Summary = "Switch the synchronization with a node on or off",
      .Body = Shape<EnableForm>(R"({"enable": true})")},
@@ -233,11 +233,11 @@ constexpr Route routes[] = {
      .Reply = Shape<NodeHeartbeat>()},
     {.Method = "POST",
      .Pattern = "/nodes/updatePanel",
-     .Handler = updatePanel,
+     .Handler = updatePanels,
      .Succeeded = "pages.nodes.toasts.updateStarted",
-     .Failed = "somethingWentWrong",
+     .Failed = WentWrong,
      .Summary = "Have nodes update their panels, each on its own channel unless \"dev\" is set",
-     .Body = Shape<UpdateForm>(R"({"ids": [1, 2], "dev": false})"),
+     .Body = Shape<NodeUpdateForm>(R"({"ids": [1, 2], "dev": false})"),
      .Reply = ListShape<nodes::NodeUpdateResult>()},
     {.Method = "GET",
      .Pattern = "/nodes/history/:id/:metric/:bucket",
@@ -249,7 +249,7 @@ constexpr Route routes[] = {
     {.Method = "POST",
      .Pattern = "/nodes/mtls/ca",
      .Handler = mtlsCa,
-     .Failed = cantRead,
+     .Failed = cantReadNodes,
      .Summary = "The authority of this panel's client certificate, for its nodes to trust",
      .Reply = authorityShape},
     {.Method = "POST",
@@ -269,6 +269,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> NodeRoutes() { return routes; }
+std::span<const Route> NodeRoutes() { return nodeRoutes; }
 
 }  // namespace api

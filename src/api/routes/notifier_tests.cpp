@@ -62,7 +62,7 @@ Answer testLdap(const Services& panel, web::Request& request) {
   return TRY(changes::TryDirectory(request.UntilStop, panel.Storage.Settings));
 }
 
-constexpr Route routes[] = {
+constexpr Route notifierTestRoutes[] = {
     {.Method = "POST",
      .Pattern = "/setting/testSmtp",
      .Handler = testSmtp,
@@ -93,6 +93,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> NotifierTestRoutes() { return routes; }
+std::span<const Route> NotifierTestRoutes() { return notifierTestRoutes; }
 
 }  // namespace api

@@ -148,7 +148,7 @@ Answer parseLink(const Services&, web::Request& request) {
   return json::value(TRY(ParseLink(form.Link)).Outbound);
 }
 
-constexpr Route routes[] = {
+constexpr Route outboundSubRoutes[] = {
     {.Method = "POST",
      .Pattern = "/xray/parseLink",
      .Handler = parseLink,
@@ -200,6 +200,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> OutboundSubRoutes() { return routes; }
+std::span<const Route> OutboundSubRoutes() { return outboundSubRoutes; }
 
 }  // namespace api

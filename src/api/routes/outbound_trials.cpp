@@ -10,7 +10,6 @@
 namespace api {
 namespace {
 
-constexpr const char* wentWrong = "somethingWentWrong";
 constexpr const char* cantScan = "pages.inbounds.toasts.scanRealityTargetError";
 
 // Outbounds -----------------------------------------------------------------------------------------------
@@ -118,11 +117,11 @@ Answer scanRealityTargets(const Services& panel, web::Request& request) {
                                        outbounds::RealityTargets(panel.Storage.Settings, form.Targets));
 }
 
-constexpr Route routes[] = {
+constexpr Route outboundTrialRoutes[] = {
     {.Method = "POST",
      .Pattern = "/xray/testOutbound",
      .Handler = testOutbound,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Test an outbound: with mode tcp by connecting to its servers, else by fetching a page "
                 "through a core of its own; mode real measures the first request. A tunnel in use is tested "
                 "through the running core. One that a test would stop for others needs mayInterrupt",
@@ -131,7 +130,7 @@ constexpr Route routes[] = {
     {.Method = "POST",
      .Pattern = "/xray/testOutbounds",
      .Handler = testOutbounds,
-     .Failed = wentWrong,
+     .Failed = WentWrong,
      .Summary = "Test up to 50 outbounds in the same way",
      .Body = Shape<OutboundsTestForm>(),
      .Reply = ListShape<outbounds::TestOutboundResult>()},
@@ -154,6 +153,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> OutboundTrialRoutes() { return routes; }
+std::span<const Route> OutboundTrialRoutes() { return outboundTrialRoutes; }
 
 }  // namespace api

@@ -127,7 +127,7 @@ Answer askPia(const Services& panel, web::Request& request) {
 
 Answer pia(const Services& panel, web::Request& request) { return ended(askPia(panel, request)); }
 
-constexpr Route routes[] = {
+constexpr Route providerRoutes[] = {
     {.Method = "POST",
      .Pattern = "/xray/warp/:action",
      .Handler = warp,
@@ -156,6 +156,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> ProviderRoutes() { return routes; }
+std::span<const Route> ProviderRoutes() { return providerRoutes; }
 
 }  // namespace api

@@ -182,7 +182,7 @@ Answer setClientIps(const Services& panel, web::Request& request) {
 
 Answer descendants(const Services& panel, web::Request&) { return TRY(panel.Nodes.Tree.LocalDescendants()); }
 
-constexpr Route routes[] = {
+constexpr Route serverRoutes[] = {
     {.Method = "POST",
      .Pattern = "/server/stopXrayService",
      .Handler = stopXrayService,
@@ -252,7 +252,7 @@ constexpr Route routes[] = {
      .Pattern = "/server/getWebCertFiles",
      .Scopes = NodeSync,
      .Handler = getWebCertFiles,
-     .Failed = "somethingWentWrong",
+     .Failed = WentWrong,
      .Summary = "Tell where the panel's own certificate and key are",
      .Reply = {.Example = R"({"webCertFile": "panel.crt", "webKeyFile": "panel.key"})"}},
     {.Method = "GET",
@@ -277,6 +277,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> ServerRoutes() { return routes; }
+std::span<const Route> ServerRoutes() { return serverRoutes; }
 
 }  // namespace api

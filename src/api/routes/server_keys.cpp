@@ -95,7 +95,7 @@ Answer getRemoteCertHash(const Services&, web::Request& request) {
   return answer;
 }
 
-constexpr Route routes[] = {
+constexpr Route serverKeyRoutes[] = {
     {.Method = "GET",
      .Pattern = "/server/getNewUUID",
      .Handler = getNewUUID,
@@ -152,6 +152,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> ServerKeyRoutes() { return routes; }
+std::span<const Route> ServerKeyRoutes() { return serverKeyRoutes; }
 
 }  // namespace api

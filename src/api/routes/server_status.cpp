@@ -66,7 +66,7 @@ Answer getXrayObservatoryHistoryBucket(const Services& panel, web::Request& requ
                   panel.Now());
 }
 
-constexpr Route routes[] = {
+constexpr Route serverStatusRoutes[] = {
     {.Method = "GET",
      .Pattern = "/server/status",
      .Scopes = Monitor | NodeSync,
@@ -119,6 +119,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> ServerStatusRoutes() { return routes; }
+std::span<const Route> ServerStatusRoutes() { return serverStatusRoutes; }
 
 }  // namespace api

@@ -77,7 +77,7 @@ Answer importDB(const Services& panel, web::Request& request) {
   return failure;
 }
 
-constexpr Route routes[] = {
+constexpr Route serverUpkeepRoutes[] = {
     {.Method = "GET",
      .Pattern = "/server/getXrayVersion",
      .Scopes = Monitor,
@@ -127,6 +127,6 @@ constexpr Route routes[] = {
 
 }  // namespace
 
-std::span<const Route> ServerUpkeepRoutes() { return routes; }
+std::span<const Route> ServerUpkeepRoutes() { return serverUpkeepRoutes; }
 
 }  // namespace api

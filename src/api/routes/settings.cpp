@@ -18,7 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr const char* cantRead = "pages.settings.toasts.getSettings";
-constexpr const char* changed = "pages.settings.toasts.modifySettings";  // also used for failures
+constexpr const char* settingsChanged = "pages.settings.toasts.modifySettings";  // also used for failures
 
 // The settings page ---------------------------------------------------------------------------------------
 
@@ -141,7 +141,7 @@ Result<void> checkUserForm(const Services& panel, const web::Request& request,
 
 Answer updateUser(const Services& panel, web::Request& request) {
   const auto form = ReadBody<UpdateUserForm>(request);
-  if (!form) return Answer(form.error()).Saying(changed);
+  if (!form) return Answer(form.error()).Saying(settingsChanged);
   const auto user = TRY(GetLoginUser(panel, request));
   if (const auto checked = checkUserForm(panel, request, user, *form); !checked)
     return Answer(checked.error()).Saying("pages.settings.toasts.modifyUserError");
@@ -206,7 +206,7 @@ Answer setApiTokenEnabled(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-constexpr Route routes[] = {
+constexpr Route settingRoutes[] = {
     {.Method = "POST",
      .Pattern = "/setting/all",
      .Handler = getAllSetting,
@@ -231,8 +231,8 @@ constexpr Route routes[] = {
     {.Method = "POST",
      .Pattern = "/setting/update",
      .Handler = updateSetting,
-     .Succeeded = changed,
-     .Failed = changed,
+     .Succeeded = settingsChanged,
+     .Failed = settingsChanged,
      .Summary = "Change the settings that are sent; the others keep their values",
      .Body = Shape<UpdateSettingForm>(R"({"pageSize":25})"),
      .ListsIssues = true},
@@ -273,28 +273,28 @@ constexpr Route routes[] = {
     {.Method = "POST",
      .Pattern = "/setting/apiTokens/create",
      .Handler = createApiToken,
-     .Failed = changed,
+     .Failed = settingsChanged,
      .Summary = "Make an API token; only this answer shows its text",
      .Body = Shape<ApiTokenCreateForm>(),
      .Reply = Shape<ApiTokenView>()},
     {.Method = "POST",
      .Pattern = "/setting/apiTokens/delete/:id",
      .Handler = deleteApiToken,
-     .Succeeded = changed,
-     .Failed = changed,
+     .Succeeded = settingsChanged,
+     .Failed = settingsChanged,
      .Summary = "Delete an API token",
      .Body = Shape<ApiTokenScopeForm>()},
     {.Method = "POST",
      .Pattern = "/setting/apiTokens/setEnabled/:id",
      .Handler = setApiTokenEnabled,
-     .Succeeded = changed,
-     .Failed = changed,
+     .Succeeded = settingsChanged,
+     .Failed = settingsChanged,
      .Summary = "Switch an API token on or off",
      .Body = Shape<ApiTokenEnabledForm>()},
 };
 
 }  // namespace
 
-std::span<const Route> SettingRoutes() { return routes; }
+std::span<const Route> SettingRoutes() { return settingRoutes; }
 
 }  // namespace api

@@ -22,7 +22,7 @@ constexpr ErrorKind AddressTaken;
 
 // An attempt is lost only to another request that has committed meanwhile; an address that was taken before
 // fails with another error. Two busy tunnel inbounds make a request lose many times in a row.
-constexpr int mostAttempts = 100;
+constexpr int mostPlacements = 100;
 
 // Another client with the same email must not be skipped as "already there". Only the subscription id
 // distinguishes them, so clients without one are not checked.
@@ -116,7 +116,7 @@ Result<InboundClients::Emails> InboundClients::AddInboundClient(std::int64_t inb
   // write.
   for (int attempt = 1;; ++attempt) {
     auto added = addClients(inboundId, clients, limits);
-    if (added || !added.error().Is(AddressTaken) || attempt == mostAttempts) return added;
+    if (added || !added.error().Is(AddressTaken) || attempt == mostPlacements) return added;
   }
 }
 

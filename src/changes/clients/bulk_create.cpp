@@ -62,7 +62,7 @@ Result<store::ClientNames> findNames(db::Handle& handle, const std::vector<Entry
 }
 
 // Returns the inbounds of the payloads that have not failed, in order of first mention.
-InboundIds inboundsOf(const std::vector<Entry>& entries) {
+InboundIds mentionedInbounds(const std::vector<Entry>& entries) {
   InboundIds ids;
   std::unordered_set<std::int64_t> seen;
   for (const Entry& entry : entries)
@@ -71,7 +71,7 @@ InboundIds inboundsOf(const std::vector<Entry>& entries) {
   return ids;
 }
 
-Result<void> prepare(Entry& entry, const store::ClientNames& names, Targets& targets) {
+Result<void> prepareEntry(Entry& entry, const store::ClientNames& names, Targets& targets) {
   entry.IsReused = TRY(CheckNames(names, entry.Payload.Client));
   for (const std::int64_t id : entry.Payload.InboundIds) TRY(targets.Prepare(id, entry.Payload.Client));
   return {};
@@ -98,7 +98,7 @@ void join(InboundClients& inbounds, std::vector<Entry>& entries, int atOnce) {
       joining.Taken.insert(std::move(email));
     return {};
   };
-  const InboundIds ids = inboundsOf(entries);
+  const InboundIds ids = mentionedInbounds(entries);
   const auto answers = OnInbounds(ids, add, atOnce);
 
   for (std::size_t i = 0; i < ids.size(); ++i) {
@@ -167,9 +167,10 @@ Result<BulkCreateResult> BulkClients::BulkCreate(const ClientLocks::Turn&,
   std::vector<Entry> entries = accept(std::move(payloads), clock_(), result.Skipped);
   if (entries.empty()) return result;
   const auto names = TRY(findNames(database_, entries));
-  Targets targets = TRY(Targets::Find(database_, inboundsOf(entries)));
+  Targets targets = TRY(Targets::Find(database_, mentionedInbounds(entries)));
   for (Entry& entry : entries)
-    if (const auto prepared = prepare(entry, names, targets); !prepared) entry.Failure = prepared.error();
+    if (const auto prepared = prepareEntry(entry, names, targets); !prepared)
+      entry.Failure = prepared.error();
 
   join(inbounds_, entries, targets.AtOnce());
   limitDevices(writer_, entries);

@@ -7,7 +7,7 @@
 namespace changes {
 namespace {
 
-Result<std::vector<std::int64_t>> inboundsOf(db::Handle& handle, const std::string& email) {
+Result<std::vector<std::int64_t>> inboundsOfClient(db::Handle& handle, const std::string& email) {
   auto ids = TRY(store::GetInboundIdsForEmail(handle, email));
   if (!ids.empty()) return ids;
   const auto found = TRY(store::GetClientInboundByEmail(handle, email));
@@ -36,7 +36,7 @@ Result<void> Directory::applyClientFieldByEmail(const ClientLocks::Turn&, const 
       if (!isKnown) return Fail("Client Not Found For Email: {}\n", email);
       return {};
     };
-    return NoneRefused(TRY(inbounds_.ChangeTogether(TRY(inboundsOf(database_, email)), edit, finish)));
+    return NoneRefused(TRY(inbounds_.ChangeTogether(TRY(inboundsOfClient(database_, email)), edit, finish)));
   });
 }
 

@@ -9,7 +9,7 @@
 namespace changes {
 namespace {
 
-constexpr UnixMs onlineWindow = 20'000;
+constexpr UnixMs serverOnlineWindow = 20'000;
 constexpr UnixMs usualInterval = 10'000;
 constexpr int flushAttempts = 3;
 
@@ -151,7 +151,7 @@ void ServerTraffic::showOnline(const std::vector<std::string>& emails,
       logger::Warning("{0} job: bump last online for {0} clients failed: {1}", Protocol(),
                       bumped.error().Text);
   }
-  sources_.Xray.Online().RefreshLocalOnline(emails, inboundTags, clock_(), onlineWindow);
+  sources_.Xray.Online().RefreshLocalOnline(emails, inboundTags, clock_(), serverOnlineWindow);
 }
 
 }  // namespace changes

@@ -34,7 +34,7 @@ tl::unexpected<Error> toError(const grpc::Status& status) {
 constexpr auto untilAsked = 500ms;
 constexpr auto untilSilent = 1s;
 
-void pack(xray::common::serial::TypedMessage* message, const Built& built) {
+void packInto(xray::common::serial::TypedMessage* message, const Built& built) {
   message->set_type(built.Type);
   message->set_value(built.Bytes);
 }
@@ -108,7 +108,7 @@ class GrpcApi final : public CoreApi {
 
   Result<void> AddRules(const Built& routing) override {
     router::AddRuleRequest request;
-    pack(request.mutable_config(), routing);
+    packInto(request.mutable_config(), routing);
     request.set_shouldappend(true);
     TRY(call(&Routing::async::AddRule, routing_, request, 2min));
     return {};
@@ -130,7 +130,7 @@ class GrpcApi final : public CoreApi {
     if (account->Type == "xray.proxy.shadowsocks.Account") (void)RemoveUser(tag, email);
     handler::AddUserOperation operation;
     operation.mutable_user()->set_email(email);
-    pack(operation.mutable_user()->mutable_account(), *account);
+    packInto(operation.mutable_user()->mutable_account(), *account);
     return alterInbound(tag, toBuilt(operation), 10s);
   }
 
@@ -233,7 +233,7 @@ class GrpcApi final : public CoreApi {
   Result<void> alterInbound(const std::string& tag, const Built& operation, milliseconds patience) {
     handler::AlterInboundRequest request;
     request.set_tag(tag);
-    pack(request.mutable_operation(), operation);
+    packInto(request.mutable_operation(), operation);
     TRY(call(&Handlers::async::AlterInbound, handlers_, request, patience));
     return {};
   }

@@ -53,7 +53,7 @@ int ask(const Request& request, const Use& use) {
   }
 }
 
-net::Endpoint endpointOf(int family, const std::uint32_t* address, std::uint16_t port) {
+net::Endpoint endpointFrom(int family, const std::uint32_t* address, std::uint16_t port) {
   const std::size_t size = family == AF_INET ? 4 : 16;
   return {net::Ip::FromBytes({reinterpret_cast<const char*>(address), size}), ntohs(port)};
 }
@@ -96,7 +96,7 @@ class Diagnosis : public CoreSockets {
       const auto look = [&](const inet_diag_msg& socket) {
         if (isMeant({.Port = ntohs(socket.id.idiag_sport),
                      .Path = "",
-                     .From = endpointOf(family, socket.id.idiag_dst, socket.id.idiag_dport)}))
+                     .From = endpointFrom(family, socket.id.idiag_dst, socket.id.idiag_dport)}))
           meant.push_back(socket.id);
       };
       if (const int error = ask(requestFor(SOCK_DIAG_BY_FAMILY, NLM_F_DUMP, family), look))

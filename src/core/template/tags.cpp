@@ -30,7 +30,7 @@ std::vector<std::string> inboundTagsOf(const json::value& rule) {
   return tags;
 }
 
-json::array* rulesOf(json::value& config) {
+json::array* changeableRules(json::value& config) {
   json::object* routing = FindObject(config, "routing");
   return routing ? FindArray(*routing, "rules") : nullptr;
 }
@@ -57,7 +57,7 @@ std::vector<json::object*> loopbacksTo(json::value& config, std::string_view tag
 
 bool RenameInboundTag(json::value& config, std::string_view from, std::string_view to) {
   bool changed = false;
-  if (json::array* rules = rulesOf(config)) {
+  if (json::array* rules = changeableRules(config)) {
     for (json::value& rule : *rules) {
       std::vector<std::string> tags = inboundTagsOf(rule);
       if (std::ranges::find(tags, from) == tags.end()) continue;
@@ -76,7 +76,7 @@ bool RenameInboundTag(json::value& config, std::string_view from, std::string_vi
 
 bool RemoveInboundTag(json::value& config, std::string_view tag) {
   bool changed = false;
-  if (json::array* rules = rulesOf(config)) {
+  if (json::array* rules = changeableRules(config)) {
     json::array kept;
     for (json::value& rule : *rules) {
       std::vector<std::string> tags = inboundTagsOf(rule);
@@ -99,7 +99,7 @@ bool RemoveInboundTag(json::value& config, std::string_view tag) {
 }
 
 bool RenameUser(json::value& config, std::string_view from, std::string_view to) {
-  json::array* rules = rulesOf(config);
+  json::array* rules = changeableRules(config);
   if (!rules) return false;
   bool changed = false;
   for (json::value& rule : *rules) {

@@ -16,7 +16,7 @@
 namespace host {
 namespace {
 
-constexpr const char* stagingPrefix = "geofile-";
+constexpr const char* stagedGeofile = "geofile-";
 constexpr std::string_view tagMarker = "/releases/download/";
 constexpr std::size_t largestGeofile = 1 << 30;
 
@@ -163,7 +163,7 @@ void install(InstalledCore& core, const std::vector<StagedGeofile>& files, const
 
 Result<PrivateFolder> createStagingFolder(const std::string& parent) {
   TRY(MakeFolder(parent));
-  return PrivateFolder::CreateIn(parent, stagingPrefix);
+  return PrivateFolder::CreateIn(parent, stagedGeofile);
 }
 
 }  // namespace
@@ -219,6 +219,6 @@ Result<void> Geofiles::UpdateGeofile(const Context& context, const std::string& 
   return {};
 }
 
-void Geofiles::RemoveLeftovers() const { RemoveInterruptedReplacements(core_.GeodataFolder, stagingPrefix); }
+void Geofiles::RemoveLeftovers() const { RemoveInterruptedReplacements(core_.GeodataFolder, stagedGeofile); }
 
 }  // namespace host

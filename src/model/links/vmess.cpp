@@ -96,7 +96,7 @@ json::object streamOf(const json::object& link) {
   return stream;
 }
 
-json::object serverOf(const json::object& link) {
+json::object vmessServer(const json::object& link) {
   std::string_view cipher = textOf(link, "scy").value_or("auto");
   if (cipher == "none" || cipher == "zero") cipher = "auto";
   json::object user{{"id", FindText(link, "id")}, {"security", cipher}};
@@ -116,7 +116,7 @@ Result<ParseResult> ParseVmess(std::string_view link) {
   const json::object members = TRY(decode(link.substr(scheme.size())));
   return ParseResult{{{"protocol", "vmess"},
                       {"tag", FindText(members, "ps")},
-                      {"settings", json::object{{"vnext", json::array({serverOf(members)})}}},
+                      {"settings", json::object{{"vnext", json::array({vmessServer(members)})}}},
                       {"streamSettings", streamOf(members)}},
                      vmessIdentity(members),
                      AllowsInsecure(queryOf(members))};

@@ -70,7 +70,7 @@ std::int64_t responsePrefix(std::int64_t first) {
 
 // Validating ------------------------------------------------------------------------------------------------
 
-struct Range {
+struct HeaderRange {
   std::int64_t Low = 0;
   std::int64_t High = 0;
 };
@@ -80,13 +80,13 @@ std::optional<std::int64_t> parseNumber(std::string_view text) {
   return ParseInteger(std::string_view(digits).substr(digits.starts_with('+')));
 }
 
-std::optional<Range> parseRange(std::string_view text) {
+std::optional<HeaderRange> parseRange(std::string_view text) {
   const std::string trimmed = Trim(text);
   const std::size_t dash = trimmed.find('-');
   const auto low = parseNumber(trimmed.substr(0, dash));
   const auto high = dash == trimmed.npos ? low : parseNumber(trimmed.substr(dash + 1));
   if (!low || !high) return std::nullopt;
-  return Range{*low, *high};
+  return HeaderRange{*low, *high};
 }
 
 bool hasControls(std::string_view value) {
@@ -145,12 +145,12 @@ Result<void> checkPrefixes(const O& parameters) {
 }
 
 Result<void> checkHeaders(const O& parameters) {
-  std::array<Range, 4> ranges;
+  std::array<HeaderRange, 4> ranges;
   for (int i = 0; i < 4; ++i) {
     const std::string& text = parameters.*headers[i];
     if (auto checked = checkRange(text, 0); !checked)
       return Wrap(std::move(checked).error(), "invalid H{}", i + 1);
-    ranges[i] = parseRange(text).value_or(Range{i + 1, i + 1});  // what plain WireGuard uses
+    ranges[i] = parseRange(text).value_or(HeaderRange{i + 1, i + 1});  // what plain WireGuard uses
   }
   for (int i = 0; i < 4; ++i)
     for (int j = i + 1; j < 4; ++j)
@@ -180,8 +180,8 @@ Result<void> checkTimers(const O& parameters) {
   for (const auto& [name, timer] : timers)
     if (auto checked = checkRange(parameters.*timer, 1); !checked)
       return Wrap(std::move(checked).error(), "invalid {}", name);
-  const std::int64_t rekey = parseRange(parameters.RekeyAfterTime).value_or(Range{120, 120}).High;
-  const std::int64_t reject = parseRange(parameters.RejectAfterTime).value_or(Range{180, 180}).Low;
+  const std::int64_t rekey = parseRange(parameters.RekeyAfterTime).value_or(HeaderRange{120, 120}).High;
+  const std::int64_t reject = parseRange(parameters.RejectAfterTime).value_or(HeaderRange{180, 180}).Low;
   if (rekey < reject) return {};
   return Fail("invalid rekeyAfterTime/rejectAfterTime: max rekey {} must be below min reject {}", rekey,
               reject);

@@ -28,7 +28,7 @@ std::string format(const std::string& key, std::string_view domain) { return "ee
 
 std::string newKey() { return HexEncode(RandomBytes(keyDigits / 2)); }
 
-Result<void> check(const MtprotoServer& server) {
+Result<void> checkServer(const MtprotoServer& server) {
   constexpr std::string_view preferences[] = {"", "prefer-ipv4", "prefer-ipv6", "only-ipv4", "only-ipv6"};
   constexpr std::int64_t most = 1'000'000'000;
   const auto checkRange = [](std::string_view name, std::int64_t value, std::int64_t last) -> Result<void> {
@@ -80,7 +80,7 @@ Result<MtprotoServer> MtprotoServerOf(const json::value& settings) {
   if (settings.is_object()) valid = ReadJson(MtprotoServer::Fields(), settings.get_object(), &server);
   server.PublicIPv4 = Trim(server.PublicIPv4);
   server.PublicIPv6 = Trim(server.PublicIPv6);
-  if (valid) valid = check(server);
+  if (valid) valid = checkServer(server);
   if (!valid) return Wrap(std::move(valid).error(), "mtproto: invalid settings");
   return server;
 }

@@ -65,7 +65,7 @@ Result<void> checkKey(std::string_view name, std::string_view key) {
   return Fail("client {} is not a WireGuard key of 32 bytes", name);
 }
 
-Result<void> check(std::string_view protocol, const Values& values) {
+Result<void> checkValues(std::string_view protocol, const Values& values) {
   const bool isUnattached = protocol.empty();
   // TUIC takes more spellings of a UUID than the core does.
   if (protocol == "vless" || protocol == "vmess" || (isUnattached && !ParseUuid(values.Id)))
@@ -108,13 +108,13 @@ Result<void> CheckReadable(std::string_view protocol, const Client& client, cons
   const auto changed = [&](std::string Client::*member) {
     return client.*member == before.*member ? std::string_view() : client.*member;
   };
-  return check(protocol, {changed(&Client::ID), changed(&Client::Flow), changed(&Client::PublicKey),
-                          changed(&Client::PreSharedKey)});
+  return checkValues(protocol, {changed(&Client::ID), changed(&Client::Flow), changed(&Client::PublicKey),
+                                changed(&Client::PreSharedKey)});
 }
 
 Result<void> CheckReadable(std::string_view protocol, const json::object& entry) {
-  return check(protocol, {FindText(entry, "id"), FindText(entry, "flow"), FindText(entry, "publicKey"),
-                          FindText(entry, "preSharedKey")});
+  return checkValues(protocol, {FindText(entry, "id"), FindText(entry, "flow"), FindText(entry, "publicKey"),
+                                FindText(entry, "preSharedKey")});
 }
 
 IdentityHolders::IdentityHolders(std::string_view protocol)

@@ -19,7 +19,7 @@ char* sharedBuffer() {
   return buffer.get();
 }
 
-void setOption(const Descriptor& socket, int level, int name, const auto& value) {
+void trySetOption(const Descriptor& socket, int level, int name, const auto& value) {
   setsockopt(socket.Get(), level, name, &value, sizeof value);
 }
 
@@ -29,7 +29,7 @@ Error lastError() { return {std::strerror(errno), {}}; }
 
 void AvoidPacing(const Descriptor& socket, const Ip& address) {
   const bool isLoopback = address.IsV4() && address.View().front() == 127;
-  if (isLoopback) setOption(socket, IPPROTO_TCP, TCP_CONGESTION, std::array{'r', 'e', 'n', 'o'});
+  if (isLoopback) trySetOption(socket, IPPROTO_TCP, TCP_CONGESTION, std::array{'r', 'e', 'n', 'o'});
 }
 
 Result<std::unique_ptr<TcpSocket>> TcpSocket::Connect(Loop& loop, const Endpoint& remote, const Ip& source) {
@@ -39,7 +39,7 @@ Result<std::unique_ptr<TcpSocket>> TcpSocket::Connect(Loop& loop, const Endpoint
   AvoidPacing(socket, remote.Ip);
   if (!source.IsUnspecified()) {
     // The port is chosen by connect, which can take one that is in use for another target.
-    setOption(socket, IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT, 1);
+    trySetOption(socket, IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT, 1);
     const SocketAddress own = SocketAddress::Of({source});
     if (bind(socket.Get(), &own.Any, own.Size()) != 0) return tl::unexpected(lastError());
   }
@@ -49,7 +49,7 @@ Result<std::unique_ptr<TcpSocket>> TcpSocket::Connect(Loop& loop, const Endpoint
 }
 
 Result<std::unique_ptr<TcpSocket>> TcpSocket::Take(Loop& loop, Descriptor socket) {
-  setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1);
+  trySetOption(socket, IPPROTO_TCP, TCP_NODELAY, 1);
   std::unique_ptr<TcpSocket> stream(new TcpSocket(loop, std::move(socket)));
   TRY(stream->watch_.Wait(Watch::For::Writing));
   return stream;
@@ -60,7 +60,7 @@ TcpSocket::TcpSocket(Loop& loop, Descriptor socket)
 
 TcpSocket::~TcpSocket() {
   if (destroyed_) *destroyed_ = true;
-  if (!closedWrite_) setOption(socket_, SOL_SOCKET, SO_LINGER, linger{.l_onoff = 1, .l_linger = 0});
+  if (!closedWrite_) trySetOption(socket_, SOL_SOCKET, SO_LINGER, linger{.l_onoff = 1, .l_linger = 0});
 }
 
 void TcpSocket::Consume(std::size_t count) {

@@ -82,23 +82,23 @@ void addSource(msghdr& message, const Ip& source) {
   else addControl(message, IPPROTO_IPV6, IPV6_PKTINFO, in6_pktinfo{.ipi6_addr = address.V6.sin6_addr});
 }
 
-bool setOption(const Descriptor& socket, int level, int name, int value) {
+bool setUdpOption(const Descriptor& socket, int level, int name, int value) {
   return setsockopt(socket.Get(), level, name, &value, sizeof value) == 0;
 }
 
 // The socket works without any of these, only slower. A privileged process may exceed the system's limits.
 void tune(const Descriptor& socket) {
-  setOption(socket, SOL_UDP, UDP_GRO, 1);
-  if (!setOption(socket, SOL_SOCKET, SO_RCVBUFFORCE, kernelBufferSize))
-    setOption(socket, SOL_SOCKET, SO_RCVBUF, kernelBufferSize);
-  if (!setOption(socket, SOL_SOCKET, SO_SNDBUFFORCE, kernelBufferSize))
-    setOption(socket, SOL_SOCKET, SO_SNDBUF, kernelBufferSize);
+  setUdpOption(socket, SOL_UDP, UDP_GRO, 1);
+  if (!setUdpOption(socket, SOL_SOCKET, SO_RCVBUFFORCE, kernelBufferSize))
+    setUdpOption(socket, SOL_SOCKET, SO_RCVBUF, kernelBufferSize);
+  if (!setUdpOption(socket, SOL_SOCKET, SO_SNDBUFFORCE, kernelBufferSize))
+    setUdpOption(socket, SOL_SOCKET, SO_SNDBUF, kernelBufferSize);
 }
 
 bool reportDestinations(const Descriptor& socket, const Ip& local) {
-  if (local.IsV4()) return setOption(socket, IPPROTO_IP, IP_PKTINFO, 1);
-  return setOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 0) &&
-         setOption(socket, IPPROTO_IPV6, IPV6_RECVPKTINFO, 1);
+  if (local.IsV4()) return setUdpOption(socket, IPPROTO_IP, IP_PKTINFO, 1);
+  return setUdpOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 0) &&
+         setUdpOption(socket, IPPROTO_IPV6, IPV6_RECVPKTINFO, 1);
 }
 
 }  // namespace
@@ -126,17 +126,17 @@ UdpSocket::UdpSocket(Loop& loop, Descriptor socket, const Endpoint& local, Hooks
     : socket_(std::move(socket)),
       local_(local),
       hooks_(std::move(hooks)),
-      kernelSplits_(setOption(socket_, SOL_UDP, UDP_SEGMENT, 0)),
+      kernelSplits_(setUdpOption(socket_, SOL_UDP, UDP_SEGMENT, 0)),
       watch_(loop, socket_.Get(), [this] { receive(); }) {}
 
 void UdpSocket::ForbidFragments() {
-  setOption(socket_, IPPROTO_IP, IP_MTU_DISCOVER, IP_PMTUDISC_PROBE);
-  setOption(socket_, IPPROTO_IPV6, IPV6_MTU_DISCOVER, IPV6_PMTUDISC_PROBE);
+  setUdpOption(socket_, IPPROTO_IP, IP_MTU_DISCOVER, IP_PMTUDISC_PROBE);
+  setUdpOption(socket_, IPPROTO_IPV6, IPV6_MTU_DISCOVER, IPV6_PMTUDISC_PROBE);
 }
 
 void UdpSocket::ShrinkBuffers() {
-  setOption(socket_, SOL_SOCKET, SO_RCVBUF, smallBufferSize);
-  setOption(socket_, SOL_SOCKET, SO_SNDBUF, smallBufferSize);
+  setUdpOption(socket_, SOL_SOCKET, SO_RCVBUF, smallBufferSize);
+  setUdpOption(socket_, SOL_SOCKET, SO_SNDBUF, smallBufferSize);
 }
 
 void UdpSocket::Send(const Path& path, std::string_view datagram) { transmit(path, datagram, 0); }

@@ -8,12 +8,12 @@
 namespace outbounds {
 namespace {
 
-constexpr std::chrono::seconds patience(3);
+constexpr std::chrono::seconds egressPatience(3);
 
 // Returns an address of each family that the host has, as the outbound may have what this machine lacks.
 std::vector<std::string> addressesOf(const Context& context, const std::string& host) {
   std::map<std::size_t, std::string> firsts;  // by the length of the address
-  const auto all = net::Resolve(context.WithTimeout(patience), host, net::Families::All);
+  const auto all = net::Resolve(context.WithTimeout(egressPatience), host, net::Families::All);
   for (const net::Address& address : all.value_or(std::vector<net::Address>()))
     firsts.emplace(address.Bytes.size(), address.Text());
   std::vector<std::string> addresses;
@@ -33,7 +33,7 @@ std::optional<TestEgressResult> ProbeEgressTrace(const Context& context, const s
     return http.Send(context, {.Url = url,
                                .Proxy = proxy,
                                .Address = addresses[i],
-                               .Time = patience,
+                               .Time = egressPatience,
                                .BodyLimit = 16 << 10,
                                .LongBody = net::Request::IsCut});
   });

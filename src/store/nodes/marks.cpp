@@ -7,7 +7,8 @@
 namespace store {
 namespace {
 
-Result<std::vector<std::int64_t>> queue(Write& write, const std::string& condition, const std::string& list) {
+Result<std::vector<std::int64_t>> queueMarks(Write& write, const std::string& condition,
+                                             const std::string& list) {
   const std::string sql =
       "SELECT DISTINCT inbounds.node_id, clients.email FROM clients "
       "JOIN client_inbounds ON client_id = clients.id "
@@ -90,10 +91,10 @@ Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified) {
 }
 
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails) {
-  return queue(write, "AND " + db::In(write, "clients.email"), db::List(emails));
+  return queueMarks(write, "AND " + db::In(write, "clients.email"), db::List(emails));
 }
 
-Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write) { return queue(write, "", ""); }
+Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write) { return queueMarks(write, "", ""); }
 
 Result<std::unordered_set<std::string>> PendingNodeResetEmails(db::Handle& handle, std::int64_t nodeId) {
   const auto emails =

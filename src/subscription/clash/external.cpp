@@ -43,7 +43,7 @@ Proxy clashVlessFromExternal(const json::value& settings) {
   return reachedAt(settings, VlessProxy(FindText(settings, "id"), flow, encryption));
 }
 
-Proxy accountOf(std::string_view protocol, const json::value& settings) {
+Proxy externalAccount(std::string_view protocol, const json::value& settings) {
   if (protocol == "vless") return clashVlessFromExternal(settings);
   if (protocol == "vmess") {
     const json::value& server = FirstOf(settings, "vnext");
@@ -80,7 +80,7 @@ Proxy ClashProxyFromExternal(std::string_view link) {
   const json::value& stream = At(parsed->Outbound, "streamSettings");
   if (protocol == "wireguard") return clashWireguardFromExternal(settings);
 
-  Proxy proxy = accountOf(protocol, settings);
+  Proxy proxy = externalAccount(protocol, settings);
   ClientTls tls = TlsOfOutbound(stream);
   tls.AllowInsecure = parsed->AllowInsecure;
   FitFingerprint(tls, proxy && proxy->contains("flow"));

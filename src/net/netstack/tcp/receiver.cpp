@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::size_t scarceWindow = 4 << 10;
 constexpr std::size_t unscaledWindow = 0xffff;
-constexpr std::size_t firstWindow = 1 << 20;
+constexpr std::size_t firstReceiveWindow = 1 << 20;
 constexpr std::size_t largestWindow = 8 << 20;
 
 // At most this many segments that arrive in one round of the loop share an ACK.
@@ -16,7 +16,7 @@ constexpr int segmentsPerAck = 8;
 }  // namespace
 
 void Receiver::Start(Moment now) {
-  capacity_ = block_->flags & TF_WND_SCALE ? firstWindow : unscaledWindow;
+  capacity_ = block_->flags & TF_WND_SCALE ? firstReceiveWindow : unscaledWindow;
   measuredSince_ = now;
   // This is not the advertised window. It only sets how far off a sequence number may be.
   block_->rcv_wnd = largestWindow;

@@ -9,7 +9,7 @@ using Time = std::chrono::steady_clock::time_point;
 
 constexpr std::chrono::seconds pollTime(20);
 constexpr std::chrono::seconds firstPause(1);
-constexpr std::chrono::seconds longestPause(30);
+constexpr std::chrono::seconds longestPollPause(30);
 constexpr std::chrono::seconds worthTelling(4);  // the pause after some failures in a row
 
 // After this time a poll has reached Telegram.
@@ -30,7 +30,7 @@ class Poller::Silence {
       reason_ = error.Text;
     }
     const auto pause = pause_;
-    pause_ = std::min(pause_ * 2, longestPause);
+    pause_ = std::min(pause_ * 2, longestPollPause);
     return pause;
   }
   void End() {

@@ -96,7 +96,7 @@ std::string timeLeft(const Texts& texts, UnixMs expiry, UnixMs now) {
   return left < hour ? count(left, minute, "tgbot.minutes") : count(left, hour, "tgbot.hours");
 }
 
-std::string describe(const Texts& texts, const store::FoundClient& client, UnixMs now) {
+std::string describeFound(const Texts& texts, const store::FoundClient& client, UnixMs now) {
   std::string text = client.Enable ? "✅" : "❌";
   if (!client.Remark.empty()) text += " · " + client.Remark;
   text += fmt::format("\n🚦 {} / ", FormatTraffic(client.Used));
@@ -121,7 +121,7 @@ Result<Found> findClients(const Tools& tools, const Search& search, std::int64_t
   }
   for (const store::FoundClient& client : clients)
     found.Results.push_back(
-        makeResult("cl:" + client.Email, client.Email, describe(tools.Texts, client, now)));
+        makeResult("cl:" + client.Email, client.Email, describeFound(tools.Texts, client, now)));
   return found;
 }
 

@@ -15,7 +15,6 @@
 namespace notify::telegram {
 namespace {
 
-constexpr std::int64_t day = 24 * 3'600'000;
 constexpr std::size_t inboundsPerPage = 40;  // fit into Telegram's 10 kB, however long their remarks
 constexpr std::size_t longestRemark = 30;
 constexpr std::size_t mostInOneColumn = 5;
@@ -103,7 +102,7 @@ constexpr LimitField limitFields[] = {
      &ClientDraft::TotalBytes, std::int64_t{1} << 30},
     {"add_client_ch_default_exp", "add_client_reset_exp_in", "add_client_reset_exp_c",
      "add_client_default_traffic_exp", "tgbot.buttons.confirmNumberAdd", Limit::Days,
-     &ClientDraft::ExpiryTime, -day},
+     &ClientDraft::ExpiryTime, -Day},
     {"add_client_ch_default_ip_limit", "add_client_ip_limit_in", "add_client_ip_limit_c",
      "add_client_default_ip_limit", "tgbot.buttons.confirmNumber", Limit::Addresses, &ClientDraft::LimitIp,
      1},

@@ -7,15 +7,13 @@
 namespace notify::telegram {
 namespace {
 
-constexpr std::int64_t hour = 3'600'000, day = 24 * hour;
-
 std::string orDash(const std::string& text) { return text.empty() ? "—" : text; }
 
 std::string expiryOf(const Texts& texts, UnixMs expiry, UnixMs now) {
   if (expiry == 0) return texts.Plain("tgbot.unlimited");
-  if (expiry < 0) return fmt::format("{} {}", -expiry / day, texts.Plain("tgbot.days"));
-  if (expiry - now > 2 * day) return texts.Time(expiry);
-  return fmt::format("{} {}", (expiry - now) / hour, texts.Plain("tgbot.hours"));
+  if (expiry < 0) return fmt::format("{} {}", -expiry / Day, texts.Plain("tgbot.days"));
+  if (expiry - now > 2 * Day) return texts.Time(expiry);
+  return fmt::format("{} {}", (expiry - now) / Hour, texts.Plain("tgbot.hours"));
 }
 
 std::string namesOf(const Tools& tools, const std::vector<std::int64_t>& ids) {
@@ -23,7 +21,7 @@ std::string namesOf(const Tools& tools, const std::vector<std::int64_t>& ids) {
   return DescribeInbounds(remarks ? *remarks : std::unordered_map<std::int64_t, std::string>(), ids);
 }
 
-Html describe(const Tools& tools, const ClientDraft& draft) {
+Html describeDraft(const Tools& tools, const ClientDraft& draft) {
   const std::string unlimited = "♾️ Unlimited(Reset)";
   const auto line = [](const char* name, const Html& value) { return Html(name) + value + Html("\r\n"); };
   return Html("📝 ") + Bold("New client draft") + Html("\r\n") + line("📧 Email: ", Code(draft.Email)) +
@@ -52,7 +50,8 @@ ButtonRows buttonsOf(const Texts& texts, const ClientDraft& draft) {
           {button("tgbot.buttons.cancel", "add_client_cancel")}};
 }
 
-void show(const Tools& tools, const Recipient& chat, const ClientDraft& draft, Html text, ButtonRows more) {
+void showScreen(const Tools& tools, const Recipient& chat, const ClientDraft& draft, Html text,
+                ButtonRows more) {
   ButtonRows rows = buttonsOf(tools.Texts, draft);
   std::ranges::move(more, std::back_inserter(rows));
   tools.Screens.Show(chat, {.Kind = ScreenKind::Wizard, .Text = std::move(text), .Rows = std::move(rows)});
@@ -65,16 +64,17 @@ ButtonRows keepButton(const Texts& texts) {
 }  // namespace
 
 void ShowDraft(const Tools& tools, const Recipient& chat, const ClientDraft& draft, ButtonRows more) {
-  show(tools, chat, draft, describe(tools, draft), std::move(more));
+  showScreen(tools, chat, draft, describeDraft(tools, draft), std::move(more));
 }
 
 void ShowWizardText(const Tools& tools, const Recipient& chat, const ClientDraft& draft, const Html& text) {
-  show(tools, chat, draft, text, keepButton(tools.Texts));
+  showScreen(tools, chat, draft, text, keepButton(tools.Texts));
 }
 
 void ShowInvalidInput(const Tools& tools, const Recipient& chat, const ClientDraft& draft) {
-  const Html text = describe(tools, draft) + Html("\r\n") + tools.Texts("tgbot.messages.incorrect_input");
-  show(tools, chat, draft, text, keepButton(tools.Texts));
+  const Html text =
+      describeDraft(tools, draft) + Html("\r\n") + tools.Texts("tgbot.messages.incorrect_input");
+  showScreen(tools, chat, draft, text, keepButton(tools.Texts));
 }
 
 }  // namespace notify::telegram

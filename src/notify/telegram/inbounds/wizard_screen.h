@@ -5,6 +5,8 @@
 
 namespace notify::telegram {
 
+inline constexpr UnixMs Hour = 3'600'000, Day = 24 * Hour;
+
 // `more` are the buttons of the current step, which stand below the wizard's own.
 void ShowDraft(const Tools& tools, const Recipient& chat, const ClientDraft& draft, ButtonRows more = {});
 

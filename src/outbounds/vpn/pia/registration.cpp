@@ -8,7 +8,7 @@
 namespace outbounds {
 namespace {
 
-constexpr std::size_t longestAnswer = 64 << 10;
+constexpr std::size_t longestRegistration = 64 << 10;
 
 struct Reply {
   std::string Status;
@@ -76,7 +76,7 @@ Result<PiaRegistration> RegisterPiaKey(const Context& context, const PiaKeyReque
                                   .Address = request.Server.Address,
                                   .Tls = {.CaPem = request.Authority},
                                   .ConnectTime = std::chrono::seconds(16),
-                                  .BodyLimit = longestAnswer},
+                                  .BodyLimit = longestRegistration},
                                  unreachable));
   if (answer.Status == 401 || answer.Status == 403)
     return FailAs(PiaTokenRejected, "The PIA authentication token was rejected.");
@@ -84,7 +84,7 @@ Result<PiaRegistration> RegisterPiaKey(const Context& context, const PiaKeyReque
     return FailAs(PiaRegistrationRejected, "PIA key registration returned HTTP {}.", answer.Status);
   if (!HasMediaType(answer, {"application/json"}))
     return invalid("PIA key registration returned an unexpected content type.");
-  if (answer.Body.size() > longestAnswer)
+  if (answer.Body.size() > longestRegistration)
     return invalid("PIA key registration returned an invalid response.");
   return read(answer.Body);
 }
