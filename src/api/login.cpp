@@ -8,6 +8,7 @@
 #include "base/stranger_log.h"
 #include "base/text.h"
 #include "base/time_zone.h"
+#include "host/first_login.h"
 #include "model/events.h"
 #include "web/client_address.h"
 #include "web/sessions.h"
@@ -86,6 +87,7 @@ class Attempt {
     notify("success", "");
     SetLoginUser(panel_, request_, *user);
     panel_.Control.DomainTrial.Pass();
+    host::RemoveFirstLogin(panel_.Storage.Environment);
     return Envelope(true, Translate(panel_, request_, "pages.login.toasts.successLogin"));
   }
 

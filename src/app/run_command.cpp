@@ -9,9 +9,9 @@
 #include "app/profile.h"
 #include "app/service_manager.h"
 #include "app/signals.h"
-#include "base/files.h"
 #include "base/logger.h"
 #include "db/claim.h"
+#include "host/first_login.h"
 #include "servers/mtproto/proxy/serve.h"
 #include "servers/mtproto/servers.h"
 #include "store/schema/init.h"
@@ -82,20 +82,15 @@ std::unique_ptr<ProfilePage> startProfile(const Environment& environment) {
   return nullptr;
 }
 
-Result<void> keepLogin(const std::string& folder, const std::string& login) {
-  TRY(MakeFolder(folder));  // may be missing on PostgreSQL
-  return WriteFile(folder + "/first-login", login, 0600);
-}
-
 // Prints to standard error and bypasses the log, which must not contain a password. What no terminal shows
-// may get lost, so it is also written into a file that only this user can read.
+// may get lost, so it is also kept in a file until somebody has logged in.
 void showNewUser(const Panel& panel, const Environment& environment) {
   if (!panel.NewUser) return;
   const std::string login = fmt::format("\n    name      {}\n    password  {}\n\n  {}\n\n",
                                         panel.NewUser->Username, panel.NewUser->Password, panel.Address());
   fmt::print(stderr, "\n  A new panel, a new user. This is shown only once:\n{}", login);
   if (isatty(STDERR_FILENO)) return;
-  if (const auto kept = keepLogin(environment.GetDBFolderPath(), login); !kept)
+  if (const auto kept = host::KeepFirstLogin(environment, login); !kept)
     logger::Warning("keep the new user's login: {}", kept.error().Text);
 }
 

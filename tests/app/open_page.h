@@ -7,9 +7,24 @@
 
 namespace test {
 
+// Logs in as the login page does. Returns the header with the session's cookie.
+inline std::string LogIn(std::uint16_t port, const std::string& name, const std::string& password) {
+  const auto cookieOf = [](const Answer& answer) {
+    const std::string cookie = answer.Header("Set-Cookie");
+    return "Cookie: " + cookie.substr(0, cookie.find(';')) + "\r\n";
+  };
+  const Answer token = Ask(port, "GET /csrf-token");
+  const std::string headers = fmt::format("{}X-CSRF-Token: {}\r\nContent-Type: application/json\r\n",
+                                          cookieOf(token), FindText(Json(token.Body), "obj"));
+  const json::object user{{"username", name}, {"password", password}};
+  return cookieOf(Ask(port, "POST /login", headers, CompactJson(user)));
+}
+
 class OpenPage {
  public:
-  explicit OpenPage(const RunningPanel& panel) : socket_(panel.Port, "/ws", logIn(panel)) {
+  explicit OpenPage(const RunningPanel& panel)
+      : socket_(panel.Port, "/ws",
+                LogIn(panel.Port, panel.Panel->NewUser->Username, panel.Panel->NewUser->Password)) {
     Next("status");  // from now on it misses nothing
   }
 
@@ -29,20 +44,6 @@ class OpenPage {
  private:
   static bool isPeriodic(std::string_view type) {
     return type == "status" || type == "traffic" || type == "client_stats" || type == "outbounds";
-  }
-
-  static std::string cookieOf(const Answer& answer) {
-    const std::string cookie = answer.Header("Set-Cookie");
-    return "Cookie: " + cookie.substr(0, cookie.find(';')) + "\r\n";
-  }
-
-  static std::string logIn(const RunningPanel& panel) {
-    const Answer token = Ask(panel.Port, "GET /csrf-token");
-    const std::string headers = fmt::format("{}X-CSRF-Token: {}\r\nContent-Type: application/json\r\n",
-                                            cookieOf(token), FindText(Json(token.Body), "obj"));
-    const json::object user{{"username", panel.Panel->NewUser->Username},
-                            {"password", panel.Panel->NewUser->Password}};
-    return cookieOf(Ask(panel.Port, "POST /login", headers, CompactJson(user)));
   }
 
   json::value read() { return Json(socket_.ReadText()); }

@@ -10,7 +10,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
-#include "app/panel_fixture.h"
+#include "app/open_page.h"
 #include "base/child_process.h"
 #include "base/descriptor.h"
 #include "base/encoding.h"
@@ -357,9 +357,14 @@ TEST_P(ProgramTest, CanBeEndedWhileItWaitsForItsDatabase) {
 
 TEST_P(ProgramTest, ShowsTheFirstUserToTheOperatorAlone) {
   End(Start());
-  const auto at = console.find("password  ");
-  ASSERT_NE(at, console.npos) << console;
-  const std::string password = console.substr(at + 10, 16);
+  const auto shown = [this](const std::string& label) {
+    std::string word;
+    std::istringstream(console.substr(console.find("\n    " + label) + 5 + label.size())) >> word;
+    return word;
+  };
+  ASSERT_THAT(console, HasSubstr("\n    password  "));
+  const std::string name = shown("name");
+  const std::string password = shown("password");
   EXPECT_THAT(console, HasSubstr(fmt::format(":{}/\n", port)));
   const std::string log = ReadFile(variables["TOLVI_LOG_FOLDER"] + "/korvo.log").value();
   EXPECT_THAT(log, HasSubstr("Starting korvo"));
@@ -369,7 +374,12 @@ TEST_P(ProgramTest, ShowsTheFirstUserToTheOperatorAlone) {
   EXPECT_EQ(std::filesystem::status(kept).permissions(), std::filesystem::perms(0600));
 
   console.clear();
-  End(Start());
+  auto panel = Start();
+  test::LogIn(port, name, "mistyped");
+  EXPECT_TRUE(std::filesystem::exists(kept));
+  test::LogIn(port, name, password);
+  EXPECT_FALSE(std::filesystem::exists(kept)) << "nobody needs it any more";
+  End(std::move(panel));
   EXPECT_THAT(console, Not(HasSubstr("password")));
 }
 
