@@ -49,6 +49,24 @@ TEST_P(SettingsApiTest, ReadsAndSavesThePage) {
   EXPECT_EQ(refused.at("obj").at("issues").at(0).at("field"), "webPort");
 }
 
+TEST_P(SettingsApiTest, ShowsNoPasswordOrTokenButKeepsItUntilItIsCleared) {
+  for (const Field& field : AllSetting::Fields()) {
+    const std::string key = field.Json;
+    if (!key.ends_with("Password") && !key.ends_with("Token")) continue;
+    if (key == "twoFactorToken") continue;  // it goes with its switch
+    std::string name = key;
+    name[0] = static_cast<char>(std::toupper(name[0]));
+    ASSERT_TRUE(Settings().SetString(key, "secret"));
+    json::object view = Post("/setting/all")["obj"].as_object();
+    EXPECT_EQ(view[key], "");
+    EXPECT_EQ(view["has" + name], true) << key;
+    EXPECT_EQ(Update(view), changed);
+    EXPECT_EQ(Settings().GetString(key).value(), "secret");
+    EXPECT_EQ(Update({{"clear" + name, true}}), changed);
+    EXPECT_EQ(Settings().GetString(key).value(), "") << key;
+  }
+}
+
 TEST_P(SettingsApiTest, AFaultThatWasStoredBeforeIsToldAndBlocksNothing) {
   ASSERT_TRUE(Settings().SetAll({{"sessionMaxAge", "0"}, {"webCertFile", "/missing"}}));
   EXPECT_EQ(Update({{"pageSize", 50}}), changed);

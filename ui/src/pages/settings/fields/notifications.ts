@@ -1,5 +1,5 @@
 import { ids, schedule, secret, sender, url } from './checks'
-import { allLanguages, section, texts, under, type Settings } from './setting'
+import { allLanguages, section, texts, under, type Key, type Plain, type Settings } from './setting'
 
 const events = texts([
   ['login.attempt', 'event.login'],
@@ -17,10 +17,10 @@ const noIds = (key: string) => ({ 'fault.ids': new RegExp(`^${key}: .* is no num
 const tells = (list: string, event: string) => (values: Settings) => String(values[list]).includes(event)
 
 /** What every channel is told about, and from which load on. */
-const alarms = (list: string, cpu: string, memory: string) => [
-  { key: list, type: 'choices', options: events, joined: true } as const,
-  { key: cpu, type: 'number', min: 0, max: 100, unit: 'unit.percent', when: tells(list, 'cpu.high') } as const,
-  { key: memory, type: 'number', min: 0, max: 100, unit: 'unit.percent', when: tells(list, 'memory.high') } as const,
+const alarms = (list: Key, cpu: Key, memory: Key): Plain[] => [
+  { key: list, type: 'choices', options: events, joined: true },
+  { key: cpu, type: 'number', min: 0, max: 100, unit: 'unit.percent', when: tells(list, 'cpu.high') },
+  { key: memory, type: 'number', min: 0, max: 100, unit: 'unit.percent', when: tells(list, 'memory.high') },
 ]
 
 export const notifications = [

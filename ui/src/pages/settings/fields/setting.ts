@@ -23,9 +23,12 @@ export interface Section {
 }
 
 type Without<T, Keys extends PropertyKey> = T extends unknown ? Omit<T, Keys> : never
-type Plain = Without<Setting, 'label' | 'hint'>
+type NameIn<Text> = Text extends `set.${infer Name}` ? Name : never
 
 /** The texts of a setting are named after it: "set.webPort", "set.webPort.hint". */
+export type Key = NameIn<TextKey>
+export type Plain = Without<Setting, 'key' | 'label' | 'hint'> & { key: Key }
+
 const named = (setting: Plain): Setting =>
   ({ ...setting, label: `set.${setting.key}`, hint: `set.${setting.key}.hint` }) as Setting
 
