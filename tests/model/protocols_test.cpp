@@ -47,9 +47,13 @@ TEST(ProtocolsTest, RelayPortsRepeatAndBelongToOneProtocol) {
   }
 }
 
-TEST(ProtocolsTest, EveryOwnServerSaysWhatItListensOn) {
-  for (const ProtocolInfo& protocol : Protocols())
-    EXPECT_TRUE(protocol.OwnServer.empty() || protocol.ListensOn) << protocol.Name;
+TEST(ProtocolsTest, EveryOwnServerSaysWhatItListensOnAndWhichNodesHaveIt) {
+  for (const ProtocolInfo& protocol : Protocols()) {
+    if (protocol.OwnServer.empty()) continue;
+    EXPECT_TRUE(protocol.ListensOn) << protocol.Name << " lacks ListensOn";
+    EXPECT_TRUE(!protocol.NodeCanHost || !protocol.NodeVersion.empty())
+        << protocol.Name << " lacks NodeVersion: older panels can't serve it";
+  }
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "model/clients/client.h"
 
+#include <boost/pfr/tuple_size.hpp>
 #include <gmock/gmock.h>
 
 #include "model/clients/record.h"
@@ -18,6 +19,12 @@ constexpr const char* fullClient =
 constexpr const char* emptyClient =
     R"({"security":"","email":"","limitIp":0,"totalGB":0,"expiryTime":0,"enable":false,"tgId":0,"subId":"",)"
     R"("comment":"","reset":0,"resetDay":0,"resetWeekday":0,"resetMax":0})";
+
+TEST(ClientTest, EveryMemberHasItsLineInFields) {
+  EXPECT_EQ(Client::Fields().size(), boost::pfr::tuple_size_v<Client>);
+  const auto columns = std::ranges::count_if(ClientRecord::Fields(), &Field::Column);
+  EXPECT_EQ(columns, boost::pfr::tuple_size_v<ClientRecord>);
+}
 
 TEST(ClientTest, KeepsItsJsonForm) {
   for (const char* text : {fullClient, emptyClient}) {

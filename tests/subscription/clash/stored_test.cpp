@@ -3,6 +3,7 @@
 
 #include "base/files.h"
 #include "base/wireguard_keys.h"
+#include "model/protocols.h"
 #include "net/certificates.h"
 #include "subscription/clash/document.h"
 #include "subscription/clash/mihomo_fixture.h"
@@ -53,6 +54,10 @@ TEST_P(StoredClashTest, EveryProtocolGivesAProxyAndNoSecretOfOthers) {
               {"clients", json::array()}})),
       Add("wireguard", fmt::format(R"({{"secretKey": "{}", "clients": []}})", serverKey)),
       Add("amneziawg", "{}")};
+  const auto spoken = ProtocolsWhere(
+      [](auto& one) { return one.HasClients() && one.Name != "mtproto" && one.Name != "masque"; });
+  EXPECT_EQ(inbounds.size(), spoken.size())
+      << "Add a new protocol to the inbounds, or to the exceptions if mihomo doesn't speak it";
   AddHost({.InboundId = inbounds[1], .Address = "cdn.org"}, {.Port = 8443});
   AddClient({.Email = "stranger"}, inbounds);
   const Content ofStranger = Collect();
