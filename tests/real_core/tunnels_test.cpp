@@ -135,13 +135,13 @@ TEST_P(TunnelsTest, AnInboundHasTheTrafficOfItsClientsAndNoOther) {
   };
   for (const json::object& inbound : {tuic, amneziawg}) EXPECT_EQ(used(inbound), std::pair(0L, 0L));
 
-  EXPECT_TRUE(tuicApp(tuic, "ann").Download(megabyte));
-  EXPECT_TRUE(test::ClientApp(wireguardOutbound(amneziawg, "ben")).Download(megabyte));
-  // An app that leaves at once doesn't confirm its last bytes.
-  constexpr std::int64_t confirmed = megabyte / 10 * 9;
+  // An app that left at once would not confirm its last bytes.
+  const test::TuicApp ann = tuicApp(tuic, "ann");
+  const test::ClientApp ben(wireguardOutbound(amneziawg, "ben"));
+  EXPECT_TRUE(ann.Download(megabyte) && ben.Download(megabyte));
   for (const auto& [inbound, email] : {std::pair(tuic, "ann"), {amneziawg, "ben"}})
     EXPECT_TRUE(becomes(email, [&](const ClientTraffic& row) {
-      return row.Down >= confirmed && used(inbound) == std::pair(row.Up, row.Down);
+      return row.Down >= megabyte && used(inbound) == std::pair(row.Up, row.Down);
     })) << email;
 }
 
