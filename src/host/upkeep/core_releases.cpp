@@ -30,7 +30,6 @@ constexpr const char* stagingPrefix = ".xray-";
 constexpr std::chrono::milliseconds listTime = 10s;
 constexpr std::chrono::milliseconds listKeptFor = 15min;
 constexpr std::size_t longestList = 64 << 20;
-constexpr std::chrono::milliseconds archiveTime = 60s;
 constexpr std::size_t largestFile = 200 << 20;  // packed or unpacked
 
 const char* reasonOf(int status) {
@@ -138,8 +137,9 @@ Result<void> CoreReleases::downloadXRay(const Context& context, const std::strin
                                         const std::string& path) const {
   const std::string url = fmt::format("{}/releases/download/{}/{}", downloads_.RepositoryUrl(repository),
                                       UrlEncode(version), assetName);
+  // On a bad line it may take minutes. It ends when nothing comes any more.
   const auto response =
-      downloads_.Send(context, {.Url = url, .Time = archiveTime, .BodyLimit = largestFile, .File = path});
+      downloads_.Send(context, {.Url = url, .Time = {}, .BodyLimit = largestFile, .File = path});
   if (!response && response.error().Is(net::TooLarge))
     return Fail("download xray: archive exceeds {} bytes", largestFile);
   if (!response) return Wrap(response.error(), "download xray");
