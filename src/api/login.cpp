@@ -69,7 +69,8 @@ class Attempt {
       logger::WarnAboutStranger("login refused, as many are being checked: IP={}", Quoted(address_));
       return refuse("somethingWentWrong");
     }
-    const LoginLimiter::Permit permit = sources_.Limiter.Allow(network_, form_.Username);
+    const std::string name = limitedName();
+    const LoginLimiter::Permit permit = sources_.Limiter.Allow(network_, name);
     if (!permit.IsAllowed) return fail("too many failed attempts", permit.BlockedUntil);
 
     const auto user = panel_.Access.Users.CheckUser(request_.UntilStop, form_.Username, form_.Password,
@@ -79,10 +80,10 @@ class Attempt {
       if (user.error().Is(store::InvalidCredentials)) return fail("invalid credentials", permit.BlockedUntil);
       // The database failed, which is not the caller's fault.
       logger::Error("login: {}", user.error().Text);
-      sources_.Limiter.Forgive(network_, form_.Username);
+      sources_.Limiter.Forgive(network_, name);
       return refuse("somethingWentWrong");
     }
-    sources_.Limiter.RegisterSuccess(network_, form_.Username);
+    sources_.Limiter.RegisterSuccess(network_, name);
     logger::Info("logged in successfully: username={}, IP={}", Quoted(form_.Username), Quoted(address_));
     notify("success", "");
     SetLoginUser(panel_, request_, *user);
@@ -92,6 +93,13 @@ class Attempt {
   }
 
  private:
+  // Under which the limiter counts failures. It changes with the password, so that an operator who has
+  // mistyped the old one too often gets in with a new one at once.
+  std::string limitedName() const {
+    const auto user = panel_.Access.Users.GetFirstUser();
+    return fmt::format("{} {}", user ? user->LoginEpoch : 0, form_.Username);
+  }
+
   web::Response refuse(std::string_view id) const { return Envelope(false, Translate(panel_, request_, id)); }
 
   // The response never reveals the reason.

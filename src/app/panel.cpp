@@ -7,6 +7,7 @@
 #include "base/logger.h"
 #include "core/program/executable.h"
 #include "core/program/trial_folder.h"
+#include "host/first_login.h"
 #include "host/log_files.h"
 #include "net/listen_trial.h"
 #include "net/own_address.h"
@@ -102,6 +103,7 @@ Panel::~Panel() { Stop(); }
 
 Result<void> Panel::Start() {
   TRY(Wings.Upkeep.Import.FinishInterrupted());
+  host::UpdateFirstLogin(storage_->Environment, Address());
   // The panel listens first, so that it wins if both servers want the same port. If that fails, it tries once
   // more: the subscription server may have held the port until it started with its new settings.
   const bool isListening = listen().has_value();

@@ -86,9 +86,8 @@ std::unique_ptr<ProfilePage> startProfile(const Environment& environment) {
 // may get lost, so it is also kept in a file until somebody has logged in.
 void showNewUser(const Panel& panel, const Environment& environment) {
   if (!panel.NewUser) return;
-  const std::string login = fmt::format("\n    name      {}\n    password  {}\n\n  {}\n\n",
-                                        panel.NewUser->Username, panel.NewUser->Password, panel.Address());
-  fmt::print(stderr, "\n  A new panel, a new user. This is shown only once:\n{}", login);
+  const host::FirstLogin login = {panel.NewUser->Username, panel.NewUser->Password, panel.Address()};
+  fmt::print(stderr, "\n  A new panel, a new user. This is shown only once:\n{}", FormatFirstLogin(login));
   if (isatty(STDERR_FILENO)) return;
   if (const auto kept = host::KeepFirstLogin(environment, login); !kept)
     logger::Warning("keep the new user's login: {}", kept.error().Text);

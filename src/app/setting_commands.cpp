@@ -7,6 +7,7 @@
 #include "app/running_panel.h"
 #include "base/text.h"
 #include "db/record.h"
+#include "host/first_login.h"
 #include "store/panel/setting_keys.h"
 #include "wiring/access.h"
 
@@ -163,6 +164,7 @@ Result<void> setting(Environment& environment, const Flags& flags) {
     told = panel.Told + panel.Remarks;
     return {};
   }));
+  if (flags.Has("password")) host::RemoveFirstLogin(environment);
   fmt::print("{}", told);
   return {};
 }

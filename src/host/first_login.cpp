@@ -8,13 +8,32 @@
 namespace host {
 namespace {
 
+constexpr std::string_view beforeAddress = "\n\n  ";
+
 std::string pathOf(const Environment& environment) { return environment.GetDBFolderPath() + "/first-login"; }
+
+Result<void> write(const Environment& environment, const std::string& text) {
+  return WriteFile(pathOf(environment), text, 0600);
+}
 
 }  // namespace
 
-Result<void> KeepFirstLogin(const Environment& environment, const std::string& login) {
+std::string FormatFirstLogin(const FirstLogin& login) {
+  return fmt::format("\n    name      {}\n    password  {}{}{}\n\n", login.Name, login.Password,
+                     beforeAddress, login.Address);
+}
+
+Result<void> KeepFirstLogin(const Environment& environment, const FirstLogin& login) {
   TRY(MakeFolder(environment.GetDBFolderPath()));  // may be missing on PostgreSQL
-  return WriteFile(pathOf(environment), login, 0600);
+  return write(environment, FormatFirstLogin(login));
+}
+
+void UpdateFirstLogin(const Environment& environment, const std::string& address) {
+  const auto old = ReadFile(pathOf(environment));
+  if (!old) return;
+  const std::string login = old->substr(0, old->rfind(beforeAddress));
+  const auto written = write(environment, fmt::format("{}{}{}\n\n", login, beforeAddress, address));
+  if (!written) logger::Warning("can't update {}: {}", pathOf(environment), written.error().Text);
 }
 
 void RemoveFirstLogin(const Environment& environment) {

@@ -124,6 +124,14 @@ TEST_P(SiteTest, NewCredentialsEndTheSession) {
   EXPECT_EQ(cookie, "");
 }
 
+TEST_P(SiteTest, ANewPasswordLetsInWhoMistypedTheOldOne) {
+  for (int i = 0; i < 5; ++i) Login("ann", "rihgt");
+  EXPECT_TRUE(Login("ann", "right").contains(R"("success":false)"));
+  store::Users& users = Panel().Access.Users;
+  ASSERT_TRUE(users.UpdateUser(users.GetFirstUser()->Id, "ann", "new"));
+  EXPECT_TRUE(Login("ann", "new").contains(R"("success":true)"));
+}
+
 TEST_P(SiteTest, BlocksGuessersAndTellsWhoListens) {
   std::vector<std::string> expected(5, "login.attempt &lt;ann&gt; fail invalid credentials");
   expected.push_back("login.attempt &lt;ann&gt; fail too many failed attempts");

@@ -34,6 +34,8 @@
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -373,8 +375,11 @@ TEST_P(ProgramTest, ShowsTheFirstUserToTheOperatorAlone) {
   EXPECT_THAT(ReadFile(kept).value(), HasSubstr(password));
   EXPECT_EQ(std::filesystem::status(kept).permissions(), std::filesystem::perms(0600));
 
+  port = static_cast<std::uint16_t>(test::FreePort());
+  variables["TOLVI_PORT"] = std::to_string(port);
   console.clear();
   auto panel = Start();
+  EXPECT_THAT(ReadFile(kept).value(), AllOf(HasSubstr(password), EndsWith(fmt::format(":{}/\n\n", port))));
   test::LogIn(port, name, "mistyped");
   EXPECT_TRUE(std::filesystem::exists(kept));
   test::LogIn(port, name, password);
