@@ -16,16 +16,33 @@ test('a refusal at a rule keeps the step that names the value', async () => {
   }
 })
 
-test('what the core refuses is told once, in the plainer words', async () => {
-  const { withRefusal } = await load('src/pages/core/template/problems.ts')
-  const found = [
-    { path: ['a', 0], message: 'plain', severity: 'warning' },
-    { path: ['b'], message: 'other', severity: 'warning' },
+test('what is refused stands first and is told once, in the plainer words if they are about the same', async () => {
+  const { findProblems, withRefusal } = await load('src/pages/core/template/problems.ts')
+  const missing = 'there is no outbound "typo"'
+  const config = {
+    outbounds: [{ tag: 'a' }],
+    routing: {
+      rules: [{ domain: ['a.org b.org'], outboundTag: 'a' }, { port: 25, outboundTag: 'typo' }, { outboundTag: 'a' }],
+      balancers: [{ tag: 'b', selector: ['a'], fallbackTag: 'typo' }],
+    },
+  }
+  const told = (reason) =>
+    withRefusal(config, findProblems(config, []), reason).map(
+      ({ path, message, severity }) => `${path.slice(1).join(' ')} ${severity}: ${message}`,
+    )
+  const warnings = told('')
+  assert.equal(warnings.length, 4)
+  const cases = [
+    [`${missing} (routing.rules[1])`, 'rules 1 error: problem.noTarget', 3],
+    [`${missing} (routing.balancers[0])`, `balancers 0 error: ${missing} (routing.balancers[0])`, 4],
+    ['this rule has no effective fields', 'rules 2 error: problem.noCondition', 3],
   ]
-  const refusal = (...path) => ({ path, message: 'raw > words', severity: 'error' })
-  const told = (refusal) => withRefusal(found, [refusal]).map(({ message, severity }) => `${severity}: ${message}`)
-  assert.deepEqual(told(refusal('a', 0)), ['error: plain', 'warning: other'])
-  assert.deepEqual(told(refusal('c')), ['error: raw > words', 'warning: plain', 'warning: other'])
+  for (const [reason, first, others] of cases) {
+    const [refused, ...rest] = told(reason)
+    assert.equal(refused, first)
+    assert.equal(rest.length, others)
+    assert.ok(rest.every((one) => warnings.includes(one)))
+  }
 })
 
 test('a save is said to restart the core only when it does', async () => {

@@ -6,7 +6,7 @@ import { watchDraft } from '../../../lib/unsaved.svelte'
 import { confirmed } from '../../../parts/confirm.svelte'
 import { itemsOf, misshapen, needsRestart, pretty, tagsOf, type Config, type Item } from './config'
 import { mergedTemplates } from './merge'
-import { findProblems, placeRefusal, withRefusal, type Problem } from './problems'
+import { findProblems, withRefusal, type Problem } from './problems'
 import { tokensOf, TokenVerdicts } from './tokens.svelte'
 
 /** The template as the panel has it, and the tags that it may name. */
@@ -96,7 +96,7 @@ class Draft {
     if (this.unreadable) return []
     if (this.#misshapen) return [{ path: this.#misshapen, message: t('problem.shape'), severity: 'error' }]
     const found = [...findProblems(this.config, this.#otherTargets), ...this.verdicts.problems(this.tokens)]
-    return withRefusal(found, placeRefusal(this.config, this.#complaint ?? ''))
+    return withRefusal(this.config, found, this.#complaint ?? '')
   })
 
   get text() {

@@ -12,6 +12,8 @@ export interface Problem {
   severity: 'error' | 'warning'
   /** The data file whose absence is the problem. */
   missingFile?: string
+  /** Finds the same problem in what the panel or the core says about this place. */
+  refusal?: RegExp
 }
 
 const noConditions = ['type', 'enabled', 'comment', 'ruleTag', 'outboundTag', 'balancerTag', 'domainMatcher', 'webhook']
@@ -29,7 +31,7 @@ interface Check {
   list: keyof typeof lists
   text: TextKey
   fails: (item: Item, index: number, items: Item[]) => boolean
-  /** How the core says it, which doesn't say where. */
+  /** How the panel or the core says it. The core doesn't say where. */
   refusal?: RegExp
 }
 
@@ -61,11 +63,13 @@ function checksOf(config: Config, otherTargets: string[]): Check[] {
       text: 'problem.noProxy',
       fails: (outbound) =>
         dialersOf(outbound).some(([holder, key]) => holder?.[key] && !outbounds.includes(holder[key])),
+      refusal: /there is no outbound "/,
     },
     {
       list: 'rules',
       text: 'problem.noTarget',
       fails: (rule) => isOn(rule) && Boolean(rule.outboundTag) && !outbounds.includes(rule.outboundTag),
+      refusal: /there is no outbound "/,
     },
     {
       list: 'rules',
@@ -81,7 +85,12 @@ const failing = (config: Config, { list, fails }: Check): Path[] =>
 
 export const findProblems = (config: Config, otherTargets: string[]): Problem[] =>
   checksOf(config, otherTargets).flatMap((check) =>
-    failing(config, check).map((path) => ({ path, message: t(check.text), severity: 'warning' })),
+    failing(config, check).map((path) => ({
+      path,
+      message: t(check.text),
+      severity: 'warning',
+      refusal: check.refusal,
+    })),
   )
 
 /** Every text of the template, with its path. */
@@ -129,9 +138,11 @@ export function placeRefusal(config: Config, reason: string): Problem[] {
   return path ? [{ path, message: causeOf(reason, valueAt(config, path)), severity: 'error' }] : []
 }
 
-/** Where a refusal is about what was found already, the plainer words stay, and weigh as much. */
-export function withRefusal(found: Problem[], refusals: Problem[]): Problem[] {
-  const isRefused = ({ path }: Problem) => refusals.some((refusal) => same(refusal.path, path))
-  if (!found.some(isRefused)) return [...refusals, ...found]
-  return found.map((problem) => (isRefused(problem) ? { ...problem, severity: 'error' } : problem))
+/** All problems, the refused one first. If that was found already, the plainer words stay. */
+export function withRefusal(config: Config, found: Problem[], reason: string): Problem[] {
+  const [refused] = placeRefusal(config, reason)
+  if (!refused) return found
+  const isSame = ({ path, refusal }: Problem) => same(path, refused.path) && refusal?.test(reason)
+  const known = found.filter(isSame).map((problem): Problem => ({ ...problem, severity: 'error' }))
+  return [...(known.length ? known : [refused]), ...found.filter((problem) => !isSame(problem))]
 }

@@ -56,7 +56,7 @@ export class TokenVerdicts {
       if (!issue) return []
       const message = t(`problem.${issue.reason}`, { ...issue })
       const missingFile = issue.reason === 'fileMissing' ? issue.file : undefined
-      return [{ path: token.path, message, severity: 'warning', missingFile }]
+      return [{ path: token.path, message, severity: 'warning', missingFile, refusal: /./ }]
     })
   }
 }
