@@ -73,7 +73,7 @@ Answer removeHost(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-Answer enableHost(const Services& panel, web::Request& request) {
+Answer switchHost(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<EnableForm>(request));
   TRY(panel.Changes.Hosts.SetHostGroupsEnable({groupIdOf(request)}, form.Enable));
   return Nothing();
@@ -159,7 +159,7 @@ constexpr Route hostRoutes[] = {
      .Summary = "Delete a host group"},
     {.Method = "POST",
      .Pattern = "/hosts/setEnable/:groupId",
-     .Handler = enableHost,
+     .Handler = switchHost,
      .Succeeded = hostUpdated,
      .Failed = hostUpdated,
      .Summary = "Switch a host group on or off",

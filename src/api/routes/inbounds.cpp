@@ -150,7 +150,7 @@ Answer removeAllClients(const Services& panel, web::Request& request) {
   return TRY(panel.Changes.BulkClients.DelAllClients(TRY(PathId(request))));
 }
 
-Answer enableInbound(const Services& panel, web::Request& request) {
+Answer switchInbound(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   TRY(panel.Changes.Inbounds.SetInboundEnable(id, TRY(ReadBody<EnableForm>(request)).Enable));
   return Nothing();
@@ -323,7 +323,7 @@ constexpr Route inboundRoutes[] = {
     {.Method = "POST",
      .Pattern = "/inbounds/setEnable/:id",
      .Scopes = NodeSync,
-     .Handler = enableInbound,
+     .Handler = switchInbound,
      .Succeeded = inboundUpdated,
      .Failed = WentWrong,
      .BadId = inboundUpdated,

@@ -52,7 +52,7 @@ Answer removeNode(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-Answer enableNode(const Services& panel, web::Request& request) {
+Answer switchNode(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   const auto form = TRY(ReadBody<EnableForm>(request));
   return changed(panel.Nodes.Setup.SetEnable(id, form.Enable));
@@ -195,7 +195,7 @@ constexpr Route nodeRoutes[] = {
      .Summary = "Delete a node that has no inbounds left"},
     {.Method = "POST",
      .Pattern = "/nodes/setEnable/:id",
-     .Handler = enableNode,
+     .Handler = switchNode,
      .Succeeded = nodeUpdated,
      .Failed = nodeUpdated,
      .BadId = "",

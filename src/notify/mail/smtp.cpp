@@ -8,7 +8,7 @@
 namespace notify {
 namespace {
 
-constexpr std::size_t longestReply = 8 << 10;
+constexpr std::size_t longestReplyLine = 8 << 10;
 constexpr std::size_t mostLines = 100;
 
 // The server has answered with another code than that of success.
@@ -138,7 +138,7 @@ Result<SmtpSession::Reply> SmtpSession::readReply(const Context& context, int wa
 Result<std::string> SmtpSession::readLine(const Context& context) {
   std::size_t end;
   while ((end = received_.find('\n')) == received_.npos) {
-    if (received_.size() > longestReply) return Fail("not an SMTP server");
+    if (received_.size() > longestReplyLine) return Fail("not an SMTP server");
     const auto more = stream_->Read(context);
     if (!more) return tl::unexpected(readable(more.error()));
     if (more->empty()) return Fail("EOF");

@@ -9,7 +9,7 @@ using namespace std::chrono_literals;
 
 constexpr auto loginTimeout = 10s;
 constexpr auto dialTimeout = 10s;
-constexpr auto longestTargetSilence = 120s;  // of a target
+constexpr auto longestTargetSilence = 120s;
 constexpr std::size_t mostQuestions = 64;  // names that one association has resolved at a time
 
 std::string targetText(const Address& target) {

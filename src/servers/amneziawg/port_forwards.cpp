@@ -11,7 +11,7 @@ using net::netstack::TcpStream;
 using net::netstack::UdpFlow;
 
 constexpr std::chrono::seconds patience(10);
-constexpr std::chrono::seconds longestClientSilence(120);  // of the client
+constexpr std::chrono::seconds longestClientSilence(120);
 
 // Each takes a descriptor, and one of the 4,096 flows that the client's address may have.
 constexpr FlowLimits::Most mostConnections{512, 4096};

@@ -6,7 +6,7 @@
 namespace servers {
 namespace {
 
-constexpr std::size_t mostVisits = 4096;
+constexpr std::size_t mostWaitingDials = 4096;
 constexpr std::ptrdiff_t mostWaitingOfOne = 64;  // a client without an account dials on and on
 
 }  // namespace
@@ -17,7 +17,8 @@ std::unique_ptr<RelayGate::Place> RelayGate::Enter(net::Loop& loop, std::int64_t
   const auto dial = std::make_shared<Dial>(Dial{loop, inboundId, email, std::move(admitted)});
   const auto waitsToo = [&](const auto& other) { return !other->IsAdmitted && other->Email == email; };
   const bool passes = admits(*dial);
-  if (!passes && (waiting_ >= mostVisits || std::ranges::count_if(dials_, waitsToo) >= mostWaitingOfOne))
+  if (!passes &&
+      (waiting_ >= mostWaitingDials || std::ranges::count_if(dials_, waitsToo) >= mostWaitingOfOne))
     return nullptr;
   const auto place = dials_.insert(dials_.end(), dial);
   ++waiting_;

@@ -15,7 +15,7 @@ constexpr std::pair<const char*, std::int64_t Awg::*> numberOptions[] = {
     {"jc", &Awg::Jc}, {"jmin", &Awg::Jmin}, {"jmax", &Awg::Jmax}, {"s1", &Awg::S1},
     {"s2", &Awg::S2}, {"s3", &Awg::S3},     {"s4", &Awg::S4}};
 
-constexpr std::pair<const char*, std::string Awg::*> tunnelOptions[] = {
+constexpr std::pair<const char*, std::string Awg::*> packetOptions[] = {
     {"h1", &Awg::H1}, {"h2", &Awg::H2}, {"h3", &Awg::H3}, {"h4", &Awg::H4}, {"i1", &Awg::I1},
     {"i2", &Awg::I2}, {"i3", &Awg::I3}, {"i4", &Awg::I4}, {"i5", &Awg::I5}};
 
@@ -37,7 +37,7 @@ json::object obfuscationOptions(const Awg& server) {
 
   for (const auto& [key, member] : numberOptions)
     if (server.*member != 0) options[key] = server.*member;
-  for (const auto& [key, member] : tunnelOptions) SetIfGiven(options, key, server.*member);
+  for (const auto& [key, member] : packetOptions) SetIfGiven(options, key, server.*member);
   return options;
 }
 

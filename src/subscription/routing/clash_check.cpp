@@ -168,8 +168,7 @@ Result<void> validateRule(const json::value& element, const Known& known) {
   return checked ? checked : Fail("{} in {}", checked.error().Text, Quoted(*rule));
 }
 
-// Members of groups and providers
-// ----------------------------------------------------------------------------
+// Intervals of groups and providers -------------------------------------------------------------------------
 
 Result<void> validateInterval(std::string_view name, const json::value& owner) {
   const std::string_view interval = FindText(owner, "interval");
