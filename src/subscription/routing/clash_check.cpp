@@ -172,7 +172,9 @@ Result<void> validateRule(const json::value& element, const Known& known) {
 
 Result<void> validateInterval(std::string_view name, const json::value& owner) {
   const std::string_view interval = FindText(owner, "interval");
-  if (interval.empty() || ParseInteger(interval)) return {};
+  std::string digits(interval);
+  std::erase(digits, '_');  // YAML has numbers such as 86_400
+  if (digits.empty() || ParseInteger(digits)) return {};
   return Fail("Clash interval {} of {} is no number of seconds", Quoted(interval), Quoted(name));
 }
 

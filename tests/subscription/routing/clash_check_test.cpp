@@ -29,6 +29,7 @@ TEST(ClashCheck, PassesWhatMihomoTakes) {
       "  {name: All, type: fallback, include-all: true, filter: 'x'}]\nrules: ['MATCH,All']",
       "proxies: [{name: own, type: direct}]\n"
       "proxy-groups: [{name: PROXY, type: select, proxies: [own, REJECT]}]",
+      "rule-providers: {p: {type: http, url: 'http://a.org/', behavior: domain, interval: 86_400}}",
       "mode: Rule\nlog-level:\ndns: {enhanced-mode: fake-ip, nameserver: [8.8.8.8], fallback: }\n"
       "sniffer: {sniff: {tls: {ports: [443]}}}\nhosts: {a.org: 10.0.0.1}",
       "proxy-providers: {p: {type: http, url: 'http://127.0.0.1:1/'}}\n"
