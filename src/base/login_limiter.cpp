@@ -16,7 +16,7 @@ std::string attemptKey(const std::string& address, const std::string& username) 
   return Trim(address) + '\0' + LowerUnicode(Trim(username));
 }
 
-bool isServed(UnixMs blockedUntil, UnixMs now) {
+bool isOver(UnixMs blockedUntil, UnixMs now) {
   return IsDue(now, blockedUntil, std::chrono::milliseconds(lockout));
 }
 
@@ -31,7 +31,7 @@ LoginLimiter::Permit LoginLimiter::Allow(const std::string& address, const std::
   const std::string key = attemptKey(address, username);
   if (!records_.contains(key)) makeRoom(now);
   Record& record = records_[key];
-  if (!isServed(record.blockedUntil, now)) return {.BlockedUntil = record.blockedUntil};
+  if (!isOver(record.blockedUntil, now)) return {.BlockedUntil = record.blockedUntil};
   std::erase_if(record.failures, [now](UnixMs failure) { return !counts(failure, now); });
   record.failures.push_back(now);
   record.blockedUntil = record.failures.size() < maxFailures ? 0 : now + lockout;
@@ -57,7 +57,7 @@ void LoginLimiter::Forgive(const std::string& address, const std::string& userna
 void LoginLimiter::makeRoom(UnixMs now) {
   if (records_.size() < mostRecords) return;
   const auto isBlocked = [now](const Records::value_type& entry) {
-    return !isServed(entry.second.blockedUntil, now);
+    return !isOver(entry.second.blockedUntil, now);
   };
   std::erase_if(records_, [&](const Records::value_type& entry) {
     return !isBlocked(entry) && !counts(entry.second.failures.back(), now);
