@@ -113,6 +113,12 @@ bool isLevelNumber(std::string_view text) {
   return read.ec == std::errc() && read.ptr == end;
 }
 
+// A TUIC inbound isn't served either under the name of the core's API; see runtime::TuicSync.
+bool isTagTaken(const Draft& draft, const RelayedInbound& inbound) {
+  const bool isNameOfApi = inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag");
+  return draft.HasInbound(inbound.Tag) || (isNameOfApi && inbound.Protocol == "tuic");
+}
+
 }  // namespace
 
 // It is a copy of level 0 with statistics disabled, under the highest free number. The core can't add a level
@@ -153,7 +159,7 @@ Result<void> InjectRelays(Draft& draft, std::span<const RelayedInbound> inbounds
   if (!inbounds.empty() && !draft.API.is_null() && !draft.API.is_object())
     return Fail("the api section is not an object");
   for (const RelayedInbound& inbound : inbounds) {
-    if (inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag") || draft.HasInbound(inbound.Tag)) {
+    if (isTagTaken(draft, inbound)) {
       logger::Warning("{}: skipping inbound {}: relay tag conflicts with another inbound", inbound.Protocol,
                       inbound.Id);
       continue;

@@ -91,6 +91,13 @@ TEST(RelaysTest, EveryTuicClientIsAnAccountOfTheRelayUnlessItsTagIsTaken) {
   EXPECT_NE(Json(draft.Inbounds[2].Settings.Text).at("accounts"), json::array()) << "an open HTTP proxy";
 }
 
+TEST(RelaysTest, AnAmneziaWGInboundMayHaveTheNameOfTheApi) {
+  core::Draft draft;
+  draft.API = Json(R"({"tag": "awg-1"})");
+  ASSERT_TRUE(core::InjectRelays(draft, core::ReadRelayedInbounds(std::array{tunnel(1)}), "secret", 9));
+  EXPECT_TRUE(draft.HasInbound("awg-1"));
+}
+
 TEST(RelaysTest, AmneziaWGOutboundsLeadToThePanelsServer) {
   const core::ServerAccess servers{.Password = "secret", .AmneziaWGEgressPort = [] { return 64900; }};
   json::value outbounds = Json(R"([{"tag": "a", "protocol": "AmneziaWG", "settings": {"x": 1}, "mux": {}},
