@@ -11,6 +11,7 @@
 #include "support/agreement.h"
 #include "support/json.h"
 #include "support/ports.h"
+#include "support/standin_core.h"
 #include "support/warnings.h"
 
 namespace {
@@ -250,6 +251,28 @@ TEST_P(NodeSyncTest, AClientWhoIsRenamedOnTheNodeStaysHimself) {
               ElementsAre("anna", "bobby", "new"));
   EXPECT_THAT(column(*master_, "SELECT settings FROM inbounds WHERE tag = 'here'"),
               ElementsAre(HasSubstr("bobby")));
+}
+
+TEST_P(NodeSyncTest, WhoeverGetsNewCredentialsOnTheNodeIsLetInWithThemHereToo) {
+  auto variables = FreshVariables();
+  test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));
+  const RunningPanel& home = StartPanel(std::move(variables));
+  core.WaitFor("started");
+  const std::int64_t far = connect(home, request());
+  const json::array inbounds{addInbound(home, "here", test::FreePort()),
+                             addInbound(home, "web", test::FreePort(), far)};
+  json::object ann{{"email", "ann"}, {"enable", true}};
+  call(home, "/clients/add", {{"client", ann}, {"inboundIds", inbounds}});
+  for (int i = 0; i < 2; ++i) sync(home, far);
+  core.Calls();
+
+  ann["id"] = "5e0b5f2c-7d0f-4a53-8d0a-1c9b3b1f6f10";
+  call(*node_, "/clients/update/ann", ann);
+  for (int i = 0; i < 2; ++i) sync(home, far);
+  for (const std::string& settings : column(home, "SELECT settings FROM inbounds"))
+    EXPECT_THAT(settings, HasSubstr("5e0b5f2c"));
+  home.Panel->Wings.Core.Xray.PayDebts(core::XrayService::Pay::All);
+  EXPECT_THAT(core.Calls(), ElementsAre("RemoveUser here ann", HasSubstr("5e0b5f2c")));
 }
 
 TEST_P(NodeSyncTest, WhatIsChangedHereBeforeANewClientIsReportedCounts) {

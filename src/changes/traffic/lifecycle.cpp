@@ -1,6 +1,8 @@
 #include "changes/traffic/lifecycle.h"
 
 #include "changes/clients/inbound_clients.h"
+#include "model/clients/shared.h"
+#include "model/protocols/shadowsocks.h"
 #include "model/traffic/renewal.h"
 #include "store/nodes/marks.h"
 #include "store/traffic/rows.h"
@@ -61,6 +63,11 @@ Result<void> renewEntries(store::Write& write, const std::vector<ClientTraffic>&
       return true;
     });
   });
+}
+
+bool hasNewCredentials(const json::object& before, const json::object& now) {
+  return std::ranges::any_of(SharedCredentials,
+                             [&](const char* key) { return FindText(before, key) != FindText(now, key); });
 }
 
 bool isRenewable(const ClientTraffic& client) {
@@ -167,10 +174,16 @@ Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues
   std::unordered_map<std::string, Client> changed;
   const auto attachments = TRY(store::AttachmentsOf(write, emailsOf(clients)));
   TRY(batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
+    const bool hasOwnKeys =
+        inbound.Settings && Shadowsocks2022KeyBytes(FindText(inbound.Settings->Root(), "method"));
     inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
       const json::object before = entry;
-      for (const auto& [key, value] : *values.at(email)) entry[key] = value;
-      if (auto client = FromJson<Client>(entry)) changed[email] = *std::move(client);
+      for (const auto& [key, value] : *values.at(email))
+        if (key != "password" || !hasOwnKeys) entry[key] = value;
+      auto client = FromJson<Client>(entry);
+      if (!client) return entry != before;
+      if (client->Enable && hasNewCredentials(before, entry)) inbound.Enabled.push_back(*client);
+      changed[email] = *std::move(client);
       return entry != before;
     });
   }));

@@ -7,5 +7,9 @@
 // Returns the fields of Client that have the same value in all its entries. The others name it and let it in.
 std::span<const Field> SharedClientFields();
 
+// The keys of the credentials that a client has in common on its inbounds. Only inbounds of Shadowsocks 2022
+// have passwords of their own.
+inline constexpr const char* SharedCredentials[] = {"id", "password", "auth"};
+
 // Gives a client's traffic row its quota, expiry and renewal, and whether it is enabled.
 void CopyLimits(const Client& client, ClientTraffic& row);

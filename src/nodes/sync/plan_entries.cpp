@@ -5,6 +5,7 @@
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
 #include "model/inbounds/repairs.h"
+#include "model/protocols/shadowsocks.h"
 #include "nodes/sync/entries.h"
 #include "store/directory/rows.h"
 #include "store/traffic/counters.h"
@@ -133,8 +134,8 @@ EntriesPlanner::Emails EntriesPlanner::findJoining(const Emails& attached, const
 }
 
 // Comments are this panel's own. What a client of several panels has in common is taken over if it was
-// changed on the node, and added to `common`. Otherwise it is this panel's, too. Returns whether the node
-// lacks any of that.
+// changed on the node, and added to `common`. Otherwise this panel's values are put back, except for
+// credentials. Returns whether the node lacks any of that.
 Result<bool> EntriesPlanner::keepOwnValues(std::int64_t inboundId, const SettingsDocument& stored,
                                            const Emails& joining, SettingsDocument& settings,
                                            std::vector<changes::ClientValues>& common) {
@@ -146,6 +147,7 @@ Result<bool> EntriesPlanner::keepOwnValues(std::int64_t inboundId, const Setting
     const json::object* base = seen->FindClient(EmailOf(entry));
     return base ? HasSameMember(*base, old, key) : IsNewer(entry, old);
   };
+  const bool hasOwnKeys = Shadowsocks2022KeyBytes(FindText(settings.Root(), "method"));
   bool isBehind = false;
   settings.ChangeClients([&](json::object& entry) {
     const std::string email(EmailOf(entry));
@@ -164,6 +166,11 @@ Result<bool> EntriesPlanner::keepOwnValues(std::int64_t inboundId, const Setting
         if (isChangedThere(*old, entry, key)) taken[key] = there;
         else if (TakeMember(*old, key, entry)) difference.insert(difference.end(), {key, there});
       }
+    if (here_.IsShared(email) && record == records.end() && !hasOwnKeys)
+      for (const char* key : SharedCredentials)
+        if (!FindText(entry, key).empty() && !HasSameMember(*old, entry, key) &&
+            isChangedThere(*old, entry, key))
+          taken[key] = entry.at(key);
     if (!taken.empty()) common.push_back({.Email = email, .Members = std::move(taken)});
     bool isChanged = !difference.empty();
     difference.push_back(json::string(email));
