@@ -11,5 +11,6 @@ std::span<const Field> SharedClientFields();
 // have passwords of their own.
 inline constexpr const char* SharedCredentials[] = {"id", "password", "auth"};
 
-// Gives a client's traffic row its quota, expiry and renewal, and whether it is enabled.
+// Copies to a client's traffic row what that repeats: the email, quota, expiry and renewal, and whether the
+// client is enabled.
 void CopyLimits(const Client& client, ClientTraffic& row);
