@@ -67,7 +67,7 @@ void Roster::RemoveInbound(const std::string& tag) {
   const Place& place = removed.mapped();
   for (const auto& [email, credential] : place.Users) giveUp({email, credential}, place.Doors);
   left_.push_back({tag, "", 0, place.Doors});
-  giveUpTag(tag, place.Doors);
+  giveUpTag(tag, place.Doors, "");
 }
 
 void Roster::PutInbound(const InboundConfig& inbound, const std::string& replaced) {
@@ -80,7 +80,13 @@ void Roster::PutInbound(const InboundConfig& inbound, const std::string& replace
   if (!earlier) return;
 
   const Place& old = earlier.mapped();
-  if (replaced != inbound.Tag) giveUpTag(replaced, old.Doors);
+  if (replaced != inbound.Tag) {
+    if (getsBack(inbound.Tag, replaced)) {
+      formerTags_.erase(inbound.Tag);
+      counters_.Return(Named::Inbound, {inbound.Tag}, TrafficCounters::To::TheSame);
+    }
+    giveUpTag(replaced, old.Doors, inbound.Tag);
+  }
   bool isAnyoneGone = false;
   for (const auto& [email, credential] : old.Users) {
     const auto stays = place.Users.find(email);
@@ -98,7 +104,7 @@ void Roster::join(Place& place, const User& user) {
   place.Users[user.Email] = user.Credential;
   const auto former = formerUsers_.find(user.Email);
   // With another credential it may be another client, to whom the name must be handed over.
-  if (former != formerUsers_.end() && former->second.Credential == user.Credential)
+  if (former != formerUsers_.end() && isSame(former->second, user))
     counters_.Return(Named::Client, {user.Email}, TrafficCounters::To::TheSame);
 }
 
@@ -109,16 +115,31 @@ void Roster::leave(const std::string& tag, const User& user, const Doors& doors)
 
 void Roster::giveUp(const User& user, const Doors& doors) {
   Former& former = formerUsers_[user.Email];
-  former.Credential = user.Credential;
+  if (!isSame(former, user)) former.Credentials.push_back(user.Credential);
   former.IsEnded = false;
   for (const auto& door : doors)
     if (std::ranges::find(former.Doors, door) == former.Doors.end()) former.Doors.push_back(door);
   if (!serves(user.Email)) counters_.GiveUp(Named::Client, {user.Email});
 }
 
-void Roster::giveUpTag(const std::string& tag, const Doors& doors) {
-  formerTags_[tag] = {.Doors = doors};
+void Roster::giveUpTag(const std::string& tag, const Doors& doors, const std::string& tagNow) {
+  for (auto& [earlier, former] : formerTags_)
+    if (former.TagNow == tag) former.TagNow = tagNow;
+  Former& given = formerTags_[tag] = {.TagNow = tagNow};
+  // What came in under other tags of the inbound isn't counted under this one.
+  std::ranges::copy_if(doors, std::back_inserter(given.Doors),
+                       [&](const auto& door) { return door->Tag == tag; });
   counters_.GiveUp(Named::Inbound, {tag});
+}
+
+// Whether the inbound with the tag `replaced` has had this one before, as when its port is changed back.
+bool Roster::getsBack(const std::string& tag, const std::string& replaced) const {
+  const auto former = formerTags_.find(tag);
+  return !replaced.empty() && former != formerTags_.end() && former->second.TagNow == replaced;
+}
+
+bool Roster::isSame(const Former& former, const User& user) {
+  return std::ranges::count(former.Credentials, user.Credential) > 0;
 }
 
 bool Roster::serves(const std::string& email) const {
@@ -182,7 +203,7 @@ void Roster::NoteEnded(const std::vector<Leaver>& leavers) {
 
 void Roster::addHolder(Handover& handover, const User& user) const {
   const auto former = formerUsers_.find(user.Email);
-  if (former == formerUsers_.end() || former->second.Credential == user.Credential) return;
+  if (former == formerUsers_.end() || isSame(former->second, user)) return;
   if (serves(user.Email)) return;  // he has only left one of his inbounds, or got a new password there
   handover.Emails.push_back(user.Email);
   if (!former->second.IsEnded) addLeavers(handover.Holders, user.Email, former->second.Doors);
@@ -201,7 +222,8 @@ Roster::Handover Roster::BeforeInbound(const InboundConfig& inbound, const std::
   Handover handover;
   for (const User& user : users) addHolder(handover, user);
   const auto former = formerTags_.find(inbound.Tag);
-  if (former == formerTags_.end() || inbound.Tag == replaced) return handover;
+  if (former == formerTags_.end() || inbound.Tag == replaced || getsBack(inbound.Tag, replaced))
+    return handover;
   handover.Tags.push_back(inbound.Tag);
   if (!former->second.IsEnded) addLeavers(handover.Holders, "", former->second.Doors);
   return handover;

@@ -78,9 +78,10 @@ class Roster {
     std::unordered_map<std::string, Credential> Users;  // by email
   };
   struct Former {
-    Roster::Credential Credential = 0;
+    std::vector<Roster::Credential> Credentials = {};  // each protocol has its own
     Roster::Doors Doors = {};
     bool IsEnded = false;
+    std::string TagNow = {};  // of the inbound that had the tag; "" if it is gone
   };
   struct Left {
     std::string Tag;
@@ -98,7 +99,9 @@ class Roster {
   void join(Place& place, const User& user);
   void leave(const std::string& tag, const User& user, const Doors& doors);
   void giveUp(const User& user, const Doors& doors);
-  void giveUpTag(const std::string& tag, const Doors& doors);
+  void giveUpTag(const std::string& tag, const Doors& doors, const std::string& tagNow);
+  bool getsBack(const std::string& tag, const std::string& replaced) const;
+  static bool isSame(const Former& former, const User& user);
   void addHolder(Handover& handover, const User& user) const;
 
   TrafficCounters& counters_;

@@ -97,6 +97,24 @@ TEST_F(RosterTest, WhoGivesUpHisNameIsCountedUntilItIsHandedOver) {
   EXPECT_EQ(Counted("ann"), "present");
 }
 
+TEST_F(RosterTest, WhoGetsHisNameBackStaysConnectedThoughEachInboundKnowsHimByAnotherCredential) {
+  roster.AddUser("trojan", "in-2", {{"email", "bob"}, {"password", "P"}});
+  const auto rename = [&](const std::string& from, const std::string& to) {
+    const std::pair<std::string, json::object> places[] = {{"in-1", {{"email", to}, {"id", "B"}}},
+                                                           {"in-2", {{"email", to}, {"password", "P"}}}};
+    for (const auto& [tag, user] : places) roster.RemoveUser(tag, from);
+    for (const auto& [tag, user] : places) {
+      const std::string protocol = user.contains("id") ? "vless" : "trojan";
+      EXPECT_THAT(roster.BeforeUser(protocol, user).Emails, IsEmpty()) << from << " to " << to;
+      roster.AddUser(protocol, tag, user);
+    }
+  };
+  rename("bob", "bbo");
+  rename("bbo", "bob");
+  EXPECT_EQ(Counted("bob"), "present");
+  EXPECT_THAT(roster.TakeLeavers(), IsEmpty());
+}
+
 TEST_F(RosterTest, TrafficBeforeTheHandoverStaysWithTheFormerOwner) {
   counters.Take({{"user>>>bob>>>traffic>>>uplink", 100}});
   roster.RemoveUser("in-1", "bob");
@@ -131,6 +149,24 @@ TEST_F(RosterTest, ATagIsHandedOverLikeAnEmail) {
   roster.Complete(handover);
   roster.PutInbound(successor);
   EXPECT_FALSE(isFormer(9));
+}
+
+TEST_F(RosterTest, AnInboundMayHaveItsTagBackWithoutCuttingAnybodyOff) {
+  const auto move = [&](const std::string& from, const std::string& to, std::int64_t port) {
+    const core::InboundConfig moved = inbound(to, port, {user("ann", "A")});
+    const core::Roster::Handover handover = roster.BeforeInbound(moved, from);
+    roster.HandOver(handover);
+    roster.Complete(handover);
+    roster.PutInbound(moved, from);
+    return written(handover.Holders);
+  };
+  EXPECT_THAT(move("in-2", "in-22", 22), IsEmpty());
+  EXPECT_THAT(move("in-22", "in-222", 222), IsEmpty());
+  EXPECT_THAT(move("in-222", "in-2", 2), IsEmpty()) << "two mistypes, and the first port again";
+  counters.Take({{"inbound>>>in-2>>>traffic>>>uplink", 5}});
+  EXPECT_THAT(counters.Unbooked().Former, IsEmpty());
+  EXPECT_THAT(roster.TakeLeavers(), IsEmpty());
+  EXPECT_THAT(move("in-1", "in-22", 22), ElementsAre("all@22")) << "and only what came in there ends";
 }
 
 }  // namespace
