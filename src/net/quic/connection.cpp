@@ -58,6 +58,8 @@ Endpoint Connection::Remote() const { return transport_->Remote(); }
 
 void Connection::Close(std::uint64_t code, std::string_view reason) { transport_->Close(code, reason); }
 
+void Connection::Drop(std::uint64_t code, std::string_view reason) { transport_->Drop(code, reason); }
+
 const std::optional<Ending>& Connection::Ended() const { return transport_->Ended(); }
 
 }  // namespace net::quic

@@ -66,6 +66,11 @@ class Connection {
   // code must be below 2^62; of the reason the first 256 bytes are sent. Does nothing after the end.
   void Close(std::uint64_t code, std::string_view reason);
 
+  // Like Close, for a server whose clients may go on using a connection that was closed, as mihomo does. They
+  // get a stateless reset, as if the server had lost the connection; only those that can't read one, since
+  // they have no connection ids, learn code and reason.
+  void Drop(std::uint64_t code, std::string_view reason);
+
   // Absent while the connection lives.
   const std::optional<Ending>& Ended() const;
 

@@ -82,12 +82,16 @@ class Listener::Seat final : public Transport::Host {
   ngtcp2_cid IssueId(std::uint8_t* resetToken) override {
     ngtcp2_cid id = RandomId(ServerIdSize);
     while (!route(id)) id = RandomId(ServerIdSize);
-    listener_.stateless_->WriteResetToken(local_, id, resetToken);
+    listener_.stateless_->WriteResetToken(local_, TextOf(id), resetToken);
     return id;
   }
 
   void RetireId(const ngtcp2_cid& id) override {
     if (std::erase(ids_, TextOf(id)) > 0) listener_.routes_.erase(std::string(TextOf(id)));
+  }
+
+  void Reset(const Path& path) override {
+    for (const std::string& id : ids_) listener_.stateless_->SendReset(path, id);
   }
 
   void Established() override {
@@ -141,7 +145,7 @@ void Listener::receive(const Path& path, std::string_view packet) {
     return deliver(*found->second, path, packet);
   const bool hasLongHeader = ids.scid != nullptr;
   if (hasLongHeader) greet(path, packet);
-  else stateless_->SendReset(path, ids, packet.size());
+  else stateless_->AnswerWithReset(path, ids, packet.size());
 }
 
 // A token that isn't ours counts as none: the client may have it from an earlier server at this address.

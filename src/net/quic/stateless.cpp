@@ -12,7 +12,6 @@ constexpr Rate answerRate = {.PerSecond = 2000, .Burst = 2000};
 
 // A reset is shorter than its cause, so that two servers can't reset each other for ever.
 constexpr std::size_t shortestReset = NGTCP2_MIN_STATELESS_RESET_RANDLEN + NGTCP2_STATELESS_RESET_TOKENLEN;
-constexpr std::size_t longestReset = 64;
 
 }  // namespace
 
@@ -47,23 +46,26 @@ std::optional<ngtcp2_cid> StatelessAnswers::CheckRetryToken(const Path& path,
   return originalId;
 }
 
-void StatelessAnswers::WriteResetToken(const Endpoint& local, const ngtcp2_cid& id,
+void StatelessAnswers::WriteResetToken(const Endpoint& local, std::string_view id,
                                        std::uint8_t* token) const {
-  HmacSha256(resetSecret_, fmt::format("{} {}", local.Text(), TextOf(id)))
+  HmacSha256(resetSecret_, fmt::format("{} {}", local.Text(), id))
       .copy(reinterpret_cast<char*>(token), NGTCP2_STATELESS_RESET_TOKENLEN);
 }
 
-void StatelessAnswers::SendReset(const Path& path, const ngtcp2_version_cid& ids, std::size_t packetSize) {
+void StatelessAnswers::AnswerWithReset(const Path& path, const ngtcp2_version_cid& ids,
+                                       std::size_t packetSize) {
   if (packetSize <= shortestReset || !withinRate()) return;
-  ngtcp2_cid id;
-  ngtcp2_cid_init(&id, ids.dcid, ids.dcidlen);
+  SendReset(path, TextOf(ids.dcid, ids.dcidlen), std::min(packetSize - 1, LongestReset));
+}
+
+void StatelessAnswers::SendReset(const Path& path, std::string_view id, std::size_t size) {
   std::uint8_t token[NGTCP2_STATELESS_RESET_TOKENLEN];
   WriteResetToken(path.Local, id, token);
-  const std::string noise = RandomBytes(std::min(packetSize - 1, longestReset) - sizeof token);
-  std::uint8_t packet[longestReset];
-  const ngtcp2_ssize size =
+  const std::string noise = RandomBytes(size - sizeof token);
+  std::uint8_t packet[LongestReset];
+  const ngtcp2_ssize written =
       ngtcp2_pkt_write_stateless_reset(packet, sizeof packet, token, BytesOf(noise), noise.size());
-  if (size > 0) socket_.Send(path, TextOf(packet, size));
+  if (written > 0) socket_.Send(path, TextOf(packet, written));
 }
 
 void StatelessAnswers::SendVersions(const Path& path, const ngtcp2_version_cid& ids) {

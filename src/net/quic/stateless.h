@@ -13,6 +13,8 @@ inline constexpr std::size_t ServerIdSize = 12;
 
 class StatelessAnswers {
  public:
+  static constexpr std::size_t LongestReset = 64;
+
   // Reset tokens are derived from the private key, so that they outlast a restart.
   StatelessAnswers(UdpSocket& socket, std::string_view privateKey);
 
@@ -24,10 +26,13 @@ class StatelessAnswers {
 
   // The token depends on `local`, the address that the client asked. Otherwise a server on another machine
   // with the same key would reveal it to anybody who has seen the id (RFC 9000, 21.11).
-  void WriteResetToken(const Endpoint& local, const ngtcp2_cid& id, std::uint8_t* token) const;
+  void WriteResetToken(const Endpoint& local, std::string_view id, std::uint8_t* token) const;
 
   // Lets the sender of a packet with a short header know that its connection is gone. Rate-limited.
-  void SendReset(const Path& path, const ngtcp2_version_cid& ids, std::size_t packetSize);
+  void AnswerWithReset(const Path& path, const ngtcp2_version_cid& ids, std::size_t packetSize);
+
+  // Lets a client know that its connection with this id is gone.
+  void SendReset(const Path& path, std::string_view id, std::size_t size = LongestReset);
 
   // Lists the supported versions of QUIC. Rate-limited.
   void SendVersions(const Path& path, const ngtcp2_version_cid& ids);

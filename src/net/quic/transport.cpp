@@ -78,6 +78,14 @@ void Transport::Close(std::uint64_t code, std::string_view reason) {
   closeWith(error, {Cause::Us, code, std::string(reason)});
 }
 
+void Transport::Drop(std::uint64_t code, std::string_view reason) {
+  if (ending_) return;
+  if (ngtcp2_conn_get_dcid(native_.get())->datalen == 0) return Close(code, reason);
+  end({Cause::Us, code, std::string(reason)});
+  host_->Reset(lastPath_);
+  finish();  // from now on, each packet of the peer is answered with a reset
+}
+
 Result<void> Transport::Migrate(const Path& path) {
   const int status =
       ngtcp2_conn_initiate_immediate_migration(native_.get(), NativePath(path).Get(), Timestamp());

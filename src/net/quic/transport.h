@@ -26,6 +26,9 @@ class Transport : public std::enable_shared_from_this<Transport> {
 
     virtual void RetireId(const ngtcp2_cid&) {}
 
+    // Sends the peer a stateless reset. Only a server can.
+    virtual void Reset(const Path&) {}
+
     // The handshake is complete. It is called outside the library, and may destroy the host.
     virtual void Established() {}
 
@@ -68,6 +71,7 @@ class Transport : public std::enable_shared_from_this<Transport> {
     return native_ ? PathOf(*ngtcp2_conn_get_path(native_.get())).Remote : lastPath_.Remote;
   }
   void Close(std::uint64_t code, std::string_view reason);
+  void Drop(std::uint64_t code, std::string_view reason);
   const std::optional<Ending>& Ended() const { return ending_; }
 
   // Only until the connection has ended.

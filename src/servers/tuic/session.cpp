@@ -32,7 +32,7 @@ Session::~Session() {
   user_->Flows -= flows_.size();
 }
 
-void Session::Close(std::uint64_t code, std::string_view reason) { connection_->Close(code, reason); }
+void Session::Close(std::uint64_t code, std::string_view reason) { connection_->Drop(code, reason); }
 
 void Session::run() {
   if (connection_->Ended()) {
@@ -118,7 +118,7 @@ void Session::authenticate(const Authenticate& command) {
   const auto user = sources_.Users.Authenticate(*connection_, command.UUID, command.Token);
   if (!user || (user_ && user != user_)) {
     sources_.Log.Warn("auth-rejected", "client authentication rejected");
-    return connection_->Close(refused, "tuic: authentication failed");
+    return connection_->Drop(refused, "tuic: authentication failed");
   }
   if (user_) return;
   user_ = user;
@@ -181,7 +181,7 @@ void Session::close(Flows::iterator flow) {
 void Session::tick() {
   if (!user_) {
     sources_.Log.Warn("auth-timeout", "client authentication timed out");
-    return connection_->Close(refused, "tuic: authentication timeout");
+    return connection_->Drop(refused, "tuic: authentication timeout");
   }
   const net::Moment oldest = now() - housekeeping;
   for (auto place = requests_.begin(); place != requests_.end();) {

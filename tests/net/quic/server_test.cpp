@@ -236,6 +236,19 @@ TEST_F(QuicServerTest, AfterARestartItResetsTheClientsOfItsFormerSelf) {
   EXPECT_EQ(client->Ended()->Reason, "stateless reset");
 }
 
+TEST_F(QuicServerTest, ADroppedClientIsResetAlsoIfItMissesTheFirstReset) {
+  Interpose();
+  Connect();
+  bool isLost = false;
+  forwarder->Down = [&](std::string) { return isLost = true, Forwarder::Packets(); };
+  served->Drop(0x100, "gone");
+  EXPECT_EQ(served->Ended()->Reason, "gone");
+  Until([&] { return isLost; });
+  forwarder->Down = Forwarder::Pass;
+  EXPECT_EQ(Ask(*client, "anybody there?"), "the connection has ended");
+  EXPECT_EQ(client->Ended()->Reason, "stateless reset");
+}
+
 TEST_F(QuicServerTest, NamesItsVersionsButAmplifiesNothing) {
   Listen();
   std::string hello = FirstPacket();

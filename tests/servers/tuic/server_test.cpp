@@ -300,6 +300,22 @@ TEST_F(TuicServerTest, ADialWaitsUntilTheRelayIsReady) {
   EXPECT_EQ(talker.Received, "patient\n");
 }
 
+// mihomo goes on using a connection that was closed, and its user is offline for minutes.
+TEST_F(TuicServerTest, AnAppThatCanBeResetBeginsANewConnectionAtOnce) {
+  clientOptions.IdSize = 4;
+  const auto revoked = LogIn(ben);
+  const auto staying = LogIn(anna);
+  for (auto* client : {&revoked, &staying})
+    EXPECT_EQ(Exchange(**client, At(echo.Port()), "hello\n"), "hello\n");
+  tuic->UpdateUsers(std::vector{anna});
+  EXPECT_EQ(EndOf(*revoked), "0x0 stateless reset");
+  const auto refused = LogIn(ben);
+  EXPECT_EQ(EndOf(*refused), "0x0 stateless reset");
+  EXPECT_EQ(Exchange(*staying, At(echo.Port()), "still here\n"), "still here\n");
+  tuic->Close();
+  EXPECT_EQ(EndOf(*staying), "0x0 stateless reset");
+}
+
 TEST_F(TuicServerTest, AStoppedServerSaysSoAndKeepsTheLastBytes) {
   const auto client = LogIn();
   EXPECT_EQ(Exchange(*client, At(echo.Port()), "hello\n"), "hello\n");

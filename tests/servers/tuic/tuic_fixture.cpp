@@ -69,6 +69,7 @@ TuicTest::TuicTest() {
   instance.Server.Certificate = serverOptions.Keys.CertificatePem;
   instance.Server.PrivateKey = serverOptions.Keys.KeyPem;
   clientOptions.Terms.IdleTimeout = 60s;
+  clientOptions.IdSize = 0;  // like sing-box, and so that it is told why a connection ends
 }
 
 TuicTest::~TuicTest() { tuic.reset(); }
