@@ -272,6 +272,20 @@ onPage('a switch asks before it cuts service, and shows what the panel says', ad
   assert.deepEqual(await enabled(), [true, false, false])
 })
 
+onPage('an inbound that was used up goes on when it gets more time', addUsed, async (on) => {
+  const isEnabled = async () => (await on.panel.get('inbounds/get/3')).enable
+  await on.choose('old', 'Edit')
+  await on.field('Name').fill('older')
+  await on.finish()
+  assert.equal(await isEnabled(), false)
+  await on.choose('older', 'Edit')
+  await on.unfold('Address, resets and subscription')
+  await on.field('Expiry').fill('2090-03-10')
+  await on.finish()
+  await on.row('older').getByRole('switch', { checked: true }).waitFor()
+  assert.equal(await isEnabled(), true)
+})
+
 onPage('traffic is reset for what the search finds, and shows so at once', addUsed, async (on) => {
   await on.page.getByLabel('Search').fill('main')
   await on.lists('main')
