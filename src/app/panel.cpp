@@ -217,6 +217,7 @@ void Panel::stop(Reason reason) {
        ofServer(&PanelServer::StopDiscordCommands)},
       {"tunnel monitor", Reason::End, [this] { tunnelWatch_.Stop(); }},
       {"requests", Reason::Restart, ofServer(&PanelServer::StopRequests)},
+      {"download of a core", Reason::End, [this] { Wings.Upkeep.CoreReleases.Stop(); }},
       {"jobs", Reason::Restart, ofServer(&PanelServer::StopJobs)},
       {"protocol servers, with their traffic", Reason::End,
        [this] {

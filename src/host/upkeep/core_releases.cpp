@@ -73,6 +73,10 @@ Result<void> extractMissingGeodata(const ZipArchive& archive, const std::string&
   return {};
 }
 
+bool isReady(const std::shared_future<Result<void>>& outcome, std::chrono::milliseconds patience) {
+  return outcome.wait_for(patience) == std::future_status::ready;
+}
+
 }  // namespace
 
 Result<std::string> ParseXrayDigestSHA256(std::string_view text) {
@@ -114,6 +118,27 @@ Result<std::vector<std::string>> CoreReleases::GetXrayVersionsCached(const Conte
 }
 
 Result<void> CoreReleases::UpdateXray(const Context& context, const std::string& version) {
+  const auto outcome = TRY(beginOrJoin(version));
+  while (!isReady(outcome, 100ms)) TRY(context.Check());
+  return outcome.get();
+}
+
+Result<std::shared_future<Result<void>>> CoreReleases::beginOrJoin(const std::string& version) {
+  const std::lock_guard lock(mutex_);
+  if (update_ && !isReady(update_->Outcome, 0ms)) {
+    if (update_->Version == version) return update_->Outcome;
+    update_->Life.Cancel();
+  }
+  const Context life = tasks_.Life().WithCancel();
+  const auto work =
+      std::make_shared<std::packaged_task<Result<void>()>>([=, this] { return update(life, version); });
+  update_ = {.Version = version, .Life = life, .Outcome = work->get_future()};
+  if (tasks_.Start("core update", [work](const Context&) { (*work)(); })) return update_->Outcome;
+  update_.reset();
+  return Fail("the panel has no thread left for the download");
+}
+
+Result<void> CoreReleases::update(const Context& context, const std::string& version) {
   const std::vector<std::string> versions = TRY(GetXrayVersions(context));
   if (!std::ranges::count(versions, version))
     return Fail("xray version {} is not in the fetched release list", Quoted(version));

@@ -145,6 +145,31 @@ TEST_F(CoreReleasesTest, AReleaseThatOnlyStartsInPartDoesNotRunOn) {
   EXPECT_EQ(*process, "old");
 }
 
+// On a slow line people reload the page, or their phone closes it, and then they click again.
+TEST_F(CoreReleasesTest, AnUpdateGoesOnWithoutItsCallersAndTheyShareIt) {
+  std::promise<void> bothLeft, restarted;
+  host::InstalledCore slow{.Executable = core.Executable,
+                           .GeodataFolder = bin.Path(),
+                           .Running = core.Running,
+                           .Restart = [&]() -> Result<void> {
+                             bothLeft.get_future().wait();
+                             restarted.set_value();
+                             return {};
+                           }};
+  mirror.PublishCore("v26.7.0", test::Zip({{"xray", "new"}}));
+  {
+    host::CoreReleases shared(downloads, slow, SystemClock);
+    const Context gone;
+    gone.Cancel();
+    for (int visit = 0; visit < 2; ++visit)
+      EXPECT_EQ(errorOf(shared.UpdateXray(gone, "v26.7.0")), "context canceled");
+    bothLeft.set_value();
+    restarted.get_future().wait();
+  }
+  EXPECT_EQ(test::FilesIn(bin.Path()), (Files{{"core", "new"}}));
+  EXPECT_EQ(mirror.Requests(), 5);  // for the list, and for the archive and its digest, which lie elsewhere
+}
+
 // The panel is killed while the new core starts, and started again.
 TEST_F(CoreReleasesTest, AnInterruptedUpdateIsUndone) {
   const auto restart = [&] { return releases.RemoveLeftovers(), Result<void>(); };
