@@ -221,22 +221,24 @@ TEST_P(NodeSyncTest, AClientWhoIsRenamedOnTheNodeStaysHimself) {
   const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
   addClient("ann", {web});
   addClient("bob", {here, web});
+  addClient("cid", {here, web});
   for (int i = 0; i < 3; ++i) sync(id_);
   const auto update = [&](const RunningPanel& panel, const std::string& email, const std::string& next,
                           std::int64_t quota) {
     call(panel, "/clients/update/" + email,
          {{"email", next}, {"enable", true}, {"subId", "sub" + email}, {"totalGB", quota}});
   };
-  for (const char* email : {"ann", "bob"}) {
+  for (const char* email : {"ann", "bob", "cid"}) {
     update(*master_, email, email, 1000);
     use(*node_, email, 600, 0);
   }
   for (int i = 0; i < 3; ++i) sync(id_);
-  // One of them at rest, and the other while something else is changed here.
+  // Some at rest, and one while something else is changed here.
   update(*node_, "ann", "anna", 2000);
+  update(*node_, "cid", "cindy", 2000);
   sync(id_);
   wire_->Now = Wire::State::CutOff;
-  update(*node_, "bob", "bobby", 1000);
+  update(*node_, "bob", "bobby", 3000);
   addClient("new", {web});
   use(*node_, "bobby", 300, 0);
   wire_->Now = Wire::State::Sound;
@@ -246,9 +248,9 @@ TEST_P(NodeSyncTest, AClientWhoIsRenamedOnTheNodeStaysHimself) {
   const std::string clients =
       "SELECT email || ' ' || up || '/' || total FROM client_traffics WHERE up > 0 ORDER BY email";
   for (const RunningPanel* panel : {master_, node_})
-    EXPECT_THAT(column(*panel, clients), ElementsAre("anna 600/2000", "bobby 900/1000"));
+    EXPECT_THAT(column(*panel, clients), ElementsAre("anna 600/2000", "bobby 900/3000", "cindy 600/2000"));
   EXPECT_THAT(column(*master_, "SELECT email FROM clients ORDER BY email"),
-              ElementsAre("anna", "bobby", "new"));
+              ElementsAre("anna", "bobby", "cindy", "new"));
   EXPECT_THAT(column(*master_, "SELECT settings FROM inbounds WHERE tag = 'here'"),
               ElementsAre(HasSubstr("bobby")));
 }

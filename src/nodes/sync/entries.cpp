@@ -190,6 +190,16 @@ std::map<std::string, std::string> FindRenamedThere(const std::string& base, con
   return emails;
 }
 
+void TakeEmails(const SettingsDocument& now, SettingsDocument& base) {
+  std::map<std::string, std::string> emails;
+  const auto renamed = newClients(base, now);
+  for (const json::value& entry : base.Entries())
+    if (const auto next = renamed.find(identityOf(entry));
+        next != renamed.end() && !now.FindClient(EmailOf(entry)))
+      emails.emplace(EmailOf(entry), EmailOf(*next->second));
+  rename(base, emails);
+}
+
 std::vector<FormerHolder> FindFormerHolders(const std::string& base, const std::string& ours) {
   const auto before = SettingsDocument::Parse(base), after = SettingsDocument::Parse(ours);
   std::vector<FormerHolder> holders;

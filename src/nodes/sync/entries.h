@@ -27,6 +27,9 @@ Result<SettingsDocument> MergeSettings(const std::string& base, const std::strin
 std::map<std::string, std::string> FindRenamedThere(const std::string& base, const std::string& ours,
                                                     const std::string& theirs);
 
+// Gives those clients of `base` who have been renamed since the emails that they have now.
+void TakeEmails(const SettingsDocument& now, SettingsDocument& base);
+
 // A client that has given up its email.
 struct FormerHolder {
   json::object Entry;  // under that email

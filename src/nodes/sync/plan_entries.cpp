@@ -143,7 +143,7 @@ Result<bool> EntriesPlanner::keepOwnValues(std::int64_t inboundId, const Setting
   std::optional<SettingsDocument> seen;
   const auto isChangedThere = [&](const json::object& old, const json::object& entry, const char* key) {
     if (!here_.Rows.contains(std::string(EmailOf(entry)))) return false;
-    if (!seen) seen = seenSettings(inboundId);
+    if (!seen) TakeEmails(stored, seen.emplace(seenSettings(inboundId)));
     const json::object* base = seen->FindClient(EmailOf(entry));
     return base ? HasSameMember(*base, old, key) : IsNewer(entry, old);
   };
