@@ -312,8 +312,11 @@ TEST_P(NodeSyncTest, WhatClientsUseBeforeTheirFirstReportIsCharged) {
   for (const char* email : {"ann", "bob"}) useEarly(email);
 
   // The same where this panel leads only some of the node's inbounds.
-  ASSERT_TRUE(master().Storage.Database.Execute(
-      R"(UPDATE nodes SET inbound_sync_mode = 'selected', inbound_tags = '["web"]')"));
+  auto partly = request(*node_, wire_->Port());
+  partly.InboundSyncMode = "selected";
+  partly.InboundTags = {"web"};
+  ASSERT_TRUE(master().Nodes.Setup.Update(Context(), id_, partly));
+  call(*master_, "/inbounds/del/" + column(*master_, "SELECT id FROM inbounds WHERE tag <> 'web'").at(0), {});
   for (const char* email : {"eve", "kim"}) {
     call(*node_, "/clients/add",
          {{"client", {{"email", fmt::format("own-{}", email)}, {"enable", true}}}, {"inboundIds", {own}}});
@@ -326,6 +329,25 @@ TEST_P(NodeSyncTest, WhatClientsUseBeforeTheirFirstReportIsCharged) {
   addClient("both", {web});
   sync(id_);
   EXPECT_EQ(row("both"), "0/0");
+}
+
+TEST_P(NodeSyncTest, AnInboundThatIsLeftToItsNodeIsChargedUntilItIsDeletedHereAndServesOnThere) {
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  addClient("ann", {web});
+  sync(id_);
+  auto partly = request(*node_, wire_->Port());
+  partly.InboundSyncMode = "selected";
+  for (const int total : {100, 200}) {
+    ASSERT_TRUE(master().Nodes.Setup.Update(Context(), id_, partly));
+    use(*node_, "ann", 100, 0);
+    sync(id_);
+    EXPECT_EQ(row("ann"), fmt::format("{}/0", total));
+  }
+  call(*master_, fmt::format("/inbounds/del/{}", web), {});
+  for (int i = 0; i < 3; ++i) sync(id_);
+  EXPECT_THAT(there("SELECT email FROM clients"), ElementsAre("ann"));
+  EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds"), IsEmpty());
+  EXPECT_TRUE(master().Nodes.Registry.Delete(id_));
 }
 
 TEST_P(NodeSyncTest, APanelIsOneNodeOnly) {

@@ -42,12 +42,14 @@ Result<std::vector<Record>> keepHosted(db::Handle& handle, std::int64_t nodeId, 
   return records;
 }
 
-// Drops the inbounds that this panel doesn't manage. One that the node's operator has renamed stays selected.
+// Drops the inbounds that this panel doesn't manage. One that the node's operator has renamed stays selected,
+// and one that isn't selected any more is managed until it is deleted here: its clients would have no quota.
 Result<void> keepSelected(db::Handle& handle, store::Writer& writer, const Node& node,
                           runtime::TrafficSnapshot& snapshot) {
   const Selection selection(node);
   if (selection.IsEverything()) return {};
   const auto seen = TRY(store::SeenTags(handle, node.Id));
+  const auto stored = TRY(store::SeenIdsOfStored(handle, node.Id));
   const auto isRenamed = [&](const Inbound& inbound) {
     const auto known = seen.find(inbound.Id);
     return known != seen.end() && selection.Manages(known->second);
@@ -59,6 +61,7 @@ Result<void> keepSelected(db::Handle& handle, store::Writer& writer, const Node&
       renamed.push_back(inbound.Tag);
       return false;
     }
+    if (stored.contains(inbound.Id)) return false;
     for (const ClientTraffic& client : inbound.ClientStats) snapshot.OthersClients.insert(client.Email);
     return true;
   });

@@ -39,6 +39,7 @@ Result<std::int64_t> Remote::idOf(const Inbound& inbound) const {
 // Inbounds --------------------------------------------------------------------------------------------------
 
 Result<void> Remote::DelInbound(const Context& context, const Inbound& inbound) {
+  if (Node().InboundSyncMode == "selected") return {};
   const std::int64_t id = TRY(idThere_(inbound.Id));
   return id ? unlessMissing(Delete(context, id)) : Result<void>();
 }

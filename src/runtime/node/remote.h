@@ -31,7 +31,8 @@ class Remote final : public Runtime {
   // Changes of stored inbounds. They fail for one that the node hasn't reported yet, which is left to its
   // synchronization.
 
-  // Succeeds if the node doesn't have the inbound, or hasn't reported it: its reconcile will delete it.
+  // Succeeds if the node doesn't have the inbound. Leaves one to the node's reconcile that the node hasn't
+  // reported yet, or that it may keep as its own.
   Result<void> DelInbound(const Context& context, const Inbound& inbound) override;
 
   // Only tells the node whether the inbound is enabled.

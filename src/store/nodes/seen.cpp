@@ -22,6 +22,13 @@ Result<std::map<std::int64_t, std::string>> SeenTags(db::Handle& handle, std::in
   return tags;
 }
 
+Result<std::unordered_set<std::int64_t>> SeenIdsOfStored(db::Handle& handle, std::int64_t nodeId) {
+  const auto ids = TRY(handle.Query<std::int64_t>(
+      "SELECT id_there FROM node_seen_inbounds WHERE node_id = ? AND inbound_id IN (SELECT id FROM inbounds)",
+      nodeId));
+  return std::unordered_set<std::int64_t>(ids.begin(), ids.end());
+}
+
 Result<void> SaveSeenInbounds(Write& write, const std::vector<SeenInbound>& inbounds) {
   for (const SeenInbound& inbound : inbounds) {
     TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ? AND (inbound_id = ? OR tag = ?)",
