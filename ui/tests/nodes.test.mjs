@@ -22,6 +22,7 @@ test('an operator adds a node in spite of mistakes, and manages it like this ser
   await field('Address of its panel').fill(node.site.replace('far/', '100%/'))
   await press('Save')
   await page.getByText('is in a private network or on this very server').waitFor()
+  await page.getByText('in each of its inbounds, under “Address in links”').waitFor()
   await press('Connect anyway')
   await refusal(dialog, 'No panel answers there')
   await field('Address of its panel').fill(`${node.site}panel/inbounds?page=2`)

@@ -171,7 +171,11 @@ async function tried(request: Request, { agreed }: Pick<Progress, 'agreed'>): Pr
   const doubt = doubts.find(({ about, holds }) => about.test(error) && holds(request))
   if (doubt) {
     const settled = { ...request, ...(await doubt.settle(request)) }
-    const text = t(doubt.question, { address: request.address, pin: settled.pinnedCertSha256 })
+    const text = t(doubt.question, {
+      address: request.address,
+      pin: settled.pinnedCertSha256,
+      share: t('inbound.share'),
+    })
     const question = { title: request.name, text, action: t(doubt.action), harmless: true }
     if (agreed.has(text) || (await confirmed(question))) return tried(settled, { agreed: agreed.add(text) })
   }
