@@ -343,9 +343,13 @@ TEST_P(NodeSyncTest, AnInboundThatIsLeftToItsNodeIsChargedUntilItIsDeletedHereAn
     sync(id_);
     EXPECT_EQ(row("ann"), fmt::format("{}/0", total));
   }
+  // Also after a last edit.
+  json::object inbound = master_->Get(fmt::format("/inbounds/get/{}", web)).at("obj").as_object();
+  inbound["remark"] = "farewell";
+  call(*master_, fmt::format("/inbounds/update/{}", web), inbound);
   call(*master_, fmt::format("/inbounds/del/{}", web), {});
   for (int i = 0; i < 3; ++i) sync(id_);
-  EXPECT_THAT(there("SELECT email FROM clients"), ElementsAre("ann"));
+  EXPECT_THAT(there("SELECT tag FROM inbounds"), ElementsAre("web"));
   EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds"), IsEmpty());
   EXPECT_TRUE(master().Nodes.Registry.Delete(id_));
 }

@@ -186,7 +186,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   TRY(sources_.Tables.SyncInbound(write, inbound.Id, draft.Settings));
   TRY(store::SyncHostsFromExternalProxy(write, inbound.Id, old.StreamSettings.Text,
                                         inbound.StreamSettings.Text));
-  if (inbound.NodeID) TRY(store::EnsureInboundTagAllowed(write, *inbound.NodeID, inbound.Tag));
+  if (inbound.NodeID) TRY(store::RenameSelectedInbound(write, *inbound.NodeID, old.Tag, inbound.Tag));
   return store::MarkNodeDirty(write, inbound.NodeID);
 }
 

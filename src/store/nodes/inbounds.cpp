@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "base/version.h"
 #include "db/record.h"
+#include "model/inbounds/tags.h"
 #include "model/protocols.h"
 #include "store/nodes/rows.h"
 
@@ -59,6 +60,16 @@ Result<void> EnsureInboundTagAllowed(Write& write, std::int64_t nodeId, const st
   TRY(write.Execute("UPDATE nodes SET inbound_tags = ? WHERE id = ?",
                     CompactJson(json::value_from(node.InboundTags)), nodeId));
   return {};
+}
+
+Result<void> RenameSelectedInbound(Write& write, std::int64_t nodeId, const std::string& from,
+                                   const std::string& to) {
+  const Node node = TRY(GetNode(write, nodeId));
+  const auto isSelected = [&](const std::string& tag) {
+    return std::ranges::find(node.InboundTags, tag) != node.InboundTags.end();
+  };
+  if (!isSelected(from) && !isSelected(OtherTagForm(from, nodeId))) return {};
+  return EnsureInboundTagAllowed(write, nodeId, to);
 }
 
 }  // namespace store

@@ -42,4 +42,8 @@ Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, c
 // that this panel creates on a node.
 Result<void> EnsureInboundTagAllowed(Write& write, std::int64_t nodeId, const std::string& tag);
 
+// Keeps an inbound selected when its tag changes.
+Result<void> RenameSelectedInbound(Write& write, std::int64_t nodeId, const std::string& from,
+                                   const std::string& to);
+
 }  // namespace store
