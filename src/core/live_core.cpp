@@ -160,6 +160,7 @@ void LiveCore::EndLeavers(std::chrono::milliseconds settled) {
   if (!run) return;
   const std::vector<Leaver> leavers = run->Served->TakeLeavers(settled);
   if (!leavers.empty() && sources_.EndsConnections()) end(*run, leavers);
+  run->Endings.Readmit(run->Served->TakeReturned());
   if (!run->Api) return;
   completeFaded(*run);
   if (const std::string reason = run->Endings.Check(*run->Api); !reason.empty())

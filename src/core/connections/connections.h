@@ -45,6 +45,7 @@ struct Leaver {
   std::string Email;  // "" for whoever is connected
   core::Door Door;
   std::vector<std::string> Addresses;  // only what comes from these, as the core lists them; empty for all
+  std::size_t Credential = 0;  // a hash of what he was let in with; 0 if that can't let him in again
 };
 
 // What may still be open.
@@ -71,6 +72,10 @@ class Connections {
   // When an inbound is removed, the core ends what is connected over UDP. For the rest, call this with "" and
   // without addresses.
   virtual std::vector<Unended> End(std::span<const Leaver> leavers) = 0;
+
+  // Lets the datagrams of clients pass again who were cut off by End, and are served again with the same
+  // credential. What they had open over UDP goes on.
+  virtual void Readmit(std::span<const Leaver> returned) = 0;
 
   // Returns "" if this machine lets the panel end single connections, or why it doesn't: "forbidden",
   // "oldKernel", or "onlyTcp" if it can't end those over UDP. For the page of the core.

@@ -65,18 +65,19 @@ struct RunConnections::Search {
     return Exact.empty() && Anywhere.empty() && Addresses.empty() && Ports.empty() && Paths.empty();
   }
 
-  void AddAll(const Door& door, const std::set<net::Ip>& addresses = {}) {
+  void AddAll(const Leaver& leaver, const std::set<net::Ip>& addresses = {}) {
+    const Door& door = leaver.Door;
     for (const net::Ip& address : addresses) {
       if (door.Transports & Tcp) Addresses.emplace(door.Port, address);
-      if (door.Transports & Udp) Bar(door, {address, 0});
+      if (door.Transports & Udp) Bar(leaver, {address, 0});
     }
     if (!addresses.empty()) return;
     if (!door.SocketPath.empty()) Paths.insert(door.SocketPath);
     else if (door.Transports & Tcp) Ports.insert(door.Port);
   }
 
-  void Bar(const Door& door, const net::Endpoint& client) {
-    Datagrams[door.Port][client] = Now + barTime(door);
+  void Bar(const Leaver& leaver, const net::Endpoint& client) {
+    Datagrams[leaver.Door.Port][client] = {leaver.Credential, Now + barTime(leaver.Door)};
   }
 };
 
@@ -125,15 +126,15 @@ void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
   if (EndsWithItsUser(door)) return;
   const std::set<net::Ip> addresses = read(leaver.Addresses);
   if (addresses.empty() && !leaver.Addresses.empty()) return;
-  if (leaver.Email.empty() || !isNamed(door)) return search.AddAll(door, addresses);
+  if (leaver.Email.empty() || !isNamed(door)) return search.AddAll(leaver, addresses);
   for (const auto& [source, latest] : visits_.Of(leaver.Email, door.Tag)) {
     const net::Endpoint& from = source.From;
     if (!addresses.empty() && !addresses.contains(from.Ip)) continue;
     if (source.IsDatagram || door.Transports == Udp)
-      search.Bar(door, {from.Ip, door.HopsPorts ? std::uint16_t(0) : from.Port});
+      search.Bar(leaver, {from.Ip, door.HopsPorts ? std::uint16_t(0) : from.Port});
     else if (door.AcceptsProxyProtocol) search.Anywhere.insert(from);  // on the inbound that hands him on
     else if (from.Port != 0) search.Exact.emplace(door.Port, from);
-    else if (addresses.empty() && search.Now - latest < unseenTime) search.AddAll(door);
+    else if (addresses.empty() && search.Now - latest < unseenTime) search.AddAll(leaver);
   }
 }
 
@@ -141,7 +142,7 @@ Result<void> RunConnections::bar(const Bars& bars) {
   const auto barred = barred_.Lock();
   Bars next = *barred;
   for (const auto& [port, clients] : bars)
-    for (const auto& [client, until] : clients) next[port][client] = until;
+    for (const auto& [client, whose] : clients) next[port][client] = whose;
   TRY(apply(next));  // too many at once must not keep others from being barred
   *barred = std::move(next);
   return {};
@@ -152,17 +153,27 @@ Result<void> RunConnections::apply(const Bars& bars) const {
   std::map<std::int64_t, DatagramFilter> filters;
   for (const auto& [port, barred] : bars) {
     std::vector<net::Endpoint> clients;
-    for (const auto& [client, until] : barred) clients.push_back(client);
+    for (const auto& [client, whose] : barred) clients.push_back(client);
     filters[port] = DropDatagramsFrom(clients);
   }
   return sockets_->Filter(filters);
 }
 
-void RunConnections::liftBars() {
+void RunConnections::Readmit(std::span<const Leaver> returned) {
+  std::set<std::pair<std::int64_t, std::size_t>> served;
+  for (const Leaver& one : returned)
+    if (one.Credential != 0) served.emplace(one.Door.Port, one.Credential);
+  if (served.empty()) return;
+  liftBars([&](std::int64_t port, const Barred& barred) {
+    return served.contains({port, barred.Credential});
+  });
+}
+
+void RunConnections::liftBars(const std::function<bool(std::int64_t port, const Barred&)>& isOver) {
   const auto bars = barred_.Lock();
   std::size_t lifted = 0;
   for (auto& [port, barred] : *bars)
-    lifted += std::erase_if(barred, [now = clock_()](const auto& client) { return client.second <= now; });
+    lifted += std::erase_if(barred, [&](const auto& client) { return isOver(port, client.second); });
   if (lifted == 0) return;
   if (const auto applied = apply(*bars); !applied)
     logger::Warning("Xray's clients may be locked out on UDP: {}", applied.error().Text);
@@ -183,7 +194,7 @@ void RunConnections::forgetVisits() {
 }
 
 void RunConnections::Tidy() {
-  liftBars();
+  liftBars([now = clock_()](auto, const Barred& barred) { return barred.Until <= now; });
   if (visits_.IsCrowded()) forgetVisits();
 }
 

@@ -1,6 +1,7 @@
 // The connections of one core, from its access log and its sockets.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <thread>
 
@@ -23,6 +24,7 @@ class RunConnections : public Connections {
   void Follow(const Config& config);
 
   std::vector<Unended> End(std::span<const Leaver> leavers) override;
+  void Readmit(std::span<const Leaver> returned) override;
   std::string Obstacle() const override { return sockets_->Obstacle(); }
 
   // Lets datagrams pass again whose time is over, and forgets whose connections have ended. A thread of the
@@ -31,14 +33,18 @@ class RunConnections : public Connections {
 
  private:
   // Whose datagrams are dropped until when, by the core's port.
-  using Bars = std::map<std::int64_t, std::map<net::Endpoint, UnixMs>>;
+  struct Barred {
+    std::size_t Credential = 0;  // see Leaver
+    UnixMs Until = 0;
+  };
+  using Bars = std::map<std::int64_t, std::map<net::Endpoint, Barred>>;
 
   struct Search;
   void lookFor(const Leaver& leaver, Search& search) const;
   Result<void> bar(const Bars& bars);
   Result<void> apply(const Bars& bars) const;
   void keepTidy(const std::stop_token& stop);
-  void liftBars();
+  void liftBars(const std::function<bool(std::int64_t port, const Barred&)>& isOver);
   void forgetVisits();
 
   const std::unique_ptr<CoreSockets> sockets_;

@@ -30,6 +30,11 @@ std::string Endings::End(const std::vector<Leaver>& leavers) {
   return fmt::format("{} may still be connected: {}", named(left.front().Leaver), left.front().Reason);
 }
 
+void Endings::Readmit(const std::vector<Leaver>& returned) {
+  const auto connections = returned.empty() ? nullptr : connections_();
+  if (connections) connections->Readmit(returned);
+}
+
 std::string Endings::Check(CoreApi& api) {
   std::vector<Ended> due;
   {

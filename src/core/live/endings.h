@@ -21,6 +21,9 @@ class Endings {
   // Returns why a restart must end some of them, or "".
   std::string End(const std::vector<Leaver>& leavers);
 
+  // For those who are served again before the end is complete.
+  void Readmit(const std::vector<Leaver>& returned);
+
   // Asks the core whether it still serves somebody who was cut off a while ago. If so, ends everything from
   // his addresses, then everything on his inbound, and if that doesn't help either, returns why a restart
   // must.

@@ -104,8 +104,9 @@ void Roster::join(Place& place, const User& user) {
   place.Users[user.Email] = user.Credential;
   const auto former = formerUsers_.find(user.Email);
   // With another credential it may be another client, to whom the name must be handed over.
-  if (former != formerUsers_.end() && isSame(former->second, user))
-    counters_.Return(Named::Client, {user.Email}, TrafficCounters::To::TheSame);
+  if (former == formerUsers_.end() || !isSame(former->second, user)) return;
+  counters_.Return(Named::Client, {user.Email}, TrafficCounters::To::TheSame);
+  addLeavers(returned_, user.Email, place.Doors, user.Credential);
 }
 
 void Roster::leave(const std::string& tag, const User& user, const Doors& doors) {
@@ -173,15 +174,22 @@ std::vector<Leaver> Roster::TakeLeavers(std::chrono::milliseconds settled) {
         continue;
       }
     }
-    addLeavers(leavers, left.Email, left.Doors);
+    addLeavers(leavers, left.Email, left.Doors, left.Credential);
     if (const auto earlier = earlierEmails_.find(left.Email); earlier != earlierEmails_.end())
-      for (const std::string& email : earlier->second) addLeavers(leavers, email, left.Doors);
+      for (const std::string& email : earlier->second)
+        addLeavers(leavers, email, left.Doors, left.Credential);
   }
   return leavers;
 }
 
-void Roster::addLeavers(std::vector<Leaver>& leavers, const std::string& email, const Doors& doors) {
-  for (const auto& door : doors) leavers.push_back({email, *door});
+std::vector<Leaver> Roster::TakeReturned() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(returned_, {});
+}
+
+void Roster::addLeavers(std::vector<Leaver>& leavers, const std::string& email, const Doors& doors,
+                        Credential credential) {
+  for (const auto& door : doors) leavers.push_back({.Email = email, .Door = *door, .Credential = credential});
 }
 
 void Roster::NoteEnded(const std::vector<Leaver>& leavers) {

@@ -45,6 +45,9 @@ class Roster {
   // who gets another name or password is away for a moment.
   std::vector<Leaver> TakeLeavers(std::chrono::milliseconds settled = {});
 
+  // Returns who has come back to an inbound since the last call, with a credential that he had before.
+  std::vector<Leaver> TakeReturned();
+
   // Their connections have ended and were counted.
   void NoteEnded(const std::vector<Leaver>& leavers);
 
@@ -94,7 +97,8 @@ class Roster {
   static Credential credentialOf(std::string_view protocol, const json::object& user);
   static std::vector<User> usersOf(const InboundConfig& inbound);
   static Doors doorsOf(const InboundConfig& inbound);
-  static void addLeavers(std::vector<Leaver>& leavers, const std::string& email, const Doors& doors);
+  static void addLeavers(std::vector<Leaver>& leavers, const std::string& email, const Doors& doors,
+                         Roster::Credential credential = 0);
   bool serves(const std::string& email) const;
   void join(Place& place, const User& user);
   void leave(const std::string& tag, const User& user, const Doors& doors);
@@ -108,6 +112,7 @@ class Roster {
   mutable std::mutex mutex_;
   std::unordered_map<std::string, Place> places_;  // by tag
   std::vector<Left> left_;
+  std::vector<Leaver> returned_;
   std::unordered_map<std::string, Former> formerUsers_;  // by email; may be served again
   std::unordered_map<std::string, Former> formerTags_;
 

@@ -131,6 +131,20 @@ TEST_F(RunConnectionsTest, DatagramsAreDroppedForAMinute) {
   }
 }
 
+TEST_F(RunConnectionsTest, WhoIsServedAgainNeedNotWait) {
+  const EchoClient ann("127.0.0.1", core_.Port(), SOCK_DGRAM);
+  const EchoClient bob("127.0.0.1", core_.Port(), SOCK_DGRAM);
+  Log("ann", ann);
+  Log("bob", bob);
+  connections_.End(std::vector<core::Leaver>{{"ann", udp_, {}, 1}, {"bob", udp_, {}, 2}});
+  const core::Door other = DoorAt(core_.Port() + 1, Udp);
+  connections_.Readmit(std::vector<core::Leaver>{{"ann", other, {}, 1}, {"ann", udp_, {}, 3}});
+  EXPECT_FALSE(ann.IsServed(soon)) << "back on another inbound, and here with a new password";
+  connections_.Readmit(std::vector<core::Leaver>{{"ann", udp_, {}, 1}});
+  EXPECT_TRUE(ann.IsServed());
+  EXPECT_FALSE(bob.IsServed(soon));
+}
+
 TEST_F(RunConnectionsTest, ACrowdOnUdpEndsTogether) {
   const EchoClient ann("127.0.0.1", core_.Port(), SOCK_DGRAM);
   const EchoClient bob("127.0.0.1", core_.Port(), SOCK_DGRAM);

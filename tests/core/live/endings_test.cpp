@@ -18,6 +18,7 @@ class Recorded final : public core::Connections {
     if (Refusal.empty()) return {};
     return {{leavers.front(), Refusal}};
   }
+  void Readmit(std::span<const core::Leaver>) override {}
   std::string Obstacle() const override { return ""; }
 
   std::vector<std::string> Ended;

@@ -68,6 +68,16 @@ TEST_F(RosterTest, OnlyTheCredentialDecidesWhoMayStayConnected) {
   EXPECT_THAT(written(roster.TakeLeavers()), ElementsAre("ann@1")) << "the old id may have leaked";
 }
 
+TEST_F(RosterTest, WhoComesBackWithHisCredentialIsReadmitted) {
+  roster.RemoveUser("in-1", "ann");
+  roster.RemoveUser("in-1", "bob");
+  EXPECT_THAT(written(roster.TakeLeavers()), ElementsAre("ann@1", "bob@1"));
+  roster.AddUser("vless", "in-1", user("ann", "A"));
+  roster.AddUser("vless", "in-1", user("bob", "new"));
+  EXPECT_THAT(written(roster.TakeReturned()), ElementsAre("ann@1"));
+  EXPECT_THAT(roster.TakeReturned(), IsEmpty());
+}
+
 TEST_F(RosterTest, AnInboundThatMovesKeepsItsClients) {
   roster.PutInbound(inbound("in-3", 3, {user("ann", "A"), user("eve", "E")}), "in-1");
   EXPECT_THAT(written(roster.TakeLeavers()), ElementsAre("bob@1"));
