@@ -82,6 +82,19 @@ TEST_P(ConnectionsTest, OnlyTheOneWhoLeavesIsCutOff) {
   EXPECT_EQ(CoreProcess(), process);
 }
 
+TEST_P(ConnectionsTest, WhoIsSwitchedOnAgainGoesOnWithTheSameApp) {
+  for (const std::string protocol : {"vless", "hysteria"}) {
+    const test::ClientApp app(AddClient(AddInbound(protocol), protocol));
+    EXPECT_TRUE(app.Download());
+    Do("/clients/bulkDisable", {{"emails", json::array{protocol}}});
+    Reconcile();
+    EXPECT_TRUE(app.IsLockedOut());
+    Do("/clients/bulkEnable", {{"emails", json::array{protocol}}});
+    Reconcile();
+    EXPECT_TRUE(app.Download()) << protocol;
+  }
+}
+
 TEST_P(ConnectionsTest, ARemovedInboundTakesItsConnectionsAlong) {
   const test::ClientApp bystander(AddClient(AddInbound("vless"), "bystander"));
   const test::SlowDownload going = bystander.StartDownload();
