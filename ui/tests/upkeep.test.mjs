@@ -116,6 +116,34 @@ test('a backup is restored into another panel, after a wrong file was refused', 
   assert.ok(target.core.users().some((user) => user.endsWith(' anna')))
 })
 
+test('on a slow line a backup shows how much has gone, and can be kept back', async () => {
+  const panel = await startPanel({ withCore: false })
+  await addClients(panel, [await addInbound(panel, 'main')], [{ email: 'anna' }])
+  const page = await visit('panel/settings/backup', { panel, prepare: (page) => page.clock.install() })
+  const { press, dialog, field } = operate(page)
+  const line = await page.context().newCDPSession(page)
+  const limits = { offline: false, latency: 0, downloadThroughput: -1, uploadThroughput: 100_000 }
+  await line.send('Network.emulateNetworkConditions', limits)
+
+  await press('Restore')
+  const buffer = Buffer.concat([Buffer.from('SQLite format 3\0'), Buffer.alloc(5_000_000)])
+  await field('From a file').setInputFiles({ name: 'panel.db', mimeType: 'application/octet-stream', buffer })
+  await press('Restore')
+  await dialog.getByText('Replace all inbounds').waitFor()
+  await press('Restore')
+  await page.clock.fastForward(1000)
+  await until(
+    async () => (await dialog.getByRole('progressbar', { name: 'Uploading…', exact: true }).getAttribute('value')) > 0,
+  )
+  await page.clock.fastForward(15_000)
+  await until(() => dialog.getByRole('button', { name: 'Discard changes' }).isEnabled())
+  assert.equal(await dialog.getByText('may have been made').count(), 0, 'the panel has not been asked yet')
+  await press('Discard changes')
+  await dialog.waitFor({ state: 'detached' })
+  assert.deepEqual(await page.evaluate(() => [...window.notices].map((notice) => notice.textContent)), [])
+  assert.deepEqual(page.faults, [])
+})
+
 test('the bot sends a backup to the operators, if there is one that can', async () => {
   const sent = []
   const telegram = createServer((request, response) => {

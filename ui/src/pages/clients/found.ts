@@ -15,7 +15,7 @@ const emailsOf = (clients: ClientRow[]) => clients.map(({ email }) => email)
 const find = async (query: TableQuery) => emailsOf(await busyWith(allRows(loadClients, query)))
 
 export async function exportFound({ query, narrowed }: TableView) {
-  const all = await api.get<{ client: { email: string } }[]>('clients/export')
+  const all = await busyWith(api.get<{ client: { email: string } }[]>('clients/export'))
   const found = narrowed && new Set(await find(query))
   download('clients.json', JSON.stringify(found ? all.filter(({ client }) => found.has(client.email)) : all))
 }
