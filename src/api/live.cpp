@@ -49,8 +49,10 @@ web::Response openWebSocket(const Services& panel, web::Request& request) {
   }
   if (!isFromHere(request)) return refuse(403, "request origin not allowed");
   if (const auto agreed = web::AcceptWebSocket(request); !agreed) return refuse(400, agreed.error().Text);
-  return {.Upgraded = [&panel, user = **user](std::shared_ptr<web::WebSocket> connection) {
-    panel.Hub.Join(std::move(connection), [&panel, user] { return isStillLoggedIn(panel, user); });
+  const auto wanted = request.Query("brief") == "1" ? web::Audience::Brief : web::Audience::Full;
+  return {.Upgraded = [&panel, user = **user, wanted](std::shared_ptr<web::WebSocket> connection) {
+    panel.Hub.Join(
+        std::move(connection), [&panel, user] { return isStillLoggedIn(panel, user); }, wanted);
   }};
 }
 
@@ -60,7 +62,7 @@ Result<void> pushInbounds(const Services& panel) {
   const std::int64_t userId = TRY(panel.Access.Users.GetFirstUser()).Id;
   if (TRY(store::CountClientStats(storage.Database, userId)) > mostPushedRows) return Fail("too many rows");
   const store::InboundLists lists(storage.Database, storage.Settings);
-  panel.Hub.Broadcast("inbounds", ToJson(TRY(lists.GetInbounds(userId))));
+  panel.Hub.Broadcast("inbounds", ToJson(TRY(lists.GetInbounds(userId))), web::Audience::Full);
   return {};
 }
 
@@ -71,9 +73,13 @@ void MountLive(web::Router& router, const Services& panel) {
 }
 
 void NotifyPages(const Services& panel, changes::Stale stale) {
+  using web::Audience;
   if (!panel.Hub.HasClients()) return;
   if (stale == changes::Stale::InboundFields) return panel.Hub.BroadcastInvalidate("inbounds");
-  if (stale == changes::Stale::Inbounds && !pushInbounds(panel)) panel.Hub.BroadcastInvalidate("inbounds");
+  if (stale == changes::Stale::Inbounds) {
+    const bool isPushed = !panel.Hub.HasClients(Audience::Full) || pushInbounds(panel);
+    panel.Hub.BroadcastInvalidate("inbounds", isPushed ? Audience::Brief : Audience::Everyone);
+  }
   panel.Hub.BroadcastInvalidate("clients");
 }
 

@@ -7,6 +7,8 @@
 namespace api {
 namespace {
 
+using web::Audience;
+
 constexpr std::int64_t mostRowsOfSnapshot = 5000;
 
 template <class T>
@@ -30,29 +32,56 @@ ClientStats readClientStats(wiring::Storage& storage, const std::vector<std::str
   return {isSnapshot, orNothing(std::move(rows), "get client traffics for websocket failed:")};
 }
 
+std::string text(const auto& names) { return CompactJson(json::value_from(names)); }
+
 // `members` are those that only this message has.
 void pushNews(wiring::Wings& wings, web::Hub& hub, const std::string& members, const ClientStats& clients) {
   json::object lastOnline;
   for (const ClientTraffic& row : clients.Rows) lastOnline[row.Email] = row.LastOnline;
   const core::OnlineClients& online = wings.Core.Xray.Online();
   const std::string guid = wings.Storage.Settings.GetPanelGuid().value_or("");
-  const auto text = [](const auto& names) { return CompactJson(json::value_from(names)); };
   hub.Broadcast(
       "traffic",
       {fmt::format(R"({{{},"onlineClients":{},"onlineByGuid":{},)"
                    R"("activeInbounds":{},"lastOnlineMap":{}}})",
                    members, text(online.GetOnlineClients()), text(online.GetOnlineClientsByGuid(guid)),
-                   text(online.GetActiveInboundsByGuid(guid)), CompactJson(std::move(lastOnline)))});
+                   text(online.GetActiveInboundsByGuid(guid)), CompactJson(std::move(lastOnline)))},
+      Audience::Full);
+}
+
+void pushStats(db::Handle& handle, web::Hub& hub, Audience audience, bool isSnapshot,
+               const std::string& clients) {
+  const auto inbounds = orNothing(store::GetInboundsTrafficSummary(handle),
+                                  "get inbounds traffic summary for websocket failed:");
+  if (clients.empty() && inbounds.empty()) return;
+  std::string stats = fmt::format(R"({{"snapshot":{})", isSnapshot);
+  if (!clients.empty()) stats += R"(,"clients":)" + clients;
+  if (!inbounds.empty()) stats += R"(,"inbounds":)" + ToJson(inbounds).Text;
+  hub.Broadcast("client_stats", {std::move(stats += '}')}, audience);
 }
 
 void pushStats(db::Handle& handle, web::Hub& hub, const ClientStats& clients) {
-  const auto inbounds = orNothing(store::GetInboundsTrafficSummary(handle),
-                                  "get inbounds traffic summary for websocket failed:");
-  if (clients.Rows.empty() && inbounds.empty()) return;
-  std::string stats = fmt::format(R"({{"snapshot":{})", clients.IsSnapshot);
-  if (!clients.Rows.empty()) stats += R"(,"clients":)" + ToJson(clients.Rows).Text;
-  if (!inbounds.empty()) stats += R"(,"inbounds":)" + ToJson(inbounds).Text;
-  hub.Broadcast("client_stats", {std::move(stats += '}')});
+  pushStats(handle, hub, Audience::Full, clients.IsSnapshot,
+            clients.Rows.empty() ? "" : ToJson(clients.Rows).Text);
+}
+
+// Only figures that move, of clients who were active.
+void pushBriefStats(wiring::Storage& storage, web::Hub& hub, const std::vector<std::string>& activeEmails) {
+  json::array clients;
+  for (const ClientTraffic& row :
+       orNothing(store::GetActiveClientTraffics(storage.Database, activeEmails, storage.Now()),
+                 "get client traffics for websocket failed:"))
+    clients.push_back(
+        {{"email", row.Email}, {"up", row.Up}, {"down", row.Down}, {"lastOnline", row.LastOnline}});
+  pushStats(storage.Database, hub, Audience::Brief, false,
+            clients.empty() ? "" : CompactJson(std::move(clients)));
+}
+
+void pushBrief(wiring::Wings& wings, web::Hub& hub, const std::vector<std::string>& activeEmails) {
+  if (!hub.HasClients(Audience::Brief)) return;
+  const std::string online = text(wings.Core.Xray.Online().GetOnlineClients());
+  hub.Broadcast("traffic", {fmt::format(R"({{"onlineClients":{}}})", online)}, Audience::Brief);
+  pushBriefStats(wings.Storage, hub, activeEmails);
 }
 
 void pushOutbounds(db::Handle& handle, web::Hub& hub) {
@@ -65,12 +94,15 @@ void pushOutbounds(db::Handle& handle, web::Hub& hub) {
 
 void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews& news) {
   if (!hub.HasClients()) return;
-  const ClientStats clients = readClientStats(wings.Storage, news.ActiveEmails);
-  pushNews(
-      wings, hub,
-      fmt::format(R"("traffics":{},"clientTraffics":{})", ToJson(news.Tags).Text, ToJson(news.Moved).Text),
-      clients);
-  pushStats(wings.Storage.Database, hub, clients);
+  pushBrief(wings, hub, news.ActiveEmails);
+  if (hub.HasClients(Audience::Full)) {
+    const ClientStats clients = readClientStats(wings.Storage, news.ActiveEmails);
+    pushNews(
+        wings, hub,
+        fmt::format(R"("traffics":{},"clientTraffics":{})", ToJson(news.Tags).Text, ToJson(news.Moved).Text),
+        clients);
+    pushStats(wings.Storage.Database, hub, clients);
+  }
   pushOutbounds(wings.Storage.Database, hub);
 }
 
@@ -79,16 +111,20 @@ void PushServerTraffic(wiring::Storage& storage, web::Hub& hub, const changes::S
   hub.Broadcast(
       "traffic",
       {fmt::format(R"({{"clientTraffics":{},"clientTrafficSource":"{}","clientTrafficIntervalMs":{}}})",
-                   ToJson(news.Clients).Text, news.Protocol, news.Interval.count())});
+                   ToJson(news.Clients).Text, news.Protocol, news.Interval.count())},
+      Audience::Full);
   std::vector<std::string> emails;
   for (const ClientTraffic& client : news.Clients) emails.push_back(client.Email);
+  if (hub.HasClients(Audience::Brief)) pushBriefStats(storage, hub, emails);
+  if (!hub.HasClients(Audience::Full)) return;
   auto rows = store::GetActiveClientTraffics(storage.Database, emails, storage.Now());
   pushStats(storage.Database, hub,
             {.Rows = orNothing(std::move(rows), "get client traffics for websocket failed:")});
 }
 
 void PushNodeTraffic(wiring::Wings& wings, web::Hub& hub, const nodes::NodeTrafficNews& news) {
-  if (!hub.HasClients()) return;
+  pushBrief(wings, hub, news.ActiveEmails);
+  if (!hub.HasClients(Audience::Full)) return;
   const ClientStats clients = readClientStats(wings.Storage, news.ActiveEmails);
   pushNews(wings, hub, R"("nodeTraffics":)" + (news.Speeds ? ToJson(*news.Speeds).Text : "null"), clients);
   pushStats(wings.Storage.Database, hub, clients);

@@ -29,6 +29,10 @@ std::string messageText(std::string_view type, std::string_view payload, UnixMs 
   return text;
 }
 
+bool reaches(Audience audience, Audience wanted) {
+  return audience == Audience::Everyone || wanted == Audience::Everyone || audience == wanted;
+}
+
 RawJson invalidation(std::string_view kind) { return {CompactJson(json::object{{"type", kind}})}; }
 
 }  // namespace
@@ -39,19 +43,21 @@ Hub::Hub(Clock clock, std::chrono::milliseconds betweenPings)
       nextPing_(now() + betweenPings),
       thread_([this] { run(); }) {}
 
-void Hub::Join(std::shared_ptr<WebSocket> connection, std::function<bool()> stillWelcome) {
+void Hub::Join(std::shared_ptr<WebSocket> connection, std::function<bool()> stillWelcome, Audience wanted) {
   std::lock_guard lock(mutex_);
   if (stopping_) return connection->Close(GoingAway);
-  members_.push_back({std::move(connection), std::move(stillWelcome)});
+  members_.push_back({std::move(connection), std::move(stillWelcome), wanted});
 }
 
-bool Hub::HasClients() const {
+bool Hub::HasClients(Audience audience) const {
   std::lock_guard lock(mutex_);
-  return std::ranges::any_of(members_, [](const Member& member) { return member.connection->Open(); });
+  return std::ranges::any_of(members_, [&](const Member& member) {
+    return reaches(audience, member.wanted) && member.connection->Open();
+  });
 }
 
-void Hub::Broadcast(std::string_view type, const RawJson& payload) {
-  if (!HasClients()) return;
+void Hub::Broadcast(std::string_view type, const RawJson& payload, Audience audience) {
+  if (!HasClients(audience)) return;
   std::string text = messageText(type, payload.Text, clock_());
   if (text.size() > longestMessage) {
     logger::Debug("WebSocket payload {} bytes exceeds limit, sending invalidate for {}", text.size(), type);
@@ -60,11 +66,13 @@ void Hub::Broadcast(std::string_view type, const RawJson& payload) {
   std::unique_lock lock(mutex_);
   if (!changed_.wait_for(lock, patience, [&] { return queue_.size() < longestQueue || stopping_; }))
     return logger::Warning("WebSocket broadcast channel full, dropping message");
-  queue_.push_back({std::string(type), std::move(text)});
+  queue_.push_back({std::string(type), std::move(text), audience});
   changed_.notify_all();
 }
 
-void Hub::BroadcastInvalidate(std::string_view kind) { Broadcast("invalidate", invalidation(kind)); }
+void Hub::BroadcastInvalidate(std::string_view kind, Audience audience) {
+  Broadcast("invalidate", invalidation(kind), audience);
+}
 
 void Hub::BroadcastXrayState(std::string_view state, std::string_view errorMsg) {
   Broadcast("xray_state", {CompactJson(json::object{{"state", state}, {"errorMsg", errorMsg}})});
@@ -103,19 +111,19 @@ void Hub::run() {
 Hub::Moment Hub::nextTurn() const {
   Moment next = nextPing_;
   for (const auto& [type, brake] : brakes_)
-    if (!brake.waiting.empty()) next = std::min(next, brake.release);
+    if (brake.waiting) next = std::min(next, brake.release);
   return next;
 }
 
 void Hub::handle(Message message) {
-  if (!isBraked(message.type)) return send(message.text);
-  brakes_[message.type].waiting = std::move(message.text);
+  if (!isBraked(message.type)) return send(message);
+  brakes_[message.type].waiting = std::move(message);
 }
 
 void Hub::releaseBrakes() {
   for (auto& [type, brake] : brakes_) {
-    if (brake.waiting.empty() || now() < brake.release) continue;
-    send(std::exchange(brake.waiting, {}));
+    if (!brake.waiting || now() < brake.release) continue;
+    send(*std::exchange(brake.waiting, {}));
     brake.release = now() + betweenLists;
   }
 }
@@ -134,10 +142,11 @@ void Hub::ping() {
   }
 }
 
-void Hub::send(const std::string& text) {
-  const auto message = MakeWebSocketText(text);
+void Hub::send(const Message& message) {
+  const auto text = MakeWebSocketText(message.text);
   std::lock_guard lock(mutex_);
-  for (const Member& member : members_) member.connection->Send(message);
+  for (const Member& member : members_)
+    if (reaches(message.audience, member.wanted)) member.connection->Send(text);
 }
 
 }  // namespace web

@@ -8,6 +8,7 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <thread>
 
 #include "base/json.h"
@@ -16,24 +17,29 @@
 
 namespace web {
 
+// For slow lines, our own pages ask for brief news: what grows with the number of clients comes to them
+// without those that did nothing, and lists come as invalidations.
+enum class Audience { Everyone, Full, Brief };
+
 class Hub {
  public:
   explicit Hub(Clock clock, std::chrono::milliseconds betweenPings = std::chrono::seconds(54));
   ~Hub() { Stop(); }
 
   // Adds a connection. `stillWelcome` is called on the hub's thread before each ping; when it returns false,
-  // the connection is closed.
-  void Join(std::shared_ptr<WebSocket> connection, std::function<bool()> stillWelcome);
+  // the connection is closed. `wanted` is Full or Brief.
+  void Join(std::shared_ptr<WebSocket> connection, std::function<bool()> stillWelcome,
+            Audience wanted = Audience::Full);
 
   // Check this before building an expensive payload.
-  bool HasClients() const;
+  bool HasClients(Audience audience = Audience::Everyone) const;
 
   // Messages of the types "inbounds" and "outbounds" are throttled: at most one of each is sent every 250 ms,
   // and the newest wins. A message above 10 MiB is replaced by an invalidation of its type.
-  void Broadcast(std::string_view type, const RawJson& payload);
+  void Broadcast(std::string_view type, const RawJson& payload, Audience audience = Audience::Everyone);
 
   // Makes the pages fetch `kind` again: "inbounds", "clients" or "outbounds".
-  void BroadcastInvalidate(std::string_view kind);
+  void BroadcastInvalidate(std::string_view kind, Audience audience = Audience::Everyone);
 
   void BroadcastXrayState(std::string_view state, std::string_view errorMsg);
   void BroadcastNotification(std::string_view title, std::string_view message, std::string_view level);
@@ -47,23 +53,25 @@ class Hub {
   struct Member {
     std::shared_ptr<WebSocket> connection;
     std::function<bool()> stillWelcome;
+    Audience wanted;
   };
   struct Message {
     std::string type;
     std::string text;
+    Audience audience;
   };
 
   // Throttles the messages of one type.
   struct Brake {
     Moment release;  // the earliest time for the next message
-    std::string waiting;  // the newest unsent message; "" for none
+    std::optional<Message> waiting;  // the newest unsent message
   };
 
   void run();
   void handle(Message message);
   void releaseBrakes();
   void ping();
-  void send(const std::string& text);
+  void send(const Message& message);
   Moment nextTurn() const;
 
   const Clock clock_;

@@ -22,8 +22,8 @@ inline std::string LogIn(std::uint16_t port, const std::string& name, const std:
 
 class OpenPage {
  public:
-  explicit OpenPage(const RunningPanel& panel)
-      : socket_(panel.Port, "/ws",
+  explicit OpenPage(const RunningPanel& panel, const std::string& path = "/ws")
+      : socket_(panel.Port, path,
                 LogIn(panel.Port, panel.Panel->NewUser->Username, panel.Panel->NewUser->Password)) {
     Next("status");  // from now on it misses nothing
   }

@@ -219,6 +219,34 @@ TEST_P(PanelTrafficTest, OpenPagesGetTheFiguresWithoutAsking) {
   EXPECT_EQ(stats.at("clients").at(0).at("email"), "idle");
 }
 
+// On a slow line, the figures of thousands who do nothing would leave no room for the pages.
+TEST_P(PanelTrafficTest, PagesThatWantBriefNewsHearOnlyOfThoseWhoDidSomething) {
+  for (const char* email : {"busy", "idle", "away"}) addClient({{"email", email}});
+  test::OpenPage page(*panel_, "/ws?brief=1");
+  download("busy", 5);
+  core_->Set("online", json::object{{"idle", json::object{{"192.0.2.1", 1}}}});
+
+  json::value stats = page.Next("client_stats");
+  while (!stats.as_object().contains("clients")) stats = page.Next("client_stats");
+  json::array& clients = stats.at("clients").as_array();
+  std::set<std::string> known;
+  for (json::value& client : clients) {
+    EXPECT_NE(client.as_object().at("lastOnline"), 0);
+    client.as_object().erase("lastOnline");
+    known.insert(CompactJson(client));
+  }
+  EXPECT_THAT(known,
+              ElementsAre(R"({"email":"busy","up":0,"down":5})", R"({"email":"idle","up":0,"down":0})"));
+  EXPECT_EQ(stats.at("inbounds").at(0).at("down"), 5);
+  const json::value news = page.Next("traffic");
+  EXPECT_EQ(news.as_object().size(), 1) << news;
+  EXPECT_THAT(news.at("onlineClients").as_array(), testing::UnorderedElementsAre("busy", "idle"));
+
+  // A list of all inbounds would bring all clients.
+  EXPECT_EQ(panel_->Post(fmt::format("/inbounds/del/{}", inboundId_.as_int64()), {}).at("success"), true);
+  EXPECT_EQ(page.NextButFigures(), R"(invalidate {"type":"inbounds"})");
+}
+
 TEST_ON_BOTH_ENGINES(PanelTrafficTest);
 
 }  // namespace

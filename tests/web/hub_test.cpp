@@ -17,8 +17,9 @@ class HubTest : public testing::Test {
   HubTest() {
     const auto handler = [this](web::Request&) {
       return web::Response{.Upgraded = [this](std::shared_ptr<web::WebSocket> connection) {
-        hub.Join(std::move(connection),
-                 [this] { return throws ? throw std::runtime_error("out of luck") : welcome.load(); });
+        hub.Join(
+            std::move(connection),
+            [this] { return throws ? throw std::runtime_error("out of luck") : welcome.load(); }, wanted);
         joined.release();
       }};
     };
@@ -33,6 +34,7 @@ class HubTest : public testing::Test {
   }
 
   std::counting_semaphore<> joined{0};
+  std::atomic<web::Audience> wanted = web::Audience::Full;
   std::atomic<bool> throws = false;
   std::atomic<bool> welcome = true;
   web::Hub hub{[] { return 7; }, 20ms};
@@ -61,6 +63,25 @@ TEST_F(HubTest, EveryPageGetsEveryMessageInOrder) {
               R"({"type":"xray_state","payload":{"state":"stop","errorMsg":""},"time":7})");
     EXPECT_EQ(client->ReadText(), R"({"type":"traffic","payload":")" + long_ + R"(","time":7})");
   }
+}
+
+TEST_F(HubTest, EachPageGetsTheNewsThatItWants) {
+  const auto full = connect();
+  EXPECT_FALSE(hub.HasClients(web::Audience::Brief));
+  wanted = web::Audience::Brief;
+  const auto brief = connect();
+  EXPECT_TRUE(hub.HasClients(web::Audience::Full));
+  EXPECT_TRUE(hub.HasClients(web::Audience::Brief));
+
+  hub.Broadcast("inbounds", {"1"}, web::Audience::Full);
+  EXPECT_EQ(full->ReadText(), R"({"type":"inbounds","payload":1,"time":7})");
+  hub.Broadcast("traffic", {"2"}, web::Audience::Full);
+  hub.Broadcast("traffic", {"3"}, web::Audience::Brief);
+  hub.Broadcast("traffic", {"4"});
+  for (const char* payload : {"2", "4"})
+    EXPECT_EQ(full->ReadText(), fmt::format(R"({{"type":"traffic","payload":{},"time":7}})", payload));
+  for (const char* payload : {"3", "4"})
+    EXPECT_EQ(brief->ReadText(), fmt::format(R"({{"type":"traffic","payload":{},"time":7}})", payload));
 }
 
 TEST_F(HubTest, TheNewestOfQuickChangesArrives) {
