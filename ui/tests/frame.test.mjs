@@ -1,12 +1,12 @@
 // What surrounds every page: the menu, the banner about the core, and the way from one page to the next.
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { createServer } from 'node:net'
+import { connect, createServer } from 'node:net'
 import { after, test } from 'node:test'
 import { visit } from './browser.mjs'
 import { load } from './load.mjs'
 import { operate } from './operator.mjs'
-import { freePort, startPanel } from './panel.mjs'
+import { freePort, startPanel, until } from './panel.mjs'
 import { addInbound } from './samples.mjs'
 
 const menu = (page) => page.getByRole('navigation', { name: 'Menu' })
@@ -107,6 +107,35 @@ test('a page that is opened while the panel is away comes when that is back, and
   await page.getByRole('button', { name: 'Add rule' }).waitFor()
   await open(page, 'Settings')
   assert.equal(await page.getByLabel('Rows per page').inputValue(), '77')
+})
+
+test('where connections die without a word, others take their place', async () => {
+  const panel = await startPanel({ withCore: false })
+  const open = new Set()
+  const line = createServer((browser) => {
+    const ends = { browser, panel: connect(new URL(panel.site).port, '127.0.0.1') }
+    open.add(ends)
+    ends.browser.pipe(ends.panel).on('error', () => {})
+    ends.panel.pipe(ends.browser).on('error', () => {})
+  }).listen(0, '127.0.0.1')
+  await once(line, 'listening')
+  after(() => (line.close(), open.forEach(({ browser }) => browser.destroy())))
+  const site = panel.site.replace(/:\d+/, `:${line.address().port}`)
+
+  const page = await visit('panel/inbounds', { panel: { ...panel, site }, prepare: (page) => page.clock.install() })
+  await page.getByText('No inbounds yet').waitFor()
+  for (const { browser, panel } of open) {
+    browser.unpipe()
+    browser.resume()
+    panel.unpipe()
+    panel.resume()
+  }
+  await addInbound(panel, 'Home')
+  const { row } = operate(page)
+  await until(async () => {
+    await page.clock.fastForward(5000)
+    return row('Home').isVisible()
+  })
 })
 
 test('a page whose styles did not come is loaded anew, but not at the cost of a draft', async () => {
