@@ -3,6 +3,7 @@
 #include "base/errand.h"
 #include "base/logger.h"
 #include "base/text.h"
+#include "core/assembly/outbounds.h"
 #include "core/config/bind_conflicts.h"
 #include "core/program/executable.h"
 #include "core/program/log_section.h"
@@ -30,6 +31,23 @@ constexpr auto waitForComparison = 25s;  // so that all is done within half a mi
 constexpr auto answerTime = 4s;
 constexpr auto patienceOfCallers = 1s;
 constexpr int mostMissedAnswers = 3;
+
+// Whoever opens the metrics to others counts on their port.
+constexpr std::string_view localMetrics = "127.0.0.1:";
+
+// Returns 0 if others than this panel may read the metrics, or there are none.
+std::int64_t localMetricsPort(const Config& config) {
+  const json::value metrics = ParseJson(config.Metrics.Text).value_or(nullptr);
+  const std::string_view listen = FindText(metrics, "listen");
+  if (!listen.starts_with(localMetrics)) return 0;
+  return ParseInteger(listen.substr(localMetrics.size())).value_or(0);
+}
+
+void setLocalMetricsPort(Config& config, std::int64_t port) {
+  json::value metrics = ParseJson(config.Metrics.Text).value();
+  metrics.as_object()["listen"] = fmt::format("{}{}", localMetrics, port);
+  config.Metrics = {CompactJson(metrics)};
+}
 
 class Raised {
  public:
@@ -134,7 +152,7 @@ Result<void> XrayService::bringInStep(const std::string& whyRestart) {
   const std::shared_ptr<Run> run = latest_.Get();
   const LiveChanges changes = run ? run->Notes.Read() : LiveChanges();
   Result<Config> stored = hooks_.GetXrayConfig();
-  if (stored) placeApi(*stored);
+  if (stored) placePorts(*stored);
   if (IsXrayRunning()) return reconcile(*run, changes, std::move(stored), whyRestart);
 
   const Result<void> started = stored ? startWhatCan(*stored) : tl::unexpected(stored.error());
@@ -243,25 +261,37 @@ Result<void> XrayService::testConfig(const Config& next) {
   return tested ? tested : refuse({tested.error().Text});
 }
 
-// Another program, or the core of another panel, may have the port for the core's API, and would get what is
-// meant for this core.
-void XrayService::placeApi(Config& next) {
+// Another program, or the core of another panel, may have the ports for the core's API and its metrics, and
+// would get what is meant for this core.
+void XrayService::placePorts(Config& next) {
+  const auto moved = movedPorts_.Lock();
+  const auto run = latest_.Running();
+  const auto place = [](MovedPort& known, std::int64_t wanted, std::int64_t running, const char* whose) {
+    if (running == (known.Wanted == wanted ? known.Taken : wanted)) return running;
+    const bool isMoved = known.Taken == wanted;  // as a start that is repeated says
+    if (net::TryListen("127.0.0.1", wanted)) {
+      if (!isMoved) known = {};
+      return wanted;
+    }
+    const auto free = net::ReservedPort::Take();
+    if (!free) return wanted;
+    logger::Warning("port {} is taken by another program, so the core's {} gets port {}", wanted, whose,
+                    free->Number());
+    known = {.Wanted = isMoved ? known.Wanted : wanted, .Taken = free->Number()};
+    return known.Taken;
+  };
+
+  const std::string hidden = CorePorts(next);
   const auto api = std::ranges::find(next.InboundConfigs, "api", &InboundConfig::Tag);
-  if (api == next.InboundConfigs.end()) return;
-  const std::int64_t wanted = api->Port;
-  const auto moved = apiPort_.Lock();
-  if (const auto run = latest_.Running()) {
-    if (moved->Wanted == wanted) api->Port = moved->Taken;
-    if (run->Process->GetAPIPort() == api->Port) return;
+  if (api != next.InboundConfigs.end())
+    api->Port = place(moved->Api, api->Port, run ? run->Process->GetAPIPort() : 0, "API");
+  // No running core restarts for the metrics. Who chooses a taken port then is told.
+  if (const std::int64_t wanted = localMetricsPort(next)) {
+    const std::int64_t kept = moved->Metrics.Wanted == wanted ? moved->Metrics.Taken : wanted;
+    const std::int64_t port = run ? kept : place(moved->Metrics, wanted, 0, "metrics page");
+    if (port != wanted) setLocalMetricsPort(next, port);
   }
-  *moved = {};
-  if (api->Port = wanted; net::TryListen("127.0.0.1", wanted)) return;
-  const auto free = net::ReservedPort::Take();
-  if (!free) return;
-  logger::Warning("port {} is taken by another program, so the core's API gets port {}", wanted,
-                  free->Number());
-  *moved = {.Wanted = wanted, .Taken = free->Number()};
-  api->Port = free->Number();
+  HideMovedPorts(next, hidden);
 }
 
 Result<void> XrayService::keepRelays(Run& run, const Config& config) {
@@ -331,7 +361,7 @@ Result<void> XrayService::start(Config next, const std::shared_ptr<Roster>& serv
     const Error error = run->Process->GetErr().value_or(Error{"exit status 0", {}});
     if (error.Text == couldNotStart && attempt < startAttempts) {
       std::this_thread::sleep_for(pauseBetweenAttempts);
-      placeApi(next);  // another panel may have been faster
+      placePorts(next);  // another panel may have been faster
       continue;
     }
     troubles_.SetFailure(run->Process->GetResult());

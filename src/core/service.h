@@ -193,7 +193,7 @@ class XrayService {
   Result<void> checkBinds(const Update& update);
   Result<void> test(const Config& next);
   Result<void> testConfig(const Config& next);
-  void placeApi(Config& next);
+  void placePorts(Config& next);
 
   static void record(Run& run, Config config);
 
@@ -246,12 +246,16 @@ class XrayService {
   std::atomic<int> missedAnswers_ = 0;
   std::atomic<std::chrono::steady_clock::time_point> relaysRestUntil_{};
 
-  // The port of the core's API if another program has the one that it should get.
+  // The ports of the core's API and of its metrics if another program has those that they should get.
   struct MovedPort {
     std::int64_t Wanted = 0;
     std::int64_t Taken = 0;
   };
-  Guarded<MovedPort> apiPort_;
+  struct MovedPorts {
+    MovedPort Api;
+    MovedPort Metrics;
+  };
+  Guarded<MovedPorts> movedPorts_;
 
   // A template that passed the core's check and still ended a start. Only a forced restart tries it again, as
   // each try cuts all connections.

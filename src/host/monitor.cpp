@@ -35,11 +35,18 @@ XrayStatus statusOf(const core::XrayService& xray, const Environment& environmen
   return {"stop", xray.GetXrayResult(), version};
 }
 
+// The running core's metrics may have another port than the template's, where another core may answer.
+Result<std::string> configOf(const core::XrayService& xray, const store::Settings& settings) {
+  if (!xray.IsXrayRunning()) return settings.GetXrayConfigTemplate();
+  const std::string metrics = xray.CurrentProcess()->GetConfig()->Metrics.Text;
+  return fmt::format(R"({{"metrics":{}}})", metrics.empty() ? "null" : metrics);
+}
+
 core::XrayMetricsService::Hooks metricsHooks(const Monitor::Sources& sources, const Monitor::Hooks& hooks,
                                              MetricHistory& history) {
   store::Settings& settings = sources.Settings;
   return {
-      .GetXrayConfigTemplate = [&settings] { return settings.GetXrayConfigTemplate(); },
+      .GetConfig = [&xray = sources.Xray, &settings] { return configOf(xray, settings); },
       .GetOutboundDownThreshold = [&settings] { return settings.Get<&AllSetting::OutboundDownThreshold>(); },
       .Append = std::bind_front(&MetricHistory::Append, &history),
       .Drop = std::bind_front(&MetricHistory::Drop, &history),

@@ -118,7 +118,7 @@ TEST_F(RefusalsTest, ATakenMetricsPortCostsOnlyTheMetrics) {
   std::optional<test::SmallServer> other(std::in_place, [](test::Peer&) {});
   const auto moveMetrics = [&](std::int64_t port) {
     Edit([&](core::Config& config) {
-      config.Metrics = {fmt::format(R"({{"listen":"127.0.0.1:{}"}})", port)};
+      config.Metrics = {fmt::format(R"({{"listen":"0.0.0.0:{}"}})", port)};  // others may count on it
     });
   };
   moveMetrics(other->Port());

@@ -420,6 +420,31 @@ TEST_F(XrayServiceTest, ATakenApiPortIsExchanged) {
   EXPECT_EQ(Id(), id) << "nothing has changed";
 }
 
+// With two panels on one server, the template of each proposes the same port for the metrics.
+TEST_F(XrayServiceTest, TakenPortsOfTheCoreItselfLeaveNothingOutAndStayHidden) {
+  const test::SmallServer api([](test::Peer&) {}), metrics([](test::Peer&) {});
+  const auto outbounds = [](std::int64_t metricsPort, std::int64_t apiPort) {
+    return fmt::format(R"([{{"protocol":"freedom","settings":{{"finalRules":[{{"action":"block",)"
+                       R"("ip":["0.0.0.0/8","127.0.0.0/8","::/127"],"port":"{},{}"}}]}}}}])",
+                       metricsPort, apiPort);
+  };
+  Edit([&](core::Config& config) {
+    config.InboundConfigs.front().Port = api.Port();
+    config.Metrics = {fmt::format(R"({{"listen":"127.0.0.1:{}","tag":"metrics_out"}})", metrics.Port())};
+    config.OutboundConfigs = {outbounds(metrics.Port(), api.Port())};
+  });
+  Start();
+  const int id = Id();
+  EXPECT_TRUE(xray.GetHealth().LeftOut.empty());
+  const auto running = xray.CurrentProcess()->GetConfig();
+  const std::string listen(FindText(ParseJson(running->Metrics.Text).value(), "listen"));
+  const std::int64_t port = std::stoi(listen.substr(listen.rfind(':') + 1));
+  EXPECT_NE(port, metrics.Port());
+  EXPECT_EQ(running->OutboundConfigs.Text, outbounds(port, xray.GetXrayAPIPort()));
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_EQ(Id(), id) << "nothing has changed";
+}
+
 TEST_F(XrayServiceTest, TellsWhyTheCoreDoesNotStart) {
   Edit([](core::Config& config) { config.RouterConfig = {R"({"rules":[{"outboundTag":"direct"}]})"}; });
   const Result<void> started = xray.RestartXray(Force::Yes);

@@ -16,15 +16,23 @@ bool isXDrive(const json::value& outbound) {
 }
 
 // Returns the ports of the API and the metrics, in the form of a rule.
-std::string portsOf(const Draft& draft) {
-  const std::string metrics(FindText(ParseJson(draft.Rest.Metrics.Text).value_or(nullptr), "listen"));
+std::string portsOf(const RawJson& metricsSection, const std::vector<InboundConfig>& inbounds) {
+  const std::string metrics(FindText(ParseJson(metricsSection.Text).value_or(nullptr), "listen"));
   std::vector<std::int64_t> ports{ParseInteger(metrics.substr(metrics.rfind(':') + 1)).value_or(0)};
-  for (const InboundConfig& inbound : draft.Inbounds)
+  for (const InboundConfig& inbound : inbounds)
     if (inbound.Tag == "api") ports.push_back(inbound.Port);
   std::erase_if(ports, [](std::int64_t port) { return port < 1 || port > 65535; });
   std::vector<std::string> texts;
   for (const std::int64_t port : ports) texts.push_back(std::to_string(port));
   return Join(texts, ",");
+}
+
+json::array blocking(const std::string& ports) {
+  return {json::object{
+      {"action", "block"},
+      {"ip", json::array{"0.0.0.0/8", "127.0.0.0/8", "::/127"}},  // "::" leads to this machine too
+      {"port", ports},
+  }};
 }
 
 }  // namespace
@@ -79,18 +87,28 @@ void MergeSubscriptionOutbounds(json::value& outbounds, SubscriptionOutbounds su
 
 void HideCorePorts(Draft& draft) {
   json::array* outbounds = draft.Outbounds.if_array();
-  const std::string ports = portsOf(draft);
+  const std::string ports = portsOf(draft.Rest.Metrics, draft.Inbounds);
   if (!outbounds || ports.empty()) return;
-  const json::array rules{json::object{
-      {"action", "block"},
-      {"ip", json::array{"0.0.0.0/8", "127.0.0.0/8", "::/127"}},  // "::" leads to this machine too
-      {"port", ports},
-  }};
+  const json::array rules = blocking(ports);
   for (json::value& outbound : *outbounds) {
     if (!EqualIgnoringCase(FindText(outbound, "protocol"), "freedom")) continue;
     json::object& settings = EnsureObject(outbound.get_object(), "settings");
     if (Elements(settings, "finalRules").empty()) settings["finalRules"] = rules;
   }
+}
+
+std::string CorePorts(const Config& config) { return portsOf(config.Metrics, config.InboundConfigs); }
+
+void HideMovedPorts(Config& config, const std::string& hidden) {
+  const std::string ports = CorePorts(config);
+  if (ports == hidden) return;
+  json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(nullptr);
+  if (!outbounds.is_array()) return;
+  const json::array rules = blocking(hidden);
+  for (json::value& outbound : outbounds.get_array())
+    if (json::object* settings = FindObject(outbound, "settings"))
+      if (json::array* own = FindArray(*settings, "finalRules"); own && *own == rules) *own = blocking(ports);
+  config.OutboundConfigs = {SortedJson(std::move(outbounds))};
 }
 
 }  // namespace core

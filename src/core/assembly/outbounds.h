@@ -32,4 +32,11 @@ void MergeSubscriptionOutbounds(json::value& outbounds, SubscriptionOutbounds su
 // the core blocks private addresses by itself only for some protocols, not for what comes through a relay.
 void HideCorePorts(Draft& draft);
 
+// Returns the ports of the core's API and metrics.
+std::string CorePorts(const Config& config);
+
+// For a configuration whose API or metrics got other ports after HideCorePorts: blocks those in place of
+// `hidden`.
+void HideMovedPorts(Config& config, const std::string& hidden);
+
 }  // namespace core

@@ -146,9 +146,8 @@ Result<void> XrayMetricsService::sample(const Context& context, UnixMs now, std:
   return {};
 }
 
-// Reads the address from the template, where the operator configures the metrics page.
 Result<std::string> XrayMetricsService::discoverListen() const {
-  const json::object config = TRY(ParseJsonObject(TRY(hooks_.GetXrayConfigTemplate())));
+  const json::object config = TRY(ParseJsonObject(TRY(hooks_.GetConfig())));
   const json::object* metrics = FindObject(config, "metrics");
   return Trim(metrics ? FindText(*metrics, "listen") : "");
 }

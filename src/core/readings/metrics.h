@@ -38,7 +38,8 @@ struct ObsTagSnapshot {
 class XrayMetricsService {
  public:
   struct Hooks {
-    std::function<Result<std::string>()> GetXrayConfigTemplate;
+    // Returns the core's configuration. Only its member "metrics" is read.
+    std::function<Result<std::string>()> GetConfig;
 
     // Returns how many probes in a row must fail before "outbound.down" is published.
     std::function<Result<std::int64_t>()> GetOutboundDownThreshold;

@@ -27,7 +27,7 @@ class XrayMetricsTest : public test::CoreTest {
   net::HttpClient client;
   core::XrayMetricsService metrics{
       client,
-      {.GetXrayConfigTemplate = [this]() -> Result<std::string> { return config; },
+      {.GetConfig = [this]() -> Result<std::string> { return config; },
        .GetOutboundDownThreshold = [this]() -> Result<std::int64_t> { return threshold; },
        .Append = [this](const std::string& name, UnixMs, double value) { series[name] = value; },
        .Drop = [this](const std::string& name) { series.erase(name); },
