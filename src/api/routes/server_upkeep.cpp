@@ -12,11 +12,11 @@ constexpr const char* noBackup = "pages.index.getDatabaseError";
 constexpr std::chrono::seconds restartDelay(3);
 
 Answer getXrayVersion(const Services& panel, web::Request& request) {
-  return json::value_from(TRY(panel.Upkeep.CoreReleases.GetXrayVersionsCached(request.Caller)));
+  return json::value_from(TRY(panel.Upkeep.CoreReleases.GetXrayVersionsCached(request.UntilStop)));
 }
 
 Answer installXray(const Services& panel, web::Request& request) {
-  TRY(panel.Upkeep.CoreReleases.UpdateXray(request.Caller, request.Parameters.at("version")));
+  TRY(panel.Upkeep.CoreReleases.UpdateXray(request.UntilStop, request.Parameters.at("version")));
   return Nothing();
 }
 
@@ -24,7 +24,7 @@ Answer updateGeofile(const Services& panel, web::Request& request) {
   const std::string& name = request.Parameters["fileName"];
   if (!name.empty() && !host::IsValidGeofileName(name))
     return Fail("invalid filename: contains unsafe characters or path traversal patterns");
-  TRY(panel.Upkeep.Geofiles.UpdateGeofile(request.Caller, name));
+  TRY(panel.Upkeep.Geofiles.UpdateGeofile(request.UntilStop, name));
   return Nothing();
 }
 
