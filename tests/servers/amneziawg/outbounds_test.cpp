@@ -96,7 +96,12 @@ class OutboundsTest : public AmneziaWGTest {
     return heard;
   }
 
-  void apply() { outbounds.Reconcile(Context(), {&outbound, 1}); }
+  // A server refuses two handshakes of the same device from within 17 ms as a replay, so those of a tunnel
+  // and of the one that replaces it must lie further apart.
+  void apply() {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    outbounds.Reconcile(Context(), {&outbound, 1});
+  }
 
   const Environment environment;
   DnsServer dns;
@@ -116,9 +121,12 @@ TEST_F(OutboundsTest, TheCoreReachesTheFarEndByAddressAndByName) {
   EXPECT_THAT(say({.Ip = net::Ip::Parse("2001:db8::1").Take(), .Port = 1}, "hello"),
               HasSubstr("reply code 4"));
   EXPECT_THAT(say(byAddress, "hello", "another tag"), HasSubstr("reply code 5"));
+}
+
+TEST_F(OutboundsTest, NamesAreAlsoFoundWithAddressesOfBothFamilies) {
   outbound.Address.push_back("fd00::2/128");
   apply();
-  EXPECT_EQ(say(byName, "hello"), "hello") << "with addresses of both families";
+  EXPECT_EQ(say(byName, "hello"), "hello");
 }
 
 TEST_F(OutboundsTest, DatagramsFindTheirWayBack) {
