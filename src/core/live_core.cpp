@@ -158,9 +158,9 @@ Result<void> LiveCore::RemoveUser(const std::string& tag, const std::string& ema
 void LiveCore::EndLeavers(std::chrono::milliseconds settled) {
   const auto run = sources_.Latest.Running();
   if (!run) return;
+  run->Endings.Readmit(run->Served->TakeReturned());  // first, as they may have left again since
   const std::vector<Leaver> leavers = run->Served->TakeLeavers(settled);
   if (!leavers.empty() && sources_.EndsConnections()) end(*run, leavers);
-  run->Endings.Readmit(run->Served->TakeReturned());
   if (!run->Api) return;
   completeFaded(*run);
   if (const std::string reason = run->Endings.Check(*run->Api); !reason.empty())

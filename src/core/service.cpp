@@ -268,7 +268,7 @@ void XrayService::placePorts(Config& next) {
   const auto run = latest_.Running();
   const auto place = [](MovedPort& known, std::int64_t wanted, std::int64_t running, const char* whose) {
     if (running == (known.Wanted == wanted ? known.Taken : wanted)) return running;
-    const bool isMoved = known.Taken == wanted;  // as a start that is repeated says
+    const bool isMoved = known.Taken == wanted;  // a repeated start already asks for the new port
     if (net::TryListen("127.0.0.1", wanted)) {
       if (!isMoved) known = {};
       return wanted;

@@ -92,6 +92,12 @@ TEST_P(ConnectionsTest, WhoIsSwitchedOnAgainGoesOnWithTheSameApp) {
     Do("/clients/bulkEnable", {{"emails", json::array{protocol}}});
     Reconcile();
     EXPECT_TRUE(app.Download()) << protocol;
+    Do("/clients/bulkDisable", {{"emails", json::array{protocol}}});
+    Reconcile();
+    for (const char* action : {"/clients/bulkEnable", "/clients/bulkDisable"})
+      Do(action, {{"emails", json::array{protocol}}});
+    Reconcile();
+    EXPECT_TRUE(app.IsLockedOut()) << protocol << " was on for a moment only";
   }
 }
 

@@ -113,7 +113,7 @@ bool isLevelNumber(std::string_view text) {
   return read.ec == std::errc() && read.ptr == end;
 }
 
-// A TUIC inbound isn't served either under the name of the core's API; see runtime::TuicSync.
+// TUIC inbounds that are named like the core's API aren't served at all; see runtime::TuicSync.
 bool isTagTaken(const Draft& draft, const RelayedInbound& inbound) {
   const bool isNameOfApi = inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag");
   return draft.HasInbound(inbound.Tag) || (isNameOfApi && inbound.Protocol == "tuic");
