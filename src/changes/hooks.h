@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "core/owed.h"
 
 namespace changes {
 
@@ -17,13 +18,17 @@ enum class Stale {
   Inbounds,  // the list of inbounds, and with it the clients
 };
 
-struct Hooks {
-  // The core may lack this, and soon catches up. `what` is for the log. May run under an inbound's lock, so
-  // it can't block.
-  std::function<void(const std::string& what)> CoreMayLack = [](auto&) {};
+using core::Haste;
 
-  // Like CoreMayLack, for what can't wait half a minute.
-  std::function<void(const std::string& what)> CoreLacks = [](auto&) {};
+struct Hooks {
+  // The core may lack this, and catches up. `what` is for the log. May run under an inbound's lock, so it
+  // can't block.
+  std::function<void(const std::string& what, Haste haste)> CoreMayLack = [](auto&, Haste) {};
+
+  // The limits or the counters of clients or inbounds have changed. Whoever was switched off for them and is
+  // within them now is served again, and whoever is beyond them no longer. May wait a few seconds for nodes,
+  // so call it without an inbound's lock, and not inside a write.
+  std::function<void()> EnforceLimits = [] {};
 
   // Subscriptions must read all inbounds, hosts and fallbacks again. May run under an inbound's lock, so it
   // only clears a cache.

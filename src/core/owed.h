@@ -19,6 +19,10 @@ enum class Debt {
   Restart,  // only another process helps, even if nothing differs
 };
 
+// When the core is to catch up with what is stored: soon is within half a minute, together with other
+// changes.
+enum class Haste { Soon, AtOnce };
+
 class Owed {
  public:
   // It is due `wait` from now, or earlier if it was owed already.

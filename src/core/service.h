@@ -80,8 +80,7 @@ class XrayService {
 
   // The core may lack something that is stored. PayDebts compares it with what is stored within half a
   // minute, or at once if that is asked for or the core is down. Never blocks.
-  enum class Haste { WithinHalfAMinute, AtOnce };
-  void MayLack(const std::string& what, Haste haste = Haste::WithinHalfAMinute);
+  void MayLack(const std::string& what, Haste haste = Haste::Soon);
 
   // The accounts of relays may have changed. PayDebts replaces these relays without a comparison of the whole
   // configuration, so that new clients of the panel's own protocol servers get in at once. Never blocks.

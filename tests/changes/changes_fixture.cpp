@@ -23,9 +23,12 @@ void ChangesTest::TearDown() {
 }
 
 changes::Hooks ChangesTest::Hooks() {
-  const auto count = [this](auto&) { ++restarts_; };
-  const auto countAtOnce = [this](auto&) { ++restarts_, ++restartsAtOnce_; };
-  return {.CoreMayLack = count, .CoreLacks = countAtOnce};
+  return {.CoreMayLack =
+              [this](auto&, changes::Haste haste) {
+                ++restarts_;
+                if (haste == changes::Haste::AtOnce) ++restartsAtOnce_;
+              },
+          .EnforceLimits = [this] { EnforceLimits(); }};
 }
 
 Client ChangesTest::Named(const std::string& email) {

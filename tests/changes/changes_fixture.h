@@ -53,6 +53,9 @@ class ChangesTest : public WiringTest {
   // The hooks that the changes are built with. Override it to listen to more of them.
   virtual changes::Hooks Hooks();
 
+  // See Hooks::EnforceLimits. TrafficTest has the charge for it.
+  virtual void EnforceLimits() {}
+
   RecordingRouter Router;
 
  private:

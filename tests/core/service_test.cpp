@@ -84,7 +84,7 @@ TEST_F(XrayServiceTest, LeavesACoreInStepAlone) {
 
   xray.MayLack("the new name of a group");
   EXPECT_TRUE(xray.RestartXray(Force::No));
-  xray.MayLack("a template that was saved unchanged", core::XrayService::Haste::AtOnce);
+  xray.MayLack("a template that was saved unchanged", core::Haste::AtOnce);
   xray.PayDebts();
   EXPECT_EQ(Id(), id);
 }

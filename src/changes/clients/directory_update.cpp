@@ -210,7 +210,7 @@ Result<void> Directory::update(const ClientLocks::Turn&, const std::string& emai
     };
     const auto replan = [&](db::Handle& handle) { return followCharge(handle, plan); };
     TRY(NoneRefused(TRY(inbounds_.ChangeTogether(inboundsToChange(plan), edit, finish, replan))));
-    if (isInRules) hooks_.CoreLacks("the rules that name a client");
+    if (isInRules) hooks_.CoreMayLack("the rules that name a client", Haste::AtOnce);
     return Partly(NoneRefused(outcome.Lacking));
   });
 }

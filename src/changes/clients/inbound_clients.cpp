@@ -165,7 +165,7 @@ void InboundClients::Readmit(std::int64_t inboundId, const std::string& email) {
   }();
   if (readmitted) return;
   logger::Debug("Error in enabling client on local : {}", readmitted.error().Text);
-  hooks_.CoreMayLack(fmt::format("client {}", email));
+  hooks_.CoreMayLack(fmt::format("client {}", email), Haste::Soon);
 }
 
 Result<void> InboundClients::commit(store::Write& write, Inbound& inbound, ClientsEdit& change) {
@@ -191,14 +191,15 @@ void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound
   if (IsServedByCore(inbound.Protocol) && !inbound.Enable) return;
   if (!IsServedByCore(inbound.Protocol)) router_.ApplyLocalServer(inbound.Id);
   else if (change.Applied == Applied::ClientByClient) return tellCore(plan.Target.get(), inbound, change);
-  if (change.Applied == Applied::ByRestart) hooks_.CoreMayLack("the clients of inbound " + inbound.Tag);
+  if (change.Applied == Applied::ByRestart)
+    hooks_.CoreMayLack("the clients of inbound " + inbound.Tag, Haste::Soon);
 } catch (...) {  // the core may have applied only a part
-  hooks_.CoreMayLack("the clients of inbound " + inbound.Tag);
+  hooks_.CoreMayLack("the clients of inbound " + inbound.Tag, Haste::Soon);
   throw;
 }
 
 void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change) {
-  if (!core) return hooks_.CoreMayLack("the clients of inbound " + inbound.Tag);
+  if (!core) return hooks_.CoreMayLack("the clients of inbound " + inbound.Tag, Haste::Soon);
   std::vector<Error> refusals;
   const auto note = [&](const Result<void>& taken) {
     if (!taken) refusals.push_back(taken.error());
@@ -209,13 +210,14 @@ void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, co
     const runtime::Accounts accounts(inbound, change.Settings);
     for (const ClientSwap& swap : change.Clients) {
       const bool isLeftToRebuild = concernsNamesakes(change, swap);
-      if (isLeftToRebuild) hooks_.CoreLacks("clients with one identity on inbound " + inbound.Tag);
+      if (isLeftToRebuild)
+        hooks_.CoreMayLack("clients with one identity on inbound " + inbound.Tag, Haste::AtOnce);
       const bool joins = swap.After && swap.After->Enable && !isLeftToRebuild;
       note(swapInCore(*core, inbound, swap, joins ? accounts.Of(*swap.After) : std::nullopt));
     }
   }
   logSwaps(inbound, change.Clients, refusals);
-  if (!refusals.empty()) hooks_.CoreMayLack("the clients of inbound " + inbound.Tag);
+  if (!refusals.empty()) hooks_.CoreMayLack("the clients of inbound " + inbound.Tag, Haste::Soon);
 }
 
 }  // namespace changes

@@ -88,7 +88,7 @@ Result<std::int64_t> ClientResets::BulkResetTraffic(const Emails& emails) {
   };
   const auto find = [&](db::Handle& handle) { return store::QuotaDisabledEmails(handle, names); };
   TRY(resetAndEnable(turn, find, "auto-enable client during bulk traffic reset", reset));
-  hooks_.CoreMayLack("clients whose traffic was reset");
+  hooks_.CoreMayLack("clients whose traffic was reset", Haste::Soon);
   hooks_.NotifyPages(Stale::Clients);
   return rows;
 }
@@ -136,7 +136,7 @@ Result<void> ClientResets::ResetAllTraffics() {
   };
   const auto find = [](db::Handle& handle) { return store::QuotaDisabledEmails(handle); };
   TRY(resetAndEnable(turn, find, "re-enable depleted clients after resetting all traffic", reset));
-  if (rows > 0) hooks_.CoreMayLack("clients whose traffic was reset");
+  if (rows > 0) hooks_.CoreMayLack("clients whose traffic was reset", Haste::Soon);
   hooks_.NotifyPages(Stale::Clients);
   return {};
 }

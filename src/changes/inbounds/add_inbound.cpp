@@ -76,10 +76,10 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   if (const auto started = inbound.Enable && !inbound.NodeID ? start(inbound.Id) : Result<void>(); !started) {
     logger::Debug("Unable to add inbound on local: {}", started.error().Text);
     // The panel's own servers have a job that makes up for it.
-    if (IsServedByCore(inbound.Protocol)) hooks_.CoreMayLack("inbound " + inbound.Tag);
+    if (IsServedByCore(inbound.Protocol)) hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
   }
   if (MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root()))
-    hooks_.CoreMayLack("inbound " + inbound.Tag);
+    hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
   hooks_.NotifyPages(Stale::Inbounds);
   return std::move(inbound);
 }

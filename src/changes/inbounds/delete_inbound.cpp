@@ -113,7 +113,7 @@ Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, std::vector<std::
 void Inbounds::stop(const Inbound& inbound, runtime::Runtime* target) {
   const bool isGone = !inbound.Enable || (target && deleteOn(*target, inbound));
   if (!isGone || MtprotoRoutesThroughXray(inbound.Protocol, SettingsWithoutClients(inbound.Settings.Text)))
-    hooks_.CoreMayLack("the end of inbound " + inbound.Tag);
+    hooks_.CoreMayLack("the end of inbound " + inbound.Tag, Haste::Soon);
 }
 
 void Inbounds::forgetTag(const std::string& tag) {
@@ -121,7 +121,7 @@ void Inbounds::forgetTag(const std::string& tag) {
   const auto changed = sources_.Template.RemoveInboundTagReferences(tag);
   if (!changed)
     logger::Warning("DelInbound: sync routing on inbound delete failed: {}", changed.error().Text);
-  else if (*changed) hooks_.CoreMayLack("rules without inbound " + tag);
+  else if (*changed) hooks_.CoreMayLack("rules without inbound " + tag, Haste::Soon);
 }
 
 }  // namespace changes

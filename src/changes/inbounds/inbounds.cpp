@@ -103,7 +103,7 @@ Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
   }
   const bool isTaken = plan.Target && switchHere(sources_.Database, *plan.Target, inbound);
   if (!isTaken || MtprotoRoutesThroughXray(inbound.Protocol, settings))
-    hooks_.CoreMayLack("inbound " + inbound.Tag);
+    hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
   return {};
 }
 
@@ -156,7 +156,7 @@ void Inbounds::applyFallbacks(std::int64_t id) {
   }();
   if (applied) return;
   logger::Debug("Unable to update the fallbacks of inbound {}: {}", id, applied.error().Text);
-  hooks_.CoreMayLack(fmt::format("the fallbacks of inbound {}", id));
+  hooks_.CoreMayLack(fmt::format("the fallbacks of inbound {}", id), Haste::Soon);
 }
 
 // Call it without the lock of another inbound.

@@ -27,7 +27,7 @@ Result<void> Inbounds::ResetInboundTraffic(std::int64_t id) {
     TRY(store::QueueInboundReset(write, id));
     return store::GetInbound(write, id);
   }));
-  hooks_.CoreMayLack("an inbound whose traffic was reset");
+  hooks_.CoreMayLack("an inbound whose traffic was reset", Haste::Soon);
   if (inbound.NodeID) hooks_.DeliverNodeResets({*inbound.NodeID});
   return {};
 }
@@ -37,7 +37,7 @@ Result<void> Inbounds::ResetAllTraffics() {
     TRY(store::ResetTrafficOfAllInbounds(write));
     return store::QueueAllInboundResets(write);
   }));
-  hooks_.CoreMayLack("inbounds whose traffic was reset");
+  hooks_.CoreMayLack("inbounds whose traffic was reset", Haste::Soon);
   const auto nodeIds = store::GetNodeIds(sources_.Database).value_or(std::vector<std::int64_t>());
   Parallel(nodeIds.size(), nodesAtOnce, [&](std::size_t i) {
     const auto node = sources_.Router.RuntimeFor(nodeIds[i]);

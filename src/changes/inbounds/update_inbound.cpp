@@ -160,7 +160,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
   if (!old.NodeID) applyUpdate(old, inbound);
   if (MtprotoRoutesThroughXray(old.Protocol, oldSettings.Root()) ||
       MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root()))
-    hooks_.CoreMayLack("inbound " + inbound.Tag);
+    hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
   if (inbound.Tag != old.Tag) renameTag(old.Tag, inbound.Tag);
   hooks_.NotifyPages(Stale::Inbounds);
   return std::move(inbound);
@@ -192,20 +192,21 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
 
 void Inbounds::applyUpdate(const Inbound& old, const Inbound& inbound) {
   const auto local = sources_.Router.RuntimeFor(std::nullopt);
-  if (!local) return hooks_.CoreMayLack("inbound " + inbound.Tag);
+  if (!local) return hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
   const Result<void> updated = IsServedByCore(old.Protocol) && IsServedByCore(inbound.Protocol)
                                    ? ReplaceInCore(sources_.Database, **local, old, inbound)
                                    : updateAsAWhole(sources_.Database, **local, old, inbound);
   if (updated) return;
   logger::Debug("Unable to update inbound on {}: {}", (*local)->Name(), updated.error().Text);
   if (IsServedByCore(inbound.Protocol))
-    hooks_.CoreMayLack("inbound " + inbound.Tag);  // the panel's own servers are reconciled periodically
+    hooks_.CoreMayLack("inbound " + inbound.Tag,
+                       Haste::Soon);  // the panel's own servers are reconciled periodically
 }
 
 void Inbounds::renameTag(const std::string& from, const std::string& to) {
   const auto renamed = sources_.Template.PropagateInboundTagRename(from, to);
   if (!renamed) logger::Warning("UpdateInbound: sync routing on tag rename failed: {}", renamed.error().Text);
-  else if (*renamed) hooks_.CoreMayLack("rules for inbound " + to);
+  else if (*renamed) hooks_.CoreMayLack("rules for inbound " + to, Haste::Soon);
 }
 
 }  // namespace changes

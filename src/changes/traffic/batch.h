@@ -39,6 +39,7 @@ class TrafficBatch {
 
   std::map<std::int64_t, Edited> Inbounds;  // by id
   std::vector<Inbound> DisabledInbounds;
+  std::vector<Inbound> ResumedInbounds;
   std::vector<std::string> RenewedEmails;
   std::size_t DisabledClients = 0;
 };

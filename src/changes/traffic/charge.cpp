@@ -59,6 +59,8 @@ Result<Charge::Outcome> Charge::AddTraffic(const std::vector<core::Traffic>& tag
   });
 }
 
+void Charge::EnforceLimits() { logged("limits are not enforced yet:", AddTraffic({}, {})); }
+
 void Charge::SettleTraffic() {
   logged(inboundsFailed, run([this](store::Write& write) { return addUnbooked(write); }));
   bookOutbounds();
@@ -101,7 +103,7 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
   if (!logged("traffic lifecycle maintenance failed after traffic commit:", done)) {
     // If only the answer to its COMMIT was lost, no later charge finds these clients again.
     if (!batch.Inbounds.empty() || !batch.DisabledInbounds.empty())
-      hooks_.CoreMayLack("clients whose limits were enforced");
+      hooks_.CoreMayLack("clients whose limits were enforced", Haste::Soon);
     return Outcome();
   }
 
@@ -163,10 +165,10 @@ bool Charge::bookOutbounds() {
 Result<void> Charge::enforceLimits(store::Write& write, TrafficBatch& batch) {
   if (const auto done = AutoRenewClients(write, sources_.Settings, batch); !done)
     return Wrap(done.error(), "renew clients");
+  if (const auto done = ResumeClients(write, batch); !done) return Wrap(done.error(), "resume clients");
   if (const auto done = DisableInvalidClients(write, batch); !done)
     return Wrap(done.error(), "disable invalid clients");
-  if (const auto done = DisableInvalidInbounds(write, batch); !done)
-    return Wrap(done.error(), "disable invalid inbounds");
+  if (const auto done = SwitchInbounds(write, batch); !done) return Wrap(done.error(), "switch inbounds");
   write.OnCommit([this, &batch] { tellCore(batch); });
   return batch.Store(write);
 }

@@ -1,7 +1,7 @@
 // The charge, through which all traffic reaches the counters, and which then enforces the limits:
 //
 //   first write:   counters of inbounds and clients, delayed starts
-//   second write:  renew clients -> disable depleted clients -> disable depleted inbounds
+//   second write:  renew clients -> resume and disable clients -> resume and disable inbounds
 //   afterwards:    the core (before the next write), the protocol servers, the nodes, the pages
 //
 // The charge has the core catch up and notifies the pages itself. It never restarts the core and takes no
@@ -47,6 +47,9 @@ class Charge {
   // charge makes up for it. May wait a few seconds for nodes.
   Result<Outcome> AddTraffic(const std::vector<core::Traffic>& tags,
                              const std::vector<ClientTraffic>& clients);
+
+  // See Hooks::EnforceLimits.
+  void EnforceLimits();
 
   // Charges clients as part of the caller's write, for a caller that must record with it what was charged.
   // Enforces no limits. Make it the last step of the write.

@@ -101,27 +101,32 @@ Result<void> pushToNode(runtime::Router& router, const TrafficBatch::Edited& edi
 // Runs before the next write begins, so that the core sees the changes in the order of their commits.
 void Charge::tellCore(const TrafficBatch& batch) {
   const auto overtake = [&](const Inbound& inbound) {
-    const auto catchUp = [this, tag = inbound.Tag] { hooks_.CoreMayLack("the clients of inbound " + tag); };
+    const auto catchUp = [this, tag = inbound.Tag] {
+      hooks_.CoreMayLack("the clients of inbound " + tag, Haste::Soon);
+    };
     if (isInCore(inbound)) sources_.Locks.Overtake(inbound.Id, catchUp);
   };
   for (const auto& [id, edited] : batch.Inbounds) {
     if (edited.SwitchesClients()) overtake(edited.Inbound);
-    if (isLeftToRebuild(edited)) hooks_.CoreLacks("more clients than it takes one by one");
+    if (isLeftToRebuild(edited)) hooks_.CoreMayLack("more clients than it takes one by one", Haste::AtOnce);
   }
   std::ranges::for_each(batch.DisabledInbounds, overtake);
+  for (const Inbound& inbound : batch.ResumedInbounds)
+    hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::AtOnce);
 
   const auto core = sources_.Router.RuntimeFor(std::nullopt);
   const std::vector<Error> failures = core ? applyToCore(**core, batch) : std::vector{core.error()};
   if (failures.empty()) return;
   logger::Debug("traffic post-commit runtime apply failed: {} ({} in all)", failures[0].Text,
                 failures.size());
-  hooks_.CoreLacks("clients whose limits were enforced");
+  hooks_.CoreMayLack("clients whose limits were enforced", Haste::AtOnce);
 }
 
 void Charge::tellReaders(const TrafficBatch& batch) const {
   for (const auto& [id, edited] : batch.Inbounds) hooks_.InvalidateSubClients(id);
-  if (!batch.DisabledInbounds.empty()) hooks_.InvalidateSubData();
-  if (batch.DisabledClients || !batch.DisabledInbounds.empty()) hooks_.NotifyPages(Stale::InboundFields);
+  const bool switchesInbounds = !batch.DisabledInbounds.empty() || !batch.ResumedInbounds.empty();
+  if (switchesInbounds) hooks_.InvalidateSubData();
+  if (batch.DisabledClients || switchesInbounds) hooks_.NotifyPages(Stale::InboundFields);
   if (batch.DisabledClients || !batch.Inbounds.empty()) hooks_.NotifyPages(Stale::Clients);
 }
 
@@ -129,8 +134,9 @@ void Charge::tellProtocolServers(const TrafficBatch& batch) const {
   std::set<std::int64_t> ids;
   for (const auto& [id, edited] : batch.Inbounds)
     if (isOnOwnServer(edited.Inbound) && edited.SwitchesClients()) ids.insert(id);
-  for (const Inbound& inbound : batch.DisabledInbounds)
-    if (isOnOwnServer(inbound)) ids.insert(inbound.Id);
+  for (const auto* inbounds : {&batch.DisabledInbounds, &batch.ResumedInbounds})
+    for (const Inbound& inbound : *inbounds)
+      if (isOnOwnServer(inbound)) ids.insert(inbound.Id);
   for (const std::int64_t id : ids) sources_.Router.ApplyLocalServer(id);
   if (!batch.RenewedEmails.empty()) hooks_.ResetMtprotoQuotas(batch.RenewedEmails);
 }
@@ -146,7 +152,7 @@ void Charge::tellNodes(const TrafficBatch& batch) {
   for (const Result<void>& pushed : OnInbounds(ids, push)) {
     if (pushed) continue;
     logger::Debug("traffic post-commit remote apply failed: {}", pushed.error().Text);
-    hooks_.CoreMayLack("clients whose limits were enforced");
+    hooks_.CoreMayLack("clients whose limits were enforced", Haste::Soon);
   }
 }
 

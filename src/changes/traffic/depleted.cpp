@@ -27,8 +27,8 @@ Result<void> DepletedClients::DelDepletedClients(std::optional<std::int64_t> inb
   if (removal.Shortened.empty() && removal.Deleted.empty()) return {};
   for (const std::int64_t id : removal.Shortened) hooks_.InvalidateSubClients(id);
   for (const Inbound& inbound : removal.Deleted) forget(inbound);
-  hooks_.CoreMayLack(
-      "the end of used-up clients");  // a client that the charge had yet to disable is still in the core
+  // A client that the charge had yet to disable is still in the core.
+  hooks_.CoreMayLack("the end of used-up clients", Haste::Soon);
   hooks_.NotifyPages(Stale::Inbounds);
   return {};
 }

@@ -49,7 +49,7 @@ Result<void> Disconnector::disconnect(std::int64_t inboundId, const Banned& clie
   }
   for (const Absent& client : absent)
     logger::Warning("[LIMIT_IP] Failed to re-add user {}: {}", client.Email, client.Failure);
-  if (!absent.empty()) hooks_.CoreLacks("clients of inbound " + inbound.Tag);
+  if (!absent.empty()) hooks_.CoreMayLack("clients of inbound " + inbound.Tag, Haste::AtOnce);
   return {};
 }
 

@@ -144,12 +144,13 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
     expiries.push_back({.Email = client.Email, .ExpiryTime = client.ExpiryTime});
   }
   TRY(store::SetClientLimits(write, expiries));
-  for (const bool enable : {true, false}) {
-    Emails emails;
-    for (const auto& [email, state] : states)
-      if (state->Enable == enable) emails.emplace_back(email);
-    if (!emails.empty()) TRY(store::SetClientsEnabled(write, emails, enable));
-  }
+  Emails on;
+  Emails off;
+  for (const auto& [email, state] : states) (state->Enable ? on : off).emplace_back(email);
+  const Emails ended = TRY(store::DepletedEmails(write, off, write.Now));
+  if (!on.empty()) TRY(store::SetClientsEnabled(write, on, true));
+  if (!off.empty()) TRY(store::SetClientsEnabled(write, off, false));
+  if (!ended.empty()) TRY(store::EndClients(write, ended, write.Now));
   const auto attachments = TRY(store::AttachmentsOf(write, emailsOf(clients)));
   return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
     inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
@@ -213,6 +214,21 @@ Result<void> AutoRenewClients(store::Write& write, const store::Settings& settin
   return renewEntries(write, advanced, People(enabled.begin(), enabled.end()), batch);
 }
 
+Result<void> ResumeClients(store::Write& write, TrafficBatch& batch) {
+  const Emails emails = TRY(store::EndedClientsWithinLimits(write, write.Now));
+  if (emails.empty()) return {};
+  TRY(store::SetClientsEnabled(write, emails, true));
+  const auto attachments = TRY(store::AttachmentsOf(write, emails));
+  return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& there) {
+    inbound.ChangeEntries(there, [&](const std::string& email, json::object& entry) {
+      entry["enable"] = true;
+      entry["updated_at"] = write.Now;
+      inbound.Enabled.push_back(FromJson<Client>(entry).value_or(Client{.Email = email}));
+      return true;
+    });
+  });
+}
+
 Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch) {
   auto depleted = TRY(store::EnabledDepletedClients(write, write.Now));
   auto attachments = TRY(store::AttachmentsOf(write, emailsOf(depleted)));
@@ -222,7 +238,7 @@ Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch) {
   std::erase_if(attachments, isSpared);
   if (depleted.empty()) return {};
 
-  TRY(store::SetClientsEnabled(write, emailsOf(depleted), false));
+  TRY(store::EndClients(write, emailsOf(depleted), write.Now));
   batch.DisabledClients = depleted.size();
   return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
     inbound.Disabled.assign(emails.begin(), emails.end());
@@ -235,8 +251,10 @@ Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch) {
   });
 }
 
-Result<void> DisableInvalidInbounds(store::Write& write, TrafficBatch& batch) {
-  batch.DisabledInbounds = TRY(store::DisableDepletedInbounds(write, wholeSeconds(write.Now)));
+Result<void> SwitchInbounds(store::Write& write, TrafficBatch& batch) {
+  const UnixMs now = wholeSeconds(write.Now);
+  batch.ResumedInbounds = TRY(store::ResumeInbounds(write, now));
+  batch.DisabledInbounds = TRY(store::DisableDepletedInbounds(write, now));
   return {};
 }
 

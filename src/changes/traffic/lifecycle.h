@@ -41,11 +41,16 @@ Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues
 // that are valid again start from zero and are enabled, even if the operator had disabled them.
 Result<void> AutoRenewClients(store::Write& write, const store::Settings& settings, TrafficBatch& batch);
 
+// Enables the clients whom only their limits had disabled, once these allow it: they were extended, their
+// counters were reset, or the clock was wrong.
+Result<void> ResumeClients(store::Write& write, TrafficBatch& batch);
+
 // Disables the clients that have expired or used up their quota. One that has only just expired and is about
 // to be renewed is spared.
 Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch);
 
-// Disables this panel's inbounds that have expired or used up their own quota.
-Result<void> DisableInvalidInbounds(store::Write& write, TrafficBatch& batch);
+// Disables this panel's inbounds that have expired or used up their own quota, and enables those that had and
+// haven't any more.
+Result<void> SwitchInbounds(store::Write& write, TrafficBatch& batch);
 
 }  // namespace changes

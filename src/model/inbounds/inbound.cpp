@@ -24,6 +24,7 @@ std::span<const Field> Inbound::Fields() {
       Column<&Inbound::SubSortIndex>("sub_sort_index", "subSortIndex"),
       Column<&Inbound::ExcludeFromSub>("exclude_from_sub", "excludeFromSub"),
       Column<&Inbound::Enable>("enable", "enable"),
+      Column<&Inbound::EndedBy>("ended_by", nullptr),
       Column<&Inbound::ExpiryTime>("expiry_time", "expiryTime"),
       Column<&Inbound::TrafficReset>("traffic_reset", "trafficReset")
           .Must("omitempty,oneof=never hourly daily weekly monthly"),

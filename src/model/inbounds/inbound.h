@@ -24,6 +24,7 @@ struct Inbound {
   std::int64_t SubSortIndex = 1;
   bool ExcludeFromSub = false;
   bool Enable = false;
+  std::string EndedBy;  // see model/traffic/ended_by.h
   UnixMs ExpiryTime = 0;
   std::string TrafficReset = "never";  // "never", "hourly", "daily", "weekly", "monthly"
   std::int64_t TrafficResetDay = 1;

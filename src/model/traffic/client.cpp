@@ -17,6 +17,7 @@ std::span<const Field> ClientTraffic::Fields() {
       Column<&ClientTraffic::ResetWeekday>("reset_weekday", "resetWeekday"),
       Column<&ClientTraffic::ResetMax>("reset_max", "resetMax"),
       Column<&ClientTraffic::ResetCount>("reset_count", "resetCount"),
+      Column<&ClientTraffic::EndedBy>("ended_by", "endedBy").OmitEmpty(),
       Column<&ClientTraffic::LastOnline>("last_online", "lastOnline"),
       Column<&ClientTraffic::LastSubFetch>("last_sub_fetch", "lastSubFetch"),
   };

@@ -20,6 +20,7 @@ struct ClientTraffic {
   std::int64_t ResetWeekday = 0;
   std::int64_t ResetMax = 0;  // the most renewals allowed; 0 is unlimited
   std::int64_t ResetCount = 0;  // renewals so far
+  std::string EndedBy;  // see model/traffic/ended_by.h
   UnixMs LastOnline = 0;
   UnixMs LastSubFetch = 0;
 

@@ -268,7 +268,7 @@ Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSna
   log(nodeId, std::move(warnings));
   for (const EntriesPlan& entries : plan.Entries) hooks_.InvalidateSubClients(entries.InboundId);
   if (plan.IsVisible) hooks_.InvalidateSubData();
-  if (plan.SwitchesHere) hooks_.CoreMayLack("clients who were switched at a node");
+  if (plan.SwitchesHere) hooks_.CoreMayLack("clients who were switched at a node", changes::Haste::Soon);
   noteDifferences(nodeId, std::move(plan.Differences));
   notePushes(node, plan);
   showOnline(plan, report);

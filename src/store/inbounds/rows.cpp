@@ -64,7 +64,7 @@ Result<void> SetInboundSettings(Write& write, std::int64_t id, const std::string
 }
 
 Result<void> SetInboundEnable(Write& write, std::int64_t id, bool enable) {
-  TRY(write.Execute("UPDATE inbounds SET enable = ? WHERE id = ?", enable, id));
+  TRY(write.Execute("UPDATE inbounds SET enable = ?, ended_by = '' WHERE id = ?", enable, id));
   return {};
 }
 

@@ -9,6 +9,7 @@
 #include "model/panel/rows.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/stream/checks.h"
+#include "model/traffic/ended_by.h"
 
 namespace store {
 namespace {
@@ -63,10 +64,24 @@ Result<void> trimGroups(db::Handle& transaction) {
   return {};
 }
 
+// Nothing else tells any more who was switched off by the charge, and goes on when he is extended.
+Result<void> nameEnds(db::Handle& transaction) {
+  for (const char* table : {"client_traffics", "inbounds"})
+    TRY(transaction.Execute(
+        fmt::format(
+            "UPDATE {} SET ended_by = CASE WHEN total > 0 AND up >= total - down THEN '{}' ELSE '{}' END "
+            "WHERE NOT enable AND ((expiry_time > 0 AND expiry_time <= ?) OR (total > 0 AND up >= total - "
+            "down))",
+            table, EndedByQuota, EndedByExpiry),
+        SystemClock()));
+  return {};
+}
+
 constexpr Migration migrations[] = {
     {"Shadowsocks2022ServerKeys", renewShadowsocks2022Keys},
     {"UsualStreamNames", normalizeStreams},
     {"TrimmedGroupNames", trimGroups},
+    {"ReasonsOfEnds", nameEnds},
 };
 
 // Inserts the name first: of two panels that start at once, the second blocks here and then finds it taken.

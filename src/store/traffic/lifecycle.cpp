@@ -4,6 +4,7 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/send.h"
+#include "model/traffic/ended_by.h"
 #include "store/inbounds/rows.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/masters.h"
@@ -14,6 +15,19 @@ namespace {
 // DepletedCond without the masters, for client_traffics and inbounds alike. Binds now.
 constexpr const char* spent =
     "((expiry_time > 0 AND expiry_time <= ?) OR (total > 0 AND up >= total - down))";
+
+// A master that has fallen silent doesn't give anybody more traffic.
+constexpr const char* spentElsewhere =
+    "total > 0 AND EXISTS (SELECT 1 FROM client_global_traffics AS told WHERE told.email = "
+    "client_traffics.email "
+    "AND told.up >= client_traffics.total - told.down)";
+
+// For client_traffics and inbounds alike. Binds now.
+std::string ending() {
+  return fmt::format(
+      "enable = FALSE, ended_by = CASE WHEN expiry_time > 0 AND expiry_time <= ? THEN '{}' ELSE '{}' END",
+      EndedByExpiry, EndedByQuota);
+}
 
 constexpr const char* attachments =
     "FROM clients JOIN client_inbounds link ON link.client_id = clients.id "
@@ -92,10 +106,37 @@ Result<std::vector<ClientTraffic>> EnabledDepletedClients(db::Handle& handle, Un
   return db::Find<ClientTraffic>(handle, fmt::format("WHERE enable AND {}", DepletedCond), now, freshSince);
 }
 
+Result<void> EndClients(Write& write, const std::vector<std::string>& emails, UnixMs now) {
+  const std::string those = db::In(write, "email");
+  TRY(db::Send(write, fmt::format("UPDATE client_traffics SET {} WHERE {}", ending(), those), now,
+               db::List(emails)));
+  TRY(db::Send(write, "UPDATE clients SET enable = FALSE, updated_at = ? WHERE " + those, write.Now,
+               db::List(emails)));
+  return {};
+}
+
+Result<std::vector<std::string>> EndedClientsWithinLimits(db::Handle& handle, UnixMs now) {
+  return handle.Query<std::string>(
+      fmt::format("SELECT email FROM client_traffics WHERE ended_by <> '' AND NOT ({} OR {})", spent,
+                  spentElsewhere),
+      now);
+}
+
 Result<std::vector<Inbound>> DisableDepletedInbounds(Write& write, UnixMs now) {
   auto inbounds = TRY(db::Find<Inbound>(
       write, fmt::format("WHERE enable AND {} AND node_id IS NULL ORDER BY id", spent), now));
-  for (const Inbound& inbound : inbounds) TRY(SetInboundEnable(write, inbound.Id, false));
+  for (const Inbound& inbound : inbounds)
+    TRY(write.Execute(fmt::format("UPDATE inbounds SET {} WHERE id = ?", ending()), now, inbound.Id));
+  return inbounds;
+}
+
+Result<std::vector<Inbound>> ResumeInbounds(Write& write, UnixMs now) {
+  auto inbounds = TRY(db::Find<Inbound>(
+      write, fmt::format("WHERE ended_by <> '' AND NOT {} AND node_id IS NULL ORDER BY id", spent), now));
+  for (Inbound& inbound : inbounds) {
+    TRY(SetInboundEnable(write, inbound.Id, true));
+    inbound.Enable = true;
+  }
   return inbounds;
 }
 

@@ -35,7 +35,17 @@ Result<void> ZeroRenewedClients(Write& write, const std::vector<std::string>& em
 // Returns the enabled traffic rows that match DepletedCond.
 Result<std::vector<ClientTraffic>> EnabledDepletedClients(db::Handle& handle, UnixMs now);
 
+// Disables these clients for their limits.
+Result<void> EndClients(Write& write, const std::vector<std::string>& emails, UnixMs now);
+
+// Returns those whom EndClients has disabled and who are within their limits now.
+Result<std::vector<std::string>> EndedClientsWithinLimits(db::Handle& handle, UnixMs now);
+
 // Disables this panel's inbounds that have expired or used up their own quota. Returns them as they were.
 Result<std::vector<Inbound>> DisableDepletedInbounds(Write& write, UnixMs now);
+
+// Enables those that DisableDepletedInbounds has disabled and that are within their limits now. Returns them
+// as they are.
+Result<std::vector<Inbound>> ResumeInbounds(Write& write, UnixMs now);
 
 }  // namespace store

@@ -25,7 +25,8 @@ Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clie
 
 Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& emails, bool enable) {
   const std::string those = db::In(write, "email");
-  TRY(db::Send(write, "UPDATE client_traffics SET enable = ? WHERE " + those, enable, db::List(emails)));
+  TRY(db::Send(write, "UPDATE client_traffics SET enable = ?, ended_by = '' WHERE " + those, enable,
+               db::List(emails)));
   TRY(db::Send(write, "UPDATE clients SET enable = ?, updated_at = ? WHERE " + those, enable, write.Now,
                db::List(emails)));
   return {};

@@ -12,6 +12,9 @@ struct ClientLimits {
   std::optional<std::int64_t> Total;  // quota in bytes; nullopt: unchanged
 };
 Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clients);
+
+// Switches clients as their operator wants it. For what follows from their limits, see
+// store/traffic/lifecycle.h.
 Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& emails, bool enable);
 
 // Changes only the directory, because traffic rows have no ad tag.

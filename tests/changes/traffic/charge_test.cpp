@@ -192,6 +192,47 @@ TEST_P(ChargeTest, LimitsDecideWhatBecomesOfAClient) {
   EXPECT_EQ(State("just due and used up"), "on, 30 days left, 0 bytes");
 }
 
+TEST_P(ChargeTest, WhomTheLimitsHaveEndedGoesOnOnceTheyAllowIt) {
+  struct Case {
+    const char* Email;
+    Client Limits;
+    const char* Change;  // of the traffic row
+    bool GoesOn;
+  };
+  const Case cases[] = {
+      {"extended", {.ExpiryTime = Now, .Enable = true}, "expiry_time = 0", true},
+      {"more quota", {.TotalGB = 5, .Enable = true}, "total = 6", true},
+      {"reset", {.TotalGB = 5, .Enable = true}, "up = 0, down = 0", true},
+      {"too little", {.TotalGB = 5, .Enable = true}, "total = 4", false},
+      {"paid half", {.TotalGB = 5, .ExpiryTime = Now, .Enable = true}, "total = 0", false},
+      {"off by hand", {.ExpiryTime = Now}, "expiry_time = 0", false},
+  };
+  std::vector<Client> clients;
+  std::map<std::string, std::int64_t> used;
+  for (const Case& one : cases) {
+    clients.push_back(Limited(one.Email, one.Limits));
+    used[one.Email] = 5;
+  }
+  AddInbound({.Protocol = "vless"}, clients);
+  const auto web = AddInbound({.Up = 10, .Total = 10, .Protocol = "vless", .Tag = "web"});
+  Use(used);
+  for (const Case& one : cases) ASSERT_FALSE(Row(one.Email).Enable) << one.Email;
+  ASSERT_FALSE(StoredInbound(web).Enable);
+
+  for (const Case& one : cases)
+    ASSERT_TRUE(Database().Execute(fmt::format("UPDATE client_traffics SET {} WHERE email = ?", one.Change),
+                                   one.Email));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET up = 9 WHERE id = ?", web));
+  Calls();
+  Traffic().Charge.EnforceLimits();
+  for (const Case& one : cases) EXPECT_EQ(Row(one.Email).Enable, one.GoesOn) << one.Email;
+  EXPECT_THAT(Calls(), UnorderedElementsAre("local: AddAccount vless-1 extended",
+                                            "local: AddAccount vless-1 more quota",
+                                            "local: AddAccount vless-1 reset"));
+  EXPECT_TRUE(StoredInbound(web).Enable);
+  EXPECT_EQ(RestartsAtOnce(), 1) << "the core must get the inbound back";
+}
+
 TEST_P(ChargeTest, AClientThatOnlyNodesServeIsLeftToTheirRenewalForAWhile) {
   ASSERT_TRUE(Settings().SetBool("restartXrayOnClientDisable", false));
   AddInbound({.Protocol = "vless", .NodeID = AddNode()},

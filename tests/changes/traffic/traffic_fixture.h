@@ -15,6 +15,8 @@ class TrafficTest : public ChangesTest {
   void SetUp() override;
   void TearDown() override;
 
+  void EnforceLimits() override { Traffic().Charge.EnforceLimits(); }
+
   wiring::Traffic& Traffic() { return *traffic_; }
   core::XrayService& Xray() { return core_->Xray; }
 
