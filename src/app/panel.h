@@ -84,6 +84,7 @@ class Panel {
   // What the site uses and a restart must not reset.
   const web::Languages Languages;
   const web::Files FrontEnd;
+  const std::string LoginKey;  // see host/login_key.h
   ::LoginLimiter LoginLimiter;
   notify::telegram::BotMemory TelegramMemory;
   WorkerPool Workers;
