@@ -6,6 +6,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "core/config/bind_conflicts.h"
+#include "core/live/http3_port.h"
 #include "model/ports.h"
 
 namespace core {
@@ -42,11 +43,8 @@ std::optional<Presence> presenceAfter(const Result<void>& done, Presence wanted)
 
 const LiveNote removed{.Is = Presence::Removed, .IsConfirmed = true};
 
-// The core reports success for a transparent proxy even if its listener doesn't work.
 LiveNote noteOf(const InboundConfig& added) {
-  return {.Is = Presence::Added,
-          .IsConfirmed = !UsesTproxy(added),
-          .Inbound = std::make_shared<InboundConfig>(added)};
+  return {.Is = Presence::Added, .IsConfirmed = true, .Inbound = std::make_shared<InboundConfig>(added)};
 }
 
 }  // namespace
@@ -88,7 +86,7 @@ Result<Built> LiveCore::buildInbound(const InboundConfig& inbound) {
   Result<BuiltPieces> built = sources_.Loader.Build({.Inbounds = {ToJson(inbound)}});
   if (!built) logger::Debug("Failed to build inbound Detur: {}", built.error().Text);
   TRY(TryBind(inbound));
-  if (MeetsOldHttp3Socket(inbound)) return Fail("the core needs a restart to free port {}", inbound.Port);
+  if (const auto run = sources_.Latest.Running()) TRY(CheckHttp3Port(*run->Process, inbound));
   return std::move(TRY(std::move(built)).Inbounds.front());
 }
 
@@ -96,6 +94,7 @@ Result<void> LiveCore::addBuilt(const InboundConfig& inbound, const Built& built
                                 const std::string& replaced) {
   bool isRefused = false;
   const auto add = [&](CoreApi& api) {
+    if (const auto run = sources_.Latest.Running()) FreeHttp3Port(*run->Process, inbound);
     const Result<void> done = api.AddInbound(built);
     isRefused = !done && !isThereAlready(done.error()) && !isSilence(done.error());
     return done;

@@ -88,6 +88,7 @@ void Roster::PutInbound(const InboundConfig& inbound, const std::string& replace
     giveUpTag(replaced, old.Doors, inbound.Tag);
   }
   bool isAnyoneGone = false;
+  if (HasReverseClient(inbound)) left_.push_back({inbound.Tag, "", 0, old.Doors});
   for (const auto& [email, credential] : old.Users) {
     const auto stays = place.Users.find(email);
     if (stays != place.Users.end() && stays->second == credential) continue;
