@@ -40,16 +40,11 @@ bool keepPieces(BuiltPieces& built, const HotDiff& first, const HotDiff& second)
 
 Roster::Handover newNames(const Roster& served, const HotDiff& plan, const Config& next) {
   Roster::Handover names;
-  const auto add = [&](Roster::Handover more) {
-    std::ranges::move(more.Emails, std::back_inserter(names.Emails));
-    std::ranges::move(more.Tags, std::back_inserter(names.Tags));
-    std::ranges::move(more.Holders, std::back_inserter(names.Holders));
-  };
-  for (const UserOp& user : plan.AddedUsers) add(served.BeforeUser(user.Protocol, user.User));
+  for (const UserOp& user : plan.AddedUsers) names.Add(served.BeforeUser(user.Protocol, user.User));
   for (const Handler& added : plan.AddedInbounds)
     if (const InboundConfig* inbound = FindInbound(next, added.Tag)) {
       const bool isReplaced = std::ranges::count(plan.RemovedInboundTags, added.Tag) > 0;
-      add(served.BeforeInbound(*inbound, isReplaced ? added.Tag : ""));
+      names.Add(served.BeforeInbound(*inbound, isReplaced ? added.Tag : ""));
     }
   return names;
 }

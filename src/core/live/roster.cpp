@@ -210,6 +210,12 @@ void Roster::NoteEnded(const std::vector<Leaver>& leavers) {
 
 // Names that are used anew ----------------------------------------------------------------------------------
 
+void Roster::Handover::Add(Handover more) {
+  std::ranges::move(more.Emails, std::back_inserter(Emails));
+  std::ranges::move(more.Tags, std::back_inserter(Tags));
+  std::ranges::move(more.Holders, std::back_inserter(Holders));
+}
+
 void Roster::addHolder(Handover& handover, const User& user) const {
   const auto former = formerUsers_.find(user.Email);
   if (former == formerUsers_.end() || isSame(former->second, user)) return;
