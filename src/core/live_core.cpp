@@ -1,17 +1,24 @@
 #include "core/live_core.h"
 
 #include <thread>
+#include <unordered_set>
 
 #include "base/errand.h"
 #include "base/logger.h"
+#include "base/parallel.h"
 #include "base/text.h"
 #include "core/config/bind_conflicts.h"
+#include "core/live/http3_port.h"
+#include "model/emails.h"
 #include "model/ports.h"
 
 namespace core {
 namespace {
 
 using namespace std::chrono_literals;
+
+// Others wait for their turn meanwhile, and with them the writes that make live changes.
+constexpr std::size_t mostInTurn = 256;
 
 constexpr auto reconnectTime = 2s;
 constexpr auto readTime = 2s;
@@ -29,7 +36,8 @@ tl::unexpected<Error> notRunning() { return FailAs(XrayNotRunning, "local xray i
 
 bool isThereAlready(const Error& error) { return IsExistingTagErr(error) || IsUserExistsErr(error); }
 
-bool isSilence(const Error& error) { return error.Is(Unavailable) || error.Is(Unanswered); }
+bool isCutOff(const Result<void>& done) { return !done && done.error().Is(Unavailable); }
+bool isSilence(const Result<void>& done) { return isCutOff(done) || (!done && done.error().Is(Unanswered)); }
 
 // Returns the subject's state after a call, or nullopt if it existed already: whatever added it has recorded
 // that.
@@ -40,45 +48,65 @@ std::optional<Presence> presenceAfter(const Result<void>& done, Presence wanted)
   return Presence::Unknown;
 }
 
-const LiveNote removed{.Is = Presence::Removed, .IsConfirmed = true};
-
-// The core reports success for a transparent proxy even if its listener doesn't work.
-LiveNote noteOf(const InboundConfig& added) {
-  return {.Is = Presence::Added,
-          .IsConfirmed = !UsesTproxy(added),
-          .Inbound = std::make_shared<InboundConfig>(added)};
+// Returns how many changes, from the first, have no email in common and are enough for one turn.
+std::size_t countDistinct(std::span<const AccountChange> changes) {
+  std::unordered_set<std::string> emails;
+  std::size_t count = 0;
+  for (; count < std::min(changes.size(), mostInTurn); ++count) {
+    const auto& [gone, next] = changes[count];
+    const std::string before = FoldedEmail(gone);
+    const std::string after = next ? FoldedEmail(FindText(*next, "email")) : before;
+    if (emails.contains(before) || emails.contains(after)) break;
+    emails.insert({before, after});
+    emails.erase("");  // of those who are added
+  }
+  return count;
 }
+
+const LiveNote removed{.Is = Presence::Removed, .IsConfirmed = true};
 
 }  // namespace
 
-Result<void> LiveCore::change(const LiveSubject& subject, const LiveNote& wanted, const Call& callCore,
-                              const Follow& follow) {
-  // After an import, the core is restarted without what was stored before.
-  const auto call = [&](CoreApi& api) -> Result<void> {
-    TRY(Errand::Check());
-    return callCore(api);
-  };
+Result<void> LiveCore::change(Change change) { return changeAtOnce({std::move(change)}).front(); }
+
+// Skips those without a call.
+std::vector<Result<void>> LiveCore::changeAtOnce(const std::vector<Change>& changes) {
+  if (std::ranges::none_of(changes, [](const Change& change) { return change.Call != nullptr; }))
+    return std::vector<Result<void>>(changes.size());
+  const std::vector<Result<void>> none(changes.size(), notRunning());
   const bool wasPlanned = IsBeingPlanned;
   const std::lock_guard turn(Turn);
   std::shared_ptr<Run> run = sources_.Latest.Running();
-  if (!run || !run->Api) return notRunning();
-  Result<void> done = call(*run->Api);
-  if (!done && done.error().Is(Unavailable)) {
+  if (!run || !run->Api) return none;
+  const auto make = [&](std::size_t i) -> Result<void> {
+    if (!changes[i].Call) return {};
+    TRY(Errand::Check());  // after an import, the core is restarted without what was stored before
+    return changes[i].Call(*run->Api);
+  };
+  std::vector<Result<void>> done = Parallel(changes.size(), CallsAtOnce, make);
+  if (std::ranges::any_of(done, isCutOff)) {
     run = sources_.Latest.Running();
-    if (!run || !run->Api) return notRunning();
+    if (!run || !run->Api) return none;
     run->Api->WaitUntilReady(reconnectTime);
-    done = call(*run->Api);
+    for (std::size_t i = 0; i < done.size(); ++i)
+      if (isCutOff(done[i])) done[i] = make(i);
   }
-  if (const auto presence = presenceAfter(done, wanted.Is))
-    run->Notes.Note(subject, *presence == wanted.Is ? wanted : LiveNote{*presence});
-  if (done) follow(*run->Served);
+  for (std::size_t i = 0; i < done.size(); ++i) {
+    const auto& [subject, wanted, call, follow] = changes[i];
+    if (!call) continue;
+    if (const auto presence = presenceAfter(done[i], wanted.Is))
+      run->Notes.Note(subject, *presence == wanted.Is ? wanted : LiveNote{*presence});
+    if (done[i]) follow(*run->Served);
+  }
 
-  if (!done && !sources_.Latest.IsStarting && isSilence(done.error()))
+  if (!sources_.Latest.IsStarting && std::ranges::any_of(done, isSilence))
     sources_.Owed.Add(Debt::Comparison, "the core did not answer", 0s);
   if (!wasPlanned && !IsBeingPlanned) return done;
   // The comparison either read what is stored before this change, or has applied the change already.
   sources_.Owed.Add(Debt::Comparison, "a change met a restart", 0s);
-  return !done && isThereAlready(done.error()) ? Result<void>() : done;
+  for (Result<void>& result : done)
+    if (!result && isThereAlready(result.error())) result = {};
+  return done;
 }
 
 // Inbounds --------------------------------------------------------------------------------------------------
@@ -88,7 +116,7 @@ Result<Built> LiveCore::buildInbound(const InboundConfig& inbound) {
   Result<BuiltPieces> built = sources_.Loader.Build({.Inbounds = {ToJson(inbound)}});
   if (!built) logger::Debug("Failed to build inbound Detur: {}", built.error().Text);
   TRY(TryBind(inbound));
-  if (MeetsOldHttp3Socket(inbound)) return Fail("the core needs a restart to free port {}", inbound.Port);
+  if (const auto run = sources_.Latest.Running()) TRY(CheckHttp3Port(*run->Process, inbound));
   return std::move(TRY(std::move(built)).Inbounds.front());
 }
 
@@ -96,12 +124,18 @@ Result<void> LiveCore::addBuilt(const InboundConfig& inbound, const Built& built
                                 const std::string& replaced) {
   bool isRefused = false;
   const auto add = [&](CoreApi& api) {
+    if (const auto run = sources_.Latest.Running()) FreeHttp3Port(*run->Process, inbound);
     const Result<void> done = api.AddInbound(built);
-    isRefused = !done && !isThereAlready(done.error()) && !isSilence(done.error());
+    isRefused = !done && !isThereAlready(done.error()) && !isSilence(done);
     return done;
   };
-  const Result<void> added = change({inbound.Tag}, noteOf(inbound), add,
-                                    [&](Roster& served) { served.PutInbound(inbound, replaced); });
+  const Result<void> added =
+      change({.Subject = {inbound.Tag},
+              .Wanted = {.Is = Presence::Added,
+                         .IsConfirmed = true,
+                         .Inbound = std::make_shared<InboundConfig>(inbound)},
+              .Call = add,
+              .Follow = [&](Roster& served) { served.PutInbound(inbound, replaced); }});
   if (added) sources_.Troubles.ForgetLeftOut(inbound.Tag);
   // One that failed to listen keeps its tag. Once that is gone, it can be left out without a restart.
   if (isRefused) std::ignore = DelInbound(inbound.Tag);
@@ -131,26 +165,71 @@ Result<void> LiveCore::DelInbound(const std::string& tag) {
 
 Result<void> LiveCore::removeInbound(const std::string& tag, const Follow& follow) {
   sources_.Troubles.ForgetLeftOut(tag);
-  return change(
-      {tag}, removed, [&](CoreApi& api) { return api.DelInbound(tag); }, follow);
+  return change({.Subject = {tag},
+                 .Wanted = removed,
+                 .Call = [&](CoreApi& api) { return api.DelInbound(tag); },
+                 .Follow = follow});
 }
 
 // Users -----------------------------------------------------------------------------------------------------
 
+LiveCore::Change LiveCore::addition(const std::string& protocol, const std::string& tag,
+                                    const json::object& user) {
+  return {.Subject = {tag, std::string(FindText(user, "email"))},
+          .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Account = LiveAccount(protocol, user)},
+          .Call = [=](CoreApi& api) { return api.AddUser(protocol, tag, user); },
+          .Follow = [=](Roster& served) { served.AddUser(protocol, tag, user); }};
+}
+
+LiveCore::Change LiveCore::removal(const std::string& tag, const std::string& email) {
+  return {.Subject = {tag, email},
+          .Wanted = removed,
+          .Call = [=](CoreApi& api) { return api.RemoveUser(tag, email); },
+          .Follow = [=](Roster& served) { served.RemoveUser(tag, email); }};
+}
+
 Result<void> LiveCore::AddUser(const std::string& protocol, const std::string& tag,
                                const json::object& user) {
-  prepare([&](const Roster& served) { return served.BeforeUser(protocol, user); });
-  const LiveNote note{.Is = Presence::Added, .IsConfirmed = true, .Account = LiveAccount(protocol, user)};
-  return change(
-      {tag, std::string(FindText(user, "email"))}, note,
-      [&](CoreApi& api) { return api.AddUser(protocol, tag, user); },
-      [&](Roster& served) { served.AddUser(protocol, tag, user); });
+  return ChangeUsers(protocol, tag, std::array{AccountChange{.Next = user}}).front();
 }
 
 Result<void> LiveCore::RemoveUser(const std::string& tag, const std::string& email) {
-  return change(
-      {tag, email}, removed, [&](CoreApi& api) { return api.RemoveUser(tag, email); },
-      [&](Roster& served) { served.RemoveUser(tag, email); });
+  return change(removal(tag, email));
+}
+
+std::vector<Result<void>> LiveCore::ChangeUsers(const std::string& protocol, const std::string& tag,
+                                                std::span<const AccountChange> changes) {
+  std::vector<Result<void>> done;
+  while (!changes.empty()) {
+    const std::size_t count = countDistinct(changes);
+    std::ranges::move(changeDistinct(protocol, tag, changes.first(count)), std::back_inserter(done));
+    changes = changes.subspan(count);
+  }
+  return done;
+}
+
+// First removes all who go, so that their names are known as theirs before others get them.
+std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, const std::string& tag,
+                                                   std::span<const AccountChange> changes) {
+  std::vector<Change> steps(changes.size());
+  for (std::size_t i = 0; i < changes.size(); ++i)
+    if (!changes[i].Gone.empty()) steps[i] = removal(tag, changes[i].Gone);
+  std::vector<Result<void>> done = changeAtOnce(steps);
+
+  steps.assign(changes.size(), {});
+  for (std::size_t i = 0; i < changes.size(); ++i)
+    if (changes[i].Next && (done[i] || IsMissingUserErr(done[i].error())))
+      steps[i] = addition(protocol, tag, *changes[i].Next);
+  prepare([&](const Roster& served) {
+    Roster::Handover names;
+    for (const AccountChange& change : changes)
+      if (change.Next) names.Add(served.BeforeUser(protocol, *change.Next));
+    return names;
+  });
+  std::vector<Result<void>> added = changeAtOnce(steps);
+  for (std::size_t i = 0; i < changes.size(); ++i)
+    if (steps[i].Call) done[i] = std::move(added[i]);
+  return done;
 }
 
 // Connections -----------------------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "core/live/apply.h"
+#include "core/live/http3_port.h"
 
 namespace core {
 namespace {
@@ -39,16 +40,11 @@ bool keepPieces(BuiltPieces& built, const HotDiff& first, const HotDiff& second)
 
 Roster::Handover newNames(const Roster& served, const HotDiff& plan, const Config& next) {
   Roster::Handover names;
-  const auto add = [&](Roster::Handover more) {
-    std::ranges::move(more.Emails, std::back_inserter(names.Emails));
-    std::ranges::move(more.Tags, std::back_inserter(names.Tags));
-    std::ranges::move(more.Holders, std::back_inserter(names.Holders));
-  };
-  for (const UserOp& user : plan.AddedUsers) add(served.BeforeUser(user.Protocol, user.User));
+  for (const UserOp& user : plan.AddedUsers) names.Add(served.BeforeUser(user.Protocol, user.User));
   for (const Handler& added : plan.AddedInbounds)
     if (const InboundConfig* inbound = FindInbound(next, added.Tag)) {
       const bool isReplaced = std::ranges::count(plan.RemovedInboundTags, added.Tag) > 0;
-      add(served.BeforeInbound(*inbound, isReplaced ? added.Tag : ""));
+      names.Add(served.BeforeInbound(*inbound, isReplaced ? added.Tag : ""));
     }
   return names;
 }
@@ -91,6 +87,8 @@ Result<void> LiveUpdater::Apply(const Planning&, const Update& update, HotDiff p
     sources_.Owed.Add(Debt::Comparison, "its relays", Owed::Soon);
     return Fail("TUIC relay update requires the Xray HandlerService API");
   }
+  for (const Handler& added : plan.AddedInbounds)
+    TRY(CheckHttp3Port(*update.Of.Process, *FindInbound(update.Next, added.Tag)));
   std::optional<BuiltPieces> built = BuildHotDiff(sources_.Loader, update.Of.Router, plan);
   if (!built) return FailAs(NeedsRestart, "the changes can't be sent to it");
   if (const auto prepared = sources_.Relays.Prepare(update.Next, plan.ChangedRelays); !prepared)
@@ -122,8 +120,12 @@ Result<void> LiveUpdater::apply(const Starter::Turn& turn, const Update& update,
   }
   sources_.Live.HandOver(run,
                          [&](const Roster& served) { return newNames(served, plan, staged->Effective); });
-  const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built,
-                                    [&] { turn->Reapply(*run.Api, run.Router, staged->Effective); });
+  const auto routed = [&] {
+    turn->Reapply(*run.Api, run.Router, staged->Effective);
+    for (const Handler& added : plan.AddedInbounds)
+      FreeHttp3Port(*run.Process, *FindInbound(staged->Effective, added.Tag));
+  };
+  const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built, routed);
   {
     const std::lock_guard noted(sources_.Live.Turn);  // a concurrent live change must have made its note
     run.Notes.Doubt();

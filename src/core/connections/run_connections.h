@@ -25,6 +25,7 @@ class RunConnections : public Connections {
 
   std::vector<Unended> End(std::span<const Leaver> leavers) override;
   void Readmit(std::span<const Leaver> returned) override;
+  Result<void> Retire(const net::Endpoint& address) override { return sockets_->Retire(address); }
   std::string Obstacle() const override { return sockets_->Obstacle(); }
 
   // Lets datagrams pass again whose time is over, and forgets whose connections have ended. A thread of the

@@ -88,6 +88,7 @@ void Roster::PutInbound(const InboundConfig& inbound, const std::string& replace
     giveUpTag(replaced, old.Doors, inbound.Tag);
   }
   bool isAnyoneGone = false;
+  if (HasReverseClient(inbound)) left_.push_back({inbound.Tag, "", 0, old.Doors});
   for (const auto& [email, credential] : old.Users) {
     const auto stays = place.Users.find(email);
     if (stays != place.Users.end() && stays->second == credential) continue;
@@ -208,6 +209,12 @@ void Roster::NoteEnded(const std::vector<Leaver>& leavers) {
 }
 
 // Names that are used anew ----------------------------------------------------------------------------------
+
+void Roster::Handover::Add(Handover more) {
+  std::ranges::move(more.Emails, std::back_inserter(Emails));
+  std::ranges::move(more.Tags, std::back_inserter(Tags));
+  std::ranges::move(more.Holders, std::back_inserter(Holders));
+}
 
 void Roster::addHolder(Handover& handover, const User& user) const {
   const auto former = formerUsers_.find(user.Email);

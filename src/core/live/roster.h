@@ -56,6 +56,8 @@ class Roster {
     std::vector<std::string> Emails;
     std::vector<std::string> Tags;
     std::vector<Leaver> Holders;  // whose connections must end and be counted first
+
+    void Add(Handover more);
   };
   Handover BeforeUser(const std::string& protocol, const json::object& user) const;
   Handover BeforeInbound(const InboundConfig& inbound, const std::string& replaced = "") const;
