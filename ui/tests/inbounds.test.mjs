@@ -252,7 +252,8 @@ async function addUsed(panel) {
     await addInbound(panel, 'web', 'vmess', { up: 2048 }),
   ]
   await addClients(panel, ids, ['anna', 'ben'])
-  await addInbound(panel, 'old', 'http', { enable: false, expiryTime: 1000 })
+  const old = await addInbound(panel, 'old', 'http', { expiryTime: 1000 })
+  await until(async () => !(await panel.get(`inbounds/get/${old}`)).enable)
 }
 
 onPage('a switch asks before it cuts service, and shows what the panel says', addUsed, async (on) => {

@@ -17,10 +17,10 @@ export function usedBy(client: ClientRow) {
 
 /** The filter of the list that finds this client. */
 export function stateOf(client: ClientRow) {
-  const { enable, expiryTime, totalGB: total } = client
+  const { enable, expiryTime, totalGB: total, traffic } = client
   const { expireDiff = 0, trafficDiff = 0 } = presets()
   const used = usedBy(client)
-  if (isUsedUp({ expiryTime, total, used })) return 'depleted'
+  if (isUsedUp({ expiryTime, total, used }) || (!enable && traffic?.endedBy)) return 'depleted'
   if (!enable) return 'deactive'
   const shortOfTime = expiryTime > 0 && expiryTime < live.now() + expireDiff * DAY
   const shortOfTraffic = total > 0 && total - used < trafficDiff * GB
@@ -30,7 +30,8 @@ export function stateOf(client: ClientRow) {
 /** The filter "depleted" also finds those whose time is over. */
 export function stateName(client: ClientRow) {
   const state = stateOf(client)
-  return state === 'depleted' && isExpired(client.expiryTime) ? 'sub.expired' : (`state.${state}` as const)
+  const hasExpired = isExpired(client.expiryTime) || client.traffic?.endedBy === 'expiry'
+  return state === 'depleted' && hasExpired ? 'sub.expired' : (`state.${state}` as const)
 }
 
 /** The panel counts somebody who was cut off among those who are online for some seconds more. */
