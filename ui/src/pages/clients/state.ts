@@ -30,8 +30,7 @@ export function stateOf(client: ClientRow) {
 /** The filter "depleted" also finds those whose time is over. */
 export function stateName(client: ClientRow) {
   const state = stateOf(client)
-  const hasExpired = isExpired(client.expiryTime) || client.traffic?.endedBy === 'expiry'
-  return state === 'depleted' && hasExpired ? 'sub.expired' : (`state.${state}` as const)
+  return state === 'depleted' && isExpired(client.expiryTime) ? 'sub.expired' : (`state.${state}` as const)
 }
 
 /** The panel counts somebody who was cut off among those who are online for some seconds more. */
