@@ -107,7 +107,10 @@ TEST_P(NotifyTest, AMailThatIsStuckHoldsUpNeitherDiscordNorARestart) {
 }
 
 TEST_P(NotifyTest, AdminsGiveCommandsInDiscord) {
-  const json::object ann{{"id", "b2c5a4f0-5a8b-4f4c-9d7e-0d2c1b3a4f5e"}, {"email", "Ann"}, {"enable", true}};
+  const json::object ann{{"id", "b2c5a4f0-5a8b-4f4c-9d7e-0d2c1b3a4f5e"},
+                         {"email", "Ann"},
+                         {"subId", "sub-ann"},
+                         {"enable", true}};
   const auto addInbound = [&](const char* remark, const json::array& clients) {
     return Succeed("/inbounds/add", {{"enable", true},
                                      {"remark", remark},

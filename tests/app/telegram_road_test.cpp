@@ -100,11 +100,14 @@ TEST_P(TelegramRoadTest, TheListOfWhoIsOnlineTellsWhereTheyAre) {
   const std::int64_t late = AddInbound("late");
   Succeed("/clients/ben/attach", {{"inboundIds", {late}}});
   Core->WaitFor("started");
-  Wings().Core.Xray.Online().SetNodeOnlineTree(1, {{"far", {"ben"}}});
+  const auto comeOnline = [&] { Wings().Core.Xray.Online().SetNodeOnlineTree(1, {{"far", {"ben"}}}); };
   Anna.Say("/start");
+  Anna.Press("🖥 Server");
+  comeOnline();
   Anna.Press("🟢 Online Clients");
   Anna.WaitFor("• ben · home, late");
   Succeed(fmt::format("/inbounds/del/{}", late));
+  comeOnline();
   Anna.Press("🔄 Refresh");
   Anna.WaitFor("• ben · home\n");
 }

@@ -9,6 +9,7 @@
 #include "model/protocols/readable.h"
 #include "store/clients/deletion.h"
 #include "store/clients/transfer.h"
+#include "store/directory/attachments.h"
 #include "store/directory/rows.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
@@ -88,6 +89,19 @@ bool isSpent(const ClientCreatePayload& payload, UnixMs now) {
          (client.TotalGB > 0 && store::UsedTraffic(traffic.Up, traffic.Down) >= client.TotalGB);
 }
 
+ClientCreatePayload asHere(const ExportedClient& client, const InboundsHere& here, UnixMs now) {
+  ClientCreatePayload payload = client;
+  payload.InboundIds = here.Of(client);
+  if (!client.Panel.empty() && !here.IsFromHere(client)) {
+    // Rules that name the hosts of another panel would hide all inbounds from the client, and this panel's
+    // tunnels may have other networks.
+    payload.Client.ClientHostRuleIds.reset();
+    payload.Client.AllowedIPs.clear();
+  }
+  if (client.Panel.empty() && isSpent(client, now)) payload.Client.Enable = true;
+  return payload;
+}
+
 // Returns the emails of the clients that it created.
 Result<std::vector<std::string>> createUnattached(store::Write& write, const Payloads& payloads,
                                                   std::vector<SkippedClient>& skipped) {
@@ -140,12 +154,8 @@ Result<ClientTransfer::Plan> ClientTransfer::plan(const std::vector<ExportedClie
   std::vector<std::string> emails, subIds;
   InboundIds mentioned;
   for (const ExportedClient& client : clients) {
-    ClientCreatePayload& payload = payloads.emplace_back(client);
-    payload.InboundIds = here.Of(client);
+    ClientCreatePayload& payload = payloads.emplace_back(asHere(client, here, clock_()));
     if (payload.InboundIds.empty()) payload.InboundIds = others;
-    // Rules that name the hosts of another panel would hide all inbounds from the client.
-    if (!client.Panel.empty() && !here.IsFromHere(client)) payload.Client.ClientHostRuleIds.reset();
-    if (client.Panel.empty() && isSpent(client, clock_())) payload.Client.Enable = true;
     outcomes.push_back(PrepareListedNewcomer(payload.Client, clock_()));
     emails.push_back(payload.Client.Email);
     subIds.push_back(payload.Client.SubID);
@@ -154,10 +164,14 @@ Result<ClientTransfer::Plan> ClientTransfer::plan(const std::vector<ExportedClie
 
   auto names = TRY(store::ClientNames::Find(database_, emails, subIds));
   Targets targets = TRY(Targets::Find(database_, EachOnce(mentioned)));
+  ClaimedAddresses addresses = TRY(store::OtherTunnelAllowedIPs(database_, 0, {}));
   const auto check = [&](ClientCreatePayload& payload) -> Result<void> {
     Client& client = payload.Client;
     if (names.HolderOf(client.Email)) return EmailInUse(client);
     if (names.IsSubIdOfOthers(client.SubID, client.Email)) return SubIdInUse(client);
+    // Who has lost his tunnel address to another client gets a new one.
+    if (addresses.FindOverlap(client.AllowedIPs)) client.AllowedIPs.clear();
+    addresses.Claim(client.AllowedIPs);
     if (payload.InboundIds.empty()) return CheckReadable("", client);
     for (const std::int64_t id : payload.InboundIds) TRY(targets.Prepare(id, client));
     return {};
@@ -217,6 +231,7 @@ Result<ImportResult> ClientTransfer::ImportClients(const std::vector<ExportedCli
       write.OnCommit([this, created] { tombstones_.Withdraw(created); });
       return {};
     })));
+    std::ranges::sort(result.WithoutInbound);
     return result;
   });
   if (imported) hooks_.EnforceLimits();

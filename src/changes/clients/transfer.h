@@ -2,7 +2,7 @@
 // themselves. Thread-safe.
 #pragma once
 
-#include <unordered_set>
+#include <set>
 
 #include "changes/clients/bulk.h"
 #include "store/panel/settings.h"
@@ -12,7 +12,7 @@ namespace changes {
 struct ImportResult {
   std::int64_t Created = 0;
   std::vector<SkippedClient> Skipped;
-  std::vector<std::string> WithoutInbound;  // emails of created clients who had inbounds elsewhere
+  std::vector<std::string> WithoutInbound;  // emails of created clients who had inbounds elsewhere, sorted
 
   static std::span<const Field> Fields();
 };
@@ -42,7 +42,7 @@ class ClientTransfer {
   struct Plan {
     std::vector<ClientCreatePayload> Clients;  // that can be created, with their inbounds here
     std::vector<SkippedClient> Skipped;
-    std::unordered_set<std::string> Homeless;  // emails of Clients none of whose inbounds is here
+    std::set<std::string> Homeless;  // emails of Clients none of whose inbounds is here
   };
   Result<Plan> plan(const std::vector<ExportedClient>& clients, const InboundIds& others);
 

@@ -28,8 +28,7 @@ class TransferTest : public test::ChangesTest {
       if (!result) return result.error().Text;
       std::string text = std::to_string(result->Created);
       for (const auto& client : result->Skipped) text += fmt::format("; {}: {}", client.Email, client.Reason);
-      const std::set<std::string> loose(result->WithoutInbound.begin(), result->WithoutInbound.end());
-      for (const std::string& email : loose) text += "; without inbound: " + email;
+      for (const std::string& email : result->WithoutInbound) text += "; without inbound: " + email;
       return text;
     };
     EXPECT_TRUE(Storage().Settings.GetPanelGuid());  // the first call stores it
@@ -167,6 +166,22 @@ TEST_P(TransferTest, ClientsComeToTheInboundsThatAreTheSameAsTheirs) {
   EXPECT_EQ(imported({clients[1], clients[3]}, {web}), "2");
   EXPECT_THAT(EmailsOn(web), testing::Contains("same-number"));
   EXPECT_THAT(EmailsOn(web), Not(testing::Contains("same-port")));
+}
+
+TEST_P(TransferTest, WhoHasLostHisTunnelAddressGetsANewOne) {
+  const auto tunnel = AddInbound({.Protocol = "wireguard"});
+  const auto join = [&](const char* email) {
+    return Changes().Directory.Create({.Client = {.Email = email, .Enable = true}, .InboundIds = {tunnel}});
+  };
+  for (const char* email : {"ann", "bob"}) ASSERT_TRUE(join(email));
+  const auto clients = exported();
+  ASSERT_TRUE(bulk().BulkDelete({"ann", "bob"}, false));
+  ASSERT_TRUE(join("eve"));
+  const auto addresses = StoredClient(tunnel, "eve").AllowedIPs;
+  ASSERT_EQ(clients.at(0).Client.AllowedIPs, addresses);
+  EXPECT_EQ(imported(clients), "2");
+  EXPECT_NE(StoredClient(tunnel, "ann").AllowedIPs, addresses);
+  EXPECT_EQ(StoredClient(tunnel, "bob").AllowedIPs, clients.at(1).Client.AllowedIPs);
 }
 
 TEST_P(TransferTest, ThePreviewTellsWhoWillBeLeftOutAndWhy) {
