@@ -73,7 +73,7 @@ Result<void> LiveCore::change(const LiveSubject& subject, const LiveNote& wanted
     run->Notes.Note(subject, *presence == wanted.Is ? wanted : LiveNote{*presence});
   if (done) follow(*run->Served);
 
-  if (!done && !IsStarting && isSilence(done.error()))
+  if (!done && !sources_.Latest.IsStarting && isSilence(done.error()))
     sources_.Owed.Add(Debt::Comparison, "the core did not answer", 0s);
   if (!wasPlanned && !IsBeingPlanned) return done;
   // The comparison either read what is stored before this change, or has applied the change already.

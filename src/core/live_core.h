@@ -44,9 +44,6 @@ class LiveCore {
   // too early or too late for the next core, so another comparison is owed.
   std::atomic<bool> IsBeingPlanned = false;
 
-  // Set until a new core has come up.
-  std::atomic<bool> IsStarting = false;
-
   // Held while a live change is made and noted.
   RankedMutex<LockRank::CoreLiveChange> Turn;
 

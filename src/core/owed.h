@@ -1,6 +1,6 @@
 // What the running core is still owed, each entry with its reason. Thread-safe.
 //
-//   owed.Add(Debt::Comparison, "inbound 7 was changed", 30s);
+//   owed.Add(Debt::Comparison, "inbound 7 was changed", Owed::Soon);
 //   if (owed.IsDue(Debt::Comparison)) logger::Info("compared because {}", owed.Take(Debt::Comparison));
 #pragma once
 
@@ -25,6 +25,9 @@ enum class Haste { Soon, AtOnce };
 
 class Owed {
  public:
+  // The wait for what isn't urgent, which so is done within half a minute.
+  static constexpr std::chrono::seconds Soon{25};
+
   // It is due `wait` from now, or earlier if it was owed already.
   void Add(Debt debt, const std::string& reason, std::chrono::milliseconds wait);
 

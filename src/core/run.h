@@ -29,6 +29,7 @@ struct Run {
   LiveNotes Notes;
   std::atomic<bool> TellsOnline = false;  // this core has reported online users
   std::atomic<bool> LacksOnline = false;  // this core can't report online users
+  std::atomic<int> MissedAnswers = 0;  // in a row
   std::array<std::atomic_flag, SpareBridges> OpenBridges;
 };
 
@@ -53,6 +54,9 @@ class LatestRun {
   }
 
   void Set(std::shared_ptr<Run> run) { run_.Set(std::move(run)); }
+
+  // Set until a new core has come up.
+  std::atomic<bool> IsStarting = false;
 
  private:
   Guarded<std::shared_ptr<Run>> run_;

@@ -1,90 +1,84 @@
 #include "core/service.h"
 
 #include "base/errand.h"
+#include "base/files.h"
 #include "base/logger.h"
+#include "base/raised.h"
 #include "base/text.h"
-#include "core/assembly/outbounds.h"
 #include "core/config/bind_conflicts.h"
+#include "core/live/still_served.h"
 #include "core/program/executable.h"
-#include "core/program/log_section.h"
-#include "core/trial/start.h"
-#include "net/listen_trial.h"
 
 namespace core {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto endTime = 10s;  // extra wait after Process::Stop has timed out
-constexpr auto lastReadTime = 2s;
-constexpr int startAttempts = 8;
-constexpr auto pauseBetweenAttempts = 300ms;
-
-// Worth a retry: the previous core may not have released a port yet.
-constexpr std::string_view couldNotStart = "exit status 255";
-constexpr std::string_view refusedConfig = "exit status 1";
-
 // The configuration wouldn't start, and the running core was left alone.
 constexpr ErrorKind Refused;
 
-constexpr auto waitForComparison = 25s;  // so that all is done within half a minute
 constexpr auto answerTime = 4s;
 constexpr auto patienceOfCallers = 1s;
 constexpr int mostMissedAnswers = 3;
 
-// Whoever opens the metrics to others counts on their port.
-constexpr std::string_view localMetrics = "127.0.0.1:";
+// The clients of a relay wait while it is replaced and all its accounts are tried. With tens of thousands
+// that takes seconds, so changes that come one after the other are collected for this many times as long.
+constexpr int pauseOfRelays = 5;
 
-// Returns 0 if others than this panel may read the metrics, or there are none.
-std::int64_t localMetricsPort(const Config& config) {
-  const json::value metrics = ParseJson(config.Metrics.Text).value_or(nullptr);
-  const std::string_view listen = FindText(metrics, "listen");
-  if (!listen.starts_with(localMetrics)) return 0;
-  return ParseInteger(listen.substr(localMetrics.size())).value_or(0);
+// What the running core lacks.
+Config newcomers(const Update& update) {
+  Config added;
+  for (const InboundConfig& inbound : update.Next.InboundConfigs)
+    if (!FindInbound(update.Running, inbound.Tag) && !update.Changes.AddedInbound(inbound.Tag))
+      added.InboundConfigs.push_back(inbound);
+  if (update.Running.Metrics.Text.empty()) added.Metrics = update.Next.Metrics;
+  return added;
 }
-
-void setLocalMetricsPort(Config& config, std::int64_t port) {
-  json::value metrics = ParseJson(config.Metrics.Text).value();
-  metrics.as_object()["listen"] = fmt::format("{}{}", localMetrics, port);
-  config.Metrics = {CompactJson(metrics)};
-}
-
-class Raised {
- public:
-  explicit Raised(std::atomic<bool>& flag) : flag_(flag) { flag_ = true; }
-  ~Raised() { flag_ = false; }
-  Raised(const Raised&) = delete;
-
- private:
-  std::atomic<bool>& flag_;
-};
 
 }  // namespace
 
 XrayService::XrayService(const Environment& environment, Loader& loader, ServerRelays& relays, Hooks hooks)
     : environment_(environment),
       loader_(loader),
-      relays_(relays),
       hooks_(std::move(hooks)),
       live_({.Latest = latest_,
              .Loader = loader_,
              .Counters = counters_,
              .Troubles = troubles_,
              .Owed = owed_,
-             .EndsConnections = [this] {
-               const Result<bool> wanted = hooks_.RestartXrayOnClientDisable();
-               if (!wanted) logger::Warning("get RestartXrayOnClientDisable failed: {}", wanted.error().Text);
-               return wanted.value_or(false);
-             }}) {}
+             .EndsConnections =
+                 [this] {
+                   const Result<bool> wanted = hooks_.RestartXrayOnClientDisable();
+                   if (!wanted)
+                     logger::Warning("get RestartXrayOnClientDisable failed: {}", wanted.error().Text);
+                   return wanted.value_or(false);
+                 }}),
+      starter_({.Environment = environment_,
+                .Loader = loader_,
+                .Relays = relays,
+                .Latest = latest_,
+                .Counters = counters_,
+                .Online = online_,
+                .Troubles = troubles_,
+                .Owed = owed_,
+                .Live = live_},
+               {.GetConfigWith = hooks_.GetConfigWith, .Crashed = hooks_.Crashed}),
+      updater_({.Loader = loader_, .Relays = relays, .Live = live_, .Starter = starter_, .Owed = owed_}) {}
 
-XrayService::~XrayService() = default;
+// What is stored runs, or something is owed that is to bring it there (see Owed), or nobody wants a core.
+// While something is held back or left out, a retry is owed. One thread at a time decides, as its Planning
+// shows, and the core is stopped or changed as a whole only in a Starter::Turn. Live changes go on meanwhile;
+// they are noted in the run, and a comparison is owed after each that met a decision.
+
+// The core calls back when it ends, so it ends first.
+XrayService::~XrayService() { latest_.Set(nullptr); }
 
 // What is owed --------------------------------------------------------------------------------------------
 
 void XrayService::MayLack(const std::string& what, Haste haste) {
   // A core that is down may have waited for just this.
   const bool isUrgent = haste == Haste::AtOnce || DidXrayCrash();
-  owed_.Add(Debt::Comparison, what, isUrgent ? 0s : waitForComparison);
+  owed_.Add(Debt::Comparison, what, isUrgent ? 0s : Owed::Soon);
 }
 
 Result<void> XrayService::CatchUp(const std::string& what) {
@@ -111,11 +105,12 @@ void XrayService::PayDebts(Pay pay) {
 
 void XrayService::CheckAnswer() {
   const auto run = latest_.Running();
-  if (!run || !run->Api || live_.IsStarting || run->Api->Answers(answerTime)) {
-    missedAnswers_ = 0;
+  if (!run || !run->Api || latest_.IsStarting) return;
+  if (run->Api->Answers(answerTime)) {
+    run->MissedAnswers = 0;
     return;
   }
-  if (++missedAnswers_ < mostMissedAnswers) return;
+  if (++run->MissedAnswers < mostMissedAnswers) return;
   owed_.Add(Debt::Restart, "it has stopped answering", 0s);
   if (const auto done = RestartXray(Force::No); !done)
     logger::Error("restart of a silent xray failed: {}", done.error().Text);
@@ -124,99 +119,96 @@ void XrayService::CheckAnswer() {
 // Decisions -----------------------------------------------------------------------------------------------
 
 Result<void> XrayService::RestartXray(Force force) {
-  const std::lock_guard turn(planning_);
+  const Planning planning = plans_.Lock();
   TRY(Errand::Check());  // before a failure to read the configuration is taken for the core's
   logger::Debug("restart Xray, force: {}", force == Force::Yes);
   if (force == Force::Yes) {
-    manuallyStopped_ = false;
-    unstartable_.Set({});
+    starter_.Allow();
+    planning->Unstartable.reset();
   }
-  if (manuallyStopped_) return {};
+  if (starter_.IsStopped()) return {};
   std::string whyRestart = owed_.IsDue(Debt::Restart) ? owed_.Take(Debt::Restart) : "";
   if (force == Force::Yes) whyRestart = "it was asked for";
   if (const std::string lacks = owed_.Take(Debt::Comparison); !lacks.empty())
     logger::Debug("the core may lack: {}", lacks);
   std::ignore = owed_.Take(Debt::Retry);
 
-  const Result<void> done = bringInStep(whyRestart);
+  const Result<void> done = bringInStep(planning, whyRestart);
   if (const auto run = latest_.Running()) rememberTemplate(*run->Process->GetConfig());
   if (const auto pause = troubles_.EndUpdate(done.has_value()); pause > 0s)
     owed_.Add(Debt::Retry, "something is held back or left out", pause);
-  if (!done && !whyRestart.empty() && force == Force::No)
-    owed_.Add(Debt::Restart, whyRestart, waitForComparison);
+  if (!done && !whyRestart.empty() && force == Force::No) owed_.Add(Debt::Restart, whyRestart, Owed::Soon);
   return done;
 }
 
-Result<void> XrayService::bringInStep(const std::string& whyRestart) {
+Result<void> XrayService::bringInStep(const Planning& planning, const std::string& whyRestart) {
   const Raised planned(live_.IsBeingPlanned);
   const std::shared_ptr<Run> run = latest_.Get();
   const LiveChanges changes = run ? run->Notes.Read() : LiveChanges();
   Result<Config> stored = hooks_.GetXrayConfig();
-  if (stored) placePorts(*stored);
-  if (IsXrayRunning()) return reconcile(*run, changes, std::move(stored), whyRestart);
-
-  const Result<void> started = stored ? startWhatCan(*stored) : tl::unexpected(stored.error());
-  return !started && DidXrayCrash() ? startWithEarlier(stored, started.error()) : started;
+  if (!stored) return serveUnread(planning, stored.error());
+  const std::shared_ptr<Run> running = latest_.Running();
+  planning->Ports.Place(*stored, running ? running->Process.get() : nullptr);
+  const Result<void> done = running ? reconcile(planning, *running, changes, *stored, whyRestart)
+                                    : starter_.StartWhatCan(planning, *stored);
+  return done || !DidXrayCrash() ? done : starter_.StartWithEarlier(planning, &*stored, done.error());
 }
 
-// Brings a running core to the stored configuration, or as near to it as the core allows.
-Result<void> XrayService::reconcile(Run& run, const LiveChanges& changes, Result<Config> stored,
-                                    const std::string& whyRestart) {
+// What is stored can't be read as a whole. The clients may be readable all the same.
+Result<void> XrayService::serveUnread(const Planning& planning, const Error& unread) {
+  if (DidXrayCrash()) std::ignore = starter_.StartWithEarlier(planning, nullptr, unread);
+  const std::shared_ptr<Run> run = latest_.Running();
+  if (!run) return tl::unexpected(unread);
+  const LiveChanges changes = run->Notes.Read();
+  // A core that was started from its file has no template, but only the clients matter here.
+  const std::string text = run->Process->GetConfig()->Template;
+  if (const auto next = hooks_.GetConfigWith(text.empty() ? "{}" : text))
+    followClients(planning, *run, changes, *next);
+  return troubles_.HoldBack(unread);
+}
+
+// Brings a running core to the stored configuration, or as near to it as the core allows. Leaves out of
+// `next` what can't start.
+Result<void> XrayService::reconcile(const Planning& planning, Run& run, const LiveChanges& changes,
+                                    Config& next, const std::string& whyRestart) {
   const auto recorded = run.Process->GetConfig();
-  if (!stored) {
-    // A core that was started from its file has no template, but only the clients matter here.
-    if (const auto next = hooks_.GetConfigWith(recorded->Template.empty() ? "{}" : recorded->Template))
-      followClients(run, changes, *next);
-    troubles_.HoldBack(stored.error());
-    return tl::unexpected(stored.error());
-  }
-  Config& next = *stored;
   Update update{run, changes, next, changes.Apply(*recorded, next)};
-  RefusedInbounds leftOut = leaveOutNewcomers(update, next);
+  RefusedInbounds leftOut = starter_.LeaveOutNewcomers(newcomers(update), next);
   if (!leftOut.empty()) update.Running = changes.Apply(*recorded, next);
 
-  Result<void> done = applyOrRestart(update, whyRestart);
+  const Result<void> done = applyOrRestart(planning, update, whyRestart);
   if (done) return done;
   if (done.error().Is(Refused) || done.error().Is(ConfigNotWritten)) {
-    followClients(run, changes, next);
+    followClients(planning, run, changes, next);
     return troubles_.HoldBack(done.error());
   }
-  if (!DidXrayCrash()) return done;
-  done = startWithoutCulprits(next, done, std::move(leftOut));
-  return !done && DidXrayCrash() ? startWithEarlier(stored, done.error()) : done;
+  return DidXrayCrash() ? starter_.StartWithoutCulprits(planning, next, done, std::move(leftOut)) : done;
 }
 
-Result<void> XrayService::applyOrRestart(const Update& update, const std::string& whyRestart) {
-  if (const auto known = unstartable_.Get(); known && known->Template == update.Next.Template)
+Result<void> XrayService::applyOrRestart(const Planning& planning, const Update& update,
+                                         const std::string& whyRestart) {
+  if (const auto& known = planning->Unstartable; known && known->Template == update.Next.Template)
     return refuse({known->Reason});
   TRY(checkBinds(update));
-  Way way = whyRestart.empty() ? TRY(choose(update)) : restartBecause(whyRestart);
-  if (way.How == Way::By::LiveChanges) way = TRY(apply(update, std::move(way.Plan), std::move(way.Built)));
-  if (way.How != Way::By::Restart) {
-    update.Of.Notes.Settle(update.Changes);
-    return {};
-  }
+  const Result<void> applied =
+      whyRestart.empty() ? applyLive(planning, update) : FailAs(NeedsRestart, "{}", whyRestart);
+  if (applied) update.Of.Notes.Settle(update.Changes);
+  if (applied || !applied.error().Is(NeedsRestart)) return applied;
   if (const auto runnable = CheckExecutable(environment_); !runnable) return refuse({runnable.error().Text});
   TRY(testConfig(update.Next));
-  logger::Info("The core restarts: {}", way.Because);
-  return replace(update.Next);
+  logger::Info("The core restarts: {}", applied.error().Text);
+  return starter_.Replace(planning, update.Next);
 }
 
-// The one place that decides what a running core needs.
-Result<XrayService::Way> XrayService::choose(const Update& update) {
-  Run& run = update.Of;
-  if (run.Api && !run.Api->Answers(answerTime)) return restartBecause("it doesn't answer");
-
-  Result<HotDiff> plan = ComputeHotDiff(update.Running, update.Next);
-  if (!plan) return restartBecause(plan.error().Text);
-  if (update.Changes.NeedsRestart(*plan, update.Next))
-    return restartBecause("a live change has failed, and nobody knows how far it came");
-  if (!plan->Empty()) return planChanges(update, *std::move(plan));
-
-  TRY(keepRelays(run, update.Next));
-  // Live changes may have left nothing to do, but they must still enter the recorded configuration.
-  if (!Equals(*run.Process->GetConfig(), update.Next)) record(run, update.Next);
-  return Way{.How = Way::By::Nothing};
+// The one place that decides what a running core needs. Fails with NeedsRestart if that is a restart.
+Result<void> XrayService::applyLive(const Planning& planning, const Update& update) {
+  if (update.Of.Api && !update.Of.Api->Answers(answerTime)) return FailAs(NeedsRestart, "it doesn't answer");
+  HotDiff plan = TRY(ComputeHotDiff(update.Running, update.Next));
+  if (update.Changes.NeedsRestart(plan, update.Next))
+    return FailAs(NeedsRestart, "a live change has failed, and nobody knows how far it came");
+  // Test first: the old inbounds are already gone by the time the core refuses their replacements.
+  if (!plan.ChangesUsersOnly()) TRY(testConfig(update.Next));
+  return updater_.Apply(planning, update, std::move(plan));
 }
 
 // The core's own check binds nothing, and one inbound without its socket ends the whole core.
@@ -248,142 +240,84 @@ tl::unexpected<Error> XrayService::refuse(const std::vector<std::string>& reason
   return FailAs(Refused, "{}", reasons.front());
 }
 
-// The panel writes the logs, so one that can't be written holds nothing back.
-Result<void> XrayService::test(const Config& next) {
-  Config tried = next;
-  tried.LogConfig.Text = WithoutLogFiles(next.LogConfig.Text);
-  return loader_.TestConfig(TRY(WriteConfig(tried)));
-}
-
 // Tests a configuration first, so that a bad one never replaces a running core.
-Result<void> XrayService::testConfig(const Config& next) {
-  const Result<void> tested = test(next);
+Result<void> XrayService::testConfig(const Config& next) const {
+  const Result<void> tested = TestWhole(loader_, next);
   return tested ? tested : refuse({tested.error().Text});
 }
 
-// Another program, or the core of another panel, may have the ports for the core's API and its metrics, and
-// would get what is meant for this core.
-void XrayService::placePorts(Config& next) {
-  const auto moved = movedPorts_.Lock();
-  const auto run = latest_.Running();
-  const auto place = [](MovedPort& known, std::int64_t wanted, std::int64_t running, const char* whose) {
-    if (running == (known.Wanted == wanted ? known.Taken : wanted)) return running;
-    const bool isMoved = known.Taken == wanted;  // a repeated start already asks for the new port
-    if (net::TryListen("127.0.0.1", wanted)) {
-      if (!isMoved) known = {};
-      return wanted;
-    }
-    const auto free = net::ReservedPort::Take();
-    if (!free) return wanted;
-    logger::Warning("port {} is taken by another program, so the core's {} gets port {}", wanted, whose,
-                    free->Number());
-    known = {.Wanted = isMoved ? known.Wanted : wanted, .Taken = free->Number()};
-    return known.Taken;
-  };
-
-  const std::string hidden = CorePorts(next);
-  const auto api = std::ranges::find(next.InboundConfigs, "api", &InboundConfig::Tag);
-  if (api != next.InboundConfigs.end())
-    api->Port = place(moved->Api, api->Port, run ? run->Process->GetAPIPort() : 0, "API");
-  // No running core restarts for the metrics. Who chooses a taken port then is told.
-  if (const std::int64_t wanted = localMetricsPort(next)) {
-    const std::int64_t kept = moved->Metrics.Wanted == wanted ? moved->Metrics.Taken : wanted;
-    const std::int64_t port = run ? kept : place(moved->Metrics, wanted, 0, "metrics page");
-    if (port != wanted) setLocalMetricsPort(next, port);
-  }
-  HideMovedPorts(next, hidden);
+void XrayService::rememberTemplate(const Config& running) const {
+  const std::string path = GetLastTemplatePath(environment_);
+  if (running.Template.empty() || ReadFile(path).value_or("") == running.Template) return;
+  if (const auto written = WriteFile(path, running.Template, 0600); !written)
+    logger::Warning("Failed to keep a copy of the xray template: {}", written.error().Text);
 }
 
-Result<void> XrayService::keepRelays(Run& run, const Config& config) {
-  Result<void> kept = relays_.Prepare(config, {});
-  const auto turn = restart_.Lock();
-  if (!run.Api || manuallyStopped_) return {};
-  if (kept) kept = relays_.Repair(config, *run.Api);
-  if (!kept) MayLack("a relay that doesn't respond");
-  return kept;
+// For a configuration that is held back. The core is restarted for this only if it can't be done live, and if
+// everybody else is sure to be served again.
+void XrayService::followClients(const Planning& planning, Run& run, const LiveChanges& changes,
+                                const Config& next) {
+  const auto recorded = run.Process->GetConfig();
+  const Config served = StillServed(changes.Apply(*recorded, next), next);
+  const Update update{run, changes, served, changes.Apply(*recorded, served)};
+  Result<HotDiff> plan = ComputeHotDiff(update.Running, served);
+  if (plan && plan->Empty()) return;
+  Result<void> done =
+      plan ? updater_.Apply(planning, update, *std::move(plan)) : tl::unexpected(plan.error());
+  if (!done && done.error().Is(NeedsRestart) && TestWhole(loader_, served))
+    done = starter_.Replace(planning, served);
+  if (!done) logger::Warning("the running core doesn't follow its clients: {}", done.error().Text);
 }
 
-Result<void> XrayService::replace(const Config& next) {
-  const auto served = std::make_shared<Roster>(next, counters_);  // while the old core still serves
-  const auto overrides = restart_.Lock();
-  if (manuallyStopped_) return {};  // stopped while the configuration was built and checked
+void XrayService::followRelays() {
+  const Planning planning = plans_.Lock();
+  const auto now = [] { return std::chrono::steady_clock::now(); };
+  const auto start = now();
+  std::ignore = owed_.Take(Debt::Relays);  // first, as more may change while the configuration is built
+  if (const auto followed = replaceRelays(planning); !followed)
+    logger::Info("the relays of the running core are not replaced yet: {}", followed.error().Text);
+  relaysRestUntil_ = now() + pauseOfRelays * (now() - start);
+}
+
+Result<void> XrayService::replaceRelays(const Planning& planning) {
   const std::shared_ptr<Run> run = latest_.Running();
-  if (run) TRY(WriteConfigFile(GetConfigPath(environment_), next));  // while a failure still costs nothing
-  if (run) relays_.Invalidate(*run->Process->GetConfig());
-  relays_.Invalidate(next);
-  // Wait for the old core to exit: it shares its ports with the new one, and would take some of the
-  // connections.
-  if (run)
-    if (const auto stopped = stop(*run); !stopped && !run->Process->WaitForEnd(endTime))
-      logger::Warning("stopping xray: {}", stopped.error().Text);
-  overrides->Clear();
-  TRY(start(next, served));
-  std::ignore = owed_.Take(Debt::Restart);
-  missedAnswers_ = 0;
-  Result<void> published = relays_.Publish(next);
-  if (!published) MayLack("a relay that doesn't respond");
-  return published;
+  if (!run || !run->Api || starter_.IsStopped()) return {};
+  const LiveChanges changes = run->Notes.Read();
+  const Config stored = TRY(hooks_.GetXrayConfig());
+  return updater_.ApplyRelays(planning,
+                              {*run, changes, stored, changes.Apply(*run->Process->GetConfig(), stored)});
 }
 
-Result<void> XrayService::stop(const Run& run) {
-  if (run.Api)
-    if (const auto read = counters_.Read(*run.Api, lastReadTime); !read)
-      logger::Debug("the last traffic of the core is not counted: {}", read.error().Text);
-  return run.Process->Stop();
+// State -----------------------------------------------------------------------------------------------------
+
+Result<void> XrayService::StopXray() { return starter_.Stop(); }
+
+Result<void> XrayService::OverrideBalancer(const std::string& tag, const std::string& target) {
+  const Starter::Turn overrides = starter_.Lock();
+  const auto run = TRY(latest_.Reachable());
+  return overrides->Set(*run->Api, run->Router, *run->Process->GetConfig(), tag, target);
 }
 
-std::shared_ptr<Run> XrayService::begin(const Config& next, const std::shared_ptr<Roster>& served) {
-  const auto crashed = [this](const Error& error, const Config& config) {
-    relays_.Invalidate(config);  // dials wait; the next core isn't started before this returns
-    if (!live_.IsStarting && hooks_.Crashed) hooks_.Crashed(error);
-  };
-  auto run = std::make_shared<Run>(std::make_shared<Process>(environment_, next, crashed), served);
-  if (auto api = CoreApi::Connect(run->Process->GetAPIPort())) run->Api = *std::move(api);
-  counters_.Restart();
-  online_.Clear();
-  const std::shared_ptr<Run> last = latest_.Get();
-  if (last && last->Process->GetErr()) troubles_.AddFailure(last->Process->GetResult());
-  latest_.Set(run);
-  return run;
-}
-
-Result<void> XrayService::start(Config next, const std::shared_ptr<Roster>& served) {
-  const Raised starting(live_.IsStarting);
-  for (int attempt = 1;; ++attempt) {
-    const std::shared_ptr<Run> run = begin(next, served);
-    TRY(run->Process->Start());
-    if (run->Api) AwaitAnswer(*run->Api, [&] { return run->Process->IsRunning(); });
-    if (run->Process->IsRunning()) {
-      troubles_.SetFailure("");
-      return {};
-    }
-
-    const Error error = run->Process->GetErr().value_or(Error{"exit status 0", {}});
-    if (error.Text == couldNotStart && attempt < startAttempts) {
-      std::this_thread::sleep_for(pauseBetweenAttempts);
-      placePorts(next);  // another panel may have been faster
-      continue;
-    }
-    troubles_.SetFailure(run->Process->GetResult());
-    if (error.Text != refusedConfig && hooks_.Crashed) hooks_.Crashed(error);
-    return Fail("Xray process exited: {}", run->Process->GetResult());
+Result<void> XrayService::ReadCounters() {
+  const auto run = latest_.Reachable();
+  if (!run) {
+    logger::Debug("Attempted to fetch Xray traffic, but Xray is not running: {}", run.error().Text);
+    return tl::unexpected(run.error());
   }
+  const Result<void> read = counters_.Read(*(*run)->Api, 10s);
+  if (!read) logger::Debug("Failed to fetch Xray traffic: {}", read.error().Text);
+  return read;
 }
 
-Result<void> XrayService::StopXray() {
-  const auto turn = restart_.Lock();
-  manuallyStopped_ = true;
-  troubles_.SetFailure("");
-  logger::Debug("Attempting to stop Xray...");
-  const auto run = latest_.Running();
-  if (!run) return FailAs(XrayNotRunning, "xray is not running");
-  return stop(*run);
+Result<CoreTraffic> XrayService::GetXrayTraffic() {
+  TRY(ReadCounters());
+  return counters_.News();
 }
 
 Health XrayService::GetHealth() const {
   // A start may begin or end between the questions.
-  const bool serves = !live_.IsStarting && IsXrayRunning() && !live_.IsStarting;
-  const std::string crash = GetXrayErr() && !manuallyStopped_ ? GetXrayResult() : "";
+  const bool serves = !latest_.IsStarting && IsXrayRunning() && !latest_.IsStarting;
+  const std::string crash = GetXrayErr() && !starter_.IsStopped() ? GetXrayResult() : "";
   Troubles::Known known = troubles_.Read();
   if (serves)
     return {.Serves = true, .HeldBack = std::move(known.HeldBack), .LeftOut = std::move(known.LeftOut)};
@@ -391,19 +325,19 @@ Health XrayService::GetHealth() const {
 }
 
 bool XrayService::IsXrayRunning() const { return latest_.Running() != nullptr; }
-bool XrayService::DidXrayCrash() const { return !IsXrayRunning() && !manuallyStopped_; }
+bool XrayService::DidXrayCrash() const { return starter_.IsDown(); }
 
 std::optional<Error> XrayService::GetXrayErr() const {
   const auto run = latest_.Get();
   auto error = run ? run->Process->GetErr() : std::nullopt;
-  return error && error->Text != refusedConfig ? error : std::nullopt;
+  return error && error->Text != RefusedConfig ? error : std::nullopt;
 }
 
 std::string XrayService::GetXrayResult() const {
   const auto run = latest_.Get();
   if (!run || run->Process->IsRunning()) return "";
   const std::string result = run->Process->GetResult();
-  return result == refusedConfig ? "" : result;
+  return result == RefusedConfig ? "" : result;
 }
 
 std::string XrayService::GetHeldBackConfig() const { return GetHealth().HeldBack; }
@@ -411,11 +345,6 @@ std::string XrayService::GetHeldBackConfig() const { return GetHealth().HeldBack
 std::string XrayService::GetXrayVersion() const {
   const auto run = latest_.Get();
   return run ? run->Process->GetXrayVersion() : "Unknown";
-}
-
-std::int64_t XrayService::GetXrayAPIPort() const {
-  const auto run = latest_.Running();
-  return run ? run->Process->GetAPIPort() : 0;
 }
 
 std::shared_ptr<Process> XrayService::CurrentProcess() const {

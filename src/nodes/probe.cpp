@@ -153,7 +153,7 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
 void Prober::withOutbound(const Node& node,
                           const std::function<void(const runtime::NodeTransport&)>& work) const {
   if (node.OutboundTag.empty()) return work(transport_);
-  xray_.WithOutboundBridge(node.OutboundTag, [&](const std::string& proxyUrl) {
+  bridges_.With(node.OutboundTag, [&](const std::string& proxyUrl) {
     work(proxyUrl.empty() ? transport_ : transport_.Through(proxyUrl));
   });
 }

@@ -1,15 +1,15 @@
 // Asks node panels for their status and their inbounds, also before they are stored.
 #pragma once
 
-#include "core/service.h"
+#include "core/bridges.h"
 #include "runtime/node/remote.h"
 
 namespace nodes {
 
 class Prober {
  public:
-  Prober(const runtime::NodeTransport& transport, core::XrayService& xray, Clock clock)
-      : transport_(transport), xray_(xray), clock_(std::move(clock)) {}
+  Prober(const runtime::NodeTransport& transport, const core::OutboundBridges& bridges, Clock clock)
+      : transport_(transport), bridges_(bridges), clock_(std::move(clock)) {}
 
   // Never fails: a node that doesn't answer within the context is offline, for the reason in LastError.
   NodeHeartbeat Probe(const Context& context, const Node& node) const {
@@ -31,7 +31,7 @@ class Prober {
   void withOutbound(const Node& node, const std::function<void(const runtime::NodeTransport&)>& work) const;
 
   const runtime::NodeTransport& transport_;
-  core::XrayService& xray_;
+  const core::OutboundBridges& bridges_;
   const Clock clock_;
 };
 

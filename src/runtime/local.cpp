@@ -22,32 +22,32 @@ Result<void> Local::applyServer(const Inbound& inbound) {
 
 Result<void> Local::AddInbound(const Context&, const Inbound& inbound) {
   if (!IsServedByCore(inbound.Protocol)) return applyServer(inbound);
-  return core_.AddInbound(core::GenXrayInboundConfig(inbound));
+  return core_.Live().AddInbound(core::GenXrayInboundConfig(inbound));
 }
 
 Result<void> Local::DelInbound(const Context&, const Inbound& inbound) {
   if (!IsServedByCore(inbound.Protocol)) return applyServer(inbound);
-  return core_.DelInbound(inbound.Tag);
+  return core_.Live().DelInbound(inbound.Tag);
 }
 
 Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, const Inbound& inbound) {
   const bool isCores = IsServedByCore(inbound.Protocol);
   if (!isCores && old.Protocol == inbound.Protocol) return applyServer(inbound);
   if (isCores && IsServedByCore(old.Protocol) && inbound.Enable)
-    return core_.ReplaceInbound(old.Tag, core::GenXrayInboundConfig(inbound));
+    return core_.Live().ReplaceInbound(old.Tag, core::GenXrayInboundConfig(inbound));
   std::ignore = DelInbound(context, old);  // the inbound may not have been running
   letCoreFollow(inbound);
   return inbound.Enable ? AddInbound(context, inbound) : Result<void>();
 }
 
 Result<void> Local::AddAccount(const Context&, const Inbound& inbound, const json::object& account) {
-  if (IsServedByCore(inbound.Protocol)) return core_.AddUser(inbound.Protocol, inbound.Tag, account);
+  if (IsServedByCore(inbound.Protocol)) return core_.Live().AddUser(inbound.Protocol, inbound.Tag, account);
   letCoreFollow(inbound);
   return {};
 }
 
 Result<void> Local::RemoveAccount(const Context&, const Inbound& inbound, const std::string& email) {
-  if (IsServedByCore(inbound.Protocol)) return core_.RemoveUser(inbound.Tag, email);
+  if (IsServedByCore(inbound.Protocol)) return core_.Live().RemoveUser(inbound.Tag, email);
   letCoreFollow(inbound);
   return {};
 }

@@ -23,6 +23,7 @@ Core::Core(Storage& storage, Servers& servers, Hooks hooks)
                 [&storage] { return storage.Settings.Get<&AllSetting::RestartXrayOnClientDisable>(); },
             .Crashed =
                 [hooks](const Error& error) { hooks.Publish({.Type = "xray.crash", .Data = error.Text}); }}),
+      Bridges(Xray.Latest(), *Loader),
       Template(storage.Settings, *Loader,
                {.ValidateAmneziaWGOutbound = servers::amneziawg::ValidateAmneziaWGOutbound,
                 .Try = [this](const std::string& text) { return Trials.TryTemplate(text); }}),

@@ -3,8 +3,10 @@
 
 #include "base/event_bus.h"
 #include "core/assembly/builder.h"
+#include "core/bridges.h"
 #include "core/geodata/store.h"
 #include "core/live/relay_sync.h"
+#include "core/queries.h"
 #include "core/service.h"
 #include "core/template/template.h"
 #include "core/trial/trials.h"
@@ -27,6 +29,7 @@ struct Core {
   const core::Builder Builder;
   const core::Trials Trials;
   core::XrayService Xray;
+  const core::OutboundBridges Bridges;
   core::Template Template;
   core::GeodataStore Geodata;
 };

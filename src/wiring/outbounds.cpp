@@ -18,7 +18,7 @@ outbounds::RunningOutbounds runningOutbounds(Servers& servers, Core& core) {
     return instance && servers.AmneziaWGOutbounds.Has(*instance);
   };
   return {.List = list,
-          .WithProxy = [&core](auto& tag, auto& work) { core.Xray.WithOutboundBridge(tag, work); },
+          .WithProxy = [&core](auto& tag, auto& work) { core.Bridges.With(tag, work); },
           .HasTunnel = hasTunnel};
 }
 

@@ -67,7 +67,7 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                .Database = storage.Database,
                .Settings = storage.Settings,
                .Disconnector = Disconnector,
-               .GetOnlineUsers = [&core] { return core.Xray.GetOnlineUsers(); },
+               .GetOnlineUsers = [&core] { return core::GetOnlineUsers(core.Xray.Latest()); },
                .GetServerClients = [&servers] { return clientsOf(servers); }},
               storage.Now),
       LdapSync(

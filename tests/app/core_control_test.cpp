@@ -116,7 +116,7 @@ TEST_P(CoreControlTest, AStormLeavesOneCoreThatRunsWhatIsStored) {
   EXPECT_THAT(standin->Running(), SizeIs(1));
   EXPECT_EQ(ReadFile(core::GetConfigPath(panel->Environment)).value(),
             core::WriteConfig(Wings().Core.Builder.GetXrayConfig().value()).value());
-  const auto api = core::CoreApi::Connect(Xray().GetXrayAPIPort()).value();
+  const auto api = core::CoreApi::Connect(Xray().CurrentProcess()->GetAPIPort()).value();
   for (int i = 0; i < rounds; ++i)
     EXPECT_EQ(api->RemoveUser(std::string(FindText(inbound, "tag")), std::to_string(i)).has_value(),
               i % 2 == 0)

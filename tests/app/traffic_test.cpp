@@ -188,7 +188,8 @@ TEST_P(PanelTrafficTest, WhoeverFindsAClientUsedUpTheCoreRunsOnWithoutHim) {
     xray.PayDebts(core::XrayService::Pay::All);
     EXPECT_FALSE(row(email).Enable);
     EXPECT_EQ(core_->Running(), running);
-    EXPECT_FALSE(core::CoreApi::Connect(xray.GetXrayAPIPort()).value()->RemoveUser("web", email));
+    EXPECT_FALSE(
+        core::CoreApi::Connect(xray.CurrentProcess()->GetAPIPort()).value()->RemoveUser("web", email));
   }
 }
 

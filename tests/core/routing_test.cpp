@@ -1,6 +1,8 @@
 // Balancer overrides and temporary bridges, on a running core.
 #include "core/assembly/egress.h"
+#include "core/bridges.h"
 #include "core/core_fixture.h"
+#include "core/queries.h"
 #include "net/http_client.h"
 
 namespace {
@@ -36,16 +38,18 @@ class RoutingTest : public test::CoreTest {
       text.replace(text.find(old), old.size(), now);
     });
   }
+
+  const core::OutboundBridges bridges{xray.Latest(), *loader};
 };
 
 TEST_F(RoutingTest, ForcesABalancer) {
   EXPECT_TRUE(xray.OverrideBalancer("b1", "other").error().Is(core::XrayNotRunning));
-  EXPECT_EQ(ToJson(xray.GetBalancersStatus({"b1"}).value()).Text,
+  EXPECT_EQ(ToJson(core::GetBalancersStatus(xray.Latest(), {"b1"}).value()).Text,
             R"([{"tag":"b1","running":false,"override":"","selected":[]}])");
   Start();
   EXPECT_TRUE(xray.OverrideBalancer("b1", "b2"));
   EXPECT_THAT(standin.Calls(), ElementsAre("OverrideBalancerTarget b1 _bl_b2"));
-  EXPECT_EQ(ToJson(xray.GetBalancersStatus({"b1", "?"}).value()).Text,
+  EXPECT_EQ(ToJson(core::GetBalancersStatus(xray.Latest(), {"b1", "?"}).value()).Text,
             R"([{"tag":"b1","running":true,"override":"_bl_b2","selected":["direct"]},)"
             R"({"tag":"?","running":false,"override":"","selected":[]}])");
   EXPECT_EQ(xray.OverrideBalancer("b1", "?").error().Text,
@@ -87,27 +91,27 @@ TEST_F(RoutingTest, AChangedBalancerKeepsItsNameAndOverride) {
   ASSERT_TRUE(xray.RestartXray(Force::No));
   EXPECT_THAT(standin.Calls(),
               ElementsAre("AddRule #4", "OverrideBalancerTarget b1#1 direct", "RemoveRule #3"));
-  EXPECT_EQ(ToJson(xray.GetBalancersStatus({"b1"}).value()).Text,
+  EXPECT_EQ(ToJson(core::GetBalancersStatus(xray.Latest(), {"b1"}).value()).Text,
             R"([{"tag":"b1","running":true,"override":"direct","selected":["other"]}])");
   EXPECT_TRUE(xray.OverrideBalancer("b1", ""));
   EXPECT_THAT(standin.Calls(), ElementsAre("OverrideBalancerTarget b1#1 "));
 }
 
 TEST_F(RoutingTest, LendsAWayOutThroughOneOutbound) {
-  xray.WithOutboundBridge("other", [](const std::string& proxy) { EXPECT_EQ(proxy, ""); });
+  bridges.With("other", [](const std::string& proxy) { EXPECT_EQ(proxy, ""); });
   ReserveBridges();
   Start();
   const auto outboundOf = [&](const std::string& line) {
     const std::string tag = line.substr(line.find(' ') + 1);
-    const auto result = xray.TestRoute({.InboundTag = tag, .Domain = "example.com"});
+    const auto result = core::TestRoute(xray.Latest(), {.InboundTag = tag, .Domain = "example.com"});
     return result ? result->OutboundTag : result.error().Text;
   };
   const auto opened = [&] { return standin.Calls().back(); };
-  xray.WithOutboundBridge("other", [&](const std::string& proxy) {
+  bridges.With("other", [&](const std::string& proxy) {
     EXPECT_THAT(proxy, StartsWith("socks5://127.0.0.1:"));
     const std::string first = opened();
     EXPECT_THAT(first, StartsWith("AddInbound panel-bridge-"));
-    xray.WithOutboundBridge("b1", [&](const std::string&) {
+    bridges.With("b1", [&](const std::string&) {
       EXPECT_EQ(outboundOf(first), "other");
       EXPECT_EQ(outboundOf(opened()), "direct");
     });
@@ -130,7 +134,7 @@ TEST_F(RoutingTest, LendsAWayOutThroughOneOutbound) {
 TEST_F(RoutingTest, ABridgeLeavesTheRulesAlone) {
   ReserveBridges();
   Start();
-  xray.WithOutboundBridge("other", [](const std::string&) {});
+  bridges.With("other", [](const std::string&) {});
   EXPECT_THAT(standin.Calls(), ElementsAre("OverrideBalancerTarget panel-bridge-0 other",
                                            "AddInbound panel-bridge-0", "RemoveInbound panel-bridge-0"));
 }

@@ -70,7 +70,7 @@ TEST_F(RefusalsTest, AStartLeavesOutTheInboundsThatFailUntilTheyAreMended) {
   EXPECT_EQ(xray.GetHealth().LeftOut.size(), 2u);
 
   Put(mended);
-  EXPECT_TRUE(xray.ReplaceInbound("odd", mended));
+  EXPECT_TRUE(xray.Live().ReplaceInbound("odd", mended));
   EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("taken", "")));
   other.reset();
   xray.PayDebts();
@@ -93,7 +93,7 @@ TEST_F(RefusalsTest, AnInboundThatFailsOnlyAtItsStartCostsNoRestartAndReturnsWhe
   StartWithBob();
   const int first = Id();
   Put(tunnel("YWJj"));
-  EXPECT_FALSE(xray.ReplaceInbound("tunnel", tunnel("YWJj")));
+  EXPECT_FALSE(xray.Live().ReplaceInbound("tunnel", tunnel("YWJj")));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("tunnel", "preshared key")));
   standin.Give("run", {.Status = 1, .Always = true});  // no trial is possible
@@ -139,7 +139,7 @@ TEST_F(RefusalsTest, ATakenMetricsPortCostsOnlyTheMetrics) {
 
 TEST_F(RefusalsTest, ARefusedSuccessorLeavesTheInboundRunning) {
   StartWithBob();
-  EXPECT_FALSE(xray.ReplaceInbound("in-1", WithUnknownTransport(Stored().InboundConfigs.back())));
+  EXPECT_FALSE(xray.Live().ReplaceInbound("in-1", WithUnknownTransport(Stored().InboundConfigs.back())));
   EXPECT_THAT(standin.Calls(), IsEmpty());
 }
 
@@ -150,7 +150,8 @@ TEST_F(RefusalsTest, AnInboundThatIsTooLargeForTheApiRunsUntilARestartReplacesIt
   inbound.Sniffing = {
       fmt::format(R"({{"enabled":true,"domainsExcluded":["{}"]}})", std::string(4 << 20, 'a'))};
   Put(inbound);
-  EXPECT_THAT(xray.ReplaceInbound("in-1", inbound).error().Text, HasSubstr("too many for the core's API"));
+  EXPECT_THAT(xray.Live().ReplaceInbound("in-1", inbound).error().Text,
+              HasSubstr("too many for the core's API"));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_THAT(standin.Calls(), IsEmpty());
   EXPECT_NE(Id(), id);
@@ -160,7 +161,7 @@ TEST_F(RefusalsTest, AHeldBackConfigurationStillCutsOffClients) {
   StartWithBob();
   const core::InboundConfig late = test::Vless("late", {"cat"});
   Put(late);
-  ASSERT_TRUE(xray.AddInbound(late));
+  ASSERT_TRUE(xray.Live().AddInbound(late));
   const int first = Id();
   BreakRouting();
   DisableBob();
@@ -193,7 +194,7 @@ TEST_F(RefusalsTest, AFileThatCannotBeWrittenCostsNoCore) {
 TEST_F(RefusalsTest, ACoreThatIsDownStartsWithoutItsFile) {
   std::filesystem::create_directory(core::GetConfigPath(environment));
   StartWithBob();
-  EXPECT_TRUE(xray.RemoveUser("in-1", "bob"));
+  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "bob"));
 }
 
 TEST_F(RefusalsTest, AFailedCoreShowsAsFailedUntilAnotherHasAnswered) {

@@ -54,11 +54,11 @@ class XrayServiceTest : public test::CoreTest {
 
 TEST_F(XrayServiceTest, StartsTheCoreWithWhatIsStored) {
   EXPECT_EQ(xray.GetXrayVersion(), "Unknown");
-  EXPECT_EQ(xray.GetXrayAPIPort(), 0);
+  EXPECT_EQ(xray.CurrentProcess(), nullptr);
   Start();
   EXPECT_TRUE(xray.IsXrayRunning());
   EXPECT_EQ(xray.GetXrayVersion(), "26.7.28");
-  EXPECT_EQ(xray.GetXrayAPIPort(), Stored().InboundConfigs.front().Port);
+  EXPECT_EQ(xray.CurrentProcess()->GetAPIPort(), Stored().InboundConfigs.front().Port);
   EXPECT_EQ(ReadFile(core::GetConfigPath(environment)).value(), core::WriteConfig(Stored()).value());
   EXPECT_THAT(standin.Running(), SizeIs(1));
 }
@@ -122,10 +122,10 @@ TEST_F(XrayServiceTest, ClientsThatLeaveCostNoRestart) {
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 a"));
   EditInbound(1, test::Vless("in-1", {"c"}, inbound.Port));
-  EXPECT_TRUE(xray.RemoveUser("in-1", "b"));
+  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "b"));
   xray.PayDebts(core::XrayService::Pay::All);
   Edit([](core::Config& config) { config.InboundConfigs.pop_back(); });
-  EXPECT_TRUE(xray.DelInbound("in-1"));
+  EXPECT_TRUE(xray.Live().DelInbound("in-1"));
   xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_EQ(Id(), id);
 }
@@ -135,8 +135,8 @@ TEST_F(XrayServiceTest, ANewClientDoesNotInheritWhatWasCountedUnderHisName) {
   EditInbound(1, test::Vless("in-1", {"ann"}));
   Start();
   standin.Flow("user>>>ann>>>traffic>>>uplink", 100);
-  EXPECT_TRUE(xray.RemoveUser("in-1", "ann"));
-  EXPECT_TRUE(xray.AddUser("vless", "in-1", {{"email", "ann"}, {"id", "another"}}));
+  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "ann"));
+  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", {{"email", "ann"}, {"id", "another"}}));
   standin.Flow("user>>>ann>>>traffic>>>uplink", 7);
   ASSERT_TRUE(xray.GetXrayTraffic());
   const core::CoreTraffic owed = xray.Counters().Unbooked();
@@ -152,13 +152,13 @@ TEST_F(XrayServiceTest, LiveChangesThatCutNobodyOffCostNoRestart) {
   Start();
   const int id = Id();
   const json::object user = User("a");
-  EXPECT_TRUE(xray.RemoveUser("in-1", "a"));
-  EXPECT_TRUE(xray.AddUser("vless", "in-1", user));
-  EXPECT_FALSE(xray.RemoveUser("in-1", "never there"));
-  EXPECT_FALSE(xray.AddUser("vless", "switched off", user));
+  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "a"));
+  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", user));
+  EXPECT_FALSE(xray.Live().RemoveUser("in-1", "never there"));
+  EXPECT_FALSE(xray.Live().AddUser("vless", "switched off", user));
   // A restart between the commit and the call has brought these.
-  EXPECT_FALSE(xray.AddUser("vless", "in-1", user));
-  EXPECT_FALSE(xray.AddInbound(inbound));
+  EXPECT_FALSE(xray.Live().AddUser("vless", "in-1", user));
+  EXPECT_FALSE(xray.Live().AddInbound(inbound));
   standin.Calls();
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_THAT(standin.Calls(), IsEmpty());
@@ -178,14 +178,14 @@ TEST_F(XrayServiceTest, UndoesLiveChangesThatAreNoLongerStored) {
     EXPECT_TRUE(xray.RestartXray(Force::No));
     return standin.Calls();
   };
-  EXPECT_THAT(undone(xray.RemoveUser("in-1", "a")), ElementsAre(StartsWith("AddUser in-1 a")));
-  EXPECT_THAT(undone(xray.AddUser("vless", "in-1", {{"email", "b"}, {"id", "x"}})),
+  EXPECT_THAT(undone(xray.Live().RemoveUser("in-1", "a")), ElementsAre(StartsWith("AddUser in-1 a")));
+  EXPECT_THAT(undone(xray.Live().AddUser("vless", "in-1", {{"email", "b"}, {"id", "x"}})),
               ElementsAre("RemoveUser in-1 b"));
-  ASSERT_TRUE(xray.RemoveUser("in-1", "a"));
-  EXPECT_THAT(undone(xray.AddUser("vless", "in-1", {{"email", "a"}, {"id", "x"}, {"flow", "other"}})),
+  ASSERT_TRUE(xray.Live().RemoveUser("in-1", "a"));
+  EXPECT_THAT(undone(xray.Live().AddUser("vless", "in-1", {{"email", "a"}, {"id", "x"}, {"flow", "other"}})),
               ElementsAre("RemoveUser in-1 a", StartsWith("AddUser in-1 a")));
-  EXPECT_THAT(undone(xray.DelInbound("in-1")), ElementsAre("AddInbound in-1"));
-  EXPECT_THAT(undone(xray.AddInbound(test::Vless("in-2", {}))), ElementsAre("RemoveInbound in-2"));
+  EXPECT_THAT(undone(xray.Live().DelInbound("in-1")), ElementsAre("AddInbound in-1"));
+  EXPECT_THAT(undone(xray.Live().AddInbound(test::Vless("in-2", {}))), ElementsAre("RemoveInbound in-2"));
   EXPECT_EQ(Id(), id);
 }
 
@@ -196,7 +196,7 @@ TEST_F(XrayServiceTest, AChangeThatAConcurrentPlanUndoesIsMadeAgain) {
   EditInbound(1, moved);
   PauseRestart(Force::No);
   EditInbound(1, test::Vless("in-1", {"a", "b"}, moved.Port));
-  EXPECT_TRUE(xray.AddUser("vless", "in-1", User("b")));
+  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", User("b")));
   EXPECT_TRUE(Resume());
   EXPECT_THAT(standin.Calls(),
               ElementsAre(StartsWith("AddUser in-1 b"), "RemoveInbound in-1", "AddInbound in-1"));
@@ -210,7 +210,7 @@ TEST_F(XrayServiceTest, AChangeThatARestartOvertakesIsMadeUpFor) {
   Start();
   PauseRestart();
   EditInbound(1, test::Vless("in-1", {"a", "b"}, inbound.Port));
-  EXPECT_TRUE(xray.AddUser("vless", "in-1", User("b")));
+  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", User("b")));
   EXPECT_TRUE(IsPaused()) << "the change has waited for the check";
   EXPECT_TRUE(Resume());
   standin.Calls();
@@ -235,11 +235,11 @@ TEST_F(XrayServiceTest, ACoreThatDoesNotAnswerIsAskedOnce) {
   EditInbound(1, test::Vless("in-1", {"a", "b"}, inbound.Port));
   standin.Give("AddUser", {.Error = "Deadline Exceeded", .Code = 4});
   for (const char* email : {"a", "b"})
-    EXPECT_FALSE(xray.AddUser("vless", "in-1", {{"email", email}, {"id", "x"}}));
+    EXPECT_FALSE(xray.Live().AddUser("vless", "in-1", {{"email", email}, {"id", "x"}}));
   EXPECT_THAT(standin.Calls(), SizeIs(1));
   xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 a"), StartsWith("AddUser in-1 b")));
-  EXPECT_TRUE(xray.RemoveUser("in-1", "a"));
+  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "a"));
 }
 
 TEST_F(XrayServiceTest, RestartsWhenALiveChangeFailed) {
@@ -248,18 +248,18 @@ TEST_F(XrayServiceTest, RestartsWhenALiveChangeFailed) {
   Start();
   const int id = Id();
   standin.Give("RemoveInbound", {.Error = "no"});
-  EXPECT_FALSE(xray.DelInbound("in-1"));
+  EXPECT_FALSE(xray.Live().DelInbound("in-1"));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_NE(Id(), id);
 
   // What the next configuration makes up for costs no restart.
   const int second = Id();
   standin.Give("AddUser", {.Error = "no"});
-  EXPECT_FALSE(xray.AddUser("vless", "in-1", {{"email", "b"}, {"id", "x"}}));
+  EXPECT_FALSE(xray.Live().AddUser("vless", "in-1", {{"email", "b"}, {"id", "x"}}));
   EditInbound(1, test::Vless("in-1", {"a", "b"}, inbound.Port));
   EditInbound(2, test::Vless("in-2", {}));
   standin.Give("AddInbound", {.Error = "no"});
-  EXPECT_FALSE(xray.AddInbound(Stored().InboundConfigs[2]));
+  EXPECT_FALSE(xray.Live().AddInbound(Stored().InboundConfigs[2]));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_EQ(Id(), second);
@@ -312,7 +312,7 @@ TEST_F(XrayServiceTest, HoldsBackAnInboundThatWouldNotGetItsSocket) {
   const test::SmallServer other([](test::Peer&) {});
   core::InboundConfig inbound = test::Vless("in-2", {}, other.Port());
   EditInbound(2, inbound);
-  EXPECT_FALSE(xray.ReplaceInbound("in-2", inbound));
+  EXPECT_FALSE(xray.Live().ReplaceInbound("in-2", inbound));
   EXPECT_EQ(xray.RestartXray(Force::No).error().Text,
             fmt::format(R"(xray config refused: inbound "in-2" can't bind 127.0.0.1:{} (tcp): )"
                         "address already in use",
@@ -414,7 +414,7 @@ TEST_F(XrayServiceTest, ATakenApiPortIsExchanged) {
   Edit([&](core::Config& config) { config.InboundConfigs.front().Port = other.Port(); });
   Start();
   const int id = Id();
-  EXPECT_NE(xray.GetXrayAPIPort(), other.Port());
+  EXPECT_NE(xray.CurrentProcess()->GetAPIPort(), other.Port());
   EXPECT_TRUE(xray.GetXrayTraffic());
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_EQ(Id(), id) << "nothing has changed";
@@ -440,7 +440,7 @@ TEST_F(XrayServiceTest, TakenPortsOfTheCoreItselfLeaveNothingOutAndStayHidden) {
   const std::string listen(FindText(ParseJson(running->Metrics.Text).value(), "listen"));
   const std::int64_t port = std::stoi(listen.substr(listen.rfind(':') + 1));
   EXPECT_NE(port, metrics.Port());
-  EXPECT_EQ(running->OutboundConfigs.Text, outbounds(port, xray.GetXrayAPIPort()));
+  EXPECT_EQ(running->OutboundConfigs.Text, outbounds(port, xray.CurrentProcess()->GetAPIPort()));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_EQ(Id(), id) << "nothing has changed";
 }
@@ -474,11 +474,11 @@ TEST_F(XrayServiceTest, PendingRestartsAreMadeUpFor) {
 }
 
 TEST_F(XrayServiceTest, LiveChangesTryAgainWhenTheConnectionWasLost) {
-  EXPECT_EQ(xray.RemoveUser("in-1", "a").error().Text, "local xray is not running");
+  EXPECT_EQ(xray.Live().RemoveUser("in-1", "a").error().Text, "local xray is not running");
   EditInbound(1, test::Vless("in-1", {"a"}));
   Start();
   standin.Give("RemoveUser", {.Disconnect = true});
-  EXPECT_TRUE(xray.RemoveUser("in-1", "a"));
+  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "a"));
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 a", "RemoveUser in-1 a"));
 }
 

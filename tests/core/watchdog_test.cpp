@@ -67,7 +67,7 @@ TEST_F(WatchdogTest, OneCoreIsLeftAfterAStorm) {
     (void)xray.RestartXray(Force::No);
   };
   const auto addUser = [&](int i) {
-    (void)xray.AddUser("vless", "in-1", {{"email", fmt::format("u{}", i)}, {"id", "x"}});
+    (void)xray.Live().AddUser("vless", "in-1", {{"email", fmt::format("u{}", i)}, {"id", "x"}});
     (void)xray.GetXrayTraffic();
   };
   const auto kill = [&](int) {
@@ -88,7 +88,9 @@ TEST_F(WatchdogTest, OneCoreIsLeftAfterAStorm) {
   EXPECT_THAT(standin.Running(), SizeIs(1));
   EXPECT_TRUE(core::Equals(*xray.CurrentProcess()->GetConfig(), Stored()));
   EXPECT_EQ(ReadFile(core::GetConfigPath(environment)).value(), core::WriteConfig(Stored()).value());
-  EXPECT_TRUE(core::CoreApi::Connect(xray.GetXrayAPIPort()).value()->QueryStats(std::chrono::seconds(10)));
+  EXPECT_TRUE(core::CoreApi::Connect(xray.CurrentProcess()->GetAPIPort())
+                  .value()
+                  ->QueryStats(std::chrono::seconds(10)));
 }
 
 }  // namespace

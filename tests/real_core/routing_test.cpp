@@ -56,7 +56,7 @@ TEST_P(RoutingTest, WhoeverIsBlockedNeverGetsThroughWhileRulesChange) {
   Do("/clients/update/ann", {{"email", "anna"}, {"enable", true}});
   Reconcile();
   expectNoWayThrough("a change of the name");
-  Panel().Panel->Wings.Core.Xray.WithOutboundBridge("direct", [](const std::string& proxy) {
+  Panel().Panel->Wings.Core.Bridges.With("direct", [](const std::string& proxy) {
     EXPECT_TRUE(test::SlowDownload(std::stoll(proxy.substr(proxy.rfind(':') + 1))).IsAlive());
   });
   expectNoWayThrough("a test of an outbound");

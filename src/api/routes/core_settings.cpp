@@ -137,7 +137,8 @@ struct BalancersForm {
 Answer balancerStatus(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<BalancersForm>(request));
   json::object byTag;
-  for (const core::BalancerStatus& status : TRY(panel.Core.Xray.GetBalancersStatus(CommaList(form.Tags))))
+  for (const core::BalancerStatus& status :
+       TRY(core::GetBalancersStatus(panel.Core.Xray.Latest(), CommaList(form.Tags))))
     byTag[status.Tag] = TRY(ParseJson(ToJson(status).Text));
   return json::value(std::move(byTag));
 }
@@ -179,7 +180,7 @@ Answer routeTest(const Services& panel, web::Request& request) {
   if (!port.empty() && (!ReadText(port, form.Port) || form.Port < 0 || form.Port > 65535))
     return Fail("invalid port\n");
   if (form.Domain.empty() && form.IP.empty()) return Fail("domain or ip is required\n");
-  return TRY(panel.Core.Xray.TestRoute(form));
+  return TRY(core::TestRoute(panel.Core.Xray.Latest(), form));
 }
 
 // Data files ----------------------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "changes/traffic/report.h"
+#include "core/queries.h"
 #include "store/traffic/rows.h"
 
 namespace changes {
@@ -47,7 +48,7 @@ void XrayTrafficJob::bookLastReading() {
 
 // The charge has raised the last-online time of the clients that moved bytes; this does it for the others.
 void XrayTrafficJob::addIdleClients(std::vector<std::string>& active) {
-  const auto online = sources_.Xray.GetOnlineUsers();
+  const auto online = core::GetOnlineUsers(sources_.Xray.Latest());
   if (!online) return logger::Debug("get online users from xray api failed: {}", online.error().Text);
   if (!*online) return;
   const std::unordered_set<std::string> moved(active.begin(), active.end());

@@ -22,7 +22,7 @@ class CheckClientIpJob {
     store::Settings& Settings;
     changes::Disconnector& Disconnector;
 
-    // See XrayService::GetOnlineUsers.
+    // See core::GetOnlineUsers.
     std::function<Result<std::optional<std::vector<core::OnlineUser>>>()> GetOnlineUsers;
 
     // Returns the clients of the panel's own servers, whose addresses the core never sees.

@@ -388,14 +388,14 @@ bool HotDiff::ChangesUsersOnly() const {
 Result<HotDiff> ComputeHotDiff(const Config& running, const Config& next) {
   for (const Section& section : fixedSections)
     if (!EqualNormalized((running.*section.Text).Text, (next.*section.Text).Text))
-      return Fail("its section \"{}\" has changed", section.Name);
+      return FailAs(NeedsRestart, "its section \"{}\" has changed", section.Name);
   HotDiff diff;
   InboundDiff inbounds(diff, next);
-  if (!inbounds.Run(running, next)) return Fail("{}", inbounds.Obstacle());
+  if (!inbounds.Run(running, next)) return FailAs(NeedsRestart, "{}", inbounds.Obstacle());
   if (!diffOutbounds(diff, running, next))
-    return Fail("its first outbound or the tags of outbounds have changed");
+    return FailAs(NeedsRestart, "its first outbound or the tags of outbounds have changed");
   if (!diffRouting(diff, running, next))
-    return Fail("its routing has changed in more than rules and balancers");
+    return FailAs(NeedsRestart, "its routing has changed in more than rules and balancers");
   return diff;
 }
 

@@ -8,6 +8,9 @@
 
 namespace core {
 
+// Only a new process brings the core in step. The text says why.
+inline constexpr ErrorKind NeedsRestart;
+
 struct UserOp {
   std::string Tag;
   std::string Protocol;
@@ -40,7 +43,7 @@ struct HotDiff {
   bool ChangesUsersOnly() const;
 };
 
-// Fails if the change needs a restart, with the reason for the log.
+// Fails with NeedsRestart if the core's API can't make the change.
 Result<HotDiff> ComputeHotDiff(const Config& running, const Config& next);
 
 // Returns the changes of the clients of one inbound. Returns nullopt if anything else differs, or if the

@@ -51,7 +51,7 @@ class CoreApiTest : public test::CoreTest {
         {"network":"udp","port":"53","outboundTag":"blocked"}],"balancers":[{"tag":"b1","selector":["dir"]}]})"};
     });
     Start();
-    api = core::CoreApi::Connect(xray.GetXrayAPIPort()).value();
+    api = core::CoreApi::Connect(xray.CurrentProcess()->GetAPIPort()).value();
   }
 
   std::shared_ptr<core::CoreApi> api;

@@ -18,7 +18,9 @@ class HotApplyTest : public test::CoreTest {
   // As after an interrupted attempt, the core has more than its recorded configuration shows.
   void AddBehindItsBack(const core::InboundConfig& inbound) {
     const auto built = loader->Build({.Inbounds = {ToJson(inbound)}});
-    ASSERT_TRUE(core::CoreApi::Connect(xray.GetXrayAPIPort()).value()->AddInbound(built->Inbounds.front()));
+    ASSERT_TRUE(core::CoreApi::Connect(xray.CurrentProcess()->GetAPIPort())
+                    .value()
+                    ->AddInbound(built->Inbounds.front()));
     standin.Calls();
   }
 };
@@ -31,7 +33,7 @@ TEST_F(HotApplyTest, ReplacesWhatIsInTheWayAndMissesNothingThatIsGone) {
   ASSERT_TRUE(xray.RestartXray(Force::No));
   EXPECT_THAT(standin.Calls(), ElementsAre("AddInbound in-2", "RemoveInbound in-2", "AddInbound in-2"));
 
-  ASSERT_TRUE(core::CoreApi::Connect(xray.GetXrayAPIPort()).value()->DelInbound("in-2"));
+  ASSERT_TRUE(core::CoreApi::Connect(xray.CurrentProcess()->GetAPIPort()).value()->DelInbound("in-2"));
   standin.Calls();
   Edit([&](Config& config) { config.InboundConfigs.pop_back(); });
   ASSERT_TRUE(xray.RestartXray(Force::No));
@@ -41,7 +43,7 @@ TEST_F(HotApplyTest, ReplacesWhatIsInTheWayAndMissesNothingThatIsGone) {
 TEST_F(HotApplyTest, ReplacesAUserThatIsThereAlready) {
   Start();
   const std::int64_t port = Stored().InboundConfigs.back().Port;
-  const auto behindItsBack = core::CoreApi::Connect(xray.GetXrayAPIPort()).value();
+  const auto behindItsBack = core::CoreApi::Connect(xray.CurrentProcess()->GetAPIPort()).value();
   ASSERT_TRUE(behindItsBack->AddUser("vless", "in-1", {{"email", "b"}, {"id", "old"}}));
   standin.Calls();
   Edit([&](Config& config) { config.InboundConfigs.back() = test::Vless("in-1", {"a", "b"}, port); });

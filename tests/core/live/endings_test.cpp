@@ -31,7 +31,7 @@ class EndingsTest : public test::CoreTest {
   std::string CheckAfter(std::chrono::seconds time) {
     connections_->Ended.clear();
     now_ += time;
-    const auto api = core::CoreApi::Connect(xray.GetXrayAPIPort()).value();
+    const auto api = core::CoreApi::Connect(xray.CurrentProcess()->GetAPIPort()).value();
     return endings_.Check(*api);
   }
 

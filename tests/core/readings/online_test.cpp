@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/core_fixture.h"
+#include "core/queries.h"
 
 namespace {
 
@@ -46,21 +47,21 @@ TEST(OnlineClients, OfAllPanelsAreListedOnce) {
 class OnlineTest : public test::CoreTest {};
 
 TEST_F(OnlineTest, UsersAreAskedForUntilTheCoreCannotTell) {
-  EXPECT_EQ(xray.GetOnlineUsers().value(), std::nullopt);
+  EXPECT_EQ(core::GetOnlineUsers(xray.Latest()).value(), std::nullopt);
   Start();
   standin.Set("online", {{"a", {{"192.0.2.1", 7}}}, {"b", json::object()}, {"", {{"192.0.2.1", 7}}}});
-  const auto users = xray.GetOnlineUsers().value().value();
+  const auto users = core::GetOnlineUsers(xray.Latest()).value().value();
   ASSERT_EQ(users.size(), 2);
   EXPECT_EQ(users[0].Email, "a");
   EXPECT_THAT(users[0].Ips, ElementsAre(FieldsAre("192.0.2.1", 7)));
   EXPECT_THAT(users[1].Ips, IsEmpty());
 
   standin.Give("GetUsersStats", {.Error = "busy"});
-  EXPECT_FALSE(xray.GetOnlineUsers());
+  EXPECT_FALSE(core::GetOnlineUsers(xray.Latest()));
   standin.Give("GetUsersStats", {.Error = "unknown method GetUsersStats", .Code = 12});
-  EXPECT_EQ(xray.GetOnlineUsers().value(), std::nullopt);
+  EXPECT_EQ(core::GetOnlineUsers(xray.Latest()).value(), std::nullopt);
   const std::size_t asked = standin.Lines().size();
-  EXPECT_EQ(xray.GetOnlineUsers().value(), std::nullopt);
+  EXPECT_EQ(core::GetOnlineUsers(xray.Latest()).value(), std::nullopt);
   EXPECT_EQ(standin.Lines().size(), asked);
 
   xray.Online().RefreshLocalOnline({"a"}, {}, 0, 1);

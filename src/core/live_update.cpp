@@ -1,15 +1,10 @@
-// How the core service changes the running core without a restart.
+#include "core/live_update.h"
+
 #include "base/logger.h"
-#include "core/config/bind_conflicts.h"
 #include "core/live/apply.h"
-#include "core/service.h"
 
 namespace core {
 namespace {
-
-// The clients of a relay wait while it is replaced and all its accounts are tried. With tens of thousands
-// that takes seconds, so changes that come one after the other are collected for this many times as long.
-constexpr int pauseOfRelays = 5;
 
 // Returns the running configuration with the relays of `effective`.
 Config withRelaysOf(const Config& effective, const Config& running) {
@@ -79,105 +74,103 @@ Result<void> join(std::initializer_list<Result<void>> results) {
   return Combine(std::move(errors));
 }
 
-}  // namespace
-
-void XrayService::record(Run& run, Config config) {
+void record(Run& run, Config config) {
   run.Process->SetConfig(std::move(config));
   if (const auto written = run.Process->PersistConfig(); !written)
     logger::Warning("hot apply: failed to update config.json: {}", written.error().Text);
 }
 
-Result<XrayService::Way> XrayService::planChanges(const Update& update, HotDiff plan) {
-  if (relays_.RequiresOrdinaryRemoval(update.Running, plan.ChangedRelays))
-    return restartBecause("a relay takes the place of an inbound");
+}  // namespace
+
+Result<void> LiveUpdater::Apply(const Planning&, const Update& update, HotDiff plan) {
+  if (plan.Empty()) return keepRelays(update);
+  if (sources_.Relays.RequiresOrdinaryRemoval(update.Running, plan.ChangedRelays))
+    return FailAs(NeedsRestart, "a relay takes the place of an inbound");
   if (!update.Of.Api) {
-    if (plan.ChangedRelays.empty()) return restartBecause("it has no API");
-    MayLack("its relays");
+    if (plan.ChangedRelays.empty()) return FailAs(NeedsRestart, "it has no API");
+    sources_.Owed.Add(Debt::Comparison, "its relays", Owed::Soon);
     return Fail("TUIC relay update requires the Xray HandlerService API");
   }
-  // Test first: the old inbounds are already gone by the time the core refuses their replacements.
-  if (!plan.ChangesUsersOnly()) TRY(testConfig(update.Next));
-  std::optional<BuiltPieces> built = BuildHotDiff(loader_, update.Of.Router, plan);
-  if (!built) return restartBecause("the changes can't be sent to it");
-  if (const auto prepared = relays_.Prepare(update.Next, plan.ChangedRelays); !prepared)
-    return restartBecause("its relays can't be built: " + prepared.error().Text);
-  return Way{.How = Way::By::LiveChanges, .Plan = std::move(plan), .Built = *std::move(built)};
-}
+  std::optional<BuiltPieces> built = BuildHotDiff(sources_.Loader, update.Of.Router, plan);
+  if (!built) return FailAs(NeedsRestart, "the changes can't be sent to it");
+  if (const auto prepared = sources_.Relays.Prepare(update.Next, plan.ChangedRelays); !prepared)
+    return FailAs(NeedsRestart, "its relays can't be built: {}", prepared.error().Text);
 
-// Replaces the relays first, then applies the rest of the plan.
-Result<XrayService::Way> XrayService::apply(const Update& update, HotDiff plan, BuiltPieces built) {
-  Result<Way> applied = applyOnce(update, std::move(plan), std::move(built));
-  if (!applied) MayLack("changes that have failed");
-  if (!applied || applied->How != Way::By::LiveChanges) return applied;
-  logger::Info("Xray config changes applied through the core API, no restart needed");
+  const Starter::Turn turn = sources_.Starter.Lock();
+  const Result<void> applied = apply(turn, update, std::move(plan), *std::move(built));
+  if (applied) logger::Info("Xray config changes applied through the core API, no restart needed");
+  else if (!applied.error().Is(NeedsRestart))
+    sources_.Owed.Add(Debt::Comparison, "changes that have failed", Owed::Soon);
   return applied;
 }
 
-Result<XrayService::Way> XrayService::applyOnce(const Update& update, HotDiff plan, BuiltPieces built) {
-  const auto overrides = restart_.Lock();
+// Replaces the relays first, then applies the rest of the plan.
+Result<void> LiveUpdater::apply(const Starter::Turn& turn, const Update& update, HotDiff plan,
+                                BuiltPieces built) {
   Run& run = update.Of;
-  if (!run.Process->IsRunning()) return restartBecause("it has ended");
+  if (!run.Process->IsRunning()) return FailAs(NeedsRestart, "it has ended");
   const RelayChanges relays = plan.ChangedRelays;
-  const auto staged = relays_.Stage(*run.Api, update.Running, update.Next, relays);
+  const auto staged = sources_.Relays.Stage(*run.Api, update.Running, update.Next, relays);
   if (!relays.empty()) {
     auto rest = ComputeHotDiff(withRelaysOf(staged->Effective, update.Running), staged->Effective);
     if (!rest || !rest->ChangedRelays.empty() || !keepPieces(built, plan, *rest)) {
       const Result<void> unplanned =
           Fail("independent Xray changes could not be planned after TUIC reconciliation");
-      TRY(join({staged->Failures, staged->Rollback(*run.Api), unplanned}));
+      return join({staged->Failures, staged->Rollback(*run.Api), unplanned});
     }
     plan = *std::move(rest);
   }
-  live_.HandOver(run, [&](const Roster& served) { return newNames(served, plan, staged->Effective); });
+  sources_.Live.HandOver(run,
+                         [&](const Roster& served) { return newNames(served, plan, staged->Effective); });
   const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built,
-                                    [&] { overrides->Reapply(*run.Api, run.Router, staged->Effective); });
+                                    [&] { turn->Reapply(*run.Api, run.Router, staged->Effective); });
   {
-    const std::lock_guard noted(live_.Turn);  // a concurrent live change must have made its note
+    const std::lock_guard noted(sources_.Live.Turn);  // a concurrent live change must have made its note
     run.Notes.Doubt();
   }
   if (!applied) {
     run.Notes.LoseTrack();
     TRY(join({staged->Failures, staged->Rollback(*run.Api)}));
-    return restartBecause("a live change has failed");
+    return FailAs(NeedsRestart, "a live change has failed");
   }
   follow(*run.Served, plan, relays, staged->Effective);
   record(run, staged->Effective);
-  TRY(staged->Failures);
-  return Way{.How = Way::By::LiveChanges};
+  return staged->Failures;
 }
 
 // Relays ----------------------------------------------------------------------------------------------------
 
-void XrayService::followRelays() {
-  const std::lock_guard turn(planning_);
-  const auto now = [] { return std::chrono::steady_clock::now(); };
-  const auto start = now();
-  std::ignore = owed_.Take(Debt::Relays);  // first, as more may change while the configuration is built
-  if (const auto followed = replaceRelays(); !followed)
-    logger::Info("the relays of the running core are not replaced yet: {}", followed.error().Text);
-  relaysRestUntil_ = now() + pauseOfRelays * (now() - start);
+Result<void> LiveUpdater::keepRelays(const Update& update) {
+  Run& run = update.Of;
+  Result<void> kept = sources_.Relays.Prepare(update.Next, {});
+  const Starter::Turn turn = sources_.Starter.Lock();
+  if (run.Api && !sources_.Starter.IsStopped()) {
+    if (kept) kept = sources_.Relays.Repair(update.Next, *run.Api);
+    if (!kept) sources_.Owed.Add(Debt::Comparison, "a relay that doesn't respond", Owed::Soon);
+    TRY(std::move(kept));
+  }
+  // Live changes may have left nothing to do, but they must still enter the recorded configuration.
+  if (!Equals(*run.Process->GetConfig(), update.Next)) record(run, update.Next);
+  return {};
 }
 
 // No live change concerns a relay, so the notes on them stay as they are.
-Result<void> XrayService::replaceRelays() {
-  const std::shared_ptr<Run> run = latest_.Running();
-  if (!run || !run->Api || manuallyStopped_) return {};
-  const LiveChanges changes = run->Notes.Read();
-  const Config stored = TRY(hooks_.GetXrayConfig());
-  const Config recorded = *run->Process->GetConfig();
+Result<void> LiveUpdater::ApplyRelays(const Planning&, const Update& update) {
+  Run& run = update.Of;
+  const Config recorded = *run.Process->GetConfig();
   // What holds for the clients of a relay must be there before them.
-  if (stored.Policy != recorded.Policy || stored.RouterConfig != recorded.RouterConfig) return {};
-  const Config next = withRelaysOf(stored, recorded);
+  if (update.Next.Policy != recorded.Policy || update.Next.RouterConfig != recorded.RouterConfig) return {};
+  const Config next = withRelaysOf(update.Next, recorded);
   const Result<HotDiff> plan = ComputeHotDiff(recorded, next);
   if (!plan || plan->ChangedRelays.empty() || !plan->ChangesUsersOnly()) return {};
-  if (relays_.RequiresOrdinaryRemoval(changes.Apply(recorded, stored), plan->ChangedRelays)) return {};
-  TRY(relays_.Prepare(next, plan->ChangedRelays));
+  if (sources_.Relays.RequiresOrdinaryRemoval(update.Running, plan->ChangedRelays)) return {};
+  TRY(sources_.Relays.Prepare(next, plan->ChangedRelays));
 
-  const auto turn = restart_.Lock();
-  if (!run->Process->IsRunning() || manuallyStopped_) return {};
-  const auto staged = relays_.Stage(*run->Api, recorded, next, plan->ChangedRelays);
-  follow(*run->Served, {}, plan->ChangedRelays, staged->Effective);
-  record(*run, staged->Effective);
+  const Starter::Turn turn = sources_.Starter.Lock();
+  if (!run.Process->IsRunning() || sources_.Starter.IsStopped()) return {};
+  const auto staged = sources_.Relays.Stage(*run.Api, recorded, next, plan->ChangedRelays);
+  follow(*run.Served, {}, plan->ChangedRelays, staged->Effective);
+  record(run, staged->Effective);
   return staged->Failures;
 }
 

@@ -1,7 +1,7 @@
-// XrayService's temporary bridges: an inbound whose rule leads to one outbound of the running core.
+#include "core/bridges.h"
+
 #include "base/logger.h"
 #include "core/live/apply.h"
-#include "core/service.h"
 #include "net/listen_trial.h"
 
 namespace core {
@@ -16,7 +16,8 @@ Result<std::string> outboundOf(const Run& run, const std::string& tag) {
   return balancer.Selected.front();
 }
 
-// One of the core's spare bridges, which is closed with this object.
+// One of the core's spare bridges: an inbound whose rule leads to the outbound. It is closed with this
+// object.
 class Bridge {
  public:
   explicit Bridge(Run& run) : run_(run) {
@@ -52,8 +53,8 @@ class Bridge {
 
 }  // namespace
 
-void XrayService::WithOutboundBridge(const std::string& tag,
-                                     const std::function<void(const std::string& proxyUrl)>& work) {
+void OutboundBridges::With(const std::string& tag,
+                           const std::function<void(const std::string& proxyUrl)>& work) const {
   const auto run = latest_.Reachable();
   const auto outbound = run ? outboundOf(**run, tag) : tl::unexpected(run.error());
   if (!outbound) return work("");

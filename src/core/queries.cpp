@@ -1,0 +1,59 @@
+#include "core/queries.h"
+
+#include "base/logger.h"
+
+namespace core {
+
+std::span<const Field> BalancerStatus::Fields() {
+  static constexpr Field fields[] = {
+      Key<&BalancerStatus::Tag>("tag"),
+      Key<&BalancerStatus::Running>("running"),
+      Key<&BalancerStatus::Override>("override"),
+      Key<&BalancerStatus::Selected>("selected").ShowEmptyList(),
+  };
+  return fields;
+}
+
+Result<std::vector<BalancerStatus>> GetBalancersStatus(const LatestRun& core,
+                                                       const std::vector<std::string>& tags) {
+  const auto run = core.Running();
+  if (run && !run->Api) TRY(core.Reachable());
+  std::vector<BalancerStatus> rows;
+  for (const std::string& tag : tags) {
+    BalancerStatus& row = rows.emplace_back();
+    row.Tag = tag;
+    if (!run) continue;
+    auto balancer = run->Api->GetBalancerInfo(run->Router.BalancerTag(tag));
+    if (balancer) row = {tag, true, std::move(balancer->Override), std::move(balancer->Selected)};
+    else logger::Debug("get balancer info [{}] failed: {}", tag, balancer.error().Text);
+  }
+  return rows;
+}
+
+Result<std::optional<std::vector<OnlineUser>>> GetOnlineUsers(const LatestRun& core) {
+  const auto run = core.Running();
+  if (!run || !run->Api || run->LacksOnline) return std::nullopt;
+  auto users = run->Api->GetUsersStats();
+  if (users) {
+    if (!run->TellsOnline.exchange(true))
+      logger::Info(
+          "xray core supports the online-stats API; using connection-based onlines and access-log-free IP "
+          "limit");
+    return *std::move(users);
+  }
+  if (!users.error().Is(Unimplemented)) {
+    logger::Debug("Failed to fetch Xray online users: {}", users.error().Text);
+    return tl::unexpected(users.error());
+  }
+  run->LacksOnline = true;
+  logger::Info(
+      "xray core does not support the online-stats API; falling back to traffic-delta onlines and access-log "
+      "IP limit");
+  return std::nullopt;
+}
+
+Result<RouteTestResult> TestRoute(const LatestRun& core, const RouteTestRequest& request) {
+  return TRY(core.Reachable())->Api->TestRoute(request);
+}
+
+}  // namespace core

@@ -1,0 +1,222 @@
+#include "core/starter.h"
+
+#include "base/files.h"
+#include "base/logger.h"
+#include "base/raised.h"
+#include "core/config/bind_conflicts.h"
+#include "core/program/executable.h"
+#include "core/program/log_section.h"
+#include "core/trial/start.h"
+
+namespace core {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto endTime = 10s;  // extra wait after Process::Stop has timed out
+constexpr auto lastReadTime = 2s;
+constexpr int startAttempts = 8;
+constexpr auto pauseBetweenAttempts = 300ms;
+
+// Worth a retry: the previous core may not have released a port yet.
+constexpr std::string_view couldNotStart = "exit status 255";
+
+void leaveOut(Config& next, RefusedInbounds refused, RefusedInbounds& all) {
+  Omit(next.InboundConfigs, refused);
+  std::ranges::move(refused, std::back_inserter(all));
+}
+
+// No client needs the metrics page, but the core ends if it doesn't get that port. Returns whether it was
+// left out.
+bool leaveOutMetrics(Config& next, RefusedInbounds& all) {
+  Result<void> bound = TryBindMetrics(next, {});
+  for (const BindConflict& conflict : RawBindConflicts(next))
+    if (conflict.TagA == MetricsListener) bound = Fail("{}", conflict.Text());
+  if (bound) return false;
+  next.Metrics = {};
+  all.push_back({"metrics", bound.error().Text});
+  return true;
+}
+
+}  // namespace
+
+// The core runs, is stopped, or is down. Only Stop leads to "stopped", and only Allow out of it: whoever
+// plans a start may learn only in `restart_` that the core was stopped meanwhile, and then starts nothing. A
+// core is always stopped before its successor starts.
+
+Result<void> Starter::Stop() {
+  const Turn turn = Lock();
+  isStopped_ = true;
+  sources_.Troubles.SetFailure("");
+  logger::Debug("Attempting to stop Xray...");
+  const auto run = sources_.Latest.Running();
+  if (!run) return FailAs(XrayNotRunning, "xray is not running");
+  return stop(turn, *run);
+}
+
+Result<void> Starter::stop(const Turn&, const Run& run) {
+  if (run.Api)
+    if (const auto read = sources_.Counters.Read(*run.Api, lastReadTime); !read)
+      logger::Debug("the last traffic of the core is not counted: {}", read.error().Text);
+  return run.Process->Stop();
+}
+
+Result<void> Starter::Replace(const Planning& planning, const Config& next) {
+  const auto served = std::make_shared<Roster>(next, sources_.Counters);  // while the old core still serves
+  const Turn turn = Lock();
+  if (isStopped_) return {};
+  const std::shared_ptr<Run> run = sources_.Latest.Running();
+  const std::string file = GetConfigPath(sources_.Environment);
+  if (run) TRY(WriteConfigFile(file, next));  // while a failure still costs nothing
+  if (run) sources_.Relays.Invalidate(*run->Process->GetConfig());
+  sources_.Relays.Invalidate(next);
+  // Wait for the old core to exit: it shares its ports with the new one, and would take some of the
+  // connections.
+  if (run)
+    if (const auto stopped = stop(turn, *run); !stopped && !run->Process->WaitForEnd(endTime))
+      logger::Warning("stopping xray: {}", stopped.error().Text);
+  turn->Clear();
+  TRY(start(turn, planning, next, served));
+  std::ignore = sources_.Owed.Take(Debt::Restart);
+  Result<void> published = sources_.Relays.Publish(next);
+  if (!published) sources_.Owed.Add(Debt::Comparison, "a relay that doesn't respond", Owed::Soon);
+  return published;
+}
+
+std::shared_ptr<Run> Starter::begin(const Turn&, const Config& next, const std::shared_ptr<Roster>& served) {
+  const auto crashed = [this](const Error& error, const Config& config) {
+    sources_.Relays.Invalidate(config);  // dials wait; the next core isn't started before this returns
+    if (!sources_.Latest.IsStarting && hooks_.Crashed) hooks_.Crashed(error);
+  };
+  auto run = std::make_shared<Run>(std::make_shared<Process>(sources_.Environment, next, crashed), served);
+  if (auto api = CoreApi::Connect(run->Process->GetAPIPort())) run->Api = *std::move(api);
+  sources_.Counters.Restart();
+  sources_.Online.Clear();
+  const std::shared_ptr<Run> last = sources_.Latest.Get();
+  if (last && last->Process->GetErr()) sources_.Troubles.AddFailure(last->Process->GetResult());
+  sources_.Latest.Set(run);
+  return run;
+}
+
+Result<void> Starter::start(const Turn& turn, const Planning& planning, Config next,
+                            const std::shared_ptr<Roster>& served) {
+  const Raised starting(sources_.Latest.IsStarting);
+  for (int attempt = 1;; ++attempt) {
+    const std::shared_ptr<Run> run = begin(turn, next, served);
+    TRY(run->Process->Start());
+    if (run->Api) AwaitAnswer(*run->Api, [&] { return run->Process->IsRunning(); });
+    if (run->Process->IsRunning()) {
+      sources_.Troubles.SetFailure("");
+      return {};
+    }
+
+    const Error error = run->Process->GetErr().value_or(Error{"exit status 0", {}});
+    if (error.Text == couldNotStart && attempt < startAttempts) {
+      std::this_thread::sleep_for(pauseBetweenAttempts);
+      planning->Ports.Place(next, nullptr);  // another panel may have been faster
+      continue;
+    }
+    sources_.Troubles.SetFailure(run->Process->GetResult());
+    if (error.Text != RefusedConfig && hooks_.Crashed) hooks_.Crashed(error);
+    return Fail("Xray process exited: {}", run->Process->GetResult());
+  }
+}
+
+// When a start fails ----------------------------------------------------------------------------------------
+
+void Starter::leaveOutUnbindable(Config& next, RefusedInbounds& leftOut) const {
+  RefusedInbounds unbindable = FindUnbindableInbounds(next.InboundConfigs);
+  for (const RefusedInbound& refused : unbindable)
+    if (const InboundConfig* inbound = FindInbound(next, refused.Tag); !TryBind(*inbound))
+      sources_.Troubles.AwaitPort(*inbound);
+  leaveOut(next, std::move(unbindable), leftOut);
+}
+
+Result<void> Starter::StartWhatCan(const Planning& planning, Config next) {
+  if (const auto conflicts = BindConflicts(next, nullptr); !conflicts.empty())
+    logger::Warning("xray config may not start: {}", conflicts.front().Text());
+  RefusedInbounds leftOut;
+  leaveOutUnbindable(next, leftOut);
+  leaveOutMetrics(next, leftOut);
+  Result<void> started = Replace(planning, next);
+  return StartWithoutCulprits(planning, std::move(next), std::move(started), std::move(leftOut));
+}
+
+// First asks the loader, which is cheap, and then tries real starts.
+Result<void> Starter::StartWithoutCulprits(const Planning& planning, Config next, Result<void> started,
+                                           RefusedInbounds leftOut) {
+  const auto retryWithout = [&](RefusedInbounds refused) {
+    if (refused.empty()) return;
+    leaveOut(next, std::move(refused), leftOut);
+    started = Replace(planning, next);
+  };
+  const auto isRefused = [&] { return !started && IsDown(); };
+  if (isRefused() && leaveOutMetrics(next, leftOut)) started = Replace(planning, next);
+  if (isRefused()) retryWithout(FindRefusedInbounds(sources_.Loader, next, next.InboundConfigs));
+  if (isRefused())
+    retryWithout(
+        FindUnstartableInbounds(sources_.Environment, next, next.InboundConfigs).value_or(RefusedInbounds()));
+  sources_.Troubles.SetLeftOut(std::move(leftOut));
+  return started;
+}
+
+tl::unexpected<Error> Starter::StartWithEarlier(const Planning& planning, const Config* stored,
+                                                const Error& failure) {
+  sources_.Troubles.SetFailure(failure.Text);
+  const std::string lastTemplate = ReadFile(GetLastTemplatePath(sources_.Environment)).value_or("");
+  if (!lastTemplate.empty() && (!stored || stored->Template != lastTemplate))
+    if (Result<Config> earlier = hooks_.GetConfigWith(lastTemplate))
+      if (StartWhatCan(planning, *std::move(earlier)) && stored && TestWhole(sources_.Loader, *stored))
+        planning->Unstartable = {stored->Template, failure.Text};
+  if (IsDown() && !stored) std::ignore = startWithFile(planning);
+
+  if (!IsDown()) return sources_.Troubles.HoldBack(failure);
+  sources_.Troubles.SetFailure(failure.Text);
+  return tl::unexpected(failure);
+}
+
+// config.json needs no database, but it lacks the latest live changes. Those that
+// shut somebody out are made again.
+Result<void> Starter::startWithFile(const Planning& planning) {
+  Config file = TRY(FromJson<Config>(TRY(ReadFile(GetConfigPath(sources_.Environment)))));
+  const std::shared_ptr<Run> last = sources_.Latest.Get();
+  const auto withdrawn = last ? last->Notes.Read().Withdrawn(file) : std::vector<LiveSubject>();
+  TRY(StartWhatCan(planning, std::move(file)));
+  for (const auto& [tag, email] : withdrawn)
+    std::ignore = email ? sources_.Live.RemoveUser(tag, *email) : sources_.Live.DelInbound(tag);
+  return {};
+}
+
+// Newcomers -------------------------------------------------------------------------------------------------
+
+// An inbound that doesn't run serves nobody, so leaving it out costs nothing and holds nothing else back.
+RefusedInbounds Starter::LeaveOutNewcomers(const Config& newcomers, Config& next) const {
+  Config left = newcomers;
+  RefusedInbounds leftOut;
+  leaveOutUnbindable(left, leftOut);
+  leaveOut(left, FindRefusedInbounds(sources_.Loader, next, left.InboundConfigs), leftOut);
+  leaveOut(left, findUnstartable(next, left.InboundConfigs), leftOut);
+  Omit(next.InboundConfigs, leftOut);
+  if (!newcomers.Metrics.Text.empty()) leaveOutMetrics(next, leftOut);
+  sources_.Troubles.SetLeftOut(leftOut);
+  return leftOut;
+}
+
+// If no trial is possible, as on a full disk, those that were left out stay out.
+RefusedInbounds Starter::findUnstartable(const Config& next, std::span<const InboundConfig> newcomers) const {
+  if (auto refused = FindUnstartableInbounds(sources_.Environment, next, newcomers))
+    return *std::move(refused);
+  RefusedInbounds earlier = sources_.Troubles.Read().LeftOut;
+  std::erase_if(earlier, [&](const RefusedInbound& inbound) {
+    return std::ranges::find(newcomers, inbound.Tag, &InboundConfig::Tag) == newcomers.end();
+  });
+  return earlier;
+}
+
+Result<void> TestWhole(Loader& loader, const Config& config) {
+  Config tried = config;
+  tried.LogConfig.Text = WithoutLogFiles(config.LogConfig.Text);
+  return loader.TestConfig(TRY(WriteConfig(tried)));
+}
+
+}  // namespace core
