@@ -68,7 +68,8 @@ Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& 
 Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& rows) {
   TRY(db::InsertAll(write, rows,
                     taking({"total", "reset", "reset_day", "reset_weekday", "reset_max"}) +
-                        "enable = client_traffics.enable AND excluded.enable, "
+                        "enable = client_traffics.enable AND excluded.enable, ended_by = CASE WHEN "
+                        "client_traffics.enable THEN excluded.ended_by ELSE client_traffics.ended_by END, "
                         "expiry_time = CASE WHEN client_traffics.expiry_time > 0 "
                         "THEN client_traffics.expiry_time ELSE excluded.expiry_time END"));
   return {};
@@ -81,8 +82,8 @@ Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   TRY(db::InsertAll(
       write, rows,
-      taking({"up", "down", "enable", "total", "expiry_time", "reset", "reset_day", "reset_weekday",
-              "reset_max", "reset_count"}) +
+      taking({"up", "down", "enable", "ended_by", "total", "expiry_time", "reset", "reset_day",
+              "reset_weekday", "reset_max", "reset_count"}) +
           "last_online = " + db::GreatestExpr(write, "client_traffics.last_online", "excluded.last_online")));
   return ClearGlobalTraffic(write, emails);
 }
