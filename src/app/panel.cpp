@@ -70,8 +70,8 @@ subscription::Site::Sources subscriptionSources(wiring::Wings& wings, const web:
 
 }  // namespace
 
-Result<std::unique_ptr<Panel>> Panel::Open(const ::Environment& environment, Hooks hooks, Clock clock) {
-  return Open(TRY(wiring::Storage::Open(environment, std::move(clock))), std::move(hooks));
+Result<std::unique_ptr<Panel>> Panel::Open(const ::Environment& environment, Hooks hooks) {
+  return Open(TRY(wiring::Storage::Open(environment)), std::move(hooks));
 }
 
 Result<std::unique_ptr<Panel>> Panel::Open(std::unique_ptr<wiring::Storage> storage, Hooks hooks) {

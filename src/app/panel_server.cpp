@@ -79,7 +79,9 @@ Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
 }
 
 PanelServer::PanelServer(Panel& panel, std::shared_ptr<Front> front, TimeZone zone)
-    : panel_(panel), front_(std::move(front)), scheduler_(zone, panel.Wings.Storage.Now) {}
+    : panel_(panel),
+      front_(std::move(front)),
+      scheduler_(zone, [&storage = panel.Wings.Storage] { return storage.GetPresent().Earliest; }) {}
 
 Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
                                                         std::shared_ptr<const web::Listener> listener) {

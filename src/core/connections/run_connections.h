@@ -14,7 +14,7 @@ namespace core {
 
 class RunConnections : public Connections {
  public:
-  explicit RunConnections(std::unique_ptr<CoreSockets> sockets, Clock clock = SystemClock);
+  explicit RunConnections(std::unique_ptr<CoreSockets> sockets, Clock clock = SteadyClock);
   ~RunConnections() override;
 
   // Takes a line of the access log. Never waits for anything slow.
