@@ -25,6 +25,13 @@ struct ClientCreatePayload {
   static std::span<const Field> Fields();
 };
 
+// A client as a request adds him. Of one whom the panel has already, only what the request names changes.
+struct ClientToAdd : ClientCreatePayload {
+  std::vector<std::string> Named;  // the keys that the "client" object has with a value
+
+  static std::span<const Field> Fields();
+};
+
 // A row of the directory with its attachments and its traffic row, serialized as one JSON object.
 struct ClientWithAttachments : ClientRecord {
   std::vector<std::int64_t> InboundIds;
