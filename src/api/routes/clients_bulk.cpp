@@ -108,10 +108,12 @@ Answer exportAll(const Services& panel, web::Request&) {
 
 struct ClientImportForm {
   std::string Data;
-  bool Preview = false;  // only count who is new, and name who exists
+  Ids InboundIds;  // for clients whose inbounds this panel doesn't have
+  bool Preview = false;  // only tell what would become of them
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&ClientImportForm::Data>("data"),
+                                       Key<&ClientImportForm::InboundIds>("inboundIds"),
                                        Key<&ClientImportForm::Preview>("preview")};
     return fields;
   }
@@ -119,9 +121,9 @@ struct ClientImportForm {
 
 Answer importClients(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ClientImportForm>(request));
-  const auto payloads = TRY(ListFromJson<ClientCreatePayload>(form.Data));
-  if (form.Preview) return TRY(panel.Changes.ClientTransfer.PreviewImport(payloads));
-  return TRY(panel.Changes.ClientTransfer.ImportClients(payloads));
+  const auto clients = TRY(ListFromJson<ExportedClient>(form.Data));
+  if (form.Preview) return TRY(panel.Changes.ClientTransfer.PreviewImport(clients, form.InboundIds));
+  return TRY(panel.Changes.ClientTransfer.ImportClients(clients, form.InboundIds));
 }
 
 // Traffic -------------------------------------------------------------------------------------------------
@@ -234,14 +236,16 @@ constexpr Route bulkClientRoutes[] = {
      .Handler = exportAll,
      .Failed = WentWrong,
      .Summary = "Read all clients in the form that can be imported",
-     .Reply = ListShape<ClientCreatePayload>()},
+     .Reply = ListShape<ExportedClient>()},
     {.Method = "POST",
      .Pattern = "/clients/import",
      .Handler = importClients,
      .Failed = WentWrong,
-     .Summary = "Create clients from an export, which is sent as text; those that exist stay as they are",
+     .Summary =
+         "Create clients from an export, which is sent as text; those that exist stay as they are, and "
+         "those whose inbounds aren't here come to the given ones",
      .Body = Shape<ClientImportForm>(),
-     .Reply = Shape<changes::BulkCreateResult>()},
+     .Reply = Shape<changes::ImportResult>()},
     {.Method = "POST",
      .Pattern = "/clients/resetAllTraffics",
      .Handler = resetAllClientTraffics,

@@ -42,6 +42,7 @@ void keepStored(const Inbound& old, Inbound& inbound) {
   inbound.Up = old.Up;
   inbound.Down = old.Down;
   inbound.LastTrafficResetTime = old.LastTrafficResetTime;
+  inbound.EndedBy = inbound.Enable == old.Enable ? old.EndedBy : "";
   inbound.NodeID = old.NodeID;
   inbound.OriginNodeGuid = old.OriginNodeGuid;
 }
@@ -111,7 +112,9 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
   std::vector<std::int64_t> masters;
   auto updated = update(std::move(wanted), sender, masters);
   applyFallbacksOf(masters);
-  return updated;
+  if (!updated || updated->EndedBy.empty()) return updated;
+  hooks_.EnforceLimits();
+  return store::GetInbound(sources_.Database, updated->Id);
 }
 
 // `masters` receives the inbounds whose fallbacks lead to a new address.

@@ -17,13 +17,13 @@ store::TrafficSums sumsByTag(const std::vector<core::Traffic>& tags, bool core::
 Result<store::TrafficSums> sumsByEmail(db::Handle& handle, const std::vector<ClientTraffic>& clients) {
   std::vector<std::int64_t> rowIds;
   for (const ClientTraffic& client : clients)
-    if (client.TrafficID > 0) rowIds.push_back(client.TrafficID);
+    if (client.TrafficID) rowIds.push_back(client.TrafficID);
   const auto emails = store::EmailsOfTrafficRows(handle, rowIds);
   if (!emails) return Wrap(emails.error(), "resolve client traffic identities");
 
   store::TrafficSums sums;
   for (const ClientTraffic& client : clients) {
-    if (client.TrafficID <= 0) sums.Add(client.Email, client.Up, client.Down);
+    if (!client.TrafficID) sums.Add(client.Email, client.Up, client.Down);
     else if (const auto email = emails->find(client.TrafficID); email != emails->end())
       sums.Add(email->second, client.Up, client.Down);
   }

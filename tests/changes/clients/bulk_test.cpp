@@ -87,7 +87,7 @@ TEST_P(BulkTest, AnUnusableKeyStopsNobodyElseAndNoImport) {
   EXPECT_EQ(
       summary(created.Created, created.Skipped),
       "1; ann: shadowsocks client password: 2022-blake3-aes-128-gcm needs a 16-byte key, base64 encoded");
-  const auto imported = Changes().ClientTransfer.ImportClients({payloads.front()}).value();
+  const auto imported = Changes().ClientTransfer.ImportClients({ExportedClient{payloads.front()}}).value();
   EXPECT_EQ(summary(imported.Created, imported.Skipped), "1");
 }
 

@@ -70,10 +70,10 @@ class ClientsStressTest : public test::ChangesTest {
               "");
     for (const char* table : {"client_traffics", "client_groups"})
       ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table)));
-    const std::vector<ClientCreatePayload> clients{
-        {.Client = member("ann"), .InboundIds = ids_, .Traffic = ClientPortableTraffic{.Up = 10}},
-        {.Client = member("bob"), .InboundIds = ids_, .Traffic = ClientPortableTraffic{.Up = 120}},
-        {.Client = member("loose"), .Traffic = ClientPortableTraffic{.Up = 5}}};
+    const std::vector<ExportedClient> clients{
+        {{.Client = member("ann"), .InboundIds = ids_, .Traffic = ClientPortableTraffic{.Up = 10}}},
+        {{.Client = member("bob"), .InboundIds = ids_, .Traffic = ClientPortableTraffic{.Up = 120}}},
+        {{.Client = member("loose"), .Traffic = ClientPortableTraffic{.Up = 5}}}};
     ASSERT_EQ(trouble(Changes().ClientTransfer.ImportClients(clients)), "");
   }
 
