@@ -20,7 +20,7 @@ Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router
                 hooks, storage.Now),
       BulkClients(storage.Database, storage.Writer, InboundClients, ClientLocks, Tombstones, hooks,
                   storage.Now),
-      ClientResets(storage.Database, storage.Writer, InboundClients, BulkClients, ClientLocks, hooks),
+      ClientResets(storage.Database, storage.Writer, ClientLocks, hooks),
       ClientTransfer(storage.Database, storage.Writer, storage.Settings, BulkClients, ClientLocks, Tombstones,
                      hooks, storage.Now),
       Groups(storage.Database, storage.Writer, ClientLocks, hooks),

@@ -68,8 +68,7 @@ Answer removeClients(const Services& panel, web::Request& request) {
 Answer createClients(const Services& panel, web::Request& request) {
   TRY(request.ReadBody());
   TRY(CheckBodyText(request.Body));
-  auto payloads = TRY(ListFromJson<ClientCreatePayload>(request.Body));
-  return TRY(panel.Changes.BulkClients.BulkCreate(std::move(payloads)));
+  return TRY(panel.Changes.BulkClients.BulkCreate(TRY(ListFromJson<ClientToAdd>(request.Body))));
 }
 
 struct AttachForm {
@@ -195,7 +194,7 @@ constexpr Route bulkClientRoutes[] = {
      .Pattern = "/clients/bulkCreate",
      .Handler = createClients,
      .Failed = WentWrong,
-     .Summary = "Create clients",
+     .Summary = "Create many clients. Those who exist join the inbounds that they lack",
      .Body = ListShape<ClientCreatePayload>(R"([{"client": {"email": "ben"}, "inboundIds": [1]}])"),
      .Reply = Shape<changes::BulkCreateResult>()},
     {.Method = "POST",

@@ -142,6 +142,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
   const Surroundings surroundings = TRY(readSurroundings(draft, &old));
   const Result<void> verdict = tryToServe(draft, &old);
   if (inbound.Port != old.Port || inbound.Tag != old.Tag) hooks_.BookTraffic();
+  std::vector<Inbound> others;
   masters = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<std::vector<std::int64_t>> {
     // Read again: traffic accounting changes the row without the inbound's lock.
     old = TRY(store::GetInboundForUpdate(write, inbound.Id));
@@ -154,6 +155,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
     const auto leaving = bringsClients ? onlyIn(oldSettings, draft.Settings) : std::vector<Client>();
     TRY(store::MakeWayFor(write, joining));
     TRY(replace(write, old, oldSettings, draft, surroundings));
+    if (bringsClients) others = TRY(SpreadSentValues(write, oldSettings, draft));
     TRY(dismiss(write, leaving, joining));
     TRY(verdict);
     TRY(store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress));
@@ -162,6 +164,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
   hooks_.InvalidateSubData();
 
   if (!old.NodeID) applyUpdate(old, inbound);
+  applySpread(others);
   if (MtprotoRoutesThroughXray(old.Protocol, oldSettings.Root()) ||
       MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root()))
     hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
@@ -205,6 +208,15 @@ void Inbounds::applyUpdate(const Inbound& old, const Inbound& inbound) {
   if (IsServedByCore(inbound.Protocol))
     hooks_.CoreMayLack("inbound " + inbound.Tag,
                        Haste::Soon);  // the panel's own servers are reconciled periodically
+}
+
+// Has the servers follow what a master has changed of the clients of these inbounds.
+void Inbounds::applySpread(const std::vector<Inbound>& inbounds) {
+  for (const Inbound& inbound : inbounds) {
+    if (inbound.NodeID || !inbound.Enable) continue;
+    if (!IsServedByCore(inbound.Protocol)) sources_.Router.ApplyLocalServer(inbound.Id);
+    else hooks_.CoreMayLack("clients whom a master has changed", Haste::AtOnce);
+  }
 }
 
 void Inbounds::renameTag(const std::string& from, const std::string& to) {

@@ -1,5 +1,7 @@
 #include "model/clients/payload.h"
 
+#include "base/text.h"
+
 namespace {
 
 struct DeviceLimit {
@@ -29,6 +31,18 @@ constexpr Field client = {
     },
 };
 
+Result<void> readNamed(std::string_view text, void* record) {
+  TRY(client.Read(text, record));
+  std::vector<std::string>& named = static_cast<ClientToAdd*>(record)->Named;
+  for (const RawMember& member : TRY(SplitJsonObject(text))) {
+    if (member.Value == "null") continue;
+    for (const auto fields : {Client::Fields(), DeviceLimit::Fields()})
+      for (const Field& field : fields)
+        if (EqualIgnoringCase(field.Json, member.Key)) named.emplace_back(field.Json);
+  }
+  return {};
+}
+
 // The fields of a base work on the derived record too, because it lies at offset 0.
 std::vector<Field> withBase(std::span<const Field> base, std::initializer_list<Field> more) {
   std::vector<Field> fields(base.begin(), base.end());
@@ -55,6 +69,15 @@ std::span<const Field> ClientCreatePayload::Fields() {
       Key<&ClientCreatePayload::InboundIds>("inboundIds"),
       Nested<&ClientCreatePayload::Traffic>("traffic").OmitEmpty(),
   };
+  return fields;
+}
+
+std::span<const Field> ClientToAdd::Fields() {
+  static const std::vector<Field> fields = [] {
+    std::vector<Field> own = withBase(ClientCreatePayload::Fields(), {});
+    own.front().Read = readNamed;
+    return own;
+  }();
   return fields;
 }
 

@@ -25,6 +25,13 @@ struct ClientCreatePayload {
   static std::span<const Field> Fields();
 };
 
+// A client as a request adds him. Of one whom the panel has already, only what the request names changes.
+struct ClientToAdd : ClientCreatePayload {
+  std::vector<std::string> Named;  // the keys that the "client" object has with a value
+
+  static std::span<const Field> Fields();
+};
+
 // Tells what an exported client's inbound is, so that other panels can find theirs.
 struct ExportedInbound {
   std::int64_t Id = 0;

@@ -74,6 +74,11 @@ Result<void> nameEnds(db::Handle& transaction) {
             "down))",
             table, EndedByQuota, EndedByExpiry),
         SystemClock()));
+  // Earlier versions forgot to switch some of them on in one place, when their limits allowed it again.
+  TRY(transaction.Execute(
+      fmt::format("UPDATE client_traffics SET ended_by = '{}' WHERE NOT enable AND ended_by = '' "
+                  "AND email IN (SELECT email FROM clients WHERE enable)",
+                  EndedByQuota)));
   return {};
 }
 

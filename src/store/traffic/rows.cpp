@@ -20,12 +20,12 @@ namespace {
 constexpr std::string_view limits[] = {"enable",    "total",         "expiry_time", "reset",
                                        "reset_day", "reset_weekday", "reset_max"};
 
-// Whoever switches a client, it isn't the charge.
-constexpr const char* keepsReason =
-    "ended_by = CASE WHEN client_traffics.enable = excluded.enable THEN client_traffics.ended_by ELSE '' "
-    "END, ";
-
 constexpr const char* movesToInbound = "inbound_id = excluded.inbound_id, ";
+
+// Whom the charge has ended is off already, so a form that repeats that is no wish of the operator. One that
+// switches the client is.
+constexpr const char* keepsReason =
+    "ended_by = CASE WHEN client_traffics.enable = excluded.enable THEN client_traffics.ended_by ELSE '' END";
 
 ClientTraffic rowOf(const Client& client, std::int64_t inboundId) {
   ClientTraffic row{.InboundId = inboundId, .Email = client.Email};
@@ -48,9 +48,7 @@ Result<void> putRows(Write& write, std::int64_t inboundId, const std::vector<Cli
       byEmail.erase(row);
     }
   for (const std::string_view column : limits) columns += fmt::format("{0} = excluded.{0}, ", column);
-  columns += keepsReason;
-  columns.resize(columns.size() - 2);
-  TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO UPDATE SET " + columns));
+  TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO UPDATE SET " + columns + keepsReason));
   return {};
 }
 
@@ -89,10 +87,10 @@ Result<void> AddClientStatsOfInbound(Write& write, const Inbound& inbound, std::
 Result<void> UpdateClientStat(Write& write, const std::string& email, const Client& client) {
   TRY(ValidateClientRenewal(client));
   TRY(db::Send(write,
-               "UPDATE client_traffics SET ended_by = CASE WHEN enable = ? THEN ended_by ELSE '' END, "
-               "email = ?, enable = ?, total = ?, expiry_time = ?, reset = ?, "
-               "reset_day = ?, reset_weekday = ?, reset_max = ? WHERE email = ?",
-               client.Enable, client.Email, client.Enable, client.TotalGB, client.ExpiryTime, client.Reset,
+               "UPDATE client_traffics SET email = ?, ended_by = CASE WHEN enable = ? THEN ended_by ELSE '' "
+               "END, enable = ?, total = ?, expiry_time = ?, reset = ?, reset_day = ?, reset_weekday = ?, "
+               "reset_max = ? WHERE email = ?",
+               client.Email, client.Enable, client.Enable, client.TotalGB, client.ExpiryTime, client.Reset,
                client.ResetDay, client.ResetWeekday, client.ResetMax, email));
   return {};
 }

@@ -58,7 +58,7 @@ TEST_P(TransferTest, WhatLeavesAPanelComesBackWhole) {
   ann.Group = "g";
   ann.TrafficReset = "monthly";
   ann.TrafficResetDay = 5;
-  for (const auto id : {mail, web, keys}) ASSERT_TRUE(Clients().AddInboundClient(id, {ann}));
+  for (const auto id : {mail, web, keys}) ASSERT_TRUE(Add(id, {ann}));
   Client loose = Named("loose");
   loose.Group = "g";
   ASSERT_EQ(imported(listed({{.Client = loose, .LimitHwid = 2, .Traffic = ClientPortableTraffic{.Up = 4}}})),
