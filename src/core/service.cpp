@@ -177,7 +177,7 @@ Result<void> XrayService::reconcile(Run& run, const LiveChanges& changes, Result
 
   Result<void> done = applyOrRestart(update, whyRestart);
   if (done) return done;
-  if (done.error().Is(Refused) || done.error().Is(ConfigNotWritten)) {
+  if (done.error().Is(Refused)) {
     followClients(run, changes, next);
     return troubles_.HoldBack(done.error());
   }
@@ -308,7 +308,6 @@ Result<void> XrayService::replace(const Config& next) {
   const auto overrides = restart_.Lock();
   if (manuallyStopped_) return {};  // stopped while the configuration was built and checked
   const std::shared_ptr<Run> run = latest_.Running();
-  if (run) TRY(WriteConfigFile(GetConfigPath(environment_), next));  // while a failure still costs nothing
   if (run) relays_.Invalidate(*run->Process->GetConfig());
   relays_.Invalidate(next);
   // Wait for the old core to exit: it shares its ports with the new one, and would take some of the

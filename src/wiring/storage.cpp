@@ -8,8 +8,8 @@ Storage::Storage(const ::Environment& environment, ::Codec codec, db::Source sou
     : Environment(environment),
       Now(std::move(clock)),
       Codec(std::move(codec)),
-      Reserve(environment.GetDBFolderPath() + "/disk-reserve"),
       Database(std::move(source)),
+      Reserve(Database, environment.GetDBFolderPath()),
       Writer(Database, Now),
       Settings(Database, Writer, Codec, environment) {}
 
@@ -19,7 +19,6 @@ Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment,
   const auto source = store::FindDatabase(environment);
   if (!source) return Wrap(source.error(), "Error initializing database");
   auto storage = std::make_unique<Storage>(environment, *std::move(codec), *source, clock);
-  storage->Reserve.MakeRoom();
   if (const auto ready = store::InitDB(storage->Database); !ready)
     return Wrap(ready.error(), "Error initializing database");
   return storage;

@@ -2,9 +2,9 @@
 // settings, with the environment and the clock that all other wings use.
 #pragma once
 
-#include "base/disk_reserve.h"
 #include "base/environment.h"
 #include "base/sealing.h"
+#include "db/disk_reserve.h"
 #include "store/panel/settings.h"
 
 namespace wiring {
@@ -24,8 +24,8 @@ struct Storage {
   const ::Environment& Environment;
   const Clock Now;
   const ::Codec Codec;
-  DiskReserve Reserve;  // beside the database
   db::Database Database;
+  db::DiskReserve Reserve;
   store::Writer Writer;
   store::Settings Settings;
 };

@@ -21,10 +21,6 @@
 namespace core {
 
 inline constexpr ErrorKind XrayNotRunning;
-inline constexpr ErrorKind ConfigNotWritten;
-
-// Replaces a configuration file atomically, unless it has this content already. Fails with ConfigNotWritten.
-Result<void> WriteConfigFile(const std::string& path, const Config& config);
 
 class Process {
  public:
