@@ -48,9 +48,6 @@ struct Hooks {
   // client of the new one.
   std::function<void(const std::string& from, const std::string& to)> ClientRenamed = [](auto&, auto&) {};
 
-  // A charge has failed, maybe because the disk is full. Gives it room for the next attempt.
-  std::function<void()> MakeRoom = [] {};
-
   // Resets what the MTProto servers have counted for these clients. Logs its own failures.
   std::function<void(const std::vector<std::string>& emails)> ResetMtprotoQuotas = [](const auto&) {};
 

@@ -29,11 +29,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Servers(Storage, {.EgressMoved = [this] { Core.Xray.MayLack("the way to AmneziaWG outbounds"); }}),
       Core(Storage, Servers,
            {.Publish = hooks.Publish,
-            .SettleTraffic =
-                [this] {
-                  Storage.Reserve.MakeRoom();  // the core's configuration is written next
-                  Traffic.Charge.SettleTraffic();
-                },
+            .SettleTraffic = [this] { Traffic.Charge.SettleTraffic(); },
             .Subscriptions = [this] { return Outbounds.Subscriptions.GetActive(); }}),
       Outside(Storage, Core),
       Outbounds(Storage, Servers, Core, Outside),
@@ -52,7 +48,6 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                .NotifyPages = hooks.NotifyPages,
                .BookTraffic = [this] { Traffic.Charge.BookUntilNow(); },
                .ClientRenamed = [this](auto& from, auto& to) { Traffic.Charge.FollowRename(from, to); },
-               .MakeRoom = [this] { Storage.Reserve.MakeRoom(); },
                .ResetMtprotoQuotas = [this](auto& emails) { Servers.MtprotoSync.ResetQuotas(emails); },
                .ResetAllMtprotoQuotas = [this] { Servers.MtprotoSync.ResetAllQuotas(); },
                .DeliverNodeResets = [this](auto& ids) { Runtime.NodeResets.DeliverNodeResetsNow(ids); }}),

@@ -19,16 +19,6 @@ constexpr std::chrono::seconds versionTime(5);
 
 }  // namespace
 
-Result<void> WriteConfigFile(const std::string& path, const Config& config) {
-  const Result<std::string> text = WriteConfig(config);
-  if (!text)
-    return FailAs(ConfigNotWritten, "Failed to generate XRAY configuration files: {}", text.error().Text);
-  if (ReadFile(path).value_or("") == *text) return {};
-  if (const auto written = WriteFile(path, *text, 0600); !written)
-    return FailAs(ConfigNotWritten, "Failed to write configuration file: {}", written.error().Text);
-  return {};
-}
-
 Process::Process(const Environment& environment, Config config, Crashed crashed, std::string configPath)
     : environment_(environment),
       crashed_(std::move(crashed)),
@@ -217,7 +207,14 @@ void Process::SetConfig(Config config) {
   if (connections) connections->Follow(*changed);
 }
 
-Result<void> Process::PersistConfig() const { return WriteConfigFile(configPath(), *GetConfig()); }
+Result<void> Process::PersistConfig() const {
+  const auto text = WriteConfig(*GetConfig());
+  if (!text) return Wrap(text.error(), "Failed to generate XRAY configuration files");
+  if (ReadFile(configPath()).value_or("") == *text) return {};
+  if (const auto written = WriteFile(configPath(), *text, 0600); !written)
+    return Wrap(written.error(), "Failed to write configuration file");
+  return {};
+}
 
 void Process::refreshVersion() {
   const Context patience = Context().WithTimeout(versionTime);
