@@ -6,7 +6,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "core/config/bind_conflicts.h"
-#include "model/ports.h"
+#include "core/config/users.h"
 
 namespace core {
 namespace {
@@ -19,8 +19,8 @@ constexpr auto readTime = 2s;
 // The core lets go of a connection that was shut, and counts its last bytes.
 constexpr auto untilCounted = 100ms;
 
-// Over UDP the core lets go of it only when the client has been silent for long.
-constexpr auto untilFaded = 40s;
+// Thousands may return one after the other. The core's counters aren't read for each.
+constexpr auto betweenTakeOvers = 1s;
 
 // A restart cuts off everybody, so one is made for all who leave within this time.
 constexpr auto untilRestart = 3min;
@@ -83,8 +83,17 @@ Result<void> LiveCore::change(const LiveSubject& subject, const LiveNote& wanted
 
 // Inbounds --------------------------------------------------------------------------------------------------
 
+// Returns the inbound with the names that its clients have in the core.
+Result<InboundConfig> LiveCore::admit(Run& run, const InboundConfig& inbound) {
+  std::vector<std::string> emails;
+  if (!HasAccounts(inbound))
+    VisitUsers(inbound, [&](const std::string& email, auto) { emails.push_back(email); });
+  auto people = std::make_shared<const People>(TRY(sources_.FindPeople(emails)));
+  Config config{.InboundConfigs = {inbound}, .People = std::move(people)};
+  return run.InCore(std::move(config)).InboundConfigs.front();
+}
+
 Result<Built> LiveCore::buildInbound(const InboundConfig& inbound) {
-  if (!sources_.Latest.Running()) return notRunning();
   Result<BuiltPieces> built = sources_.Loader.Build({.Inbounds = {ToJson(inbound)}});
   if (!built) logger::Debug("Failed to build inbound Detur: {}", built.error().Text);
   TRY(TryBind(inbound));
@@ -108,20 +117,27 @@ Result<void> LiveCore::addBuilt(const InboundConfig& inbound, const Built& built
   return added;
 }
 
-Result<void> LiveCore::AddInbound(const InboundConfig& inbound) {
+Result<void> LiveCore::AddInbound(const InboundConfig& stored) {
+  const auto run = sources_.Latest.Running();
+  if (!run) return notRunning();
+  const InboundConfig inbound = TRY(admit(*run, stored));
   const Built built = TRY(buildInbound(inbound));
-  prepare([&](const Roster& served) { return served.BeforeInbound(inbound); });
+  if (awaitsRules(*run)) return {};
+  TakeOver(*run, {&inbound, 1});
   return addBuilt(inbound, built, "");
 }
 
-Result<void> LiveCore::ReplaceInbound(const std::string& oldTag, const InboundConfig& inbound) {
+Result<void> LiveCore::ReplaceInbound(const std::string& oldTag, const InboundConfig& stored) {
+  const auto run = sources_.Latest.Running();
+  if (!run) return notRunning();
+  const InboundConfig inbound = TRY(admit(*run, stored));
   const Built built = TRY(buildInbound(inbound));
-  prepare([&](const Roster& served) { return served.BeforeInbound(inbound, oldTag); });
+  TakeOver(*run, {&inbound, 1});
   // Its clients stay connected until it is known whom its successor lacks.
   if (removeInbound(oldTag, [](Roster&) {}))
     logger::Debug("Old inbound deleted on local: {}", oldTag);  // it may not have been there
   Result<void> added = addBuilt(inbound, built, oldTag);
-  if (const auto run = sources_.Latest.Running(); run && !added) run->Served->RemoveInbound(oldTag);
+  if (!added) run->Served->RemoveInbound(oldTag);
   return added;
 }
 
@@ -138,19 +154,39 @@ Result<void> LiveCore::removeInbound(const std::string& tag, const Follow& follo
 // Users -----------------------------------------------------------------------------------------------------
 
 Result<void> LiveCore::AddUser(const std::string& protocol, const std::string& tag,
-                               const json::object& user) {
-  prepare([&](const Roster& served) { return served.BeforeUser(protocol, user); });
+                               const json::object& client) {
+  const auto run = sources_.Latest.Running();
+  if (!run) return notRunning();
+  std::string name(FindText(client, "email"));
+  if (const People people = TRY(sources_.FindPeople({name})); !people.empty()) {
+    const std::int64_t row = people.begin()->second;
+    const bool isNew = !run->Names->Knows(row);
+    name = run->Names->Join(name, row, run->Served->FormerName(protocol, client));
+    if (awaitsRules(*run) && isNew) return {};
+    TakeOver(*run, {});
+  }
+  json::object user = client;
+  user["email"] = name;
   const LiveNote note{.Is = Presence::Added, .IsConfirmed = true, .Account = LiveAccount(protocol, user)};
   return change(
-      {tag, std::string(FindText(user, "email"))}, note,
-      [&](CoreApi& api) { return api.AddUser(protocol, tag, user); },
+      {tag, name}, note, [&](CoreApi& api) { return api.AddUser(protocol, tag, user); },
       [&](Roster& served) { served.AddUser(protocol, tag, user); });
 }
 
 Result<void> LiveCore::RemoveUser(const std::string& tag, const std::string& email) {
+  const auto run = sources_.Latest.Running();
+  if (!run) return notRunning();
+  const std::string name = run->Names->Of(email);
   return change(
-      {tag, email}, removed, [&](CoreApi& api) { return api.RemoveUser(tag, email); },
-      [&](Roster& served) { served.RemoveUser(tag, email); });
+      {tag, name}, removed, [&](CoreApi& api) { return api.RemoveUser(tag, name); },
+      [&](Roster& served) { served.RemoveUser(tag, name); });
+}
+
+// Whoever is blocked must be so from his first connection on. The comparison brings rules before clients.
+bool LiveCore::awaitsRules(const Run& run) {
+  if (run.Names->FitRules()) return false;
+  sources_.Owed.Add(Debt::Comparison, "rules that name clients", 0s);
+  return true;
 }
 
 // Connections -----------------------------------------------------------------------------------------------
@@ -160,73 +196,32 @@ void LiveCore::EndLeavers(std::chrono::milliseconds settled) {
   if (!run) return;
   run->Endings.Readmit(run->Served->TakeReturned());  // first, as they may have left again since
   const std::vector<Leaver> leavers = run->Served->TakeLeavers(settled);
-  if (!leavers.empty() && sources_.EndsConnections()) end(*run, leavers);
-  if (!run->Api) return;
-  completeFaded(*run);
-  if (const std::string reason = run->Endings.Check(*run->Api); !reason.empty())
-    sources_.Owed.Add(Debt::Restart, reason, untilRestart);
+  std::string reason = sources_.EndsConnections() ? run->Endings.End(leavers) : "";
+  if (reason.empty() && run->Api) reason = run->Endings.Check(*run->Api, sources_.Counters);
+  if (!reason.empty()) sources_.Owed.Add(Debt::Restart, reason, untilRestart);
 }
 
-LiveCore::Outcome LiveCore::end(Run& run, const std::vector<Leaver>& leavers) {
-  const std::string reason = run.Endings.End(leavers);
-  if (!reason.empty()) {
-    sources_.Owed.Add(Debt::Restart, reason, untilRestart);
-    return Outcome::StillOpen;
-  }
-  std::vector<Leaver> gone = leavers;
-  const auto fading = std::ranges::partition(gone, [](const Leaver& leaver) {
-    return !(leaver.Door.Transports & Udp) || EndsWithItsUser(leaver.Door);
-  });
-  if (!fading.empty()) waitFor({.Of = run.Process, .Leavers = {fading.begin(), fading.end()}});
-  gone.erase(fading.begin(), fading.end());
-  if (run.Api) {
-    std::this_thread::sleep_for(untilCounted);
-    if (!sources_.Counters.Read(*run.Api, readTime)) return Outcome::Fading;
-  }
-  run.Served->NoteEnded(gone);
-  return gone.size() == leavers.size() ? Outcome::Counted : Outcome::Fading;
+std::vector<Unended> LiveCore::EndConnections(std::vector<Leaver> clients) const {
+  const auto run = sources_.Latest.Running();
+  const auto connections = run ? run->Process->GetConnections() : nullptr;
+  if (!connections) return {};
+  for (Leaver& client : clients) client.Name = run->Names->Of(client.Name);
+  return connections->End(clients);
 }
 
-void LiveCore::waitFor(Fading fading) {
-  fading.Until = std::chrono::steady_clock::now() + untilFaded;
-  const auto all = fading_.Lock();
-  all->push_back(std::move(fading));
-}
-
-void LiveCore::completeFaded(Run& run) {
+void LiveCore::TakeOver(Run& run, std::span<const InboundConfig> inbounds) {
+  for (const InboundConfig& inbound : inbounds)
+    if (!run.Names->GiveTag(inbound.Tag, inbound.InboundID)) run.Served->GiveUpTag(inbound.Tag);
+  const bool areWaiting = run.Names->AreWaiting();
+  // Those who had one of the ports before must not be cut off later, together with the new ones.
+  if (areWaiting || !inbounds.empty()) EndLeavers(0s);
+  if (!areWaiting) return;
   const auto now = std::chrono::steady_clock::now();
-  const auto isFaded = [&](const Fading& fading) { return fading.Until <= now; };
-  if (const auto all = fading_.Lock(); std::ranges::none_of(*all, isFaded)) return;
-  if (!sources_.Counters.Read(*run.Api, readTime)) return;  // the next call tries again
-  std::vector<Fading> faded;
-  {
-    const auto all = fading_.Lock();
-    const auto others = std::ranges::stable_partition(*all, isFaded);
-    faded.assign(std::make_move_iterator(all->begin()), std::make_move_iterator(others.begin()));
-    all->erase(all->begin(), others.begin());
+  if (run.Api && now - lastTakeOver_.exchange(now) > betweenTakeOvers) {
+    std::this_thread::sleep_for(untilCounted);
+    std::ignore = sources_.Counters.Read(*run.Api, *run.Names, readTime);
   }
-  for (const Fading& fading : faded) {
-    if (fading.Of.lock() != run.Process) continue;  // that core is gone
-    run.Served->NoteEnded(fading.Leavers);
-    run.Served->Complete(fading.Names);
-  }
-}
-
-void LiveCore::HandOver(Run& run, const std::function<Roster::Handover(const Roster&)>& find) {
-  Roster::Handover names = find(*run.Served);
-  if (names.Emails.empty() && names.Tags.empty()) return;
-  if (!names.Holders.empty()) {
-    EndLeavers(1s);  // all at once, as thousands of names may follow
-    names = find(*run.Served);
-  }
-  const Outcome outcome = names.Holders.empty() ? Outcome::Counted : end(run, names.Holders);
-  run.Served->HandOver(names);
-  if (outcome == Outcome::Counted) run.Served->Complete(names);
-  if (outcome == Outcome::Fading) waitFor({.Of = run.Process, .Names = names});
-}
-
-void LiveCore::prepare(const std::function<Roster::Handover(const Roster&)>& find) {
-  if (const auto run = sources_.Latest.Running()) HandOver(*run, find);
+  run.Names->HandOver();
 }
 
 }  // namespace core

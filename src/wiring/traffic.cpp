@@ -25,11 +25,6 @@ store::ClientIpsByEmail clientsOf(const Servers& servers) {
   return entries;
 }
 
-std::shared_ptr<core::Connections> connectionsOf(const core::XrayService& xray) {
-  const auto process = xray.CurrentProcess();
-  return process ? process->GetConnections() : nullptr;
-}
-
 }  // namespace
 
 Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outside, Changes& changes)
@@ -61,7 +56,8 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                     .Writer = storage.Writer,
                     .Router = changes.Router,
                     .Locks = changes.Locks,
-                    .GetConnections = [&core] { return connectionsOf(core.Xray); }},
+                    .EndConnections =
+                        [&core](auto clients) { return core.Xray.Live().EndConnections(std::move(clients)); }},
                    changes.Hooks),
       IpLimit({.Environment = storage.Environment,
                .Database = storage.Database,

@@ -182,35 +182,29 @@ Result<void> Directory::RenameByEmail(const std::string& email, const std::strin
 Result<void> Directory::update(const ClientLocks::Turn&, const std::string& email, const Update& update) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     Plan plan = TRY(planUpdate(database_, TRY(getRecord(email)), update));
-    if (plan.IsRenamed()) hooks_.BookTraffic();
 
     Outcome outcome;
     const auto updating = TRY(inbounds_.Updating(email, std::bind_front(nextOn, std::cref(plan))));
-    const bool isInRules = plan.IsRenamed() && template_.NamesClient(email);
     const auto edit = [&](ClientsEdit& inbound) {
       const Result<void> updated = updating(inbound);
-      // Under a name that the core's rules don't know yet he would get through where he is blocked.
-      if (isInRules && !inbound.Inbound.NodeID) inbound.Applied = Applied::ByRestart;
       return note(plan, inbound.Inbound.Id, updated, outcome);
     };
+    bool areRulesChanged = false;
     const auto finish = [&](store::Write& write) -> Result<void> {
       // All the client's nodes, so that no node's report can restore the old values.
       for (const std::int64_t id : plan.NodeIds) TRY(store::MarkNodeDirty(write, id));
       for (const std::int64_t id : plan.Gone) TRY(store::DetachInbound(write, id));
       TRY(saveRecord(write, plan, outcome));
       if (plan.IsRenamed()) {
-        TRY(template_.PropagateClientRename(write, plan.Stored.Email, plan.Form.Email));
-        write.OnCommit([&] {
-          tombstones_.Withdraw({plan.Form.Email});
-          hooks_.ClientRenamed(plan.Stored.Email, plan.Form.Email);
-        });
+        areRulesChanged = TRY(template_.PropagateClientRename(write, plan.Stored.Email, plan.Form.Email));
+        write.OnCommit([&] { tombstones_.Withdraw({plan.Form.Email}); });
       }
       if (!update.LimitHwid) return {};
       return store::SetClientLimitHwids(write, {{plan.Form.Email, *update.LimitHwid}});
     };
     const auto replan = [&](db::Handle& handle) { return followCharge(handle, plan); };
     TRY(NoneRefused(TRY(inbounds_.ChangeTogether(inboundsToChange(plan), edit, finish, replan))));
-    if (isInRules) hooks_.CoreMayLack("the rules that name a client", Haste::AtOnce);
+    if (areRulesChanged) hooks_.CoreMayLack("the rules that name a client", Haste::Soon);
     return Partly(NoneRefused(outcome.Lacking));
   });
 }

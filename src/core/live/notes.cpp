@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "core/api/accounts.h"
 #include "core/config/placeholder.h"
+#include "core/config/users.h"
 
 namespace core {
 namespace {
