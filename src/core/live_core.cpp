@@ -19,8 +19,9 @@ constexpr auto readTime = 2s;
 // The core lets go of a connection that was shut, and counts its last bytes.
 constexpr auto untilCounted = 100ms;
 
-// Thousands may return one after the other. The core's counters aren't read for each.
-constexpr auto betweenTakeOvers = 1s;
+// Thousands may return one after the other, and the counters of as many clients take a while to read. So they
+// aren't read again for this many times as long.
+constexpr int pauseOfReadings = 5;
 
 // A restart cuts off everybody, so one is made for all who leave within this time.
 constexpr auto untilRestart = 3min;
@@ -161,9 +162,12 @@ Result<void> LiveCore::AddUser(const std::string& protocol, const std::string& t
   if (const People people = TRY(sources_.FindPeople({name})); !people.empty()) {
     const std::int64_t row = people.begin()->second;
     const bool isNew = !run->Names->Knows(row);
-    name = run->Names->Join(name, row, run->Served->FormerName(protocol, client));
+    const std::string formerName = run->Served->FormerName(protocol, client);
+    name = run->Names->Join(name, row, formerName);
     if (awaitsRules(*run) && isNew) return {};
-    TakeOver(*run, {});
+    // Whoever returns may have a connection open, which goes on.
+    if (run->Names->AreWaiting() && name != formerName) endNow();
+    handOver(*run);
   }
   json::object user = client;
   user["email"] = name;
@@ -191,14 +195,19 @@ bool LiveCore::awaitsRules(const Run& run) {
 
 // Connections -----------------------------------------------------------------------------------------------
 
-void LiveCore::EndLeavers(std::chrono::milliseconds settled) {
+bool LiveCore::EndLeavers(std::chrono::milliseconds settled) {
   const auto run = sources_.Latest.Running();
-  if (!run) return;
+  if (!run) return false;
   run->Endings.Readmit(run->Served->TakeReturned());  // first, as they may have left again since
   const std::vector<Leaver> leavers = run->Served->TakeLeavers(settled);
   std::string reason = sources_.EndsConnections() ? run->Endings.End(leavers) : "";
   if (reason.empty() && run->Api) reason = run->Endings.Check(*run->Api, sources_.Counters);
   if (!reason.empty()) sources_.Owed.Add(Debt::Restart, reason, untilRestart);
+  return !leavers.empty();
+}
+
+void LiveCore::endNow() {
+  if (EndLeavers(0s)) std::this_thread::sleep_for(untilCounted);
 }
 
 std::vector<Unended> LiveCore::EndConnections(std::vector<Leaver> clients) const {
@@ -212,14 +221,18 @@ std::vector<Unended> LiveCore::EndConnections(std::vector<Leaver> clients) const
 void LiveCore::TakeOver(Run& run, std::span<const InboundConfig> inbounds) {
   for (const InboundConfig& inbound : inbounds)
     if (!run.Names->GiveTag(inbound.Tag, inbound.InboundID)) run.Served->GiveUpTag(inbound.Tag);
-  const bool areWaiting = run.Names->AreWaiting();
-  // Those who had one of the ports before must not be cut off later, together with the new ones.
-  if (areWaiting || !inbounds.empty()) EndLeavers(0s);
-  if (!areWaiting) return;
-  const auto now = std::chrono::steady_clock::now();
-  if (run.Api && now - lastTakeOver_.exchange(now) > betweenTakeOvers) {
-    std::this_thread::sleep_for(untilCounted);
-    std::ignore = sources_.Counters.Read(*run.Api, *run.Names, readTime);
+  endNow();
+  handOver(run);
+}
+
+void LiveCore::handOver(Run& run) {
+  if (!run.Names->AreWaiting()) return;
+  const auto now = [] { return std::chrono::steady_clock::now(); };
+  const auto start = now();
+  if (run.Api && start >= mayReadFrom_.load()) {
+    if (const auto read = sources_.Counters.Read(*run.Api, *run.Names, readTime); !read)
+      logger::Debug("names are handed over with what was counted under them: {}", read.error().Text);
+    mayReadFrom_ = now() + pauseOfReadings * (now() - start);
   }
   run.Names->HandOver();
 }

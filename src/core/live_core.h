@@ -37,14 +37,15 @@ class LiveCore {
 
   // Ends what those who have left since the last call have open; see Roster::TakeLeavers. What can't be ended
   // is owed a restart, which waits a few minutes for others.
-  void EndLeavers(std::chrono::milliseconds settled);
+  // Returns whether there was anybody.
+  bool EndLeavers(std::chrono::milliseconds settled);
 
   // Ends what clients have open who stay in the core. See Connections::End, but for their names: these are
   // their emails here.
   std::vector<Unended> EndConnections(std::vector<Leaver> clients) const;
 
-  // Call it before these inbounds come into the core, and before clients do who have got the names of others.
-  // What was counted under their names and tags until now is charged to the former owners.
+  // Call it before these inbounds come into the core, or any clients in a comparison. Ends what others have
+  // open under their tags and ports, or under the names of the clients, and has it charged to those.
   void TakeOver(Run& run, std::span<const InboundConfig> inbounds);
 
   // Set while the core is compared with what is stored, or restarted. A live change made meanwhile may come
@@ -64,9 +65,11 @@ class LiveCore {
   Result<void> addBuilt(const InboundConfig& inbound, const Built& built, const std::string& replaced);
   Result<void> removeInbound(const std::string& tag, const Follow& follow);
   bool awaitsRules(const Run& run);
+  void endNow();
+  void handOver(Run& run);
 
   const Sources sources_;
-  std::atomic<std::chrono::steady_clock::time_point> lastTakeOver_{};
+  std::atomic<std::chrono::steady_clock::time_point> mayReadFrom_{};
 };
 
 }  // namespace core

@@ -112,7 +112,7 @@ Config Names::Today(Config config) const {
     for (const std::string& name : names) users.emplace(name, user);
   config.RouterConfig = RenameInRules(config.RouterConfig, [&](const std::string& name) {
     const auto user = users.find(name);
-    return std::vector{user == users.end() ? name : user->second};
+    return std::vector{user == users.end() ? emailOf(name) : user->second};
   });
   config.Names = nullptr;
   return config;

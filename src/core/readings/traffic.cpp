@@ -85,7 +85,8 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
                                               : kind == &inbounds_ ? names.InboundOf(name)
                                                                    : std::nullopt;
     if (payer == Owners::Nobody) continue;
-    (payer ? kind->Owed[*payer] : kind->OwedByName[name]).*way += flowed;
+    Bytes& owed = payer ? kind->Owed[*payer] : kind->OwedByName[name];
+    owed.*way += flowed;
   }
   // Each name has two counters, so this prunes once most names no longer exist in the core.
   const std::size_t known = inbounds_.Entries.size() + outbounds_.Entries.size() + clients_.Entries.size();
