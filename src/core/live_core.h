@@ -1,9 +1,10 @@
-// Changes the running core one inbound or user at a time, and ends the connections of those who leave it.
+// Changes inbounds and users of the running core, and ends the connections of those who leave it.
 //
-// The calls are serialized and fail with XrayNotRunning if the core is down. If it doesn't answer, they fail
-// too (see CoreApi), and a comparison is owed, which makes up for them.
+// Changes take turns and fail with XrayNotRunning if the core is down. If it doesn't answer, they fail too
+// (see CoreApi), and a comparison is owed, which makes up for them.
 #pragma once
 
+#include "core/api/accounts.h"
 #include "core/owed.h"
 #include "core/run.h"
 #include "core/troubles.h"
@@ -35,6 +36,11 @@ class LiveCore {
   Result<void> AddUser(const std::string& protocol, const std::string& tag, const json::object& user);
   Result<void> RemoveUser(const std::string& tag, const std::string& email);
 
+  // Changes many users of an inbound at the same time, and returns how each change has ended. Changes that
+  // concern one email are made in their order. A user who is to be replaced may be missing.
+  std::vector<Result<void>> ChangeUsers(const std::string& protocol, const std::string& tag,
+                                        std::span<const AccountChange> changes);
+
   // Ends what those who have left since the last call have open; see Roster::TakeLeavers. What can't be ended
   // is owed a restart, which waits a few minutes for others.
   // Returns whether there was anybody.
@@ -58,10 +64,22 @@ class LiveCore {
  private:
   using Call = std::function<Result<void>(CoreApi&)>;
   using Follow = std::function<void(Roster&)>;
-  Result<void> change(const LiveSubject& subject, const LiveNote& wanted, const Call& call,
-                      const Follow& follow);
+  struct Change {
+    LiveSubject Subject;
+    LiveNote Wanted;
+    LiveCore::Call Call;
+    LiveCore::Follow Follow;
+  };
+  Result<void> change(Change change);
+  std::vector<Result<void>> changeAtOnce(const std::vector<Change>& changes);
+  std::vector<Result<void>> changeDistinct(const std::string& protocol, const std::string& tag,
+                                           std::span<const AccountChange> changes);
+  static Change addition(const std::string& protocol, const std::string& tag, const json::object& user);
+  static Change removal(const std::string& tag, const std::string& name);
+  std::optional<json::object> admit(Run& run, const std::string& protocol, const json::object& client,
+                                    const People& people);
   Result<InboundConfig> admit(Run& run, const InboundConfig& inbound);
-  Result<Built> buildInbound(const InboundConfig& inbound);
+  Result<Built> buildInbound(const Run& run, const InboundConfig& inbound);
   Result<void> addBuilt(const InboundConfig& inbound, const Built& built, const std::string& replaced);
   Result<void> removeInbound(const std::string& tag, const Follow& follow);
   bool awaitsRules(const Run& run);

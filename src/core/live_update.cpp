@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "core/live/apply.h"
+#include "core/live/http3_port.h"
 
 namespace core {
 namespace {
@@ -75,6 +76,8 @@ Result<void> LiveUpdater::Apply(const Planning&, const Update& update, HotDiff p
     sources_.Owed.Add(Debt::Comparison, "its relays", Owed::Soon);
     return Fail("TUIC relay update requires the Xray HandlerService API");
   }
+  for (const Handler& added : plan.AddedInbounds)
+    TRY(CheckHttp3Port(*update.Of.Process, *FindInbound(update.Next, added.Tag)));
   std::optional<BuiltPieces> built = BuildHotDiff(sources_.Loader, update.Of.Router, plan);
   if (!built) return FailAs(NeedsRestart, "the changes can't be sent to it");
   if (const auto prepared = sources_.Relays.Prepare(update.Next, plan.ChangedRelays); !prepared)
@@ -105,8 +108,12 @@ Result<void> LiveUpdater::apply(const Starter::Turn& turn, const Update& update,
     }
     plan = *std::move(rest);
   }
-  const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built,
-                                    [&] { turn->Reapply(*run.Api, run.Router, staged->Effective); });
+  const auto routed = [&] {
+    turn->Reapply(*run.Api, run.Router, staged->Effective);
+    for (const Handler& added : plan.AddedInbounds)
+      FreeHttp3Port(*run.Process, *FindInbound(staged->Effective, added.Tag));
+  };
+  const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built, routed);
   {
     const std::lock_guard noted(sources_.Live.Turn);  // a concurrent live change must have made its note
     run.Notes.Doubt();

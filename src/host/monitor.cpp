@@ -115,6 +115,7 @@ void Monitor::addPanel(Status& status) {
   }
   status.AmneziaWG = {.Configured = configured.value_or(false), .Running = hooks_.AmneziaWGRuns()};
   status.DiskFull = hooks_.IsDiskFull();
+  status.ClockJumped = hooks_.HasClockJumped();
   status.PanelVersion = GetPanelVersion();
   status.PanelGuid = sources_.Settings.GetPanelGuid().value_or("");
 }

@@ -41,6 +41,7 @@ class Monitor {
     std::function<core::RefusedInbounds()> GetUnserved = [] { return core::RefusedInbounds(); };
 
     std::function<bool()> IsDiskFull = [] { return false; };
+    std::function<bool()> HasClockJumped = [] { return false; };
 
     // Returns what the monitor can't see itself.
     std::function<std::vector<Trouble>()> GetTroubles = [] { return std::vector<Trouble>(); };

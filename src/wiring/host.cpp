@@ -46,6 +46,7 @@ Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hoo
                .AmneziaWGRuns = [&servers] { return servers.AmneziaWG.HasRunning(); },
                .GetUnserved = [&servers] { return unservedBy(servers); },
                .IsDiskFull = [&storage] { return storage.Reserve.LacksRoom(); },
+               .HasClockJumped = [&storage] { return storage.GetPresent().HasJumped; },
                .GetTroubles = hooks.GetTroubles},
               storage.Now) {}
 

@@ -43,9 +43,12 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                   storage.Now),
       OwnServers(
           trafficOf(servers, storage, {.Writer = storage.Writer, .Xray = core.Xray, .Charge = Charge})),
-      PeriodicResets(
-          {.Database = storage.Database, .Inbounds = changes.Inbounds, .ClientResets = changes.ClientResets},
-          storage.Now),
+      PeriodicResets({.Database = storage.Database,
+                      .Settings = storage.Settings,
+                      .Inbounds = changes.Inbounds,
+                      .ClientResets = changes.ClientResets,
+                      .EnforceLimits = changes.Hooks.EnforceLimits},
+                     storage.GetPresent),
       DepletedClients({.Writer = storage.Writer,
                        .Tables = changes.Tables,
                        .Template = core.Template,
@@ -68,6 +71,6 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
               storage.Now),
       LdapSync(
           {.Database = storage.Database, .Settings = storage.Settings, .BulkClients = changes.BulkClients},
-          storage.Now) {}
+          storage.GetPresent) {}
 
 }  // namespace wiring

@@ -331,6 +331,22 @@ TEST_P(NodeSyncTest, WhatClientsUseBeforeTheirFirstReportIsCharged) {
   EXPECT_EQ(row("both"), "0/0");
 }
 
+TEST_P(NodeSyncTest, WhoIsExportedHereAndImportedOnTheNodeHasUsedNoMoreThanBefore) {
+  const std::int64_t here = addInbound(*master_, "here", test::FreePort());
+  const std::int64_t own = addInbound(*node_, "own", test::FreePort());
+  sync(id_);
+  addClient("ann", {here});
+  use(*master_, "ann", 9, 0);
+  const auto clients = master().Changes.ClientTransfer.ExportAll().value();
+  EXPECT_EQ(node().Changes.ClientTransfer.ImportClients(clients, {own})->Created, 1);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  EXPECT_EQ(row("ann"), "9/0");
+  use(*node_, "ann", 1, 0);
+  sync(id_);
+  EXPECT_EQ(row("ann"), "10/0");
+  EXPECT_THAT(there("SELECT up FROM client_traffics"), ElementsAre("10"));
+}
+
 TEST_P(NodeSyncTest, AnInboundThatIsLeftToItsNodeIsChargedUntilItIsDeletedHereAndServesOnThere) {
   const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
   addClient("ann", {web});

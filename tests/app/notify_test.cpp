@@ -107,12 +107,22 @@ TEST_P(NotifyTest, AMailThatIsStuckHoldsUpNeitherDiscordNorARestart) {
 }
 
 TEST_P(NotifyTest, AdminsGiveCommandsInDiscord) {
-  const json::object ann{{"id", "b2c5a4f0-5a8b-4f4c-9d7e-0d2c1b3a4f5e"}, {"email", "Ann"}, {"enable", true}};
-  Succeed("/inbounds/add", {{"enable", true},
-                            {"remark", "home"},
-                            {"port", test::FreePort()},
-                            {"protocol", "vless"},
-                            {"settings", {{"clients", json::array{ann}}, {"decryption", "none"}}}});
+  const json::object ann{{"id", "b2c5a4f0-5a8b-4f4c-9d7e-0d2c1b3a4f5e"},
+                         {"email", "Ann"},
+                         {"subId", "sub-ann"},
+                         {"enable", true}};
+  const auto addInbound = [&](const char* remark, const json::array& clients) {
+    return Succeed("/inbounds/add", {{"enable", true},
+                                     {"remark", remark},
+                                     {"port", test::FreePort()},
+                                     {"protocol", "vless"},
+                                     {"settings", {{"clients", clients}, {"decryption", "none"}}}})
+        .at("obj")
+        .at("id");
+  };
+  addInbound("home", {ann});
+  const json::value late = addInbound("late", {});
+  Succeed("/clients/Ann/attach", {{"inboundIds", {late}}});
   TurnDiscordOn();
   discord.Say("6", "!status");  // no admin
   discord.Say("7", "!status", "200");  // another channel
@@ -121,6 +131,8 @@ TEST_P(NotifyTest, AdminsGiveCommandsInDiscord) {
   EXPECT_THAT(Ask("/START"), StartsWith("🤖 korvo Discord Bot Commands|"));
   EXPECT_THAT(Ask("!status"), HasSubstr("|Online Clients: 0|"));
   EXPECT_THAT(Ask("!usage"), HasSubstr("!usage <email>"));
+  EXPECT_THAT(Ask("!usage ann please"), HasSubstr("\nInbound: **late** (Port "));
+  Succeed("/inbounds/del/" + CompactJson(late));
   EXPECT_THAT(Ask("!usage ann please"), StartsWith("👤 Client Usage: Ann|Inbound: **home** (Port "));
   EXPECT_THAT(Ask("!usage bob"), HasSubstr("`bob` was not found"));
   EXPECT_THAT(Ask("!usage " + std::string(1990, 'x')), HasSubstr("xxx..."));  // more than Discord takes

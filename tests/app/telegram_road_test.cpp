@@ -95,6 +95,23 @@ TEST_P(TelegramRoadTest, FromTheWizardToTheBackup) {
   EXPECT_THAT(Telegram.Refusals(), testing::IsEmpty());
 }
 
+TEST_P(TelegramRoadTest, TheListOfWhoIsOnlineTellsWhereTheyAre) {
+  AddInbound("home", {{"ben", Ben.Id}});
+  const std::int64_t late = AddInbound("late");
+  Succeed("/clients/ben/attach", {{"inboundIds", {late}}});
+  Core->WaitFor("started");
+  const auto comeOnline = [&] { Wings().Core.Xray.Online().SetNodeOnlineTree(1, {{"far", {"ben"}}}); };
+  Anna.Say("/start");
+  Anna.Press("🖥 Server");
+  comeOnline();
+  Anna.Press("🟢 Online Clients");
+  Anna.WaitFor("• ben · home, late");
+  Succeed(fmt::format("/inbounds/del/{}", late));
+  comeOnline();
+  Anna.Press("🔄 Refresh");
+  Anna.WaitFor("• ben · home\n");
+}
+
 TEST_ON_BOTH_ENGINES(TelegramRoadTest);
 
 }  // namespace

@@ -83,6 +83,45 @@ std::vector<std::string> ChangesTest::EmailsOn(std::int64_t inboundId) {
   return emails;
 }
 
+Result<void> ChangesTest::Edit(std::int64_t inboundId,
+                               const std::function<Result<void>(changes::ClientsEdit&)>& edit,
+                               const store::Writer::Work& begin) {
+  const auto refusals = TRY(changes_->InboundClients.Change(
+      {.Plan = [&](auto&, auto&) -> Result<changes::InboundIds> { return changes::InboundIds{inboundId}; },
+       .Edit = edit,
+       .Begin = begin}));
+  if (!refusals.empty()) return tl::unexpected(refusals.begin()->second);
+  return {};
+}
+
+Result<std::vector<std::string>> ChangesTest::Add(std::int64_t inboundId,
+                                                  const std::vector<Client>& clients) {
+  std::vector<Client> joining;
+  const auto edit = [&](changes::ClientsEdit& edit) {
+    joining = clients;
+    return AddClients(edit, joining);
+  };
+  TRY(Edit(inboundId, edit, [&](auto& write) { return store::AddClientStats(write, inboundId, joining); }));
+  std::vector<std::string> added;
+  for (const Client& client : joining) added.push_back(client.Email);
+  return added;
+}
+
+Result<void> ChangesTest::Update(std::int64_t inboundId, const std::string& email,
+                                 const std::function<Client(const Client& stored)>& next) {
+  return Edit(inboundId, [&](changes::ClientsEdit& edit) {
+    return UpdateClient(edit, email, [&](const Client& stored) -> Result<Client> {
+      Client client = next(stored);
+      client.UpdatedAt = edit.Now;
+      return client;
+    });
+  });
+}
+
+Result<void> ChangesTest::Remove(std::int64_t inboundId, const std::vector<std::string>& emails) {
+  return Edit(inboundId, [&](changes::ClientsEdit& edit) { return RemoveClients(edit, emails); });
+}
+
 std::int64_t ChangesTest::AddNode() {
   return db::Insert(Database(), Node{.Name = "a node", .Status = "online"}).value();
 }

@@ -3,7 +3,7 @@
 //   class AddClientsTest : public test::ChangesTest {};
 //   TEST_P(AddClientsTest, ...) {
 //     const auto inbound = AddInbound({.Protocol = "vless"});
-//     ASSERT_TRUE(Clients().AddInboundClient(inbound, {Named("ann")}));
+//     ASSERT_TRUE(Add(inbound, {Named("ann")}));
 //     EXPECT_THAT(Calls(), ElementsAre("local: AddAccount vless-1 ann"));
 //   }
 #pragma once
@@ -32,6 +32,15 @@ class ChangesTest : public WiringTest {
   Client StoredClient(std::int64_t inboundId, const std::string& email);
 
   std::vector<std::string> EmailsOn(std::int64_t inboundId);
+
+  // Changes the clients of one inbound, as the operations do in their edits.
+  Result<void> Edit(
+      std::int64_t inboundId, const std::function<Result<void>(changes::ClientsEdit&)>& edit,
+      const store::Writer::Work& begin = [](auto&) { return Result<void>(); });
+  Result<std::vector<std::string>> Add(std::int64_t inboundId, const std::vector<Client>& clients);
+  Result<void> Update(std::int64_t inboundId, const std::string& email,
+                      const std::function<Client(const Client& stored)>& next);
+  Result<void> Remove(std::int64_t inboundId, const std::vector<std::string>& emails);
   bool IsDirty(std::int64_t nodeId);
   std::int64_t AddNode();
 
@@ -46,7 +55,6 @@ class ChangesTest : public WiringTest {
   wiring::Servers& Servers() { return *servers_; }
   wiring::Core& Core() { return *core_; }
   wiring::Changes& Changes() { return *changes_; }
-  changes::InboundClients& Clients() { return changes_->InboundClients; }
   store::ClientTables& Tables() { return changes_->Tables; }
   store::ClientTombstones& Tombstones() { return changes_->Tombstones; }
 

@@ -36,7 +36,7 @@ TEST_P(HooksTest, OperationsNotifyThePagesAndTheCore) {
        false},
       {"counters", [&] { return !!panel.ClientResets.UpdateClientTrafficByEmail("bob", 1, 2); },
        Stale::Clients, false},
-      {"bulk reset", [&] { return !!panel.ClientResets.BulkResetTraffic({"bob"}); }, Stale::Clients, true},
+      {"bulk reset", [&] { return !!panel.ClientResets.BulkResetTraffic({"bob"}); }, Stale::Clients, false},
       {"join a group", [&] { return !!panel.Groups.AddToGroup({"ann"}, "family"); }, Stale::Clients, false},
       {"nameless group", [&] { return !panel.Groups.AddToGroup({"ann"}, " "); }, {}, false},
       {"rename a group", [&] { return !!panel.Groups.RenameGroup("family", "kin"); }, Stale::Clients, false},

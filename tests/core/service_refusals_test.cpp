@@ -210,7 +210,7 @@ TEST_F(RefusalsTest, AFailedCoreShowsAsFailedUntilAnotherHasAnswered) {
   EXPECT_FALSE(xray.GetHealth().Serves);
   EXPECT_EQ(xray.GetHealth().Failure, reason);
   while (standin.Get("orders").at("run") != json::array()) std::this_thread::yield();
-  std::ignore = xray.CurrentProcess()->Stop();
+  standin.Kill();
   EXPECT_FALSE(restart.get());
   EXPECT_NE(xray.GetHealth().Failure, "");
 

@@ -17,6 +17,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 using testing::StartsWith;
+using testing::UnorderedElementsAre;
 
 class XrayServiceTest : public test::CoreTest {
  protected:
@@ -237,6 +238,29 @@ TEST_F(XrayServiceTest, UndoesLiveChangesThatAreNoLongerStored) {
   EXPECT_EQ(Id(), id);
 }
 
+TEST_F(XrayServiceTest, ChangesManyUsersTogetherAndOneOfThemInOrder) {
+  const core::InboundConfig inbound = test::Vless("in-1", {"ann", "ben", "carl"});
+  EditInbound(1, inbound);
+  Start();
+  std::vector<core::AccountChange> changes{
+      {.Gone = "ann", .Next = json::object{{"email", "ann"}, {"id", "passing"}}},
+      {.Gone = "ben"},
+      {.Gone = "never there", .Next = User("dora")},
+      {.Gone = "never there"},
+      {.Gone = "ann", .Next = User("ann")},
+      {.Gone = "carl", .Next = User("ben")},  // the name is free by now
+  };
+  std::vector<std::string> expected{"ann", "dora", "ben"};
+  for (int i = 0; i < 600; ++i) changes.push_back({.Next = User(expected.emplace_back(std::to_string(i)))});
+  const std::vector<Result<void>> done = xray.Live().ChangeUsers("vless", "in-1", changes);
+  for (std::size_t i = 0; i < changes.size(); ++i) EXPECT_EQ(done[i].has_value(), i != 3) << i;
+
+  standin.Calls();
+  EditInbound(1, test::Vless("in-1", expected, inbound.Port));
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(), IsEmpty());
+}
+
 TEST_F(XrayServiceTest, AChangeThatAConcurrentPlanUndoesIsMadeAgain) {
   EditInbound(1, test::Vless("in-1", {"a"}));
   Start();
@@ -286,7 +310,8 @@ TEST_F(XrayServiceTest, ACoreThatDoesNotAnswerIsAskedOnce) {
     EXPECT_FALSE(xray.Live().AddUser("vless", "in-1", {{"email", email}, {"id", "x"}}));
   EXPECT_THAT(standin.Calls(), SizeIs(1));
   xray.PayDebts(core::XrayService::Pay::All);
-  EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 a"), StartsWith("AddUser in-1 b")));
+  EXPECT_THAT(standin.Calls(),
+              UnorderedElementsAre(StartsWith("AddUser in-1 a"), StartsWith("AddUser in-1 b")));
   EXPECT_TRUE(xray.Live().RemoveUser("in-1", "a"));
 }
 

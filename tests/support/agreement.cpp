@@ -8,14 +8,26 @@
 #include "model/clients/shared.h"
 #include "model/inbounds/document.h"
 #include "model/inbounds/inbound.h"
+#include "model/protocols/shadowsocks.h"
 #include "model/traffic/client.h"
 
 namespace test {
 namespace {
 
-std::string sharedValuesOf(const Client& client) {
+// Returns the values of an entry that the directory tells otherwise, as "key: entry / directory".
+std::string differences(const Client& entry, const ClientRecord& row, bool hasOwnKeys) {
+  Client wanted = WithSharedValues(entry, row, hasOwnKeys);
+  // An entry can't tell an empty list from none.
+  if (wanted.ClientHostRuleIds && wanted.ClientHostRuleIds->empty()) wanted.ClientHostRuleIds.reset();
+  const json::object there = ParseJsonObject(ToJson(entry).Text).value();
+  const json::object inDirectory = ParseJsonObject(ToJson(wanted).Text).value();
+  const auto valueIn = [](const json::object& client, const std::string& key) {
+    const json::value* value = client.if_contains(key);
+    return value ? CompactJson(*value) : "none";
+  };
   std::string text;
-  AppendJson(text, SharedClientFields(), &client);
+  for (const std::string& key : ChangedValues(entry, wanted))
+    text += fmt::format("{}: {} / {}; ", key, valueIn(there, key), valueIn(inDirectory, key));
   return text;
 }
 
@@ -26,9 +38,11 @@ class Comparison {
     for (const ClientInbound& link : TRY(db::Find<ClientInbound>(handle, "")))
       attachments_.emplace(link.ClientId, link.InboundId);
     for (const ClientTraffic& traffic : TRY(db::Find<ClientTraffic>(handle, ""))) checkTraffic(traffic);
-    for (const Inbound& inbound : TRY(db::Find<Inbound>(handle, "")))
-      for (const Client& entry : TRY(ParseInboundSettingsClients(inbound.Settings.Text)))
-        checkEntry(inbound.Id, entry);
+    for (const Inbound& inbound : TRY(db::Find<Inbound>(handle, ""))) {
+      const auto settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+      const bool hasOwnKeys = Shadowsocks2022KeyBytes(FindText(settings.Root(), "method"));
+      for (const Client& entry : TRY(settings.Clients())) checkEntry(inbound.Id, entry, hasOwnKeys);
+    }
     for (const auto& [clientId, inboundId] : attachments_)
       Lines.push_back(
           fmt::format("client {} on inbound {}: an attachment without entry", clientId, inboundId));
@@ -54,15 +68,15 @@ class Comparison {
     compare(place, ToJson(traffic).Text, ToJson(wanted).Text);
   }
 
-  void checkEntry(std::int64_t inboundId, const Client& entry) {
+  void checkEntry(std::int64_t inboundId, const Client& entry, bool hasOwnKeys) {
     const std::string place = fmt::format("{} on inbound {}", entry.Email, inboundId);
     if (!counted_.contains(entry.Email)) Lines.push_back(place + ": no traffic row");
     const auto found = rows_.find(entry.Email);
     if (found == rows_.end()) return Lines.push_back(place + ": no directory row");
     const ClientRecord& row = found->second;
     if (!attachments_.erase({row.Id, inboundId})) Lines.push_back(place + ": no attachment of its own");
-    if (!entry.ID.empty()) compare(place, entry.ID, row.UUID);
-    compare(place, sharedValuesOf(entry), sharedValuesOf(ToClient(row)));
+    if (const std::string text = differences(entry, row, hasOwnKeys); !text.empty())
+      Lines.push_back(fmt::format("{} (there / in the directory): {}", place, text));
   }
 
   std::map<std::string, ClientRecord> rows_;  // by email

@@ -3,8 +3,7 @@
 //
 //   EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
 //
-// Some requests ask for a difference, which is then listed too: an update of only some inbounds, a deletion
-// that keeps the traffic, and a reset of all traffic while the operator has a client disabled.
+// A deletion that keeps the traffic asks for a difference, which is then listed too.
 #pragma once
 
 #include "db/database.h"

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { visit } from './browser.mjs'
 import { operate, testsOf } from './operator.mjs'
 import { until } from './panel.mjs'
-import { addClients, addInbound } from './samples.mjs'
+import { addClients, addInbound, enforceLimits } from './samples.mjs'
 
 const onPage = testsOf('panel/inbounds')
 const nothing = () => {}
@@ -252,7 +252,8 @@ async function addUsed(panel) {
     await addInbound(panel, 'web', 'vmess', { up: 2048 }),
   ]
   await addClients(panel, ids, ['anna', 'ben'])
-  await addInbound(panel, 'old', 'http', { enable: false, expiryTime: 1000 })
+  await addInbound(panel, 'old', 'http', { expiryTime: 1000 })
+  await enforceLimits(panel)
 }
 
 onPage('a switch asks before it cuts service, and shows what the panel says', addUsed, async (on) => {

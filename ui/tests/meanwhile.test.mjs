@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { testsOf } from './operator.mjs'
 import { until } from './panel.mjs'
-import { addClients, addInbound, DAY, GB } from './samples.mjs'
+import { addClients, addInbound, DAY, enforceLimits, GB } from './samples.mjs'
 
 const onInbounds = testsOf('panel/inbounds')
 const onClients = testsOf('panel/clients')
@@ -95,8 +95,10 @@ onClients('a client that reaches its quota while that is raised stays on', addSo
   await on.choose('anna', 'Edit')
   await on.field('Traffic quota').fill('50')
   await on.panel.post('clients/updateTraffic/anna', { upload: 0, download: 20 * GB })
-  await on.panel.post('clients/bulkDisable', { emails: ['anna'] })
+  await enforceLimits(on.panel)
+  assert.equal((await clientOf(on.panel, 'anna')).enable, false)
   await on.finish()
+  await enforceLimits(on.panel)
   assert.equal((await clientOf(on.panel, 'anna')).enable, true)
 })
 

@@ -42,6 +42,9 @@ export async function addClients(panel, inboundIds, clients) {
     if (used) await panel.post(`clients/updateTraffic/${encodeURIComponent(email)}`, { upload: 0, download: used })
 }
 
+/** A panel without a core looks at the limits of its clients and inbounds only after changes such as an import. */
+export const enforceLimits = (panel) => panel.post('clients/import', { data: '[]' })
+
 export const templateOf = async (panel) => JSON.parse(await panel.post('xray/')).xraySetting
 
 /** Answers the core's template as `change` left it. */

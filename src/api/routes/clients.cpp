@@ -174,10 +174,29 @@ Answer orPending(const Services& panel, const Ids& inboundIds) {
   return store::AnyNodePending(panel.Storage.Database, inboundIds) ? nodePending() : Nothing();
 }
 
+struct AddedClient {
+  std::string Outcome;  // see changes::JoinReport
+  Ids Joined;
+  bool NodePending = false;  // the change has not reached a node yet
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&AddedClient::Outcome>("outcome"),
+        Key<&AddedClient::Joined>("joined").ShowEmptyList(),
+        Key<&AddedClient::NodePending>("nodePending").OmitEmpty(),
+    };
+    return fields;
+  }
+};
+
 Answer addClient(const Services& panel, web::Request& request) {
-  const auto payload = TRY(ReadJsonBody<ClientCreatePayload>(request));
-  TRY(panel.Changes.Directory.Create(payload, TRY(SenderOf(panel, request))));
-  return orPending(panel, payload.InboundIds);
+  auto client = TRY(ReadJsonBody<ClientToAdd>(request));
+  const auto joiner =
+      TRY(panel.Changes.Directory.Create(client, TRY(SenderOf(panel, request)), std::move(client.Named)));
+  const changes::JoinReport report = ReportOf(joiner);
+  return AddedClient{.Outcome = report.Outcome,
+                     .Joined = report.Joined,
+                     .NodePending = store::AnyNodePending(panel.Storage.Database, client.InboundIds)};
 }
 
 struct ClientUpdateForm : Client {
@@ -202,8 +221,10 @@ Ids inboundIdsOf(const web::Request& request) {
 
 Answer updateClient(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ClientUpdateForm>(request));
-  TRY(panel.Changes.Directory.UpdateByEmail(
-      emailOf(request), {.Client = form, .LimitHwid = form.LimitHwid, .InboundIds = inboundIdsOf(request)}));
+  TRY(panel.Changes.Directory.UpdateByEmail(emailOf(request), {.Client = form,
+                                                               .LimitHwid = form.LimitHwid,
+                                                               .InboundIds = inboundIdsOf(request),
+                                                               .Sender = TRY(SenderOf(panel, request))}));
   return store::HasPendingNode(panel.Storage.Database, form.Email) ? nodePending() : Nothing();
 }
 
@@ -377,15 +398,18 @@ constexpr Route clientRoutes[] = {
      .Handler = addClient,
      .Succeeded = clientAdded,
      .Failed = WentWrong,
-     .Summary = "Create a client on some inbounds",
-     .Body = Shape<ClientCreatePayload>(R"({"client": {"email": "anna"}, "inboundIds": [1]})")},
+     .Summary = "Create a client on some inbounds. One with the same email and subId joins those that he lacks, "
+                "and keeps what the call doesn't name",
+     .Body = Shape<ClientCreatePayload>(R"({"client": {"email": "anna"}, "inboundIds": [1]})"),
+     .Reply = Shape<AddedClient>(R"({"outcome": "created", "joined": [1]})")},
     {.Method = "POST",
      .Pattern = "/clients/update/:email",
      .Scopes = NodeSync,
      .Handler = updateClient,
      .Succeeded = clientUpdated,
      .Failed = WentWrong,
-     .Summary = "Replace a client on all of its inbounds, or on those named",
+     .Summary = "Replace the values of a client, which count on all inbounds. Only flow, tunnel keys and "
+                "addresses can be given to some inbounds alone",
      .Body = Shape<ClientUpdateForm>(R"({"email": "anna", "enable": true, "totalGB": 53687091200})"),
      .Query = "inboundIds"},
     {.Method = "POST",

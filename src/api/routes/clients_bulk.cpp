@@ -68,8 +68,7 @@ Answer removeClients(const Services& panel, web::Request& request) {
 Answer createClients(const Services& panel, web::Request& request) {
   TRY(request.ReadBody());
   TRY(CheckBodyText(request.Body));
-  auto payloads = TRY(ListFromJson<ClientCreatePayload>(request.Body));
-  return TRY(panel.Changes.BulkClients.BulkCreate(std::move(payloads)));
+  return TRY(panel.Changes.BulkClients.BulkCreate(TRY(ListFromJson<ClientToAdd>(request.Body))));
 }
 
 struct AttachForm {
@@ -109,10 +108,12 @@ Answer exportAll(const Services& panel, web::Request&) {
 
 struct ClientImportForm {
   std::string Data;
-  bool Preview = false;  // only count who is new, and name who exists
+  Ids InboundIds;  // for clients whose inbounds this panel doesn't have
+  bool Preview = false;  // only tell what would become of them
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&ClientImportForm::Data>("data"),
+                                       Key<&ClientImportForm::InboundIds>("inboundIds"),
                                        Key<&ClientImportForm::Preview>("preview")};
     return fields;
   }
@@ -120,9 +121,9 @@ struct ClientImportForm {
 
 Answer importClients(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ClientImportForm>(request));
-  const auto payloads = TRY(ListFromJson<ClientCreatePayload>(form.Data));
-  if (form.Preview) return TRY(panel.Changes.ClientTransfer.PreviewImport(payloads));
-  return TRY(panel.Changes.ClientTransfer.ImportClients(payloads));
+  const auto clients = TRY(ListFromJson<ExportedClient>(form.Data));
+  if (form.Preview) return TRY(panel.Changes.ClientTransfer.PreviewImport(clients, form.InboundIds));
+  return TRY(panel.Changes.ClientTransfer.ImportClients(clients, form.InboundIds));
 }
 
 // Traffic -------------------------------------------------------------------------------------------------
@@ -193,7 +194,7 @@ constexpr Route bulkClientRoutes[] = {
      .Pattern = "/clients/bulkCreate",
      .Handler = createClients,
      .Failed = WentWrong,
-     .Summary = "Create clients",
+     .Summary = "Create many clients. Those who exist join the inbounds that they lack",
      .Body = ListShape<ClientCreatePayload>(R"([{"client": {"email": "ben"}, "inboundIds": [1]}])"),
      .Reply = Shape<changes::BulkCreateResult>()},
     {.Method = "POST",
@@ -235,14 +236,16 @@ constexpr Route bulkClientRoutes[] = {
      .Handler = exportAll,
      .Failed = WentWrong,
      .Summary = "Read all clients in the form that can be imported",
-     .Reply = ListShape<ClientCreatePayload>()},
+     .Reply = ListShape<ExportedClient>()},
     {.Method = "POST",
      .Pattern = "/clients/import",
      .Handler = importClients,
      .Failed = WentWrong,
-     .Summary = "Create clients from an export, which is sent as text; those that exist stay as they are",
+     .Summary =
+         "Create clients from an export, which is sent as text; those that exist stay as they are, and "
+         "those whose inbounds aren't here come to the given ones",
      .Body = Shape<ClientImportForm>(),
-     .Reply = Shape<changes::BulkCreateResult>()},
+     .Reply = Shape<changes::ImportResult>()},
     {.Method = "POST",
      .Pattern = "/clients/resetAllTraffics",
      .Handler = resetAllClientTraffics,

@@ -32,7 +32,7 @@ Result<void> PrepareListedNewcomer(Client& client, UnixMs now) {
 Result<bool> CheckNames(const store::ClientNames& names, Client& client) {
   const ClientRecord* holder = names.HolderOf(client.Email);
   if (holder && (holder->Email != client.Email || holder->SubID != client.SubID)) return EmailInUse(client);
-  if (names.IsSubIdOfOthers(client.SubID, client.Email)) return SubIdInUse(client);
+  if (!holder && names.IsSubIdOfOthers(client.SubID, client.Email)) return SubIdInUse(client);
   if (holder) KeepCredentials(client, *holder);
   return holder != nullptr;
 }

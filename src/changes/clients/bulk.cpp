@@ -1,6 +1,5 @@
 #include "changes/clients/bulk.h"
 
-#include "changes/clients/fanout.h"
 #include "changes/clients/selection.h"
 #include "store/clients/deletion.h"
 #include "store/directory/entries.h"
@@ -20,27 +19,23 @@ BulkClients::BulkClients(db::Database& database, store::Writer& writer, InboundC
       clock_(std::move(clock)) {}
 
 Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, bool enable) {
-  return BulkSetEnable(locks_.LockClients(emails), emails, enable);
-}
-
-Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const ClientLocks::Turn&, const Emails& emails,
-                                                       bool enable, const store::Writer::Work& last) {
   return ChangingClients(hooks_, [&]() -> Result<BulkSetEnableResult> {
-    Selection selection = TRY(Selection::Of(database_, emails));
-    const auto onInbound = [&](ClientsEdit&) -> Selection::Change {
-      return [enable, now = clock_()](const std::string&, json::object& client) {
+    const auto turn = locks_.LockClients(emails);
+    Selection selection(emails);
+    const auto edit = [&](ClientsEdit& inbound,
+                          const Selection::People& people) -> Result<Selection::People> {
+      return ChangeEntries(inbound, people, [&](const std::string&, json::object& client) {
         if (IsEnabled(client) == enable) return false;
         client["enable"] = enable;
-        client["updated_at"] = now;
+        client["updated_at"] = inbound.Now;
         return true;
-      };
+      });
     };
     const auto finish = [&](store::Write& write) -> Result<void> {
-      if (const Emails affected = EmailsOf(selection.Affected()); !affected.empty())
-        TRY(store::SetClientsEnabled(write, affected, enable));
-      return last ? last(write) : Result<void>();
+      const Emails affected = EmailsOf(selection.Affected());
+      return affected.empty() ? Result<void>() : store::SetClientsEnabled(write, affected, enable);
     };
-    TRY(selection.ChangeOnInbounds(database_, inbounds_, selection.Clients(), onInbound, finish));
+    TRY(selection.Change(inbounds_, {.Edit = edit, .Finish = finish}));
     return BulkSetEnableResult{.Changed = std::ssize(selection.Remaining()), .Skipped = selection.Skipped()};
   });
 }
@@ -52,28 +47,21 @@ Result<BulkDeleteResult> BulkClients::BulkDelete(const Emails& emails, bool keep
 Result<BulkDeleteResult> BulkClients::bulkDelete(const ClientLocks::Turn&, const Emails& emails,
                                                  bool keepsTraffic) {
   return ChangingClients(hooks_, [&]() -> Result<BulkDeleteResult> {
-    Selection selection = TRY(Selection::Of(database_, emails));
-    const Emails found = EmailsOf(selection.Clients());
-    tombstones_.Add(found);
-    // The traffic rows stay until the directory rows go, in case the deletion gets no further.
-    const auto leave = [&](std::int64_t id, const Emails& named) {
-      return inbounds_.DelInboundClients(id, named, {.KeepsTraffic = true, .DeletesClients = true});
+    Selection selection(emails);
+    const auto edit = [](ClientsEdit& inbound, const Selection::People& people) -> Result<Selection::People> {
+      inbound.DeletesClients = true;
+      TRY(RemoveClients(inbound, {people.begin(), people.end()}));
+      return people;
     };
-    const auto deleted = [&]() -> Result<std::int64_t> {
-      TRY(selection.OnTheirInbounds(database_, leave));
+    const auto finish = [&](store::Write& write) -> Result<void> {
       const std::vector<ClientRecord> leaving = selection.Remaining();
-      if (!leaving.empty())
-        TRY(Partly(writer_.Run([&](store::Write& write) {
-          return store::DeleteClientRecords(
-              write, leaving, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
-        })));
-      return std::ssize(leaving);
-    }();
-    Emails staying = found;
-    if (deleted)
-      std::erase_if(staying, [&](const std::string& email) { return !selection.IsLeftOut(email); });
-    tombstones_.Withdraw(staying);
-    return BulkDeleteResult{.Deleted = TRY(deleted), .Skipped = selection.Skipped()};
+      if (leaving.empty()) return {};
+      write.OnCommit([this, deleted = EmailsOf(leaving)] { tombstones_.Add(deleted); });
+      return store::DeleteClientRecords(
+          write, leaving, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
+    };
+    TRY(selection.Change(inbounds_, {.Edit = edit, .Finish = finish}));
+    return BulkDeleteResult{.Deleted = std::ssize(selection.Remaining()), .Skipped = selection.Skipped()};
   });
 }
 
@@ -95,16 +83,14 @@ Result<BulkDeleteResult> BulkClients::DelAllClients(std::int64_t inboundId) {
 }
 
 Result<std::int64_t> BulkClients::DelDepleted() {
-  return TRY(deleteFound([&] { return store::EmailsOverForGood(database_, clock_()); })).Deleted;
+  const auto find = [&] {
+    return writer_.Run(
+        [](store::Write& write) { return store::EmailsOverForGood(write, write.Present.Earliest); });
+  };
+  return TRY(deleteFound(find)).Deleted;
 }
 
 // Their JSON ----------------------------------------------------------------------------------------------
-
-std::span<const Field> SkippedClient::Fields() {
-  static constexpr Field fields[] = {Key<&SkippedClient::Email>("email"),
-                                     Key<&SkippedClient::Reason>("reason")};
-  return fields;
-}
 
 std::span<const Field> BulkAttachResult::Fields() {
   static constexpr Field fields[] = {Key<&BulkAttachResult::Attached>("attached"),
@@ -140,7 +126,8 @@ std::span<const Field> BulkDeleteResult::Fields() {
 
 std::span<const Field> BulkCreateResult::Fields() {
   static constexpr Field fields[] = {Key<&BulkCreateResult::Created>("created"),
-                                     Nested<&BulkCreateResult::Skipped>("skipped").OmitEmpty()};
+                                     Nested<&BulkCreateResult::Skipped>("skipped").OmitEmpty(),
+                                     Nested<&BulkCreateResult::Clients>("clients").OmitEmpty()};
   return fields;
 }
 

@@ -1,10 +1,8 @@
 // Operations on many clients at once, identified by their emails.
 //
-// An inbound is rewritten once, however many of the clients it has. A client or inbound that fails is listed
-// in the result and doesn't stop the others; a client that one of its inbounds refused stays in the
-// directory. New values are stored in one write for all inbounds; joining and leaving take one write for
-// each. If the operation itself fails, as on a database error, the writes already committed stay. Operations
-// that have a client in common take turns.
+// Each is one write for all their inbounds. A client or inbound that fails is listed in the result and
+// doesn't stop the others; a client whom one of his inbounds refuses changes nowhere. Operations that have a
+// client in common take turns.
 //
 // The operations notify the pages and have the core catch up. Thread-safe.
 #pragma once
@@ -12,16 +10,10 @@
 #include "changes/client_locks.h"
 #include "changes/clients/inbound_clients.h"
 #include "changes/clients/inbound_ids.h"
-#include "model/clients/payload.h"
+#include "changes/clients/joining.h"
+#include "changes/clients/selection.h"
 
 namespace changes {
-
-struct SkippedClient {
-  std::string Email;
-  std::string Reason;
-
-  static std::span<const Field> Fields();
-};
 
 // Attached and Skipped list a client once for each inbound.
 struct BulkAttachResult {
@@ -60,8 +52,9 @@ struct BulkDeleteResult {
   static std::span<const Field> Fields();
 };
 struct BulkCreateResult {
-  std::int64_t Created = 0;
+  std::int64_t Created = 0;  // those who were not refused, even if they were there already
   std::vector<SkippedClient> Skipped;
+  std::vector<JoinReport> Clients;  // in the order of the request
 
   static std::span<const Field> Fields();
 };
@@ -84,14 +77,9 @@ class BulkClients {
   Result<BulkAttachResult> BulkAttach(const Emails& emails, const InboundIds& inboundIds);
   Result<BulkDetachResult> BulkDetach(const Emails& emails, const InboundIds& inboundIds);
 
-  // Also enables clients that were disabled for their quota or expiry and are within their limits afterwards.
   Result<BulkAdjustResult> BulkAdjust(const Emails& emails, const BulkAdjustment& adjustment);
 
   Result<BulkSetEnableResult> BulkSetEnable(const Emails& emails, bool enable);
-
-  // `last`, if given, runs at the end of the same write, even if no client changes.
-  Result<BulkSetEnableResult> BulkSetEnable(const ClientLocks::Turn&, const Emails& emails, bool enable,
-                                            const store::Writer::Work& last = {});
 
   Result<BulkDeleteResult> BulkDelete(const Emails& emails, bool keepsTraffic);
 
@@ -102,13 +90,18 @@ class BulkClients {
   // how many were deleted.
   Result<std::int64_t> DelDepleted();
 
+  // See JoinInbounds. Of the clients who exist, none gets new values by the second form.
+  Result<BulkCreateResult> BulkCreate(std::vector<ClientToAdd> clients);
   Result<BulkCreateResult> BulkCreate(std::vector<ClientCreatePayload> payloads);
 
-  // `created` receives the indexes of the payloads whose client did not exist before.
+  // For an import: takes passwords that none of the inbounds can use, as an exported client may have that of
+  // an inbound which he has left. `created` receives the indexes of the payloads whose client did not exist
+  // before.
   Result<BulkCreateResult> BulkCreate(const ClientLocks::Turn&, std::vector<ClientCreatePayload> payloads,
                                       std::vector<std::size_t>& created);
 
  private:
+  Result<BulkCreateResult> join(std::vector<Joiner>& joiners);
   Result<BulkDeleteResult> bulkDelete(const ClientLocks::Turn&, const Emails& emails, bool keepsTraffic);
   Result<BulkDeleteResult> deleteFound(const std::function<Result<Emails>()>& find);
 

@@ -1,16 +1,13 @@
 #include <mutex>
 
 #include "base/text.h"
-#include "changes/clients/fanout.h"
+#include "changes/clients/bulk.h"
 #include "changes/clients/fit.h"
-#include "changes/clients/selection.h"
 #include "model/clients/rules.h"
 #include "model/protocols/credentials.h"
 #include "model/protocols/readable.h"
 #include "store/clients/devices.h"
-#include "store/directory/rows.h"
 #include "store/traffic/limits.h"
-#include "store/traffic/rows.h"
 
 namespace changes {
 namespace {
@@ -78,20 +75,16 @@ struct Takers {
 
 class Adjustment {
  public:
-  Adjustment(Wishes wishes, Selection& selection) : wishes_(std::move(wishes)), selection_(selection) {
-    for (const ClientRecord& client : selection.Clients()) plan(client);
-  }
+  Adjustment(Wishes wishes, Selection& selection) : wishes_(std::move(wishes)), selection_(selection) {}
 
-  std::vector<ClientRecord> ClientsOnInbounds() const;
-  Selection::Change OnInbound(ClientsEdit& edit, UnixMs now);
-  Emails WithNewLimits() const;  // without the clients that are left out
+  // See Selection::Operation.
+  void Plan();
+  InboundIds Where(const ClientRecord& client, const InboundIds& attached) const;
+  Selection::People Edit(ClientsEdit& edit, const Selection::People& people);
+  Result<void> Finish(store::Write& write);
 
-  // Adds the time to the expiries that the charge has set since the clients were read. Returns whether there
-  // are any.
-  Result<bool> FollowCharge(db::Handle& handle);
-
-  // Returns how many clients were adjusted in any way.
-  Result<std::int64_t> Store(store::Write& write) const;
+  std::int64_t Adjusted() const { return adjusted_; }  // in any way
+  bool MayLetGoOn() const;  // whether a client was off and has new limits
   std::vector<SkippedClient> Skipped() const;
 
  private:
@@ -102,11 +95,18 @@ class Adjustment {
   const Wishes wishes_;
   Selection& selection_;
   std::unordered_map<std::string, store::ClientLimits> limits_;  // new ones, by email
+  std::int64_t adjusted_ = 0;
 
   std::mutex mutex_;  // guards flow_ and adTag_, which parallel edits fill
   Takers flow_;
   Takers adTag_;
 };
+
+void Adjustment::Plan() {
+  limits_.clear();
+  flow_ = adTag_ = {};
+  for (const ClientRecord& client : selection_.Clients()) plan(client);
+}
 
 void Adjustment::plan(const ClientRecord& client) {
   store::ClientLimits limits{.Email = client.Email};
@@ -128,35 +128,18 @@ void Adjustment::plan(const ClientRecord& client) {
   if (limits.ExpiryTime || limits.Total) limits_[client.Email] = limits;
 }
 
-Result<bool> Adjustment::FollowCharge(db::Handle& handle) {
-  if (!wishes_.Time) return false;
-  const auto records = TRY(store::ClientRecordsByEmail(handle, WithNewLimits()));
-  bool isOutdated = false;
-  for (const ClientRecord& client : selection_.Clients()) {
-    const auto record = records.find(client.Email);
-    if (record == records.end() || record->second.ExpiryTime == client.ExpiryTime) continue;
-    limits_.erase(client.Email);
-    plan(record->second);
-    isOutdated = true;
-  }
-  return isOutdated;
+InboundIds Adjustment::Where(const ClientRecord& client, const InboundIds& attached) const {
+  return wishes_.NeedAnInbound() || limits_.contains(client.Email) ? attached : InboundIds();
 }
 
-std::vector<ClientRecord> Adjustment::ClientsOnInbounds() const {
-  std::vector<ClientRecord> clients = selection_.Clients();
-  if (!wishes_.NeedAnInbound())
-    std::erase_if(clients, [&](const ClientRecord& client) { return !limits_.contains(client.Email); });
-  return clients;
-}
-
-Selection::Change Adjustment::OnInbound(ClientsEdit& edit, UnixMs now) {
+Selection::People Adjustment::Edit(ClientsEdit& edit, const Selection::People& people) {
   edit.Applied = Applied::NotByTheCore;
   const bool carriesFlow = CarriesFlow(edit.Inbound, edit.Settings.Root());
-  return [=, this, &edit](const std::string& email, json::object& client) {
+  return ChangeEntries(edit, people, [&](const std::string& email, json::object& client) {
     if (!adjust(edit, carriesFlow, email, client)) return false;
-    client["updated_at"] = now;
+    client["updated_at"] = edit.Now;
     return true;
-  };
+  });
 }
 
 bool Adjustment::adjust(ClientsEdit& edit, bool carriesFlow, const std::string& email, json::object& client) {
@@ -185,18 +168,11 @@ bool Adjustment::adjust(ClientsEdit& edit, bool carriesFlow, const std::string& 
   return took;
 }
 
-Emails Adjustment::WithNewLimits() const {
-  Emails emails;
-  for (const ClientRecord& client : selection_.Remaining())
-    if (limits_.contains(client.Email)) emails.push_back(client.Email);
-  return emails;
-}
-
-Result<std::int64_t> Adjustment::Store(store::Write& write) const {
+Result<void> Adjustment::Finish(store::Write& write) {
   std::vector<store::ClientLimits> limits;
   Emails tagged;
   std::vector<store::DeviceLimit> devices;
-  std::int64_t adjusted = 0;
+  adjusted_ = 0;
   for (const ClientRecord& client : selection_.Affected()) {
     const std::string& email = client.Email;
     const auto own = limits_.find(email);
@@ -204,13 +180,19 @@ Result<std::int64_t> Adjustment::Store(store::Write& write) const {
     if (adTag_.Took.contains(email)) tagged.push_back(email);
     if (selection_.IsLeftOut(email)) continue;
     if (wishes_.LimitHwid) devices.push_back({email, *wishes_.LimitHwid});
-    adjusted += own != limits_.end() || adTag_.Took.contains(email) || flow_.Took.contains(email) ||
-                wishes_.LimitHwid;
+    adjusted_ += own != limits_.end() || adTag_.Took.contains(email) || flow_.Took.contains(email) ||
+                 wishes_.LimitHwid;
   }
   TRY(store::SetClientLimits(write, limits));
   if (!tagged.empty()) TRY(store::SetClientsAdTag(write, tagged, *wishes_.AdTag));
   if (!devices.empty()) TRY(store::SetClientLimitHwids(write, devices));
-  return adjusted;
+  return {};
+}
+
+bool Adjustment::MayLetGoOn() const {
+  return std::ranges::any_of(selection_.Clients(), [&](const ClientRecord& client) {
+    return !client.Enable && limits_.contains(client.Email);
+  });
 }
 
 void Adjustment::reportRefused(const Takers& takers, const char* reason,
@@ -228,21 +210,6 @@ std::vector<SkippedClient> Adjustment::Skipped() const {
   return skipped;
 }
 
-// Returns the clients that were disabled for their quota or expiry.
-Result<Emails> emailsSwitchedOff(db::Handle& handle, const Emails& emails, UnixMs now) {
-  Emails depleted = TRY(store::DepletedEmails(handle, emails, now));
-  const People disabled = TRY(store::TrafficDisabledEmails(handle, depleted));
-  std::erase_if(depleted, [&](const std::string& email) { return !disabled.contains(email); });
-  return depleted;
-}
-
-Result<Emails> notDepleted(db::Handle& handle, Emails emails, UnixMs now) {
-  const Emails depleted = TRY(store::DepletedEmails(handle, emails, now));
-  const People still(depleted.begin(), depleted.end());
-  std::erase_if(emails, [&](const std::string& email) { return still.contains(email); });
-  return emails;
-}
-
 }  // namespace
 
 Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const BulkAdjustment& wanted) {
@@ -250,24 +217,17 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
     if (emails.empty()) return BulkAdjustResult();
     const Wishes wishes = TRY(wishesOf(wanted));
     const auto turn = locks_.LockClients(emails);
-    Selection selection = TRY(Selection::Of(database_, emails));
+    Selection selection(emails);
     Adjustment adjustment(wishes, selection);
-    std::int64_t adjusted = 0;
-    Emails relieved;
-    const auto edit = [&](ClientsEdit& inbound) {
-      return adjustment.OnInbound(inbound, clock_() / 1000 * 1000);
-    };
-    const auto finish = [&](store::Write& write) -> Result<void> {
-      Emails switchedOff = TRY(emailsSwitchedOff(write, adjustment.WithNewLimits(), write.Now));
-      adjusted = TRY(adjustment.Store(write));
-      relieved = TRY(notDepleted(write, std::move(switchedOff), write.Now));
-      return {};
-    };
-    const auto replan = [&](db::Handle& handle) { return adjustment.FollowCharge(handle); };
-    TRY(selection.ChangeOnInbounds(database_, inbounds_, adjustment.ClientsOnInbounds(), edit, finish,
-                                   replan));
-    if (!relieved.empty()) TRY(Partly(BulkSetEnable(turn, relieved, true)));
-    return BulkAdjustResult{.Adjusted = adjusted, .Skipped = adjustment.Skipped()};
+    TRY(selection.Change(
+        inbounds_, {.Plan = [&] { adjustment.Plan(); },
+                    .Where = [&](auto& client, auto& attached) { return adjustment.Where(client, attached); },
+                    .Edit = [&](ClientsEdit& edit, auto& people) -> Result<Selection::People> {
+                      return adjustment.Edit(edit, people);
+                    },
+                    .Finish = [&](store::Write& write) { return adjustment.Finish(write); }}));
+    if (adjustment.MayLetGoOn()) hooks_.EnforceLimits();
+    return BulkAdjustResult{.Adjusted = adjustment.Adjusted(), .Skipped = adjustment.Skipped()};
   });
 }
 

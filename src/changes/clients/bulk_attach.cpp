@@ -1,11 +1,8 @@
 #include <map>
-#include <unordered_set>
 
 #include "base/logger.h"
 #include "changes/clients/bulk.h"
-#include "changes/clients/fanout.h"
 #include "changes/clients/targets.h"
-#include "model/emails.h"
 #include "store/directory/rows.h"
 
 namespace changes {
@@ -27,80 +24,36 @@ class Errors {
   Emails& texts_;
 };
 
-struct Member {
-  ClientRecord Record;
-  changes::InboundIds InboundIds;
-};
-
 // Returns each client once, in the order of the request.
-Result<std::vector<Member>> findMembers(db::Handle& handle, const Emails& emails, Errors& errors) {
+Result<std::vector<Joiner>> findJoiners(db::Handle& handle, const Emails& emails,
+                                        const InboundIds& inboundIds, Errors& errors) {
   auto records = TRY(store::ClientRecordsByEmail(handle, emails));
-  std::vector<Member> members;
+  std::vector<Joiner> joiners;
   std::unordered_set<std::string> seen;
-  std::vector<std::int64_t> clientIds;
   for (const std::string& email : emails) {
     if (email.empty() || !seen.insert(FoldedEmail(email)).second) continue;
     const auto record = records.find(email);
-    if (record == records.end()) {
-      errors.Add(email + ": record not found");
-      continue;
-    }
-    clientIds.push_back(record->second.Id);
-    members.push_back({.Record = record->second});
+    if (record == records.end()) errors.Add(email + ": record not found");
+    else joiners.push_back({.Wish = {.Client = ToClient(record->second), .InboundIds = inboundIds}});
   }
-  auto inboundIds = TRY(store::GetInboundIdsForRecords(handle, clientIds));
-  for (Member& member : members) member.InboundIds = inboundIds[member.Record.Id];
-  return members;
+  return joiners;
 }
 
-// Returns the values with which the clients are added to further inbounds.
-Result<std::vector<Client>> clientsOf(db::Database& database, const std::vector<Member>& members) {
-  Emails emails;
-  InboundIds inboundIds;
-  for (const Member& member : members) {
-    emails.push_back(member.Record.Email);
-    inboundIds.insert(inboundIds.end(), member.InboundIds.begin(), member.InboundIds.end());
+// Takes each inbound that has refused a client off the client's wish. Returns whether there were any.
+bool giveIn(std::vector<Joiner>& joiners, Errors& errors) {
+  std::map<std::pair<std::int64_t, std::string>, Emails> refusals;  // by inbound and reason
+  for (Joiner& joiner : joiners) {
+    if (!joiner.Refusal) continue;
+    refusals[{joiner.RefusedBy, joiner.Refusal->Text}].push_back(joiner.Wish.Client.Email);
+    if (!joiner.RefusedBy) joiner.Wish.InboundIds.clear();
+    std::erase(joiner.Wish.InboundIds, joiner.RefusedBy);
+    joiner.Refusal.reset();
   }
-  const auto flows = TRY(store::EffectiveFlowsByEmails(database, emails));
-  const Targets places = TRY(Targets::Find(database, inboundIds));
-  std::vector<Client> clients;
-  for (const Member& member : members) {
-    Client& client = clients.emplace_back(ToClient(member.Record));
-    const auto flow = flows.find(client.Email);
-    if (flow != flows.end() && !flow->second.empty()) client.Flow = flow->second;
-    // Addresses of a client without a tunnel are left over from an earlier one.
-    if (places.CountTunnels(member.InboundIds) == 0) client.AllowedIPs.clear();
+  for (const auto& [refusal, emails] : refusals) {
+    const std::string who = emails.size() == 1 ? emails[0] + " -> " : "";
+    errors.Add(fmt::format("{}inbound {}: {}", who, refusal.first, refusal.second));
   }
-  return clients;
-}
-
-// The clients that are added to one inbound.
-struct Join {
-  std::vector<Client> Clients;
-  Emails Joined;  // those that weren't there yet
-};
-
-// Leaves out unknown inbounds, and from the others the clients that they refuse.
-std::map<std::int64_t, Join> prepareJoins(Targets& targets, const InboundIds& inboundIds,
-                                          std::vector<Client> clients, Errors& errors) {
-  std::map<std::int64_t, Join> joins;
-  for (const std::int64_t id : inboundIds) {
-    if (!targets.Places().contains(id)) {
-      errors.Add(fmt::format("inbound {}: record not found", id));
-      continue;
-    }
-    Join& join = joins[id];
-    for (Client& client : clients)
-      if (const auto prepared = targets.Prepare(id, client); prepared) join.Clients.push_back(client);
-      else errors.Add(fmt::format("{} -> inbound {}: {}", client.Email, id, prepared.error().Text));
-  }
-  return joins;
-}
-
-void report(const Join& join, BulkAttachResult& result) {
-  const std::unordered_set<std::string> joined(join.Joined.begin(), join.Joined.end());
-  for (const Client& client : join.Clients)
-    (joined.contains(client.Email) ? result.Attached : result.Skipped).push_back(client.Email);
+  return !refusals.empty();
 }
 
 }  // namespace
@@ -110,24 +63,19 @@ Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Inb
   if (emails.empty() || inboundIds.empty()) return result;
   const auto turn = locks_.LockClients(emails);
   Errors errors("BulkAttach", result.Errors);
-  std::vector<Client> clients = TRY(clientsOf(database_, TRY(findMembers(database_, emails, errors))));
-  Targets targets = TRY(Targets::Find(database_, inboundIds));
-  const InboundIds wanted = EachOnce(inboundIds);
-  auto joins = prepareJoins(targets, wanted, std::move(clients), errors);
-
-  const InboundIds existing = targets.Existing(wanted);
-  const auto answers = OnInbounds(
-      existing,
-      [&](std::int64_t id) -> Result<void> {
-        Join& join = joins.at(id);
-        join.Joined =
-            TRY(inbounds_.AddInboundClient(id, join.Clients, InboundClients::Limits::AsInDirectory));
-        return {};
-      },
-      targets.AtOnce());
-  for (std::size_t i = 0; i < existing.size(); ++i)
-    if (answers[i]) report(joins.at(existing[i]), result);
-    else errors.Add(fmt::format("inbound {}: {}", existing[i], answers[i].error().Text));
+  InboundIds wanted = EachOnce(inboundIds);
+  const InboundIds existing = TRY(Targets::Find(database_, wanted)).Existing(wanted);
+  auto joiners = TRY(findJoiners(database_, emails, existing, errors));
+  for (const std::int64_t id : Without(wanted, existing))
+    errors.Add(fmt::format("inbound {}: record not found", id));
+  do TRY(JoinInbounds(inbounds_, joiners, Sender::Panel));
+  while (giveIn(joiners, errors));
+  for (const std::int64_t id : existing)
+    for (const Joiner& joiner : joiners) {
+      if (!IsAmong(id, joiner.Wish.InboundIds)) continue;
+      auto& there = IsAmong(id, joiner.Joined) ? result.Attached : result.Skipped;
+      there.push_back(joiner.Wish.Client.Email);
+    }
   hooks_.NotifyPages(Stale::Clients);
   return result;
 }
@@ -136,29 +84,25 @@ Result<BulkDetachResult> BulkClients::BulkDetach(const Emails& emails, const Inb
   BulkDetachResult result;
   if (emails.empty() || inboundIds.empty()) return result;
   const auto turn = locks_.LockClients(emails);
+  Selection selection(emails);
+  std::unordered_set<std::string> leaving;
+  TRY(selection.Change(inbounds_,
+                       {.Plan = [&] { leaving.clear(); },
+                        .Where =
+                            [&](const ClientRecord& client, const InboundIds& attached) {
+                              const InboundIds ids = Among(attached, inboundIds);
+                              if (!ids.empty()) leaving.insert(client.Email);
+                              return ids;
+                            },
+                        .Edit = [](ClientsEdit& edit, const auto& people) -> Result<Selection::People> {
+                          TRY(RemoveClients(edit, {people.begin(), people.end()}));
+                          return people;
+                        },
+                        .Finish = [](auto&) { return Result<void>(); }}));
+  for (const ClientRecord& client : selection.Remaining())
+    (leaving.contains(client.Email) ? result.Detached : result.Skipped).push_back(client.Email);
   Errors errors("BulkDetach", result.Errors);
-  const std::vector<Member> members = TRY(findMembers(database_, emails, errors));
-  const InboundIds ids = EachOnce(inboundIds);
-  std::map<std::int64_t, Emails> leaving;
-  for (const Member& member : members)
-    for (const std::int64_t id : member.InboundIds)
-      if (IsAmong(id, ids)) leaving[id].push_back(member.Record.Email);
-
-  InboundIds targets = ids;
-  std::erase_if(targets, [&](std::int64_t id) { return !leaving.contains(id); });
-  const auto answers = OnInbounds(targets, [&](std::int64_t id) {
-    return inbounds_.DelInboundClients(id, leaving.at(id), {.KeepsTraffic = true});
-  });
-  InboundIds failed;
-  for (std::size_t i = 0; i < targets.size(); ++i)
-    if (!answers[i]) {
-      failed.push_back(targets[i]);
-      errors.Add(fmt::format("inbound {}: {}", targets[i], answers[i].error().Text));
-    }
-  for (const Member& member : members) {
-    if (Among(member.InboundIds, ids).empty()) result.Skipped.push_back(member.Record.Email);
-    else if (Among(member.InboundIds, failed).empty()) result.Detached.push_back(member.Record.Email);
-  }
+  for (const auto& [email, reason] : selection.Skipped()) errors.Add(email + ": " + reason);
   hooks_.NotifyPages(Stale::Clients);
   return result;
 }

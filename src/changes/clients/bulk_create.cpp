@@ -1,23 +1,12 @@
-#include <map>
 #include <unordered_set>
 
 #include "changes/clients/admission.h"
 #include "changes/clients/bulk.h"
-#include "changes/clients/fanout.h"
 #include "changes/clients/targets.h"
 #include "model/emails.h"
-#include "store/clients/devices.h"
 
 namespace changes {
 namespace {
-
-// A payload and its outcome so far.
-struct Entry {
-  ClientCreatePayload Payload;
-  std::size_t Place = 0;  // index in the request
-  bool IsReused = false;  // the client exists already
-  std::optional<Error> Failure;  // the first error, if any
-};
 
 // Within one request, the first client to use an email or a subscription id gets it.
 class FirstComers {
@@ -35,112 +24,17 @@ class FirstComers {
 };
 
 // Runs the validation that needs no database.
-std::vector<Entry> accept(std::vector<ClientCreatePayload> payloads, UnixMs now,
-                          std::vector<SkippedClient>& refused) {
+void accept(std::vector<Joiner>& joiners, UnixMs now) {
   FirstComers firstComers;
-  const auto check = [&](ClientCreatePayload& payload) -> Result<void> {
-    TRY(PrepareListedNewcomer(payload.Client, now));
-    if (payload.InboundIds.empty()) return Fail("at least one inbound is required");
-    payload.InboundIds = EachOnce(payload.InboundIds);
-    return firstComers.Admit(payload.Client);
+  const auto check = [&](ClientCreatePayload& wish) -> Result<void> {
+    TRY(PrepareListedNewcomer(wish.Client, now));
+    if (wish.InboundIds.empty()) return Fail("at least one inbound is required");
+    wish.InboundIds = EachOnce(wish.InboundIds);
+    return firstComers.Admit(wish.Client);
   };
-  std::vector<Entry> entries;
-  for (std::size_t i = 0; i < payloads.size(); ++i)
-    if (const auto checked = check(payloads[i]); checked) entries.push_back({std::move(payloads[i]), i});
-    else refused.push_back(Refused(payloads[i].Client, checked.error()));
-  return entries;
-}
-
-Result<store::ClientNames> findNames(db::Handle& handle, const std::vector<Entry>& entries) {
-  std::vector<std::string> emails;
-  std::vector<std::string> subIds;
-  for (const Entry& entry : entries) {
-    emails.push_back(entry.Payload.Client.Email);
-    subIds.push_back(entry.Payload.Client.SubID);
-  }
-  return store::ClientNames::Find(handle, emails, subIds);
-}
-
-// Returns the inbounds of the payloads that have not failed, in order of first mention.
-InboundIds mentionedInbounds(const std::vector<Entry>& entries) {
-  InboundIds ids;
-  std::unordered_set<std::int64_t> seen;
-  for (const Entry& entry : entries)
-    for (const std::int64_t id : entry.Payload.InboundIds)
-      if (!entry.Failure && seen.insert(id).second) ids.push_back(id);
-  return ids;
-}
-
-Result<void> prepareEntry(Entry& entry, const store::ClientNames& names, Targets& targets) {
-  entry.IsReused = TRY(CheckNames(names, entry.Payload.Client));
-  for (const std::int64_t id : entry.Payload.InboundIds) TRY(targets.Prepare(id, entry.Payload.Client));
-  return {};
-}
-
-void join(InboundClients& inbounds, std::vector<Entry>& entries, int atOnce) {
-  struct Joining {
-    std::vector<Entry*> Entries;
-    std::unordered_set<std::string> Taken;  // emails
-  };
-  std::map<std::int64_t, Joining> byInbound;
-  for (Entry& entry : entries)
-    if (!entry.Failure)
-      for (const std::int64_t id : entry.Payload.InboundIds) byInbound[id].Entries.push_back(&entry);
-
-  const auto add = [&](std::int64_t id) -> Result<void> {
-    Joining& joining = byInbound.at(id);
-    std::vector<Client> clients;
-    for (const Entry* entry : joining.Entries) clients.push_back(entry->Payload.Client);
-    using enum InboundClients::Limits;
-    const bool reusesAny = std::ranges::any_of(joining.Entries, &Entry::IsReused);
-    for (std::string& email :
-         TRY(inbounds.AddInboundClient(id, clients, reusesAny ? AsGiven : AsInDirectory)))
-      joining.Taken.insert(std::move(email));
-    return {};
-  };
-  const InboundIds ids = mentionedInbounds(entries);
-  const auto answers = OnInbounds(ids, add, atOnce);
-
-  for (std::size_t i = 0; i < ids.size(); ++i) {
-    const Joining& joining = byInbound.at(ids[i]);
-    for (Entry* entry : joining.Entries) {
-      const Client& client = entry->Payload.Client;
-      if (entry->Failure) continue;
-      if (!answers[i]) entry->Failure = answers[i].error();
-      // The inbound has an entry with this email that the directory did not know.
-      else if (!entry->IsReused && !joining.Taken.contains(client.Email))
-        entry->Failure = EmailInUse(client).value();
-    }
-  }
-}
-
-// Removes and returns the clients that fail Targets::CheckGiven. Imports skip this, as an exported client may
-// have the password of an inbound that it has left.
-Result<std::vector<SkippedClient>> dropUnusable(db::Database& database,
-                                                std::vector<ClientCreatePayload>& payloads) {
-  InboundIds inboundIds;
-  for (const ClientCreatePayload& payload : payloads)
-    inboundIds.insert(inboundIds.end(), payload.InboundIds.begin(), payload.InboundIds.end());
-  Targets targets = TRY(Targets::Find(database, inboundIds));
-  std::vector<SkippedClient> dropped;
-  std::erase_if(payloads, [&](const ClientCreatePayload& payload) {
-    const auto checked = targets.CheckGiven(payload.InboundIds, payload.Client);
-    if (!checked) dropped.push_back(Refused(payload.Client, checked.error()));
-    return !checked;
-  });
-  return dropped;
-}
-
-void limitDevices(store::Writer& writer, std::vector<Entry>& entries) {
-  std::vector<store::DeviceLimit> limits;
-  for (const Entry& entry : entries)
-    if (!entry.Failure) limits.push_back({entry.Payload.Client.Email, entry.Payload.LimitHwid});
-  if (limits.empty()) return;
-  const auto limited =
-      writer.Run([&](store::Write& write) { return store::SetClientLimitHwids(write, limits); });
-  if (limited) return;
-  for (Entry& entry : entries)
-    if (!entry.Failure) entry.Failure = limited.error();
+  for (Joiner& joiner : joiners)
+    if (joiner.Refusal) continue;
+    else if (const auto checked = check(joiner.Wish); !checked) joiner.Refusal = checked.error();
 }
 
 }  // namespace
@@ -151,38 +45,51 @@ std::vector<std::string> EmailsOf(const std::vector<ClientCreatePayload>& payloa
   return emails;
 }
 
+Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientToAdd> clients) {
+  std::vector<Joiner> joiners;
+  Emails emails;
+  InboundIds mentioned;
+  for (ClientToAdd& client : clients) {
+    emails.push_back(client.Client.Email);
+    mentioned.insert(mentioned.end(), client.InboundIds.begin(), client.InboundIds.end());
+    joiners.push_back({.Wish = std::move(client), .Named = std::move(client.Named)});
+  }
+  const auto turn = locks_.LockClients(emails);
+  Targets targets = TRY(Targets::Find(database_, mentioned));
+  for (Joiner& joiner : joiners)
+    if (const auto checked = targets.CheckGiven(joiner.Wish.InboundIds, joiner.Wish.Client); !checked)
+      joiner.Refusal = checked.error();
+  return join(joiners);
+}
+
 Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientCreatePayload> payloads) {
-  const auto turn = locks_.LockClients(EmailsOf(payloads));
-  std::vector<SkippedClient> dropped = TRY(dropUnusable(database_, payloads));
-  std::vector<std::size_t> created;
-  BulkCreateResult result = TRY(BulkCreate(turn, std::move(payloads), created));
-  std::ranges::move(dropped, std::back_inserter(result.Skipped));
-  return result;
+  std::vector<ClientToAdd> clients;
+  for (ClientCreatePayload& payload : payloads) clients.push_back({std::move(payload)});
+  return BulkCreate(std::move(clients));
 }
 
 Result<BulkCreateResult> BulkClients::BulkCreate(const ClientLocks::Turn&,
                                                  std::vector<ClientCreatePayload> payloads,
                                                  std::vector<std::size_t>& created) {
+  std::vector<Joiner> joiners;
+  for (ClientCreatePayload& payload : payloads) joiners.push_back({.Wish = std::move(payload)});
+  BulkCreateResult result = TRY(join(joiners));
+  result.Clients.clear();  // `created` tells it
+  for (std::size_t i = 0; i < joiners.size(); ++i)
+    if (joiners[i].Outcome == Joiner::Outcome::Created) created.push_back(i);
+  return result;
+}
+
+Result<BulkCreateResult> BulkClients::join(std::vector<Joiner>& joiners) {
+  accept(joiners, clock_());
+  TRY(JoinInbounds(inbounds_, joiners, Sender::Panel));
   BulkCreateResult result;
-  std::vector<Entry> entries = accept(std::move(payloads), clock_(), result.Skipped);
-  if (entries.empty()) return result;
-  const auto names = TRY(findNames(database_, entries));
-  Targets targets = TRY(Targets::Find(database_, mentionedInbounds(entries)));
-  for (Entry& entry : entries)
-    if (const auto prepared = prepareEntry(entry, names, targets); !prepared)
-      entry.Failure = prepared.error();
-
-  join(inbounds_, entries, targets.AtOnce());
-  limitDevices(writer_, entries);
-
-  for (const Entry& entry : entries) {
-    if (entry.Failure) {
-      result.Skipped.push_back(Refused(entry.Payload.Client, *entry.Failure));
-      continue;
-    }
-    ++result.Created;
-    if (!entry.IsReused) created.push_back(entry.Place);
+  for (const Joiner& joiner : joiners) {
+    if (joiner.Refusal) result.Skipped.push_back(Refused(joiner.Wish.Client, *joiner.Refusal));
+    else ++result.Created;
+    result.Clients.push_back(ReportOf(joiner));
   }
+  if (std::ranges::any_of(joiners, &Joiner::MayGoOn)) hooks_.EnforceLimits();
   hooks_.NotifyPages(Stale::Clients);
   return result;
 }

@@ -8,6 +8,7 @@
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/entries.h"
 #include "store/directory/names.h"
+#include "store/traffic/rows.h"
 
 namespace changes {
 namespace {
@@ -35,14 +36,28 @@ Client buildTargetClientFromSource(const std::string& protocol, const std::strin
   return client;
 }
 
-// Gives the original a subscription id if it has none, so that the copy can share it.
-Result<void> shareSubId(InboundClients& inbounds, std::int64_t inboundId, Client& client) {
-  if (!client.SubID.empty()) return {};
-  client.SubID = NewUuid();
-  return inbounds.UpdateInboundClient(inboundId, client.Email, [&](Client stored) {
-    stored.SubID = client.SubID;
-    return stored;
-  });
+// Gives the clients new subscription ids, which their copies are to share.
+Result<void> giveSubIds(InboundClients& inbounds,
+                        const std::unordered_map<std::string, std::string>& subIds) {
+  if (subIds.empty()) return {};
+  std::vector<std::string> emails;
+  for (const auto& [email, subId] : subIds) emails.push_back(email);
+  const auto plan = [&](db::Handle&, const store::StoredClients& stored) -> Result<InboundIds> {
+    InboundIds ids;
+    for (const auto& [clientId, attached] : stored.Inbounds)
+      ids.insert(ids.end(), attached.begin(), attached.end());
+    return EachOnce(ids);
+  };
+  const auto edit = [&](ClientsEdit& inbound) -> Result<void> {
+    ChangeEntries(inbound, {emails.begin(), emails.end()},
+                  [&](const std::string& email, json::object& entry) {
+                    entry["subId"] = subIds.at(email);
+                    entry["updated_at"] = inbound.Now;
+                    return true;
+                  });
+    return {};
+  };
+  return NoneRefused(TRY(inbounds.Change({.Emails = emails, .Plan = plan, .Edit = edit})));
 }
 
 }  // namespace
@@ -57,20 +72,28 @@ Result<CopyClientsResult> CopyInboundClients(db::Database& database, InboundClie
   auto taken = FoldedEmails(TRY(store::AllClientEmails(database)));
 
   const std::string domain = FakeTlsDomain(TRY(ParseJson(target.Settings.Text)));
-  CopyClientsResult result;
   std::vector<Client> copies;
-  for (Client client : TRY(ParseInboundSettingsClients(source.Settings.Text))) {
+  std::unordered_map<std::string, std::string> subIds;
+  for (Client& client : TRY(ParseInboundSettingsClients(source.Settings.Text))) {
     const std::string email = Trim(client.Email);
     if (email.empty() || (!wanted.empty() && !wanted.contains(FoldedEmail(email)))) continue;
-    if (const auto shared = shareSubId(inbounds, request.From, client); !shared) {
-      result.Errors.push_back(
-          fmt::format("{}: failed to write source subId: {}", email, shared.error().Text));
-      continue;
-    }
+    if (client.SubID.empty()) subIds[client.Email] = client.SubID = NewUuid();
     client.Email = nextAvailableCopiedEmail(email, request.To, taken);
     copies.push_back(buildTargetClientFromSource(target.Protocol, domain, request.Flow, std::move(client)));
   }
-  result.Added = TRY(inbounds.AddInboundClient(request.To, copies));
+  TRY(giveSubIds(inbounds, subIds));
+
+  CopyClientsResult result;
+  const auto add = [&](ClientsEdit& inbound) -> Result<void> {
+    std::vector<Client> added = copies;
+    TRY(AddClients(inbound, added));
+    result.Added.clear();
+    for (const Client& client : added) result.Added.push_back(client.Email);
+    return {};
+  };
+  const auto plan = [&](auto&, auto&) -> Result<InboundIds> { return InboundIds{request.To}; };
+  const auto begin = [&](store::Write& write) { return store::AddClientStats(write, request.To, copies); };
+  TRY(NoneRefused(TRY(inbounds.Change({.Plan = plan, .Edit = add, .Begin = begin}))));
   return result;
 }
 

@@ -9,7 +9,6 @@ namespace changes {
 
 struct CopyClientsResult {
   std::vector<std::string> Added;  // the emails of the copies
-  std::vector<std::string> Errors;  // one for each client that could not be copied
 };
 
 struct CopyRequest {

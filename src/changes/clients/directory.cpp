@@ -2,11 +2,9 @@
 
 #include "base/text.h"
 #include "changes/clients/admission.h"
-#include "changes/clients/fanout.h"
 #include "changes/clients/targets.h"
 #include "db/record.h"
 #include "store/clients/deletion.h"
-#include "store/clients/devices.h"
 #include "store/directory/rows.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
@@ -15,19 +13,9 @@ namespace changes {
 namespace {
 
 // Refusals of a single client end with a line break, those in the report of a list don't.
-tl::unexpected<Error> asLine(const Error& error) { return Fail("{}\n", error.Text); }
-
-// Stores the fields that the directory doesn't get from the entries.
-Result<void> finishRecord(store::Write& write, const ClientCreatePayload& payload) {
-  const Client& client = payload.Client;
-  ClientRecord record = TRY(store::GetRecordByEmail(write, client.Email));
-  // A node reported another client with this email meanwhile, so the inbounds skipped this one.
-  if (record.SubID != client.SubID) return asLine(EmailInUse(client).value());
-  if (client.ClientHostRuleIds) {
-    record.ClientHostRuleIds = client.ClientHostRuleIds;
-    TRY(store::SaveClientRecord(write, record));
-  }
-  return store::SetClientLimitHwids(write, {{client.Email, payload.LimitHwid}});
+tl::unexpected<Error> refusalOf(const Joiner& joiner) {
+  if (joiner.RefusedBy) return Wrap(*joiner.Refusal, "inbound {}", joiner.RefusedBy);
+  return Fail("{}\n", joiner.Refusal->Text);
 }
 
 }  // namespace
@@ -44,52 +32,38 @@ Directory::Directory(db::Database& database, store::Writer& writer, InboundClien
       hooks_(std::move(hooks)),
       clock_(std::move(clock)) {}
 
-Result<ClientRecord> Directory::getRecord(const std::string& email) {
-  if (email.empty()) return Fail("client email is required\n");
-  return store::GetRecordByEmail(database_, email);
-}
-
-Result<void> Directory::Create(ClientCreatePayload payload, Sender sender) {
-  return ChangingClients(hooks_, [&]() -> Result<void> {
+Result<Joiner> Directory::Create(ClientCreatePayload payload, Sender sender, std::vector<std::string> named) {
+  return ChangingClients(hooks_, [&]() -> Result<Joiner> {
     Client& client = payload.Client;
-    TRY(PrepareNewcomer(client, clock_()));
+    const UnixMs now = clock_();
+    const UnixMs sent = client.UpdatedAt;
+    TRY(PrepareNewcomer(client, now));
+    if (sender == Sender::Master && sent) client.UpdatedAt = std::min(sent, now);
     if (payload.InboundIds.empty()) return Fail("at least one inbound is required\n");
     TRY(TRY(Targets::Find(database_, payload.InboundIds)).CheckGiven(payload.InboundIds, client));
     const auto turn = locks_.LockClients({client.Email});
     if (sender == Sender::Master)
       TRY(writer_.Run([&](store::Write& write) { return store::MakeWayFor(write, {client}); }));
-    const auto names = TRY(store::ClientNames::Find(database_, {client.Email}, {client.SubID}));
-    const Result<bool> isReused = CheckNames(names, client);
-    if (!isReused) return asLine(isReused.error());
 
-    using enum InboundClients::Limits;
-    TRY(join(EachOnce(payload.InboundIds), client, *isReused ? AsGiven : AsInDirectory));
-    return Partly(writer_.Run([&](store::Write& write) { return finishRecord(write, payload); }));
+    payload.InboundIds = EachOnce(payload.InboundIds);
+    std::vector<Joiner> joiners{{.Wish = std::move(payload), .Named = std::move(named)}};
+    TRY(JoinInbounds(inbounds_, joiners, sender));
+    Joiner& joiner = joiners.front();
+    if (joiner.Refusal) return refusalOf(joiner);
+    if (joiner.MayGoOn) hooks_.EnforceLimits();
+    return std::move(joiner);
   });
-}
-
-Result<void> Directory::join(const InboundIds& inboundIds, Client& client, InboundClients::Limits limits) {
-  Targets targets = TRY(Targets::Find(database_, inboundIds));
-  TRY(targets.PrepareAll(inboundIds, client));
-  const auto add = [&](std::int64_t id) -> Result<void> {
-    if (!TRY(inbounds_.AddInboundClient(id, {client}, limits)).empty()) return {};
-    // The inbound has the client already, or on SQLite another one whose email differs in letter case only.
-    if (!IsAmong(id, TRY(store::GetInboundIdsForEmail(database_, client.Email)))) return EmailInUse(client);
-    return {};
-  };
-  return OnAllInbounds(inboundIds, add, targets.AtOnce());
 }
 
 Result<void> Directory::AttachByEmail(const std::string& email, const InboundIds& inboundIds) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     const auto turn = locks_.LockClients({email});
-    const ClientRecord record = TRY(getRecord(email));
-    const InboundIds attached = TRY(store::GetInboundIdsForRecord(database_, record.Id));
-    Client client = ToClient(record);
-    client.Flow = TRY(store::EffectiveFlow(database_, record.Id));
-    // Addresses of a client without a tunnel are left over from an earlier one.
-    if (TRY(Targets::Find(database_, attached)).CountTunnels(attached) == 0) client.AllowedIPs.clear();
-    return join(Without(EachOnce(inboundIds), attached), client, InboundClients::Limits::AsInDirectory);
+    if (email.empty()) return Fail("client email is required\n");
+    const ClientRecord client = TRY(store::GetRecordByEmail(database_, email));
+    std::vector<Joiner> joiners{{.Wish = {.Client = ToClient(client), .InboundIds = EachOnce(inboundIds)}}};
+    TRY(JoinInbounds(inbounds_, joiners, Sender::Panel));
+    if (joiners.front().Refusal) return refusalOf(joiners.front());
+    return {};
   });
 }
 
@@ -97,36 +71,56 @@ Result<void> Directory::DetachByEmailMany(const std::string& email, const Inboun
                                           Sender sender) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     const auto turn = locks_.LockClients({email});
-    const ClientRecord record = TRY(getRecord(email));
-    const InboundIds attached = TRY(store::GetInboundIdsForRecord(database_, record.Id));
-    const InboundIds leaving = EachOnce(Among(inboundIds, attached));
-    if (TRY(Targets::Find(database_, leaving)).Existing(leaving) != leaving)
-      return FailAs(db::NotFound, "record not found");
-    TRY(OnAllInbounds(leaving, [&](std::int64_t id) {
-      return inbounds_.DelInboundClients(id, {email}, {.KeepsTraffic = true});
-    }));
-    if (sender == Sender::Panel) return {};
-    return Partly(
-        writer_.Run([&](store::Write& write) { return store::MarkSyncOrphans(write, {record.Email}); }));
+    const auto plan = [&](db::Handle& handle, const store::StoredClients& stored) -> Result<InboundIds> {
+      const ClientRecord* client = stored.Find(email);
+      if (!client) return FailAs(db::NotFound, "record not found");
+      const InboundIds leaving = EachOnce(Among(inboundIds, stored.InboundsOf(*client)));
+      if (TRY(Targets::Find(handle, leaving)).Existing(leaving) != leaving)
+        return FailAs(db::NotFound, "record not found");
+      return leaving;
+    };
+    const auto finish = [&](store::Write& write) -> Result<void> {
+      return sender == Sender::Master ? store::MarkSyncOrphans(write, {email}) : Result<void>();
+    };
+    return NoneRefused(
+        TRY(inbounds_.Change({.Emails = {email},
+                              .Plan = plan,
+                              .Edit = [&](ClientsEdit& inbound) { return RemoveClients(inbound, {email}); },
+                              .Finish = finish})));
   });
 }
 
 Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffic) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
+    if (email.empty()) return Fail("client email is required\n");
     const auto turn = locks_.LockClients({email});
-    const auto record = getRecord(email);
-    if (!record && record.error().Is(db::NotFound)) return deleteUnlisted(email, keepsTraffic);
-    if (!record) return tl::unexpected(record.error());
-    tombstones_.Add({email});
-    const auto deleted = [&]() -> Result<void> {
-      TRY(leave(TRY(store::GetInboundIdsForRecord(database_, record->Id)), email));
-      return Partly(writer_.Run([&](store::Write& write) {
+    std::vector<ClientRecord> leaving;
+    const auto plan = [&](db::Handle& handle, const store::StoredClients& stored) -> Result<InboundIds> {
+      leaving.clear();
+      if (const ClientRecord* client = stored.Find(email)) {
+        leaving.push_back(*client);
+        return stored.InboundsOf(*client);
+      }
+      const InboundIds ids = TRY(store::FindInboundIdsByClientEmail(handle, email));
+      if (ids.empty()) return Fail("client {} not found in any inbound or client record\n", Quoted(email));
+      return ids;
+    };
+    const auto edit = [&](ClientsEdit& inbound) {
+      inbound.DeletesClients = true;
+      return RemoveClients(inbound, {email});
+    };
+    const auto finish = [&](store::Write& write) -> Result<void> {
+      if (!leaving.empty()) {
+        write.OnCommit([&] { tombstones_.Add({email}); });
         return store::DeleteClientRecords(
-            write, {*record}, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
-      }));
-    }();
-    if (!deleted) tombstones_.Withdraw({email});
-    return deleted;
+            write, leaving, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
+      }
+      if (keepsTraffic) return {};
+      TRY(store::DelClientStats(write, {email}));
+      return store::DelClientIPs(write, {email});
+    };
+    return NoneRefused(
+        TRY(inbounds_.Change({.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish})));
   });
 }
 
@@ -135,27 +129,6 @@ Result<void> Directory::SetExternalLinksByEmail(const std::string& email,
   TRY(writer_.Run([&](store::Write& write) { return store::SetExternalLinksByEmail(write, email, links); }));
   hooks_.NotifyPages(Stale::Clients);
   return {};
-}
-
-// Deletes a client that has entries but no directory row.
-Result<void> Directory::deleteUnlisted(const std::string& email, bool keepsTraffic) {
-  const InboundIds inboundIds = TRY(store::FindInboundIdsByClientEmail(database_, email));
-  if (inboundIds.empty()) return Fail("client {} not found in any inbound or client record\n", Quoted(email));
-  TRY(leave(inboundIds, email));
-  if (keepsTraffic) return {};
-  return Partly(writer_.Run([&](store::Write& write) -> Result<void> {
-    TRY(store::DelClientStats(write, {email}));
-    return store::DelClientIPs(write, {email});
-  }));
-}
-
-// The traffic row stays until the directory row goes, in case the deletion gets no further.
-Result<void> Directory::leave(const InboundIds& inboundIds, const std::string& email) {
-  return OnAllInbounds(inboundIds, [&](std::int64_t id) {
-    const auto left =
-        inbounds_.DelInboundClients(id, {email}, {.KeepsTraffic = true, .DeletesClients = true});
-    return Forgiving(db::NotFound, left);
-  });
 }
 
 }  // namespace changes

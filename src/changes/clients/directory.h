@@ -1,20 +1,19 @@
 // Operations on one client across all its inbounds. The client's directory row is kept in step with its
 // entries.
 //
-// Operations on one client take turns, and each validates what it can before it changes anything. New values
-// are stored on all inbounds in one write, or on none. Joining and leaving take one write for each inbound,
-// up to 4 in parallel; those that succeed keep the change if others fail, and the error is then PartlyDone.
-// An error has a line for each failed inbound. Clients are identified by their emails.
+// Operations on one client take turns, and each is one write for all his inbounds: it is done whole or not at
+// all. An error has a line for each inbound that refuses. Clients are identified by their emails.
 //
-// The operations notify the pages and have the core catch up. Thread-safe.
+// The operations notify the pages and have the core catch up. Whoever was switched off for his limits goes on
+// as soon as new ones allow it. Thread-safe.
 #pragma once
 
 #include "changes/client_locks.h"
 #include "changes/clients/inbound_clients.h"
 #include "changes/clients/inbound_ids.h"
+#include "changes/clients/joining.h"
 #include "changes/sender.h"
 #include "core/template/template.h"
-#include "model/clients/payload.h"
 #include "store/clients/external_links.h"
 
 namespace changes {
@@ -24,18 +23,30 @@ class Directory {
   Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds, ClientLocks& locks,
             store::ClientTombstones& tombstones, core::Template& coreTemplate, Hooks hooks, Clock clock);
 
-  // If a client with this email and subscription id exists, attaches it to the given inbounds instead. A
-  // master's new client replaces others of its name that are on no inbound.
-  Result<void> Create(ClientCreatePayload payload, Sender sender = Sender::Panel);
+  // If a client with this email and subscription id exists, he joins those of the inbounds that he lacks; see
+  // JoinInbounds for what `named` does. A master's new client replaces others of its name that are on no
+  // inbound.
+  Result<Joiner> Create(ClientCreatePayload payload, Sender sender = Sender::Panel,
+                        std::vector<std::string> named = {});
 
   struct Update {
     ::Client Client;  // the new values, which may include a new email
     std::optional<std::int64_t> LimitHwid = {};  // absent keeps the limit
-    changes::InboundIds InboundIds = {};  // the inbounds to change; empty for all of the client's
+
+    // Those that get the values which are an inbound's own (model/clients/shared.h); empty for all of the
+    // client's. All other values count everywhere.
+    changes::InboundIds InboundIds = {};
+
+    changes::Sender Sender = Sender::Panel;
+
+    // Switches the client as his operator wants it: who is off already stays so even if his limits allow
+    // more.
+    std::optional<bool> Switch = {};
   };
 
-  // Fails with db::NotFound for an unknown client. A rename applies to all inbounds of the client, including
-  // those outside `InboundIds`.
+  // Only those values change in which the form differs from what is stored when the operation begins. Of a
+  // master's form that is older, only the own values and the email count. Fails with db::NotFound for an
+  // unknown client.
   Result<void> UpdateByEmail(const std::string& email, const Update& update);
 
   // Fails with db::NotFound for an unknown client, and if another one has the email `next`.
@@ -62,32 +73,26 @@ class Directory {
   // Returns the new state.
   Result<bool> ToggleClientEnableByEmail(const std::string& email);
 
-  // Returns whether the state changed.
+  // Returns whether the state changed. Whoever was switched off for his limits stays off for good if he is
+  // disabled here.
   Result<bool> SetClientEnableByEmail(const std::string& email, bool enable);
 
   Result<void> SetClientIpLimitByEmail(const std::string& email, std::int64_t limit);
-
-  // Enables a client that had expired and now has not.
   Result<void> SetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry);
 
-  // Sets the quota, in GiB; 0 is unlimited. Enables a client that had used up its quota and now has not.
+  // Sets the quota, in GiB; 0 is unlimited.
   Result<void> SetClientQuotaByEmail(const std::string& email, std::int64_t gigabytes);
 
   // `trafficId` is the id of the client's traffic row.
   Result<void> SetClientTelegramUserID(std::int64_t trafficId, std::int64_t tgId);
 
  private:
-  Result<ClientRecord> getRecord(const std::string& email);
-  Result<void> update(const ClientLocks::Turn&, const std::string& email, const Update& update);
-  Result<void> join(const InboundIds& inboundIds, Client& client, InboundClients::Limits limits);
-  Result<void> leave(const InboundIds& inboundIds, const std::string& email);
-  Result<void> deleteUnlisted(const std::string& email, bool keepsTraffic);
-
-  using FieldChange = std::function<void(Client&)>;
-  Result<void> applyClientFieldByEmail(const std::string& email, const FieldChange& change);
-  Result<void> applyClientFieldByEmail(const ClientLocks::Turn&, const std::string& email,
-                                       const FieldChange& change);
-  Result<void> applyLimitByEmail(const std::string& email, const FieldChange& change);
+  using MakeUpdate = std::function<Update(const Client& stored)>;
+  Result<void> update(const ClientLocks::Turn&, const std::string& email, const std::string& next,
+                      const MakeUpdate& make);
+  Result<void> change(const std::string& email, const std::function<void(Client&)>& change);
+  Result<std::pair<bool, bool>> switchClient(const std::string& email,
+                                             const std::function<bool(bool isOn)>& next);
 
   db::Database& database_;
   store::Writer& writer_;

@@ -1,46 +1,49 @@
-// The way of an update: planUpdate checks the new values and finds the inbounds that get them. One write
-// changes the client's entries there, has the directory follow them (store/directory/sync.h), and clears in
-// its row what a missing value in an entry doesn't (saveRecord). It first takes over what the charge has done
-// since (followCharge). After the commit, the core, the panel's own servers and the nodes get the client as
-// it is now. What they can't take at once is owed to them.
+// A form is compared once with what is stored: the values in which it differs are the update. Each plan puts
+// them on top of what is stored then, so whatever a charge or a node does meanwhile stays, unless the form
+// changes that, too. The shared values go to all entries of the client, his own ones to the inbounds that the
+// update names. The directory follows the entries (store/directory/sync.h), except for what a missing value
+// in an entry doesn't clear (store::StoreEmptiedValues).
 #include <mutex>
 
-#include "base/logger.h"
 #include "base/random.h"
+#include "base/text.h"
 #include "changes/clients/admission.h"
 #include "changes/clients/directory.h"
-#include "changes/clients/fanout.h"
 #include "changes/clients/targets.h"
 #include "db/record.h"
+#include "model/clients/rules.h"
+#include "model/clients/shared.h"
 #include "model/protocols/readable.h"
+#include "model/protocols/shadowsocks.h"
 #include "store/clients/devices.h"
 #include "store/clients/renames.h"
-#include "store/directory/attachments.h"
 #include "store/directory/rows.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
+#include "store/traffic/charge.h"
 #include "store/traffic/group_totals.h"
+#include "store/traffic/limits.h"
 
 namespace changes {
 namespace {
 
-// What was found out before anything changes.
-struct Plan {
-  ClientRecord Stored;
-  Client Form;
-  InboundIds Named;  // the inbounds that get the new values
-  InboundIds Others;
-  InboundIds Gone;  // deleted, while the client is still attached to them
-  InboundIds WithOwnKey;  // of Shadowsocks 2022
-  bool HasSeveralTunnels = false;
-  std::vector<std::int64_t> NodeIds;
+using Keys = std::vector<std::string>;
 
-  bool IsRenamed() const { return Form.Email != Stored.Email; }
-};
+bool has(const Keys& keys, std::string_view key) { return std::ranges::count(keys, key) > 0; }
 
-Result<void> completeNames(db::Handle& handle, const ClientRecord& stored, Client& client) {
-  if (client.SubID.empty()) client.SubID = stored.SubID;
-  if (client.SubID.empty()) client.SubID = NewUuid();
+// Fills in what an update can't take away. A form without such a value repeats what is stored.
+void complete(const Client& stored, Client& form) {
+  const auto keep = [&](auto member) {
+    if (form.*member == std::remove_cvref_t<decltype(form.*member)>()) form.*member = stored.*member;
+  };
+  const auto keepAll = [&](auto... members) { (keep(members), ...); };
+  using C = Client;
+  keepAll(&C::ID, &C::Password, &C::Auth, &C::Secret, &C::SubID, &C::PrivateKey, &C::PublicKey,
+          &C::PreSharedKey, &C::AllowedIPs, &C::KeepAlive, &C::ForwardedPorts, &C::ClientHostRuleIds);
+  if (form.SubID.empty()) form.SubID = NewUuid();
+}
+
+Result<void> checkNames(db::Handle& handle, const ClientRecord& stored, const Client& client) {
   if (client.Email == stored.Email && client.SubID == stored.SubID) return {};
   const auto names = TRY(store::ClientNames::Find(handle, {client.Email}, {client.SubID}));
   const ClientRecord* holder = names.HolderOf(client.Email);
@@ -50,163 +53,287 @@ Result<void> completeNames(db::Handle& handle, const ClientRecord& stored, Clien
   return {};
 }
 
-Result<Plan> planUpdate(db::Database& database, const ClientRecord& stored, const Directory::Update& update) {
-  const InboundIds attached = TRY(store::GetInboundIdsForRecord(database, stored.Id));
-  Targets targets = TRY(Targets::Find(database, attached));
-  const InboundIds existing = targets.Existing(attached);
-  auto withOwnKey = TRY(store::InboundsWithOwnKey(database, stored.Id));
-  Plan plan{.Stored = stored,
-            .Form = update.Client,
-            .Named = update.InboundIds.empty() ? existing : Among(existing, update.InboundIds),
-            .Gone = Without(attached, existing),
-            .WithOwnKey = std::move(withOwnKey)};
-  plan.Others = Without(existing, plan.Named);
-  plan.HasSeveralTunnels = targets.CountTunnels(plan.Named) > 1;
-  for (const auto& [id, place] : targets.Places())
-    if (place.NodeID) plan.NodeIds.push_back(*place.NodeID);
+// One update, from the first look at the client to the end of the write.
+class Updating {
+ public:
+  // Compares the form with the client's row as it is when the operation begins.
+  static Result<std::unique_ptr<Updating>> Begin(Directory::Update update, const ClientRecord& read,
+                                                 UnixMs now);
 
-  const Client before = ToClient(stored);
-  TRY(CheckAndNormalise(plan.Form, before));
-  KeepCredentials(plan.Form, stored);
-  TRY(targets.CheckGiven(plan.Named, plan.Form, before));
-  TRY(targets.CheckSharedFields(existing, plan.Form, before));
-  TRY(completeNames(database, stored, plan.Form));
-  TRY(targets.PrepareAll(plan.Named, plan.Form, before));
-  for (const std::int64_t id : plan.Others) TRY(targets.CheckIdentity(id, plan.Form, before));
-  if (plan.Named.empty()) TRY(CheckReadable("", plan.Form, before));
-  return plan;
+  // See ClientsOperation.
+  Result<InboundIds> Plan(db::Handle& handle, const ClientRecord& stored, const InboundIds& attached);
+  Result<void> Edit(ClientsEdit& edit);
+  Result<void> Finish(store::Write& write) const;
+
+  // Whether the client was off and has new values, which may let him go on.
+  bool MayGoOn() const { return isEdit_ && !stored_.Enable; }
+
+  // The inbounds that were to get own values, but have no entry for the client.
+  const InboundClients::Refusals& Lacking() const { return lacking_; }
+
+ private:
+  Result<bool> bringsOwnKey(Targets& targets) const;
+  Result<void> check(db::Handle& handle, Targets& targets);
+  bool takes(const std::string& key, std::int64_t inboundId) const;
+  Client nextOn(const ClientsEdit& edit, const Client& current) const;
+  Result<void> saveRow(store::Write& write) const;
+
+  Directory::Update update_;
+  UnixMs time_ = 0;  // of the change
+  Client form_;  // the update's, completed
+  Keys changed_;  // by the form
+
+  ClientRecord stored_;
+  Client next_;  // what is stored, with the changes and the form's own values
+  InboundIds attached_;
+  InboundIds gone_;  // deleted, while the client is still attached to them
+  InboundIds named_;  // those that get own values
+  bool hasSeveralTunnels_ = false;  // among them
+  std::vector<std::int64_t> nodeIds_;
+
+  std::mutex mutex_;  // guards what follows against edits, which run in parallel
+  bool isEdit_ = false;
+  bool hasEntry_ = false;  // on any inbound
+  InboundClients::Refusals lacking_;
+};
+
+Result<std::unique_ptr<Updating>> Updating::Begin(Directory::Update update, const ClientRecord& read,
+                                                  UnixMs now) {
+  auto updating = std::make_unique<Updating>();
+  Client before = ToClient(read);
+  Client form = update.Client;
+  TRY(CheckAndNormalise(form, before));
+  NormalizeClientTrafficReset(before);
+  complete(before, form);
+  updating->changed_ = ChangedValues(before, form);
+  updating->time_ = now;
+  if (update.Sender == Sender::Master) {
+    const UnixMs sent = update.Client.UpdatedAt;
+    if (sent) updating->time_ = std::min(now, sent);
+    // Another master, or this panel, may have changed the client since.
+    if (sent && sent < read.UpdatedAt)
+      std::erase_if(updating->changed_, [](const std::string& key) {
+        return KindOfValue(key) == ClientValue::Shared && key != "email";
+      });
+  }
+  updating->form_ = std::move(form);
+  updating->update_ = std::move(update);
+  return updating;
 }
 
-// The charge may have started, renewed or disabled the client since it was read. A form that only repeats the
-// older values must not undo that, unless it lifts the limits that the client ran into.
-Result<bool> followCharge(db::Handle& handle, Plan& plan) {
-  const ClientRecord& old = plan.Stored;
-  const ClientRecord now = TRY(store::GetRecordByID(handle, old.Id));
-  if (now.Enable == old.Enable && now.ExpiryTime == old.ExpiryTime) return false;
-  Client& form = plan.Form;
-  const bool keepsLimits = form.TotalGB == old.TotalGB && form.ExpiryTime == old.ExpiryTime;
-  if (form.Enable == old.Enable && (now.Enable || keepsLimits)) form.Enable = now.Enable;
-  if (form.ExpiryTime == old.ExpiryTime) form.ExpiryTime = now.ExpiryTime;
+Result<InboundIds> Updating::Plan(db::Handle& handle, const ClientRecord& stored,
+                                  const InboundIds& attached) {
+  stored_ = stored;
+  lacking_.clear();
+  hasEntry_ = false;
+  Targets targets = TRY(Targets::Find(handle, attached));
+  attached_ = targets.Existing(attached);
+  gone_ = Without(attached, attached_);
+  named_ = update_.InboundIds.empty() ? attached_ : Among(attached_, update_.InboundIds);
+  hasSeveralTunnels_ = targets.CountTunnels(named_) > 1;
+  nodeIds_.clear();
+  for (const auto& [id, place] : targets.Places())
+    if (place.NodeID) nodeIds_.push_back(*place.NodeID);
+
+  const Client before = ToClient(stored_);
+  const bool keepsPassword = TRY(bringsOwnKey(targets));
+  Keys shared = changed_;
+  std::erase_if(shared, [&](const std::string& key) {
+    return KindOfValue(key) != ClientValue::Shared || (keepsPassword && key == "password");
+  });
+  next_ = WithValues(before, form_, shared);
+  isEdit_ = !shared.empty() || (attached_.empty() && !changed_.empty());
+  next_ = WithSharedValues(form_, next_);
+  next_.CreatedAt = stored_.CreatedAt;
+  next_.UpdatedAt = std::max(time_, stored_.UpdatedAt + (update_.Sender == Sender::Panel ? 1 : 0));
+  TRY(check(handle, targets));
+  return attached_;
+}
+
+// A key for Shadowsocks 2022 is not the client's password elsewhere.
+Result<bool> Updating::bringsOwnKey(Targets& targets) const {
+  if (update_.InboundIds.empty() || named_.empty() || !has(changed_, "password")) return false;
+  for (const std::int64_t id : named_)
+    if (!TRY(targets.HasOwnKeys(id))) return false;
   return true;
 }
 
-bool repeatsTunnelKeys(const Client& form, const ClientRecord& stored) {
-  const auto repeats = [](const std::string& key, const std::string& old) {
-    return key.empty() || key == old;
-  };
-  return repeats(form.PrivateKey, stored.PrivateKey) && repeats(form.PublicKey, stored.PublicKey) &&
-         repeats(form.PreSharedKey, stored.PreSharedKey);
-}
-
-// Returns the new values for one inbound. The directory row holds one password and the keys of one tunnel,
-// and the edit form is filled from it. Values that only repeat that row must not overwrite the inbound's own.
-Client formOn(const Plan& plan, std::int64_t inboundId, const Client& current) {
-  Client form = plan.Form;
-  if (IsAmong(inboundId, plan.WithOwnKey) && form.Password == plan.Stored.Password)
-    form.Password = current.Password;
-  if (!plan.HasSeveralTunnels) return form;
-  // UpdateInboundClient keeps the stored keys and addresses where these are empty.
-  form.AllowedIPs.clear();
-  if (!form.AllowedIPsByInbound.contains(inboundId) || repeatsTunnelKeys(form, plan.Stored))
-    form.PrivateKey = form.PublicKey = form.PreSharedKey = "";
-  return form;
-}
-
-// Returns the client's next entry on any of its inbounds.
-Client nextOn(const Plan& plan, std::int64_t inboundId, Client current) {
-  if (IsAmong(inboundId, plan.Named)) return formOn(plan, inboundId, current);
-  current.Email = plan.Form.Email;
-  current.SubID = plan.Form.SubID;
-  return current;
-}
-
-// The directory row follows the inbound that changed last, so the inbounds that get the new values come last.
-InboundIds inboundsToChange(const Plan& plan) {
-  InboundIds ids = plan.IsRenamed() ? plan.Others : InboundIds();
-  ids.insert(ids.end(), plan.Named.begin(), plan.Named.end());
-  return ids;
-}
-
-// What became of the update on the inbounds that get the new values. They are edited in parallel.
-struct Outcome {
-  std::mutex Mutex;
-  bool IsOnAnyEntry = false;  // false too if those inbounds have been deleted meanwhile
-  InboundClients::Refusals Lacking;  // they have an attachment but no entry
-};
-
-// An inbound that lacks the entry is reported, but must not block the client's updates for good.
-Result<void> note(const Plan& plan, std::int64_t inboundId, const Result<void>& updated, Outcome& outcome) {
-  if (!updated && !updated.error().Is(UnknownClient)) return updated;
-  if (!IsAmong(inboundId, plan.Named)) return {};
-  const std::lock_guard lock(outcome.Mutex);
-  if (updated) outcome.IsOnAnyEntry = true;
-  else outcome.Lacking.emplace(inboundId, updated.error());
+Result<void> Updating::check(db::Handle& handle, Targets& targets) {
+  const Client before = ToClient(stored_);
+  TRY(targets.CheckGiven(named_, form_, before));
+  for (const std::int64_t id : attached_) TRY(targets.CheckName(id, next_));
+  TRY(checkNames(handle, stored_, next_));
+  TRY(targets.PrepareAll(named_, next_, before));
+  for (const std::int64_t id : Without(attached_, named_)) TRY(targets.CheckIdentity(id, next_, before));
+  if (named_.empty()) TRY(CheckReadable("", next_, before));
   return {};
 }
 
-// An entry that lacks a value doesn't clear it in the directory row (ApplyClientRecordMerge), so what may
-// become empty is written here.
-Result<void> saveRecord(store::Write& write, const Plan& plan, const Outcome& outcome) {
-  ClientRecord record = TRY(store::GetRecordByID(write, plan.Stored.Id));
-  const ClientRecord form = ToRecord(plan.Form);
-  if (!outcome.IsOnAnyEntry) {
-    TRY(NoneRefused(outcome.Lacking));
-    TRY(store::RenameClientRows(write, 0, record.Email, plan.Form));
-    store::ApplyClientRecordMerge(record, form);
-    if (plan.Form.ForwardedPorts) record.ForwardedPorts = form.ForwardedPorts;
+// Whether the inbound gets the form's value of this kind. The directory row holds the keys and addresses of
+// one tunnel, and forms are filled from it, so a value that only repeats that row must not replace another
+// tunnel's.
+bool Updating::takes(const std::string& key, std::int64_t inboundId) const {
+  if (KindOfValue(key) != ClientValue::Own || !IsAmong(inboundId, named_)) return false;
+  const bool isOfOneTunnel =
+      key == "privateKey" || key == "publicKey" || key == "preSharedKey" || key == "allowedIPs";
+  if (!hasSeveralTunnels_ || !isOfOneTunnel) return !update_.InboundIds.empty() || has(changed_, key);
+  return key != "allowedIPs" && has(changed_, key) && form_.AllowedIPsByInbound.contains(inboundId);
+}
+
+// Returns the client's next entry on an inbound.
+Client Updating::nextOn(const ClientsEdit& edit, const Client& current) const {
+  Keys own;
+  for (const Field& field : Client::Fields())
+    if (takes(field.Json, edit.Inbound.Id)) own.emplace_back(field.Json);
+  Client next = WithSharedValues(WithValues(current, update_.Client, own), next_);
+  next.UpdatedAt = next_.UpdatedAt;
+  const bool hasOwnKey = edit.Inbound.Protocol == "shadowsocks" &&
+                         Shadowsocks2022KeyBytes(FindText(edit.Settings.Root(), "method"));
+  const bool getsKey = IsAmong(edit.Inbound.Id, named_) && has(changed_, "password");
+  if (hasOwnKey) next.Password = getsKey ? form_.Password : current.Password;
+  return next;
+}
+
+// An inbound that lacks the entry is reported, but must not block the client's updates for good.
+Result<void> Updating::Edit(ClientsEdit& edit) {
+  const auto updated =
+      UpdateClient(edit, stored_.Email, [&](const Client& current) { return nextOn(edit, current); });
+  if (!updated && !updated.error().Is(UnknownClient)) return updated;
+  const std::lock_guard lock(mutex_);
+  isEdit_ |= !edit.Clients.empty();
+  hasEntry_ |= updated.has_value();
+  if (!updated && IsAmong(edit.Inbound.Id, named_)) lacking_.emplace(edit.Inbound.Id, updated.error());
+  return {};
+}
+
+Result<void> Updating::Finish(store::Write& write) const {
+  if (!named_.empty() && lacking_.size() == named_.size()) return NoneRefused(lacking_);
+  for (const std::int64_t id : gone_) TRY(store::DetachInbound(write, id));
+  if (isEdit_) {
+    // All the client's nodes, so that no node's report can restore the old values.
+    for (const std::int64_t id : nodeIds_) TRY(store::MarkNodeDirty(write, id));
+    TRY(saveRow(write));
   }
-  const auto take = [&](auto... members) { ((record.*members = form.*members), ...); };
-  using C = ClientRecord;
-  take(&C::Email, &C::Security, &C::Reverse, &C::AdTag, &C::Group, &C::Enable);
-  if (form.ClientHostRuleIds) record.ClientHostRuleIds = form.ClientHostRuleIds;
-  record.UpdatedAt = write.Now;
-  TRY(store::SaveClientRecord(write, record));
-  if (record.Group == plan.Stored.Group) return {};
-  return store::AdjustGroupBaselinesForLeftMembers(write, {plan.Stored.Group});
+  if (update_.Switch) TRY(store::SetClientsEnabled(write, {next_.Email}, *update_.Switch));
+  if (!update_.LimitHwid || *update_.LimitHwid == stored_.LimitHwid) return {};
+  return store::SetClientLimitHwids(write, {{next_.Email, *update_.LimitHwid}});
+}
+
+Result<void> Updating::saveRow(store::Write& write) const {
+  if (hasEntry_) {
+    TRY(store::StoreEmptiedValues(write, next_));
+  } else {
+    TRY(store::RenameClientRows(write, 0, stored_.Email, next_));
+    ClientRecord row = ToRecord(next_);
+    row.Id = stored_.Id;
+    row.LimitHwid = stored_.LimitHwid;
+    row.SyncOrphanedAt = stored_.SyncOrphanedAt;
+    TRY(store::SaveClientRecord(write, row));
+  }
+  if (Trim(next_.Group) == stored_.Group) return {};
+  return store::AdjustGroupBaselinesForLeftMembers(write, {stored_.Group});
 }
 
 }  // namespace
 
 Result<void> Directory::UpdateByEmail(const std::string& email, const Update& update) {
-  return this->update(locks_.LockClients({email, update.Client.Email}), email, update);
+  const auto turn = locks_.LockClients({email, update.Client.Email});
+  return this->update(turn, email, update.Client.Email, [&](const Client&) { return update; });
 }
 
 Result<void> Directory::RenameByEmail(const std::string& email, const std::string& next) {
-  constexpr std::int64_t none = 0;  // no inbound gets other values than the email
   const auto turn = locks_.LockClients({email, next});
-  Client client = ToClient(TRY(getRecord(email)));
-  client.Email = next;
-  return update(turn, email, {.Client = std::move(client), .InboundIds = {none}});
+  return update(turn, email, next, [&](Client client) {
+    client.Email = next;
+    return Update{.Client = std::move(client)};
+  });
 }
 
-Result<void> Directory::update(const ClientLocks::Turn&, const std::string& email, const Update& update) {
+Result<void> Directory::update(const ClientLocks::Turn&, const std::string& email, const std::string& next,
+                               const MakeUpdate& make) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
-    Plan plan = TRY(planUpdate(database_, TRY(getRecord(email)), update));
-
-    Outcome outcome;
-    const auto updating = TRY(inbounds_.Updating(email, std::bind_front(nextOn, std::cref(plan))));
-    const auto edit = [&](ClientsEdit& inbound) {
-      const Result<void> updated = updating(inbound);
-      return note(plan, inbound.Inbound.Id, updated, outcome);
-    };
+    if (email.empty()) return Fail("client email is required\n");
     bool areRulesChanged = false;
-    const auto finish = [&](store::Write& write) -> Result<void> {
-      // All the client's nodes, so that no node's report can restore the old values.
-      for (const std::int64_t id : plan.NodeIds) TRY(store::MarkNodeDirty(write, id));
-      for (const std::int64_t id : plan.Gone) TRY(store::DetachInbound(write, id));
-      TRY(saveRecord(write, plan, outcome));
-      if (plan.IsRenamed()) {
-        areRulesChanged = TRY(template_.PropagateClientRename(write, plan.Stored.Email, plan.Form.Email));
-        write.OnCommit([&] { tombstones_.Withdraw({plan.Form.Email}); });
-      }
-      if (!update.LimitHwid) return {};
-      return store::SetClientLimitHwids(write, {{plan.Form.Email, *update.LimitHwid}});
+
+    std::unique_ptr<Updating> updating;
+    const auto plan = [&](db::Handle& handle, const store::StoredClients& stored) -> Result<InboundIds> {
+      const ClientRecord* client = stored.Find(email);
+      if (!client) return FailAs(db::NotFound, "record not found");
+      if (!updating) updating = TRY(Updating::Begin(make(ToClient(*client)), *client, clock_()));
+      return updating->Plan(handle, *client, stored.InboundsOf(*client));
     };
-    const auto replan = [&](db::Handle& handle) { return followCharge(handle, plan); };
-    TRY(NoneRefused(TRY(inbounds_.ChangeTogether(inboundsToChange(plan), edit, finish, replan))));
+    const auto edit = [&](ClientsEdit& inbound) { return updating->Edit(inbound); };
+    const auto finish = [&](store::Write& write) -> Result<void> {
+      TRY(updating->Finish(write));
+      if (next == email) return {};
+      areRulesChanged = TRY(template_.PropagateClientRename(write, email, next));
+      write.OnCommit([&] { tombstones_.Withdraw({next}); });
+      return {};
+    };
+    TRY(NoneRefused(
+        TRY(inbounds_.Change({.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));
     if (areRulesChanged) hooks_.CoreMayLack("the rules that name a client", Haste::Soon);
-    return Partly(NoneRefused(outcome.Lacking));
+    if (updating->MayGoOn()) hooks_.EnforceLimits();
+    return Partly(NoneRefused(updating->Lacking()));
   });
+}
+
+// Single values
+// ----------------------------------------------------------------------------------------------
+
+Result<void> Directory::change(const std::string& email, const std::function<void(Client&)>& change) {
+  const auto turn = locks_.LockClients({email});
+  return update(turn, email, email, [&](Client client) {
+    change(client);
+    return Update{.Client = std::move(client)};
+  });
+}
+
+Result<bool> Directory::CheckIsEnabledByEmail(const std::string& email) {
+  return TRY(store::GetRecordByEmail(database_, email)).Enable;
+}
+
+Result<bool> Directory::ToggleClientEnableByEmail(const std::string& email) {
+  return TRY(switchClient(email, [](bool isOn) { return !isOn; })).second;
+}
+
+Result<bool> Directory::SetClientEnableByEmail(const std::string& email, bool enable) {
+  const auto [before, after] = TRY(switchClient(email, [&](bool) { return enable; }));
+  return before != after;
+}
+
+// Returns the state before and after the change.
+Result<std::pair<bool, bool>> Directory::switchClient(const std::string& email,
+                                                      const std::function<bool(bool isOn)>& next) {
+  const auto turn = locks_.LockClients({email});
+  std::pair<bool, bool> states;
+  TRY(update(turn, email, email, [&](Client client) {
+    states = {client.Enable, next(client.Enable)};
+    client.Enable = states.second;
+    return Update{.Client = std::move(client), .Switch = states.second};
+  }));
+  return states;
+}
+
+Result<void> Directory::SetClientIpLimitByEmail(const std::string& email, std::int64_t limit) {
+  return change(email, [&](Client& client) { client.LimitIP = limit; });
+}
+
+Result<void> Directory::SetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry) {
+  return change(email, [&](Client& client) { client.ExpiryTime = expiry; });
+}
+
+Result<void> Directory::SetClientQuotaByEmail(const std::string& email, std::int64_t gigabytes) {
+  if (gigabytes < 0) return Fail("totalGB must be >= 0\n");
+  std::int64_t bytes = 0;
+  if (__builtin_mul_overflow(gigabytes, std::int64_t{1} << 30, &bytes)) return Fail("totalGB is too large\n");
+  return change(email, [&](Client& client) { client.TotalGB = bytes; });
+}
+
+Result<void> Directory::SetClientTelegramUserID(std::int64_t trafficId, std::int64_t tgId) {
+  const auto emails = TRY(store::EmailsOfTrafficRows(database_, {trafficId}));
+  if (!emails.contains(trafficId)) return Fail("Inbound Not Found For Traffic ID: {}\n", trafficId);
+  return change(emails.at(trafficId), [&](Client& client) { client.TgID = tgId; });
 }
 
 }  // namespace changes

@@ -1,16 +1,11 @@
 #include "changes/clients/inbound_clients.h"
 
 #include "base/logger.h"
-#include "changes/clients/delta.h"
 #include "core/api/client.h"
 #include "model/protocols.h"
 #include "model/protocols/shadowsocks.h"
 #include "runtime/forms.h"
-#include "store/directory/commit.h"
-#include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
 #include "store/nodes/rows.h"
-#include "store/traffic/limits.h"
 
 namespace changes {
 namespace {
@@ -21,26 +16,6 @@ using namespace std::chrono_literals;
 // the whole inbound.
 constexpr std::size_t mostPushes = 32;
 constexpr auto pushPatience = 4s;
-
-// The charge may have started, renewed or disabled a client while the edit was made. The stored entries have
-// that merged in, and the traffic rows and the servers must follow them.
-Result<void> followEntries(store::Write& write, ClientsEdit& change) {
-  for (ClientSwap& swap : change.Clients) {
-    const json::object* entry = swap.After ? change.Settings.FindClient(swap.After->Email) : nullptr;
-    if (!entry) continue;
-    Client& client = *swap.After;
-    if (const json::value* expiry = entry->if_contains("expiryTime");
-        expiry && expiry->is_int64() && *expiry != client.ExpiryTime) {
-      client.ExpiryTime = expiry->get_int64();
-      TRY(store::SetClientLimits(write, {{.Email = client.Email, .ExpiryTime = client.ExpiryTime}}));
-    }
-    if (IsEnabled(*entry) == client.Enable) continue;
-    client.Enable = !client.Enable;
-    swap.WasEnabled = !swap.Before.empty();
-    TRY(store::SetClientsEnabled(write, {client.Email}, client.Enable));
-  }
-  return {};
-}
 
 const char* actionOf(const ClientSwap& swap) {
   if (!swap.After) return "deleting";
@@ -90,13 +65,13 @@ bool concernsNamesakes(const ClientsEdit& change, const ClientSwap& swap) {
          (swap.After && change.Namesakes.contains(swap.After->Email));
 }
 
-// A client that the core doesn't have is no failure.
-Result<void> swapInCore(runtime::Runtime& core, const Inbound& inbound, const ClientSwap& swap,
-                        const std::optional<json::object>& account) {
-  const Result<void> removed =
-      swap.WasEnabled ? core.RemoveAccount(Context(), inbound, swap.Before) : Result<void>();
-  if (!removed && !core::IsMissingUserErr(removed.error())) return removed;
-  return account ? core.AddAccount(Context(), inbound, *account) : Result<void>();
+// Returns the failures. A client that the core doesn't have is none.
+std::vector<Error> swapInCore(runtime::Runtime& core, const Inbound& inbound,
+                              const std::vector<core::AccountChange>& changes) {
+  std::vector<Error> refusals;
+  for (const Result<void>& taken : core.ChangeAccounts(Context(), inbound, changes))
+    if (!taken && !core::IsMissingUserErr(taken.error())) refusals.push_back(taken.error());
+  return refusals;
 }
 
 // Applies all swaps at once, as a new inbound.
@@ -135,52 +110,6 @@ InboundClients::InboundClients(const Sources& sources, Hooks hooks, Clock clock)
       hooks_(std::move(hooks)),
       clock_(std::move(clock)) {}
 
-Result<void> InboundClients::Change(std::int64_t inboundId, const Edit& edit) {
-  const auto lock = locks_.LockInbound(inboundId);
-  Inbound inbound = TRY(store::GetInbound(database_, inboundId));
-  SettingsDocument settings = TRY(SettingsDocument::Parse(std::move(inbound.Settings.Text)));
-  ClientsEdit change{.Inbound = inbound, .Settings = settings};
-  TRY(edit(change));
-  if (!settings.IsChanged()) return {};
-  const runtime::PushPlan plan = TRY(router_.NodePushPlan(inbound));
-  TRY(writer_.Run([&](store::Write& write) { return commit(write, inbound, change); }));
-  hooks_.InvalidateSubClients(inbound.Id);
-  apply(plan, inbound, change);
-  return {};
-}
-
-void InboundClients::Readmit(std::int64_t inboundId, const std::string& email) {
-  const auto readmitted = [&]() -> Result<void> {
-    const auto lock = locks_.LockInbound(inboundId);
-    Inbound inbound = TRY(store::GetInbound(database_, inboundId));
-    if (inbound.NodeID) return {};
-    SettingsDocument settings = TRY(SettingsDocument::Parse(std::move(inbound.Settings.Text)));
-    const json::object* client = settings.FindClient(email);
-    if (!client || !IsEnabled(*client)) return {};
-    ClientsEdit change{.Inbound = inbound, .Settings = settings};
-    change.Clients.push_back({.After = TRY(FromJson<Client>(*client))});
-    apply(TRY(router_.NodePushPlan(inbound)), inbound, change);
-    logger::Debug("Client enabled on local due to reset traffic: {}", email);
-    return {};
-  }();
-  if (readmitted) return;
-  logger::Debug("Error in enabling client on local : {}", readmitted.error().Text);
-  hooks_.CoreMayLack(fmt::format("client {}", email), Haste::Soon);
-}
-
-Result<void> InboundClients::commit(store::Write& write, Inbound& inbound, ClientsEdit& change) {
-  if (change.Rows) TRY(change.Rows(write));
-  TRY(store::CommitInboundClientSettings(write, inbound, change.Settings));
-  TRY(followEntries(write, change));
-  return syncRows(write, change);
-}
-
-Result<void> InboundClients::syncRows(store::Write& write, const ClientsEdit& change) {
-  const Inbound& inbound = change.Inbound;
-  TRY(tables_.ApplyInboundClientDelta(write, inbound.Id, change.Settings, DeltaOf(change.Clients)));
-  return store::MarkNodeDirty(write, inbound.NodeID);
-}
-
 void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound,
                            const ClientsEdit& change) try {
   if (inbound.NodeID) {
@@ -201,20 +130,21 @@ void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound
 void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change) {
   if (!core) return hooks_.CoreMayLack("the clients of inbound " + inbound.Tag, Haste::Soon);
   std::vector<Error> refusals;
-  const auto note = [&](const Result<void>& taken) {
-    if (!taken) refusals.push_back(taken.error());
-  };
   if (IsCheaperToReplace(inbound.Protocol, change.Settings.Root(), change.Clients.size())) {
-    note(replaceInCore(database_, *core, inbound));
+    if (const auto replaced = replaceInCore(database_, *core, inbound); !replaced)
+      refusals.push_back(replaced.error());
   } else {
     const runtime::Accounts accounts(inbound, change.Settings);
+    std::vector<core::AccountChange> changes;
     for (const ClientSwap& swap : change.Clients) {
       const bool isLeftToRebuild = concernsNamesakes(change, swap);
       if (isLeftToRebuild)
         hooks_.CoreMayLack("clients with one identity on inbound " + inbound.Tag, Haste::AtOnce);
       const bool joins = swap.After && swap.After->Enable && !isLeftToRebuild;
-      note(swapInCore(*core, inbound, swap, joins ? accounts.Of(*swap.After) : std::nullopt));
+      changes.push_back({.Gone = swap.WasEnabled ? swap.Before : "",
+                         .Next = joins ? accounts.Of(*swap.After) : std::nullopt});
     }
+    refusals = swapInCore(*core, inbound, changes);
   }
   logSwaps(inbound, change.Clients, refusals);
   if (!refusals.empty()) hooks_.CoreMayLack("the clients of inbound " + inbound.Tag, Haste::Soon);

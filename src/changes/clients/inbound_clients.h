@@ -1,20 +1,26 @@
-// The sequence that every change of an inbound's clients goes through:
+// The road that every change of clients takes:
 //
-//   the inbound's lock -> its settings, parsed once -> the edit -> one write -> the servers
+//   read -> plan -> the inbounds' locks -> the edits of their settings -> one write -> the servers
 //
-// An edit changes the parsed settings and lists the affected clients. The directory, the attachments and the
-// servers are updated from that:
+// If what was read has changed by then, the operation is planned anew within the write, on what is stored
+// there. So the charge and the nodes, which take no locks, undo nothing and are not undone:
 //
-//   TRY(clients.Change(inboundId, [&](ClientsEdit& edit) -> Result<void> {
-//     edit.Settings.RemoveClients([&](const json::object& client) { return EmailOf(client) == email; });
-//     edit.Clients.push_back({.Before = email, .WasEnabled = true});
-//     return {};
+//   std::string group;
+//   TRY(clients.Change({
+//       .Emails = {email},
+//       .Plan = [&](db::Handle&, const store::StoredClients& stored) -> Result<InboundIds> {
+//         const ClientRecord* client = stored.Find(email);
+//         if (!client) return FailAs(db::NotFound, "record not found");
+//         group = "friends of " + client->Group;
+//         return stored.InboundsOf(*client);
+//       },
+//       .Edit = [&](ClientsEdit& edit) { ... },
 //   }));
 //
-// If the edit leaves the settings unchanged, nothing is written. A failure before the commit leaves every
-// table as it was. After the commit no error is returned: a node that was not reached stays dirty and is
-// synchronized later, and what the core can't take live is owed to it. Notifying the pages is left to
-// the caller.
+// An edit changes the parsed settings and lists the affected clients. The directory, the attachments and the
+// servers are updated from that. A failure before the commit leaves every table as it was. After the commit
+// no error is returned: a node that was not reached stays dirty and is synchronized later, and what the core
+// can't take live is owed to it. Notifying the pages is left to the caller.
 //
 // Thread-safe. Must not be called with an inbound's lock held or inside a write. The caller holds the locks
 // of the clients (changes/client_locks.h).
@@ -27,6 +33,7 @@
 #include "changes/inbound_locks.h"
 #include "model/protocols/readable.h"
 #include "runtime/runtime.h"
+#include "store/directory/stored_clients.h"
 #include "store/directory/sync.h"
 #include "store/inbounds/ports.h"
 #include "store/panel/settings.h"
@@ -48,6 +55,9 @@ enum class Applied {
 };
 
 struct ClientsEdit {
+  db::Handle& Handle;  // through which the edit reads; the write, if it runs in one
+  const store::BuiltInPorts& Ports;  // that clients of AmneziaWG may not forward
+  UnixMs Now;
   const ::Inbound& Inbound;  // its settings text has been moved into Settings
   SettingsDocument& Settings;
 
@@ -56,8 +66,8 @@ struct ClientsEdit {
   // Clients who had their identity in common with another before the edit.
   std::unordered_set<std::string> Namesakes = EmailsOfNamesakes(Inbound.Protocol, Settings);
 
-  // Optional. Runs first in the write: updates other rows that change with the clients, and repeats checks
-  // that a concurrent change of another inbound may have invalidated.
+  // Optional. Runs in the write before the settings are stored: updates other rows that change with the
+  // clients, and repeats checks that a concurrent change of another inbound may have invalidated.
   std::function<Result<void>(store::Write&)> Rows = {};
 
   changes::Applied Applied = Applied::ClientByClient;
@@ -68,8 +78,29 @@ struct ClientsEdit {
 
 inline constexpr ErrorKind UnknownClient;  // the inbound has no such client
 
+// What an operation depends on has changed so that it must begin again from the start.
+inline constexpr ErrorKind Overtaken;
+
 // Returns whether an entry is enabled. An entry without "enable" is not.
 bool IsEnabled(const json::object& client);
+
+// What an operation does to clients. Its functions may run several times, so each begins afresh.
+struct ClientsOperation {
+  std::vector<std::string> Emails = {};  // of the clients whose rows and inbounds decide about it
+
+  // Decides what becomes of the clients, and returns the inbounds that change, each once.
+  std::function<Result<InboundIds>(db::Handle&, const store::StoredClients&)> Plan;
+
+  // Changes one of the inbounds as planned. Several run in parallel, except for tunnels, which come last and
+  // in turn, so that one sees the addresses that another has given.
+  std::function<Result<void>(ClientsEdit&)> Edit;
+
+  // Runs in the write before the inbounds are stored, and with them new clients in the directory.
+  store::Writer::Work Begin = [](store::Write&) { return Result<void>(); };
+
+  // Runs at the end of the write.
+  store::Writer::Work Finish = [](store::Write&) { return Result<void>(); };
+};
 
 class InboundClients {
  public:
@@ -86,77 +117,16 @@ class InboundClients {
   };
   InboundClients(const Sources& sources, Hooks hooks, Clock clock);
 
-  using Edit = std::function<Result<void>(ClientsEdit&)>;
-
-  // Calls `edit` under the inbound's lock, then commits and applies the change. Fails with db::NotFound if
-  // there is no such inbound.
-  Result<void> Change(std::int64_t inboundId, const Edit& edit);
-
   using Refusals = std::map<std::int64_t, Error>;  // by inbound id
 
-  // Brings what an operation has planned up to date with what the charge has done since. Returns whether that
-  // changed the plan.
-  using Replan = std::function<Result<bool>(db::Handle&)>;
-
-  // Like Change, for several inbounds at once: their edits, in this order, and then `finish` are one write.
-  // If any inbound fails, nothing changes and the result lists why. Skips inbounds that don't exist.
-  //
-  // `edit` runs for several inbounds in parallel, and again inside the write for an inbound whose settings
-  // have changed meanwhile. So it must be repeatable, and must not use the database. `replan` runs first in
-  // the write; if it changes the plan, all edits run again.
-  Result<Refusals> ChangeTogether(const InboundIds& inboundIds, const Edit& edit,
-                                  const store::Writer::Work& finish, const Replan& replan = {});
-
-  using Emails = std::vector<std::string>;
-
-  // Where the expiry and the enabled state of added clients come from.
-  enum class Limits {
-    AsGiven,
-    AsInDirectory,  // at the time of the write, for those that it has: the charge may have changed them
-  };
-
-  // Adds clients and returns the emails of those added. They must have their credentials; only tunnel keys
-  // and addresses are generated here. A client that the inbound already has is skipped. Fails if an email
-  // belongs to a client with another subscription id.
-  Result<Emails> AddInboundClient(std::int64_t inboundId, const std::vector<Client>& clients,
-                                  Limits limits = Limits::AsGiven);
-
-  using NextForm = std::function<Result<Client>(const Client& stored)>;
-
-  // Replaces a client's entry with what `next` returns for the stored one. Tunnel keys and addresses that the
-  // new value lacks are kept, as are unknown JSON fields. Fails with UnknownClient if the inbound has no such
-  // entry.
-  Result<void> UpdateInboundClient(std::int64_t inboundId, const std::string& email, const NextForm& next);
-
-  // Returns the edit that UpdateInboundClient makes, for ChangeTogether. `next` also gets the inbound's id.
-  Result<Edit> Updating(std::string email,
-                        std::function<Result<Client>(std::int64_t, const Client&)> next) const;
-
-  // Options of DelInboundClients. ClientsEdit explains DeletesClients.
-  struct Removal {
-    bool KeepsTraffic = false;
-    bool DeletesClients = false;
-  };
-
-  // Removes clients from the inbound, skipping those that it doesn't have. Their traffic rows are deleted
-  // too, unless KeepsTraffic is set or another inbound has the client.
-  Result<void> DelInboundClients(std::int64_t inboundId, const Emails& emails, Removal removal);
-
-  // Adds a client whose entry is enabled back to this panel's servers, which had dropped it for its limits.
-  // Does nothing for a node's inbound. After a failure the core catches up later.
-  void Readmit(std::int64_t inboundId, const std::string& email);
+  // Carries the operation out. Skips inbounds that don't exist. If any inbound refuses its edit, nothing
+  // changes and the result lists why.
+  Result<Refusals> Change(const ClientsOperation& operation);
 
  private:
-  Result<void> commit(store::Write& write, Inbound& inbound, ClientsEdit& change);
-  Result<void> syncRows(store::Write& write, const ClientsEdit& change);
+  Result<Refusals> attempt(const ClientsOperation& operation);
   void apply(const runtime::PushPlan& plan, const Inbound& inbound, const ClientsEdit& change);
   void tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change);
-
-  Result<Emails> addClients(std::int64_t inboundId, std::vector<Client> clients, Limits limits);
-  Result<store::BuiltInPorts> builtInPorts() const;
-  static Result<void> checkForwardedPorts(store::Write& write, const Inbound& inbound,
-                                          const store::BuiltInPorts& ports,
-                                          const std::vector<Client>& clients);
 
   db::Database& database_;
   store::Writer& writer_;
@@ -171,5 +141,33 @@ class InboundClients {
 
 // Fails with a line for each refusal: "inbound 7: ...".
 Result<void> NoneRefused(const InboundClients::Refusals& refusals);
+
+// What operations do in their edits
+// --------------------------------------------------------------------------
+
+// Adds clients, who must have their credentials; only tunnel keys and addresses are generated here. Removes
+// from `clients` those that the inbound has already, and gives the others the values that they have there.
+// `placed` are clients whom the operation has given addresses on other tunnels. Fails if an email belongs to
+// a client with another subscription id. The operation has to call store::AddClientStats when it begins.
+Result<void> AddClients(ClientsEdit& edit, std::vector<Client>& clients, std::span<const Client> placed = {});
+
+// Replaces a client's entry with what `next` returns for the stored one. Tunnel keys and addresses that the
+// new value lacks are kept, as are unknown JSON fields. The change is dated by its UpdatedAt. Fails with
+// UnknownClient if the inbound has no such entry.
+Result<void> UpdateClient(ClientsEdit& edit, const std::string& email,
+                          const std::function<Result<Client>(const Client& stored)>& next);
+
+// Calls `change` for the entries with one of the emails; it returns whether it has changed the entry. Returns
+// the emails that the inbound has.
+std::unordered_set<std::string> ChangeEntries(
+    ClientsEdit& edit, const std::unordered_set<std::string>& emails,
+    const std::function<bool(const std::string& email, json::object& entry)>& change);
+
+// Removes those of the clients that the inbound has.
+Result<void> RemoveClients(ClientsEdit& edit, const std::vector<std::string>& emails);
+
+// Fails if a client of an AmneziaWG inbound forwards a port that is in use. Does nothing for other protocols.
+Result<void> CheckForwardedPorts(store::Write& write, const ClientsEdit& edit,
+                                 std::span<const Client> clients);
 
 }  // namespace changes

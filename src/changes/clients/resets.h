@@ -1,18 +1,20 @@
-// Resets of clients' traffic. Unless noted otherwise, the counters go back to zero here and on the clients'
-// nodes, and clients that were disabled for their quota are enabled again in the same write; those whom the
-// operator has disabled stay so. If an inbound refuses that, it is only logged.
+// Resets of clients' traffic, each in one write. Unless noted otherwise, the counters go back to zero here
+// and on the clients' nodes. Whoever was switched off for them goes on; those whom the operator has disabled
+// stay so.
 //
-// The operations notify the pages and have the core catch up. Thread-safe.
+// The operations notify the pages. Thread-safe.
 #pragma once
 
-#include "changes/clients/bulk.h"
+#include "changes/client_locks.h"
+#include "changes/clients/inbound_ids.h"
+#include "changes/hooks.h"
+#include "store/writer.h"
 
 namespace changes {
 
 class ClientResets {
  public:
-  ClientResets(db::Database& database, store::Writer& writer, InboundClients& inbounds, BulkClients& bulk,
-               ClientLocks& locks, Hooks hooks);
+  ClientResets(db::Database& database, store::Writer& writer, ClientLocks& locks, Hooks hooks);
 
   // Fails with db::NotFound for an unknown client.
   Result<void> ResetTrafficByEmail(const std::string& email);
@@ -27,22 +29,16 @@ class ClientResets {
   // Resets every client. This is the only reset that also lowers the traffic of the groups.
   Result<void> ResetAllTraffics();
 
-  // Sets a client's counters to the given bytes. It neither enables nor disables the client.
+  // Sets a client's counters to the given bytes, here only.
   Result<void> UpdateClientTrafficByEmail(const std::string& email, std::int64_t up, std::int64_t down);
 
  private:
   using Emails = std::vector<std::string>;
-  using FindDisabled = std::function<Result<Emails>(db::Handle&)>;
-  Result<void> resetFound(const ClientLocks::Turn& turn, const Emails& emails,
-                          std::optional<std::int64_t> inboundId);
-  Result<void> resetAndEnable(const ClientLocks::Turn& turn, const FindDisabled& find, const char* action,
-                              const store::Writer::Work& reset);
-  void enableAgain(const ClientLocks::Turn& turn, const Emails& emails, const char* action);
+  Result<void> change(const Emails& emails, const store::Writer::Work& work);
+  Result<void> finish(const Result<bool>& done);
 
   db::Database& database_;
   store::Writer& writer_;
-  InboundClients& inbounds_;
-  BulkClients& bulk_;
   ClientLocks& locks_;
   const Hooks hooks_;
 };

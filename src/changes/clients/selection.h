@@ -5,63 +5,81 @@
 #include <map>
 #include <unordered_set>
 
-#include "changes/clients/bulk.h"
+#include "changes/clients/inbound_clients.h"
 #include "model/clients/record.h"
+#include "model/emails.h"
 
 namespace changes {
+
+struct SkippedClient {
+  std::string Email;
+  std::string Reason;
+
+  static std::span<const Field> Fields();
+};
 
 class Selection {
  public:
   using Emails = std::vector<std::string>;
+  using People = std::unordered_set<std::string>;
 
-  // Loads the clients. Unknown emails are left out with the reason "client not found".
-  static Result<Selection> Of(db::Handle& handle, const Emails& emails);
+  explicit Selection(const Emails& emails) : emails_(TrimmedUniqueEmails(emails)) {}
 
+  // What becomes of the clients. Like those of ClientsOperation, its functions may run several times.
+  struct Operation {
+    // Optional. Decides by Clients(), which are as stored, and may Report some.
+    std::function<void()> Plan = {};
+
+    // Optional. Returns on which of a client's inbounds he changes; otherwise it is all.
+    std::function<InboundIds(const ClientRecord&, const InboundIds& attached)> Where = {};
+
+    // Changes these clients on one inbound, and returns whom it has. Several run in parallel.
+    std::function<Result<People>(ClientsEdit& edit, const People& emails)> Edit;
+
+    // Runs at the end of the write.
+    store::Writer::Work Finish;
+  };
+
+  // Carries the operation out in one write. Unknown emails are left out with the reason "client not found".
+  // If an inbound refuses, its clients are left out and change nowhere. A client whose entry is missing from
+  // an inbound is left out too, but changes on its others.
+  Result<void> Change(InboundClients& inbounds, const Operation& operation);
+
+  // Returns the clients that exist, in the order of the request.
   const std::vector<ClientRecord>& Clients() const { return clients_; }
-
-  using Step = std::function<Result<void>(std::int64_t inboundId, const Emails& emails)>;
-
-  // Calls `step` once for each inbound that has any of the clients, several in parallel. If a step fails, the
-  // clients of its inbound are left out.
-  Result<void> OnTheirInbounds(db::Handle& handle, const Step& step);
-
-  // Edits one client's entry and returns whether it changed it.
-  using Change = std::function<bool(const std::string& email, json::object& client)>;
-
-  // Called once for each inbound; returns the function that edits its entries.
-  using Edit = std::function<Change(ClientsEdit& edit)>;
-
-  // Edits the entries of `clients` and runs `finish`, all in one write; see InboundClients::ChangeTogether.
-  // If an inbound fails, its clients are left out and change nowhere. A client whose entry is missing from an
-  // inbound is left out too, but changes on its others.
-  Result<void> ChangeOnInbounds(db::Handle& handle, InboundClients& inbounds,
-                                std::vector<ClientRecord> clients, const Edit& edit,
-                                const store::Writer::Work& finish, const InboundClients::Replan& replan = {});
-
-  // Lists the client in Skipped without leaving it out. Only a client's first reason is kept.
-  void Report(const std::string& email, const std::string& reason) { reasons_.try_emplace(email, reason); }
-
-  // Like Report, and also excludes the client from Remaining.
-  void LeaveOut(const std::string& email, const std::string& reason);
-
-  bool IsLeftOut(const std::string& email) const { return leftOut_.contains(email); }
-  bool IsReported(const std::string& email) const { return reasons_.contains(email); }
 
   // Returns the clients that are not left out.
   std::vector<ClientRecord> Remaining() const;
 
   // Returns the clients whose rows must get the new values: those that remain, and those that are left out
-  // although ChangeOnInbounds has edited one of their entries.
+  // although one of their entries has changed.
   std::vector<ClientRecord> Affected() const;
 
-  // Returns the reported clients, sorted by email.
+  // Lists the client in Skipped without leaving it out. Only a client's first reason is kept.
+  void Report(const std::string& email, const std::string& reason) { reports_.try_emplace(email, reason); }
+
+  bool IsLeftOut(const std::string& email) const { return leftOut_.contains(email); }
+  bool IsReported(const std::string& email) const { return IsLeftOut(email) || reports_.contains(email); }
+
+  // Returns the clients that are left out or reported, sorted by email.
   std::vector<SkippedClient> Skipped() const;
 
+  // Returns why inbounds have refused.
+  const InboundClients::Refusals& Refusals() const { return refusals_; }
+
  private:
-  std::vector<ClientRecord> clients_;  // as loaded, in the order of the request
-  std::map<std::string, std::string> reasons_;
-  std::unordered_set<std::string> leftOut_;
-  std::unordered_set<std::string> edited_;
+  InboundIds plan(const store::StoredClients& stored, const Operation& operation);
+  void noteMissing();
+
+  const Emails emails_;
+  std::map<std::string, std::string> leftOut_;  // with the reasons
+  InboundClients::Refusals refusals_;
+
+  // What the latest plan has found.
+  std::vector<ClientRecord> clients_;
+  std::map<std::string, std::string> reports_;
+  std::map<std::int64_t, People> wanted_;  // by inbound
+  std::map<std::int64_t, std::optional<People>> found_;  // by inbound; nullopt if that is gone
 };
 
 std::vector<std::string> EmailsOf(const std::vector<ClientRecord>& clients);

@@ -12,9 +12,9 @@
 
 namespace changes {
 
-Result<Targets> Targets::Find(db::Database& database, const InboundIds& inboundIds) {
-  Targets targets(database);
-  targets.places_ = TRY(store::FindInboundPlaces(database, inboundIds));
+Result<Targets> Targets::Find(db::Handle& handle, const InboundIds& inboundIds) {
+  Targets targets(handle);
+  targets.places_ = TRY(store::FindInboundPlaces(handle, inboundIds));
   return targets;
 }
 
@@ -84,9 +84,13 @@ Result<void> Targets::CheckIdentity(std::int64_t inboundId, const Client& client
     return {};
   auto holders = holders_.find(inboundId);
   if (holders == holders_.end())
-    holders =
-        holders_.emplace(inboundId, TRY(store::IdentityHoldersOf(*database_, inboundId, protocol))).first;
+    holders = holders_.emplace(inboundId, TRY(store::IdentityHoldersOf(*handle_, inboundId, protocol))).first;
   return holders->second.Claim(identity, stored.Email.empty() ? client.Email : stored.Email);
+}
+
+Result<bool> Targets::HasOwnKeys(std::int64_t inboundId) {
+  if (places_.at(inboundId).Protocol != "shadowsocks") return false;
+  return Shadowsocks2022KeyBytes(FindText(TRY(load(inboundId))->Settings, "method")) > 0;
 }
 
 Result<void> Targets::PrepareAll(const InboundIds& inboundIds, Client& client,
@@ -97,21 +101,15 @@ Result<void> Targets::PrepareAll(const InboundIds& inboundIds, Client& client,
   return {};
 }
 
-Result<void> Targets::CheckSharedFields(const InboundIds& inboundIds, const Client& client,
-                                        const Client& stored) const {
-  for (const std::int64_t id : inboundIds) {
-    const std::string& protocol = places_.at(id).Protocol;
-    if (protocol == "tuic") TRY(CheckChangedCredentials(protocol, client));  // for its email
-    const auto suits = ValidateClientKeepAliveAgainstExisting(protocol, {stored}, stored.Email, client);
-    if (!suits) return Wrap(suits.error(), "inbound {}", id);
-  }
-  return {};
+Result<void> Targets::CheckName(std::int64_t inboundId, const Client& client) const {
+  const std::string& protocol = places_.at(inboundId).Protocol;
+  return protocol == "tuic" ? CheckChangedCredentials(protocol, client) : Result<void>();
 }
 
 Result<const Targets::Loaded*> Targets::load(std::int64_t inboundId) {
   const auto found = loaded_.find(inboundId);
   if (found != loaded_.end()) return &found->second;
-  Loaded loaded{.Inbound = TRY(store::GetInbound(*database_, inboundId))};
+  Loaded loaded{.Inbound = TRY(store::GetInbound(*handle_, inboundId))};
   loaded.Settings = TRY(ParseJson(loaded.Inbound.Settings.Text));
   return &(loaded_[inboundId] = std::move(loaded));
 }

@@ -16,7 +16,7 @@ namespace changes {
 class Targets {
  public:
   // Unknown ids are not an error here; see Existing.
-  static Result<Targets> Find(db::Database& database, const InboundIds& inboundIds);
+  static Result<Targets> Find(db::Handle& handle, const InboundIds& inboundIds);
 
   // Generates the credentials that the client lacks for this inbound, and fails if the inbound would refuse
   // the client. Fails with db::NotFound for an unknown inbound. `stored` is the client before an update,
@@ -27,10 +27,8 @@ class Targets {
   Result<void> PrepareAll(const InboundIds& inboundIds, Client& client,
                           const std::optional<Client>& stored = {});
 
-  // Validates the fields that must suit every inbound of the client, even one that the update is not meant
-  // for. The inbounds must exist.
-  Result<void> CheckSharedFields(const InboundIds& inboundIds, const Client& client,
-                                 const Client& stored) const;
+  // Fails if the client can't have his email on the inbound, which must exist.
+  Result<void> CheckName(std::int64_t inboundId, const Client& client) const;
 
   // Validates what a request sets, though Prepare would make it fit: fails for an unknown flow, and for a
   // password that none of the inbounds can use. Shadowsocks 2022 takes only keys of a fixed length, but gets
@@ -41,6 +39,9 @@ class Targets {
   // another client has it there, including one that was checked before. Prepare includes this. The inbound
   // must exist.
   Result<void> CheckIdentity(std::int64_t inboundId, const Client& client, const Client& stored);
+
+  // Whether clients have a key of their own there in place of their password. The inbound must exist.
+  Result<bool> HasOwnKeys(std::int64_t inboundId);
 
   const store::InboundPlaces& Places() const { return places_; }
 
@@ -54,7 +55,7 @@ class Targets {
   int AtOnce() const;
 
  private:
-  explicit Targets(db::Database& database) : database_(&database) {}
+  explicit Targets(db::Handle& handle) : handle_(&handle) {}
 
   struct Loaded {
     ::Inbound Inbound;
@@ -62,7 +63,7 @@ class Targets {
   };
   Result<const Loaded*> load(std::int64_t inboundId);
 
-  db::Database* database_;
+  db::Handle* handle_;
   store::InboundPlaces places_;
   std::unordered_map<std::int64_t, Loaded> loaded_;
   std::unordered_map<std::int64_t, IdentityHolders> holders_;

@@ -4,11 +4,14 @@
 #include "changes/clients/admission.h"
 #include "changes/clients/fanout.h"
 #include "changes/clients/selection.h"
+#include "changes/clients/targets.h"
 #include "db/expressions.h"
 #include "model/protocols/readable.h"
 #include "store/clients/deletion.h"
 #include "store/clients/transfer.h"
+#include "store/directory/attachments.h"
 #include "store/directory/rows.h"
+#include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
 
 namespace changes {
@@ -29,109 +32,210 @@ Result<void> inParts(store::Writer& writer, const Payloads& payloads,
   return {};
 }
 
-// Removes and returns the clients whose email is taken, whatever else the export says about them: it may be
-// old.
-Result<std::vector<SkippedClient>> dropExisting(db::Handle& handle, Payloads& payloads) {
-  for (ClientCreatePayload& payload : payloads) payload.Client.Email = Trim(payload.Client.Email);
-  const auto names = TRY(store::ClientNames::Find(handle, EmailsOf(payloads), {}));
-  std::vector<SkippedClient> existing;
-  std::erase_if(payloads, [&](const ClientCreatePayload& payload) {
-    const bool exists = names.HolderOf(payload.Client.Email);
-    if (exists) existing.push_back(Refused(payload.Client, EmailInUse(payload.Client).value()));
-    return exists;
-  });
-  return existing;
+// Finds the inbounds of exported clients on this panel.
+class InboundsHere {
+ public:
+  InboundsHere(std::vector<ExportedInbound> inbounds, std::string panel)
+      : inbounds_(std::move(inbounds)), panel_(std::move(panel)) {}
+
+  bool IsFromHere(const ExportedClient& client) const { return client.Panel == panel_; }
+
+  InboundIds Of(const ExportedClient& client) const {
+    InboundIds ids;
+    const auto note = [&](const ExportedInbound* inbound) {
+      if (inbound) ids.push_back(inbound->Id);
+    };
+    for (const ExportedInbound& inbound : client.Inbounds) note(like(inbound, IsFromHere(client)));
+    if (client.Inbounds.empty())
+      for (const std::int64_t id : client.InboundIds) note(numbered(id, client.Client));
+    return EachOnce(ids);
+  }
+
+ private:
+  template <class T>
+  const ExportedInbound* same(const ExportedInbound& wanted, T ExportedInbound::*member) const {
+    const auto found = std::ranges::find_if(inbounds_, [&](const ExportedInbound& inbound) {
+      return inbound.Protocol == wanted.Protocol && inbound.*member == wanted.*member;
+    });
+    return found == inbounds_.end() ? nullptr : &*found;
+  }
+
+  const ExportedInbound* like(const ExportedInbound& wanted, bool isFromHere) const {
+    const ExportedInbound* found = isFromHere ? same(wanted, &ExportedInbound::Id) : nullptr;
+    if (!found) found = same(wanted, &ExportedInbound::Tag);
+    return found ? found : same(wanted, &ExportedInbound::Port);
+  }
+
+  // For files that tell no more. An inbound that asks for what the client lacks was never his, unless the
+  // list was written by hand and leaves all credentials to the panel.
+  const ExportedInbound* numbered(std::int64_t id, const Client& client) const {
+    const auto found = std::ranges::find(inbounds_, id, &ExportedInbound::Id);
+    if (found == inbounds_.end()) return nullptr;
+    const Identity* identity = ToldApartBy(found->Protocol);
+    const bool isBlank = client.ID.empty() && client.Password.empty() && client.Auth.empty() &&
+                         client.Secret.empty() && client.PublicKey.empty();
+    return !identity || isBlank || !(client.*identity->Value).empty() ? &*found : nullptr;
+  }
+
+  const std::vector<ExportedInbound> inbounds_;
+  const std::string panel_;
+};
+
+// Whether his limits may have switched the client off. Files of earlier versions don't tell.
+bool isSpent(const ClientCreatePayload& payload, UnixMs now) {
+  const Client& client = payload.Client;
+  const ClientPortableTraffic traffic = payload.Traffic.value_or(ClientPortableTraffic());
+  return (client.ExpiryTime > 0 && client.ExpiryTime <= now) ||
+         (client.TotalGB > 0 && store::UsedTraffic(traffic.Up, traffic.Down) >= client.TotalGB);
 }
 
-Result<void> insert(store::Write& write, store::ClientNames& names, const ClientCreatePayload& payload) {
-  const Client& client = payload.Client;
-  if (names.HolderOf(client.Email)) return EmailInUse(client);
-  if (names.IsSubIdOfOthers(client.SubID, client.Email)) return SubIdInUse(client);
-  TRY(CheckReadable("", client));
-  ClientRecord record = ToRecord(client);
-  record.LimitHwid = payload.LimitHwid;
-  TRY(db::Savepoint(write, [&] { return store::InsertClientRecord(write, record); }));
-  names.Add(std::move(record));
-  return {};
+ClientCreatePayload asHere(const ExportedClient& client, const InboundsHere& here, UnixMs now) {
+  ClientCreatePayload payload = client;
+  payload.InboundIds = here.Of(client);
+  if (!client.Panel.empty() && !here.IsFromHere(client)) {
+    // Rules that name the hosts of another panel would hide all inbounds from the client, and this panel's
+    // tunnels may have other networks.
+    payload.Client.ClientHostRuleIds.reset();
+    payload.Client.AllowedIPs.clear();
+  }
+  if (client.Panel.empty() && isSpent(client, now)) payload.Client.Enable = true;
+  return payload;
 }
 
 // Returns the emails of the clients that it created.
-Result<std::vector<std::string>> createUnattached(store::Write& write, Payloads payloads,
+Result<std::vector<std::string>> createUnattached(store::Write& write, const Payloads& payloads,
                                                   std::vector<SkippedClient>& skipped) {
-  std::vector<Result<void>> outcomes;
-  std::vector<std::string> emails;
-  std::vector<std::string> subIds;
-  for (ClientCreatePayload& payload : payloads) {
-    outcomes.push_back(PrepareListedNewcomer(payload.Client, write.Now));
-    if (!outcomes.back()) continue;
-    emails.push_back(payload.Client.Email);
-    subIds.push_back(payload.Client.SubID);
+  std::vector<std::string> created;
+  for (const ClientCreatePayload& payload : payloads) {
+    ClientRecord record = ToRecord(payload.Client);
+    record.LimitHwid = payload.LimitHwid;
+    const auto inserted = db::Savepoint(write, [&] { return store::InsertClientRecord(write, record); });
+    if (inserted) created.push_back(record.Email);
+    else skipped.push_back(Refused(payload.Client, inserted.error()));
   }
-  auto names = TRY(store::ClientNames::Find(write, emails, subIds));
-
-  Payloads created;
-  std::vector<std::string> createdEmails;
-  for (std::size_t i = 0; i < payloads.size(); ++i) {
-    if (outcomes[i]) outcomes[i] = insert(write, names, payloads[i]);
-    if (!outcomes[i]) {
-      skipped.push_back(Refused(payloads[i].Client, outcomes[i].error()));
-      continue;
-    }
-    createdEmails.push_back(payloads[i].Client.Email);
-    created.push_back(std::move(payloads[i]));
-  }
-  // Deleted clients with these emails may have left their traffic behind.
-  TRY(store::AdjustGroupBaselinesForRestoredTraffic(write, createdEmails));
-  TRY(store::RestoreTraffic(write, created));
-  return createdEmails;
+  // Others with these emails may have left their traffic behind.
+  TRY(store::AdjustGroupBaselinesForRestoredTraffic(write, created));
+  return created;
 }
 
 }  // namespace
 
-ClientTransfer::ClientTransfer(db::Database& database, store::Writer& writer, BulkClients& bulk,
-                               ClientLocks& locks, store::ClientTombstones& tombstones, Hooks hooks)
+std::span<const Field> ImportResult::Fields() {
+  static constexpr Field fields[] = {Key<&ImportResult::Created>("created"),
+                                     Nested<&ImportResult::Skipped>("skipped").OmitEmpty(),
+                                     Key<&ImportResult::WithoutInbound>("withoutInbound").OmitEmpty()};
+  return fields;
+}
+
+ClientTransfer::ClientTransfer(db::Database& database, store::Writer& writer, store::Settings& settings,
+                               BulkClients& bulk, ClientLocks& locks, store::ClientTombstones& tombstones,
+                               Hooks hooks, Clock clock)
     : database_(database),
       writer_(writer),
+      settings_(settings),
       bulk_(bulk),
       locks_(locks),
       tombstones_(tombstones),
-      hooks_(std::move(hooks)) {}
+      hooks_(std::move(hooks)),
+      clock_(std::move(clock)) {}
 
-Result<Payloads> ClientTransfer::ExportAll() { return store::ExportClients(database_); }
-
-Result<BulkCreateResult> ClientTransfer::PreviewImport(Payloads payloads) {
-  BulkCreateResult result{.Skipped = TRY(dropExisting(database_, payloads))};
-  result.Created = std::ssize(payloads);
-  return result;
+Result<std::vector<ExportedClient>> ClientTransfer::ExportAll() {
+  const std::string panel = TRY(settings_.GetPanelGuid());
+  auto clients = TRY(store::ExportClients(database_));
+  for (ExportedClient& client : clients) client.Panel = panel;
+  return clients;
 }
 
-Result<BulkCreateResult> ClientTransfer::ImportClients(const Payloads& payloads) {
-  return ChangingClients(hooks_, [&]() -> Result<BulkCreateResult> {
-    const auto turn = locks_.LockClients(EmailsOf(payloads));
-    Payloads newcomers = payloads;
-    std::vector<SkippedClient> existing = TRY(dropExisting(database_, newcomers));
+Result<ClientTransfer::Plan> ClientTransfer::plan(const std::vector<ExportedClient>& clients,
+                                                  const InboundIds& others) {
+  const InboundsHere here(TRY(store::DescribeInbounds(database_)), TRY(settings_.GetPanelGuid()));
+  Payloads payloads;
+  std::vector<Result<void>> outcomes;
+  std::vector<std::string> emails, subIds;
+  InboundIds mentioned;
+  for (const ExportedClient& client : clients) {
+    ClientCreatePayload& payload = payloads.emplace_back(asHere(client, here, clock_()));
+    if (payload.InboundIds.empty()) payload.InboundIds = others;
+    outcomes.push_back(PrepareListedNewcomer(payload.Client, clock_()));
+    emails.push_back(payload.Client.Email);
+    subIds.push_back(payload.Client.SubID);
+    mentioned.insert(mentioned.end(), payload.InboundIds.begin(), payload.InboundIds.end());
+  }
+
+  auto names = TRY(store::ClientNames::Find(database_, emails, subIds));
+  Targets targets = TRY(Targets::Find(database_, EachOnce(mentioned)));
+  ClaimedAddresses addresses = TRY(store::OtherTunnelAllowedIPs(database_, 0, {}));
+  const auto check = [&](ClientCreatePayload& payload) -> Result<void> {
+    Client& client = payload.Client;
+    if (names.HolderOf(client.Email)) return EmailInUse(client);
+    if (names.IsSubIdOfOthers(client.SubID, client.Email)) return SubIdInUse(client);
+    // Who has lost his tunnel address to another client gets a new one.
+    if (addresses.FindOverlap(client.AllowedIPs)) client.AllowedIPs.clear();
+    addresses.Claim(client.AllowedIPs);
+    if (payload.InboundIds.empty()) return CheckReadable("", client);
+    for (const std::int64_t id : payload.InboundIds) TRY(targets.Prepare(id, client));
+    return {};
+  };
+  Plan plan;
+  for (std::size_t i = 0; i < payloads.size(); ++i) {
+    if (outcomes[i]) outcomes[i] = check(payloads[i]);
+    if (!outcomes[i]) {
+      plan.Skipped.push_back(Refused(payloads[i].Client, outcomes[i].error()));
+      continue;
+    }
+    names.Add(ToRecord(payloads[i].Client));
+    if (payloads[i].InboundIds.empty() && !clients[i].InboundIds.empty())
+      plan.Homeless.insert(payloads[i].Client.Email);
+    plan.Clients.push_back(std::move(payloads[i]));
+  }
+  return plan;
+}
+
+Result<ImportResult> ClientTransfer::PreviewImport(const std::vector<ExportedClient>& clients,
+                                                   const InboundIds& others) {
+  Plan plan = TRY(this->plan(clients, others));
+  return ImportResult{.Created = std::ssize(plan.Clients),
+                      .Skipped = std::move(plan.Skipped),
+                      .WithoutInbound = {plan.Homeless.begin(), plan.Homeless.end()}};
+}
+
+Result<ImportResult> ClientTransfer::ImportClients(const std::vector<ExportedClient>& clients,
+                                                   const InboundIds& others) {
+  std::vector<std::string> emails;
+  for (const ExportedClient& client : clients) emails.push_back(Trim(client.Client.Email));
+  auto imported = ChangingClients(hooks_, [&]() -> Result<ImportResult> {
+    const auto turn = locks_.LockClients(emails);
+    Plan plan = TRY(this->plan(clients, others));
+    ImportResult result{.Skipped = std::move(plan.Skipped)};
     Payloads attached;
     Payloads unattached;
-    for (ClientCreatePayload& payload : newcomers)
+    for (ClientCreatePayload& payload : plan.Clients)
       (payload.InboundIds.empty() ? unattached : attached).push_back(std::move(payload));
 
+    TRY(inParts(writer_, attached, store::RestoreTraffic));
     std::vector<std::size_t> places;
-    BulkCreateResult result = TRY(bulk_.BulkCreate(turn, attached, places));
-    std::ranges::move(existing, std::back_inserter(result.Skipped));
-    Payloads created;
-    for (const std::size_t place : places) {
-      created.push_back(std::move(attached[place]));
-      created.back().Client.Email = Trim(created.back().Client.Email);
-    }
-    TRY(Partly(inParts(writer_, created, store::RestoreTraffic)));
+    BulkCreateResult joined = TRY(Partly(bulk_.BulkCreate(turn, attached, places)));
+    std::vector<std::string> refused;
+    for (const SkippedClient& client : joined.Skipped) refused.push_back(client.Email);
+    TRY(Partly(
+        writer_.Run([&](store::Write& write) { return store::ForgetTrafficOfStrangers(write, refused); })));
+    result.Created = joined.Created;
+    std::ranges::move(joined.Skipped, std::back_inserter(result.Skipped));
+
     TRY(Partly(inParts(writer_, unattached, [&](store::Write& write, Payloads part) -> Result<void> {
-      const auto emails = TRY(createUnattached(write, std::move(part), result.Skipped));
-      result.Created += std::ssize(emails);
-      write.OnCommit([this, emails] { tombstones_.Withdraw(emails); });
+      TRY(store::RestoreTraffic(write, part));
+      const auto created = TRY(createUnattached(write, part, result.Skipped));
+      result.Created += std::ssize(created);
+      std::ranges::copy_if(created, std::back_inserter(result.WithoutInbound),
+                           [&](const std::string& email) { return plan.Homeless.contains(email); });
+      write.OnCommit([this, created] { tombstones_.Withdraw(created); });
       return {};
     })));
+    std::ranges::sort(result.WithoutInbound);
     return result;
   });
+  if (imported) hooks_.EnforceLimits();
+  return imported;
 }
 
 Result<std::int64_t> ClientTransfer::DeleteOrphans() {

@@ -80,47 +80,52 @@ Result<void> check(const ClientsEdit& edit, const Client& old, const Client& cli
 
 }  // namespace
 
-Result<void> InboundClients::UpdateInboundClient(std::int64_t inboundId, const std::string& email,
-                                                 const NextForm& next) {
-  const auto nextHere = [&](std::int64_t, const Client& stored) { return next(stored); };
-  return Change(inboundId, TRY(Updating(email, nextHere)));
+std::unordered_set<std::string> ChangeEntries(
+    ClientsEdit& edit, const std::unordered_set<std::string>& emails,
+    const std::function<bool(const std::string& email, json::object& entry)>& change) {
+  std::unordered_set<std::string> found;
+  edit.Settings.ChangeClients([&](json::object& entry) {
+    const std::string email(EmailOf(entry));
+    if (!emails.contains(email)) return false;
+    found.insert(email);
+    const bool wasEnabled = IsEnabled(entry);
+    if (!change(email, entry)) return false;
+    auto client = FromJson<Client>(entry).value_or(Client{.Email = email, .Enable = IsEnabled(entry)});
+    edit.Clients.push_back({.Before = email, .WasEnabled = wasEnabled, .After = std::move(client)});
+    return true;
+  });
+  return found;
 }
 
-Result<InboundClients::Edit> InboundClients::Updating(
-    std::string email, std::function<Result<Client>(std::int64_t, const Client&)> next) const {
-  store::BuiltInPorts ports;
-  if (TRY(store::MayForwardPorts(database_, email))) ports = TRY(builtInPorts());
-  return [=, this](ClientsEdit& edit) -> Result<void> {
-    const json::object* stored = email.empty() ? nullptr : findPerson(edit.Settings, email);
-    if (!stored) return FailAs(UnknownClient, "empty client ID\n");
-    const Client old = TRY(FromJson<Client>(*stored));
-    Client client = TRY(next(edit.Inbound.Id, old));
-    TRY(keepWhatLacks(edit, stored, old, client));
-    TRY(check(edit, old, client));
+Result<void> UpdateClient(ClientsEdit& edit, const std::string& email,
+                          const std::function<Result<Client>(const Client& stored)>& next) {
+  const json::object* stored = email.empty() ? nullptr : findPerson(edit.Settings, email);
+  if (!stored) return FailAs(UnknownClient, "empty client ID\n");
+  const Client old = TRY(FromJson<Client>(*stored));
+  Client client = TRY(next(old));
+  const UnixMs now = std::max(client.UpdatedAt, old.UpdatedAt);
+  TRY(keepWhatLacks(edit, stored, old, client));
+  TRY(check(edit, old, client));
 
-    json::object entry = *stored;
-    TRY(WriteClientEntry(edit.Inbound.Protocol, edit.Settings.Root(), client, entry));
-    if (EqualJson(entry, *stored)) return {};
-    // The panels compare these times to tell which form of a client is the later one.
-    const UnixMs now = std::max(clock_(), old.UpdatedAt + 1);
-    if (!client.CreatedAt) entry["created_at"] = client.CreatedAt = now;
-    entry["updated_at"] = client.UpdatedAt = now;
-    edit.Settings.ChangeClients([&](json::object& place) {
-      if (&place != stored) return false;
-      place = std::move(entry);
-      return true;
-    });
-    if (edit.Inbound.Protocol == "vless") DropUnusedVisionSeed(edit.Settings);
+  json::object entry = *stored;
+  TRY(WriteClientEntry(edit.Inbound.Protocol, edit.Settings.Root(), client, entry));
+  if (EqualJson(entry, *stored)) return {};
+  if (!client.CreatedAt) entry["created_at"] = client.CreatedAt = now;
+  entry["updated_at"] = client.UpdatedAt = now;
+  edit.Settings.ChangeClients([&](json::object& place) {
+    if (&place != stored) return false;
+    place = std::move(entry);
+    return true;
+  });
+  if (edit.Inbound.Protocol == "vless") DropUnusedVisionSeed(edit.Settings);
 
-    edit.Clients = {{.Before = old.Email, .WasEnabled = old.Enable, .After = client}};
-    edit.Rows = [&inbound = edit.Inbound, old = old.Email, client,
-                 ports](store::Write& write) -> Result<void> {
-      if (client.Email != old) TRY(store::CheckEmailsAreFree(write, {client}));
-      TRY(checkForwardedPorts(write, inbound, ports, {client}));
-      return store::RenameClientRows(write, inbound.Id, old, client);
-    };
-    return {};
+  edit.Clients = {{.Before = old.Email, .WasEnabled = old.Enable, .After = client}};
+  edit.Rows = [&edit, old = old.Email, client](store::Write& write) -> Result<void> {
+    if (client.Email != old) TRY(store::CheckEmailsAreFree(write, {client}));
+    TRY(CheckForwardedPorts(write, edit, {&client, 1}));
+    return store::RenameClientRows(write, edit.Inbound.Id, old, client);
   };
+  return {};
 }
 
 }  // namespace changes

@@ -58,16 +58,20 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
     TRY(store::CheckNodeCanHostProtocol(sources_.Database, *inbound.NodeID, inbound.Protocol));
   TRY(NormalizeInboundShareAddressStrict(inbound));
   TRY(checkTrafficRows(inbound.ClientStats));
-  std::vector<Client> clients = TRY(PrepareNewClients(draft, clock_()));
+  std::vector<Client> clients = TRY(PrepareNewClients(draft, sender, clock_()));
   if (sender == Sender::Panel) TRY(CheckNewClients(draft, clients));
   draft.Finish();
 
   const Surroundings surroundings = TRY(readSurroundings(draft, nullptr));
   const Result<void> verdict = tryToServe(draft, nullptr);
   const auto turn = sources_.ClientLocks.LockClients(draft.Emails());
+  std::vector<Inbound> others;  // that the clients are on, too
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     if (sender == Sender::Master) TRY(store::MakeWayFor(write, clients));
+    TRY(store::CheckEmailsAreFree(write, clients));
+    TRY(KeepKnownClients(write, draft, sender, clients));
     TRY(insert(write, draft, std::move(clients), surroundings));
+    if (sender == Sender::Master) others = TRY(SpreadSentValues(write, TRY(SettingsDocument::Parse("{}")), draft));
     TRY(verdict);
     return store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress);
   }));
@@ -80,6 +84,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   }
   if (MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root()))
     hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
+  applySpread(others);
   hooks_.NotifyPages(Stale::Inbounds);
   return std::move(inbound);
 }
@@ -87,8 +92,6 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
 Result<void> Inbounds::insert(store::Write& write, Draft& draft, std::vector<Client> clients,
                               const Surroundings& surroundings) {
   Inbound& inbound = draft.Inbound;
-  TRY(store::CheckEmailsAreFree(write, clients));
-  TRY(KeepKnownClients(write, draft, clients));
   TRY(store::CheckPortConflict(write, inbound, draft.Settings.Root(), surroundings.Ports));
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
   TRY(insertWithFreeRelay(write, draft));

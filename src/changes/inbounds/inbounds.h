@@ -120,6 +120,7 @@ class Inbounds {
                        Draft& draft, const Surroundings& surroundings);
   Result<Inbound> update(Inbound wanted, Sender sender, std::vector<std::int64_t>& masters);
   void applyUpdate(const Inbound& old, const Inbound& inbound);
+  void applySpread(const std::vector<Inbound>& inbounds);
   void applyFallbacks(std::int64_t id);
   void applyFallbacksOf(const std::vector<std::int64_t>& masters);
   void renameTag(const std::string& from, const std::string& to);

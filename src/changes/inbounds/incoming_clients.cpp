@@ -1,6 +1,5 @@
 #include "changes/inbounds/incoming_clients.h"
 
-#include "base/copy_fields.h"
 #include "base/text.h"
 #include "changes/clients/fit.h"
 #include "model/clients/record.h"
@@ -14,6 +13,8 @@
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
+#include "store/directory/spread.h"
+#include "store/nodes/marks.h"
 
 namespace changes {
 namespace {
@@ -112,7 +113,7 @@ Result<void> checkIdentities(const Earlier& earlier, const std::string& protocol
 
 }  // namespace
 
-Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now) {
+Result<std::vector<Client>> PrepareNewClients(Draft& draft, Sender sender, UnixMs now) {
   const std::string& protocol = draft.Inbound.Protocol;
   NormalizeLegacyClientSettings(draft.Settings);
   NormalizeShadowsocksClientKeys(draft.Settings);
@@ -126,7 +127,8 @@ Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now) {
     TRY(normalizeAddresses(protocol, client));
     if (draft.Inbound.DisableFlow) client.Flow.clear();
     if (!client.CreatedAt) client.CreatedAt = now;
-    client.UpdatedAt = now;
+    const bool isDated = sender == Sender::Master && client.UpdatedAt;
+    client.UpdatedAt = isDated ? std::min(client.UpdatedAt, now) : now;
   }
   TRY(writeBack(draft, clients));
   return clients;
@@ -147,16 +149,17 @@ Result<void> CheckNewClients(const Draft& draft, const std::vector<Client>& clie
   return CheckServerAddress(draft.Inbound.Protocol, draft.Settings.Root(), clients);
 }
 
-Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, std::vector<Client>& clients) {
-  std::vector<std::string> imported;
-  for (const ClientTraffic& row : draft.Inbound.ClientStats) imported.push_back(Trim(row.Email));
-  const auto records = TRY(store::ClientRecordsByEmail(handle, imported));
+Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, Sender sender, std::vector<Client>& clients) {
+  std::vector<std::string> emails;
+  for (const Client& client : clients) emails.push_back(client.Email);
+  const auto records = TRY(store::ClientRecordsByEmail(handle, emails));
   if (records.empty()) return {};
+  const bool keepsPasswords = hasOwnKeys(draft.Inbound.Protocol, draft.Settings);
   for (Client& client : clients) {
     const auto record = records.find(client.Email);
     if (record == records.end()) continue;
-    const Client stored = ToClient(record->second);
-    for (const Field& field : SharedClientFields()) FieldPair{field, field}.Copy(&stored, &client);
+    if (sender == Sender::Master && client.UpdatedAt >= record->second.UpdatedAt) continue;
+    client = WithSharedValues(client, record->second, keepsPasswords);
   }
   TRY(writeBack(draft, clients));
   draft.Finish();
@@ -201,6 +204,21 @@ Result<void> CheckReplacedClients(const Earlier& earlier, Draft& draft) {
 Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft) {
   return CheckChangedClients(draft.Inbound.Protocol, withCoreFlows(draft, TRY(draft.Settings.Clients())),
                              earlier.Settings.Clients().value_or(std::vector<Client>()));
+}
+
+Result<std::vector<Inbound>> SpreadSentValues(store::Write& write, const SettingsDocument& before,
+                                              const Draft& draft) {
+  std::vector<std::string> changed;
+  for (const json::value& entry : draft.Settings.Entries()) {
+    const std::string email(EmailOf(entry));
+    const json::object* old = before.FindClient(email);
+    if (email.empty() || (old && EqualJson(*old, entry))) continue;
+    changed.push_back(email);
+    if (old) TRY(store::StoreEmptiedValues(write, TRY(FromJson<Client>(entry.get_object()))));
+  }
+  auto others = TRY(store::SpreadSharedValues(write, draft.Inbound.Id, changed));
+  for (const Inbound& other : others) TRY(store::MarkNodeDirty(write, other.NodeID));
+  return others;
 }
 
 Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, const store::BuiltInPorts& ports,

@@ -2,22 +2,24 @@
 #pragma once
 
 #include "changes/inbounds/draft.h"
+#include "changes/sender.h"
 #include "store/inbounds/ports.h"
 #include "store/writer.h"
 
 namespace changes {
 
 // Validates the clients of a new inbound, normalizes their entries in the draft, and returns them.
-Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now);
+Result<std::vector<Client>> PrepareNewClients(Draft& draft, Sender sender, UnixMs now);
 
 // Fails if the core can't read a client of a new inbound or tell two apart, and unless every enabled client
 // of an AmneziaWG inbound has an address, and none has another's. Clients that a master sends are not held to
 // it: he has stored them already, and the others would be refused with them.
 Result<void> CheckNewClients(const Draft& draft, const std::vector<Client>& clients);
 
-// For a new inbound that is imported with traffic rows. A client that the panel has already keeps its stored
-// row, so it also keeps its limits and notes: the export's may be old. `clients` are from PrepareNewClients.
-Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, std::vector<Client>& clients);
+// A new inbound changes nobody whom the panel has already: what it says about him may be old. Only a master's
+// later form counts, which the caller then spreads to the client's other inbounds. `clients` are from
+// PrepareNewClients.
+Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, Sender sender, std::vector<Client>& clients);
 
 // An inbound as it was before an edit.
 struct Earlier {
@@ -35,6 +37,11 @@ Result<void> CheckReplacedClients(const Earlier& earlier, Draft& draft);
 // Validates the ids, flows and keys that a master's update changes, but not whether two clients have the
 // same.
 Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft);
+
+// What a master has changed of a client counts in all places: call it when the inbound is stored, whose
+// entries were `before`. Returns the clients' other inbounds that have changed.
+Result<std::vector<Inbound>> SpreadSentValues(store::Write& write, const SettingsDocument& before,
+                                              const Draft& draft);
 
 // Validates the clients of an AmneziaWG inbound, including conflicts of their forwarded ports. Call it after
 // the inbound is saved, so that its own ports count too. Does nothing for other protocols. For

@@ -141,7 +141,6 @@ Result<void> migrationRequirements(store::Write& write, store::ClientTables& tab
   TRY(store::DropRetiredColumns(write));
   TRY(repairShareAddresses(write));
   TRY(repairAllClients(write, tables));
-  TRY(store::DelUnassignedClientStats(write));
   return TRY(moveAllDomains(write)) ? shortenTags(write) : Result<void>();
 }
 

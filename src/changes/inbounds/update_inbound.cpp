@@ -39,9 +39,11 @@ Result<void> checkCertificates(const Inbound& old, const Inbound& inbound) {
 // Restores the fields that an update must not change.
 void keepStored(const Inbound& old, Inbound& inbound) {
   inbound.UserId = old.UserId;
+  if (inbound.Enable == old.Enable) inbound.EndedBy = old.EndedBy;
   inbound.Up = old.Up;
   inbound.Down = old.Down;
   inbound.LastTrafficResetTime = old.LastTrafficResetTime;
+  inbound.EndedBy = inbound.Enable == old.Enable ? old.EndedBy : "";
   inbound.NodeID = old.NodeID;
   inbound.OriginNodeGuid = old.OriginNodeGuid;
 }
@@ -111,7 +113,9 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
   std::vector<std::int64_t> masters;
   auto updated = update(std::move(wanted), sender, masters);
   applyFallbacksOf(masters);
-  return updated;
+  if (!updated || updated->EndedBy.empty()) return updated;
+  hooks_.EnforceLimits();
+  return store::GetInbound(sources_.Database, updated->Id);
 }
 
 // `masters` receives the inbounds whose fallbacks lead to a new address.
@@ -137,6 +141,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
   if (sender == Sender::Panel) inbound.Enable = old.Enable;
   const Surroundings surroundings = TRY(readSurroundings(draft, &old));
   const Result<void> verdict = tryToServe(draft, &old);
+  std::vector<Inbound> others;
   masters = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<std::vector<std::int64_t>> {
     // Read again: traffic accounting changes the row without the inbound's lock.
     old = TRY(store::GetInboundForUpdate(write, inbound.Id));
@@ -149,6 +154,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
     const auto leaving = bringsClients ? onlyIn(oldSettings, draft.Settings) : std::vector<Client>();
     TRY(store::MakeWayFor(write, joining));
     TRY(replace(write, old, oldSettings, draft, surroundings));
+    if (bringsClients) others = TRY(SpreadSentValues(write, oldSettings, draft));
     TRY(dismiss(write, leaving, joining));
     TRY(verdict);
     TRY(store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress));
@@ -157,6 +163,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
   hooks_.InvalidateSubData();
 
   if (!old.NodeID) applyUpdate(old, inbound);
+  applySpread(others);
   if (MtprotoRoutesThroughXray(old.Protocol, oldSettings.Root()) ||
       MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root()))
     hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
@@ -200,6 +207,15 @@ void Inbounds::applyUpdate(const Inbound& old, const Inbound& inbound) {
   if (IsServedByCore(inbound.Protocol))
     hooks_.CoreMayLack("inbound " + inbound.Tag,
                        Haste::Soon);  // the panel's own servers are reconciled periodically
+}
+
+// Has the servers follow what a master has changed of the clients of these inbounds.
+void Inbounds::applySpread(const std::vector<Inbound>& inbounds) {
+  for (const Inbound& inbound : inbounds) {
+    if (inbound.NodeID || !inbound.Enable) continue;
+    if (!IsServedByCore(inbound.Protocol)) sources_.Router.ApplyLocalServer(inbound.Id);
+    else hooks_.CoreMayLack("clients whom a master has changed", Haste::AtOnce);
+  }
 }
 
 void Inbounds::renameTag(const std::string& from, const std::string& to) {

@@ -70,6 +70,10 @@ bool Equals(const InboundConfig& a, const InboundConfig& b);
 // Returns the first inbound with this tag, or null.
 const InboundConfig* FindInbound(const Config& config, std::string_view tag);
 
+// Whether a client of the inbound is the way to a reverse proxy. Its outbound ends with his account and
+// returns only with his next connection, so what is connected to the inbound must end when it is replaced.
+bool HasReverseClient(const InboundConfig& inbound);
+
 // Whether the inbound is a transparent proxy: its sockopt.tproxy is set and not "off".
 bool UsesTproxy(const InboundConfig& inbound);
 

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "core/config/document.h"
+#include "net/io/endpoint.h"
 
 namespace core {
 
@@ -80,6 +81,10 @@ class Connections {
   // Lets the datagrams of clients pass again who were cut off by End, and are served again with the same
   // credential. What they had open over UDP goes on.
   virtual void Readmit(std::span<const Leaver> returned) = 0;
+
+  // Keeps all datagrams from the core's sockets on this address. Call it when their inbound is gone, for what
+  // the core has left open.
+  virtual Result<void> Retire(const net::Endpoint& address) = 0;
 
   // Returns "" if this machine lets the panel end single connections, or why it doesn't: "forbidden",
   // "oldKernel", or "onlyTcp" if it can't end those over UDP. For the page of the core.

@@ -231,6 +231,17 @@ LiveChanges LiveNotes::Read() const {
   return changes_;
 }
 
+std::string LiveNotes::AccountOf(const Config& recorded, const LiveSubject& user) const {
+  const std::lock_guard lock(mutex_);
+  const auto& notes = changes_.notes_;
+  if (const auto note = notes.find(user); note != notes.end()) return note->second.Account;
+  const auto inbound = notes.find({user.Tag});
+  const UserList users(inbound == notes.end() ? FindInbound(recorded, user.Tag)
+                                              : inbound->second.Inbound.get());
+  const json::value* found = users.Find(*user.Email);
+  return found ? users.AccountOf(*found) : "";
+}
+
 void LiveNotes::Settle(const LiveChanges& applied) {
   const std::lock_guard lock(mutex_);
   std::erase_if(changes_.notes_, [&](const auto& note) { return note.second.Number <= applied.lastNumber_; });

@@ -70,14 +70,14 @@ void Roster::PutInbound(const InboundConfig& inbound, const std::string& replace
   for (const auto& [name, credential] : users) join(place, name, credential);
   if (!earlier) return;
   const auto& [doors, had] = earlier.mapped();
-  bool areAccountsGone = false;
+  bool mustAllLeave = HasReverseClient(inbound);
   for (const auto& [name, credential] : had) {
     if (place.Serves(name, credential)) continue;
-    if (HasAccounts(inbound)) areAccountsGone = true;
+    if (HasAccounts(inbound)) mustAllLeave = true;
     else leave(inbound.Tag, name, credential, doors);
   }
   // Nothing tells the connections of accounts apart.
-  if (areAccountsGone) left_.push_back({inbound.Tag, "", 0, doors});
+  if (mustAllLeave) left_.push_back({inbound.Tag, "", 0, doors});
   std::ranges::copy(doors, std::back_inserter(place.Doors));
 }
 

@@ -127,6 +127,12 @@ constexpr Field timeFields[] = {
     Key<&Client::UpdatedAt>("updated_at").OmitEmpty(),
 };
 
+// What may differ from inbound to inbound. An address or a forwarded port belongs to one tunnel, and not
+// every inbound carries a flow or takes a range of keep-alives.
+constexpr std::string_view ownKeys[] = {"flow",       "privateKey",          "publicKey",
+                                        "allowedIPs", "allowedIPsByInbound", "preSharedKey",
+                                        "keepAlive",  "forwardedPorts"};
+
 }  // namespace
 
 std::span<const Field> Client::Fields() {
@@ -141,6 +147,12 @@ std::span<const Field> Client::Fields() {
 }
 
 std::span<const Field> SharedClientFields() { return sharedFields; }
+
+ClientValue KindOfValue(std::string_view key) {
+  if (std::ranges::any_of(timeFields, [&](const Field& field) { return key == field.Json; }))
+    return ClientValue::Time;
+  return std::ranges::count(ownKeys, key) ? ClientValue::Own : ClientValue::Shared;
+}
 
 void CopyLimits(const Client& client, ClientTraffic& row) {
   CopyCommon(client, row);

@@ -1,5 +1,7 @@
 #include "model/clients/payload.h"
 
+#include "base/text.h"
+
 namespace {
 
 struct DeviceLimit {
@@ -29,6 +31,25 @@ constexpr Field client = {
     },
 };
 
+Result<void> readNamed(std::string_view text, void* record) {
+  TRY(client.Read(text, record));
+  std::vector<std::string>& named = static_cast<ClientToAdd*>(record)->Named;
+  for (const RawMember& member : TRY(SplitJsonObject(text))) {
+    if (member.Value == "null") continue;
+    for (const auto fields : {Client::Fields(), DeviceLimit::Fields()})
+      for (const Field& field : fields)
+        if (EqualIgnoringCase(field.Json, member.Key)) named.emplace_back(field.Json);
+  }
+  return {};
+}
+
+// The fields of a base work on the derived record too, because it lies at offset 0.
+std::vector<Field> withBase(std::span<const Field> base, std::initializer_list<Field> more) {
+  std::vector<Field> fields(base.begin(), base.end());
+  fields.insert(fields.end(), more);
+  return fields;
+}
+
 }  // namespace
 
 std::span<const Field> ClientPortableTraffic::Fields() {
@@ -51,14 +72,35 @@ std::span<const Field> ClientCreatePayload::Fields() {
   return fields;
 }
 
-// The fields of ClientRecord work on the derived record too, because its base lies at offset 0.
-std::span<const Field> ClientWithAttachments::Fields() {
+std::span<const Field> ClientToAdd::Fields() {
   static const std::vector<Field> fields = [] {
-    const auto row = ClientRecord::Fields();
-    std::vector<Field> all(row.begin(), row.end());
-    all.push_back(Key<&ClientWithAttachments::InboundIds>("inboundIds"));
-    all.push_back(Nested<&ClientWithAttachments::Traffic>("traffic").OmitEmpty());
-    return all;
+    std::vector<Field> own = withBase(ClientCreatePayload::Fields(), {});
+    own.front().Read = readNamed;
+    return own;
   }();
+  return fields;
+}
+
+std::span<const Field> ExportedInbound::Fields() {
+  static constexpr Field fields[] = {
+      Key<&ExportedInbound::Id>("id"),
+      Key<&ExportedInbound::Tag>("tag"),
+      Key<&ExportedInbound::Protocol>("protocol"),
+      Key<&ExportedInbound::Port>("port"),
+  };
+  return fields;
+}
+
+std::span<const Field> ExportedClient::Fields() {
+  static const std::vector<Field> fields =
+      withBase(ClientCreatePayload::Fields(), {Nested<&ExportedClient::Inbounds>("inbounds").OmitEmpty(),
+                                               Key<&ExportedClient::Panel>("panel").OmitEmpty()});
+  return fields;
+}
+
+std::span<const Field> ClientWithAttachments::Fields() {
+  static const std::vector<Field> fields =
+      withBase(ClientRecord::Fields(), {Key<&ClientWithAttachments::InboundIds>("inboundIds"),
+                                        Nested<&ClientWithAttachments::Traffic>("traffic").OmitEmpty()});
   return fields;
 }

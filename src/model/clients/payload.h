@@ -25,6 +25,31 @@ struct ClientCreatePayload {
   static std::span<const Field> Fields();
 };
 
+// A client as a request adds him. Of one whom the panel has already, only what the request names changes.
+struct ClientToAdd : ClientCreatePayload {
+  std::vector<std::string> Named;  // the keys that the "client" object has with a value
+
+  static std::span<const Field> Fields();
+};
+
+// Tells what an exported client's inbound is, so that other panels can find theirs.
+struct ExportedInbound {
+  std::int64_t Id = 0;
+  std::string Tag;
+  std::string Protocol;
+  std::int64_t Port = 0;
+
+  static std::span<const Field> Fields();
+};
+
+// A client on its way to another panel, or back to this one.
+struct ExportedClient : ClientCreatePayload {
+  std::vector<ExportedInbound> Inbounds;  // those of InboundIds; none in the files of earlier versions
+  std::string Panel;  // the GUID of the panel whose ids these are; "" in the files of earlier versions
+
+  static std::span<const Field> Fields();
+};
+
 // A row of the directory with its attachments and its traffic row, serialized as one JSON object.
 struct ClientWithAttachments : ClientRecord {
   std::vector<std::int64_t> InboundIds;

@@ -5,8 +5,12 @@
 #include "base/time.h"
 
 struct ClientTraffic {
-  std::int64_t Id = 0;
-  std::int64_t InboundId = 0;  // 0 for a client without inbound
+  std::int64_t Id = 0;  // see HasImportedCounters
+
+  // The inbound that the client joined last, which may be gone or have him no more; 0 for none. Only panels
+  // of earlier versions read the column: where he is stand his attachments.
+  std::int64_t InboundId = 0;
+
   bool Enable = false;
   std::string Email;
   std::string UUID;  // not stored; filled in for API responses
@@ -30,3 +34,8 @@ struct ClientTraffic {
   static constexpr const char* Table = "client_traffics";
   static std::span<const Field> Fields();
 };
+
+// Whether the row came with a client who was imported. What it had counted by then was counted at another
+// panel, perhaps at this one's master, which must not charge it again. Such rows have negative ids, which no
+// master takes for new ones: earlier versions charge all that a new row has counted.
+inline bool HasImportedCounters(const ClientTraffic& row) { return row.Id < 0; }

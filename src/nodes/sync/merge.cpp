@@ -59,7 +59,6 @@ class Application {
   const MergeContext& context_;
   const NodeReport& report_;
   MergePlan& plan_;
-  std::map<std::size_t, std::int64_t> adopted_;  // ids by index in the report
   std::vector<std::string> left_;  // the clients that have left an inbound
   std::vector<changes::ClientValues> common_;  // of the entries that are stored
 };
@@ -72,7 +71,6 @@ void Application::adopt(const AdoptionPlan& adoption) {
     return {};
   });
   if (done) {
-    adopted_[adoption.Index] = inbound->Id;
     common_.insert(common_.end(), adoption.Common.begin(), adoption.Common.end());
     insertHosts(there, *inbound);
     plan_.Seen.push_back(AsSeen(context_.NodeId, there, *inbound));
@@ -153,22 +151,11 @@ void Application::insertHosts(const Inbound& there, const Inbound& inbound) {
                     done.error().Text);
 }
 
-// Their clients' traffic rows follow them to the inbounds on which the node reports them now.
 Result<void> Application::removeVanished() {
-  if (plan_.VanishedInbounds.empty()) return {};
-  std::unordered_map<std::string, std::int64_t> homes;
-  for (const ReportedClient& client : report_.Clients)
-    for (const std::size_t i : client.Inbounds) {
-      const auto adopted = adopted_.find(i);
-      const std::int64_t home = plan_.Matches[i]            ? plan_.Matches[i]->Id
-                                : adopted == adopted_.end() ? 0
-                                                            : adopted->second;
-      if (home) homes.emplace(client.Row.Email, home);
-    }
   for (const Inbound& inbound : plan_.VanishedInbounds) {
     for (std::string& email : TRY(store::AttachedEmails(write_, inbound.Id)))
       left_.push_back(std::move(email));
-    TRY(store::DeleteVanishedInbound(write_, inbound.Id, homes));
+    TRY(store::DeleteInbound(write_, inbound.Id));
   }
   return {};
 }
@@ -242,9 +229,11 @@ Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSna
     return corrected_[nodeId];
   }();
   const std::string ownGuid = TRY(sources_.Settings.GetPanelGuid());
+  const Present present = clock_();
   const MergeContext context{.NodeId = nodeId,
                              .OwnGuid = ownGuid,
-                             .Now = clock_(),
+                             .Now = present.Now,
+                             .Latest = present.Latest,
                              .Reconciled = pushed.Reconciled ? &*pushed.Reconciled : nullptr,
                              .ReconciledAt = pushed.DirtyAt,
                              .Corrected = corrected,
@@ -290,7 +279,7 @@ bool Merger::followRenames(const MergePlan& plan) {
 }
 
 void Merger::noteDifferences(std::int64_t nodeId, std::vector<std::string> differences) {
-  const UnixMs now = clock_();
+  const UnixMs now = clock_().Now;
   const std::lock_guard lock(mutex_);
   auto& corrected = corrected_[nodeId];
   std::erase_if(corrected, [&](const auto& difference) { return now - difference.second > memory; });

@@ -1,6 +1,7 @@
 #include "nodes/sync/plan_clients.h"
 
 #include "model/clients/shared.h"
+#include "model/traffic/ended_by.h"
 #include "model/traffic/renewal.h"
 #include "store/directory/rows.h"
 #include "store/traffic/counters.h"
@@ -62,7 +63,10 @@ class ClientPlanner {
   bool isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const;
   UnixMs listedExpiry(std::size_t inbound, const std::string& email) const;
   void start(ClientTraffic& row, UnixMs expiry);
-  bool isDisabledThere(const ClientTraffic& reported, const ClientTraffic& row) const;
+  bool hasExpired(const ClientTraffic& row) const {
+    return row.ExpiryTime > 0 && row.ExpiryTime <= context_.Latest;
+  }
+  std::string endThere(const ClientTraffic& reported, const ClientTraffic& row) const;
   bool isLeftToNode(const ClientTraffic& row) const;
   void takeLimits(const ClientTraffic& reported, ClientTraffic& row);
   void setBaseline(const ClientTraffic& reported, bool keepsPeaks);
@@ -105,14 +109,16 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const UnixMs listed = isFollowed ? listedExpiry(*home, row.Email) : 0;
   if (isFollowed && isRenewed(there, row, listed)) return takeRenewal(there, row);
 
-  const bool countsAnew = isKnown && hasBegunAnew(there, baseline->second);
+  const bool isOtherRow = !isKnown || (baseline->second.RowId && *baseline->second.RowId != there.Id);
+  const bool isImported = isOtherRow && HasImportedCounters(there);
+  const bool countsAnew = isImported || (isKnown && hasBegunAnew(there, baseline->second));
   if (isFollowed && !countsAnew && isReset(there, baseline->second))
     return takeReset(there, baseline->second, row);
   // A reset deletes the baseline. What the node reports then may be from before it.
   const bool isUncharged = !isKnown && home && !hasReset && (isFirstSight(*home) || isNewThere(there));
   NodeClientTraffic charged{.Up = there.Up, .Down = there.Down};
-  if (countsAnew || isUncharged) charged = {};
-  else if (isKnown) charged = baseline->second;
+  if (!isImported && (countsAnew || isUncharged)) charged = {};
+  else if (!isImported && isKnown) charged = baseline->second;
   addGrowth(there, charged, row);
 
   if (!there.Enable && !hasReset && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
@@ -137,11 +143,12 @@ bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic&
          !view_.CountedElsewhere.contains(there.Email);
 }
 
-// Whether the node has got the client since this panel last looked. The ids of its rows only grow. What a
-// client has used on inbounds of the node's own isn't this panel's business.
+// Whether the node has got the client from this panel since the last look. The ids of its rows only grow.
+// What a client has used on inbounds of the node's own isn't this panel's business. Whom somebody else has
+// put on the node may have been imported there, with what he has used here: older nodes don't tell.
 bool ClientPlanner::isNewThere(const ClientTraffic& there) const {
   return latestRow_ && there.Id > *latestRow_ && !report_.Rest.OthersClients.contains(there.Email) &&
-         !here_.IsForeign(there.Email);
+         here_.HasClient(there.Email);
 }
 
 // What was charged for this node before the reset doesn't count any more.
@@ -149,6 +156,7 @@ void ClientPlanner::takeReset(const ClientTraffic& there, const NodeClientTraffi
                               ClientTraffic& row) {
   if (!row.Enable && hasSpent(row, row.Up, row.Down)) {
     row.Enable = true;
+    row.EndedBy.clear();
     plan_.Admitted.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime, .Enable = true});
   }
   row.Up = std::max<std::int64_t>(row.Up - baseline.Up, 0) + there.Up;
@@ -162,7 +170,7 @@ void ClientPlanner::takeReset(const ClientTraffic& there, const NodeClientTraffi
 void ClientPlanner::takeRenewal(const ClientTraffic& there, ClientTraffic& row) {
   const auto take = [&](auto... members) { ((row.*members = there.*members), ...); };
   using T = ClientTraffic;
-  take(&T::Up, &T::Down, &T::Enable, &T::ExpiryTime, &T::ResetCount, &T::LastOnline);
+  take(&T::Up, &T::Down, &T::Enable, &T::EndedBy, &T::ExpiryTime, &T::ResetCount, &T::LastOnline);
   plan_.Renewed.push_back(row);
   isVisible_ = true;
   setBaseline(there, false);
@@ -185,7 +193,7 @@ void ClientPlanner::addGrowth(const ClientTraffic& there, const NodeClientTraffi
 // renews clients too early, and for itself only.
 bool ClientPlanner::isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const {
   if (!here_.IsRenewedByNodes(row.Email) || !RenewalRuleOf(there).IsSet() || row.ExpiryTime <= 0 ||
-      there.ExpiryTime <= row.ExpiryTime || row.ExpiryTime > context_.Now + clockTolerance)
+      there.ExpiryTime <= row.ExpiryTime || row.ExpiryTime > context_.Latest + clockTolerance)
     return false;
   if (listed > 0 && listed <= row.ExpiryTime) return false;
   const NodeClientTraffic& baseline = here_.Baselines.at(row.Email);
@@ -205,16 +213,20 @@ void ClientPlanner::start(ClientTraffic& row, UnixMs expiry) {
   plan_.Started.push_back({.Email = row.Email, .ExpiryTime = expiry});
 }
 
-// A node that disables a client within its limits is behind this panel, which may have raised them.
-bool ClientPlanner::isDisabledThere(const ClientTraffic& there, const ClientTraffic& row) const {
-  const bool isExpired = row.ExpiryTime > 0 && row.ExpiryTime <= context_.Now;
-  return !there.Enable &&
-         (isExpired || hasSpent(row, row.Up, row.Down) || hasSpent(row, there.Up, there.Down));
+// Returns by which limit the node has ended the client, or "". A node that disables a client within its
+// limits is behind this panel, which may have raised them.
+std::string ClientPlanner::endThere(const ClientTraffic& there, const ClientTraffic& row) const {
+  if (there.Enable) return "";
+  if (hasExpired(row)) return EndedByExpiry;
+  return hasSpent(row, row.Up, row.Down) || hasSpent(row, there.Up, there.Down) ? EndedByQuota : "";
 }
 
 void ClientPlanner::takeLimits(const ClientTraffic& there, ClientTraffic& row) {
   ClientTraffic next = row;
-  if (isDisabledThere(there, row)) next.Enable = false;
+  if (std::string end = endThere(there, row); row.Enable && !end.empty()) {
+    next.Enable = false;
+    next.EndedBy = std::move(end);
+  }
   if (next.ExpiryTime <= 0) next.ExpiryTime = there.ExpiryTime;
   bool isChanged = next.Enable != row.Enable || next.ExpiryTime != row.ExpiryTime;
   for (const auto limit : {&ClientTraffic::Total, &ClientTraffic::Reset, &ClientTraffic::ResetDay,
@@ -268,29 +280,31 @@ bool ClientPlanner::isFirstSight(std::size_t inbound) const {
          std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId) == here_.Seen.end();
 }
 
-// It begins with the traffic from now on, unless this panel may have had it before.
+// It begins with the traffic from now on, unless this panel may have had it before, and with what it has used
+// elsewhere.
 void ClientPlanner::planNew(const ReportedClient& reported) {
   ClientTraffic row = reported.Row;
   row.InboundId = matches_[*homeOf(reported)]->Id;
   if (view_.MayBeBehind) takeEntry(*homeOf(reported), row);
-  if (!isFirstSight(*homeOf(reported)) || view_.CountedElsewhere.contains(row.Email)) row.Up = row.Down = 0;
+  const bool bringsTraffic = isFirstSight(*homeOf(reported)) || HasImportedCounters(row);
+  if (!bringsTraffic || view_.CountedElsewhere.contains(row.Email)) row.Up = row.Down = 0;
   plan_.New.push_back(row);
   setBaseline(reported.Row, false);
   here_.Rows.emplace(row.Email, row);
   isVisible_ = true;
 }
 
-// The clients on the node's inbounds that it reports no more.
+// The clients that the node reports no more, though it has told all about their inbounds.
 void ClientPlanner::planGone() {
-  std::unordered_set<std::string_view> reported;
-  for (const ReportedClient& client : report_.Clients) reported.insert(client.Row.Email);
+  std::unordered_set<std::string_view> present;
+  for (const ReportedClient& client : report_.Clients) present.insert(client.Row.Email);
   std::unordered_set<std::int64_t> open;
   for (std::size_t i = 0; i < matches_.size(); ++i)
     if (view_.IsOpen[i]) open.insert(matches_[i]->Id);
+  for (const auto& [inboundId, attached] : here_.Attachments.Here)
+    if (!open.contains(inboundId)) present.insert(attached.begin(), attached.end());
   for (const auto& [email, baseline] : here_.Baselines) {
-    const auto row = here_.Rows.find(email);
-    if (reported.contains(email) || row == here_.Rows.end() || !open.contains(row->second.InboundId))
-      continue;
+    if (present.contains(email)) continue;
     plan_.Gone.push_back(email);
     isVisible_ = true;
   }
@@ -299,8 +313,7 @@ void ClientPlanner::planGone() {
 // Foreign clients are none of this panel's business. An expired client is about to be renewed by the node,
 // and one that has used up its quota there would only be disabled again.
 bool ClientPlanner::isLeftToNode(const ClientTraffic& row) const {
-  const bool isDue = row.ExpiryTime > 0 && row.ExpiryTime <= context_.Now && RenewalRuleOf(row).IsSet() &&
-                     here_.IsRenewedByNodes(row.Email);
+  const bool isDue = hasExpired(row) && RenewalRuleOf(row).IsSet() && here_.IsRenewedByNodes(row.Email);
   return isDue || here_.IsForeign(row.Email) || spentThere_.contains(row.Email);
 }
 

@@ -24,9 +24,9 @@ Result<StoredNode> StoredNode::Read(db::Handle& handle, std::int64_t nodeId, con
   here.Origins = TRY(store::OriginsOfOtherNodes(handle, nodeId));
   here.Baselines = TRY(store::NodeBaselines(handle, nodeId));
   here.Attachments = TRY(store::AttachmentsAround(handle, nodeId, emails));
-  std::vector<std::int64_t> ids;
-  for (const Inbound& inbound : here.Inbounds) ids.push_back(inbound.Id);
-  here.Rows = TRY(store::ClientTrafficsByEmail(handle, ids, std::move(emails)));
+  for (const auto& [inboundId, attached] : here.Attachments.Here)
+    emails.insert(emails.end(), attached.begin(), attached.end());
+  here.Rows = TRY(store::ClientTrafficsByEmail(handle, emails));
   return here;
 }
 

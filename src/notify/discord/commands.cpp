@@ -5,6 +5,7 @@
 #include "base/unicode.h"
 #include "notify/figures.h"
 #include "store/traffic/rows.h"
+#include "store/views/card_details.h"
 #include "store/views/overview.h"
 
 namespace notify {
@@ -33,6 +34,26 @@ std::vector<std::string> wordsOf(std::string_view text) {
 std::string commandNameOf(const std::vector<std::string>& words) {
   std::string name = words.empty() ? "" : LowerAscii(words.front());
   return name.erase(0, name.find_first_not_of("!/"));
+}
+
+struct ClientUsage {
+  ClientTraffic Client;
+  std::vector<store::InboundOverview> Inbounds;  // on which the client is
+};
+
+// Ignores the case of the email. Returns nullopt if there is no such client.
+Result<std::optional<ClientUsage>> findUsage(const DiscordSources& panel, const std::string& email) {
+  const std::string wanted = LowerUnicode(email);
+  for (ClientTraffic& row : TRY(store::GetAllClientTraffics(panel.Database, panel.Now()))) {
+    if (LowerUnicode(row.Email) != wanted) continue;
+    const auto details = TRY(store::GetCardDetails(panel.Database, {row.Email}));
+    if (details.empty()) break;  // the traffic of a client who was deleted
+    ClientUsage usage{.Client = std::move(row), .Inbounds = TRY(store::GetInboundOverviews(panel.Database))};
+    const std::vector<std::int64_t>& ids = details.begin()->second.InboundIds;
+    std::erase_if(usage.Inbounds, [&](const auto& one) { return !std::ranges::binary_search(ids, one.Id); });
+    return usage;
+  }
+  return std::nullopt;
 }
 
 // One command under way.
@@ -89,19 +110,10 @@ class Command {
 
   void Usage() {
     if (words_.size() < 2) return say(text_("discord.commands.usageHint"));
-    const auto inbounds = store::GetInboundOverviews(panel_.Database);
-    const auto clients = store::GetAllClientTraffics(panel_.Database, panel_.Now());
-    if (!inbounds || !clients) return cantRead(inbounds ? clients.error() : inbounds.error());
-
-    const std::string wanted = LowerUnicode(words_[1]);
-    const auto client = std::ranges::find_if(
-        *clients, [&](const ClientTraffic& row) { return LowerUnicode(row.Email) == wanted; });
-    const auto inbound = client == clients->end()
-                             ? inbounds->end()
-                             : std::ranges::find(*inbounds, client->InboundId, &store::InboundOverview::Id);
-    if (inbound == inbounds->end())
-      return say(text_("discord.commands.clientNotFound", {{"Email", words_[1]}}));
-    say(usageCard(*client, *inbound));
+    const auto found = findUsage(panel_, words_[1]);
+    if (!found) return cantRead(found.error());
+    if (!*found) return say(text_("discord.commands.clientNotFound", {{"Email", words_[1]}}));
+    say(usageCard(**found));
   }
 
   void Inbounds() {
@@ -156,12 +168,16 @@ class Command {
     return text_("unlimited");
   }
 
-  Embed usageCard(const ClientTraffic& client, const store::InboundOverview& inbound) const {
+  Embed usageCard(const ClientUsage& usage) const {
+    const ClientTraffic& client = usage.Client;
     Embed card =
         panel_.Discord.NewEmbed(text_, text_("discord.commands.usageTitle", {{"Email", client.Email}}),
                                 client.Enable ? Color::Green : Color::Red);
-    card.Description = text_("discord.commands.usageDescription",
-                             {{"Remark", inbound.Remark}, {"Port", std::to_string(inbound.Port)}});
+    std::vector<std::string> inbounds;
+    for (const store::InboundOverview& inbound : usage.Inbounds)
+      inbounds.push_back(text_("discord.commands.usageDescription",
+                               {{"Remark", inbound.Remark}, {"Port", std::to_string(inbound.Port)}}));
+    card.Description = Join(inbounds, "\n");
     const auto add = [&](const char* name, const std::string& value) {
       card.Fields.push_back(CleanField(text_(name), value, true));
     };

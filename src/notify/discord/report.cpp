@@ -36,8 +36,8 @@ Result<Counts> count(const DiscordSources& panel) {
   Counts counts;
   for (const auto& inbound : TRY(store::GetInboundOverviews(panel.Database)))
     counts.Inbounds.Add(inbound, margin, now);
-  for (const ClientTraffic& client : TRY(store::GetAllClientTraffics(panel.Database, now)))
-    if (client.InboundId) counts.Clients.Add(client, margin, now);
+  for (const ClientTraffic& client : TRY(store::GetAttachedClientTraffics(panel.Database, now)))
+    counts.Clients.Add(client, margin, now);
   return counts;
 }
 

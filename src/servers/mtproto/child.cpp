@@ -34,7 +34,6 @@ json::object payloadOf(const Secret& secret) {
   json::object entry{{"secret", secret.Text}};
   if (!secret.AdTag.empty()) entry["ad_tag"] = secret.AdTag;
   if (secret.Quota > 0) entry["quota"] = QuotaText(secret.Quota);
-  if (secret.Expires > 0) entry["expires"] = ExpiryText(secret.Expires);
   return entry;
 }
 

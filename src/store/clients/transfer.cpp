@@ -4,7 +4,9 @@
 
 #include "db/expressions.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "model/clients/rows.h"
+#include "model/clients/shared.h"
 #include "model/protocols/credentials.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
@@ -41,56 +43,83 @@ Result<std::unordered_map<std::int64_t, std::string>> onlyKeys(db::Handle& handl
 
 }  // namespace
 
-Result<std::vector<ClientCreatePayload>> ExportClients(db::Database& database) {
-  std::vector<ClientCreatePayload> payloads;
+Result<std::vector<ExportedInbound>> DescribeInbounds(db::Handle& handle) {
+  std::vector<ExportedInbound> inbounds;
+  for (auto& [id, tag, protocol, port] :
+       TRY((handle.Query<std::int64_t, std::string, std::string, std::int64_t>(
+           "SELECT id, tag, protocol, port FROM inbounds ORDER BY id"))))
+    inbounds.push_back({id, std::move(tag), std::move(protocol), port});
+  return inbounds;
+}
+
+Result<std::vector<ExportedClient>> ExportClients(db::Database& database) {
+  std::vector<ExportedClient> clients;
   TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
-    std::unordered_map<std::int64_t, ClientCreatePayload*> byId;
-    std::unordered_map<std::string, ClientCreatePayload*> byEmail;
+    std::unordered_map<std::int64_t, ExportedClient*> byId;
+    std::unordered_map<std::string, ExportedClient*> byEmail;
     const auto records = TRY(db::Find<ClientRecord>(handle, "ORDER BY id"));
-    payloads.reserve(records.size());
+    clients.reserve(records.size());
     for (const ClientRecord& record : records) {
-      ClientCreatePayload& payload = payloads.emplace_back(
-          ClientCreatePayload{.Client = ToClient(record), .LimitHwid = record.LimitHwid});
-      byId[record.Id] = byEmail[record.Email] = &payload;
+      ExportedClient& client = clients.emplace_back();
+      client.Client = ToClient(record);
+      client.LimitHwid = record.LimitHwid;
+      byId[record.Id] = byEmail[record.Email] = &client;
     }
+    std::unordered_map<std::int64_t, ExportedInbound> inbounds;
+    for (ExportedInbound& inbound : TRY(DescribeInbounds(handle))) inbounds[inbound.Id] = std::move(inbound);
     const auto links = TRY(db::Find<ClientInbound>(handle, "ORDER BY inbound_id DESC"));
     for (const ClientInbound& link : links)
-      if (const auto payload = byId.find(link.ClientId); payload != byId.end()) {
-        payload->second->InboundIds.insert(payload->second->InboundIds.begin(), link.InboundId);
-        if (!link.FlowOverride.empty()) payload->second->Client.Flow = link.FlowOverride;
+      if (const auto found = byId.find(link.ClientId); found != byId.end()) {
+        ExportedClient& client = *found->second;
+        client.InboundIds.insert(client.InboundIds.begin(), link.InboundId);
+        client.Inbounds.insert(client.Inbounds.begin(), inbounds[link.InboundId]);
+        if (!link.FlowOverride.empty()) client.Client.Flow = link.FlowOverride;
       }
     for (auto& [id, key] : TRY(onlyKeys(handle, links)))
-      if (const auto payload = byId.find(id); payload != byId.end())
-        payload->second->Client.Password = std::move(key);
+      if (const auto client = byId.find(id); client != byId.end())
+        client->second->Client.Password = std::move(key);
     for (const ClientTraffic& traffic : TRY(db::Find<ClientTraffic>(handle, "")))
-      if (const auto payload = byEmail.find(traffic.Email); payload != byEmail.end())
-        payload->second->Traffic = portable(traffic);
+      if (const auto client = byEmail.find(traffic.Email); client != byEmail.end()) {
+        client->second->Traffic = portable(traffic);
+        if (!traffic.EndedBy.empty()) client->second->Client.Enable = true;
+      }
     return {};
   }));
-  return payloads;
+  return clients;
 }
 
 Result<void> RestoreTraffic(Write& write, const std::vector<ClientCreatePayload>& clients) {
+  std::vector<ClientTraffic> rows;
   std::vector<std::string> emails;
-  std::vector<Client> unattached;
-  json::array rows;
-  for (const auto& [client, inboundIds, limitHwid, traffic] : clients) {
-    if (!traffic) continue;
-    emails.push_back(client.Email);
-    if (inboundIds.empty()) unattached.push_back(client);
-    rows.push_back(json::array{client.Email, ClampCounter(traffic->Up), ClampCounter(traffic->Down),
-                               traffic->ResetCount, traffic->LastOnline, traffic->LastSubFetch});
+  for (const ClientCreatePayload& payload : clients) {
+    if (!payload.Traffic) continue;
+    const ClientPortableTraffic& traffic = *payload.Traffic;
+    ClientTraffic& row = rows.emplace_back(ClientTraffic{.Email = payload.Client.Email,
+                                                         .Up = ClampCounter(traffic.Up),
+                                                         .Down = ClampCounter(traffic.Down),
+                                                         .ResetCount = traffic.ResetCount,
+                                                         .LastOnline = traffic.LastOnline,
+                                                         .LastSubFetch = traffic.LastSubFetch});
+    CopyLimits(payload.Client, row);
+    emails.push_back(row.Email);
   }
-  if (emails.empty()) return {};
-  TRY(AddClientStats(write, 0, unattached));
+  TRY(ForgetTrafficOfStrangers(write, emails));
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
-  TRY(write.Execute(
-      "UPDATE client_traffics SET up = given.up, down = given.down, reset_count = given.renewals, "
-      "last_online = given.online, last_sub_fetch = given.fetched FROM " +
-          db::Given(write, "email", {"up", "down", "renewals", "online", "fetched"}) +
-          " WHERE client_traffics.email = given.email",
-      CompactJson(rows)));
+  TRY(db::InsertAll(write, rows,
+                    "ON CONFLICT(email) DO UPDATE SET up = excluded.up, down = excluded.down, "
+                    "reset_count = excluded.reset_count, last_online = excluded.last_online, "
+                    "last_sub_fetch = excluded.last_sub_fetch"));
+  TRY(MarkAsImported(write, emails));
   return AdjustGroupBaselinesForRestoredTraffic(write, emails);
+}
+
+Result<void> ForgetTrafficOfStrangers(Write& write, const std::vector<std::string>& emails) {
+  if (emails.empty()) return {};
+  TRY(db::Send(write,
+               "DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
+                   db::In(write, "email"),
+               db::List(emails)));
+  return {};
 }
 
 Result<std::vector<ClientRecord>> ClientsWithoutInbound(db::Handle& handle) {

@@ -6,12 +6,19 @@
 
 namespace store {
 
-// Returns all clients, ordered by id, from one consistent snapshot.
-Result<std::vector<ClientCreatePayload>> ExportClients(db::Database& database);
+// Returns all clients, ordered by id, from one consistent snapshot. Their Panel is empty. A client whom his
+// limits have switched off is enabled: they will do it again wherever he goes.
+Result<std::vector<ExportedClient>> ExportClients(db::Database& database);
 
-// Writes the imported counters of newly created clients, skipping clients that have none. Creates the traffic
-// row of a client without inbounds. The totals of groups don't change.
+// Returns all inbounds, ordered by id.
+Result<std::vector<ExportedInbound>> DescribeInbounds(db::Handle& handle);
+
+// Writes what new clients have used elsewhere, skipping those who bring nothing. Call it before they join an
+// inbound, so that nobody is served or reported without it. The totals of groups don't change.
 Result<void> RestoreTraffic(Write& write, const std::vector<ClientCreatePayload>& clients);
+
+// Deletes the traffic rows of those who are not in the directory.
+Result<void> ForgetTrafficOfStrangers(Write& write, const std::vector<std::string>& emails);
 
 Result<std::vector<ClientRecord>> ClientsWithoutInbound(db::Handle& handle);
 

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "model/emails.h"
 #include "model/inbounds/document.h"
 
@@ -64,6 +65,17 @@ Result<void> InsertClientRecord(Write& write, const ClientRecord& record) {
 
 Result<void> SaveClientRecord(Write& write, const ClientRecord& record) {
   TRY(db::Save(write, record));
+  return {};
+}
+
+Result<void> StoreEmptiedValues(Write& write, const Client& client) {
+  const ClientRecord row = ToRecord(client);
+  TRY(db::Send(write,
+               "UPDATE clients SET security = ?, reverse = ?, ad_tag = ?, group_name = ? WHERE email = ?",
+               row.Security, row.Reverse.Text, row.AdTag, row.Group, row.Email));
+  if (const HostRuleIds ids = EffectiveClientHostRuleIds(client))
+    TRY(db::Send(write, "UPDATE clients SET client_host_rule_ids = ? WHERE email = ?",
+                 EncodeClientHostRuleIds(ids), row.Email));
   return {};
 }
 

@@ -32,6 +32,10 @@ Result<void> InsertClientRecord(Write& write, const ClientRecord& record);
 // Overwrites every column of the row with the record's id. The client's entries are left alone.
 Result<void> SaveClientRecord(Write& write, const ClientRecord& record);
 
+// Overwrites those values of the row with the client's email that his entries may lack: an entry without them
+// doesn't clear them (store/directory/sync.h). An absent list of hosts keeps the stored one.
+Result<void> StoreEmptiedValues(Write& write, const Client& client);
+
 // Returns the ids of the inbounds that the client is attached to, ascending.
 Result<std::vector<std::int64_t>> GetInboundIdsForRecord(db::Handle& handle, std::int64_t clientId);
 

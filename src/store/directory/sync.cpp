@@ -67,8 +67,9 @@ struct Part {
       {};  // nullopt: `Clients` is complete, all others are detached
 
   bool HasOwnKeys = false;  // Shadowsocks 2022: its keys must not replace the password used elsewhere
-  Ids OnLowerTunnel = {};  // a client's first tunnel inbound owns its keys and addresses
-  Ids OnOtherInbounds = {};
+  std::unordered_set<std::string> OnLowerTunnel =
+      {};  // emails; a client's first tunnel inbound owns its keys and addresses
+  std::unordered_set<std::string> OnOtherInbounds = {};  // emails
 };
 
 // One synchronization of the entries of some inbounds with the directory. It asks the database as often for
@@ -76,9 +77,6 @@ struct Part {
 class Sync {
  public:
   Sync(Write& write, std::vector<Part> parts) : write_(write), parts_(std::move(parts)) {}
-
-  // Whether all clients are in the directory, so that Run creates none.
-  Result<bool> KnowsAll();
 
   // Returns the emails of the clients that it created. While it runs and after a failure, `inboundId` says
   // which inbound is concerned.
@@ -102,20 +100,10 @@ class Sync {
   std::unordered_map<std::string, ClientRecord> stored_;  // by email
   std::unordered_map<std::string, ClientRecord> rows_;  // by email, as they will be
   std::vector<std::string> touched_;  // the emails of rows_ in the order of the entries, which new ids follow
-  bool isRead_ = false;
   bool hasNewIdentities_ = false;  // on some inbound
 };
 
-Result<bool> Sync::KnowsAll() {
-  TRY(readRows());
-  return std::ranges::all_of(parts_, [this](const Part& part) {
-    return std::ranges::all_of(part.Clients,
-                               [this](const Client& client) { return stored_.contains(Trim(client.Email)); });
-  });
-}
-
 Result<void> Sync::readRows() {
-  if (std::exchange(isRead_, true)) return {};
   std::vector<std::string> emails;
   for (const Part& part : parts_)
     for (const Client& client : part.Clients) emails.push_back(Trim(client.Email));
@@ -123,24 +111,38 @@ Result<void> Sync::readRows() {
   return {};
 }
 
+// Other inbounds of the same synchronization count, too.
 Result<void> Sync::readOtherInbounds(Part& part) {
+  const bool isTunnel = IsTunnelProtocol(part.Protocol);
+  if (!isTunnel && !part.HasOwnKeys) return {};
+  for (const Part& other : parts_)
+    for (const Client& client : other.Clients) {
+      if (isTunnel && other.InboundId < part.InboundId && IsTunnelProtocol(other.Protocol))
+        part.OnLowerTunnel.insert(client.Email);
+      if (other.InboundId != part.InboundId) part.OnOtherInbounds.insert(client.Email);
+    }
   std::vector<std::int64_t> ids;
+  std::unordered_map<std::int64_t, std::string_view> emails;
   for (const Client& client : part.Clients)
-    if (const auto row = stored_.find(client.Email); row != stored_.end()) ids.push_back(row->second.Id);
-  const auto read = [&](const std::string& rest, Ids& clients) -> Result<void> {
-    const auto found =
-        TRY(write_.Query<std::int64_t>("SELECT DISTINCT link.client_id FROM client_inbounds link " + rest +
-                                           " AND " + db::InNumbers(write_, "link.client_id"),
-                                       part.InboundId, db::List(ids)));
-    clients.insert(found.begin(), found.end());
+    if (const auto row = stored_.find(client.Email); row != stored_.end()) {
+      ids.push_back(row->second.Id);
+      emails[row->second.Id] = client.Email;
+    }
+  if (ids.empty()) return {};
+  const auto read = [&](const std::string& rest, std::unordered_set<std::string>& clients) -> Result<void> {
+    for (const std::int64_t id :
+         TRY(write_.Query<std::int64_t>("SELECT DISTINCT link.client_id FROM client_inbounds link " + rest +
+                                            " AND " + db::InNumbers(write_, "link.client_id"),
+                                        part.InboundId, db::List(ids))))
+      clients.emplace(emails.at(id));
     return {};
   };
-  if (IsTunnelProtocol(part.Protocol) && !ids.empty())
+  if (isTunnel)
     TRY(
         read("JOIN inbounds ON inbounds.id = link.inbound_id WHERE link.inbound_id < ? AND "
              "inbounds.protocol IN ('wireguard', 'amneziawg')",
              part.OnLowerTunnel));
-  if (part.HasOwnKeys && !ids.empty()) TRY(read("WHERE link.inbound_id <> ?", part.OnOtherInbounds));
+  if (part.HasOwnKeys) TRY(read("WHERE link.inbound_id <> ?", part.OnOtherInbounds));
   return {};
 }
 
@@ -149,7 +151,7 @@ ClientRecord Sync::merge(const Part& part, const ClientRecord& stored, const Cli
   ApplyClientRecordMerge(row, ToRecord(client));
   row.Flow = stored.Flow;  // settleFlows derives it from all attachments
   row.SyncOrphanedAt = 0;
-  if (!IsTunnelProtocol(part.Protocol) || part.OnLowerTunnel.contains(stored.Id)) {
+  if (!IsTunnelProtocol(part.Protocol) || part.OnLowerTunnel.contains(stored.Email)) {
     row.PrivateKey = stored.PrivateKey;
     row.PublicKey = stored.PublicKey;
     row.AllowedIPs = stored.AllowedIPs;
@@ -158,7 +160,7 @@ ClientRecord Sync::merge(const Part& part, const ClientRecord& stored, const Cli
     row.KeepAliveRange = stored.KeepAliveRange;
   }
   if (part.Protocol == "amneziawg" && client.ForwardedPorts) row.ForwardedPorts = *client.ForwardedPorts;
-  if (part.OnOtherInbounds.contains(stored.Id)) row.Password = stored.Password;
+  if (part.HasOwnKeys && part.OnOtherInbounds.contains(stored.Email)) row.Password = stored.Password;
   return row;
 }
 
@@ -357,10 +359,12 @@ Result<void> ClientTables::sync(Write& write, std::int64_t inboundId, const Sett
               .Settings = &settings,
               .Clients = std::move(clients)};
   if (removed) parts[0].Removed = *removed;
-  Emails created = TRY(Sync(write, std::move(parts)).Run(inboundId));
-  if (!created.empty())
-    write.OnCommit([this, created = std::move(created)] { tombstones_.Withdraw(created); });
+  NoteCreated(write, TRY(Sync(write, std::move(parts)).Run(inboundId)));
   return {};
+}
+
+void ClientTables::NoteCreated(Write& write, std::vector<std::string> emails) {
+  if (!emails.empty()) write.OnCommit([this, emails = std::move(emails)] { tombstones_.Withdraw(emails); });
 }
 
 Result<void> ApplyTogether(Write& write, ClientTables& tables, std::span<const InboundDelta> inbounds,
@@ -374,15 +378,7 @@ Result<void> ApplyTogether(Write& write, ClientTables& tables, std::span<const I
                      .Clients = TRY(changedClients(inbound.Settings, inbound.Clients)),
                      .Removed = trimmed(inbound.Clients.Removed)});
   }
-  Sync sync(write, std::move(parts));
-  if (TRY(sync.KnowsAll())) {
-    TRY(sync.Run(inboundId));
-    return {};
-  }
-  for (const InboundDelta& inbound : inbounds) {
-    inboundId = inbound.InboundId;
-    TRY(tables.ApplyInboundClientDelta(write, inboundId, inbound.Settings, inbound.Clients));
-  }
+  tables.NoteCreated(write, TRY(Sync(write, std::move(parts)).Run(inboundId)));
   return {};
 }
 

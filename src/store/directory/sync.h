@@ -33,6 +33,9 @@ class ClientTables {
   Result<void> ApplyInboundClientDelta(Write& write, std::int64_t inboundId, const SettingsDocument& settings,
                                        const Delta& delta);
 
+  // Has the tombstones of these new clients withdrawn when the write commits.
+  void NoteCreated(Write& write, std::vector<std::string> emails);
+
  private:
   Result<void> sync(Write& write, std::int64_t inboundId, const SettingsDocument& settings,
                     std::vector<Client> clients, const std::vector<std::string>* removed);

@@ -1,7 +1,5 @@
 #include "store/nodes/reports.h"
 
-#include <map>
-
 #include "base/json.h"
 #include "db/record.h"
 #include "model/inbounds/tags.h"
@@ -9,6 +7,7 @@
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/masters.h"
+#include "store/traffic/rows.h"
 
 namespace store {
 namespace {
@@ -69,6 +68,8 @@ Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& 
   TRY(db::InsertAll(write, rows,
                     taking({"total", "reset", "reset_day", "reset_weekday", "reset_max"}) +
                         "enable = client_traffics.enable AND excluded.enable, "
+                        "ended_by = CASE WHEN client_traffics.enable AND NOT excluded.enable "
+                        "THEN excluded.ended_by ELSE client_traffics.ended_by END, "
                         "expiry_time = CASE WHEN client_traffics.expiry_time > 0 "
                         "THEN client_traffics.expiry_time ELSE excluded.expiry_time END"));
   return {};
@@ -81,17 +82,20 @@ Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   TRY(db::InsertAll(
       write, rows,
-      taking({"up", "down", "enable", "total", "expiry_time", "reset", "reset_day", "reset_weekday",
-              "reset_max", "reset_count"}) +
+      taking({"up", "down", "enable", "ended_by", "total", "expiry_time", "reset", "reset_day",
+              "reset_weekday", "reset_max", "reset_count"}) +
           "last_online = " + db::GreatestExpr(write, "client_traffics.last_online", "excluded.last_online")));
   return ClearGlobalTraffic(write, emails);
 }
 
 Result<void> InsertReportedClients(Write& write, const std::vector<ClientTraffic>& rows) {
-  TRY(db::InsertAll(write, rows,
-                    "ON CONFLICT(email) DO UPDATE SET inbound_id = excluded.inbound_id "
-                    "WHERE client_traffics.inbound_id NOT IN (SELECT id FROM inbounds)"));
-  return {};
+  std::vector<std::string> imported;
+  for (const ClientTraffic& row : rows)
+    if (HasImportedCounters(row)) imported.push_back(row.Email);
+  const auto known = TRY(EmailsWithTrafficRow(write, imported));
+  std::erase_if(imported, [&](const std::string& email) { return known.contains(email); });
+  TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO NOTHING"));
+  return MarkAsImported(write, imported);
 }
 
 Result<void> SaveReportedInbound(Write& write, const Inbound& inbound) {
@@ -123,23 +127,6 @@ Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t 
   inbound.NodeID = nodeId;
   inbound.Id = TRY(InsertInbound(write, inbound));
   return inbound;
-}
-
-Result<void> DeleteVanishedInbound(Write& write, std::int64_t inboundId,
-                                   const std::unordered_map<std::string, std::int64_t>& homes) {
-  std::map<std::int64_t, std::vector<std::string>> moved;
-  for (std::string& email :
-       TRY(write.Query<std::string>("SELECT email FROM client_traffics WHERE inbound_id = ?", inboundId)))
-    if (const auto home = homes.find(email); home != homes.end())
-      moved[home->second].push_back(std::move(email));
-  for (const auto& [home, emails] : moved)
-    TRY(write.Execute("UPDATE client_traffics SET inbound_id = ? WHERE " + db::In(write, "email"), home,
-                      db::List(emails)));
-  TRY(
-      write.Execute("DELETE FROM client_traffics WHERE inbound_id = ? AND "
-                    "email NOT IN (SELECT email FROM clients)",
-                    inboundId));
-  return DeleteInbound(write, inboundId);
 }
 
 Result<std::unordered_set<std::string>> OriginsOfOtherNodes(db::Handle& handle, std::int64_t nodeId) {

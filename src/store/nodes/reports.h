@@ -29,14 +29,14 @@ Result<void> ForgetNodeClients(Write& write, std::int64_t nodeId, const std::vec
 Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& grown);
 
 // Takes over the quota, the renewal rule and, unless the stored one is an absolute time, the expiry. Disables
-// the clients that are disabled in `rows`, and enables none.
+// the clients that are disabled in `rows`, for the reason told there, and enables none.
 Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& rows);
 
 // Overwrites the rows of clients that a node has renewed, and deletes what masters reported for them. The
 // totals of their groups keep the earlier traffic, and grow by the new counters.
 Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>& rows);
 
-// Inserts rows for clients that have none. Others only move to the new inbound, if theirs is gone.
+// Inserts rows for clients that have none. Others stay as they are.
 Result<void> InsertReportedClients(Write& write, const std::vector<ClientTraffic>& rows);
 
 // Overwrites what a node may change of an inbound, its counters included, but not its settings.
@@ -45,11 +45,6 @@ Result<void> SaveReportedInbound(Write& write, const Inbound& inbound);
 // Inserts an inbound that this panel takes over from the node. It gets its own tag or, if that is taken, the
 // same with the node's prefix. Returns nullopt if both are taken.
 Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t nodeId, Inbound inbound);
-
-// Deletes an inbound that the node no longer has, with its attachments. A client's traffic row goes to the
-// inbound that `homes` names for its email. Others keep theirs for as long as they are in the directory.
-Result<void> DeleteVanishedInbound(Write& write, std::int64_t inboundId,
-                                   const std::unordered_map<std::string, std::int64_t>& homes);
 
 // Returns the GUIDs of the panels whose inbounds this panel has from its other nodes.
 Result<std::unordered_set<std::string>> OriginsOfOtherNodes(db::Handle& handle, std::int64_t nodeId);

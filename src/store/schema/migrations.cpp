@@ -74,6 +74,18 @@ Result<void> nameEnds(db::Handle& transaction) {
             "down))",
             table, EndedByQuota, EndedByExpiry),
         SystemClock()));
+  // Earlier versions forgot to switch some of them on in one place, when their limits allowed it again.
+  TRY(transaction.Execute(
+      fmt::format("UPDATE client_traffics SET ended_by = '{}' WHERE NOT enable AND ended_by = '' "
+                  "AND email IN (SELECT email FROM clients WHERE enable)",
+                  EndedByQuota)));
+  return {};
+}
+
+// It signed the logins. Every backup up to now holds it, so the panel has another one, in a file.
+Result<void> dropLoginKey(db::Handle& transaction) {
+  if (TRY(transaction.Execute("DELETE FROM settings WHERE key = 'secret'")))
+    logger::Notice("everybody has to log in once more, as earlier backups could stand in for a login");
   return {};
 }
 
@@ -82,6 +94,7 @@ constexpr Migration migrations[] = {
     {"UsualStreamNames", normalizeStreams},
     {"TrimmedGroupNames", trimGroups},
     {"ReasonsOfEnds", nameEnds},
+    {"NoLoginKey", dropLoginKey},
 };
 
 // Inserts the name first: of two panels that start at once, the second blocks here and then finds it taken.

@@ -61,12 +61,12 @@ Result<TrafficSums> SumsOfRows(db::Handle& handle,
                                std::string Record::*name) {
   std::vector<std::int64_t> ids;
   for (const Record& record : records)
-    if (record.*id > 0) ids.push_back(record.*id);
+    if (record.*id) ids.push_back(record.*id);
   const NamesById today = TRY(namesOf(handle, ids));
   TrafficSums sums;
   for (const Record& record : records) {
     const auto row = today.find(record.*id);
-    if (record.*id <= 0) sums.Add(record.*name, record.Up, record.Down);
+    if (!(record.*id)) sums.Add(record.*name, record.Up, record.Down);
     else if (row != today.end()) sums.Add(row->second, record.Up, record.Down);
   }
   return sums;

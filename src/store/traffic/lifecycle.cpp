@@ -81,7 +81,7 @@ Result<void> SaveRenewals(Write& write, const std::vector<ClientTraffic>& client
     expiries.push_back({.Email = client.Email, .ExpiryTime = client.ExpiryTime});
     counts.push_back(json::array{client.Email, client.ResetCount});
   }
-  TRY(SetClientLimits(write, expiries));
+  TRY(StartClients(write, expiries));
   TRY(db::Send(write,
                fmt::format("UPDATE client_traffics SET reset_count = given.renewals FROM {} "
                            "WHERE email = given.name",
@@ -113,6 +113,15 @@ Result<void> EndClients(Write& write, const std::vector<std::string>& emails, Un
   TRY(db::Send(write, "UPDATE clients SET enable = FALSE, updated_at = ? WHERE " + those, write.Now,
                db::List(emails)));
   return {};
+}
+
+Result<bool> HasEndedClients(db::Handle& handle) {
+  return !TRY(handle.Query<int>("SELECT 1 FROM client_traffics WHERE ended_by <> '' LIMIT 1")).empty();
+}
+
+Result<bool> HasEndedClients(db::Handle& handle, const std::vector<std::string>& emails) {
+  const std::string sql = "SELECT 1 FROM client_traffics WHERE ended_by <> '' AND " + db::In(handle, "email");
+  return !TRY(handle.Query<int>(sql + " LIMIT 1", db::List(emails))).empty();
 }
 
 Result<std::vector<std::string>> EndedClientsWithinLimits(db::Handle& handle, UnixMs now) {

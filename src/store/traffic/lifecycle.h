@@ -38,6 +38,12 @@ Result<std::vector<ClientTraffic>> EnabledDepletedClients(db::Handle& handle, Un
 // Disables these clients for their limits.
 Result<void> EndClients(Write& write, const std::vector<std::string>& emails, UnixMs now);
 
+// Whether EndClients has disabled any client who is still off.
+Result<bool> HasEndedClients(db::Handle& handle);
+
+// Like HasEndedClients for all clients, but considers only `emails`.
+Result<bool> HasEndedClients(db::Handle& handle, const std::vector<std::string>& emails);
+
 // Returns those whom EndClients has disabled and who are within their limits now.
 Result<std::vector<std::string>> EndedClientsWithinLimits(db::Handle& handle, UnixMs now);
 

@@ -9,22 +9,17 @@
 namespace store {
 namespace {
 
-// A client that is still disabled was disabled by the operator.
-constexpr const char* zeroed =
-    "UPDATE client_traffics SET up = 0, down = 0, "
-    "enable = (enable OR email NOT IN (SELECT email FROM clients WHERE NOT enable))";
+constexpr const char* zeroed = "UPDATE client_traffics SET up = 0, down = 0";
 
-template <class... Args>
-Result<std::vector<ClientResetCycle>> clientResetCycles(db::Handle& handle, const std::string& condition,
-                                                        const Args&... args) {
+}  // namespace
+
+Result<std::vector<ClientResetCycle>> GetClientsByTrafficReset(db::Handle& handle, const std::string& mode) {
   std::vector<ClientResetCycle> cycles;
-  const std::array<db::Value, sizeof...(args)> values{db::ToValue(args)...};
   TRY(handle.Run(
       "SELECT clients.email, traffic_reset_day, clients.enable, COALESCE(total, 0), COALESCE(up, 0), "
       "COALESCE(down, 0) FROM clients LEFT JOIN client_traffics ON client_traffics.email = clients.email "
-      "WHERE " +
-          condition,
-      values, [&](const db::Row& row) {
+      "WHERE traffic_reset = ?",
+      std::array{db::Value(mode)}, [&](const db::Row& row) {
         const std::int64_t used = UsedTraffic(row.Integer(4), row.Integer(5));
         cycles.push_back(
             {std::string(row.Text(0)), row.Integer(1), row.Integer(2) != 0, row.Integer(3), used});
@@ -32,30 +27,8 @@ Result<std::vector<ClientResetCycle>> clientResetCycles(db::Handle& handle, cons
   return cycles;
 }
 
-template <class... Args>
-Result<std::vector<std::string>> quotaDisabled(db::Handle& handle, const std::string& condition,
-                                               const Args&... args) {
-  std::vector<std::string> emails;
-  for (ClientResetCycle& cycle : TRY(clientResetCycles(handle, "NOT clients.enable" + condition, args...)))
-    if (cycle.Depleted()) emails.push_back(std::move(cycle.Email));
-  return emails;
-}
-
-}  // namespace
-
-Result<std::vector<ClientResetCycle>> GetClientsByTrafficReset(db::Handle& handle, const std::string& mode) {
-  return clientResetCycles(handle, "traffic_reset = ?", mode);
-}
-
 Result<std::vector<std::string>> EmailsWithTraffic(db::Handle& handle) {
   return handle.Query<std::string>("SELECT email FROM client_traffics ORDER BY id");
-}
-
-Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle) { return quotaDisabled(handle, ""); }
-
-Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle,
-                                                     const std::vector<std::string>& emails) {
-  return quotaDisabled(handle, " AND " + db::In(handle, "clients.email"), db::List(emails));
 }
 
 Result<std::int64_t> ResetClientTraffics(Write& write, const std::vector<std::string>& emails) {

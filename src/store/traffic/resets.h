@@ -6,7 +6,7 @@
 
 namespace store {
 
-// What decides whether a client's periodic reset is due, and whether the reset enables the client again.
+// What decides whether a client's periodic reset is due.
 struct ClientResetCycle {
   std::string Email;
   std::int64_t TrafficResetDay = 0;
@@ -23,17 +23,8 @@ Result<std::vector<ClientResetCycle>> GetClientsByTrafficReset(db::Handle& handl
 // Returns the emails of all traffic rows, in the order of their creation.
 Result<std::vector<std::string>> EmailsWithTraffic(db::Handle& handle);
 
-// Returns the disabled clients that have used up their quota, as opposed to those that the operator disabled.
-// Call it before their counters are zeroed.
-Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle);
-
-// Like QuotaDisabledEmails for all clients, but considers only `emails`.
-Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle,
-                                                     const std::vector<std::string>& emails);
-
-// Zeroes the clients' traffic rows, enables those of clients that are enabled in the directory, and deletes
-// the counters that masters and nodes reported for them. The totals of their groups don't change. Returns the
-// number of traffic rows.
+// Zeroes the clients' traffic rows, and deletes the counters that masters and nodes reported for them. The
+// totals of their groups don't change. Returns the number of traffic rows.
 Result<std::int64_t> ResetClientTraffics(Write& write, const std::vector<std::string>& emails);
 
 // Like ResetClientTraffics for all clients, except that the baselines of groups are not adjusted.

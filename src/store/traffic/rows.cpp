@@ -8,7 +8,6 @@
 #include "model/clients/shared.h"
 #include "model/emails.h"
 #include "store/directory/attachments.h"
-#include "store/directory/entries.h"
 #include "store/directory/rows.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
@@ -22,6 +21,11 @@ constexpr std::string_view limits[] = {"enable",    "total",         "expiry_tim
                                        "reset_day", "reset_weekday", "reset_max"};
 
 constexpr const char* movesToInbound = "inbound_id = excluded.inbound_id, ";
+
+// Whom the charge has ended is off already, so a form that repeats that is no wish of the operator. One that
+// switches the client is.
+constexpr const char* keepsReason =
+    "ended_by = CASE WHEN client_traffics.enable = excluded.enable THEN client_traffics.ended_by ELSE '' END";
 
 ClientTraffic rowOf(const Client& client, std::int64_t inboundId) {
   ClientTraffic row{.InboundId = inboundId, .Email = client.Email};
@@ -44,9 +48,16 @@ Result<void> putRows(Write& write, std::int64_t inboundId, const std::vector<Cli
       byEmail.erase(row);
     }
   for (const std::string_view column : limits) columns += fmt::format("{0} = excluded.{0}, ", column);
-  columns.resize(columns.size() - 2);
-  TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO UPDATE SET " + columns));
+  TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO UPDATE SET " + columns + keepsReason));
   return {};
+}
+
+Result<std::vector<ClientTraffic>> trafficsOf(db::Handle& handle, const char* clientIds, UnixMs now) {
+  auto rows = TRY(db::Find<ClientTraffic>(
+      handle,
+      fmt::format("WHERE email IN (SELECT email FROM clients WHERE id IN ({})) ORDER BY id", clientIds)));
+  OverlayGlobalTraffic(handle, rows, now);
+  return rows;
 }
 
 }  // namespace
@@ -76,10 +87,11 @@ Result<void> AddClientStatsOfInbound(Write& write, const Inbound& inbound, std::
 Result<void> UpdateClientStat(Write& write, const std::string& email, const Client& client) {
   TRY(ValidateClientRenewal(client));
   TRY(db::Send(write,
-               "UPDATE client_traffics SET email = ?, enable = ?, total = ?, expiry_time = ?, reset = ?, "
-               "reset_day = ?, reset_weekday = ?, reset_max = ? WHERE email = ?",
-               client.Email, client.Enable, client.TotalGB, client.ExpiryTime, client.Reset, client.ResetDay,
-               client.ResetWeekday, client.ResetMax, email));
+               "UPDATE client_traffics SET email = ?, ended_by = CASE WHEN enable = ? THEN ended_by ELSE '' "
+               "END, enable = ?, total = ?, expiry_time = ?, reset = ?, reset_day = ?, reset_weekday = ?, "
+               "reset_max = ? WHERE email = ?",
+               client.Email, client.Enable, client.Enable, client.TotalGB, client.ExpiryTime, client.Reset,
+               client.ResetDay, client.ResetWeekday, client.ResetMax, email));
   return {};
 }
 
@@ -98,13 +110,6 @@ Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vec
   std::erase_if(emails, [&](const std::string& email) { return used.contains(FoldedEmail(email)); });
   TRY(DelClientStats(write, emails));
   return DelClientIPs(write, emails);
-}
-
-Result<void> DelUnassignedClientStats(Write& write) {
-  TRY(db::Send(
-      write,
-      "DELETE FROM client_traffics WHERE inbound_id = 0 AND email NOT IN (SELECT email FROM clients)"));
-  return {};
 }
 
 Result<std::int64_t> DelOrphanedClientStats(Write& write) {
@@ -138,6 +143,19 @@ Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const Se
   return putRows(write, inboundId, changed, "");
 }
 
+Result<void> MarkAsImported(Write& write, const std::vector<std::string>& emails) {
+  if (emails.empty()) return {};
+  const auto lowest = TRY(write.Query<std::int64_t>("SELECT COALESCE(MIN(id), 0) FROM client_traffics"));
+  std::int64_t id = std::min<std::int64_t>(lowest.at(0), 0);
+  json::array ids;
+  for (const std::string& email : emails) ids.push_back(json::array{email, --id});
+  TRY(db::Send(write,
+               fmt::format("UPDATE client_traffics SET id = given.new_id FROM {} WHERE email = given.name",
+                           db::Given(write, "name", {"new_id"})),
+               CompactJson(ids)));
+  return {};
+}
+
 Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, std::int64_t up,
                                         std::int64_t down) {
   TRY(db::Send(write, "UPDATE client_traffics SET up = ?, down = ? WHERE email = ?", ClampCounter(up),
@@ -153,20 +171,15 @@ Result<void> BumpClientsLastOnline(Write& write, const std::vector<std::string>&
 
 Result<std::optional<ClientTraffic>> GetClientTrafficByEmail(db::Handle& handle, const std::string& email,
                                                              UnixMs now) {
-  auto rows = db::Find<ClientTraffic>(handle, "WHERE email = ?", email);
-  if (!rows) return Wrap(rows.error(), "Error retrieving ClientTraffic with email {}", email);
-  if (rows->empty()) return std::nullopt;
-  ClientTraffic& row = rows->front();
-  if (const auto record = GetRecordByEmail(handle, email)) {
-    OverlayGlobalTraffic(handle, *rows, now);
-    row.UUID = record->UUID;
-    row.SubId = record->SubID;
-    return std::move(row);
-  }
-  const ClientLookup found = TRY(GetClientByEmail(handle, email));
-  row.UUID = found.Client.ID;
-  row.SubId = found.Client.SubID;
-  return std::move(row);
+  auto rows = TRY(db::Find<ClientTraffic>(handle, "WHERE email = ?", email));
+  const auto records = TRY(db::Find<ClientRecord>(handle, "WHERE email = ?", email));
+  if (rows.empty() || records.empty()) return std::nullopt;
+  OverlayGlobalTraffic(handle, rows, now);
+  const std::vector<std::int64_t> inboundIds = TRY(GetInboundIdsForRecord(handle, records[0].Id));
+  rows[0].InboundId = inboundIds.empty() ? 0 : inboundIds.front();
+  rows[0].UUID = records[0].UUID;
+  rows[0].SubId = records[0].SubID;
+  return std::move(rows[0]);
 }
 
 Result<std::vector<ClientTraffic>> GetActiveClientTraffics(db::Handle& handle,
@@ -184,13 +197,15 @@ Result<std::vector<ClientTraffic>> GetAllClientTraffics(db::Handle& handle, Unix
   return rows;
 }
 
+Result<std::vector<ClientTraffic>> GetAttachedClientTraffics(db::Handle& handle, UnixMs now) {
+  return trafficsOf(handle, "SELECT client_id FROM client_inbounds", now);
+}
+
 Result<std::vector<ClientTraffic>> GetServedClientTraffics(db::Handle& handle, UnixMs now) {
-  auto rows = TRY(db::Find<ClientTraffic>(
-      handle,
-      "WHERE email IN (SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id "
-      "JOIN inbounds ON inbounds.id = inbound_id WHERE inbounds.enable) ORDER BY inbound_id, id"));
-  OverlayGlobalTraffic(handle, rows, now);
-  return rows;
+  return trafficsOf(handle,
+                    "SELECT client_id FROM client_inbounds JOIN inbounds ON inbounds.id = inbound_id "
+                    "WHERE inbounds.enable",
+                    now);
 }
 
 Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle& handle) {
@@ -262,16 +277,11 @@ Result<std::vector<InboundTrafficSummary>> GetInboundsTrafficSummary(db::Handle&
 }
 
 Result<std::unordered_map<std::string, ClientTraffic>> ClientTrafficsByEmail(
-    db::Handle& handle, const std::vector<std::int64_t>& inboundIds, std::vector<std::string> emails) {
+    db::Handle& handle, const std::vector<std::string>& emails) {
   std::unordered_map<std::string, ClientTraffic> found;
-  const auto add = [&](const std::string& condition, const std::string& list) -> Result<void> {
-    for (ClientTraffic& row : TRY(db::Find<ClientTraffic>(handle, "WHERE " + condition, list)))
-      found.emplace(row.Email, std::move(row));
-    return {};
-  };
-  TRY(add(db::InNumbers(handle, "inbound_id"), db::List(inboundIds)));
-  std::erase_if(emails, [&](const std::string& email) { return found.contains(email); });
-  if (!emails.empty()) TRY(add(db::In(handle, "email"), db::List(emails)));
+  for (ClientTraffic& row :
+       TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails))))
+    found.emplace(row.Email, std::move(row));
   // A reset of all traffic enables every row. Clients that are disabled for another reason stay so.
   for (const std::string& email :
        TRY(handle.Query<std::string>("SELECT email FROM clients WHERE NOT enable")))

@@ -33,9 +33,6 @@ Result<void> DelClientStats(Write& write, const std::vector<std::string>& emails
 // For clients that leave an inbound: deletes the rows and IP addresses of those that no other inbound has.
 Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vector<std::string> emails);
 
-// Deletes the rows that belong to no inbound and whose email isn't in the directory.
-Result<void> DelUnassignedClientStats(Write& write);
-
 // Deletes the rows whose email is neither in the directory nor in any entry. Returns how many it deleted.
 Result<std::int64_t> DelOrphanedClientStats(Write& write);
 
@@ -44,6 +41,9 @@ Result<std::int64_t> DelOrphanedClientStats(Write& write);
 Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const SettingsDocument& old,
                                   const SettingsDocument& settings);
 
+// Makes the rows such that HasImportedCounters is true for them.
+Result<void> MarkAsImported(Write& write, const std::vector<std::string>& emails);
+
 // Overwrites the counters, clamped to their valid range.
 Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, std::int64_t up,
                                         std::int64_t down);
@@ -51,8 +51,8 @@ Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, 
 // Records the time of the write as the time when the clients were last online.
 Result<void> BumpClientsLastOnline(Write& write, const std::vector<std::string>& emails);
 
-// Returns the row with the client's UUID and subscription id, or nullopt if there is no row. For a client
-// that isn't in the directory these come from its entry, and the counters are not raised.
+// Returns the row with the client's UUID, subscription id and first inbound, or nullopt if there is no such
+// client or he has no row.
 Result<std::optional<ClientTraffic>> GetClientTrafficByEmail(db::Handle& handle, const std::string& email,
                                                              UnixMs now);
 
@@ -63,8 +63,10 @@ Result<std::vector<ClientTraffic>> GetActiveClientTraffics(db::Handle& handle,
 
 Result<std::vector<ClientTraffic>> GetAllClientTraffics(db::Handle& handle, UnixMs now);
 
-// Like GetAllClientTraffics, of the clients that are attached to an enabled inbound, in the order of the
-// inbounds.
+// Like GetAllClientTraffics, of the clients that are attached to an inbound.
+Result<std::vector<ClientTraffic>> GetAttachedClientTraffics(db::Handle& handle, UnixMs now);
+
+// Like GetAllClientTraffics, of the clients that are attached to an enabled inbound.
 Result<std::vector<ClientTraffic>> GetServedClientTraffics(db::Handle& handle, UnixMs now);
 
 Result<std::int64_t> CountClientTraffics(db::Handle& handle);
@@ -92,10 +94,9 @@ struct InboundTrafficSummary {
 };
 Result<std::vector<InboundTrafficSummary>> GetInboundsTrafficSummary(db::Handle& handle);
 
-// Returns the rows of the clients of these inbounds and of these emails, by email. Those of clients that are
-// disabled in the directory are disabled, too.
+// Returns the rows by email. Those of clients that are disabled in the directory are disabled, too.
 Result<std::unordered_map<std::string, ClientTraffic>> ClientTrafficsByEmail(
-    db::Handle& handle, const std::vector<std::int64_t>& inboundIds, std::vector<std::string> emails);
+    db::Handle& handle, const std::vector<std::string>& emails);
 
 // Returns those of the emails whose traffic rows are disabled.
 Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle,

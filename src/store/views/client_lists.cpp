@@ -106,7 +106,8 @@ Sql ClientQuery::StateOf() const {
   // The setting has no upper bound.
   const UnixMs soon = criteria_.Now + std::min(criteria_.ExpireDiff, db::LargestCounter / day) * day;
   return Sql().Add(fmt::format("CASE WHEN (c.expiry_time > 0 AND c.expiry_time <= ?) OR "
-                               "(c.total_gb > 0 AND {0} >= c.total_gb) THEN {1} WHEN NOT c.enable THEN {2} "
+                               "(c.total_gb > 0 AND {0} >= c.total_gb) OR "
+                               "(NOT c.enable AND ct.ended_by <> '') THEN {1} WHEN NOT c.enable THEN {2} "
                                "WHEN (c.expiry_time > 0 AND c.expiry_time < ?) OR "
                                "(c.total_gb > 0 AND c.total_gb - {0} < ?) THEN {3} ELSE {4} END",
                                used_, int(State::Depleted), int(State::Deactive), int(State::Expiring),
@@ -212,6 +213,8 @@ std::string ClientQuery::Order(const ClientPageParams& params) const {
   return " ORDER BY c.id ASC";
 }
 
+std::int64_t firstOf(const std::vector<std::int64_t>& ids) { return ids.empty() ? 0 : ids.front(); }
+
 // The parts of a page ---------------------------------------------------------------------------------------
 
 Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<std::int64_t>& ids,
@@ -235,8 +238,10 @@ Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<
   std::vector<ClientSlim> items;
   for (const std::int64_t id : ids) {
     ClientSlim& item = items.emplace_back(std::move(byId[id]));
-    if (const auto traffic = byEmail.find(item.Email); traffic != byEmail.end())
-      item.Traffic = std::move(traffic->second);
+    const auto traffic = byEmail.find(item.Email);
+    if (traffic == byEmail.end()) continue;
+    item.Traffic = std::move(traffic->second);
+    item.Traffic->InboundId = firstOf(item.InboundIds);
   }
   return items;
 }
@@ -327,7 +332,9 @@ Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixM
     static_cast<ClientRecord&>(client) = std::move(record);
     client.InboundIds = std::move(inbounds[client.Id]);
     const auto traffic = traffics.find(client.Email);
-    if (traffic != traffics.end() && !client.Email.empty()) client.Traffic = std::move(traffic->second);
+    if (traffic == traffics.end() || client.Email.empty()) continue;
+    client.Traffic = std::move(traffic->second);
+    client.Traffic->InboundId = firstOf(client.InboundIds);
   }
   return clients;
 }

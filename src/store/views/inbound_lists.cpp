@@ -11,60 +11,7 @@
 namespace store {
 namespace {
 
-struct Identity {
-  std::string UUID;
-  std::string Email;
-  std::string SubID;
-};
-using Identities = std::unordered_map<std::int64_t, std::vector<Identity>>;  // by inbound
-
-Result<Identities> listStatsIdentitiesForInbounds(db::Handle& handle, const std::vector<Inbound>& inbounds) {
-  std::vector<std::int64_t> ids;
-  for (const Inbound& inbound : inbounds) ids.push_back(inbound.Id);
-  Identities identities;
-  for (auto& [inbound, uuid, email, subId] :
-       TRY((handle.Query<std::int64_t, std::string, std::string, std::string>(
-           "SELECT inbound_id, uuid, email, sub_id FROM clients "
-           "JOIN client_inbounds ON client_id = clients.id WHERE " +
-               db::InNumbers(handle, "inbound_id") + " ORDER BY inbound_id, clients.id",
-           db::List(ids)))))
-    identities[inbound].push_back({std::move(uuid), std::move(email), std::move(subId)});
-  return identities;
-}
-
-Result<void> addMissingRows(db::Handle& handle, std::vector<Inbound>& inbounds,
-                            const Identities& identities) {
-  std::vector<std::string> missing;
-  std::vector<std::pair<Inbound*, const Identity*>> places;
-  for (Inbound& inbound : inbounds) {
-    const auto known = identities.find(inbound.Id);
-    if (known == identities.end()) continue;
-    auto shown = FoldedEmails(inbound.ClientStats, &ClientTraffic::Email);
-    for (const Identity& identity : known->second) {
-      if (identity.Email.empty() || !shown.insert(FoldedEmail(identity.Email)).second) continue;
-      missing.push_back(identity.Email);
-      places.emplace_back(&inbound, &identity);
-    }
-  }
-  if (missing.empty()) return {};
-  std::unordered_map<std::string, ClientTraffic> rows;
-  for (ClientTraffic& row :
-       TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(missing))))
-    rows[row.Email] = row;
-  for (const auto& [inbound, identity] : places)
-    if (const auto row = rows.find(identity->Email); row != rows.end())
-      inbound->ClientStats.push_back(row->second);
-  return {};
-}
-
-Identities backfill(db::Handle& handle, std::vector<Inbound>& inbounds) {
-  auto identities = listStatsIdentitiesForInbounds(handle, inbounds);
-  const auto added = identities ? addMissingRows(handle, inbounds, *identities) : Result<void>();
-  if (!identities) logger::Warning("backfillClientStats: {}", identities.error().Text);
-  if (!added) logger::Warning("backfillClientStats: {}", added.error().Text);
-  return identities ? *std::move(identities) : Identities();
-}
-
+// A client's one traffic row comes to each of its inbounds.
 Result<void> loadClientStats(db::Handle& handle, std::vector<Inbound>& inbounds) {
   std::unordered_map<std::int64_t, Inbound*> byId;
   std::vector<std::int64_t> ids;
@@ -72,9 +19,23 @@ Result<void> loadClientStats(db::Handle& handle, std::vector<Inbound>& inbounds)
     byId[inbound.Id] = &inbound;
     ids.push_back(inbound.Id);
   }
+  const std::string attached = "FROM clients JOIN client_inbounds ON client_id = clients.id WHERE " +
+                               db::InNumbers(handle, "inbound_id");
+  std::unordered_map<std::string, ClientTraffic> rows;
   for (ClientTraffic& row : TRY(db::Find<ClientTraffic>(
-           handle, "WHERE " + db::InNumbers(handle, "inbound_id") + " ORDER BY id", db::List(ids))))
-    byId[row.InboundId]->ClientStats.push_back(std::move(row));
+           handle, fmt::format("WHERE email IN (SELECT email {})", attached), db::List(ids))))
+    rows[row.Email] = std::move(row);
+  for (auto& [inboundId, email, uuid, subId] :
+       TRY((handle.Query<std::int64_t, std::string, std::string, std::string>(
+           fmt::format("SELECT inbound_id, email, uuid, sub_id {} ORDER BY clients.id", attached),
+           db::List(ids))))) {
+    const auto row = rows.find(email);
+    if (row == rows.end()) continue;
+    ClientTraffic& stats = byId.at(inboundId)->ClientStats.emplace_back(row->second);
+    stats.InboundId = inboundId;
+    stats.UUID = std::move(uuid);
+    stats.SubId = std::move(subId);
+  }
   return {};
 }
 
@@ -130,33 +91,27 @@ BareInbound WithoutClients(Inbound inbound) {
 
 Result<std::vector<Inbound>> InboundLists::GetInbounds(std::int64_t userId) const {
   auto inbounds = TRY(find(handle_, "WHERE user_id = ? ORDER BY id", userId));
-  EnrichClientStats(handle_, inbounds);
   annotateFallbackParents(inbounds);
   annotateLocalOriginGuid(inbounds);
-  return inbounds;
-}
-
-Result<std::vector<Inbound>> InboundLists::GetAllInbounds() const {
-  auto inbounds = TRY(find(handle_, "ORDER BY id"));
-  EnrichClientStats(handle_, inbounds);
   return inbounds;
 }
 
 Result<Inbound> InboundLists::GetInboundDetail(std::int64_t id, UnixMs now) const {
   auto inbounds = TRY(find(handle_, "WHERE id = ?", id));
   if (inbounds.empty()) return FailAs(db::NotFound, "record not found");
-  EnrichClientStats(handle_, inbounds);
   OverlayGlobalTraffic(handle_, inbounds, now);
   return std::move(inbounds.front());
 }
 
 Result<std::vector<Inbound>> InboundLists::GetInboundsSlim(std::int64_t userId, UnixMs now) const {
   auto inbounds = TRY(find(handle_, "WHERE user_id = ? ORDER BY id", userId));
-  BackfillClientStats(handle_, inbounds);
   annotateFallbackParents(inbounds);
   annotateLocalOriginGuid(inbounds);
   OverlayGlobalTraffic(handle_, inbounds, now);
-  for (Inbound& inbound : inbounds) slimSettingsClients(inbound.Settings);
+  for (Inbound& inbound : inbounds) {
+    slimSettingsClients(inbound.Settings);
+    for (ClientTraffic& row : inbound.ClientStats) row.UUID = row.SubId = "";
+  }
   return inbounds;
 }
 
@@ -167,10 +122,6 @@ Result<std::vector<BareInbound>> InboundLists::GetBareInbounds(std::int64_t user
   std::vector<BareInbound> bare;
   for (Inbound& inbound : inbounds) bare.push_back(WithoutClients(std::move(inbound)));
   return bare;
-}
-
-Result<std::vector<Inbound>> InboundLists::SearchInbounds(const std::string& remark) const {
-  return find(handle_, "WHERE remark LIKE ? ORDER BY id", "%" + remark + "%");
 }
 
 void InboundLists::annotateFallbackParents(std::vector<Inbound>& inbounds) const {
@@ -193,33 +144,10 @@ void InboundLists::annotateLocalOriginGuid(std::vector<Inbound>& inbounds) const
     if (inbound.OriginNodeGuid.empty() && !inbound.NodeID) inbound.OriginNodeGuid = guid;
 }
 
-void BackfillClientStats(db::Handle& handle, std::vector<Inbound>& inbounds) { backfill(handle, inbounds); }
-
-void EnrichClientStats(db::Handle& handle, std::vector<Inbound>& inbounds) {
-  const Identities identities = backfill(handle, inbounds);
-  for (Inbound& inbound : inbounds) {
-    const auto known = identities.find(inbound.Id);
-    if (known == identities.end() || inbound.ClientStats.empty()) continue;
-    std::unordered_map<std::string, const Identity*> byEmail;
-    for (const Identity& identity : known->second) byEmail[FoldedEmail(identity.Email)] = &identity;
-    for (ClientTraffic& row : inbound.ClientStats) {
-      const auto identity = byEmail.find(FoldedEmail(row.Email));
-      if (identity == byEmail.end()) continue;
-      row.UUID = identity->second->UUID;
-      row.SubId = identity->second->SubID;
-    }
-  }
-}
-
 Result<std::int64_t> CountClientStats(db::Handle& handle, std::int64_t userId) {
   constexpr const char* sql =
-      "SELECT (SELECT COUNT(*) FROM client_traffics traffic "
-      "JOIN inbounds ON inbounds.id = traffic.inbound_id WHERE user_id = ?) + "
-      "(SELECT COUNT(*) FROM client_inbounds link JOIN inbounds ON inbounds.id = link.inbound_id "
-      "JOIN clients ON clients.id = link.client_id "
-      "JOIN client_traffics traffic ON traffic.email = clients.email "
-      "WHERE user_id = ? AND traffic.inbound_id <> link.inbound_id)";
-  return TRY(handle.Query<std::int64_t>(sql, userId, userId)).at(0);
+      "SELECT COUNT(*) FROM client_inbounds JOIN inbounds ON inbounds.id = inbound_id WHERE user_id = ?";
+  return TRY(handle.Query<std::int64_t>(sql, userId)).at(0);
 }
 
 Result<std::vector<Inbound>> GetInboundsByTrafficReset(db::Handle& handle, const std::string& policy) {

@@ -1,8 +1,8 @@
 // Inbounds as pages and the API show them: with the traffic rows of their clients, the inbound whose fallback
 // they are, and the panel they come from.
 //
-// A client has one traffic row, which names one inbound; here the row appears in the ClientStats of every
-// inbound that the client is attached to. All lists of inbounds are ordered by id.
+// A client has one traffic row, which appears in the ClientStats of every inbound that the client is attached
+// to. All lists of inbounds are ordered by id.
 #pragma once
 
 #include "db/handle.h"
@@ -28,9 +28,6 @@ class InboundLists {
   // Returns the user's inbounds with their traffic rows, fallback parents and origins.
   Result<std::vector<Inbound>> GetInbounds(std::int64_t userId) const;
 
-  // Returns the inbounds of all users with their traffic rows.
-  Result<std::vector<Inbound>> GetAllInbounds() const;
-
   // Returns one inbound with its traffic rows, raised to what masters reported. Fails with db::NotFound if
   // there is no such inbound.
   Result<Inbound> GetInboundDetail(std::int64_t id, UnixMs now) const;
@@ -42,10 +39,6 @@ class InboundLists {
   // Like GetInbounds, but without entries and traffic rows.
   Result<std::vector<BareInbound>> GetBareInbounds(std::int64_t userId) const;
 
-  // Returns the inbounds whose remark contains `remark`, a LIKE pattern, each with only the traffic rows that
-  // name it.
-  Result<std::vector<Inbound>> SearchInbounds(const std::string& remark) const;
-
  private:
   void annotateFallbackParents(std::vector<Inbound>& inbounds) const;
   void annotateLocalOriginGuid(std::vector<Inbound>& inbounds) const;
@@ -53,13 +46,6 @@ class InboundLists {
   db::Handle& handle_;
   Settings& settings_;
 };
-
-// Adds to each inbound's ClientStats the rows of attached clients that are missing there. A failure is logged
-// and leaves the inbounds unchanged.
-void BackfillClientStats(db::Handle& handle, std::vector<Inbound>& inbounds);
-
-// Like BackfillClientStats, but also fills in each row's UUID and subscription id from the directory.
-void EnrichClientStats(db::Handle& handle, std::vector<Inbound>& inbounds);
 
 // Returns how many traffic rows GetInbounds would return in all. A client counts once for each of its
 // inbounds.

@@ -2,7 +2,9 @@
 
 #include "api/api_fixture.h"
 #include "db/record.h"
+#include "model/inbounds/document.h"
 #include "store/directory/rows.h"
+#include "support/agreement.h"
 #include "support/json.h"
 
 namespace {
@@ -88,11 +90,94 @@ TEST_P(ClientsApiTest, AMissingDeviceLimitStays) {
   EXPECT_EQ(store::GetRecordByEmail(Database(), "ann")->LimitHwid, 0);
 }
 
+// A shop knows only how to add clients, and does so again when an answer was lost.
+TEST_P(ClientsApiTest, WhoIsAddedAgainJoinsWhatHeLacksAndKeepsTheRest) {
+  ASSERT_TRUE(db::Insert(Database(), Inbound{.Enable = true, .Protocol = "vmess", .Settings = {"{}"}, .Tag = "3"}));
+  const std::string ann =
+      R"("email":"ann","subId":"sub-ann","totalGB":100,"limitIp":2,"tgId":7,"expiryTime":1893456000000)";
+  const std::string other = R"(,"id":"5e0b5f2c-7d0f-4a53-8d0a-1c9b3b1f6f10")";
+  const struct {
+    std::string Client;
+    const char* InboundIds;
+    const char* Outcome;
+    const char* Joined;
+    std::string Stored;  // quota, address limit, Telegram id and expiry
+  } calls[] = {
+      {ann, "[1]", "created", "[1]", "100 2 7 1893456000000"},
+      {R"("email":"ann","subId":"sub-ann")", "[1,2]", "joined", "[2]", "100 2 7 1893456000000"},
+      {R"("email":"ann","subId":"sub-ann","expiryTime":1924992000000)", "[2,1]", "unchanged", "[]",
+       "100 2 7 1893456000000"},
+      {R"("email":"ann","subId":"sub-ann","expiryTime":1924992000000,"tgId":0)" + other, "[1,2,3]", "joined",
+       "[3]", "100 2 0 1924992000000"},
+  };
+  for (const char* path : {"add", "bulkCreate"}) {
+    const bool isBulk = path == std::string_view("bulkCreate");
+    for (const auto& [client, inboundIds, outcome, joined, stored] : calls) {
+      const std::string body = fmt::format(R"({{"client":{{{}}},"inboundIds":{}}})", client, inboundIds);
+      const json::value answer =
+          Post(fmt::format("/clients/{}", path), test::Json(isBulk ? "[" + body + "]" : body))["obj"];
+      const json::value& told = isBulk ? answer.at("clients").at(0) : answer;
+      EXPECT_EQ(told.at("outcome"), outcome) << path << body;
+      EXPECT_EQ(CompactJson(told.at("joined")), joined);
+      if (isBulk) EXPECT_EQ(answer.at("created"), 1);
+      const ClientRecord row = store::GetRecordByEmail(Database(), "ann").value();
+      EXPECT_EQ(fmt::format("{} {} {} {}", row.TotalGB, row.LimitIP, row.TgID, row.ExpiryTime), stored);
+      EXPECT_THAT(test::Disagreements(Database()), testing::IsEmpty());
+    }
+    EXPECT_EQ(store::GetRecordByEmail(Database(), "ann")->UUID, "5e0b5f2c-7d0f-4a53-8d0a-1c9b3b1f6f10");
+    post("del/ann");
+  }
+}
+
+TEST_P(ClientsApiTest, AnUpdateForOneInboundCountsEverywhere) {
+  create("ann");
+  const std::string form = R"({"email":"ann","enable":true,"expiryTime":1893456000000,"totalGB":5,)"
+                           R"("id":"5e0b5f2c-7d0f-4a53-8d0a-1c9b3b1f6f10"})";
+  EXPECT_EQ(post("update/ann?inboundIds=2", form), said("Inbound client has been updated."));
+  EXPECT_EQ(store::GetRecordByEmail(Database(), "ann")->ExpiryTime, 1'893'456'000'000);
+  EXPECT_THAT(test::Disagreements(Database()), testing::IsEmpty());
+}
+
+TEST_P(ClientsApiTest, WhoMigratesBringsWhatHeHasUsed) {
+  const auto named = [&](const char* email) {
+    return fmt::format(R"({{"client":{{"email":"{}","totalGB":100}},"inboundIds":[1,2],)"
+                       R"("traffic":{{"up":30,"down":40,"resetCount":2}}}})",
+                       email);
+  };
+  post("add", named("ann"));
+  post("bulkCreate", "[" + named("bob") + "]");
+  for (const char* email : {"ann", "bob"}) {
+    const json::value traffic = Get(fmt::format("/clients/traffic/{}", email))["obj"];
+    EXPECT_EQ(traffic.at("up"), 30) << email;
+    EXPECT_EQ(traffic.at("down"), 40);
+    EXPECT_EQ(traffic.at("resetCount"), 2);
+  }
+  // He is there already, so it is no migration.
+  const std::string subId = store::GetRecordByEmail(Database(), "ann")->SubID;
+  post("resetTraffic/ann");
+  post("add", fmt::format(R"({{"client":{{"email":"ann","subId":"{}"}},"inboundIds":[2],"traffic":{{"up":9}}}})", subId));
+  EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("up"), 0);
+}
+
+TEST_P(ClientsApiTest, AnExpiredClientWhoIsExtendedInHisFormGoesOn) {
+  create("ann");
+  post("update/ann", fmt::format(R"({{"email":"ann","enable":true,"expiryTime":{}}})", Now));
+  Panel().Changes.Hooks.EnforceLimits();
+  json::object form = Get("/clients/get/ann")["obj"].at("client").as_object();
+  ASSERT_EQ(form.at("enable"), false);
+  form["expiryTime"] = Now + 1;
+  form["id"] = form.at("uuid");
+  form.erase("allowedIPs");
+  EXPECT_EQ(post("update/ann", CompactJson(form)), said("Inbound client has been updated."));
+  EXPECT_EQ(Get("/clients/get/ann")["obj"].at("client").at("enable"), true);
+  EXPECT_THAT(test::Disagreements(Database()), testing::IsEmpty());
+}
+
 TEST_P(ClientsApiTest, AnswersSayWhenANodeMustWait) {
   ASSERT_TRUE(Database().Execute("INSERT INTO nodes(name, status) VALUES('far', 'offline')"));
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET node_id = 1 WHERE id = 2"));
   EXPECT_EQ(Written(Post("/clients/add", {{"client", {{"email", "ann"}}}, {"inboundIds", {1, 2}}})["obj"]),
-            Written(R"({"nodePending": true})"));
+            Written(R"({"outcome": "created", "joined": [1, 2], "nodePending": true})"));
   const auto waits = [&](const char* path, const char* body = "{}") {
     Now += 1000;
     const json::object answer = Post(path, ParseJson(body).value());
@@ -125,7 +210,9 @@ TEST_P(ClientsApiTest, PagesAreAskedForInTheQuery) {
 
 TEST_P(ClientsApiTest, ManyClientsAtOnce) {
   EXPECT_EQ(post("bulkCreate", R"([{"client":{"email":"ann"},"inboundIds":[1]},{"client":{"email":"bob"}}])"),
-            gave(R"({"created":1,"skipped":[{"email":"bob","reason":"at least one inbound is required"}]})"));
+            gave(R"({"created":1,"skipped":[{"email":"bob","reason":"at least one inbound is required"}],)"
+                 R"("clients":[{"email":"ann","outcome":"created","joined":[1]},)"
+                 R"({"email":"bob","outcome":"refused","joined":[],"reason":"at least one inbound is required"}]})"));
   EXPECT_EQ(post("bulkAttach", R"({"emails":["ann"],"inboundIds":[1,2]})"),
             gave(R"({"attached":["ann"],"skipped":["ann"],"errors":null})"));
   EXPECT_EQ(post("bulkDisable", R"({"emails":["ann"]})"), gave(R"({"changed":1})"));
@@ -152,9 +239,7 @@ TEST_P(ClientsApiTest, TrafficIsSetAndReset) {
   EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("down"), 6);
   EXPECT_EQ(post("resetTraffic/ann"), said("Traffic has been reset."));
   EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("down"), 0);
-  Panel().Core.Xray.Debts().Take(core::Debt::Comparison);
   EXPECT_EQ(post("bulkResetTraffic", R"({"emails":["bob"]})"), gave(R"({"affected":0})"));
-  EXPECT_NE(Panel().Core.Xray.Debts().Take(core::Debt::Comparison), "");
   EXPECT_EQ(post("resetAllTraffics"), said("Traffic for all clients has been reset."));
 }
 

@@ -4,6 +4,7 @@
 
 #include "api/api_fixture.h"
 #include "db/record.h"
+#include "model/clients/rows.h"
 #include "support/json.h"
 #include "support/websocket_client.h"
 #include "web/server.h"
@@ -202,11 +203,12 @@ TEST_P(InboundsApiTest, OpenPagesHearOfChanges) {
   Post("/inbounds/setEnable/1", {{"enable", false}});
   EXPECT_THAT(page.ReadText(), HasSubstr(R"({"type":"invalidate","payload":{"type":"inbounds"})"));
 
-  std::vector<ClientTraffic> rows;
-  for (int i = 0; i <= 5000; ++i) rows.push_back({.InboundId = 1, .Email = std::to_string(i)});
-  ASSERT_TRUE(db::InsertAll(Database(), rows));
-  Post("/inbounds/update/1", vless(444));
-  EXPECT_THAT(page.ReadText(), HasSubstr(R"({"type":"invalidate","payload":{"type":"inbounds"})"))
+  std::vector<ClientInbound> clients;
+  for (int i = 0; i <= 5000; ++i) clients.push_back({.ClientId = 100 + i, .InboundId = 1});
+  ASSERT_TRUE(db::InsertAll(Database(), clients));
+  Post("/inbounds/add", vless(444));
+  const std::vector<std::string> told{page.ReadText(), page.ReadText()};
+  EXPECT_THAT(told, testing::Contains(HasSubstr(R"({"type":"invalidate","payload":{"type":"inbounds"})")))
       << "too many to push";
 }
 

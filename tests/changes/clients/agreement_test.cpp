@@ -97,7 +97,10 @@ bool Panel::Meddle(std::mt19937& random) {
       [&] { return !!changes_.ClientResets.ResetTrafficByEmail(email); },
       [&] { return !!changes_.ClientTransfer.DeleteOrphans(); },
       [&] { return !!changes_.ClientResets.BulkResetTraffic(both); },
-      [&] { return !!changes_.ClientTransfer.ImportClients({{.Client = form, .InboundIds = inboundIds}}); },
+      [&] {
+        return !!changes_.ClientTransfer.ImportClients(
+            {ExportedClient{{.Client = form, .InboundIds = inboundIds}}});
+      },
       [&] { return !!bulk.DelAllClients(one[0]); },
       [&] { return !!bulk.DelDepleted(); },
       [&] { return !!saveInbound(one[0]); },

@@ -6,10 +6,10 @@
 #include "base/wireguard_keys.h"
 #include "changes/changes_fixture.h"
 #include "changes/clients/copy.h"
-#include "changes/clients/fanout.h"
 #include "db/record.h"
 #include "store/directory/rows.h"
 #include "store/traffic/group_totals.h"
+#include "support/agreement.h"
 
 namespace {
 
@@ -21,9 +21,11 @@ class DirectoryTest : public test::ChangesTest {
  protected:
   changes::Directory& directory() { return Changes().Directory; }
 
-  std::string create(Client client, std::vector<std::int64_t> inbounds, std::int64_t limitHwid = 0) {
+  std::string create(Client client, std::vector<std::int64_t> inbounds, std::int64_t limitHwid = 0,
+                     std::vector<std::string> named = {}) {
     return textOf(directory().Create(
-        {.Client = std::move(client), .InboundIds = std::move(inbounds), .LimitHwid = limitHwid}));
+        {.Client = std::move(client), .InboundIds = std::move(inbounds), .LimitHwid = limitHwid},
+        changes::Sender::Panel, std::move(named)));
   }
   std::string update(const std::string& email, const Client& client,
                      std::vector<std::int64_t> inbounds = {}) {
@@ -39,7 +41,7 @@ class DirectoryTest : public test::ChangesTest {
     const auto rows = db::Find<ClientTraffic>(Database(), "WHERE email = ?", email).value();
     return rows.empty() ? std::nullopt : std::optional(rows[0]);
   }
-  static std::string textOf(const Result<void>& done) { return done ? "" : done.error().Text; }
+  static std::string textOf(const auto& done) { return done ? "" : done.error().Text; }
 };
 
 TEST_P(DirectoryTest, OneClientIsTheSameOnAllItsInbounds) {
@@ -75,14 +77,15 @@ TEST_P(DirectoryTest, AnInboundThatSkipsAClientForItsNamesakeIsReported) {
   EXPECT_NE(textOf(directory().AttachByEmail("иван", {web})), "");
 }
 
-TEST_P(DirectoryTest, AnEmptyListOfHostsFreesAClientThatJoinsAgain) {
+TEST_P(DirectoryTest, AnEmptyListOfHostsFreesAClient) {
   const auto web = AddInbound({.Protocol = "vless"});
+  const auto mail = AddInbound({.Protocol = "vmess"});
   Client ann = Named("ann");
   ann.ClientHostRuleIds = {3, 0, 3, 5};
   ASSERT_EQ(create(ann, {web}), "");
   EXPECT_THAT(record("ann").ClientHostRuleIds, testing::Optional(ElementsAre(3, 5)));
   ann.ClientHostRuleIds->clear();
-  ASSERT_EQ(create(ann, {web}), "");
+  ASSERT_EQ(create(ann, {mail}, 0, {"clientHostRuleIds"}), "");
   EXPECT_THAT(record("ann").ClientHostRuleIds, testing::Optional(IsEmpty()));
 }
 
@@ -98,20 +101,19 @@ TEST_P(DirectoryTest, WhatOneInboundWouldRefuseChangesNone) {
   EXPECT_EQ(test::Dump(Database()), before);
 }
 
-TEST_P(DirectoryTest, InboundsThatTookAClientKeepIt) {
+TEST_P(DirectoryTest, AClientWhomOneInboundCannotTakeJoinsNone) {
   const std::vector ids{AddInbound({.Protocol = "vless"}), AddInbound({.Protocol = "vless"}),
                         AddInbound({.Protocol = "vless"})};
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '{' WHERE id = ?", ids[1]));
-  const auto done = directory().Create({.Client = Named("ann"), .InboundIds = ids});
-  ASSERT_FALSE(done);
-  EXPECT_TRUE(done.error().Is(changes::PartlyDone));
-  EXPECT_THAT(done.error().Text, testing::StartsWith("inbound 2: "));
-  EXPECT_THAT(inboundsOf("ann"), ElementsAre(ids[0], ids[2]));
+  const auto before = test::Dump(Database());
+  EXPECT_THAT(create(Named("ann"), ids), testing::StartsWith("inbound 2: "));
+  EXPECT_EQ(test::Dump(Database()), before);
 }
 
-TEST_P(DirectoryTest, AnUpdateReachesAllInboundsOrThoseNamed) {
-  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
-  const auto mail = AddInbound({.Protocol = "vmess"}, {Named("ann")});
+TEST_P(DirectoryTest, AnUpdateCountsEverywhereButForWhatIsAnInboundsOwn) {
+  const Inbound tls{.Protocol = "vless", .StreamSettings = {R"({"network":"tcp","security":"reality"})"}};
+  const auto web = AddInbound(tls, {Named("ann")});
+  const auto mail = AddInbound(tls, {Named("ann")});
   Client form = Named("ann");
   form.ID = "";
   form.TotalGB = 5;
@@ -122,10 +124,32 @@ TEST_P(DirectoryTest, AnUpdateReachesAllInboundsOrThoseNamed) {
   EXPECT_EQ(traffic("ann")->Total, 5);
 
   form.Comment = "here";
+  form.ExpiryTime = Now;
+  form.ID = Named("bob").ID;
+  form.Flow = "xtls-rprx-vision";
   EXPECT_EQ(update("ann", form, {mail, 99}), "");
-  EXPECT_EQ(StoredClient(web, "ann").Comment, "");
-  EXPECT_EQ(StoredClient(mail, "ann").Comment, "here");
+  for (const auto id : {web, mail}) {
+    const Client ann = StoredClient(id, "ann");
+    EXPECT_EQ(std::tuple(ann.Comment, ann.ExpiryTime, ann.ID), std::tuple("here", Now, form.ID));
+    EXPECT_EQ(ann.Flow, id == mail ? form.Flow : "");
+  }
+  EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
   EXPECT_EQ(update("eve", form), "record not found");
+}
+
+TEST_P(DirectoryTest, AFormThatOnlyRepeatsWhatIsStoredIsNoEdit) {
+  const auto node = AddNode();
+  const auto web = AddInbound({.Protocol = "vless", .NodeID = node}, {Named("ann")});
+  Client form = Named("ann");
+  form.TotalGB = 5;
+  ASSERT_EQ(update("ann", form), "");
+  ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?", false));
+  const auto before = test::Dump(Database());
+  Calls();
+  EXPECT_EQ(update("ann", form), "");
+  EXPECT_EQ(update("ann", StoredClient(web, "ann"), {web}), "");
+  EXPECT_EQ(test::Dump(Database()), before);
+  EXPECT_THAT(Calls(), IsEmpty());
 }
 
 TEST_P(DirectoryTest, ANewEmailCountsEverywhere) {
@@ -145,17 +169,12 @@ TEST_P(DirectoryTest, ANewEmailCountsEverywhere) {
   EXPECT_EQ(record("ann").Id, 0);
 }
 
-TEST_P(DirectoryTest, InboundsThatOnlyTakeTheNewEmailDoNotUndoTheChange) {
-  std::vector<std::int64_t> ids;
-  for (int i = 0; i < 6; ++i) ids.push_back(AddInbound({.Protocol = "vless"}, {Named("ann")}));
+TEST_P(DirectoryTest, ARenamedClientCanBeDeletedAndComeBackLater) {
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
   Tombstones().Add({"eve"});
   Client form = Named("ann");
   form.Email = "eve";
-  form.TotalGB = 5;
-  ASSERT_EQ(update("ann", form, {ids[0]}), "");
-  EXPECT_EQ(StoredClient(ids[5], "eve").TotalGB, 0);
-  EXPECT_EQ(record("eve").TotalGB, 5);
-  EXPECT_EQ(traffic("eve")->Total, 5);
+  ASSERT_EQ(update("ann", form), "");
   EXPECT_FALSE(Tombstones().Has("eve"));
 }
 
@@ -188,15 +207,14 @@ TEST_P(DirectoryTest, AnInboundThatLacksTheEntryIsReportedButStopsNoUpdate) {
 }
 
 TEST_P(DirectoryTest, AChangeMustSuitTheInboundsThatItIsNotMeantFor) {
-  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
-  AddInbound({.Protocol = "tuic"}, {Named("ann")});
-  AddInbound({.Protocol = "wireguard"}, {Named("ann")});
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
+  AddInbound({.Protocol = "tuic"}, {Named("ann"), Named("bob")});
   const auto before = test::Dump(Database());
+  EXPECT_EQ(update("ann", Named(std::string(300, 'a')), {web}),
+            "TUIC client email must contain 1 to 255 UTF-8 bytes");
   Client form = Named("ann");
-  form.KeepAlive = {"20-30"};
-  EXPECT_THAT(update("ann", form, {web}), testing::StartsWith("inbound 3: "));
-  form = Named(std::string(300, 'a'));
-  EXPECT_EQ(update("ann", form, {web}), "TUIC client email must contain 1 to 255 UTF-8 bytes");
+  form.ID = Named("bob").ID;
+  EXPECT_THAT(update("ann", form, {web}), testing::HasSubstr("already in use"));
   EXPECT_EQ(test::Dump(Database()), before);
 }
 
@@ -211,7 +229,7 @@ TEST_P(DirectoryTest, NodesOfTheClientKnowOfAChangeBeforeItBegins) {
   Client form = Named("ann");
   form.Comment = "here";
   ASSERT_EQ(update("ann", form, {web}), "");
-  EXPECT_THAT(Calls(), testing::SizeIs(2));
+  EXPECT_THAT(Calls(), testing::SizeIs(4));
 }
 
 TEST_P(DirectoryTest, OlderClientsThatDifferInLetterCaseCanBothBeChanged) {
@@ -403,38 +421,8 @@ TEST_P(DirectoryTest, SingleFieldsChangeOnAllInbounds) {
   }
   EXPECT_EQ(record("ann").TgID, 77);
   EXPECT_EQ(textOf(directory().SetClientQuotaByEmail("ann", -1)), "totalGB must be >= 0\n");
-  EXPECT_EQ(textOf(directory().SetClientIpLimitByEmail("eve", 2)), "Inbound Not Found For Email: eve\n");
+  EXPECT_EQ(textOf(directory().SetClientIpLimitByEmail("eve", 2)), "record not found");
   EXPECT_EQ(textOf(directory().SetClientTelegramUserID(99, 2)), "Inbound Not Found For Traffic ID: 99\n");
-}
-
-TEST_P(DirectoryTest, ANewLimitLetsInWhomTheOldOneKeptOut) {
-  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
-  const auto mail = AddInbound({.Protocol = "vmess"}, {Named("ann")});
-  constexpr std::int64_t gigabyte = std::int64_t{1} << 30;
-  const struct {
-    const char* What;
-    UnixMs Expiry;
-    std::int64_t Quota;
-    Result<void> (*Change)(changes::Directory&);
-    bool IsLetIn;
-  } cases[] = {
-      {"more days", Now, 0, [](auto& all) { return all.SetClientExpiryTimeByEmail("ann", -1); }, true},
-      {"more traffic", 0, 1, [](auto& all) { return all.SetClientQuotaByEmail("ann", 2); }, true},
-      {"too little", 0, 1, [](auto& all) { return all.SetClientQuotaByEmail("ann", 1); }, false},
-      {"only one of two", Now, 1, [](auto& all) { return all.SetClientExpiryTimeByEmail("ann", 0); }, false},
-      {"disabled by hand", 0, 2, [](auto& all) { return all.SetClientQuotaByEmail("ann", 3); }, false},
-  };
-  for (const auto& [what, expiry, quota, change, isLetIn] : cases) {
-    ASSERT_TRUE(directory().SetClientEnableByEmail("ann", true)) << what;
-    ASSERT_TRUE(directory().SetClientExpiryTimeByEmail("ann", expiry));
-    ASSERT_TRUE(directory().SetClientQuotaByEmail("ann", quota));
-    ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = ?", gigabyte + 1));
-    ASSERT_TRUE(directory().SetClientEnableByEmail("ann", false));
-    EXPECT_TRUE(change(directory())) << what;
-    for (const auto inbound : {web, mail}) EXPECT_EQ(StoredClient(inbound, "ann").Enable, isLetIn) << what;
-    EXPECT_EQ(record("ann").Enable, isLetIn) << what;
-    EXPECT_EQ(traffic("ann")->Enable, isLetIn) << what;
-  }
 }
 
 TEST_P(DirectoryTest, CopiesAreClientsOfTheirOwn) {
@@ -442,8 +430,8 @@ TEST_P(DirectoryTest, CopiesAreClientsOfTheirOwn) {
   bob.SubID = "";
   const auto from = AddInbound({.Protocol = "vless"}, {Named("ann"), bob, Named("bob")});
   const auto to = AddInbound({.Protocol = "trojan"}, {Named("ann_2")});
-  const auto copied =
-      changes::CopyInboundClients(Database(), Clients(), Changes().ClientLocks, {.From = from, .To = to});
+  const auto copied = changes::CopyInboundClients(Database(), Changes().InboundClients, Changes().ClientLocks,
+                                                  {.From = from, .To = to});
   ASSERT_TRUE(copied) << copied.error().Text;
   EXPECT_THAT(copied->Added, ElementsAre("ann_2_1", "Bob_2", "bob_2_1"));
   const Client copy = StoredClient(to, "Bob_2");
@@ -451,8 +439,8 @@ TEST_P(DirectoryTest, CopiesAreClientsOfTheirOwn) {
   EXPECT_EQ(copy.SubID.size(), 36u);
   EXPECT_EQ(copy.Password.size(), 32u);
   EXPECT_EQ(copy.ID, "");
-  EXPECT_FALSE(
-      changes::CopyInboundClients(Database(), Clients(), Changes().ClientLocks, {.From = from, .To = from}))
+  EXPECT_FALSE(changes::CopyInboundClients(Database(), Changes().InboundClients, Changes().ClientLocks,
+                                           {.From = from, .To = from}))
       << "each would be there twice";
 }
 

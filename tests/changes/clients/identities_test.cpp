@@ -32,7 +32,7 @@ class IdentitiesTest : public test::ChangesTest {
     client.Secret = "ee00112233445566778899aabbccddeeff6578616d706c652e636f6d";
     return client;
   }
-  static std::string textOf(const Result<void>& done) { return done ? "" : done.error().Text; }
+  static std::string textOf(const auto& done) { return done ? "" : done.error().Text; }
 };
 
 TEST_P(IdentitiesTest, NoNewClientHasThatOfAnother) {
@@ -109,10 +109,9 @@ TEST_P(IdentitiesTest, AnotherProtocolMayTellThemApartByWhatTheyShare) {
 TEST_P(IdentitiesTest, CopiesHaveTheirOwn) {
   const auto from = AddInbound({.Protocol = "trojan"}, {ann()});
   const auto to = AddInbound({.Protocol = "trojan"}, {});
-  const auto copied =
-      changes::CopyInboundClients(Database(), Clients(), Changes().ClientLocks, {.From = from, .To = to});
+  const auto copied = changes::CopyInboundClients(Database(), Changes().InboundClients, Changes().ClientLocks,
+                                                  {.From = from, .To = to});
   ASSERT_TRUE(copied) << copied.error().Text;
-  EXPECT_THAT(copied->Errors, IsEmpty());
   EXPECT_NE(StoredClient(to, copied->Added.at(0)).Password, ann().Password);
 }
 

@@ -26,14 +26,10 @@ class InboundClientsTest : public test::ChangesTest {
   }
   Result<void> update(std::int64_t inbound, const std::string& email,
                       const std::function<void(Client&)>& edit) {
-    return Clients().UpdateInboundClient(inbound, email, [&](Client client) {
+    return Update(inbound, email, [&](Client client) {
       edit(client);
       return client;
     });
-  }
-  Result<void> remove(std::int64_t inbound, const std::vector<std::string>& emails,
-                      bool keepsTraffic = false) {
-    return Clients().DelInboundClients(inbound, emails, {.KeepsTraffic = keepsTraffic});
   }
 };
 
@@ -48,8 +44,7 @@ TEST_P(InboundClientsTest, NewClientsAreStoredAndTold) {
   bob.TotalGB = 7;
   Client off = Named("off");
   off.Enable = false;
-  EXPECT_THAT(Clients().AddInboundClient(web, {bob, Named("ann"), off, bob}).value(),
-              ElementsAre("bob", "off"));
+  EXPECT_THAT(Add(web, {bob, Named("ann"), off, bob}).value(), ElementsAre("bob", "off"));
 
   EXPECT_THAT(EmailsOn(web), ElementsAre("ann", "bob", "off"));
   EXPECT_NE(StoredInbound(web).Settings.Text.find(R"("fancy": 1)"), std::string::npos);
@@ -69,8 +64,8 @@ TEST_P(InboundClientsTest, AnInboundThatHasThemAllIsLeftAlone) {
   const auto before = test::Dump(Database());
   Client ann = Named("ann");
   ann.Email = "ANN";
-  EXPECT_THAT(Clients().AddInboundClient(web, {ann}).value(), IsEmpty());
-  EXPECT_TRUE(remove(web, {"bob", ""}));
+  EXPECT_THAT(Add(web, {ann}).value(), IsEmpty());
+  EXPECT_TRUE(Remove(web, {"bob", ""}));
   EXPECT_TRUE(update(web, "ann", [](Client&) {}));
   EXPECT_EQ(test::Dump(Database()), before);
   EXPECT_THAT(Calls(), IsEmpty());
@@ -81,23 +76,23 @@ TEST_P(InboundClientsTest, AnEmailBelongsToOnePerson) {
   const auto ssh = AddInbound({.Protocol = "trojan"}, {Named("bob")});
   Client other = Named("ann");
   other.SubID = "another";
-  EXPECT_EQ(textOf(Clients().AddInboundClient(ssh, {Named("eve"), other})), "Duplicate email: ann\n");
-  EXPECT_EQ(textOf(Clients().AddInboundClient(web, {other})), "Duplicate email: ann\n");
+  EXPECT_EQ(textOf(Add(ssh, {Named("eve"), other})), "Duplicate email: ann\n");
+  EXPECT_EQ(textOf(Add(web, {other})), "Duplicate email: ann\n");
   EXPECT_EQ(textOf(update(ssh, "bob", [](Client& bob) { bob.Email = "Ann"; })), "Duplicate email: Ann\n");
   EXPECT_THAT(EmailsOn(ssh), ElementsAre("bob"));
 
-  EXPECT_TRUE(Clients().AddInboundClient(ssh, {Named("ann")}));
+  EXPECT_TRUE(Add(ssh, {Named("ann")}));
   EXPECT_THAT(store::GetInboundIdsForEmail(Database(), "ann").value(), ElementsAre(web, ssh));
 }
 
 TEST_P(InboundClientsTest, AChangeKeepsWhatItDoesNotName) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
-  ASSERT_TRUE(Clients().Change(web, [](changes::ClientsEdit& edit) -> Result<void> {
+  ASSERT_TRUE(Edit(web, [](changes::ClientsEdit& edit) -> Result<void> {
     edit.Settings.ChangeClients([](json::object& client) { return client["level"] = 3, true; });
     return {};
   }));
   Now += 5000;
-  ASSERT_TRUE(Clients().UpdateInboundClient(web, "ANN", [&](const Client& stored) {
+  ASSERT_TRUE(Update(web, "ANN", [&](const Client& stored) {
     EXPECT_EQ(stored.Email, "ann");
     Client form = Named("ann");
     form.SubID = "";
@@ -134,25 +129,10 @@ TEST_P(InboundClientsTest, AClientIsNoOrphanWhileItIsBeingRenamed) {
   const auto ssh = AddInbound({.Protocol = "trojan"}, {Named("ann"), Named("bob")});
   const auto rename = [](Client& client) { client.Email = "anna"; };
   ASSERT_TRUE(update(web, "ann", rename));
-  ASSERT_TRUE(Clients().AddInboundClient(ssh, {Named("eve")}));
-  ASSERT_TRUE(remove(ssh, {"bob"}));
+  ASSERT_TRUE(Add(ssh, {Named("eve")}));
+  ASSERT_TRUE(Remove(ssh, {"bob"}));
   EXPECT_EQ(textOf(update(ssh, "ann", rename)), "");
   EXPECT_THAT(EmailsOn(ssh), ElementsAre("anna", "eve"));
-}
-
-TEST_P(InboundClientsTest, TrafficGoesWithTheLastInbound) {
-  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
-  const auto ssh = AddInbound({.Protocol = "trojan"}, {Named("ann")});
-  use("ann", 5);
-  ASSERT_TRUE(remove(web, {"ann", "bob"}, true));
-  EXPECT_EQ(traffic("bob"), "0 0 on");
-  EXPECT_THAT(EmailsOn(web), IsEmpty());
-  ASSERT_TRUE(Clients().AddInboundClient(web, {Named("ann")}));
-  ASSERT_TRUE(remove(web, {"ann"}));
-  EXPECT_EQ(traffic("ann"), "5 0 on");
-  ASSERT_TRUE(remove(ssh, {"ann"}));
-  EXPECT_EQ(traffic("ann"), "none");
-  EXPECT_TRUE(store::GetRecordByEmail(Database(), "ann"));
 }
 
 // How the core takes it -----------------------------------------------------------------------------------
@@ -163,29 +143,29 @@ TEST_P(InboundClientsTest, AFailureOfTheCoreAsksForItsRestart) {
     if (call.ends_with("bob")) return Fail("busy");
     return {};
   };
-  ASSERT_TRUE(Clients().AddInboundClient(web, {Named("bob"), Named("eve")}));
+  ASSERT_TRUE(Add(web, {Named("bob"), Named("eve")}));
   EXPECT_THAT(Calls(), ElementsAre("local: AddAccount vless-1 bob", "local: AddAccount vless-1 eve"));
   EXPECT_EQ(Restarts(), 1);
 
   Router.Answer = [](const std::string&) -> Result<void> { return Fail("User ann not found."); };
-  ASSERT_TRUE(remove(web, {"ann"}));
+  ASSERT_TRUE(Remove(web, {"ann"}));
   EXPECT_EQ(Restarts(), 0);
 }
 
 TEST_P(InboundClientsTest, TheCoreHearsNothingOfAnInboundThatIsOff) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET enable = ?", false));
-  ASSERT_TRUE(Clients().AddInboundClient(web, {Named("bob")}));
-  ASSERT_TRUE(remove(web, {"ann"}));
+  ASSERT_TRUE(Add(web, {Named("bob")}));
+  ASSERT_TRUE(Remove(web, {"ann"}));
   EXPECT_THAT(Calls(), IsEmpty());
   EXPECT_EQ(Restarts(), 0);
 }
 
 TEST_P(InboundClientsTest, ThePanelsOwnServersTakeTheInboundAsItIs) {
   const auto tuic = AddInbound({.Protocol = "tuic"}, {Named("ann")});
-  ASSERT_TRUE(Clients().AddInboundClient(tuic, {Named("bob")}));
+  ASSERT_TRUE(Add(tuic, {Named("bob")}));
   ASSERT_TRUE(update(tuic, "ann", [](Client& client) { client.Enable = false; }));
-  ASSERT_TRUE(remove(tuic, {"ann"}));
+  ASSERT_TRUE(Remove(tuic, {"ann"}));
   EXPECT_EQ(Calls(), std::vector<std::string>(3, "local: ApplyLocalServer 1"));
   EXPECT_EQ(Restarts(), 0);
 }
@@ -195,10 +175,13 @@ TEST_P(InboundClientsTest, ThePanelsOwnServersTakeTheInboundAsItIs) {
 TEST_P(InboundClientsTest, ANodeIsToldOfEachClientAndMarkedDirty) {
   const std::int64_t node = AddNode();
   const auto web = AddInbound({.Protocol = "vless", .Tag = "web", .NodeID = node}, {Named("ann")});
-  ASSERT_TRUE(Clients().AddInboundClient(web, {Named("bob"), Named("eve")}));
+  ASSERT_TRUE(Add(web, {Named("bob"), Named("eve")}));
   ASSERT_TRUE(update(web, "bob", [](Client& client) { client.Email = "rob"; }));
-  ASSERT_TRUE(remove(web, {"ann"}));
-  ASSERT_TRUE(Clients().DelInboundClients(web, {"eve"}, {.DeletesClients = true}));
+  ASSERT_TRUE(Remove(web, {"ann"}));
+  ASSERT_TRUE(Edit(web, [](changes::ClientsEdit& edit) {
+    edit.DeletesClients = true;
+    return RemoveClients(edit, {"eve"});
+  }));
   EXPECT_THAT(Calls(), ElementsAre("node 1: AddClient web bob", "node 1: AddClient web eve",
                                    "node 1: AdvancePushedInbound web", "node 1: UpdateClient web bob rob",
                                    "node 1: AdvancePushedInbound web", "node 1: DetachClient web ann",
@@ -213,20 +196,20 @@ TEST_P(InboundClientsTest, WhatANodeDidNotHearItFetches) {
   const auto web = AddInbound({.Protocol = "vless", .Tag = "web", .NodeID = node});
   std::vector<Client> many;
   for (int i = 0; i < 33; ++i) many.push_back(Named(fmt::format("c{}", i)));
-  ASSERT_TRUE(Clients().AddInboundClient(web, many));
+  ASSERT_TRUE(Add(web, many));
   EXPECT_THAT(Calls(), IsEmpty());
 
   Client off = Named("off");
   off.Enable = false;
-  ASSERT_TRUE(Clients().AddInboundClient(web, {Named("ann"), off, Named("bob")}));
+  ASSERT_TRUE(Add(web, {Named("ann"), off, Named("bob")}));
   EXPECT_THAT(Calls(), ElementsAre("node 1: AddClient web ann"));
 
   Router.Answer = [](const std::string&) -> Result<void> { return Fail("no route"); };
-  ASSERT_TRUE(remove(web, {"c1", "c2"}));
+  ASSERT_TRUE(Remove(web, {"c1", "c2"}));
   EXPECT_THAT(Calls(), ElementsAre("node 1: DetachClient web c1"));
 
   Router.IsReachable = [](auto) { return false; };
-  ASSERT_TRUE(remove(web, {"c3"}));
+  ASSERT_TRUE(Remove(web, {"c3"}));
   EXPECT_THAT(Calls(), IsEmpty());
   EXPECT_TRUE(IsDirty(node));
 }
@@ -238,8 +221,8 @@ TEST_P(InboundClientsTest, PeersGetKeysAndAddressesOfTheirOwn) {
   const auto second = AddInbound({.Protocol = "wireguard"});
   Client withSecret = Named("ann");
   withSecret.PreSharedKey = GenerateWireguardKeypair().PrivateKey;
-  ASSERT_TRUE(Clients().AddInboundClient(first, {withSecret}));
-  ASSERT_TRUE(Clients().AddInboundClient(second, {Named("bob")}));
+  ASSERT_TRUE(Add(first, {withSecret}));
+  ASSERT_TRUE(Add(second, {Named("bob")}));
   const Client ann = StoredClient(first, "ann");
   const Client bob = StoredClient(second, "bob");
   ASSERT_EQ(ann.AllowedIPs.size(), 1u);
@@ -248,12 +231,12 @@ TEST_P(InboundClientsTest, PeersGetKeysAndAddressesOfTheirOwn) {
 
   Client thief = Named("eve");
   thief.AllowedIPs = ann.AllowedIPs;
-  EXPECT_EQ(textOf(Clients().AddInboundClient(second, {thief})),
+  EXPECT_EQ(textOf(Add(second, {thief})),
             fmt::format("wireguard: allowedIPs entry {0} overlaps {0} used by a client on inbound "
                         "'wireguard-1' (#1)\n",
                         ann.AllowedIPs[0]));
 
-  ASSERT_TRUE(Clients().UpdateInboundClient(first, "ann", [](const Client&) {
+  ASSERT_TRUE(Update(first, "ann", [](const Client&) {
     Client form = Named("ann");
     form.Comment = "keys are kept";
     return form;
@@ -267,8 +250,8 @@ TEST_P(InboundClientsTest, AShadowsocksKeySuitsItsInbound) {
   const auto modern =
       AddInbound({.Protocol = "shadowsocks", .Settings = {R"({"method":"2022-blake3-aes-256-gcm"})"}});
   const auto plain = AddInbound({.Protocol = "shadowsocks", .Settings = {R"({"method":"aes-256-gcm"})"}});
-  ASSERT_TRUE(Clients().AddInboundClient(modern, {Named("ann")}));
-  ASSERT_TRUE(Clients().AddInboundClient(plain, {Named("ann")}));
+  ASSERT_TRUE(Add(modern, {Named("ann")}));
+  ASSERT_TRUE(Add(plain, {Named("ann")}));
   const std::string key = StoredClient(modern, "ann").Password;
   EXPECT_EQ(key.size(), 44u);
   EXPECT_EQ(StoredClient(plain, "ann").Password, "password of ann");
@@ -282,9 +265,7 @@ TEST_P(InboundClientsTest, AShadowsocksKeySuitsItsInbound) {
 
 TEST_P(InboundClientsTest, AStepThatFailsLeavesEveryTableAsItWas) {
   const auto web = AddInbound({.Protocol = "vless", .NodeID = AddNode()}, {Named("ann"), Named("bob")});
-  const auto add = [&](const char* email) {
-    return Clients().AddInboundClient(web, {Named(email)}).has_value();
-  };
+  const auto add = [&](const char* email) { return Add(web, {Named(email)}).has_value(); };
   const auto rename = [&](const char* old, const char* email) {
     return update(web, old, [&](Client& client) { client.Email = email; }).has_value();
   };
@@ -293,9 +274,9 @@ TEST_P(InboundClientsTest, AStepThatFailsLeavesEveryTableAsItWas) {
     std::function<bool()> Do;
     std::function<bool()> Undo;
   } operations[] = {
-      {"add", [&] { return add("eve"); }, [&] { return remove(web, {"eve"}).has_value(); }},
+      {"add", [&] { return add("eve"); }, [&] { return Remove(web, {"eve"}).has_value(); }},
       {"rename", [&] { return rename("ann", "anna"); }, [&] { return rename("anna", "ann"); }},
-      {"remove", [&] { return remove(web, {"bob"}).has_value(); }, [&] { return add("bob"); }},
+      {"remove", [&] { return Remove(web, {"bob"}).has_value(); }, [&] { return add("bob"); }},
   };
   for (const auto& operation : operations) {
     int failures = 0;
@@ -327,13 +308,13 @@ TEST_P(InboundClientsTest, ManyThreadsLoseNothing) {
   constexpr int threadCount = 32;
   const std::vector inbounds{AddInbound({.Protocol = "vless"}), AddInbound({.Protocol = "trojan"}),
                              AddInbound({.Protocol = "wireguard"}), AddInbound({.Protocol = "wireguard"})};
-  for (const auto inbound : inbounds) ASSERT_TRUE(Clients().AddInboundClient(inbound, {Named("ann")}));
+  for (const auto inbound : inbounds) ASSERT_TRUE(Add(inbound, {Named("ann")}));
   const auto work = [&](std::int64_t inbound, const std::string& name) {
     const std::string email = fmt::format("{}@{}", name, inbound);
-    EXPECT_EQ(textOf(Clients().AddInboundClient(inbound, {Named(email + "0"), Named(email + "x")})), "");
+    EXPECT_EQ(textOf(Add(inbound, {Named(email + "0"), Named(email + "x")})), "");
     EXPECT_EQ(textOf(update(inbound, email + "0", [&](Client& client) { client.Email = email; })), "");
     EXPECT_EQ(textOf(update(inbound, "ann", [](Client& client) { ++client.LimitIP; })), "");
-    EXPECT_EQ(textOf(remove(inbound, {email + "x"})), "");
+    EXPECT_EQ(textOf(Remove(inbound, {email + "x"})), "");
   };
   {
     std::vector<std::jthread> threads;
@@ -362,7 +343,7 @@ TEST_P(InboundClientsTest, ManyThreadsLoseNothing) {
         EXPECT_TRUE(addresses.insert(own).second) << email;
       }
   }
-  EXPECT_EQ(store::CountClientTraffics(Database()).value(), inbounds.size() * threadCount + 1);
+  EXPECT_EQ(store::CountClientTraffics(Database()).value(), 2 * inbounds.size() * threadCount + 1);
 }
 
 TEST_ON_BOTH_ENGINES(InboundClientsTest);

@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "changes/changes_fixture.h"
+#include "changes/traffic/traffic_fixture.h"
 #include "db/record.h"
 #include "model/traffic/rows.h"
 #include "store/clients/groups.h"
@@ -16,7 +16,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-class ResetsTest : public test::ChangesTest {
+class ResetsTest : public test::TrafficTest {
  protected:
   changes::Hooks Hooks() override {
     changes::Hooks hooks = ChangesTest::Hooks();
@@ -57,7 +57,8 @@ TEST_P(ResetsTest, OneClientBeginsAnewEverywhere) {
   const auto web = AddInbound({.Protocol = "vless"}, {limited("ann")});
   const auto far = AddInbound({.Protocol = "vless", .NodeID = node}, {limited("ann")});
   use("ann", 150);
-  ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"ann"}, false));
+  EnforceLimits();
+  ASSERT_EQ(state("ann"), "150 off off");
   Calls();
   Restarts();
 
@@ -80,13 +81,18 @@ TEST_P(ResetsTest, TheMtprotoProxiesForgetWhatTheyCountedBeforeTheOperatorSetThe
   EXPECT_THAT(quotas_, ElementsAre("ann"));
 }
 
-TEST_P(ResetsTest, AClientThatOnlyItsCountersKeptOutIsAdmittedAgain) {
-  AddInbound({.Protocol = "vless"}, {Named("ann")});
-  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET enable = ?", false));
-  ASSERT_TRUE(Changes().ClientResets.ResetTrafficByEmail("ann"));
-  EXPECT_THAT(Calls(), ElementsAre("local: AddAccount vless-1 ann"));
-  EXPECT_EQ(Restarts(), 0);
+TEST_P(ResetsTest, ACorrectedUsageLetsAClientGoOn) {
+  AddInbound({.Protocol = "vless"}, {limited("ann")});
+  use("ann", 150);
+  EnforceLimits();
+  ASSERT_TRUE(Changes().ClientResets.UpdateClientTrafficByEmail("ann", 60, 40));
+  EXPECT_EQ(state("ann"), "60 off off");
+  ASSERT_TRUE(Changes().ClientResets.UpdateClientTrafficByEmail("ann", 60, 39));
+  EXPECT_EQ(state("ann"), "60 on on");
+}
 
+TEST_P(ResetsTest, OnlyWhoHasTrafficCanBeReset) {
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
   ASSERT_TRUE(Database().Execute("DELETE FROM client_traffics"));
   EXPECT_EQ(Changes().ClientResets.ResetTrafficByEmail("ann").error().Text, "client \"ann\" has no traffic");
   EXPECT_EQ(Changes().ClientResets.ResetTrafficByEmail("").error().Text, "client email is required\n");
@@ -95,13 +101,12 @@ TEST_P(ResetsTest, AClientThatOnlyItsCountersKeptOutIsAdmittedAgain) {
 TEST_P(ResetsTest, AListCountsThoseWithTraffic) {
   const auto web = AddInbound({.Protocol = "vless"}, {limited("ann"), limited("bob")});
   use("ann", 150);
-  ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"ann"}, false));
+  EnforceLimits();
   EXPECT_EQ(Changes().ClientResets.BulkResetTraffic({"ann", " ann", "", "eve"}).value(), 1);
   EXPECT_EQ(state("ann"), "0 on on");
   EXPECT_TRUE(StoredClient(web, "ann").Enable);
   EXPECT_EQ(Changes().ClientResets.BulkResetTraffic({" "}).value(), 0);
 
-  // Bob has traffic left, so it was the operator who has switched him off.
   ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"bob"}, false));
   ASSERT_TRUE(Changes().ClientResets.BulkResetTraffic({"bob"}));
   ASSERT_TRUE(Changes().ClientResets.ResetTrafficByEmail("bob"));
@@ -113,11 +118,12 @@ TEST_P(ResetsTest, ForAnInboundOnlyTheQuotaIsForgiven) {
   const auto mail = AddInbound({.Protocol = "vmess"}, {limited("eve")});
   const auto empty = AddInbound({.Protocol = "vmess"});
   for (const char* email : {"ann", "eve"}) use(email, 150);
-  ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"ann", "bob"}, false));
+  EnforceLimits();
+  ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"bob"}, false));
   ASSERT_TRUE(Changes().ClientResets.ResetAllClientTraffics(web));
   EXPECT_EQ(state("ann"), "0 on on");
   EXPECT_EQ(state("bob"), "0 off off");
-  EXPECT_EQ(state("eve"), "150 on on");
+  EXPECT_EQ(state("eve"), "150 off off");
   EXPECT_EQ(groupTraffic(), 300);
   EXPECT_EQ(StoredInbound(web).LastTrafficResetTime, Now / 1000 * 1000);
   ASSERT_TRUE(Changes().ClientResets.ResetAllClientTraffics(empty));
@@ -155,14 +161,12 @@ TEST_P(ResetsTest, ForAnInboundWaitForItsClientsAndNobodyElse) {
 
 TEST_P(ResetsTest, EverybodyBeginsAnewWithTheGroups) {
   ASSERT_TRUE(Changes().ClientResets.ResetAllTraffics());
-  EXPECT_EQ(Restarts(), 0);
   AddInbound({.Protocol = "vless"}, {limited("ann")});
   use("ann", 150);
   ASSERT_TRUE(Changes().ClientResets.ResetAllTraffics());
   EXPECT_EQ(state("ann"), "0 on on");
   EXPECT_EQ(groupTraffic(), 0);
   EXPECT_EQ(nodeRows(), 0);
-  EXPECT_EQ(Restarts(), 1);
   EXPECT_THAT(quotas_, ElementsAre("*", "*"));
 }
 

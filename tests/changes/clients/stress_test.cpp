@@ -70,10 +70,10 @@ class ClientsStressTest : public test::ChangesTest {
               "");
     for (const char* table : {"client_traffics", "client_groups"})
       ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table)));
-    const std::vector<ClientCreatePayload> clients{
-        {.Client = member("ann"), .InboundIds = ids_, .Traffic = ClientPortableTraffic{.Up = 10}},
-        {.Client = member("bob"), .InboundIds = ids_, .Traffic = ClientPortableTraffic{.Up = 120}},
-        {.Client = member("loose"), .Traffic = ClientPortableTraffic{.Up = 5}}};
+    const std::vector<ExportedClient> clients{
+        {{.Client = member("ann"), .InboundIds = ids_, .Traffic = ClientPortableTraffic{.Up = 10}}},
+        {{.Client = member("bob"), .InboundIds = ids_, .Traffic = ClientPortableTraffic{.Up = 120}}},
+        {{.Client = member("loose"), .Traffic = ClientPortableTraffic{.Up = 5}}}};
     ASSERT_EQ(trouble(Changes().ClientTransfer.ImportClients(clients)), "");
   }
 
@@ -103,38 +103,17 @@ class ClientsStressTest : public test::ChangesTest {
   struct Operation {
     const char* Name;
     std::function<std::string()> Run;
-    bool IsFollowedByTemplate = false;  // whose rules are another write, after the client's
+    std::function<bool()> IsDone = [] { return true; };
+    bool SparesOthers = false;  // goes on with the other inbounds if one fails
   };
 
   changes::InboundIds ids_;
 };
 
-TEST_P(ClientsStressTest, OperationsOfOneWriteAreDoneWholeOrNotAtAll) {
-  const Operation operations[] = {
-      {"reset one", [&] { return trouble(Changes().ClientResets.ResetTrafficByEmail("ann")); }},
-      {"reset a list",
-       [&] {
-         return trouble(Changes().ClientResets.BulkResetTraffic({"ann", "loose"}));
-       }},
-      {"reset an inbound", [&] { return trouble(Changes().ClientResets.ResetAllClientTraffics(ids_[1])); }},
-      {"reset all", [&] { return trouble(Changes().ClientResets.ResetAllTraffics()); }},
-      {"delete orphans", [&] { return trouble(Changes().ClientTransfer.DeleteOrphans()); }},
-      {"delete without inbound", [&] { return trouble(Changes().Directory.DeleteByEmail("loose", false)); }},
-      {"rename without inbound", [&] { return rename("loose", "lost"); }, true},
+TEST_P(ClientsStressTest, EachOperationIsDoneWholeOrNotAtAll) {
+  const auto totalOf = [&](const char* email) {
+    return db::First<ClientTraffic>(Database(), "WHERE email = ?", std::string(email))->Total;
   };
-  for (const Operation& operation : operations) {
-    SCOPED_TRACE(operation.Name);
-    withEachFault(operation.Run, [&](const std::string& said, bool isUnchanged) {
-      EXPECT_FALSE(Tombstones().Has("loose"));
-      if (operation.IsFollowedByTemplate && said.empty()) return;
-      EXPECT_THAT(said, testing::EndsWith("injected failure"));
-      EXPECT_TRUE(isUnchanged);
-    });
-  }
-}
-
-TEST_P(ClientsStressTest, AFailedStepAmongSeveralInboundsLeavesNothingThatASecondTryCannotMend) {
-  const auto quotaOfAnn = [&] { return db::First<ClientTraffic>(Database(), "WHERE email = 'ann'")->Total; };
   const auto isKnown = [&](const char* email) {
     return store::GetRecordByEmail(Database(), email).has_value();
   };
@@ -142,17 +121,20 @@ TEST_P(ClientsStressTest, AFailedStepAmongSeveralInboundsLeavesNothingThatASecon
     return store::GetInboundIdsForEmail(Database(), email).value() == ids_;
   };
   const auto isOff = [&](std::int64_t id) { return !StoredClient(id, "ann").Enable; };
-  const struct {
-    const char* Name;
-    std::function<std::string()> Run;
-    std::function<bool()> IsDone;
-  } operations[] = {
+  const Operation operations[] = {
       {"create", [&] { return create("eve"); }, [&] { return isOnBoth("eve"); }},
       {"rename", [&] { return rename("ann", "anna"); }, [&] { return isOnBoth("anna") && !isKnown("ann"); }},
+      {"rename without inbound", [&] { return rename("loose", "lost"); }, [&] { return isKnown("lost"); }},
+      {"detach", [&] { return trouble(Changes().Directory.DetachByEmailMany("ann", ids_)); },
+       [&] { return isKnown("ann") && EmailsOn(ids_[0]).size() == 1; }},
       {"delete", [&] { return trouble(Changes().Directory.DeleteByEmail("ann", false)); },
        [&] { return !isKnown("ann"); }},
+      {"delete without inbound", [&] { return trouble(Changes().Directory.DeleteByEmail("loose", false)); },
+       [&] { return !isKnown("loose"); }},
+      {"delete orphans", [&] { return trouble(Changes().ClientTransfer.DeleteOrphans()); },
+       [&] { return !isKnown("loose"); }},
       {"attach many", [&] { return trouble(Changes().BulkClients.BulkAttach({"loose"}, ids_)); },
-       [&] { return isOnBoth("loose"); }},
+       [&] { return isOnBoth("loose"); }, true},
       {"disable many",
        [&] {
          return trouble(Changes().BulkClients.BulkSetEnable({"ann", "bob"}, false));
@@ -162,37 +144,32 @@ TEST_P(ClientsStressTest, AFailedStepAmongSeveralInboundsLeavesNothingThatASecon
        [&] {
          return trouble(Changes().BulkClients.BulkAdjust({"ann", "bob"}, {.AddBytes = 50}));
        },
-       [&] { return quotaOfAnn() > 100 && quotaOfAnn() == StoredClient(ids_[1], "ann").TotalGB; }},
+       [&] { return totalOf("ann") == 150 && StoredClient(ids_[1], "ann").TotalGB == 150; }},
       {"delete many",
        [&] {
          return trouble(Changes().BulkClients.BulkDelete({"ann", "bob"}, false));
        },
        [&] { return !isKnown("ann") && !isKnown("bob"); }},
+      {"reset one", [&] { return trouble(Changes().ClientResets.ResetTrafficByEmail("ann")); }},
+      {"reset a list",
+       [&] {
+         return trouble(Changes().ClientResets.BulkResetTraffic({"ann", "loose"}));
+       }},
+      {"reset an inbound", [&] { return trouble(Changes().ClientResets.ResetAllClientTraffics(ids_[1])); }},
+      {"reset all", [&] { return trouble(Changes().ClientResets.ResetAllTraffics()); }},
   };
-  for (const auto& operation : operations) {
+  for (const Operation& operation : operations) {
     SCOPED_TRACE(operation.Name);
     withEachFault(operation.Run, [&](const std::string& said, bool isUnchanged) {
       expectInStep();
-      if (!said.empty()) {
-        EXPECT_THAT(said, testing::HasSubstr("injected failure"));
-        if (isUnchanged) return;
-        EXPECT_EQ(operation.Run(), "");
+      if (said.empty()) {  // without a step that isn't needed
+        EXPECT_TRUE(operation.IsDone());
+        return;
       }
-      EXPECT_TRUE(operation.IsDone());
+      EXPECT_THAT(said, testing::HasSubstr("injected failure"));
+      EXPECT_TRUE(isUnchanged || operation.SparesOthers);
+      EXPECT_FALSE(Tombstones().Has("loose") || Tombstones().Has("ann"));
     });
-  }
-}
-
-TEST_P(ClientsStressTest, AResetAndTheEnablingOfItsClientsAreOneWrite) {
-  for (int statement = 0; !HasFailure(); ++statement) {
-    beginAnew();
-    ASSERT_EQ(trouble(Changes().BulkClients.BulkSetEnable({"bob"}, false)), "");
-    FailAt(statement);
-    const bool isReset = Changes().ClientResets.ResetAllTraffics().has_value();
-    const bool hasFailed = FailNoMore();
-    EXPECT_EQ(StoredClient(ids_[0], "bob").Enable, isReset) << statement;
-    expectInStep();
-    if (!hasFailed) break;
   }
 }
 

@@ -372,7 +372,7 @@ TEST_P(InboundsTest, ThatGiveUpShadowsocks2022LeaveThePasswordsOfTheirClientsAlo
   for (const std::string protocol : {"vless", "shadowsocks"}) {
     const std::int64_t id = AddInbound(
         {.Port = 2, .Protocol = "shadowsocks", .Settings = {R"({"method":"2022-blake3-aes-128-gcm"})"}});
-    ASSERT_TRUE(Clients().AddInboundClient(id, {Named("ann")}));
+    ASSERT_TRUE(Add(id, {Named("ann")}));
     ASSERT_TRUE(edited(id, [&](Inbound& inbound) {
       inbound.Protocol = protocol;
       inbound.Settings.Text = R"({"method":"aes-256-gcm"})";
@@ -384,7 +384,7 @@ TEST_P(InboundsTest, ThatGiveUpShadowsocks2022LeaveThePasswordsOfTheirClientsAlo
 
 TEST_P(InboundsTest, ThatBecomeAmneziaWGGiveAddressesOfItsSubnet) {
   const std::int64_t id = AddInbound({.Port = 1, .Protocol = "wireguard"});
-  ASSERT_TRUE(Clients().AddInboundClient(id, {Named("ann")}));
+  ASSERT_TRUE(Add(id, {Named("ann")}));
   const Client before = StoredClient(id, "ann");
   ASSERT_TRUE(edited(id, [](Inbound& inbound) { inbound.Protocol = "amneziawg"; }));
   EXPECT_THAT(StoredClient(id, "ann").AllowedIPs, ElementsAre("10.8.1.2/32"));
@@ -670,7 +670,7 @@ TEST_P(InboundsTest, LoseNoClientThatJoinsDuringAnEdit) {
   const std::int64_t id = added(vless(443)).Id;
   constexpr int rounds = 20;
   std::thread joining([&] {
-    for (int i = 0; i < rounds; ++i) EXPECT_TRUE(Clients().AddInboundClient(id, {Named(std::to_string(i))}));
+    for (int i = 0; i < rounds; ++i) EXPECT_TRUE(Add(id, {Named(std::to_string(i))}));
   });
   for (int i = 0; i < rounds; ++i) {
     Inbound edit = vless(1000 + i);

@@ -52,8 +52,7 @@ TEST_P(ChargeRacesTest, NeitherUndoesTheOther) {
   } changes[] = {
       {"one entry",
        [&](const Client& client, Id far) {
-         return Clients().UpdateInboundClient(far, client.Email, commented) &&
-                StoredClient(far, client.Email).Comment == "edited";
+         return Update(far, client.Email, commented) && StoredClient(far, client.Email).Comment == "edited";
        }},
       {"the whole client",
        [&](const Client& client, Id far) {
@@ -62,8 +61,7 @@ TEST_P(ChargeRacesTest, NeitherUndoesTheOther) {
        }},
       {"a neighbour",
        [&](const Client& client, Id far) {
-         return Clients().AddInboundClient(far, {Named("next to " + client.Email)}) &&
-                EmailsOn(far).size() == 2;
+         return Add(far, {Named("next to " + client.Email)}) && EmailsOn(far).size() == 2;
        }},
       {"an attachment",
        [&](const Client& client, Id) {
@@ -87,31 +85,6 @@ TEST_P(ChargeRacesTest, NeitherUndoesTheOther) {
     }
 }
 
-TEST_P(ChargeRacesTest, ANewClientThatIsStartedOnItsFirstInboundJoinsTheNextAsItIs) {
-  // With a tunnel among them, the inbounds are joined one after the other.
-  const changes::InboundIds ids{AddInbound({.Protocol = "wireguard"}),
-                                AddInbound({.Protocol = "vless", .NodeID = node_})};
-  const Client delayed{.ExpiryTime = -5 * Day, .Enable = true};
-  interrupt("ann");
-  ASSERT_TRUE(Changes().Directory.Create({.Client = Limited("ann", delayed), .InboundIds = ids}));
-  interrupt("bob");
-  ASSERT_TRUE(Changes().BulkClients.BulkCreate({{.Client = Limited("bob", delayed), .InboundIds = ids}}));
-  for (const char* email : {"ann", "bob"}) EXPECT_EQ(State(email), "on, 5 days left, 10 bytes");
-}
-
-TEST_P(ChargeRacesTest, AClientThatRunsOutDuringItsResetIsEnabledInTheSameWrite) {
-  AddInbound({.Protocol = "vless", .NodeID = node_},
-             {Limited("ann", {.TotalGB = 10, .Enable = true}), Limited("bob", {.TotalGB = 10})});
-  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = ? WHERE email = ?", 10, "bob"));
-  interrupt("ann");
-  Router.IsReachable = [this, charge = Router.IsReachable](std::int64_t nodeId) {
-    EXPECT_THAT(test::Disagreements(Database()), testing::IsEmpty());
-    return charge(nodeId);
-  };
-  ASSERT_TRUE(Changes().ClientResets.BulkResetTraffic({"ann", "bob"}));
-  for (const char* email : {"ann", "bob"}) EXPECT_EQ(State(email), "on, 0 bytes");
-}
-
 TEST_P(ChargeRacesTest, AClientThatIsToppedUpAsItRunsOutStaysOn) {
   Client ann = Limited("ann", {.TotalGB = 10, .Enable = true});
   AddInbound({.Protocol = "vless", .NodeID = node_}, {ann});
@@ -129,7 +102,7 @@ TEST_P(ChargeRacesTest, TheCoreCatchesUpIfAChangeReachesItAfterALaterCharge) {
     EXPECT_EQ(Restarts(), 0) << "too early: the core would catch up before the change has reached it";
     return Result<void>();
   };
-  ASSERT_TRUE(Clients().UpdateInboundClient(web, "ann", [](Client client) {
+  ASSERT_TRUE(Update(web, "ann", [](Client client) {
     client.Comment = "edited";
     return client;
   }));

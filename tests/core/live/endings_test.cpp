@@ -20,6 +20,7 @@ class Recorded final : public core::Connections {
     return {{leavers.front(), Refusal}};
   }
   void Readmit(std::span<const core::Leaver>) override {}
+  Result<void> Retire(const net::Endpoint&) override { return {}; }
   std::string Obstacle() const override { return ""; }
 
   std::vector<std::string> Ended;

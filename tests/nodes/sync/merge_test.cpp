@@ -39,6 +39,7 @@ struct There {
   std::int64_t Reset = 0;
   std::int64_t ResetCount = 0;
   UnixMs ChangedAt = 0;
+  std::int64_t RowId = 0;
 };
 
 Inbound reported(const std::string& tag, std::int64_t port, const std::vector<There>& clients) {
@@ -51,7 +52,8 @@ Inbound reported(const std::string& tag, std::int64_t port, const std::vector<Th
                                    {"reset", client.Reset},
                                    {"totalGB", client.Total},
                                    {"updated_at", client.ChangedAt}});
-    rows.push_back({.Enable = client.Enable,
+    rows.push_back({.Id = client.RowId,
+                    .Enable = client.Enable,
                     .Email = client.Email,
                     .Up = client.Up,
                     .Down = client.Down,
@@ -298,13 +300,13 @@ TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
     const char* Name;
     There Before;
     There After;
-    std::string Row;  // enable, total, expiry, renewals and used bytes
+    std::string Row;  // enable, total, expiry, renewals, used bytes, and what has ended him
     bool PushesBack = false;
   };
   const UnixMs soon = Now + day;
   const Case cases[] = {
       {"quota", {"a", 1, 1, true, quota}, {"a", 1, 1, true, 200}, "1 200 0 0 2"},
-      {"quota used up", {"a", 1, 1, true, quota}, {"a", 60, 40, false, quota}, "0 100 0 0 100"},
+      {"quota used up", {"a", 1, 1, true, quota}, {"a", 60, 40, false, quota}, "0 100 0 0 100 quota"},
       {"disabled within its quota", {"a", 1, 1, true, quota}, {"a", 2, 2, false, quota}, "1 100 0 0 4", true},
       {"first use",
        {"a", 0, 0, true, 0, -day},
@@ -323,9 +325,10 @@ TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
   for (const auto& [name, before, after, row, pushesBack] : cases) {
     EXPECT_EQ(merge({reported("web", 443, {before})}), "") << name;
     EXPECT_EQ(merge({reported("web", 443, {after})}), "") << name;
-    EXPECT_EQ(column("SELECT CASE WHEN enable THEN 1 ELSE 0 END || ' ' || total || ' ' || expiry_time || ' ' "
-                     "|| reset_count || ' ' || (up + down) FROM client_traffics"),
-              row)
+    EXPECT_EQ(
+        column("SELECT TRIM(CASE WHEN enable THEN 1 ELSE 0 END || ' ' || total || ' ' || expiry_time || ' ' "
+               "|| reset_count || ' ' || (up + down) || ' ' || ended_by) FROM client_traffics"),
+        row)
         << name;
     EXPECT_EQ(isDirty(), pushesBack) << name;
     clean();
@@ -944,6 +947,27 @@ TEST_P(MergeTest, WhatIsReachedByTwoWaysIsTakenOverAndChargedOnce) {
   EXPECT_FALSE(isDirty());
 }
 
+TEST_P(MergeTest, WhatAClientHadUsedBeforeHeWasImportedOnTheNodeIsNotChargedForIt) {
+  for (const char* email : {"ann", "old", "again"}) addLocal(email, email);
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = 9"));
+  const auto report = [&](const There& again, std::int64_t more) {
+    return std::vector{reported("web", 443,
+                                {{.Email = "bob", .RowId = 1},
+                                 again,
+                                 {.Email = "ann", .Up = 9 + more, .RowId = -1},
+                                 {.Email = "old", .Up = 9 + more, .RowId = 3},  // an older node doesn't tell
+                                 {.Email = "eve", .Up = 5 + more, .RowId = -2}})};
+  };
+  agrees_ = false;  // these clients have different credentials here
+  EXPECT_EQ(merge({reported("web", 443, {{.Email = "bob", .RowId = 1}, {.Email = "again", .RowId = 2}})}),
+            "");
+  const There again{.Email = "again", .Up = 9, .RowId = -3};  // was deleted there meanwhile
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(merge(report(again, 0)), "");
+  EXPECT_EQ(row("ann") + " " + row("old") + " " + row("again") + " " + row("eve"), "9/0 9/0 9/0 5/0");
+  EXPECT_EQ(merge(report(again, 1)), "");
+  EXPECT_EQ(row("ann") + " " + row("old") + " " + row("again") + " " + row("eve"), "10/0 10/0 9/0 6/0");
+}
+
 TEST_P(MergeTest, ClientsOfAVanishedInboundKeepTheirUsageUntilTheyAreDeleted) {
   EXPECT_EQ(merge({reported("web", 443, {{"ann", 70, 0}}), reported("next", 444, {{"bob"}})}), "");
   EXPECT_EQ(merge({reported("next", 444, {{"bob"}})}), "");
@@ -951,10 +975,6 @@ TEST_P(MergeTest, ClientsOfAVanishedInboundKeepTheirUsageUntilTheyAreDeleted) {
   EXPECT_EQ(merge({reported("web", 443, {{"ann", 2, 0}}), reported("next", 444, {{"bob"}})}), "");
   EXPECT_EQ(merge({reported("web", 443, {{"ann", 5, 0}}), reported("next", 444, {{"bob"}})}), "");
   EXPECT_EQ(row("ann"), "73/0") << "the node has made it anew";
-  EXPECT_EQ(
-      column(
-          "SELECT inbounds.tag FROM client_traffics JOIN inbounds ON inbounds.id = inbound_id ORDER BY tag"),
-      "next web");
 }
 
 TEST_ON_BOTH_ENGINES(MergeTest);

@@ -12,30 +12,22 @@ class ClientLookupsTest : public test::ClientsTest {
   std::string InboundOf(const Result<store::ClientInboundLookup>& found) {
     if (!found) return found.error().Text;
     if (!found->Traffic) return "nobody";
-    return std::to_string(found->Inbound->Id);
+    return found->Inbound ? std::to_string(found->Inbound->Id) : "none";
   }
 };
 
-TEST_P(ClientLookupsTest, FindTheInboundThatHasTheClient) {
+TEST_P(ClientLookupsTest, FindWhereAClientIsWhateverInboundHisRowNames) {
   AddInbound(1, "vless", R"([{"email": "b"}])");
-  AddInbound(2, "vless", R"([{"email": "a", "comment": "two"}])");
+  AddInbound(2, "vless", R"([{"email": "a"}])");
   const std::int64_t gone = AddTraffic("a", 99);
-  AddTraffic("b", 1);
-  AddTraffic("lost", 99);
+  AddTraffic("b", 2);
+  AddTraffic("lost", 1);
   EXPECT_EQ(InboundOf(store::GetClientInboundByTrafficID(Database(), gone)), "2");
   EXPECT_EQ(InboundOf(store::GetClientInboundByTrafficID(Database(), 12345)), "nobody");
   EXPECT_EQ(InboundOf(store::GetClientInboundByEmail(Database(), "a")), "2");
+  EXPECT_EQ(InboundOf(store::GetClientInboundByEmail(Database(), "b")), "1");
   EXPECT_EQ(InboundOf(store::GetClientInboundByEmail(Database(), "A")), "nobody");
-  EXPECT_EQ(InboundOf(store::GetClientInboundByEmail(Database(), "lost")), "record not found");
-
-  // The row's inbound no longer has the client.
-  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET inbound_id = 1 WHERE email = 'a'"));
-  EXPECT_EQ(InboundOf(store::GetClientInboundByEmail(Database(), "a")), "2");
-  EXPECT_EQ(store::GetClientByEmail(Database(), "a")->Client.Comment, "two");
-  EXPECT_EQ(store::GetClientByEmail(Database(), "x").error().Text, "Inbound Not Found For Email: x\n");
-  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '{}'"));
-  EXPECT_EQ(store::GetClientByEmail(Database(), "a").error().Text,
-            "Client Not Found In Inbound For Email: a\n");
+  EXPECT_EQ(InboundOf(store::GetClientInboundByEmail(Database(), "lost")), "none");
 }
 
 TEST_P(ClientLookupsTest, ListTheEmailsOfAnInbound) {

@@ -102,7 +102,7 @@ TEST_P(ClientTrafficsTest, CountersAndTimesAreSet) {
 TEST_P(ClientTrafficsTest, ARowTellsWhoItBelongsTo) {
   AddInbound(1, "vless", R"([{"email": "a", "id": "u", "subId": "s", "tgId": 7, "enable": false}])");
   AddInbound(2, "vless", "[]");
-  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 1, .Enable = true, .Email = "a", .Up = 3}));
+  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 99, .Enable = true, .Email = "a", .Up = 3}));
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 2, .Email = "hidden", .Up = 4}));
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = ? WHERE id = 2",
                                  R"({"clients": [{"email": "hidden", "id": "h", "password": "p\u0026q"}]})"));
@@ -110,7 +110,8 @@ TEST_P(ClientTrafficsTest, ARowTellsWhoItBelongsTo) {
     return store::GetClientTrafficByEmail(Database(), email, Now).value();
   };
   EXPECT_EQ(get("a")->UUID + get("a")->SubId, "us");
-  EXPECT_EQ(get("hidden")->UUID, "h");
+  EXPECT_EQ(get("a")->InboundId, 1);
+  EXPECT_FALSE(get("hidden")) << "somebody who was deleted may leave his traffic";
   EXPECT_FALSE(get("x"));
 
   EXPECT_EQ(store::SearchClientTraffic(Database(), "h")->Email, "hidden");

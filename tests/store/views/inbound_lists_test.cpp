@@ -35,7 +35,6 @@ TEST_P(InboundListsTest, ShowWhoseFallbackAnInboundIsAndShortClients) {
       R"({"clients":[{"comment":"","email":"ann","enable":true,"id":"i"}],"decryption":"none"})";
   const std::int64_t child = add({.Protocol = "vless", .Settings = {clients}});
   const std::int64_t none = add({.Protocol = "vless", .Settings = {R"({"clients": []})"}, .NodeID = 9});
-  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = child, .Email = "ann"}));
   for (const std::int64_t order : {2, 1})
     ASSERT_TRUE(db::Insert(Database(),
                            InboundFallback{.MasterId = 40 + order, .ChildId = child, .SortOrder = order}));
@@ -47,12 +46,9 @@ TEST_P(InboundListsTest, ShowWhoseFallbackAnInboundIsAndShortClients) {
   EXPECT_EQ(slim[1].OriginNodeGuid, "");
   EXPECT_EQ(slim[0].Settings.Text, R"({"clients":[{"email":"ann","enable":true}],"decryption":"none"})");
   EXPECT_EQ(slim[1].Settings.Text, R"({"clients": []})");
-  EXPECT_EQ(lists.GetInbounds(1)->at(0).ClientStats.size(), 1);
   EXPECT_EQ(lists.GetInboundDetail(none, Now)->Id, none);
   EXPECT_TRUE(lists.GetInboundDetail(99, Now).error().Is(db::NotFound));
   EXPECT_EQ(lists.GetInbounds(2)->size(), 0);
-  EXPECT_EQ(lists.SearchInbounds("")->size(), 2);
-  EXPECT_EQ(store::CountClientStats(Database(), 1).value(), 1);
   EXPECT_THAT(store::GetAllEmails(Database()).value(), ElementsAre("ann"));
 }
 
@@ -99,32 +95,29 @@ TEST_ON_BOTH_ENGINES(InboundListsTest);
 
 class ClientStatsTest : public test::ClientsTest {};
 
-TEST_P(ClientStatsTest, EveryClientShowsItsStatistics) {
+TEST_P(ClientStatsTest, EachInboundShowsTheTrafficOfItsClients) {
+  const Codec plain;
+  const Environment environment;
+  store::Settings settings(Database(), Writer(), plain, environment);
+  const store::InboundLists lists(Database(), settings);
   AddInbound(1, "vless", R"([{"email": "a", "id": "u", "subId": "s"}])");
-  AddInbound(2, "vless", R"([{"email": "a"}, {"email": "b"}])");
-  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 1, .Email = "a", .Up = 7}));
-  const auto load = [&] {
-    std::vector<Inbound> inbounds{{.Id = 1}, {.Id = 2}};
-    inbounds[0].ClientStats = db::Find<ClientTraffic>(Database(), "").value();
-    return inbounds;
-  };
+  AddInbound(2, "vless", R"([{"email": "a", "id": "u", "subId": "s"}, {"email": "b"}])");
+  AddInbound(3, "vless", "[]");
+  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 3, .Email = "a", .Up = 7}));
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET user_id = 1"));
-  EXPECT_EQ(store::CountClientStats(Database(), 1).value(), 2) << "one for each inbound";
-  std::vector<Inbound> inbounds = load();
-  store::EnrichClientStats(Database(), inbounds);
-  for (const Inbound& inbound : inbounds) {
-    ASSERT_EQ(inbound.ClientStats.size(), 1U);
-    const ClientTraffic& row = inbound.ClientStats[0];
+
+  const std::vector<Inbound> inbounds = lists.GetInbounds(1).value();
+  ASSERT_EQ(inbounds.size(), 3U);
+  EXPECT_TRUE(inbounds[2].ClientStats.empty()) << "he has left it";
+  for (const std::size_t i : {0, 1}) {
+    ASSERT_EQ(inbounds[i].ClientStats.size(), 1U);
+    const ClientTraffic& row = inbounds[i].ClientStats[0];
     EXPECT_EQ(row.Up, 7);
-    EXPECT_EQ(row.InboundId, 1);
-    EXPECT_EQ(row.UUID, "u");
+    EXPECT_EQ(row.InboundId, inbounds[i].Id);
+    EXPECT_EQ(row.UUID + row.SubId, "us");
   }
-  inbounds = load();
-  FailAt(0);
-  store::BackfillClientStats(Database(), inbounds);
-  FailNoMore();
-  EXPECT_EQ(inbounds[0].ClientStats.size(), 1U);
-  EXPECT_EQ(inbounds[1].ClientStats.size(), 0U);
+  EXPECT_EQ(lists.GetInboundsSlim(1, Now)->at(0).ClientStats.at(0).UUID, "");
+  EXPECT_EQ(store::CountClientStats(Database(), 1).value(), 3) << "one for each inbound";
 }
 
 TEST_ON_BOTH_ENGINES(ClientStatsTest);

@@ -40,12 +40,17 @@ export const confirmedFor = ({ title, question, button, harmless, cutsOff }: Dee
     harmless,
   })
 
-function countsOf(done: number, skipped: Skipped[]) {
-  if (!skipped.length) return t('bulk.done', { count: count(done) })
+/** "anna, ben: unlimited; carla: not found" */
+export function reasonsOf(skipped: Skipped[]) {
   const names = new Map<string, string[]>()
   for (const { name, reason } of skipped) names.get(reason)?.push(name) ?? names.set(reason, [name])
   const reasons = [...names].map(([reason, names]) => [listOf(names), reason.trim()].filter(Boolean).join(': '))
-  return t('bulk.skipped', { count: count(done), skipped: count(skipped.length), reasons: firstOf(reasons, '; ') })
+  return firstOf(reasons, '; ')
+}
+
+function countsOf(done: number, skipped: Skipped[]) {
+  if (!skipped.length) return t('bulk.done', { count: count(done) })
+  return t('bulk.skipped', { count: count(done), skipped: count(skipped.length), reasons: reasonsOf(skipped) })
 }
 
 /** Tells what became of an action on many: how many were done, which were not and why, and any `warning`. */

@@ -205,35 +205,27 @@ Result<void> add(const WizardTools& tools, const ClientDraft& draft) {
   std::vector<std::int64_t> inbounds = draft.InboundIds;
   if (inbounds.empty() && draft.FirstInbound) inbounds = {draft.FirstInbound};
   if (inbounds.empty()) return Fail("{}", tools.Texts.Plain("tgbot.answers.getInboundsFailed"));
-  return tools.Panel.Directory.Create({.Client = {.Email = draft.Email,
-                                                  .LimitIP = draft.LimitIp,
-                                                  .TotalGB = draft.TotalBytes,
-                                                  .ExpiryTime = draft.ExpiryTime,
-                                                  .Enable = draft.Enable,
-                                                  .TgID = ParseInteger(draft.TelegramId).value_or(0),
-                                                  .SubID = draft.SubId,
-                                                  .Comment = draft.Comment},
-                                       .InboundIds = std::move(inbounds)});
-}
-
-bool exists(const PanelServices& panel, const ClientDraft& draft) {
-  return store::GetRecordByEmail(panel.Database, draft.Email).has_value();
+  TRY(tools.Panel.Directory.Create({.Client = {.Email = draft.Email,
+                                               .LimitIP = draft.LimitIp,
+                                               .TotalGB = draft.TotalBytes,
+                                               .ExpiryTime = draft.ExpiryTime,
+                                               .Enable = draft.Enable,
+                                               .TgID = ParseInteger(draft.TelegramId).value_or(0),
+                                               .SubID = draft.SubId,
+                                               .Comment = draft.Comment},
+                                    .InboundIds = std::move(inbounds)}));
+  return {};
 }
 
 Answer submit(const WizardTools& tools, const Press& press, bool enable) {
   press.Draft->Enable = enable;
-  const auto added = add(tools, *press.Draft);
-  const std::string error = added ? "" : Trim(added.error().Text);
-  const bool isOnSome = !added && added.error().Is(changes::PartlyDone) && exists(tools.Panel, *press.Draft);
-  if (!added && !isOnSome) {
-    tools.Messenger.Notice(press.By, tools.Texts("tgbot.messages.error_add_client", {{"error", error}}));
+  if (const auto added = add(tools, *press.Draft); !added) {
+    tools.Messenger.Notice(
+        press.By, tools.Texts("tgbot.messages.error_add_client", {{"error", Trim(added.error().Text)}}));
     return "";
   }
-  const std::string email = std::exchange(*press.Draft, {}).Email;
-  ShowClient(tools, press.By, email);
-  if (added) return "tgbot.answers.successfulOperation";
-  tools.Messenger.Notice(press.By, Bold(email) + Html("\r\n" + error));
-  return "";
+  ShowClient(tools, press.By, std::exchange(*press.Draft, {}).Email);
+  return "tgbot.answers.successfulOperation";
 }
 
 Answer submitEnabled(const WizardTools& tools, const Press& press) { return submit(tools, press, true); }

@@ -3,14 +3,14 @@ import { api, ApiError } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
 import { count } from '../../lib/format.svelte'
 import { t, type TextKey } from '../../lib/i18n.svelte'
-import { confirmedFor, heading, listOf, tell, type Deed } from '../../lib/outcome'
+import { confirmedFor, heading, listOf, reasonsOf, tell, type Deed } from '../../lib/outcome'
 import { toast } from '../../lib/toast.svelte'
 import type { ClientRow } from '../../lib/types'
 import { confirmed } from '../../parts/confirm.svelte'
 import { optionsOf, type Field, type Section } from '../../parts/form'
 import { newClient, type ClientValues, type Subscriber } from './client'
 import { daysField, noExtension, stillUsedUp, trafficField } from './extension'
-import { allowance, flows, groupField, inboundsField, nameField, notes, type Known } from './form'
+import { allowance, flows, groupField, inboundsField, nameField, notes, refusalOf, type Known } from './form'
 import { hostRules } from './hosts'
 import { limitsAndRenewal } from './renewal'
 import { stateOf } from './state'
@@ -29,9 +29,18 @@ export interface Outcome {
 }
 
 /** The usual reasons for leaving a client out, which the panel gives in English. */
-const reasons: Record<string, TextKey> = { 'unlimited expiry': 'bulk.noExpiry', 'unlimited traffic': 'bulk.noQuota' }
+const reasons: Record<string, TextKey> = {
+  'unlimited expiry': 'bulk.noExpiry',
+  'unlimited traffic': 'bulk.noQuota',
+  'client email is required': 'form.required',
+}
 const translated = (reason: string) =>
-  reason.startsWith('email already in use') ? t('bulk.exists') : reasons[reason] ? t(reasons[reason]) : reason
+  reason.startsWith('email already in use')
+    ? t('bulk.exists')
+    : reasons[reason.trim()]
+      ? t(reasons[reason.trim()]!)
+      : (refusalOf(reason) ?? reason)
+const leftOut = ({ email, reason }: { email: string; reason: string }) => ({ name: email, reason: translated(reason) })
 
 /** Tells what became of many clients, and returns those who were left out. `warning` is asked after the change. */
 async function report(action: TextKey, request: Promise<Outcome>, warning?: () => Promise<string>) {
@@ -39,9 +48,7 @@ async function report(action: TextKey, request: Promise<Outcome>, warning?: () =
   const { created, changed, deleted, affected, adjusted, attached, detached, skipped, errors } = outcome
   const done = created ?? changed ?? deleted ?? affected ?? adjusted ?? new Set(attached ?? detached).size
   const left = [...new Set(skipped)].map((one) =>
-    typeof one === 'string'
-      ? { name: one, reason: t('bulk.unchanged') }
-      : { name: one.email, reason: translated(one.reason) },
+    typeof one === 'string' ? { name: one, reason: t('bulk.unchanged') } : leftOut(one),
   )
   const warned = await warning?.().catch(() => '') // the change is made: a failure here must not invite a second one
   tell(action, done, [...left, ...(errors ?? []).map((reason) => ({ name: '', reason }))], warned)
@@ -81,41 +88,56 @@ function partsOf(list: string) {
 
 interface Imported {
   created: number
-  skipped: { email: string; reason: string }[] | null
+  skipped: { email: string; reason: string }[]
+  withoutInbound: string[]
+}
+/** `inboundIds` are for those whose own inbounds aren't here. */
+interface Choices {
+  inboundIds: number[]
 }
 
 /** Adds to `all` what became of each part, or would become of it. */
-async function sendParts(list: string, all: { created: number; skipped: object[] }, preview = false) {
+async function sendParts(list: string, { inboundIds }: Choices, all: Imported, preview: boolean) {
   for (const data of partsOf(list)) {
-    const { created, skipped } = await api.post<Imported>('clients/import', { data, preview })
-    all.created += created
+    const { created, skipped, withoutInbound } = await api.post<Partial<Imported>>('clients/import', {
+      data,
+      inboundIds,
+      preview,
+    })
+    all.created += created ?? 0
     all.skipped.push(...(skipped ?? []))
+    all.withoutInbound.push(...(withoutInbound ?? []))
   }
 }
+const nobody = (): Imported => ({ created: 0, skipped: [], withoutInbound: [] })
 
-/** What was done before a failure is told at once. */
-async function importParts(list: string) {
-  const all = { created: 0, skipped: [] as { email: string; reason: string }[] }
+const looseOf = ({ withoutInbound: names }: Imported) =>
+  names.length ? t('client.importLoose', { count: count(names.length), names: listOf(names) }) : ''
+
+/** What was done before a failure is told, too. */
+export async function importClients(list: string, choices: Choices) {
+  const all = nobody()
+  const tellAll = () => report('import', Promise.resolve(all), async () => looseOf(all))
   try {
-    await sendParts(list, all)
+    await change(sendParts(list, choices, all, false))
   } catch (error) {
-    if (all.created) await report('import', Promise.resolve(all))
+    if (all.created) await tellAll()
     throw error
   }
-  return all
+  await tellAll()
 }
-export const importClients = (list: string) => report('import', importParts(list))
 
-/** Says who is new, and who is here and stays as he is. */
-export async function agreedToImport(list: string) {
-  const all = { created: 0, skipped: [] as { email: string }[] }
-  await sendParts(list, all, true)
-  const names = all.skipped.map(({ email }) => email)
-  const stay = names.length ? t('client.importStay', { count: count(names.length), names: listOf(names) }) : ''
-  if (!all.created) throw new ApiError(stay || t('bulk.unchanged'))
+/** Says what will become of the clients. */
+export async function agreedToImport(list: string, choices: Choices) {
+  const all = nobody()
+  await sendParts(list, choices, all, true)
+  const left = all.skipped.length
+    ? t('client.importLeft', { count: count(all.skipped.length), reasons: reasonsOf(all.skipped.map(leftOut)) })
+    : ''
+  if (!all.created) throw new ApiError(left || t('bulk.unchanged'))
   return confirmed({
     title: t('import'),
-    text: [t('client.importNew', { count: count(all.created) }), stay].join(' '),
+    text: [t('client.importNew', { count: count(all.created) }), looseOf(all), left].filter(Boolean).join(' '),
     action: t('client.importCount', { count: all.created }),
     harmless: true,
   })

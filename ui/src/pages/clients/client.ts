@@ -4,7 +4,6 @@ import { live } from '../../lib/live.svelte'
 import { letters, uuid } from '../../lib/random'
 import type { Client, ClientPage, ClientRow } from '../../lib/types'
 import type { TableQuery } from '../../parts/table'
-import { stateOf } from './state'
 
 export type ClientValues = Client & { inboundIds: number[] }
 export type Subscriber = Pick<Client, 'email' | 'subId'>
@@ -59,17 +58,6 @@ export async function storedClient(email: string): Promise<ClientValues> {
     allowedIPsByInbound: Object.fromEntries(addresses),
     inboundIds: inboundIds ?? [],
   }
-}
-
-/**
- * What an edit of `start` is saved over. Who moves the limits of a client wants it to stay on, also if it has just
- * reached the old ones and the panel has switched it off.
- */
-export async function storedUnder(edited: ClientValues, start: ClientValues): Promise<ClientValues> {
-  const stored = await storedClient(start.email)
-  const movesLimits = edited.totalGB !== start.totalGB || edited.expiryTime !== start.expiryTime
-  if (!start.enable || stored.enable || !movesLimits) return stored
-  return { ...stored, enable: stateOf(await currentClient(start.email)) === 'depleted' }
 }
 
 async function readClient(email: string): Promise<ClientRow> {

@@ -9,7 +9,6 @@ import { DAY } from '../../lib/units'
 import type { Field } from '../../parts/form'
 import { allRows } from '../../parts/table'
 import { loadClients } from './client'
-import { stateOf } from './state'
 
 export interface Extension {
   addDays: number
@@ -55,7 +54,7 @@ export function extended(client: ClientRow, { addDays, addBytes }: Extension): C
     ...client,
     expiryTime: moved(client.expiryTime, Math.sign(client.expiryTime) * addDays * DAY),
     totalGB: moved(client.totalGB, addBytes),
-    enable: client.enable || stateOf(client) === 'depleted',
+    enable: client.enable || Boolean(client.traffic?.endedBy),
   }
 }
 

@@ -17,10 +17,10 @@ export function usedBy(client: ClientRow) {
 
 /** The filter of the list that finds this client. */
 export function stateOf(client: ClientRow) {
-  const { enable, expiryTime, totalGB: total } = client
+  const { enable, expiryTime, totalGB: total, traffic } = client
   const { expireDiff = 0, trafficDiff = 0 } = presets()
   const used = usedBy(client)
-  if (isUsedUp({ expiryTime, total, used })) return 'depleted'
+  if (isUsedUp({ expiryTime, total, used }) || (!enable && traffic?.endedBy)) return 'depleted'
   if (!enable) return 'deactive'
   const shortOfTime = expiryTime > 0 && expiryTime < live.now() + expireDiff * DAY
   const shortOfTraffic = total > 0 && total - used < trafficDiff * GB

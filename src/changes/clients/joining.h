@@ -1,0 +1,48 @@
+// Brings clients to inbounds: new ones, and those whom the panel has already to inbounds that they lack.
+//
+//   std::vector<Joiner> joiners{{.Wish = {.Client = client, .InboundIds = {1, 3}}}};
+//   TRY(JoinInbounds(inbounds, joiners, Sender::Panel));
+//
+// A client exists already if one has the same email and subscription id. What the wish names then counts on
+// all his inbounds, and everything else stays as it is. If he lacks none of the inbounds, nothing changes:
+// the wish may have come twice.
+#pragma once
+
+#include "changes/clients/inbound_clients.h"
+#include "changes/sender.h"
+#include "model/clients/payload.h"
+
+namespace changes {
+
+struct Joiner {
+  // His fields are validated. He needn't have credentials. No inbound is named twice.
+  ClientCreatePayload Wish;
+
+  std::vector<std::string> Named = {};  // the keys of the values that a client who exists gets
+
+  bool Names(std::string_view key) const { return std::ranges::count(Named, key) > 0; }
+
+  enum class Outcome { Created, Joined, Unchanged, Refused };
+  Joiner::Outcome Outcome = Outcome::Refused;
+  InboundIds Joined = {};  // those that he lacked
+  std::optional<Error> Refusal = {};
+  std::int64_t RefusedBy = 0;  // the inbound, if it was one
+  bool MayGoOn = false;  // he was off and has new values, so call Hooks::EnforceLimits
+};
+
+// What became of a joiner, for the answer to a request.
+struct JoinReport {
+  std::string Email;
+  std::string Outcome;  // "created", "joined", "unchanged" or "refused"
+  InboundIds Joined;
+  std::string Reason;  // why he was refused
+
+  static std::span<const Field> Fields();
+};
+JoinReport ReportOf(const Joiner& joiner);
+
+// Sets the outcomes. All who are not refused join in one write; the function fails if that does. The caller
+// holds the locks of the clients.
+Result<void> JoinInbounds(InboundClients& inbounds, std::vector<Joiner>& joiners, Sender sender);
+
+}  // namespace changes
