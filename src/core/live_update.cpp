@@ -38,17 +38,6 @@ bool keepPieces(BuiltPieces& built, const HotDiff& first, const HotDiff& second)
          keepHandlers(built.Outbounds, first.AddedOutbounds, second.AddedOutbounds);
 }
 
-Roster::Handover newNames(const Roster& served, const HotDiff& plan, const Config& next) {
-  Roster::Handover names;
-  for (const UserOp& user : plan.AddedUsers) names.Add(served.BeforeUser(user.Protocol, user.User));
-  for (const Handler& added : plan.AddedInbounds)
-    if (const InboundConfig* inbound = FindInbound(next, added.Tag)) {
-      const bool isReplaced = std::ranges::count(plan.RemovedInboundTags, added.Tag) > 0;
-      names.Add(served.BeforeInbound(*inbound, isReplaced ? added.Tag : ""));
-    }
-  return names;
-}
-
 void follow(Roster& served, const HotDiff& plan, const RelayChanges& relays, const Config& next) {
   for (const UserOp& user : plan.RemovedUsers) served.RemoveUser(user.Tag, user.Email);
   for (const UserOp& user : plan.AddedUsers) served.AddUser(user.Protocol, user.Tag, user.User);
@@ -108,6 +97,7 @@ Result<void> LiveUpdater::apply(const Starter::Turn& turn, const Update& update,
   Run& run = update.Of;
   if (!run.Process->IsRunning()) return FailAs(NeedsRestart, "it has ended");
   const RelayChanges relays = plan.ChangedRelays;
+  sources_.Live.TakeOver(run, update.Next.InboundConfigs);
   const auto staged = sources_.Relays.Stage(*run.Api, update.Running, update.Next, relays);
   if (!relays.empty()) {
     auto rest = ComputeHotDiff(withRelaysOf(staged->Effective, update.Running), staged->Effective);
@@ -118,8 +108,6 @@ Result<void> LiveUpdater::apply(const Starter::Turn& turn, const Update& update,
     }
     plan = *std::move(rest);
   }
-  sources_.Live.HandOver(run,
-                         [&](const Roster& served) { return newNames(served, plan, staged->Effective); });
   const auto routed = [&] {
     turn->Reapply(*run.Api, run.Router, staged->Effective);
     for (const Handler& added : plan.AddedInbounds)
@@ -170,6 +158,7 @@ Result<void> LiveUpdater::ApplyRelays(const Planning&, const Update& update) {
 
   const Starter::Turn turn = sources_.Starter.Lock();
   if (!run.Process->IsRunning() || sources_.Starter.IsStopped()) return {};
+  sources_.Live.TakeOver(run, next.InboundConfigs);
   const auto staged = sources_.Relays.Stage(*run.Api, recorded, next, plan->ChangedRelays);
   follow(*run.Served, {}, plan->ChangedRelays, staged->Effective);
   record(run, staged->Effective);

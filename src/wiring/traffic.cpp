@@ -25,11 +25,6 @@ store::ClientIpsByEmail clientsOf(const Servers& servers) {
   return entries;
 }
 
-std::shared_ptr<core::Connections> connectionsOf(const core::XrayService& xray) {
-  const auto process = xray.CurrentProcess();
-  return process ? process->GetConnections() : nullptr;
-}
-
 }  // namespace
 
 Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outside, Changes& changes)
@@ -60,12 +55,14 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                        .Router = changes.Router,
                        .ClientLocks = changes.ClientLocks},
                       changes.Hooks),
-      Disconnector({.Database = storage.Database,
-                    .Writer = storage.Writer,
-                    .Router = changes.Router,
-                    .Locks = changes.Locks,
-                    .GetConnections = [&core] { return connectionsOf(core.Xray); }},
-                   changes.Hooks),
+      Disconnector(
+          {.Database = storage.Database,
+           .Writer = storage.Writer,
+           .Router = changes.Router,
+           .Locks = changes.Locks,
+           .EndConnections =
+               [&core](auto clients) { return core.Xray.Live().EndConnections(std::move(clients)); }},
+          changes.Hooks),
       IpLimit({.Environment = storage.Environment,
                .Database = storage.Database,
                .Settings = storage.Settings,

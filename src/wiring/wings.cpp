@@ -46,8 +46,6 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                .InvalidateSubData = [this] { Subscriptions.Inbounds.PurgeAll(); },
                .InvalidateSubClients = [this](std::int64_t id) { Subscriptions.Inbounds.PurgeClientsOf(id); },
                .NotifyPages = hooks.NotifyPages,
-               .BookTraffic = [this] { Traffic.Charge.BookUntilNow(); },
-               .ClientRenamed = [this](auto& from, auto& to) { Traffic.Charge.FollowRename(from, to); },
                .ResetMtprotoQuotas = [this](auto& emails) { Servers.MtprotoSync.ResetQuotas(emails); },
                .ResetAllMtprotoQuotas = [this] { Servers.MtprotoSync.ResetAllQuotas(); },
                .DeliverNodeResets = [this](auto& ids) { Runtime.NodeResets.DeliverNodeResetsNow(ids); }}),

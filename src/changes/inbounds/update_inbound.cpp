@@ -141,7 +141,6 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
   if (sender == Sender::Panel) inbound.Enable = old.Enable;
   const Surroundings surroundings = TRY(readSurroundings(draft, &old));
   const Result<void> verdict = tryToServe(draft, &old);
-  if (inbound.Port != old.Port || inbound.Tag != old.Tag) hooks_.BookTraffic();
   std::vector<Inbound> others;
   masters = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<std::vector<std::int64_t>> {
     // Read again: traffic accounting changes the row without the inbound's lock.

@@ -7,6 +7,7 @@
 #include "core/config/canonical.h"
 #include "core/config/placeholder.h"
 #include "core/config/tunnels.h"
+#include "core/config/users.h"
 #include "model/protocols.h"
 #include "model/protocols/shadowsocks.h"
 
@@ -59,16 +60,6 @@ struct SplitSettings {
   std::string Rest;  // in canonical form
 };
 
-std::string emailOf(std::string_view client) {
-  const auto members = SplitJsonObject(client);
-  if (!members) return "";
-  for (const RawMember& member : *members)
-    if (member.Key == "email")
-      if (const auto email = ParseJson(member.Value); email && email->is_string())
-        return std::string(email->get_string());
-  return "";
-}
-
 // Returns nullopt unless every client has a unique email. Skips the placeholder, which may stay in a running
 // inbound and is not needed in one that has had users.
 std::optional<SplitSettings> split(const InboundConfig& inbound) {
@@ -79,7 +70,7 @@ std::optional<SplitSettings> split(const InboundConfig& inbound) {
   if (!list) return std::nullopt;
   SplitSettings parts;
   for (const std::string_view client : *list) {
-    std::string email = emailOf(client);
+    std::string email = EmailIn(client);
     if (email == PlaceholderName) continue;
     parts.Emails.push_back(std::move(email));
     parts.Clients.push_back(client);
@@ -340,10 +331,6 @@ std::optional<HotDiff> InboundUserOps(const InboundConfig& old, const InboundCon
   const bool equal = pair.DifferInSettingsOnly() && pair.HaveEqualSettings();
   if (equal || diffInboundUsers(diff, pair)) return diff;
   return std::nullopt;
-}
-
-std::string_view UsersKey(const InboundConfig& inbound) {
-  return inbound.Protocol == "wireguard" ? "peers" : "clients";
 }
 
 }  // namespace core
