@@ -22,7 +22,9 @@ class MastersTest : public test::ChangesTest {
     for (std::int64_t& id : ids_) id = AddInbound(tls, {ann});
   }
   void TearDown() override {
-    if (!IsSkipped()) EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
+    if (!IsSkipped()) {
+      EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
+    }
     ChangesTest::TearDown();
   }
 
