@@ -64,6 +64,7 @@ void Wings::forgetRows() {
   Subscriptions.Fetches.Forget();
   Changes.Devices.ForgetSightings();
   Traffic.Charge.ForgetUncharged();
+  Traffic.PeriodicResets.Forget();
   // What they have counted names traffic rows that now belong to others.
   for (changes::ServerTraffic& servers : Traffic.OwnServers) servers.Forget();
   if (const auto marked = Storage.Writer.Run(store::AdoptNodesAnew); !marked)
