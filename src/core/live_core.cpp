@@ -129,6 +129,8 @@ Result<InboundConfig> LiveCore::admit(Run& run, const InboundConfig& inbound) {
   if (!HasAccounts(inbound))
     VisitUsers(inbound, [&](const std::string& email, auto) { emails.push_back(email); });
   auto people = std::make_shared<const People>(TRY(sources_.FindPeople(emails)));
+  // A client who is called like an account needs another name.
+  if (HasAccounts(inbound)) sources_.Owed.Add(Debt::Comparison, "the names of accounts", 0s);
   Config config{.InboundConfigs = {inbound}, .People = std::move(people)};
   return run.InCore(std::move(config)).InboundConfigs.front();
 }

@@ -65,7 +65,10 @@ Config Names::InCore(Config config, const FormerName& formerName) {
   }
   reserveAccounts(config);
   if (config.People) admit(config, formerName);
-  if (!called_.empty())
+  const auto isStored = [&](const auto& called) {
+    return !config.People || config.People->contains(called.first);
+  };
+  if (std::ranges::any_of(called_, isStored))
     for (InboundConfig& inbound : config.InboundConfigs)
       if (!areAccounts(inbound))
         inbound.Settings = RenameUsers(inbound, [this](const std::string& email) { return nameOf(email); });
