@@ -113,10 +113,9 @@ class TableCopy {
 
 // Clients, tombstones and counters in transit refer to rows by id, so an id must never be reused.
 Result<void> raiseSequence(db::Handle& target, const db::Table& table) {
-  std::string highest = fmt::format("SELECT MAX(id) AS id FROM {}", table.Name);
+  std::string highest = fmt::format("SELECT 0 AS id UNION ALL SELECT MAX(id) FROM {}", table.Name);
   if (table.Name == "hosts") highest += " UNION ALL SELECT MAX(host_id) FROM host_tombstones";
-  const auto found =
-      TRY(target.Query<std::int64_t>(fmt::format("SELECT COALESCE(MAX(id), 0) FROM ({}) AS ids", highest)));
+  const auto found = TRY(target.Query<std::int64_t>(fmt::format("SELECT MAX(id) FROM ({}) AS ids", highest)));
   return db::ContinueIdsAfter(target, table.Name, found.at(0));
 }
 

@@ -10,6 +10,7 @@
 #include "model/inbounds/hosts.h"
 #include "model/inbounds/inbound.h"
 #include "model/panel/users.h"
+#include "model/traffic/client.h"
 #include "store/schema/tables.h"
 #include "support/database_fixture.h"
 
@@ -52,6 +53,7 @@ void fill(db::Database& database) {
   ASSERT_TRUE(db::Insert(database, SubBalancer{.InboundIds = {1, 2}, .MemberWeights = {{1, 0.1}}}));
   ASSERT_TRUE(db::Insert(database, Host{{.Tags = {"a", "b"}}}));
   ASSERT_TRUE(db::Insert(database, HostTombstone{.HostId = 50}));
+  ASSERT_TRUE(database.Execute("UPDATE client_traffics SET id = -3"));
   std::vector<User> users(450);
   for (std::size_t i = 0; i < users.size(); ++i) users[i].Username = std::to_string(i);
   ASSERT_TRUE(db::InsertAll(database, users));
@@ -81,6 +83,9 @@ TEST_F(CopiesTest, CarryEveryRowToPostgresAndBack) {
   // Clients may still name a deleted host.
   for (db::Database* database : {&postgres, &back})
     EXPECT_EQ(db::Insert(*database, Host()), 51) << database->IsPostgres();
+  // Only imported clients have negative ids.
+  for (db::Database* database : {&postgres, &back})
+    EXPECT_GT(db::Insert(*database, ClientTraffic{.Email = "new"}).value(), 0) << database->IsPostgres();
 }
 
 TEST_F(CopiesTest, AFailedMigrationLeavesTheOldRows) {
