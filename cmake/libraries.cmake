@@ -18,6 +18,8 @@ set(DB_LIBRARIES SQLite::SQLite3 PostgreSQL::PostgreSQL)
 find_package(CURL REQUIRED)
 set(NET_LIBRARIES CURL::libcurl OpenSSL::SSL ldap lber)
 
+pkg_check_modules(NGHTTP2 REQUIRED IMPORTED_TARGET libnghttp2)
+
 set(WEB_LIBRARIES OpenSSL::SSL ZLIB::ZLIB)
 
 pkg_check_modules(ZIP REQUIRED IMPORTED_TARGET libzip)

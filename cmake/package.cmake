@@ -15,6 +15,7 @@ set(CPACK_DEBIAN_PACKAGE_CONTROL_STRICT_PERMISSION ON)
 # The copy without debug information, whose stack traces still have the names of functions.
 install(PROGRAMS build/tolvi DESTINATION usr/bin)
 install(FILES package/tolvi.service DESTINATION usr/lib/systemd/system)
+install(FILES package/files.conf DESTINATION usr/lib/systemd/system/tolvi.service.d)
 install(FILES package/variables DESTINATION etc/default RENAME tolvi
         PERMISSIONS OWNER_READ OWNER_WRITE)  # they may hold a password
 install(DIRECTORY package/fail2ban DESTINATION etc)

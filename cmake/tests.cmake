@@ -13,7 +13,7 @@ endfunction()
 file(GLOB sources CONFIGURE_DEPENDS tests/standin_core/*.cpp)
 add_executable(standin_core ${sources})
 test_code(standin_core)
-target_link_libraries(standin_core PRIVATE base core_proto)
+target_link_libraries(standin_core PRIVATE base core_services)
 
 # What the tests of all rooms above base share.
 file(GLOB sources CONFIGURE_DEPENDS tests/support/*.cpp tests/standin_telegram/*.cpp)

@@ -76,10 +76,8 @@ Scheduler::Job nodeTraffic(wiring::Wings& wings, web::Hub& hub) {
   };
 }
 
-// The zone is read now, like the scheduler's: with a newer one, midnight could fall on another date.
-Scheduler::Job trafficReset(wiring::Wings& wings, const char* period) {
-  const TimeZone zone = wings.Storage.Settings.GetTimeLocation().value_or(TimeZone());
-  return [&wings, period, zone](const Context&) { wings.Traffic.PeriodicResets.Run(period, zone); };
+Scheduler::Job trafficResets(wiring::Wings& wings) {
+  return [&wings](const Context&) { wings.Traffic.PeriodicResets.Run(); };
 }
 
 Scheduler::Job clientAddresses(wiring::Wings& wings) {
@@ -102,7 +100,8 @@ Scheduler::Job outboundSubscriptions(outbounds::Subscriptions& subscriptions, we
 
 Scheduler::Job reapSyncOrphans(wiring::Storage& storage) {
   return [&storage](const Context&) {
-    const auto count = store::ReapSyncOrphans(storage.Database, storage.Writer, storage.Now());
+    const auto count =
+        store::ReapSyncOrphans(storage.Database, storage.Writer, storage.GetPresent().Earliest);
     if (!count) logger::Warning("reap sync orphans failed: {}", count.error().Text);
     else if (*count) logger::Info("reap sync orphans: removed {} client(s)", *count);
   };
@@ -239,10 +238,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 5m",
        .Run = refreshRouting(wings),
        .FirstRun = Job::AtOnceToo},
-      {.Name = "disk reserve",
-       .Schedule = "@every 1m",
-       .Run = restoreReserve(wings.Storage),
-       .FirstRun = Job::AtOnceToo},
+      {.Name = "disk reserve", .Schedule = "@every 1m", .Run = restoreReserve(wings.Storage)},
       {.Name = "clear logs", .Schedule = "@daily", .Run = clearLogs(wings.Storage.Environment)},
       {.Name = "prune core logs", .Schedule = "@every 10m", .Run = pruneCoreLogs(wings.Storage.Environment)},
       {.Name = "WARP address", .Schedule = "@hourly", .Run = changeWarpAddress(wings)},
@@ -263,10 +259,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = releaseSchedule(wings.Storage.Environment),
        .Run = releaseMemory(wings),
        .FirstRun = Job::AfterAMinuteToo},
-      {.Name = "hourly traffic reset", .Schedule = "@hourly", .Run = trafficReset(wings, "hourly")},
-      {.Name = "daily traffic reset", .Schedule = "@daily", .Run = trafficReset(wings, "daily")},
-      {.Name = "weekly traffic reset", .Schedule = "@weekly", .Run = trafficReset(wings, "weekly")},
-      {.Name = "monthly traffic reset", .Schedule = "@daily", .Run = trafficReset(wings, "monthly")},
+      {.Name = "periodic traffic resets", .Schedule = "@every 10s", .Run = trafficResets(wings)},
       {.Name = "status", .Schedule = "@every 2s", .Run = pushStatus(wings, hub)},
       {.Name = "history of the machine's figures", .Schedule = "@every 1m", .Run = storeHistory(wings)},
   };

@@ -9,6 +9,7 @@
 #include "core/program/trial_folder.h"
 #include "host/first_login.h"
 #include "host/log_files.h"
+#include "host/login_key.h"
 #include "net/listen_trial.h"
 #include "net/own_address.h"
 #include "web/base_path.h"
@@ -69,8 +70,8 @@ subscription::Site::Sources subscriptionSources(wiring::Wings& wings, const web:
 
 }  // namespace
 
-Result<std::unique_ptr<Panel>> Panel::Open(const ::Environment& environment, Hooks hooks, Clock clock) {
-  return Open(TRY(wiring::Storage::Open(environment, std::move(clock))), std::move(hooks));
+Result<std::unique_ptr<Panel>> Panel::Open(const ::Environment& environment, Hooks hooks) {
+  return Open(TRY(wiring::Storage::Open(environment)), std::move(hooks));
 }
 
 Result<std::unique_ptr<Panel>> Panel::Open(std::unique_ptr<wiring::Storage> storage, Hooks hooks) {
@@ -95,6 +96,7 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
            .Restart = std::move(hooks.Restart),
            .Replace = std::move(hooks.Replace)}),
       FrontEnd(web::FrontEndFiles()),
+      LoginKey(host::LoadLoginKey(storage_->Environment)),
       LoginLimiter(storage_->Now),
       Workers(workers),
       subscriptions_(subscriptionSources(Wings, FrontEnd), storage_->Now) {}

@@ -35,8 +35,7 @@ class Panel {
   };
 
   // Opens the database and creates the first user if there is none; see NewUser.
-  static Result<std::unique_ptr<Panel>> Open(const ::Environment& environment, Hooks hooks,
-                                             Clock clock = SystemClock);
+  static Result<std::unique_ptr<Panel>> Open(const ::Environment& environment, Hooks hooks);
   static Result<std::unique_ptr<Panel>> Open(std::unique_ptr<wiring::Storage> storage, Hooks hooks);
 
   // Calls Stop.
@@ -84,6 +83,7 @@ class Panel {
   // What the site uses and a restart must not reset.
   const web::Languages Languages;
   const web::Files FrontEnd;
+  const std::string LoginKey;  // see host/login_key.h
   ::LoginLimiter LoginLimiter;
   notify::telegram::BotMemory TelegramMemory;
   WorkerPool Workers;

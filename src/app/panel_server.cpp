@@ -1,9 +1,11 @@
 #include "app/panel_server.h"
 
 #include "app/jobs.h"
+#include "base/hash.h"
 #include "base/logger.h"
 #include "net/url.h"
 #include "notify/telegram/reports/backup.h"
+#include "store/nodes/import.h"
 #include "web/base_path.h"
 
 namespace app {
@@ -34,6 +36,14 @@ Result<std::shared_ptr<web::ServerTls>> loadTls(const AllSetting& settings, cons
   if (settings.WebCertFile.empty() && settings.WebKeyFile.empty()) return nullptr;
   return web::ServerTls::LoadOrStandIn({settings.WebCertFile, settings.WebKeyFile, clientAuthorities(stored)},
                                        clock);
+}
+
+// Signs the cookies of logins. It changes with the data, since a restored backup may hold an earlier epoch of
+// the users, with which logins that have been ended would count again.
+std::string sessionKey(const std::string& loginKey, wiring::Storage& storage) {
+  const auto data = store::DataId(storage.Database, storage.Writer);
+  if (!data) logger::Warning("everybody may have to log in again later: {}", data.error().Text);
+  return HmacSha256(loginKey, data.value_or(""));
 }
 
 api::Services servicesOf(Panel& panel, const Front& front, web::Hub& hub) {
@@ -69,7 +79,9 @@ Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
 }
 
 PanelServer::PanelServer(Panel& panel, std::shared_ptr<Front> front, TimeZone zone)
-    : panel_(panel), front_(std::move(front)), scheduler_(zone, panel.Wings.Storage.Now) {}
+    : panel_(panel),
+      front_(std::move(front)),
+      scheduler_(zone, [&storage = panel.Wings.Storage] { return storage.GetPresent().Earliest; }) {}
 
 Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
                                                         std::shared_ptr<const web::Listener> listener) {
@@ -77,8 +89,8 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
   const AllSetting settings = TRY(stored.GetAllSetting());
   const TimeZone zone = TRY(stored.GetTimeLocation());
   const auto tls = TRY(loadTls(settings, stored, panel.Wings.Storage.Now));
-  web::Sessions sessions(TRY(stored.GetSecret()), std::chrono::minutes(settings.SessionMaxAge),
-                         panel.Wings.Storage.Now);
+  web::Sessions sessions(sessionKey(panel.LoginKey, panel.Wings.Storage),
+                         std::chrono::minutes(settings.SessionMaxAge), panel.Wings.Storage.Now);
   panel.Wings.Control.DomainTrial.Start();
   const auto front = std::make_shared<Front>(
       panel, std::move(sessions),

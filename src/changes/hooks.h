@@ -40,17 +40,6 @@ struct Hooks {
   // Open pages must load their data again. May run under an inbound's lock, so it must not block.
   std::function<void(Stale)> NotifyPages = [](Stale) {};
 
-  // Charges what the core has counted so far. Call it before a client or an inbound gets another name, and
-  // not inside a write.
-  std::function<void()> BookTraffic = [] {};
-
-  // Call it from Write::OnCommit of the rename: what the core has counted under the old email belongs to the
-  // client of the new one.
-  std::function<void(const std::string& from, const std::string& to)> ClientRenamed = [](auto&, auto&) {};
-
-  // A charge has failed, maybe because the disk is full. Gives it room for the next attempt.
-  std::function<void()> MakeRoom = [] {};
-
   // Resets what the MTProto servers have counted for these clients. Logs its own failures.
   std::function<void(const std::vector<std::string>& emails)> ResetMtprotoQuotas = [](const auto&) {};
 

@@ -1,17 +1,24 @@
 #include "core/live_core.h"
 
 #include <thread>
+#include <unordered_set>
 
 #include "base/errand.h"
 #include "base/logger.h"
+#include "base/parallel.h"
 #include "base/text.h"
 #include "core/config/bind_conflicts.h"
-#include "model/ports.h"
+#include "core/config/users.h"
+#include "core/live/http3_port.h"
+#include "model/emails.h"
 
 namespace core {
 namespace {
 
 using namespace std::chrono_literals;
+
+// Others wait for their turn meanwhile, and with them the writes that make live changes.
+constexpr std::size_t mostInTurn = 256;
 
 constexpr auto reconnectTime = 2s;
 constexpr auto readTime = 2s;
@@ -19,8 +26,9 @@ constexpr auto readTime = 2s;
 // The core lets go of a connection that was shut, and counts its last bytes.
 constexpr auto untilCounted = 100ms;
 
-// Over UDP the core lets go of it only when the client has been silent for long.
-constexpr auto untilFaded = 40s;
+// Thousands may return one after the other, and the counters of as many clients take a while to read. So they
+// aren't read again for this many times as long.
+constexpr int pauseOfReadings = 5;
 
 // A restart cuts off everybody, so one is made for all who leave within this time.
 constexpr auto untilRestart = 3min;
@@ -29,7 +37,8 @@ tl::unexpected<Error> notRunning() { return FailAs(XrayNotRunning, "local xray i
 
 bool isThereAlready(const Error& error) { return IsExistingTagErr(error) || IsUserExistsErr(error); }
 
-bool isSilence(const Error& error) { return error.Is(Unavailable) || error.Is(Unanswered); }
+bool isCutOff(const Result<void>& done) { return !done && done.error().Is(Unavailable); }
+bool isSilence(const Result<void>& done) { return isCutOff(done) || (!done && done.error().Is(Unanswered)); }
 
 // Returns the subject's state after a call, or nullopt if it existed already: whatever added it has recorded
 // that.
@@ -40,55 +49,95 @@ std::optional<Presence> presenceAfter(const Result<void>& done, Presence wanted)
   return Presence::Unknown;
 }
 
-const LiveNote removed{.Is = Presence::Removed, .IsConfirmed = true};
-
-// The core reports success for a transparent proxy even if its listener doesn't work.
-LiveNote noteOf(const InboundConfig& added) {
-  return {.Is = Presence::Added,
-          .IsConfirmed = !UsesTproxy(added),
-          .Inbound = std::make_shared<InboundConfig>(added)};
+// Returns how many changes, from the first, have no email in common and are enough for one turn.
+std::size_t countDistinct(std::span<const AccountChange> changes) {
+  std::unordered_set<std::string> emails;
+  std::size_t count = 0;
+  for (; count < std::min(changes.size(), mostInTurn); ++count) {
+    const auto& [gone, next] = changes[count];
+    const std::string before = FoldedEmail(gone);
+    const std::string after = next ? FoldedEmail(FindText(*next, "email")) : before;
+    if (emails.contains(before) || emails.contains(after)) break;
+    emails.insert({before, after});
+    emails.erase("");  // of those who are added
+  }
+  return count;
 }
+
+// Whether the change is only that a client is called otherwise, of which the core needs to know nothing.
+bool isRename(const Run& run, const std::string& protocol, const std::string& tag,
+              const AccountChange& change, const People& people) {
+  if (change.Gone.empty() || !change.Next) return false;
+  const auto person = people.find(std::string(FindText(*change.Next, "email")));
+  if (person == people.end() || change.Gone == person->first) return false;
+  const std::string name = run.Names->Of(change.Gone);
+  return run.Names->PayerOf(name) == person->second &&
+         run.Notes.AccountOf(*run.Process->GetConfig(), {tag, name}) == LiveAccount(protocol, *change.Next);
+}
+
+const LiveNote removed{.Is = Presence::Removed, .IsConfirmed = true};
 
 }  // namespace
 
-Result<void> LiveCore::change(const LiveSubject& subject, const LiveNote& wanted, const Call& callCore,
-                              const Follow& follow) {
-  // After an import, the core is restarted without what was stored before.
-  const auto call = [&](CoreApi& api) -> Result<void> {
-    TRY(Errand::Check());
-    return callCore(api);
-  };
+Result<void> LiveCore::change(Change change) { return changeAtOnce({std::move(change)}).front(); }
+
+// Skips those without a call.
+std::vector<Result<void>> LiveCore::changeAtOnce(const std::vector<Change>& changes) {
+  if (std::ranges::none_of(changes, [](const Change& change) { return change.Call != nullptr; }))
+    return std::vector<Result<void>>(changes.size());
+  const std::vector<Result<void>> none(changes.size(), notRunning());
   const bool wasPlanned = IsBeingPlanned;
   const std::lock_guard turn(Turn);
   std::shared_ptr<Run> run = sources_.Latest.Running();
-  if (!run || !run->Api) return notRunning();
-  Result<void> done = call(*run->Api);
-  if (!done && done.error().Is(Unavailable)) {
+  if (!run || !run->Api) return none;
+  const auto make = [&](std::size_t i) -> Result<void> {
+    if (!changes[i].Call) return {};
+    TRY(Errand::Check());  // after an import, the core is restarted without what was stored before
+    return changes[i].Call(*run->Api);
+  };
+  std::vector<Result<void>> done = Parallel(changes.size(), CallsAtOnce, make);
+  if (std::ranges::any_of(done, isCutOff)) {
     run = sources_.Latest.Running();
-    if (!run || !run->Api) return notRunning();
+    if (!run || !run->Api) return none;
     run->Api->WaitUntilReady(reconnectTime);
-    done = call(*run->Api);
+    for (std::size_t i = 0; i < done.size(); ++i)
+      if (isCutOff(done[i])) done[i] = make(i);
   }
-  if (const auto presence = presenceAfter(done, wanted.Is))
-    run->Notes.Note(subject, *presence == wanted.Is ? wanted : LiveNote{*presence});
-  if (done) follow(*run->Served);
+  for (std::size_t i = 0; i < done.size(); ++i) {
+    const auto& [subject, wanted, call, follow] = changes[i];
+    if (!call) continue;
+    if (const auto presence = presenceAfter(done[i], wanted.Is))
+      run->Notes.Note(subject, *presence == wanted.Is ? wanted : LiveNote{*presence});
+    if (done[i]) follow(*run->Served);
+  }
 
-  if (!done && !sources_.Latest.IsStarting && isSilence(done.error()))
+  if (!sources_.Latest.IsStarting && std::ranges::any_of(done, isSilence))
     sources_.Owed.Add(Debt::Comparison, "the core did not answer", 0s);
   if (!wasPlanned && !IsBeingPlanned) return done;
   // The comparison either read what is stored before this change, or has applied the change already.
   sources_.Owed.Add(Debt::Comparison, "a change met a restart", 0s);
-  return !done && isThereAlready(done.error()) ? Result<void>() : done;
+  for (Result<void>& result : done)
+    if (!result && isThereAlready(result.error())) result = {};
+  return done;
 }
 
 // Inbounds --------------------------------------------------------------------------------------------------
 
-Result<Built> LiveCore::buildInbound(const InboundConfig& inbound) {
-  if (!sources_.Latest.Running()) return notRunning();
+// Returns the inbound with the names that its clients have in the core.
+Result<InboundConfig> LiveCore::admit(Run& run, const InboundConfig& inbound) {
+  std::vector<std::string> emails;
+  if (!HasAccounts(inbound))
+    VisitUsers(inbound, [&](const std::string& email, auto) { emails.push_back(email); });
+  auto people = std::make_shared<const People>(TRY(sources_.FindPeople(emails)));
+  Config config{.InboundConfigs = {inbound}, .People = std::move(people)};
+  return run.InCore(std::move(config)).InboundConfigs.front();
+}
+
+Result<Built> LiveCore::buildInbound(const Run& run, const InboundConfig& inbound) {
   Result<BuiltPieces> built = sources_.Loader.Build({.Inbounds = {ToJson(inbound)}});
   if (!built) logger::Debug("Failed to build inbound Detur: {}", built.error().Text);
   TRY(TryBind(inbound));
-  if (MeetsOldHttp3Socket(inbound)) return Fail("the core needs a restart to free port {}", inbound.Port);
+  TRY(CheckHttp3Port(*run.Process, inbound));
   return std::move(TRY(std::move(built)).Inbounds.front());
 }
 
@@ -96,32 +145,46 @@ Result<void> LiveCore::addBuilt(const InboundConfig& inbound, const Built& built
                                 const std::string& replaced) {
   bool isRefused = false;
   const auto add = [&](CoreApi& api) {
+    if (const auto run = sources_.Latest.Running()) FreeHttp3Port(*run->Process, inbound);
     const Result<void> done = api.AddInbound(built);
-    isRefused = !done && !isThereAlready(done.error()) && !isSilence(done.error());
+    isRefused = !done && !isThereAlready(done.error()) && !isSilence(done);
     return done;
   };
-  const Result<void> added = change({inbound.Tag}, noteOf(inbound), add,
-                                    [&](Roster& served) { served.PutInbound(inbound, replaced); });
+  const Result<void> added =
+      change({.Subject = {inbound.Tag},
+              .Wanted = {.Is = Presence::Added,
+                         .IsConfirmed = true,
+                         .Inbound = std::make_shared<InboundConfig>(inbound)},
+              .Call = add,
+              .Follow = [&](Roster& served) { served.PutInbound(inbound, replaced); }});
   if (added) sources_.Troubles.ForgetLeftOut(inbound.Tag);
   // One that failed to listen keeps its tag. Once that is gone, it can be left out without a restart.
   if (isRefused) std::ignore = DelInbound(inbound.Tag);
   return added;
 }
 
-Result<void> LiveCore::AddInbound(const InboundConfig& inbound) {
-  const Built built = TRY(buildInbound(inbound));
-  prepare([&](const Roster& served) { return served.BeforeInbound(inbound); });
+Result<void> LiveCore::AddInbound(const InboundConfig& stored) {
+  const auto run = sources_.Latest.Running();
+  if (!run) return notRunning();
+  const InboundConfig inbound = TRY(admit(*run, stored));
+  const Built built = TRY(buildInbound(*run, inbound));
+  if (awaitsRules(*run)) return {};
+  TakeOver(*run, {&inbound, 1});
   return addBuilt(inbound, built, "");
 }
 
-Result<void> LiveCore::ReplaceInbound(const std::string& oldTag, const InboundConfig& inbound) {
-  const Built built = TRY(buildInbound(inbound));
-  prepare([&](const Roster& served) { return served.BeforeInbound(inbound, oldTag); });
+Result<void> LiveCore::ReplaceInbound(const std::string& oldTag, const InboundConfig& stored) {
+  const auto run = sources_.Latest.Running();
+  if (!run) return notRunning();
+  const InboundConfig inbound = TRY(admit(*run, stored));
+  const Built built = TRY(buildInbound(*run, inbound));
+  awaitsRules(*run);
+  TakeOver(*run, {&inbound, 1});
   // Its clients stay connected until it is known whom its successor lacks.
   if (removeInbound(oldTag, [](Roster&) {}))
     logger::Debug("Old inbound deleted on local: {}", oldTag);  // it may not have been there
   Result<void> added = addBuilt(inbound, built, oldTag);
-  if (const auto run = sources_.Latest.Running(); run && !added) run->Served->RemoveInbound(oldTag);
+  if (!added) run->Served->RemoveInbound(oldTag);
   return added;
 }
 
@@ -131,102 +194,150 @@ Result<void> LiveCore::DelInbound(const std::string& tag) {
 
 Result<void> LiveCore::removeInbound(const std::string& tag, const Follow& follow) {
   sources_.Troubles.ForgetLeftOut(tag);
-  return change(
-      {tag}, removed, [&](CoreApi& api) { return api.DelInbound(tag); }, follow);
+  return change({.Subject = {tag},
+                 .Wanted = removed,
+                 .Call = [&](CoreApi& api) { return api.DelInbound(tag); },
+                 .Follow = follow});
 }
 
 // Users -----------------------------------------------------------------------------------------------------
 
+LiveCore::Change LiveCore::addition(const std::string& protocol, const std::string& tag,
+                                    const json::object& user) {
+  return {.Subject = {tag, std::string(FindText(user, "email"))},
+          .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Account = LiveAccount(protocol, user)},
+          .Call = [=](CoreApi& api) { return api.AddUser(protocol, tag, user); },
+          .Follow = [=](Roster& served) { served.AddUser(protocol, tag, user); }};
+}
+
+LiveCore::Change LiveCore::removal(const std::string& tag, const std::string& name) {
+  return {.Subject = {tag, name},
+          .Wanted = removed,
+          .Call = [=](CoreApi& api) { return api.RemoveUser(tag, name); },
+          .Follow = [=](Roster& served) { served.RemoveUser(tag, name); }};
+}
+
 Result<void> LiveCore::AddUser(const std::string& protocol, const std::string& tag,
                                const json::object& user) {
-  prepare([&](const Roster& served) { return served.BeforeUser(protocol, user); });
-  const LiveNote note{.Is = Presence::Added, .IsConfirmed = true, .Account = LiveAccount(protocol, user)};
-  return change(
-      {tag, std::string(FindText(user, "email"))}, note,
-      [&](CoreApi& api) { return api.AddUser(protocol, tag, user); },
-      [&](Roster& served) { served.AddUser(protocol, tag, user); });
+  return ChangeUsers(protocol, tag, std::array{AccountChange{.Next = user}}).front();
 }
 
 Result<void> LiveCore::RemoveUser(const std::string& tag, const std::string& email) {
-  return change(
-      {tag, email}, removed, [&](CoreApi& api) { return api.RemoveUser(tag, email); },
-      [&](Roster& served) { served.RemoveUser(tag, email); });
+  return ChangeUsers("", tag, std::array{AccountChange{.Gone = email}}).front();
+}
+
+std::vector<Result<void>> LiveCore::ChangeUsers(const std::string& protocol, const std::string& tag,
+                                                std::span<const AccountChange> changes) {
+  std::vector<Result<void>> done;
+  while (!changes.empty()) {
+    const std::size_t count = countDistinct(changes);
+    std::ranges::move(changeDistinct(protocol, tag, changes.first(count)), std::back_inserter(done));
+    changes = changes.subspan(count);
+  }
+  return done;
+}
+
+// First removes all who go, so that it is known who returns with the credential of one who has gone.
+std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, const std::string& tag,
+                                                   std::span<const AccountChange> changes) {
+  const auto fail = [&](const Error& error) {
+    return std::vector<Result<void>>(changes.size(), tl::unexpected(error));
+  };
+  const auto run = sources_.Latest.Running();
+  if (!run) return fail(notRunning().value());
+  std::vector<std::string> emails;
+  for (const AccountChange& change : changes)
+    if (change.Next) emails.emplace_back(FindText(*change.Next, "email"));
+  const Result<People> people = emails.empty() ? People() : sources_.FindPeople(emails);
+  if (!people) return fail(people.error());
+
+  std::vector<Change> steps(changes.size());
+  for (std::size_t i = 0; i < changes.size(); ++i)
+    if (!changes[i].Gone.empty() && !isRename(*run, protocol, tag, changes[i], *people))
+      steps[i] = removal(tag, run->Names->Of(changes[i].Gone));
+  std::vector<Result<void>> done = changeAtOnce(steps);
+
+  for (std::size_t i = 0; i < changes.size(); ++i) {
+    const bool isGone = steps[i].Call || changes[i].Gone.empty();
+    steps[i] = {};
+    if (!changes[i].Next || (!done[i] && !IsMissingUserErr(done[i].error()))) continue;
+    const auto user = admit(*run, protocol, *changes[i].Next, *people);
+    if (isGone && user) steps[i] = addition(protocol, tag, *user);
+    else done[i] = {};
+  }
+  handOver(*run);
+  std::vector<Result<void>> added = changeAtOnce(steps);
+  for (std::size_t i = 0; i < changes.size(); ++i)
+    if (steps[i].Call) done[i] = std::move(added[i]);
+  return done;
+}
+
+// Returns the client with his name in the core, or nullopt if he must wait for a rule.
+std::optional<json::object> LiveCore::admit(Run& run, const std::string& protocol, const json::object& client,
+                                            const People& people) {
+  const auto person = people.find(std::string(FindText(client, "email")));
+  if (person == people.end()) return client;
+  const auto& [email, row] = *person;
+  const bool isNew = !run.Names->Knows(row);
+  const std::string formerName = run.Served->FormerName(protocol, client);
+  const std::string name = run.Names->Join(email, row, formerName);
+  if (awaitsRules(run) && isNew) return std::nullopt;
+  // Whoever returns may have a connection open, which goes on.
+  if (run.Names->AreWaiting() && name != formerName) endNow();
+  json::object user = client;
+  user["email"] = name;
+  return user;
+}
+
+// Whoever is blocked must be so from his first connection on. The comparison brings rules before clients.
+bool LiveCore::awaitsRules(const Run& run) {
+  if (run.Names->FitRules()) return false;
+  sources_.Owed.Add(Debt::Comparison, "rules that name clients", 0s);
+  return true;
 }
 
 // Connections -----------------------------------------------------------------------------------------------
 
-void LiveCore::EndLeavers(std::chrono::milliseconds settled) {
+bool LiveCore::EndLeavers(std::chrono::milliseconds settled) {
   const auto run = sources_.Latest.Running();
-  if (!run) return;
+  if (!run) return false;
   run->Endings.Readmit(run->Served->TakeReturned());  // first, as they may have left again since
   const std::vector<Leaver> leavers = run->Served->TakeLeavers(settled);
-  if (!leavers.empty() && sources_.EndsConnections()) end(*run, leavers);
-  if (!run->Api) return;
-  completeFaded(*run);
-  if (const std::string reason = run->Endings.Check(*run->Api); !reason.empty())
-    sources_.Owed.Add(Debt::Restart, reason, untilRestart);
+  std::string reason = sources_.EndsConnections() ? run->Endings.End(leavers) : "";
+  if (reason.empty() && run->Api) reason = run->Endings.Check(*run->Api, sources_.Counters);
+  if (!reason.empty()) sources_.Owed.Add(Debt::Restart, reason, untilRestart);
+  return !leavers.empty();
 }
 
-LiveCore::Outcome LiveCore::end(Run& run, const std::vector<Leaver>& leavers) {
-  const std::string reason = run.Endings.End(leavers);
-  if (!reason.empty()) {
-    sources_.Owed.Add(Debt::Restart, reason, untilRestart);
-    return Outcome::StillOpen;
-  }
-  std::vector<Leaver> gone = leavers;
-  const auto fading = std::ranges::partition(gone, [](const Leaver& leaver) {
-    return !(leaver.Door.Transports & Udp) || EndsWithItsUser(leaver.Door);
-  });
-  if (!fading.empty()) waitFor({.Of = run.Process, .Leavers = {fading.begin(), fading.end()}});
-  gone.erase(fading.begin(), fading.end());
-  if (run.Api) {
-    std::this_thread::sleep_for(untilCounted);
-    if (!sources_.Counters.Read(*run.Api, readTime)) return Outcome::Fading;
-  }
-  run.Served->NoteEnded(gone);
-  return gone.size() == leavers.size() ? Outcome::Counted : Outcome::Fading;
+void LiveCore::endNow() {
+  if (EndLeavers(0s)) std::this_thread::sleep_for(untilCounted);
 }
 
-void LiveCore::waitFor(Fading fading) {
-  fading.Until = std::chrono::steady_clock::now() + untilFaded;
-  const auto all = fading_.Lock();
-  all->push_back(std::move(fading));
+std::vector<Unended> LiveCore::EndConnections(std::vector<Leaver> clients) const {
+  const auto run = sources_.Latest.Running();
+  const auto connections = run ? run->Process->GetConnections() : nullptr;
+  if (!connections) return {};
+  for (Leaver& client : clients) client.Name = run->Names->Of(client.Name);
+  return connections->End(clients);
 }
 
-void LiveCore::completeFaded(Run& run) {
-  const auto now = std::chrono::steady_clock::now();
-  const auto isFaded = [&](const Fading& fading) { return fading.Until <= now; };
-  if (const auto all = fading_.Lock(); std::ranges::none_of(*all, isFaded)) return;
-  if (!sources_.Counters.Read(*run.Api, readTime)) return;  // the next call tries again
-  std::vector<Fading> faded;
-  {
-    const auto all = fading_.Lock();
-    const auto others = std::ranges::stable_partition(*all, isFaded);
-    faded.assign(std::make_move_iterator(all->begin()), std::make_move_iterator(others.begin()));
-    all->erase(all->begin(), others.begin());
-  }
-  for (const Fading& fading : faded) {
-    if (fading.Of.lock() != run.Process) continue;  // that core is gone
-    run.Served->NoteEnded(fading.Leavers);
-    run.Served->Complete(fading.Names);
-  }
+void LiveCore::TakeOver(Run& run, std::span<const InboundConfig> inbounds) {
+  for (const InboundConfig& inbound : inbounds)
+    if (!run.Names->GiveTag(inbound.Tag, inbound.InboundID)) run.Served->GiveUpTag(inbound.Tag);
+  endNow();
+  handOver(run);
 }
 
-void LiveCore::HandOver(Run& run, const std::function<Roster::Handover(const Roster&)>& find) {
-  Roster::Handover names = find(*run.Served);
-  if (names.Emails.empty() && names.Tags.empty()) return;
-  if (!names.Holders.empty()) {
-    EndLeavers(1s);  // all at once, as thousands of names may follow
-    names = find(*run.Served);
+void LiveCore::handOver(Run& run) {
+  if (!run.Names->AreWaiting()) return;
+  const auto now = [] { return std::chrono::steady_clock::now(); };
+  const auto start = now();
+  if (run.Api && start >= mayReadFrom_.load()) {
+    if (const auto read = sources_.Counters.Read(*run.Api, *run.Names, readTime); !read)
+      logger::Debug("names are handed over with what was counted under them: {}", read.error().Text);
+    mayReadFrom_ = now() + pauseOfReadings * (now() - start);
   }
-  const Outcome outcome = names.Holders.empty() ? Outcome::Counted : end(run, names.Holders);
-  run.Served->HandOver(names);
-  if (outcome == Outcome::Counted) run.Served->Complete(names);
-  if (outcome == Outcome::Fading) waitFor({.Of = run.Process, .Names = names});
-}
-
-void LiveCore::prepare(const std::function<Roster::Handover(const Roster&)>& find) {
-  if (const auto run = sources_.Latest.Running()) HandOver(*run, find);
+  run.Names->HandOver();
 }
 
 }  // namespace core

@@ -1,9 +1,10 @@
-// Changes the running core one inbound or user at a time, and ends the connections of those who leave it.
+// Changes inbounds and users of the running core, and ends the connections of those who leave it.
 //
-// The calls are serialized and fail with XrayNotRunning if the core is down. If it doesn't answer, they fail
-// too (see CoreApi), and a comparison is owed, which makes up for them.
+// Changes take turns and fail with XrayNotRunning if the core is down. If it doesn't answer, they fail too
+// (see CoreApi), and a comparison is owed, which makes up for them.
 #pragma once
 
+#include "core/api/accounts.h"
 #include "core/owed.h"
 #include "core/run.h"
 #include "core/troubles.h"
@@ -21,6 +22,9 @@ class LiveCore {
 
     // Whether the connections of clients that leave are to be ended.
     std::function<bool()> EndsConnections;
+
+    // Returns the traffic rows of clients by their emails of today.
+    std::function<Result<People>(const std::vector<std::string>& emails)> FindPeople;
   };
   explicit LiveCore(Sources sources) : sources_(std::move(sources)) {}
 
@@ -32,13 +36,23 @@ class LiveCore {
   Result<void> AddUser(const std::string& protocol, const std::string& tag, const json::object& user);
   Result<void> RemoveUser(const std::string& tag, const std::string& email);
 
+  // Changes many users of an inbound at the same time, and returns how each change has ended. Changes that
+  // concern one email are made in their order. A user who is to be replaced may be missing.
+  std::vector<Result<void>> ChangeUsers(const std::string& protocol, const std::string& tag,
+                                        std::span<const AccountChange> changes);
+
   // Ends what those who have left since the last call have open; see Roster::TakeLeavers. What can't be ended
   // is owed a restart, which waits a few minutes for others.
-  void EndLeavers(std::chrono::milliseconds settled);
+  // Returns whether there was anybody.
+  bool EndLeavers(std::chrono::milliseconds settled);
 
-  // Call it before names come into use that others may have had. Ends the connections of those, since they
-  // would be taken for the new ones'.
-  void HandOver(Run& run, const std::function<Roster::Handover(const Roster&)>& find);
+  // Ends what clients have open who stay in the core. See Connections::End, but for their names: these are
+  // their emails here.
+  std::vector<Unended> EndConnections(std::vector<Leaver> clients) const;
+
+  // Call it before these inbounds come into the core, or any clients in a comparison. Ends what others have
+  // open under their tags and ports, or under the names of the clients, and has it charged to those.
+  void TakeOver(Run& run, std::span<const InboundConfig> inbounds);
 
   // Set while the core is compared with what is stored, or restarted. A live change made meanwhile may come
   // too early or too late for the next core, so another comparison is owed.
@@ -50,30 +64,30 @@ class LiveCore {
  private:
   using Call = std::function<Result<void>(CoreApi&)>;
   using Follow = std::function<void(Roster&)>;
-  Result<void> change(const LiveSubject& subject, const LiveNote& wanted, const Call& call,
-                      const Follow& follow);
-  Result<Built> buildInbound(const InboundConfig& inbound);
+  struct Change {
+    LiveSubject Subject;
+    LiveNote Wanted;
+    LiveCore::Call Call;
+    LiveCore::Follow Follow;
+  };
+  Result<void> change(Change change);
+  std::vector<Result<void>> changeAtOnce(const std::vector<Change>& changes);
+  std::vector<Result<void>> changeDistinct(const std::string& protocol, const std::string& tag,
+                                           std::span<const AccountChange> changes);
+  static Change addition(const std::string& protocol, const std::string& tag, const json::object& user);
+  static Change removal(const std::string& tag, const std::string& name);
+  std::optional<json::object> admit(Run& run, const std::string& protocol, const json::object& client,
+                                    const People& people);
+  Result<InboundConfig> admit(Run& run, const InboundConfig& inbound);
+  Result<Built> buildInbound(const Run& run, const InboundConfig& inbound);
   Result<void> addBuilt(const InboundConfig& inbound, const Built& built, const std::string& replaced);
   Result<void> removeInbound(const std::string& tag, const Follow& follow);
-  void prepare(const std::function<Roster::Handover(const Roster&)>& find);
-
-  // What became of connections that were to end.
-  enum class Outcome { Counted, Fading, StillOpen };
-  Outcome end(Run& run, const std::vector<Leaver>& leavers);
-  void completeFaded(Run& run);
-
-  // Connections over UDP, which the core goes on serving and counting for a while although nothing reaches it
-  // from the client any more.
-  struct Fading {
-    std::weak_ptr<Process> Of;
-    std::vector<Leaver> Leavers;
-    Roster::Handover Names = {};
-    std::chrono::steady_clock::time_point Until = {};
-  };
-  void waitFor(Fading fading);
+  bool awaitsRules(const Run& run);
+  void endNow();
+  void handOver(Run& run);
 
   const Sources sources_;
-  Guarded<std::vector<Fading>> fading_;
+  std::atomic<std::chrono::steady_clock::time_point> mayReadFrom_{};
 };
 
 }  // namespace core

@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "core/live/apply.h"
+#include "core/live/http3_port.h"
 
 namespace core {
 namespace {
@@ -35,22 +36,6 @@ bool keepPieces(BuiltPieces& built, const HotDiff& first, const HotDiff& second)
   return (built.Routing || !second.RoutingConfig) &&
          keepHandlers(built.Inbounds, first.AddedInbounds, second.AddedInbounds) &&
          keepHandlers(built.Outbounds, first.AddedOutbounds, second.AddedOutbounds);
-}
-
-Roster::Handover newNames(const Roster& served, const HotDiff& plan, const Config& next) {
-  Roster::Handover names;
-  const auto add = [&](Roster::Handover more) {
-    std::ranges::move(more.Emails, std::back_inserter(names.Emails));
-    std::ranges::move(more.Tags, std::back_inserter(names.Tags));
-    std::ranges::move(more.Holders, std::back_inserter(names.Holders));
-  };
-  for (const UserOp& user : plan.AddedUsers) add(served.BeforeUser(user.Protocol, user.User));
-  for (const Handler& added : plan.AddedInbounds)
-    if (const InboundConfig* inbound = FindInbound(next, added.Tag)) {
-      const bool isReplaced = std::ranges::count(plan.RemovedInboundTags, added.Tag) > 0;
-      add(served.BeforeInbound(*inbound, isReplaced ? added.Tag : ""));
-    }
-  return names;
 }
 
 void follow(Roster& served, const HotDiff& plan, const RelayChanges& relays, const Config& next) {
@@ -91,6 +76,8 @@ Result<void> LiveUpdater::Apply(const Planning&, const Update& update, HotDiff p
     sources_.Owed.Add(Debt::Comparison, "its relays", Owed::Soon);
     return Fail("TUIC relay update requires the Xray HandlerService API");
   }
+  for (const Handler& added : plan.AddedInbounds)
+    TRY(CheckHttp3Port(*update.Of.Process, *FindInbound(update.Next, added.Tag)));
   std::optional<BuiltPieces> built = BuildHotDiff(sources_.Loader, update.Of.Router, plan);
   if (!built) return FailAs(NeedsRestart, "the changes can't be sent to it");
   if (const auto prepared = sources_.Relays.Prepare(update.Next, plan.ChangedRelays); !prepared)
@@ -110,6 +97,7 @@ Result<void> LiveUpdater::apply(const Starter::Turn& turn, const Update& update,
   Run& run = update.Of;
   if (!run.Process->IsRunning()) return FailAs(NeedsRestart, "it has ended");
   const RelayChanges relays = plan.ChangedRelays;
+  sources_.Live.TakeOver(run, update.Next.InboundConfigs);
   const auto staged = sources_.Relays.Stage(*run.Api, update.Running, update.Next, relays);
   if (!relays.empty()) {
     auto rest = ComputeHotDiff(withRelaysOf(staged->Effective, update.Running), staged->Effective);
@@ -120,10 +108,12 @@ Result<void> LiveUpdater::apply(const Starter::Turn& turn, const Update& update,
     }
     plan = *std::move(rest);
   }
-  sources_.Live.HandOver(run,
-                         [&](const Roster& served) { return newNames(served, plan, staged->Effective); });
-  const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built,
-                                    [&] { turn->Reapply(*run.Api, run.Router, staged->Effective); });
+  const auto routed = [&] {
+    turn->Reapply(*run.Api, run.Router, staged->Effective);
+    for (const Handler& added : plan.AddedInbounds)
+      FreeHttp3Port(*run.Process, *FindInbound(staged->Effective, added.Tag));
+  };
+  const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built, routed);
   {
     const std::lock_guard noted(sources_.Live.Turn);  // a concurrent live change must have made its note
     run.Notes.Doubt();
@@ -168,6 +158,7 @@ Result<void> LiveUpdater::ApplyRelays(const Planning&, const Update& update) {
 
   const Starter::Turn turn = sources_.Starter.Lock();
   if (!run.Process->IsRunning() || sources_.Starter.IsStopped()) return {};
+  sources_.Live.TakeOver(run, next.InboundConfigs);
   const auto staged = sources_.Relays.Stage(*run.Api, recorded, next, plan->ChangedRelays);
   follow(*run.Served, {}, plan->ChangedRelays, staged->Effective);
   record(run, staged->Effective);

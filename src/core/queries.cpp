@@ -39,6 +39,8 @@ Result<std::optional<std::vector<OnlineUser>>> GetOnlineUsers(const LatestRun& c
       logger::Info(
           "xray core supports the online-stats API; using connection-based onlines and access-log-free IP "
           "limit");
+    for (OnlineUser& user : *users) user.Email = run->Names->EmailOf(user.Email);
+    std::erase_if(*users, [](const OnlineUser& user) { return user.Email.empty(); });
     return *std::move(users);
   }
   if (!users.error().Is(Unimplemented)) {
@@ -53,7 +55,10 @@ Result<std::optional<std::vector<OnlineUser>>> GetOnlineUsers(const LatestRun& c
 }
 
 Result<RouteTestResult> TestRoute(const LatestRun& core, const RouteTestRequest& request) {
-  return TRY(core.Reachable())->Api->TestRoute(request);
+  const auto run = TRY(core.Reachable());
+  RouteTestRequest inCore = request;
+  inCore.Email = run->Names->Of(request.Email);
+  return run->Api->TestRoute(inCore);
 }
 
 }  // namespace core

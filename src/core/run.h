@@ -7,6 +7,7 @@
 
 #include "base/guarded.h"
 #include "core/config/egress_bridge.h"
+#include "core/config/names.h"
 #include "core/live/endings.h"
 #include "core/live/notes.h"
 #include "core/live/router.h"
@@ -15,13 +16,23 @@
 namespace core {
 
 struct Run {
+  // The process has a configuration with names.
   Run(std::shared_ptr<core::Process> process, std::shared_ptr<Roster> served)
       : Process(std::move(process)),
+        Names(Process->GetConfig()->Names),
         Served(std::move(served)),
         Router(Process->GetConfig()->RouterConfig),
         Endings([this] { return Process->GetConnections(); }, Served) {}
 
+  // Returns the configuration with the names that its clients have in this core.
+  Config InCore(const Config& stored) const {
+    Config config = Names->InCore(stored, std::bind_front(&Roster::FormerName, Served.get()));
+    config.Names = Names;
+    return config;
+  }
+
   const std::shared_ptr<core::Process> Process;
+  const std::shared_ptr<core::Names> Names;
   const std::shared_ptr<Roster> Served;
   core::Router Router;
   core::Endings Endings;

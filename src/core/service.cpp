@@ -40,6 +40,7 @@ Config newcomers(const Update& update) {
 XrayService::XrayService(const Environment& environment, Loader& loader, ServerRelays& relays, Hooks hooks)
     : environment_(environment),
       loader_(loader),
+      relays_(relays),
       hooks_(std::move(hooks)),
       live_({.Latest = latest_,
              .Loader = loader_,
@@ -52,7 +53,8 @@ XrayService::XrayService(const Environment& environment, Loader& loader, ServerR
                    if (!wanted)
                      logger::Warning("get RestartXrayOnClientDisable failed: {}", wanted.error().Text);
                    return wanted.value_or(false);
-                 }}),
+                 },
+             .FindPeople = hooks_.FindPeople}),
       starter_({.Environment = environment_,
                 .Loader = loader_,
                 .Relays = relays,
@@ -149,6 +151,7 @@ Result<void> XrayService::bringInStep(const Planning& planning, const std::strin
   if (!stored) return serveUnread(planning, stored.error());
   const std::shared_ptr<Run> running = latest_.Running();
   planning->Ports.Place(*stored, running ? running->Process.get() : nullptr);
+  if (running) *stored = inCore(*running, *stored);
   const Result<void> done = running ? reconcile(planning, *running, changes, *stored, whyRestart)
                                     : starter_.StartWhatCan(planning, *stored);
   return done || !DidXrayCrash() ? done : starter_.StartWithEarlier(planning, &*stored, done.error());
@@ -163,8 +166,15 @@ Result<void> XrayService::serveUnread(const Planning& planning, const Error& unr
   // A core that was started from its file has no template, but only the clients matter here.
   const std::string text = run->Process->GetConfig()->Template;
   if (const auto next = hooks_.GetConfigWith(text.empty() ? "{}" : text))
-    followClients(planning, *run, changes, *next);
+    followClients(planning, *run, changes, inCore(*run, *next));
   return troubles_.HoldBack(unread);
+}
+
+// What is stored has the clients' emails, and everything below compares and sends their names in the core.
+Config XrayService::inCore(const Run& run, const Config& stored) const {
+  Config config = run.InCore(stored);
+  relays_.SetNames(run.Names);
+  return config;
 }
 
 // Brings a running core to the stored configuration, or as near to it as the core allows. Leaves out of
@@ -178,7 +188,7 @@ Result<void> XrayService::reconcile(const Planning& planning, Run& run, const Li
 
   const Result<void> done = applyOrRestart(planning, update, whyRestart);
   if (done) return done;
-  if (done.error().Is(Refused) || done.error().Is(ConfigNotWritten)) {
+  if (done.error().Is(Refused)) {
     followClients(planning, run, changes, next);
     return troubles_.HoldBack(done.error());
   }
@@ -283,7 +293,7 @@ Result<void> XrayService::replaceRelays(const Planning& planning) {
   const std::shared_ptr<Run> run = latest_.Running();
   if (!run || !run->Api || starter_.IsStopped()) return {};
   const LiveChanges changes = run->Notes.Read();
-  const Config stored = TRY(hooks_.GetXrayConfig());
+  const Config stored = inCore(*run, TRY(hooks_.GetXrayConfig()));
   return updater_.ApplyRelays(planning,
                               {*run, changes, stored, changes.Apply(*run->Process->GetConfig(), stored)});
 }
@@ -304,7 +314,7 @@ Result<void> XrayService::ReadCounters() {
     logger::Debug("Attempted to fetch Xray traffic, but Xray is not running: {}", run.error().Text);
     return tl::unexpected(run.error());
   }
-  const Result<void> read = counters_.Read(*(*run)->Api, 10s);
+  const Result<void> read = counters_.Read(*(*run)->Api, *(*run)->Names, 10s);
   if (!read) logger::Debug("Failed to fetch Xray traffic: {}", read.error().Text);
   return read;
 }

@@ -40,6 +40,10 @@ class XrayService {
     std::function<Result<Config>(const std::string& configTemplate)> GetConfigWith =
         [](const std::string&) -> Result<Config> { return Fail("there is no other template"); };
 
+    // Returns the ids of the traffic rows of those clients that have one.
+    std::function<Result<People>(const std::vector<std::string>& emails)> FindPeople =
+        [](auto&) -> Result<People> { return People(); };
+
     // Whether to end the connections of clients that are disabled or removed.
     std::function<Result<bool>()> RestartXrayOnClientDisable;
 
@@ -130,6 +134,7 @@ class XrayService {
 
  private:
   Result<void> bringInStep(const Planning& planning, const std::string& whyRestart);
+  Config inCore(const Run& run, const Config& stored) const;
   Result<void> serveUnread(const Planning& planning, const Error& unread);
   Result<void> reconcile(const Planning& planning, Run& run, const LiveChanges& changes, Config& next,
                          const std::string& whyRestart);
@@ -145,6 +150,7 @@ class XrayService {
 
   const Environment& environment_;
   Loader& loader_;
+  ServerRelays& relays_;
   const Hooks hooks_;
   GuardedPlans plans_;
   LatestRun latest_;

@@ -56,18 +56,17 @@ Result<void> Starter::Stop() {
 
 Result<void> Starter::stop(const Turn&, const Run& run) {
   if (run.Api)
-    if (const auto read = sources_.Counters.Read(*run.Api, lastReadTime); !read)
+    if (const auto read = sources_.Counters.Read(*run.Api, *run.Names, lastReadTime); !read)
       logger::Debug("the last traffic of the core is not counted: {}", read.error().Text);
   return run.Process->Stop();
 }
 
-Result<void> Starter::Replace(const Planning& planning, const Config& next) {
-  const auto served = std::make_shared<Roster>(next, sources_.Counters);  // while the old core still serves
+Result<void> Starter::Replace(const Planning& planning, const Config& config) {
+  const Config next = NamedAnew(config);
+  const auto served = std::make_shared<Roster>(next);  // while the old core still serves
   const Turn turn = Lock();
   if (isStopped_) return {};
   const std::shared_ptr<Run> run = sources_.Latest.Running();
-  const std::string file = GetConfigPath(sources_.Environment);
-  if (run) TRY(WriteConfigFile(file, next));  // while a failure still costs nothing
   if (run) sources_.Relays.Invalidate(*run->Process->GetConfig());
   sources_.Relays.Invalidate(next);
   // Wait for the old core to exit: it shares its ports with the new one, and would take some of the
@@ -78,6 +77,7 @@ Result<void> Starter::Replace(const Planning& planning, const Config& next) {
   turn->Clear();
   TRY(start(turn, planning, next, served));
   std::ignore = sources_.Owed.Take(Debt::Restart);
+  sources_.Relays.SetNames(next.Names);
   Result<void> published = sources_.Relays.Publish(next);
   if (!published) sources_.Owed.Add(Debt::Comparison, "a relay that doesn't respond", Owed::Soon);
   return published;
@@ -182,8 +182,9 @@ Result<void> Starter::startWithFile(const Planning& planning) {
   const std::shared_ptr<Run> last = sources_.Latest.Get();
   const auto withdrawn = last ? last->Notes.Read().Withdrawn(file) : std::vector<LiveSubject>();
   TRY(StartWhatCan(planning, std::move(file)));
-  for (const auto& [tag, email] : withdrawn)
-    std::ignore = email ? sources_.Live.RemoveUser(tag, *email) : sources_.Live.DelInbound(tag);
+  for (const auto& [tag, name] : withdrawn)
+    std::ignore =
+        name ? sources_.Live.RemoveUser(tag, last->Names->EmailOf(*name)) : sources_.Live.DelInbound(tag);
   return {};
 }
 

@@ -3,6 +3,7 @@
 #include <libpq-fe.h>
 
 #include "base/logger.h"
+#include "base/uninterruptible.h"
 
 namespace db {
 namespace {
@@ -10,6 +11,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto betweenQuestions = 3s;  // while the server answers
+constexpr auto longestQuestion = 10s;  // the library's own limit goes by the time of day
 
 }  // namespace
 
@@ -21,7 +23,7 @@ void PostgresPulse::Ask() {
 }
 
 void PostgresPulse::askUntilAnswered(const Context& context) {
-  while (!answers()) {
+  while (!answers(context)) {
     if (!isAway_.exchange(true)) logger::Warning("PostgreSQL does not answer");
     if (!context.Sleep(1s)) return;
   }
@@ -31,10 +33,14 @@ void PostgresPulse::askUntilAnswered(const Context& context) {
 }
 
 // A refusal is an answer, too. So are parameters that libpq can't use: then nothing is known of the server.
-bool PostgresPulse::answers() const {
-  const char* const keys[] = {"dbname", "connect_timeout", nullptr};
-  const char* const values[] = {dsn_.c_str(), "3", nullptr};
-  return PQpingParams(keys, values, 1) != PQPING_NO_RESPONSE;
+bool PostgresPulse::answers(const Context& context) const {
+  const auto ask = [dsn = dsn_] {
+    const char* const keys[] = {"dbname", "connect_timeout", nullptr};
+    const char* const values[] = {dsn.c_str(), "3", nullptr};
+    return PQpingParams(keys, values, 1);
+  };
+  const auto answer = AwaitCall<PGPing>(context.WithTimeout(longestQuestion), ask);
+  return answer.value_or(PQPING_NO_RESPONSE) != PQPING_NO_RESPONSE;
 }
 
 }  // namespace db

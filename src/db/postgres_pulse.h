@@ -33,7 +33,7 @@ class PostgresPulse {
   using Time = std::chrono::steady_clock::time_point;
 
   void askUntilAnswered(const Context& context);
-  bool answers() const;
+  bool answers(const Context& context) const;
 
   const std::string dsn_;
   std::atomic<bool> isAway_ = false;

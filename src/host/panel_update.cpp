@@ -2,6 +2,8 @@
 
 #include <filesystem>
 
+#include <sys/statvfs.h>
+
 #include "base/child_process.h"
 #include "base/files.h"
 #include "base/logger.h"
@@ -21,6 +23,19 @@ bool isNewer(const UpdateInfo& info) {
            (info.CurrentCommit.empty() || !info.LatestCommit.starts_with(info.CurrentCommit));
   if (!info.CurrentCommit.empty()) return !info.LatestVersion.empty();  // back to a release
   return version::Compare(info.LatestVersion, info.CurrentVersion).value_or(0) > 0;
+}
+
+// Where the service may not write to its own program, the updater runs in a service of its own.
+Command commandFor(const std::string& updater, const std::string& channel) {
+  std::error_code error;
+  struct statvfs files {};
+  const bool isProtected = ::statvfs("/proc/self/exe", &files) == 0 && files.f_flag & ST_RDONLY;
+  if (!isProtected || !std::filesystem::exists("/run/systemd/system", error))
+    return {.Program = updater, .Arguments = {channel}};
+  return {
+      .Program = "systemd-run",
+      .Arguments = {"--quiet", "--collect", "--unit=tolvi-update", "--same-dir", "--property=Type=oneshot",
+                    "--property=EnvironmentFile=-/etc/default/tolvi", updater, channel}};
 }
 
 }  // namespace
@@ -90,7 +105,7 @@ Result<std::string> PanelUpdate::StartUpdateChannel(bool development) {
 }
 
 void PanelUpdate::run(const Context& context, const std::string& runId, const std::string& channel) {
-  const auto finished = RunCommand(context, {.Program = options_.Updater, .Arguments = {channel}});
+  const auto finished = RunCommand(context, commandFor(options_.Updater, channel));
   const bool updated = finished && finished->Status == 0;
   if (!finished) logger::Error("panel update: {}", finished.error().Text);
   else if (!updated) logger::Error("panel update: {}: {}", finished->Describe(), Trim(finished->Errors));

@@ -4,6 +4,7 @@
 #include <netdb.h>
 
 #include "base/text.h"
+#include "base/uninterruptible.h"
 
 namespace net {
 namespace {
@@ -31,13 +32,6 @@ bool isHostName(std::string_view text) {
   }
   return true;
 }
-
-// getaddrinfo can't be interrupted: it runs on a detached thread.
-struct Lookup {
-  std::mutex mutex;
-  std::condition_variable done;
-  std::optional<Result<std::vector<Address>>> result;
-};
 
 Result<std::vector<Address>> lookUp(const std::string& host, Families families) {
   addrinfo wanted = {};
@@ -136,28 +130,13 @@ bool IsBlockedIP(const Address& address) {
 Result<std::vector<Address>> Resolve(const Context& context, const std::string& host, Families families) {
   if (const auto address = Address::Parse(host)) return std::vector{*address};
   if (const Result<void> goesOn = context.Check(); !goesOn) return Wrap(goesOn.error(), "lookup {}", host);
-  const auto lookup = std::make_shared<Lookup>();
   try {
-    std::thread([lookup, host, families] {
-      auto result = lookUp(host, families);
-      std::lock_guard lock(lookup->mutex);
-      lookup->result = std::move(result);
-      lookup->done.notify_all();
-    }).detach();
+    auto found = AwaitCall<Result<std::vector<Address>>>(context, [=] { return lookUp(host, families); });
+    if (const Result<void> goesOn = context.Check(); !goesOn) return Wrap(goesOn.error(), "lookup {}", host);
+    return *std::move(found);
   } catch (const std::system_error& error) {
     return Fail("lookup {}: {}", host, error.what());
   }
-
-  const auto watch = context.OnCancel([lookup] {
-    std::lock_guard lock(lookup->mutex);
-    lookup->done.notify_all();
-  });
-  std::unique_lock lock(lookup->mutex);
-  while (!lookup->result && !context.Ended())
-    lookup->done.wait_for(lock,
-                          std::min<std::chrono::milliseconds>(context.Remaining(), std::chrono::hours(1)));
-  if (const Result<void> goesOn = context.Check(); !goesOn) return Wrap(goesOn.error(), "lookup {}", host);
-  return *lookup->result;
 }
 
 Result<void> RejectPrivateHost(const Context& context, const std::string& host) {

@@ -20,8 +20,8 @@ enum class Admitted {
 Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& inbound,
                                             Admitted clients = Admitted::Active);
 
-// Makes the accounts of single clients, as Runtime::AddAccount takes them. They are taken from the form of
-// the whole inbound, so that a client gets the same one whichever way he comes to the core. The arguments
+// Makes the accounts of single clients, as Runtime::ChangeAccounts takes them. They are taken from the form
+// of the whole inbound, so that a client gets the same one whichever way he comes to the core. The arguments
 // must outlive it.
 class Accounts {
  public:

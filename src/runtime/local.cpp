@@ -40,16 +40,12 @@ Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, co
   return inbound.Enable ? AddInbound(context, inbound) : Result<void>();
 }
 
-Result<void> Local::AddAccount(const Context&, const Inbound& inbound, const json::object& account) {
-  if (IsServedByCore(inbound.Protocol)) return core_.Live().AddUser(inbound.Protocol, inbound.Tag, account);
+std::vector<Result<void>> Local::ChangeAccounts(const Context&, const Inbound& inbound,
+                                                const std::vector<core::AccountChange>& changes) {
+  if (IsServedByCore(inbound.Protocol))
+    return core_.Live().ChangeUsers(inbound.Protocol, inbound.Tag, changes);
   letCoreFollow(inbound);
-  return {};
-}
-
-Result<void> Local::RemoveAccount(const Context&, const Inbound& inbound, const std::string& email) {
-  if (IsServedByCore(inbound.Protocol)) return core_.Live().RemoveUser(inbound.Tag, email);
-  letCoreFollow(inbound);
-  return {};
+  return std::vector<Result<void>>(changes.size());
 }
 
 Result<void> Local::AddClient(const Context& context, const Inbound& inbound, const Client& client) {
@@ -67,7 +63,7 @@ Result<void> Local::UpdateClient(const Context& context, const Inbound& inbound,
 
 Result<void> Local::DetachClient(const Context& context, const Inbound& inbound, const std::string& email) {
   if (email.empty()) return {};
-  const auto removed = RemoveAccount(context, inbound, email);
+  const Result<void> removed = RemoveAccount(context, inbound, email);
   return removed || core::IsMissingHandlerErr(removed.error()) ? Result<void>() : removed;
 }
 

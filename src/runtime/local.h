@@ -23,10 +23,8 @@ class Local final : public Runtime {
   Result<void> DelInbound(const Context& context, const Inbound& inbound) override;
   Result<void> UpdateInbound(const Context& context, const Inbound& old, const Inbound& inbound) override;
 
-  Result<void> AddAccount(const Context& context, const Inbound& inbound,
-                          const json::object& account) override;
-  Result<void> RemoveAccount(const Context& context, const Inbound& inbound,
-                             const std::string& email) override;
+  std::vector<Result<void>> ChangeAccounts(const Context& context, const Inbound& inbound,
+                                           const std::vector<core::AccountChange>& changes) override;
 
   Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) override;
   Result<void> UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,

@@ -1,14 +1,15 @@
 // A Runtime applies a stored change of an inbound or a client to whatever serves it: this panel's core and
 // protocol servers, or a node. A Router finds the runtime for an inbound.
 //
-// Call a runtime after the commit, outside the write. Only the local runtime's AddAccount, RemoveAccount and
-// DelInbound for an inbound of the core may also run in Write::OnCommit. Both interfaces are thread-safe.
+// Call a runtime after the commit, outside the write. Only the local runtime's ChangeAccounts and DelInbound
+// for an inbound of the core may also run in Write::OnCommit. Both interfaces are thread-safe.
 #pragma once
 
 #include <memory>
 #include <optional>
 
 #include "base/context.h"
+#include "core/api/accounts.h"
 #include "model/clients/client.h"
 #include "model/inbounds/inbound.h"
 
@@ -32,13 +33,17 @@ class Runtime {
   virtual Result<void> DelInbound(const Context& context, const Inbound& inbound) = 0;
   virtual Result<void> UpdateInbound(const Context& context, const Inbound& old, const Inbound& inbound) = 0;
 
-  // Adds an account, as the core takes it (core/api/accounts.h), to a running inbound.
-  virtual Result<void> AddAccount(const Context& context, const Inbound& inbound,
-                                  const json::object& account) = 0;
+  // Changes accounts of a running inbound, and returns how each change has ended. Unlike DetachClient, may
+  // fail if an account to remove is missing, but not if it is to be replaced. See LiveCore::ChangeUsers.
+  virtual std::vector<Result<void>> ChangeAccounts(const Context& context, const Inbound& inbound,
+                                                   const std::vector<core::AccountChange>& changes) = 0;
 
-  // Removes an account from a running inbound. Unlike DetachClient, may fail if there is none.
-  virtual Result<void> RemoveAccount(const Context& context, const Inbound& inbound,
-                                     const std::string& email) = 0;
+  Result<void> AddAccount(const Context& context, const Inbound& inbound, const json::object& account) {
+    return ChangeAccounts(context, inbound, {{.Next = account}}).front();
+  }
+  Result<void> RemoveAccount(const Context& context, const Inbound& inbound, const std::string& email) {
+    return ChangeAccounts(context, inbound, {{.Gone = email}}).front();
+  }
 
   // Adds a client to an inbound.
   virtual Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) = 0;

@@ -30,7 +30,8 @@ namespace store {
 // can't be called outside a transaction; functions that only read take a db::Handle, which a Write is too.
 class Write final : public db::Handle {
  public:
-  const UnixMs Now;  // one timestamp for everything that this transaction writes
+  const ::Present Present;  // what is due, for what can't be taken back
+  const UnixMs Now = Present.Now;  // one timestamp for everything that this transaction writes
 
   bool IsPostgres() const override { return transaction_->IsPostgres(); }
   Result<std::int64_t> Run(const std::string& sql, std::span<const db::Value> values,
@@ -51,7 +52,7 @@ class Write final : public db::Handle {
 
  private:
   friend class Writer;
-  explicit Write(UnixMs now) : Now(now) {}
+  explicit Write(const ::Present& present) : Present(present) {}
 
   db::Handle* transaction_ = nullptr;
   std::vector<std::function<void()>> onCommit_;
@@ -60,7 +61,8 @@ class Write final : public db::Handle {
 
 class Writer {
  public:
-  Writer(db::Database& database, Clock clock, std::chrono::milliseconds patience = std::chrono::seconds(5),
+  Writer(db::Database& database, PresentClock clock,
+         std::chrono::milliseconds patience = std::chrono::seconds(5),
          std::chrono::milliseconds longestWait = std::chrono::seconds(30))
       : database_(database), clock_(std::move(clock)), patience_(patience), longestWait_(longestWait) {}
 
@@ -89,7 +91,7 @@ class Writer {
   void endTurn();
 
   db::Database& database_;
-  const Clock clock_;
+  const PresentClock clock_;
   const std::chrono::milliseconds patience_;  // for a place in the queue
   const std::chrono::milliseconds longestWait_;  // for the turn
 

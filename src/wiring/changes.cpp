@@ -6,7 +6,7 @@ Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router
                  const changes::Hooks& hooks)
     : Router(router),
       Hooks(hooks),
-      Tombstones(storage.Now),
+      Tombstones(SteadyClock),
       Tables(Tombstones),
       InboundClients({.Database = storage.Database,
                       .Writer = storage.Writer,

@@ -1,8 +1,18 @@
 #include "wiring/core.h"
 
 #include "core/program/executable.h"
+#include "store/traffic/charge.h"
 
 namespace wiring {
+namespace {
+
+Result<core::People> peopleCalled(db::Database& database, const std::vector<std::string>& emails) {
+  core::People people;
+  for (auto& [row, email] : TRY(store::TrafficRowsOfEmails(database, emails))) people.emplace(email, row);
+  return people;
+}
+
+}  // namespace
 
 Core::Core(Storage& storage, Servers& servers, Hooks hooks)
     : Loader(core::Loader::Create(storage.Environment)),
@@ -19,6 +29,7 @@ Core::Core(Storage& storage, Servers& servers, Hooks hooks)
       Xray(storage.Environment, *Loader, Relays,
            {.GetXrayConfig = [this] { return Builder.GetXrayConfig(); },
             .GetConfigWith = [this](const std::string& text) { return Builder.GetConfigWith(text); },
+            .FindPeople = [&storage](auto& emails) { return peopleCalled(storage.Database, emails); },
             .RestartXrayOnClientDisable =
                 [&storage] { return storage.Settings.Get<&AllSetting::RestartXrayOnClientDisable>(); },
             .Crashed =

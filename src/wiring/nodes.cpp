@@ -33,7 +33,7 @@ Nodes::Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Changes
               .Tombstones = changes.Tombstones,
               .Online = core.Xray.Online(),
               .Rename = std::bind_front(&changes::Directory::RenameByEmail, &changes.Directory)},
-             changes.Hooks, storage.Now),
+             changes.Hooks, storage.GetPresent),
       Sync({.Database = storage.Database,
             .Writer = storage.Writer,
             .Settings = storage.Settings,

@@ -1,25 +1,29 @@
 #include "wiring/storage.h"
 
+#include "base/timekeeper.h"
 #include "store/schema/init.h"
 
 namespace wiring {
 
-Storage::Storage(const ::Environment& environment, ::Codec codec, db::Source source, Clock clock)
+Storage::Storage(const ::Environment& environment, ::Codec codec, db::Source source, Clock clock,
+                 PresentClock present)
     : Environment(environment),
       Now(std::move(clock)),
+      GetPresent(present ? std::move(present) : PresentClock(Now)),
       Codec(std::move(codec)),
-      Reserve(environment.GetDBFolderPath() + "/disk-reserve"),
       Database(std::move(source)),
-      Writer(Database, Now),
+      Reserve(Database, environment.GetDBFolderPath()),
+      Writer(Database, GetPresent),
       Settings(Database, Writer, Codec, environment) {}
 
-Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment, Clock clock) {
+Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment) {
   auto codec = ::Codec::FromEnvironment(environment);
   if (!codec) return Wrap(codec.error(), "Error initializing node-token encryption");
   const auto source = store::FindDatabase(environment);
   if (!source) return Wrap(source.error(), "Error initializing database");
-  auto storage = std::make_unique<Storage>(environment, *std::move(codec), *source, clock);
-  storage->Reserve.MakeRoom();
+  const auto keeper = std::make_shared<Timekeeper>(environment.GetDBFolderPath() + "/clock");
+  auto storage = std::make_unique<Storage>(environment, *std::move(codec), *source, SystemClock,
+                                           [keeper] { return keeper->Look(); });
   if (const auto ready = store::InitDB(storage->Database); !ready)
     return Wrap(ready.error(), "Error initializing database");
   return storage;
@@ -27,7 +31,9 @@ Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment,
 
 Result<void> Storage::AllOrNothing(const std::function<Result<void>(Storage&)>& work) {
   return Writer.Run([&](store::Write& write) {
-    Storage part(Environment, Codec, db::Within(write), [now = write.Now] { return now; });
+    Storage part(
+        Environment, Codec, db::Within(write), [now = write.Now] { return now; },
+        [present = write.Present] { return present; });
     return work(part);
   });
 }

@@ -18,7 +18,8 @@ Subscriptions::Subscriptions(Storage& storage, Outside& outside)
                  .Settings = storage.Settings,
                  .Inbounds = Inbounds,
                  .External = External,
-                 .Now = storage.Now}),
+                 // Apps keep for hours what they get, also that somebody has expired.
+                 .Now = [&storage] { return storage.GetPresent().Earliest; }}),
       Routing(storage.Settings, outside.Http, storage.Now),
       JsonRouting(Routing),
       Fetches(storage.Writer, storage.Now),

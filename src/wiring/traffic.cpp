@@ -25,11 +25,6 @@ store::ClientIpsByEmail clientsOf(const Servers& servers) {
   return entries;
 }
 
-std::shared_ptr<core::Connections> connectionsOf(const core::XrayService& xray) {
-  const auto process = xray.CurrentProcess();
-  return process ? process->GetConnections() : nullptr;
-}
-
 }  // namespace
 
 Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outside, Changes& changes)
@@ -48,21 +43,26 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                   storage.Now),
       OwnServers(
           trafficOf(servers, storage, {.Writer = storage.Writer, .Xray = core.Xray, .Charge = Charge})),
-      PeriodicResets(
-          {.Database = storage.Database, .Inbounds = changes.Inbounds, .ClientResets = changes.ClientResets},
-          storage.Now),
+      PeriodicResets({.Database = storage.Database,
+                      .Settings = storage.Settings,
+                      .Inbounds = changes.Inbounds,
+                      .ClientResets = changes.ClientResets,
+                      .EnforceLimits = changes.Hooks.EnforceLimits},
+                     storage.GetPresent),
       DepletedClients({.Writer = storage.Writer,
                        .Tables = changes.Tables,
                        .Template = core.Template,
                        .Router = changes.Router,
                        .ClientLocks = changes.ClientLocks},
                       changes.Hooks),
-      Disconnector({.Database = storage.Database,
-                    .Writer = storage.Writer,
-                    .Router = changes.Router,
-                    .Locks = changes.Locks,
-                    .GetConnections = [&core] { return connectionsOf(core.Xray); }},
-                   changes.Hooks),
+      Disconnector(
+          {.Database = storage.Database,
+           .Writer = storage.Writer,
+           .Router = changes.Router,
+           .Locks = changes.Locks,
+           .EndConnections =
+               [&core](auto clients) { return core.Xray.Live().EndConnections(std::move(clients)); }},
+          changes.Hooks),
       IpLimit({.Environment = storage.Environment,
                .Database = storage.Database,
                .Settings = storage.Settings,
@@ -72,6 +72,6 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
               storage.Now),
       LdapSync(
           {.Database = storage.Database, .Settings = storage.Settings, .BulkClients = changes.BulkClients},
-          storage.Now) {}
+          storage.GetPresent) {}
 
 }  // namespace wiring

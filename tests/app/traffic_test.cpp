@@ -33,9 +33,14 @@ class PanelTrafficTest : public test::PanelTest {
     EXPECT_EQ(answer.at("success"), true) << answer;
   }
 
+  // Over a new connection of this client.
   void download(const std::string& email, std::int64_t bytes) {
+    downloadAs(wings().Core.Xray.Latest().Get()->Names->Of(email), bytes);
+  }
+
+  void downloadAs(const std::string& nameInCore, std::int64_t bytes) {
     for (const std::string& name :
-         {"user>>>" + email, std::string("inbound>>>web"), std::string("outbound>>>direct")})
+         {"user>>>" + nameInCore, std::string("inbound>>>web"), std::string("outbound>>>direct")})
       core_->Flow(name + ">>>traffic>>>downlink", bytes);
   }
 
@@ -117,7 +122,7 @@ TEST_P(PanelTrafficTest, EachByteIsChargedOnceWhateverHappens) {
       ElementsAre(sum));
 }
 
-TEST_P(PanelTrafficTest, ARenamedClientPaysForItsOlderConnectionsUntilAnotherTakesItsEmail) {
+TEST_P(PanelTrafficTest, ARenamedClientPaysForAllHisConnectionsAndNobodyElsePaysForThem) {
   const auto rename = [&](const std::string& from, const std::string& to) {
     const auto answer = panel_->Post("/clients/update/" + from, {{"email", to}, {"enable", true}});
     EXPECT_EQ(answer.at("success"), true) << answer;
@@ -128,16 +133,18 @@ TEST_P(PanelTrafficTest, ARenamedClientPaysForItsOlderConnectionsUntilAnotherTak
   rename("ann", "anna");
   download("anna", 10);
   rename("anna", "hanna");
-  download("ann", 100);
+  downloadAs("ann", 100);
   runJob();
   EXPECT_EQ(row("hanna").Down, 111);
 
-  download("ann", 1000);
   addClient({{"email", "ann"}});
   download("ann", 5);
+  downloadAs("ann", 1000);
   runJob();
   EXPECT_EQ(row("ann").Down, 5);
   EXPECT_EQ(row("hanna").Down, 1111);
+  EXPECT_THAT(panel_->Post("/clients/onlines", {}).at("obj").as_array(),
+              testing::UnorderedElementsAre("ann", "hanna"));
 }
 
 // Her successor neither pays for her nor begins her time.
@@ -148,6 +155,7 @@ TEST_P(PanelTrafficTest, WhatADeletedClientUsedIsNobodysEvenIfHerNameIsTaken) {
   download("ann", 10);
   EXPECT_EQ(panel_->Post("/clients/del/ann", {}).at("success"), true);
   addClient({{"email", "ann"}, {"totalGB", 5}, {"expiryTime", -1'000'000}});
+  downloadAs("ann", 100);  // her app hasn't been cut off yet
   runJob();
   EXPECT_EQ(row("ann").Down, 0);
   EXPECT_EQ(row("ann").ExpiryTime, -1'000'000);

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <sys/inotify.h>
 
+#include "app/open_page.h"
 #include "app/panel_fixture.h"
 #include "base/child_process.h"
 #include "base/encoding.h"
@@ -24,6 +25,7 @@
 #include "support/silent_server.h"
 #include "support/standin_core.h"
 #include "support/temporary_folder.h"
+#include "web/sessions.h"
 
 namespace {
 
@@ -74,6 +76,12 @@ void addClients(const RunningPanel& panel, const std::string& name, int count = 
                              {"protocol", "trojan"},
                              {"settings", json::object{{"clients", clients}}}};
   EXPECT_EQ(refusalOf(panel.Post("/inbounds/add", inbound)), "");
+}
+
+// Returns all text that a backup holds. Those of pg_dump are compressed.
+std::string readable(const std::string& backup) {
+  if (!backup.starts_with("PGDMP")) return backup;
+  return RunCommand({}, {.Program = "pg_restore", .Arguments = {"--file=-"}, .Input = backup}).value().Output;
 }
 
 // The number of rows in each place where a client is stored.
@@ -244,6 +252,44 @@ TEST_P(UpkeepTest, AnotherPanelServesTheClientsOfEveryKindOfBackup) {
   }
 }
 
+// Strangers see backups, as they are sent to chats. Those of earlier versions held the key of the logins.
+TEST_P(UpkeepTest, NoBackupIsALogin) {
+  const std::string earlierKey = RandomText(32);
+  const auto forged = [&] {
+    const web::Sessions thief(earlierKey, 1h, SystemClock);
+    web::Request request;
+    thief.Write(request, {.UserId = 1});
+    const std::string cookie =
+        thief.Step(request, [](web::Request&) { return web::Response(); }).Headers.at(0).Value;
+    return "Cookie: " + cookie.substr(0, cookie.find(';')) + "\r\n";
+  };
+  for (const char* route : {"getDb", "getMigration"}) {
+    SCOPED_TRACE(route);
+    const RunningPanel& panel = StartPanel(On(GetParam()));
+    const auto accepts = [&](const std::string& cookie) {
+      return test::Ask(panel.Port, "GET /panel/api/server/status", cookie).Status == 200;
+    };
+    const store::FirstUser& user = *panel.Panel->NewUser;
+    const std::string login = test::LogIn(panel.Port, user.Username, user.Password);
+    ASSERT_TRUE(accepts(login));
+
+    ASSERT_TRUE(databaseOf(panel).Execute("DELETE FROM history_of_seeders"));
+    ASSERT_TRUE(
+        databaseOf(panel).Execute("INSERT INTO settings(key, value) VALUES('secret', ?)", earlierKey));
+    const std::string backup = download(panel, route).Body;
+    EXPECT_THAT(readable(backup), HasSubstr(earlierKey));
+    EXPECT_THAT(readable(backup), Not(HasSubstr(panel.Panel->LoginKey)));
+    EXPECT_FALSE(accepts(forged()));
+
+    ASSERT_EQ(restore(panel, backup, "false"), "");
+    ASSERT_TRUE(panel.Panel->Restart());
+    EXPECT_FALSE(accepts(forged()));
+    EXPECT_FALSE(accepts(login));  // it may have been ended since the backup
+    EXPECT_TRUE(accepts(test::LogIn(panel.Port, user.Username, user.Password)));
+    EXPECT_THAT(readable(download(panel, route).Body), Not(HasSubstr(earlierKey)));
+  }
+}
+
 TEST_P(UpkeepTest, BehindAPoolerABackupNeedsNoOtherProgram) {
   if (GetParam() == Engine::Sqlite) GTEST_SKIP();
   if (!test::PostgresPooler::IsInstalled()) GTEST_SKIP() << "needs pgbouncer";
@@ -297,7 +343,6 @@ TEST_P(UpkeepTest, TheSettingsOfThisMachineAreKeptOnRequest) {
   for (const char* value : {"mine", "unused"})
     ASSERT_TRUE(
         databaseOf(target).Execute("INSERT INTO settings(key, value) VALUES('subClashURI', ?)", value));
-  const std::string secret = settingsOf(target).GetSecret().value();
   const auto stored = [&] {
     std::vector<std::string> values;
     for (const char* key :
@@ -308,12 +353,10 @@ TEST_P(UpkeepTest, TheSettingsOfThisMachineAreKeptOnRequest) {
 
   ASSERT_EQ(restore(target, backup, "False"), "");
   EXPECT_THAT(stored(), ElementsAre("theirs", "-", "mine", "theirs", "-"));
-  EXPECT_EQ(settingsOf(target).GetSecret().value(), secret);
 
   target.Authorization = source.Authorization;
   ASSERT_EQ(restore(target, backup, "false"), "");
   EXPECT_THAT(stored(), testing::Each("theirs"));
-  EXPECT_EQ(settingsOf(target).GetSecret().value(), settingsOf(source).GetSecret().value());
 }
 
 TEST_P(UpkeepTest, TheBackupOfAnOlderVersionIsCompletedAndLocksNobodyOut) {

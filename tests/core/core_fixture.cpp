@@ -35,6 +35,12 @@ core::InboundConfig Vless(const std::string& tag, const std::vector<std::string>
 CoreTest::CoreTest()
     : xray(environment, *loader, relays,
            {.GetXrayConfig = [this]() -> Result<core::Config> { return Stored(); },
+            .FindPeople = [this](const std::vector<std::string>& emails) -> Result<core::People> {
+              core::People found;
+              for (const std::string& email : emails)
+                if (const auto row = people.find(email); row != people.end()) found.insert(*row);
+              return found;
+            },
             .RestartXrayOnClientDisable = [this]() -> Result<bool> { return restartOnClientDisable.load(); },
             .Crashed = [this](const Error&) { ++crashes; }}) {}
 

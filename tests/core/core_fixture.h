@@ -44,6 +44,7 @@ class CoreTest : public testing::Test {
   const Environment environment{{{"TOLVI_BIN_FOLDER", folder / "bin"}, {"TOLVI_LOG_FOLDER", folder / "log"}}};
   const std::unique_ptr<core::Loader> loader = core::Loader::Create(environment);
   core::ServerRelays relays;
+  core::People people;  // whom the panel knows
   std::atomic<bool> restartOnClientDisable = true;
   std::atomic<int> crashes = 0;
 

@@ -17,6 +17,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 using testing::StartsWith;
+using testing::UnorderedElementsAre;
 
 class XrayServiceTest : public test::CoreTest {
  protected:
@@ -130,20 +131,68 @@ TEST_F(XrayServiceTest, ClientsThatLeaveCostNoRestart) {
   EXPECT_EQ(Id(), id);
 }
 
-// "ann" downloads 100 bytes and leaves. What the next "ann" moves is hers alone.
-TEST_F(XrayServiceTest, ANewClientDoesNotInheritWhatWasCountedUnderHisName) {
-  EditInbound(1, test::Vless("in-1", {"ann"}));
+// What the next "ann" moves is hers alone, though the old one's download goes on.
+TEST_F(XrayServiceTest, ANameIsGivenOnceAsLongAsTheCoreRuns) {
+  const json::object ann{{"email", "ann"}, {"id", "A"}};
+  const json::object next{{"email", "ann"}, {"id", "B"}};
+  const core::InboundConfig inbound = test::Vless("in-1", {});
+  const auto store = [&](std::int64_t row, const json::object& client) {
+    core::InboundConfig stored = inbound;
+    stored.Settings = {CompactJson({{"clients", json::array{client}}, {"decryption", "none"}})};
+    EditInbound(1, stored);
+    people = {{"ann", row}};
+    Edit([&](core::Config& config) { config.People = std::make_shared<core::People>(people); });
+  };
+  store(7, ann);
   Start();
   standin.Flow("user>>>ann>>>traffic>>>uplink", 100);
+  store(9, next);
   EXPECT_TRUE(xray.Live().RemoveUser("in-1", "ann"));
-  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", {{"email", "ann"}, {"id", "another"}}));
-  standin.Flow("user>>>ann>>>traffic>>>uplink", 7);
+  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", next));
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann", StartsWith("AddUser in-1 ann~2")));
+  standin.Flow("user>>>ann~2>>>traffic>>>uplink", 7);
+  standin.Flow("user>>>ann>>>traffic>>>uplink", 10);
+  std::map<std::int64_t, std::int64_t> owed;
   ASSERT_TRUE(xray.GetXrayTraffic());
-  const core::CoreTraffic owed = xray.Counters().Unbooked();
-  ASSERT_THAT(owed.Clients, SizeIs(1));
-  EXPECT_EQ(owed.Clients[0].Up, 7);
-  ASSERT_THAT(owed.Former, SizeIs(1));
-  EXPECT_EQ(owed.Former[0].Up, 100);
+  for (const ClientTraffic& client : xray.Counters().Unbooked().Clients) owed[client.TrafficID] = client.Up;
+  EXPECT_THAT(owed, ElementsAre(testing::Pair(7, 110), testing::Pair(9, 7)));
+
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(), IsEmpty()) << "the comparison knows her by that name";
+  EXPECT_EQ(ReadFile(core::GetConfigPath(environment)).value(), core::WriteConfig(Stored()).value());
+  EXPECT_TRUE(xray.RestartXray(Force::Yes));
+  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "ann"));
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann")) << "a new core, a new name";
+}
+
+// Whoever is blocked must be so from his first connection on.
+TEST_F(XrayServiceTest, RulesKnowAClientBeforeHeJoins) {
+  const auto rule = [](const std::string& user) {
+    return RawJson{fmt::format(R"({{"rules":[{{"inboundTag":["api"],"outboundTag":"api","type":"field"}},)"
+                               R"({{"user":["{}"],"outboundTag":"blocked","type":"field"}}]}})",
+                               user)};
+  };
+  const core::InboundConfig inbound = test::Vless("in-1", {"ann"});
+  const auto store = [&](const std::string& email, const core::People& rows, const std::string& ruled) {
+    people = rows;
+    Edit([&](core::Config& config) {
+      config.InboundConfigs.resize(1);
+      config.InboundConfigs.push_back(test::Vless("in-1", {email}, inbound.Port));
+      config.RouterConfig = rule(ruled);
+      config.People = std::make_shared<core::People>(people);
+    });
+  };
+  store("ann", {{"ann", 7}}, "ann");
+  Start();
+  store("anna", {{"anna", 7}}, "ann");
+  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "ann"));
+  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", User("anna")));
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann", StartsWith("AddUser in-1 ann ")));
+  xray.PayDebts();
+  EXPECT_THAT(standin.Calls(), testing::Contains(StartsWith("AddRule"))) << "the rule means the next ann";
+  store("ann", {{"ann", 9}, {"anna", 7}}, "ann");
+  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", {{"email", "ann"}, {"id", "B"}}));
+  EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 ann~2")));
 }
 
 TEST_F(XrayServiceTest, LiveChangesThatCutNobodyOffCostNoRestart) {
@@ -187,6 +236,29 @@ TEST_F(XrayServiceTest, UndoesLiveChangesThatAreNoLongerStored) {
   EXPECT_THAT(undone(xray.Live().DelInbound("in-1")), ElementsAre("AddInbound in-1"));
   EXPECT_THAT(undone(xray.Live().AddInbound(test::Vless("in-2", {}))), ElementsAre("RemoveInbound in-2"));
   EXPECT_EQ(Id(), id);
+}
+
+TEST_F(XrayServiceTest, ChangesManyUsersTogetherAndOneOfThemInOrder) {
+  const core::InboundConfig inbound = test::Vless("in-1", {"ann", "ben", "carl"});
+  EditInbound(1, inbound);
+  Start();
+  std::vector<core::AccountChange> changes{
+      {.Gone = "ann", .Next = json::object{{"email", "ann"}, {"id", "passing"}}},
+      {.Gone = "ben"},
+      {.Gone = "never there", .Next = User("dora")},
+      {.Gone = "never there"},
+      {.Gone = "ann", .Next = User("ann")},
+      {.Gone = "carl", .Next = User("ben")},  // the name is free by now
+  };
+  std::vector<std::string> expected{"ann", "dora", "ben"};
+  for (int i = 0; i < 600; ++i) changes.push_back({.Next = User(expected.emplace_back(std::to_string(i)))});
+  const std::vector<Result<void>> done = xray.Live().ChangeUsers("vless", "in-1", changes);
+  for (std::size_t i = 0; i < changes.size(); ++i) EXPECT_EQ(done[i].has_value(), i != 3) << i;
+
+  standin.Calls();
+  EditInbound(1, test::Vless("in-1", expected, inbound.Port));
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(), IsEmpty());
 }
 
 TEST_F(XrayServiceTest, AChangeThatAConcurrentPlanUndoesIsMadeAgain) {
@@ -238,7 +310,8 @@ TEST_F(XrayServiceTest, ACoreThatDoesNotAnswerIsAskedOnce) {
     EXPECT_FALSE(xray.Live().AddUser("vless", "in-1", {{"email", email}, {"id", "x"}}));
   EXPECT_THAT(standin.Calls(), SizeIs(1));
   xray.PayDebts(core::XrayService::Pay::All);
-  EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 a"), StartsWith("AddUser in-1 b")));
+  EXPECT_THAT(standin.Calls(),
+              UnorderedElementsAre(StartsWith("AddUser in-1 a"), StartsWith("AddUser in-1 b")));
   EXPECT_TRUE(xray.Live().RemoveUser("in-1", "a"));
 }
 

@@ -106,6 +106,54 @@ TEST_P(ProtocolsTest, AnEditOfRealityTakesEffectWithoutARestart) {
   EXPECT_TRUE(download.IsAlive());
 }
 
+// What a comparison finds, nobody has told the core of. It must not cut off everybody for that.
+TEST_P(ProtocolsTest, AComparisonReplacesInboundsWithoutARestart) {
+  const test::ClientApp bystander(AddClient(AddInbound("vless"), "bystander"));
+  const test::SlowDownload download = bystander.StartDownload();
+  const auto store = [&](const json::object& inbound, const char* column, const json::value& value) {
+    ASSERT_TRUE(Panel().Panel->Wings.Storage.Database.Execute(
+        fmt::format("UPDATE inbounds SET {} = ? WHERE id = ?", column), CompactJson(value),
+        inbound.at("id").as_int64()));
+  };
+  const auto overHttp3 = [&](const char* path) {
+    json::object stream = Tls("xhttp");
+    stream["tlsSettings"].as_object()["alpn"] = json::array{"h3"};
+    stream["xhttpSettings"] = {{"path", path}};
+    return stream;
+  };
+  const struct {
+    json::object Before, After;
+  } streams[] = {{Reality(), Reality()}, {overHttp3("/a"), overHttp3("/b")}};
+  for (const auto& stream : streams) {
+    const json::object inbound = AddInbound("vless", stream.Before);
+    const std::string email = fmt::format("client{}", inbound.at("id").as_int64());
+    const test::ClientApp before(AddClient(inbound, email));
+    EXPECT_TRUE(before.Download());
+    store(inbound, "stream_settings", stream.After);
+    Reconcile();
+    // Each app comes from another port, and may meet another socket of the core.
+    for (int app = 0; app < 5; ++app)
+      EXPECT_TRUE(test::ClientApp(OutboundOf(inbound, email)).Download()) << stream.After << app;
+    EXPECT_TRUE(before.IsLockedOut()) << stream.After;
+  }
+
+  const auto withAccount = [](const char* user) {
+    return json::object{{"auth", "password"}, {"accounts", {{{"user", user}, {"pass", "secret"}}}}};
+  };
+  const json::object inbound = AddInbound("socks", {}, withAccount("ann"));
+  store(inbound, "settings", withAccount("ben"));
+  Reconcile();
+  const auto appOf = [&](const char* user) {
+    return test::ClientApp(
+        {{"protocol", "socks"},
+         {"settings",
+          {{"address", "127.0.0.1"}, {"port", inbound.at("port")}, {"user", user}, {"pass", "secret"}}}});
+  };
+  EXPECT_TRUE(appOf("ben").Download());
+  EXPECT_TRUE(appOf("ann").IsLockedOut());
+  EXPECT_TRUE(download.IsAlive());
+}
+
 TEST_P(ProtocolsTest, Shadowsocks2022WithoutClientsIsClosedToItsOwnKey) {
   const json::object inbound = AddInbound("shadowsocks");
   json::object outbound = AddClient(inbound, "ann");

@@ -172,7 +172,8 @@ TEST_P(QuotaTest, AnInboundClosesAtItsOwnQuotaUntilItsPeriodBegins) {
   (void)ann.Download(2 * megabyte);
   ASSERT_TRUE(becomes([&](const ClientTraffic&) { return Stored(inbound).at("enable") == false; }));
   EXPECT_TRUE(ann.IsLockedOut());
-  wings().Traffic.PeriodicResets.Run("daily", TimeZone::Utc());
+  ASSERT_TRUE(wings().Storage.Settings.SetInt("dailyResetMade", 0));  // as if it were long ago
+  wings().Traffic.PeriodicResets.Run();
   runJob();
   EXPECT_TRUE(ann.Download());
 }

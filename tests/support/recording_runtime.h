@@ -9,6 +9,7 @@
 #include <map>
 #include <mutex>
 
+#include "core/api/client.h"
 #include "runtime/runtime.h"
 
 namespace test {
@@ -59,11 +60,16 @@ class RecordingRouter : public runtime::Router {
     Result<void> UpdateInbound(const Context&, const Inbound&, const Inbound& inbound) override {
       return note("UpdateInbound", inbound);
     }
-    Result<void> AddAccount(const Context&, const Inbound& inbound, const json::object& account) override {
-      return note("AddAccount", inbound, FindText(account, "email"));
-    }
-    Result<void> RemoveAccount(const Context&, const Inbound& inbound, const std::string& email) override {
-      return note("RemoveAccount", inbound, email);
+    std::vector<Result<void>> ChangeAccounts(const Context&, const Inbound& inbound,
+                                             const std::vector<core::AccountChange>& changes) override {
+      std::vector<Result<void>> done;
+      for (const auto& [gone, next] : changes) {
+        Result<void>& result = done.emplace_back();
+        if (!gone.empty()) result = note("RemoveAccount", inbound, gone);
+        if (next && (result || core::IsMissingUserErr(result.error())))
+          result = note("AddAccount", inbound, FindText(*next, "email"));
+      }
+      return done;
     }
     Result<void> AddClient(const Context&, const Inbound& inbound, const Client& client) override {
       return note("AddClient", inbound, client.Email);

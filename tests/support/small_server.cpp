@@ -101,10 +101,19 @@ std::optional<std::string> Peer::ReadRequest() {
   return request;
 }
 
-void Peer::RelayTo(const std::string& host, std::uint16_t port) {
+void Peer::RelayTo(const std::string& host, std::uint16_t port, std::uint16_t from) {
   addrinfo* list = nullptr;
   if (getaddrinfo(host.c_str(), std::to_string(port).c_str(), nullptr, &list)) return;
   const int target = socket(list->ai_family, SOCK_STREAM, 0);
+  if (from) {
+    const int on = 1;
+    const linger reset{.l_onoff = 1, .l_linger = 0};
+    const sockaddr_in source = {.sin_family = AF_INET, .sin_port = htons(from)};
+    for (const int option : {SO_REUSEADDR, SO_REUSEPORT})
+      setsockopt(target, SOL_SOCKET, option, &on, sizeof on);
+    setsockopt(target, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+    bind(target, reinterpret_cast<const sockaddr*>(&source), sizeof source);
+  }
   const bool connected = connect(target, list->ai_addr, list->ai_addrlen) == 0;
   freeaddrinfo(list);
   pollfd sides[] = {{Descriptor(), POLLIN, 0}, {target, POLLIN, 0}};

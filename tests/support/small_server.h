@@ -32,8 +32,9 @@ class Peer {
   // Returns the head and body of one HTTP request, or nullopt if the connection closes.
   std::optional<std::string> ReadRequest();
 
-  // Forwards bytes in both directions until both sides have closed.
-  void RelayTo(const std::string& host, std::uint16_t port);
+  // Forwards bytes in both directions until a side has closed. Connects from the port `from`, which can be
+  // used again at once, or from any for 0.
+  void RelayTo(const std::string& host, std::uint16_t port, std::uint16_t from = 0);
 
   virtual int Descriptor() const = 0;
 };

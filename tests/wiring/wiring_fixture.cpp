@@ -15,7 +15,8 @@ Environment EnvironmentIn(const std::string& folder) {
 void WiringTest::SetUp() {
   DatabaseTest::SetUp();
   if (IsSkipped()) return;
-  storage_.emplace(environment_, Codec(), Fresh(), [this] { return Now; });
+  storage_.emplace(
+      environment_, Codec(), Fresh(), [this] { return Now; }, [this] { return Doubt.value_or(Now); });
   ASSERT_TRUE(store::PrepareSchema(Database()));
 }
 

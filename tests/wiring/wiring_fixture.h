@@ -28,6 +28,7 @@ class WiringTest : public DatabaseTest {
   void SetVariable(const std::string& name, std::string value) { environment_.Set(name, std::move(value)); }
 
   UnixMs Now = 1'767'225'600'000;  // what the storage's clock says
+  std::optional<Present> Doubt;  // what is known about the time while that clock is in doubt
 
  private:
   const TemporaryFolder folder_;

@@ -11,7 +11,7 @@ import { after, test } from 'node:test'
 import { visit } from './browser.mjs'
 import { writeGeodata } from './geodata.mjs'
 import { operate } from './operator.mjs'
-import { build, startPanel, until } from './panel.mjs'
+import { build, password, startPanel, until, username } from './panel.mjs'
 import { addClients, addInbound } from './samples.mjs'
 
 function stop(server) {
@@ -111,6 +111,9 @@ test('a backup is restored into another panel, after a wrong file was refused', 
   await restore({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('milk') })
   await dialog.getByText(/^Invalid file: expected a SQLite database/).waitFor()
   await Promise.all([page.waitForEvent('load'), restore(await backup.path())])
+  await page.getByLabel('User name', { exact: true }).fill(username) // logins end with the data that they were made with
+  await page.getByLabel('Password').fill(password)
+  await page.getByRole('button', { name: 'Log in' }).click()
   await page.getByRole('link', { name: 'Clients' }).click()
   await row('anna').waitFor()
   assert.ok(target.core.users().some((user) => user.endsWith(' anna')))

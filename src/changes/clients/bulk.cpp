@@ -83,7 +83,11 @@ Result<BulkDeleteResult> BulkClients::DelAllClients(std::int64_t inboundId) {
 }
 
 Result<std::int64_t> BulkClients::DelDepleted() {
-  return TRY(deleteFound([&] { return store::EmailsOverForGood(database_, clock_()); })).Deleted;
+  const auto find = [&] {
+    return writer_.Run(
+        [](store::Write& write) { return store::EmailsOverForGood(write, write.Present.Earliest); });
+  };
+  return TRY(deleteFound(find)).Deleted;
 }
 
 // Their JSON ----------------------------------------------------------------------------------------------

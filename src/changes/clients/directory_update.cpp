@@ -253,10 +253,7 @@ Result<void> Directory::update(const ClientLocks::Turn&, const std::string& emai
                                const MakeUpdate& make) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     if (email.empty()) return Fail("client email is required\n");
-    const bool isRenamed = next != email;
-    if (isRenamed) hooks_.BookTraffic();
-    // Under a name that the core's rules don't know yet he would get through where he is blocked.
-    const bool isInRules = isRenamed && template_.NamesClient(email);
+    bool areRulesChanged = false;
 
     std::unique_ptr<Updating> updating;
     const auto plan = [&](db::Handle& handle, const store::StoredClients& stored) -> Result<InboundIds> {
@@ -265,23 +262,17 @@ Result<void> Directory::update(const ClientLocks::Turn&, const std::string& emai
       if (!updating) updating = TRY(Updating::Begin(make(ToClient(*client)), *client, clock_()));
       return updating->Plan(handle, *client, stored.InboundsOf(*client));
     };
-    const auto edit = [&](ClientsEdit& inbound) {
-      if (isInRules && !inbound.Inbound.NodeID) inbound.Applied = Applied::ByRestart;
-      return updating->Edit(inbound);
-    };
+    const auto edit = [&](ClientsEdit& inbound) { return updating->Edit(inbound); };
     const auto finish = [&](store::Write& write) -> Result<void> {
       TRY(updating->Finish(write));
-      if (!isRenamed) return {};
-      TRY(template_.PropagateClientRename(write, email, next));
-      write.OnCommit([&] {
-        tombstones_.Withdraw({next});
-        hooks_.ClientRenamed(email, next);
-      });
+      if (next == email) return {};
+      areRulesChanged = TRY(template_.PropagateClientRename(write, email, next));
+      write.OnCommit([&] { tombstones_.Withdraw({next}); });
       return {};
     };
     TRY(NoneRefused(
         TRY(inbounds_.Change({.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));
-    if (isInRules) hooks_.CoreMayLack("the rules that name a client", Haste::AtOnce);
+    if (areRulesChanged) hooks_.CoreMayLack("the rules that name a client", Haste::Soon);
     if (updating->MayGoOn()) hooks_.EnforceLimits();
     return Partly(NoneRefused(updating->Lacking()));
   });

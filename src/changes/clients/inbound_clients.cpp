@@ -65,13 +65,13 @@ bool concernsNamesakes(const ClientsEdit& change, const ClientSwap& swap) {
          (swap.After && change.Namesakes.contains(swap.After->Email));
 }
 
-// A client that the core doesn't have is no failure.
-Result<void> swapInCore(runtime::Runtime& core, const Inbound& inbound, const ClientSwap& swap,
-                        const std::optional<json::object>& account) {
-  const Result<void> removed =
-      swap.WasEnabled ? core.RemoveAccount(Context(), inbound, swap.Before) : Result<void>();
-  if (!removed && !core::IsMissingUserErr(removed.error())) return removed;
-  return account ? core.AddAccount(Context(), inbound, *account) : Result<void>();
+// Returns the failures. A client that the core doesn't have is none.
+std::vector<Error> swapInCore(runtime::Runtime& core, const Inbound& inbound,
+                              const std::vector<core::AccountChange>& changes) {
+  std::vector<Error> refusals;
+  for (const Result<void>& taken : core.ChangeAccounts(Context(), inbound, changes))
+    if (!taken && !core::IsMissingUserErr(taken.error())) refusals.push_back(taken.error());
+  return refusals;
 }
 
 // Applies all swaps at once, as a new inbound.
@@ -130,20 +130,21 @@ void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound
 void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change) {
   if (!core) return hooks_.CoreMayLack("the clients of inbound " + inbound.Tag, Haste::Soon);
   std::vector<Error> refusals;
-  const auto note = [&](const Result<void>& taken) {
-    if (!taken) refusals.push_back(taken.error());
-  };
   if (IsCheaperToReplace(inbound.Protocol, change.Settings.Root(), change.Clients.size())) {
-    note(replaceInCore(database_, *core, inbound));
+    if (const auto replaced = replaceInCore(database_, *core, inbound); !replaced)
+      refusals.push_back(replaced.error());
   } else {
     const runtime::Accounts accounts(inbound, change.Settings);
+    std::vector<core::AccountChange> changes;
     for (const ClientSwap& swap : change.Clients) {
       const bool isLeftToRebuild = concernsNamesakes(change, swap);
       if (isLeftToRebuild)
         hooks_.CoreMayLack("clients with one identity on inbound " + inbound.Tag, Haste::AtOnce);
       const bool joins = swap.After && swap.After->Enable && !isLeftToRebuild;
-      note(swapInCore(*core, inbound, swap, joins ? accounts.Of(*swap.After) : std::nullopt));
+      changes.push_back({.Gone = swap.WasEnabled ? swap.Before : "",
+                         .Next = joins ? accounts.Of(*swap.After) : std::nullopt});
     }
+    refusals = swapInCore(*core, inbound, changes);
   }
   logSwaps(inbound, change.Clients, refusals);
   if (!refusals.empty()) hooks_.CoreMayLack("the clients of inbound " + inbound.Tag, Haste::Soon);

@@ -11,34 +11,23 @@
 namespace changes {
 namespace {
 
-Result<void> swapUser(runtime::Runtime& core, const Inbound& inbound, const core::UserOp& user) {
-  auto added = core.AddAccount(Context(), inbound, user.User);
-  if (added || !core::IsUserExistsErr(added.error())) return added;
-  TRY(core.RemoveAccount(Context(), inbound, user.Email));
-  return core.AddAccount(Context(), inbound, user.User);
-}
-
 // Returns whether all changes were applied.
-bool applyUserOps(runtime::Runtime& core, const Inbound& inbound, const core::HotDiff& changes) {
-  const auto done = [&](const char* action, const std::string& email, const Result<void>& result) {
-    if (!result)
-      logger::Debug("Unable to {} client {} in place on {}: {}", action, email, core.Name(),
-                    result.error().Text);
-    return result.has_value();
-  };
-  // Whoever stays is away for a moment only.
+bool applyUserOps(runtime::Runtime& core, const Inbound& inbound, const core::HotDiff& diff) {
   std::unordered_map<std::string_view, const core::UserOp*> added;
-  for (const core::UserOp& user : changes.AddedUsers) added.emplace(user.Email, &user);
-  const auto add = [&](const core::UserOp& user) {
-    return done("add", user.Email, swapUser(core, inbound, user));
-  };
-  for (const core::UserOp& user : changes.RemovedUsers) {
-    const auto removed = core.RemoveAccount(Context(), inbound, user.Email);
-    if (!removed && !core::IsMissingUserErr(removed.error())) return done("remove", user.Email, removed);
-    if (const auto again = added.extract(user.Email); again && !add(*again.mapped())) return false;
+  for (const core::UserOp& user : diff.AddedUsers) added.emplace(user.Email, &user);
+  std::vector<core::AccountChange> changes;
+  for (const core::UserOp& user : diff.RemovedUsers) {
+    changes.push_back({.Gone = user.Email});
+    if (const auto again = added.extract(user.Email)) changes.back().Next = again.mapped()->User;
   }
-  return std::ranges::all_of(
-      changes.AddedUsers, [&](const core::UserOp& user) { return !added.contains(user.Email) || add(user); });
+  for (const core::UserOp& user : diff.AddedUsers)
+    if (added.contains(user.Email)) changes.push_back({.Next = user.User});
+  const std::vector<Result<void>> done = core.ChangeAccounts(Context(), inbound, changes);
+  const auto failed = std::ranges::find_if(
+      done, [](const Result<void>& result) { return !result && !core::IsMissingUserErr(result.error()); });
+  if (failed == done.end()) return true;
+  logger::Debug("Unable to change clients in place on {}: {}", core.Name(), failed->error().Text);
+  return false;
 }
 
 // Returns nullopt if more than the clients of the running inbound differs.

@@ -39,6 +39,7 @@ Result<void> checkCertificates(const Inbound& old, const Inbound& inbound) {
 // Restores the fields that an update must not change.
 void keepStored(const Inbound& old, Inbound& inbound) {
   inbound.UserId = old.UserId;
+  if (inbound.Enable == old.Enable) inbound.EndedBy = old.EndedBy;
   inbound.Up = old.Up;
   inbound.Down = old.Down;
   inbound.LastTrafficResetTime = old.LastTrafficResetTime;
@@ -140,7 +141,6 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
   if (sender == Sender::Panel) inbound.Enable = old.Enable;
   const Surroundings surroundings = TRY(readSurroundings(draft, &old));
   const Result<void> verdict = tryToServe(draft, &old);
-  if (inbound.Port != old.Port || inbound.Tag != old.Tag) hooks_.BookTraffic();
   std::vector<Inbound> others;
   masters = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<std::vector<std::int64_t>> {
     // Read again: traffic accounting changes the row without the inbound's lock.

@@ -7,27 +7,10 @@
 namespace changes {
 namespace {
 
-store::TrafficSums sumsByTag(const std::vector<core::Traffic>& tags, bool core::Traffic::*isOfKind) {
-  store::TrafficSums sums;
-  for (const core::Traffic& traffic : tags)
-    if (traffic.*isOfKind) sums.Add(traffic.Tag, traffic.Up, traffic.Down);
-  return sums;
-}
-
-Result<store::TrafficSums> sumsByEmail(db::Handle& handle, const std::vector<ClientTraffic>& clients) {
-  std::vector<std::int64_t> rowIds;
-  for (const ClientTraffic& client : clients)
-    if (client.TrafficID) rowIds.push_back(client.TrafficID);
-  const auto emails = store::EmailsOfTrafficRows(handle, rowIds);
-  if (!emails) return Wrap(emails.error(), "resolve client traffic identities");
-
-  store::TrafficSums sums;
-  for (const ClientTraffic& client : clients) {
-    if (!client.TrafficID) sums.Add(client.Email, client.Up, client.Down);
-    else if (const auto email = emails->find(client.TrafficID); email != emails->end())
-      sums.Add(email->second, client.Up, client.Down);
-  }
-  return sums;
+Result<store::TrafficSums> sumsOfInbounds(db::Handle& handle, std::vector<core::Traffic> tags) {
+  std::erase_if(tags, [](const core::Traffic& traffic) { return !traffic.IsInbound; });
+  return store::SumsOfRows(handle, store::TagsOfInbounds, tags, &core::Traffic::InboundID,
+                           &core::Traffic::Tag);
 }
 
 void logSteps(const TrafficBatch& batch) {
@@ -42,11 +25,6 @@ bool logged(const char* what, const Result<T>& done) {
   return done.has_value();
 }
 
-// In SQLite's words, or the system's.
-bool isDiskFull(const Error& error) {
-  return error.Text.contains("disk is full") || error.Text.contains("no space left on device");
-}
-
 constexpr const char* inboundsFailed = "add inbound traffic failed:";
 
 }  // namespace
@@ -54,7 +32,7 @@ constexpr const char* inboundsFailed = "add inbound traffic failed:";
 Result<Charge::Outcome> Charge::AddTraffic(const std::vector<core::Traffic>& tags,
                                            const std::vector<ClientTraffic>& clients) {
   return run([&](store::Write& write) -> Result<void> {
-    TRY(store::AddInboundTraffic(write, sumsByTag(tags, &core::Traffic::IsInbound), store::CountedBy::Core));
+    TRY(store::AddInboundTraffic(write, TRY(sumsOfInbounds(write, tags)), store::CountedBy::Core));
     return AddClientTraffic(write, clients);
   });
 }
@@ -69,14 +47,12 @@ void Charge::SettleTraffic() {
 bool Charge::BookCoreTraffic() {
   const bool booked =
       logged(inboundsFailed, sources_.Writer.Run([this](store::Write& write) { return addUnbooked(write); }));
-  if (!booked) hooks_.MakeRoom();  // for the next attempt
   return bookOutbounds() && booked;
 }
 
 void Charge::ForgetUncharged() {
   const auto forget = [this](store::Write&) -> Result<void> {
     booking_.Forget();
-    owners_.Forget();
     sources_.Xray.Counters().DropUntilRestart();
     return {};
   };
@@ -93,12 +69,7 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
       },
       [&](store::Write& write) { return enforceLimits(write, batch); },
   };
-  Result<void> done = sources_.Writer.RunInTurn(writes);
-  if (!done && isDiskFull(done.error())) {
-    hooks_.MakeRoom();
-    batch = TrafficBatch();
-    done = sources_.Writer.RunInTurn(std::span(writes).subspan(isCounted ? 1 : 0));
-  }
+  const Result<void> done = sources_.Writer.RunInTurn(writes);
   if (!isCounted) return tl::unexpected(done.error());
   if (!logged("traffic lifecycle maintenance failed after traffic commit:", done)) {
     // If only the answer to its COMMIT was lost, no later charge finds these clients again.
@@ -115,10 +86,9 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
 }
 
 Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<ClientTraffic>& clients) {
-  return clients.empty() ? Result<void>() : addClients(write, TRY(sumsByEmail(write, clients)));
-}
-
-Result<void> Charge::addClients(store::Write& write, const store::TrafficSums& sums) {
+  if (clients.empty()) return {};
+  const store::TrafficSums sums = TRY(store::SumsOfRows(write, store::EmailsOfTrafficRows, clients,
+                                                        &ClientTraffic::TrafficID, &ClientTraffic::Email));
   if (const auto added = store::AddClientTraffic(write, sums); !added)
     return Wrap(added.error(), "update traffic for {} clients", sums.ByName().size());
 
@@ -141,14 +111,9 @@ Result<void> Charge::addUnbooked(store::Write& write) {
   core::TrafficCounters& counters = sources_.Xray.Counters();
   TRY(booking_.Resolve(write));
   core::CoreTraffic owed = counters.Unbooked();
-  const Owners::Sums sums = TRY(owners_.Resolve(write, owed));
-  TRY(store::AddInboundTraffic(write, sums.Inbounds, store::CountedBy::Core));
-  TRY(addClients(write, sums.Clients));
+  TRY(store::AddInboundTraffic(write, TRY(sumsOfInbounds(write, owed.Tags)), store::CountedBy::Core));
+  TRY(AddClientTraffic(write, owed.Clients));
   return booking_.OnCommit(write, [&counters, owed = std::move(owed)] { counters.BookInbounds(owed); });
-}
-
-void Charge::BookUntilNow() {
-  if (sources_.Xray.ReadCounters()) BookCoreTraffic();
 }
 
 bool Charge::bookOutbounds() {
@@ -156,7 +121,10 @@ bool Charge::bookOutbounds() {
   const auto addOwed = [&](store::Write& write) -> Result<void> {
     TRY(booking_.Resolve(write));
     const core::CoreTraffic owed{.Tags = counters.Unbooked().Tags};
-    TRY(store::AddOutboundTraffic(write, sumsByTag(owed.Tags, &core::Traffic::IsOutbound)));
+    store::TrafficSums sums;
+    for (const core::Traffic& traffic : owed.Tags)
+      if (traffic.IsOutbound) sums.Add(traffic.Tag, traffic.Up, traffic.Down);
+    TRY(store::AddOutboundTraffic(write, sums));
     return booking_.OnCommit(write, [&counters, owed] { counters.BookOutbounds(owed); });
   };
   return logged("add outbound traffic failed:", sources_.Writer.Run(addOwed));

@@ -13,11 +13,11 @@
 
 #include "changes/hooks.h"
 #include "changes/inbound_locks.h"
-#include "changes/traffic/owners.h"
 #include "core/service.h"
 #include "runtime/runtime.h"
 #include "store/commit_watch.h"
 #include "store/panel/settings.h"
+#include "store/traffic/charge.h"
 
 namespace changes {
 
@@ -62,19 +62,12 @@ class Charge {
   // Like SettleTraffic, but enforces no limits. Returns whether everything is booked.
   bool BookCoreTraffic();
 
-  // Like BookCoreTraffic, after reading the core once more.
-  void BookUntilNow();
-
-  // See Hooks::ClientRenamed.
-  void FollowRename(const std::string& from, const std::string& to) { owners_.NoteRename(from, to); }
-
   // Drops what is counted and not charged yet, until the core is restarted. Call it when the clients' rows
   // have been replaced.
   void ForgetUncharged();
 
  private:
   Result<Outcome> run(const store::Writer::Work& count);
-  Result<void> addClients(store::Write& write, const store::TrafficSums& sums);
   Result<void> addUnbooked(store::Write& write);
   bool bookOutbounds();
   Result<void> enforceLimits(store::Write& write, TrafficBatch& batch);
@@ -88,7 +81,6 @@ class Charge {
   const Sources sources_;
   const Hooks hooks_;
   store::CommitWatch booking_;  // used in the writer's turn
-  Owners owners_;  // used in the writer's turn
 };
 
 }  // namespace changes

@@ -53,13 +53,16 @@ std::vector<Error> applyToCore(runtime::Runtime& core, const TrafficBatch& batch
     if (!edited.Settings || !edited.SwitchesClients()) continue;
     const auto namesakes = EmailsOfNamesakes(inbound.Protocol, *edited.Settings);
     const runtime::Accounts accounts(inbound, *edited.Settings);
+    std::vector<core::AccountChange> changes;
     for (const Client& client : edited.Enabled)
       if (const auto free = checkNotShared(namesakes, client.Email); !free) note(free);
-      else if (const auto account = accounts.Of(client)) note(core.AddAccount(Context(), inbound, *account));
+      else if (auto account = accounts.Of(client)) changes.push_back({.Next = std::move(account)});
     for (const std::string& email : edited.Disabled) {
-      noteRemoval(core.RemoveAccount(Context(), inbound, email));
+      changes.push_back({.Gone = email});
       note(checkNotShared(namesakes, email));
     }
+    const std::vector<Result<void>> done = core.ChangeAccounts(Context(), inbound, changes);
+    for (std::size_t i = 0; i < changes.size(); ++i) changes[i].Next ? note(done[i]) : noteRemoval(done[i]);
   }
   for (const Inbound& inbound : batch.DisabledInbounds)
     if (isInCore(inbound)) noteRemoval(core.DelInbound(Context(), inbound));

@@ -36,7 +36,7 @@ Result<void> DepletedClients::DelDepletedClients(std::optional<std::int64_t> inb
 Result<DepletedClients::Removal> DepletedClients::remove(store::Write& write,
                                                          std::optional<std::int64_t> inboundId) {
   Removal removal;
-  const auto emails = TRY(store::EmailsOverForGood(write, write.Now / 1000 * 1000));
+  const auto emails = TRY(store::EmailsOverForGood(write, write.Present.Earliest / 1000 * 1000));
   if (emails.empty()) return removal;
   const auto people = FoldedEmails(emails);
   const auto leaves = [&](const json::object& entry) { return people.contains(FoldedEmail(EmailOf(entry))); };

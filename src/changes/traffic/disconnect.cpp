@@ -79,13 +79,12 @@ Result<std::vector<Disconnector::Absent>> Disconnector::remove(runtime::Runtime&
 
 // Only what comes from the addresses beyond the limit, so that nobody notices on the others.
 void Disconnector::endConnections(const Inbound& inbound, const std::vector<Absent>& absent) const {
-  const auto connections = sources_.GetConnections();
-  if (!connections || absent.empty()) return;
+  if (absent.empty()) return;
   const core::Door door = core::DoorOf(core::GenXrayInboundConfig(inbound));
   std::vector<core::Leaver> leavers;
   for (const Absent& client : absent) leavers.push_back({client.Email, door, client.Addresses});
-  for (const core::Unended& left : connections->End(leavers))
-    logger::Debug("[LIMIT_IP] Connections of {} may go on: {}", left.Leaver.Email, left.Reason);
+  for (const core::Unended& left : sources_.EndConnections(std::move(leavers)))
+    logger::Debug("[LIMIT_IP] Connections of {} may go on: {}", left.Leaver.Name, left.Reason);
 }
 
 // Leaves in `absent` those that failed. The charge takes no inbound's lock, so only a write keeps it from

@@ -18,8 +18,10 @@ class Disconnector {
     runtime::Router& Router;
     InboundLocks& Locks;
 
-    // Returns the connections of the running core, or null.
-    std::function<std::shared_ptr<core::Connections>()> GetConnections = [] { return nullptr; };
+    // See LiveCore::EndConnections.
+    std::function<std::vector<core::Unended>(std::vector<core::Leaver> clients)> EndConnections = [](auto) {
+      return std::vector<core::Unended>();
+    };
   };
   Disconnector(Sources sources, Hooks hooks) : sources_(sources), hooks_(std::move(hooks)) {}
 

@@ -164,7 +164,7 @@ Result<LdapSyncJob::Plan> LdapSyncJob::planFor(const Users& users) {
     if (!isAttached) plan.Detached.push_back(client->Email);
     if (client->Enable != isAllowed) (isAllowed ? plan.Enable : plan.Disable).push_back(client->Email);
   }
-  const auto over = TRY(store::DepletedEmails(sources_.Database, plan.Enable, clock_()));
+  const auto over = TRY(store::DepletedEmails(sources_.Database, plan.Enable, clock_().Latest));
   const std::unordered_set<std::string> depleted(over.begin(), over.end());
   std::erase_if(plan.Enable, [&](const std::string& email) { return depleted.contains(email); });
   return plan;
@@ -193,10 +193,11 @@ Result<bool> LdapSyncJob::listsTheClients(const Names& listed, const Targets& ta
 
 // All at once: creating them one by one would rewrite the inbounds for each of them.
 void LdapSyncJob::createClients(const Emails& names, const AllSetting& settings, const Targets& targets) {
-  if (names.empty()) return;
+  const Present present = clock_();
+  if (names.empty() || !present.IsCertain()) return;  // their time would begin at a wrong moment
   std::vector<ClientCreatePayload> payloads;
   for (const std::string& name : names)
-    payloads.push_back({.Client = buildClient(name, settings, clock_()), .InboundIds = targets.Ids});
+    payloads.push_back({.Client = buildClient(name, settings, present.Now), .InboundIds = targets.Ids});
   const std::string tags = Join(targets.Tags, ",");
   const auto result = sources_.BulkClients.BulkCreate(std::move(payloads));
   if (!result) return logger::Warning("Failed to add clients for tags {}: {}", tags, result.error().Text);

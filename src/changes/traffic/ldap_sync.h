@@ -41,7 +41,7 @@ class LdapSyncJob {
     const store::Settings& Settings;
     changes::BulkClients& BulkClients;
   };
-  LdapSyncJob(Sources sources, Clock clock) : sources_(sources), clock_(std::move(clock)) {}
+  LdapSyncJob(Sources sources, PresentClock clock) : sources_(sources), clock_(std::move(clock)) {}
 
   // Does nothing while LDAP is disabled. Logs its failures. Call it without any lock, and from one thread at
   // a time.
@@ -77,7 +77,7 @@ class LdapSyncJob {
   void deleteClientsNotInLDAP(std::int64_t inboundId, const std::string& tag, const Names& listed);
 
   const Sources sources_;
-  const Clock clock_;
+  const PresentClock clock_;
   std::optional<net::LdapFlags> provenFlags_;  // those that allowed somebody last
   std::size_t lastFlagCount_ = 0;  // of the last run whose answer was plausible
   Names lastListed_;  // by the last answer that listed the clients

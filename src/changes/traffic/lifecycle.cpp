@@ -91,7 +91,7 @@ Result<People> awaitingRenewal(store::Write& write, const std::vector<ClientTraf
   for (const auto& [people, delay] : {std::pair(&local, renewalDelay), {&onlyOnNodes, nodeRenewalDelay}}) {
     if (people->empty()) continue;
     const Emails emails(people->begin(), people->end());
-    for (const std::string& email : TRY(store::DepletedEmails(write, emails, write.Now - delay)))
+    for (const std::string& email : TRY(store::DepletedEmails(write, emails, write.Present.Earliest - delay)))
       people->erase(email);
     spared.merge(*people);
   }
@@ -103,6 +103,7 @@ Result<People> awaitingRenewal(store::Write& write, const std::vector<ClientTraf
 Result<std::vector<store::ClientLimits>> FindDelayedStarts(store::Write& write,
                                                            const store::TrafficSums& used) {
   std::vector<store::ClientLimits> starts;
+  if (!write.Present.IsCertain()) return starts;
   for (auto& [email, expiry] : TRY(store::DelayedClients(write))) {
     if (!used.ByName().contains(email)) continue;
     const UnixMs duration = -std::max(expiry, -LatestRenewal);
@@ -147,10 +148,10 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
   Emails on;
   Emails off;
   for (const auto& [email, state] : states) (state->Enable ? on : off).emplace_back(email);
-  const Emails ended = TRY(store::DepletedEmails(write, off, write.Now));
+  const Emails ended = TRY(store::DepletedEmails(write, off, write.Present.Latest));
   if (!on.empty()) TRY(store::SetClientsEnabled(write, on, true));
   if (!off.empty()) TRY(store::SetClientsEnabled(write, off, false));
-  if (!ended.empty()) TRY(store::EndClients(write, ended, write.Now));
+  if (!ended.empty()) TRY(store::EndClients(write, ended, write.Present.Latest));
   const auto attachments = TRY(store::AttachmentsOf(write, emailsOf(clients)));
   return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
     inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
@@ -193,7 +194,7 @@ Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues
 }
 
 Result<void> AutoRenewClients(store::Write& write, const store::Settings& settings, TrafficBatch& batch) {
-  const UnixMs now = wholeSeconds(write.Now);
+  const UnixMs now = wholeSeconds(write.Present.Earliest);
   auto due = TRY(store::ClientsDueForRenewal(write, now));
   if (due.empty()) return {};
   const std::vector<ClientTraffic> advanced = catchUp(std::move(due), now, TRY(settings.GetTimeLocation()));
@@ -215,7 +216,7 @@ Result<void> AutoRenewClients(store::Write& write, const store::Settings& settin
 }
 
 Result<void> ResumeClients(store::Write& write, TrafficBatch& batch) {
-  const Emails emails = TRY(store::EndedClientsWithinLimits(write, write.Now));
+  const Emails emails = TRY(store::EndedClientsWithinLimits(write, write.Present.Latest));
   if (emails.empty()) return {};
   TRY(store::SetClientsEnabled(write, emails, true));
   const auto attachments = TRY(store::AttachmentsOf(write, emails));
@@ -230,7 +231,7 @@ Result<void> ResumeClients(store::Write& write, TrafficBatch& batch) {
 }
 
 Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch) {
-  auto depleted = TRY(store::EnabledDepletedClients(write, write.Now));
+  auto depleted = TRY(store::EnabledDepletedClients(write, write.Present.Earliest));
   auto attachments = TRY(store::AttachmentsOf(write, emailsOf(depleted)));
   const People spared = TRY(awaitingRenewal(write, depleted, attachments));
   const auto isSpared = [&](const auto& row) { return spared.contains(row.Email); };
@@ -238,7 +239,7 @@ Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch) {
   std::erase_if(attachments, isSpared);
   if (depleted.empty()) return {};
 
-  TRY(store::EndClients(write, emailsOf(depleted), write.Now));
+  TRY(store::EndClients(write, emailsOf(depleted), write.Present.Earliest));
   batch.DisabledClients = depleted.size();
   return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
     inbound.Disabled.assign(emails.begin(), emails.end());
@@ -252,9 +253,8 @@ Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch) {
 }
 
 Result<void> SwitchInbounds(store::Write& write, TrafficBatch& batch) {
-  const UnixMs now = wholeSeconds(write.Now);
-  batch.ResumedInbounds = TRY(store::ResumeInbounds(write, now));
-  batch.DisabledInbounds = TRY(store::DisableDepletedInbounds(write, now));
+  batch.ResumedInbounds = TRY(store::ResumeInbounds(write, wholeSeconds(write.Present.Latest)));
+  batch.DisabledInbounds = TRY(store::DisableDepletedInbounds(write, wholeSeconds(write.Present.Earliest)));
   return {};
 }
 

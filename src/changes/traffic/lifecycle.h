@@ -1,5 +1,6 @@
 // The steps that a client's limits call for. Each changes the traffic rows and the directory at once, and the
-// entries in `batch`, which the caller stores in the same write.
+// entries in `batch`, which the caller stores in the same write. While the machine's clock is in doubt,
+// nobody starts, ends, is renewed or goes on for the time that is.
 #pragma once
 
 #include "changes/traffic/batch.h"

@@ -2,7 +2,7 @@
 
 #include "base/logger.h"
 #include "base/parallel.h"
-#include "store/traffic/counters.h"
+#include "base/text.h"
 #include "store/traffic/resets.h"
 #include "store/views/inbound_lists.h"
 
@@ -10,51 +10,111 @@ namespace changes {
 namespace {
 
 constexpr int inboundsAtOnce = 8;
+constexpr int mostTries = 3;  // while the database answers
 
-bool inboundQuotaDisabled(const Inbound& inbound, UnixMs now) {
-  const bool isDepleted = inbound.Total > 0 && store::UsedTraffic(inbound.Up, inbound.Down) >= inbound.Total;
-  const bool isExpired = inbound.ExpiryTime > 0 && inbound.ExpiryTime <= now;
-  return !inbound.Enable && !inbound.NodeID && isDepleted && !isExpired;
+constexpr UnixMs hourLength = 3'600'000;
+constexpr UnixMs dayLength = 24 * hourLength;
+
+// Returns when the current hour has begun.
+UnixMs hourAt(UnixMs now, const TimeZone& zone) {
+  const CivilTime time = zone.At(now);
+  return (now / 1000 - time.Minute * 60 - time.Second) * 1000;
 }
 
+// Returns the zone's date as a midnight in UTC. Whatever the zone becomes, each date then comes once.
+UnixMs dateAt(UnixMs now, const TimeZone& zone) {
+  const CivilTime time = zone.At(now);
+  return TimeZone::Utc().Moment({.Year = time.Year, .Month = time.Month, .Day = time.Day});
+}
+
+bool onEachDate(std::int64_t, const CivilTime&) { return true; }
+bool onSundays(std::int64_t, const CivilTime& date) { return date.Weekday == 0; }
+
 }  // namespace
+
+// When resets with this policy are due: at the beginning of each hour, or on some of the dates.
+struct PeriodicResets::Period {
+  const char* Policy;
+  const char* Mark;  // the setting that holds the hour or date for which resets were last made
+  UnixMs (*At)(UnixMs now, const TimeZone& zone);
+  UnixMs Length;
+  bool (*IsDueOn)(std::int64_t resetDay, const CivilTime& date);
+
+  // Whether a reset was due after `last`, and until `current`. No two are more than 31 days apart.
+  bool IsDue(UnixMs last, UnixMs current, std::int64_t resetDay) const {
+    for (UnixMs one = std::max(last, current - 31 * dayLength); (one += Length) <= current;)
+      if (IsDueOn(resetDay, TimeZone::Utc().At(one))) return true;
+    return false;
+  }
+};
 
 bool MonthlyResetDue(std::int64_t day, const CivilTime& date) {
   const auto lastDay = (std::chrono::year(date.Year) / date.Month / std::chrono::last).day();
   return date.Day == std::clamp<std::int64_t>(day, 1, static_cast<unsigned>(lastDay));
 }
 
-void PeriodicResets::Run(const std::string& period, const TimeZone& zone) {
-  const CivilTime today = zone.At(clock_());
-  const IsDue isDue = [&](std::int64_t day) { return period != "monthly" || MonthlyResetDue(day, today); };
-  resetInboundsOnSchedule(period, isDue);
-  resetClientsOnTheirOwnCycle(period, isDue);
+void PeriodicResets::Run() {
+  static constexpr Period periods[] = {{"hourly", "hourlyResetMade", hourAt, hourLength, onEachDate},
+                                       {"daily", "dailyResetMade", dateAt, dayLength, onEachDate},
+                                       {"weekly", "weeklyResetMade", dateAt, dayLength, onSundays},
+                                       {"monthly", "monthlyResetMade", dateAt, dayLength, MonthlyResetDue}};
+  const auto zone = sources_.Settings.GetTimeLocation();
+  for (const Period& period : periods)
+    if (const auto done = zone ? catchUp(period, *zone) : tl::unexpected(zone.error()); !done)
+      logger::Warning("Failed to make {} traffic resets: {}", period.Policy, done.error().Text);
 }
 
-void PeriodicResets::resetInboundsOnSchedule(const std::string& period, const IsDue& isDue) {
-  auto inbounds = store::GetInboundsByTrafficReset(sources_.Database, period);
-  if (!inbounds)
-    return logger::Warning("Failed to get inbounds for traffic reset: {}", inbounds.error().Text);
-  std::erase_if(*inbounds, [&](const Inbound& inbound) { return !isDue(inbound.TrafficResetDay); });
-  if (inbounds->empty()) return;
+Result<void> PeriodicResets::catchUp(const Period& period, const TimeZone& zone) {
+  const Present present = clock_();
+  const UnixMs current = period.At(present.Earliest, zone);
+  const auto last = ParseInteger(TRY(sources_.Settings.GetStored(period.Mark)).value_or(""));
+  // Nothing tells a new panel what it has missed, nor one whose clock was ahead.
+  if (!last || *last - current > period.Length)
+    return present.IsCertain() ? sources_.Settings.SetInt(period.Mark, current) : Result<void>();
+  if (current - *last < period.Length) return {};
 
-  logger::Info("Running periodic traffic reset job for period: {} ({} matching inbounds)", period,
-               inbounds->size());
+  const IsDue isDue = [&](std::int64_t resetDay) { return period.IsDue(*last, current, resetDay); };
+  Progress progress = unfinished_.Get()[period.Policy];
+  const bool hasInbounds = TRY(resetInbounds(period.Policy, isDue, progress));
+  const bool hasClients = TRY(resetClients(period.Policy, isDue, progress));
+  const bool isOver = (hasInbounds && hasClients) || ++progress.Tries >= mostTries;
+  const auto note = [&](Progress done) {
+    const auto unfinished = unfinished_.Lock();
+    (*unfinished)[period.Policy] = std::move(done);
+  };
+  note(std::move(progress));
+  if (!isOver) return {};
+  TRY(sources_.Settings.SetInt(period.Mark, current));
+  note({});
+  return {};
+}
+
+// Returns whether all are done.
+Result<bool> PeriodicResets::resetInbounds(const std::string& policy, const IsDue& isDue,
+                                           Progress& progress) {
+  std::vector<Inbound> inbounds = TRY(store::GetInboundsByTrafficReset(sources_.Database, policy));
+  std::erase_if(inbounds, [&](const Inbound& inbound) {
+    return !isDue(inbound.TrafficResetDay) || progress.Inbounds.contains(inbound.Id);
+  });
+  if (inbounds.empty()) return true;
+
+  logger::Info("Running periodic traffic reset job for period: {} ({} matching inbounds)", policy,
+               inbounds.size());
   const auto answers = Parallel(
-      inbounds->size(), inboundsAtOnce, [&](std::size_t i) { return resetInbound((*inbounds)[i]); },
+      inbounds.size(), inboundsAtOnce, [&](std::size_t i) { return resetInbound(inbounds[i]); },
       [](std::size_t) { return "in periodic-traffic-reset"; });
-  const auto count = std::ranges::count_if(answers, [](const auto& done) { return done.value_or(false); });
+  std::size_t count = 0;
+  for (std::size_t i = 0; i < answers.size(); ++i)
+    if (answers[i].value_or(false)) count += progress.Inbounds.insert(inbounds[i].Id).second;
   if (count) logger::Info("Periodic traffic reset completed: {} inbounds reset", count);
+  sources_.EnforceLimits();
+  return count == inbounds.size();
 }
 
 // Returns whether both the inbound and its clients were reset.
 bool PeriodicResets::resetInbound(const Inbound& inbound) {
   const auto reset = sources_.Inbounds.ResetInboundTraffic(inbound.Id);
   if (!reset) logger::Warning("Failed to reset traffic for inbound {} : {}", inbound.Id, reset.error().Text);
-  if (reset && inboundQuotaDisabled(inbound, clock_()))
-    if (const auto enabled = sources_.Inbounds.SetInboundEnable(inbound.Id, true); !enabled)
-      logger::Warning("Failed to re-enable inbound {} after traffic reset: {}", inbound.Id,
-                      enabled.error().Text);
   const auto clientsReset = sources_.ClientResets.ResetAllClientTraffics(inbound.Id);
   if (!clientsReset)
     logger::Warning("Failed to reset traffic for all users of inbound {} : {}", inbound.Id,
@@ -62,23 +122,26 @@ bool PeriodicResets::resetInbound(const Inbound& inbound) {
   return reset && clientsReset;
 }
 
-// All at once: enabling them one by one would rewrite their inbounds for each of them.
-void PeriodicResets::resetClientsOnTheirOwnCycle(const std::string& period, const IsDue& isDue) {
-  const auto clients = store::GetClientsByTrafficReset(sources_.Database, period);
-  if (!clients) return logger::Warning("Failed to get clients for traffic reset: {}", clients.error().Text);
+// Those with a cycle of their own, all at once: enabling them one by one would rewrite their inbounds for
+// each of them. Returns whether it is done.
+Result<bool> PeriodicResets::resetClients(const std::string& policy, const IsDue& isDue, Progress& progress) {
+  if (progress.HasClients) return true;
   std::vector<std::string> emails;
-  for (const store::ClientResetCycle& client : *clients)
+  for (const store::ClientResetCycle& client :
+       TRY(store::GetClientsByTrafficReset(sources_.Database, policy)))
     if (isDue(client.TrafficResetDay) && (client.Enable || client.Depleted())) emails.push_back(client.Email);
-  if (emails.empty()) return;
+  if (emails.empty()) return true;
 
-  logger::Info("Running periodic traffic reset job for period: {} ({} matching clients)", period,
+  logger::Info("Running periodic traffic reset job for period: {} ({} matching clients)", policy,
                emails.size());
   const auto count = sources_.ClientResets.BulkResetTraffic(emails);
   if (!count)
-    return logger::Warning("Failed to reset traffic for client {}{} : {}", emails[0],
-                           emails.size() > 1 ? fmt::format(" and {} more", emails.size() - 1) : "",
-                           count.error().Text);
-  if (*count) logger::Info("Periodic traffic reset completed: {} clients reset", *count);
+    logger::Warning("Failed to reset traffic for client {}{} : {}", emails[0],
+                    emails.size() > 1 ? fmt::format(" and {} more", emails.size() - 1) : "",
+                    count.error().Text);
+  else if (*count) logger::Info("Periodic traffic reset completed: {} clients reset", *count);
+  progress.HasClients = count.has_value();
+  return progress.HasClients;
 }
 
 }  // namespace changes

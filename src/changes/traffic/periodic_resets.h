@@ -1,10 +1,18 @@
 // Resets the traffic of the inbounds and clients that have a reset policy, when their period begins. An
-// inbound is reset together with its clients. What was disabled only for its quota is enabled again.
+// inbound is reset together with its clients. Whoever was ended for his quota goes on.
+//
+// A reset that was missed, as the panel was down or its database away, is made as soon as possible, and only
+// once however many periods have passed.
 #pragma once
 
+#include <map>
+#include <set>
+
+#include "base/guarded.h"
 #include "base/time_zone.h"
 #include "changes/clients/resets.h"
 #include "changes/inbounds/inbounds.h"
+#include "store/panel/settings.h"
 
 namespace changes {
 
@@ -16,23 +24,40 @@ class PeriodicResets {
  public:
   struct Sources {
     db::Database& Database;
+    store::Settings& Settings;
     changes::Inbounds& Inbounds;
     changes::ClientResets& ClientResets;
+    std::function<void()> EnforceLimits;  // see Hooks
   };
-  PeriodicResets(Sources sources, Clock clock) : sources_(sources), clock_(std::move(clock)) {}
+  PeriodicResets(Sources sources, PresentClock clock)
+      : sources_(std::move(sources)), clock_(std::move(clock)) {}
 
-  // Resets everything whose policy is `period`: "hourly", "daily", "weekly" or "monthly". Call it for
-  // "monthly" every day; it picks those that are due today in `zone`. Logs its failures. Thread-safe.
-  void Run(const std::string& period, const TimeZone& zone);
+  // Makes the resets that have become due in the panel's zone since the last call. Logs its failures, and
+  // tries them again when it is called next. Thread-safe.
+  void Run();
+
+  // Call it when the database has been replaced.
+  void Forget() { unfinished_.Set({}); }
 
  private:
+  struct Period;
   using IsDue = std::function<bool(std::int64_t resetDay)>;
-  void resetInboundsOnSchedule(const std::string& period, const IsDue& isDue);
+
+  // What is done already of a period's resets while others have failed.
+  struct Progress {
+    std::set<std::int64_t> Inbounds;
+    bool HasClients = false;
+    int Tries = 0;
+  };
+
+  Result<void> catchUp(const Period& period, const TimeZone& zone);
+  Result<bool> resetInbounds(const std::string& policy, const IsDue& isDue, Progress& progress);
   bool resetInbound(const Inbound& inbound);
-  void resetClientsOnTheirOwnCycle(const std::string& period, const IsDue& isDue);
+  Result<bool> resetClients(const std::string& policy, const IsDue& isDue, Progress& progress);
 
   const Sources sources_;
-  const Clock clock_;
+  const PresentClock clock_;
+  Guarded<std::map<std::string, Progress>> unfinished_;  // by policy
 };
 
 }  // namespace changes

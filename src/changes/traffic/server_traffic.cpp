@@ -13,6 +13,8 @@ constexpr UnixMs serverOnlineWindow = 20'000;
 constexpr UnixMs usualInterval = 10'000;
 constexpr int flushAttempts = 3;
 
+using Delta = servers::ClientTrafficDelta;
+
 std::vector<ClientTraffic> recordsOf(const CountedTraffic& batch) {
   std::vector<ClientTraffic> records;
   for (const auto& delta : batch.Deltas) {
@@ -26,21 +28,9 @@ std::vector<ClientTraffic> recordsOf(const CountedTraffic& batch) {
   return records;
 }
 
-// An inbound's tag may have changed since its traffic was counted, and may even be another's now.
-Result<store::TrafficSums> inboundSums(db::Handle& handle, const CountedTraffic& batch) {
-  std::vector<std::int64_t> ids;
-  for (const auto& delta : batch.Deltas)
-    if (delta.InboundID > 0) ids.push_back(delta.InboundID);
-  const store::NamesById tags = TRY(store::TagsOfInbounds(handle, ids));
-
-  store::TrafficSums sums;
-  for (const auto& delta : batch.Deltas) {
-    if (delta.InboundTag.empty()) continue;
-    if (delta.InboundID <= 0) sums.Add(delta.InboundTag, delta.Up, delta.Down);
-    else if (const auto tag = tags.find(delta.InboundID); tag != tags.end())
-      sums.Add(tag->second, delta.Up, delta.Down);
-  }
-  return sums;
+Result<store::TrafficSums> sumsOfServers(db::Handle& handle, std::vector<Delta> deltas) {
+  std::erase_if(deltas, [](const Delta& delta) { return delta.InboundTag.empty(); });
+  return store::SumsOfRows(handle, store::TagsOfInbounds, deltas, &Delta::InboundID, &Delta::InboundTag);
 }
 
 void addIdle(std::vector<ClientTraffic>& records, const std::vector<std::string>& activeEmails) {
@@ -132,7 +122,7 @@ Result<void> ServerTraffic::charge(const CountedTraffic& batch) {
   return sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     if (!settled_.empty()) TRY(store::DeleteReceipt(write, settled_));
     if (!TRY(store::AddReceipt(write, batch.ID))) return {};
-    TRY(store::AddInboundTraffic(write, TRY(inboundSums(write, batch)), store::CountedBy::Server));
+    TRY(store::AddInboundTraffic(write, TRY(sumsOfServers(write, batch.Deltas)), store::CountedBy::Server));
     return sources_.Charge.AddClientTraffic(write, recordsOf(batch));
   });
 }

@@ -1,16 +1,14 @@
 #include "core/api/client.h"
 
 #include <atomic>
-#include <future>
-
-#include <grpcpp/grpcpp.h>
 
 #include "base/text.h"
 #include "core/api/accounts.h"
+#include "core/api/grpc.h"
 #include "net/address_guard.h"
-#include "xray/handler_service.grpc.pb.h"
-#include "xray/routing_service.grpc.pb.h"
-#include "xray/stats_service.grpc.pb.h"
+#include "xray/handler_service.pb.h"
+#include "xray/routing_service.pb.h"
+#include "xray/stats_service.pb.h"
 
 namespace core {
 namespace {
@@ -21,18 +19,11 @@ namespace stats = xray::app::stats::command;
 using namespace std::chrono_literals;
 using std::chrono::milliseconds;
 
-tl::unexpected<Error> toError(const grpc::Status& status) {
-  Error error{status.error_message(), {}};
-  if (status.error_code() == grpc::StatusCode::UNIMPLEMENTED) error.Kinds.push_back(&Unimplemented);
-  if (status.error_code() == grpc::StatusCode::UNAVAILABLE) error.Kinds.push_back(&Unavailable);
-  if (status.error_code() == grpc::StatusCode::DEADLINE_EXCEEDED) error.Kinds.push_back(&Unanswered);
-  return tl::unexpected(std::move(error));
-}
+constexpr std::string_view handlerService = "/xray.app.proxyman.command.HandlerService/";
+constexpr std::string_view routingService = "/xray.app.router.command.RoutingService/";
+constexpr std::string_view statsService = "/xray.app.stats.command.StatsService/";
 
-// After the first time, the core is asked something that it can answer at once. If it leaves that unanswered
-// for the second, it hangs.
-constexpr auto untilAsked = 500ms;
-constexpr auto untilSilent = 1s;
+constexpr auto betweenAttempts = 20ms;  // to reach a core that is about to listen
 
 void packInto(xray::common::serial::TypedMessage* message, const Built& built) {
   message->set_type(built.Type);
@@ -44,65 +35,50 @@ Built toBuilt(const Operation& operation) {
   return {operation.GetTypeName(), operation.SerializeAsString()};
 }
 
-std::shared_ptr<grpc::Channel> connect(std::int64_t port) {
-  grpc::ChannelArguments arguments;
-  arguments.SetMaxReceiveMessageSize(-1);  // the counters of 40,000 clients exceed the default of 4 MiB
-  arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
-  // Reconnect quickly, as a core that was just started will listen soon. The minimum backoff keeps its
-  // default, because gRPC uses it as the timeout of the handshake.
-  arguments.SetInt(GRPC_ARG_INITIAL_RECONNECT_BACKOFF_MS, 100);
-  arguments.SetInt(GRPC_ARG_MAX_RECONNECT_BACKOFF_MS, 200);
-  arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
-  return grpc::CreateCustomChannel(fmt::format("127.0.0.1:{}", port), grpc::InsecureChannelCredentials(),
-                                   arguments);
-}
-
 class GrpcApi final : public CoreApi {
  public:
   explicit GrpcApi(std::int64_t port)
-      : channel_(connect(port)), handlers_(channel_), stats_(channel_), routing_(channel_) {}
+      : client_(static_cast<std::uint16_t>(port), fmt::format("{}GetBalancerInfo", routingService)) {}
 
   bool WaitUntilReady(milliseconds time) override {
-    isSilent_ = !channel_->WaitForConnected(std::chrono::system_clock::now() + time);
-    return !isSilent_;
+    const Context end = Context().WithTimeout(time);
+    while (!Answers(std::max(end.Remaining(), milliseconds(1))))
+      if (isSilent_ || !end.Sleep(betweenAttempts)) return !(isSilent_ = true);
+    return true;
   }
 
   // Any answer will do, also that there is no such balancer.
   bool Answers(milliseconds patience) override {
-    grpc::ClientContext context;
-    context.set_deadline(std::chrono::system_clock::now() + patience);
-    router::GetBalancerInfoResponse response;
-    const auto code =
-        routing_.GetBalancerInfo(&context, router::GetBalancerInfoRequest(), &response).error_code();
-    isSilent_ = code == grpc::StatusCode::DEADLINE_EXCEEDED;
-    return !isSilent_ && code != grpc::StatusCode::UNAVAILABLE;
+    const auto answer = client_.Ask(patience);
+    isSilent_ = !answer && answer.error().Is(Unanswered);
+    return answer || !(isSilent_ || answer.error().Is(Unavailable));
   }
 
   Result<void> AddInbound(const Built& inbound) override {
     handler::AddInboundRequest request;
     if (!request.mutable_inbound()->ParseFromString(inbound.Bytes)) return Fail("not an inbound");
-    TRY(call(&Handlers::async::AddInbound, handlers_, request, 10s));
+    TRY(call(handlerService, "AddInbound", request, 10s));
     return {};
   }
 
   Result<void> DelInbound(const std::string& tag) override {
     handler::RemoveInboundRequest request;
     request.set_tag(tag);
-    TRY(call(&Handlers::async::RemoveInbound, handlers_, request, 10s));
+    TRY(call(handlerService, "RemoveInbound", request, 10s));
     return {};
   }
 
   Result<void> AddOutbound(const Built& outbound) override {
     handler::AddOutboundRequest request;
     if (!request.mutable_outbound()->ParseFromString(outbound.Bytes)) return Fail("not an outbound");
-    TRY(call(&Handlers::async::AddOutbound, handlers_, request, 10s));
+    TRY(call(handlerService, "AddOutbound", request, 10s));
     return {};
   }
 
   Result<void> DelOutbound(const std::string& tag) override {
     handler::RemoveOutboundRequest request;
     request.set_tag(tag);
-    TRY(call(&Handlers::async::RemoveOutbound, handlers_, request, 10s));
+    TRY(call(handlerService, "RemoveOutbound", request, 10s));
     return {};
   }
 
@@ -110,14 +86,14 @@ class GrpcApi final : public CoreApi {
     router::AddRuleRequest request;
     packInto(request.mutable_config(), routing);
     request.set_shouldappend(true);
-    TRY(call(&Routing::async::AddRule, routing_, request, 2min));
+    TRY(call(routingService, "AddRule", request, 2min));
     return {};
   }
 
   Result<void> RemoveRule(const std::string& ruleTag) override {
     router::RemoveRuleRequest request;
     request.set_ruletag(ruleTag);
-    TRY(call(&Routing::async::RemoveRule, routing_, request, 10s));
+    TRY(call(routingService, "RemoveRule", request, 10s));
     return {};
   }
 
@@ -143,7 +119,8 @@ class GrpcApi final : public CoreApi {
   }
 
   Result<std::vector<Counter>> QueryStats(milliseconds patience) override {
-    auto response = TRY(call(&Stats::async::QueryStats, stats_, stats::QueryStatsRequest(), patience));
+    auto response =
+        TRY(ask<stats::QueryStatsResponse>(statsService, "QueryStats", stats::QueryStatsRequest(), patience));
     std::vector<Counter> counters;
     counters.reserve(static_cast<std::size_t>(response.stat_size()));
     for (auto& stat : *response.mutable_stat())
@@ -152,7 +129,8 @@ class GrpcApi final : public CoreApi {
   }
 
   Result<std::vector<OnlineUser>> GetUsersStats() override {
-    const auto response = TRY(call(&Stats::async::GetUsersStats, stats_, stats::GetUsersStatsRequest(), 10s));
+    const auto response = TRY(
+        ask<stats::GetUsersStatsResponse>(statsService, "GetUsersStats", stats::GetUsersStatsRequest(), 10s));
     std::vector<OnlineUser> users;
     for (const auto& user : response.users()) {
       if (user.email().empty()) continue;
@@ -166,7 +144,8 @@ class GrpcApi final : public CoreApi {
   Result<BalancerInfo> GetBalancerInfo(const std::string& tag) override {
     router::GetBalancerInfoRequest request;
     request.set_tag(tag);
-    const auto response = TRY(call(&Routing::async::GetBalancerInfo, routing_, request, 10s));
+    const auto response =
+        TRY(ask<router::GetBalancerInfoResponse>(routingService, "GetBalancerInfo", request, 10s));
     const auto& selected = response.balancer().principle_target().tag();
     return BalancerInfo{tag, response.balancer().override().target(), {selected.begin(), selected.end()}};
   }
@@ -175,7 +154,7 @@ class GrpcApi final : public CoreApi {
     router::OverrideBalancerTargetRequest request;
     request.set_balancertag(tag);
     request.set_target(target);
-    TRY(call(&Routing::async::OverrideBalancerTarget, routing_, request, 10s));
+    TRY(call(routingService, "OverrideBalancerTarget", request, 10s));
     return {};
   }
 
@@ -192,7 +171,7 @@ class GrpcApi final : public CoreApi {
     context.set_user(route.Email);
     if (!route.IP.empty()) context.add_targetips(TRY(net::Address::Parse(route.IP)).Bytes);
 
-    const auto response = call(&Routing::async::TestRoute, routing_, request, 10s);
+    const auto response = ask<router::RoutingContext>(routingService, "TestRoute", request, 10s);
     if (response) {
       const auto& groups = response->outboundgrouptags();
       return RouteTestResult{true, response->outboundtag(), {groups.begin(), groups.end()}};
@@ -202,46 +181,32 @@ class GrpcApi final : public CoreApi {
   }
 
  private:
-  using Handlers = handler::HandlerService::Stub;
-  using Stats = stats::StatsService::Stub;
-  using Routing = router::RoutingService::Stub;
-
-  // Makes one call: call(&Handlers::async::AddInbound, handlers_, request, 10s). A core may need `patience`
-  // for it, but one that hangs answers nothing else either.
-  template <class Service, class Stub, class Request, class Response>
-  Result<Response> call(void (Service::*method)(grpc::ClientContext*, const Request*, Response*,
-                                                std::function<void(grpc::Status)>),
-                        Stub& stub, const Request& request, milliseconds patience) {
-    if (isSilent_) return silence();
-    grpc::ClientContext context;
-    context.set_deadline(std::chrono::system_clock::now() + patience);
-    Response response;
-    const auto end = std::make_shared<std::promise<grpc::Status>>();
-    std::future<grpc::Status> ended = end->get_future();
-    (stub.async()->*method)(&context, &request, &response,
-                            [end](grpc::Status status) { end->set_value(std::move(status)); });
-    while (ended.wait_for(untilAsked) == std::future_status::timeout)
-      if (!Answers(untilSilent) && isSilent_) context.TryCancel();
-    const grpc::Status status = ended.get();
-    if (status.ok()) return response;
-    if (status.error_code() == grpc::StatusCode::DEADLINE_EXCEEDED) isSilent_ = true;
-    return status.error_code() == grpc::StatusCode::CANCELLED ? silence() : toError(status);
+  Result<std::string> call(std::string_view service, std::string_view method,
+                           const google::protobuf::MessageLite& request, milliseconds patience) {
+    if (isSilent_) return FailAs(Unanswered, "the core does not answer");
+    auto answer = client_.Call(fmt::format("{}{}", service, method), request.SerializeAsString(), patience);
+    if (!answer && answer.error().Is(Unanswered)) isSilent_ = true;
+    return answer;
   }
 
-  static tl::unexpected<Error> silence() { return FailAs(Unanswered, "the core does not answer"); }
+  template <class Response>
+  Result<Response> ask(std::string_view service, std::string_view method,
+                       const google::protobuf::MessageLite& request, milliseconds patience) {
+    Response response;
+    if (!response.ParseFromString(TRY(call(service, method, request, patience))))
+      return Fail("the core's answer to {} is damaged", method);
+    return response;
+  }
 
   Result<void> alterInbound(const std::string& tag, const Built& operation, milliseconds patience) {
     handler::AlterInboundRequest request;
     request.set_tag(tag);
     packInto(request.mutable_operation(), operation);
-    TRY(call(&Handlers::async::AlterInbound, handlers_, request, patience));
+    TRY(call(handlerService, "AlterInbound", request, patience));
     return {};
   }
 
-  const std::shared_ptr<grpc::Channel> channel_;
-  Handlers handlers_;
-  Stats stats_;
-  Routing routing_;
+  const GrpcClient client_;
   std::atomic<bool> isSilent_ = false;  // the core has left something unanswered
 };
 

@@ -53,6 +53,9 @@ struct OnlineUser {
   std::vector<Ip> Ips;
 };
 
+// So many calls at once save time, and more don't. See base/parallel.h.
+inline constexpr int CallsAtOnce = 32;
+
 class CoreApi {
  public:
   // Fails only for an invalid port. The connection is made lazily, by the first call.

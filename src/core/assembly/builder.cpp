@@ -8,7 +8,7 @@
 
 namespace core {
 
-Result<Config> Builder::build(const store::CoreData& data) const {
+Result<Config> Builder::build(store::CoreData data) const {
   const ServerAccess& servers = sources_.Servers;
   Draft draft = TRY(Draft::Open(data.Template));
 
@@ -40,7 +40,9 @@ Result<Config> Builder::build(const store::CoreData& data) const {
 
   DropRefusedScript(draft.Routing, "routing", RoutingScriptRefused);
   DropRefusedScript(draft.DNS, "dns", DnsScriptRefused);
-  return std::move(draft).Finish();
+  Config config = std::move(draft).Finish();
+  config.People = std::make_shared<const People>(std::move(data.TrafficRows));
+  return config;
 }
 
 SubscriptionOutbounds Builder::readSubscriptions() const {
@@ -58,14 +60,14 @@ Result<Config> Builder::GetConfigWith(const std::string& configTemplate) const {
   hooks_.SettleTraffic();
   store::CoreData data = TRY(store::ReadCoreData(sources_.Database, sources_.Settings));
   data.Template = configTemplate;
-  return build(data);
+  return build(std::move(data));
 }
 
 Result<Config> Builder::Preview(const std::string& configTemplate) const {
   store::CoreData data = TRY(store::ReadCoreData(sources_.Database, sources_.Settings));
   data.Template = configTemplate;
   data.Clients.clear();
-  return build(data);
+  return build(std::move(data));
 }
 
 Result<std::set<std::string, std::less<>>> Builder::TargetsIn(const Config& config) const {

@@ -50,7 +50,7 @@ class Builder {
   Result<std::set<std::string, std::less<>>> TargetsIn(const Config& config) const;
 
  private:
-  Result<Config> build(const store::CoreData& data) const;
+  Result<Config> build(store::CoreData data) const;
   SubscriptionOutbounds readSubscriptions() const;
 
   const Sources sources_;

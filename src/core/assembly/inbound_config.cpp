@@ -295,7 +295,8 @@ InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::val
           .Settings = {SortedJson(settings)},
           .StreamSettings = {hasStream ? SortedJson(stream) : ""},
           .Tag = inbound.Tag,
-          .Sniffing = {CheckJson(inbound.Sniffing.Text) ? inbound.Sniffing.Text : ""}};
+          .Sniffing = {CheckJson(inbound.Sniffing.Text) ? inbound.Sniffing.Text : ""},
+          .InboundID = inbound.Id};
 }
 
 std::optional<json::object> ToCoreUser(const Inbound& inbound, const json::value& stream,

@@ -51,7 +51,7 @@ InboundConfig relay(const RelayedInbound& inbound, json::object settings) {
           .Tag = inbound.Tag,
           .Sniffing = {sniffing},
           .IsRelay = true,
-          .RelayedInboundID = inbound.Id};
+          .InboundID = inbound.Id};
 }
 
 RelayedInbound withoutClients(const Inbound& stored) {

@@ -178,11 +178,13 @@ Result<void> TryBind(const InboundConfig& inbound) {
   return {};
 }
 
-bool MeetsOldHttp3Socket(const InboundConfig& inbound) {
+std::optional<net::Endpoint> FindHttp3Socket(const InboundConfig& inbound) {
   const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(json::value());
-  if (FindText(stream, "network") != "xhttp" || !StreamUsesUdp(stream)) return false;
+  if (FindText(stream, "network") != "xhttp" || !StreamUsesUdp(stream)) return std::nullopt;
   const std::string listen = socketOf(inbound).Address.Listen;
-  return bindError(IsAnyListen(listen) ? "0.0.0.0" : listen, inbound.Port, Udp, Sharing::None) == EADDRINUSE;
+  const std::string address = IsAnyListen(listen) ? "0.0.0.0" : listen;
+  if (bindError(address, inbound.Port, Udp, Sharing::None) != EADDRINUSE) return std::nullopt;
+  return net::Endpoint{net::Ip::Parse(address).value_or(net::Ip()), static_cast<std::uint16_t>(inbound.Port)};
 }
 
 Result<void> TryBindMetrics(const Config& next, const Config& running) {

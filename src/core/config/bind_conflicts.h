@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/config/document.h"
+#include "net/io/endpoint.h"
 
 namespace core {
 
@@ -34,9 +35,8 @@ std::vector<BindConflict> BindConflicts(const Config& next, const Config* runnin
 // SO_REUSEPORT.
 Result<void> TryBind(const InboundConfig& inbound);
 
-// Whether the running core has a socket for XHTTP over HTTP/3 on this inbound's port. It leaves that open
-// when the inbound is removed, and would share the apps between the old and a new one until it restarts.
-bool MeetsOldHttp3Socket(const InboundConfig& inbound);
+// Returns the address of an inbound of XHTTP over HTTP/3 if there is a UDP socket on it, or nullopt.
+std::optional<net::Endpoint> FindHttp3Socket(const InboundConfig& inbound);
 
 // Like TryBind, for the metrics page. Passes if `running` has it on the same port, which it doesn't share.
 // Also fails if the core can't read the address.

@@ -103,6 +103,19 @@ const InboundConfig* FindInbound(const Config& config, std::string_view tag) {
   return found == config.InboundConfigs.end() ? nullptr : &*found;
 }
 
+bool HasReverseClient(const InboundConfig& inbound) {
+  if (!inbound.Settings.Text.contains("\"reverse\"")) return false;
+  const json::object settings = ParseJsonObject(inbound.Settings.Text).value_or(json::object());
+  const json::array* clients = FindArray(settings, "clients");
+  if (!clients ||
+      !std::ranges::all_of(*clients, [](const json::value& client) { return client.is_object(); }))
+    return false;
+  return std::ranges::any_of(*clients, [](const json::value& client) {
+    const json::value* reverse = FindMember(client, "reverse");
+    return reverse && !reverse->is_null();
+  });
+}
+
 bool UsesTproxy(const InboundConfig& inbound) {
   const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(json::value());
   const json::object* options = FindObject(stream, "sockopt");

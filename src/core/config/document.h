@@ -1,9 +1,14 @@
 // The core's configuration, as it is written to config.json and compared with that of the running core.
 #pragma once
 
+#include <memory>
+#include <unordered_map>
+
 #include "base/fields.h"
 
 namespace core {
+
+class Names;
 
 struct InboundConfig {
   RawJson Listen;
@@ -14,12 +19,15 @@ struct InboundConfig {
   std::string Tag;
   RawJson Sniffing;
 
-  // Set for the relay of a TUIC or AmneziaWG inbound; neither serialized nor compared.
-  bool IsRelay = false;
-  std::int64_t RelayedInboundID = 0;
+  // What the panel knows of it, neither serialized nor compared.
+  bool IsRelay = false;  // of a TUIC or AmneziaWG inbound
+  std::int64_t InboundID = 0;  // of the stored inbound that it serves, or 0
 
   static std::span<const Field> Fields();
 };
+
+// Ids of traffic rows, which are never used twice, by email.
+using People = std::unordered_map<std::string, std::int64_t>;
 
 // Apart from the inbounds, sections are kept as JSON text, which is empty for a missing section.
 struct Config {
@@ -40,8 +48,13 @@ struct Config {
   RawJson Geodata;
   RawJson Env;
 
-  // The text that it was built from; neither serialized nor compared.
+  // What it was built from, neither serialized nor compared.
   std::string Template;
+  std::shared_ptr<const core::People> People;  // null if nobody knows who the clients are
+
+  // What its clients are called in the core; null if it still has their emails. Neither serialized nor
+  // compared.
+  std::shared_ptr<core::Names> Names;
 
   static std::span<const Field> Fields();
 };
@@ -56,6 +69,10 @@ bool Equals(const InboundConfig& a, const InboundConfig& b);
 
 // Returns the first inbound with this tag, or null.
 const InboundConfig* FindInbound(const Config& config, std::string_view tag);
+
+// Whether a client of the inbound is the way to a reverse proxy. Its outbound ends with his account and
+// returns only with his next connection, so what is connected to the inbound must end when it is replaced.
+bool HasReverseClient(const InboundConfig& inbound);
 
 // Whether the inbound is a transparent proxy: its sockopt.tproxy is set and not "off".
 bool UsesTproxy(const InboundConfig& inbound);

@@ -44,7 +44,7 @@ std::optional<AccessLine> ReadAccessLine(std::string_view line) {
   if (!way || email == line.npos) return std::nullopt;
 
   AccessLine read;
-  read.Email = line.substr(email + std::string_view(" email: ").size());
+  read.Name = line.substr(email + std::string_view(" email: ").size());
   read.InboundTag = inboundIn(*way);
   read.IsDatagram = skip(source, "udp:");
   if (!read.IsDatagram) skip(source, "tcp:");

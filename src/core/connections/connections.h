@@ -1,8 +1,8 @@
 // The connections that clients have open to one run of the core, and a way to end those of one client alone,
 // which the core's API can't.
 //
-//   TRY(api.RemoveUser(tag, email));  // first, or his app is back at once
-//   for (const Unended& left : connections.End({{email, DoorOf(inbound)}})) ...
+//   TRY(api.RemoveUser(tag, name));  // first, or his app is back at once
+//   for (const Unended& left : connections.End({{name, DoorOf(inbound)}})) ...
 //
 // Thread-safe.
 #pragma once
@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "core/config/document.h"
+#include "net/io/endpoint.h"
 
 namespace core {
 
@@ -42,10 +43,13 @@ std::chrono::seconds FadingTime(const Door& door);
 
 // Somebody who is no longer served on an inbound.
 struct Leaver {
-  std::string Email;  // "" for whoever is connected
+  std::string Name;  // in the core; "" for whoever is connected
   core::Door Door;
   std::vector<std::string> Addresses;  // only what comes from these, as the core lists them; empty for all
   std::size_t Credential = 0;  // a hash of what he was let in with; 0 if that can't let him in again
+
+  // He is connected after his end. So he may share a connection with others, who end with him.
+  bool IsMissed = false;
 };
 
 // What may still be open.
@@ -65,9 +69,10 @@ class Connections {
   // together. Datagrams from a leaver's address and port are dropped until the core must have let go of him;
   // his app may come back from a new port.
   //
-  // A connection is missed if the core didn't log it, as one to Hysteria that carries only UDP, or if it has
-  // moved to another address. Then the core still lists the client after FadingTime. Call this again with
-  // the addresses that it lists, and "" for the email: others behind the same addresses are cut off, too.
+  // A connection is missed if the core didn't log it, as one to Hysteria that carries only UDP, if it has
+  // moved to another address, or if a proxy sends others through it, too. Then the client is still connected
+  // after FadingTime. Call this again with IsMissed, and then with the addresses that the core lists, and ""
+  // for the name: others behind the same addresses are cut off, too.
   //
   // When an inbound is removed, the core ends what is connected over UDP. For the rest, call this with "" and
   // without addresses.
@@ -76,6 +81,10 @@ class Connections {
   // Lets the datagrams of clients pass again who were cut off by End, and are served again with the same
   // credential. What they had open over UDP goes on.
   virtual void Readmit(std::span<const Leaver> returned) = 0;
+
+  // Keeps all datagrams from the core's sockets on this address. Call it when their inbound is gone, for what
+  // the core has left open.
+  virtual Result<void> Retire(const net::Endpoint& address) = 0;
 
   // Returns "" if this machine lets the panel end single connections, or why it doesn't: "forbidden",
   // "oldKernel", or "onlyTcp" if it can't end those over UDP. For the page of the core.

@@ -28,6 +28,7 @@ class OutOfReach : public CoreSockets {
 
   Result<void> EndIf(const std::function<bool(const Connection&)>&) const override { return refuse(); }
   Result<void> Filter(const std::map<std::int64_t, DatagramFilter>&) const override { return refuse(); }
+  Result<void> Retire(const net::Endpoint&) const override { return refuse(); }
   std::string Obstacle() const override { return obstacle_; }
 
  private:
@@ -89,6 +90,20 @@ class Duplicates : public CoreSockets {
                            : ::setsockopt(socket, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program);
       if (done == 0 || errno == ENOENT) return {};  // there was none to detach
       return Fail("port {} takes no filter: {}", filter->first, std::strerror(errno));
+    });
+  }
+
+  // One that is connected receives only what its peer sends, and nobody sends from there.
+  Result<void> Retire(const net::Endpoint& own) const override {
+    const auto isMeant = [&](const net::Endpoint& bound) {
+      return bound == own || (bound.Port == own.Port && bound.Ip.IsUnspecified() && own.Ip.IsUnspecified());
+    };
+    return forEach(SOCK_DGRAM, [&](int socket, const sockaddr_storage& bound, socklen_t) -> Result<void> {
+      if (bound.ss_family == AF_UNIX || !isMeant(endpointOf(bound))) return {};
+      const char* const nobody = bound.ss_family == AF_INET ? "127.0.0.1:9" : "[::1]:9";
+      const auto peer = net::SocketAddress::Of(net::Endpoint::Parse(nobody).value());
+      if (::connect(socket, &peer.Any, peer.Size()) == 0) return {};
+      return Fail("port {} can't be freed: {}", own.Port, std::strerror(errno));
     });
   }
 

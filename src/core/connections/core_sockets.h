@@ -37,6 +37,10 @@ class CoreSockets {
   // filter lets everything pass.
   virtual Result<void> Filter(const std::map<std::int64_t, DatagramFilter>& byPort) const = 0;
 
+  // Keeps datagrams from the core's UDP sockets on this address, for good. Those that are opened afterwards
+  // get them all.
+  virtual Result<void> Retire(const net::Endpoint& own) const = 0;
+
   // See Connections::Obstacle.
   virtual std::string Obstacle() const = 0;
 };

@@ -126,8 +126,9 @@ void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
   if (EndsWithItsUser(door)) return;
   const std::set<net::Ip> addresses = read(leaver.Addresses);
   if (addresses.empty() && !leaver.Addresses.empty()) return;
-  if (leaver.Email.empty() || !isNamed(door)) return search.AddAll(leaver, addresses);
-  for (const auto& [source, latest] : visits_.Of(leaver.Email, door.Tag)) {
+  if (leaver.Name.empty() || !isNamed(door)) return search.AddAll(leaver, addresses);
+  const auto which = leaver.IsMissed ? Visits::Which::All : Visits::Which::Latest;
+  for (const auto& [source, latest] : visits_.Of(leaver.Name, door.Tag, which)) {
     const net::Endpoint& from = source.From;
     if (!addresses.empty() && !addresses.contains(from.Ip)) continue;
     if (source.IsDatagram || door.Transports == Udp)

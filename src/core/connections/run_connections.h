@@ -14,7 +14,7 @@ namespace core {
 
 class RunConnections : public Connections {
  public:
-  explicit RunConnections(std::unique_ptr<CoreSockets> sockets, Clock clock = SystemClock);
+  explicit RunConnections(std::unique_ptr<CoreSockets> sockets, Clock clock = SteadyClock);
   ~RunConnections() override;
 
   // Takes a line of the access log. Never waits for anything slow.
@@ -25,6 +25,7 @@ class RunConnections : public Connections {
 
   std::vector<Unended> End(std::span<const Leaver> leavers) override;
   void Readmit(std::span<const Leaver> returned) override;
+  Result<void> Retire(const net::Endpoint& address) override { return sockets_->Retire(address); }
   std::string Obstacle() const override { return sockets_->Obstacle(); }
 
   // Lets datagrams pass again whose time is over, and forgets whose connections have ended. A thread of the

@@ -112,6 +112,8 @@ class Diagnosis : public CoreSockets {
     return Fail("this machine lets the panel end only connections over TCP");
   }
 
+  Result<void> Retire(const net::Endpoint&) const override { return Filter({}); }
+
   std::string Obstacle() const override { return "onlyTcp"; }
 };
 

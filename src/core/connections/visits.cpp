@@ -10,33 +10,40 @@ constexpr UnixMs hiddenTime = 24 * 60 * 60 * 1000;
 }  // namespace
 
 void Visits::Add(const AccessLine& line, UnixMs now) {
-  Key key{std::string(line.Email), std::string(line.InboundTag), {line.From, line.IsDatagram}};
+  const Source source{line.From, line.IsDatagram};
   const std::lock_guard lock(mutex_);
-  latest_[std::move(key)] = now;
+  moments_[{std::string(line.Name), std::string(line.InboundTag), source}] = now;
+  // Without a port it is everybody's behind an address.
+  if (line.From.Port != 0) visitors_[{std::string(line.InboundTag), source}] = line.Name;
 }
 
-std::map<Visits::Source, UnixMs> Visits::Of(const std::string& email, const std::string& inboundTag) const {
+std::map<Visits::Source, UnixMs> Visits::Of(const std::string& name, const std::string& inboundTag,
+                                            Which which) const {
   std::map<Source, UnixMs> sources;
   const std::lock_guard lock(mutex_);
-  for (auto visit = latest_.lower_bound({email, inboundTag, {}});
-       visit != latest_.end() && visit->first.Email == email && visit->first.InboundTag == inboundTag;
-       ++visit)
-    sources.emplace(visit->first.Source, visit->second);
+  for (auto visit = moments_.lower_bound({name, inboundTag, {}});
+       visit != moments_.end() && visit->first.Name == name && visit->first.InboundTag == inboundTag;
+       ++visit) {
+    const auto& [source, moment] = std::pair(visit->first.Source, visit->second);
+    const auto latest = visitors_.find({inboundTag, source});
+    if (which == Which::All || latest == visitors_.end() || latest->second == name)
+      sources.emplace(source, moment);
+  }
   return sources;
 }
 
 bool Visits::IsCrowded() const {
   const std::lock_guard lock(mutex_);
-  return latest_.size() >= std::max(crowd_, smallestCrowd);
+  return moments_.size() >= std::max(crowd_, smallestCrowd);
 }
 
 void Visits::Forget(const std::set<net::Endpoint>& open, UnixMs then,
                     const std::function<bool(const std::string& inboundTag)>& isHidden) {
   const std::lock_guard lock(mutex_);
   std::vector<UnixMs> moments;  // of the hidden sources of one client on one inbound
-  for (auto first = latest_.begin(); first != latest_.end();) {
+  for (auto first = moments_.begin(); first != moments_.end();) {
     const auto isSame = [&](const Key& key) {
-      return key.Email == first->first.Email && key.InboundTag == first->first.InboundTag;
+      return key.Name == first->first.Name && key.InboundTag == first->first.InboundTag;
     };
     const bool areHidden = isHidden(first->first.InboundTag);
     const auto isHiddenAt = [&](const Source& source) {
@@ -44,7 +51,7 @@ void Visits::Forget(const std::set<net::Endpoint>& open, UnixMs then,
     };
     moments.clear();
     auto end = first;
-    for (; end != latest_.end() && isSame(end->first); ++end)
+    for (; end != moments_.end() && isSame(end->first); ++end)
       if (isHiddenAt(end->first.Source)) moments.push_back(end->second);
     UnixMs oldest = then - hiddenTime;
     if (moments.size() > hiddenKept) {
@@ -56,15 +63,18 @@ void Visits::Forget(const std::set<net::Endpoint>& open, UnixMs then,
       const auto& [key, moment] = *first;
       const bool isGone =
           isHiddenAt(key.Source) ? moment < oldest : moment < then && !open.contains(key.Source.From);
-      first = isGone ? latest_.erase(first) : std::next(first);
+      if (const auto latest = visitors_.find({key.InboundTag, key.Source});
+          isGone && latest != visitors_.end() && latest->second == key.Name)
+        visitors_.erase(latest);
+      first = isGone ? moments_.erase(first) : std::next(first);
     }
   }
-  crowd_ = 2 * latest_.size();
+  crowd_ = 2 * moments_.size();
 }
 
 std::size_t Visits::Size() const {
   const std::lock_guard lock(mutex_);
-  return latest_.size();
+  return moments_.size();
 }
 
 }  // namespace core

@@ -1,4 +1,7 @@
 // Who has connected to the core from where. Thread-safe.
+//
+// A source may be several people's one after the other, as routers and proxies use their ports again, and
+// even in turn, where a proxy puts them into one connection. Its latest visitor is taken for whoever has it.
 #pragma once
 
 #include <map>
@@ -22,8 +25,12 @@ class Visits {
     auto operator<=>(const Source&) const = default;
   };
 
-  // Returns from where the client has connected to the inbound and when last, except what was forgotten.
-  std::map<Source, UnixMs> Of(const std::string& email, const std::string& inboundTag) const;
+  enum class Which { Latest, All };
+
+  // Returns the sources whose latest visitor the client is, or all from which he has connected to the
+  // inbound, and when he did so last. Leaves out what was forgotten.
+  std::map<Source, UnixMs> Of(const std::string& name, const std::string& inboundTag,
+                              Which which = Which::Latest) const;
 
   // Whether so many have come since the last call of Forget that it is time for the next.
   bool IsCrowded() const;
@@ -37,15 +44,18 @@ class Visits {
 
  private:
   struct Key {
-    std::string Email;
+    std::string Name;
     std::string InboundTag;
     Visits::Source Source;
 
     auto operator<=>(const Key&) const = default;
   };
 
+  using Place = std::pair<std::string, Source>;  // with the inbound's tag
+
   mutable std::mutex mutex_;
-  std::map<Key, UnixMs> latest_;
+  std::map<Key, UnixMs> moments_;  // of the latest visit of each
+  std::map<Place, std::string> visitors_;  // the latest of each source
   std::size_t crowd_ = 0;  // the size at which IsCrowded
 };
 

@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "base/logger.h"
+#include "base/parallel.h"
 
 namespace core {
 namespace {
@@ -29,11 +29,12 @@ bool succeeds(const Result<void>& done, fmt::format_string<Args...> step, Args&&
   return false;
 }
 
-bool removeUsers(CoreApi& api, const HotDiff& diff) {
-  for (const UserOp& user : diff.RemovedUsers)
-    if (!succeeds(unlessMissing(api.RemoveUser(user.Tag, user.Email)), "remove user [{}] from [{}]",
-                  user.Email, user.Tag))
-      return false;
+bool changeUsers(const std::vector<UserOp>& users, const char* action,
+                 const std::function<Result<void>(const UserOp&)>& change) {
+  const std::vector<Result<void>> done =
+      Parallel(users.size(), CallsAtOnce, [&](std::size_t i) { return change(users[i]); });
+  for (std::size_t i = 0; i < users.size(); ++i)
+    if (!succeeds(done[i], "{} user [{}] on [{}]", action, users[i].Email, users[i].Tag)) return false;
   return true;
 }
 
@@ -67,9 +68,8 @@ bool add(CoreApi& api, const HotDiff& diff, const BuiltPieces& built) {
   for (std::size_t i = 0; i < built.Inbounds.size(); ++i)
     if (!succeeds(AddInboundReconciling(api, built.Inbounds[i], diff.AddedInbounds[i].Tag), "add inbound"))
       return false;
-  for (const UserOp& user : diff.AddedUsers)
-    if (!succeeds(AddUserReconciling(api, user), "add user [{}] to [{}]", user.Email, user.Tag)) return false;
-  return true;
+  return changeUsers(diff.AddedUsers, "add",
+                     [&](const UserOp& user) { return AddUserReconciling(api, user); });
 }
 
 }  // namespace
@@ -92,7 +92,9 @@ bool ApplyHotDiff(CoreApi& api, Router& router, const HotDiff& diff, const Built
   // under another name, which the new rules know, miss as little as possible.
   bool areGone = false;
   const auto ready = [&] {
-    areGone = removeUsers(api, diff);
+    areGone = changeUsers(diff.RemovedUsers, "remove", [&](const UserOp& user) {
+      return unlessMissing(api.RemoveUser(user.Tag, user.Email));
+    });
     routed();
   };
   return removeInbounds(api, diff) && route(api, router, diff, built, ready) && areGone &&

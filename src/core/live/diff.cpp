@@ -4,10 +4,10 @@
 #include <unordered_set>
 
 #include "base/json_members.h"
-#include "core/config/bind_conflicts.h"
 #include "core/config/canonical.h"
 #include "core/config/placeholder.h"
 #include "core/config/tunnels.h"
+#include "core/config/users.h"
 #include "model/protocols.h"
 #include "model/protocols/shadowsocks.h"
 
@@ -39,27 +39,6 @@ json::object readObject(const RawJson& text) {
   return text.Text.empty() ? json::object() : ParseJsonObject(text.Text).value_or(json::object());
 }
 
-bool usesReality(const InboundConfig& inbound) {
-  return FindText(readObject(inbound.StreamSettings), "security") == "reality";
-}
-
-bool usesSocksAccounts(const InboundConfig& inbound) {
-  return inbound.Protocol == "socks" && FindText(readObject(inbound.Settings), "auth") == "password";
-}
-
-bool hasReverseClient(const InboundConfig& inbound) {
-  if (!inbound.Settings.Text.contains("\"reverse\"")) return false;
-  const json::object settings = readObject(inbound.Settings);
-  const json::array* clients = FindArray(settings, "clients");
-  if (!clients ||
-      !std::ranges::all_of(*clients, [](const json::value& client) { return client.is_object(); }))
-    return false;
-  return std::ranges::any_of(*clients, [](const json::value& client) {
-    const json::value* reverse = FindMember(client, "reverse");
-    return reverse && !reverse->is_null();
-  });
-}
-
 // An object without some of its members, in canonical form.
 std::optional<std::string> canonicalWithout(const std::vector<RawMember>& members,
                                             std::initializer_list<std::string_view> keys) {
@@ -81,16 +60,6 @@ struct SplitSettings {
   std::string Rest;  // in canonical form
 };
 
-std::string emailOf(std::string_view client) {
-  const auto members = SplitJsonObject(client);
-  if (!members) return "";
-  for (const RawMember& member : *members)
-    if (member.Key == "email")
-      if (const auto email = ParseJson(member.Value); email && email->is_string())
-        return std::string(email->get_string());
-  return "";
-}
-
 // Returns nullopt unless every client has a unique email. Skips the placeholder, which may stay in a running
 // inbound and is not needed in one that has had users.
 std::optional<SplitSettings> split(const InboundConfig& inbound) {
@@ -101,7 +70,7 @@ std::optional<SplitSettings> split(const InboundConfig& inbound) {
   if (!list) return std::nullopt;
   SplitSettings parts;
   for (const std::string_view client : *list) {
-    std::string email = emailOf(client);
+    std::string email = EmailIn(client);
     if (email == PlaceholderName) continue;
     parts.Emails.push_back(std::move(email));
     parts.Clients.push_back(client);
@@ -154,6 +123,13 @@ json::object userWithCipher(std::string_view client, const std::string& cipher) 
   return user;
 }
 
+// See HasReverseClient.
+bool hasReverse(std::string_view client) {
+  const auto parsed = client.contains("\"reverse\"") ? ParseJson(client) : Fail("no reverse proxy");
+  const json::value* reverse = parsed ? FindMember(*parsed, "reverse") : nullptr;
+  return reverse && !reverse->is_null();
+}
+
 bool diffInboundUsers(HotDiff& diff, const InboundPair& pair) {
   const InboundConfig& next = pair.Next;
   const ProtocolInfo* protocol = FindProtocol(next.Protocol);
@@ -172,6 +148,7 @@ bool diffInboundUsers(HotDiff& diff, const InboundPair& pair) {
     const auto changed = pair.After->ByEmail.find(email);
     const bool stays = changed != pair.After->ByEmail.end();
     if (stays && EqualNormalized(pair.Before->Clients[i], changed->second)) continue;
+    if (stays && (hasReverse(pair.Before->Clients[i]) || hasReverse(changed->second))) return false;
     removed.push_back({next.Tag, next.Protocol, email, {}});
     if (stays) add(email, changed->second);
   }
@@ -193,104 +170,54 @@ std::optional<InboundsByTag> indexByTag(const Config& config) {
   return inbounds;
 }
 
-// Returns why the inbound can't be replaced or added live, or "" if it can.
-std::string obstacle(const InboundConfig* old, const InboundConfig& next) {
-  const auto either = [&](bool (*test)(const InboundConfig&)) { return (old && test(*old)) || test(next); };
-  if (old && either(usesReality))
-    return "REALITY configuration changed; a gRPC remove+add does not reliably rebuild the REALITY "
-           "authenticator, forcing a full restart";
-  if (either(UsesTproxy))
-    return old ? "is a TPROXY target; a gRPC add reports success but does not reliably bind a working "
-                 "listener, forcing a full restart instead of a hot swap"
-               : "is a TPROXY target (e.g. internal/amneziawg's Xray egress bridge); a gRPC add reports "
-                 "success but does not reliably bind a working listener, forcing a full restart instead of a "
-                 "hot add";
-  if (MeetsOldHttp3Socket(next)) return "would share its port with a socket that the core leaves open";
-  if (either(usesSocksAccounts))
-    return old ? "is a password-auth SOCKS5 inbound (e.g. TUIC or AmneziaWG relay); a gRPC remove+add "
-                 "reports success but was observed in production to silently drop an account, forcing a full "
-                 "restart instead of a hot swap"
-               : "is a password-auth SOCKS5 inbound (e.g. TUIC or AmneziaWG relay); forcing a full restart "
-                 "instead of a hot add, same reasoning as the existing-inbound case above";
-  return "";
+void removeInbound(HotDiff& diff, const InboundConfig& old) {
+  if (old.IsRelay) diff.ChangedRelays.push_back({old, std::nullopt});
+  else diff.RemovedInboundTags.push_back(old.Tag);
 }
 
-class InboundDiff {
- public:
-  InboundDiff(HotDiff& diff, const Config& next) : diff_(diff) {
-    const std::string tag(FindText(readObject(next.API), "tag"));
-    if (!tag.empty()) apiTag_ = tag;
-  }
+void addInbound(HotDiff& diff, const InboundConfig& next) {
+  if (next.IsRelay) diff.ChangedRelays.push_back({std::nullopt, next});
+  else diff.AddedInbounds.push_back({next.Tag, ToJson(next)});
+}
 
-  bool Run(const Config& running, const Config& next) {
-    const auto before = indexByTag(running);
-    const auto after = indexByTag(next);
-    if (!before || !after) return false;
-    for (const InboundConfig& old : running.InboundConfigs) {
-      const auto found = after->find(old.Tag);
-      const std::optional<InboundPair> pair =
-          found == after->end() ? std::nullopt
-                                : std::optional<InboundPair>(std::in_place, old, *found->second);
-      if (pair && pair->DifferInSettingsOnly() && pair->HaveEqualSettings()) continue;
-      if (isApi(old.Tag)) return isBlockedBy(old.Tag, "serves the core's API");
-      if (!(pair ? change(*pair) : remove(old))) return false;
+void changeInbound(HotDiff& diff, const InboundPair& pair) {
+  if (pair.Next.IsRelay) return diff.ChangedRelays.push_back({pair.Old, pair.Next});
+  if (diffInboundUsers(diff, pair)) return;
+  removeInbound(diff, pair.Old);
+  addInbound(diff, pair.Next);
+}
+
+// The core takes any inbound live, except for the one that serves its API.
+Result<void> diffInbounds(HotDiff& diff, const Config& running, const Config& next) {
+  const auto before = indexByTag(running);
+  const auto after = indexByTag(next);
+  if (!before || !after) return FailAs(NeedsRestart, "the tags of inbounds are not unique");
+  const json::object api = readObject(next.API);
+  const auto checkChange = [&](const InboundConfig& inbound) -> Result<void> {
+    if (inbound.Tag != "api" && inbound.Tag != FindText(api, "tag")) return {};
+    return FailAs(NeedsRestart, "inbound [{}] serves the core's API", inbound.Tag);
+  };
+  for (const InboundConfig& old : running.InboundConfigs) {
+    const auto found = after->find(old.Tag);
+    if (found == after->end()) {
+      TRY(checkChange(old));
+      removeInbound(diff, old);
+      continue;
     }
-    for (const InboundConfig& inbound : next.InboundConfigs) {
-      if (before->contains(inbound.Tag)) continue;
-      if (isApi(inbound.Tag)) return isBlockedBy(inbound.Tag, "serves the core's API");
-      if (!add(inbound)) return false;
-    }
-    return true;
+    const InboundPair pair(old, *found->second);
+    if (pair.DifferInSettingsOnly() && pair.HaveEqualSettings()) continue;
+    TRY(checkChange(old));
+    if (old.IsRelay != pair.Next.IsRelay)
+      return FailAs(NeedsRestart, "inbound [{}] is a relay before or after the change", old.Tag);
+    changeInbound(diff, pair);
   }
-
-  // Returns why Run has failed.
-  const std::string& Obstacle() const { return obstacle_; }
-
- private:
-  bool isBlockedBy(const std::string& tag, std::string_view reason) {
-    obstacle_ = fmt::format("inbound [{}] {}", tag, reason);
-    return false;
+  for (const InboundConfig& inbound : next.InboundConfigs) {
+    if (before->contains(inbound.Tag)) continue;
+    TRY(checkChange(inbound));
+    addInbound(diff, inbound);
   }
-
-  bool isApi(const std::string& tag) const { return tag == apiTag_ || tag == "api"; }
-
-  bool remove(const InboundConfig& old) {
-    if (old.IsRelay) diff_.ChangedRelays.push_back({old, std::nullopt});
-    else diff_.RemovedInboundTags.push_back(old.Tag);
-    return true;
-  }
-
-  bool change(const InboundPair& pair) {
-    const auto& [old, next] = std::tie(pair.Old, pair.Next);
-    if (old.IsRelay && next.IsRelay) {
-      diff_.ChangedRelays.push_back({old, next});
-      return true;
-    }
-    if (hasReverseClient(old) || hasReverseClient(next))
-      return isBlockedBy(old.Tag,
-                         "carries a reverse-tagged client, forcing a full restart instead of a hot swap");
-    if (diffInboundUsers(diff_, pair)) return true;
-    if (const std::string reason = obstacle(&old, next); !reason.empty()) return isBlockedBy(old.Tag, reason);
-    diff_.RemovedInboundTags.push_back(old.Tag);
-    diff_.AddedInbounds.push_back({next.Tag, ToJson(next)});
-    return true;
-  }
-
-  bool add(const InboundConfig& inbound) {
-    if (inbound.IsRelay) {
-      diff_.ChangedRelays.push_back({std::nullopt, inbound});
-      return true;
-    }
-    if (const std::string reason = obstacle(nullptr, inbound); !reason.empty())
-      return isBlockedBy(inbound.Tag, reason);
-    diff_.AddedInbounds.push_back({inbound.Tag, ToJson(inbound)});
-    return true;
-  }
-
-  HotDiff& diff_;
-  std::string apiTag_ = "api";
-  std::string obstacle_ = "the tags of inbounds are not unique";
-};
+  return {};
+}
 
 struct Outbound {
   std::string Tag;
@@ -326,7 +253,7 @@ bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
   const Outbound& first = after->front();
   const std::string& oldFirst = before->front().Tag;
   const bool changesRoute = before->front().Canonical != first.Canonical;
-  if (changesRoute && std::ranges::any_of(running.InboundConfigs, hasReverseClient)) return false;
+  if (changesRoute && std::ranges::any_of(running.InboundConfigs, HasReverseClient)) return false;
 
   std::unordered_map<std::string_view, const Outbound*> unseen;
   for (const Outbound& outbound : *after) unseen.emplace(outbound.Tag, &outbound);
@@ -390,8 +317,7 @@ Result<HotDiff> ComputeHotDiff(const Config& running, const Config& next) {
     if (!EqualNormalized((running.*section.Text).Text, (next.*section.Text).Text))
       return FailAs(NeedsRestart, "its section \"{}\" has changed", section.Name);
   HotDiff diff;
-  InboundDiff inbounds(diff, next);
-  if (!inbounds.Run(running, next)) return FailAs(NeedsRestart, "{}", inbounds.Obstacle());
+  TRY(diffInbounds(diff, running, next));
   if (!diffOutbounds(diff, running, next))
     return FailAs(NeedsRestart, "its first outbound or the tags of outbounds have changed");
   if (!diffRouting(diff, running, next))
@@ -405,10 +331,6 @@ std::optional<HotDiff> InboundUserOps(const InboundConfig& old, const InboundCon
   const bool equal = pair.DifferInSettingsOnly() && pair.HaveEqualSettings();
   if (equal || diffInboundUsers(diff, pair)) return diff;
   return std::nullopt;
-}
-
-std::string_view UsersKey(const InboundConfig& inbound) {
-  return inbound.Protocol == "wireguard" ? "peers" : "clients";
 }
 
 }  // namespace core

@@ -50,7 +50,4 @@ Result<HotDiff> ComputeHotDiff(const Config& running, const Config& next);
 // users can't be changed live or are cheaper to replace with the inbound.
 std::optional<HotDiff> InboundUserOps(const InboundConfig& old, const InboundConfig& next);
 
-// Returns the member of an inbound's settings that lists its users: "clients" or "peers".
-std::string_view UsersKey(const InboundConfig& inbound);
-
 }  // namespace core

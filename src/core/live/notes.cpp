@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "core/api/accounts.h"
 #include "core/config/placeholder.h"
+#include "core/config/users.h"
 
 namespace core {
 namespace {
@@ -228,6 +229,17 @@ void LiveNotes::LoseTrack() {
 LiveChanges LiveNotes::Read() const {
   const std::lock_guard lock(mutex_);
   return changes_;
+}
+
+std::string LiveNotes::AccountOf(const Config& recorded, const LiveSubject& user) const {
+  const std::lock_guard lock(mutex_);
+  const auto& notes = changes_.notes_;
+  if (const auto note = notes.find(user); note != notes.end()) return note->second.Account;
+  const auto inbound = notes.find({user.Tag});
+  const UserList users(inbound == notes.end() ? FindInbound(recorded, user.Tag)
+                                              : inbound->second.Inbound.get());
+  const json::value* found = users.Find(*user.Email);
+  return found ? users.AccountOf(*found) : "";
 }
 
 void LiveNotes::Settle(const LiveChanges& applied) {

@@ -91,6 +91,10 @@ class LiveNotes {
 
   LiveChanges Read() const;
 
+  // Returns the account that a user has in the core, in the form of LiveAccount, or "" if that isn't known.
+  // `recorded` is the configuration that the notes complete.
+  std::string AccountOf(const Config& recorded, const LiveSubject& user) const;
+
   // Discards the notes in `applied`, and keeps those that were made after it was read.
   void Settle(const LiveChanges& applied);
 

@@ -39,7 +39,7 @@ bool BelongTogether(const InboundReplacement& a, const InboundReplacement& b) {
   for (const InboundConfig* one : inboundsOf(a))
     for (const InboundConfig* other : inboundsOf(b))
       if (one->Port == other->Port || one->Tag == other->Tag ||
-          (one->RelayedInboundID != 0 && one->RelayedInboundID == other->RelayedInboundID))
+          (one->InboundID != 0 && one->InboundID == other->InboundID))
         return true;
   return false;
 }
@@ -48,7 +48,7 @@ void OpenGate(servers::RelayUpdate update, const InboundConfig& relay,
               const std::vector<RelayAccount>& accounts) {
   std::vector<std::string> emails;
   for (const RelayAccount& account : accounts) emails.push_back(account.User);
-  std::move(update).Finish(relay.RelayedInboundID, std::move(emails));
+  std::move(update).Finish(relay.InboundID, std::move(emails));
 }
 
 std::vector<RelayChanges> GroupRelayChanges(const RelayChanges& changes) {
@@ -74,7 +74,7 @@ RelayGroup::~RelayGroup() {
     const auto relay = std::ranges::find(present_, port, &InboundConfig::Port);
     const auto accounts = relay == present_.end() ? std::nullopt : std::optional(AccountsOf(*relay));
     if (accounts && *accounts) OpenGate(std::move(update), *relay, **accounts);
-    else std::move(update).FinishUnready(accounts ? relay->RelayedInboundID : 0);
+    else std::move(update).FinishUnready(accounts ? relay->InboundID : 0);
   }
 }
 

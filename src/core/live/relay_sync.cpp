@@ -1,6 +1,7 @@
 #include "core/live/relay_sync.h"
 
 #include "base/parallel.h"
+#include "core/config/names.h"
 #include "core/live/relay_deferral.h"
 
 namespace core {
@@ -53,10 +54,14 @@ void append(RelayChanges& to, const RelayChanges& changes) {
 
 }  // namespace
 
+void RelaySync::SetNames(const std::shared_ptr<const Names>& names) {
+  gates_.SetAccountOf([names](const std::string& email) { return names->Of(email); });
+}
+
 void RelaySync::Invalidate(const Config& config) {
   for (const InboundConfig& inbound : config.InboundConfigs) {
     servers::RelayGate* const gate = inbound.IsRelay ? gates_.At(inbound.Port) : nullptr;
-    if (gate) gate->Invalidate(inbound.RelayedInboundID);
+    if (gate) gate->Invalidate(inbound.InboundID);
   }
 }
 
@@ -78,7 +83,7 @@ Result<void> RelaySync::publish(const Context& context, const InboundConfig& rel
   auto update = gates_.At(relay.Port)->BeginUpdate(std::chrono::steady_clock::now() + context.Remaining());
   if (!update) return Wrap(std::move(update).error(), "publish {} relay {} readiness", protocol, relay.Tag);
   if (auto ready = awaitRelay(context, relay); !ready) {
-    std::move(*update).FinishUnready(relay.RelayedInboundID);
+    std::move(*update).FinishUnready(relay.InboundID);
     return Wrap(std::move(ready).error(), "{} relay {} not ready", protocol, relay.Tag);
   }
   OpenGate(*std::move(update), relay, *accounts);
@@ -153,7 +158,7 @@ RelayChanges RelaySync::brokenRelays(const Config& config) {
   RelayChanges broken;
   for (const InboundConfig& inbound : config.InboundConfigs) {
     const servers::RelayGate* const gate = inbound.IsRelay ? gates_.At(inbound.Port) : nullptr;
-    if (gate && !gate->ReadyFor(inbound.RelayedInboundID)) broken.push_back({inbound, inbound});
+    if (gate && !gate->ReadyFor(inbound.InboundID)) broken.push_back({inbound, inbound});
   }
   return broken;
 }

@@ -13,6 +13,7 @@ class RelaySync final : public ServerRelays {
             std::chrono::milliseconds patience = std::chrono::seconds(10))
       : gates_(gates), loader_(loader), patience_(patience) {}
 
+  void SetNames(const std::shared_ptr<const Names>& names) override;
   void Invalidate(const Config& config) override;
   Result<void> Publish(const Config& config) override;
   Result<void> Prepare(const Config& config, const RelayChanges& changes) override;

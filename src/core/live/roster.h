@@ -2,122 +2,87 @@
 // whose connections must end, since the core goes on serving those that are open:
 //
 //   roster.RemoveUser("in-443", "ann");
-//   const std::vector<Leaver> leavers = roster.TakeLeavers();
-//   ...  // end their connections, then read the counters
-//   roster.NoteEnded(leavers);
+//   connections.End(roster.TakeLeavers());
 //
-// A connection may go on as long as somebody on its inbound has the credential that opened it. So a client
-// who is renamed, or who comes back before the next TakeLeavers, isn't cut off, and one with a new password
+// A connection may go on as long as somebody has the name and the credential that opened it, on the same
+// inbound. So a client who comes back before the next TakeLeavers isn't cut off, and one with a new password
 // is.
 //
-// It also tells the counters which names nobody has any more, and which are given to others. Thread-safe.
+// Users are known by the names that they have in the core; see core/config/names.h. Thread-safe.
 #pragma once
 
 #include <chrono>
 #include <mutex>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "core/connections/connections.h"
-#include "core/readings/traffic.h"
 
 namespace core {
 
 class Roster {
  public:
-  // Takes all that `config` serves. Reads every client, which takes half a second with 100,000. `counters`
-  // must outlive the object.
-  Roster(const Config& config, TrafficCounters& counters);
+  // Takes all that `config` serves. Reads every client, which takes half a second with 100,000.
+  explicit Roster(const Config& config);
 
   // These follow what was done to the core. The accounts of a relay count as users.
   void AddUser(const std::string& protocol, const std::string& tag, const json::object& user);
-  void RemoveUser(const std::string& tag, const std::string& email);
+  void RemoveUser(const std::string& tag, const std::string& name);
   void RemoveInbound(const std::string& tag);
 
   // The inbound was added, or has taken the place of the one with the tag `replaced`. Connections to that one
   // go on for the clients that both have.
   void PutInbound(const InboundConfig& inbound, const std::string& replaced = "");
 
-  bool Serves(const std::string& email) const;
+  // Whoever came in under this tag must leave, though the inbound may be there under another one.
+  void GiveUpTag(const std::string& tag);
+
+  // Whether somebody has this name on any inbound, or has left so lately that TakeLeavers will tell of him.
+  bool Knows(const std::string& name) const;
 
   // Returns who has left since the last call. Leaves out those who were still served `settled` ago: a client
-  // who gets another name or password is away for a moment.
+  // who gets another password is away for a moment.
   std::vector<Leaver> TakeLeavers(std::chrono::milliseconds settled = {});
 
-  // Returns who has come back to an inbound since the last call, with a credential that he had before.
+  // Returns who has come since the last call with a credential that somebody had who has left.
   std::vector<Leaver> TakeReturned();
 
-  // Their connections have ended and were counted.
-  void NoteEnded(const std::vector<Leaver>& leavers);
-
-  // Emails and tags that others have had. Their open connections would be taken for those of the new owner.
-  struct Handover {
-    std::vector<std::string> Emails;
-    std::vector<std::string> Tags;
-    std::vector<Leaver> Holders;  // whose connections must end and be counted first
-  };
-  Handover BeforeUser(const std::string& protocol, const json::object& user) const;
-  Handover BeforeInbound(const InboundConfig& inbound, const std::string& replaced = "") const;
-
-  // Call it before the names are used anew.
-  void HandOver(const Handover& handover);
-
-  // The connections of the holders have ended and were counted. Until then everything that is counted under
-  // the names belongs to them.
-  void Complete(const Handover& handover);
+  // See Names::FormerName.
+  std::string FormerName(const std::string& protocol, const json::object& client) const;
 
  private:
   using Credential = std::size_t;  // a hash; 0 for none
   using Doors = std::vector<std::shared_ptr<const Door>>;
-  using Successors = std::unordered_map<Credential, std::string_view>;  // emails
+  using Users = std::unordered_map<std::string, Credential>;  // by name
 
-  struct User {
-    std::string Email;
-    Roster::Credential Credential;
-  };
   struct Place {
     Roster::Doors Doors;  // the present one, and earlier ones that may still have connections
-    std::unordered_map<std::string, Credential> Users;  // by email
-  };
-  struct Former {
-    std::vector<Roster::Credential> Credentials = {};  // each protocol has its own
-    Roster::Doors Doors = {};
-    bool IsEnded = false;
-    std::string TagNow = {};  // of the inbound that had the tag; "" if it is gone
+    Roster::Users Users;
+
+    bool Serves(const std::string& name, Credential credential) const;
   };
   struct Left {
     std::string Tag;
-    std::string Email;  // "" for everybody
+    std::string Name;  // "" for everybody
     Roster::Credential Credential;
     Roster::Doors Doors;
     std::chrono::steady_clock::time_point Moment = std::chrono::steady_clock::now();
   };
 
   static Credential credentialOf(std::string_view protocol, const json::object& user);
-  static std::vector<User> usersOf(const InboundConfig& inbound);
+  static Users usersOf(const InboundConfig& inbound);
   static Doors doorsOf(const InboundConfig& inbound);
-  static void addLeavers(std::vector<Leaver>& leavers, const std::string& email, const Doors& doors,
-                         Roster::Credential credential = 0);
-  bool serves(const std::string& email) const;
-  void join(Place& place, const User& user);
-  void leave(const std::string& tag, const User& user, const Doors& doors);
-  void giveUp(const User& user, const Doors& doors);
-  void giveUpTag(const std::string& tag, const Doors& doors, const std::string& tagNow);
-  bool getsBack(const std::string& tag, const std::string& replaced) const;
-  static bool isSame(const Former& former, const User& user);
-  void addHolder(Handover& handover, const User& user) const;
+  static void add(std::vector<Leaver>& leavers, const std::string& name, Credential credential,
+                  const Doors& doors);
+  bool serves(const std::string& name) const;
+  void join(Place& place, const std::string& name, Credential credential);
+  void leave(const std::string& tag, const std::string& name, Credential credential, const Doors& doors);
 
-  TrafficCounters& counters_;
   mutable std::mutex mutex_;
   std::unordered_map<std::string, Place> places_;  // by tag
   std::vector<Left> left_;
   std::vector<Leaver> returned_;
-  std::unordered_map<std::string, Former> formerUsers_;  // by email; may be served again
-  std::unordered_map<std::string, Former> formerTags_;
-
-  // Emails under which clients, by their present email, may still have connections.
-  std::unordered_map<std::string, std::vector<std::string>> earlierEmails_;
+  std::unordered_map<Credential, std::string> formerNames_;  // of those who have left; may be served again
 };
 
 }  // namespace core

@@ -37,6 +37,9 @@ class ServerRelays {
  public:
   virtual ~ServerRelays() = default;
 
+  // Tells the names of the clients' accounts. Called for each core, and again when emails may have changed.
+  virtual void SetNames(const std::shared_ptr<const Names>&) {}
+
   // Called before a core is stopped or started, and on any thread when it has crashed. The relays in the
   // configuration must not be used from then on.
   virtual void Invalidate(const Config&) {}

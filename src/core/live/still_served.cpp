@@ -1,6 +1,6 @@
 #include "core/live/still_served.h"
 
-#include "core/live/diff.h"
+#include "core/config/users.h"
 
 namespace core {
 namespace {

@@ -86,16 +86,16 @@ void LogPipes::Begin(const Hooks& hooks) {
 
 std::unique_ptr<LogCopy> LogPipes::copyTo(const LogTarget& target, const Hooks& hooks) const {
   if (target.Is == LogTarget::None) return nullptr;
+  const auto shown = [this, shown = hooks.Shown](std::string_view line) { return Masked(shown(line)); };
   if (target.Is == LogTarget::Console)
-    return std::make_unique<LogCopy>([this, console = hooks.Console](std::string_view lines) {
-      forEachLine(lines, [&](std::string_view line) { console(Masked(line)); });
+    return std::make_unique<LogCopy>([shown, console = hooks.Console](std::string_view lines) {
+      forEachLine(lines, [&](std::string_view line) { console(shown(line)); });
     });
   return std::make_unique<LogCopy>(
-      [this, file = std::make_shared<SharedLogFile>(target.Path)](std::string_view lines) {
-        if (!mask_) return file->Append(lines);
-        std::string masked;
-        forEachLine(lines, [&](std::string_view line) { masked.append(Masked(line)).append("\n"); });
-        file->Append(masked);
+      [shown, file = std::make_shared<SharedLogFile>(target.Path)](std::string_view lines) {
+        std::string written;
+        forEachLine(lines, [&](std::string_view line) { written.append(shown(line)).append("\n"); });
+        file->Append(written);
       });
 }
 

@@ -31,6 +31,9 @@ class LogPipes {
 
     // Gets the lines of an access log that has no file. Runs on another thread.
     std::function<void(std::string_view line)> Console;
+
+    // Returns a line of the access log as people are to read it. Runs on another thread.
+    std::function<std::string(std::string_view line)> Shown = [](auto line) { return std::string(line); };
   };
   // Call it once, when the core has started.
   void Begin(const Hooks& hooks);

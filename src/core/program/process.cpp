@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/logger.h"
 #include "base/text.h"
+#include "core/config/names.h"
 #include "core/config/socket_files.h"
 #include "core/program/executable.h"
 
@@ -17,17 +18,15 @@ namespace {
 constexpr std::chrono::seconds stopTime(2);
 constexpr std::chrono::seconds versionTime(5);
 
-}  // namespace
-
-Result<void> WriteConfigFile(const std::string& path, const Config& config) {
-  const Result<std::string> text = WriteConfig(config);
-  if (!text)
-    return FailAs(ConfigNotWritten, "Failed to generate XRAY configuration files: {}", text.error().Text);
-  if (ReadFile(path).value_or("") == *text) return {};
-  if (const auto written = WriteFile(path, *text, 0600); !written)
-    return FailAs(ConfigNotWritten, "Failed to write configuration file: {}", written.error().Text);
-  return {};
+// Returns a line of the core's log with the email that a client has today.
+std::string withEmail(std::string_view line, const Names& names) {
+  const auto read = ReadAccessLine(line);
+  const std::string email = read ? names.EmailOf(std::string(read->Name)) : "";
+  return email.empty() ? std::string(line)
+                       : std::string(line.substr(0, line.size() - read->Name.size())).append(email);
 }
+
+}  // namespace
 
 Process::Process(const Environment& environment, Config config, Crashed crashed, std::string configPath)
     : environment_(environment),
@@ -85,26 +84,22 @@ Result<void> Process::start() {
   return {};
 }
 
-// The second configuration overrides the section "log" of the first, which others read as the operator wrote
-// it.
+// The file is for people, and for a start without the database. The core has other names for some clients,
+// and logs elsewhere.
 Result<Command> Process::commandWith(const LogPipes* logs) const {
-  Command command = CoreCommand(environment_, {"-c", configPath()});
-  if (logs) command.Descriptors = logs->Descriptors();
   const Result<void> written = PersistConfig();
-  if (written) {
-    if (!logs) return command;
-    command.Arguments.insert(command.Arguments.end(), {"-c", "stdin:"});
-    command.Input = fmt::format(R"({{"log":{}}})", logs->Section());
-    return command;
+  if (!ownConfigPath_.empty()) {
+    TRY(written);
+    return CoreCommand(environment_, {"-c", ownConfigPath_});
   }
   Config config = *GetConfig();
   if (logs) config.LogConfig = {logs->Section()};
   Result<std::string> text = WriteConfig(config);
   if (!text) return tl::unexpected(written.error());
-  // The old file may have clients that were deleted since, and lack inbounds that were added.
+  if (!written) logger::Warning("{}", written.error().Text);
+  Command command = CoreCommand(environment_, {"-c", "stdin:"});
   command.Input = *std::move(text);
-  command.Arguments.back() = "stdin:";
-  logger::Warning("{}; the core reads it from its standard input", written.error().Text);
+  if (logs) command.Descriptors = logs->Descriptors();
   return command;
 }
 
@@ -120,8 +115,11 @@ std::unique_ptr<LogPipes> Process::openLogs() const {
 void Process::followLogs(int child) {
   auto connections = std::make_shared<RunConnections>(CoreSockets::Of(child));
   connections->Follow(*GetConfig());
-  logs_->Begin({.Accessed = [connections](std::string_view line) { connections->Hear(line); },
-                .Console = LogWriter::WriteAccess});
+  LogPipes::Hooks hooks{.Accessed = [connections](std::string_view line) { connections->Hear(line); },
+                        .Console = LogWriter::WriteAccess};
+  if (const auto names = GetConfig()->Names)
+    hooks.Shown = [names](std::string_view line) { return withEmail(line, *names); };
+  logs_->Begin(hooks);
   std::lock_guard lock(mutex_);
   connections_ = std::move(connections);
 }
@@ -217,7 +215,16 @@ void Process::SetConfig(Config config) {
   if (connections) connections->Follow(*changed);
 }
 
-Result<void> Process::PersistConfig() const { return WriteConfigFile(configPath(), *GetConfig()); }
+// For people, it has the emails of today in place of names in the core.
+Result<void> Process::PersistConfig() const {
+  const auto config = GetConfig();
+  const auto text = WriteConfig(config->Names ? config->Names->Today(*config) : *config);
+  if (!text) return Wrap(text.error(), "Failed to generate XRAY configuration files");
+  if (ReadFile(configPath()).value_or("") == *text) return {};
+  if (const auto written = WriteFile(configPath(), *text, 0600); !written)
+    return Wrap(written.error(), "Failed to write configuration file");
+  return {};
+}
 
 void Process::refreshVersion() {
   const Context patience = Context().WithTimeout(versionTime);

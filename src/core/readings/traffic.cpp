@@ -24,6 +24,17 @@ std::optional<CounterName> parse(std::string_view name) {
   return CounterName{name.substr(0, kind), subject, way == "uplink"};
 }
 
+// Removes what is paid. Nothing is left of it after DropUntilRestart.
+template <class Owed>
+void pay(Owed& owed, const typename Owed::key_type& payer, std::int64_t up, std::int64_t down) {
+  const auto entry = owed.find(payer);
+  if (entry == owed.end()) return;
+  auto& bytes = entry->second;
+  bytes.Up -= std::min(bytes.Up, up);
+  bytes.Down -= std::min(bytes.Down, down);
+  if (bytes.Up == 0 && bytes.Down == 0) owed.erase(entry);
+}
+
 }  // namespace
 
 std::span<const Field> Traffic::Fields() {
@@ -37,222 +48,127 @@ std::span<const Field> Traffic::Fields() {
   return fields;
 }
 
-Result<void> TrafficCounters::Read(CoreApi& api, std::chrono::milliseconds patience) {
+Result<void> TrafficCounters::Read(CoreApi& api, const Names& names, std::chrono::milliseconds patience) {
   const std::unique_lock lock(read_, patience);
   if (!lock) return Fail("the core's counters are being read");
-  Take(TRY(api.QueryStats(patience)));
+  Take(TRY(api.QueryStats(patience)), names);
   return {};
 }
 
-void TrafficCounters::Take(const std::vector<Counter>& counters) {
+void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& names) {
+  const std::unordered_map<std::string, std::string> emails = names.Emails();
   std::lock_guard lock(mutex_);
   for (const Counter& counter : counters) {
-    const auto name = parse(counter.Name);
-    if (!name || (name->Kind != "user" && name->Subject == "api")) continue;
-    Entries* entries = name->Kind == "user"       ? &clients_.Present
-                       : name->Kind == "inbound"  ? &inbounds_.Present
-                       : name->Kind == "outbound" ? &outbounds_
-                                                  : nullptr;
-    if (!entries) continue;
-    auto found = entries->find(name->Subject);
-    if (found == entries->end()) found = entries->emplace(name->Subject, Entry{}).first;
-    Entry& entry = found->second;
-    const bool isNew = !std::exchange(entry.IsCounted, true);
-    Amount& amount = name->Up ? entry.Up : entry.Down;
+    const auto parsed = parse(counter.Name);
+    if (!parsed || (parsed->Kind != "user" && parsed->Subject == "api")) continue;
+    Kind* const kind = parsed->Kind == "user"       ? &clients_
+                       : parsed->Kind == "inbound"  ? &inbounds_
+                       : parsed->Kind == "outbound" ? &outbounds_
+                                                    : nullptr;
+    if (!kind) continue;
+    auto found = kind->Entries.find(parsed->Subject);
+    const bool isNew = found == kind->Entries.end();
+    if (isNew) found = kind->Entries.emplace(parsed->Subject, Entry{}).first;
+    auto& [name, entry] = *found;
+    const auto way = parsed->Up ? &Bytes::Up : &Bytes::Down;
     // A counter that decreased has restarted from zero.
-    const std::int64_t flowed = counter.Value - (counter.Value < amount.Counted ? 0 : amount.Counted);
-    amount.Counted = counter.Value;
-    amount.News += flowed;
+    std::int64_t& counted = entry.Counted.*way;
+    const std::int64_t flowed = counter.Value - (counter.Value < counted ? 0 : counted);
+    counted = counter.Value;
+    entry.News.*way += flowed;
     entry.IsNews = true;
-    if (drops_) continue;
-    amount.Unbooked += flowed;
+    if (const auto email = emails.find(name); kind == &clients_ && email != emails.end())
+      entry.Email = email->second;
     // A client's counters outlive its connections and even the client, so standing still is no use of it.
-    if (flowed > 0 || isNew || entries != &clients_.Present) entry.IsOwed = true;
-    if (entry.IsGivenUp && entries == &clients_.Present)
-      moveToFormer(clients_, Named::Client, found->first, entry);
-    else if (entry.IsGivenUp) moveToFormer(inbounds_, Named::Inbound, found->first, entry);
+    if (drops_ || (kind == &clients_ && flowed == 0 && !isNew)) continue;
+    const std::optional<std::int64_t> payer = kind == &clients_    ? names.PayerOf(name)
+                                              : kind == &inbounds_ ? names.InboundOf(name)
+                                                                   : std::nullopt;
+    if (payer == Owners::Nobody) continue;
+    Bytes& owed = payer ? kind->Owed[*payer] : kind->OwedByName[name];
+    owed.*way += flowed;
   }
   // Each name has two counters, so this prunes once most names no longer exist in the core.
-  const std::size_t known = inbounds_.Present.size() + outbounds_.size() + clients_.Present.size();
-  if (!counters.empty() && known > counters.size()) prune();
+  const std::size_t known = inbounds_.Entries.size() + outbounds_.Entries.size() + clients_.Entries.size();
+  if (!counters.empty() && known > counters.size())
+    for (Kind* kind : {&inbounds_, &outbounds_, &clients_}) kind->Prune();
 }
 
-void TrafficCounters::prune() {
-  for (Entries* entries : {&inbounds_.Present, &outbounds_, &clients_.Present})
-    std::erase_if(*entries, [](const auto& named) {
-      const Entry& entry = named.second;
-      return !entry.IsNews && !entry.IsOwed && !entry.IsGivenUp;
-    });
+void TrafficCounters::Kind::Prune() {
+  std::erase_if(Entries, [](const auto& named) { return !named.second.IsNews; });
 }
 
 void TrafficCounters::Restart() {
   const std::lock_guard turn(read_);
   std::lock_guard lock(mutex_);
   drops_ = false;
-  for (Entries* entries : {&inbounds_.Present, &outbounds_, &clients_.Present})
-    for (auto& [name, entry] : *entries) {
-      entry.Up.Counted = entry.Down.Counted = 0;
-      entry.IsGivenUp = false;
-    }
-  prune();
-}
-
-void TrafficCounters::moveToFormer(Names& names, Named named, const std::string& name, Entry& entry) {
-  if (!std::exchange(entry.IsOwed, false)) return;
-  add(names.GivenUp, {.Named = named,
-                      .Name = name,
-                      .Up = std::exchange(entry.Up.Unbooked, 0),
-                      .Down = std::exchange(entry.Down.Unbooked, 0)});
-}
-
-void TrafficCounters::add(FormerTraffics& owed, const FormerTraffic& more) {
-  const auto [former, isNew] = owed.try_emplace(more.Name, more);
-  if (isNew) return;
-  former->second.Up += more.Up;
-  former->second.Down += more.Down;
-}
-
-void TrafficCounters::GiveUp(Named named, const std::vector<std::string>& givenUp) {
-  std::lock_guard lock(mutex_);
-  Names& names = namesOf(named);
-  for (const std::string& name : givenUp) {
-    Entry& entry = names.Present[name];
-    entry.IsGivenUp = true;
-    moveToFormer(names, named, name, entry);
-  }
-}
-
-void TrafficCounters::Return(Named named, const std::vector<std::string>& returned, To whom) {
-  std::lock_guard lock(mutex_);
-  Names& names = namesOf(named);
-  for (const std::string& name : returned) {
-    const auto entry = names.Present.find(name);
-    if (entry == names.Present.end() || !std::exchange(entry->second.IsGivenUp, false)) continue;
-    if (whom == To::Others) names.HandedOver.insert(name);
-    auto former = names.GivenUp.extract(name);
-    if (!former) continue;
-    if (whom == To::Others) {
-      former.mapped().HasSuccessor = true;
-      add(names.Replaced, former.mapped());
-    } else {
-      entry->second.Up.Unbooked += former.mapped().Up;
-      entry->second.Down.Unbooked += former.mapped().Down;
-      entry->second.IsOwed = true;
-    }
+  for (Kind* kind : {&inbounds_, &outbounds_, &clients_}) {
+    for (auto& [name, entry] : kind->Entries) entry.Counted = {};
+    kind->Prune();
   }
 }
 
 void TrafficCounters::DropUntilRestart() {
   std::lock_guard lock(mutex_);
   drops_ = true;
-  for (Entries* entries : {&inbounds_.Present, &outbounds_, &clients_.Present})
-    for (auto& [name, entry] : *entries) {
-      entry.Up.Unbooked = entry.Down.Unbooked = 0;
-      entry.IsOwed = false;
-    }
-  for (Names* names : {&inbounds_, &clients_}) {
-    names->GivenUp.clear();
-    names->Replaced.clear();
-    names->HandedOver.clear();
+  for (Kind* kind : {&inbounds_, &outbounds_, &clients_}) {
+    kind->Owed.clear();
+    kind->OwedByName.clear();
   }
-}
-
-template <std::int64_t TrafficCounters::Amount::*bytes, bool TrafficCounters::Entry::*listed>
-CoreTraffic TrafficCounters::collect() const {
-  CoreTraffic traffic;
-  for (const bool inbound : {true, false})
-    for (const auto& [tag, entry] : inbound ? inbounds_.Present : outbounds_)
-      if (entry.*listed) traffic.Tags.push_back({inbound, !inbound, tag, entry.Up.*bytes, entry.Down.*bytes});
-  traffic.Clients.reserve(clients_.Present.size());
-  for (const auto& [email, entry] : clients_.Present) {
-    if (!(entry.*listed)) continue;
-    ClientTraffic& client = traffic.Clients.emplace_back();
-    client.Email = email;
-    client.Up = entry.Up.*bytes;
-    client.Down = entry.Down.*bytes;
-  }
-  return traffic;
 }
 
 CoreTraffic TrafficCounters::News() {
   std::lock_guard lock(mutex_);
-  CoreTraffic news = collect<&Amount::News, &Entry::IsNews>();
-  for (Entries* entries : {&inbounds_.Present, &outbounds_, &clients_.Present})
-    for (auto& [name, entry] : *entries) {
-      entry.Up.News = entry.Down.News = 0;
-      entry.IsNews = false;
+  CoreTraffic news;
+  for (Kind* kind : {&inbounds_, &outbounds_, &clients_})
+    for (auto& [name, entry] : kind->Entries) {
+      if (!std::exchange(entry.IsNews, false)) continue;
+      const auto [up, down] = std::exchange(entry.News, {});
+      const std::string& email = entry.Email.value_or(name);
+      if (kind != &clients_) news.Tags.push_back({kind == &inbounds_, kind == &outbounds_, name, up, down});
+      else if (!email.empty()) news.Clients.push_back({.Email = email, .Up = up, .Down = down});
     }
   return news;
 }
 
 CoreTraffic TrafficCounters::Unbooked() const {
   std::lock_guard lock(mutex_);
-  CoreTraffic owed = collect<&Amount::Unbooked, &Entry::IsOwed>();
-  for (const Names* names : {&inbounds_, &clients_})
-    for (const FormerTraffics* traffics : {&names->Replaced, &names->GivenUp})
-      for (const auto& [name, former] : *traffics) owed.Former.push_back(former);
-  owed.TagsHandedOver.assign(inbounds_.HandedOver.begin(), inbounds_.HandedOver.end());
-  owed.EmailsHandedOver.assign(clients_.HandedOver.begin(), clients_.HandedOver.end());
+  CoreTraffic owed;
+  for (const auto& [id, bytes] : inbounds_.Owed)
+    owed.Tags.push_back({.IsInbound = true, .Up = bytes.Up, .Down = bytes.Down, .InboundID = id});
+  for (const auto& [tag, bytes] : inbounds_.OwedByName)
+    owed.Tags.push_back({.IsInbound = true, .Tag = tag, .Up = bytes.Up, .Down = bytes.Down});
+  for (const auto& [tag, bytes] : outbounds_.OwedByName)
+    owed.Tags.push_back({.IsOutbound = true, .Tag = tag, .Up = bytes.Up, .Down = bytes.Down});
+  for (const auto& [row, bytes] : clients_.Owed)
+    owed.Clients.push_back({.Up = bytes.Up, .Down = bytes.Down, .TrafficID = row});
+  for (const auto& [email, bytes] : clients_.OwedByName)
+    owed.Clients.push_back({.Email = email, .Up = bytes.Up, .Down = bytes.Down});
   return owed;
 }
 
-// Takes up to `bytes` from `owed`, and returns what is left of them.
-std::int64_t TrafficCounters::pay(std::int64_t& owed, std::int64_t bytes) {
-  const std::int64_t paid = std::min(owed, bytes);
-  owed -= paid;
-  return bytes - paid;
+std::int64_t TrafficCounters::CountedFor(const std::string& name) const {
+  std::lock_guard lock(mutex_);
+  const auto entry = clients_.Entries.find(name);
+  return entry == clients_.Entries.end() ? 0 : entry->second.Counted.Up + entry->second.Counted.Down;
 }
 
-void TrafficCounters::book(Entries& entries, const std::string& name, std::int64_t& up, std::int64_t& down) {
-  const auto entry = entries.find(name);
-  if (entry == entries.end()) return;
-  up = pay(entry->second.Up.Unbooked, up);
-  down = pay(entry->second.Down.Unbooked, down);
-  entry->second.IsOwed = entry->second.Up.Unbooked > 0 || entry->second.Down.Unbooked > 0;
-}
-
-void TrafficCounters::bookFormer(FormerTraffics& owed, const std::string& name, std::int64_t& up,
-                                 std::int64_t& down) {
-  const auto former = owed.find(name);
-  if (former == owed.end()) return;
-  up = pay(former->second.Up, up);
-  down = pay(former->second.Down, down);
-  if (former->second.Up == 0 && former->second.Down == 0) owed.erase(former);
-}
-
-// A name may have been given up or returned since the traffic was listed, which has moved it to the other
-// list.
 void TrafficCounters::BookInbounds(const CoreTraffic& booked) {
   std::lock_guard lock(mutex_);
-  const auto bookPresent = [&](Names& names, const std::string& name, std::int64_t up, std::int64_t down) {
-    book(names.Present, name, up, down);
-    bookFormer(names.GivenUp, name, up, down);
-    bookFormer(names.Replaced, name, up, down);
-  };
-  for (const Traffic& traffic : booked.Tags)
-    if (traffic.IsInbound) bookPresent(inbounds_, traffic.Tag, traffic.Up, traffic.Down);
-  for (const ClientTraffic& client : booked.Clients)
-    bookPresent(clients_, client.Email, client.Up, client.Down);
-  for (const std::string& tag : booked.TagsHandedOver) inbounds_.HandedOver.erase(tag);
-  for (const std::string& email : booked.EmailsHandedOver) clients_.HandedOver.erase(email);
-  for (const FormerTraffic& former : booked.Former) {
-    Names& names = namesOf(former.Named);
-    std::int64_t up = former.Up;
-    std::int64_t down = former.Down;
-    if (!former.HasSuccessor) bookFormer(names.GivenUp, former.Name, up, down);
-    bookFormer(names.Replaced, former.Name, up, down);
-    book(names.Present, former.Name, up, down);
+  for (const Traffic& traffic : booked.Tags) {
+    if (!traffic.IsInbound) continue;
+    if (traffic.InboundID) pay(inbounds_.Owed, traffic.InboundID, traffic.Up, traffic.Down);
+    else pay(inbounds_.OwedByName, traffic.Tag, traffic.Up, traffic.Down);
   }
+  for (const ClientTraffic& client : booked.Clients)
+    if (client.TrafficID) pay(clients_.Owed, client.TrafficID, client.Up, client.Down);
+    else pay(clients_.OwedByName, client.Email, client.Up, client.Down);
 }
 
 void TrafficCounters::BookOutbounds(const CoreTraffic& booked) {
   std::lock_guard lock(mutex_);
   for (const Traffic& traffic : booked.Tags)
-    if (traffic.IsOutbound) {
-      std::int64_t up = traffic.Up;
-      std::int64_t down = traffic.Down;
-      book(outbounds_, traffic.Tag, up, down);
-    }
+    if (traffic.IsOutbound) pay(outbounds_.OwedByName, traffic.Tag, traffic.Up, traffic.Down);
 }
 
 }  // namespace core

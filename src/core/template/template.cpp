@@ -65,11 +65,6 @@ Result<bool> Template::RemoveInboundTagReferences(const std::string& tag) {
   return edit([&](json::value& config) { return RemoveInboundTag(config, tag); });
 }
 
-bool Template::NamesClient(const std::string& email) const {
-  auto config = parse(settings_.GetStored(settingKey).value_or(std::nullopt));
-  return config && RenameUser(*config, email, "");
-}
-
 // Another name can't make a good template bad, so there is nothing to validate.
 Result<bool> Template::PropagateClientRename(store::Write& write, const std::string& from,
                                              const std::string& to) {

@@ -32,9 +32,6 @@ class Template {
   // in which case the core must be updated.
   Result<bool> RemoveInboundTagReferences(const std::string& tag);
 
-  // Whether a rule names the client. Until the core has that rule, it must not serve him under another name.
-  bool NamesClient(const std::string& email) const;
-
   // Updates the rules for a renamed client. Returns whether the template changed, in which case the core must
   // be updated.
   Result<bool> PropagateClientRename(store::Write& write, const std::string& from, const std::string& to);

@@ -229,9 +229,11 @@ Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSna
     return corrected_[nodeId];
   }();
   const std::string ownGuid = TRY(sources_.Settings.GetPanelGuid());
+  const Present present = clock_();
   const MergeContext context{.NodeId = nodeId,
                              .OwnGuid = ownGuid,
-                             .Now = clock_(),
+                             .Now = present.Now,
+                             .Latest = present.Latest,
                              .Reconciled = pushed.Reconciled ? &*pushed.Reconciled : nullptr,
                              .ReconciledAt = pushed.DirtyAt,
                              .Corrected = corrected,
@@ -277,7 +279,7 @@ bool Merger::followRenames(const MergePlan& plan) {
 }
 
 void Merger::noteDifferences(std::int64_t nodeId, std::vector<std::string> differences) {
-  const UnixMs now = clock_();
+  const UnixMs now = clock_().Now;
   const std::lock_guard lock(mutex_);
   auto& corrected = corrected_[nodeId];
   std::erase_if(corrected, [&](const auto& difference) { return now - difference.second > memory; });

@@ -34,7 +34,7 @@ class Merger {
     // Renames a client on all inbounds, with all that belongs to it. May wait for nodes.
     std::function<Result<void>(const std::string& email, const std::string& next)> Rename;
   };
-  Merger(Sources sources, changes::Hooks hooks, Clock clock)
+  Merger(Sources sources, changes::Hooks hooks, PresentClock clock)
       : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
 
   // The snapshot holds the inbounds that this panel manages, and no others. Returns whether open pages must
@@ -54,7 +54,7 @@ class Merger {
 
   const Sources sources_;
   const changes::Hooks hooks_;
-  const Clock clock_;
+  const PresentClock clock_;
 
   std::mutex mutex_;
   std::map<std::int64_t, std::set<std::string>> warnings_;  // of the latest merge, by node id

@@ -91,6 +91,7 @@ struct MergeContext {
   std::int64_t NodeId = 0;
   std::string OwnGuid;
   UnixMs Now = 0;
+  UnixMs Latest = 0;  // see Present. In doubt, nodes are believed that have ended or renewed somebody
   const nodes::Reconciled* Reconciled =
       nullptr;  // what the reconcile just before the report has left; null: none
   UnixMs ReconciledAt = 0;  // the node's ConfigDirtyAt from before that reconcile

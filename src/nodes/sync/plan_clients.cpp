@@ -64,9 +64,9 @@ class ClientPlanner {
   UnixMs listedExpiry(std::size_t inbound, const std::string& email) const;
   void start(ClientTraffic& row, UnixMs expiry);
   bool hasExpired(const ClientTraffic& row) const {
-    return row.ExpiryTime > 0 && row.ExpiryTime <= context_.Now;
+    return row.ExpiryTime > 0 && row.ExpiryTime <= context_.Latest;
   }
-  bool isDisabledThere(const ClientTraffic& reported, const ClientTraffic& row) const;
+  std::string endThere(const ClientTraffic& reported, const ClientTraffic& row) const;
   bool isLeftToNode(const ClientTraffic& row) const;
   void takeLimits(const ClientTraffic& reported, ClientTraffic& row);
   void setBaseline(const ClientTraffic& reported, bool keepsPeaks);
@@ -156,6 +156,7 @@ void ClientPlanner::takeReset(const ClientTraffic& there, const NodeClientTraffi
                               ClientTraffic& row) {
   if (!row.Enable && hasSpent(row, row.Up, row.Down)) {
     row.Enable = true;
+    row.EndedBy.clear();
     plan_.Admitted.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime, .Enable = true});
   }
   row.Up = std::max<std::int64_t>(row.Up - baseline.Up, 0) + there.Up;
@@ -169,7 +170,7 @@ void ClientPlanner::takeReset(const ClientTraffic& there, const NodeClientTraffi
 void ClientPlanner::takeRenewal(const ClientTraffic& there, ClientTraffic& row) {
   const auto take = [&](auto... members) { ((row.*members = there.*members), ...); };
   using T = ClientTraffic;
-  take(&T::Up, &T::Down, &T::Enable, &T::ExpiryTime, &T::ResetCount, &T::LastOnline);
+  take(&T::Up, &T::Down, &T::Enable, &T::EndedBy, &T::ExpiryTime, &T::ResetCount, &T::LastOnline);
   plan_.Renewed.push_back(row);
   isVisible_ = true;
   setBaseline(there, false);
@@ -192,7 +193,7 @@ void ClientPlanner::addGrowth(const ClientTraffic& there, const NodeClientTraffi
 // renews clients too early, and for itself only.
 bool ClientPlanner::isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const {
   if (!here_.IsRenewedByNodes(row.Email) || !RenewalRuleOf(there).IsSet() || row.ExpiryTime <= 0 ||
-      there.ExpiryTime <= row.ExpiryTime || row.ExpiryTime > context_.Now + clockTolerance)
+      there.ExpiryTime <= row.ExpiryTime || row.ExpiryTime > context_.Latest + clockTolerance)
     return false;
   if (listed > 0 && listed <= row.ExpiryTime) return false;
   const NodeClientTraffic& baseline = here_.Baselines.at(row.Email);
@@ -212,17 +213,19 @@ void ClientPlanner::start(ClientTraffic& row, UnixMs expiry) {
   plan_.Started.push_back({.Email = row.Email, .ExpiryTime = expiry});
 }
 
-// A node that disables a client within its limits is behind this panel, which may have raised them.
-bool ClientPlanner::isDisabledThere(const ClientTraffic& there, const ClientTraffic& row) const {
-  return !there.Enable &&
-         (hasExpired(row) || hasSpent(row, row.Up, row.Down) || hasSpent(row, there.Up, there.Down));
+// Returns by which limit the node has ended the client, or "". A node that disables a client within its
+// limits is behind this panel, which may have raised them.
+std::string ClientPlanner::endThere(const ClientTraffic& there, const ClientTraffic& row) const {
+  if (there.Enable) return "";
+  if (hasExpired(row)) return EndedByExpiry;
+  return hasSpent(row, row.Up, row.Down) || hasSpent(row, there.Up, there.Down) ? EndedByQuota : "";
 }
 
 void ClientPlanner::takeLimits(const ClientTraffic& there, ClientTraffic& row) {
   ClientTraffic next = row;
-  if (isDisabledThere(there, row)) {
+  if (std::string end = endThere(there, row); row.Enable && !end.empty()) {
     next.Enable = false;
-    next.EndedBy = hasExpired(row) ? EndedByExpiry : EndedByQuota;
+    next.EndedBy = std::move(end);
   }
   if (next.ExpiryTime <= 0) next.ExpiryTime = there.ExpiryTime;
   bool isChanged = next.Enable != row.Enable || next.ExpiryTime != row.ExpiryTime;

@@ -89,12 +89,12 @@ EntriesPlanner::Rows EntriesPlanner::giveWay(const SettingsDocument& settings) {
     ClientTraffic& ours = row->second;
     const UnixMs expiryThere = expiry->get_int64();
     const bool isEnabledThere = changes::IsEnabled(entry.get_object());
-    const bool isOver = (ours.ExpiryTime > 0 && ours.ExpiryTime <= context_.Now) ||
+    const bool isOver = (ours.ExpiryTime > 0 && ours.ExpiryTime <= context_.Latest) ||
                         (ours.Total > 0 && store::UsedTraffic(ours.Up, ours.Down) >= ours.Total);
     if ((ours.ExpiryTime <= 0 || ours.ExpiryTime == expiryThere) && ours.Enable == isEnabledThere) continue;
     if (!comesBack({ours.Email, expiryThere, isEnabledThere}) || isOver) continue;
     const json::value* changed = FindMember(entry, "updated_at");
-    if (changed && changed->is_int64() && changed->get_int64() > context_.Now) {
+    if (changed && changed->is_int64() && changed->get_int64() > context_.Latest) {
       plan_.Differences.pop_back();
       early.insert(*row);
       continue;

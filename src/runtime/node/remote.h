@@ -56,11 +56,9 @@ class Remote final : public Runtime {
 
   // These fail: a node gets whole inbounds with its synchronization.
   Result<void> AddInbound(const Context&, const Inbound&) override { return leftToSync(); }
-  Result<void> AddAccount(const Context&, const Inbound&, const json::object&) override {
-    return leftToSync();
-  }
-  Result<void> RemoveAccount(const Context&, const Inbound&, const std::string&) override {
-    return leftToSync();
+  std::vector<Result<void>> ChangeAccounts(const Context&, const Inbound&,
+                                           const std::vector<core::AccountChange>& changes) override {
+    return std::vector<Result<void>>(changes.size(), leftToSync());
   }
 
   // Whole inbounds, for the reconcile. `tag` is the one that they are to have on the node.

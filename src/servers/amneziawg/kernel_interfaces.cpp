@@ -244,13 +244,9 @@ Result<void> KernelInterfaces::checkOwner(const std::string& interface, const st
 }
 
 Result<void> KernelInterfaces::createLink(const KernelConfig& config) {
-  std::error_code error;
-  if (!std::filesystem::exists("/sys/module/amneziawg", error))
-    if (auto loaded = run({.Program = "modprobe", .Arguments = {"amneziawg"}}); !loaded)
-      return Wrap(std::move(loaded).error(), "amneziawgkern: modprobe amneziawg");
   const std::string& name = config.Name;
   std::vector<Command> steps{
-      {.Program = "ip", .Arguments = {"link", "add", "dev", name, "type", "amneziawg"}},
+      {.Program = "ip", .Arguments = {"link", "add", "dev", name, "type", "amneziawg"}},  // loads the module
       {.Program = "awg", .Arguments = {"setconf", name, pathOf(name)}},
   };
   for (const std::string& address : config.Addresses)

@@ -1,7 +1,5 @@
 #include "servers/mtproto/instance.h"
 
-#include <ctime>
-
 #include "base/host_port.h"
 #include "base/text.h"
 #include "model/protocols/credentials.h"
@@ -9,21 +7,18 @@
 namespace servers::mtproto {
 namespace {
 
-constexpr std::int64_t latestExpiry = 253'402'300'799;  // the last second of the year 9999
-
 struct ClientEntry {
   std::string Email;
   std::string Secret;
   std::string AdTag;
   bool Enable = false;
   std::int64_t TotalGB = 0;  // bytes
-  std::int64_t ExpiryTime = 0;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
         Key<&ClientEntry::Email>("email"),     Key<&ClientEntry::Secret>("secret"),
         Key<&ClientEntry::AdTag>("adTag"),     Key<&ClientEntry::Enable>("enable"),
-        Key<&ClientEntry::TotalGB>("totalGB"), Key<&ClientEntry::ExpiryTime>("expiryTime"),
+        Key<&ClientEntry::TotalGB>("totalGB"),
     };
     return fields;
   }
@@ -45,12 +40,10 @@ Result<std::vector<Secret>> readSecrets(const json::value& settings, std::vector
       warnings.push_back(fmt::format("client {} is left out: its secret is invalid", Quoted(client.Email)));
       continue;
     }
-    const std::int64_t expires = std::max<std::int64_t>(client.ExpiryTime, 0) / 1000;
     secrets.push_back({.Email = std::move(client.Email),
                        .Text = std::move(client.Secret),
                        .AdTag = usableAdTag(client.AdTag),
-                       .Quota = std::max<std::int64_t>(client.TotalGB, 0),
-                       .Expires = expires > latestExpiry ? 0 : expires});
+                       .Quota = std::max<std::int64_t>(client.TotalGB, 0)});
   }
   std::ranges::stable_sort(secrets, {}, &Secret::Email);
   const auto repeated = std::ranges::unique(secrets, {}, &Secret::Email);
@@ -119,10 +112,9 @@ void renderSecrets(Toml& toml, std::span<const Secret> secrets) {
     for (const Secret& secret : secrets) toml.Add(tomlText(secret.Email), secret.AdTag);
   }
   for (const Secret& secret : secrets) {
-    if (secret.Quota == 0 && secret.Expires == 0) continue;
+    if (secret.Quota == 0) continue;
     toml.Section(fmt::format("secret-limits.{}", tomlText(secret.Email)));
-    if (secret.Quota > 0) toml.Add("quota", QuotaText(secret.Quota));
-    if (secret.Expires > 0) toml.Add("expires", ExpiryText(secret.Expires));
+    toml.Add("quota", QuotaText(secret.Quota));
   }
   toml.Section("secrets");
   for (const Secret& secret : secrets) toml.Add(tomlText(secret.Email), secret.Text);
@@ -166,14 +158,5 @@ bool DifferOnlyInSecrets(const Instance& a, const Instance& b) {
 }
 
 std::string QuotaText(std::int64_t bytes) { return fmt::format("{}B", bytes); }
-
-std::string ExpiryText(std::int64_t seconds) {
-  const std::time_t moment = seconds;
-  std::tm parts{};
-  char text[32] = "";
-  if (!gmtime_r(&moment, &parts) || !std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &parts))
-    return "";
-  return text;
-}
 
 }  // namespace servers::mtproto

@@ -6,14 +6,13 @@
 
 namespace servers::mtproto {
 
-// A client. It connects with its secret; the proxy counts its traffic and enforces its limits under its
-// email.
+// A client. It connects with its secret; the proxy counts its traffic and enforces its quota under its email.
+// Its time is left to the panel, which knows when the machine's clock is wrong.
 struct Secret {
   std::string Email;
   std::string Text;
   std::string AdTag;  // 32 hex digits, or ""
   std::int64_t Quota = 0;  // bytes; 0 for none
-  std::int64_t Expires = 0;  // Unix seconds; 0 for never
   std::int64_t TrafficID = 0;  // of the client's traffic row; 0 if unknown
 
   bool operator==(const Secret&) const = default;
@@ -49,8 +48,5 @@ bool DifferOnlyInSecrets(const Instance& a, const Instance& b);
 
 // For example "1073741824B".
 std::string QuotaText(std::int64_t bytes);
-
-// For example "2025-01-01T00:00:00Z".
-std::string ExpiryText(std::int64_t seconds);
 
 }  // namespace servers::mtproto

@@ -23,20 +23,23 @@ RelayDial::RelayDial(net::Loop& loop, const Relay& relay, SocksRequest::Command 
     : loop_(loop),
       relay_(relay),
       source_(relay.SourceFor(email)),
-      request_(relay.Texts, command, email, relay.Password, target),
+      command_(command),
+      target_(target),
       done_(std::move(done)),
       timer_(loop, [this] { expire(); }) {
   setDeadline();
   if (relay.Gate) enter(email);
-  else connect();
+  else connect(email);
 }
 
 void RelayDial::enter(const std::string& email) {
-  place_ = relay_.Gate->Enter(loop_, relay_.InboundId, email, [this] { connect(); });
+  const auto admitted = [this](const std::string& account) { connect(account); };
+  place_ = relay_.Gate->Enter(loop_, relay_.InboundId, email, admitted);
   if (!place_) failLater({relay_.Texts.ManyWaiting, {}});
 }
 
-void RelayDial::connect() {
+void RelayDial::connect(const std::string& account) {
+  request_.emplace(relay_.Texts, command_, account, relay_.Password, target_);
   auto socket = net::TcpSocket::Connect(loop_, relay_.Address, source_);
   if (!socket) return failLater(broken(socket.error().Text));
   connection_ = *std::move(socket);
@@ -47,13 +50,13 @@ void RelayDial::connect() {
 void RelayDial::proceed() {
   while (true) {
     unsent_.erase(0, connection_->Write(unsent_));
-    auto step = request_.Receive(connection_->Peek());
+    auto step = request_->Receive(connection_->Peek());
     if (!step) return finish(tl::unexpected(std::move(step).error()));
     if (step->Taken == 0) break;
     connection_->Consume(step->Taken);
     unsent_ += step->Answer;
-    if (request_.LoggedIn()) place_.reset();
-    if (const Address* bound = request_.Granted()) {
+    if (request_->LoggedIn()) place_.reset();
+    if (const Address* bound = request_->Granted()) {
       connection_->OnChange({});
       return finish(Opened{std::move(connection_), *bound});
     }
@@ -87,7 +90,7 @@ void RelayDial::failLater(Error error) {
 Error RelayDial::broken(const std::string& why) const {
   const RelayTexts& texts = relay_.Texts;
   const bool connected = unsent_ != SocksRequest::Greeting();
-  const std::string where = connected ? fmt::format(fmt::runtime(texts.Awaiting), request_.Awaited())
+  const std::string where = connected ? fmt::format(fmt::runtime(texts.Awaiting), request_->Awaited())
                                       : fmt::format(fmt::runtime(texts.Dialling), relay_.Address.Text());
   return {where + ": " + why, {}};
 }

@@ -42,7 +42,7 @@ class RelayDial {
 
  private:
   void enter(const std::string& email);
-  void connect();
+  void connect(const std::string& account);
   void proceed();
   void finish(Result<Opened> result);
   void setDeadline();
@@ -53,7 +53,9 @@ class RelayDial {
   net::Loop& loop_;
   const Relay& relay_;
   const net::Ip source_;
-  SocksRequest request_;
+  const SocksRequest::Command command_;
+  const Address target_;
+  std::optional<SocksRequest> request_;  // once the relay is dialled
   std::string unsent_ = SocksRequest::Greeting();
   std::function<void(Result<Opened>)> done_;
   std::optional<Error> failure_;

@@ -12,7 +12,7 @@ constexpr std::ptrdiff_t mostWaitingOfOne = 64;  // a client without an account 
 }  // namespace
 
 std::unique_ptr<RelayGate::Place> RelayGate::Enter(net::Loop& loop, std::int64_t inboundId,
-                                                   const std::string& email, std::function<void()> admitted) {
+                                                   const std::string& email, Admitted admitted) {
   const std::lock_guard lock(mutex_);
   const auto dial = std::make_shared<Dial>(Dial{loop, inboundId, email, std::move(admitted)});
   const auto waitsToo = [&](const auto& other) { return !other->IsAdmitted && other->Email == email; };
@@ -35,7 +35,13 @@ void RelayGate::Invalidate(std::int64_t inboundId) {
   const std::lock_guard lock(mutex_);
   ready_ = false;
   inboundId_ = inboundId;
-  emails_.clear();
+  accounts_.clear();
+}
+
+void RelayGate::SetAccountOf(AccountOf accountOf) {
+  const std::lock_guard lock(mutex_);
+  accountOf_ = std::move(accountOf);
+  admitWaiting();
 }
 
 Result<RelayUpdate> RelayGate::BeginUpdate(net::Moment deadline) {
@@ -50,7 +56,7 @@ Result<RelayUpdate> RelayGate::BeginUpdate(net::Moment deadline) {
 }
 
 bool RelayGate::admits(const Dial& dial) const {
-  return !paused_ && ready_ && dial.InboundId == inboundId_ && emails_.contains(dial.Email);
+  return !paused_ && ready_ && dial.InboundId == inboundId_ && accounts_.contains(accountOf_(dial.Email));
 }
 
 void RelayGate::admit(const std::shared_ptr<Dial>& dial) {
@@ -58,9 +64,14 @@ void RelayGate::admit(const std::shared_ptr<Dial>& dial) {
   --waiting_;
   ++admitted_;
   // The dial may leave before its loop gets to this.
-  dial->Loop.Post([weak = std::weak_ptr(dial)] {
-    if (const auto present = weak.lock()) present->Admitted();
+  dial->Loop.Post([weak = std::weak_ptr(dial), account = accountOf_(dial->Email)] {
+    if (const auto present = weak.lock()) present->Admitted(account);
   });
+}
+
+void RelayGate::admitWaiting() {
+  for (const auto& dial : dials_)
+    if (!dial->IsAdmitted && admits(*dial)) admit(dial);
 }
 
 void RelayGate::leave(Dials::iterator place) {
@@ -74,8 +85,7 @@ void RelayGate::endUpdate(const std::function<void()>& change) {
   const std::lock_guard lock(mutex_);
   change();
   updating_ = paused_ = false;
-  for (const auto& dial : dials_)
-    if (!dial->IsAdmitted && admits(*dial)) admit(dial);
+  admitWaiting();
   changed_.notify_all();
 }
 
@@ -83,12 +93,12 @@ RelayUpdate::~RelayUpdate() {
   if (gate_) gate_->endUpdate([] {});
 }
 
-void RelayUpdate::Finish(std::int64_t inboundId, std::vector<std::string> emails) && {
+void RelayUpdate::Finish(std::int64_t inboundId, std::vector<std::string> accounts) && {
   RelayGate& gate = *std::exchange(gate_, nullptr);
   gate.endUpdate([&] {
     gate.ready_ = true;
     gate.inboundId_ = inboundId;
-    gate.emails_ = {std::make_move_iterator(emails.begin()), std::make_move_iterator(emails.end())};
+    gate.accounts_ = {std::make_move_iterator(accounts.begin()), std::make_move_iterator(accounts.end())};
   });
 }
 
@@ -97,14 +107,22 @@ void RelayUpdate::FinishUnready(std::int64_t inboundId) && {
   gate.endUpdate([&] {
     gate.ready_ = false;
     gate.inboundId_ = inboundId;
-    gate.emails_.clear();
+    gate.accounts_.clear();
   });
 }
 
 RelayGate* RelayGates::At(std::int64_t port) {
   if (!FindRelayedProtocol(port)) return nullptr;
   const std::lock_guard lock(mutex_);
-  return &gates_[port];
+  const auto [gate, isNew] = gates_.try_emplace(port);
+  if (isNew) gate->second.SetAccountOf(accountOf_);
+  return &gate->second;
+}
+
+void RelayGates::SetAccountOf(const RelayGate::AccountOf& accountOf) {
+  const std::lock_guard lock(mutex_);
+  accountOf_ = accountOf;
+  for (auto& [port, gate] : gates_) gate.SetAccountOf(accountOf);
 }
 
 }  // namespace servers

@@ -3,7 +3,7 @@
 //
 // A server dials:
 //
-//   place_ = gate.Enter(loop, inboundId, email, [this] { connectAndLogIn(); });
+//   place_ = gate.Enter(loop, inboundId, email, [this](auto& account) { connectAndLogIn(account); });
 //   ...
 //   place_.reset();  // logged in
 //
@@ -11,7 +11,7 @@
 //
 //   RelayUpdate update = TRY(gate.BeginUpdate(deadline));
 //   ...  // no dial is in the middle of its login now, and new ones wait
-//   std::move(update).Finish(inboundId, emails);
+//   std::move(update).Finish(inboundId, accounts);
 #pragma once
 
 #include <condition_variable>
@@ -31,10 +31,17 @@ class RelayGate {
   // logged in at the relay. It belongs to the thread of its loop, and must not outlive the gate.
   class Place;
 
-  // Calls `admitted` from the loop once the relay is ready for this inbound and has the email's account. That
-  // may never happen, so the caller needs a timeout. Returns null if too many dials are waiting.
+  // Calls `admitted` from the loop once the relay is ready for this inbound and has an account for the email,
+  // and tells the account's name. That may never happen, so the caller needs a timeout. Returns null if too
+  // many dials are waiting.
+  using Admitted = std::function<void(const std::string& account)>;
   std::unique_ptr<Place> Enter(net::Loop& loop, std::int64_t inboundId, const std::string& email,
-                               std::function<void()> admitted);
+                               Admitted admitted);
+
+  // `accountOf` returns the name of a client's account by his email. Until the first call it is the email.
+  // Call it again when emails have changed.
+  using AccountOf = std::function<std::string(const std::string& email)>;
+  void SetAccountOf(AccountOf accountOf);
 
   // Whether the relay was ready for this inbound at the end of the last update.
   bool ReadyFor(std::int64_t inboundId) const;
@@ -53,13 +60,14 @@ class RelayGate {
     net::Loop& Loop;
     const std::int64_t InboundId;
     const std::string Email;
-    const std::function<void()> Admitted;
+    const RelayGate::Admitted Admitted;
     bool IsAdmitted = false;
   };
   using Dials = std::list<std::shared_ptr<Dial>>;
 
   bool admits(const Dial& dial) const;
   void admit(const std::shared_ptr<Dial>& dial);
+  void admitWaiting();
   void leave(Dials::iterator place);
   void endUpdate(const std::function<void()>& change);
 
@@ -72,7 +80,8 @@ class RelayGate {
   bool paused_ = false;
   bool ready_ = false;
   std::int64_t inboundId_ = 0;
-  std::unordered_set<std::string> emails_;
+  std::unordered_set<std::string> accounts_;
+  AccountOf accountOf_ = std::identity();
 };
 
 class RelayGate::Place {
@@ -93,8 +102,8 @@ class RelayUpdate {
   RelayUpdate(RelayUpdate&& other) noexcept : gate_(std::exchange(other.gate_, nullptr)) {}
   ~RelayUpdate();
 
-  // The relay now belongs to this inbound and accepts these emails.
-  void Finish(std::int64_t inboundId, std::vector<std::string> emails) &&;
+  // The relay now belongs to this inbound and has these accounts.
+  void Finish(std::int64_t inboundId, std::vector<std::string> accounts) &&;
 
   // There is no usable relay. The inbound may be 0 if none is to have one.
   void FinishUnready(std::int64_t inboundId) &&;
@@ -110,9 +119,13 @@ class RelayGates {
   // object.
   RelayGate* At(std::int64_t port);
 
+  // See RelayGate.
+  void SetAccountOf(const RelayGate::AccountOf& accountOf);
+
  private:
   std::mutex mutex_;
   std::map<std::int64_t, RelayGate> gates_;  // by port
+  RelayGate::AccountOf accountOf_ = std::identity();
 };
 
 }  // namespace servers

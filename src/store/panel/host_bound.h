@@ -1,5 +1,5 @@
 // What belongs to this machine rather than to the data, and so may be carried over into an imported database:
-// addresses, ports, certificates, the key of the login cookie and the panel's identity.
+// addresses, ports, certificates and the panel's identity.
 //
 // The imported database is changed outside the writer, while nobody else uses it.
 #pragma once

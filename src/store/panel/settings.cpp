@@ -58,14 +58,6 @@ std::string subscriptionBase(const AllSetting& settings, const std::string& requ
 
 constexpr ErrorKind NotStored;
 
-// A panel whose disk is full starts with a value that holds until it ends. One that can't read its value must
-// not take another.
-Result<std::string> orUnstored(Result<std::string> drawn, const char* key, const std::string& fresh) {
-  if (drawn || !drawn.error().Is(NotStored)) return drawn;
-  logger::Warning("save {} failed: {}", key, drawn.error().Text);
-  return fresh;
-}
-
 }  // namespace
 
 Settings::Settings(db::Database& database, Writer& writer, const Codec& codec, const Environment& environment)
@@ -233,14 +225,14 @@ Result<std::string> Settings::drawOnce(const std::string& key, const std::string
   return drawn;
 }
 
+// A panel whose disk is full starts with a value that holds until it ends. One that can't read its value must
+// not take another.
 Result<std::string> Settings::GetPanelGuid() {
   const std::string& fresh = defaults_.at("panelGuid");
-  return orUnstored(drawOnce("panelGuid", fresh), "panelGuid", fresh);
-}
-
-Result<std::string> Settings::GetSecret() {
-  const std::string& fresh = defaults_.at("secret");
-  return orUnstored(drawOnce("secret", fresh), "secret", fresh);
+  auto drawn = drawOnce("panelGuid", fresh);
+  if (drawn || !drawn.error().Is(NotStored)) return drawn;
+  logger::Warning("save panelGuid failed: {}", drawn.error().Text);
+  return fresh;
 }
 
 std::string Settings::ExternalSubscriptionHwid() {

@@ -86,9 +86,6 @@ class Settings {
   // Returns this panel's GUID. The first call stores it, so don't call it inside a write.
   Result<std::string> GetPanelGuid();
 
-  // Returns the key that signs the login cookie. The first call stores it, so don't call it inside a write.
-  Result<std::string> GetSecret();
-
   // Returns the HWID that the panel sends when it fetches external subscriptions, or "" if it can't be
   // stored. The first call stores it, so don't call it inside a write.
   std::string ExternalSubscriptionHwid();

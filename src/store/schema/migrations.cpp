@@ -82,11 +82,19 @@ Result<void> nameEnds(db::Handle& transaction) {
   return {};
 }
 
+// It signed the logins. Every backup up to now holds it, so the panel has another one, in a file.
+Result<void> dropLoginKey(db::Handle& transaction) {
+  if (TRY(transaction.Execute("DELETE FROM settings WHERE key = 'secret'")))
+    logger::Notice("everybody has to log in once more, as earlier backups could stand in for a login");
+  return {};
+}
+
 constexpr Migration migrations[] = {
     {"Shadowsocks2022ServerKeys", renewShadowsocks2022Keys},
     {"UsualStreamNames", normalizeStreams},
     {"TrimmedGroupNames", trimGroups},
     {"ReasonsOfEnds", nameEnds},
+    {"NoLoginKey", dropLoginKey},
 };
 
 // Inserts the name first: of two panels that start at once, the second blocks here and then finds it taken.

@@ -104,9 +104,4 @@ Result<NamesById> TagsOfInbounds(db::Handle& handle, const std::vector<std::int6
   return namesById(handle, "SELECT id, tag FROM inbounds WHERE " + db::InNumbers(handle, "id"), ids);
 }
 
-Result<NamesById> InboundsWithTags(db::Handle& handle, const std::vector<std::string>& tags) {
-  return namesById(handle, "SELECT id, tag FROM inbounds WHERE node_id IS NULL AND " + db::In(handle, "tag"),
-                   storable(handle, tags));
-}
-
 }  // namespace store

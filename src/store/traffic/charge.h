@@ -50,7 +50,26 @@ Result<NamesById> TrafficRowsOfEmails(db::Handle& handle, const std::vector<std:
 // Returns the present tags of those inbounds that exist, by inbound id.
 Result<NamesById> TagsOfInbounds(db::Handle& handle, const std::vector<std::int64_t>& ids);
 
-// Returns the tags that an inbound of this panel has, by inbound id.
-Result<NamesById> InboundsWithTags(db::Handle& handle, const std::vector<std::string>& tags);
+// Sums up what was counted for rows, by the names that they have today. Records without an id are summed by
+// their own name, and those of rows that are gone are left out.
+//
+//   SumsOfRows(handle, EmailsOfTrafficRows, clients, &ClientTraffic::TrafficID, &ClientTraffic::Email)
+template <class Record>
+Result<TrafficSums> SumsOfRows(db::Handle& handle,
+                               Result<NamesById> (*namesOf)(db::Handle&, const std::vector<std::int64_t>&),
+                               const std::vector<Record>& records, std::int64_t Record::*id,
+                               std::string Record::*name) {
+  std::vector<std::int64_t> ids;
+  for (const Record& record : records)
+    if (record.*id) ids.push_back(record.*id);
+  const NamesById today = TRY(namesOf(handle, ids));
+  TrafficSums sums;
+  for (const Record& record : records) {
+    const auto row = today.find(record.*id);
+    if (!(record.*id)) sums.Add(record.*name, record.Up, record.Down);
+    else if (row != today.end()) sums.Add(row->second, record.Up, record.Down);
+  }
+  return sums;
+}
 
 }  // namespace store

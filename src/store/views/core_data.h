@@ -34,6 +34,7 @@ struct CoreData {
   std::string Template;
   std::vector<Inbound> Inbounds;  // the enabled ones of this panel, by id
   std::unordered_map<std::int64_t, std::vector<CoreClient>> Clients;  // by inbound id, if the core serves it
+  std::unordered_map<std::string, std::int64_t> TrafficRows;  // ids by email, of all clients
   std::unordered_map<std::int64_t, json::array> Fallbacks;  // by inbound id, see store/inbounds/fallbacks.h
 
   // The tag of the outbound or balancer for the panel's own requests. Empty if it isn't set or can't be read.

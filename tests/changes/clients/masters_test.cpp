@@ -97,8 +97,8 @@ TEST_P(MastersTest, AClientWhoJoinsBringsOnlyLaterValues) {
     form.UpdatedAt = moment;
     const std::int64_t id = AddInbound({.Protocol = "trojan"});
     return Changes()
-        .Directory.Create({.Client = form, .InboundIds = {id}}, Sender::Master,
-                          {"email", "subId", "totalGB", "flow"})
+        .Directory
+        .Create({.Client = form, .InboundIds = {id}}, Sender::Master, {"email", "subId", "totalGB", "flow"})
         .has_value();
   };
   EXPECT_TRUE(join(3, Now - 20'000));

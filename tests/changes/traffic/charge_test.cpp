@@ -233,6 +233,74 @@ TEST_P(ChargeTest, WhomTheLimitsHaveEndedGoesOnOnceTheyAllowIt) {
   EXPECT_EQ(RestartsAtOnce(), 1) << "the core must get the inbound back";
 }
 
+TEST_P(ChargeTest, WhoeverIsSwitchedByAnEditKeepsNoReason) {
+  const auto web = AddInbound({.Up = 10, .Total = 10, .Port = 20'001, .Protocol = "vless"},
+                              {Limited("ann", {.TotalGB = 5, .Enable = true})});
+  Use({{"ann", 5}});
+  Inbound form = StoredInbound(web);
+  form.Remark = "other";
+  ASSERT_TRUE(Changes().Inbounds.UpdateInbound(form, changes::Sender::Panel));
+  form.Total = 20;
+  ASSERT_TRUE(Changes().Inbounds.UpdateInbound(form, changes::Sender::Panel));
+  Use();
+  EXPECT_TRUE(StoredInbound(web).Enable) << "a form that gives more";
+
+  const auto edit = [&](std::int64_t quota, bool enable) {
+    Client ann = Limited("ann", {.TotalGB = quota, .Enable = enable});
+    ASSERT_TRUE(Changes().Directory.UpdateByEmail("ann", {.Client = ann}));
+  };
+  edit(6, true);
+  edit(6, false);  // before the charge has seen that she goes on
+  Use();
+  EXPECT_FALSE(Row("ann").Enable);
+}
+
+// The clock shows noon, but it may as well be morning.
+TEST_P(ChargeTest, NobodyStartsEndsOrGoesOnForATimeThatIsInDoubt) {
+  const UnixMs noon = Now, morning = noon - 6 * 3'600'000, between = noon - 3'600'000;
+  AddInbound({.Protocol = "vless"},
+             {Limited("over before", {.ExpiryTime = morning - 1, .Enable = true}),
+              Limited("over if it is noon", {.ExpiryTime = between, .Enable = true}),
+              Limited("due if it is noon", {.ExpiryTime = between, .Enable = true, .Reset = 30}),
+              Limited("used up", {.TotalGB = 5, .Enable = true}),
+              Limited("comes for the first time", {.ExpiryTime = -3 * Day, .Enable = true}),
+              Limited("was over", {.ExpiryTime = morning, .Enable = true})});
+  const auto web = AddInbound({.ExpiryTime = between, .Protocol = "vless", .Tag = "web"});
+  Now = morning;
+  Use();
+  ASSERT_TRUE(
+      Database().Execute("UPDATE client_traffics SET expiry_time = ? WHERE email = 'was over'", between));
+
+  const auto expectDoubt = [&] {
+    Use({{"used up", 5}, {"comes for the first time", 5}, {"due if it is noon", 5}});
+    const std::map<std::string, bool> expected{
+        {"over before", false}, {"over if it is noon", true}, {"due if it is noon", true},
+        {"used up", false},     {"was over", false},          {"comes for the first time", true}};
+    for (const auto& [email, isOn] : expected) EXPECT_EQ(Row(email).Enable, isOn) << email;
+    EXPECT_EQ(Row("comes for the first time").ExpiryTime, -3 * Day);
+    EXPECT_EQ(Row("due if it is noon").ResetCount, 0);
+    EXPECT_TRUE(StoredInbound(web).Enable);
+  };
+  Doubt = Present(noon, morning, noon);
+  expectDoubt();
+  Doubt = Present(morning, morning, noon);
+  expectDoubt();
+
+  Doubt.reset();
+  Now = noon;
+  Use({{"comes for the first time", 0}});
+  EXPECT_EQ(State("over if it is noon"), "off, expired, 0 bytes");
+  EXPECT_EQ(State("due if it is noon"), "on, 30 days left, 0 bytes");
+  EXPECT_EQ(State("comes for the first time"), "on, 3 days left, 10 bytes");
+  EXPECT_FALSE(StoredInbound(web).Enable);
+
+  Now = morning;  // it was, after all
+  Use();
+  EXPECT_TRUE(Row("over if it is noon").Enable);
+  EXPECT_TRUE(Row("was over").Enable);
+  EXPECT_TRUE(StoredInbound(web).Enable);
+}
+
 TEST_P(ChargeTest, AClientThatOnlyNodesServeIsLeftToTheirRenewalForAWhile) {
   ASSERT_TRUE(Settings().SetBool("restartXrayOnClientDisable", false));
   AddInbound({.Protocol = "vless", .NodeID = AddNode()},

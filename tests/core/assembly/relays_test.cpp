@@ -84,7 +84,7 @@ TEST(RelaysTest, EveryTuicClientIsAnAccountOfTheRelayUnlessItsTagIsTaken) {
   ASSERT_TRUE(core::InjectRelays(draft, inbounds, "secret", 9));
   ASSERT_EQ(draft.Inbounds.size(), 3U);
   const core::InboundConfig& relay = draft.Inbounds[1];
-  EXPECT_EQ(std::tie(relay.Port, relay.Tag, relay.IsRelay, relay.RelayedInboundID),
+  EXPECT_EQ(std::tie(relay.Port, relay.Tag, relay.IsRelay, relay.InboundID),
             std::tuple(64001, "t1", true, 1001));
   EXPECT_EQ(Written(relay.Settings.Text), Written(R"({"auth": "password", "udp": true, "userLevel": 9,
       "accounts": [{"user": "a", "pass": "secret"}, {"user": "b", "pass": "secret"}]})"));

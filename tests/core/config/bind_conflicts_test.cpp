@@ -77,7 +77,7 @@ TEST(BindConflictsTest, TheCoresOtherListenersCountToo) {
   }
 }
 
-TEST(BindConflictsTest, TellsWhetherTheCoreStillHasTheSocketOfAnOldHttp3Inbound) {
+TEST(BindConflictsTest, FindsTheSocketOfAnOldHttp3Inbound) {
   Descriptor old(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   const int on = 1;
   ::setsockopt(old.Get(), SOL_SOCKET, SO_REUSEPORT, &on, sizeof on);
@@ -89,10 +89,10 @@ TEST(BindConflictsTest, TellsWhetherTheCoreStillHasTheSocketOfAnOldHttp3Inbound)
 
   core::InboundConfig next = inbound("next", ntohs(place.sin_port), R"("127.0.0.1")");
   next.StreamSettings = {R"({"network": "xhttp", "security": "tls", "tlsSettings": {"alpn": ["h3"]}})"};
-  EXPECT_TRUE(core::MeetsOldHttp3Socket(next));
+  EXPECT_EQ(core::FindHttp3Socket(next)->Port, next.Port);
   EXPECT_TRUE(core::TryBind(next));
   old.Close();
-  EXPECT_FALSE(core::MeetsOldHttp3Socket(next));
+  EXPECT_FALSE(core::FindHttp3Socket(next));
 }
 
 TEST(BindConflictsTest, ToleratesWhatTheRunningCoreLivesWith) {

@@ -9,7 +9,7 @@ std::string tell(std::string_view line) {
   const auto read = core::ReadAccessLine(line);
   if (!read) return "";
   const std::string address = read->From.Ip.IsUnspecified() ? "?" : read->From.Ip.Text();
-  return fmt::format("{} at {} from {} {}{}", read->Email, read->InboundTag, address, read->From.Port,
+  return fmt::format("{} at {} from {} {}{}", read->Name, read->InboundTag, address, read->From.Port,
                      read->IsDatagram ? " udp" : "");
 }
 

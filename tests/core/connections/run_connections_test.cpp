@@ -57,6 +57,20 @@ TEST_F(RunConnectionsTest, OnlyTheOneWhoLeavesIsCutOffBehindOneAddress) {
   }
 }
 
+// As behind a router, which uses its ports again.
+TEST_F(RunConnectionsTest, WhoHadThePortEarlierTakesNobodyAlong) {
+  for (const core::Door& door : {tcp_, udp_}) {
+    const EchoClient bob("127.0.0.1", core_.Port(), door.Transports == Tcp ? SOCK_STREAM : SOCK_DGRAM);
+    Log("ann", bob);
+    Log("bob", bob);
+    connections_.End(std::vector<core::Leaver>{{"ann", door}});
+    EXPECT_TRUE(bob.IsServed());
+    // A proxy may have put both into one connection.
+    connections_.End(std::vector<core::Leaver>{{.Name = "ann", .Door = door, .IsMissed = true}});
+    EXPECT_FALSE(bob.IsServed(soon));
+  }
+}
+
 TEST_F(RunConnectionsTest, ARemovedInboundTakesItsConnectionsAndNoOthers) {
   const test::EchoProcess other;
   const EchoClient ann("127.0.0.1", core_.Port(), SOCK_STREAM);
@@ -151,7 +165,7 @@ TEST_F(RunConnectionsTest, ACrowdOnUdpEndsTogether) {
   std::vector<core::Leaver> crowd{{"ann", udp_}};
   for (int i = 1; i <= 250; ++i) {
     crowd.push_back({std::to_string(i), udp_});
-    Log(crowd.back().Email, fmt::format("198.51.100.{}:{}", i, 40'000 + i));
+    Log(crowd.back().Name, fmt::format("198.51.100.{}:{}", i, 40'000 + i));
   }
   Log("ann", ann);
   EXPECT_THAT(connections_.End(crowd), IsEmpty());

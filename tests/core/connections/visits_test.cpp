@@ -8,9 +8,12 @@ constexpr UnixMs hour = 3'600'000;
 
 net::Endpoint peer(std::uint16_t port) { return {net::Ip::Parse("192.0.2.1").value(), port}; }
 
-std::vector<int> portsOf(const core::Visits& visits, const std::string& email, const std::string& tag) {
+using Which = core::Visits::Which;
+
+std::vector<int> portsOf(const core::Visits& visits, const std::string& name, const std::string& tag,
+                         Which which = Which::Latest) {
   std::vector<int> ports;
-  for (const auto& [source, latest] : visits.Of(email, tag)) ports.push_back(source.From.Port);
+  for (const auto& [source, latest] : visits.Of(name, tag, which)) ports.push_back(source.From.Port);
   return ports;
 }
 
@@ -25,6 +28,18 @@ TEST(Visits, AreKeptForAsLongAsTheirConnection) {
   EXPECT_EQ(portsOf(visits, "ann", "in"), (std::vector{1, 3}));
   EXPECT_EQ(portsOf(visits, "ann", "other"), std::vector<int>());
   EXPECT_EQ(portsOf(visits, "anna", "in"), std::vector{5});
+}
+
+TEST(Visits, APortIsItsLatestVisitors) {
+  core::Visits visits;
+  for (const std::uint16_t port : {0, 1, 2}) visits.Add({"ann", "in", peer(port)}, 1);
+  for (const std::uint16_t port : {0, 1}) visits.Add({"bob", "in", peer(port)}, 2);
+  visits.Add({"bob", "other", peer(2)}, 2);
+  EXPECT_EQ(portsOf(visits, "ann", "in"), (std::vector{0, 2})) << "without a port it may be both";
+  EXPECT_EQ(portsOf(visits, "ann", "in", Which::All), (std::vector{0, 1, 2}));
+  EXPECT_EQ(portsOf(visits, "bob", "in"), (std::vector{0, 1}));
+  visits.Add({"ann", "in", peer(1)}, 3);
+  EXPECT_EQ(portsOf(visits, "bob", "in"), std::vector{0});
 }
 
 TEST(Visits, WithoutAVisibleConnectionTheNewestAreKeptForADay) {

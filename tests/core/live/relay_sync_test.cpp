@@ -24,7 +24,7 @@ InboundConfig relay(std::int64_t id, const std::string& tag, std::int64_t port,
           .Settings = {CompactJson({{"accounts", accounts}, {"auth", "password"}, {"udp", true}})},
           .Tag = tag,
           .IsRelay = true,
-          .RelayedInboundID = id};
+          .InboundID = id};
 }
 
 class RelaySyncTest : public test::CoreTest {

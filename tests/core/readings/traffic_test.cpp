@@ -14,9 +14,12 @@ using testing::UnorderedElementsAre;
 std::vector<std::string> written(const CoreTraffic& traffic) {
   std::vector<std::string> lines;
   for (const core::Traffic& tag : traffic.Tags)
-    lines.push_back(fmt::format("{} {} {} {}", tag.IsInbound ? "in" : "out", tag.Tag, tag.Up, tag.Down));
+    lines.push_back(fmt::format("{} {} {} {}", tag.IsInbound ? "in" : "out",
+                                tag.InboundID ? std::to_string(tag.InboundID) : tag.Tag, tag.Up, tag.Down));
   for (const ClientTraffic& client : traffic.Clients)
-    lines.push_back(fmt::format("{} {} {}", client.Email, client.Up, client.Down));
+    lines.push_back(fmt::format("{} {} {}",
+                                client.TrafficID ? std::to_string(client.TrafficID) : client.Email, client.Up,
+                                client.Down));
   return lines;
 }
 
@@ -61,6 +64,25 @@ TEST(TrafficCounters, DropsWhatIsCountedForClientsThatWereReplaced) {
   counters.Restart();
   take(5);
   EXPECT_THAT(written(counters.Unbooked()), ElementsAre("a 5 0"));
+}
+
+TEST(TrafficCounters, BelongToWhoeverHasTheNameWhenTheyAreRead) {
+  core::TrafficCounters counters;
+  core::Names names;
+  names.Join("ann", 7, "");
+  names.GiveTag("in-443", 1);
+  const auto take = [&](std::int64_t bytes) {
+    counters.Take({{"user>>>ann>>>traffic>>>uplink", bytes}, {"inbound>>>in-443>>>traffic>>>uplink", bytes}},
+                  names);
+  };
+  take(100);
+  names.Join("anna", 7, "");
+  names.GiveTag("in-443", 2);
+  take(103);
+  EXPECT_THAT(written(counters.News()), UnorderedElementsAre("in in-443 103 0", "anna 103 0"));
+  names.HandOver();
+  take(110);
+  EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("in 1 103 0", "in 2 7 0", "7 110 0"));
 }
 
 class TrafficTest : public test::CoreTest {};

@@ -300,13 +300,13 @@ TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
     const char* Name;
     There Before;
     There After;
-    std::string Row;  // enable, total, expiry, renewals and used bytes
+    std::string Row;  // enable, total, expiry, renewals, used bytes, and what has ended him
     bool PushesBack = false;
   };
   const UnixMs soon = Now + day;
   const Case cases[] = {
       {"quota", {"a", 1, 1, true, quota}, {"a", 1, 1, true, 200}, "1 200 0 0 2"},
-      {"quota used up", {"a", 1, 1, true, quota}, {"a", 60, 40, false, quota}, "0 100 0 0 100"},
+      {"quota used up", {"a", 1, 1, true, quota}, {"a", 60, 40, false, quota}, "0 100 0 0 100 quota"},
       {"disabled within its quota", {"a", 1, 1, true, quota}, {"a", 2, 2, false, quota}, "1 100 0 0 4", true},
       {"first use",
        {"a", 0, 0, true, 0, -day},
@@ -325,9 +325,10 @@ TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
   for (const auto& [name, before, after, row, pushesBack] : cases) {
     EXPECT_EQ(merge({reported("web", 443, {before})}), "") << name;
     EXPECT_EQ(merge({reported("web", 443, {after})}), "") << name;
-    EXPECT_EQ(column("SELECT CASE WHEN enable THEN 1 ELSE 0 END || ' ' || total || ' ' || expiry_time || ' ' "
-                     "|| reset_count || ' ' || (up + down) FROM client_traffics"),
-              row)
+    EXPECT_EQ(
+        column("SELECT TRIM(CASE WHEN enable THEN 1 ELSE 0 END || ' ' || total || ' ' || expiry_time || ' ' "
+               "|| reset_count || ' ' || (up + down) || ' ' || ended_by) FROM client_traffics"),
+        row)
         << name;
     EXPECT_EQ(isDirty(), pushesBack) << name;
     clean();

@@ -94,8 +94,7 @@ TEST(AmneziaWGInKernel, FollowsItsInbound) {
       EXPECT_TRUE(applied) << applied.error().Text;
       return Join(host.tools.TakeChanges(), ", ");
     };
-    EXPECT_EQ(apply(),
-              "modprobe amneziawg, ip link, awg setconf, ip -4, ip link, nft -f, iptables -I, iptables -I");
+    EXPECT_EQ(apply(), "ip link, awg setconf, ip -4, ip link, nft -f, iptables -I, iptables -I");
     EXPECT_TRUE(host.HasInterface());
     EXPECT_THAT(host.Rules(), HasSubstr("-o out0"));
     EXPECT_TRUE(host.HasNat());
@@ -249,7 +248,6 @@ TEST(AmneziaWGInKernel, RemovesWhatAKilledPanelHasLeft) {
 
 TEST(AmneziaWGInKernel, TouchesNoForeignInterface) {
   onHost([](Host& host) {
-    host.Ask("modprobe amneziawg");
     host.Ask("ip link add dev " + host.interface + " type amneziawg");
     Servers servers = host.NewServers();
     const auto refusal = [&] {
@@ -283,7 +281,7 @@ TEST(AmneziaWGInKernel, TouchesNoForeignInterface) {
 TEST(AmneziaWGInKernel, AFailedStepLeavesNoInterfaceAndIsTriedAgain) {
   onHost([](Host& host) {
     Servers servers = host.NewServers();
-    for (const char* step : {"modprobe", "ip link add", "awg setconf", "ip -4", "ip link set", "nft"}) {
+    for (const char* step : {"ip link add", "awg setconf", "ip -4", "ip link set", "nft"}) {
       host.tools.Broken = step;
       const auto ensured = Serve(servers, host.instance);
       ASSERT_FALSE(ensured);

@@ -49,10 +49,6 @@ Result<Finished> KernelTools::Run(Command command) {
   const bool onlyReads = words.at(0) == "show" || words.at(0) == "list" || line.contains("-S FORWARD");
   if (!onlyReads) changes_.push_back(command.Program + " " + words.at(line.starts_with("iptables") ? 2 : 0));
   if (!Broken.empty() && line.starts_with(Broken)) return failed("broken");
-  if (command.Program == "modprobe") {
-    hasModule_ = true;
-    return Finished();
-  }
   if (line.starts_with("ip link add")) return addLink(words.at(3));
   if (line.starts_with("ip link del") && links_.contains(words.at(3))) {
     deleteLink(words.at(3));
@@ -68,7 +64,6 @@ Result<Finished> KernelTools::Run(Command command) {
 }
 
 Finished KernelTools::addLink(const std::string& interface) {
-  if (!hasModule_) return failed("Error: Unknown device type.");
   if (if_nametoindex(interface.c_str()) != 0) return failed("RTNETLINK answers: File exists");
   const auto ready = std::make_shared<test::Inbox>();
   Command command = test::InOwnNetwork("wireguard-go -f " + interface);

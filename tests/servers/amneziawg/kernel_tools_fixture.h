@@ -27,7 +27,6 @@ class KernelTools {
   Result<Finished> configure(const std::string& how, const std::string& interface, const std::string& file);
 
   const std::string network_;
-  bool hasModule_ = false;
   std::map<std::string, std::unique_ptr<ChildProcess>> links_;
   std::vector<std::string> changes_;
 };

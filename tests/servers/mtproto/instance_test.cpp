@@ -56,9 +56,6 @@ max-per-ip = 3
 [secret-ad-tags]
 "q\"\u0007" = ")" + tag + R"("
 
-[secret-limits."ann"]
-expires = "2025-01-01T00:00:00Z"
-
 [secret-limits."q\"\u0007"]
 quota = "5B"
 
@@ -75,15 +72,13 @@ TEST(MtprotoInstanceTest, AMistypedClientHarmsNoOther) {
   json::array clients;
   for (const std::string& secret :
        {test::MtgSecret('1'), std::string("abc"), key, "ee" + key, "dd" + key + "61"})
-    clients.push_back(
-        {{"email", secret}, {"enable", true}, {"secret", secret}, {"expiryTime", 1735689600999000000}});
+    clients.push_back({{"email", secret}, {"enable", true}, {"secret", secret}});
   std::vector<std::string> warnings;
   const auto instance =
       InstanceFromInbound(inboundWith(CompactJson(json::object{{"clients", clients}})), warnings);
   ASSERT_TRUE(instance);
   ASSERT_EQ(instance->Secrets.size(), 1);
   EXPECT_EQ(instance->Secrets[0].Text, test::MtgSecret('1'));
-  EXPECT_EQ(instance->Secrets[0].Expires, 0) << "beyond the year 9999";
   EXPECT_EQ(warnings.size(), 4);
 }
 

@@ -16,8 +16,8 @@ net::Moment in(std::chrono::milliseconds time) { return std::chrono::steady_cloc
 class RelayGateTest : public testing::Test {
  protected:
   struct Dial {
-    std::shared_ptr<std::promise<void>> Told = std::make_shared<std::promise<void>>();
-    std::future<void> Admitted = Told->get_future();
+    std::shared_ptr<std::promise<std::string>> Told = std::make_shared<std::promise<std::string>>();
+    std::future<std::string> Admitted = Told->get_future();  // with the account's name
     std::unique_ptr<RelayGate::Place> Place;
 
     bool IsAdmitted() const { return Admitted.wait_for(0s) == std::future_status::ready; }
@@ -25,8 +25,8 @@ class RelayGateTest : public testing::Test {
 
   Dial enter(std::int64_t inboundId, const std::string& email) {
     Dial dial;
-    loop->Call(
-        [&] { dial.Place = gate.Enter(*loop, inboundId, email, [told = dial.Told] { told->set_value(); }); });
+    const auto admitted = [told = dial.Told](const std::string& account) { told->set_value(account); };
+    loop->Call([&] { dial.Place = gate.Enter(*loop, inboundId, email, admitted); });
     settle();
     return dial;
   }
@@ -67,6 +67,16 @@ TEST_F(RelayGateTest, OnlyDialsOfItsInboundAndAccountsArePassed) {
   ben.Admitted.wait();
   EXPECT_FALSE(other.IsAdmitted());
   for (Dial* dial : {&ben, &other}) leave(*dial);
+}
+
+TEST_F(RelayGateTest, AClientMayBeCalledOtherwiseThanHisAccount) {
+  beginUpdate().Finish(7, {"anna"});
+  Dial renamed = enter(7, "hanna");
+  EXPECT_FALSE(renamed.IsAdmitted());
+  gate.SetAccountOf([](const std::string& email) { return email == "hanna" ? "anna" : email + "~2"; });
+  EXPECT_EQ(renamed.Admitted.get(), "anna");
+  EXPECT_FALSE(enter(7, "anna").IsAdmitted()) << "it isn't hers";
+  leave(renamed);
 }
 
 TEST_F(RelayGateTest, AnUpdateWaitsForLoginsAndHoldsBackNewOnes) {

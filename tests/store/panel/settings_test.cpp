@@ -108,15 +108,12 @@ TEST_P(SettingsTest, SealsSecretsAndReadsPlainOnes) {
 TEST_P(SettingsTest, DrawsItsIdentityOnce) {
   store::Settings settings = Open(sealing);
   const std::string guid = settings.GetPanelGuid().value();
-  const std::string secret = settings.GetSecret().value();
   const std::string device = settings.ExternalSubscriptionHwid();
   EXPECT_EQ(guid.size(), 36u);
-  EXPECT_EQ(secret.size(), 32u);
   EXPECT_TRUE(device.starts_with("korvo-server-"));
 
   store::Settings later = Open(sealing);
   EXPECT_EQ(later.GetPanelGuid().value(), guid);
-  EXPECT_EQ(later.GetSecret().value(), secret);
   EXPECT_EQ(later.ExternalSubscriptionHwid(), device);
 
   for (int step = 0, failed = true; failed; ++step) {
@@ -124,19 +121,13 @@ TEST_P(SettingsTest, DrawsItsIdentityOnce) {
     const auto readGuid = later.GetPanelGuid();
     EXPECT_TRUE(!readGuid || *readGuid == guid) << "step " << step;
     failed = FailNoMore();
-    FailAt(step);
-    const auto readSecret = later.GetSecret();
-    EXPECT_TRUE(!readSecret || *readSecret == secret) << "step " << step;
-    FailNoMore();
   }
 
-  // Blank rows count as none, and so does a secret whose key is gone.
+  // Blank rows count as none.
   ASSERT_TRUE(later.SetAll({{"panelGuid", ""}, {"externalSubHwid", " "}}));
   store::Settings cloned = Open(plain);
   EXPECT_NE(cloned.GetPanelGuid().value(), guid);
-  EXPECT_NE(cloned.GetSecret().value(), secret);
   EXPECT_NE(cloned.ExternalSubscriptionHwid(), device);
-  EXPECT_EQ(Open(plain).GetSecret().value(), cloned.GetSecret().value());
 }
 
 TEST_P(SettingsTest, AnswersAnIdentityThatCannotBeStored) {

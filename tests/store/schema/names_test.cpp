@@ -86,7 +86,7 @@ setting: webListen webDomain webPort webCertFile webKeyFile webBasePath sessionM
   ldapUserFilter ldapUserAttr ldapVlessField ldapSyncCron ldapFlagField ldapTruthyValues ldapInvertFlag
   ldapInboundTags ldapAutoCreate ldapAutoDelete ldapDefaultTotalGB ldapDefaultExpiryDays ldapDefaultLimitIP
   warpUpdateInterval xrayTemplateConfig xrayOutboundTestUrl devChannelEnable warp warpLastUpdate nord pia
-  panelGuid secret twoFactorUsedCodes nodeMtlsCaCertPem nodeMtlsCaKeyPem nodeMtlsClientCertPem
+  panelGuid twoFactorUsedCodes nodeMtlsCaCertPem nodeMtlsCaKeyPem nodeMtlsClientCertPem
   nodeMtlsClientKeyPem nodeMtlsClientCertSha256 nodeMtlsClientCAPem
 entry: reverse keepAlive forwardedPorts allowedIPsByInbound id security password flow auth privateKey
   publicKey allowedIPs clientHostRuleIds preSharedKey secret adTag email limitIp totalGB expiryTime enable

@@ -26,8 +26,10 @@ TEST(MtprotoConfigTest, ReadsAllThatThePanelWrites) {
                      .RouteXrayPort = 5000};
   instance.Secrets = {{.Email = "ann.a]\"\\\x07\xc3\xa4=#", .Text = test::MtgSecret('1'), .Quota = 5},
                       {.Email = "ben", .Text = test::MtgSecret('2'), .AdTag = std::string(32, 'a')},
-                      {.Email = "carl", .Text = test::MtgSecret('3'), .Expires = 1'735'689'600}};
-  const auto config = ReadConfig(RenderConfig(instance, {6000, "token"}));
+                      {.Email = "carl", .Text = test::MtgSecret('3')}};
+  // The panel itself tells no time.
+  const auto config = ReadConfig(RenderConfig(instance, {6000, "token"}) +
+                                 "[secret-limits.\"carl\"]\nexpires = \"2025-01-01T00:00:00Z\"\n");
   ASSERT_TRUE(config) << config.error().Text;
   EXPECT_EQ(config->BindTo.Text(), "[::1]:443");
   EXPECT_EQ(config->ApiBindTo.Text(), "127.0.0.1:6000");

@@ -1,0 +1,50 @@
+// Calls of a gRPC server on loopback, without TLS and without streams. Thread-safe.
+//
+//   const std::string answer = TRY(client.Call("/package.Service/Method", request.SerializeAsString(), 10s));
+//
+// All its waits go by the steady clock and are made here, by the caller's thread. gRPC's own library has
+// threads and timers of its own, which go by the time of day: after the clock was set back, no call returned.
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/context.h"
+#include "base/guarded.h"
+
+namespace core {
+
+class GrpcClient {
+ public:
+  // `question` is a method that the server can answer at once, to no arguments.
+  GrpcClient(std::uint16_t port, std::string question);
+  ~GrpcClient();
+
+  // Returns the response. Fails with Unanswered after `patience`, and before if the server hangs: while the
+  // call takes long, it is asked the question, and has a second for the answer.
+  //
+  // Fails with Unavailable if there is no connection, with Unimplemented for a method that the server lacks,
+  // and otherwise with the server's message.
+  Result<std::string> Call(const std::string& method, const std::string& request,
+                           std::chrono::milliseconds patience) const;
+
+  // Like Call with the question, except that the whole patience is for its answer.
+  Result<std::string> Ask(std::chrono::milliseconds patience) const;
+
+ private:
+  struct Exchange;
+  class Connection;
+  using ConnectionPtr = std::unique_ptr<Connection>;
+
+  Result<ConnectionPtr> connect(const Context& life) const;
+  Result<std::string> call(const std::string& method, const std::string& request,
+                           std::chrono::milliseconds patience, std::chrono::milliseconds untilAsked) const;
+
+  const std::uint16_t port_;
+  const std::string question_;
+  mutable Guarded<std::vector<ConnectionPtr>> idle_;
+};
+
+}  // namespace core

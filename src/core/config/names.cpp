@@ -1,0 +1,277 @@
+#include "core/config/names.h"
+
+#include "base/unicode.h"
+#include "core/config/users.h"
+#include "model/emails.h"
+
+namespace core {
+namespace {
+
+constexpr std::string_view patternMark = "regexp:";
+
+// The names of relay accounts are those of a SOCKS login.
+constexpr std::size_t longestName = 255;
+
+std::string shortened(const std::string& text, std::size_t size) {
+  std::size_t end = 0;
+  while (end < text.size()) {
+    const std::size_t next =
+        end + std::max<std::size_t>(CharacterSize(std::string_view(text).substr(end)), 1);
+    if (next > size) break;
+    end = next;
+  }
+  return text.substr(0, end);
+}
+
+bool areAccounts(const InboundConfig& inbound) { return HasAccounts(inbound) && !inbound.IsRelay; }
+
+}  // namespace
+
+// Owners ----------------------------------------------------------------------------------------------------
+
+void Owners::Give(const std::string& name, std::int64_t owner) {
+  const auto [entry, isNew] = owners_.try_emplace(name, owner);
+  if (entry->second == owner) next_.erase(name);
+  else next_[name] = owner;
+}
+
+void Owners::HandOver() {
+  for (const auto& [name, owner] : next_) owners_[name] = owner;
+  next_.clear();
+}
+
+std::optional<std::int64_t> Owners::Of(const std::string& name) const {
+  const auto owner = owners_.find(name);
+  return owner == owners_.end() ? std::nullopt : std::optional(owner->second);
+}
+
+bool Owners::IsMeantFor(const std::string& name, std::int64_t owner) const {
+  const auto next = next_.find(name);
+  return next == next_.end() ? Of(name) == owner : next->second == owner;
+}
+
+// Configurations --------------------------------------------------------------------------------------------
+
+Config Names::InCore(Config config, const FormerName& formerName) {
+  const std::lock_guard lock(mutex_);
+  const bool hasRules = !config.RouterConfig.Text.empty();
+  if (hasRules) {
+    patterns_.clear();
+    for (const std::string& user : UsersInRules(config.RouterConfig)) {
+      if (!user.starts_with(patternMark)) continue;
+      const auto pattern = Pattern::Compile(user.substr(patternMark.size()));
+      patterns_.push_back(pattern ? std::optional(*pattern) : std::nullopt);
+    }
+  }
+  reserveAccounts(config);
+  if (config.People) admit(config, formerName);
+  if (!called_.empty())
+    for (InboundConfig& inbound : config.InboundConfigs)
+      if (!areAccounts(inbound))
+        inbound.Settings = RenameUsers(inbound, [this](const std::string& email) { return nameOf(email); });
+  if (!hasRules) return config;
+  std::map<std::string, std::vector<std::string>> ruled;
+  config.RouterConfig = RenameInRules(
+      config.RouterConfig, [&](const std::string& user) { return ruled[user] = namesInRules(user); });
+  ruled_ = std::move(ruled);
+  return config;
+}
+
+// A client of the same name would share the counter of an account.
+void Names::reserveAccounts(const Config& config) {
+  for (const InboundConfig& inbound : config.InboundConfigs)
+    if (areAccounts(inbound))
+      VisitUsers(inbound, [this](const std::string& name, auto) { take(name, Owners::Nobody); });
+}
+
+void Names::admit(const Config& config, const FormerName& formerName) {
+  std::unordered_map<std::string_view, std::int64_t> newcomers;
+  for (const auto& [email, row] : *config.People)
+    if (names_.contains(row) || !formerName) join(email, row, "");
+    else newcomers.emplace(email, row);
+  if (newcomers.empty()) return;
+  for (const InboundConfig& inbound : config.InboundConfigs)
+    if (!HasAccounts(inbound))
+      VisitUsers(inbound, [&](const std::string& email, std::string_view client) {
+        const auto newcomer = newcomers.find(email);
+        if (newcomer == newcomers.end()) return;
+        const std::string former = formerName(inbound.Protocol, ParseJsonObject(client).value());
+        if (!former.empty()) join(email, newcomer->second, former);
+      });
+  for (const auto& [email, row] : newcomers) join(std::string(email), row, "");
+}
+
+Config Names::Today(Config config) const {
+  const std::lock_guard lock(mutex_);
+  if (!emails_.empty())
+    for (InboundConfig& inbound : config.InboundConfigs)
+      if (!areAccounts(inbound))
+        inbound.Settings = RenameUsers(inbound, [this](const std::string& name) { return emailOf(name); });
+  std::unordered_map<std::string_view, std::string> users;
+  for (const auto& [user, names] : ruled_)
+    for (const std::string& name : names) users.emplace(name, user);
+  config.RouterConfig = RenameInRules(config.RouterConfig, [&](const std::string& name) {
+    const auto user = users.find(name);
+    return std::vector{user == users.end() ? emailOf(name) : user->second};
+  });
+  config.Names = nullptr;
+  return config;
+}
+
+People Names::KnownPeople() const {
+  const std::lock_guard lock(mutex_);
+  People people;
+  for (const auto& [row, name] : names_)
+    if (std::string email = emailOf(name); !email.empty()) people.emplace(std::move(email), row);
+  return people;
+}
+
+Config NamedAnew(Config config) {
+  if (const auto earlier = config.Names) {
+    config = earlier->Today(std::move(config));
+    config.People = std::make_shared<const People>(earlier->KnownPeople());
+  }
+  const auto names = std::make_shared<Names>();
+  config = names->InCore(std::move(config));
+  config.Names = names;
+  return config;
+}
+
+// Names -----------------------------------------------------------------------------------------------------
+
+std::string Names::Join(const std::string& email, std::int64_t row, const std::string& formerName) {
+  const std::lock_guard lock(mutex_);
+  return join(email, row, formerName);
+}
+
+const std::string& Names::join(const std::string& email, std::int64_t row, const std::string& formerName) {
+  std::string& name = names_[row];
+  if (name.empty() || !clients_.IsMeantFor(name, row) || !fits(name, email)) {
+    name = !formerName.empty() && fits(formerName, email) ? formerName : freeName(email);
+    if (!fits(name, email)) name = email;
+    take(name, row);
+  }
+  note(name, email);
+  return name;
+}
+
+void Names::take(const std::string& name, std::int64_t owner) {
+  clients_.Give(name, owner);
+  if (std::string folded = FoldedEmail(name); folded != name) folded_.insert(std::move(folded));
+}
+
+void Names::note(const std::string& name, const std::string& email) {
+  const std::string former = nameOf(email);
+  if (former != name && emailOf(former) == email) emails_[former] = "";
+  if (name == email) {
+    called_.erase(email);
+    emails_.erase(name);
+  } else {
+    called_[email] = name;
+    emails_[name] = email;
+  }
+}
+
+std::string Names::freeName(const std::string& email) const {
+  std::string name = email;
+  for (int number = 2; isTaken(name, email); ++number) {
+    const std::string suffix = fmt::format("~{}", number);
+    name = shortened(email, longestName - suffix.size()) + suffix;
+  }
+  return name;
+}
+
+// Some protocols don't tell "Ann" from "ann".
+bool Names::isTaken(const std::string& name, const std::string& email) const {
+  const std::string folded = FoldedEmail(name);
+  if (clients_.Of(folded) || folded_.contains(folded)) return true;
+  return std::ranges::any_of(ruled_, [&](const auto& rule) {
+    return rule.first != email && std::ranges::count(rule.second, folded, FoldedEmail) > 0;
+  });
+}
+
+// Rules with patterns must find people by their emails.
+bool Names::fits(const std::string& name, const std::string& email) const {
+  return name == email || std::ranges::all_of(patterns_, [&](const auto& pattern) {
+           return pattern && pattern->FoundIn(name) == pattern->FoundIn(email);
+         });
+}
+
+std::string Names::nameOf(const std::string& email) const {
+  const auto name = called_.find(email);
+  return name == called_.end() ? email : name->second;
+}
+
+std::string Names::emailOf(const std::string& name) const {
+  const auto email = emails_.find(name);
+  return email == emails_.end() ? name : email->second;
+}
+
+// Whoever joins next under an email that nobody has gets the name that is free now.
+std::vector<std::string> Names::namesInRules(const std::string& user) const {
+  if (user.starts_with(patternMark)) return {user};
+  std::vector<std::string> names;
+  const bool isAccount = clients_.Of(user) == Owners::Nobody;
+  if (isAccount) names.push_back(user);
+  const std::string name = nameOf(user);
+  if (emailOf(name) == user && name != user) names.push_back(name);
+  else if (!isAccount) names.push_back(emailOf(name) == user ? name : freeName(user));
+  return names;
+}
+
+bool Names::Knows(std::int64_t row) const {
+  const std::lock_guard lock(mutex_);
+  return names_.contains(row);
+}
+
+bool Names::FitRules() const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::all_of(ruled_,
+                             [this](const auto& rule) { return namesInRules(rule.first) == rule.second; });
+}
+
+std::string Names::Of(const std::string& email) const {
+  const std::lock_guard lock(mutex_);
+  return nameOf(email);
+}
+
+std::string Names::EmailOf(const std::string& name) const {
+  const std::lock_guard lock(mutex_);
+  return emailOf(name);
+}
+
+std::unordered_map<std::string, std::string> Names::Emails() const {
+  const std::lock_guard lock(mutex_);
+  return emails_;
+}
+
+// Payers ----------------------------------------------------------------------------------------------------
+
+std::optional<std::int64_t> Names::PayerOf(const std::string& name) const {
+  const std::lock_guard lock(mutex_);
+  return clients_.Of(name);
+}
+
+std::optional<std::int64_t> Names::InboundOf(const std::string& tag) const {
+  const std::lock_guard lock(mutex_);
+  return inbounds_.Of(tag);
+}
+
+bool Names::GiveTag(const std::string& tag, std::int64_t inboundId) {
+  const std::lock_guard lock(mutex_);
+  if (inboundId) inbounds_.Give(tag, inboundId);
+  return !inboundId || inbounds_.Of(tag) == inboundId;
+}
+
+bool Names::AreWaiting() const {
+  const std::lock_guard lock(mutex_);
+  return clients_.IsWaiting() || inbounds_.IsWaiting();
+}
+
+void Names::HandOver() {
+  const std::lock_guard lock(mutex_);
+  clients_.HandOver();
+  inbounds_.HandOver();
+}
+
+}  // namespace core

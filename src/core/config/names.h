@@ -1,0 +1,127 @@
+// The names that clients have in one run of the core, and whom its counters belong to.
+//
+// The core counts, logs and lists people by name, and goes on doing so for connections that are open after a
+// client was renamed or deleted. So everybody keeps his first name as long as the core runs, whatever he is
+// called meanwhile, and nobody else gets it. To the core, the next "ann" is "ann~2":
+//
+//   const Config next = names.InCore(stored);  // to compare with what runs, and to send
+//   const Config shown = names.Today(running);  // for people, who see the emails of today
+//
+// Two things can pass to others all the same. A name goes to whoever returns with the credential of somebody
+// who is gone, as his app may have a connection open on which it opens new ones. And tags go to the next
+// inbound that has them. What is counted until the next HandOver belongs to the former owner.
+//
+// Thread-safe.
+#pragma once
+
+#include <limits>
+#include <mutex>
+#include <unordered_set>
+
+#include "base/pattern.h"
+#include "core/config/document.h"
+
+namespace core {
+
+// Whom counters belong to, by the name that they have in the core.
+class Owners {
+ public:
+  static constexpr std::int64_t Nobody = std::numeric_limits<std::int64_t>::min();
+
+  // The name is the owner's from the next HandOver on, or at once if it is new.
+  void Give(const std::string& name, std::int64_t owner);
+  void HandOver();
+
+  // Returns nullopt if the name is new.
+  std::optional<std::int64_t> Of(const std::string& name) const;
+
+  // Whether the name is his, or will be.
+  bool IsMeantFor(const std::string& name, std::int64_t owner) const;
+
+  bool IsWaiting() const { return !next_.empty(); }
+
+ private:
+  std::unordered_map<std::string, std::int64_t> owners_;
+  std::unordered_map<std::string, std::int64_t> next_;
+};
+
+class Names {
+ public:
+  // Returns the name of somebody who isn't served any more and had the credential of this client, or "".
+  using FormerName = std::function<std::string(const std::string& protocol, const json::object& client)>;
+
+  // Returns the configuration as the core is to have it. Gives names to those who are new in it.
+  Config InCore(Config stored, const FormerName& formerName = {});
+
+  // Returns the name of a client, whose traffic row is `row`. `formerName` is "" or what FormerName returns.
+  std::string Join(const std::string& email, std::int64_t row, const std::string& formerName);
+
+  // Whether this client has a name.
+  bool Knows(std::int64_t row) const;
+
+  // Whether the rules that InCore has returned last still mean the right people.
+  bool FitRules() const;
+
+  // Returns a configuration of the core with the emails of today.
+  Config Today(Config running) const;
+
+  // Returns all who have a name, by their emails of today.
+  People KnownPeople() const;
+
+  // Returns the name of the client who is called so, or was called so last.
+  std::string Of(const std::string& email) const;
+
+  // Returns what somebody is called today, or "" if he is gone and another has his email.
+  std::string EmailOf(const std::string& name) const;
+
+  // Returns EmailOf for all whose name it isn't.
+  std::unordered_map<std::string, std::string> Emails() const;
+
+  // Return the id of the traffic row or inbound that pays for what is counted now. It is Owners::Nobody for
+  // accounts, and nullopt for whom the panel doesn't know.
+  std::optional<std::int64_t> PayerOf(const std::string& name) const;
+  std::optional<std::int64_t> InboundOf(const std::string& tag) const;
+
+  // An inbound gets this tag. Returns false if another has it until the next HandOver.
+  bool GiveTag(const std::string& tag, std::int64_t inboundId);
+
+  // Whether names or tags wait for HandOver.
+  bool AreWaiting() const;
+
+  // Call it when the counters have been read.
+  void HandOver();
+
+ private:
+  void reserveAccounts(const Config& config);
+  void admit(const Config& config, const FormerName& formerName);
+  const std::string& join(const std::string& email, std::int64_t row, const std::string& formerName);
+  void take(const std::string& name, std::int64_t owner);
+  void note(const std::string& name, const std::string& email);
+  std::string freeName(const std::string& email) const;
+  bool isTaken(const std::string& name, const std::string& email) const;
+  bool fits(const std::string& name, const std::string& email) const;
+  std::string nameOf(const std::string& email) const;
+  std::string emailOf(const std::string& name) const;
+  std::vector<std::string> namesInRules(const std::string& user) const;
+
+  mutable std::mutex mutex_;
+  Owners clients_;  // traffic rows
+  Owners inbounds_;
+  std::unordered_map<std::int64_t, std::string> names_;  // by traffic row
+  std::unordered_set<std::string> folded_;  // the names that have capitals, without them
+
+  // Of those whose email isn't their name: the names by email, earlier emails included, and today's emails by
+  // name.
+  std::unordered_map<std::string, std::string> called_;
+  std::unordered_map<std::string, std::string> emails_;
+
+  // Whom the rules mean by each user that they name.
+  std::map<std::string, std::vector<std::string>> ruled_;
+  std::vector<std::optional<Pattern>> patterns_;  // nullopt for one that can't be read here
+};
+
+// Returns the configuration with names for a core that is started with it. Everybody has his email as name
+// again, unless an account has that.
+Config NamedAnew(Config config);
+
+}  // namespace core
