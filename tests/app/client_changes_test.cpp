@@ -79,7 +79,7 @@ void ClientChangesTest::meddle(std::mt19937& random) {
       [&] { post("/clients/add", wish); },
       [&] {
         const json::object second{{"client", {{"email", other}, {"subId", "sub-" + other}}},
-                                  {"inboundIds", ids_.front()}};
+                                  {"inboundIds", json::array{ids_.front()}}};
         successes_ += test::Ask(panel->Port, "POST /panel/api/clients/bulkCreate",
                                 panel->Authorization + "Content-Type: application/json\r\n",
                                 CompactJson(json::array{wish, second}))

@@ -2,7 +2,7 @@
 
 #include "db/record.h"
 #include "model/node.h"
-#include "store/directory/entries.h"
+#include "store/inbounds/rows.h"
 #include "store/traffic/rows.h"
 
 namespace test {

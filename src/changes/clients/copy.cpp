@@ -6,8 +6,8 @@
 #include "model/protocols.h"
 #include "model/protocols/credentials.h"
 #include "model/protocols/tunnel_clients.h"
-#include "store/directory/entries.h"
 #include "store/directory/names.h"
+#include "store/inbounds/rows.h"
 #include "store/traffic/rows.h"
 
 namespace changes {

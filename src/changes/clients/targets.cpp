@@ -8,7 +8,7 @@
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/attachments.h"
-#include "store/directory/entries.h"
+#include "store/inbounds/rows.h"
 
 namespace changes {
 

@@ -212,13 +212,8 @@ Result<ImportResult> ClientTransfer::ImportClients(const std::vector<ExportedCli
     for (ClientCreatePayload& payload : plan.Clients)
       (payload.InboundIds.empty() ? unattached : attached).push_back(std::move(payload));
 
-    TRY(inParts(writer_, attached, store::RestoreTraffic));
     std::vector<std::size_t> places;
     BulkCreateResult joined = TRY(Partly(bulk_.BulkCreate(turn, attached, places)));
-    std::vector<std::string> refused;
-    for (const SkippedClient& client : joined.Skipped) refused.push_back(client.Email);
-    TRY(Partly(
-        writer_.Run([&](store::Write& write) { return store::ForgetTrafficOfStrangers(write, refused); })));
     result.Created = joined.Created;
     std::ranges::move(joined.Skipped, std::back_inserter(result.Skipped));
 

@@ -3,7 +3,7 @@
 #include "base/errand.h"
 #include "base/logger.h"
 #include "model/protocols.h"
-#include "store/directory/entries.h"
+#include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"

@@ -41,6 +41,16 @@ Result<std::unordered_map<std::int64_t, std::string>> onlyKeys(db::Handle& handl
   return keys;
 }
 
+// Deletes the traffic rows of those who are not in the directory.
+Result<void> forgetTrafficOfStrangers(Write& write, const std::vector<std::string>& emails) {
+  if (emails.empty()) return {};
+  TRY(db::Send(write,
+               "DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
+                   db::In(write, "email"),
+               db::List(emails)));
+  return {};
+}
+
 }  // namespace
 
 Result<std::vector<ExportedInbound>> DescribeInbounds(db::Handle& handle) {
@@ -103,7 +113,7 @@ Result<void> RestoreTraffic(Write& write, const std::vector<ClientCreatePayload>
     CopyLimits(payload.Client, row);
     emails.push_back(row.Email);
   }
-  TRY(ForgetTrafficOfStrangers(write, emails));
+  TRY(forgetTrafficOfStrangers(write, emails));
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   TRY(db::InsertAll(write, rows,
                     "ON CONFLICT(email) DO UPDATE SET up = excluded.up, down = excluded.down, "
@@ -111,15 +121,6 @@ Result<void> RestoreTraffic(Write& write, const std::vector<ClientCreatePayload>
                     "last_sub_fetch = excluded.last_sub_fetch"));
   TRY(MarkAsImported(write, emails));
   return AdjustGroupBaselinesForRestoredTraffic(write, emails);
-}
-
-Result<void> ForgetTrafficOfStrangers(Write& write, const std::vector<std::string>& emails) {
-  if (emails.empty()) return {};
-  TRY(db::Send(write,
-               "DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
-                   db::In(write, "email"),
-               db::List(emails)));
-  return {};
 }
 
 Result<std::vector<ClientRecord>> ClientsWithoutInbound(db::Handle& handle) {

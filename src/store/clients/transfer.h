@@ -14,11 +14,9 @@ Result<std::vector<ExportedClient>> ExportClients(db::Database& database);
 Result<std::vector<ExportedInbound>> DescribeInbounds(db::Handle& handle);
 
 // Writes what new clients have used elsewhere, skipping those who bring nothing. Call it before they join an
-// inbound, so that nobody is served or reported without it. The totals of groups don't change.
+// inbound or in the same write, so that nobody is served or reported without it. The totals of groups don't
+// change.
 Result<void> RestoreTraffic(Write& write, const std::vector<ClientCreatePayload>& clients);
-
-// Deletes the traffic rows of those who are not in the directory.
-Result<void> ForgetTrafficOfStrangers(Write& write, const std::vector<std::string>& emails);
 
 Result<std::vector<ClientRecord>> ClientsWithoutInbound(db::Handle& handle);
 

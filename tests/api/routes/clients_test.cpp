@@ -120,7 +120,9 @@ TEST_P(ClientsApiTest, WhoIsAddedAgainJoinsWhatHeLacksAndKeepsTheRest) {
       const json::value& told = isBulk ? answer.at("clients").at(0) : answer;
       EXPECT_EQ(told.at("outcome"), outcome) << path << body;
       EXPECT_EQ(CompactJson(told.at("joined")), joined);
-      if (isBulk) EXPECT_EQ(answer.at("created"), 1);
+      if (isBulk) {
+        EXPECT_EQ(answer.at("created"), 1);
+      }
       const ClientRecord row = store::GetRecordByEmail(Database(), "ann").value();
       EXPECT_EQ(fmt::format("{} {} {} {}", row.TotalGB, row.LimitIP, row.TgID, row.ExpiryTime), stored);
       EXPECT_THAT(test::Disagreements(Database()), testing::IsEmpty());
