@@ -65,8 +65,8 @@ std::size_t countDistinct(std::span<const AccountChange> changes) {
 }
 
 // Whether the change is only that a client is called otherwise, of which the core needs to know nothing.
-bool isRename(const Run& run, const std::string& protocol, const std::string& tag, const AccountChange& change,
-              const People& people) {
+bool isRename(const Run& run, const std::string& protocol, const std::string& tag,
+              const AccountChange& change, const People& people) {
   if (change.Gone.empty() || !change.Next) return false;
   const auto person = people.find(std::string(FindText(*change.Next, "email")));
   if (person == people.end() || change.Gone == person->first) return false;
@@ -129,6 +129,8 @@ Result<InboundConfig> LiveCore::admit(Run& run, const InboundConfig& inbound) {
   if (!HasAccounts(inbound))
     VisitUsers(inbound, [&](const std::string& email, auto) { emails.push_back(email); });
   auto people = std::make_shared<const People>(TRY(sources_.FindPeople(emails)));
+  // A client who is called like an account needs another name.
+  if (HasAccounts(inbound)) sources_.Owed.Add(Debt::Comparison, "the names of accounts", 0s);
   Config config{.InboundConfigs = {inbound}, .People = std::move(people)};
   return run.InCore(std::move(config)).InboundConfigs.front();
 }

@@ -185,8 +185,8 @@ Result<void> Starter::startWithFile(const Planning& planning) {
   const auto withdrawn = last ? last->Notes.Read().Withdrawn(file) : std::vector<LiveSubject>();
   TRY(StartWhatCan(planning, std::move(file)));
   for (const auto& [tag, name] : withdrawn)
-    std::ignore = name ? sources_.Live.RemoveUser(tag, last->Names->EmailOf(*name))
-                       : sources_.Live.DelInbound(tag);
+    std::ignore =
+        name ? sources_.Live.RemoveUser(tag, last->Names->EmailOf(*name)) : sources_.Live.DelInbound(tag);
   return {};
 }
 

@@ -55,13 +55,14 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                        .Router = changes.Router,
                        .ClientLocks = changes.ClientLocks},
                       changes.Hooks),
-      Disconnector({.Database = storage.Database,
-                    .Writer = storage.Writer,
-                    .Router = changes.Router,
-                    .Locks = changes.Locks,
-                    .EndConnections =
-                        [&core](auto clients) { return core.Xray.Live().EndConnections(std::move(clients)); }},
-                   changes.Hooks),
+      Disconnector(
+          {.Database = storage.Database,
+           .Writer = storage.Writer,
+           .Router = changes.Router,
+           .Locks = changes.Locks,
+           .EndConnections =
+               [&core](auto clients) { return core.Xray.Live().EndConnections(std::move(clients)); }},
+          changes.Hooks),
       IpLimit({.Environment = storage.Environment,
                .Database = storage.Database,
                .Settings = storage.Settings,

@@ -60,7 +60,8 @@ class MonthTest : public test::RealCoreTest {
   // Over the others, the connections end with the inbound's port.
   static bool isOverTcp(const json::object& inbound) {
     const std::string_view protocol = FindText(inbound, "protocol");
-    return protocol != "hysteria" && protocol != "wireguard" && FindText(inbound.at("streamSettings"), "network") != "kcp";
+    return protocol != "hysteria" && protocol != "wireguard" &&
+           FindText(inbound.at("streamSettings"), "network") != "kcp";
   }
 
   json::object wayOf(const json::object& inbound, const std::string& email) {
@@ -214,15 +215,19 @@ class MonthTest : public test::RealCoreTest {
 };
 
 TEST_P(MonthTest, EveryByteIsWithTheOneWhoMovedIt) {
-  inbounds_ = {AddInbound("vless"),       AddInbound("vmess"),    AddInbound("trojan", Tls()),
-               AddInbound("shadowsocks"), AddInbound("hysteria"), AddInbound("wireguard"),
+  inbounds_ = {AddInbound("vless"),
+               AddInbound("vmess"),
+               AddInbound("trojan", Tls()),
+               AddInbound("shadowsocks"),
+               AddInbound("hysteria"),
+               AddInbound("wireguard"),
                AddInbound("vless", {{"network", "kcp"}})};
   const auto process = CoreProcess();
-  const std::function<void()> deeds[] = {[this] { join(); },           [this] { join(); },
-                                         [this] { leave(); },          [this] { succeed(); },
-                                         [this] { comeBack(); },       [this] { rename(); },
-                                         [this] { rename(); },         [this] { disableForAWhile(); },
-                                         [this] { moveInbound(); },    [this] { replaceInbound(); }};
+  const std::function<void()> deeds[] = {[this] { join(); },        [this] { join(); },
+                                         [this] { leave(); },       [this] { succeed(); },
+                                         [this] { comeBack(); },    [this] { rename(); },
+                                         [this] { rename(); },      [this] { disableForAWhile(); },
+                                         [this] { moveInbound(); }, [this] { replaceInbound(); }};
   for (int day = 0; day < 30 && !HasFailure(); ++day) {
     while (people_.size() < 3) join();
     deeds[draw(std::size(deeds))]();

@@ -147,6 +147,28 @@ TEST_P(QuotaTest, EachProtocolIsCountedCutOffKeptOutAndRenewed) {
   EXPECT_EQ(CoreProcess(), process);
 }
 
+// His time begins when he connects himself, and he pays for nothing that the old one still had open.
+TEST_P(QuotaTest, WhoGetsAnOldNameStartsAnew) {
+  const std::pair<const char*, json::object> kinds[] = {
+      {"wireguard", {}}, {"vless", {{"network", "kcp"}}}, {"hysteria", {}}};
+  for (const auto& [protocol, stream] : kinds) {
+    SCOPED_TRACE(protocol);
+    const json::object inbound = AddInbound(protocol, stream);
+    const test::ClientApp old(AddClient(inbound, protocol));
+    const test::SlowDownload downloads[] = {old.StartDownload(), old.StartDownload()};
+    Do(fmt::format("/clients/del/{}", protocol));
+    for (const test::SlowDownload& download : downloads) (void)download.Fetch(megabyte, 1s);
+    const json::object outbound = AddClient(inbound, protocol, {{"expiryTime", -30 * 86'400'000L}});
+    for (const test::SlowDownload& download : downloads) (void)download.Fetch(megabyte, 1s);
+    runJob();
+    EXPECT_LT(row(protocol).ExpiryTime, 0);
+    EXPECT_EQ(row(protocol).Down, 0);
+    EXPECT_TRUE(test::ClientApp(outbound).Download(megabyte));
+    EXPECT_TRUE(becomes([](const ClientTraffic& row) { return row.Down / megabyte == 1; }, protocol));
+    EXPECT_GT(row(protocol).ExpiryTime, 0);
+  }
+}
+
 TEST_P(QuotaTest, MoreQuotaOrAResetLetsAClientInAgain) {
   const test::ClientApp ann(AddClient(AddInbound("vless"), "ann", {{"totalGB", megabyte}}));
   const std::pair<const char*, json::object> remedies[] = {

@@ -98,8 +98,8 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
 
 Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<ClientTraffic>& clients) {
   if (clients.empty()) return {};
-  const store::TrafficSums sums = TRY(store::SumsOfRows(
-      write, store::EmailsOfTrafficRows, clients, &ClientTraffic::TrafficID, &ClientTraffic::Email));
+  const store::TrafficSums sums = TRY(store::SumsOfRows(write, store::EmailsOfTrafficRows, clients,
+                                                        &ClientTraffic::TrafficID, &ClientTraffic::Email));
   if (const auto added = store::AddClientTraffic(write, sums); !added)
     return Wrap(added.error(), "update traffic for {} clients", sums.ByName().size());
 

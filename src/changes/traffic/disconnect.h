@@ -19,8 +19,9 @@ class Disconnector {
     InboundLocks& Locks;
 
     // See LiveCore::EndConnections.
-    std::function<std::vector<core::Unended>(std::vector<core::Leaver> clients)> EndConnections =
-        [](auto) { return std::vector<core::Unended>(); };
+    std::function<std::vector<core::Unended>(std::vector<core::Leaver> clients)> EndConnections = [](auto) {
+      return std::vector<core::Unended>();
+    };
   };
   Disconnector(Sources sources, Hooks hooks) : sources_(sources), hooks_(std::move(hooks)) {}
 

@@ -15,7 +15,8 @@ constexpr std::size_t longestName = 255;
 std::string shortened(const std::string& text, std::size_t size) {
   std::size_t end = 0;
   while (end < text.size()) {
-    const std::size_t next = end + std::max<std::size_t>(CharacterSize(std::string_view(text).substr(end)), 1);
+    const std::size_t next =
+        end + std::max<std::size_t>(CharacterSize(std::string_view(text).substr(end)), 1);
     if (next > size) break;
     end = next;
   }
@@ -64,15 +65,17 @@ Config Names::InCore(Config config, const FormerName& formerName) {
   }
   reserveAccounts(config);
   if (config.People) admit(config, formerName);
-  if (!called_.empty())
+  const auto isStored = [&](const auto& called) {
+    return !config.People || config.People->contains(called.first);
+  };
+  if (std::ranges::any_of(called_, isStored))
     for (InboundConfig& inbound : config.InboundConfigs)
       if (!areAccounts(inbound))
         inbound.Settings = RenameUsers(inbound, [this](const std::string& email) { return nameOf(email); });
   if (!hasRules) return config;
   std::map<std::string, std::vector<std::string>> ruled;
-  config.RouterConfig = RenameInRules(config.RouterConfig, [&](const std::string& user) {
-    return ruled[user] = namesInRules(user);
-  });
+  config.RouterConfig = RenameInRules(
+      config.RouterConfig, [&](const std::string& user) { return ruled[user] = namesInRules(user); });
   ruled_ = std::move(ruled);
   return config;
 }
@@ -226,9 +229,8 @@ bool Names::Knows(std::int64_t row) const {
 
 bool Names::FitRules() const {
   const std::lock_guard lock(mutex_);
-  return std::ranges::all_of(ruled_, [this](const auto& rule) {
-    return namesInRules(rule.first) == rule.second;
-  });
+  return std::ranges::all_of(ruled_,
+                             [this](const auto& rule) { return namesInRules(rule.first) == rule.second; });
 }
 
 std::string Names::Of(const std::string& email) const {

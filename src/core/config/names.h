@@ -7,9 +7,10 @@
 //   const Config next = names.InCore(stored);  // to compare with what runs, and to send
 //   const Config shown = names.Today(running);  // for people, who see the emails of today
 //
-// Two things can pass to others all the same. A name goes to whoever returns with the credential of somebody
-// who is gone, as his app may have a connection open on which it opens new ones. And tags go to the next
-// inbound that has them. What is counted until the next HandOver belongs to the former owner.
+// Some names pass to others all the same: to whoever returns with the credential of somebody who is gone, as
+// his app may have a connection open on which it opens new ones, and where a pattern in a rule must find
+// people by their emails. Tags go to the next inbound that has them. What is counted until the next HandOver
+// belongs to the former owner.
 //
 // Thread-safe.
 #pragma once

@@ -65,7 +65,8 @@ std::vector<Endings::Ended> Endings::takeDue(const TrafficCounters& counters) {
   const Moment now = clock_();
   for (auto entry = ended_.begin(); entry != ended_.end();) {
     Ended& ended = entry->second;
-    if (!ended.Counted && now >= ended.Look - watchTime) ended.Counted = counters.CountedFor(ended.Leaver.Name);
+    if (!ended.Counted && now >= ended.Look - watchTime)
+      ended.Counted = counters.CountedFor(ended.Leaver.Name);
     const bool isDue = now >= ended.Look;
     if (isDue) due.push_back(ended);
     entry = isDue ? ended_.erase(entry) : std::next(entry);

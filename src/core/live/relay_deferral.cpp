@@ -28,8 +28,8 @@ Result<std::string> selectRules(const RawJson& routing, const std::set<std::stri
 const InboundConfig* successorOf(const InboundConfig& relay, const RelayChanges& deferred) {
   for (const InboundReplacement& change : deferred) {
     if (!change.Next) continue;
-    const bool isSame = relay.InboundID ? change.Next->InboundID == relay.InboundID
-                                               : change.Next->Port == relay.Port;
+    const bool isSame =
+        relay.InboundID ? change.Next->InboundID == relay.InboundID : change.Next->Port == relay.Port;
     if (isSame) return &*change.Next;
   }
   return nullptr;

@@ -132,8 +132,8 @@ std::vector<Leaver> Roster::TakeLeavers(std::chrono::milliseconds settled) {
   std::vector<Leaver> leavers;
   for (const Left& left : std::span(left_.begin(), later)) {
     const auto place = places_.find(left.Tag);
-    const bool isBack = left.Credential && place != places_.end() &&
-                        place->second.Serves(left.Name, left.Credential);
+    const bool isBack =
+        left.Credential && place != places_.end() && place->second.Serves(left.Name, left.Credential);
     if (!isBack) add(leavers, left.Name, left.Credential, left.Doors);
   }
   left_.erase(left_.begin(), later);

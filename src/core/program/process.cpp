@@ -94,8 +94,8 @@ Result<void> Process::start() {
   return {};
 }
 
-// The file is for people, and for a start without the database. The core has other names for some clients, and
-// logs elsewhere.
+// The file is for people, and for a start without the database. The core has other names for some clients,
+// and logs elsewhere.
 Result<Command> Process::commandWith(const LogPipes* logs) const {
   const Result<void> written = PersistConfig();
   if (!ownConfigPath_.empty()) {

@@ -62,9 +62,8 @@ Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings) 
   TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
     data.Inbounds = TRY(db::Find<Inbound>(handle, "WHERE enable AND node_id IS NULL ORDER BY id"));
     data.Fallbacks = TRY(BuildAllFallbacksJSON(handle));
-    TRY(handle.Run("SELECT email, id FROM client_traffics", {}, [&](const db::Row& row) {
-      data.TrafficRows.emplace(row.Text(0), row.Integer(1));
-    }));
+    TRY(handle.Run("SELECT email, id FROM client_traffics", {},
+                   [&](const db::Row& row) { data.TrafficRows.emplace(row.Text(0), row.Integer(1)); }));
     return readClients(handle, data);
   }));
 

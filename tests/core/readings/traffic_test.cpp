@@ -17,8 +17,9 @@ std::vector<std::string> written(const CoreTraffic& traffic) {
     lines.push_back(fmt::format("{} {} {} {}", tag.IsInbound ? "in" : "out",
                                 tag.InboundID ? std::to_string(tag.InboundID) : tag.Tag, tag.Up, tag.Down));
   for (const ClientTraffic& client : traffic.Clients)
-    lines.push_back(fmt::format("{} {} {}", client.TrafficID ? std::to_string(client.TrafficID) : client.Email,
-                                client.Up, client.Down));
+    lines.push_back(fmt::format("{} {} {}",
+                                client.TrafficID ? std::to_string(client.TrafficID) : client.Email, client.Up,
+                                client.Down));
   return lines;
 }
 
