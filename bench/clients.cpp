@@ -58,7 +58,7 @@ class Panel {
 
   std::int64_t Inbound = 0;
   db::Database& Database() { return storage_.Database; }
-  changes::InboundClients& Clients() { return wings_.Changes.InboundClients; }
+  changes::Directory& Clients() { return wings_.Changes.Directory; }
   changes::BulkClients& Bulk() { return wings_.Changes.BulkClients; }
 
  private:
@@ -83,7 +83,8 @@ bool oneClient() {
   return bench::AtMost(
       "one client added to 10,000, beside rewriting their settings", 2.5,
       [&] {
-        Panel::check(panel.Clients().AddInboundClient(panel.Inbound, {named(fmt::format("new{}", added++))}));
+        Panel::check(panel.Clients().Create(
+            {.Client = named(fmt::format("new{}", added++)), .InboundIds = {panel.Inbound}}));
         return added;
       },
       [&] {
@@ -95,12 +96,11 @@ bool oneClient() {
 
 // A client comes, changes and goes.
 int visit(Panel& panel, std::int64_t inbound) {
-  Panel::check(panel.Clients().AddInboundClient(inbound, {named("guest")}));
-  Panel::check(panel.Clients().UpdateInboundClient(inbound, "guest", [](Client guest) {
-    guest.Comment = "changed";
-    return guest;
-  }));
-  Panel::check(panel.Clients().DelInboundClients(inbound, {"guest"}, {}));
+  Client guest = named("guest");
+  Panel::check(panel.Clients().Create({.Client = guest, .InboundIds = {inbound}}));
+  guest.Comment = "changed";
+  Panel::check(panel.Clients().UpdateByEmail("guest", {.Client = guest}));
+  Panel::check(panel.Clients().DeleteByEmail("guest", false));
   return 1;
 }
 

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "app/commands.h"
+#include "app/core_alone.h"
 #include "app/maintenance.h"
 #include "app/panel.h"
 #include "app/profile.h"
@@ -82,12 +83,12 @@ std::unique_ptr<ProfilePage> startProfile(const Environment& environment) {
   return nullptr;
 }
 
-// Prints to standard error and bypasses the log, which must not contain a password. What no terminal shows
+// Bypasses the log, which must not contain a password. What no terminal shows
 // may get lost, so it is also kept in a file until somebody has logged in.
 void showNewUser(const Panel& panel, const Environment& environment) {
   if (!panel.NewUser) return;
   const host::FirstLogin login = {panel.NewUser->Username, panel.NewUser->Password, panel.Address()};
-  fmt::print(stderr, "\n  A new panel, a new user. This is shown only once:\n{}", FormatFirstLogin(login));
+  logger::Print("\n  A new panel, a new user. This is shown only once:\n" + FormatFirstLogin(login));
   if (isatty(STDERR_FILENO)) return;
   if (const auto kept = host::KeepFirstLogin(environment, login); !kept)
     logger::Warning("keep the new user's login: {}", kept.error().Text);
@@ -112,6 +113,15 @@ Signals::Signal serve(Panel& panel, Signals& signals) {
   }
 }
 
+// Any signal but that for the end starts the panel anew, which looks at the database again.
+Result<Signals::Signal> runDamaged(const Environment& environment, Signals& signals, const Error& damage) {
+  logger::Error("{}", damage.Text);
+  TellServiceManager(environment);
+  const auto signal = RunCoreAlone(environment, signals);
+  if (!signal) return tl::unexpected(damage);
+  return *signal == Signals::End ? Signals::End : Signals::Replace;
+}
+
 Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   logger::Info("Starting korvo {}", GetPanelVersion());
   TRY(LoadEnvironmentFile(environment));
@@ -122,7 +132,9 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   db::Claim claim = TRY(claimDatabase(environment));  // first, as opening may change the schema
   Tasks upkeep;
   upkeep.Start("claim of the database", [&](const Context& context) { keepClaim(claim, context); });
-  auto storage = TRY(openStorage(environment));
+  auto opened = openStorage(environment);
+  if (!opened && opened.error().Is(db::Damaged)) return runDamaged(environment, signals, opened.error());
+  auto storage = TRY(std::move(opened));
   const auto panel =
       TRY(Panel::Open(std::move(storage), {.Restart = [] { Signals::Send(Signals::Restart); },
                                            .Replace = [] { Signals::Send(Signals::Replace); }}));

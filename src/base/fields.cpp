@@ -103,9 +103,9 @@ template <class T>
 bool read(std::string_view text, std::vector<T>& list) {
   const auto elements = SplitJsonArray(text);
   list.clear();
-  return elements && std::ranges::all_of(*elements, [&](std::string_view element) {
-           return read(element, list.emplace_back());
-         });
+  if (!elements || !JsonAllowance::Take(elements->size(), sizeof(T))) return false;
+  return std::ranges::all_of(*elements,
+                             [&](std::string_view element) { return read(element, list.emplace_back()); });
 }
 template <class T>
 bool read(std::string_view text, std::optional<T>& value) {

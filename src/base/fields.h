@@ -167,9 +167,11 @@ Result<Record> FromJson(const json::object& object) {
 
 template <class Record>
 Result<std::vector<Record>> ListFromJson(std::string_view text) {
+  const std::vector<std::string_view> elements = TRY(SplitJsonArray(text));
+  TRY(JsonAllowance::Take(elements.size(), sizeof(Record)));
   std::vector<Record> records;
-  for (const std::string_view element : TRY(SplitJsonArray(text)))
-    records.push_back(TRY(FromJson<Record>(element)));
+  records.reserve(elements.size());
+  for (const std::string_view element : elements) records.push_back(TRY(FromJson<Record>(element)));
   return records;
 }
 

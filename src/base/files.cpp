@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 
 #include "base/descriptor.h"
@@ -86,6 +87,17 @@ Result<void> NewFile::Commit() {
   fresh_.clear();
   if (!syncFolderOf(path_)) return failure("write", path_);
   return {};
+}
+
+Result<Descriptor> FileInMemory(std::string_view bytes) {
+  Descriptor file(::memfd_create("memory", MFD_CLOEXEC));
+  while (!bytes.empty()) {
+    const ssize_t written = ::write(file.Get(), bytes.data(), bytes.size());
+    if (written < 0) return failure("write", "to memory");
+    bytes.remove_prefix(static_cast<std::size_t>(written));
+  }
+  ::lseek(file.Get(), 0, SEEK_SET);
+  return file;
 }
 
 Result<void> MakeFolder(const std::string& path) {

@@ -37,6 +37,10 @@ class NewFile {
   const Descriptor file_;
 };
 
+// Returns a file that has no place on any disk, to be read from its beginning. Other processes reach it as
+// "/proc/self/fd/N" if they inherit the descriptor.
+Result<Descriptor> FileInMemory(std::string_view bytes = {});
+
 // Creates the folder and any missing parents with mode 0770. Succeeds if the folder exists.
 Result<void> MakeFolder(const std::string& path);
 

@@ -144,6 +144,39 @@ json::parse_options options() {
   return options;
 }
 
+thread_local JsonAllowance* allowance = nullptr;
+
+// Values may outlive the allowance, and be destroyed on another thread.
+class LimitedMemory final : public json::memory_resource {
+ public:
+  explicit LimitedMemory(std::size_t most) : most_(most) {}
+
+ private:
+  void* do_allocate(std::size_t size, std::size_t) override {
+    if ((used_ += size) > most_) throw std::bad_alloc();
+    return ::operator new(size);
+  }
+  void do_deallocate(void* memory, std::size_t size, std::size_t) override {
+    used_ -= size;
+    ::operator delete(memory);
+  }
+  bool do_is_equal(const json::memory_resource& other) const noexcept override { return this == &other; }
+
+  const std::size_t most_;
+  std::atomic<std::size_t> used_ = 0;
+};
+
+json::value parseWithin(std::size_t most, std::string_view text, boost::system::error_code& error) try {
+  const auto memory = json::make_shared_resource<LimitedMemory>(most);
+  json::parser parser(memory, options());
+  parser.reset(memory);
+  parser.write(text, error);
+  return error ? json::value() : parser.release();
+} catch (const std::bad_alloc&) {
+  error = make_error_code(boost::system::errc::not_enough_memory);
+  return {};
+}
+
 // A parser handler that discards everything, for validation only.
 struct Ignore {
   static constexpr std::size_t max_object_size = -1;
@@ -240,9 +273,25 @@ double numberOf(const json::value& value) {
 
 }  // namespace
 
+JsonAllowance::JsonAllowance(std::size_t bytes) : left_(bytes), outer_(std::exchange(allowance, this)) {}
+
+JsonAllowance::~JsonAllowance() { allowance = outer_; }
+
+Result<void> JsonAllowance::Check(std::size_t count, std::size_t elementSize) {
+  if (!allowance || count <= allowance->left_ / elementSize) return {};
+  return Fail("the JSON would take too much memory");
+}
+
+Result<void> JsonAllowance::Take(std::size_t count, std::size_t elementSize) {
+  TRY(Check(count, elementSize));
+  if (allowance) allowance->left_ -= count * elementSize;
+  return {};
+}
+
 Result<json::value> ParseJson(std::string_view text, json::storage_ptr memory) {
   boost::system::error_code error;
-  json::value value = json::parse(text, error, std::move(memory), options());
+  json::value value = allowance ? parseWithin(allowance->left_, text, error)
+                                : json::parse(text, error, std::move(memory), options());
   if (!error) return value;
   TRY(CheckJson(text));  // its error has the position
   return Fail("{}", error.message());
@@ -334,6 +383,7 @@ Result<std::vector<RawMember>> SplitJsonObject(std::string_view text) {
   if (walk.Next() != '{') return Fail("not a JSON object");
   std::vector<RawMember> members;
   for (walk.Step(); walk.Next() != '}';) {
+    TRY(JsonAllowance::Check(members.size(), sizeof(RawMember)));
     std::string key = keyOf(walk.Value());
     members.push_back({std::move(key), walk.Value()});
   }
@@ -345,7 +395,10 @@ Result<std::vector<std::string_view>> SplitJsonArray(std::string_view text) {
   Walk walk(text);
   if (walk.Next() != '[') return Fail("not a JSON array");
   std::vector<std::string_view> elements;
-  for (walk.Step(); walk.Next() != ']';) elements.push_back(walk.Value());
+  for (walk.Step(); walk.Next() != ']';) {
+    TRY(JsonAllowance::Check(elements.size(), sizeof(std::string_view)));
+    elements.push_back(walk.Value());
+  }
   return elements;
 }
 

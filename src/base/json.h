@@ -22,6 +22,27 @@ struct RawJson {
   bool operator==(const RawJson&) const = default;
 };
 
+// While it lives, what this thread reads from JSON takes at most so much memory beside the text, or reading
+// fails. For answers of other machines: "[{},{},{}]" is short, and the records that it stands for aren't.
+class JsonAllowance {
+ public:
+  explicit JsonAllowance(std::size_t bytes);
+  ~JsonAllowance();
+  JsonAllowance(const JsonAllowance&) = delete;
+
+  // Fails if a list of so many elements would take more than is left. Always succeeds without an allowance.
+  static Result<void> Check(std::size_t count, std::size_t elementSize);
+
+  // Like Check, for a list that stays. What it takes is no longer left.
+  static Result<void> Take(std::size_t count, std::size_t elementSize);
+
+ private:
+  friend Result<json::value> ParseJson(std::string_view text, json::storage_ptr memory);
+
+  std::size_t left_;
+  JsonAllowance* const outer_;
+};
+
 // A syntax error names its position: "line 3, column 7: syntax error".
 Result<json::value> ParseJson(std::string_view text, json::storage_ptr memory = {});
 

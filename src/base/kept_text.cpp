@@ -29,8 +29,11 @@ std::string pack(std::string_view text, std::string_view known = {}) {
     set(ZSTD_c_windowLog, std::clamp<int>(std::bit_width(known.size() + text.size()), 10, 30));
     ZSTD_CCtx_refPrefix(packer.get(), known.data(), known.size());
   }
-  std::string frame(ZSTD_compressBound(text.size()), '\0');
-  frame.resize(ZSTD_compress2(packer.get(), frame.data(), frame.size(), text.data(), text.size()));
+  std::string frame;  // only as much of it as is written takes memory
+  frame.resize_and_overwrite(ZSTD_compressBound(text.size()), [&](char* bytes, std::size_t room) {
+    return ZSTD_compress2(packer.get(), bytes, room, text.data(), text.size());
+  });
+  frame.shrink_to_fit();
   return frame;
 }
 

@@ -8,11 +8,11 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
-#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
+#include "base/files.h"
 #include "base/programs.h"
 #include "base/text.h"
 #include "base/worker_pool.h"
@@ -36,15 +36,7 @@ Result<Pipe> makePipe() {
 
 // Standard input is a file in memory, so that no thread has to feed a pipe while the child runs.
 Result<Descriptor> makeInput(const std::string& text) {
-  if (text.empty()) return Descriptor(::open("/dev/null", O_RDONLY | O_CLOEXEC));
-  Descriptor file(::memfd_create("input", MFD_CLOEXEC));
-  for (std::size_t done = 0; done < text.size();) {
-    const ssize_t written = ::write(file.Get(), text.data() + done, text.size() - done);
-    if (written < 0) return Fail("input: {}", std::strerror(errno));
-    done += static_cast<std::size_t>(written);
-  }
-  ::lseek(file.Get(), 0, SEEK_SET);
-  return file;
+  return text.empty() ? Descriptor(::open("/dev/null", O_RDONLY | O_CLOEXEC)) : FileInMemory(text);
 }
 
 std::map<std::string, std::string> environmentOf(const Command& command) {

@@ -40,9 +40,6 @@ struct Hooks {
   // Open pages must load their data again. May run under an inbound's lock, so it must not block.
   std::function<void(Stale)> NotifyPages = [](Stale) {};
 
-  // A charge has failed, maybe because the disk is full. Gives it room for the next attempt.
-  std::function<void()> MakeRoom = [] {};
-
   // Resets what the MTProto servers have counted for these clients. Logs its own failures.
   std::function<void(const std::vector<std::string>& emails)> ResetMtprotoQuotas = [](const auto&) {};
 

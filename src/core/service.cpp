@@ -188,7 +188,7 @@ Result<void> XrayService::reconcile(const Planning& planning, Run& run, const Li
 
   const Result<void> done = applyOrRestart(planning, update, whyRestart);
   if (done) return done;
-  if (done.error().Is(Refused) || done.error().Is(ConfigNotWritten)) {
+  if (done.error().Is(Refused)) {
     followClients(planning, run, changes, next);
     return troubles_.HoldBack(done.error());
   }

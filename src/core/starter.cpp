@@ -67,8 +67,6 @@ Result<void> Starter::Replace(const Planning& planning, const Config& config) {
   const Turn turn = Lock();
   if (isStopped_) return {};
   const std::shared_ptr<Run> run = sources_.Latest.Running();
-  const std::string file = GetConfigPath(sources_.Environment);
-  if (run) TRY(WriteConfigFile(file, next));  // while a failure still costs nothing
   if (run) sources_.Relays.Invalidate(*run->Process->GetConfig());
   sources_.Relays.Invalidate(next);
   // Wait for the old core to exit: it shares its ports with the new one, and would take some of the

@@ -27,7 +27,7 @@ std::optional<int> mostConnections(const Environment& environment) {
 
 // An invalid value is ignored, so that the panel still starts.
 SqliteTuning tuningOf(const Environment& environment) {
-  SqliteTuning tuning;
+  SqliteTuning tuning{.KeepsLogs = true};
   const std::string mode = Trim(environment.Get("TOLVI_DB_JOURNAL_MODE"));
   if (EqualIgnoringCase(mode, "DELETE")) tuning.JournalMode = "DELETE";
   else if (!mode.empty() && !EqualIgnoringCase(mode, "WAL"))

@@ -11,8 +11,6 @@
 namespace db {
 namespace {
 
-constexpr std::chrono::minutes longestBackup(2);
-constexpr int pagesAtOnce = 4096;
 constexpr const char* companions[] = {"-wal", "-shm", "-journal"};
 
 Result<void> runStatement(sqlite3* handle, const char* sql) {
@@ -20,23 +18,12 @@ Result<void> runStatement(sqlite3* handle, const char* sql) {
   return Fail("{}", sqlite3_errmsg(handle));
 }
 
-struct FinishBackup {
-  void operator()(sqlite3_backup* backup) const { sqlite3_backup_finish(backup); }
-};
-
-Result<void> copyPages(const std::string& from, const std::string& to) {
+// Leaves out the pages that the database has in stock, and with them what was deleted.
+Result<void> copy(const std::string& from, const std::string& to) {
   const SqliteHandle source = TRY(OpenSqlite(from, SqliteOrigin::Own));
-  const SqliteHandle target = TRY(OpenSqlite(to, SqliteOrigin::Own));
-  // Without a read transaction the copy would start over whenever somebody writes.
-  TRY(runStatement(source.get(), "BEGIN; SELECT 1 FROM sqlite_schema"));
-  std::unique_ptr<sqlite3_backup, FinishBackup> backup(
-      sqlite3_backup_init(target.get(), "main", source.get(), "main"));
-  if (!backup) return Fail("{}", sqlite3_errmsg(target.get()));
-  const auto end = std::chrono::steady_clock::now() + longestBackup;
-  int step;
-  while ((step = sqlite3_backup_step(backup.get(), pagesAtOnce)) == SQLITE_OK)
-    if (std::chrono::steady_clock::now() > end) return Fail("sqlite backup took too long");
-  if (step != SQLITE_DONE) return Fail("{}", sqlite3_errstr(step));
+  const SqliteStatement copying = TRY(PrepareSqlite(source.get(), "VACUUM INTO ?"));
+  sqlite3_bind_text64(copying.get(), 1, to.data(), to.size(), SQLITE_STATIC, SQLITE_UTF8);
+  if (sqlite3_step(copying.get()) != SQLITE_DONE) return Fail("{}", LastSqliteError(source.get()));
   return {};
 }
 
@@ -92,12 +79,19 @@ Result<void> ValidateSQLiteDB(const std::string& path) {
 
 Result<void> CheckNotDamaged(Database& database) {
   if (database.IsPostgres()) return {};
-  std::string verdict = TRY(database.Query<std::string>("PRAGMA quick_check(1)")).at(0);
-  if (verdict == "ok") return {};
-  std::ranges::replace(verdict, '\n', ' ');
-  return Fail(
+  const auto verdict = database.Query<std::string>("PRAGMA quick_check(1)");
+  if (!verdict) return tl::unexpected(ToldWhatToDo(database, verdict.error()));
+  if (verdict->at(0) == "ok") return {};
+  return tl::unexpected(ToldWhatToDo(database, {verdict->at(0), {&Damaged}}));
+}
+
+Error ToldWhatToDo(const Database& database, Error error) {
+  if (!error.Is(Damaged)) return error;
+  std::ranges::replace(error.Text, '\n', ' ');
+  error.Text = fmt::format(
       "{0} is damaged ({1}); stop the panel, move {0} and {0}-wal elsewhere, and put a backup in their place",
-      database.Path(), verdict);
+      database.Path(), error.Text);
+  return error;
 }
 
 Result<void> Vacuum(Database& database) {
@@ -111,7 +105,7 @@ Result<void> BackupSQLite(Database& database, const std::string& destination) {
   const Result<void> done = database.Snapshot([&](Handle&) -> Result<void> {
     if (!TRY(CreateSqliteFile(destination)))
       return Fail("sqlite backup destination already exists: {}", destination);
-    Result<void> copied = copyPages(database.Path(), destination);
+    Result<void> copied = copy(database.Path(), destination);
     if (!copied) (void)RemoveSQLite(destination);
     return copied;
   });

@@ -11,8 +11,12 @@ namespace db {
 // Runs a full integrity check on a file, which may be untrusted.
 Result<void> ValidateSQLiteDB(const std::string& path);
 
-// Fails if a quick check finds the file of the open database damaged. Does nothing on PostgreSQL.
+// Fails with Damaged if a quick check finds the file of the open database damaged. Does nothing on
+// PostgreSQL.
 Result<void> CheckNotDamaged(Database& database);
+
+// Adds to an error that is Damaged which file it is about, and what the operator should do.
+Error ToldWhatToDo(const Database& database, Error error);
 
 // Rebuilds the file of the open database, which frees its unused space. Does nothing on PostgreSQL.
 Result<void> Vacuum(Database& database);

@@ -6,12 +6,22 @@
 #include <sys/stat.h>
 
 #include "base/text.h"
+#include "db/sqlite_space.h"
 
 namespace db {
+namespace {
+
+bool configure() {
+  // Its statistics of memory would take one mutex of the process for each allocation.
+  sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+  KeepSpaceOfLogs();
+  return true;
+}
+
+}  // namespace
 
 Result<SqliteHandle> OpenSqlite(const std::string& path, SqliteOrigin origin) {
-  // Its statistics of memory would take one mutex of the process for each allocation.
-  [[maybe_unused]] static const int configured = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+  [[maybe_unused]] static const bool isConfigured = configure();
   sqlite3* opened = nullptr;
   const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE;
   const int code = sqlite3_open_v2(path.c_str(), &opened, flags, nullptr);

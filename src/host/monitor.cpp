@@ -6,6 +6,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "core/program/executable.h"
+#include "db/sqlite_files.h"
 #include "store/inbounds/rows.h"
 
 namespace host {
@@ -109,12 +110,15 @@ void Monitor::addPanel(Status& status) {
   status.PublicIP = PublicAddress.Known();
   status.Troubles = hooks_.GetTroubles();
   const auto configured = store::ServesProtocol(sources_.Database, "amneziawg");
-  if (!configured) {
-    logger::Warning("count amneziawg inbounds failed: {}", configured.error().Text);
-    status.Troubles.push_back({"database", configured.error().Text});
-  }
+  if (!configured) logger::Warning("count amneziawg inbounds failed: {}", configured.error().Text);
+  if (const std::string damage = sources_.Database.Damage(); !damage.empty())
+    status.Troubles.push_back(
+        {"database", db::ToldWhatToDo(sources_.Database, {damage, {&db::Damaged}}).Text});
+  else if (!configured) status.Troubles.push_back({"database", configured.error().Text});
   status.AmneziaWG = {.Configured = configured.value_or(false), .Running = hooks_.AmneziaWGRuns()};
-  status.DiskFull = hooks_.IsDiskFull();
+  const auto lack = hooks_.GetDiskLack();
+  status.DiskFull = lack != db::DiskReserve::Lack::Nothing;
+  status.DiskLacksFiles = lack == db::DiskReserve::Lack::Files;
   status.ClockJumped = hooks_.HasClockJumped();
   status.PanelVersion = GetPanelVersion();
   status.PanelGuid = sources_.Settings.GetPanelGuid().value_or("");

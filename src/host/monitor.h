@@ -9,6 +9,7 @@
 #include "base/ranked_mutex.h"
 #include "core/readings/metrics.h"
 #include "core/service.h"
+#include "db/disk_reserve.h"
 #include "host/fail2ban.h"
 #include "host/machine_sampler.h"
 #include "store/panel/settings.h"
@@ -40,7 +41,8 @@ class Monitor {
     // Returns the inbounds that the panel's own servers can't serve.
     std::function<core::RefusedInbounds()> GetUnserved = [] { return core::RefusedInbounds(); };
 
-    std::function<bool()> IsDiskFull = [] { return false; };
+    // Returns what the disk of the database has run out of.
+    std::function<db::DiskReserve::Lack()> GetDiskLack = [] { return db::DiskReserve::Lack::Nothing; };
     std::function<bool()> HasClockJumped = [] { return false; };
 
     // Returns what the monitor can't see itself.

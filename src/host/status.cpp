@@ -75,6 +75,7 @@ std::span<const Field> Status::Fields() {
       Nested<&Status::Swap>("swap"),
       Nested<&Status::Disk>("disk"),
       Key<&Status::DiskFull>("diskFull").OmitEmpty(),
+      Key<&Status::DiskLacksFiles>("diskLacksFiles").OmitEmpty(),
       Key<&Status::ClockJumped>("clockJumped").OmitEmpty(),
       Nested<&Status::DiskIO>("diskIO"),
       Nested<&Status::DiskTraffic>("diskTraffic"),

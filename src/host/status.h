@@ -63,6 +63,7 @@ struct Status {
   Usage Swap;
   Usage Disk;
   bool DiskFull = false;  // the disk of the database, so that the panel uses what it had kept aside
+  bool DiskLacksFiles = false;  // then no space has run out, but the inodes
   bool ClockJumped = false;  // and isn't trusted yet
   DiskCounters DiskIO;
   DiskCounters DiskTraffic;

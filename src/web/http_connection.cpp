@@ -20,19 +20,39 @@ constexpr std::chrono::seconds lastChance(1);
 constexpr std::chrono::seconds bodyLimitWithoutSeat(1);
 constexpr std::size_t filePiece = 256 << 10;
 constexpr std::size_t usualHead = 4 << 10;
+constexpr std::size_t longBody = 16 << 10;
+constexpr std::chrono::milliseconds pauseWhileFull(100);
 
 using Piece = std::promise<Result<std::string>>;  // of a body
 
-// Null if the connection was closed while a worker had the request.
-using Answer = std::shared_ptr<Response>;
+// A response whose body others may send, too.
+struct Outgoing : Response {
+  Outbox::Body LongBody;
+};
 
-Answer callHandler(const Handler& handler, Request& request) {
+// Null if the connection was closed while a worker had the request.
+using Answer = std::shared_ptr<Outgoing>;
+
+Answer answerWith(Response response) { return std::make_shared<Outgoing>(std::move(response)); }
+
+Answer callHandler(const Site& site, Request& request) {
   try {
-    return std::make_shared<Response>(handler(request));
+    Answer answer = answerWith(site.Answer(request));
+    if (answer->Body.size() >= longBody) {
+      answer->LongBody = site.Outbox.Add(std::exchange(answer->Body, {}));
+      answer->Lasting = *answer->LongBody;
+    }
+    return answer;
   } catch (const std::exception& exception) {
     logger::Error("{} {}: {}", request.Method, request.Path(), exception.what());
-    return std::make_shared<Response>(Bare(500));
+    return answerWith(Bare(500));
   }
+}
+
+Answer tooBusy() {
+  Response later = Bare(503);
+  later.Headers.push_back({"Retry-After", "10"});
+  return answerWith(std::move(later));
 }
 
 void finish(const Response& response) {
@@ -69,6 +89,7 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   Task<bool> readHead();
   Request takeRequest();
   Task<> readShortBody(Request& request);
+  Task<bool> awaitRoom();
   Task<Answer> runOnWorker(Request request);
   Task<Result<std::string>> readBody();
   Task<Result<std::string>> readPiece();
@@ -91,6 +112,7 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   RequestParser parser_;
   bool idle_ = false;  // waits for the next request to begin
   bool served_ = false;  // has served at least one request
+  bool isSendingLongBody_ = false;
   Moment deadlineWhenFull_ = Moment::max();
   std::move_only_function<void(Answer)> answered_;  // set while a worker has the request
   Context caller_;  // of that request, like the next
@@ -154,7 +176,8 @@ Task<bool> HttpConnection::serveRequest() {
   if (site_->Options.HasShortBody(request)) co_await readShortBody(request);
 
   Answer response;
-  if (site_->Options.AnsweredAtOnce(request)) response = callHandler(site_->Answer, request);
+  if (site_->Options.AnsweredAtOnce(request)) response = callHandler(*site_, request);
+  else if (!co_await awaitRoom()) response = tooBusy();
   else response = co_await runOnWorker(std::move(request));
   served_ = true;
   if (!response) co_return false;
@@ -164,9 +187,11 @@ Task<bool> HttpConnection::serveRequest() {
     co_await socket->Serve(agreed->Head, response->Upgraded);
     co_return false;
   }
-  if (response->Upgraded) response = std::make_shared<Response>(Bare(400));
+  if (response->Upgraded) response = answerWith(Bare(400));
   const bool keep = parser_.Done() && parser_.KeepsAlive() && !loop_.Stopping;
+  isSendingLongBody_ = response->LongBody != nullptr;
   const bool open = co_await write(*response, withBody, keep) && keep;
+  isSendingLongBody_ = false;
   finishLater(std::move(response));
   co_return open;
 }
@@ -232,6 +257,19 @@ Task<> HttpConnection::readShortBody(Request& request) {
   deadlineWhenFull_ = Moment::max();
 }
 
+// Returns false if too many bytes are on their way to slow readers for too long.
+Task<bool> HttpConnection::awaitRoom() {
+  if (!site_->Outbox.IsFull()) co_return true;
+  stream_.AllowAnyTime();
+  const Moment end = std::chrono::steady_clock::now() + site_->Options.RoomLimit;
+  Timer pause(loop_.Context);
+  while (site_->Outbox.IsFull() && !loop_.Stopping && std::chrono::steady_clock::now() < end) {
+    pause.expires_after(pauseWhileFull);
+    co_await pause.async_wait(awaited);
+  }
+  co_return !site_->Outbox.IsFull();
+}
+
 Task<Answer> HttpConnection::runOnWorker(Request request) {
   stream_.AllowAnyTime();
   caller_ = request.Caller;
@@ -241,7 +279,7 @@ Task<Answer> HttpConnection::runOnWorker(Request request) {
   const auto initiate = [&](auto resume) {
     answered_ = std::move(resume);
     site_->Workers.Post([this, site = site_, door = door_, request = std::move(request)]() mutable {
-      const Answer response = callHandler(site->Answer, request);
+      const Answer response = callHandler(*site, request);
       const auto deliver = [this, response] {
         if (answered_) std::exchange(answered_, nullptr)(response);
         else finishLater(response);
@@ -345,6 +383,7 @@ bool HttpConnection::crowdsOutOthers(Moment now) const {
 
 // Otherwise a few thousand connections that send or read very slowly would keep everybody out.
 bool HttpConnection::mustMakeRoom(Moment now) {
+  if (isSendingLongBody_ && site_->Outbox.IsFull() && now > deadlineWhenFull_) return true;
   return site_->IsFull() && (isBetweenRequests() || now > deadlineWhenFull_);
 }
 

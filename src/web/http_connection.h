@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "web/loop.h"
+#include "web/outbox.h"
 #include "web/server.h"
 
 namespace web {
@@ -16,6 +17,7 @@ struct Site {
   WorkerPool& Workers;
   mutable std::atomic<std::size_t> TakenSeats = 0;  // by requests whose body may take its time
   mutable std::atomic<std::size_t> Connections = 0;
+  const web::Outbox Outbox{Options.MostBytesUnsent};
 
   bool IsFull() const { return Connections >= Options.MostConnections; }
 };

@@ -45,7 +45,7 @@ Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hoo
               {.Publish = hooks.Publish,
                .AmneziaWGRuns = [&servers] { return servers.AmneziaWG.HasRunning(); },
                .GetUnserved = [&servers] { return unservedBy(servers); },
-               .IsDiskFull = [&storage] { return storage.Reserve.LacksRoom(); },
+               .GetDiskLack = [&storage] { return storage.Reserve.Lacks(); },
                .HasClockJumped = [&storage] { return storage.GetPresent().HasJumped; },
                .GetTroubles = hooks.GetTroubles},
               storage.Now) {}

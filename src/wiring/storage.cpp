@@ -11,8 +11,8 @@ Storage::Storage(const ::Environment& environment, ::Codec codec, db::Source sou
       Now(std::move(clock)),
       GetPresent(present ? std::move(present) : PresentClock(Now)),
       Codec(std::move(codec)),
-      Reserve(environment.GetDBFolderPath() + "/disk-reserve"),
       Database(std::move(source)),
+      Reserve(Database, environment.GetDBFolderPath()),
       Writer(Database, GetPresent),
       Settings(Database, Writer, Codec, environment) {}
 
@@ -24,7 +24,6 @@ Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment)
   const auto keeper = std::make_shared<Timekeeper>(environment.GetDBFolderPath() + "/clock");
   auto storage = std::make_unique<Storage>(environment, *std::move(codec), *source, SystemClock,
                                            [keeper] { return keeper->Look(); });
-  storage->Reserve.MakeRoom();
   if (const auto ready = store::InitDB(storage->Database); !ready)
     return Wrap(ready.error(), "Error initializing database");
   return storage;

@@ -2,10 +2,10 @@
 // settings, with the environment and the clocks that all other wings use.
 #pragma once
 
-#include "base/disk_reserve.h"
 #include "base/environment.h"
 #include "base/sealing.h"
 #include "base/time.h"
+#include "db/disk_reserve.h"
 #include "store/panel/settings.h"
 
 namespace wiring {
@@ -27,8 +27,8 @@ struct Storage {
   const Clock Now;
   const PresentClock GetPresent;  // for what can't be taken back
   const ::Codec Codec;
-  DiskReserve Reserve;  // beside the database
   db::Database Database;
+  db::DiskReserve Reserve;
   store::Writer Writer;
   store::Settings Settings;
 };

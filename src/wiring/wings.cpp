@@ -29,11 +29,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Servers(Storage, {.EgressMoved = [this] { Core.Xray.MayLack("the way to AmneziaWG outbounds"); }}),
       Core(Storage, Servers,
            {.Publish = hooks.Publish,
-            .SettleTraffic =
-                [this] {
-                  Storage.Reserve.MakeRoom();  // the core's configuration is written next
-                  Traffic.Charge.SettleTraffic();
-                },
+            .SettleTraffic = [this] { Traffic.Charge.SettleTraffic(); },
             .Subscriptions = [this] { return Outbounds.Subscriptions.GetActive(); }}),
       Outside(Storage, Core),
       Outbounds(Storage, Servers, Core, Outside),
@@ -50,7 +46,6 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                .InvalidateSubData = [this] { Subscriptions.Inbounds.PurgeAll(); },
                .InvalidateSubClients = [this](std::int64_t id) { Subscriptions.Inbounds.PurgeClientsOf(id); },
                .NotifyPages = hooks.NotifyPages,
-               .MakeRoom = [this] { Storage.Reserve.MakeRoom(); },
                .ResetMtprotoQuotas = [this](auto& emails) { Servers.MtprotoSync.ResetQuotas(emails); },
                .ResetAllMtprotoQuotas = [this] { Servers.MtprotoSync.ResetAllQuotas(); },
                .DeliverNodeResets = [this](auto& ids) { Runtime.NodeResets.DeliverNodeResetsNow(ids); }}),
@@ -69,6 +64,7 @@ void Wings::forgetRows() {
   Subscriptions.Fetches.Forget();
   Changes.Devices.ForgetSightings();
   Traffic.Charge.ForgetUncharged();
+  Traffic.PeriodicResets.Forget();
   // What they have counted names traffic rows that now belong to others.
   for (changes::ServerTraffic& servers : Traffic.OwnServers) servers.Forget();
   if (const auto marked = Storage.Writer.Run(store::AdoptNodesAnew); !marked)

@@ -78,7 +78,8 @@ void ClientChangesTest::meddle(std::mt19937& random) {
       [&] { post("/clients/add", wish); },
       [&] { post("/clients/add", wish); },
       [&] {
-        const json::object second{{"client", {{"email", other}, {"subId", "sub-" + other}}}, {"inboundIds", ids_.front()}};
+        const json::object second{{"client", {{"email", other}, {"subId", "sub-" + other}}},
+                                  {"inboundIds", ids_.front()}};
         successes_ += test::Ask(panel->Port, "POST /panel/api/clients/bulkCreate",
                                 panel->Authorization + "Content-Type: application/json\r\n",
                                 CompactJson(json::array{wish, second}))
@@ -86,15 +87,29 @@ void ClientChangesTest::meddle(std::mt19937& random) {
       },
       [&] { post("/clients/update/" + email, form()); },
       [&] { post(fmt::format("/clients/update/{}?inboundIds={}", email, one(ids_)), form()); },
-      [&] { post("/clients/bulkAdjust", {{"emails", {email, other}}, {"addDays", 1}, {"addBytes", 500}}); },
-      [&] { post(random() % 2 ? "/clients/bulkEnable" : "/clients/bulkDisable", {{"emails", {email, other}}}); },
-      [&] { post("/clients/bulkAttach", {{"emails", {email, other}}, {"inboundIds", some}}); },
-      [&] { post(fmt::format("/clients/{}/detach", email), {{"inboundIds", some}}); },
+      [&] {
+        post("/clients/bulkAdjust", {{"emails", {email, other}}, {"addDays", 1}, {"addBytes", 500}});
+      },
+      [&] {
+        post(random() % 2 ? "/clients/bulkEnable" : "/clients/bulkDisable", {{"emails", {email, other}}});
+      },
+      [&] {
+        post("/clients/bulkAttach", {{"emails", {email, other}}, {"inboundIds", some}});
+      },
+      [&] {
+        post(fmt::format("/clients/{}/detach", email), {{"inboundIds", some}});
+      },
       [&] { post("/clients/del/" + email, {}); },
       [&] { post("/clients/resetTraffic/" + email, {}); },
-      [&] { post("/clients/updateTraffic/" + email, {{"upload", 1}, {"download", 2}}); },
-      [&] { post("/clients/groups/bulkAdd", {{"emails", {email, other}}, {"group", "friends"}}); },
-      [&] { post("/clients/import", {{"data", CompactJson(json::array{wish})}}); },
+      [&] {
+        post("/clients/updateTraffic/" + email, {{"upload", 1}, {"download", 2}});
+      },
+      [&] {
+        post("/clients/groups/bulkAdd", {{"emails", {email, other}}, {"group", "friends"}});
+      },
+      [&] {
+        post("/clients/import", {{"data", CompactJson(json::array{wish})}});
+      },
       [&] {
         const std::int64_t id = one(ids_);
         json::object inbound = panel->Get(fmt::format("/inbounds/get/{}", id)).at("obj").as_object();

@@ -552,6 +552,34 @@ TEST_P(ProgramTest, ServesEveryStoredInboundAfterItWasKilled) {
   for (int i = 0; i < created; ++i) EXPECT_THAT(config, HasSubstr(fmt::format(R"("stored-{}")", i)));
 }
 
+// As after a bad sector. Everybody would be offline until somebody notices.
+TEST_P(ProgramTest, WithADamagedDatabaseTheCoreServesOn) {
+  if (GetParam() != test::Engine::Sqlite) GTEST_SKIP() << "it has a server";
+  test::StandinCore core(variables["TOLVI_BIN_FOLDER"]);
+  test::FreeCorePorts(*wiring::Storage::Open(Environment(variables)).value());
+  auto panel = Start();
+  ASSERT_NE(core.WaitFor("started"), "");
+  End(std::move(panel));
+
+  const std::string path = Environment(variables).GetDBPath();
+  std::string bytes = ReadFile(path).value();
+  ASSERT_TRUE(WriteFile(path, bytes.replace(bytes.size() / 2, 64 << 10, 64 << 10, 'x')));
+  console.clear();
+  const auto damaged =
+      ChildProcess::Start({.Program = PANEL_PROGRAM, .Environment = variables, .Folder = folder},
+                          {.Line = [this](std::string_view line) { console += std::string(line) + "\n"; },
+                           .Ended = [this](const Finished& finished) { status = finished.Status; }})
+          .value();
+  ASSERT_NE(core.WaitFor("started"), "");
+  EXPECT_EQ(core.Running().size(), 1u);
+  damaged->Signal(SIGTERM);
+  EXPECT_TRUE(damaged->WaitFor(20s));
+  EXPECT_EQ(status, 0);
+  EXPECT_THAT(core.Running(), testing::IsEmpty());
+  EXPECT_THAT(console, AllOf(HasSubstr("is damaged"), HasSubstr("put a backup in their place"),
+                             HasSubstr("Until then the core serves")));
+}
+
 TEST_ON_BOTH_ENGINES(ProgramTest);
 
 // The script ./run, with stand-ins for the build and the program.

@@ -1,11 +1,14 @@
 #include "base/logger.h"
 
 #include <filesystem>
+#include <future>
 
 #include <gtest/gtest.h>
 
 #include "base/files.h"
+#include "base/guarded.h"
 #include "base/log_file.h"
+#include "base/log_outlet.h"
 #include "base/text.h"
 #include "support/temporary_folder.h"
 
@@ -62,6 +65,41 @@ TEST(LoggerTest, FileBeginsWithTheRing) {
 
   logger::OpenFile("/proc/nowhere");
   logger::Debug("goes on");
+}
+
+TEST(LogOutletTest, HoldsNobodyUpAndTellsHowManyLinesItDropped) {
+  struct Terminal {
+    std::promise<void> continued;
+    std::future<void> isContinued = continued.get_future();
+    Guarded<std::string> shown;
+  };
+  const auto terminal = std::make_shared<Terminal>();
+  const auto show = [terminal](std::string_view lines) {
+    if (terminal->isContinued.valid()) terminal->isContinued.get();
+    const auto shown = terminal->shown.Lock();
+    *shown += lines;
+  };
+  constexpr int lines = 150'000;
+  {
+    const LogOutlet outlet(show);
+    for (int i = 0; i < lines; ++i) outlet.Await(outlet.Add(fmt::format("{} {}\n", i, std::string(40, 'x'))));
+    terminal->continued.set_value();
+  }
+  const std::string shown = terminal->shown.Get();
+  const int arrived = static_cast<int>(std::ranges::count(shown, 'x')) / 40;
+  EXPECT_TRUE(shown.starts_with("0 xx"));
+  EXPECT_TRUE(shown.ends_with(fmt::format("x\n({} lines were dropped here)\n", lines - arrived)));
+  EXPECT_GT(arrived, 1000);
+}
+
+// A panel that is killed or crashes must have told why.
+TEST(LogOutletTest, AnAwaitedLineIsOut) {
+  const auto out = std::make_shared<std::atomic<int>>();
+  const LogOutlet outlet([out](std::string_view lines) { *out += static_cast<int>(lines.size()); });
+  for (int i = 1; i <= 1000; ++i) {
+    outlet.Await(outlet.Add("x"));
+    ASSERT_EQ(*out, i);
+  }
 }
 
 TEST(LogFileTest, MovesAsideWhenFull) {

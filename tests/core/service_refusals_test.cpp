@@ -174,27 +174,17 @@ TEST_F(RefusalsTest, AHeldBackConfigurationStillCutsOffClients) {
   EXPECT_EQ(Id(), first);
 }
 
-TEST_F(RefusalsTest, AFileThatCannotBeWrittenCostsNoCore) {
-  StartWithBob();
-  const int id = Id();
-  const std::string path = core::GetConfigPath(environment);
-  std::filesystem::remove(path);
-  std::filesystem::create_directory(path);
-  DisableBob();
-  EXPECT_THAT(xray.RestartXray(Force::Yes).error().Text, HasSubstr("Failed to write configuration file"));
-  EXPECT_EQ(Id(), id);
-  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 bob"));
-
-  std::filesystem::remove(path);
-  xray.PayDebts(core::XrayService::Pay::All);
-  EXPECT_EQ(Id(), id);
-  EXPECT_EQ(xray.GetHeldBackConfig(), "");
-}
-
-TEST_F(RefusalsTest, ACoreThatIsDownStartsWithoutItsFile) {
+// As on a full disk.
+TEST_F(RefusalsTest, ACoreStartsAndRestartsWithoutItsFile) {
   std::filesystem::create_directory(core::GetConfigPath(environment));
   StartWithBob();
-  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "bob"));
+  const int id = Id();
+  DisableBob();
+  EXPECT_TRUE(xray.RestartXray(Force::Yes));
+  EXPECT_NE(Id(), id);
+  EXPECT_THAT(Served(), testing::AllOf(HasSubstr("ann"), Not(HasSubstr("bob"))));
+  EXPECT_FALSE(xray.Live().RemoveUser("in-1", "bob"));
+  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "ann"));
 }
 
 TEST_F(RefusalsTest, AFailedCoreShowsAsFailedUntilAnotherHasAnswered) {

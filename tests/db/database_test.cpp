@@ -446,7 +446,7 @@ TEST_F(SqliteTest, TakesItsTuningFromTheEnvironment) {
   EXPECT_EQ(db::SourceOf(environment).MostConnections, 3);
   environment.Set("TOLVI_DB_TYPE", "");
   db::Database tuned(source);
-  EXPECT_EQ(pragma(tuned, "journal_mode"), "delete");
+  EXPECT_EQ(pragma(tuned, "journal_mode"), "persist");
   EXPECT_EQ(pragma(tuned, "busy_timeout"), "77");
   EXPECT_EQ(pragma(tuned, "synchronous"), "2");
 

@@ -1,73 +1,62 @@
-// A disk that others fill must neither take anybody offline nor keep a quota from ending.
-#include <fstream>
-
-#include <sys/mount.h>
-
+// A disk that others fill, and keep full, must neither take anybody offline nor keep a quota from ending.
 #include "db/record.h"
 #include "real_core/real_core_fixture.h"
+#include "support/small_disk.h"
 
 namespace {
 
 constexpr std::int64_t megabyte = 1 << 20;
 
-// The whole panel lies on a small disk of its own, which takes root to make.
 class FullDiskTest : public test::RealCoreTest {
  protected:
   void SetUp() override {
-    if (mount("tmpfs", disk_.Path().c_str(), "tmpfs", 0, "size=400m") != 0) GTEST_SKIP() << "not root";
+    if (!disk_) GTEST_SKIP() << "not root";
     setenv("TMPDIR", disk_.Path().c_str(), 1);
     RealCoreTest::SetUp();
   }
   void TearDown() override {
     RealCoreTest::TearDown();
     unsetenv("TMPDIR");
-    umount2(disk_.Path().c_str(), MNT_DETACH);
   }
 
-  wiring::Wings& wings() { return Panel().Panel->Wings; }
-  std::string ballast() const { return disk_.Path() + "/ballast"; }
-
-  void Fill() {
-    std::ofstream file(ballast(), std::ios::app);
-    const std::string page(4096, 'x');
-    while (file << page << std::flush) continue;
-  }
+  wiring::Storage& storage() { return Panel().Panel->Wings.Storage; }
+  std::unique_ptr<test::Hog> fill() const { return std::make_unique<test::Hog>(disk_.Path()); }
 
   bool IsEnabled(const std::string& email) {
-    wings().Traffic.CoreTraffic.Run(Context());
-    return db::First<ClientTraffic>(wings().Storage.Database, "WHERE email = ?", email).value().Enable;
+    Panel().Panel->Wings.Traffic.CoreTraffic.Run(Context());
+    return db::First<ClientTraffic>(storage().Database, "WHERE email = ?", email).value().Enable;
   }
 
  private:
-  const test::TemporaryFolder disk_;
+  const test::SmallDisk disk_{"size=400m,nr_inodes=1000"};
 };
 
-TEST_P(FullDiskTest, QuotasEndAndEverythingStartsAgain) {
+TEST_P(FullDiskTest, QuotasEndEditsWorkAndEverythingStartsAgain) {
   const json::object inbound = AddInbound("vless");
   const test::ClientApp ann(AddClient(inbound, "ann", {{"totalGB", megabyte}}));
   const test::ClientApp bob(AddClient(inbound, "bob"));
-  wings().Storage.Reserve.Restore();
-  EXPECT_FALSE(wings().Host.Monitor.RefreshStatus().DiskFull);
+  storage().Reserve.Restore();
 
-  Fill();
+  auto hog = fill();
+  EXPECT_TRUE(Panel().Panel->Wings.Host.Monitor.RefreshStatus().DiskFull);
   ASSERT_TRUE(ann.Download(2 * megabyte));
   int charges = 0;
-  while (IsEnabled("ann") && ++charges < 5) Fill();
+  while (IsEnabled("ann") && ++charges < 5) continue;
   EXPECT_LT(charges, 5);
   EXPECT_TRUE(ann.IsLockedOut());
 
-  Fill();
   Do("/server/restartXrayService");
   EXPECT_TRUE(bob.Download());
-  Fill();
+  const test::ClientApp cat(AddClient(inbound, "cat"));
+  EXPECT_TRUE(cat.Download());
   RestartPanel();
   EXPECT_TRUE(bob.Download());
+  EXPECT_TRUE(cat.Download());
   EXPECT_TRUE(ann.IsLockedOut());
-  EXPECT_TRUE(wings().Host.Monitor.RefreshStatus().DiskFull);
 
-  std::filesystem::remove(ballast());
-  wings().Storage.Reserve.Restore();
-  EXPECT_FALSE(wings().Host.Monitor.RefreshStatus().DiskFull);
+  hog.reset();
+  storage().Reserve.Restore();
+  EXPECT_FALSE(Panel().Panel->Wings.Host.Monitor.RefreshStatus().DiskFull);
 }
 
 TEST_WITH_REAL_CORE(FullDiskTest);

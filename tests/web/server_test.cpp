@@ -71,6 +71,47 @@ TEST_F(ServerTest, WhenFullItMakesRoomByClosingIdleConnections) {
   EXPECT_EQ(busy.ReadAnswer().Body, "ab");
 }
 
+constexpr std::size_t longBody = 32 << 20;  // more than the socket's buffers take
+
+web::Response longAnswer(web::Request& request) {
+  return {.Body = request.Path() == "/short" ? "ok" : std::string(longBody, request.Path().at(1))};
+}
+
+// Begins to read the answer and leaves the rest.
+std::unique_ptr<Line> readSlowly(std::uint16_t port, const std::string& path) {
+  auto line = std::make_unique<Line>(port);
+  line->Send(fmt::format("GET {} HTTP/1.1\r\nHost: a\r\n\r\n", path));
+  line->ReadUntil("\r\n\r\n");
+  return line;
+}
+
+TEST_F(ServerTest, SlowReadersOfOneBodyTakeTheMemoryOfOne) {
+  start(longAnswer, {.MostBytesUnsent = longBody + 1, .RoomLimit = 1ms});
+  std::vector<std::unique_ptr<Line>> slow;
+  for (int i = 0; i < 10; ++i) slow.push_back(readSlowly(port(), "/a"));
+  Line other(port());
+  other.Send("GET /short HTTP/1.1\r\nHost: a\r\n\r\n");
+  EXPECT_EQ(other.ReadAnswer().Body, "ok");
+  EXPECT_EQ(slow.back()->Read(longBody), std::string(longBody, 'a'));
+}
+
+TEST_F(ServerTest, SlowReadersOfManyBodiesMakeOthersWaitUntilTheyAreCutOff) {
+  start(longAnswer, {.MostBytesUnsent = longBody, .RoomLimit = 1ms});
+  const auto slow = readSlowly(port(), "/a");
+  Line other(port());
+  other.Send("GET /short HTTP/1.1\r\nHost: a\r\n\r\n");
+  const auto refused = other.ReadAnswer();
+  EXPECT_EQ(refused.Status, 503);
+  EXPECT_EQ(refused.Header("Retry-After"), "10");
+
+  slow->Close();
+  start(longAnswer, {.SendLimitWhenFull = 300ms, .MostBytesUnsent = longBody});
+  const auto next = readSlowly(port(), "/b");
+  Line patient(port());
+  patient.Send("GET /short HTTP/1.1\r\nHost: a\r\n\r\n");
+  EXPECT_EQ(patient.ReadAnswer().Body, "ok");
+}
+
 TEST_F(ServerTest, WhenFullItIsNotHeldUpByTheSlow) {
   const std::string big(32 << 20, 'x');  // more than the socket's buffers take
   start([&](web::Request& request) { return web::Response{.Body = request.Path() == "/big" ? big : "ok"}; },

@@ -398,8 +398,9 @@ constexpr Route clientRoutes[] = {
      .Handler = addClient,
      .Succeeded = clientAdded,
      .Failed = WentWrong,
-     .Summary = "Create a client on some inbounds. One with the same email and subId joins those that he lacks, "
-                "and keeps what the call doesn't name",
+     .Summary =
+         "Create a client on some inbounds. One with the same email and subId joins those that he lacks, "
+         "and keeps what the call doesn't name",
      .Body = Shape<ClientCreatePayload>(R"({"client": {"email": "anna"}, "inboundIds": [1]})"),
      .Reply = Shape<AddedClient>(R"({"outcome": "created", "joined": [1]})")},
     {.Method = "POST",

@@ -71,7 +71,8 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
     TRY(store::CheckEmailsAreFree(write, clients));
     TRY(KeepKnownClients(write, draft, sender, clients));
     TRY(insert(write, draft, std::move(clients), surroundings));
-    if (sender == Sender::Master) others = TRY(SpreadSentValues(write, TRY(SettingsDocument::Parse("{}")), draft));
+    if (sender == Sender::Master)
+      others = TRY(SpreadSentValues(write, TRY(SettingsDocument::Parse("{}")), draft));
     TRY(verdict);
     return store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress);
   }));

@@ -25,11 +25,6 @@ bool logged(const char* what, const Result<T>& done) {
   return done.has_value();
 }
 
-// In SQLite's words, or the system's.
-bool isDiskFull(const Error& error) {
-  return error.Text.contains("disk is full") || error.Text.contains("no space left on device");
-}
-
 constexpr const char* inboundsFailed = "add inbound traffic failed:";
 
 }  // namespace
@@ -52,7 +47,6 @@ void Charge::SettleTraffic() {
 bool Charge::BookCoreTraffic() {
   const bool booked =
       logged(inboundsFailed, sources_.Writer.Run([this](store::Write& write) { return addUnbooked(write); }));
-  if (!booked) hooks_.MakeRoom();  // for the next attempt
   return bookOutbounds() && booked;
 }
 
@@ -75,12 +69,7 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
       },
       [&](store::Write& write) { return enforceLimits(write, batch); },
   };
-  Result<void> done = sources_.Writer.RunInTurn(writes);
-  if (!done && isDiskFull(done.error())) {
-    hooks_.MakeRoom();
-    batch = TrafficBatch();
-    done = sources_.Writer.RunInTurn(std::span(writes).subspan(isCounted ? 1 : 0));
-  }
+  const Result<void> done = sources_.Writer.RunInTurn(writes);
   if (!isCounted) return tl::unexpected(done.error());
   if (!logged("traffic lifecycle maintenance failed after traffic commit:", done)) {
     // If only the answer to its COMMIT was lost, no later charge finds these clients again.

@@ -58,7 +58,6 @@ void PeriodicResets::Run() {
                                        {"daily", "dailyResetMade", dateAt, dayLength, onEachDate},
                                        {"weekly", "weeklyResetMade", dateAt, dayLength, onSundays},
                                        {"monthly", "monthlyResetMade", dateAt, dayLength, MonthlyResetDue}};
-  const std::lock_guard lock(mutex_);
   const auto zone = sources_.Settings.GetTimeLocation();
   for (const Period& period : periods)
     if (const auto done = zone ? catchUp(period, *zone) : tl::unexpected(zone.error()); !done)
@@ -75,12 +74,19 @@ Result<void> PeriodicResets::catchUp(const Period& period, const TimeZone& zone)
   if (current - *last < period.Length) return {};
 
   const IsDue isDue = [&](std::int64_t resetDay) { return period.IsDue(*last, current, resetDay); };
-  Progress& progress = unfinished_[period.Policy];
+  Progress progress = unfinished_.Get()[period.Policy];
   const bool hasInbounds = TRY(resetInbounds(period.Policy, isDue, progress));
   const bool hasClients = TRY(resetClients(period.Policy, isDue, progress));
-  if (!(hasInbounds && hasClients) && ++progress.Tries < mostTries) return {};
-  unfinished_.erase(period.Policy);
-  return sources_.Settings.SetInt(period.Mark, current);
+  const bool isOver = (hasInbounds && hasClients) || ++progress.Tries >= mostTries;
+  const auto note = [&](Progress done) {
+    const auto unfinished = unfinished_.Lock();
+    (*unfinished)[period.Policy] = std::move(done);
+  };
+  note(std::move(progress));
+  if (!isOver) return {};
+  TRY(sources_.Settings.SetInt(period.Mark, current));
+  note({});
+  return {};
 }
 
 // Returns whether all are done.

@@ -6,9 +6,9 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <set>
 
+#include "base/guarded.h"
 #include "base/time_zone.h"
 #include "changes/clients/resets.h"
 #include "changes/inbounds/inbounds.h"
@@ -36,6 +36,9 @@ class PeriodicResets {
   // tries them again when it is called next. Thread-safe.
   void Run();
 
+  // Call it when the database has been replaced.
+  void Forget() { unfinished_.Set({}); }
+
  private:
   struct Period;
   using IsDue = std::function<bool(std::int64_t resetDay)>;
@@ -54,8 +57,7 @@ class PeriodicResets {
 
   const Sources sources_;
   const PresentClock clock_;
-  std::mutex mutex_;
-  std::map<std::string, Progress> unfinished_;  // by policy
+  Guarded<std::map<std::string, Progress>> unfinished_;  // by policy
 };
 
 }  // namespace changes

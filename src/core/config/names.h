@@ -15,6 +15,7 @@
 // Thread-safe.
 #pragma once
 
+#include <limits>
 #include <mutex>
 #include <unordered_set>
 
@@ -26,7 +27,7 @@ namespace core {
 // Whom counters belong to, by the name that they have in the core.
 class Owners {
  public:
-  static constexpr std::int64_t Nobody = -1;
+  static constexpr std::int64_t Nobody = std::numeric_limits<std::int64_t>::min();
 
   // The name is the owner's from the next HandOver on, or at once if it is new.
   void Give(const std::string& name, std::int64_t owner);

@@ -4,10 +4,11 @@
 
 #include "base/files.h"
 #include "base/text.h"
-#include "core/program/trial_folder.h"
 
 namespace core {
 namespace {
+
+constexpr const char* input = "stdin:";  // as the core calls it
 
 std::string stamp(const std::string& path) {
   struct stat about {};
@@ -19,15 +20,17 @@ std::string stamp(const std::string& path) {
 
 Result<DocumentRun> RunOnDocument(const Context& context, const Environment& environment,
                                   const std::string& document, std::vector<std::string> arguments) {
-  const PrivateFolder folder = TRY(NewTrialFolder(environment));
-  const std::string file = folder.Path() + "/config.json";
-  const std::string output = folder.Path() + "/config.pb";
-  TRY(WriteFile(file, document, 0600));
+  // In memory: it holds keys, and the disk may be full.
+  const Descriptor output = TRY(FileInMemory());
+  const std::string path = fmt::format("/proc/self/fd/{}", output.Get());
   for (std::string& argument : arguments)
-    if (argument == "OUTPUT") argument = output;
-  arguments.push_back(file);
-  Finished finished = TRY(RunCommand(context, CoreCommand(environment, std::move(arguments))));
-  return DocumentRun{std::move(finished), file, ReadFile(output).value_or("")};
+    if (argument == "OUTPUT") argument = path;
+  arguments.push_back(input);
+  Command command = CoreCommand(environment, std::move(arguments));
+  command.Input = document;
+  command.Descriptors = {output.Get()};
+  Finished finished = TRY(RunCommand(context, command));
+  return DocumentRun{std::move(finished), ReadFile(path).value_or("")};
 }
 
 Error RefusalIn(const DocumentRun& run) {
@@ -41,7 +44,7 @@ Error RefusalIn(const DocumentRun& run) {
   }
   if (reason.empty()) reason = run.Answer.Describe();
   for (const std::string& noise :
-       {std::string("failed to load config: "), "[" + run.File + "] > ", run.File + " > "})
+       {std::string("failed to load config: "), fmt::format("[{}] > ", input), fmt::format("{} > ", input)})
     if (const std::size_t at = reason.find(noise); at != reason.npos) reason.erase(at, noise.size());
   return {reason, {&RefusedByCore}};
 }

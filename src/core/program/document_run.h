@@ -7,17 +7,17 @@ namespace core {
 
 struct DocumentRun {
   Finished Answer;
-  std::string File;  // where the document was
   std::string Output;  // the content of the file that the arguments name as "OUTPUT"
 };
 
-// The document's path becomes the last argument. Fails if the executable can't be run or doesn't end in time.
+// The place of the document becomes the last argument. Fails if the executable can't be run or doesn't end in
+// time.
 Result<DocumentRun> RunOnDocument(const Context& context, const Environment& environment,
                                   const std::string& document, std::vector<std::string> arguments);
 
 inline constexpr ErrorKind RefusedByCore;
 
-// Returns the reason in the core's words, without the path of the temporary file.
+// Returns the reason in the core's words, without the place of the document.
 Error RefusalIn(const DocumentRun& run);
 
 // Whether the run was killed or lacked memory, so that it says nothing about the document.

@@ -28,16 +28,6 @@ std::string withEmail(std::string_view line, const Names& names) {
 
 }  // namespace
 
-Result<void> WriteConfigFile(const std::string& path, const Config& config) {
-  const Result<std::string> text = WriteConfig(config.Names ? config.Names->Today(config) : config);
-  if (!text)
-    return FailAs(ConfigNotWritten, "Failed to generate XRAY configuration files: {}", text.error().Text);
-  if (ReadFile(path).value_or("") == *text) return {};
-  if (const auto written = WriteFile(path, *text, 0600); !written)
-    return FailAs(ConfigNotWritten, "Failed to write configuration file: {}", written.error().Text);
-  return {};
-}
-
 Process::Process(const Environment& environment, Config config, Crashed crashed, std::string configPath)
     : environment_(environment),
       crashed_(std::move(crashed)),
@@ -225,7 +215,16 @@ void Process::SetConfig(Config config) {
   if (connections) connections->Follow(*changed);
 }
 
-Result<void> Process::PersistConfig() const { return WriteConfigFile(configPath(), *GetConfig()); }
+// For people, it has the emails of today in place of names in the core.
+Result<void> Process::PersistConfig() const {
+  const auto config = GetConfig();
+  const auto text = WriteConfig(config->Names ? config->Names->Today(*config) : *config);
+  if (!text) return Wrap(text.error(), "Failed to generate XRAY configuration files");
+  if (ReadFile(configPath()).value_or("") == *text) return {};
+  if (const auto written = WriteFile(configPath(), *text, 0600); !written)
+    return Wrap(written.error(), "Failed to write configuration file");
+  return {};
+}
 
 void Process::refreshVersion() {
   const Context patience = Context().WithTimeout(versionTime);

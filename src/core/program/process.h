@@ -21,14 +21,9 @@
 namespace core {
 
 inline constexpr ErrorKind XrayNotRunning;
-inline constexpr ErrorKind ConfigNotWritten;
 
 // How a core ends that refuses its configuration.
 inline constexpr std::string_view RefusedConfig = "exit status 1";
-
-// Replaces a configuration file atomically, unless it has this content already. For people, it has the emails
-// of today in place of names in the core. Fails with ConfigNotWritten.
-Result<void> WriteConfigFile(const std::string& path, const Config& config);
 
 class Process {
  public:

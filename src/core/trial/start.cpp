@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "core/config/socket_files.h"
 #include "core/program/executable.h"
-#include "core/program/trial_folder.h"
 #include "net/listen_trial.h"
 
 namespace core {
@@ -32,7 +31,7 @@ Config withOwnApi(const Config& config, std::span<const InboundConfig> inbounds,
   return trial;
 }
 
-Result<void> run(const Environment& environment, const std::string& file, CoreApi& api) {
+Result<void> run(const Environment& environment, std::string config, CoreApi& api) {
   std::string words;
   const auto hear = [&](std::string_view line) {
     if (words.empty() && (line.starts_with("Failed to start: ") || line.starts_with("panic: "))) words = line;
@@ -40,7 +39,9 @@ Result<void> run(const Environment& environment, const std::string& file, CoreAp
   const auto ended = [&](const Finished& finished) {
     if (words.empty()) words = finished.Describe();
   };
-  auto child = TRY(ChildProcess::Start(CoreCommand(environment, {"-c", file}), {hear, ended}));
+  Command command = CoreCommand(environment, {"-c", "stdin:"});
+  command.Input = std::move(config);
+  auto child = TRY(ChildProcess::Start(command, {hear, ended}));
   AwaitAnswer(api, [&] { return child->Running(); });
   if (child->Running()) return {};
   child.reset();  // waits for the callbacks
@@ -59,11 +60,9 @@ Result<void> TryStart(const Environment& environment, const Config& config,
   const net::ReservedPort apiPort = TRY(net::ReservedPort::Take());
   const auto api = TRY(CoreApi::Connect(apiPort.Number()));
   const Config trial = withOwnApi(config, inbounds, apiPort.Number());
-  const PrivateFolder folder = TRY(NewTrialFolder(environment));
-  const std::string file = folder.Path() + "/trial.json";
-  TRY(WriteConfigFile(file, trial));
+  std::string text = TRY(WriteConfig(trial));
   RemoveStaleSockets(trial);
-  const Result<void> started = run(environment, file, *api);
+  const Result<void> started = run(environment, std::move(text), *api);
   RemoveStaleSockets(trial);
   return started;
 }

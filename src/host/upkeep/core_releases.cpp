@@ -95,6 +95,7 @@ Result<std::vector<std::string>> CoreReleases::GetXrayVersions(const Context& co
   const net::Request request{.Url = downloads_.CoreReleasesUrl(), .Time = listTime, .BodyLimit = longestList};
   const net::Response response = TRY(downloads_.Send(context, request));
   if (response.Status != 200) return refusal(response);
+  const JsonAllowance allowance(longestList);
   const json::value releases = TRY(ParseJson(response.Body));
   if (!releases.is_array()) return Fail("the list of releases is not a JSON array");
   std::vector<std::string> versions;

@@ -18,6 +18,9 @@ constexpr std::pair<std::string_view, Reader> readers[] = {
     {"ss://", ParseShadowsocks},      {"hysteria2://", ParseHysteria2}, {"hy2://", ParseHysteria2},
     {"wireguard://", ParseWireguard}, {"wg://", ParseWireguard}};
 
+// Each link becomes a configuration a hundred times as long as the shortest one.
+constexpr std::size_t mostLinks = 10'000;
+
 // Indenting a deep document multiplies its size, and inside a configuration it may not parse any more.
 constexpr int deepestStream = 32;
 
@@ -120,6 +123,7 @@ std::vector<ParseResult> ParseSubscriptionBody(std::string_view body) {
     if (!result) continue;
     if (const int earlier = seen[result->Identity]++) result->Identity += fmt::format("#{}", earlier);
     results.push_back(*std::move(result));
+    if (results.size() == mostLinks) break;
   }
   return results;
 }

@@ -15,5 +15,5 @@ Result<ParseResult> ParseLink(std::string_view link);
 std::string UnwrapSubscriptionBody(std::string_view body);
 
 // Reads the links of a subscription's body, which has one on each line. Lines that can't be read are skipped.
-// Repetitions of an identity end in "#1", "#2" and so on.
+// Repetitions of an identity end in "#1", "#2" and so on. What follows the first 10,000 links is ignored.
 std::vector<ParseResult> ParseSubscriptionBody(std::string_view body);

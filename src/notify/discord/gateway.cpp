@@ -24,6 +24,7 @@ enum Operation {
   acknowledgement = 11
 };
 
+constexpr std::size_t mostBesideText = 64 << 20;  // for a message of a large server
 constexpr auto openingTime = 45s;
 constexpr auto sendingTime = 10s;
 constexpr milliseconds usualInterval = 40s;
@@ -106,7 +107,9 @@ class GatewayClient::Session {
   }
 
   Result<json::object> readObject(const Context& context) {
-    return ParseJsonObject(TRY(socket_->Read(context)));
+    const std::string text = TRY(socket_->Read(context));
+    const JsonAllowance allowance(mostBesideText);
+    return ParseJsonObject(text);
   }
 
   Result<void> send(const json::object& payload) {

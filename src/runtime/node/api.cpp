@@ -22,21 +22,36 @@ constexpr std::size_t bytesInASecond = 64 << 10;
 constexpr std::size_t longestComplaint = 8 << 10;  // what is quoted of an answer that is no success
 constexpr std::size_t worthPacking = 1 << 10;
 
-// What every answer of the API looks like.
+// What every answer of the API looks like, beside the "obj" of a success.
 struct Envelope {
   bool Success = false;
   std::string Msg;
-  RawJson Obj;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
         Key<&Envelope::Success>("success"),
         Key<&Envelope::Msg>("msg"),
-        Key<&Envelope::Obj>("obj"),
     };
     return fields;
   }
 };
+
+// Returns "null" if there is no such member.
+std::string_view memberOf(const std::vector<RawMember>& answer, std::string_view key) {
+  const auto found = std::ranges::find_if(
+      answer, [&](const RawMember& member) { return EqualIgnoringCase(member.Key, key); });
+  return found == answer.end() ? "null" : found->Value;
+}
+
+// Cuts the value out where it lies, as the answer may be a hundred megabytes long.
+RawJson cutOut(std::string& answer, std::string_view value) {
+  if (value == "null") return RawJson();
+  if (value.starts_with('"')) return RawJson{std::string(ParseJson(value)->get_string())};
+  const auto begin = static_cast<std::size_t>(value.data() - answer.data());
+  answer.resize(begin + value.size());
+  answer.erase(0, begin);
+  return RawJson{std::move(answer)};
+}
 
 std::string formEncoded(std::string_view text) {
   std::string encoded;
@@ -66,13 +81,16 @@ tl::unexpected<Error> refusal(std::string text, const ErrorKind* kind) {
   return tl::unexpected(std::move(error));
 }
 
-Result<RawJson> objectIn(const net::Response& answer, const std::string& call, const NodeBody& body) {
+Result<RawJson> objectIn(net::Response answer, const std::string& call, const NodeBody& body) {
   if (answer.Status != 200)
     return refusal(fmt::format("{}: {}", call, complaintOf(answer, body)),
                    answer.Status == 404 ? &NodeLacksRoute : nullptr);
-  auto envelope = FromJson<Envelope>(answer.Body);
+  const JsonAllowance allowance(MostBesideAnswer);
+  const auto members = SplitJsonObject(answer.Body);
+  if (!members) return Wrap(members.error(), "decode envelope");
+  if (memberOf(*members, "success") == "true") return cutOut(answer.Body, memberOf(*members, "obj"));
+  const auto envelope = FromJson<Envelope>(answer.Body);
   if (!envelope) return Wrap(envelope.error(), "decode envelope");
-  if (envelope->Success) return std::move(envelope->Obj);
   const bool isMissing = LowerAscii(envelope->Msg).contains("not found");
   return refusal("remote: " + envelope->Msg, isMissing ? &MissingOnNode : nullptr);
 }
@@ -115,7 +133,7 @@ Result<RawJson> NodeApi::GetChanging(const Context& context, const std::string& 
     answer.Body = TRY(base->Apply(answer.Body, longestAnswer));
   }
   if (supportsDeltas_ && answer.Status == 200) keep(std::make_shared<const KeptText>(answer.Body));
-  return objectIn(answer, "GET " + path, {});
+  return objectIn(std::move(answer), "GET " + path, {});
 }
 
 Result<net::Response> NodeApi::send(const Context& context, const std::string& path, net::Request request) {

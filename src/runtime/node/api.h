@@ -15,6 +15,10 @@
 
 namespace runtime {
 
+// What reading an answer may take beside its text, or a hacked node would use up its master's memory. Enough
+// for the counters of 250,000 clients.
+inline constexpr std::size_t MostBesideAnswer = 64 << 20;
+
 struct NodeBody {
   std::string Text;
   std::string ContentType;  // "" for a request without body

@@ -9,6 +9,7 @@ template <class Record>
 Result<std::vector<Record>> listOf(const Result<RawJson>& answer, const char* what) {
   if (!answer) return tl::unexpected(answer.error());
   if (answer->Text.empty()) return std::vector<Record>();
+  const JsonAllowance allowance(MostBesideAnswer);
   auto records = ListFromJson<Record>(answer->Text);
   if (!records) return Wrap(records.error(), "decode {}", what);
   return records;
@@ -19,8 +20,14 @@ std::vector<std::string> textsOf(const json::value& list) {
   return texts ? *std::move(texts) : std::vector<std::string>();
 }
 
+std::vector<std::string> textsOf(const RawJson& answer) {
+  const JsonAllowance allowance(MostBesideAnswer);
+  return textsOf(ParseJson(answer.Text).value_or(nullptr));
+}
+
 // A member that is no list counts as an empty one.
 ListsByGuid listsOf(const RawJson& answer) {
+  const JsonAllowance allowance(MostBesideAnswer);
   ListsByGuid lists;
   for (const auto& [guid, value] : ParseJsonObject(answer.Text).value_or(json::object()))
     lists[guid] = textsOf(value);
@@ -28,6 +35,7 @@ ListsByGuid listsOf(const RawJson& answer) {
 }
 
 Result<store::ClientIpsByGuid> ipsByGuid(const std::string& text) {
+  const JsonAllowance allowance(MostBesideAnswer);
   store::ClientIpsByGuid ips;
   for (const RawMember& panel : TRY(SplitJsonObject(text)))
     for (const RawMember& client : TRY(SplitJsonObject(panel.Value)))
@@ -75,7 +83,7 @@ Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context) {
     snapshot.OnlineTree = listsOf(*tree);
   if (snapshot.OnlineTree.empty()) {
     const auto online = api_.Post(context, "panel/api/clients/onlines");
-    if (online) snapshot.OnlineEmails = textsOf(ParseJson(online->Text).value_or(nullptr));
+    if (online) snapshot.OnlineEmails = textsOf(*online);
     else logger::Warning("remote {} onlines fetch failed: {}", Node().Name, online.error().Text);
   }
 

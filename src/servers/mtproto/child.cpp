@@ -95,12 +95,19 @@ struct Child::Output {
 Result<std::unique_ptr<Child>> Child::Start(const Options& options, const Instance& instance) {
   const net::ReservedPort port = TRY(net::ReservedPort::Take());  // until the program has it
   std::unique_ptr<Child> child(new Child(options, instance, {port.Number(), HexEncode(RandomBytes(16))}));
-  TRY(child->writeConfig(instance));
   const auto output = child->output_;
-  child->process_ = TRY(
-      ChildProcess::Start({.Program = options.Program, .Arguments = {options.Command, options.ConfigFile}},
-                          {.Line = [output](std::string_view line) { output->Take(line); },
-                           .Ended = [output](const Finished& finished) { output->End(finished); }}));
+  // On a full disk the program gets its configuration in memory.
+  const std::string config = RenderConfig(instance, child->api_);
+  const Descriptor memory = TRY(FileInMemory(config));
+  Command command{.Program = options.Program, .Arguments = {options.Command, options.ConfigFile}};
+  if (const auto written = WriteFile(options.ConfigFile, config, 0640); !written) {
+    logger::Warning("mtproto: {}", written.error().Text);
+    command.Arguments.back() = fmt::format("/proc/self/fd/{}", memory.Get());
+    command.Descriptors = {memory.Get()};
+  }
+  child->process_ =
+      TRY(ChildProcess::Start(command, {.Line = [output](std::string_view line) { output->Take(line); },
+                                        .Ended = [output](auto& finished) { output->End(finished); }}));
   TRY(child->waitUntilServing());
   return child;
 }
@@ -118,8 +125,7 @@ Child::~Child() {
   std::filesystem::remove(options_.ConfigFile, ignored);
 }
 
-Result<bool> Child::SetSecrets(const Instance& instance) {
-  TRY(writeConfig(instance));
+bool Child::SetSecrets(const Instance& instance) {
   json::object secrets;
   for (const Secret& secret : instance.Secrets) secrets[secret.Email] = payloadOf(secret);
   const auto answer = ask("PUT", "/secrets", CompactJson(json::object{{"secrets", std::move(secrets)}}));
@@ -159,10 +165,6 @@ void Child::ResetQuotas(std::span<const std::string> emails) const {
     if (!std::ranges::binary_search(instance_.Secrets, email, {}, &Secret::Email)) continue;
     if (!ask("POST", fmt::format("/secrets/{}/reset-quota", UrlEncode(email)))) return;
   }
-}
-
-Result<void> Child::writeConfig(const Instance& instance) const {
-  return WriteFile(options_.ConfigFile, RenderConfig(instance, api_), 0640);
 }
 
 Result<void> Child::waitUntilServing() {

@@ -31,8 +31,8 @@ class Child {
   bool IsRunning() const { return process_->Running(); }
 
   // Lets clients come and go while the others stay connected. The instance must differ only in its secrets.
-  // Returns false if the program doesn't take them, and fails if they can't be written to its file.
-  Result<bool> SetSecrets(const Instance& instance);
+  // Returns false if the program doesn't take them.
+  bool SetSecrets(const Instance& instance);
 
   // Returns the clients' traffic since the last call. One that fails loses nothing.
   Result<std::vector<ClientTrafficDelta>> CollectClientTraffic();
@@ -56,7 +56,6 @@ class Child {
   struct Output;
 
   Child(const Options& options, Instance instance, ApiAccess api);
-  Result<void> writeConfig(const Instance& instance) const;
   Result<void> waitUntilServing();
   Result<net::Response> ask(const char* method, const std::string& path, std::string body = "") const;
 

@@ -134,7 +134,7 @@ Result<bool> Servers::update(Child& child, const Instance& instance) {
   child.SetTag(instance.Tag);
   if (child.Served().Secrets == instance.Secrets) return true;
   collect({&child});  // the traffic of clients that are about to leave too
-  const bool isTaken = TRY(child.SetSecrets(instance));
+  const bool isTaken = child.SetSecrets(instance);
   if (!isTaken) {
     logger::Warning("mtproto: live secret update unavailable for inbound {}, restarting", instance.Id);
     return false;

@@ -40,7 +40,8 @@ Result<void> AwaitServer(const db::Source& source) {
 
 Result<void> InitDB(db::Database& database, const Context& context, std::chrono::milliseconds pause) {
   database.Reopen();
-  TRY(connect(database, context, pause));
+  if (const auto connected = connect(database, context, pause); !connected)
+    return tl::unexpected(db::ToldWhatToDo(database, connected.error()));
   // Writing to a damaged file would destroy what could still be recovered.
   TRY(db::CheckNotDamaged(database));
   const bool isNew = !TRY(db::HasTable(database, "settings"));

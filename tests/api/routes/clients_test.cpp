@@ -92,7 +92,8 @@ TEST_P(ClientsApiTest, AMissingDeviceLimitStays) {
 
 // A shop knows only how to add clients, and does so again when an answer was lost.
 TEST_P(ClientsApiTest, WhoIsAddedAgainJoinsWhatHeLacksAndKeepsTheRest) {
-  ASSERT_TRUE(db::Insert(Database(), Inbound{.Enable = true, .Protocol = "vmess", .Settings = {"{}"}, .Tag = "3"}));
+  ASSERT_TRUE(
+      db::Insert(Database(), Inbound{.Enable = true, .Protocol = "vmess", .Settings = {"{}"}, .Tag = "3"}));
   const std::string ann =
       R"("email":"ann","subId":"sub-ann","totalGB":100,"limitIp":2,"tgId":7,"expiryTime":1893456000000)";
   const std::string other = R"(,"id":"5e0b5f2c-7d0f-4a53-8d0a-1c9b3b1f6f10")";
@@ -155,7 +156,9 @@ TEST_P(ClientsApiTest, WhoMigratesBringsWhatHeHasUsed) {
   // He is there already, so it is no migration.
   const std::string subId = store::GetRecordByEmail(Database(), "ann")->SubID;
   post("resetTraffic/ann");
-  post("add", fmt::format(R"({{"client":{{"email":"ann","subId":"{}"}},"inboundIds":[2],"traffic":{{"up":9}}}})", subId));
+  post("add",
+       fmt::format(R"({{"client":{{"email":"ann","subId":"{}"}},"inboundIds":[2],"traffic":{{"up":9}}}})",
+                   subId));
   EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("up"), 0);
 }
 
@@ -209,10 +212,12 @@ TEST_P(ClientsApiTest, PagesAreAskedForInTheQuery) {
 }
 
 TEST_P(ClientsApiTest, ManyClientsAtOnce) {
-  EXPECT_EQ(post("bulkCreate", R"([{"client":{"email":"ann"},"inboundIds":[1]},{"client":{"email":"bob"}}])"),
-            gave(R"({"created":1,"skipped":[{"email":"bob","reason":"at least one inbound is required"}],)"
-                 R"("clients":[{"email":"ann","outcome":"created","joined":[1]},)"
-                 R"({"email":"bob","outcome":"refused","joined":[],"reason":"at least one inbound is required"}]})"));
+  EXPECT_EQ(
+      post("bulkCreate", R"([{"client":{"email":"ann"},"inboundIds":[1]},{"client":{"email":"bob"}}])"),
+      gave(
+          R"({"created":1,"skipped":[{"email":"bob","reason":"at least one inbound is required"}],)"
+          R"("clients":[{"email":"ann","outcome":"created","joined":[1]},)"
+          R"({"email":"bob","outcome":"refused","joined":[],"reason":"at least one inbound is required"}]})"));
   EXPECT_EQ(post("bulkAttach", R"({"emails":["ann"],"inboundIds":[1,2]})"),
             gave(R"({"attached":["ann"],"skipped":["ann"],"errors":null})"));
   EXPECT_EQ(post("bulkDisable", R"({"emails":["ann"]})"), gave(R"({"changed":1})"));

@@ -10,6 +10,7 @@
 
 #include "changes/changes_fixture.h"
 #include "db/record.h"
+#include "store/directory/rows.h"
 #include "store/inbounds/rows.h"
 #include "store/schema/tables.h"
 #include "wiring/traffic.h"
@@ -80,6 +81,14 @@ bool Panel::Meddle(std::mt19937& random) {
   const std::function<bool()> operations[] = {
       [&] { return !!directory.Create({.Client = form, .InboundIds = inboundIds}); },
       [&] { return !!directory.UpdateByEmail(email, {.Client = form}); },
+      [&] { return !!directory.UpdateByEmail(email, {.Client = form, .InboundIds = one}); },
+      [&] {
+        const auto client = store::GetRecordByEmail(storage_.Database, email);
+        if (!client) return false;
+        form.SubID = client->SubID;
+        return !!directory.Create({.Client = form, .InboundIds = inboundIds}, changes::Sender::Panel,
+                                  {"totalGB", "expiryTime", "enable"});
+      },
       [&] { return !!directory.UpdateByEmail(email, {.Client = renamed}); },
       [&] { return !!directory.DeleteByEmail(email, false); },
       [&] { return !!directory.AttachByEmail(email, inboundIds); },

@@ -22,7 +22,9 @@ class MastersTest : public test::ChangesTest {
     for (std::int64_t& id : ids_) id = AddInbound(tls, {ann});
   }
   void TearDown() override {
-    if (!IsSkipped()) EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
+    if (!IsSkipped()) {
+      EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
+    }
     ChangesTest::TearDown();
   }
 
@@ -95,8 +97,8 @@ TEST_P(MastersTest, AClientWhoJoinsBringsOnlyLaterValues) {
     form.UpdatedAt = moment;
     const std::int64_t id = AddInbound({.Protocol = "trojan"});
     return Changes()
-        .Directory.Create({.Client = form, .InboundIds = {id}}, Sender::Master,
-                          {"email", "subId", "totalGB", "flow"})
+        .Directory
+        .Create({.Client = form, .InboundIds = {id}}, Sender::Master, {"email", "subId", "totalGB", "flow"})
         .has_value();
   };
   EXPECT_TRUE(join(3, Now - 20'000));

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "model/clients/record.h"
+#include "model/clients/shared.h"
 
 namespace {
 
@@ -47,6 +48,19 @@ TEST(ClientTest, SurvivesTheWayThroughItsRow) {
   EXPECT_EQ(ToJson(ToClient(ToRecord(client))).Text, ToJson(client).Text);
   EXPECT_EQ(ToJson(ToClient(ToRecord(Client()))).Text, emptyClient);
   EXPECT_EQ(ToRecord(client).AllowedIPs, "10.0.0.2/32,fd00::2/128");
+}
+
+TEST(ClientTest, EachValueCanBeToldAndTakenAlone) {
+  const Client client = *FromJson<Client>(fullClient);
+  for (const Field& field : Client::Fields()) {
+    if (KindOfValue(field.Json) == ClientValue::Time) continue;
+    const std::vector<std::string> key{field.Json};
+    const Client changed = WithValues(Client(), client, key);
+    EXPECT_EQ(ChangedValues(Client(), changed), key);
+    json::object entry;
+    TakeValues(client, key, entry);
+    EXPECT_EQ(ToJson(*FromJson<Client>(CompactJson(entry))).Text, ToJson(changed).Text);
+  }
 }
 
 TEST(ClientTest, RowWritesReverseAsItsJson) {

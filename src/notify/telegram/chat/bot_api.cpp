@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::size_t roomForData = 64;
 constexpr std::size_t keySize = 32;
+constexpr std::size_t mostBesideAnswer = 64 << 20;
 constexpr std::chrono::minutes dataLife(20);
 constexpr int mostFloodAttempts = 6;
 constexpr std::int64_t longestFloodWait = 24 * 60 * 60;
@@ -379,6 +380,7 @@ net::Request BotApi::makeRequest(std::string_view method, const json::object& pa
 Result<json::value> BotApi::attempt(const Context& context, const net::Request& request, int attempts,
                                     Demand& demand) const {
   const net::Response response = TRY(exchange(context, request, attempts));
+  const JsonAllowance allowance(mostBesideAnswer);
   auto parsed = ParseJson(response.Body);
   const json::value answer = parsed ? std::move(*parsed) : json::value();
   if (At(answer, "ok") == json::value(true)) return At(answer, "result");
