@@ -28,7 +28,7 @@ std::vector<ClientTraffic> recordsOf(const CountedTraffic& batch) {
   return records;
 }
 
-Result<store::TrafficSums> sumsOfServers(db::Handle& handle, std::vector<Delta> deltas) {
+Result<store::TrafficSums> sumsOfDeltas(db::Handle& handle, std::vector<Delta> deltas) {
   std::erase_if(deltas, [](const Delta& delta) { return delta.InboundTag.empty(); });
   return store::SumsOfRows(handle, store::TagsOfInbounds, deltas, &Delta::InboundID, &Delta::InboundTag);
 }
@@ -122,7 +122,7 @@ Result<void> ServerTraffic::charge(const CountedTraffic& batch) {
   return sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     if (!settled_.empty()) TRY(store::DeleteReceipt(write, settled_));
     if (!TRY(store::AddReceipt(write, batch.ID))) return {};
-    TRY(store::AddInboundTraffic(write, TRY(sumsOfServers(write, batch.Deltas)), store::CountedBy::Server));
+    TRY(store::AddInboundTraffic(write, TRY(sumsOfDeltas(write, batch.Deltas)), store::CountedBy::Server));
     return sources_.Charge.AddClientTraffic(write, recordsOf(batch));
   });
 }
