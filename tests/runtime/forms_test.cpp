@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/assembly/inbound_config.h"
-#include "core/live/diff.h"
+#include "core/config/users.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
 #include "model/traffic/client.h"
