@@ -148,20 +148,14 @@ struct Cycle {
 };
 
 Cycle measureCycle(Panel& panel, int count) {
-  db::Database& database = panel.Storage.Database;
   const auto emails = some(count);
   const auto clients = downloads(emails, quota);
   Cycle fastest;
   for (int round = 0; round < 3; ++round) {
     fastest.RunningOut =
         std::min(fastest.RunningOut, bench::Milliseconds([&] { return panel.Charge(clients); }));
-    check(database.Execute("UPDATE clients SET traffic_reset = 'daily' WHERE " + db::In(database, "email"),
-                           db::List(emails)));
-    fastest.Reset = std::min(fastest.Reset, bench::Milliseconds([&] {
-                               panel.Wings.Traffic.PeriodicResets.Run("daily", TimeZone::Utc());
-                               return 0;
-                             }));
-    check(database.Execute("UPDATE clients SET traffic_reset = 'never' WHERE traffic_reset = 'daily'"));
+    const auto reset = [&] { return panel.Wings.Changes.ClientResets.BulkResetTraffic(emails); };
+    fastest.Reset = std::min(fastest.Reset, bench::Milliseconds(reset));
   }
   return fastest;
 }

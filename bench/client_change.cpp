@@ -6,6 +6,7 @@
 #include "store/directory/commit.h"
 #include "store/directory/entries.h"
 #include "store/directory/sync.h"
+#include "store/inbounds/rows.h"
 #include "store/schema/tables.h"
 #include "table.h"
 

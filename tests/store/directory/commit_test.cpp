@@ -1,6 +1,7 @@
 #include "store/directory/commit.h"
 
 #include "store/clients_fixture.h"
+#include "store/inbounds/rows.h"
 
 namespace {
 
