@@ -200,7 +200,8 @@ TEST_F(RefusalsTest, AFailedCoreShowsAsFailedUntilAnotherHasAnswered) {
   EXPECT_FALSE(xray.GetHealth().Serves);
   EXPECT_EQ(xray.GetHealth().Failure, reason);
   while (standin.Get("orders").at("run") != json::array()) std::this_thread::yield();
-  standin.Kill();
+  while (xray.GetXrayVersion() == "Unknown") std::this_thread::yield();  // only then it can be stopped
+  std::ignore = xray.CurrentProcess()->Stop();
   EXPECT_FALSE(restart.get());
   EXPECT_NE(xray.GetHealth().Failure, "");
 

@@ -1,5 +1,6 @@
 // Each protocol, and the usual transports and securities, from the first client to the last.
 #include "real_core/real_core_fixture.h"
+#include "support/json.h"
 
 namespace {
 
@@ -140,7 +141,7 @@ TEST_P(ProtocolsTest, AComparisonReplacesInboundsWithoutARestart) {
   const auto withAccount = [](const char* user) {
     return json::object{{"auth", "password"}, {"accounts", {{{"user", user}, {"pass", "secret"}}}}};
   };
-  const json::object inbound = AddInbound("socks", {}, withAccount("ann"));
+  const json::object inbound = AddInbound("mixed", {}, withAccount("ann"));
   store(inbound, "settings", withAccount("ben"));
   Reconcile();
   const auto appOf = [&](const char* user) {
@@ -152,6 +153,43 @@ TEST_P(ProtocolsTest, AComparisonReplacesInboundsWithoutARestart) {
   EXPECT_TRUE(appOf("ben").Download());
   EXPECT_TRUE(appOf("ann").IsLockedOut());
   EXPECT_TRUE(download.IsAlive());
+}
+
+TEST_P(ProtocolsTest, AReverseProxyReturnsWhenItsInboundIsReplaced) {
+  const json::object entry = AddInbound("vless");
+  json::object up = AddClient(entry, "home", {{"reverse", {{"tag", "home"}}}});
+  up["settings"].as_object()["reverse"] = {{"tag", "from-panel"}};
+  up["tag"] = "up";
+  const json::object account{{"user", "ann"}, {"pass", "secret"}};
+  const json::object door =
+      AddInbound("mixed", {}, {{"auth", "password"}, {"accounts", json::array{account}}});
+  json::value config = test::Json(Panel().Panel->Wings.Core.Template.GetXraySetting().value());
+  config.at("routing").at("rules").as_array().push_back(
+      json::object{{"inboundTag", json::array{door.at("tag")}}, {"outboundTag", "home"}});
+  Do("/xray/update", {{"xraySetting", CompactJson(config)}});
+  Reconcile();
+
+  const json::object loopback{{"redirect", "127.0.0.1:0"}, {"finalRules", {{{"action", "allow"}}}}};
+  const json::object direct{{"tag", "direct"}, {"protocol", "freedom"}, {"settings", loopback}};
+  const json::object rule{{"inboundTag", {"from-panel"}}, {"outboundTag", "direct"}};
+  const test::OtherCore home({{"outbounds", {direct, up}}, {"routing", {{"rules", json::array{rule}}}}});
+  json::object login = account;
+  login.insert({{"address", "127.0.0.1"}, {"port", door.at("port")}});
+  const test::ClientApp app({{"protocol", "socks"}, {"settings", login}});
+  const auto isThere = [&] {
+    const Context patience = Context().WithTimeout(std::chrono::seconds(30));
+    while (!patience.Ended())
+      if (!app.IsLockedOut()) return true;
+    return false;
+  };
+  ASSERT_TRUE(isThere());
+  ASSERT_TRUE(Panel().Panel->Wings.Storage.Database.Execute("UPDATE inbounds SET sniffing = ? WHERE id = ?",
+                                                            R"({"enabled": true, "destOverride": ["tls"]})",
+                                                            entry.at("id").as_int64()));
+  const auto core = CoreProcess();
+  Reconcile();
+  EXPECT_TRUE(isThere());
+  EXPECT_EQ(CoreProcess(), core);
 }
 
 TEST_P(ProtocolsTest, Shadowsocks2022WithoutClientsIsClosedToItsOwnKey) {
