@@ -71,7 +71,7 @@ bool isRename(const Run& run, const std::string& protocol, const std::string& ta
   const auto person = people.find(std::string(FindText(*change.Next, "email")));
   if (person == people.end() || change.Gone == person->first) return false;
   const std::string name = run.Names->Of(change.Gone);
-  return run.Names->PayerOf(name) == person->second &&
+  return run.Names->PayerOf(name) == person->second && run.Names->Fits(name, person->first) &&
          run.Notes.AccountOf(*run.Process->GetConfig(), {tag, name}) == LiveAccount(protocol, *change.Next);
 }
 

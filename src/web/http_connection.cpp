@@ -49,6 +49,12 @@ Answer callHandler(const Site& site, Request& request) {
   }
 }
 
+// What nobody waits for any more, or what would hold up the end of the server.
+bool isInVain(const Request& request) {
+  const bool onlyReads = request.Method == "GET" || request.Method == "HEAD";
+  return onlyReads && (request.Caller.Ended() || request.UntilStop.Ended());
+}
+
 Answer tooBusy() {
   Response later = Bare(503);
   later.Headers.push_back({"Retry-After", "10"});
@@ -279,7 +285,7 @@ Task<Answer> HttpConnection::runOnWorker(Request request) {
   const auto initiate = [&](auto resume) {
     answered_ = std::move(resume);
     site_->Workers.Post([this, site = site_, door = door_, request = std::move(request)]() mutable {
-      const Answer response = callHandler(*site, request);
+      const Answer response = isInVain(request) ? tooBusy() : callHandler(*site, request);
       const auto deliver = [this, response] {
         if (answered_) std::exchange(answered_, nullptr)(response);
         else finishLater(response);

@@ -38,20 +38,20 @@ TEST_P(ClientsTest, TheCoreTakesAndDropsThemAtOnce) {
   core.Calls();
   EXPECT_THAT(post("/clients/add", {{"client", {{"email", "ann"}}}, {"inboundIds", ids}}),
               ElementsAre(StartsWith("AddUser " + tag + " ann")));
-  EXPECT_THAT(post("/clients/update/ann", {{"email", "anna"}, {"enable", true}}),
-              ElementsAre("RemoveUser " + tag + " ann", StartsWith("AddUser " + tag + " anna")));
+  EXPECT_THAT(post("/clients/update/ann", {{"email", "anna"}, {"enable", true}}), IsEmpty())
+      << "the core goes on calling her ann";
   panel.Panel->Wings.Core.Xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(core.Calls(), IsEmpty());
 
   const std::vector<int> before = core.Running();
   EXPECT_THAT(post("/clients/bulkDisable", {{"emails", {"anna"}}}),
-              ElementsAre("RemoveUser " + tag + " anna"));
+              ElementsAre("RemoveUser " + tag + " ann"));
   panel.Panel->Wings.Core.Xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_EQ(core.Running(), before) << "nobody else is to notice";
   core.Calls();
   EXPECT_THAT(post("/clients/bulkEnable", {{"emails", {"anna"}}}),
-              ElementsAre(StartsWith("AddUser " + tag + " anna")));
-  EXPECT_THAT(post("/clients/del/anna", {}), ElementsAre("RemoveUser " + tag + " anna"));
+              ElementsAre(StartsWith("AddUser " + tag + " ann ")));
+  EXPECT_THAT(post("/clients/del/anna", {}), ElementsAre("RemoveUser " + tag + " ann"));
 }
 
 TEST_P(ClientsTest, ABulkChangeIsOneLineOfTheLog) {

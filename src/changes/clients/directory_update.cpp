@@ -104,6 +104,9 @@ Result<std::unique_ptr<Updating>> Updating::Begin(Directory::Update update, cons
   Client form = update.Client;
   TRY(CheckAndNormalise(form, before));
   NormalizeClientTrafficReset(before);
+  // Masters leave out an empty list.
+  if (update.Sender == Sender::Master && before.ClientHostRuleIds && !form.ClientHostRuleIds)
+    form.ClientHostRuleIds.emplace();
   complete(before, form);
   updating->changed_ = ChangedValues(before, form);
   updating->time_ = now;

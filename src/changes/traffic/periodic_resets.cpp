@@ -27,6 +27,25 @@ UnixMs dateAt(UnixMs now, const TimeZone& zone) {
   return TimeZone::Utc().Moment({.Year = time.Year, .Month = time.Month, .Day = time.Day});
 }
 
+// The hour or date for which resets were last made. After the clock was set back, also the later one for
+// which they were made before, so that they aren't made again when that comes round.
+struct Mark {
+  UnixMs Last = 0;
+  UnixMs Later = 0;
+
+  static std::optional<Mark> Read(std::string_view text) {
+    const std::size_t end = text.find(' ');
+    const auto last = ParseInteger(text.substr(0, end));
+    if (!last) return std::nullopt;
+    return Mark{*last, end == text.npos ? 0 : ParseInteger(text.substr(end + 1)).value_or(0)};
+  }
+
+  std::string At(UnixMs current) const {
+    const UnixMs latest = std::max(Last, Later);
+    return latest > current ? fmt::format("{} {}", current, latest) : std::to_string(current);
+  }
+};
+
 bool onEachDate(std::int64_t, const CivilTime&) { return true; }
 bool onSundays(std::int64_t, const CivilTime& date) { return date.Weekday == 0; }
 
@@ -67,13 +86,16 @@ void PeriodicResets::Run() {
 Result<void> PeriodicResets::catchUp(const Period& period, const TimeZone& zone) {
   const Present present = clock_();
   const UnixMs current = period.At(present.Earliest, zone);
-  const auto last = ParseInteger(TRY(sources_.Settings.GetStored(period.Mark)).value_or(""));
+  const auto mark = Mark::Read(TRY(sources_.Settings.GetStored(period.Mark)).value_or(""));
+  const auto setMark = [&] {
+    return sources_.Settings.SetString(period.Mark, mark.value_or(Mark()).At(current));
+  };
   // Nothing tells a new panel what it has missed, nor one whose clock was ahead.
-  if (!last || *last - current > period.Length)
-    return present.IsCertain() ? sources_.Settings.SetInt(period.Mark, current) : Result<void>();
-  if (current - *last < period.Length) return {};
+  if (!mark || mark->Last - current > period.Length) return present.IsCertain() ? setMark() : Result<void>();
+  const UnixMs last = mark->Later <= current ? std::max(mark->Last, mark->Later) : mark->Last;
+  if (current - last < period.Length) return {};
 
-  const IsDue isDue = [&](std::int64_t resetDay) { return period.IsDue(*last, current, resetDay); };
+  const IsDue isDue = [&](std::int64_t resetDay) { return period.IsDue(last, current, resetDay); };
   Progress progress = unfinished_.Get()[period.Policy];
   const bool hasInbounds = TRY(resetInbounds(period.Policy, isDue, progress));
   const bool hasClients = TRY(resetClients(period.Policy, isDue, progress));
@@ -84,7 +106,7 @@ Result<void> PeriodicResets::catchUp(const Period& period, const TimeZone& zone)
   };
   note(std::move(progress));
   if (!isOver) return {};
-  TRY(sources_.Settings.SetInt(period.Mark, current));
+  TRY(setMark());
   note({});
   return {};
 }

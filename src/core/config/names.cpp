@@ -227,6 +227,11 @@ bool Names::Knows(std::int64_t row) const {
   return names_.contains(row);
 }
 
+bool Names::Fits(const std::string& name, const std::string& email) const {
+  const std::lock_guard lock(mutex_);
+  return fits(name, email);
+}
+
 bool Names::FitRules() const {
   const std::lock_guard lock(mutex_);
   return std::ranges::all_of(ruled_,

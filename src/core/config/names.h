@@ -60,6 +60,9 @@ class Names {
   // Whether this client has a name.
   bool Knows(std::int64_t row) const;
 
+  // Whether rules with patterns find this name where they would find the email.
+  bool Fits(const std::string& name, const std::string& email) const;
+
   // Whether the rules that InCore has returned last still mean the right people.
   bool FitRules() const;
 

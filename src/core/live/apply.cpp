@@ -68,8 +68,10 @@ bool add(CoreApi& api, const HotDiff& diff, const BuiltPieces& built) {
   for (std::size_t i = 0; i < built.Inbounds.size(); ++i)
     if (!succeeds(AddInboundReconciling(api, built.Inbounds[i], diff.AddedInbounds[i].Tag), "add inbound"))
       return false;
+  // A live change may have replaced his inbound since the plan was made. It brings the clients itself, and
+  // another comparison is owed after it.
   return changeUsers(diff.AddedUsers, "add",
-                     [&](const UserOp& user) { return AddUserReconciling(api, user); });
+                     [&](const UserOp& user) { return unlessMissing(AddUserReconciling(api, user)); });
 }
 
 }  // namespace

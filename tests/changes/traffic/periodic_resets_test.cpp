@@ -165,6 +165,25 @@ TEST_P(PeriodicResetsTest, AResetWaitsUntilItsTimeIsCertain) {
   EXPECT_FALSE(isReset());
 }
 
+TEST_P(PeriodicResetsTest, AClockThatWasSetBackBringsNoSecondReset) {
+  AddInbound(
+      {.Protocol = "vless"},
+      {Limited("ann", {.TotalGB = 5, .Enable = true, .TrafficReset = "monthly", .TrafficResetDay = 1})});
+  const auto stateAt = [&](const char* now) {
+    Now = At(now);
+    Run();
+    return State("ann");
+  };
+  EXPECT_EQ(stateAt("2026-12-20 12:00"), "on, 0 bytes");
+  Use({{"ann", 5}});
+  EXPECT_EQ(stateAt("2027-01-15 12:00"), "on, 0 bytes");
+  Use({{"ann", 5}});
+  EXPECT_EQ(stateAt("2026-12-30 12:00"), "off, 5 bytes");
+  EXPECT_EQ(stateAt("2026-12-31 12:00"), "off, 5 bytes");
+  EXPECT_EQ(stateAt("2027-01-15 12:10"), "off, 5 bytes");
+  EXPECT_EQ(stateAt("2027-02-01 00:01"), "on, 0 bytes");
+}
+
 // What has failed is tried again, and what was done isn't done twice.
 TEST_P(PeriodicResetsTest, ADamagedInboundCostsOthersNoReset) {
   const Client daily{.TotalGB = 5, .Enable = true, .TrafficReset = "daily"};
