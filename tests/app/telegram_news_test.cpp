@@ -34,11 +34,12 @@ class TelegramNewsTest : public test::TelegramPanelTest {
 
   void awaitCore() const {
     const Context patience = Context().WithTimeout(std::chrono::seconds(30));
-    while (!Wings().Core.Xray.IsXrayRunning()) ASSERT_TRUE(patience.Sleep(std::chrono::milliseconds(1)));
+    while (!Wings().Core.Xray.GetHealth().Serves) ASSERT_TRUE(patience.Sleep(std::chrono::milliseconds(1)));
   }
 
   void crash() {
     Core->WaitFor("started");
+    awaitCore();
     Core->Kill();
   }
 

@@ -137,13 +137,15 @@ Result<void> Joining::planKnown(Targets& targets, Planned& one) const {
   const Client& wish = joiner.Wish.Client;
   const Client before = ToClient(*one.Known);
   const bool isOlder = sender_ == Sender::Master && wish.UpdatedAt < one.Known->UpdatedAt;
+  // A duration counts from the first use. While the term that has begun with it runs, it is no new one.
+  const bool hasBegun = wish.ExpiryTime < 0 && before.ExpiryTime > wish.UpdatedAt;
   // A key for Shadowsocks 2022 is not the client's password elsewhere.
   bool bringsOwnKey = true;
   for (const std::int64_t id : targets.Existing(joiner.Joined)) bringsOwnKey &= TRY(targets.HasOwnKeys(id));
 
   std::vector<std::string> own, shared;
   for (const Field& field : Client::Fields()) {
-    if (!joiner.Names(field.Json)) continue;
+    if (!joiner.Names(field.Json) || (hasBegun && field.Json == std::string_view("expiryTime"))) continue;
     const bool isOwn = KindOfValue(field.Json) == ClientValue::Own ||
                        (bringsOwnKey && field.Json == std::string_view("password"));
     if (isOwn) own.emplace_back(field.Json);
