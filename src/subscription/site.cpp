@@ -21,6 +21,7 @@ struct Site::Visit {
   subscription::Origin Origin;
   std::vector<web::Header> Headers;  // sent with any response, errors included
   bool IsDownload = false;
+  LongDocuments::Place Place;
 };
 
 namespace {
@@ -197,21 +198,21 @@ Result<bool> Site::enforceHwid(Visit& visit) {
 
 // The page --------------------------------------------------------------------------------------------------
 
-Result<std::optional<json::object>> Site::buildSubPageData(const Visit& visit) {
+Result<std::optional<json::object>> Site::buildSubPageData(Visit& visit) {
   Content content = TRY(collect(visit, Format::Links, Audience::Reader));
   const auto links = ListLinks(content);
   if (!links) return std::nullopt;
   return TRY(page_.Context(content, *links, metadataFor(visit, content)));
 }
 
-Result<web::Response> Site::serveSubPage(const Visit& visit) {
+Result<web::Response> Site::serveSubPage(Visit& visit) {
   const auto context = TRY(buildSubPageData(visit));
   return context ? page_.Html(*context) : web::Bare(404);
 }
 
 // The three formats -----------------------------------------------------------------------------------------
 
-Result<web::Response> Site::serveLinks(const Visit& visit) {
+Result<web::Response> Site::serveLinks(Visit& visit) {
   Content content = TRY(collect(visit, Format::Links));
   const auto links = ListLinks(content);
   if (!links) return web::Bare(404);
@@ -226,7 +227,7 @@ Result<web::Response> Site::serveLinks(const Visit& visit) {
   return response;
 }
 
-Result<web::Response> Site::serveJsonBody(const Visit& visit, SubJsonService::Shape shape, const char* type) {
+Result<web::Response> Site::serveJsonBody(Visit& visit, SubJsonService::Shape shape, const char* type) {
   Content content = TRY(collect(visit, Format::Json));
   auto body = json_.GetJson(content, shape);
   if (!body) return web::Bare(404);
@@ -235,7 +236,7 @@ Result<web::Response> Site::serveJsonBody(const Visit& visit, SubJsonService::Sh
   return response;
 }
 
-Result<web::Response> Site::serveClashBody(const Visit& visit, Route route) {
+Result<web::Response> Site::serveClashBody(Visit& visit, Route route) {
   Content content = TRY(collect(visit, Format::Clash));
   auto written = route == Route::ClashLegacy ? clash_.GetClashLegacy(content) : clash_.GetClash(content);
   if (!written && written.error().Is(NoClashForWindowsProxies))
@@ -252,10 +253,15 @@ Result<web::Response> Site::serveClashBody(const Visit& visit, Route route) {
   return response;
 }
 
-Result<Content> Site::collect(const Visit& visit, Format format, Audience audience) {
+Result<Content> Site::collect(Visit& visit, Format format, Audience audience) {
   Content content = TRY(sources_.Collector.Collect({visit.SubId, visit.Origin.Host, format, audience}));
   if (content.IsPartial && audience == Audience::App)
     return FailAs(incomplete, "an external subscription was not read yet");
+  if (!visit.Place) {
+    auto place = longDocuments_.Begin(content);
+    if (!place) return FailAs(incomplete, "{}", place.error().Text);
+    visit.Place = *std::move(place);
+  }
   return content;
 }
 

@@ -10,6 +10,7 @@
 #include "subscription/collect/collector.h"
 #include "subscription/serving/fetch_log.h"
 #include "subscription/serving/headers.h"
+#include "subscription/serving/long_documents.h"
 #include "subscription/serving/page.h"
 #include "subscription/serving/routes.h"
 #include "subscription/xray/document.h"
@@ -49,15 +50,15 @@ class Site {
   Result<web::Response> hwidStatus(const Visit& visit);
   Result<bool> enforceHwid(Visit& visit);
 
-  Result<std::optional<json::object>> buildSubPageData(const Visit& visit);
-  Result<web::Response> serveSubPage(const Visit& visit);
+  Result<std::optional<json::object>> buildSubPageData(Visit& visit);
+  Result<web::Response> serveSubPage(Visit& visit);
 
   // These respond with 404 if the subscription has nothing in their format.
-  Result<web::Response> serveLinks(const Visit& visit);
-  Result<web::Response> serveJsonBody(const Visit& visit, SubJsonService::Shape shape, const char* type);
-  Result<web::Response> serveClashBody(const Visit& visit, Route route);
+  Result<web::Response> serveLinks(Visit& visit);
+  Result<web::Response> serveJsonBody(Visit& visit, SubJsonService::Shape shape, const char* type);
+  Result<web::Response> serveClashBody(Visit& visit, Route route);
 
-  Result<Content> collect(const Visit& visit, Format format, Audience audience = Audience::App);
+  Result<Content> collect(Visit& visit, Format format, Audience audience = Audience::App);
   Metadata metadataFor(const Visit& visit, const Content& content) const;
   web::Response deliver(const Visit& visit, const Content& content, const char* type, std::string body);
 
@@ -71,6 +72,7 @@ class Site {
   const SubClashService clash_;
   SubJsonService json_;
   Page page_;
+  LongDocuments longDocuments_;
   const web::Handler answer_;
 };
 

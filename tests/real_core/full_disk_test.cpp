@@ -13,10 +13,7 @@ class FullDiskTest : public test::RealCoreTest {
     if (!disk_) GTEST_SKIP() << "not root";
     setenv("TMPDIR", disk_.Path().c_str(), 1);
     RealCoreTest::SetUp();
-  }
-  void TearDown() override {
-    RealCoreTest::TearDown();
-    unsetenv("TMPDIR");
+    unsetenv("TMPDIR");  // the apps have a disk of their own
   }
 
   wiring::Storage& storage() { return Panel().Panel->Wings.Storage; }
