@@ -63,7 +63,7 @@ struct Plain {
 using T = ClientTraffic;
 using PlainTraffic = Plain<T, &T::Id, &T::InboundId, &T::Enable, &T::Email, &T::Up, &T::Down, &T::ExpiryTime,
                            &T::Total, &T::Reset, &T::ResetDay, &T::ResetWeekday, &T::ResetMax, &T::ResetCount,
-                           &T::LastOnline, &T::LastSubFetch>;
+                           &T::EndedBy, &T::LastOnline, &T::LastSubFetch>;
 using C = ClientRecord;
 using PlainClient =
     Plain<C, &C::Id, &C::Email, &C::SubID, &C::UUID, &C::Password, &C::Auth, &C::Flow, &C::Security,
@@ -84,8 +84,8 @@ class Sqlite {
   explicit Sqlite(const std::string& path) {
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
     require(sqlite3_open_v2(path.c_str(), &handle_, flags, nullptr) == SQLITE_OK, "open");
-    for (const char* pragma : {"journal_mode=WAL", "synchronous=NORMAL", "cache_size=-16384",
-                               "mmap_size=268435456", "temp_store=MEMORY"})
+    for (const char* pragma :
+         {"journal_mode=WAL", "synchronous=NORMAL", "cache_size=-16384", "temp_store=MEMORY"})
       Run(std::string("PRAGMA ") + pragma);
   }
   ~Sqlite() { sqlite3_close_v2(handle_); }

@@ -35,6 +35,7 @@ class SmallDisk {
 class Hog {
  public:
   explicit Hog(const std::string& folder) : folder_(folder + "/hog") {
+    if (std::filesystem::space(folder).capacity > 1 << 30) throw std::logic_error("not a test's own disk");
     std::filesystem::create_directory(folder_);
     eat();
     thread_ = std::jthread([this](const std::stop_token& stop) {
