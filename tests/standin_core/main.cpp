@@ -141,7 +141,9 @@ int run(const Words& words, Control& control) {
   if (started && !metrics.empty()) started = ServeMetrics(metrics, core, control);
   if (!started) return fail(started.error(), "Failed to start: ", notStarted);
   // The panel's throw-away cores don't count as starts.
-  if (!words.back().ends_with("/trial.json")) control.Log("started " + std::to_string(getpid()));
+  const bool isTrial =
+      words.back().ends_with("/trial.json") || FindText(Member(*document, "log"), "loglevel") == "none";
+  if (!isTrial) control.Log("started " + std::to_string(getpid()));
   core.Announce();
   say("Warning", "core: Xray 26.7.28 started");
   while (true) pause();

@@ -13,8 +13,8 @@ class LongDocuments {
  public:
   using Place = std::shared_ptr<void>;
 
-  // Returns null at once for short content. Otherwise waits for a place, which the caller keeps until the document
-  // is written. Fails if too many others wait, or if it takes longer than visitors have patience.
+  // Returns null at once for short content. Otherwise waits for a place, which the caller keeps until the
+  // document is written. Fails if too many others wait, or if it takes longer than visitors have patience.
   Result<Place> Begin(const Content& content);
 
  private:
