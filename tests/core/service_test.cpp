@@ -1,5 +1,7 @@
 #include "core/service.h"
 
+#include <sys/wait.h>
+
 #include <csignal>
 #include <filesystem>
 #include <future>
@@ -34,6 +36,13 @@ class XrayServiceTest : public test::CoreTest {
   }
 
   int Id() const { return standin.Running().empty() ? 0 : standin.Running().front(); }
+
+  // Its threads may still answer for a moment after the signal.
+  static void Freeze(int id) {
+    kill(id, SIGSTOP);
+    siginfo_t state;
+    ASSERT_EQ(waitid(P_PID, id, &state, WSTOPPED | WNOWAIT), 0);
+  }
 
   // A restart that has read what is stored and waits for the core's check, until Resume.
   void PauseRestart(Force force = Force::Yes) {
@@ -467,7 +476,7 @@ TEST_F(XrayServiceTest, ACoreThatHangsIsReplaced) {
 TEST_F(XrayServiceTest, WhoSavesWaitsForNoCoreThatHangsOrIsDown) {
   Start();
   const int id = Id();
-  kill(id, SIGSTOP);
+  Freeze(id);
   EXPECT_TRUE(xray.CatchUp("a template"));
   EXPECT_EQ(Id(), id);
   xray.PayDebts();
