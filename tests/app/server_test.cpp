@@ -109,6 +109,7 @@ TEST_P(ServerTest, ASilentSourceOfSponsorsHoldsUpNobody) {
       answered.notify_all();
     });
   for (int now; (now = answered) < visits - patient;) answered.wait(now);
+  source.Await(1);
   EXPECT_EQ(panel.Get("/inbounds/list").at("success"), true);
   EXPECT_EQ(source.Waiting(), 1) << "the answers came only when the source was given up";
   const auto stops = std::chrono::steady_clock::now();

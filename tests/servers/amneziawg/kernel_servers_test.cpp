@@ -218,6 +218,8 @@ TEST(AmneziaWGInKernel, ChargesAClientForWhatItTransfers) {
     while (deltas.empty()) deltas = servers.CollectClientTraffic();
     EXPECT_EQ(deltas.at(0).Email, "anna");
     EXPECT_GE(deltas.at(0).Up, 148) << "a handshake";
+    // The kernel counts the first packet of a handshake before that is over.
+    while (servers.GetActiveClients().empty()) servers.CollectClientTraffic();
     EXPECT_THAT(servers.GetActiveClients(), ElementsAre("anna"));
     EXPECT_EQ(servers.GetClientIPs().at("anna").begin()->first, "127.0.0.1");
 
