@@ -1,10 +1,10 @@
 #include "core/service.h"
 
-#include <sys/wait.h>
-
 #include <csignal>
 #include <filesystem>
 #include <future>
+
+#include <sys/wait.h>
 
 #include "base/files.h"
 #include "core/core_fixture.h"

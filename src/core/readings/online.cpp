@@ -6,14 +6,14 @@
 namespace core {
 namespace {
 
-using Names = OnlineClients::Names;
+using ClientNames = OnlineClients::Names;
 using Tree = OnlineClients::Tree;
 
-Names refresh(std::unordered_map<std::string, std::int64_t>& seen, const Names& names, std::int64_t now,
-              std::int64_t window) {
+ClientNames refresh(std::unordered_map<std::string, std::int64_t>& seen, const ClientNames& names,
+                    std::int64_t now, std::int64_t window) {
   for (const std::string& name : names) seen[name] = now;
   std::erase_if(seen, [&](const auto& entry) { return now - entry.second >= window; });
-  Names present;
+  ClientNames present;
   present.reserve(seen.size());
   for (const auto& [name, time] : seen) present.push_back(name);
   return present;
@@ -22,18 +22,18 @@ Names refresh(std::unordered_map<std::string, std::int64_t>& seen, const Names& 
 // Collects distinct names in the order in which they first appear.
 class Union {
  public:
-  void Add(const Names& names) {
+  void Add(const ClientNames& names) {
     for (const std::string& name : names)
       if (!name.empty() && known_.insert(name).second) names_.push_back(name);
   }
-  Names Take() { return std::move(names_); }
+  ClientNames Take() { return std::move(names_); }
 
  private:
   std::unordered_set<std::string> known_;
-  Names names_;
+  ClientNames names_;
 };
 
-Tree merge(const std::map<std::int64_t, Tree>& trees, const std::string& ownGuid, const Names& own) {
+Tree merge(const std::map<std::int64_t, Tree>& trees, const std::string& ownGuid, const ClientNames& own) {
   std::map<std::string, Union> unions;
   for (const auto& [node, tree] : trees)
     for (const auto& [guid, names] : tree)
@@ -51,14 +51,14 @@ void set(std::map<std::int64_t, Tree>& trees, std::int64_t nodeId, Tree tree) {
 
 }  // namespace
 
-void OnlineClients::RefreshLocalOnline(const Names& emails, const Names& activeTags, std::int64_t now,
-                                       std::int64_t window) {
+void OnlineClients::RefreshLocalOnline(const ClientNames& emails, const ClientNames& activeTags,
+                                       std::int64_t now, std::int64_t window) {
   std::lock_guard lock(mutex_);
   clients_ = refresh(clientsSeen_, emails, now, window);
   activeInbounds_ = refresh(inboundsSeen_, activeTags, now, window);
 }
 
-Names OnlineClients::GetOnlineClients() const {
+ClientNames OnlineClients::GetOnlineClients() const {
   std::shared_lock lock(mutex_);
   if (clientTrees_.empty()) return clients_;
   Union all;
@@ -68,12 +68,12 @@ Names OnlineClients::GetOnlineClients() const {
   return all.Take();
 }
 
-Names OnlineClients::GetLocalOnlineClients() const {
+ClientNames OnlineClients::GetLocalOnlineClients() const {
   std::shared_lock lock(mutex_);
   return clients_;
 }
 
-Names OnlineClients::GetLocalActiveInbounds() const {
+ClientNames OnlineClients::GetLocalActiveInbounds() const {
   std::shared_lock lock(mutex_);
   return activeInbounds_;
 }
