@@ -37,7 +37,8 @@ TEST_P(PanelTest, ARestartAnswersWhatRunsAndReadsTheSettingsAfresh) {
   std::thread restart([&] { EXPECT_TRUE(panel.Panel->Restart()); });
   std::thread others([&] {
     int status = 404;  // 0 would be a refused connection
-    while (status == 404) status = test::Ask(panel.Port, "GET /new/").Status;
+    // The server that ends may ask to come back later.
+    while (status == 404 || status == 503) status = test::Ask(panel.Port, "GET /new/").Status;
     EXPECT_EQ(status, 200);
   });
   running.Send(body);
