@@ -13,7 +13,10 @@ const outsideTheCore = ['mtproto', 'amneziawg', 'tuic']
 
 const panel = await startPanel()
 
-/** `wanted`: what holds for the only client there is; nothing when there is none. */
+/**
+ * `wanted`: what holds for the only client there is; nothing when there is none. In the core he is called as he was when
+ * he joined.
+ */
 async function allAgree(wanted) {
   const part = (client) => ({ email: client.email, enable: client.enable, expiryTime: client.expiryTime })
   const expected = wanted ? [part(wanted)] : []
@@ -32,7 +35,7 @@ async function allAgree(wanted) {
       chosen.map(({ id }) => id),
     )
 
-  const users = wanted?.enable ? chosen.map(({ tag }) => `${tag} ${wanted.email}`) : []
+  const users = wanted?.enable ? chosen.map(({ tag }) => `${tag} anna`) : []
   await until(() => (assert.deepEqual(panel.core.users(), users.sort()), true))
 }
 

@@ -228,7 +228,11 @@ void Screens::resolveArt(const Context& context) {
       logger::Warning("Failed to read the bot identity for screen art: {}", bot.error().Text);
     return;
   }
-  if (knownInline() == known) Learn(*bot);  // or a later question was answered sooner
+  {
+    const auto art = sources_.Memory.art_.Lock();
+    if (art->supportsInline == known) art->supportsInline = bot->SupportsInline;
+    // else a later question was answered sooner
+  }
   const auto avatar = sources_.Api.GetAvatar(limited, bot->Id);
   if (!avatar) {
     logger::Debug("Failed to read the bot's profile photos for screen art: {}", avatar.error().Text);
