@@ -1,10 +1,13 @@
 #include "subscription/serving/long_documents.h"
 
+#include <malloc.h>
+
 namespace subscription {
 namespace {
 
-constexpr std::size_t manyLinks = 500;
-constexpr int mostWaiting = 8;  // each occupies a worker
+constexpr std::size_t usualLinks = 500;
+constexpr std::size_t mostLinksAtOnce = 20'000;
+constexpr int mostWaitingDocuments = 16;  // each occupies one of 32 workers
 constexpr std::chrono::seconds patienceWithOthers(10);
 
 std::size_t linksIn(const Content& content) {
@@ -16,12 +19,27 @@ std::size_t linksIn(const Content& content) {
 }  // namespace
 
 Result<LongDocuments::Place> LongDocuments::Begin(const Content& content) {
-  if (linksIn(content) < manyLinks) return Place();
-  const bool isPatient = ++waiting_ <= mostWaiting;
-  const bool isFree = isPatient ? free_.try_acquire_for(patienceWithOthers) : free_.try_acquire();
+  const std::size_t links = linksIn(content);
+  if (links <= usualLinks) return Place();
+  std::unique_lock lock(mutex_);
+  const auto isRoom = [&] { return links_ == 0 || links_ + links <= mostLinksAtOnce; };
+  const bool isPatient = waiting_ < mostWaitingDocuments;
+  ++waiting_;
+  const bool begins = isPatient ? ended_.wait_for(lock, patienceWithOthers, isRoom) : isRoom();
   --waiting_;
-  if (!isFree) return Fail("too many long subscriptions are fetched at once");
-  return Place(this, [this](void*) { free_.release(); });
+  if (!begins) return Fail("too many long subscriptions are fetched at once");
+  links_ += links;
+  return Place(this, [this, links](void*) { end(links); });
+}
+
+void LongDocuments::end(std::size_t links) {
+  {
+    const std::lock_guard lock(mutex_);
+    links_ -= links;
+  }
+  ended_.notify_all();
+  // Each worker may have a heap of its own, which would keep what it has needed once.
+  malloc_trim(0);
 }
 
 }  // namespace subscription

@@ -1,9 +1,12 @@
-// Lets few visitors at once have a long document written, as each takes a hundred megabytes meanwhile.
+// Bounds the memory of the documents that are being written, of which each link takes some 10 KB.
 // Thread-safe.
+//
+//   const auto place = TRY(documents.Begin(content));  // until the document is written
 #pragma once
 
+#include <condition_variable>
 #include <memory>
-#include <semaphore>
+#include <mutex>
 
 #include "subscription/collect/content.h"
 
@@ -11,17 +14,20 @@ namespace subscription {
 
 class LongDocuments {
  public:
+  // Occupied until its last copy is destroyed. The LongDocuments must outlive it.
   using Place = std::shared_ptr<void>;
 
-  // Returns null at once for short content. Otherwise waits for a place, which the caller keeps until the
-  // document is written. Fails if too many others wait, or if it takes longer than visitors have patience.
+  // Returns null at once for a document of the usual length. A long one may have to wait for others. Fails if
+  // many wait already, or if it takes longer than visitors have patience.
   Result<Place> Begin(const Content& content);
 
  private:
-  static constexpr int atOnce = 2;
+  void end(std::size_t links);
 
-  std::counting_semaphore<> free_{atOnce};
-  std::atomic<int> waiting_ = 0;
+  std::mutex mutex_;
+  std::condition_variable ended_;
+  std::size_t links_ = 0;  // of the long documents that are being written
+  int waiting_ = 0;
 };
 
 }  // namespace subscription
