@@ -32,10 +32,9 @@ void endServers(changes::ServerTraffic& servers) {
                     ended.error().Text);
 }
 
-// No later charge makes up for a failure here, so it is worth a few attempts.
 void bookLastTraffic(changes::Charge& charge) {
-  for (int attempt = 1; !charge.BookCoreTraffic() && attempt < 3; ++attempt)
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  if (const auto kept = charge.BookLastTraffic(); !kept)
+    logger::Error("the core's last traffic is lost: {}", kept.error().Text);
 }
 
 // All panels begin with the same port for their core's metrics page, so a second one on this machine needs

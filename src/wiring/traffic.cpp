@@ -28,7 +28,8 @@ store::ClientIpsByEmail clientsOf(const Servers& servers) {
 }  // namespace
 
 Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outside, Changes& changes)
-    : Charge({.Database = storage.Database,
+    : Charge({.Environment = storage.Environment,
+              .Database = storage.Database,
               .Writer = storage.Writer,
               .Settings = storage.Settings,
               .Xray = core.Xray,

@@ -23,7 +23,8 @@ std::vector<std::string> activeInbounds(const std::vector<core::Traffic>& tags) 
 
 std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   if (!sources_.Xray.IsXrayRunning()) {
-    bookLastReading();
+    // The core is read once more when it is stopped, and may then stay down for long.
+    sources_.Charge.BookCoreTraffic();
     sources_.Xray.Online().RefreshLocalOnline({}, {}, clock_(), 0);
     return std::nullopt;
   }
@@ -39,11 +40,6 @@ std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   sources_.Xray.Online().RefreshLocalOnline(news.ActiveEmails, activeInbounds(news.Tags), clock_(),
                                             onlineWindow);
   return news;
-}
-
-// The core is read once more when it is stopped, and may then stay down for long.
-void XrayTrafficJob::bookLastReading() {
-  if (!sources_.Xray.Counters().Unbooked().Empty()) sources_.Charge.BookCoreTraffic();
 }
 
 // The charge has raised the last-online time of the clients that moved bytes; this does it for the others.

@@ -42,9 +42,15 @@ void addIdle(std::vector<ClientTraffic>& records, const std::vector<std::string>
 
 }  // namespace
 
+std::span<const Field> CountedTraffic::Fields() {
+  static constexpr Field fields[] = {Key<&CountedTraffic::ID>("id"),
+                                     Nested<&CountedTraffic::Deltas>("deltas")};
+  return fields;
+}
+
 std::optional<ServerNews> ServerTraffic::Run() {
   const std::lock_guard lock(mutex_);
-  const auto replayed = journal_.Replay(std::bind_front(&ServerTraffic::charge, this));
+  const auto replayed = chargeJournal();
   if (!replayed)
     logger::Warning("{} job: recover traffic journal failed: {}", Protocol(), replayed.error().Text);
   const auto served = sync_.ApplyAll();
@@ -82,7 +88,7 @@ Result<void> ServerTraffic::End() {
   }
   Result<void> replayed;
   for (int attempt = 1; attempt <= flushAttempts; ++attempt) {
-    replayed = journal_.Replay(std::bind_front(&ServerTraffic::charge, this));
+    replayed = chargeJournal();
     if (replayed) return kept;
     if (attempt < flushAttempts) std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
@@ -125,6 +131,15 @@ Result<void> ServerTraffic::charge(const CountedTraffic& batch) {
     TRY(store::AddInboundTraffic(write, TRY(sumsOfDeltas(write, batch.Deltas)), store::CountedBy::Server));
     return sources_.Charge.AddClientTraffic(write, recordsOf(batch));
   });
+}
+
+// If the process is killed between a charge and the deletion of the file, the receipt tells the next one.
+Result<void> ServerTraffic::chargeJournal() {
+  for (const std::string& id : TRY(journal_.List())) {
+    TRY(charge(TRY(journal_.Read<CountedTraffic>(id))));
+    TRY(journal_.Remove(id));
+  }
+  return {};
 }
 
 void ServerTraffic::collect() {

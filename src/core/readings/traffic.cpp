@@ -153,22 +153,26 @@ std::int64_t TrafficCounters::CountedFor(const std::string& name) const {
   return entry == clients_.Entries.end() ? 0 : entry->second.Counted.Up + entry->second.Counted.Down;
 }
 
-void TrafficCounters::BookInbounds(const CoreTraffic& booked) {
+void TrafficCounters::Book(const CoreTraffic& booked) {
   std::lock_guard lock(mutex_);
   for (const Traffic& traffic : booked.Tags) {
-    if (!traffic.IsInbound) continue;
-    if (traffic.InboundID) pay(inbounds_.Owed, traffic.InboundID, traffic.Up, traffic.Down);
-    else pay(inbounds_.OwedByName, traffic.Tag, traffic.Up, traffic.Down);
+    Kind& kind = traffic.IsInbound ? inbounds_ : outbounds_;
+    if (traffic.InboundID) pay(kind.Owed, traffic.InboundID, traffic.Up, traffic.Down);
+    else pay(kind.OwedByName, traffic.Tag, traffic.Up, traffic.Down);
   }
   for (const ClientTraffic& client : booked.Clients)
     if (client.TrafficID) pay(clients_.Owed, client.TrafficID, client.Up, client.Down);
     else pay(clients_.OwedByName, client.Email, client.Up, client.Down);
 }
 
-void TrafficCounters::BookOutbounds(const CoreTraffic& booked) {
+void TrafficCounters::ReturnOutbounds(const CoreTraffic& traffic) {
   std::lock_guard lock(mutex_);
-  for (const Traffic& traffic : booked.Tags)
-    if (traffic.IsOutbound) pay(outbounds_.OwedByName, traffic.Tag, traffic.Up, traffic.Down);
+  for (const Traffic& outbound : traffic.Tags) {
+    if (!outbound.IsOutbound || drops_) continue;
+    Bytes& owed = outbounds_.OwedByName[outbound.Tag];
+    owed.Up += outbound.Up;
+    owed.Down += outbound.Down;
+  }
 }
 
 }  // namespace core
