@@ -146,7 +146,7 @@ class XrayService {
   void followClients(const Planning& planning, Run& run, const LiveChanges& changes, const Config& next);
   void followRelays();
   Result<void> replaceRelays(const Planning& planning);
-  void rememberTemplate(const Config& running) const;
+  void remember(const Planning& planning, const std::shared_ptr<const Config>& running);
 
   const Environment& environment_;
   Loader& loader_;
@@ -158,6 +158,7 @@ class XrayService {
   OnlineClients online_;
   Troubles troubles_;
   Owed owed_;
+  LastServed lastServed_;
   LiveCore live_;
   Starter starter_;
   LiveUpdater updater_;

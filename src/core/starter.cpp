@@ -168,24 +168,13 @@ tl::unexpected<Error> Starter::StartWithEarlier(const Planning& planning, const 
     if (Result<Config> earlier = hooks_.GetConfigWith(lastTemplate))
       if (StartWhatCan(planning, *std::move(earlier)) && stored && TestWhole(sources_.Loader, *stored))
         planning->Unstartable = {stored->Template, failure.Text};
-  if (IsDown() && !stored) std::ignore = startWithFile(planning);
+  if (IsDown() && !stored)
+    if (Result<Config> last = sources_.LastServed.Read())
+      std::ignore = StartWhatCan(planning, *std::move(last));
 
   if (!IsDown()) return sources_.Troubles.HoldBack(failure);
   sources_.Troubles.SetFailure(failure.Text);
   return tl::unexpected(failure);
-}
-
-// config.json needs no database, but it lacks the latest live changes. Those that
-// shut somebody out are made again.
-Result<void> Starter::startWithFile(const Planning& planning) {
-  Config file = TRY(FromJson<Config>(TRY(ReadFile(GetConfigPath(sources_.Environment)))));
-  const std::shared_ptr<Run> last = sources_.Latest.Get();
-  const auto withdrawn = last ? last->Notes.Read().Withdrawn(file) : std::vector<LiveSubject>();
-  TRY(StartWhatCan(planning, std::move(file)));
-  for (const auto& [tag, name] : withdrawn)
-    std::ignore =
-        name ? sources_.Live.RemoveUser(tag, last->Names->EmailOf(*name)) : sources_.Live.DelInbound(tag);
-  return {};
 }
 
 // Newcomers -------------------------------------------------------------------------------------------------
