@@ -97,6 +97,7 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
       FrontEnd(web::FrontEndFiles()),
       LoginKey(host::LoadLoginKey(storage_->Environment)),
       LoginLimiter(storage_->Now),
+      Outbox(storage_->Now),
       Workers(workers),
       subscriptions_(subscriptionSources(Wings, FrontEnd), storage_->Now) {}
 
@@ -112,6 +113,8 @@ Result<void> Panel::Start() {
   if (!isListening) TRY(listen());
   // Only now: if the port is taken, a panel with another database may be using the same folder of the core.
   if (!begun_) {
+    if (const auto loaded = Outbox.Load(alertsFile()); !loaded)
+      logger::Warning("read the alerts that have not arrived: {}", loaded.error().Text);
     Wings.Upkeep.RemoveLeftovers();
     core::RemoveTrialFolders(storage_->Environment);
   }
@@ -231,6 +234,11 @@ void Panel::stop(Reason reason) {
        [this] { bookLastTraffic(Wings.Traffic.Charge); }},
       {"messages and the Discord bot", Reason::Restart, ofServer(&PanelServer::StopMessages)},
       {"events", Reason::Restart, ofServer(&PanelServer::StopEvents)},
+      {"alerts that have not arrived", Reason::End,
+       [this] {
+         if (const auto stored = Outbox.Store(alertsFile()); !stored)
+           logger::Warning("keep the alerts that have not arrived: {}", stored.error().Text);
+       }},
       {"history of the machine's figures", Reason::Restart,
        [this] { Wings.Host.Monitor.PersistSystemMetrics(); }},
       {"Telegram bot", Reason::Restart, ofServer(&PanelServer::StopTelegram)},
@@ -248,6 +256,10 @@ void Panel::stop(Reason reason) {
   }
   setFront(nullptr);
   server_.reset();
+}
+
+std::string Panel::alertsFile() const {
+  return storage_->Environment.GetDBFolderPath() + "/alerts-to-send.json";
 }
 
 void Panel::RestartCore() {

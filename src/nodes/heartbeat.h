@@ -72,7 +72,6 @@ class NodeHeartbeatJob {
   std::vector<Event> transitions(const std::vector<Node>& nodes,
                                  const std::vector<NodeHeartbeat>& heartbeats);
   void saveDownNotified(std::int64_t nodeId, bool notified);
-  void publish(const std::vector<Event>& events) const;
 
   const Sources sources_;
   const std::function<void(Event)> publish_;
