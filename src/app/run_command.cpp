@@ -83,15 +83,19 @@ std::unique_ptr<ProfilePage> startProfile(const Environment& environment) {
   return nullptr;
 }
 
-// Bypasses the log, which must not contain a password. What no terminal shows
-// may get lost, so it is also kept in a file until somebody has logged in.
+// A password belongs into no log, and what no terminal shows ends in one, such as the system's journal. So it
+// is kept in a file until somebody has logged in.
 void showNewUser(const Panel& panel, const Environment& environment) {
   if (!panel.NewUser) return;
   const host::FirstLogin login = {panel.NewUser->Username, panel.NewUser->Password, panel.Address()};
-  logger::Print("\n  A new panel, a new user. This is shown only once:\n" + FormatFirstLogin(login));
-  if (isatty(STDERR_FILENO)) return;
-  if (const auto kept = host::KeepFirstLogin(environment, login); !kept)
-    logger::Warning("keep the new user's login: {}", kept.error().Text);
+  if (isatty(STDERR_FILENO))
+    return logger::Print("\n  A new panel, a new user. This is shown only once:\n" + FormatFirstLogin(login));
+  const auto kept = host::KeepFirstLogin(environment, login);
+  if (kept) return logger::Info("A new panel, a new user: see {}", *kept);
+  logger::Error(
+      "the new user's login can't be kept; choose one with \"tolvi setting -username NAME -password WORD\": "
+      "{}",
+      kept.error().Text);
 }
 
 void restart(Panel& panel) {
