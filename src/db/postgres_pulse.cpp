@@ -16,17 +16,25 @@ constexpr auto longestQuestion = 10s;  // the library's own limit goes by the ti
 }  // namespace
 
 void PostgresPulse::Ask() {
-  if (std::chrono::steady_clock::now() - answered_.load() < betweenQuestions || isAsking_.exchange(true))
-    return;
+  if (std::chrono::steady_clock::now() - answered_.load() >= betweenQuestions) AskAtOnce();
+}
+
+void PostgresPulse::AskAtOnce() {
+  if (isAsking_.exchange(true)) return;
   const auto ask = [this](const Context& context) { askUntilAnswered(context); };
   if (!tasks_.Start("pulse of PostgreSQL", ask)) isAsking_ = false;
 }
 
 void PostgresPulse::askUntilAnswered(const Context& context) {
+  std::optional<logger::KnownTrouble> known;
   while (!answers(context)) {
-    if (!isAway_.exchange(true)) logger::Warning("PostgreSQL does not answer");
+    if (!isAway_.exchange(true)) {
+      logger::Warning("PostgreSQL does not answer");
+      known.emplace(std::string(DoesNotAnswer));
+    }
     if (!context.Sleep(1s)) return;
   }
+  known.reset();
   if (isAway_.exchange(false)) logger::Info("PostgreSQL answers again");
   answered_ = std::chrono::steady_clock::now();
   isAsking_ = false;

@@ -2,7 +2,7 @@
 // keeps its connections open and is silent on them. Thread-safe; all connections to a server share one.
 //
 //   if (silentFor > 1s) pulse.Ask();
-//   if (pulse.IsAway()) return FailAs(Unreachable, ...);
+//   if (pulse.IsAway()) return FailAs(Unreachable, "{}", DoesNotAnswer);
 #pragma once
 
 #include <atomic>
@@ -13,6 +13,9 @@
 
 namespace db {
 
+// What every call fails with while the server is away. The log tells of that only when it begins and ends.
+inline constexpr std::string_view DoesNotAnswer = "the database does not answer";
+
 class PostgresPulse {
  public:
   explicit PostgresPulse(std::string dsn) : dsn_(std::move(dsn)) {}
@@ -20,6 +23,9 @@ class PostgresPulse {
   // Asks the server on a connection of its own, unless it has answered within the last seconds. Doesn't wait
   // for the answer.
   void Ask();
+
+  // Like Ask, for somebody to whom the server was closed just now.
+  void AskAtOnce();
 
   // Whether the server left the last question unanswered for 3 s. It is then asked every second, until it
   // answers.
