@@ -41,4 +41,6 @@ export const linesOf = (text: string) => text.split('\n').flatMap((line) => asMe
 
 /** Apart at blanks, commas and semicolons. A regular expression may hold those, and goes on to the end of its line. */
 export const wordsOf = (text: string) =>
-  linesOf(text).flatMap((line) => line.match(/regexp:.*|[^\s,;،؛，、；]+/g)?.map(asMeant) ?? [])
+  linesOf(text)
+    .flatMap((line) => line.match(/regexp:.*|[^\s,;،؛，、；]+/g) ?? [])
+    .flatMap((word) => asMeant(word) || [])
