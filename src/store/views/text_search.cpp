@@ -3,16 +3,23 @@
 namespace store {
 
 Sql ContainsText(const db::Handle& handle, const std::vector<std::string>& columns, const std::string& text) {
-  const db::IgnoringCase alike(handle, text, db::IgnoringCase::Alike);
-  const std::string plain = db::PlainLetters(text);
-  const bool isAscii = std::ranges::all_of(plain, [](unsigned char c) { return c < 0x80; });
-  const db::IgnoringCase plainly(handle, plain, db::IgnoringCase::Part);
+  const db::IgnoringCase part(handle, text, db::IgnoringCase::Part);
   Sql any;
+  for (const std::string& column : columns)
+    any.Add(any.Text.empty() ? "" : " OR ").Add(part.In(column), part.Pattern);
+  return any;
+}
+
+Sql ContainsWords(const db::Handle& handle, const std::vector<std::string>& columns,
+                  const std::string& words) {
+  const db::IgnoringCase alike(handle, words, db::IgnoringCase::Alike);
+  const std::string plain = db::PlainLetters(words);
+  const bool isAscii = std::ranges::all_of(plain, [](unsigned char c) { return c < 0x80; });
+  // Few values have other letters than ASCII's, and only those need the slow search.
+  Sql any = isAscii ? ContainsText(handle, columns, plain) : Sql();
   for (const std::string& column : columns) {
     any.Add(any.Text.empty() ? "" : " OR ");
-    // Few values have other letters than ASCII's, and only those need the slow search.
-    if (isAscii)
-      any.Add(plainly.In(column), plainly.Pattern).Add(" OR " + db::HasWideLetters(handle, column) + " AND ");
+    if (isAscii) any.Add(db::HasWideLetters(handle, column) + " AND ");
     any.Add(alike.In(column), alike.Pattern);
   }
   return any;

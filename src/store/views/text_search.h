@@ -24,8 +24,13 @@ struct Sql {
   }
 };
 
-// A condition without parentheses: one of the columns contains the text, whatever the letter case, and also
-// with letters that are taken for those of the text, such as "é" for "e". The columns are SQL.
+// A condition without parentheses: one of the columns contains the text, whatever the letter case. The
+// columns are SQL.
 Sql ContainsText(const db::Handle& handle, const std::vector<std::string>& columns, const std::string& text);
+
+// Like ContainsText, for names and other words: finds them also with letters that people take for each other,
+// such as "é" for "e".
+Sql ContainsWords(const db::Handle& handle, const std::vector<std::string>& columns,
+                  const std::string& words);
 
 }  // namespace store

@@ -70,6 +70,7 @@ TEST_P(ClientPageTest, FindsLettersThatPeopleTakeForEachOther) {
                                                        {"josé", "jose JOSÉ-2"},
                                                        {"lodz", "JOSÉ-2"},
                                                        {"علي1", "علی۱"},
+                                                       {"\u200Ejose\u200F", "jose JOSÉ-2"},
                                                        {"jos-", ""},
                                                        {"[e]", ""}};
   for (const auto& [typed, found] : cases) EXPECT_EQ(emails({.Words = typed}), found) << typed;
