@@ -1,6 +1,7 @@
 // Routes for single clients, and those through which a master queries the clients of its nodes.
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
+#include "api/frame/typed.h"
 #include "api/routes/tables.h"
 #include "base/text.h"
 #include "model/clients/renewal_preview.h"
@@ -191,8 +192,9 @@ struct AddedClient {
 
 Answer addClient(const Services& panel, web::Request& request) {
   auto client = TRY(ReadJsonBody<ClientToAdd>(request));
-  const auto joiner =
-      TRY(panel.Changes.Directory.Create(client, TRY(SenderOf(panel, request)), std::move(client.Named)));
+  const changes::Sender sender = TRY(SenderOf(panel, request));
+  if (sender == changes::Sender::Panel) TRY(TakeAsMeant(client.Client));
+  const auto joiner = TRY(panel.Changes.Directory.Create(client, sender, std::move(client.Named)));
   const changes::JoinReport report = ReportOf(joiner);
   return AddedClient{.Outcome = report.Outcome,
                      .Joined = report.Joined,
@@ -220,11 +222,13 @@ Ids inboundIdsOf(const web::Request& request) {
 }
 
 Answer updateClient(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<ClientUpdateForm>(request));
-  TRY(panel.Changes.Directory.UpdateByEmail(emailOf(request), {.Client = form,
-                                                               .LimitHwid = form.LimitHwid,
-                                                               .InboundIds = inboundIdsOf(request),
-                                                               .Sender = TRY(SenderOf(panel, request))}));
+  auto form = TRY(ReadJsonBody<ClientUpdateForm>(request));
+  const changes::Sender sender = TRY(SenderOf(panel, request));
+  const auto stored = [&] { return store::GetRecordByEmail(panel.Storage.Database, emailOf(request)); };
+  if (sender == changes::Sender::Panel) TRY(TakeAsMeant(form, stored));
+  TRY(panel.Changes.Directory.UpdateByEmail(
+      emailOf(request),
+      {.Client = form, .LimitHwid = form.LimitHwid, .InboundIds = inboundIdsOf(request), .Sender = sender}));
   return store::HasPendingNode(panel.Storage.Database, form.Email) ? nodePending() : Nothing();
 }
 

@@ -1,5 +1,6 @@
 // Many clients at once, and their traffic.
 #include "api/frame/body_text.h"
+#include "api/frame/typed.h"
 #include "api/routes/tables.h"
 #include "wiring/changes.h"
 
@@ -68,7 +69,9 @@ Answer removeClients(const Services& panel, web::Request& request) {
 Answer createClients(const Services& panel, web::Request& request) {
   TRY(request.ReadBody());
   TRY(CheckBodyText(request.Body));
-  return TRY(panel.Changes.BulkClients.BulkCreate(TRY(ListFromJson<ClientToAdd>(request.Body))));
+  auto clients = TRY(ListFromJson<ClientToAdd>(request.Body));
+  for (ClientToAdd& client : clients) TRY(TakeAsMeant(client.Client));
+  return TRY(panel.Changes.BulkClients.BulkCreate(std::move(clients)));
 }
 
 struct AttachForm {

@@ -4,8 +4,10 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "api/frame/forms.h"
+#include "api/frame/typed.h"
 #include "api/routes/tables.h"
 #include "store/inbounds/fallbacks.h"
+#include "store/inbounds/rows.h"
 #include "store/nodes/import.h"
 #include "store/traffic/masters.h"
 #include "store/views/inbound_lists.h"
@@ -83,18 +85,22 @@ void dropZeroNode(Inbound& inbound) {
 
 Answer addInbound(const Services& panel, web::Request& request) {
   Inbound inbound = TRY(ReadBody<Inbound>(request));
+  const changes::Sender sender = TRY(SenderOf(panel, request));
+  if (sender == changes::Sender::Panel) TRY(TakeAsMeant(inbound));
   inbound.UserId = TRY(userOf(panel, request));
   dropZeroNode(inbound);
-  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), TRY(SenderOf(panel, request))));
+  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), sender));
 }
 
 Answer updateInbound(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // if not sent, the share address is kept
   TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
+  const changes::Sender sender = TRY(SenderOf(panel, request));
+  if (sender == changes::Sender::Panel)
+    TRY(TakeAsMeant(inbound, [&] { return store::GetInbound(panel.Storage.Database, id); }));
   dropZeroNode(inbound);
-  Inbound stored =
-      TRY(panel.Changes.Inbounds.UpdateInbound(std::move(inbound), TRY(SenderOf(panel, request))));
+  Inbound stored = TRY(panel.Changes.Inbounds.UpdateInbound(std::move(inbound), sender));
   if (wantsBare(request)) return store::WithoutClients(std::move(stored));
   return stored;
 }

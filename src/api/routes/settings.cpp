@@ -1,6 +1,8 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
+#include "api/frame/typed.h"
 #include "api/routes/tables.h"
+#include "base/as_meant.h"
 #include "base/hash.h"
 #include "base/pattern.h"
 #include "base/text.h"
@@ -72,6 +74,7 @@ Answer updateSetting(const Services& panel, web::Request& request) {
   UpdateSettingForm form;
   static_cast<AllSetting&>(form) = store::WithoutSecrets(before);  // for keys that aren't sent
   TRY(readForm(request, before, form));
+  TRY(TakeAsMeant(form, [&] { return Result<AllSetting>(before); }));
   const store::ClearedSecrets cleared{.TgBotToken = form.ClearTgBotToken,
                                       .LdapPassword = form.ClearLdapPassword,
                                       .SmtpPassword = form.ClearSmtpPassword,
@@ -132,7 +135,9 @@ struct UpdateUserForm {
 
 Result<void> checkUserForm(const Services& panel, const web::Request& request,
                            const std::optional<User>& user, const UpdateUserForm& form) {
-  if (!user || form.OldUsername != user->Username || !CheckPassword(form.OldPassword, user->Password))
+  const bool isName =
+      user && (form.OldUsername == user->Username || AsMeant(form.OldUsername) == user->Username);
+  if (!isName || !CheckPassword(form.OldPassword, user->Password))
     return Fail("{}", Translate(panel, request, "pages.settings.toasts.originalUserPassIncorrect"));
   if (form.NewUsername.empty() || form.NewPassword.empty())
     return Fail("{}", Translate(panel, request, "pages.settings.toasts.userPassMustBeNotEmpty"));

@@ -100,7 +100,7 @@ export async function saveSubscription(values: Subscription, stored: Subscriptio
 
 export const move = (id: number, dir: 'up' | 'down') => change(api.postForm(`${root}/${id}/move`, { dir }))
 
-const disabling: Deed = { title: 'disable', question: 'outboundSubs.disableAsk', button: 'outboundSubs.disable' }
+const disabling: Deed = { title: 'disable', question: 'outboundSubs.loseAsk', button: 'outboundSubs.disable' }
 const deletion: Deed = { title: 'delete', question: 'outboundSubs.loseAsk', button: 'outboundSubs.delete' }
 
 export async function flip(subscription: SubscriptionRow) {
