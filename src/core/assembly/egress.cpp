@@ -1,6 +1,7 @@
 #include "core/assembly/egress.h"
 
 #include "base/logger.h"
+#include "base/text.h"
 #include "core/config/egress_bridge.h"
 #include "model/inbounds/settings.h"
 #include "model/inbounds/tags.h"
@@ -27,6 +28,8 @@ struct Bridge {
   std::string Name;
   std::string WhenTaken;
   std::string WhenNotFound;
+
+  std::string Consequence;  // of a missing target, for the operator
 };
 
 void inject(Draft& draft, const Bridge& bridge, json::array& rules) {
@@ -37,6 +40,7 @@ void inject(Draft& draft, const Bridge& bridge, json::array& rules) {
     logger::Warning("{}: routing section is unparsable, skipping injection: not an object", bridge.Name);
   } else if (hasTarget && !RoutingTargetExists(draft.Routing, draft.Outbounds, bridge.Target)) {
     logger::Warning("{}: target tag [{}] not found, {}", bridge.Name, bridge.Target, bridge.WhenNotFound);
+    draft.Rest.MissingOutbounds.push_back({bridge.Target, bridge.Consequence});
   } else if (!bridge.Port) {
     logger::Warning("{}: no free port for inbound tag [{}], skipping injection", bridge.Name, bridge.Tag);
   } else {
@@ -60,7 +64,8 @@ void InjectPanelEgress(Draft& draft, const std::string& target) {
           .Port = freePort(draft, firstPanelPort),
           .Name = "panel egress",
           .WhenTaken = "already exists, skipping injection",
-          .WhenNotFound = "skipping injection"},
+          .WhenNotFound = "skipping injection",
+          .Consequence = "by which the panel's own requests should leave"},
          rules);
   addRules(draft, std::move(rules));
 }
@@ -74,7 +79,8 @@ void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes) 
             .Port = freePort(draft, firstNodePort + node.NodeId),
             .Name = "node egress",
             .WhenTaken = "already exists, skipping",
-            .WhenNotFound = fmt::format("skipping node [{}]", node.NodeId)},
+            .WhenNotFound = fmt::format("skipping node [{}]", node.NodeId),
+            .Consequence = fmt::format("by which node {} should be reached", node.NodeId)},
            rules);
   addRules(draft, std::move(rules));
 }
@@ -105,7 +111,9 @@ void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds) {
             .Port = port,
             .Name = "mtproto egress",
             .WhenTaken = "already present in generated config, skipping bridge",
-            .WhenNotFound = "skipping injection"},
+            .WhenNotFound = "skipping injection",
+            .Consequence =
+                fmt::format("by which the connections of inbound {} should leave", Quoted(inbound.Tag))},
            rules);
     addRules(draft, std::move(rules));
   }
