@@ -146,7 +146,8 @@ Scheduler::Job checkAnswer(wiring::Wings& wings) {
 
 Scheduler::Job namesThatLeadHere(wiring::Wings& wings) {
   return [&wings](const Context& context) {
-    if (wings.Core.Hosts.Refresh(context)) wings.Core.Xray.MayLack("what leads back to this server");
+    if (wings.Core.Hosts.Refresh(context))
+      wings.Core.Xray.MayLack("what leads back to this server", core::Haste::AtOnce);
   };
 }
 

@@ -75,7 +75,7 @@ TEST_P(CoreControlTest, ThePanelsOwnTrafficFollowsARenamedOutbound) {
   Succeed("/setting/update", {{"panelOutbound", "way"}});
 
   config.at("outbounds").as_array().back().at("tag") = "road";
-  EXPECT_THAT(save({}), HasSubstr("there is no outbound \"way\""));
+  EXPECT_THAT(save({}), HasSubstr("outbound \"way\": it isn't there"));
   EXPECT_EQ(save({{"way", "road"}}), "");
   EXPECT_EQ(Wings().Storage.Settings.GetString("panelOutbound").value(), "road");
   EXPECT_NE(Wings().Outside.Egress.PanelEgressProxyURL(), "");

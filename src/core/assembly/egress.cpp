@@ -29,7 +29,7 @@ struct Bridge {
   std::string WhenTaken;
   std::string WhenNotFound;
 
-  std::string Consequence;  // of a missing target, for the operator
+  std::string Traffic;  // what goes through it, in the operator's words
 };
 
 void inject(Draft& draft, const Bridge& bridge, json::array& rules) {
@@ -40,7 +40,8 @@ void inject(Draft& draft, const Bridge& bridge, json::array& rules) {
     logger::Warning("{}: routing section is unparsable, skipping injection: not an object", bridge.Name);
   } else if (hasTarget && !RoutingTargetExists(draft.Routing, draft.Outbounds, bridge.Target)) {
     logger::Warning("{}: target tag [{}] not found, {}", bridge.Name, bridge.Target, bridge.WhenNotFound);
-    draft.Rest.MissingOutbounds.push_back({bridge.Target, bridge.Consequence});
+    draft.Rest.MissingOutbounds.push_back(
+        {bridge.Target, fmt::format("it isn't there, but {} are to leave by it", bridge.Traffic)});
   } else if (!bridge.Port) {
     logger::Warning("{}: no free port for inbound tag [{}], skipping injection", bridge.Name, bridge.Tag);
   } else {
@@ -65,7 +66,7 @@ void InjectPanelEgress(Draft& draft, const std::string& target) {
           .Name = "panel egress",
           .WhenTaken = "already exists, skipping injection",
           .WhenNotFound = "skipping injection",
-          .Consequence = "by which the panel's own requests should leave"},
+          .Traffic = "the panel's own requests"},
          rules);
   addRules(draft, std::move(rules));
 }
@@ -80,7 +81,7 @@ void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes) 
             .Name = "node egress",
             .WhenTaken = "already exists, skipping",
             .WhenNotFound = fmt::format("skipping node [{}]", node.NodeId),
-            .Consequence = fmt::format("by which node {} should be reached", node.NodeId)},
+            .Traffic = fmt::format("requests to node {}", node.NodeId)},
            rules);
   addRules(draft, std::move(rules));
 }
@@ -112,8 +113,7 @@ void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds) {
             .Name = "mtproto egress",
             .WhenTaken = "already present in generated config, skipping bridge",
             .WhenNotFound = "skipping injection",
-            .Consequence =
-                fmt::format("by which the connections of inbound {} should leave", Quoted(inbound.Tag))},
+            .Traffic = fmt::format("connections of inbound {}", Quoted(inbound.Tag))},
            rules);
     addRules(draft, std::move(rules));
   }

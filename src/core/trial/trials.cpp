@@ -191,12 +191,14 @@ std::vector<MissingTarget> Trials::missingTargets(const std::string& text) const
   // One that is left out is still there for those who name it.
   for (const RefusedPart& outbound : config->LeftOutOutbounds) targets->insert(outbound.Tag);
   std::vector<MissingTarget> missing = FindMissingTargets(configTemplate, *targets);
-  for (const auto& [tag, reason] : config->MissingOutbounds)
-    missing.push_back({tag, fmt::format("there is no outbound {}, {}", Quoted(tag), reason)});
-  for (const auto& [tag, reason] : config->LeftOutOutbounds)
+  const auto add = [&](std::string entry, const RefusedPart& outbound) {
+    missing.push_back(
+        {std::move(entry), fmt::format("outbound {}: {}", Quoted(outbound.Tag), outbound.Reason)});
+  };
+  for (const RefusedPart& outbound : config->MissingOutbounds) add(outbound.Tag, outbound);
+  for (const RefusedPart& outbound : config->LeftOutOutbounds)
     for (const json::value& own : Elements(configTemplate, "outbounds"))
-      if (FindText(own, "tag") == tag)
-        missing.push_back({SortedJson(own), fmt::format("outbound {}: {}", Quoted(tag), reason)});
+      if (FindText(own, "tag") == outbound.Tag) add(SortedJson(own), outbound);
   return missing;
 }
 
