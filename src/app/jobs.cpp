@@ -144,6 +144,13 @@ Scheduler::Job checkAnswer(wiring::Wings& wings) {
   return [&wings](const Context&) { wings.Core.Xray.CheckAnswer(); };
 }
 
+Scheduler::Job namesThatLeadHere(wiring::Wings& wings) {
+  return [&wings](const Context& context) {
+    if (wings.Core.Hosts.Refresh(context))
+      wings.Core.Xray.MayLack("what leads back to this server", core::Haste::AtOnce);
+  };
+}
+
 Scheduler::Job amneziaWGOutbounds(wiring::Wings& wings) {
   return [&wings](const Context& context) { wings.Servers.AmneziaWGSync.ApplyOutbounds(context); };
 }
@@ -219,6 +226,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore(panel)},
       {.Name = "what the core is owed", .Schedule = "@every 1s", .Run = payDebts(panel)},
       {.Name = "answers of the core", .Schedule = "@every 5s", .Run = checkAnswer(wings)},
+      {.Name = "names that lead here", .Schedule = "@every 10s", .Run = namesThatLeadHere(wings)},
       {.Name = "core traffic",
        .Schedule = "@every 5s",
        .Run = coreTraffic(wings, hub),

@@ -33,6 +33,7 @@ std::span<const Field> XrayStatus::Fields() {
       Key<&XrayStatus::ErrorMsg>("errorMsg"),
       Key<&XrayStatus::Version>("version"),
       Nested<&XrayStatus::LeftOut>("leftOut").OmitEmpty(),
+      Nested<&XrayStatus::LeftOutOutbounds>("leftOutOutbounds").OmitEmpty(),
       Key<&XrayStatus::Obstacle>("obstacle").OmitEmpty(),
   };
   return fields;

@@ -17,6 +17,7 @@ std::span<const Field> OutboundSubscription::Fields() {
       Column<&OutboundSubscription::LastError>("last_error", "lastError"),
       Column<&OutboundSubscription::LastFetchedOutbounds>("last_fetched_outbounds", "lastFetchedOutbounds"),
       Column<&OutboundSubscription::LinkIdentities>("link_identities", nullptr),
+      Column<&OutboundSubscription::LinkNames>("link_names", nullptr),
       Key<&OutboundSubscription::OutboundCount>("outboundCount"),
       Column<&OutboundSubscription::CreatedAt>("created_at", "createdAt"),
       Column<&OutboundSubscription::UpdatedAt>("updated_at", "updatedAt"),

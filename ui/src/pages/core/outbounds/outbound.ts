@@ -180,6 +180,8 @@ export const outbounds: EntryKind = {
   ],
   changed(outbound, old) {
     const gone = old?.tag && !draft.outboundTags.includes(old.tag)
-    if (gone) rename(old.tag, outbound.tag)
+    if (!gone) return
+    rename(old.tag, outbound.tag)
+    draft.noteRenamed(old.tag, outbound.tag)
   },
 }
