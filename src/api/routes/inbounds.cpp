@@ -5,6 +5,7 @@
 #include "api/frame/callers.h"
 #include "api/frame/forms.h"
 #include "api/routes/tables.h"
+#include "model/clients/rules.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/nodes/import.h"
 #include "store/traffic/masters.h"
@@ -85,7 +86,9 @@ Answer addInbound(const Services& panel, web::Request& request) {
   Inbound inbound = TRY(ReadBody<Inbound>(request));
   inbound.UserId = TRY(userOf(panel, request));
   dropZeroNode(inbound);
-  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), TRY(SenderOf(panel, request))));
+  const auto sender = TRY(SenderOf(panel, request));
+  if (sender == changes::Sender::Panel) TRY(CheckGivenEnd(inbound.ExpiryTime, 0));
+  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), sender));
 }
 
 Answer updateInbound(const Services& panel, web::Request& request) {
@@ -235,7 +238,7 @@ constexpr Route inboundRoutes[] = {
      .Handler = listSlim,
      .Failed = cantReadInbounds,
      .Summary = "The same with short entries for clients; with bare=1 only their number, as clientCount",
-     .Reply = ListShape<Inbound>(),
+     .Reply = ListShape<store::BareInbound>(),
      .Query = "bare"},
     {.Method = "GET",
      .Pattern = "/inbounds/options",
@@ -288,7 +291,7 @@ constexpr Route inboundRoutes[] = {
      .Summary =
          "Change an inbound; its clients and whether it is on stay. With bare=1 the answer has no clients",
      .Body = Shape<Inbound>(inboundExample),
-     .Reply = Shape<Inbound>(),
+     .Reply = Shape<store::BareInbound>(),
      .Query = "bare",
      .ListsIssues = true},
     {.Method = "POST",
