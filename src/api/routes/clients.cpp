@@ -5,6 +5,7 @@
 #include "api/routes/tables.h"
 #include "base/text.h"
 #include "model/clients/renewal_preview.h"
+#include "model/clients/sent.h"
 #include "store/clients/external_links.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
@@ -176,7 +177,7 @@ Answer orPending(const Services& panel, const Ids& inboundIds) {
 }
 
 struct AddedClient {
-  std::string Outcome;  // see changes::JoinReport
+  std::string Outcome;
   Ids Joined;
   bool NodePending = false;  // the change has not reached a node yet
 
@@ -201,19 +202,6 @@ Answer addClient(const Services& panel, web::Request& request) {
                      .NodePending = store::AnyNodePending(panel.Storage.Database, client.InboundIds)};
 }
 
-struct ClientUpdateForm : Client {
-  std::optional<std::int64_t> LimitHwid;
-
-  static std::span<const Field> Fields() {
-    static const std::vector<Field> fields = [] {
-      std::vector<Field> fields(Client::Fields().begin(), Client::Fields().end());
-      fields.push_back(Key<&ClientUpdateForm::LimitHwid>("limitHwid"));
-      return fields;
-    }();
-    return fields;
-  }
-};
-
 Ids inboundIdsOf(const web::Request& request) {
   Ids ids;
   for (const std::string& part : Split(request.Query("inboundIds"), ','))
@@ -222,7 +210,7 @@ Ids inboundIdsOf(const web::Request& request) {
 }
 
 Answer updateClient(const Services& panel, web::Request& request) {
-  auto form = TRY(ReadJsonBody<ClientUpdateForm>(request));
+  auto form = TRY(ReadJsonBody<SentClient>(request));
   const changes::Sender sender = TRY(SenderOf(panel, request));
   const auto stored = [&] { return store::GetRecordByEmail(panel.Storage.Database, emailOf(request)); };
   if (sender == changes::Sender::Panel) TRY(TakeAsMeant(form, stored));
@@ -324,6 +312,11 @@ constexpr const char* clientExample =
     R"({"client":{"id":1,"email":"ann","subId":"k3j5","enable":true},"inboundIds":[1,3],"externalLinks":[],)"
     R"("usedTraffic":0,"tunnelAllowedIPs":{"3":"10.0.0.2/32"}})";
 
+constexpr const char* wholeClient =
+    R"({"email": "anna", "subId": "k3j5x8", "enable": true, "totalGB": 53687091200, "expiryTime": 1924992000000,)"
+    R"( "limitIp": 3, "limitHwid": 0, "tgId": 0, "group": "", "comment": "", "flow": "", "reset": 0,)"
+    R"( "resetDay": 0, "resetWeekday": 0, "resetMax": 0, "trafficReset": "never", "trafficResetDay": 1})";
+
 constexpr Route clientRoutes[] = {
     {.Method = "GET",
      .Pattern = "/clients/list",
@@ -351,7 +344,7 @@ constexpr Route clientRoutes[] = {
      .Handler = getClient,
      .Failed = cantReadClients,
      .Summary = "Read a client with all that belongs to it",
-     .Reply = {.Example = clientExample}},
+     .Reply = Shape<ClientDetails>(clientExample)},
     {.Method = "GET",
      .Pattern = "/clients/get/subId/:subId",
      .Handler = getBySubId,
@@ -413,9 +406,11 @@ constexpr Route clientRoutes[] = {
      .Handler = updateClient,
      .Succeeded = clientUpdated,
      .Failed = WentWrong,
-     .Summary = "Replace the values of a client, which count on all inbounds. Only flow, tunnel keys and "
-                "addresses can be given to some inbounds alone",
-     .Body = Shape<ClientUpdateForm>(R"({"email": "anna", "enable": true, "totalGB": 53687091200})"),
+     .Summary =
+         "Replace a client: most values that the call leaves out are cleared. So send all of the "
+         "\"client\" that /clients/get shows, with your changes. They count on all inbounds; inboundIds "
+         "are those that get the flow, tunnel keys and addresses",
+     .Body = Shape<SentClient>(wholeClient),
      .Query = "inboundIds"},
     {.Method = "POST",
      .Pattern = "/clients/del/:email",

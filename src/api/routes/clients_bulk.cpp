@@ -197,7 +197,9 @@ constexpr Route bulkClientRoutes[] = {
      .Pattern = "/clients/bulkCreate",
      .Handler = createClients,
      .Failed = WentWrong,
-     .Summary = "Create many clients. Those who exist join the inbounds that they lack",
+     .Summary =
+         "Create many clients. Those who exist join the inbounds that they lack; \"clients\" tells what "
+         "was done with each",
      .Body = ListShape<ClientCreatePayload>(R"([{"client": {"email": "ben"}, "inboundIds": [1]}])"),
      .Reply = Shape<changes::BulkCreateResult>()},
     {.Method = "POST",

@@ -6,6 +6,7 @@
 #include "api/frame/forms.h"
 #include "api/frame/typed.h"
 #include "api/routes/tables.h"
+#include "model/clients/rules.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/import.h"
@@ -86,7 +87,10 @@ void dropZeroNode(Inbound& inbound) {
 Answer addInbound(const Services& panel, web::Request& request) {
   Inbound inbound = TRY(ReadBody<Inbound>(request));
   const changes::Sender sender = TRY(SenderOf(panel, request));
-  if (sender == changes::Sender::Panel) TRY(TakeAsMeant(inbound));
+  if (sender == changes::Sender::Panel) {
+    TRY(TakeAsMeant(inbound));
+    TRY(CheckGivenEnd(inbound.ExpiryTime, 0));
+  }
   inbound.UserId = TRY(userOf(panel, request));
   dropZeroNode(inbound);
   return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), sender));
@@ -241,7 +245,7 @@ constexpr Route inboundRoutes[] = {
      .Handler = listSlim,
      .Failed = cantReadInbounds,
      .Summary = "The same with short entries for clients; with bare=1 only their number, as clientCount",
-     .Reply = ListShape<Inbound>(),
+     .Reply = ListShape<store::BareInbound>(),
      .Query = "bare"},
     {.Method = "GET",
      .Pattern = "/inbounds/options",
@@ -294,7 +298,7 @@ constexpr Route inboundRoutes[] = {
      .Summary =
          "Change an inbound; its clients and whether it is on stay. With bare=1 the answer has no clients",
      .Body = Shape<Inbound>(inboundExample),
-     .Reply = Shape<Inbound>(),
+     .Reply = Shape<store::BareInbound>(),
      .Query = "bare",
      .ListsIssues = true},
     {.Method = "POST",

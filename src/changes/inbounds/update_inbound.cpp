@@ -5,6 +5,7 @@
 #include "changes/inbounds/incoming_clients.h"
 #include "changes/inbounds/replace_in_core.h"
 #include "changes/inbounds/share_address.h"
+#include "model/clients/rules.h"
 #include "model/inbounds/repairs.h"
 #include "model/inbounds/settings.h"
 #include "model/inbounds/tags.h"
@@ -133,8 +134,12 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
   inbound.NodeID = old.NodeID;
   const std::string shareAddress = LegacyMtprotoShareAddr(inbound);
   TRY(draft.Complete(sources_.Database, oldSettings.Root()));
-  if (sender == Sender::Panel) TRY(checkCertificates(old, inbound));
-  else TRY(CheckSentClients({old.Protocol, oldSettings}, draft));
+  if (sender == Sender::Panel) {
+    TRY(CheckGivenEnd(inbound.ExpiryTime, old.ExpiryTime));
+    TRY(checkCertificates(old, inbound));
+  } else {
+    TRY(CheckSentClients({old.Protocol, oldSettings}, draft));
+  }
   if (old.NodeID && inbound.Protocol != old.Protocol)
     TRY(store::CheckNodeCanHostProtocol(sources_.Database, *old.NodeID, inbound.Protocol));
 

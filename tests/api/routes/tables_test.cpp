@@ -145,11 +145,11 @@ TEST(RoutesTest, DescribesBodiesAndParameters) {
     EXPECT_TRUE(document.at("components").at("responses").as_object().contains(status));
   }
   EXPECT_EQ(change.at("parameters").as_array().size(), 3u);
-  EXPECT_EQ(
-      CompactJson(change.at("requestBody").at("content").at("application/json").at("schema")),
-      R"({"type":"object","properties":{"kind":{"type":"string","enum":["a","b"]},)"
-      R"("ids":{"type":"array","items":{"type":"integer"},"nullable":true},"parts":{"type":"array","items":)"
-      R"({"type":"object","properties":{"share":{"type":"number"}}}}}})");
+  EXPECT_EQ(CompactJson(change.at("requestBody").at("content").at("application/json").at("schema")),
+            R"({"type":"object","properties":{"kind":{"type":"string","enum":["a","b"]},)"
+            R"("ids":{"type":"array","items":{"type":"integer","format":"int64"},"nullable":true},)"
+            R"("parts":{"type":"array","items":)"
+            R"({"type":"object","properties":{"share":{"type":"number"}}}}}})");
   const auto replyOf = [](const json::value& operation) {
     return operation.at("responses").at("200").at("content").at("application/json").at("schema");
   };
