@@ -45,8 +45,10 @@ void Charge::SettleTraffic() {
 }
 
 bool Charge::BookCoreTraffic() {
-  const bool booked =
-      logged(inboundsFailed, sources_.Writer.Run([this](store::Write& write) { return addUnbooked(write); }));
+  const bool booked = logged(inboundsFailed, sources_.Writer.Run([this](store::Write& write) {
+    write.MustLast = false;
+    return addUnbooked(write);
+  }));
   return bookOutbounds() && booked;
 }
 
@@ -64,6 +66,7 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
   TrafficBatch batch;
   const store::Writer::Work writes[] = {
       [&](store::Write& write) {
+        write.MustLast = false;
         write.OnCommit([&] { isCounted = true; });
         return count(write);
       },
@@ -96,6 +99,7 @@ Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<Cli
   if (starts.empty()) return {};
   // The traffic counts even if the start fails; the client then starts with its next traffic.
   const auto batch = std::make_shared<TrafficBatch>();
+  write.MustLast = true;
   const Result<void> started = db::Savepoint(write, [&]() -> Result<void> {
     TRY(StartDelayedClients(write, starts, *batch));
     return batch->Store(write);
@@ -119,6 +123,7 @@ Result<void> Charge::addUnbooked(store::Write& write) {
 bool Charge::bookOutbounds() {
   core::TrafficCounters& counters = sources_.Xray.Counters();
   const auto addOwed = [&](store::Write& write) -> Result<void> {
+    write.MustLast = false;
     TRY(booking_.Resolve(write));
     const core::CoreTraffic owed{.Tags = counters.Unbooked().Tags};
     store::TrafficSums sums;
@@ -137,6 +142,7 @@ Result<void> Charge::enforceLimits(store::Write& write, TrafficBatch& batch) {
   if (const auto done = DisableInvalidClients(write, batch); !done)
     return Wrap(done.error(), "disable invalid clients");
   if (const auto done = SwitchInbounds(write, batch); !done) return Wrap(done.error(), "switch inbounds");
+  write.MustLast = batch.HasChanges();
   write.OnCommit([this, &batch] { tellCore(batch); });
   return batch.Store(write);
 }
