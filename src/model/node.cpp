@@ -40,6 +40,7 @@ std::span<const Field> Node::Fields() {
       Column<&Node::LastError>("last_error", "lastError"),
       Column<&Node::XrayState>("xray_state", "xrayState"),
       Column<&Node::XrayError>("xray_error", "xrayError"),
+      Column<&Node::ClockAheadSecs>("clock_ahead_secs", "clockAheadSecs").OmitEmpty(),
       Column<&Node::ConfigDirty>("config_dirty", "configDirty"),
       Column<&Node::ConfigDirtyAt>("config_dirty_at", "configDirtyAt"),
       Column<&Node::InboundsAdoptedAt>("inbounds_adopted_at", nullptr),
@@ -97,6 +98,7 @@ std::span<const Field> NodeHeartbeat::Fields() {
       Column<&Beat::LastError>("last_error", "error"),
       Column<&Beat::XrayState>("xray_state", "xrayState"),
       Column<&Beat::XrayError>("xray_error", "xrayError"),
+      Column<&Beat::ClockAheadSecs>("clock_ahead_secs", "clockAheadSecs").OmitEmpty(),
   };
   return fields;
 }

@@ -7,9 +7,11 @@
 #include "api/frame/typed.h"
 #include "api/routes/tables.h"
 #include "model/clients/rules.h"
+#include "runtime/node/headers.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/import.h"
+#include "store/nodes/sync_marks.h"
 #include "store/traffic/masters.h"
 #include "store/views/inbound_lists.h"
 #include "store/views/inbound_options.h"
@@ -41,13 +43,18 @@ bool wantsBare(const web::Request& request) { return request.Query("bare") == "1
 
 // Reads ---------------------------------------------------------------------------------------------------
 
-// A master takes what the list lacks as deleted, unless the header says that it is from another database.
+// A master takes what the list lacks as deleted, unless the headers say that it is from another database, or
+// from an older copy of this one.
 Answer listInbounds(const Services& panel, web::Request& request) {
   if (wantsBare(request)) return TRY(listsOf(panel).GetBareInbounds(TRY(userOf(panel, request))));
+  const std::string master(request.GetHeader(runtime::MasterHeader));
+  const std::string mark = master.empty() ? "" : TRY(store::MarkOfMaster(panel.Storage.Database, master));
   const auto inbounds = TRY(listsOf(panel).GetInbounds(TRY(userOf(panel, request))));
   web::Response response = Envelope(true, "", ToJson(inbounds));
   response.Headers.push_back(
       {"X-kor-Data-Id", TRY(store::DataId(panel.Storage.Database, panel.Storage.Writer))});
+  if (!master.empty())
+    response.Headers.push_back({runtime::MarkHeader, mark.empty() ? runtime::NoMark : mark});
   return panel.Nodes.Reports.Shortened(request, std::move(response));
 }
 
@@ -104,8 +111,11 @@ Answer updateInbound(const Services& panel, web::Request& request) {
   if (sender == changes::Sender::Panel)
     TRY(TakeAsMeant(inbound, [&] { return store::GetInbound(panel.Storage.Database, id); }));
   dropZeroNode(inbound);
-  Inbound stored = TRY(panel.Changes.Inbounds.UpdateInbound(std::move(inbound), sender));
-  if (wantsBare(request)) return store::WithoutClients(std::move(stored));
+  auto stored = panel.Changes.Inbounds.UpdateInbound(std::move(inbound), sender,
+                                                     std::string(request.GetHeader(runtime::StateHeader)));
+  if (!stored && stored.error().Is(changes::StateChanged))
+    return web::Response{.Status = 409, .Body = stored.error().Text};
+  if (stored && wantsBare(request)) return store::WithoutClients(*std::move(stored));
   return stored;
 }
 
@@ -219,6 +229,24 @@ struct TrafficPush {
     return fields;
   }
 };
+
+struct MarkForm {
+  std::string MasterGuid;
+  std::string Mark;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&MarkForm::MasterGuid>("masterGuid").Must("required,max=64"),
+                                       Key<&MarkForm::Mark>("mark").Must("required,max=64")};
+    return fields;
+  }
+};
+
+Answer leaveMark(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<MarkForm>(request));
+  TRY(panel.Storage.Writer.Run(
+      [&](store::Write& write) { return store::LeaveMark(write, form.MasterGuid, form.Mark); }));
+  return Nothing();
+}
 
 Answer pushClientTraffics(const Services& panel, web::Request& request) {
   const auto push = TRY(ReadJsonBody<TrafficPush>(request));
@@ -377,6 +405,13 @@ constexpr Route inboundRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Tell a node what its master counted for clients",
      .Body = Shape<TrafficPush>()},
+    {.Method = "POST",
+     .Pattern = "/inbounds/mark",
+     .Scopes = NodeSync,
+     .Handler = leaveMark,
+     .Failed = WentWrong,
+     .Summary = "Leave a mark by which a master recognizes an older copy of the node's database",
+     .Body = Shape<MarkForm>()},
 };
 
 }  // namespace

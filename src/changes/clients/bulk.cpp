@@ -77,7 +77,7 @@ Result<BulkDeleteResult> BulkClients::bulkDelete(const ClientLocks::Turn&, const
     const auto finish = [&](store::Write& write) -> Result<void> {
       const std::vector<ClientRecord> leaving = selection.Remaining();
       if (leaving.empty()) return {};
-      write.OnCommit([this, deleted = EmailsOf(leaving)] { tombstones_.Add(deleted); });
+      write.OnCommit([this, leaving] { tombstones_.Add(leaving); });
       return store::DeleteClientRecords(
           write, leaving, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
     };

@@ -112,7 +112,7 @@ Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffi
     };
     const auto finish = [&](store::Write& write) -> Result<void> {
       if (!leaving.empty()) {
-        write.OnCommit([&] { tombstones_.Add({email}); });
+        write.OnCommit([&] { tombstones_.Add(leaving); });
         return store::DeleteClientRecords(
             write, leaving, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
       }

@@ -43,6 +43,8 @@ struct BulkDelInboundResult {
   static std::span<const Field> Fields();
 };
 
+inline constexpr ErrorKind StateChanged;
+
 class Inbounds {
  public:
   struct Sources {
@@ -74,8 +76,10 @@ class Inbounds {
 
   // Returns the inbound as stored. Its node, owner and counters never change; its clients and enabled state
   // change only if a master is the sender. Clients that a master takes off their last inbound are deleted
-  // after a while. Fails with db::NotFound if there is no such inbound.
-  Result<Inbound> UpdateInbound(Inbound inbound, Sender sender);
+  // after a while. Fails with db::NotFound if there is no such inbound, and with StateChanged if `state` is
+  // neither
+  // "" nor the inbound's runtime::StateOf: the sender doesn't know what it would overwrite.
+  Result<Inbound> UpdateInbound(Inbound inbound, Sender sender, const std::string& state = "");
 
   // The inbound's clients stay in the directory. Idempotent: for an unknown id it deletes any leftover rows.
   Result<void> DelInbound(std::int64_t id);
@@ -118,7 +122,8 @@ class Inbounds {
 
   Result<void> replace(store::Write& write, const Inbound& old, const SettingsDocument& oldSettings,
                        Draft& draft, const Surroundings& surroundings);
-  Result<Inbound> update(Inbound wanted, Sender sender, std::vector<std::int64_t>& masters);
+  Result<Inbound> update(Inbound wanted, Sender sender, const std::string& state,
+                         std::vector<std::int64_t>& masters);
   void applyUpdate(const Inbound& old, const Inbound& inbound);
   void applySpread(const std::vector<Inbound>& inbounds);
   void applyFallbacks(std::int64_t id);

@@ -14,6 +14,7 @@
 #include "model/stream/checks.h"
 #include "model/stream/rules.h"
 #include "runtime/forms.h"
+#include "runtime/node/inbound_form.h"
 #include "store/clients/deletion.h"
 #include "store/directory/commit.h"
 #include "store/inbounds/fallbacks.h"
@@ -110,9 +111,9 @@ Result<void> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const I
 
 }  // namespace
 
-Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
+Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender, const std::string& state) {
   std::vector<std::int64_t> masters;
-  auto updated = update(std::move(wanted), sender, masters);
+  auto updated = update(std::move(wanted), sender, state, masters);
   applyFallbacksOf(masters);
   if (!updated || updated->EndedBy.empty()) return updated;
   hooks_.EnforceLimits();
@@ -120,7 +121,8 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
 }
 
 // `masters` receives the inbounds whose fallbacks lead to a new address.
-Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std::int64_t>& masters) {
+Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::string& state,
+                                 std::vector<std::int64_t>& masters) {
   const std::int64_t id = wanted.Id;
   auto drafted = Draft::Of(std::move(wanted));
   const bool bringsClients = drafted && sender == Sender::Master;
@@ -150,6 +152,8 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
   masters = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<std::vector<std::int64_t>> {
     // Read again: traffic accounting changes the row without the inbound's lock.
     old = TRY(store::GetInboundForUpdate(write, inbound.Id));
+    if (!state.empty() && state != runtime::StateOf(old))
+      return FailAs(StateChanged, "inbound {} has been changed meanwhile", old.Tag);
     TRY(oldSettings.Rebase(old.Settings.Text));
     if (sender == Sender::Panel) {
       inbound.Enable = old.Enable;

@@ -102,6 +102,7 @@ void Disconnector::addBack(runtime::Runtime& core, const Inbound& inbound, std::
     }
   };
   const auto checked = sources_.Writer.Run([&](store::Write& write) -> Result<void> {
+    write.MustLast = false;
     const auto disabled = TRY(store::DisabledOnInbound(write, inbound.Id, emails));
     write.OnCommit([&add, disabled] { add(disabled); });
     return {};

@@ -11,6 +11,7 @@
 #include "nodes/sync/pairs.h"
 #include "nodes/sync/plan.h"
 #include "runtime/forms.h"
+#include "runtime/node/inbound_form.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
 #include "store/nodes/marks.h"
@@ -72,9 +73,13 @@ class Reconcile {
 
   void note(const Result<void>& done, const char* what, std::int64_t inboundId, const std::string& tag) {
     if (done) return;
+    done_.Pending.insert(inboundId);
+    if (done.error().Is(runtime::ChangedOnNode)) {  // it is merged before the next attempt
+      done_.IsOvertaken = true;
+      return;
+    }
     done_.Refusals.push_back(Wrap(done.error(), "{} {}", what, Quoted(tag)).value());
     done_.Reasons.push_back({inboundId, done.error().Text});
-    done_.Pending.insert(inboundId);
   }
 
   // A change that was made and pushed meanwhile may have reached the node before something older from here.
@@ -152,11 +157,20 @@ class Reconcile {
       remote_.NotePushed(inbound, tag);
       return {};
     }
-    if (!TRY(remote_.Push(context, there.Id, inbound, tag))) return {};
+    if (!TRY(remote_.Push(context, there.Id, inbound, tag, stateSeen(inbound.Id)))) return {};
     owners_.erase(there.Tag);
     owners_[tag] = place.Id;
     pushed_.push_back(place.Id);
     return {};
+  }
+
+  // Returns what the push may overwrite, or "" if nothing is known of it.
+  std::string stateSeen(std::int64_t inboundId) const {
+    const SeenInbound* seen = seenOf(inboundId);
+    auto there = FromJson<Inbound>(seen ? seen->Form : "");
+    if (!there) return "";
+    there->Settings.Text = seen->Settings;
+    return runtime::StateOf(*there);
   }
 
   // Whether the node has reported exactly what it is to have, as after a call whose answer came too late. A
