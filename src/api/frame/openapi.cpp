@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "model/clients/client.h"
 #include "model/traffic/ips.h"
+#include "net/served_certificates.h"
 
 namespace api {
 namespace {
@@ -40,6 +41,7 @@ json::object schemaByName(std::string_view name) {
     return {{"type", "object"}, {"additionalProperties", listOf(typed("string"))}};
   if (name == "keepAlive") return {{"oneOf", json::array{typed("integer"), typed("string")}}};
   if (name == "settings" || name == "streamSettings" || name == "sniffing") return typed("object");
+  if (name == "certificates") return listOf(schemaOf(KindOf<net::ServedCertificate>()));
   if (name == "forwardedPorts") return typed("string");
   if (name == "ips") return listOf(schemaOf(KindOf<ClientIpEntry>()));
   return {};

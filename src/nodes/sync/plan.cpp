@@ -36,7 +36,7 @@ void takePushed(const Inbound& from, Inbound& to) {
 
 bool isSame(const Inbound& a, const Inbound& b) {
   return isPushedAlike(a, b) && a.Up == b.Up && a.Down == b.Down && a.OriginNodeGuid == b.OriginNodeGuid &&
-         a.LastTrafficResetTime == b.LastTrafficResetTime;
+         a.LastTrafficResetTime == b.LastTrafficResetTime && a.Certificates == b.Certificates;
 }
 
 class InboundPlanner {
@@ -228,6 +228,7 @@ Result<void> InboundPlanner::planInbound(std::size_t index) {
   Inbound next = stored;
   takeCounters(reported.Inbound, next);
   next.OriginNodeGuid = here_.OriginOf(reported.Inbound);
+  if (!reported.Inbound.Certificates.Text.empty()) next.Certificates = reported.Inbound.Certificates;
   if (view_.IsOpen[index]) {
     takeFields(view_.MayBeBehind ? changedThere(stored, reported.Inbound) : reported.Inbound, next);
     const std::size_t changed = plan_.Entries.size();
