@@ -64,7 +64,8 @@ subscription::Site::Sources subscriptionSources(wiring::Wings& wings, const web:
           .Devices = wings.Changes.Devices,
           .Fetches = wings.Subscriptions.Fetches,
           .FrontEnd = frontEnd,
-          .IsAnyOnline = isAnyOnline};
+          .IsAnyOnline = isAnyOnline,
+          .Certificates = wings.Changes.Certificates};
 }
 
 }  // namespace

@@ -41,7 +41,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
             .Restart = hooks.Restart,
             .Replace = hooks.Replace,
             .GetTroubles = hooks.GetTroubles}),
-      Subscriptions(Storage, Outside),
+      Subscriptions(Storage, Outside, Host),
       Runtime(Storage, Servers, Core, Outside),
       Changes(Storage, Servers, Core, router ? *router : Runtime.Router,
               {.CoreMayLack = [this](auto& what, auto haste) { Core.Xray.MayLack(what, haste); },

@@ -3,6 +3,7 @@
 #include "base/environment.h"
 #include "base/text.h"
 #include "model/traffic/ips.h"
+#include "net/served_certificates.h"
 
 namespace api {
 namespace {
@@ -54,6 +55,7 @@ json::object schemaByName(std::string_view name) {
   if (name == "allowedIPsByInbound") return mapOf(listOf(typed("string")));
   if (name == "keepAlive") return {{"oneOf", json::array{integer(), typed("string")}}};
   if (name == "settings" || name == "streamSettings" || name == "sniffing") return mapOf({});
+  if (name == "certificates") return listOf(schemaOf(KindOf<net::ServedCertificate>()));
   if (name == "forwardedPorts") return typed("string");
   return {};
 }

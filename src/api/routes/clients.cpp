@@ -145,7 +145,8 @@ Answer getClientLinks(const Services& panel, web::Request& request) {
 Answer generateHappLink(const Services& panel, web::Request& request) {
   const auto id = PathId(request);
   if (!id || *id <= 0) return Fail("happ link unavailable");
-  auto link = panel.Subscriptions.Happ.Generate(request.Caller, *id, std::string(request.GetHeader("Host")));
+  const std::string host = TRY(panel.Subscriptions.Collector.PublicHostOf(GetRequestHost(panel, request)));
+  auto link = panel.Subscriptions.Happ.Generate(request.Caller, *id, host);
   if (!link && link.error().Is(subscription::HappSourceTooLong))
     return Envelope(false, "happ_source_too_long");
   const std::string encrypted = TRY(std::move(link));

@@ -13,6 +13,7 @@
 #include "wiring/control.h"
 #include "wiring/host.h"
 #include "wiring/storage.h"
+#include "wiring/subscriptions.h"
 
 namespace api {
 namespace {
@@ -29,7 +30,8 @@ Answer getAllSetting(const Services& panel, web::Request&) {
 }
 
 Answer getDefaultSettings(const Services& panel, web::Request& request) {
-  return json::value(TRY(panel.Storage.Settings.GetDefaultSettings(std::string(request.GetHeader("Host")))));
+  return json::value(TRY(panel.Storage.Settings.GetDefaultSettings(
+      TRY(panel.Subscriptions.Collector.PublicHostOf(GetRequestHost(panel, request))))));
 }
 
 Answer getFactoryDefaults(const Services& panel, web::Request&) {

@@ -23,6 +23,7 @@
 #include "core/template/template.h"
 #include "core/trial/trials.h"
 #include "model/inbounds/inbound.h"
+#include "net/served_certificates.h"
 #include "runtime/runtime.h"
 #include "store/directory/sync.h"
 #include "store/inbounds/ports.h"
@@ -57,6 +58,7 @@ class Inbounds {
     runtime::Router& Router;
     InboundLocks& Locks;
     changes::ClientLocks& ClientLocks;
+    net::ServedCertificates& Certificates;
 
     // Returns what the host lacks to serve AmneziaWG inbounds in its kernel. May take 20 s.
     std::function<std::vector<std::string>()> KernelModeLacks = [] { return std::vector<std::string>(); };
@@ -98,6 +100,11 @@ class Inbounds {
   // Like ResetInboundTraffic, for all inbounds and all nodes.
   Result<void> ResetAllTraffics();
 
+  // Looks whether certificates of this panel's inbounds were renewed, or have lost or won an authority, and
+  // has subscriptions tell it. Apps that pin a certificate need the new one at once, so the core gets it,
+  // too, which else reads its files every hour.
+  void FollowCertificates();
+
   // Replaces the inbound's fallbacks: the destinations of connections that are not its own.
   Result<void> SetFallbacks(std::int64_t id, std::vector<InboundFallback> fallbacks);
 
@@ -129,6 +136,9 @@ class Inbounds {
   void applyFallbacks(std::int64_t id);
   void applyFallbacksOf(const std::vector<std::int64_t>& masters);
   void renameTag(const std::string& from, const std::string& to);
+
+  void noteCertificates(Inbound& inbound) const;
+  Result<void> followCertificates(std::int64_t id);
 
   using NodeAction = std::function<void()>;  // deletes the inbound on its node; empty if not needed
   Result<NodeAction> remove(std::int64_t id, std::vector<std::int64_t>& masters);

@@ -1,3 +1,4 @@
+#include "base/json_members.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "changes/inbounds/certificates.h"
@@ -48,6 +49,7 @@ void keepStored(const Inbound& old, Inbound& inbound) {
   inbound.EndedBy = inbound.Enable == old.Enable ? old.EndedBy : "";
   inbound.NodeID = old.NodeID;
   inbound.OriginNodeGuid = old.OriginNodeGuid;
+  inbound.Certificates = old.Certificates;
 }
 
 Result<void> fitClients(store::Write& write, const Earlier& earlier, Draft& draft) {
@@ -94,11 +96,26 @@ Result<void> dismiss(store::Write& write, const std::vector<Client>& leaving,
   return store::MakeWayFor(write, joining);
 }
 
-// Returns the inbounds whose fallbacks follow this one's address, if that has changed.
-Result<std::vector<std::int64_t>> movedMasters(db::Handle& handle, const Inbound& old, const Draft& draft) {
-  const bool moved = old.Listen != draft.Inbound.Listen || old.Port != draft.Inbound.Port ||
-                     AcceptsProxyProtocol(streamOf(old)) != AcceptsProxyProtocol(draft.Stream);
-  return moved ? store::FollowingMasters(handle, old.Id) : std::vector<std::int64_t>();
+// Returns the path that a fallback compares, or "" for a transport that has none.
+std::string requestPathOf(const json::value& stream) {
+  const std::string_view path =
+      FindText(At(stream, fmt::format("{}Settings", FindText(stream, "network"))), "path");
+  return std::string(path.substr(0, path.find('?')));
+}
+
+// Has the fallbacks to this inbound follow its path. Returns the inbounds whose fallbacks have changed by
+// that or by a new address.
+Result<std::vector<std::int64_t>> moveFallbacks(store::Write& write, const Inbound& old, const Draft& draft) {
+  const json::value before = streamOf(old);
+  const std::string from = requestPathOf(before), to = requestPathOf(draft.Stream);
+  std::vector<std::int64_t> masters;
+  if (!from.empty() && !to.empty() && from != to)
+    masters = TRY(store::MoveFallbackPath(write, old.Id, from, to));
+  if (old.Listen != draft.Inbound.Listen || old.Port != draft.Inbound.Port ||
+      AcceptsProxyProtocol(before) != AcceptsProxyProtocol(draft.Stream))
+    for (const std::int64_t master : TRY(store::FollowingMasters(write, old.Id)))
+      if (std::ranges::count(masters, master) == 0) masters.push_back(master);
+  return masters;
 }
 
 Result<void> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const Inbound& old,
@@ -167,7 +184,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::strin
     TRY(dismiss(write, leaving, joining));
     TRY(verdict);
     TRY(store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress));
-    return movedMasters(write, old, draft);
+    return moveFallbacks(write, old, draft);
   }));
   hooks_.InvalidateSubData();
 
@@ -194,6 +211,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   if (inbound.Tag == old.Tag && hasAutomaticTag(old, oldSettings)) inbound.Tag.clear();
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
   draft.Finish();
+  noteCertificates(inbound);
 
   TRY(store::SaveInbound(write, inbound));
   TRY(store::RenameManagedTag(write, old.Tag, inbound.Tag));

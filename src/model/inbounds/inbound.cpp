@@ -44,6 +44,7 @@ std::span<const Field> Inbound::Fields() {
       Column<&Inbound::ShareAddr>("share_addr", "shareAddr"),
       Column<&Inbound::DisableFlow>("disable_flow", "disableFlow"),
       Column<&Inbound::OriginNodeGuid>("origin_node_guid", "originNodeGuid").OmitEmpty(),
+      Column<&Inbound::Certificates>("certificates", "certificates").OmitEmpty(),
       Nested<&Inbound::ClientStats>("clientStats"),
       Nested<&Inbound::FallbackParent>("fallbackParent").OmitEmpty(),
   };

@@ -41,6 +41,7 @@ struct Inbound {
   std::string ShareAddr;
   bool DisableFlow = false;
   std::string OriginNodeGuid;  // the panel it was adopted from
+  RawJson Certificates;  // what its server shows to clients, see model/inbounds/certificates.h
 
   // Loaded on request, never written with the inbound.
   std::vector<ClientTraffic> ClientStats;

@@ -37,7 +37,7 @@ void takePushed(const Inbound& from, Inbound& to) {
 
 bool isSame(const Inbound& a, const Inbound& b) {
   return isPushedAlike(a, b) && a.Up == b.Up && a.Down == b.Down && a.OriginNodeGuid == b.OriginNodeGuid &&
-         a.LastTrafficResetTime == b.LastTrafficResetTime;
+         a.LastTrafficResetTime == b.LastTrafficResetTime && a.Certificates == b.Certificates;
 }
 
 class InboundPlanner {
@@ -226,6 +226,7 @@ Result<void> InboundPlanner::planInbound(InboundRow& row) {
   Inbound next = stored;
   takeCounters(there, next);
   next.OriginNodeGuid = here_.OriginOf(there);
+  if (!there.Certificates.Text.empty()) next.Certificates = there.Certificates;
   if (row.IsOpen) {
     takeFields(view_.MayBeBehind ? changedThere(row) : there, next);
     const std::size_t changed = plan_.Entries.size();

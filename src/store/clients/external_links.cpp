@@ -83,6 +83,16 @@ Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
   return SetExternalLinksForRecord(write, TRY(GetRecordByEmail(write, email)).Id, links);
 }
 
+Result<std::vector<ExternalSubscription>> ListExternalSubscriptions(db::Handle& handle) {
+  std::vector<ExternalSubscription> subscriptions;
+  for (auto& [url, enabled, delivered] : TRY((handle.Query<std::string, std::int64_t, std::int64_t>(
+           "SELECT TRIM(value), MAX(CASE WHEN enable THEN 1 ELSE 0 END), "
+           "MAX(CASE WHEN last_fetch_at > 0 AND COALESCE(last_fetch_error, '') = '' THEN 1 ELSE 0 END) "
+           "FROM client_external_links WHERE kind = 'subscription' GROUP BY TRIM(value) ORDER BY 1"))))
+    subscriptions.push_back({std::move(url), enabled > 0, delivered > 0});
+  return subscriptions;
+}
+
 Result<void> RecordExternalSubscriptionFetch(Write& write, const std::string& url, const std::string& error) {
   TRY(
       write.Execute("UPDATE client_external_links SET last_fetch_at = ?, last_fetch_error = ? "

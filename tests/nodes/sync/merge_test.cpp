@@ -337,6 +337,21 @@ TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
   }
 }
 
+TEST_P(MergeTest, KnowsTheCertificatesThatTheNodeShowsAndKeepsThemFromAnOlderOne) {
+  Inbound there = reported("web", 443, {});
+  const auto stored = [&] {
+    return Database().Query<std::string>("SELECT COALESCE(certificates, '') FROM inbounds").value().at(0);
+  };
+  for (const char* shown : {"", R"([{"sha256":"aa"}])", R"([{"sha256":"bb"}])"}) {
+    there.Certificates.Text = shown;
+    EXPECT_EQ(merge({there}), "");
+    EXPECT_EQ(stored(), shown);
+  }
+  there.Certificates.Text.clear();
+  EXPECT_EQ(merge({there}), "");
+  EXPECT_EQ(stored(), R"([{"sha256":"bb"}])");
+}
+
 TEST_P(MergeTest, FollowsInboundsWhoseTagHasChangedAndMixesUpNone) {
   const std::string prefixed = fmt::format("n{}-web", node_->Node().Id);
   EXPECT_EQ(merge({reported("tcp", 443, {{"ann"}}), reported("web", 444, {{"bob"}})}), "");
