@@ -102,13 +102,14 @@ TEST_F(XrayMetricsTest, AllOutboundsOfAProviderMakeOneEvent) {
   for (int time = 1; time <= 3; ++time) {
     std::string page;
     for (int i = 100; i < 250; ++i)
-      page += fmt::format(R"({}"p{}":{{"alive":false,"delay":-1,"last_try_time":{}}})", page.empty() ? "" : ",",
-                          i, time);
+      page += fmt::format(R"({}"p{}":{{"alive":false,"delay":-1,"last_try_time":{}}})",
+                          page.empty() ? "" : ",", i, time);
     Observe(("{" + page + "}").c_str());
     metrics.Sample(1);
   }
-  EXPECT_THAT(events,
-              ElementsAre("outbound.down p100, p101, p102, p103, p104, p105, p106, p107, p108, p109 (+140) "));
+  EXPECT_THAT(
+      events,
+      ElementsAre("outbound.down p100, p101, p102, p103, p104, p105, p106, p107, p108, p109 (+140) "));
 }
 
 }  // namespace
