@@ -115,8 +115,9 @@ Answer updateInbound(const Services& panel, web::Request& request) {
                                                      std::string(request.GetHeader(runtime::StateHeader)));
   if (!stored && stored.error().Is(changes::StateChanged))
     return web::Response{.Status = 409, .Body = stored.error().Text};
-  if (stored && wantsBare(request)) return store::WithoutClients(*std::move(stored));
-  return stored;
+  TRY(stored);
+  if (wantsBare(request)) return store::WithoutClients(*std::move(stored));
+  return *std::move(stored);
 }
 
 struct InboundImportForm {
