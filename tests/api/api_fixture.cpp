@@ -44,7 +44,7 @@ void ApiTest::TearDown() {
   WiringTest::TearDown();
 }
 
-web::Response ApiTest::Send(web::Request request) { return api_->Router.Handle(request); }
+web::Response ApiTest::Handle(web::Request& request) { return api_->Router.Handle(request); }
 
 json::object ApiTest::Post(const std::string& path, const json::value& body) {
   return call("POST", path, CompactJson(body));

@@ -46,8 +46,9 @@ class ApiTest : public WiringTest {
   // as the functions above do, too.
   web::Response SendAsAdmin(const char* method, const std::string& path, const char* type, std::string body);
 
-  // Sends the request as it is, without adding a token.
-  web::Response Send(web::Request request);
+  // Answers the request as it is, without adding a token.
+  web::Response Send(web::Request request) { return Handle(request); }
+  web::Response Handle(web::Request& request);
 
   api::Services& Panel() { return api_->Services; }
   RecordingRouter& Runtime() { return api_->Runtime; }
