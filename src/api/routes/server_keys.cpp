@@ -1,8 +1,10 @@
 // Generates values for the inbound forms: ids, keys and certificate pins.
 #include "api/routes/tables.h"
 #include "base/random.h"
+#include "base/text.h"
 #include "host/cert_pins.h"
 #include "host/keys.h"
+#include "wiring/changes.h"
 #include "wiring/storage.h"
 
 namespace api {

@@ -43,12 +43,16 @@ Result<void> Inbounds::followCertificates(std::int64_t id) {
   const Inbound before = TRY(store::GetInbound(sources_.Database, id));
   Inbound now = before;
   noteCertificates(now);
+  if (!TryCertificates(now, nullptr))
+    return {};  // the new key is still to come, and until then the old pair serves
   if (now.Enable && IsServedByCore(now.Protocol) && needsItAtOnce(before, now)) {
     logger::Info("Inbound {} gets its new certificate", now.Tag);
     const auto local = TRY(sources_.Router.RuntimeFor(std::nullopt));
     const Inbound form = TRY(runtime::BuildInboundForLocalRuntime(sources_.Database, now));
-    if (const auto replaced = local->UpdateInbound(Context(), before, form); !replaced)
+    if (const auto replaced = local->UpdateInbound(Context(), before, form); !replaced) {
       logger::Debug("New certificate on {}: {}", local->Name(), replaced.error().Text);
+      hooks_.CoreMayLack("the new certificate of inbound " + now.Tag, Haste::Soon);
+    }
   }
   TRY(sources_.Writer.Run([&](store::Write& write) { return store::SaveCertificates(write, now); }));
   hooks_.InvalidateSubData();

@@ -470,6 +470,9 @@ TEST_P(InboundsTest, TellWhatTheirCertificatesAreAfterARenewalToo) {
   Inbounds().FollowCertificates();
   EXPECT_THAT(Calls(), IsEmpty());
 
+  renew({second.CertificatePem, first.KeyPem});
+  Inbounds().FollowCertificates();
+  EXPECT_EQ(shown().Sha256, hashOf(first)) << "its key is still to come";
   renew(second);
   Inbounds().FollowCertificates();
   EXPECT_EQ(shown().Sha256, hashOf(second));
