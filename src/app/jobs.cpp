@@ -8,6 +8,7 @@
 #include "base/logger.h"
 #include "core/watchdog.h"
 #include "host/log_files.h"
+#include "notify/telegram/reports/ended_clients.h"
 #include "notify/telegram/reports/nightly.h"
 #include "store/clients/deletion.h"
 #include "web/hub.h"
@@ -81,7 +82,7 @@ Scheduler::Job trafficResets(wiring::Wings& wings) {
 }
 
 Scheduler::Job clientAddresses(wiring::Wings& wings) {
-  return [&wings](const Context& context) { wings.Traffic.IpLimit.Run(context); };
+  return [&wings](const Context&) { wings.Traffic.IpLimit.Run(); };
 }
 
 Scheduler::Job ldapSync(wiring::Wings& wings) {
@@ -178,6 +179,16 @@ Scheduler::Job telegramReport(wiring::Notify& notify) {
   };
 }
 
+Scheduler::Job tellEndedClients(wiring::Storage& storage, wiring::Notify& notify) {
+  const auto ended = std::make_shared<notify::telegram::EndedClients>();
+  return [&storage, &notify, ended](const Context&) {
+    const auto news = ended->News(storage.Database);
+    if (news.empty()) return;
+    notify.Telegram.Run("ended clients",
+                        [news](const auto& tools) { notify::telegram::TellEnded(tools, news); });
+  };
+}
+
 Scheduler::Job forgetButtons(wiring::Notify& notify) {
   return [&notify](const Context&) {
     if (const auto bot = notify.Telegram.Running()) bot->Api.DropOldData();
@@ -247,7 +258,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 10s",
        .Run = followCertificates(wings.Changes.Inbounds),
        .FirstRun = Job::AtOnceToo},
-      {.Name = "client addresses", .Schedule = "@every 10s", .Run = clientAddresses(wings)},
+      {.Name = "client addresses", .Schedule = "@every 1s", .Run = clientAddresses(wings)},
       {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
       {.Name = "node traffic", .Schedule = "@every 5s", .Run = nodeTraffic(wings, hub)},
       {.Name = "outbound subscriptions",
@@ -271,6 +282,10 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@daily",
        .Setting = "tgRunTime",
        .Run = telegramReport(notify)},
+      {.Name = "ended clients",
+       .Schedule = "@every 10s",
+       .Run = tellEndedClients(wings.Storage, notify),
+       .FirstRun = Job::AtOnceToo},
       {.Name = "Telegram button memory", .Schedule = "@every 2m", .Run = forgetButtons(notify)},
       {.Name = "Discord notify",
        .Schedule = "@daily",

@@ -6,6 +6,7 @@
 #include "base/panic.h"
 #include "base/text.h"
 #include "base/unicode.h"
+#include "store/panel/sub_domains.h"
 #include "subscription/links/syntax.h"
 #include "subscription/serving/origin.h"
 #include "subscription/serving/request_log.h"
@@ -89,10 +90,12 @@ Result<std::shared_ptr<Site>> Site::Open(Sources sources, AllSetting settings) {
   Metadata metadata{.Title = settings.SubTitle, .Announce = settings.SubAnnounce};
   metadata.SupportUrl = TRY(sources.Settings.GetSubSupportUrl());
   if (settings.SubProfileMode == "custom") metadata.ProfileUrl = TRY(sources.Settings.GetSubProfileUrl());
-  return std::shared_ptr<Site>(new Site(std::move(sources), std::move(settings), std::move(metadata)));
+  auto domains = TRY(store::GetSubDomains(sources.Settings));
+  return std::shared_ptr<Site>(
+      new Site(std::move(sources), std::move(settings), std::move(metadata), std::move(domains)));
 }
 
-Site::Site(Sources sources, AllSetting settings, Metadata metadata)
+Site::Site(Sources sources, AllSetting settings, Metadata metadata, std::vector<std::string> domains)
     : sources_(std::move(sources)),
       settings_(std::move(settings)),
       metadata_(std::move(metadata)),
@@ -109,7 +112,7 @@ Site::Site(Sources sources, AllSetting settings, Metadata metadata)
              {settings_.SubClashEnableRouting, settings_.SubClashRules, settings_.SubClashRemoteDNS}),
       json_(settings_, sources_.Database, sources_.JsonRouting),
       page_({sources_.Settings, sources_.FrontEnd, sources_.IsAnyOnline}, settings_),
-      answer_(web::Around({web::CheckDomain(settings_.SubDomain)},
+      answer_(web::Around({web::CheckDomain(std::move(domains))},
                           [this](web::Request& request) { return route(request); })) {}
 
 // The web server would log an exception with the request's path.
@@ -201,7 +204,11 @@ Result<std::optional<json::object>> Site::buildSubPageData(Visit& visit) {
   Content content = TRY(collect(visit, Format::Links, Audience::Reader));
   const auto links = ListLinks(content);
   if (!links) return std::nullopt;
-  return TRY(page_.Context(content, *links, metadataFor(visit, content)));
+  json::object context = TRY(page_.Context(content, *links, metadataFor(visit, content)));
+  const auto devices = TRY(sources_.Devices.HwidSlotStatusForSubID(visit.SubId));
+  context["devices"] = devices ? devices->Registered : 0;
+  context["deviceLimit"] = devices ? devices->Limit : 0;
+  return context;
 }
 
 Result<web::Response> Site::serveSubPage(Visit& visit) {

@@ -43,7 +43,7 @@ class Site {
  private:
   struct Visit;
 
-  Site(Sources sources, AllSetting settings, Metadata metadata);
+  Site(Sources sources, AllSetting settings, Metadata metadata, std::vector<std::string> domains);
 
   web::Response route(web::Request& request);
   Result<web::Response> subs(Visit& visit);

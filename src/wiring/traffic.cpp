@@ -56,19 +56,14 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                        .Router = changes.Router,
                        .ClientLocks = changes.ClientLocks},
                       changes.Hooks),
-      Disconnector(
-          {.Database = storage.Database,
-           .Writer = storage.Writer,
-           .Router = changes.Router,
-           .Locks = changes.Locks,
-           .EndConnections =
-               [&core](auto clients) { return core.Xray.Live().EndConnections(std::move(clients)); }},
-          changes.Hooks),
       IpLimit({.Environment = storage.Environment,
                .Database = storage.Database,
                .Settings = storage.Settings,
-               .Disconnector = Disconnector,
                .GetOnlineUsers = [&core] { return core::GetOnlineUsers(core.Xray.Latest()); },
+               .TakeSightings = std::bind_front(&core::LiveCore::TakeSightings, &core.Xray.Live()),
+               .KeepOut = std::bind_front(&core::LiveCore::KeepOut, &core.Xray.Live()),
+               .LetIn = std::bind_front(&core::LiveCore::LetIn, &core.Xray.Live()),
+               .TidyUp = std::bind_front(&core::LiveCore::TidyUp, &core.Xray.Live()),
                .GetServerClients = [&servers] { return clientsOf(servers); }},
               storage.Now),
       LdapSync(

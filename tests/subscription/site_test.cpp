@@ -120,6 +120,7 @@ TEST_P(SiteTest, ChoosesTheAnswer) {
       {{{"subClashEnable", "false"}}, "/sub", mihomo, "links"},
       {{}, "/mihomo/sub", {}, "404"},
       {{{"subDomain", "other.example"}}, "/assets/app.js", {}, "403"},
+      {{{"subDomainsBefore", "first.example,sub.example"}}, "/assets/app.js", {}, "asset"},
   };
   for (const auto& one : cases) {
     restart(one.Changes);

@@ -249,6 +249,19 @@ Answer detachClient(const Services& panel, web::Request& request) {
   return orPending(panel, form.InboundIds);
 }
 
+struct RenewedAccess {
+  std::string SubID;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&RenewedAccess::SubID>("subId")};
+    return fields;
+  }
+};
+
+Answer renewAccess(const Services& panel, web::Request& request) {
+  return RenewedAccess{TRY(panel.Changes.Directory.RenewAccessByEmail(emailOf(request)))};
+}
+
 // Addresses and devices -----------------------------------------------------------------------------------
 
 Answer getIps(const Services& panel, web::Request& request) {
@@ -436,6 +449,13 @@ constexpr Route clientRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Take a client off some inbounds",
      .Body = Shape<InboundIdsForm>()},
+    {.Method = "POST",
+     .Pattern = "/clients/:email/renewAccess",
+     .Handler = renewAccess,
+     .Succeeded = clientUpdated,
+     .Failed = WentWrong,
+     .Summary = "Give a client whose link has leaked a new subscription id and new credentials",
+     .Reply = Shape<RenewedAccess>(R"({"subId": "k2h7d9s4m1q8w3x5"})")},
     {.Method = "POST",
      .Pattern = "/clients/:email/externalLinks",
      .Handler = setExternalLinks,

@@ -36,7 +36,7 @@ store::Settings::Texts defaultsOf(const store::Settings& settings) {
   store::Settings::Texts defaults;
   for (const char* key : {"subDomain", "webDomain", "subURI", "subHostSortMode", "remarkTemplate",
                           "subInfoNodeEnable", "subShowIdentityOnAllLinks", "subExpiredTemplate",
-                          "subTrafficDepletedTemplate", "subCalendarExpireInclusive"})
+                          "subTrafficDepletedTemplate", "subCalendarExpireInclusive", "timeLocation"})
     defaults[key] = all.at(key);
   return defaults;
 }
@@ -201,6 +201,8 @@ Result<Collector::Options> Collector::optionsOf(const store::Settings::Texts& st
     return ReadText(filled(key), value) && value;
   };
 
+  // The page and the bot tell dates in this zone, too.
+  const TimeZone zone = TimeZone::Load(filled("timeLocation")).value_or(TimeZone());
   const std::string domain = stored.at(stored.at("subDomain").empty() ? "webDomain" : "subDomain");
   Options options{
       .PublicHost = PublicHost(host, {domain, hostOf(stored.at("subURI"))}, sources_.OwnAddress),
@@ -209,11 +211,13 @@ Result<Collector::Options> Collector::optionsOf(const store::Settings::Texts& st
                 .For = audience,
                 .ShowIdentityOnAllLinks = isOn("subShowIdentityOnAllLinks"),
                 .HasInfoEntry = audience == Audience::App && isOn("subInfoNodeEnable"),
-                .Now = sources_.Now()},
-      .Info = {filled("remarkTemplate"), filled("subExpiredTemplate"), filled("subTrafficDepletedTemplate")},
+                .Now = sources_.Now(),
+                .Zone = zone},
+      .Info = {filled("remarkTemplate"), filled("subExpiredTemplate"), filled("subTrafficDepletedTemplate"),
+               zone},
   };
   options.Address = domain.empty() ? options.PublicHost : domain;
-  if (isOn("subCalendarExpireInclusive")) options.Calendar = TRY(sources_.Settings.GetTimeLocation());
+  if (isOn("subCalendarExpireInclusive")) options.Calendar = zone;
   return options;
 }
 

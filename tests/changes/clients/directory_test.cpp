@@ -327,6 +327,42 @@ TEST_P(DirectoryTest, AGroupKeepsItsTrafficWhenAMemberTakesADeletedOnesName) {
   EXPECT_EQ(used(), 25);
 }
 
+TEST_P(DirectoryTest, ALeakedLinkAndItsKeysAreWorthNothingAfterwards) {
+  const std::vector<std::int64_t> inbounds{
+      AddInbound({.Protocol = "vless"}),
+      AddInbound({.Protocol = "trojan"}),
+      AddInbound({.Protocol = "tuic"}),
+      AddInbound({.Protocol = "shadowsocks", .Settings = {R"({"method":"2022-blake3-aes-128-gcm"})"}}),
+      AddInbound({.Protocol = "wireguard"}),
+      AddInbound({.Protocol = "wireguard"}),
+      AddInbound({.Protocol = "mtproto"})};
+  ASSERT_EQ(create({.Email = "ann", .TotalGB = 7, .Enable = true}, inbounds), "");
+  const auto keysOf = [](const Client& client) {
+    return std::vector{client.SubID,  client.ID,         client.Password,  client.Auth,
+                       client.Secret, client.PrivateKey, client.PublicKey, client.PreSharedKey};
+  };
+  std::vector<Client> before;
+  for (const std::int64_t id : inbounds) before.push_back(StoredClient(id, "ann"));
+
+  const auto subId = directory().RenewAccessByEmail("ann");
+  ASSERT_TRUE(subId) << subId.error().Text;
+  EXPECT_EQ(record("ann").SubID, *subId);
+  for (std::size_t i = 0; i < inbounds.size(); ++i) {
+    const Client after = StoredClient(inbounds[i], "ann");
+    const auto old = keysOf(before[i]), fresh = keysOf(after);
+    for (std::size_t key = 0; key < old.size(); ++key)
+      EXPECT_TRUE(old[key].empty() ? fresh[key].empty() : fresh[key] != old[key]) << i << " " << key;
+    EXPECT_EQ(after.AllowedIPs, before[i].AllowedIPs);
+    EXPECT_EQ(after.TotalGB, 7);
+  }
+  EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
+
+  ASSERT_EQ(textOf(directory().DetachByEmailMany("ann", inbounds)), "");
+  EXPECT_EQ(directory().RenewAccessByEmail("ann").value(), record("ann").SubID);
+  EXPECT_NE(record("ann").SubID, *subId);
+  EXPECT_TRUE(directory().RenewAccessByEmail("nobody").error().Is(db::NotFound));
+}
+
 TEST_P(DirectoryTest, TunnelsKeepTheirOwnKeysAndAddresses) {
   const auto first = AddInbound({.Protocol = "wireguard"});
   const auto second = AddInbound({.Protocol = "wireguard"});

@@ -540,7 +540,11 @@ TEST(ShareLinksTest, AListHasOneEmailForEachLink) {
   EXPECT_EQ(SingleLinks(content).size(), expected.size() - 1);
 
   content.Info = {InfoEntry::Expired, "over"};
-  EXPECT_EQ(PlainBody(ListLinks(content).value()), "socks://127.0.0.1:1080#over\n");
+  const auto over = ListLinks(content).value();
+  EXPECT_EQ(over.size(), links.size()) << "his servers work as soon as he has paid";
+  EXPECT_EQ(over.front().Link, "socks://127.0.0.1:1080#over");
+  Content nothing{.Info = content.Info};
+  EXPECT_EQ(PlainBody(ListLinks(nothing).value()), "socks://127.0.0.1:1080#over\n");
 }
 
 TEST(ShareLinksTest, OnlyWithheldExternalLinksMakeAnEmptyList) {

@@ -256,7 +256,7 @@ const access = (known: Known): BulkForm => ({
   note: 'bulk.accessNote',
   start: { flow: '', adTag: '' },
   fields: [
-    { key: 'limitHwid', label: 'client.devicesLimit', hint: 'client.addressesHint', type: 'number', optional: true },
+    { key: 'limitHwid', label: 'client.devicesLimit', hint: 'client.devicesLimitHint', type: 'number', optional: true },
     {
       key: 'flow',
       label: 'client.flow',

@@ -66,7 +66,7 @@ const fields = (): Field<any>[] => [
     hint: 'client.addressesMtproto',
     warn: (client) => ipLimitWarning(client.limitIp),
   },
-  { key: 'limitHwid', label: 'client.devicesLimit', ...limit },
+  { key: 'limitHwid', label: 'client.devicesLimit', ...limit, hint: 'client.devicesLimitHint' },
   {
     key: 'days',
     label: 'client.days',
