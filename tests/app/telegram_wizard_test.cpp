@@ -187,8 +187,10 @@ TEST_P(TelegramWizardTest, WithoutInlineModeTheButtonTellsHowToTurnItOn) {
   Anna.WaitFor("@BotFather");
   Anna.Press("Check again");
   Telegram.SetInline(true);
-  Anna.Press("Check again");
-  Anna.WaitFor("🔍 Find inbound…");
+  EXPECT_TRUE(Telegram.Until([&] {
+    press("inline_recheck");  // does nothing while an earlier press of the button is being carried out
+    return Anna.Read().contains("🔍 Find inbound…");
+  }));
 }
 
 TEST_ON_BOTH_ENGINES(TelegramWizardTest);

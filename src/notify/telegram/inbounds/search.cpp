@@ -240,10 +240,10 @@ std::vector<Action> SearchActions(const Tools& tools) {
                }},
           {.Code = "inline_help", .Run = showing(showHelp)},
           {.Code = "inline_recheck", .Run = [&tools](const Press& press) {
+             tools.Messenger.Answer(press.Query);
              tools.Screens.ResolveArt();
              if (tools.Screens.SupportsInline()) ShowInbounds(tools, press.By);
              else showHelp(tools, press.By);
-             tools.Messenger.Answer(press.Query);  // until then the button shows that the bot is looking
            }}};
 }
 
