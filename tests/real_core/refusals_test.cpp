@@ -137,7 +137,7 @@ TEST_P(RefusalsTest, AUnixSocketHasOneInboundAndOutlivesAKilledCore) {
 }
 
 TEST_P(RefusalsTest, AnInboundPosesAsTheServersOwnSiteButNeverAsItself) {
-  const json::object site = AddInbound("http", Tls());
+  const json::object site = AddInbound("trojan", Tls());
   json::object stream = Reality();
   stream.at("realitySettings").at("target") = fmt::format("127.0.0.1:{}", site.at("port").as_int64());
   const json::object inbound = AddInbound("vless", stream);
