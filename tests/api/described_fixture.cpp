@@ -74,8 +74,11 @@ class Reader {
     if (type == "array")
       for (const json::value& element : value.get_array())
         Read(schema.at("items").as_object(), element, at + "[]");
-    if (type == "object")
-      for (const auto& [key, member] : value.get_object()) readMember(schema, key, member, at);
+    if (type != "object") return;
+    for (const auto& [key, member] : value.get_object()) readMember(schema, key, member, at);
+    if (const json::array* required = FindArray(schema, "required"))
+      for (const json::value& key : *required)
+        if (!value.get_object().contains(key.get_string())) fault(at, key);
   }
 
   void readMember(const json::object& schema, std::string_view key, const json::value& member,

@@ -1,3 +1,5 @@
+// Each record is described once, among the document's components, under the name of its type. So generated
+// clients have one ClientTraffic, and not another type for each operation that returns it.
 #include "api/frame/openapi.h"
 
 #include "base/environment.h"
@@ -94,6 +96,13 @@ void addRules(const Field& field, json::object& schema) {
 // Describes records, each once, and refers to them.
 class Schemas {
  public:
+  // Begins with all that requests send: they may leave members out, and only others are required.
+  explicit Schemas(const std::vector<std::span<const Route>>& tables) {
+    for (const auto& table : tables)
+      for (const Route& route : table) Of(route.Body);
+    isForAnswers_ = true;
+  }
+
   json::object Of(const RecordKind& kind);
   json::object Of(const JsonShape& shape);
 
@@ -101,18 +110,35 @@ class Schemas {
   json::object Take() && { return std::move(records_); }
 
  private:
+  json::object describe(const RecordKind& kind);
   json::object of(const Field& field, const void* blank);
 
   json::object records_;
+  bool isForAnswers_ = false;
 };
 
 json::object Schemas::Of(const RecordKind& kind) {
   if (!kind.Fields) return {};
-  json::object properties;
-  for (const Field& field : kind.Fields())
-    if (field.Json) properties[field.Json] = of(field, kind.Blank());
-  json::object schema{{"type", "object"}, {"properties", std::move(properties)}};
+  if (!records_.contains(kind.Name)) {
+    records_[kind.Name] = nullptr;  // the place, should it contain others of its kind
+    json::object schema = describe(kind);
+    records_[kind.Name] = std::move(schema);
+  }
+  json::object schema{{"$ref", fmt::format("#/components/schemas/{}", kind.Name)}};
   return kind.IsList ? listOf(std::move(schema)) : schema;
+}
+
+json::object Schemas::describe(const RecordKind& kind) {
+  json::object properties;
+  json::array required;
+  for (const Field& field : kind.Fields()) {
+    if (!field.Json) continue;
+    properties[field.Json] = of(field, kind.Blank());
+    if (isForAnswers_ && !field.OmitsEmpty) required.emplace_back(field.Json);
+  }
+  json::object schema{{"type", "object"}, {"properties", std::move(properties)}};
+  if (!required.empty()) schema["required"] = std::move(required);
+  return schema;
 }
 
 json::object Schemas::Of(const JsonShape& shape) {
@@ -128,6 +154,7 @@ json::object Schemas::of(const Field& field, const void* blank) {
   if (schema.empty()) schema = schemaByName(field.Json);
   if (canBeNull(field, blank)) allowNull(schema);
   addRules(field, schema);
+  if (field.Meaning) asOwn(schema)["description"] = field.Meaning;
   return schema;
 }
 
@@ -147,6 +174,19 @@ json::object bodyOf(const Route& route, Schemas& schemas) {
   return content("multipart/form-data", std::move(file));
 }
 
+// "postClientsByEmailAttach" for "POST /clients/:email/attach"
+std::string idOf(const Route& route) {
+  std::string id = LowerAscii(route.Method);
+  bool beginsWord = true;
+  for (const char c : std::string_view(route.Pattern)) {
+    if (c == ':') id += "By";
+    const bool isInWord = std::isalnum(static_cast<unsigned char>(c));
+    if (isInWord) id += beginsWord ? static_cast<char>(std::toupper(c)) : c;
+    beginsWord = !isInWord;
+  }
+  return id;
+}
+
 // Files are described as if they had an envelope, because their failures do.
 json::object answerOf(const Route& route, Schemas& schemas) {
   json::object result = schemas.Of(route.Reply);
@@ -162,8 +202,10 @@ json::object answerOf(const Route& route, Schemas& schemas) {
                           {"msg", typed("string")},
                           {"obj", std::move(result)},
                           {"nodePending", typed("boolean")}};
-  json::object answer =
-      content("application/json", {{"type", "object"}, {"properties", std::move(properties)}});
+  std::string name = idOf(route) + "Answer";
+  name[0] = static_cast<char>(std::toupper(name[0]));
+  json::object answer = content("application/json",
+                                {{"title", name}, {"type", "object"}, {"properties", std::move(properties)}});
   answer["description"] =
       "The result; \"success\" is false after a failure, and \"msg\" tells why. \"nodePending\" is true if a "
       "node that is away has yet to get the change.";
@@ -184,19 +226,6 @@ std::string groupOf(const Route& route) {
   std::string group = segments.size() > 2 ? segments[1] : "general";
   group[0] = static_cast<char>(std::toupper(group[0]));
   return group;
-}
-
-// "postClientsByEmailAttach" for "POST /clients/:email/attach"
-std::string idOf(const Route& route) {
-  std::string id = LowerAscii(route.Method);
-  bool beginsWord = true;
-  for (const char c : std::string_view(route.Pattern)) {
-    if (c == ':') id += "By";
-    const bool isInWord = std::isalnum(static_cast<unsigned char>(c));
-    if (isInWord) id += beginsWord ? static_cast<char>(std::toupper(c)) : c;
-    beginsWord = !isInWord;
-  }
-  return id;
 }
 
 // The refusals that every operation may answer with, by status.
@@ -258,7 +287,7 @@ std::string pathOf(const Route& route) {
 
 json::object DescribeApi(const std::vector<std::span<const Route>>& tables, std::string_view basePath) {
   json::object paths;
-  Schemas schemas;
+  Schemas schemas(tables);
   for (const auto& table : tables)
     for (const Route& route : table) {
       json::value& methods = paths[pathOf(route)];

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "model/clients/renewal_preview.h"
 #include "model/clients/sent.h"
+#include "model/meanings.h"
 #include "store/clients/external_links.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
@@ -46,8 +47,9 @@ struct ClientDetails {
         Nested<&ClientDetails::Client>("client"),
         Key<&ClientDetails::InboundIds>("inboundIds").ShowEmptyList(),
         Nested<&ClientDetails::ExternalLinks>("externalLinks"),
-        Key<&ClientDetails::UsedTraffic>("usedTraffic"),
-        Key<&ClientDetails::TunnelAllowedIPs>("tunnelAllowedIPs"),
+        Key<&ClientDetails::UsedTraffic>("usedTraffic").Means(InBytes),
+        Key<&ClientDetails::TunnelAllowedIPs>("tunnelAllowedIPs")
+            .Means("the client's addresses on each of his tunnels, by inbound"),
     };
     return fields;
   }
@@ -182,8 +184,8 @@ struct AddedClient {
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
-        Key<&AddedClient::Outcome>("outcome"),
-        Key<&AddedClient::Joined>("joined").ShowEmptyList(),
+        Key<&AddedClient::Outcome>("outcome").Means(changes::JoinReport::OutcomeMeaning),
+        Key<&AddedClient::Joined>("joined").Means("the inbounds to which he has come").ShowEmptyList(),
         Key<&AddedClient::NodePending>("nodePending").OmitEmpty(),
     };
     return fields;

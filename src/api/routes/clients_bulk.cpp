@@ -1,6 +1,7 @@
 // Many clients at once, and their traffic.
 #include "api/frame/body_text.h"
 #include "api/routes/tables.h"
+#include "model/meanings.h"
 #include "wiring/changes.h"
 
 namespace api {
@@ -26,9 +27,13 @@ struct AdjustForm : changes::BulkAdjustment {
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
-        Key<&AdjustForm::Emails>("emails"),       Key<&AdjustForm::AddDays>("addDays"),
-        Key<&AdjustForm::AddBytes>("addBytes"),   Key<&AdjustForm::Flow>("flow"),
-        Key<&AdjustForm::LimitHwid>("limitHwid"), Key<&AdjustForm::AdTag>("adTag"),
+        Key<&AdjustForm::Emails>("emails"),
+        Key<&AdjustForm::AddDays>("addDays").Means(
+            "moves the end, also one that has passed; may be negative"),
+        Key<&AdjustForm::AddBytes>("addBytes").Means("may be negative"),
+        Key<&AdjustForm::Flow>("flow").Means("none removes it; empty: stays"),
+        Key<&AdjustForm::LimitHwid>("limitHwid"),
+        Key<&AdjustForm::AdTag>("adTag").Means("none removes it; empty: stays"),
     };
     return fields;
   }
@@ -148,8 +153,8 @@ struct TrafficForm {
   std::int64_t Download = 0;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&TrafficForm::Upload>("upload"),
-                                       Key<&TrafficForm::Download>("download")};
+    static constexpr Field fields[] = {Key<&TrafficForm::Upload>("upload").Means(InBytes),
+                                       Key<&TrafficForm::Download>("download").Means(InBytes)};
     return fields;
   }
 };

@@ -128,16 +128,20 @@ std::span<const Field> BulkDetachResult::Fields() {
 }
 
 std::span<const Field> BulkAdjustResult::Fields() {
-  static constexpr Field fields[] = {Key<&BulkAdjustResult::Adjusted>("adjusted"),
-                                     Nested<&BulkAdjustResult::Skipped>("skipped").OmitEmpty(),
-                                     Nested<&BulkAdjustResult::StillOff>("stillOff").OmitEmpty()};
+  static constexpr Field fields[] = {
+      Key<&BulkAdjustResult::Adjusted>("adjusted"), Nested<&BulkAdjustResult::Skipped>("skipped").OmitEmpty(),
+      Nested<&BulkAdjustResult::StillOff>("stillOff")
+          .Means("those whom the new limits don't let in again, with the reason")
+          .OmitEmpty()};
   return fields;
 }
 
 std::span<const Field> BulkSetEnableResult::Fields() {
   static constexpr Field fields[] = {Key<&BulkSetEnableResult::Changed>("changed"),
                                      Nested<&BulkSetEnableResult::Skipped>("skipped").OmitEmpty(),
-                                     Nested<&BulkSetEnableResult::StillOff>("stillOff").OmitEmpty()};
+                                     Nested<&BulkSetEnableResult::StillOff>("stillOff")
+                                         .Means("those whom their limits don't let in, with the reason")
+                                         .OmitEmpty()};
   return fields;
 }
 
@@ -148,7 +152,8 @@ std::span<const Field> BulkDeleteResult::Fields() {
 }
 
 std::span<const Field> BulkCreateResult::Fields() {
-  static constexpr Field fields[] = {Key<&BulkCreateResult::Created>("created"),
+  static constexpr Field fields[] = {Key<&BulkCreateResult::Created>("created").Means(
+                                         "how many were not refused, those included who were there"),
                                      Nested<&BulkCreateResult::Skipped>("skipped").OmitEmpty(),
                                      Nested<&BulkCreateResult::Clients>("clients").OmitEmpty()};
   return fields;

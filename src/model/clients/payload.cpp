@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "model/clients/sent.h"
+#include "model/meanings.h"
 
 namespace {
 
@@ -46,11 +47,11 @@ std::vector<Field> withBase(std::span<const Field> base, std::initializer_list<F
 
 std::span<const Field> ClientPortableTraffic::Fields() {
   static constexpr Field fields[] = {
-      Key<&ClientPortableTraffic::Up>("up"),
-      Key<&ClientPortableTraffic::Down>("down"),
-      Key<&ClientPortableTraffic::ResetCount>("resetCount"),
-      Key<&ClientPortableTraffic::LastOnline>("lastOnline").OmitEmpty(),
-      Key<&ClientPortableTraffic::LastSubFetch>("lastSubFetch").OmitEmpty(),
+      Key<&ClientPortableTraffic::Up>("up").Means(InBytes),
+      Key<&ClientPortableTraffic::Down>("down").Means(InBytes),
+      Key<&ClientPortableTraffic::ResetCount>("resetCount").Means("renewals so far"),
+      Key<&ClientPortableTraffic::LastOnline>("lastOnline").Means(InUnixMsOrNever).OmitEmpty(),
+      Key<&ClientPortableTraffic::LastSubFetch>("lastSubFetch").Means(InUnixMsOrNever).OmitEmpty(),
   };
   return fields;
 }

@@ -1,6 +1,7 @@
 #include "model/clients/sent.h"
 
 #include "base/text.h"
+#include "model/clients/record.h"
 
 namespace {
 
@@ -30,7 +31,8 @@ Result<void> readAllowedIPs(std::string_view text, void* record) {
 }
 
 Field uuidField() {
-  Field field = Key<&SentClient::ID>("uuid").OmitEmpty();
+  Field field =
+      Key<&SentClient::ID>("uuid").Means("the same as id, which counts if both are there").OmitEmpty();
   field.Read = readUuid;
   field.Write = [](std::string& text, const void*) { text += "null"; };  // it is written as "id"
   return field;
@@ -48,7 +50,7 @@ std::span<const Field> SentClient::Fields() {
     }
     fields.push_back(uuidField());
     fields.push_back(Key<&SentClient::LimitHwid>("limitHwid").OmitEmpty());
-    return fields;
+    return WithMeaningsOf(ClientRecord::Fields(), fields);
   }();
   return fields;
 }

@@ -4,6 +4,7 @@
 #include "db/record.h"
 #include "model/clients/rules.h"
 #include "model/links/reader.h"
+#include "model/meanings.h"
 #include "net/http_url.h"
 #include "store/directory/rows.h"
 
@@ -40,11 +41,11 @@ Result<ClientExternalLink> normalize(const ExternalLinkInput& input) {
 
 std::span<const Field> ExternalLinkInput::Fields() {
   static constexpr Field fields[] = {
-      Key<&ExternalLinkInput::Kind>("kind"),
+      Key<&ExternalLinkInput::Kind>("kind").Means("link or subscription; empty: link"),
       Key<&ExternalLinkInput::Value>("value"),
       Key<&ExternalLinkInput::Remark>("remark"),
       Key<&ExternalLinkInput::Enable>("enable"),
-      Key<&ExternalLinkInput::ExpiryTime>("expiryTime"),
+      Key<&ExternalLinkInput::ExpiryTime>("expiryTime").Means(InUnixMsOrNever),
       Key<&ExternalLinkInput::NamePrefix>("namePrefix"),
   };
   return fields;
