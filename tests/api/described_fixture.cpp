@@ -48,20 +48,10 @@ class Reader {
     if (const json::array* choices = FindArray(schema, "enum");
         choices && !std::ranges::count(*choices, value))
       fault(at, value);
-    if (const json::array* kinds = FindArray(schema, "oneOf"))
-      if (std::ranges::none_of(*kinds,
-                               [&](const json::value& kind) { return fits(kind.as_object(), value); }))
-        fault(at, value);
     readTyped(schema, value, at);
   }
 
  private:
-  static bool fits(const json::object& schema, const json::value& value) {
-    Reader reader;
-    reader.Read(schema, value, "");
-    return reader.Faults.empty();
-  }
-
   void readTyped(const json::object& schema, const json::value& value, const std::string& at) {
     const std::string_view type = FindText(schema, "type");
     const bool isSmall = value.is_int64() && std::abs(value.get_int64()) < std::int64_t{1} << 31;
