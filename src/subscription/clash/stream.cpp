@@ -81,11 +81,7 @@ bool ApplyStream(json::object& proxy, const json::object& stream, const ClientTl
   // mihomo has no masks, and a server with these would not understand it.
   const bool isUdp = UsesUdp(network, tls.Security, tls.Alpn);
   if (HasTwoSidedMask(At(stream, "finalmask"), isUdp ? "udp" : "tcp")) return false;
-  if (!applyTransport(proxy, stream) || !ApplySecurity(proxy, tls)) return false;
-  // Over gRPC, mihomo checks no pins for these.
-  if (tls.IsSelfSigned && network == "grpc" && FindText(proxy, "type") != "trojan")
-    proxy["skip-cert-verify"] = true;
-  return true;
+  return applyTransport(proxy, stream) && ApplySecurity(proxy, tls);
 }
 
 }  // namespace subscription::clash

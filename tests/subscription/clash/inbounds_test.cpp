@@ -140,17 +140,16 @@ TEST_P(ClashInboundsTest, WritesXhttpOptions) {
   });
 }
 
-TEST_P(ClashInboundsTest, WhereNoPinsAreCheckedAnyCertificateMustDo) {
-  const std::string hash(64, 'a'), pairs = subscription::clash::MihomoCertFingerprint({hash});
-  for (const auto& [network, skips] : {std::pair("ws", false), {"grpc", true}}) {
-    subscription::Entry entry = EntryOf(over("vless", fmt::format("network: {}, security: tls", network)));
-    subscription::InboundView inbound = *entry.Inbound;
-    inbound.Certificates = {{.Sha256 = hash}};
-    entry.Inbound = std::make_shared<const subscription::InboundView>(std::move(inbound));
-    const json::value proxy = Profile({.Entries = {entry}}).at("proxies").at(0);
-    EXPECT_EQ(FindText(proxy, "fingerprint"), pairs);
-    EXPECT_EQ(At(proxy, "skip-cert-verify") == true, skips) << network;
-  }
+TEST_P(ClashInboundsTest, AppsThatCheckNoPinsAcceptACertificateThatSignsItself) {
+  const std::string hash(64, 'a');
+  subscription::Entry entry = EntryOf(over("trojan", "network: ws, security: tls"));
+  subscription::InboundView inbound = *entry.Inbound;
+  inbound.Certificates = {{.Sha256 = hash}};
+  entry.Inbound = std::make_shared<const subscription::InboundView>(std::move(inbound));
+  const json::value proxy = Profile({.Entries = {entry}}).at("proxies").at(0);
+  EXPECT_EQ(FindText(proxy, "fingerprint"), subscription::clash::MihomoCertFingerprint({hash}));
+  EXPECT_EQ(At(proxy, "skip-cert-verify"), true);
+  EXPECT_EQ(At(LegacyProfile({.Entries = {entry}}).at("proxies").at(0), "skip-cert-verify"), true);
 }
 
 TEST_P(ClashInboundsTest, EachEndpointOverridesOnlyItsOwnProxy) {
