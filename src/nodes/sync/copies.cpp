@@ -8,9 +8,8 @@
 //   unknown   nothing is noted of its marks: it is new, or this panel has just noticed that it is behind
 //   in step   it has a noted mark
 //   shared    another panel with this one's GUID leaves marks there, too. This one leaves one whenever it
-//   finds
-//             another's, so that both notice, and does nothing else until the other has been quiet for a
-//             while
+//             finds another's, so that both notice, and does nothing else until the other has been quiet for
+//             a while
 //
 // Only this class writes the notes, so a mark that is later than all of them was left by nobody in this
 // process.
