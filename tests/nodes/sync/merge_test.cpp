@@ -703,6 +703,29 @@ TEST_P(MergeTest, ANodeWhoseClockIsAheadDisablesAndRenewsClientsOnlyForItself) {
   EXPECT_TRUE(isDirty()) << "its clock may have been set meanwhile";
 }
 
+TEST_P(MergeTest, ATimeThatBeginsOnANodeWithAWrongClockEndsByThisOne) {
+  addLocal("here", "both");
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = email"));
+  for (const UnixMs ahead : {400 * day, -400 * day}) {
+    ASSERT_TRUE(Database().Execute("UPDATE nodes SET clock_ahead_secs = ?", ahead / 1000));
+    const auto report = [](UnixMs expiry) {
+      Inbound inbound =
+          reported("web", 443, {{"both", 0, 0, true, 0, expiry}, {"ann", 0, 0, true, 0, expiry}});
+      for (ClientTraffic& client : inbound.ClientStats) client.SubId = client.Email;
+      return std::vector{inbound};
+    };
+    agrees_ = false;  // the local entry doesn't say what its subscription is called
+    ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET expiry_time = ?", -30 * day));
+    EXPECT_EQ(merge(report(-30 * day)), "");
+    EXPECT_EQ(merge(report(Now + ahead + 30 * day)), "");
+    EXPECT_EQ(column(fmt::format(
+                  "SELECT email || (expiry_time - {}) / {} FROM client_traffics ORDER BY email", Now, day)),
+              "ann30 both30");
+    clean();
+    EXPECT_EQ(merge({reported("other", 444, {})}), "");
+  }
+}
+
 TEST_P(MergeTest, WhatBothSidesHaveChangedIsMerged) {
   EXPECT_EQ(merge({reported("web", 443, {{"ann", 1, 1}, {"bob"}, {"old"}})}), "");
   changeHere("bob", {{"totalGB", 700}});
