@@ -171,7 +171,7 @@ TEST_P(DirectoryTest, ANewEmailCountsEverywhere) {
 
 TEST_P(DirectoryTest, ARenamedClientCanBeDeletedAndComeBackLater) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
-  Tombstones().Add({"eve"});
+  Tombstones().Add({{.Email = "eve"}});
   Client form = Named("ann");
   form.Email = "eve";
   ASSERT_EQ(update("ann", form), "");
