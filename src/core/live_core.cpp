@@ -125,9 +125,17 @@ std::vector<Result<void>> LiveCore::changeAtOnce(const std::vector<Change>& chan
 
 // First of all, as the change is stored whatever becomes of it here.
 void LiveCore::keep(const std::vector<Change>& changes) {
+  const auto run = sources_.Latest.Get();
   std::vector<LastServed::Change> kept;
-  for (const Change& change : changes)
-    if (change.Call) kept.push_back(change.Kept);
+  for (const Change& change : changes) {
+    if (!change.Call) continue;
+    LastServed::Change& one = kept.emplace_back(change.Kept);
+    const auto addRow = [&](const std::string& name, auto) {
+      if (const auto row = run ? run->Names->PayerOf(name) : std::nullopt) one.Rows.emplace(name, *row);
+    };
+    if (one.User) addRow(one.Name, nullptr);
+    if (one.Inbound) VisitUsers(*one.Inbound, addRow);
+  }
   sources_.LastServed.Note(kept);
 }
 
@@ -226,13 +234,13 @@ Result<void> LiveCore::removeInbound(const std::string& tag, const Follow& follo
 // Users -----------------------------------------------------------------------------------------------------
 
 LiveCore::Change LiveCore::addition(const std::string& protocol, const std::string& tag,
-                                    const json::object& user, std::int64_t row) {
+                                    const json::object& user) {
   const std::string name(FindText(user, "email"));
   return {.Subject = {tag, name},
           .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Account = LiveAccount(protocol, user)},
           .Call = [=](CoreApi& api) { return api.AddUser(protocol, tag, user); },
           .Follow = [=](Roster& served) { served.AddUser(protocol, tag, user); },
-          .Kept = {.Tag = tag, .Name = name, .User = user, .Row = row}};
+          .Kept = {.Tag = tag, .Name = name, .User = user}};
 }
 
 LiveCore::Change LiveCore::removal(const std::string& tag, const std::string& name) {
@@ -291,9 +299,7 @@ std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, 
     steps[i] = {};
     if (!changes[i].Next || (!done[i] && !IsMissingUserErr(done[i].error()))) continue;
     const auto user = admit(*run, protocol, *changes[i].Next, *people);
-    if (isGone && user)
-      steps[i] = addition(protocol, tag, *user,
-                          run->Names->PayerOf(std::string(FindText(*user, "email"))).value_or(0));
+    if (isGone && user) steps[i] = addition(protocol, tag, *user);
     else done[i] = {};
   }
   handOver(*run);
