@@ -78,6 +78,11 @@ bool isRename(const Run& run, const std::string& protocol, const std::string& ta
 
 const LiveNote removed{.Is = Presence::Removed, .IsConfirmed = true};
 
+// Returns null unless there is a run whose connections are known.
+std::shared_ptr<Connections> connectionsOf(const std::shared_ptr<Run>& run) {
+  return run ? run->Process->GetConnections() : nullptr;
+}
+
 }  // namespace
 
 Result<void> LiveCore::change(Change change) { return changeAtOnce({std::move(change)}).front(); }
@@ -352,7 +357,7 @@ void LiveCore::endNow() {
 
 std::vector<Sighting> LiveCore::TakeSightings(std::vector<std::string> watched) const {
   const auto run = sources_.Latest.Running();
-  const auto connections = run ? run->Process->GetConnections() : nullptr;
+  const auto connections = connectionsOf(run);
   if (!connections) return {};
   for (std::string& client : watched) client = run->Names->Of(client);
   std::vector<Sighting> sightings = connections->TakeSightings(watched);
@@ -364,7 +369,7 @@ std::vector<std::pair<LiveCore::Visit, std::string>> LiveCore::KeepOut(
     const std::vector<Visit>& visits) const {
   std::vector<std::pair<Visit, std::string>> left;
   const auto run = sources_.Latest.Running();
-  const auto connections = run ? run->Process->GetConnections() : nullptr;
+  const auto connections = connectionsOf(run);
   if (!connections) return left;
   for (const Unended& one : connections->End(leaversOf(*run, visits, Tcp | Udp)))
     left.push_back({{run->Names->EmailOf(one.Leaver.Name), one.Leaver.Addresses.front()}, one.Reason});
@@ -373,13 +378,13 @@ std::vector<std::pair<LiveCore::Visit, std::string>> LiveCore::KeepOut(
 
 void LiveCore::LetIn(const std::vector<Visit>& visits) const {
   const auto run = sources_.Latest.Running();
-  const auto connections = run ? run->Process->GetConnections() : nullptr;
+  const auto connections = connectionsOf(run);
   if (connections) connections->Readmit(leaversOf(*run, visits, Udp));
 }
 
 void LiveCore::TidyUp(const std::vector<Visit>& visits) const {
   const auto run = sources_.Latest.Running();
-  const auto connections = run ? run->Process->GetConnections() : nullptr;
+  const auto connections = connectionsOf(run);
   if (connections) connections->End(leaversOf(*run, visits, Tcp));
 }
 
