@@ -65,7 +65,11 @@ subscription::Site::Sources subscriptionSources(wiring::Wings& wings, const web:
           .Fetches = wings.Subscriptions.Fetches,
           .FrontEnd = frontEnd,
           .IsAnyOnline = isAnyOnline,
-          .Certificates = wings.Changes.Certificates};
+          .Certificates = wings.Changes.Certificates,
+          .FreeMemory = [&wings] {
+            const host::Usage memory = wings.Host.Monitor.CurrentStatus().Mem;
+            return memory.Total - memory.Current;
+          }};
 }
 
 }  // namespace

@@ -151,10 +151,8 @@ std::optional<Signals::Signal> awaitDatabase(const Environment& environment, Sig
   waiting.Start("database server", [&](const Context& context) {
     while (!isBack && context.Sleep(store::UsualPause)) isBack = ask().has_value();
   });
-  const auto signal =
-      serveWithoutDatabase(environment, signals, answer.error(), [&] { return isBack.load(); });
-  if (signal && !*signal) logger::Info("The database server answers again");
-  return signal.value_or(std::nullopt);
+  return serveWithoutDatabase(environment, signals, answer.error(), [&] { return isBack.load(); })
+      .value_or(std::nullopt);
 }
 
 Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {

@@ -34,13 +34,23 @@ std::string lineOf(std::string json) {
   return json + '\n';
 }
 
+json::object toJson(const People& rows) {
+  json::object written;
+  for (const auto& [name, row] : rows) written[name] = row;
+  return written;
+}
+
+void addRows(People& rows, const json::object& written) {
+  for (const auto& [name, row] : written) rows[name] = row.to_number<std::int64_t>();
+}
+
 std::string lineOf(const LastServed::Change& change) {
   json::object line{{"tag", change.Tag}};
   if (!change.Name.empty()) line["name"] = change.Name;
   if (change.User) line["user"] = *change.User;
-  if (change.Row) line["row"] = change.Row;
   if (change.Inbound) line["inbound"] = ParseJson(ToJson(*change.Inbound).Text).value_or(nullptr);
   if (change.Inbound) line["id"] = change.Inbound->InboundID;
+  if (!change.Rows.empty()) line["rows"] = toJson(change.Rows);
   return CompactJson(line) + '\n';
 }
 
@@ -52,10 +62,10 @@ class Replay {
   void Add(const json::object& change) {
     const std::string tag(FindText(change, "tag"));
     const std::string name(FindText(change, "name"));
+    if (const json::object* rows = FindObject(change, "rows")) addRows(rows_, *rows);
     if (name.empty()) return putInbound(tag, change);
     const json::value* user = FindMember(change, "user");
     users_[tag][name] = user ? *user : json::value();
-    if (const json::value* row = FindMember(change, "row")) rows_[name] = row->to_number<std::int64_t>();
   }
 
   void Finish() {
@@ -107,12 +117,10 @@ LastServed::LastServed(const Environment& environment)
 Result<void> LastServed::Keep(const Config& running) {
   Whole whole{.Config = running};
   std::erase_if(whole.Config.InboundConfigs, std::mem_fn(&InboundConfig::IsRelay));
-  json::object rows, inbounds;
-  if (running.Names)
-    for (const auto& [name, row] : running.Names->KnownNames()) rows[name] = row;
+  json::object inbounds;
   for (const InboundConfig& inbound : whole.Config.InboundConfigs)
     if (inbound.InboundID) inbounds[inbound.Tag] = inbound.InboundID;
-  whole.Rows = {CompactJson(rows)};
+  whole.Rows = {CompactJson(toJson(running.Names ? running.Names->KnownNames() : People()))};
   whole.Inbounds = {CompactJson(inbounds)};
   const std::lock_guard lock(mutex_);
   return WriteFile(path_, lineOf(ToJson(whole).Text), 0600);
@@ -133,8 +141,7 @@ Result<Config> LastServed::Read() const {
   const std::vector<std::string> lines = Split(text, '\n');
   Whole whole = TRY(FromJson<Whole>(lines.front()));
   People rows;
-  for (const auto& [name, row] : TRY(ParseJsonObject(whole.Rows.Text)))
-    rows.emplace(name, row.to_number<std::int64_t>());
+  addRows(rows, TRY(ParseJsonObject(whole.Rows.Text)));
   const json::object inbounds = TRY(ParseJsonObject(whole.Inbounds.Text));
   for (InboundConfig& inbound : whole.Config.InboundConfigs)
     if (const json::value* id = inbounds.if_contains(inbound.Tag))

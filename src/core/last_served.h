@@ -2,7 +2,7 @@
 // whoever has joined or left it since through live changes.
 //
 //   served.Keep(*run->Process->GetConfig());
-//   served.NoteUser("in-443", "ann", nullopt);  // she is shut out, and stays so
+//   served.Note({{.Tag = "in-443", .Name = "ann"}});  // she is shut out, and stays so
 //   const Config config = TRY(served.Read());
 //
 // Clients have their names in the core (config/names.h) and are known by their traffic rows, so that they pay
@@ -29,8 +29,8 @@ class LastServed {
     std::string Tag;
     std::string Name;  // "" for the inbound itself
     std::optional<json::object> User;
-    std::int64_t Row = 0;  // his traffic row; 0 if it isn't known
     std::shared_ptr<const InboundConfig> Inbound;
+    People Rows;  // the traffic rows of those who come, by name
   };
   void Note(std::span<const Change> changes);
 

@@ -78,6 +78,11 @@ bool isRename(const Run& run, const std::string& protocol, const std::string& ta
 
 const LiveNote removed{.Is = Presence::Removed, .IsConfirmed = true};
 
+// Returns null unless there is a run whose connections are known.
+std::shared_ptr<Connections> connectionsOf(const std::shared_ptr<Run>& run) {
+  return run ? run->Process->GetConnections() : nullptr;
+}
+
 }  // namespace
 
 Result<void> LiveCore::change(Change change) { return changeAtOnce({std::move(change)}).front(); }
@@ -125,9 +130,17 @@ std::vector<Result<void>> LiveCore::changeAtOnce(const std::vector<Change>& chan
 
 // First of all, as the change is stored whatever becomes of it here.
 void LiveCore::keep(const std::vector<Change>& changes) {
+  const auto run = sources_.Latest.Get();
   std::vector<LastServed::Change> kept;
-  for (const Change& change : changes)
-    if (change.Call) kept.push_back(change.Kept);
+  for (const Change& change : changes) {
+    if (!change.Call) continue;
+    LastServed::Change& one = kept.emplace_back(change.Kept);
+    const auto addRow = [&](const std::string& name, auto) {
+      if (const auto row = run ? run->Names->PayerOf(name) : std::nullopt) one.Rows.emplace(name, *row);
+    };
+    if (one.User) addRow(one.Name, nullptr);
+    if (one.Inbound) VisitUsers(*one.Inbound, addRow);
+  }
   sources_.LastServed.Note(kept);
 }
 
@@ -226,13 +239,13 @@ Result<void> LiveCore::removeInbound(const std::string& tag, const Follow& follo
 // Users -----------------------------------------------------------------------------------------------------
 
 LiveCore::Change LiveCore::addition(const std::string& protocol, const std::string& tag,
-                                    const json::object& user, std::int64_t row) {
+                                    const json::object& user) {
   const std::string name(FindText(user, "email"));
   return {.Subject = {tag, name},
           .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Account = LiveAccount(protocol, user)},
           .Call = [=](CoreApi& api) { return api.AddUser(protocol, tag, user); },
           .Follow = [=](Roster& served) { served.AddUser(protocol, tag, user); },
-          .Kept = {.Tag = tag, .Name = name, .User = user, .Row = row}};
+          .Kept = {.Tag = tag, .Name = name, .User = user}};
 }
 
 LiveCore::Change LiveCore::removal(const std::string& tag, const std::string& name) {
@@ -291,9 +304,7 @@ std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, 
     steps[i] = {};
     if (!changes[i].Next || (!done[i] && !IsMissingUserErr(done[i].error()))) continue;
     const auto user = admit(*run, protocol, *changes[i].Next, *people);
-    if (isGone && user)
-      steps[i] = addition(protocol, tag, *user,
-                          run->Names->PayerOf(std::string(FindText(*user, "email"))).value_or(0));
+    if (isGone && user) steps[i] = addition(protocol, tag, *user);
     else done[i] = {};
   }
   handOver(*run);
@@ -346,7 +357,7 @@ void LiveCore::endNow() {
 
 std::vector<Sighting> LiveCore::TakeSightings(std::vector<std::string> watched) const {
   const auto run = sources_.Latest.Running();
-  const auto connections = run ? run->Process->GetConnections() : nullptr;
+  const auto connections = connectionsOf(run);
   if (!connections) return {};
   for (std::string& client : watched) client = run->Names->Of(client);
   std::vector<Sighting> sightings = connections->TakeSightings(watched);
@@ -358,7 +369,7 @@ std::vector<std::pair<LiveCore::Visit, std::string>> LiveCore::KeepOut(
     const std::vector<Visit>& visits) const {
   std::vector<std::pair<Visit, std::string>> left;
   const auto run = sources_.Latest.Running();
-  const auto connections = run ? run->Process->GetConnections() : nullptr;
+  const auto connections = connectionsOf(run);
   if (!connections) return left;
   for (const Unended& one : connections->End(leaversOf(*run, visits, Tcp | Udp)))
     left.push_back({{run->Names->EmailOf(one.Leaver.Name), one.Leaver.Addresses.front()}, one.Reason});
@@ -367,13 +378,13 @@ std::vector<std::pair<LiveCore::Visit, std::string>> LiveCore::KeepOut(
 
 void LiveCore::LetIn(const std::vector<Visit>& visits) const {
   const auto run = sources_.Latest.Running();
-  const auto connections = run ? run->Process->GetConnections() : nullptr;
+  const auto connections = connectionsOf(run);
   if (connections) connections->Readmit(leaversOf(*run, visits, Udp));
 }
 
 void LiveCore::TidyUp(const std::vector<Visit>& visits) const {
   const auto run = sources_.Latest.Running();
-  const auto connections = run ? run->Process->GetConnections() : nullptr;
+  const auto connections = connectionsOf(run);
   if (connections) connections->End(leaversOf(*run, visits, Tcp));
 }
 

@@ -95,8 +95,7 @@ class LiveCore {
   void keepOut(const std::string& tag, std::span<const AccountChange> changes);
   std::vector<Result<void>> changeDistinct(const std::string& protocol, const std::string& tag,
                                            std::span<const AccountChange> changes);
-  static Change addition(const std::string& protocol, const std::string& tag, const json::object& user,
-                         std::int64_t row);
+  static Change addition(const std::string& protocol, const std::string& tag, const json::object& user);
   static Change removal(const std::string& tag, const std::string& name);
   std::optional<json::object> admit(Run& run, const std::string& protocol, const json::object& client,
                                     const People& people);

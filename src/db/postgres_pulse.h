@@ -7,14 +7,17 @@
 
 #include <atomic>
 #include <chrono>
+#include <deque>
 #include <string>
 
+#include "base/logger.h"
 #include "base/tasks.h"
 
 namespace db {
 
-// What every call fails with while the server is away. The log tells of that only when it begins and ends.
+// What calls fail with while the server is away. The log tells of that only when it begins and when it ends.
 inline constexpr std::string_view DoesNotAnswer = "the database does not answer";
+inline constexpr std::string_view CannotConnect = "connect to PostgreSQL: ";  // and the reason
 
 class PostgresPulse {
  public:
@@ -24,8 +27,8 @@ class PostgresPulse {
   // for the answer.
   void Ask();
 
-  // Like Ask, for somebody to whom the server was closed just now.
-  void AskAtOnce();
+  // Like Ask, for somebody who was just told `reason` in place of a connection.
+  void AskAfterRefusal(std::string_view reason);
 
   // Whether the server left the last question unanswered for 3 s. It is then asked every second, until it
   // answers.
@@ -38,6 +41,8 @@ class PostgresPulse {
  private:
   using Time = std::chrono::steady_clock::time_point;
 
+  void ask();
+  void tell(std::string_view trouble);
   void askUntilAnswered(const Context& context);
   bool answers(const Context& context) const;
 
@@ -46,6 +51,7 @@ class PostgresPulse {
   std::atomic<bool> waitsEnd_ = false;
   std::atomic<bool> isAsking_ = false;
   std::atomic<Time> answered_{};
+  std::deque<logger::KnownTrouble> told_;  // of whoever has set isAsking_
   Tasks tasks_;  // the last member, as its thread uses the others
 };
 

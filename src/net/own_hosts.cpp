@@ -21,21 +21,32 @@ std::vector<LocalAddress> OwnHosts::Known(const std::string& host) {
   Host& known = state->Hosts[host];
   if (const auto literal = Address::Parse(host)) known.Addresses = {*literal};
   known.AskedFor = clock_();
-  return known.Answer = state->OwnAmong(known.Addresses);
+  return state->OwnAmong(known.Addresses);
 }
 
-void OwnHosts::LookUp(const Context& context, const std::string& host) {
-  if (Address::Parse(host)) return;
-  auto found = Resolve(context.WithTimeout(lookupPatience), host);
-  const auto state = state_.Lock();
-  Host& known = state->Hosts[host];
-  known.LookedUp = clock_();
-  if (found) known.Addresses = *std::move(found);
+bool OwnHosts::LookUpNew(const Context& context) {
+  std::vector<std::string> names;
+  {
+    const auto state = state_.Lock();
+    for (const auto& [name, host] : state->Hosts)
+      if (!host.LookedUp && !Address::Parse(name)) names.push_back(name);
+  }
+  lookUp(context, names);
+  return !names.empty();
 }
 
 bool OwnHosts::Refresh(const Context& context) {
-  const std::vector<std::string> due = takeDue();
-  RunParallel(due.size(), lookupsAtOnce, [&](std::size_t i) { LookUp(context, due[i]); });
+  const UnixMs now = clock_();
+  std::vector<std::string> names;
+  {
+    const auto state = state_.Lock();
+    std::erase_if(state->Hosts,
+                  [&](const auto& host) { return host.second.AskedFor + rememberedFor.count() < now; });
+    for (const auto& [name, host] : state->Hosts)
+      if ((!host.LookedUp || host.LookedUp + goodFor.count() < now) && !Address::Parse(name))
+        names.push_back(name);
+  }
+  lookUp(context, names);
   readOwnAddresses();
   const auto state = state_.Lock();
   bool hasChanged = false;
@@ -47,25 +58,23 @@ bool OwnHosts::Refresh(const Context& context) {
   return hasChanged;
 }
 
+void OwnHosts::lookUp(const Context& context, const std::vector<std::string>& names) {
+  RunParallel(names.size(), lookupsAtOnce, [&](std::size_t i) {
+    auto found = Resolve(context.WithTimeout(lookupPatience), names[i]);
+    if (!found && context.Ended()) return;  // it may not have been its turn
+    const auto state = state_.Lock();
+    Host& host = state->Hosts[names[i]];
+    host.LookedUp = clock_();
+    if (found) host.Addresses = *std::move(found);
+  });
+}
+
 void OwnHosts::readOwnAddresses() {
   std::vector<Address> onInterfaces = InterfaceAddresses();
   std::vector<std::string> seenByOthers = publicAddresses_();
   const auto state = state_.Lock();
   state->OnInterfaces = std::move(onInterfaces);
   state->SeenByOthers = std::move(seenByOthers);
-}
-
-// Forgets the hosts about which nobody asks any more.
-std::vector<std::string> OwnHosts::takeDue() {
-  const UnixMs now = clock_();
-  const auto state = state_.Lock();
-  std::erase_if(state->Hosts,
-                [&](const auto& host) { return host.second.AskedFor + rememberedFor.count() < now; });
-  std::vector<std::string> due;
-  for (const auto& [name, host] : state->Hosts)
-    if (!Address::Parse(name) && (!host.LookedUp || host.LookedUp + goodFor.count() < now))
-      due.push_back(name);
-  return due;
 }
 
 std::vector<LocalAddress> OwnHosts::State::OwnAmong(const std::vector<Address>& addresses) const {

@@ -1,8 +1,8 @@
 // Knows which hosts lead to this machine.
 //
-//   hosts.LookUp(context, "example.com");              // where somebody waits for the answer
 //   for (const LocalAddress& address : hosts.Known("example.com")) ...
-//   if (hosts.Refresh(context)) ...                    // a name leads here now, or no longer
+//   if (hosts.LookUpNew(context)) ...  // now Known can tell more
+//   if (hosts.Refresh(context)) ...  // a name leads here now, or no longer
 //
 // Thread-safe.
 #pragma once
@@ -34,20 +34,20 @@ class OwnHosts {
       : publicAddresses_(std::move(publicAddresses)), clock_(std::move(steadyClock)) {}
 
   // Returns those addresses of a host that belong to this machine. Never waits: a name is unknown until
-  // LookUp or Refresh has asked for it.
+  // LookUpNew or Refresh has asked for it.
   std::vector<LocalAddress> Known(const std::string& host);
 
-  // Asks for a host's addresses now, for a few seconds at most. After a failure the earlier ones stay.
-  void LookUp(const Context& context, const std::string& host);
+  // Asks for the names that are unknown, for a few seconds at most. Returns false if there were none.
+  bool LookUpNew(const Context& context);
 
-  // Asks for the new names, and now and then for all of them again. Returns whether Known now gives another
-  // answer for one of the hosts. Cheap if nothing is due.
+  // Like LookUpNew, and now and then asks for all names again. After a failure, their earlier addresses stay.
+  // Returns whether what Known answers has changed since the last call. Cheap if nothing is due.
   bool Refresh(const Context& context);
 
  private:
   struct Host {
     std::vector<Address> Addresses;
-    std::vector<LocalAddress> Answer;  // the last one
+    std::vector<LocalAddress> Answer;  // at the last Refresh
     UnixMs LookedUp = 0;  // 0 if it never was
     UnixMs AskedFor = 0;
   };
@@ -60,7 +60,7 @@ class OwnHosts {
   };
 
   void readOwnAddresses();
-  std::vector<std::string> takeDue();
+  void lookUp(const Context& context, const std::vector<std::string>& names);
 
   const PublicAddresses publicAddresses_;
   const Clock clock_;

@@ -112,6 +112,7 @@ Site::Site(Sources sources, AllSetting settings, Metadata metadata, std::vector<
              {settings_.SubClashEnableRouting, settings_.SubClashRules, settings_.SubClashRemoteDNS}),
       json_(settings_, sources_.Database, sources_.JsonRouting),
       page_({sources_.Settings, sources_.FrontEnd, sources_.IsAnyOnline}, settings_),
+      longDocuments_(sources_.FreeMemory),
       answer_(web::Around({web::CheckDomain(std::move(domains))},
                           [this](web::Request& request) { return route(request); })) {}
 

@@ -30,6 +30,7 @@ class Site {
     const web::Files& FrontEnd;
     std::function<bool(const std::vector<std::string>& emails)> IsAnyOnline;
     net::ServedCertificates& Certificates;
+    std::function<std::int64_t()> FreeMemory;  // see LongDocuments
   };
 
   // `settings` hold until the next restart.

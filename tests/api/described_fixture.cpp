@@ -48,20 +48,10 @@ class Reader {
     if (const json::array* choices = FindArray(schema, "enum");
         choices && !std::ranges::count(*choices, value))
       fault(at, value);
-    if (const json::array* kinds = FindArray(schema, "oneOf"))
-      if (std::ranges::none_of(*kinds,
-                               [&](const json::value& kind) { return fits(kind.as_object(), value); }))
-        fault(at, value);
     readTyped(schema, value, at);
   }
 
  private:
-  static bool fits(const json::object& schema, const json::value& value) {
-    Reader reader;
-    reader.Read(schema, value, "");
-    return reader.Faults.empty();
-  }
-
   void readTyped(const json::object& schema, const json::value& value, const std::string& at) {
     const std::string_view type = FindText(schema, "type");
     const bool isSmall = value.is_int64() && std::abs(value.get_int64()) < std::int64_t{1} << 31;
@@ -74,8 +64,11 @@ class Reader {
     if (type == "array")
       for (const json::value& element : value.get_array())
         Read(schema.at("items").as_object(), element, at + "[]");
-    if (type == "object")
-      for (const auto& [key, member] : value.get_object()) readMember(schema, key, member, at);
+    if (type != "object") return;
+    for (const auto& [key, member] : value.get_object()) readMember(schema, key, member, at);
+    if (const json::array* required = FindArray(schema, "required"))
+      for (const json::value& key : *required)
+        if (!value.get_object().contains(key.get_string())) fault(at, key);
   }
 
   void readMember(const json::object& schema, std::string_view key, const json::value& member,

@@ -574,11 +574,15 @@ TEST_P(ProgramTest, WithoutItsDatabaseServerTheCoreServesOnAndEachByteIsCharged)
     EXPECT_THAT(test::Ask(port, "POST /panel/api/" + path, headers, body).Body,
                 HasSubstr(R"("success":true)"));
   };
-  post("inbounds/add",
-       fmt::format(
-           R"({{"enable":true,"port":{},"protocol":"vless","tag":"home","settings":{{"clients":[)"
-           R"({{"email":"ann","enable":true}},{{"email":"bob","enable":true}}],"decryption":"none"}}}})",
-           test::FreePort()));
+  const auto client = [](const char* email) {
+    return json::object{{"email", email}, {"id", NewUuid()}, {"enable", true}};
+  };
+  const json::object settings{{"clients", json::array{client("ann"), client("bob")}}, {"decryption", "none"}};
+  post("inbounds/add", CompactJson({{"enable", true},
+                                    {"port", test::FreePort()},
+                                    {"protocol", "vless"},
+                                    {"tag", "home"},
+                                    {"settings", settings}}));
   ASSERT_NE(core.WaitFor("AddInbound home"), "");
   post("clients/del/bob", "{}");
   ASSERT_NE(core.WaitFor("RemoveUser home bob"), "");
@@ -588,7 +592,7 @@ TEST_P(ProgramTest, WithoutItsDatabaseServerTheCoreServesOnAndEachByteIsCharged)
   End(std::move(panel));
   console.clear();
   std::unique_ptr<ChildProcess> next;
-  std::thread start([&] { next = Start(); });
+  std::jthread start([&] { next = Start(); });
   ASSERT_NE(core.WaitFor("started"), "");
   EXPECT_THAT(ReadFile(variables["TOLVI_BIN_FOLDER"] + "/config.json").value(),
               AllOf(HasSubstr("\"ann\""), Not(HasSubstr("\"bob\""))));

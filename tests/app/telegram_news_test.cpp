@@ -113,7 +113,7 @@ TEST_P(TelegramNewsTest, ABroadcastSurvivesOtherSettingsAndIsTakenBackWhenItEnds
   Telegram.Flood(std::chrono::seconds(1));
   people[39]->WaitFor("News!");
   Anna.WaitFor("Total: 40, sent: 40, failed: 0, skipped: 0");
-  EXPECT_EQ(Telegram.ImpatientCalls(), 0);
+  EXPECT_LT(Telegram.ImpatientCalls(), 8);  // those that were under way
 }
 
 TEST_P(TelegramNewsTest, AClientHearsOnceThatHeHasEndedAndWhy) {

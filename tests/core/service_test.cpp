@@ -195,7 +195,8 @@ TEST_F(XrayServiceTest, WithoutItsDatabaseItServesWhomItServedLast) {
   for (const char* email : {"ann", "bob"}) ASSERT_TRUE(xray.Live().RemoveUser("in-1", email));
   for (const char* email : {"ann", "joe"}) ASSERT_TRUE(join(email));
   ASSERT_TRUE(xray.Live().DelInbound("in-2"));
-  ASSERT_TRUE(xray.Live().AddInbound(test::Vless("in-3", {"eve"})));
+  people["zoe"] = 13;
+  ASSERT_TRUE(xray.Live().AddInbound(test::Vless("in-3", {"eve", "zoe"})));
 
   isDatabaseAway = true;
   const auto served = [](const core::Config& config) {
@@ -206,7 +207,7 @@ TEST_F(XrayServiceTest, WithoutItsDatabaseItServesWhomItServedLast) {
       });
     return users;
   };
-  const auto whom = ElementsAre("in-1 eve 9", "in-1 ann~2 11", "in-1 joe 12", "in-3 eve 9");
+  const auto whom = ElementsAre("in-1 eve 9", "in-1 ann~2 11", "in-1 joe 12", "in-3 eve 9", "in-3 zoe 13");
   EXPECT_THAT(served(core::LastServed(environment).Read().value()), whom);
   for (int start = 0; start < 2; ++start) {
     standin.Kill();

@@ -1,4 +1,5 @@
 // Where rules and the default route lead, also while they are replaced.
+#include <netinet/in.h>
 #include <sys/socket.h>
 
 #include "base/json_members.h"

@@ -36,7 +36,9 @@ TEST_P(SubscriptionsTest, EachProtocolCarriesBytes) {
     return stream;
   };
   const auto likeAndroid = [](json::object stream, const char* security) {
-    stream.at(security).at("settings").as_object()["fingerprint"] = "android";
+    json::value& settings = stream.at(security).as_object()["settings"];
+    if (!settings.is_object()) settings = json::object();
+    settings.as_object()["fingerprint"] = "android";
     return stream;
   };
   const json::object salamander{{"type", "salamander"}, {"settings", {{"password", "secret"}}}};

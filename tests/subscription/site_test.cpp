@@ -55,7 +55,7 @@ class SiteTest : public test::SubscriptionTest {
     site_ = Site::Open({wing.Database, Settings(), wing.Collector, wing.Routing, wing.JsonRouting,
                         Wings().Changes.Devices, wing.Fetches, files_,
                         [](const std::vector<std::string>& emails) { return emails.at(0) == "ann"; },
-                        Wings().Changes.Certificates},
+                        Wings().Changes.Certificates, [] { return 0; }},
                        Settings().GetAllSetting().value())
                 .value();
   }

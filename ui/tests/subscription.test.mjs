@@ -69,14 +69,15 @@ test('an old phone shows the page, also in the dark', async () => {
 })
 
 test('with a limit of devices, a client sees who is counted', async () => {
-  const { client } = await panel.get('clients/get/anna')
-  await panel.post('clients/update/anna', { ...client, id: client.uuid, limitHwid: 1 })
+  const { email, subId, uuid: id, totalGB } = (await panel.get('clients/get/anna')).client
+  const allow = (limitHwid) => panel.post('clients/update/anna', { email, subId, id, totalGB, enable: true, limitHwid })
+  await allow(1)
   const fetched = async (headers) => (await fetch(`${site}s/key`, { headers })).status
   assert.deepEqual([await fetched({}), await fetched({ 'X-HWID': 'of-a-phone-1' })], [404, 200])
   const page = await visit('s/key', { panel: { site }, loggedIn: false, phone: true })
   await page.getByText('1 / 1').waitFor()
   await page.getByText('All places are taken').waitFor()
-  await panel.post('clients/update/anna', { ...client, id: client.uuid, limitHwid: 0 })
+  await allow(0)
 })
 
 test('the operator sees why another subscription gives nothing', async () => {

@@ -51,11 +51,11 @@ json::object schemaOf(const json::value& example) {
   return mapOf(part == typed("string") ? json::object() : std::move(part));
 }
 
-// The types of fields that are kept as JSON text, or parsed by hand, can't be derived from their members.
+// The types of fields that are kept as JSON text, or parsed by hand, can't be derived from their members. One
+// that is a number or a text stays without a type, as generators disagree about "oneOf".
 json::object schemaByName(std::string_view name) {
   if (name == "reverse") return {{"type", "object"}, {"properties", json::object{{"tag", typed("string")}}}};
   if (name == "allowedIPsByInbound") return mapOf(listOf(typed("string")));
-  if (name == "keepAlive") return {{"oneOf", json::array{integer(), typed("string")}}};
   if (name == "settings" || name == "streamSettings" || name == "sniffing") return mapOf({});
   if (name == "certificates") return listOf(schemaOf(KindOf<net::ServedCertificate>()));
   if (name == "forwardedPorts") return typed("string");
@@ -168,12 +168,10 @@ json::object content(std::string_view type, json::object schema, const char* exa
 }
 
 json::object bodyOf(const Route& route, Schemas& schemas) {
-  json::object schema = schemas.Of(route.Body);
-  if (!route.File) return content("application/json", std::move(schema), route.Body.Example);
-  json::object file{{"type", "object"},
-                    {"properties", json::object{{route.File, {{"type", "string"}, {"format", "binary"}}}}}};
-  if (!schema.empty()) file = {{"allOf", json::array{std::move(schema), std::move(file)}}};
-  return content("multipart/form-data", std::move(file));
+  if (!route.File) return content("application/json", schemas.Of(route.Body), route.Body.Example);
+  const json::object file{{"type", "string"}, {"format", "binary"}};
+  return content("multipart/form-data",
+                 {{"type", "object"}, {"properties", json::object{{route.File, file}}}});
 }
 
 // "postClientsByEmailAttach" for "POST /clients/:email/attach"
@@ -197,6 +195,7 @@ json::object answerOf(const Route& route, Schemas& schemas) {
     answer["description"] = "The result, without the usual envelope";
     return answer;
   }
+  const bool hasResult = !result.empty();
   allowNull(result);  // as after a failure
   if (route.Reply.Example)
     if (auto example = ParseJson(route.Reply.Example)) asOwn(result)["example"] = *std::move(example);
@@ -204,10 +203,12 @@ json::object answerOf(const Route& route, Schemas& schemas) {
                           {"msg", typed("string")},
                           {"obj", std::move(result)},
                           {"nodePending", typed("boolean")}};
-  std::string name = idOf(route) + "Answer";
+  std::string name = hasResult ? idOf(route) + "Answer" : "Answer";
   name[0] = static_cast<char>(std::toupper(name[0]));
-  json::object answer = content("application/json",
-                                {{"title", name}, {"type", "object"}, {"properties", std::move(properties)}});
+  json::object answer = content("application/json", {{"title", name},
+                                                     {"type", "object"},
+                                                     {"properties", std::move(properties)},
+                                                     {"required", json::array{"success", "msg"}}});
   answer["description"] =
       "The result; \"success\" is false after a failure, and \"msg\" tells why. \"nodePending\" is true if a "
       "node that is away has yet to get the change.";

@@ -7,6 +7,7 @@
 #include "base/pattern.h"
 #include "base/text.h"
 #include "host/own_name.h"
+#include "model/meanings.h"
 #include "model/panel/xray_template.h"
 #include "net/url.h"
 #include "wiring/access.h"
@@ -165,9 +166,9 @@ struct ApiTokenCreateForm {
   UnixMs ExpiresAt = 0;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&ApiTokenCreateForm::Name>("name"),
-                                       Key<&ApiTokenCreateForm::Scope>("scope"),
-                                       Key<&ApiTokenCreateForm::ExpiresAt>("expiresAt")};
+    static constexpr Field fields[] = {
+        Key<&ApiTokenCreateForm::Name>("name"), Key<&ApiTokenCreateForm::Scope>("scope"),
+        Key<&ApiTokenCreateForm::ExpiresAt>("expiresAt").Means(InUnixMsOrNever)};
     return fields;
   }
 };

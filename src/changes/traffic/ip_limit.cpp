@@ -37,6 +37,7 @@ CheckClientIpJob::CheckClientIpJob(Sources sources, Clock clock, Clock steadyClo
 
 void CheckClientIpJob::Run() {
   listen();
+  listenToServers();
   const UnixMs now = steadyClock_();
   if (!lastRecord_ || now - *lastRecord_ >= std::chrono::milliseconds(betweenRecords).count()) {
     lastRecord_ = now;
@@ -55,6 +56,11 @@ void CheckClientIpJob::listen() {
   for (const core::Sighting& sighting : sightings)
     if (limits_.contains(sighting.Name))
       limited_[sighting.Name].Hear(sighting.Address, now - sighting.Ago.count(), Witness::Core);
+}
+
+void CheckClientIpJob::listenToServers() {
+  onServers_ = sources_.GetServerClients();
+  for (const auto& [email, entries] : onServers_) hear(email, entries, Witness::OwnServer);
 }
 
 void CheckClientIpJob::hear(const std::string& email, const std::vector<ClientIpEntry>& entries,
@@ -123,10 +129,7 @@ std::optional<store::ClientIpsByEmail> CheckClientIpJob::collectFromOnlineAPI() 
 store::ClientIpsByEmail CheckClientIpJob::observe() {
   const auto inCore = collectFromOnlineAPI();
   store::ClientIpsByEmail observed = inCore.value_or(store::ClientIpsByEmail());
-  for (const auto& [email, entries] : sources_.GetServerClients()) {
-    addSightings(observed, email, entries);
-    hear(email, entries, Witness::OwnServer);
-  }
+  for (const auto& [email, entries] : onServers_) addSightings(observed, email, entries);
   const bool wasSkipping = std::exchange(isSkipping_, !inCore && observed.empty());
   if (isSkipping_ && !wasSkipping) logger::Debug("[LimitIP] online-stats API unavailable this run; skipping");
   return observed;
@@ -199,8 +202,8 @@ void CheckClientIpJob::enforce() {
     const auto limit = limits_.find(email);
     const auto verdict = places.Judge(limit == limits_.end() ? 0 : limit->second, allowlist_, now);
     for (const std::string& address : verdict.Surplus) {
-      if (places.IsServedByPanel(address)) ban(email, address);
-      else surplus.push_back({email, address});
+      if (!places.IsServedByPanel(address)) surplus.push_back({email, address});
+      else if (!sources_.EndOnServers({email, address})) ban(email, address);
     }
     for (const std::string& address : verdict.Deserted) deserted.push_back({email, address});
     for (const std::string& address : verdict.Welcome) welcome.push_back({email, address});

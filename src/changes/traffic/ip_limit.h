@@ -36,6 +36,9 @@ class CheckClientIpJob {
 
     // Returns the clients of the panel's own servers, whose addresses the core never sees.
     std::function<store::ClientIpsByEmail()> GetServerClients = [] { return store::ClientIpsByEmail(); };
+
+    // Ends what a client has open to them from an address. Returns whether all of them can.
+    std::function<bool(const core::LiveCore::Visit& visit)> EndOnServers = [](const auto&) { return false; };
   };
   CheckClientIpJob(Sources sources, Clock clock, Clock steadyClock = SteadyClock);
 
@@ -57,6 +60,7 @@ class CheckClientIpJob {
 
   void hear(const std::string& email, const std::vector<ClientIpEntry>& entries, Witness witness);
   void listen();
+  void listenToServers();
   void enforce();
   bool isUsedOnlyBy(const std::string& email, const std::string& address);
 
@@ -71,6 +75,8 @@ class CheckClientIpJob {
   store::IpLimits limits_;
   IpLimitAllowlist allowlist_;
   std::unordered_map<std::string, Whereabouts> limited_;  // by email; only of clients with a limit
+
+  store::ClientIpsByEmail onServers_;  // whom the panel's own servers have told of last
 
   // Who was connected at the last recording, and from where.
   store::ClientIpsByEmail observed_;

@@ -5,7 +5,10 @@
 
 #include <algorithm>
 #include <functional>
+#include <set>
 #include <span>
+
+#include "base/host_port.h"
 
 namespace changes {
 namespace {
@@ -35,6 +38,11 @@ constexpr UnixMs desertedAfter = 30'000;
 
 bool isV6(std::string_view address) { return address.contains(':'); }
 
+net::Ip networkOf(std::string_view address) {
+  const std::string_view ip = WithoutBrackets(address);
+  return net::Ip::Parse(ip.substr(0, ip.find('%'))).value_or(net::Ip()).Network();
+}
+
 }  // namespace
 
 void Whereabouts::Hear(const std::string& address, UnixMs moment, Witness witness) {
@@ -43,8 +51,9 @@ void Whereabouts::Hear(const std::string& address, UnixMs moment, Witness witnes
   if (!isNew && moment <= place.Latest) return;
   const UnixMs silence = moment - place.Latest;
   if (isNew || silence > longSilence) {
-    place = {.Arrived = witness == Witness::Node ? moment - reportLag : moment};
-    place.Came = moment;
+    place = {.Network = networkOf(address),
+             .Arrived = witness == Witness::Node ? moment - reportLag : moment,
+             .Came = moment};
   } else if (!place.IsKeptOut && silence > silenceOf(witness)) {
     place.Came = moment;
   }
@@ -78,10 +87,12 @@ void Whereabouts::judge(Places places, std::size_t limit, UnixMs now, Verdict& v
   const std::span counting(places.begin(), others.begin());
   std::ranges::sort(counting, std::greater(), [](const auto* one) { return one->second.Arrived; });
 
+  std::set<net::Ip> kept;
   for (std::size_t i = 0; i < places.size(); ++i) {
     auto& [address, place] = *places[i];
     const bool isCounting = i < counting.size();
-    if (isCounting ? i < limit : counting.size() < limit) {
+    if (kept.size() < limit || kept.contains(place.Network)) {
+      if (isCounting) kept.insert(place.Network);
       if (std::exchange(place.IsKeptOut, false)) verdict.Welcome.push_back(address);
       continue;
     }

@@ -2,7 +2,8 @@
 //
 // An address counts while data comes from it. The newest ones stay, so a phone that moves to another network
 // is served at once, and what it left behind is no second device. An address beyond the limit doesn't become
-// a new one by trying again and again. IPv4 and IPv6 are counted apart, as one phone uses both.
+// a new one by trying again and again. IPv4 and IPv6 are counted apart, as one phone uses both, and a home
+// has one network of IPv6 where it has one address of IPv4.
 //
 // No input or output. All moments are of one steady clock.
 #pragma once
@@ -13,6 +14,7 @@
 
 #include "base/time.h"
 #include "changes/traffic/ip_allowlist.h"
+#include "net/io/endpoint.h"
 
 namespace changes {
 
@@ -51,6 +53,7 @@ class Whereabouts {
  private:
   // `Arrived` <= `Came` <= `Latest` always holds.
   struct Place {
+    net::Ip Network;  // what counts as one; see net::Ip::Network
     UnixMs Arrived = 0;  // decides who is the newest
     UnixMs Came = 0;  // after the latest silence
     UnixMs Latest = 0;

@@ -7,6 +7,9 @@
 namespace core {
 namespace {
 
+// For the names that nobody has looked up yet. A job makes up for those that take longer.
+constexpr std::chrono::seconds namePatience(2);
+
 // Of several inbounds that lead to each other, only the last one is left out.
 RefusedInbounds findCirclesOfInbounds(const Draft& draft, const store::CoreData& data, OwnInbounds& own) {
   RefusedInbounds circles;
@@ -32,12 +35,21 @@ RefusedInbounds findCirclesOfInbounds(const Draft& draft, const store::CoreData&
 }  // namespace
 
 void BreakCircles(Draft& draft, const store::CoreData& data, net::OwnHosts& hosts) {
-  OwnInbounds own(hosts);
-  draft.Rest.LeftOutInbounds = findCirclesOfInbounds(draft, data, own);
-  LeaveOut(draft, FindOutboundCircles(draft.Routing, draft.Outbounds, own));
+  RefusedInbounds inbounds;
+  RefusedOutbounds outbounds;
+  const auto look = [&] {
+    OwnInbounds own(hosts);
+    inbounds = findCirclesOfInbounds(draft, data, own);
+    outbounds = FindOutboundCircles(draft.Routing, draft.Outbounds, own);
+  };
+  look();
+  if (hosts.LookUpNew(Context().WithTimeout(namePatience))) look();
+
+  LeaveOut(draft, std::move(outbounds));
   std::erase_if(draft.Inbounds, [&](const InboundConfig& inbound) {
-    return std::ranges::count(draft.Rest.LeftOutInbounds, inbound.Tag, &RefusedPart::Tag) > 0;
+    return std::ranges::count(inbounds, inbound.Tag, &RefusedPart::Tag) > 0;
   });
+  draft.Rest.LeftOutInbounds = std::move(inbounds);
 }
 
 }  // namespace core

@@ -49,12 +49,11 @@ std::vector<Destination> sitesOf(std::string_view protocol, const json::value& s
   return sites;
 }
 
-bool isLoopback(const std::string& address) { return address == "::1" || address.starts_with("127."); }
-
 // A router in front of the machine may lead its connections to any address that others can reach.
 bool reaches(const net::LocalAddress& address, const std::string& listen) {
   if (IsAnyListen(listen) || listen == address.Value.Text()) return true;
-  return address.IsForwarded && !isLoopback(listen);
+  const bool isLoopback = listen == "::1" || listen.starts_with("127.");
+  return address.IsForwarded && !isLoopback && net::Address::Parse(listen);  // no Unix socket
 }
 
 }  // namespace

@@ -133,10 +133,11 @@ Result<void> Trials::checkCircle(const Candidate& inbound, const Candidate* befo
   OwnInbounds alone(sources_.Hosts);
   alone.Add(inbound.Row, inbound.Fallbacks);
   bool leadsHere = false;
-  for (const Destination& site : alone.Last().Sites) {
-    sources_.Hosts.LookUp(Context(), site.Host);
-    leadsHere |= !sources_.Hosts.Known(site.Host).empty();
-  }
+  const auto look = [&] {
+    for (const Destination& site : alone.Last().Sites) leadsHere |= !sources_.Hosts.Known(site.Host).empty();
+  };
+  look();
+  if (sources_.Hosts.LookUpNew(Context())) look();
   if (!leadsHere) return {};
 
   const std::vector<Inbound> others = TRY(store::GetServedInbounds(sources_.Database));

@@ -31,6 +31,7 @@ constexpr Field reverse = {
 constexpr Field keepAliveField = {
     .Json = "keepAlive",
     .OmitsEmpty = true,
+    .Meaning = "in seconds; for AmneziaWG also a range as text, such as 10-25",
     .Write =
         [](std::string& text, const void* record) {
           const auto& value = clientOf(record).KeepAlive;

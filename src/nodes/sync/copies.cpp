@@ -7,13 +7,11 @@
 //
 //   unknown   nothing is noted of its marks: it is new, or this panel has just noticed that it is behind
 //   in step   it has a noted mark
-//   shared    another panel with this one's GUID leaves marks there, too. This one leaves one whenever it
-//   finds
-//             another's, so that both notice, and does nothing else until the other has been quiet for a
-//             while
+//   shared    another panel with this one's GUID leaves marks there, too
 //
-// Only this class writes the notes, so a mark that is later than all of them was left by nobody in this
-// process.
+// While a node is shared, this panel does nothing there but leave a mark whenever it finds another's, so that
+// both notice. Only this class notes marks, so one that is later than all that are noted, although this
+// process has left some, was left by another panel.
 namespace nodes {
 namespace {
 

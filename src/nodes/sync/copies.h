@@ -1,7 +1,8 @@
 // Notices when a node, or this panel, goes on with an older copy of its database: a snapshot of the machine,
 // a file that somebody copied back, or what a power failure has left.
 //
-//   TRY(copies.Check(node, remote, report));   // before the report is merged
+//   TRY(copies.Check(context, node, remote, report));
+//   ...  // merge the report
 //   TRY(copies.Renew(context, remote, report, hasChanged));
 //
 // store/nodes/sync_marks.h tells how. Thread-safe, except that calls for one node must not overlap.

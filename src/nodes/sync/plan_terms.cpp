@@ -76,8 +76,9 @@ bool TermsPlanner::isOwnDoing(const json::object& entry, const ClientTraffic& th
   return !terms.Enable && isEnded && terms.ExpiryTime == ours.ExpiryTime && terms.Total == ours.Total;
 }
 
-// If both sides have changed his terms, the later change counts. The charge dates the client anew when it
-// ends him, but that is no change by an operator.
+// If both sides have changed his terms, the later change counts. Earlier terms that are there again were put
+// back by a master that hasn't heard of the change. The charge dates the client anew when it ends him, but
+// that is no change by an operator.
 bool TermsPlanner::wasChangedThere(const json::object& entry, const ClientTraffic& there,
                                    const ClientTraffic& ours) {
   const auto parse = [](const std::string& text) {
@@ -97,7 +98,8 @@ bool TermsPlanner::wasChangedThere(const json::object& entry, const ClientTraffi
   if (termsIn(entry) == then) return false;
   Terms wanted = termsOf(ours);
   if (!ours.EndedBy.empty()) wanted.Enable = then.Enable;
-  return wanted == then || isLater;
+  const bool isPutBack = now && ours.EndedBy.empty() && IsNewer(*now, entry);
+  return wanted == then ? !isPutBack : isLater;
 }
 
 void TermsPlanner::take(const Terms& terms, ClientTraffic& ours) {

@@ -151,13 +151,13 @@ class Reconcile {
   Result<void> replace(const Context& context, const RemoteInboundOption& there, const NodeInbound& place,
                        const Inbound& inbound) {
     if (place.OriginNodeGuid.empty() && !seenOf(place.Id)) TRY(checkOwner(context, there, inbound));
-    freeEmails(context, there.Id, inbound);
+    const bool hasFreed = freeEmails(context, there.Id, inbound);
     const std::string tag = wantedTag(place);
     if (tag == there.Tag && isAsSeen(inbound)) {
       remote_.NotePushed(inbound, tag);
       return {};
     }
-    if (!TRY(remote_.Push(context, there.Id, inbound, tag, stateSeen(inbound.Id)))) return {};
+    if (!TRY(remote_.Push(context, there.Id, inbound, tag, hasFreed ? "" : stateSeen(inbound.Id)))) return {};
     owners_.erase(there.Tag);
     owners_[tag] = place.Id;
     pushed_.push_back(place.Id);
@@ -185,11 +185,12 @@ class Reconcile {
   }
 
   // Otherwise what clients have used would be lost with their old emails, or count for those who have these
-  // now.
-  void freeEmails(const Context& context, std::int64_t idThere, const Inbound& inbound) {
+  // now. Returns whether the inbound may have changed there by that.
+  bool freeEmails(const Context& context, std::int64_t idThere, const Inbound& inbound) {
     const SeenInbound* seen = seenOf(inbound.Id);
-    if (!seen || seen->Settings == inbound.Settings.Text) return;
-    for (const FormerHolder& holder : FindFormerHolders(seen->Settings, inbound.Settings.Text)) {
+    if (!seen || seen->Settings == inbound.Settings.Text) return false;
+    const auto holders = FindFormerHolders(seen->Settings, inbound.Settings.Text);
+    for (const FormerHolder& holder : holders) {
       const std::string email(EmailOf(holder.Entry));
       const auto done = holder.Renamed ? remote_.UpdateClient(context, inbound, email, *holder.Renamed)
                                        : deleteClient(context, idThere, inbound, holder.Entry);
@@ -197,6 +198,7 @@ class Reconcile {
         logger::Debug("reconcile: freeing the email {} on node {} failed: {}", email, node_.Name,
                       done.error().Text);
     }
+    return !holders.empty();
   }
 
   // An earlier reconcile may have deleted it, and pushed the client that has its email now.

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "db/record.h"
+#include "model/clients/rules.h"
 #include "model/links/reader.h"
 #include "model/meanings.h"
 #include "net/http_url.h"
@@ -69,6 +70,7 @@ Result<void> SetExternalLinksForRecord(Write& write, std::int64_t clientId,
     row.SortIndex = static_cast<std::int64_t>(i);
     row.CreatedAt = write.Now;
     const auto old = stored.find({row.Kind, row.Value});
+    TRY(CheckGivenEnd(row.ExpiryTime, old == stored.end() ? 0 : old->second.ExpiryTime));
     if (old == stored.end()) continue;
     row.LastFetchAt = old->second.LastFetchAt;
     row.LastFetchError = old->second.LastFetchError;

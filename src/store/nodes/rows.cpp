@@ -18,6 +18,7 @@ Result<void> addInboundsAnew(Write& write, std::int64_t nodeId, const std::strin
 Result<void> forgetPanel(Write& write, std::int64_t nodeId, const std::string& guid) {
   TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ?", nodeId));
   TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ?", nodeId));
+  TRY(write.Execute("DELETE FROM node_sync_marks WHERE node_id = ?", nodeId));
   return addInboundsAnew(write, nodeId, guid);
 }
 

@@ -70,7 +70,7 @@ std::span<const Field> ClientPageResponse::Fields() {
   static constexpr Field fields[] = {
       Nested<&ClientPageResponse::Items>("items"),
       Key<&ClientPageResponse::Total>("total"),
-      Key<&ClientPageResponse::Filtered>("filtered"),
+      Key<&ClientPageResponse::Filtered>("filtered").Means("how many match the search and the filters"),
       Key<&ClientPageResponse::Page>("page"),
       Key<&ClientPageResponse::PageSize>("pageSize"),
       Nested<&ClientPageResponse::Summary>("summary"),

@@ -77,8 +77,8 @@ void followCertificate(const InboundView& inbound, const std::string& address, C
   if (net::Address::Parse(WithoutBrackets(name))) name.clear();  // an address is no server name
   const net::ServedCertificate* shown = certificateFor(inbound, name.empty() ? address : name);
   if (!shown) return;
-  if (name.empty() && tls.VerifyPeerCertByName.empty() && shown->IsTrusted && !shown->IsFor(address))
-    tls.ServerName = nameIn(*shown);
+  const bool checksName = !tls.AllowInsecure && tls.VerifyPeerCertByName.empty() && shown->IsTrusted;
+  if (name.empty() && checksName && !shown->IsFor(address)) tls.ServerName = nameIn(*shown);
   tls.Pins = pinsNow(*shown, std::move(tls.Pins));
   tls.IsSelfSigned = !shown->IsTrusted;
 }
@@ -119,8 +119,8 @@ ClientTls TlsAt(const Entry& entry, const Endpoint& endpoint, ClientTls own) {
     if (!hasInbounds) tls.Pins.clear();
     replace(tls.VerifyPeerCertByName, endpoint.VerifyPeerCertByName);
     replace(tls.Pins, PinsInHex(endpoint.PinnedPeerCertSha256));
-    if (hasInbounds) followCertificate(*entry.Inbound, endpoint.Address, tls);
     tls.AllowInsecure |= endpoint.AllowInsecure;
+    if (hasInbounds) followCertificate(*entry.Inbound, endpoint.Address, tls);
   }
 
   if (tls.ServerName) tls.ServerName = net::AsciiName(*tls.ServerName);

@@ -94,12 +94,13 @@ std::vector<ExternalSources::Links> ExternalSources::Get(const std::vector<Wante
 }
 
 void ExternalSources::Refresh(const Context& context) {
-  const auto stored = store::ListExternalSubscriptions(sources_.Database);
+  auto stored = store::ListExternalSubscriptions(sources_.Database);
   if (!stored) return logger::Warning("external subscriptions: {}", stored.error().Text);
   forgetOthers(*stored);
+  std::erase_if(*stored, [&](const auto& one) { return !one.Enable || !isDue(one.Url); });
   RunParallel(stored->size(), mostFetches, [&](std::size_t i) {
     const store::ExternalSubscription& one = (*stored)[i];
-    if (!one.Enable || context.Ended()) return;
+    if (context.Ended()) return;
     if (const Entry entry = claim({one.Url, one.HasDelivered})) refresh(context, one.Url, *entry);
   });
 }
@@ -116,6 +117,12 @@ ExternalSources::Links ExternalSources::lastGood(const std::string& url) {
   }
   const auto text = ReadFile(fileOf(url));
   return text ? std::make_shared<std::vector<std::string>>(Split(*text, '\n')) : nullptr;
+}
+
+bool ExternalSources::isDue(const std::string& url) {
+  const std::lock_guard lock(mutex_);
+  const auto known = known_.find(url);
+  return known == known_.end() || IsDue(sources_.Now(), known->second->DueAt, lifeOfLinks);
 }
 
 // Returns null unless the source is due and nobody else fetches it. Otherwise the caller must call refresh.

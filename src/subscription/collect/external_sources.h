@@ -71,6 +71,7 @@ class ExternalSources {
 
   std::string fileOf(const std::string& url) const;
   Links lastGood(const std::string& url);
+  bool isDue(const std::string& url);
   Entry claim(const Wanted& wanted);
   Entry begin(const Wanted& wanted);
   bool waitFor(const Source& source, std::chrono::steady_clock::time_point start);

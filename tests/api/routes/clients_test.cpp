@@ -223,6 +223,10 @@ TEST_P(ClientsApiTest, AnEndInSecondsIsRefused) {
   for (const char* path : {"/inbounds/add", "/inbounds/update/1"})
     EXPECT_THAT(std::string(Post(path, inbound)["msg"].as_string()), testing::HasSubstr(refusal)) << path;
 
+  const json::object link{{"value", "vless://1"}, {"expiryTime", 1893456000}};
+  EXPECT_EQ(post("ann/externalLinks", CompactJson(json::object{{"externalLinks", json::array{link}}})),
+            failed(refusal));
+
   // Who has such an end already can still be changed, and other panels may send theirs.
   ASSERT_TRUE(Database().Execute("UPDATE clients SET expiry_time = 1893456000"));
   EXPECT_EQ(post("update/ann", form), said("Inbound client has been updated."));

@@ -171,7 +171,7 @@ TEST_P(DirectoryTest, ANewEmailCountsEverywhere) {
 
 TEST_P(DirectoryTest, ARenamedClientCanBeDeletedAndComeBackLater) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
-  Tombstones().Add({"eve"});
+  Tombstones().Add({{.Email = "eve"}});
   Client form = Named("ann");
   form.Email = "eve";
   ASSERT_EQ(update("ann", form), "");
@@ -358,8 +358,9 @@ TEST_P(DirectoryTest, ALeakedLinkAndItsKeysAreWorthNothingAfterwards) {
   EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
 
   ASSERT_EQ(textOf(directory().DetachByEmailMany("ann", inbounds)), "");
-  EXPECT_EQ(directory().RenewAccessByEmail("ann").value(), record("ann").SubID);
-  EXPECT_NE(record("ann").SubID, *subId);
+  const std::string latest = directory().RenewAccessByEmail("ann").value();
+  EXPECT_EQ(record("ann").SubID, latest);
+  EXPECT_NE(latest, *subId);
   EXPECT_TRUE(directory().RenewAccessByEmail("nobody").error().Is(db::NotFound));
 }
 

@@ -8,6 +8,11 @@ namespace {
 
 using Witness = changes::Whereabouts::Witness;
 
+// Returns an address for a name such as "home", and each other text as it is.
+std::string AddressOf(const std::string& name) {
+  return name.front() >= 'a' ? fmt::format("198.51.100.{}", static_cast<int>(name.front())) : name;
+}
+
 // Data comes from an address from one second to another, every so many seconds.
 struct Stay {
   std::string Address;
@@ -35,11 +40,12 @@ std::string KeptOut(const std::vector<Stay>& stays, std::int64_t limit) {
       if (second < stay.From || second > stay.To) continue;
       present.push_back(stay.Address);
       if ((second - stay.From) % stay.Every == 0)
-        places.Hear(stay.Address, 1'000'000 + second * 1000, stay.Witness);
+        places.Hear(AddressOf(stay.Address), 1'000'000 + second * 1000, stay.Witness);
     }
     places.Judge(limit, allowlist, 1'000'000 + second * 1000);
     for (const std::string& address : present)
-      if (places.IsKeptOut(address)) open.try_emplace(address, second, second).first->second.second = second;
+      if (places.IsKeptOut(AddressOf(address)))
+        open.try_emplace(address, second, second).first->second.second = second;
     std::erase_if(open, [&](const auto& one) {
       if (one.second.second != second) close(one);
       return one.second.second != second;
@@ -74,9 +80,13 @@ TEST(WhereaboutsTest, OnlyASecondDeviceInUseIsKeptOut) {
       {"allowlisted", {{"a", 0, 60}, {"10.0.0.1", 10, 60}}, 1, ""},
       {"one phone with IPv4 and IPv6", {{"192.0.2.1", 0, 60}, {"[2001:db8::1]", 10, 60}}, 1, ""},
       {"two such phones",
-       {{"192.0.2.1", 0, 60}, {"[2001:db8::1]", 0, 60}, {"192.0.2.2", 10, 60}, {"[2001:db8::2]", 10, 60}},
+       {{"192.0.2.1", 0, 60}, {"[2001:db8:1::1]", 0, 60}, {"192.0.2.2", 10, 60}, {"[2001:db8:2::1]", 10, 60}},
        1,
-       "192.0.2.1 12-60, [2001:db8::1] 12-60"},
+       "192.0.2.1 12-60, [2001:db8:1::1] 12-60"},
+      {"two at one home",
+       {{"192.0.2.1", 0, 60}, {"[2001:db8:1::1]", 0, 60}, {"[2001:db8:1::2]", 10, 60}},
+       1,
+       ""},
       {"the other device is at a node", {{"a", 0, 60}, {"b", 20, 60, 10, Witness::Node}}, 1, "a 22-60"},
       {"the phone was at a node, and comes back",
        {{"home", 0, 60}, {"mobile", 61, 90, 10, Witness::Node}, {"home", 91, 200}},
@@ -88,10 +98,10 @@ TEST(WhereaboutsTest, OnlyASecondDeviceInUseIsKeptOut) {
 
 TEST(WhereaboutsTest, WhatAMovedPhoneLeftOpenIsEndedOnce) {
   changes::Whereabouts places;
-  places.Hear("home", 1000, Witness::Core);
+  places.Hear("192.0.2.1", 1000, Witness::Core);
   int deserted = 0;
   for (UnixMs now = 2000; now <= 100'000; now += 1000) {
-    places.Hear("mobile", now, Witness::Core);
+    places.Hear("192.0.2.2", now, Witness::Core);
     const auto verdict = places.Judge(1, changes::IpLimitAllowlist(), now);
     deserted += static_cast<int>(verdict.Deserted.size());
     EXPECT_TRUE(verdict.Surplus.empty());

@@ -27,7 +27,8 @@ class OwnInboundsTest : public testing::Test {
 };
 
 TEST_F(OwnInboundsTest, OnlyTheWayBackToTheSameInboundIsACircle) {
-  hosts_.LookUp({}, "localhost");
+  hosts_.Known("localhost");
+  hosts_.LookUpNew({});
   for (const char* target : {R"("127.0.0.1:443")", R"("localhost:443")", R"("[::1]:443")",
                              R"("203.0.113.7:443")", R"("0.0.0.0:443")", R"("443")", "443"})
     EXPECT_NE(circleOfLast({reality("a", 443, target)}), "") << target;

@@ -624,6 +624,12 @@ TEST_P(MergeTest, TheLatestChangeOfAClientsTermsCountsOnWhicheverSideItWasMade) 
       {"more quota there after it was used up", {}, {"ann", 0, 0, true, 900, soon}, "quota", "1 900 1"},
       {"shortened there", {}, {"ann", 0, 0, true, 100, Now + day / 2}, "", "1 100 0"},
       {"switched off there", {}, {"ann", 0, 0, false, 100, soon}, "", "0 100 1"},
+      {"put back there by a master that hasn't heard of the latest change",
+       {{"updated_at", Now - 5}},
+       {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 10},
+       "",
+       "1 100 1",
+       true},
       {"later there than here",
        {{"expiryTime", Now + 5 * day}, {"updated_at", Now - 10}},
        {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 5},
@@ -710,6 +716,29 @@ TEST_P(MergeTest, ANodeWhoseClockIsAheadDisablesAndRenewsClientsOnlyForItself) {
   Now += day / 24;
   for (int i = 0; i < 2; ++i) EXPECT_EQ(merge(report), "");
   EXPECT_TRUE(isDirty()) << "its clock may have been set meanwhile";
+}
+
+TEST_P(MergeTest, ATimeThatBeginsOnANodeWithAWrongClockEndsByThisOne) {
+  addLocal("here", "both");
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = email"));
+  for (const UnixMs ahead : {400 * day, -400 * day}) {
+    ASSERT_TRUE(Database().Execute("UPDATE nodes SET clock_ahead_secs = ?", ahead / 1000));
+    const auto report = [](UnixMs expiry) {
+      Inbound inbound =
+          reported("web", 443, {{"both", 0, 0, true, 0, expiry}, {"ann", 0, 0, true, 0, expiry}});
+      for (ClientTraffic& client : inbound.ClientStats) client.SubId = client.Email;
+      return std::vector{inbound};
+    };
+    agrees_ = false;  // the local entry doesn't say what its subscription is called
+    ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET expiry_time = ?", -30 * day));
+    EXPECT_EQ(merge(report(-30 * day)), "");
+    EXPECT_EQ(merge(report(Now + ahead + 30 * day)), "");
+    EXPECT_EQ(column(fmt::format(
+                  "SELECT email || (expiry_time - {}) / {} FROM client_traffics ORDER BY email", Now, day)),
+              "ann30 both30");
+    clean();
+    EXPECT_EQ(merge({reported("other", 444, {})}), "");
+  }
 }
 
 TEST_P(MergeTest, WhatBothSidesHaveChangedIsMerged) {

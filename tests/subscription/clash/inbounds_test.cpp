@@ -1,4 +1,6 @@
+#include "base/json_members.h"
 #include "subscription/clash/profile_fixture.h"
+#include "subscription/clash/security.h"
 
 namespace {
 
@@ -136,6 +138,18 @@ TEST_P(ClashInboundsTest, WritesXhttpOptions) {
        R"([{type: vless, udp: true, uuid: id, tls: false, network: xhttp,
            xhttp-opts: {x-padding-obfs-mode: true, x-padding-key: k}}])"},
   });
+}
+
+TEST_P(ClashInboundsTest, AppsThatCheckNoPinsAcceptACertificateThatSignsItself) {
+  const std::string hash(64, 'a');
+  subscription::Entry entry = EntryOf(over("trojan", "network: ws, security: tls"));
+  subscription::InboundView inbound = *entry.Inbound;
+  inbound.Certificates = {{.Sha256 = hash}};
+  entry.Inbound = std::make_shared<const subscription::InboundView>(std::move(inbound));
+  const json::value proxy = Profile({.Entries = {entry}}).at("proxies").at(0);
+  EXPECT_EQ(FindText(proxy, "fingerprint"), subscription::clash::MihomoCertFingerprint({hash}));
+  EXPECT_EQ(At(proxy, "skip-cert-verify"), true);
+  EXPECT_EQ(At(LegacyProfile({.Entries = {entry}}).at("proxies").at(0), "skip-cert-verify"), true);
 }
 
 TEST_P(ClashInboundsTest, EachEndpointOverridesOnlyItsOwnProxy) {

@@ -82,10 +82,17 @@ class Delivery {
     const bool mayBeLate = to.Patience == Patience::Client;
     const Context patience = mayBeLate ? wish_.WithTimeout(patienceWithOne) : wish_;
     const ButtonRows hide{{broadcast_.Texts.MakeButton("tgbot.buttons.hide", "hide")}};
-    auto copies = api_.Copy(life_, patience, recipient, broadcast_.Chat, broadcast_.Messages, hide);
+    const auto copy = [&](const Context& wait) {
+      return api_.Copy(life_, wait, recipient, broadcast_.Chat, broadcast_.Messages, hide);
+    };
+    auto copies = copy(Context().WithTimeout({}));
+    if (!copies && copies.error().Is(MustWait)) {
+      const std::lock_guard turn(turn_);  // the others wait, too, as Telegram may mean the whole bot
+      copies = copy(patience);
+    }
     if (!copies && mayBeLate && copies.error().Is(MustWait)) return tl::unexpected(copies.error());
     if (copies && copies->size() > 1)
-      for (const std::int64_t copy : *copies) (void)api_.EditButtons(wish_, recipient, copy, hide);
+      for (const std::int64_t message : *copies) (void)api_.EditButtons(wish_, recipient, message, hide);
     const std::lock_guard lock(mutex_);
     if (copies) {
       delivered_.push_back(recipient);
