@@ -20,7 +20,7 @@ Site::Site(const Services& panel, LoginSources login, PageSources pages, SiteOpt
     return panel.Sessions.Step(request, next);
   };
   answer_ = web::Around({web::TrustProxies(TrustedProxies(panel)), web::SecurityHeaders(options_.OnlyTls),
-                         web::CheckDomain(options_.Domain), web::CompressAnswers, sessions},
+                         web::CheckDomain({options_.Domain}), web::CompressAnswers, sessions},
                         [this](web::Request& request) {
                           request.BasePath = options_.BasePath;
                           return router_.Handle(request);

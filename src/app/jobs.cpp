@@ -8,6 +8,7 @@
 #include "base/logger.h"
 #include "core/watchdog.h"
 #include "host/log_files.h"
+#include "notify/telegram/reports/ended_clients.h"
 #include "notify/telegram/reports/nightly.h"
 #include "store/clients/deletion.h"
 #include "web/hub.h"
@@ -81,7 +82,7 @@ Scheduler::Job trafficResets(wiring::Wings& wings) {
 }
 
 Scheduler::Job clientAddresses(wiring::Wings& wings) {
-  return [&wings](const Context& context) { wings.Traffic.IpLimit.Run(context); };
+  return [&wings](const Context&) { wings.Traffic.IpLimit.Run(); };
 }
 
 Scheduler::Job ldapSync(wiring::Wings& wings) {
@@ -144,13 +145,28 @@ Scheduler::Job checkAnswer(wiring::Wings& wings) {
   return [&wings](const Context&) { wings.Core.Xray.CheckAnswer(); };
 }
 
+Scheduler::Job namesThatLeadHere(wiring::Wings& wings) {
+  return [&wings](const Context& context) {
+    if (wings.Core.Hosts.Refresh(context))
+      wings.Core.Xray.MayLack("what leads back to this server", core::Haste::AtOnce);
+  };
+}
+
 Scheduler::Job amneziaWGOutbounds(wiring::Wings& wings) {
   return [&wings](const Context& context) { wings.Servers.AmneziaWGSync.ApplyOutbounds(context); };
+}
+
+Scheduler::Job externalSubscriptions(wiring::Wings& wings) {
+  return [&wings](const Context& context) { wings.Subscriptions.External.Refresh(context); };
 }
 
 Scheduler::Job refreshRouting(wiring::Wings& wings) {
   return
       [&wings](const Context& context) { wings.Subscriptions.Routing.RefreshRemoteRoutingSources(context); };
+}
+
+Scheduler::Job followCertificates(changes::Inbounds& inbounds) {
+  return [&inbounds](const Context&) { inbounds.FollowCertificates(); };
 }
 
 Scheduler::Job changeWarpAddress(wiring::Wings& wings) {
@@ -160,6 +176,16 @@ Scheduler::Job changeWarpAddress(wiring::Wings& wings) {
 Scheduler::Job telegramReport(wiring::Notify& notify) {
   return [&notify](const Context&) {
     notify.Telegram.Run("Telegram notify", notify::telegram::SendScheduledReport);
+  };
+}
+
+Scheduler::Job tellEndedClients(wiring::Storage& storage, wiring::Notify& notify) {
+  const auto ended = std::make_shared<notify::telegram::EndedClients>();
+  return [&storage, &notify, ended](const Context&) {
+    const auto news = ended->News(storage.Database);
+    if (news.empty()) return;
+    notify.Telegram.Run("ended clients",
+                        [news](const auto& tools) { notify::telegram::TellEnded(tools, news); });
   };
 }
 
@@ -219,6 +245,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore(panel)},
       {.Name = "what the core is owed", .Schedule = "@every 1s", .Run = payDebts(panel)},
       {.Name = "answers of the core", .Schedule = "@every 5s", .Run = checkAnswer(wings)},
+      {.Name = "names that lead here", .Schedule = "@every 10s", .Run = namesThatLeadHere(wings)},
       {.Name = "core traffic",
        .Schedule = "@every 5s",
        .Run = coreTraffic(wings, hub),
@@ -227,13 +254,21 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 10s",
        .Run = amneziaWGOutbounds(wings),
        .FirstRun = Job::AtOnceToo},
-      {.Name = "client addresses", .Schedule = "@every 10s", .Run = clientAddresses(wings)},
+      {.Name = "certificates",
+       .Schedule = "@every 10s",
+       .Run = followCertificates(wings.Changes.Inbounds),
+       .FirstRun = Job::AtOnceToo},
+      {.Name = "client addresses", .Schedule = "@every 1s", .Run = clientAddresses(wings)},
       {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
       {.Name = "node traffic", .Schedule = "@every 5s", .Run = nodeTraffic(wings, hub)},
       {.Name = "outbound subscriptions",
        .Schedule = "@every 5m",
        .Run = outboundSubscriptions(wings.Outbounds.Subscriptions, hub)},
       {.Name = "orphans of the node sync", .Schedule = "@every 5m", .Run = reapSyncOrphans(wings.Storage)},
+      {.Name = "external subscriptions",
+       .Schedule = "@every 10s",
+       .Run = externalSubscriptions(wings),
+       .FirstRun = Job::AtOnceToo},
       {.Name = "remote routing",
        .Schedule = "@every 5m",
        .Run = refreshRouting(wings),
@@ -247,6 +282,10 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@daily",
        .Setting = "tgRunTime",
        .Run = telegramReport(notify)},
+      {.Name = "ended clients",
+       .Schedule = "@every 10s",
+       .Run = tellEndedClients(wings.Storage, notify),
+       .FirstRun = Job::AtOnceToo},
       {.Name = "Telegram button memory", .Schedule = "@every 2m", .Run = forgetButtons(notify)},
       {.Name = "Discord notify",
        .Schedule = "@daily",

@@ -64,7 +64,12 @@ subscription::Site::Sources subscriptionSources(wiring::Wings& wings, const web:
           .Devices = wings.Changes.Devices,
           .Fetches = wings.Subscriptions.Fetches,
           .FrontEnd = frontEnd,
-          .IsAnyOnline = isAnyOnline};
+          .IsAnyOnline = isAnyOnline,
+          .Certificates = wings.Changes.Certificates,
+          .FreeMemory = [&wings] {
+            const host::Usage memory = wings.Host.Monitor.CurrentStatus().Mem;
+            return memory.Total - memory.Current;
+          }};
 }
 
 }  // namespace

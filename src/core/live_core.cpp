@@ -11,6 +11,7 @@
 #include "core/config/users.h"
 #include "core/live/http3_port.h"
 #include "model/emails.h"
+#include "model/ports.h"
 
 namespace core {
 namespace {
@@ -76,6 +77,11 @@ bool isRename(const Run& run, const std::string& protocol, const std::string& ta
 }
 
 const LiveNote removed{.Is = Presence::Removed, .IsConfirmed = true};
+
+// Returns null unless there is a run whose connections are known.
+std::shared_ptr<Connections> connectionsOf(const std::shared_ptr<Run>& run) {
+  return run ? run->Process->GetConnections() : nullptr;
+}
 
 }  // namespace
 
@@ -349,12 +355,55 @@ void LiveCore::endNow() {
   if (EndLeavers(0s)) std::this_thread::sleep_for(untilCounted);
 }
 
-std::vector<Unended> LiveCore::EndConnections(std::vector<Leaver> clients) const {
+std::vector<Sighting> LiveCore::TakeSightings(std::vector<std::string> watched) const {
   const auto run = sources_.Latest.Running();
-  const auto connections = run ? run->Process->GetConnections() : nullptr;
+  const auto connections = connectionsOf(run);
   if (!connections) return {};
-  for (Leaver& client : clients) client.Name = run->Names->Of(client.Name);
-  return connections->End(clients);
+  for (std::string& client : watched) client = run->Names->Of(client);
+  std::vector<Sighting> sightings = connections->TakeSightings(watched);
+  for (Sighting& sighting : sightings) sighting.Name = run->Names->EmailOf(sighting.Name);
+  return sightings;
+}
+
+std::vector<std::pair<LiveCore::Visit, std::string>> LiveCore::KeepOut(
+    const std::vector<Visit>& visits) const {
+  std::vector<std::pair<Visit, std::string>> left;
+  const auto run = sources_.Latest.Running();
+  const auto connections = connectionsOf(run);
+  if (!connections) return left;
+  for (const Unended& one : connections->End(leaversOf(*run, visits, Tcp | Udp)))
+    left.push_back({{run->Names->EmailOf(one.Leaver.Name), one.Leaver.Addresses.front()}, one.Reason});
+  return left;
+}
+
+void LiveCore::LetIn(const std::vector<Visit>& visits) const {
+  const auto run = sources_.Latest.Running();
+  const auto connections = connectionsOf(run);
+  if (connections) connections->Readmit(leaversOf(*run, visits, Udp));
+}
+
+void LiveCore::TidyUp(const std::vector<Visit>& visits) const {
+  const auto run = sources_.Latest.Running();
+  const auto connections = connectionsOf(run);
+  if (connections) connections->End(leaversOf(*run, visits, Tcp));
+}
+
+// Each visit is barred and let in by itself, so it gets a credential of its own.
+std::vector<Leaver> LiveCore::leaversOf(const Run& run, const std::vector<Visit>& visits,
+                                        unsigned transports) {
+  std::vector<Leaver> leavers;
+  for (const Visit& visit : visits) {
+    const std::string name = run.Names->Of(visit.Email);
+    for (Door& door : run.Served->DoorsOf(name)) {
+      door.Transports &= transports;
+      if (door.Transports == 0) continue;
+      leavers.push_back({.Name = name,
+                         .Door = std::move(door),
+                         .Addresses = {visit.Address},
+                         .Credential = std::hash<std::string>()(name + '\n' + visit.Address)});
+    }
+  }
+  return leavers;
 }
 
 void LiveCore::TakeOver(Run& run, std::span<const InboundConfig> inbounds) {

@@ -48,9 +48,25 @@ class LiveCore {
   // Returns whether there was anybody.
   bool EndLeavers(std::chrono::milliseconds settled);
 
-  // Ends what clients have open who stay in the core. See Connections::End, but for their names: these are
-  // their emails here.
-  std::vector<Unended> EndConnections(std::vector<Leaver> clients) const;
+  // See Connections::TakeSightings. The names are the clients' emails here.
+  std::vector<Sighting> TakeSightings(std::vector<std::string> watched) const;
+
+  // What a client has open from one of his addresses, on all his inbounds.
+  struct Visit {
+    std::string Email;
+    std::string Address;
+    auto operator<=>(const Visit&) const = default;
+  };
+
+  // Ends the visits of clients who stay in the core, and may come from other addresses. Others behind the
+  // same address don't notice. Returns those that may go on, with the reason.
+  std::vector<std::pair<Visit, std::string>> KeepOut(const std::vector<Visit>& visits) const;
+
+  // Lets in again whose datagrams KeepOut has barred.
+  void LetIn(const std::vector<Visit>& visits) const;
+
+  // Ends visits that were left open over TCP, by somebody who may come back at any time.
+  void TidyUp(const std::vector<Visit>& visits) const;
 
   // Call it before these inbounds come into the core, or any clients in a comparison. Ends what others have
   // open under their tags and ports, or under the names of the clients, and has it charged to those.
@@ -90,6 +106,7 @@ class LiveCore {
   bool awaitsRules(const Run& run);
   void endNow();
   void handOver(Run& run);
+  static std::vector<Leaver> leaversOf(const Run& run, const std::vector<Visit>& visits, unsigned transports);
 
   const Sources sources_;
   std::atomic<std::chrono::steady_clock::time_point> mayReadFrom_{};

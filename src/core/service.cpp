@@ -335,8 +335,15 @@ Health XrayService::GetHealth() const {
   const bool serves = !latest_.IsStarting && IsXrayRunning() && !latest_.IsStarting;
   const std::string crash = GetXrayErr() && !starter_.IsStopped() ? GetXrayResult() : "";
   Troubles::Known known = troubles_.Read();
-  if (serves)
-    return {.Serves = true, .HeldBack = std::move(known.HeldBack), .LeftOut = std::move(known.LeftOut)};
+  if (serves) {
+    const auto config = CurrentProcess()->GetConfig();
+    RefusedOutbounds outbounds = config->LeftOutOutbounds;
+    std::ranges::copy(config->MissingOutbounds, std::back_inserter(outbounds));
+    return {.Serves = true,
+            .HeldBack = std::move(known.HeldBack),
+            .LeftOut = std::move(known.LeftOut),
+            .LeftOutOutbounds = std::move(outbounds)};
+  }
   return {.Failure = known.Failure.empty() ? crash : std::move(known.Failure)};
 }
 

@@ -28,6 +28,9 @@ struct Health {
 
   // The inbounds that are stored and enabled, but not served. The metrics page is listed as "metrics".
   RefusedInbounds LeftOut;
+
+  // The outbounds that are left out or missing, see Config.
+  RefusedOutbounds LeftOutOutbounds;
 };
 
 class XrayService {

@@ -126,7 +126,7 @@ Result<void> Starter::start(const Turn& turn, const Planning& planning, Config n
 
 void Starter::leaveOutUnbindable(Config& next, RefusedInbounds& leftOut) const {
   RefusedInbounds unbindable = FindUnbindableInbounds(next.InboundConfigs);
-  for (const RefusedInbound& refused : unbindable)
+  for (const RefusedPart& refused : unbindable)
     if (const InboundConfig* inbound = FindInbound(next, refused.Tag); !TryBind(*inbound))
       sources_.Troubles.AwaitPort(*inbound);
   leaveOut(next, std::move(unbindable), leftOut);
@@ -135,7 +135,7 @@ void Starter::leaveOutUnbindable(Config& next, RefusedInbounds& leftOut) const {
 Result<void> Starter::StartWhatCan(const Planning& planning, Config next) {
   if (const auto conflicts = BindConflicts(next, nullptr); !conflicts.empty())
     logger::Warning("xray config may not start: {}", conflicts.front().Text());
-  RefusedInbounds leftOut;
+  RefusedInbounds leftOut = next.LeftOutInbounds;
   leaveOutUnbindable(next, leftOut);
   leaveOutMetrics(next, leftOut);
   Result<void> started = Replace(planning, next);
@@ -182,7 +182,7 @@ tl::unexpected<Error> Starter::StartWithEarlier(const Planning& planning, const 
 // An inbound that doesn't run serves nobody, so leaving it out costs nothing and holds nothing else back.
 RefusedInbounds Starter::LeaveOutNewcomers(const Config& newcomers, Config& next) const {
   Config left = newcomers;
-  RefusedInbounds leftOut;
+  RefusedInbounds leftOut = next.LeftOutInbounds;
   leaveOutUnbindable(left, leftOut);
   leaveOut(left, FindRefusedInbounds(sources_.Loader, next, left.InboundConfigs), leftOut);
   leaveOut(left, findUnstartable(next, left.InboundConfigs), leftOut);
@@ -197,7 +197,7 @@ RefusedInbounds Starter::findUnstartable(const Config& next, std::span<const Inb
   if (auto refused = FindUnstartableInbounds(sources_.Environment, next, newcomers))
     return *std::move(refused);
   RefusedInbounds earlier = sources_.Troubles.Read().LeftOut;
-  std::erase_if(earlier, [&](const RefusedInbound& inbound) {
+  std::erase_if(earlier, [&](const RefusedPart& inbound) {
     return std::ranges::find(newcomers, inbound.Tag, &InboundConfig::Tag) == newcomers.end();
   });
   return earlier;

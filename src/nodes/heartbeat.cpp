@@ -49,11 +49,14 @@ Result<void> Heartbeats::CheckTwins(std::int64_t nodeId, const NodeHeartbeat& he
   return checkTwins(heartbeat, [&](std::int64_t id) { return id != nodeId; });
 }
 
+void Heartbeats::NoteProcess(const NodeHeartbeat& heartbeat) {
+  if (heartbeat.Process.empty()) return;
+  const std::lock_guard lock(mutex_);
+  processes_[heartbeat.Id] = heartbeat.Process;
+}
+
 void Heartbeats::SilenceTwin(std::int64_t nodeId, NodeHeartbeat& heartbeat) {
-  if (!heartbeat.Process.empty()) {
-    const std::lock_guard lock(mutex_);
-    processes_[nodeId] = heartbeat.Process;
-  }
+  NoteProcess(heartbeat);
   const auto checked = checkTwins(heartbeat, [&](std::int64_t id) { return id < nodeId; });
   if (!checked)
     heartbeat = {{.LastHeartbeat = heartbeat.LastHeartbeat, .LastError = checked.error().Text}, nodeId};
@@ -62,6 +65,7 @@ void Heartbeats::SilenceTwin(std::int64_t nodeId, NodeHeartbeat& heartbeat) {
 Result<void> Heartbeats::UpdateHeartbeat(const Node& probed, const NodeHeartbeat& heartbeat) {
   const auto before = writer_.Run([&](store::Write& write) -> Result<Node> {
     Node node = TRY(store::GetNode(write, probed.Id));
+    write.MustLast = !heartbeat.Guid.empty() && heartbeat.Guid != node.Guid;
     if (HaveSameAddress(node, probed)) TRY(store::UpdateHeartbeat(write, heartbeat));
     return node;
   });

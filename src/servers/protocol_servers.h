@@ -31,6 +31,10 @@ class ProtocolServers {
   // Returns from where the clients are connected, and since when, for the IP limit.
   virtual ClientIPs GetClientIPs() const = 0;
 
+  // Ends what the client has open from this address; the app may come back. Returns whether these servers can
+  // do that.
+  virtual bool EndFrom(const std::string& /*email*/, const std::string& /*address*/) { return false; }
+
   // Waits for nothing.
   virtual std::vector<UnservedInbound> Unserved() const = 0;
 

@@ -6,6 +6,7 @@
 #include "base/panic.h"
 #include "base/text.h"
 #include "base/unicode.h"
+#include "store/panel/sub_domains.h"
 #include "subscription/links/syntax.h"
 #include "subscription/serving/origin.h"
 #include "subscription/serving/request_log.h"
@@ -66,6 +67,8 @@ bool wantsPage(const web::Request& request) {
          EqualIgnoringCase(request.Query("view"), "html");
 }
 
+bool wantsInfo(const web::Request& request) { return EqualIgnoringCase(request.Query("format"), "info"); }
+
 void offerAs(web::Response& response, std::string_view parameter) {
   response.Headers.push_back({"Content-Disposition", fmt::format("attachment; {}", parameter)});
 }
@@ -87,10 +90,12 @@ Result<std::shared_ptr<Site>> Site::Open(Sources sources, AllSetting settings) {
   Metadata metadata{.Title = settings.SubTitle, .Announce = settings.SubAnnounce};
   metadata.SupportUrl = TRY(sources.Settings.GetSubSupportUrl());
   if (settings.SubProfileMode == "custom") metadata.ProfileUrl = TRY(sources.Settings.GetSubProfileUrl());
-  return std::shared_ptr<Site>(new Site(std::move(sources), std::move(settings), std::move(metadata)));
+  auto domains = TRY(store::GetSubDomains(sources.Settings));
+  return std::shared_ptr<Site>(
+      new Site(std::move(sources), std::move(settings), std::move(metadata), std::move(domains)));
 }
 
-Site::Site(Sources sources, AllSetting settings, Metadata metadata)
+Site::Site(Sources sources, AllSetting settings, Metadata metadata, std::vector<std::string> domains)
     : sources_(std::move(sources)),
       settings_(std::move(settings)),
       metadata_(std::move(metadata)),
@@ -107,7 +112,8 @@ Site::Site(Sources sources, AllSetting settings, Metadata metadata)
              {settings_.SubClashEnableRouting, settings_.SubClashRules, settings_.SubClashRemoteDNS}),
       json_(settings_, sources_.Database, sources_.JsonRouting),
       page_({sources_.Settings, sources_.FrontEnd, sources_.IsAnyOnline}, settings_),
-      answer_(web::Around({web::CheckDomain(settings_.SubDomain)},
+      longDocuments_(sources_.FreeMemory),
+      answer_(web::Around({web::CheckDomain(std::move(domains))},
                           [this](web::Request& request) { return route(request); })) {}
 
 // The web server would log an exception with the request's path.
@@ -141,11 +147,7 @@ web::Response Site::route(web::Request& request) {
 // Routes ----------------------------------------------------------------------------------------------------
 
 Result<web::Response> Site::subs(Visit& visit) {
-  if (EqualIgnoringCase(visit.Request.Query("format"), "info")) {
-    logSubscriptionRoute("info", visit.UserAgent);
-    auto context = TRY(buildSubPageData(visit));
-    return context ? Page::Info(*std::move(context)) : web::Bare(404);
-  }
+  if (wantsInfo(visit.Request)) return serveInfo(visit);
   if (wantsPage(visit.Request)) {
     logSubscriptionRoute("html", visit.UserAgent);
     return serveSubPage(visit);
@@ -169,6 +171,7 @@ Result<web::Response> Site::subs(Visit& visit) {
 
 Result<web::Response> Site::structured(Visit& visit, Route route) {
   using Shape = SubJsonService::Shape;
+  if (wantsInfo(visit.Request)) return serveInfo(visit);
   visit.IsDownload = EqualIgnoringCase(visit.Request.Query("view"), "raw");
   if (!visit.IsDownload && wantsPage(visit.Request)) return serveSubPage(visit);
   if (!TRY(enforceHwid(visit))) return web::Bare(404);
@@ -202,12 +205,22 @@ Result<std::optional<json::object>> Site::buildSubPageData(Visit& visit) {
   Content content = TRY(collect(visit, Format::Links, Audience::Reader));
   const auto links = ListLinks(content);
   if (!links) return std::nullopt;
-  return TRY(page_.Context(content, *links, metadataFor(visit, content)));
+  json::object context = TRY(page_.Context(content, *links, metadataFor(visit, content)));
+  const auto devices = TRY(sources_.Devices.HwidSlotStatusForSubID(visit.SubId));
+  context["devices"] = devices ? devices->Registered : 0;
+  context["deviceLimit"] = devices ? devices->Limit : 0;
+  return context;
 }
 
 Result<web::Response> Site::serveSubPage(Visit& visit) {
   const auto context = TRY(buildSubPageData(visit));
   return context ? page_.Html(*context) : web::Bare(404);
+}
+
+Result<web::Response> Site::serveInfo(Visit& visit) {
+  logSubscriptionRoute("info", visit.UserAgent);
+  auto context = TRY(buildSubPageData(visit));
+  return context ? Page::Info(*std::move(context)) : web::Bare(404);
 }
 
 // The three formats -----------------------------------------------------------------------------------------

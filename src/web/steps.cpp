@@ -81,11 +81,14 @@ Middleware TrustProxies(std::string trusted) {
   };
 }
 
-Middleware CheckDomain(std::string_view domain) {
-  const std::string wanted = Trim(domain);
-  return [wanted, lower = LowerAscii(wanted)](Request& request, const Handler& next) {
+Middleware CheckDomain(std::vector<std::string> domains) {
+  for (std::string& domain : domains) domain = Trim(domain);
+  return [domains = std::move(domains)](Request& request, const Handler& next) {
     const std::string host = net::HostWithoutPort(request.GetHeader("Host"));
-    return wanted.empty() || host == wanted || host == lower ? next(request) : Bare(403);
+    const auto isIt = [&](const std::string& domain) {
+      return domain.empty() || host == domain || host == LowerAscii(domain);
+    };
+    return std::ranges::any_of(domains, isIt) ? next(request) : Bare(403);
   };
 }
 

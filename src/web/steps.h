@@ -13,8 +13,8 @@ Middleware SecurityHeaders(bool onlyTls);
 // list.
 Middleware TrustProxies(std::string trusted);
 
-// Responds with 403 if the Host header names another domain. An empty domain allows every host.
-Middleware CheckDomain(std::string_view domain);
+// Responds with 403 if the Host header names none of these domains. An empty one allows every host.
+Middleware CheckDomain(std::vector<std::string> domains);
 
 // Compresses text responses of 1 KiB or more with gzip, if the client accepts it. Downloads are left alone.
 Response CompressAnswers(Request& request, const Handler& next);

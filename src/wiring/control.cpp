@@ -4,7 +4,8 @@ namespace wiring {
 
 Control::Control(Storage& storage, Access& access, wiring::Core& core, Hooks hooks)
     : DomainTrial(storage.Settings),
-      Settings({access.SettingsPage, access.Users, core.Xray, DomainTrial}, std::move(hooks.Settings)),
+      Settings({access.SettingsPage, storage.Settings, access.Users, core.Xray, DomainTrial},
+               std::move(hooks.Settings)),
       Core(storage.Settings, core.Template, core.Xray, std::move(hooks.Core)) {}
 
 }  // namespace wiring

@@ -25,6 +25,17 @@ store::ClientIpsByEmail clientsOf(const Servers& servers) {
   return entries;
 }
 
+bool endOnServers(Servers& servers, const core::LiveCore::Visit& visit) {
+  bool all = true;
+  for (runtime::ProtocolSync* one : servers.All) {
+    const servers::ClientIPs clients = one->Servers.GetClientIPs();
+    const auto client = clients.find(visit.Email);
+    if (client != clients.end() && client->second.contains(visit.Address))
+      all &= one->Servers.EndFrom(visit.Email, visit.Address);
+  }
+  return all;
+}
+
 }  // namespace
 
 Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outside, Changes& changes)
@@ -56,20 +67,16 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                        .Router = changes.Router,
                        .ClientLocks = changes.ClientLocks},
                       changes.Hooks),
-      Disconnector(
-          {.Database = storage.Database,
-           .Writer = storage.Writer,
-           .Router = changes.Router,
-           .Locks = changes.Locks,
-           .EndConnections =
-               [&core](auto clients) { return core.Xray.Live().EndConnections(std::move(clients)); }},
-          changes.Hooks),
       IpLimit({.Environment = storage.Environment,
                .Database = storage.Database,
                .Settings = storage.Settings,
-               .Disconnector = Disconnector,
                .GetOnlineUsers = [&core] { return core::GetOnlineUsers(core.Xray.Latest()); },
-               .GetServerClients = [&servers] { return clientsOf(servers); }},
+               .TakeSightings = std::bind_front(&core::LiveCore::TakeSightings, &core.Xray.Live()),
+               .KeepOut = std::bind_front(&core::LiveCore::KeepOut, &core.Xray.Live()),
+               .LetIn = std::bind_front(&core::LiveCore::LetIn, &core.Xray.Live()),
+               .TidyUp = std::bind_front(&core::LiveCore::TidyUp, &core.Xray.Live()),
+               .GetServerClients = [&servers] { return clientsOf(servers); },
+               .EndOnServers = [&servers](const auto& visit) { return endOnServers(servers, visit); }},
               storage.Now),
       LdapSync(
           {.Database = storage.Database, .Settings = storage.Settings, .BulkClients = changes.BulkClients},

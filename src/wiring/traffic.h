@@ -22,7 +22,6 @@ struct Traffic {
   std::deque<changes::ServerTraffic> OwnServers;  // one for each of Servers::All
   changes::PeriodicResets PeriodicResets;
   changes::DepletedClients DepletedClients;
-  changes::Disconnector Disconnector;
   changes::CheckClientIpJob IpLimit;
   changes::LdapSyncJob LdapSync;
 };

@@ -1,6 +1,7 @@
 // What the Telegram bot says by itself, and what admins send through it to all clients.
 #include "app/telegram_fixture.h"
 #include "base/encoding.h"
+#include "notify/telegram/reports/ended_clients.h"
 #include "notify/telegram/reports/nightly.h"
 #include "store/directory/rows.h"
 #include "wiring/bot_fixture.h"
@@ -113,6 +114,23 @@ TEST_P(TelegramNewsTest, ABroadcastSurvivesOtherSettingsAndIsTakenBackWhenItEnds
   people[39]->WaitFor("News!");
   Anna.WaitFor("Total: 40, sent: 40, failed: 0, skipped: 0");
   EXPECT_LT(Telegram.ImpatientCalls(), 8);  // those that were under way
+}
+
+TEST_P(TelegramNewsTest, AClientHearsOnceThatHeHasEndedAndWhy) {
+  AddInbound("home", {{"ben", Ben.Id}, {"carl", 44}});
+  Ben.Say("/id");
+  Ben.WaitFor("Your ID");
+  db::Database& database = Wings().Storage.Database;
+  notify::telegram::EndedClients ended;
+  EXPECT_TRUE(ended.News(database).empty());
+  ASSERT_TRUE(database.Execute("UPDATE client_traffics SET total = ?, up = ?", 5, 5));
+  Wings().Traffic.Charge.EnforceLimits();
+  const auto news = ended.News(database);
+  EXPECT_EQ(news.size(), 2);
+  EXPECT_TRUE(ended.News(database).empty());
+  const test::Bot bot(Wings(), Panel->Panel->Languages, test::QuickTransport(Telegram, Wings()));
+  notify::telegram::TellEnded(bot.Tools.News, news);
+  Ben.WaitFor("⛔ The traffic is used up");
 }
 
 TEST_P(TelegramNewsTest, AnInviteBindsAClientToItsFirstReader) {

@@ -236,7 +236,7 @@ TEST_P(UpkeepTest, AnotherPanelServesTheClientsOfEveryKindOfBackup) {
 
     RunningPanel& target = StartWithCore(road.To);
     addClients(target, "bob", 3);
-    wingsOf(target).Changes.Tombstones.Add({"ann0"});
+    wingsOf(target).Changes.Tombstones.Add({{.Email = "ann0"}});
     ASSERT_EQ(restore(target, backup.Body), "");
 
     EXPECT_EQ(census(databaseOf(target)), "1 inbounds, 2 clients, 2 attached, 2 counted");

@@ -48,8 +48,6 @@ TEST_P(ClientsTest, OnceTheInboundHasLeftVisionHeComesBackWithoutIt) {
     Do(path, body);
     EXPECT_TRUE(ann.Download()) << path;
   }
-  wings().Traffic.Disconnector.DisconnectClientsTemporarily(inbound.at("id").as_int64(), {{"ann", {}}});
-  EXPECT_TRUE(ann.Download());
 }
 
 // As earlier versions allowed it.

@@ -1,4 +1,6 @@
-// The IP limit, with the addresses that the core really reports.
+// The IP limit, with real downloads from two addresses.
+#include <thread>
+
 #include "base/files.h"
 #include "core/program/executable.h"
 #include "real_core/real_core_fixture.h"
@@ -6,7 +8,6 @@
 namespace {
 
 using namespace std::chrono_literals;
-using testing::HasSubstr;
 
 class IpLimitTest : public test::RealCoreTest {
  protected:
@@ -16,42 +17,52 @@ class IpLimitTest : public test::RealCoreTest {
     return outbound;
   }
 
-  std::string Log() { return ReadFile(core::GetIPLimitLogPath(Panel().Environment)).value_or(""); }
-
-  // The attribution is the last step of the job's run.
-  std::string Attribution() { return json::serialize(Do("/clients/clientIpsByGuid")); }
+  // Lives on until `isSo`, for half a minute at most. Meanwhile data comes over the downloads.
+  static bool Until(const std::vector<const test::SlowDownload*>& downloads,
+                    const std::function<bool()>& isSo) {
+    const Context patience = Context().WithTimeout(30s);
+    while (!isSo()) {
+      for (const test::SlowDownload* download : downloads) (void)download->Fetch(1024, 1s);
+      if (!patience.Sleep(100ms)) return false;
+    }
+    return true;
+  }
 };
 
-TEST_P(IpLimitTest, TheOlderOfTwoAddressesIsLoggedAndTheClientStaysInTheCore) {
-  const std::pair<json::object, json::object> kinds[] = {
-      {AddInbound("vless", Tls()), {{"limitIp", 1}, {"flow", "xtls-rprx-vision"}}},
-      {AddInbound("shadowsocks", {}, {{"method", "aes-128-gcm"}}), {{"limitIp", 1}}},
+TEST_P(IpLimitTest, TheOlderAddressIsKeptOutAndNobodyElseBehindIt) {
+  const std::pair<const char*, json::object> kinds[] = {
+      {"vless", {{"limitIp", 1}, {"flow", "xtls-rprx-vision"}}},
+      {"shadowsocks", {{"limitIp", 1}}},
+      {"hysteria", {{"limitIp", 1}}},
   };
-  std::list<test::ClientApp> apps;
-  std::vector<test::SlowDownload> downloads;
-  for (const auto& [inbound, fields] : kinds) {
-    const json::object outbound = AddClient(inbound, std::string(FindText(inbound, "protocol")), fields);
-    for (const char* address : {"127.0.0.2", "127.0.0.3"})
-      downloads.push_back(apps.emplace_back(From(address, outbound)).StartDownload());
-  }
   const auto process = CoreProcess();
+  for (const auto& [protocol, fields] : kinds) {
+    SCOPED_TRACE(protocol);
+    const json::object inbound =
+        AddInbound(protocol, protocol == std::string_view("vless") ? Tls() : json::object());
+    const json::object ann = AddClient(inbound, fmt::format("ann-{}", protocol), fields);
+    const test::ClientApp home(From("127.0.0.2", ann));
+    const test::ClientApp neighbour(From("127.0.0.2", AddClient(inbound, fmt::format("ben-{}", protocol))));
+    const test::SlowDownload bens = neighbour.StartDownload();
+    std::optional<test::SlowDownload> atHome = home.StartDownload();
 
-  const Context patience = Context().WithTimeout(90s);
-  while (std::ranges::count(Log(), '\n') < 2) ASSERT_TRUE(patience.Sleep(100ms)) << Log();
-  for (const std::string before = Attribution(); Attribution() == before;) ASSERT_TRUE(patience.Sleep(100ms));
+    const test::ClientApp mobile(From("127.0.0.3", ann));
+    std::optional<test::SlowDownload> away = mobile.StartDownload();
+    EXPECT_TRUE(Until({&*away}, [&] { return !atHome->Fetch(1024, 1s); }));
+    // What it tries again and again doesn't make it the newer address.
+    for (int i = 0; i < 5; ++i) {
+      atHome.emplace(home.SocksPort());
+      EXPECT_TRUE(Until({&*away}, [&] { return !atHome->Fetch(1024, 1s); }));
+      EXPECT_TRUE(away->IsAlive());
+    }
+    EXPECT_TRUE(bens.IsAlive());
 
-  for (const std::string email : {"vless", "shadowsocks"}) {
-    EXPECT_THAT(Log(), HasSubstr("Email = " + email + " || Disconnecting OLD IP = 127.0.0.2 ||"));
-    const json::value recorded = Do("/clients/ips/" + email);
-    ASSERT_EQ(recorded.as_array().size(), 1) << recorded;
-    EXPECT_EQ(FindText(recorded.at(0), "ip"), "127.0.0.3");
+    away.reset();
+    EXPECT_TRUE(Until({}, [&] { return home.Download(); }));
+    std::this_thread::sleep_for(3s);
+    EXPECT_TRUE(home.StartDownload().IsAlive());
   }
-  // What comes from the address that the client may keep goes on.
-  for (std::size_t i = 0; i < downloads.size(); i += 2) {
-    EXPECT_FALSE(downloads[i].IsAlive());
-    EXPECT_TRUE(downloads[i + 1].IsAlive());
-  }
-  for (const test::ClientApp& app : apps) EXPECT_TRUE(app.Download());
+  EXPECT_EQ(ReadFile(core::GetIPLimitLogPath(Panel().Environment)).value_or(""), "");
   Reconcile();
   EXPECT_EQ(CoreProcess(), process);
 }

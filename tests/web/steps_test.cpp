@@ -62,14 +62,15 @@ TEST(StepsTest, OnlyThePanelsDomainPasses) {
       {"Panel.Example", "Panel.Example:1", 200},
       {"panel.example", "Panel.example", 403},
       {"panel.example", "other.example", 403},
+      {"panel.example", "also.example:443", 200},
       {"panel.example", "", 403},
       {"[::1]", "[::1]:443", 200},
       {"[::1]", "[::1]", 200},
   };
   for (const auto& [domain, host, status] : cases) {
     web::Request request{.Headers = {{"Host", host}}};
-    const auto answer =
-        web::Around({web::CheckDomain(domain)}, [](web::Request&) { return web::Response{}; })(request);
+    const auto answer = web::Around({web::CheckDomain({domain, "also.example"})},
+                                    [](web::Request&) { return web::Response{}; })(request);
     EXPECT_EQ(answer.Status, status) << domain << " " << host;
   }
 }

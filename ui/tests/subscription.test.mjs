@@ -43,6 +43,43 @@ test('a client sees its usage, apps and links, and the figures follow', async ()
   assert.deepEqual(page.faults, [])
 })
 
+/** Runs in the page: takes away what phones of 2019 lack. */
+function beOld() {
+  delete String.prototype.replaceAll
+  delete Array.prototype.at
+  delete Object.hasOwn
+  delete window.structuredClone
+  delete Intl.DisplayNames
+  delete Intl.RelativeTimeFormat
+  delete HTMLElement.prototype.showPopover
+}
+
+test('an old phone shows the page, also in the dark', async () => {
+  const prepare = (page) => page.addInitScript(beOld)
+  const page = await visit('s/key', { panel: { site }, loggedIn: false, phone: true, dark: true, prepare })
+  const colours = await page.evaluate(async () => {
+    const [{ href }] = document.querySelectorAll('link[rel=stylesheet]')
+    return (await (await fetch(href)).text()).match(/light-dark/g)
+  })
+  assert.equal(colours, null)
+  assert.equal(await page.evaluate(() => getComputedStyle(document.documentElement).color), 'rgb(228, 233, 237)')
+  await page.getByRole('combobox', { name: 'Language' }).selectOption('de-DE')
+  await page.getByRole('heading', { name: 'Zu einer App hinzufügen' }).waitFor()
+  assert.deepEqual(page.faults, [])
+})
+
+test('with a limit of devices, a client sees who is counted', async () => {
+  const { email, subId, uuid: id, totalGB } = (await panel.get('clients/get/anna')).client
+  const allow = (limitHwid) => panel.post('clients/update/anna', { email, subId, id, totalGB, enable: true, limitHwid })
+  await allow(1)
+  const fetched = async (headers) => (await fetch(`${site}s/key`, { headers })).status
+  assert.deepEqual([await fetched({}), await fetched({ 'X-HWID': 'of-a-phone-1' })], [404, 200])
+  const page = await visit('s/key', { panel: { site }, loggedIn: false, phone: true })
+  await page.getByText('1 / 1').waitFor()
+  await page.getByText('All places are taken').waitFor()
+  await allow(0)
+})
+
 test('the operator sees why another subscription gives nothing', async () => {
   const externalLinks = [{ kind: 'subscription', value: 'http://127.0.0.1:1/sub' }]
   await panel.post('clients/anna/externalLinks', { externalLinks })

@@ -36,12 +36,14 @@ struct BulkDetachResult {
 struct BulkAdjustResult {
   std::int64_t Adjusted = 0;
   std::vector<SkippedClient> Skipped;
+  std::vector<SkippedClient> StillOff;  // of those with new limits
 
   static std::span<const Field> Fields();
 };
 struct BulkSetEnableResult {
   std::int64_t Changed = 0;
   std::vector<SkippedClient> Skipped;
+  std::vector<SkippedClient> StillOff;  // of those who were switched on
 
   static std::span<const Field> Fields();
 };
@@ -101,6 +103,9 @@ class BulkClients {
                                       std::vector<std::size_t>& created);
 
  private:
+  // Returns those of the clients who are not served, or won't be once the next charge has looked, and why.
+  Result<std::vector<SkippedClient>> stillOff(const Emails& emails);
+
   Result<BulkCreateResult> join(std::vector<Joiner>& joiners);
   Result<BulkDeleteResult> bulkDelete(const ClientLocks::Turn&, const Emails& emails, bool keepsTraffic);
   Result<BulkDeleteResult> deleteFound(const std::function<Result<Emails>()>& find);

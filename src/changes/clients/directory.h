@@ -49,6 +49,10 @@ class Directory {
   // unknown client.
   Result<void> UpdateByEmail(const std::string& email, const Update& update);
 
+  // For a client whose link has got into the wrong hands: gives him a new subscription id, which is returned,
+  // and new credentials on all his inbounds. Fails with db::NotFound for an unknown client.
+  Result<std::string> RenewAccessByEmail(const std::string& email);
+
   // Fails with db::NotFound for an unknown client, and if another one has the email `next`.
   Result<void> RenameByEmail(const std::string& email, const std::string& next);
 

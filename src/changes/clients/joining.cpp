@@ -266,8 +266,8 @@ JoinReport ReportOf(const Joiner& joiner) {
 std::span<const Field> JoinReport::Fields() {
   static constexpr Field fields[] = {
       Key<&JoinReport::Email>("email"),
-      Key<&JoinReport::Outcome>("outcome"),
-      Key<&JoinReport::Joined>("joined").ShowEmptyList(),
+      Key<&JoinReport::Outcome>("outcome").Means(JoinReport::OutcomeMeaning),
+      Key<&JoinReport::Joined>("joined").Means("the inbounds to which he has come").ShowEmptyList(),
       Key<&JoinReport::Reason>("reason").OmitEmpty(),
   };
   return fields;

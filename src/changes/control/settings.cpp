@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "base/text.h"
+#include "store/panel/sub_domains.h"
 
 namespace changes {
 namespace {
@@ -38,6 +39,8 @@ Result<void> PanelSettings::UpdateAllSetting(const AllSetting& before, const All
                                              const store::ClearedSecrets& cleared, const Caller& caller) {
   if (needsCode(before, wanted)) TRY(sources_.Users.VerifyTwoFactorCode(caller.TwoFactorCode));
   TRY(sources_.Page.UpdateAllSetting(before, wanted, cleared));
+  if (Trim(wanted.SubDomain) != before.SubDomain)
+    TRY(store::NoteFormerSubDomain(sources_.Settings, before.SubDomain));
   const std::string domain = Trim(wanted.WebDomain);
   if (domain != before.WebDomain && !EqualIgnoringCase(domain, caller.Host))
     TRY(sources_.Domain.Propose(before.WebDomain));

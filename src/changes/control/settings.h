@@ -19,6 +19,7 @@ class PanelSettings {
   };
   struct Sources {
     store::SettingsPage& Page;
+    store::Settings& Settings;
     store::Users& Users;
     core::XrayService& Xray;
     DomainTrial& Domain;
@@ -32,8 +33,9 @@ class PanelSettings {
 
   // Stores the settings as store::SettingsPage::UpdateAllSetting does. Disabling or replacing the second
   // factor needs a valid code, so that an unattended browser is not enough; enabling it ends all sessions. A
-  // new domain goes on trial, unless the caller has come under it. A new outbound for the panel is applied to
-  // the core, and a failure of that is only logged.
+  // new domain goes on trial, unless the caller has come under it; that of subscriptions doesn't take the
+  // place of the former one, which the apps have. A new outbound for the panel is applied to the core, and a
+  // failure of that is only logged.
   Result<void> UpdateAllSetting(const AllSetting& before, const AllSetting& wanted,
                                 const store::ClearedSecrets& cleared, const Caller& caller);
 

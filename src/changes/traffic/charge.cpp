@@ -50,7 +50,10 @@ void Charge::SettleTraffic() {
 
 bool Charge::BookCoreTraffic() {
   if (uncharged_.IsEmpty()) return true;
-  const auto add = [this](store::Write& write) { return addUnbooked(write); };
+  const auto add = [this](store::Write& write) {
+    write.MustLast = false;
+    return addUnbooked(write);
+  };
   const bool isBooked = logged(notBooked, sources_.Writer.Run(add));
   if (!isBooked) keepNowAndThen();
   return isBooked;
@@ -85,6 +88,7 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
   TrafficBatch batch;
   const store::Writer::Work writes[] = {
       [&](store::Write& write) {
+        write.MustLast = false;
         write.OnCommit([&] { isCounted = true; });
         return count(write);
       },
@@ -117,6 +121,7 @@ Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<Cli
   if (starts.empty()) return {};
   // The traffic counts even if the start fails; the client then starts with its next traffic.
   const auto batch = std::make_shared<TrafficBatch>();
+  write.MustLast = true;
   const Result<void> started = db::Savepoint(write, [&]() -> Result<void> {
     TRY(StartDelayedClients(write, starts, *batch));
     return batch->Store(write);
@@ -152,6 +157,7 @@ Result<void> Charge::enforceLimits(store::Write& write, TrafficBatch& batch) {
   if (const auto done = DisableInvalidClients(write, batch); !done)
     return Wrap(done.error(), "disable invalid clients");
   if (const auto done = SwitchInbounds(write, batch); !done) return Wrap(done.error(), "switch inbounds");
+  write.MustLast = batch.HasChanges();
   write.OnCommit([this, &batch] { tellCore(batch); });
   return batch.Store(write);
 }

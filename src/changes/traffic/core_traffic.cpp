@@ -53,8 +53,10 @@ void XrayTrafficJob::addIdleClients(std::vector<std::string>& active) {
     if (!user.Email.empty() && !moved.contains(user.Email)) idle.push_back(user.Email);
   if (idle.empty()) return;
   active.insert(active.end(), idle.begin(), idle.end());
-  const auto bumped =
-      sources_.Writer.Run([&](store::Write& write) { return store::BumpClientsLastOnline(write, idle); });
+  const auto bumped = sources_.Writer.Run([&](store::Write& write) {
+    write.MustLast = false;
+    return store::BumpClientsLastOnline(write, idle);
+  });
   if (!bumped) logger::Warning("bump last online for connected clients failed: {}", bumped.error().Text);
 }
 

@@ -1,12 +1,14 @@
-// The job that records from which addresses clients are connected, and enforces their IP limits: the oldest
-// addresses beyond a limit go into the log that fail2ban reads, and the client is disconnected for a moment.
+// The job that records from which addresses clients are connected, and enforces their IP limits: what comes
+// from an address beyond the limit is ended, on all inbounds of the client, as long as it is beyond.
 //
-// A client's first run only records it. Only the client's inbound with the lowest id matters: while that is
-// disabled, the limit doesn't apply. With TOLVI_ENABLE_FAIL2BAN set to anything but "true", no limit applies.
+// What the panel can't end goes into the log that fail2ban reads, unless another client uses that address,
+// too. With TOLVI_ENABLE_FAIL2BAN set to anything but "true", no limit applies.
 #pragma once
 
+#include <set>
+
 #include "changes/traffic/ban_log.h"
-#include "changes/traffic/disconnect.h"
+#include "changes/traffic/whereabouts.h"
 #include "core/service.h"
 #include "store/panel/settings.h"
 #include "store/traffic/ip_limits.h"
@@ -16,42 +18,75 @@ namespace changes {
 
 class CheckClientIpJob {
  public:
+  using Visits = std::vector<core::LiveCore::Visit>;
+
   struct Sources {
     const ::Environment& Environment;
     db::Database& Database;
     store::Settings& Settings;
-    changes::Disconnector& Disconnector;
 
     // See core::GetOnlineUsers.
     std::function<Result<std::optional<std::vector<core::OnlineUser>>>()> GetOnlineUsers;
 
+    // See the functions of core::LiveCore.
+    std::function<std::vector<core::Sighting>(std::vector<std::string> watched)> TakeSightings;
+    std::function<std::vector<std::pair<core::LiveCore::Visit, std::string>>(const Visits& visits)> KeepOut;
+    std::function<void(const Visits& visits)> LetIn;
+    std::function<void(const Visits& visits)> TidyUp;
+
     // Returns the clients of the panel's own servers, whose addresses the core never sees.
     std::function<store::ClientIpsByEmail()> GetServerClients = [] { return store::ClientIpsByEmail(); };
-  };
-  CheckClientIpJob(Sources sources, Clock clock);
 
-  // Logs its failures. Once the context has ended, it takes no more clients out of the core. Call it without
-  // any lock, and from one thread at a time.
-  void Run(const Context& context);
+    // Ends what a client has open to them from an address. Returns whether all of them can.
+    std::function<bool(const core::LiveCore::Visit& visit)> EndOnServers = [](const auto&) { return false; };
+  };
+  CheckClientIpJob(Sources sources, Clock clock, Clock steadyClock = SteadyClock);
+
+  // Call it every second, without any lock, and from one thread at a time. Logs its failures.
+  void Run();
 
  private:
+  using Witness = Whereabouts::Witness;
+
+  void record();
   void pruneStaleIpRows();
   std::optional<store::ClientIpsByEmail> collectFromOnlineAPI();
   store::ClientIpsByEmail observe();
-  bool resolveEnforce();
-  IpLimitAllowlist loadAllowlist();
-  Result<store::IpLimits> loadClientLimits(store::ClientIpsByEmail& observed);
-  Result<void> processObserved(const Context& context, store::ClientIpsByEmail observed);
-  void recordLocalAttribution(store::ClientIpsByEmail observed, UnixMs now);
+  void loadLimits();
+  Result<void> dropUnknown();
+  Result<void> store();
+  std::vector<ClientIpEntry> revised(const std::string& email, const std::vector<ClientIpEntry>& stored);
+  void recordLocalAttribution();
+
+  void hear(const std::string& email, const std::vector<ClientIpEntry>& entries, Witness witness);
+  void listen();
+  void listenToServers();
+  void enforce();
+  bool isUsedOnlyBy(const std::string& email, const std::string& address);
 
   const Sources sources_;
   const Clock clock_;
+  const Clock steadyClock_;
   BanLog bans_;
   UnixMs lastIpPrune_ = 0;
+  std::optional<UnixMs> lastRecord_;
   bool isSkipping_ = false;
 
-  // Emails that the last run observed but found on no inbound.
-  std::unordered_set<std::string> gone_;
+  store::IpLimits limits_;
+  IpLimitAllowlist allowlist_;
+  std::unordered_map<std::string, Whereabouts> limited_;  // by email; only of clients with a limit
+
+  store::ClientIpsByEmail onServers_;  // whom the panel's own servers have told of last
+
+  // Who was connected at the last recording, and from where.
+  store::ClientIpsByEmail observed_;
+
+  // Emails that were observed then, and belong to no client.
+  std::vector<std::string> gone_;
+
+  // The emails of all who used an address within half an hour. Read when the first ban since the last
+  // recording is due.
+  std::optional<std::unordered_map<std::string, std::set<std::string>>> users_;
 };
 
 }  // namespace changes

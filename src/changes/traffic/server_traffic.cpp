@@ -150,8 +150,10 @@ void ServerTraffic::collect() {
 void ServerTraffic::showOnline(const std::vector<std::string>& emails,
                                const std::vector<std::string>& inboundTags) {
   if (!emails.empty()) {
-    const auto bumped =
-        sources_.Writer.Run([&](store::Write& write) { return store::BumpClientsLastOnline(write, emails); });
+    const auto bumped = sources_.Writer.Run([&](store::Write& write) {
+      write.MustLast = false;
+      return store::BumpClientsLastOnline(write, emails);
+    });
     if (!bumped)
       logger::Warning("{0} job: bump last online for {0} clients failed: {1}", Protocol(),
                       bumped.error().Text);

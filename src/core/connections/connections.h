@@ -58,6 +58,13 @@ struct Unended {
   std::string Reason;
 };
 
+// Something came from a client at this address.
+struct Sighting {
+  std::string Name;  // in the core
+  std::string Address;  // as the core lists it
+  std::chrono::milliseconds Ago{};
+};
+
 class Connections {
  public:
   virtual ~Connections() = default;
@@ -81,6 +88,11 @@ class Connections {
   // Lets the datagrams of clients pass again who were cut off by End, and are served again with the same
   // credential. What they had open over UDP goes on.
   virtual void Readmit(std::span<const Leaver> returned) = 0;
+
+  // Returns who has connected since the last call, or opened a flow within a connection. Of the `watched`
+  // clients it also returns when their open connections over TCP were last in use. Leaves out who comes by a
+  // proxy on this machine. Meant for one caller, every second.
+  virtual std::vector<Sighting> TakeSightings(const std::vector<std::string>& watched) = 0;
 
   // Keeps all datagrams from the core's sockets on this address. Call it when their inbound is gone, for what
   // the core has left open.

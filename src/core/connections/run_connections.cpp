@@ -8,6 +8,7 @@
 #include "base/logger.h"
 #include "base/tasks.h"
 #include "core/connections/datagram_filter.h"
+#include "core/connections/socket_diagnosis.h"
 #include "model/ports.h"
 #include "model/stream/rules.h"
 
@@ -25,12 +26,20 @@ UnixMs barTime(const Door& door) { return std::chrono::milliseconds(FadingTime(d
 
 constexpr auto tidyTime = 5s;
 
+constexpr std::size_t mostHeard = 1'000'000;
+
 // An app that is in use connects more often.
 constexpr UnixMs unseenTime = 10 * 60 * 1000;
 
 bool isNamed(const Door& door) {
   constexpr std::string_view nameless[] = {"socks", "http", "mixed", "tunnel", "dokodemo-door"};
   return std::ranges::find(nameless, door.Protocol) == std::end(nameless);
+}
+
+// The core lists nobody who comes from there.
+bool isThisMachine(const net::Ip& ip) {
+  static const net::Ip own[] = {net::Ip::Parse("127.0.0.1").value(), net::Ip::Parse("::1").value()};
+  return std::ranges::find(own, ip) != std::end(own);
 }
 
 // Reads "198.51.100.7" and "[fe80::7%eth0]". Leaves out what is no address.
@@ -54,6 +63,7 @@ struct RunConnections::Search {
   std::set<std::string> Paths;
   Bars Datagrams;
   UnixMs Now = 0;
+  bool IsHidden = false;  // a proxy in front keeps some of the leaver's ports to itself
 
   bool IsMeant(const Connection& connection) const {
     if (!connection.Path.empty()) return Paths.contains(connection.Path);
@@ -89,7 +99,13 @@ RunConnections::RunConnections(std::unique_ptr<CoreSockets> sockets, Clock clock
 RunConnections::~RunConnections() = default;
 
 void RunConnections::Hear(std::string_view line) {
-  if (const auto read = ReadAccessLine(line)) visits_.Add(*read, clock_());
+  const auto read = ReadAccessLine(line);
+  if (!read) return;
+  const UnixMs now = clock_();
+  visits_.Add(*read, now);
+  if (isThisMachine(read->From.Ip) || read->From.Ip.IsUnspecified()) return;
+  const auto heard = heard_.Lock();
+  (*heard)[{std::string(read->Name), read->From.Ip}] = now;
 }
 
 void RunConnections::Follow(const Config& config) {
@@ -109,7 +125,7 @@ std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
   const auto isMeant = [&](const Connection& connection) { return search.IsMeant(connection); };
   const Result<void> ended = search.IsEmpty() ? Result<void>() : sockets_->EndIf(isMeant);
   const Result<void> barred = search.Datagrams.empty() ? Result<void>() : bar(search.Datagrams);
-  if (ended && barred) return {};
+  if (ended && barred && !search.IsHidden) return {};
 
   std::vector<Unended> left;
   for (const Leaver& leaver : leavers) {
@@ -117,6 +133,7 @@ std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
     lookFor(leaver, own);
     if (!ended && !own.IsEmpty()) left.push_back({leaver, ended.error().Text});
     else if (!barred && !own.Datagrams.empty()) left.push_back({leaver, barred.error().Text});
+    else if (own.IsHidden) left.push_back({leaver, "a proxy in front hides his port"});
   }
   return left;
 }
@@ -131,11 +148,14 @@ void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
   for (const auto& [source, latest] : visits_.Of(leaver.Name, door.Tag, which)) {
     const net::Endpoint& from = source.From;
     if (!addresses.empty() && !addresses.contains(from.Ip)) continue;
-    if (source.IsDatagram || door.Transports == Udp)
-      search.Bar(leaver, {from.Ip, door.HopsPorts ? std::uint16_t(0) : from.Port});
+    // Whoever stays, and only has to leave an address, may share that with others.
+    const bool isOnAllPorts = door.HopsPorts && addresses.empty();
+    if (door.Transports == Udp || (source.IsDatagram && door.Transports & Udp))
+      search.Bar(leaver, {from.Ip, isOnAllPorts ? std::uint16_t(0) : from.Port});
     else if (door.AcceptsProxyProtocol) search.Anywhere.insert(from);  // on the inbound that hands him on
     else if (from.Port != 0) search.Exact.emplace(door.Port, from);
-    else if (addresses.empty() && search.Now - latest < unseenTime) search.AddAll(leaver);
+    else if (!addresses.empty()) search.IsHidden = true;
+    else if (search.Now - latest < unseenTime) search.AddAll(leaver);
   }
 }
 
@@ -170,6 +190,37 @@ void RunConnections::Readmit(std::span<const Leaver> returned) {
   });
 }
 
+RunConnections::Heard RunConnections::takeHeard() {
+  const auto heard = heard_.Lock();
+  return std::exchange(*heard, {});
+}
+
+std::vector<Sighting> RunConnections::TakeSightings(const std::vector<std::string>& watched) {
+  const UnixMs now = clock_();
+  std::vector<Sighting> sightings;
+  const auto add = [&](const std::string& name, const net::Ip& ip, UnixMs ago) {
+    sightings.push_back({name, Bracketed(ip.Text()), std::chrono::milliseconds(ago)});
+  };
+  for (const auto& [client, moment] : takeHeard()) add(client.first, client.second, now - moment);
+
+  std::unordered_map<net::Endpoint, std::chrono::milliseconds> silences;
+  for (const std::string& name : watched) {
+    std::map<net::Ip, std::vector<net::Endpoint>> sources;
+    for (const net::Endpoint& from : visits_.SourcesOf(name))
+      if (!isThisMachine(from.Ip)) sources[from.Ip].push_back(from);
+    if (sources.size() < 2) continue;  // nobody compares one address
+    if (silences.empty()) silences = SilenceByPeer().value_or(std::move(silences));
+    for (const auto& [ip, ports] : sources) {
+      std::optional<std::chrono::milliseconds> latest;
+      for (const net::Endpoint& from : ports)
+        if (const auto silence = silences.find(from); silence != silences.end())
+          latest = std::min(latest.value_or(silence->second), silence->second);
+      if (latest) add(name, ip, latest->count());
+    }
+  }
+  return sightings;
+}
+
 void RunConnections::liftBars(const std::function<bool(std::int64_t port, const Barred&)>& isOver) {
   const auto bars = barred_.Lock();
   std::size_t lifted = 0;
@@ -195,6 +246,7 @@ void RunConnections::forgetVisits() {
 }
 
 void RunConnections::Tidy() {
+  if (const auto heard = heard_.Lock(); heard->size() > mostHeard) heard->clear();  // nobody takes them
   liftBars([now = clock_()](auto, const Barred& barred) { return barred.Until <= now; });
   if (visits_.IsCrowded()) forgetVisits();
 }

@@ -25,6 +25,7 @@ class RunConnections : public Connections {
 
   std::vector<Unended> End(std::span<const Leaver> leavers) override;
   void Readmit(std::span<const Leaver> returned) override;
+  std::vector<Sighting> TakeSightings(const std::vector<std::string>& watched) override;
   Result<void> Retire(const net::Endpoint& address) override { return sockets_->Retire(address); }
   std::string Obstacle() const override { return sockets_->Obstacle(); }
 
@@ -40,6 +41,10 @@ class RunConnections : public Connections {
   };
   using Bars = std::map<std::int64_t, std::map<net::Endpoint, Barred>>;
 
+  using Heard = std::map<std::pair<std::string, net::Ip>, UnixMs>;
+
+  Heard takeHeard();
+
   struct Search;
   void lookFor(const Leaver& leaver, Search& search) const;
   Result<void> bar(const Bars& bars);
@@ -51,6 +56,9 @@ class RunConnections : public Connections {
   const std::unique_ptr<CoreSockets> sockets_;
   const Clock clock_;
   Visits visits_;
+
+  // The latest moments since TakeSightings, by name and address.
+  Guarded<Heard> heard_;
 
   // The tags of inbounds whose clients' connections can't be told from outside.
   Guarded<std::set<std::string>> hidden_;

@@ -1,10 +1,13 @@
 #include "core/connections/socket_diagnosis.h"
 
 #include <cstring>
+#include <optional>
+#include <span>
 
 #include <linux/filter.h>
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
+#include <linux/rtnetlink.h>
 #include <linux/sock_diag.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -34,7 +37,8 @@ Request requestFor(int type, int flags, int family) {
   return request;
 }
 
-// Calls `use` for each message of the kernel's answer. Returns its error as errno, or 0.
+// Calls `use` for each socket of the kernel's answer, with the attributes behind it. Returns its error as
+// errno, or 0.
 template <class Use>
 int ask(const Request& request, const Use& use) {
   const Descriptor socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
@@ -48,7 +52,9 @@ int ask(const Request& request, const Use& use) {
          message = NLMSG_NEXT(message, left)) {
       if (message->nlmsg_type == NLMSG_DONE) return 0;
       if (message->nlmsg_type == NLMSG_ERROR) return -static_cast<nlmsgerr*>(NLMSG_DATA(message))->error;
-      use(*static_cast<inet_diag_msg*>(NLMSG_DATA(message)));
+      auto* socket = static_cast<inet_diag_msg*>(NLMSG_DATA(message));
+      const std::span attributes(reinterpret_cast<char*>(socket + 1), NLMSG_PAYLOAD(message, sizeof *socket));
+      use(*socket, attributes);
     }
   }
 }
@@ -61,7 +67,20 @@ net::Endpoint endpointFrom(int family, const std::uint32_t* address, std::uint16
 int destroy(int family, const inet_diag_sockid& socket) {
   Request request = requestFor(SOCK_DESTROY, NLM_F_ACK, family);
   request.Body.id = socket;
-  return ask(request, [](const inet_diag_msg&) {});
+  return ask(request, [](const inet_diag_msg&, auto) {});
+}
+
+// Returns nullopt if the kernel hasn't told it.
+std::optional<tcp_info> infoIn(std::span<char> attributes) {
+  auto left = static_cast<unsigned short>(attributes.size());
+  for (auto* one = reinterpret_cast<rtattr*>(attributes.data()); RTA_OK(one, left);
+       one = RTA_NEXT(one, left)) {
+    if (one->rta_type != INET_DIAG_INFO) continue;
+    tcp_info info{};
+    std::memcpy(&info, RTA_DATA(one), std::min<std::size_t>(sizeof info, RTA_PAYLOAD(one)));
+    return info;
+  }
+  return std::nullopt;
 }
 
 // Tries it with a connection to itself.
@@ -93,7 +112,7 @@ class Diagnosis : public CoreSockets {
   Result<void> EndIf(const std::function<bool(const Connection&)>& isMeant) const override {
     for (const int family : {AF_INET, AF_INET6}) {
       std::vector<inet_diag_sockid> meant;
-      const auto look = [&](const inet_diag_msg& socket) {
+      const auto look = [&](const inet_diag_msg& socket, auto) {
         if (isMeant({.Port = ntohs(socket.id.idiag_sport),
                      .Path = "",
                      .From = endpointFrom(family, socket.id.idiag_dst, socket.id.idiag_dport)}))
@@ -122,6 +141,26 @@ class Diagnosis : public CoreSockets {
 std::unique_ptr<CoreSockets> DiagnoseSockets() {
   if (!canDestroy()) return nullptr;
   return std::make_unique<Diagnosis>();
+}
+
+Result<std::unordered_map<net::Endpoint, std::chrono::milliseconds>> SilenceByPeer() {
+  std::unordered_map<net::Endpoint, std::chrono::milliseconds> silences;
+  for (const int family : {AF_INET, AF_INET6}) {
+    Request request = requestFor(SOCK_DIAG_BY_FAMILY, NLM_F_DUMP, family);
+    request.Body.idiag_states = 1U << TCP_ESTABLISHED;
+    request.Body.idiag_ext = 1U << (INET_DIAG_INFO - 1);
+    const auto look = [&](const inet_diag_msg& socket, std::span<char> attributes) {
+      const auto info = infoIn(attributes);
+      if (!info) return;
+      // Whoever only downloads acknowledges what was sent to him.
+      const auto acknowledged = std::max(info->tcpi_last_data_sent, info->tcpi_last_ack_recv);
+      silences[endpointFrom(family, socket.id.idiag_dst, socket.id.idiag_dport)] =
+          std::chrono::milliseconds(std::min(info->tcpi_last_data_recv, acknowledged));
+    };
+    if (const int error = ask(request, look))
+      return Fail("the kernel doesn't list the connections: {}", std::strerror(error));
+  }
+  return silences;
 }
 
 }  // namespace core

@@ -1,12 +1,19 @@
-// The second choice, where the core's sockets can't be duplicated: the kernel ends connections over TCP for a
-// panel that may administer the network.
+// What the kernel tells about connections over TCP, and does with them.
 #pragma once
+
+#include <chrono>
+#include <unordered_map>
 
 #include "core/connections/core_sockets.h"
 
 namespace core {
 
-// Returns null if the kernel doesn't do that for this process.
+// The second choice, where the core's sockets can't be duplicated: the kernel ends connections for a panel
+// that may administer the network. Returns null if it doesn't do that for this process.
 std::unique_ptr<CoreSockets> DiagnoseSockets();
+
+// Returns how long ago something last came over each connection of this machine, by its other end. That is
+// data, or the acknowledgement of data, and not of a probe whether the other end is still there.
+Result<std::unordered_map<net::Endpoint, std::chrono::milliseconds>> SilenceByPeer();
 
 }  // namespace core

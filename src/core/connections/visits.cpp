@@ -32,6 +32,17 @@ std::map<Visits::Source, UnixMs> Visits::Of(const std::string& name, const std::
   return sources;
 }
 
+std::set<net::Endpoint> Visits::SourcesOf(const std::string& name) const {
+  std::set<net::Endpoint> sources;
+  const std::lock_guard lock(mutex_);
+  for (auto visit = moments_.lower_bound({name, "", {}});
+       visit != moments_.end() && visit->first.Name == name; ++visit) {
+    const auto latest = visitors_.find({visit->first.InboundTag, visit->first.Source});
+    if (latest != visitors_.end() && latest->second == name) sources.insert(visit->first.Source.From);
+  }
+  return sources;
+}
+
 bool Visits::IsCrowded() const {
   const std::lock_guard lock(mutex_);
   return moments_.size() >= std::max(crowd_, smallestCrowd);

@@ -32,6 +32,9 @@ class Visits {
   std::map<Source, UnixMs> Of(const std::string& name, const std::string& inboundTag,
                               Which which = Which::Latest) const;
 
+  // Returns the sources whose latest visitor the client is, on whatever inbound.
+  std::set<net::Endpoint> SourcesOf(const std::string& name) const;
+
   // Whether so many have come since the last call of Forget that it is time for the next.
   bool IsCrowded() const;
 

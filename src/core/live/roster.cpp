@@ -118,6 +118,15 @@ bool Roster::Knows(const std::string& name) const {
   return serves(name) || std::ranges::find(left_, name, &Left::Name) != left_.end();
 }
 
+std::vector<Door> Roster::DoorsOf(const std::string& name) const {
+  std::vector<Door> doors;
+  const std::lock_guard lock(mutex_);
+  for (const auto& [tag, place] : places_)
+    if (place.Users.contains(name))
+      for (const auto& door : place.Doors) doors.push_back(*door);
+  return doors;
+}
+
 std::string Roster::FormerName(const std::string& protocol, const json::object& client) const {
   const std::lock_guard lock(mutex_);
   const Credential credential = credentialOf(protocol, client);

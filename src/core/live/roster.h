@@ -40,6 +40,9 @@ class Roster {
   // Whether somebody has this name on any inbound, or has left so lately that TakeLeavers will tell of him.
   bool Knows(const std::string& name) const;
 
+  // Returns the doors of the inbounds that serve somebody with this name.
+  std::vector<Door> DoorsOf(const std::string& name) const;
+
   // Returns who has left since the last call. Leaves out those who were still served `settled` ago: a client
   // who gets another password is away for a moment.
   std::vector<Leaver> TakeLeavers(std::chrono::milliseconds settled = {});

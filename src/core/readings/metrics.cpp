@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/unicode.h"
 #include "model/events.h"
+#include "model/meanings.h"
 
 namespace core {
 namespace {
@@ -111,10 +112,10 @@ std::span<const Field> ObsTagSnapshot::Fields() {
   static constexpr Field fields[] = {
       Key<&ObsTagSnapshot::Tag>("tag"),
       Key<&ObsTagSnapshot::Alive>("alive"),
-      Key<&ObsTagSnapshot::Delay>("delay"),
-      Key<&ObsTagSnapshot::LastSeenTime>("lastSeenTime"),
-      Key<&ObsTagSnapshot::LastTryTime>("lastTryTime"),
-      Key<&ObsTagSnapshot::UpdatedAt>("updatedAt"),
+      Key<&ObsTagSnapshot::Delay>("delay").Means("in milliseconds; negative after a failed probe"),
+      Key<&ObsTagSnapshot::LastSeenTime>("lastSeenTime").Means(InUnixSeconds),
+      Key<&ObsTagSnapshot::LastTryTime>("lastTryTime").Means(InUnixSeconds),
+      Key<&ObsTagSnapshot::UpdatedAt>("updatedAt").Means(InUnixSeconds),
   };
   return fields;
 }

@@ -1,5 +1,7 @@
 #include "core/readings/traffic.h"
 
+#include "core/config/own_outbounds.h"
+
 namespace core {
 namespace {
 
@@ -85,7 +87,7 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
                                               : kind == &inbounds_ ? names.InboundOf(name)
                                                                    : std::nullopt;
     if (payer == Owners::Nobody) continue;
-    Bytes& owed = payer ? kind->Owed[*payer] : kind->OwedByName[name];
+    Bytes& owed = payer ? kind->Owed[*payer] : kind->OwedByName[std::string(OperatorsTag(name))];
     owed.*way += flowed;
   }
   // Each name has two counters, so this prunes once most names no longer exist in the core.
@@ -125,7 +127,9 @@ CoreTraffic TrafficCounters::News() {
       if (!std::exchange(entry.IsNews, false)) continue;
       const auto [up, down] = std::exchange(entry.News, {});
       const std::string& email = entry.Email.value_or(name);
-      if (kind != &clients_) news.Tags.push_back({kind == &inbounds_, kind == &outbounds_, name, up, down});
+      if (kind != &clients_)
+        news.Tags.push_back(
+            {kind == &inbounds_, kind == &outbounds_, std::string(OperatorsTag(name)), up, down});
       else if (!email.empty()) news.Clients.push_back({.Email = email, .Up = up, .Down = down});
     }
   return news;

@@ -85,7 +85,10 @@ std::vector<PeerStatus> Engine::PeersSeenSince(UnixMs time) const {
 
 void Engine::Greet(const Key& peer, const Path& path) {
   const auto known = tables_.ByKey.find(peer);
-  if (known != tables_.ByKey.end()) known->second->Greet(path, shared_.Hooks.SteadyClock());
+  if (known == tables_.ByKey.end() || known->second->HasPath()) return;
+  const Moment now = shared_.Hooks.SteadyClock();
+  known->second->Greet(path, now);
+  greeted_.Add(peer, path.Remote, now);
 }
 
 void Engine::Receive(const Path& from, std::string_view datagram) {
@@ -159,9 +162,18 @@ bool Engine::receiveCookie(const Incoming& incoming) {
 void Engine::receiveTransport(const Incoming& incoming, const Framer::Mask& mask) {
   const Framer::Transport message = shared_.Framer.ReadTransport(incoming.Datagram, mask);
   Peer* const peer = peerOfIndex(message.Header.Receiver);
-  if (!peer) return;
+  if (!peer) return greetWhoMoved(incoming);
   const auto ip = ReadIpPacket(peer->ReceiveTransport(message, decrypted_, incoming.From, incoming.Now));
   if (ip && peerOfAddress(ip->Source) == peer) shared_.Hooks.Deliver(AsText(ip->Whole));
+}
+
+void Engine::greetWhoMoved(const Incoming& incoming) {
+  const auto isAway = [&](const Key& key) {
+    const auto peer = tables_.ByKey.find(key);
+    return peer != tables_.ByKey.end() && peer->second->LastHandshake() == 0;
+  };
+  if (const auto peer = greeted_.WhoMovedTo(incoming.From.Remote, incoming.Now, isAway))
+    tables_.ByKey.at(*peer)->Greet(incoming.From, incoming.Now);
 }
 
 // Whether a message with a valid mac1 is worth the work of a handshake. With cookies disabled nobody could

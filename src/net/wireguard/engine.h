@@ -14,6 +14,7 @@
 
 #include "net/io/handshake_limiter.h"
 #include "net/wireguard/allowed_ips.h"
+#include "net/wireguard/greeted.h"
 #include "net/wireguard/peer.h"
 
 namespace net::wireguard {
@@ -57,7 +58,8 @@ class Engine {
   std::vector<PeerStatus> PeersSeenSince(UnixMs time) const;
 
   // Begins a handshake with a peer that was there when another engine had this configuration, and may still
-  // use the sessions of that one. Does nothing if the peer is unknown, or has an endpoint already.
+  // use the sessions of that one. If it has moved to another port meanwhile, it is greeted there as soon as
+  // it sends something. Does nothing if the peer is unknown, or has an endpoint already.
   void Greet(const Key& peer, const Path& path);
 
   // Takes a datagram from the network.
@@ -97,6 +99,7 @@ class Engine {
   bool receiveCookie(const Incoming& incoming);
 
   void receiveTransport(const Incoming& incoming, const Framer::Mask& mask);
+  void greetWhoMoved(const Incoming& incoming);
   bool admit(Bytes message, std::uint32_t sender, const Incoming& incoming);
   void sendCookie(Bytes message, std::uint32_t sender, const Incoming& incoming);
 
@@ -104,6 +107,7 @@ class Engine {
   std::optional<CookieIssuer> cookies_;
   HandshakeLimiter limiter_{handshakeRates};
   Tables tables_;
+  Greeted greeted_;
   std::vector<std::uint8_t> decrypted_;
 };
 

@@ -73,9 +73,9 @@ void Peer::Send(Bytes packet, Moment now) {
 }
 
 void Peer::Greet(const Path& path, Moment now) {
-  if (path_) return;
   moveTo(path);
   retries_ = 0;
+  handshakeSentAt_ = longAgo;
   timers_.Start(Timeout::Retry, now);
 }
 

@@ -48,7 +48,9 @@ class Peer {
   // Stages the packet and begins a handshake if there is no session. Drops it if the peer has no endpoint.
   void Send(Bytes packet, Moment now);
 
-  // See Engine::Greet.
+  bool HasPath() const { return path_.has_value(); }
+
+  // Begins a handshake at this path, even if another has begun elsewhere.
   void Greet(const Path& path, Moment now);
 
   // `responder` has read an initiation that claims to come from this peer.

@@ -221,6 +221,18 @@ void Server::AddClientIPs(ClientIPs& clients) {
   });
 }
 
+void Server::EndFrom(const std::string& email, const std::string& address) {
+  onLoop([&] {
+    for (const auto& session : parts_->Open) {
+      ClientIPs from;
+      session->AddClientIP(from);
+      const auto client = from.find(email);
+      if (client != from.end() && client->second.contains(address))
+        session->Close(0x100, "tuic: the address is beyond the client's limit");
+    }
+  });
+}
+
 std::vector<ClientTrafficDelta> Server::CollectClientTraffic() {
   std::vector<ClientTrafficDelta> deltas;
   onLoop([&] { deltas = parts_->Users.CollectTrafficDeltas(parts_->Tag); });

@@ -50,6 +50,9 @@ class Server {
   // Adds from where the clients are connected now, and since when.
   void AddClientIPs(ClientIPs& clients);
 
+  // Closes the client's connections from this address, which is written as AddClientIPs does.
+  void EndFrom(const std::string& email, const std::string& address);
+
   // Returns the traffic since the last call. After Close it returns the last bytes.
   std::vector<ClientTrafficDelta> CollectClientTraffic();
 

@@ -30,6 +30,12 @@ ClientIPs Servers::GetClientIPs() const {
   return clients;
 }
 
+bool Servers::EndFrom(const std::string& email, const std::string& address) {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [id, server] : running()) server->Server->EndFrom(email, address);
+  return true;
+}
+
 Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
   const bool hasNewClients = running.Clients != instance.Clients;
   if (hasNewClients) TRY(UserRegistry::ValidateClients(instance.Clients));

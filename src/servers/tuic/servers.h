@@ -21,6 +21,7 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   std::vector<ClientTrafficDelta> CollectClientTraffic() override;
   std::vector<std::string> GetActiveClients() const override;
   ClientIPs GetClientIPs() const override;
+  bool EndFrom(const std::string& email, const std::string& address) override;
 
  private:
   Result<std::unique_ptr<RunningServer>> start(const Instance& instance) override;

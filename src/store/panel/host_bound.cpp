@@ -10,7 +10,8 @@ namespace {
 
 const std::vector<std::string> hostBoundSettingKeys = Split(
     "webListen webDomain webPort webCertFile webKeyFile webBasePath "
-    "subListen subDomain subPort subCertFile subKeyFile subURI subJsonURI subClashURI panelGuid "
+    "subListen subDomain subDomainsBefore subPort subCertFile subKeyFile subURI subJsonURI subClashURI "
+    "panelGuid "
     "nodeMtlsCaCertPem nodeMtlsCaKeyPem nodeMtlsClientCertPem nodeMtlsClientKeyPem nodeMtlsClientCertSha256 "
     "nodeMtlsClientCAPem",
     ' ');

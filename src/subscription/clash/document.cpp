@@ -42,8 +42,7 @@ Proxies getProxies(Content& content, Dialect dialect) {
 
 // Returns whether the info entry now stands in front of other proxies.
 bool applyInfoEntry(json::array& proxies, const InfoEntry& info) {
-  if (info.Is == InfoEntry::None || (info.Is == InfoEntry::Info && proxies.empty())) return false;
-  if (info.Is != InfoEntry::Info) proxies.clear();
+  if (!info.Leads(proxies.size())) return false;
   proxies.insert(
       proxies.begin(),
       json::object{{"name", info.Name}, {"type", "socks5"}, {"server", "127.0.0.1"}, {"port", 1080}});

@@ -19,14 +19,18 @@ struct ExternalLink {
   std::string Email;  // of the client that it belongs to
 };
 
-// A placeholder entry that leads nowhere and whose name tells the state of the subscription.
+// A placeholder entry that leads nowhere and whose name tells the state of the subscription. It goes in front
+// of the other entries. These stay when the client has run out, so that they work as soon as he has paid.
 struct InfoEntry {
   enum Kind {
     None,
-    Info,  // goes in front of the other entries, and is left out if there are none
-    Expired,  // replaces all other entries
-    Depleted,  // replaces all other entries
+    Info,  // left out if there are no other entries
+    Expired,
+    Depleted,
   };
+
+  // Whether it stands there, in front of this many entries.
+  bool Leads(std::size_t others) const { return Is == Info ? others > 0 : Is != None; }
 
   Kind Is = None;
   std::string Name;

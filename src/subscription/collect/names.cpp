@@ -28,6 +28,7 @@ std::string Names::EndpointRemark(const Entry& entry, const Endpoint& endpoint, 
       .Transport = isHost ? std::string_view(inbound.Network) : transport,
       .Security = inbound.Security,
       .Now = options_.Now,
+      .Zone = options_.Zone,
   };
   const std::string name = ExpandRemarkVars(effectiveTemplate(entry.Client), context);
   return Trim(name).empty() ? inbound.Row.Remark : name;

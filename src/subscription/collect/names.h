@@ -3,6 +3,7 @@
 
 #include <unordered_set>
 
+#include "base/time_zone.h"
 #include "subscription/collect/entry.h"
 
 namespace subscription {
@@ -20,6 +21,7 @@ class Names {
     bool ShowIdentityOnAllLinks = false;
     bool HasInfoEntry = false;  // it shows the usage, so no name does
     UnixMs Now = 0;
+    TimeZone Zone = TimeZone::Utc();  // for dates
   };
 
   Names() = default;

@@ -1,7 +1,6 @@
 #include "subscription/collect/remark.h"
 
 #include "base/text.h"
-#include "base/time_zone.h"
 #include "store/traffic/counters.h"
 #include "subscription/collect/jalali.h"
 
@@ -53,11 +52,9 @@ std::string timeLeftLabel(Values of) {
   return hours > 0 ? fmt::format("{}h {}m", hours, minutes) : fmt::format("{}m", minutes);
 }
 
-// In the machine's time zone, not the panel's.
 CivilTime expiryDate(Values of) {
   constexpr UnixMs lastDayOf9999 = 253'402'214'400'000;
-  static const TimeZone local;
-  return local.At(std::min(of.Traffic.ExpiryTime, lastDayOf9999));
+  return of.Zone.At(std::min(of.Traffic.ExpiryTime, lastDayOf9999));
 }
 
 std::string expireDateLabel(Values of) {

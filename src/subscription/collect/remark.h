@@ -6,6 +6,7 @@
 
 #include <span>
 
+#include "base/time_zone.h"
 #include "model/clients/client.h"
 #include "model/inbounds/inbound.h"
 
@@ -20,6 +21,7 @@ struct RemarkContext {
   std::string_view Transport = {};
   std::string_view Security = {};
   UnixMs Now = 0;
+  TimeZone Zone = TimeZone::Utc();  // for dates
 };
 
 // One "{{NAME}}" in a text. Start and End are byte offsets and enclose the braces.

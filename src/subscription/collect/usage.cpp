@@ -58,7 +58,8 @@ std::string SubscriptionUserinfo(const ClientTraffic& traffic, const std::option
 InfoEntry ResolveInfoNodeRemark(const InfoTemplates& templates, const Client& client,
                                 const ClientTraffic& traffic, UnixMs now) {
   const auto expand = [&](const std::string& text, const char* ifBlank) {
-    std::string name = ExpandRemarkVars(text, {.Client = client, .Traffic = traffic, .Now = now});
+    std::string name =
+        ExpandRemarkVars(text, {.Client = client, .Traffic = traffic, .Now = now, .Zone = templates.Zone});
     return Trim(name).empty() ? ifBlank : name;
   };
   if (traffic.ExpiryTime > 0 && traffic.ExpiryTime / 1000 <= now / 1000)

@@ -20,6 +20,7 @@ struct InfoTemplates {
   std::string Active;
   std::string Expired;
   std::string Depleted;
+  TimeZone Zone = TimeZone::Utc();  // for dates
 };
 
 // `client` supplies the email and the subscription id for the templates.

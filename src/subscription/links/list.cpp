@@ -56,9 +56,6 @@ ShareLink infoLink(const InfoEntry& info) {
 }  // namespace
 
 std::optional<std::vector<ShareLink>> ListLinks(Content& content) {
-  const InfoEntry& info = content.Info;
-  if (info.Is == InfoEntry::Expired || info.Is == InfoEntry::Depleted) return std::vector{infoLink(info)};
-
   std::vector<ShareLink> links;
   for (const Entry& entry : content.Entries) {
     std::vector<std::string> written = GetLink(entry, content.Names);
@@ -68,8 +65,9 @@ std::optional<std::vector<ShareLink>> ListLinks(Content& content) {
   for (const ExternalLink& external : content.External)
     links.push_back({applyRemarkToLink(external.Link, external.Name), external.Email});
 
-  if (links.empty() && !content.HasInactiveLink) return std::nullopt;
-  if (!links.empty() && info.Is == InfoEntry::Info) links.insert(links.begin(), infoLink(info));
+  const bool hasInfo = content.Info.Leads(links.size());
+  if (links.empty() && !hasInfo && !content.HasInactiveLink) return std::nullopt;
+  if (hasInfo) links.insert(links.begin(), infoLink(content.Info));
   return links;
 }
 

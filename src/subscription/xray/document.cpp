@@ -49,11 +49,8 @@ std::optional<std::string> SubJsonService::GetJson(Content& content, Shape shape
           Configuration(*frame, link.Name.empty() ? link.Email : link.Name, only(*std::move(outbound))));
   if (all.empty() && !content.HasHiddenClient && !content.HasInactiveLink) return std::nullopt;
 
-  const InfoEntry& info = content.Info;
-  const bool replacesAll = info.Is == InfoEntry::Expired || info.Is == InfoEntry::Depleted;
-  if (replacesAll) all.clear();
-  if (replacesAll || (info.Is == InfoEntry::Info && !all.empty()))
-    all.insert(all.begin(), genDummySocksConfig(template_.Plain(), info.Name));
+  if (content.Info.Leads(all.size()))
+    all.insert(all.begin(), genDummySocksConfig(template_.Plain(), content.Info.Name));
 
   if (all.empty()) return "";
   if (all.size() == 1 && shape == Shape::ObjectIfSingle) return WrittenJson(all.front());

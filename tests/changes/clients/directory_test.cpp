@@ -171,7 +171,7 @@ TEST_P(DirectoryTest, ANewEmailCountsEverywhere) {
 
 TEST_P(DirectoryTest, ARenamedClientCanBeDeletedAndComeBackLater) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
-  Tombstones().Add({"eve"});
+  Tombstones().Add({{.Email = "eve"}});
   Client form = Named("ann");
   form.Email = "eve";
   ASSERT_EQ(update("ann", form), "");
@@ -325,6 +325,43 @@ TEST_P(DirectoryTest, AGroupKeepsItsTrafficWhenAMemberTakesADeletedOnesName) {
   EXPECT_EQ(update("ann", renamed), "");
   EXPECT_EQ(traffic("bob")->Up, 20);
   EXPECT_EQ(used(), 25);
+}
+
+TEST_P(DirectoryTest, ALeakedLinkAndItsKeysAreWorthNothingAfterwards) {
+  const std::vector<std::int64_t> inbounds{
+      AddInbound({.Protocol = "vless"}),
+      AddInbound({.Protocol = "trojan"}),
+      AddInbound({.Protocol = "tuic"}),
+      AddInbound({.Protocol = "shadowsocks", .Settings = {R"({"method":"2022-blake3-aes-128-gcm"})"}}),
+      AddInbound({.Protocol = "wireguard"}),
+      AddInbound({.Protocol = "wireguard"}),
+      AddInbound({.Protocol = "mtproto"})};
+  ASSERT_EQ(create({.Email = "ann", .TotalGB = 7, .Enable = true}, inbounds), "");
+  const auto keysOf = [](const Client& client) {
+    return std::vector{client.SubID,  client.ID,         client.Password,  client.Auth,
+                       client.Secret, client.PrivateKey, client.PublicKey, client.PreSharedKey};
+  };
+  std::vector<Client> before;
+  for (const std::int64_t id : inbounds) before.push_back(StoredClient(id, "ann"));
+
+  const auto subId = directory().RenewAccessByEmail("ann");
+  ASSERT_TRUE(subId) << subId.error().Text;
+  EXPECT_EQ(record("ann").SubID, *subId);
+  for (std::size_t i = 0; i < inbounds.size(); ++i) {
+    const Client after = StoredClient(inbounds[i], "ann");
+    const auto old = keysOf(before[i]), fresh = keysOf(after);
+    for (std::size_t key = 0; key < old.size(); ++key)
+      EXPECT_TRUE(old[key].empty() ? fresh[key].empty() : fresh[key] != old[key]) << i << " " << key;
+    EXPECT_EQ(after.AllowedIPs, before[i].AllowedIPs);
+    EXPECT_EQ(after.TotalGB, 7);
+  }
+  EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
+
+  ASSERT_EQ(textOf(directory().DetachByEmailMany("ann", inbounds)), "");
+  const std::string latest = directory().RenewAccessByEmail("ann").value();
+  EXPECT_EQ(record("ann").SubID, latest);
+  EXPECT_NE(latest, *subId);
+  EXPECT_TRUE(directory().RenewAccessByEmail("nobody").error().Is(db::NotFound));
 }
 
 TEST_P(DirectoryTest, TunnelsKeepTheirOwnKeysAndAddresses) {

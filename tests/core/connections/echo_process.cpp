@@ -100,9 +100,11 @@ EchoProcess::~EchoProcess() {
   ::waitpid(id_, nullptr, 0);
 }
 
-EchoClient::EchoClient(const std::string& host, std::int64_t port, int type) {
+EchoClient::EchoClient(const std::string& host, std::int64_t port, int type, const std::string& from) {
   Address server = addressOf(host, port);
+  Address own = addressOf(from, 0);
   socket_ = Descriptor(::socket(server.Where.ss_family, type | SOCK_CLOEXEC, 0));
+  EXPECT_TRUE(from.empty() || ::bind(socket_.Get(), own.Get(), own.Size) == 0) << std::strerror(errno);
   EXPECT_EQ(::connect(socket_.Get(), server.Get(), server.Size), 0) << std::strerror(errno);
   EXPECT_TRUE(IsServed());  // now the server has accepted it
 }

@@ -31,8 +31,8 @@ class EchoProcess {
 // A client of the process.
 class EchoClient {
  public:
-  // `host` is a literal address; `type` is SOCK_STREAM or SOCK_DGRAM.
-  EchoClient(const std::string& host, std::int64_t port, int type);
+  // `host` and `from` are literal addresses; `type` is SOCK_STREAM or SOCK_DGRAM.
+  EchoClient(const std::string& host, std::int64_t port, int type, const std::string& from = "");
   explicit EchoClient(const std::string& path);
 
   // Its own address and port, as the core's access log has them.

@@ -192,6 +192,25 @@ TEST_F(RunConnectionsTest, TheAddressesNarrowWhoIsMeant) {
   }
 }
 
+// Addresses that are no more than an entry in the log have no open connections.
+TEST_F(RunConnectionsTest, AConnectionIsHeardWhileItIsInUse) {
+  const EchoClient ann("127.0.0.1", core_.Port(), SOCK_STREAM, "127.0.0.2");
+  Log("ann", ann);
+  Log("ann", "198.51.100.7:40000");
+  Log("ann", "127.0.0.1:40000");  // a proxy on this machine
+  Log("bob", "[2001:db8::7]:40000");
+  const auto heard = [this](const std::vector<std::string>& watched) {
+    std::vector<std::string> names;
+    for (const core::Sighting& one : connections_.TakeSightings(watched))
+      if (one.Ago.count() < 1000) names.push_back(one.Name + " " + one.Address);
+    return names;
+  };
+  EXPECT_THAT(heard({}), testing::ElementsAre("ann 127.0.0.2", "ann 198.51.100.7", "bob [2001:db8::7]"));
+  EXPECT_THAT(heard({}), IsEmpty());
+  EXPECT_TRUE(ann.IsServed());
+  EXPECT_THAT(heard({"ann", "bob"}), testing::ElementsAre("ann 127.0.0.2"));
+}
+
 TEST_F(RunConnectionsTest, WhoHopsPortsIsDroppedOnAll) {
   const EchoClient ann("127.0.0.1", core_.Port(), SOCK_DGRAM);
   const EchoClient v6("::1", core_.Port(), SOCK_DGRAM);

@@ -20,6 +20,7 @@ class Recorded final : public core::Connections {
     return {{leavers.front(), Refusal}};
   }
   void Readmit(std::span<const core::Leaver>) override {}
+  std::vector<core::Sighting> TakeSightings(const std::vector<std::string>&) override { return {}; }
   Result<void> Retire(const net::Endpoint&) override { return {}; }
   std::string Obstacle() const override { return ""; }
 

@@ -131,6 +131,16 @@ TEST_F(TuicServerTest, OnlyTheConnectionsOfChangedClientsAreClosed) {
   EXPECT_EQ(stream->Peek(), "one connection\n");
 }
 
+TEST_F(TuicServerTest, OneOfAClientsAddressesCanBeEnded) {
+  const auto annas = LogIn(anna);
+  const auto bens = LogIn(ben);
+  tuic->EndFrom("anna", "192.0.2.1");
+  EXPECT_EQ(Exchange(*annas, At(echo.Port()), "hello\n"), "hello\n");
+  tuic->EndFrom("anna", "127.0.0.1");
+  EXPECT_EQ(EndOf(*annas), "0x100 tuic: the address is beyond the client's limit");
+  EXPECT_EQ(Exchange(*bens, At(echo.Port()), "hello\n"), "hello\n");
+}
+
 TEST_F(TuicServerTest, DatagramsTravelOnBothCarriersAndInFragments) {
   instance.Server.MaxUdpRelayPacketSize = 5000;
   const auto target = echoUdp();

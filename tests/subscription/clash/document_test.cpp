@@ -71,15 +71,15 @@ TEST_P(ClashDocumentTest, TheFirstProxyThatIsWrittenShowsTheUsage) {
   EXPECT_THAT(namesOf(LegacyProfile(content)), ElementsAre(testing::StartsWith("C|")));
 }
 
-TEST_P(ClashDocumentTest, TheInfoEntryLeadsOrReplacesTheProxies) {
+TEST_P(ClashDocumentTest, TheInfoEntryLeadsTheProxies) {
   Content content = linksNamed({"a"});
   content.Info = {InfoEntry::Info, "5 GB left"};
   EXPECT_THAT(namesOf(Profile(content)), ElementsAre("5 GB left", "a"));
   EXPECT_THAT(membersOf(Profile(content)), ElementsAre("a", "DIRECT"));
 
   content.Info = {InfoEntry::Expired, "Expired"};
-  ExpectProxies(LegacyProfile(content), "[{type: socks5, server: 127.0.0.1, port: 1080}]");
-  EXPECT_THAT(membersOf(Profile(content)), ElementsAre("Expired", "DIRECT"));
+  EXPECT_THAT(namesOf(Profile(content)), ElementsAre("Expired", "a"));
+  EXPECT_THAT(membersOf(Profile(content)), ElementsAre("a", "DIRECT"));
 }
 
 TEST_P(ClashDocumentTest, WithoutProxiesTheAnswerTellsWhy) {

@@ -182,7 +182,7 @@ TEST_P(JsonDocumentTest, AnInboundsOwnPortHoppingWins) {
                 "finalmask": {"udp": [{"type": "noise"}], "quicParams": {"udpHop": {"ports": "1-2"}}}}})"));
 }
 
-TEST_P(JsonDocumentTest, ExternalLinksFollowAndTheInfoEntryLeadsOrReplaces) {
+TEST_P(JsonDocumentTest, ExternalLinksFollowAndTheInfoEntryLeads) {
   Content content{.Entries = {entryOf(R"({"protocol": "trojan"})", {.Remark = "own"})},
                   .External = {{std::string("vless://") + uuid + "@example.org:80", "", "ann"},
                                {"junk://x", "junk"},
@@ -195,7 +195,7 @@ TEST_P(JsonDocumentTest, ExternalLinksFollowAndTheInfoEntryLeadsOrReplaces) {
   EXPECT_EQ(Written(configurations(content).back().at_pointer("/outbounds/0/streamSettings/finalmask")),
             Written(R"({"quicParams": {"udpHop": {"ports": "1-9", "interval": "5-10"}}})"));
   content.Info.Is = InfoEntry::Depleted;
-  EXPECT_THAT(remarks(configurations(content)), ElementsAre("info"));
+  EXPECT_THAT(remarks(configurations(content)), ElementsAre("info", "own", "ann", "named", "hopping"));
 
   SubJsonService service({}, Database(), Wings().Subscriptions.JsonRouting);
   Content withheld{.Exists = true, .Info = {InfoEntry::Info, "info"}};

@@ -7,6 +7,7 @@
 
 #include "base/logger.h"
 #include "base/random.h"
+#include "net/netstack/ip/bytes.h"
 
 namespace net::netstack {
 namespace {
@@ -218,6 +219,14 @@ void ControlBlock::Abort() {
   tcp_abort(pcb_);
 }
 
+// Lowers the segment size that the SYN announces. lwIP puts that option first.
+void ControlBlock::limitPeer(std::span<char> syn) const {
+  const std::size_t headers = Segment::HeaderSize + (path_.Local.Ip.IsV4() ? 20 : 40);
+  const std::size_t most = outbox_.Limits().LargestFromPeers - headers;
+  char* const announced = &syn[Segment::HeaderSize + 2];
+  if (Read16({announced, 2}, 0) > most) Write16(announced, most);
+}
+
 void ControlBlock::Emit(std::span<char> segment) {
   tcp_hdr* const header = reinterpret_cast<tcp_hdr*>(segment.data());
   // After a window probe lwIP numbers its ACKs beyond the peer's window, where the peer would discard them.
@@ -225,6 +234,7 @@ void ControlBlock::Emit(std::span<char> segment) {
     const u32_t windowEnd = pcb_->lastack + pcb_->snd_wnd;
     if (Precedes(windowEnd, pcb_->snd_nxt)) header->seqno = lwip_htonl(windowEnd);
   }
+  if (TCPH_FLAGS(header) & TCP_SYN) limitPeer(segment);
   outbox_.Add(path_.Local.Ip, path_.Remote.Ip, Protocol::Tcp, segment, mtu_);
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "base/text.h"
+#include "model/traffic/ended_by.h"
 #include "store/views/card_details.h"
 #include "store/views/overview.h"
 
@@ -99,11 +100,14 @@ Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic&
   Html card = texts("tgbot.messages.email", {{"Email", client.Email}});
   if (isKnown && !known->second.Inbounds.empty())
     card += Html("🔗 Inbounds: " + known->second.Inbounds + "\r\n");
-  if (lines.Enabled)
+  if (client.EndedBy == EndedByQuota) card += texts("tgbot.messages.endedByQuota");
+  else if (!client.EndedBy.empty()) card += texts("tgbot.messages.endedByExpiry");
+  else if (lines.Enabled)
     card += texts("tgbot.messages.enabled", {{"Enable", isKnown ? yesOrNo(texts, known->second.IsEnabled)
                                                                 : texts.Plain("tgbot.wentWrong")}});
   if (lines.Online) card += onlineLines(texts, facts, client);
-  if (lines.Active) card += texts("tgbot.messages.active", {{"Enable", yesOrNo(texts, client.Enable)}});
+  if (lines.Active && client.EndedBy.empty())
+    card += texts("tgbot.messages.active", {{"Enable", yesOrNo(texts, client.Enable)}});
   if (lines.Expiry) card += expiryLine(texts, client, facts.Now);
   if (lines.Traffic) card += trafficLines(texts, client);
   if (lines.Refreshed) card += texts("tgbot.messages.refreshedOn", {{"Time", texts.Time(facts.Now)}});

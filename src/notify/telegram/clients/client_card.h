@@ -28,7 +28,8 @@ struct CardFacts {
 void AddCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients, CardFacts& facts);
 CardFacts LoadCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients);
 
-// The lines below the client's email and inbounds.
+// The lines below the client's email and inbounds. For whoever was switched off for his limits, the reason
+// stands in place of Enabled and Active.
 struct CardLines {
   bool Enabled = true;  // by the operator
   bool Online = true;

@@ -36,6 +36,16 @@ TEST(ClientCardTest, TellsAllThatIsKnown) {
               HasSubstr("Connection: 🟢 Online\r\n💡"));
 }
 
+TEST(ClientCardTest, TellsWhyAClientWasSwitchedOff) {
+  const web::Languages languages;
+  const Texts texts(languages, "en-US", zone);
+  const CardLines lines{.Online = false, .Expiry = false, .Traffic = false};
+  EXPECT_EQ(ClientCard(texts, {}, {.Email = "a", .EndedBy = "quota"}, lines).Markup(),
+            "📧 Email: a\r\n⛔ The traffic is used up\r\n");
+  EXPECT_EQ(ClientCard(texts, {}, {.Email = "a", .EndedBy = "expiry"}, lines).Markup(),
+            "📧 Email: a\r\n⛔ The time is up\r\n");
+}
+
 TEST(ClientCardTest, TellsWhenAClientExpires) {
   const web::Languages languages;
   const Texts texts(languages, "en-US", zone);

@@ -81,6 +81,10 @@ const trimmed = <Values extends Subscriber>(client: Values) => ({
   subId: client.subId?.trim(), // who edits it as JSON may leave it out
 })
 
+/** Returns the new subscription id. */
+export const renewAccess = async (email: string) =>
+  (await api.post<{ subId: string }>(`clients/${pathOf(email)}/renewAccess`)).subId
+
 export const createClient = ({ inboundIds, ...client }: ClientValues) =>
   api.post('clients/add', { client: trimmed(client), inboundIds })
 

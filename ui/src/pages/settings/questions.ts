@@ -15,7 +15,10 @@ export async function agreedTo({ webDomain, subDomain, webListen }: Settings): P
   const isInUse = isInAddress(webDomain?.trim() ?? '')
   if (!isInUse && (await isUnknown(webDomain)) && !(await ask('settings.domainAsk', 'set.webDomain', webDomain)))
     return false
-  if ((await isUnknown(subDomain)) && !(await ask('settings.subDomainAsk', 'set.subDomain', subDomain))) return false
+  if (isName(subDomain)) {
+    const question = (await isUnknown(subDomain)) ? 'settings.subDomainAsk' : 'settings.subDomainNew'
+    if (!(await ask(question, 'set.subDomain', subDomain))) return false
+  }
   const hides = webListen && isLocal(`http://${webListen}`) && !isLocal(location.origin)
   return !hides || ask('settings.listenAsk', 'set.webListen', webListen)
 }

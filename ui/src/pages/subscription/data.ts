@@ -20,6 +20,11 @@ export interface SubscriptionData {
   links: string[]
   emails: string[]
   datepicker: string
+  /** In which the operator's days begin. */
+  timeZone: string
+  /** How many devices have fetched it, and how many may; 0 for any number. */
+  devices: number
+  deviceLimit: number
 }
 
 export const used = (data: SubscriptionData) => data.downloadByte + data.uploadByte
