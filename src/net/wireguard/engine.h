@@ -62,8 +62,26 @@ class Engine {
   // it sends something. Does nothing if the peer is unknown, or has an endpoint already.
   void Greet(const Key& peer, const Path& path);
 
-  // Takes a datagram from the network.
-  void Receive(const Path& from, std::string_view datagram);
+  // A transport message of a running session, which any thread may open.
+  class Opening {
+   public:
+    // A failure is none of the message: it may look like this kind by chance.
+    void Open(Aead& cipher) noexcept;
+
+   private:
+    friend class Engine;
+    Framer::Transport message_;
+    const Key* key_ = nullptr;
+    Buffer content_;
+    bool isOpen_ = false;
+  };
+
+  // Returns nullopt for all other datagrams. The result is valid until the engine is changed, and so long the
+  // content lies in `room`, which must be as large as the datagram.
+  std::optional<Opening> OpeningOf(std::string_view datagram, Buffer room);
+
+  // Takes a datagram from the network. `opening` is that of the datagram if it was tried to open it.
+  void Receive(const Path& from, std::string_view datagram, const Opening* opening = nullptr);
 
   // Sends an IP packet to the peer whose allowed IPs hold its destination. Without a session the packet is
   // staged until the handshake is complete. It is dropped if there is no such peer or the peer has no
@@ -98,7 +116,8 @@ class Engine {
   bool receiveResponse(const Incoming& incoming);
   bool receiveCookie(const Incoming& incoming);
 
-  void receiveTransport(const Incoming& incoming, const Framer::Mask& mask);
+  void receiveTransport(const Incoming& incoming, const Framer::Transport& message,
+                        std::optional<Bytes> opened = {});
   void greetWhoMoved(const Incoming& incoming);
   bool admit(Bytes message, std::uint32_t sender, const Incoming& incoming);
   void sendCookie(Bytes message, std::uint32_t sender, const Incoming& incoming);

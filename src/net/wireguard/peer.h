@@ -64,9 +64,13 @@ class Peer {
   // Returns false if the reply is not genuine.
   bool ReceiveCookie(const CookieReply& reply, Moment now);
 
-  // Decrypts the message into `buffer` and returns its content, padding included. Returns no bytes for a
-  // keep-alive and for a message that is forged, replayed or too old.
-  Bytes ReceiveTransport(const Framer::Transport& message, Buffer buffer, const Path& from, Moment now);
+  // Returns the key that opens messages with this index, or null if there is no such session any more.
+  const Key* KeyOf(std::uint32_t index) const;
+
+  // Returns the message's content, padding included. Returns no bytes for a keep-alive and for a message that
+  // is forged, replayed or too old. Decrypts it into `buffer` unless it was opened already.
+  Bytes ReceiveTransport(const Framer::Transport& message, std::optional<Bytes> opened, Buffer buffer,
+                         const Path& from, Moment now);
 
   void RunTimers(Moment now);
 
