@@ -292,6 +292,9 @@ TEST_P(ProgramTest, CopiesItsDatabaseIntoPostgresAndBack) {
   variables["TOLVI_DB_TYPE"] = "";
   EXPECT_EQ(Call({"setting", "-webDomain", "moved.org", "-createToken", "one"}).Status, 0);
   EXPECT_THAT(Call({"migrate-db", "-copy"}).Errors, HasSubstr("a copy needs -dsn or TOLVI_DB_DSN"));
+  auto running = Start();
+  EXPECT_THAT(Call({"migrate-db", "-copy", "-dsn", dsn}).Errors, HasSubstr("stop it first"));
+  End(std::move(running));
   const Finished copied = Call({"migrate-db", "-copy", "-dsn", dsn});
   EXPECT_EQ(copied.Status, 0) << copied.Errors;
   EXPECT_THAT(copied.Output, HasSubstr("TOLVI_DB_TYPE"));

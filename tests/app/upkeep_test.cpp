@@ -217,14 +217,13 @@ TEST_P(UpkeepTest, AnotherPanelServesTheClientsOfEveryKindOfBackup) {
     const char* Route;
     Engine To;
     const char* Name;
-    bool KeepsPort;
   } roads[] = {
-      {Engine::Sqlite, "getDb", Engine::Sqlite, ".*\\.db", true},
-      {Engine::Sqlite, "getMigration", Engine::Sqlite, "tolvi\\.dump", true},
-      {Engine::Postgres, "getDb", Engine::Postgres, ".*\\.dump", true},
-      {Engine::Postgres, "getMigration", Engine::Sqlite, "tolvi\\.db", true},
-      {Engine::Sqlite, "getDb", Engine::Postgres, ".*\\.db", false},
-      {Engine::Sqlite, "getMigration", Engine::Postgres, "tolvi\\.dump", false},
+      {Engine::Sqlite, "getDb", Engine::Sqlite, ".*\\.db"},
+      {Engine::Sqlite, "getMigration", Engine::Sqlite, "tolvi\\.dump"},
+      {Engine::Postgres, "getDb", Engine::Postgres, ".*\\.dump"},
+      {Engine::Postgres, "getMigration", Engine::Sqlite, "tolvi\\.db"},
+      {Engine::Sqlite, "getDb", Engine::Postgres, ".*\\.db"},
+      {Engine::Sqlite, "getMigration", Engine::Postgres, "tolvi\\.dump"},
   };
   for (const auto& road : roads) {
     if (std::max(road.From, road.To) != GetParam()) continue;
@@ -243,7 +242,7 @@ TEST_P(UpkeepTest, AnotherPanelServesTheClientsOfEveryKindOfBackup) {
     EXPECT_EQ(census(databaseOf(target)), "1 inbounds, 2 clients, 2 attached, 2 counted");
     EXPECT_TRUE(wingsOf(target).Core.Xray.IsXrayRunning());
     EXPECT_THAT(ReadFile(core::GetConfigPath(target.Environment)).value(), HasSubstr("ann1"));
-    EXPECT_EQ(settingsOf(target).GetWebPort().value(), road.KeepsPort ? target.Port : source.Port);
+    EXPECT_EQ(settingsOf(target).GetWebPort().value(), target.Port);
     EXPECT_FALSE(wingsOf(target).Changes.Tombstones.Has("ann0"));
     EXPECT_THAT(leftovers(target), IsEmpty());
     target.Authorization = source.Authorization;

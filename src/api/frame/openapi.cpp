@@ -57,7 +57,6 @@ json::object schemaByName(std::string_view name) {
   if (name == "reverse") return {{"type", "object"}, {"properties", json::object{{"tag", typed("string")}}}};
   if (name == "allowedIPsByInbound") return mapOf(listOf(typed("string")));
   if (name == "settings" || name == "streamSettings" || name == "sniffing") return mapOf({});
-  if (name == "certificates") return listOf(schemaOf(KindOf<net::ServedCertificate>()));
   if (name == "forwardedPorts") return typed("string");
   return {};
 }
@@ -153,6 +152,8 @@ json::object Schemas::of(const Field& field, const void* blank) {
   json::object schema =
       field.Of ? std::visit([](const auto* member) { return schemaOf(*member); }, field.Of(blank))
                : Of(field.Inner);
+  if (schema.empty() && std::string_view(field.Json) == "certificates")
+    schema = listOf(Of(KindOf<net::ServedCertificate>()));
   if (schema.empty()) schema = schemaByName(field.Json);
   if (canBeNull(field, blank)) allowNull(schema);
   addRules(field, schema);

@@ -120,6 +120,17 @@ Answer updateInbound(const Services& panel, web::Request& request) {
   return *std::move(stored);
 }
 
+Answer findDisagreements(const Services& panel, web::Request& request) {
+  const Inbound stored = TRY(store::GetInbound(panel.Storage.Database, TRY(PathId(request))));
+  Inbound edited = stored;
+  TRY(ReadBodyInto(request, Inbound::Fields(), &edited));
+  return json::value_from(panel.Subscriptions.Links.PartsVoidedBy(stored, edited));
+}
+
+Answer giveDomain(const Services& panel, web::Request& request) {
+  return TRY(panel.Changes.BulkClients.GiveDomain(TRY(PathId(request))));
+}
+
 struct InboundImportForm {
   RawJson Data;
 
@@ -330,6 +341,20 @@ constexpr Route inboundRoutes[] = {
      .Reply = Shape<store::BareInbound>(),
      .Query = "bare",
      .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/inbounds/:id/voided",
+     .Handler = findDisagreements,
+     .Failed = WentWrong,
+     .Summary =
+         "What a change of an inbound makes void in the links that were handed out; it changes nothing",
+     .Body = Shape<Inbound>(inboundExample),
+     .Reply = {.Example = R"(["port", "keys"])"}},
+    {.Method = "POST",
+     .Pattern = "/inbounds/:id/giveDomain",
+     .Handler = giveDomain,
+     .Failed = WentWrong,
+     .Summary = "Give the clients of an MTProto inbound its fake-TLS domain; their earlier links end",
+     .Reply = Shape<changes::BulkAdjustResult>()},
     {.Method = "POST",
      .Pattern = "/inbounds/import",
      .Handler = importInbound,

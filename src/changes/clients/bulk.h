@@ -81,6 +81,10 @@ class BulkClients {
 
   Result<BulkAdjustResult> BulkAdjust(const Emails& emails, const BulkAdjustment& adjustment);
 
+  // Has the clients of an MTProto inbound pretend to go to its fake-TLS domain. Their links change on all
+  // their inbounds, and the earlier ones end.
+  Result<BulkAdjustResult> GiveDomain(std::int64_t inboundId);
+
   Result<BulkSetEnableResult> BulkSetEnable(const Emails& emails, bool enable);
 
   Result<BulkDeleteResult> BulkDelete(const Emails& emails, bool keepsTraffic);

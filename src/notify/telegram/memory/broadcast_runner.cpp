@@ -63,7 +63,8 @@ class Delivery {
   }
 
   void awaitTurn() {
-    const std::lock_guard turn(turn_);
+    std::unique_lock turn(turn_);
+    goesOn_.wait(turn, [this] { return refused_ == 0; });
     api_.Pause(wish_, TimePerMessage * sizeOf(broadcast_.Messages));
   }
 
@@ -87,8 +88,13 @@ class Delivery {
     };
     auto copies = copy(Context().WithTimeout({}));
     if (!copies && copies.error().Is(MustWait)) {
-      const std::lock_guard turn(turn_);  // the others wait, too, as Telegram may mean the whole bot
-      copies = copy(patience);
+      ++refused_;  // the others wait, too, as Telegram may mean the whole bot
+      {
+        const std::lock_guard turn(turn_);
+        copies = copy(patience);
+        --refused_;
+      }
+      goesOn_.notify_all();
     }
     if (!copies && mayBeLate && copies.error().Is(MustWait)) return tl::unexpected(copies.error());
     if (copies && copies->size() > 1)
@@ -161,6 +167,8 @@ class Delivery {
   const Broadcast& broadcast_;
   const BotApi& api_;
   std::mutex turn_;  // held for the time between two beginnings
+  std::condition_variable goesOn_;
+  std::atomic<int> refused_ = 0;
   std::mutex mutex_;  // guards all below while the broadcast is delivered
   std::int64_t handled_ = 0;
   UnixMs shown_ = 0;
