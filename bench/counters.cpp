@@ -28,8 +28,7 @@ std::int64_t round(core::CoreApi& api, core::TrafficCounters& counters) {
   counters.Take(*read);
   const core::CoreTraffic news = counters.News();
   const core::CoreTraffic owed = counters.Unbooked();
-  counters.BookInbounds(owed);
-  counters.BookOutbounds(owed);
+  counters.Book(owed);
   return static_cast<std::int64_t>(news.Clients.size() + owed.Clients.size());
 }
 

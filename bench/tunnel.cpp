@@ -1,5 +1,5 @@
-// A download through a tunnel: from the panel's own end of it, beside one from Debian's wireguard-go with the
-// kernel's TCP. The client is the same. Needs root, for a network of its own.
+// A download through a tunnel: from the panel's own end of it, beside one from the wireguard-go that is in
+// the PATH, with the kernel's TCP. The client is the same. Needs root, for a network of its own.
 #include "servers/amneziawg/tunnel.h"
 
 #include "net/own_network_fixture.h"
@@ -62,6 +62,13 @@ std::string peer(int key, const std::string& prefix, int port = 0) {
                      port ? fmt::format("endpoint=127.0.0.1:{}\n", port) : "");
 }
 
+// For example "wireguard-go v0.0.20250522". Those of 2023 and later are several times as fast as their
+// predecessors.
+std::string yardstick() {
+  const Finished finished = RunCommand({}, {.Program = "wireguard-go", .Arguments = {"--version"}}).Take();
+  return finished.Output.substr(0, finished.Output.find('\n'));
+}
+
 int measure() {
   struct Upload {
     std::unique_ptr<TcpStream> Stream;
@@ -100,7 +107,8 @@ int measure() {
   const auto speedOf = [](double time) { return size / time / 1e3; };
   return bench::Row("the speed of a tunnel, beside wireguard-go at the same end", foreignTime / ownTime,
                     bench::Bound::Least, 1.2,
-                    fmt::format("{:.0f} MB/s against {:.0f}", speedOf(ownTime), speedOf(foreignTime)))
+                    fmt::format("{:.0f} MB/s against {:.0f} of {}", speedOf(ownTime), speedOf(foreignTime),
+                                yardstick()))
              ? 0
              : 1;
 }

@@ -19,7 +19,7 @@ extern "C" int LLVMFuzzerTestOneInput(const char* bytes, std::size_t size) {
   if (const auto part = ReadHello(all.substr(0, taken - 1)); part && *part) std::abort();
 
   const SecretKey key("0123456789abcdef");
-  (void)hello.MadeWith(key);
+  (void)hello.IsMadeWith(key);
   if (AnswerTo(hello, key, {std::string(32, 'k'), "noise"}).size() != 143) std::abort();
   return 0;
 }

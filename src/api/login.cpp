@@ -2,6 +2,7 @@
 
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
+#include "base/as_meant.h"
 #include "base/encoding.h"
 #include "base/errand.h"
 #include "base/places.h"
@@ -97,7 +98,7 @@ class Attempt {
   // mistyped the old one too often gets in with a new one at once.
   std::string limitedName() const {
     const auto user = panel_.Access.Users.GetFirstUser();
-    return fmt::format("{} {}", user ? user->LoginEpoch : 0, form_.Username);
+    return fmt::format("{} {}", user ? user->LoginEpoch : 0, AsMeant(form_.Username));
   }
 
   web::Response refuse(std::string_view id) const { return Envelope(false, Translate(panel_, request_, id)); }

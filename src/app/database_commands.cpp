@@ -35,8 +35,10 @@ Result<void> encryptTokens(Environment& environment, const Flags&) {
 constexpr Flag migrateDbFlags[] = {
     {"dump", "FILE", "write the database as SQLite's SQL text into a new file"},
     {"restore", "FILE", "make a new SQLite database of such a text or of a backup (.db), at -dst"},
-    {"copy", nullptr, "replace the PostgreSQL database of -dsn with the SQLite database"},
-    {"copyBack", nullptr, "make a new SQLite database of the PostgreSQL database of -dsn, at -dst"},
+    {"copy", nullptr,
+     "replace the PostgreSQL database of -dsn with the SQLite database; stop the panel before"},
+    {"copyBack", nullptr,
+     "make a new SQLite database of the PostgreSQL database of -dsn, at -dst; stop the panel before"},
     {"src", "PATH", "the SQLite database that -dump and -copy read, in place of the panel's own"},
     {"dst", "PATH", "where -restore and -copyBack put the new database"},
     {"dsn", "DSN", "the PostgreSQL database; TOLVI_DB_DSN keeps its password off the command line"},
@@ -118,6 +120,22 @@ Result<void> migrateCopy(const Environment& environment) {
   return MigrateDB(*TRY(wiring::Storage::Open(environment)));
 }
 
+// Takes the claim of the panel that uses this database, so that none can change it from now on.
+Result<db::Claim> claimSource(const Environment& source) {
+  auto claim = db::Claim::Take(source);
+  if (claim || !claim.error().Is(db::Taken)) return claim;
+  return Fail("{}; stop it first, as the copy would lack what changes until the panel uses it",
+              claim.error().Text);
+}
+
+Result<db::Claim> claimSqlite(const std::string& path) {
+  const std::filesystem::path file = std::filesystem::absolute(path);
+  Environment source;
+  source.Set("TOLVI_DB_FOLDER", file.parent_path());
+  // A panel in the same folder doesn't use a file of another name.
+  return file == source.GetDBPath() ? claimSource(source) : db::Claim();
+}
+
 Result<void> copyToPostgres(Environment& environment, const Flags& flags) {
   // The SQLite file of a panel that has moved is out of date.
   if (environment.IsPostgres() && !flags.Has("src"))
@@ -125,6 +143,7 @@ Result<void> copyToPostgres(Environment& environment, const Flags& flags) {
         UsageError,
         "the panel already uses PostgreSQL; name the SQLite database with -src to replace its data");
   TRY(Codec::FromEnvironment(environment));  // fail before any row is replaced
+  const db::Claim source = TRY(claimSqlite(sqliteSource(environment, flags)));
   environment.Set("TOLVI_DB_TYPE", "postgres");
   const db::Claim claim = TRY(db::Claim::Take(environment));
   const PrivateFolder folder = TRY(PrivateFolder::Create());
@@ -142,6 +161,8 @@ Result<void> copyToPostgres(Environment& environment, const Flags& flags) {
 }
 
 Result<void> copyFromPostgres(const Environment& environment, const std::string& destination) {
+  const Environment source({{"TOLVI_DB_TYPE", "postgres"}, {"TOLVI_DB_DSN", environment.GetDBDSN()}});
+  const db::Claim claim = TRY(claimSource(source));
   TRY(makeDatabase(destination, [&](const std::string& path) {
     return store::ExportPostgresToSQLite(environment.GetDBDSN(), path);
   }));

@@ -95,7 +95,14 @@ Result<void> pgclient(Environment&, const Flags& flags) {
   if (number < 1) return FailAs(UsageError, "pgclient needs the server's major version, such as 15");
   if (geteuid() != 0) return Fail("installing packages needs root");
   TRY(runProgram("apt-get", {"update"}));
-  return runProgram("apt-get", {"install", "-y", fmt::format("postgresql-client-{}", number)});
+  const auto installed =
+      runProgram("apt-get", {"install", "-y", fmt::format("postgresql-client-{}", number)});
+  if (installed) return {};
+  return Fail(
+      "{}\nIf this system has no such package, add the package source of the PostgreSQL project. Backups "
+      "don't "
+      "need it: without a fitting pg_dump they are SQLite files, which any panel can restore.",
+      Trim(installed.error().Text));
 }
 
 constexpr Command installCommands[] = {

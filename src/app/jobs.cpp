@@ -145,13 +145,28 @@ Scheduler::Job checkAnswer(wiring::Wings& wings) {
   return [&wings](const Context&) { wings.Core.Xray.CheckAnswer(); };
 }
 
+Scheduler::Job namesThatLeadHere(wiring::Wings& wings) {
+  return [&wings](const Context& context) {
+    if (wings.Core.Hosts.Refresh(context))
+      wings.Core.Xray.MayLack("what leads back to this server", core::Haste::AtOnce);
+  };
+}
+
 Scheduler::Job amneziaWGOutbounds(wiring::Wings& wings) {
   return [&wings](const Context& context) { wings.Servers.AmneziaWGSync.ApplyOutbounds(context); };
+}
+
+Scheduler::Job externalSubscriptions(wiring::Wings& wings) {
+  return [&wings](const Context& context) { wings.Subscriptions.External.Refresh(context); };
 }
 
 Scheduler::Job refreshRouting(wiring::Wings& wings) {
   return
       [&wings](const Context& context) { wings.Subscriptions.Routing.RefreshRemoteRoutingSources(context); };
+}
+
+Scheduler::Job followCertificates(changes::Inbounds& inbounds) {
+  return [&inbounds](const Context&) { inbounds.FollowCertificates(); };
 }
 
 Scheduler::Job changeWarpAddress(wiring::Wings& wings) {
@@ -230,6 +245,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore(panel)},
       {.Name = "what the core is owed", .Schedule = "@every 1s", .Run = payDebts(panel)},
       {.Name = "answers of the core", .Schedule = "@every 5s", .Run = checkAnswer(wings)},
+      {.Name = "names that lead here", .Schedule = "@every 10s", .Run = namesThatLeadHere(wings)},
       {.Name = "core traffic",
        .Schedule = "@every 5s",
        .Run = coreTraffic(wings, hub),
@@ -238,6 +254,10 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 10s",
        .Run = amneziaWGOutbounds(wings),
        .FirstRun = Job::AtOnceToo},
+      {.Name = "certificates",
+       .Schedule = "@every 10s",
+       .Run = followCertificates(wings.Changes.Inbounds),
+       .FirstRun = Job::AtOnceToo},
       {.Name = "client addresses", .Schedule = "@every 1s", .Run = clientAddresses(wings)},
       {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
       {.Name = "node traffic", .Schedule = "@every 5s", .Run = nodeTraffic(wings, hub)},
@@ -245,6 +265,10 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 5m",
        .Run = outboundSubscriptions(wings.Outbounds.Subscriptions, hub)},
       {.Name = "orphans of the node sync", .Schedule = "@every 5m", .Run = reapSyncOrphans(wings.Storage)},
+      {.Name = "external subscriptions",
+       .Schedule = "@every 10s",
+       .Run = externalSubscriptions(wings),
+       .FirstRun = Job::AtOnceToo},
       {.Name = "remote routing",
        .Schedule = "@every 5m",
        .Run = refreshRouting(wings),

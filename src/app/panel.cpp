@@ -32,10 +32,9 @@ void endServers(changes::ServerTraffic& servers) {
                     ended.error().Text);
 }
 
-// No later charge makes up for a failure here, so it is worth a few attempts.
 void bookLastTraffic(changes::Charge& charge) {
-  for (int attempt = 1; !charge.BookCoreTraffic() && attempt < 3; ++attempt)
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  if (const auto kept = charge.BookLastTraffic(); !kept)
+    logger::Error("the core's last traffic is lost: {}", kept.error().Text);
 }
 
 // All panels begin with the same port for their core's metrics page, so a second one on this machine needs
@@ -65,7 +64,12 @@ subscription::Site::Sources subscriptionSources(wiring::Wings& wings, const web:
           .Devices = wings.Changes.Devices,
           .Fetches = wings.Subscriptions.Fetches,
           .FrontEnd = frontEnd,
-          .IsAnyOnline = isAnyOnline};
+          .IsAnyOnline = isAnyOnline,
+          .Certificates = wings.Changes.Certificates,
+          .FreeMemory = [&wings] {
+            const host::Usage memory = wings.Host.Monitor.CurrentStatus().Mem;
+            return memory.Total - memory.Current;
+          }};
 }
 
 }  // namespace
@@ -98,6 +102,7 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
       FrontEnd(web::FrontEndFiles()),
       LoginKey(host::LoadLoginKey(storage_->Environment)),
       LoginLimiter(storage_->Now),
+      Outbox(storage_->Now),
       Workers(workers),
       subscriptions_(subscriptionSources(Wings, FrontEnd), storage_->Now) {}
 
@@ -113,6 +118,8 @@ Result<void> Panel::Start() {
   if (!isListening) TRY(listen());
   // Only now: if the port is taken, a panel with another database may be using the same folder of the core.
   if (!begun_) {
+    if (const auto loaded = Outbox.Load(alertsFile()); !loaded)
+      logger::Warning("read the alerts that have not arrived: {}", loaded.error().Text);
     Wings.Upkeep.RemoveLeftovers();
     core::RemoveTrialFolders(storage_->Environment);
   }
@@ -232,6 +239,11 @@ void Panel::stop(Reason reason) {
        [this] { bookLastTraffic(Wings.Traffic.Charge); }},
       {"messages and the Discord bot", Reason::Restart, ofServer(&PanelServer::StopMessages)},
       {"events", Reason::Restart, ofServer(&PanelServer::StopEvents)},
+      {"alerts that have not arrived", Reason::End,
+       [this] {
+         if (const auto stored = Outbox.Store(alertsFile()); !stored)
+           logger::Warning("keep the alerts that have not arrived: {}", stored.error().Text);
+       }},
       {"history of the machine's figures", Reason::Restart,
        [this] { Wings.Host.Monitor.PersistSystemMetrics(); }},
       {"Telegram bot", Reason::Restart, ofServer(&PanelServer::StopTelegram)},
@@ -249,6 +261,10 @@ void Panel::stop(Reason reason) {
   }
   setFront(nullptr);
   server_.reset();
+}
+
+std::string Panel::alertsFile() const {
+  return storage_->Environment.GetDBFolderPath() + "/alerts-to-send.json";
 }
 
 void Panel::RestartCore() {

@@ -9,6 +9,7 @@
 
 #include "base/login_limiter.h"
 #include "base/worker_pool.h"
+#include "notify/outbox.h"
 #include "notify/telegram/memory/bot_memory.h"
 #include "store/panel/users.h"
 #include "subscription/server.h"
@@ -85,6 +86,7 @@ class Panel {
   const web::Files FrontEnd;
   const std::string LoginKey;  // see host/login_key.h
   ::LoginLimiter LoginLimiter;
+  notify::Outbox Outbox;
   notify::telegram::BotMemory TelegramMemory;
   WorkerPool Workers;
 
@@ -94,6 +96,7 @@ class Panel {
   enum class Reason { Restart, End };
   void stop(Reason reason);
 
+  std::string alertsFile() const;
   Result<void> listen();
   void startCore();
 

@@ -72,7 +72,8 @@ Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
     : Events(panel.Wings.Storage.Now),
       Hub(panel.Wings.Storage.Now),
       Sessions(std::move(sessions)),
-      Notify(std::make_shared<wiring::Notify>(panel.Wings, panel.Languages, panel.TelegramMemory)),
+      Notify(
+          std::make_shared<wiring::Notify>(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory)),
       Services(servicesOf(panel, *this, Hub)),
       Site(Services, {panel.LoginLimiter, Events}, {panel.FrontEnd, panel.ProcessStart}, std::move(options)) {
   wiring::Notify::Subscribe(Notify, Events);

@@ -83,15 +83,19 @@ std::unique_ptr<ProfilePage> startProfile(const Environment& environment) {
   return nullptr;
 }
 
-// Bypasses the log, which must not contain a password. What no terminal shows
-// may get lost, so it is also kept in a file until somebody has logged in.
+// A password belongs into no log, and what no terminal shows ends in one, such as the system's journal. So it
+// is kept in a file until somebody has logged in.
 void showNewUser(const Panel& panel, const Environment& environment) {
   if (!panel.NewUser) return;
   const host::FirstLogin login = {panel.NewUser->Username, panel.NewUser->Password, panel.Address()};
-  logger::Print("\n  A new panel, a new user. This is shown only once:\n" + FormatFirstLogin(login));
-  if (isatty(STDERR_FILENO)) return;
-  if (const auto kept = host::KeepFirstLogin(environment, login); !kept)
-    logger::Warning("keep the new user's login: {}", kept.error().Text);
+  if (isatty(STDERR_FILENO))
+    return logger::Print("\n  A new panel, a new user. This is shown only once:\n" + FormatFirstLogin(login));
+  const auto kept = host::KeepFirstLogin(environment, login);
+  if (kept) return logger::Info("A new panel, a new user: see {}", *kept);
+  logger::Error(
+      "the new user's login can't be kept; choose one with \"tolvi setting -username NAME -password WORD\": "
+      "{}",
+      kept.error().Text);
 }
 
 void restart(Panel& panel) {
@@ -113,13 +117,42 @@ Signals::Signal serve(Panel& panel, Signals& signals) {
   }
 }
 
-// Any signal but that for the end starts the panel anew, which looks at the database again.
-Result<Signals::Signal> runDamaged(const Environment& environment, Signals& signals, const Error& damage) {
-  logger::Error("{}", damage.Text);
+// Serves with the core alone until `isOver`, or until a signal comes. Any signal but that for the end starts
+// the panel anew, which looks at the database again. Fails if no core has run yet.
+Result<std::optional<Signals::Signal>> serveWithoutDatabase(const Environment& environment, Signals& signals,
+                                                            const Error& reason,
+                                                            const std::function<bool()>& isOver) {
+  const auto core = TRY(CoreAlone::Start(environment));
+  logger::Error("{}", reason.Text);
+  logger::Error(
+      "Until then the core serves the clients that it had, and no quota or expiry ends any access. What they "
+      "use is charged later");
   TellServiceManager(environment);
-  const auto signal = RunCoreAlone(environment, signals);
-  if (!signal) return tl::unexpected(damage);
-  return *signal == Signals::End ? Signals::End : Signals::Replace;
+  const auto signal = core->ServeUntil(signals, isOver);
+  if (!signal || *signal == Signals::End) return signal;
+  return Signals::Replace;
+}
+
+Result<Signals::Signal> runDamaged(const Environment& environment, Signals& signals, const Error& damage) {
+  const auto signal = serveWithoutDatabase(environment, signals, damage, [] { return false; });
+  return signal ? **signal : Result<Signals::Signal>(tl::unexpected(damage));
+}
+
+// Returns nullopt once the database server answers. If no core has run yet, at once: then there is nobody to
+// serve, and the panel's own start tells what is wrong.
+std::optional<Signals::Signal> awaitDatabase(const Environment& environment, Signals& signals) {
+  const auto source = store::FindDatabase(environment);
+  if (!source || !environment.IsPostgres()) return std::nullopt;
+  const auto ask = [&source] { return db::Database(*source).Execute("SELECT 1"); };
+  const auto answer = ask();
+  if (answer || !answer.error().Is(db::Unreachable)) return std::nullopt;
+  std::atomic<bool> isBack = false;
+  Tasks waiting;
+  waiting.Start("database server", [&](const Context& context) {
+    while (!isBack && context.Sleep(store::UsualPause)) isBack = ask().has_value();
+  });
+  return serveWithoutDatabase(environment, signals, answer.error(), [&] { return isBack.load(); })
+      .value_or(std::nullopt);
 }
 
 Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
@@ -129,6 +162,7 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   logger::OpenFile(environment.GetLogFolder());
   allowAllDescriptors();
   const auto profile = startProfile(environment);
+  if (const auto signal = awaitDatabase(environment, signals)) return *signal;
   db::Claim claim = TRY(claimDatabase(environment));  // first, as opening may change the schema
   Tasks upkeep;
   upkeep.Start("claim of the database", [&](const Context& context) { keepClaim(claim, context); });

@@ -9,10 +9,22 @@
 
 #include "base/logger.h"
 #include "base/panic.h"
+#include "base/text.h"
 
 namespace {
 
 constexpr std::size_t longestQueue = 64;
+
+// Above the first number, one event stands for all. It names as many as the second one says.
+constexpr std::size_t mostSingleEvents = 5;
+constexpr std::size_t mostNames = 10;
+
+Event summaryOf(const std::string& type, std::vector<std::string> sources) {
+  std::ranges::sort(sources);
+  const std::size_t unnamed = sources.size() - std::min(sources.size(), mostNames);
+  sources.resize(sources.size() - unnamed);
+  return {.Type = type, .Source = Join(sources, ", ") + (unnamed ? fmt::format(" (+{})", unnamed) : "")};
+}
 
 struct Subscriber {
   EventBus::Handler handler;
@@ -38,6 +50,15 @@ void handle(const Subscriber& subscriber, const Event& event) {
 }
 
 }  // namespace
+
+void PublishTogether(const std::function<void(Event)>& publish, const std::vector<Event>& events) {
+  std::map<std::string, std::vector<std::string>> sources;  // by type; "node.down" comes before "node.up"
+  for (const Event& event : events) sources[event.Type].push_back(event.Source);
+  for (const Event& event : events)
+    if (sources[event.Type].size() <= mostSingleEvents) publish(event);
+  for (auto& [type, all] : sources)
+    if (all.size() > mostSingleEvents) publish(summaryOf(type, std::move(all)));
+}
 
 struct EventBus::State {
   Clock clock;

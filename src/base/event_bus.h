@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/time.h"
 
@@ -19,6 +20,10 @@ struct Event {
   UnixMs Timestamp = 0;  // Publish fills it in if it is 0
   bool IsByStranger = false;  // anybody can cause any number of these, so a full queue drops them first
 };
+
+// Publishes events that have happened at once, such as those of all nodes behind a line that was cut. For
+// more than a few of one type, one event without data stands for all; its source names them.
+void PublishTogether(const std::function<void(Event)>& publish, const std::vector<Event>& events);
 
 class EventBus {
  public:

@@ -249,6 +249,17 @@ std::string breach(std::string_view name, std::string_view parameter, const Memb
 
 }  // namespace
 
+std::vector<Field> WithMeaningsOf(std::span<const Field> others, std::span<const Field> fields) {
+  std::vector<Field> told(fields.begin(), fields.end());
+  for (Field& field : told) {
+    const auto same = std::ranges::find_if(others, [&](const Field& other) {
+      return other.Json && field.Json && std::string_view(other.Json) == field.Json;
+    });
+    if (!field.Meaning && same != others.end()) field.Meaning = same->Meaning;
+  }
+  return told;
+}
+
 void AppendJson(std::string& text, std::span<const Field> fields, const void* record) {
   text += '{';
   const std::size_t start = text.size();

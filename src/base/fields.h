@@ -34,6 +34,7 @@ struct RecordKind {
   std::span<const struct Field> (*Fields)() = nullptr;
   const void* (*Blank)() = nullptr;  // returns a default-constructed record
   bool IsList = false;
+  std::string_view Name = {};  // of the type, without its namespace
 };
 
 struct Field {
@@ -44,6 +45,7 @@ struct Field {
   bool OmitsEmpty = false;
   bool ShowsEmptyList = false;
   const char* Rule = nullptr;
+  const char* Meaning = nullptr;
 
   // Set in place of `Of` for a member that is a record or a list of records; see Nested.
   void (*Write)(std::string& text, const void* record) = nullptr;
@@ -73,6 +75,12 @@ struct Field {
     return with([=](Field& field) { field.Rule = rule; });
   }
 
+  // Tells what the key doesn't: the unit, what 0 or empty means, the choices. This is the one place for it,
+  // which readers of the code and callers of the API see alike.
+  constexpr Field Means(const char* text) const {
+    return with([=](Field& field) { field.Meaning = text; });
+  }
+
  private:
   constexpr Field with(auto change) const {
     Field field = *this;
@@ -89,6 +97,9 @@ struct MemberOf<pointer> {
   static Member Get(const void* record) { return &Reach(record); }
   static T& Reach(const void* record) { return static_cast<Record*>(const_cast<void*>(record))->*pointer; }
 };
+
+// Returns the fields. Those without a meaning take the one that the same key has among `others`.
+std::vector<Field> WithMeaningsOf(std::span<const Field> others, std::span<const Field> fields);
 
 // A field that is stored in `column` and has the key `json`.
 template <auto pointer>
@@ -175,12 +186,23 @@ Result<std::vector<Record>> ListFromJson(std::string_view text) {
   return records;
 }
 
+// "Client" for Client and for store::Client.
+template <class Record>
+constexpr std::string_view NameOfType() {
+  std::string_view name = __PRETTY_FUNCTION__;  // "... [with Record = store::Client; ...]"
+  name.remove_prefix(name.find("Record = ") + 9);
+  name = name.substr(0, name.find_first_of(";]"));
+  return name.substr(name.rfind(':') + 1);
+}
+
 template <class Record>
 constexpr RecordKind KindOf() {
-  return {.Fields = &Record::Fields, .Blank = []() -> const void* {
+  return {.Fields = &Record::Fields,
+          .Blank = []() -> const void* {
             static const Record blank{};
             return &blank;
-          }};
+          },
+          .Name = NameOfType<Record>()};
 }
 
 // A field whose member is a record, a std::optional of one, or a std::vector of them.

@@ -46,7 +46,9 @@ std::vector<MetricSample> meansOf(std::span<const MetricSample> samples, std::in
 }  // namespace
 
 std::span<const Field> MetricSample::Fields() {
-  static constexpr Field fields[] = {Key<&MetricSample::T>("t"), Key<&MetricSample::V>("v")};
+  static constexpr Field fields[] = {
+      Key<&MetricSample::T>("t").Means("the start of the interval: Unix time in seconds"),
+      Key<&MetricSample::V>("v")};
   return fields;
 }
 

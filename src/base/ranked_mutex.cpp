@@ -24,6 +24,7 @@ std::string_view nameOf(LockRank rank) {
     case LockRank::TrafficJournal: return "TrafficJournal";
     case LockRank::ProtocolServers: return "ProtocolServers";
     case LockRank::Write: return "Write";
+    case LockRank::UnchargedTraffic: return "UnchargedTraffic";
     case LockRank::CoreLiveChange: return "CoreLiveChange";
     case LockRank::CoreCounterRead: return "CoreCounterRead";
   }

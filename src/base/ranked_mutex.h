@@ -32,6 +32,7 @@ enum class LockRank {
   TrafficJournal,  // changes::ServerTraffic collects and stores what the protocol servers have counted
   ProtocolServers,  // a manager in servers/ starts, changes or stops servers
   Write,  // store::Writer runs a write and its OnCommit callbacks; only the ranks below are allowed inside
+  UnchargedTraffic,  // changes::UnchargedTraffic charges what the core has counted, or stores it on disk
   CoreLiveChange,  // core::XrayService adds or removes one inbound or user through the core's API
   CoreCounterRead,  // core::XrayService reads the traffic counters through the core's API
 };

@@ -93,6 +93,7 @@ std::vector<Result<void>> LiveCore::changeAtOnce(const std::vector<Change>& chan
     return std::vector<Result<void>>(changes.size());
   const std::vector<Result<void>> none(changes.size(), notRunning());
   const bool wasPlanned = IsBeingPlanned;
+  keep(changes);
   const std::lock_guard turn(Turn);
   std::shared_ptr<Run> run = sources_.Latest.Running();
   if (!run || !run->Api) return none;
@@ -110,11 +111,11 @@ std::vector<Result<void>> LiveCore::changeAtOnce(const std::vector<Change>& chan
       if (isCutOff(done[i])) done[i] = make(i);
   }
   for (std::size_t i = 0; i < done.size(); ++i) {
-    const auto& [subject, wanted, call, follow] = changes[i];
-    if (!call) continue;
-    if (const auto presence = presenceAfter(done[i], wanted.Is))
-      run->Notes.Note(subject, *presence == wanted.Is ? wanted : LiveNote{*presence});
-    if (done[i]) follow(*run->Served);
+    const Change& made = changes[i];
+    if (!made.Call) continue;
+    if (const auto presence = presenceAfter(done[i], made.Wanted.Is))
+      run->Notes.Note(made.Subject, *presence == made.Wanted.Is ? made.Wanted : LiveNote{*presence});
+    if (done[i]) made.Follow(*run->Served);
   }
 
   if (!sources_.Latest.IsStarting && std::ranges::any_of(done, isSilence))
@@ -125,6 +126,32 @@ std::vector<Result<void>> LiveCore::changeAtOnce(const std::vector<Change>& chan
   for (Result<void>& result : done)
     if (!result && isThereAlready(result.error())) result = {};
   return done;
+}
+
+// First of all, as the change is stored whatever becomes of it here.
+void LiveCore::keep(const std::vector<Change>& changes) {
+  const auto run = sources_.Latest.Get();
+  std::vector<LastServed::Change> kept;
+  for (const Change& change : changes) {
+    if (!change.Call) continue;
+    LastServed::Change& one = kept.emplace_back(change.Kept);
+    const auto addRow = [&](const std::string& name, auto) {
+      if (const auto row = run ? run->Names->PayerOf(name) : std::nullopt) one.Rows.emplace(name, *row);
+    };
+    if (one.User) addRow(one.Name, nullptr);
+    if (one.Inbound) VisitUsers(*one.Inbound, addRow);
+  }
+  sources_.LastServed.Note(kept);
+}
+
+// For a core that is down, and may be started when nobody can tell who has left.
+void LiveCore::keepOut(const std::string& tag, std::span<const AccountChange> changes) {
+  const auto last = sources_.Latest.Get();
+  std::vector<LastServed::Change> kept;
+  for (const AccountChange& change : changes)
+    if (!change.Gone.empty())
+      kept.push_back({.Tag = tag, .Name = last ? last->Names->Of(change.Gone) : change.Gone});
+  sources_.LastServed.Note(kept);
 }
 
 // Inbounds --------------------------------------------------------------------------------------------------
@@ -152,6 +179,7 @@ Result<Built> LiveCore::buildInbound(const Run& run, const InboundConfig& inboun
 Result<void> LiveCore::addBuilt(const InboundConfig& inbound, const Built& built,
                                 const std::string& replaced) {
   bool isRefused = false;
+  const auto shared = std::make_shared<const InboundConfig>(inbound);
   const auto add = [&](CoreApi& api) {
     if (const auto run = sources_.Latest.Running()) FreeHttp3Port(*run->Process, inbound);
     const Result<void> done = api.AddInbound(built);
@@ -160,11 +188,10 @@ Result<void> LiveCore::addBuilt(const InboundConfig& inbound, const Built& built
   };
   const Result<void> added =
       change({.Subject = {inbound.Tag},
-              .Wanted = {.Is = Presence::Added,
-                         .IsConfirmed = true,
-                         .Inbound = std::make_shared<InboundConfig>(inbound)},
+              .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Inbound = shared},
               .Call = add,
-              .Follow = [&](Roster& served) { served.PutInbound(inbound, replaced); }});
+              .Follow = [&](Roster& served) { served.PutInbound(inbound, replaced); },
+              .Kept = {.Tag = inbound.Tag, .Inbound = shared}});
   if (added) sources_.Troubles.ForgetLeftOut(inbound.Tag);
   // One that failed to listen keeps its tag. Once that is gone, it can be left out without a restart.
   if (isRefused) std::ignore = DelInbound(inbound.Tag);
@@ -205,24 +232,28 @@ Result<void> LiveCore::removeInbound(const std::string& tag, const Follow& follo
   return change({.Subject = {tag},
                  .Wanted = removed,
                  .Call = [&](CoreApi& api) { return api.DelInbound(tag); },
-                 .Follow = follow});
+                 .Follow = follow,
+                 .Kept = {.Tag = tag}});
 }
 
 // Users -----------------------------------------------------------------------------------------------------
 
 LiveCore::Change LiveCore::addition(const std::string& protocol, const std::string& tag,
                                     const json::object& user) {
-  return {.Subject = {tag, std::string(FindText(user, "email"))},
+  const std::string name(FindText(user, "email"));
+  return {.Subject = {tag, name},
           .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Account = LiveAccount(protocol, user)},
           .Call = [=](CoreApi& api) { return api.AddUser(protocol, tag, user); },
-          .Follow = [=](Roster& served) { served.AddUser(protocol, tag, user); }};
+          .Follow = [=](Roster& served) { served.AddUser(protocol, tag, user); },
+          .Kept = {.Tag = tag, .Name = name, .User = user}};
 }
 
 LiveCore::Change LiveCore::removal(const std::string& tag, const std::string& name) {
   return {.Subject = {tag, name},
           .Wanted = removed,
           .Call = [=](CoreApi& api) { return api.RemoveUser(tag, name); },
-          .Follow = [=](Roster& served) { served.RemoveUser(tag, name); }};
+          .Follow = [=](Roster& served) { served.RemoveUser(tag, name); },
+          .Kept = {.Tag = tag, .Name = name}};
 }
 
 Result<void> LiveCore::AddUser(const std::string& protocol, const std::string& tag,
@@ -252,7 +283,10 @@ std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, 
     return std::vector<Result<void>>(changes.size(), tl::unexpected(error));
   };
   const auto run = sources_.Latest.Running();
-  if (!run) return fail(notRunning().value());
+  if (!run) {
+    keepOut(tag, changes);
+    return fail(notRunning().value());
+  }
   std::vector<std::string> emails;
   for (const AccountChange& change : changes)
     if (change.Next) emails.emplace_back(FindText(*change.Next, "email"));

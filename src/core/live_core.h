@@ -5,6 +5,7 @@
 #pragma once
 
 #include "core/api/accounts.h"
+#include "core/last_served.h"
 #include "core/owed.h"
 #include "core/run.h"
 #include "core/troubles.h"
@@ -19,6 +20,7 @@ class LiveCore {
     TrafficCounters& Counters;
     core::Troubles& Troubles;
     core::Owed& Owed;
+    core::LastServed& LastServed;
 
     // Whether the connections of clients that leave are to be ended.
     std::function<bool()> EndsConnections;
@@ -85,9 +87,12 @@ class LiveCore {
     LiveNote Wanted;
     LiveCore::Call Call;
     LiveCore::Follow Follow;
+    core::LastServed::Change Kept;
   };
   Result<void> change(Change change);
   std::vector<Result<void>> changeAtOnce(const std::vector<Change>& changes);
+  void keep(const std::vector<Change>& changes);
+  void keepOut(const std::string& tag, std::span<const AccountChange> changes);
   std::vector<Result<void>> changeDistinct(const std::string& protocol, const std::string& tag,
                                            std::span<const AccountChange> changes);
   static Change addition(const std::string& protocol, const std::string& tag, const json::object& user);

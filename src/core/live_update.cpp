@@ -149,7 +149,14 @@ Result<void> LiveUpdater::ApplyRelays(const Planning&, const Update& update) {
   Run& run = update.Of;
   const Config recorded = *run.Process->GetConfig();
   // What holds for the clients of a relay must be there before them.
-  if (update.Next.Policy != recorded.Policy || update.Next.RouterConfig != recorded.RouterConfig) return {};
+  if (update.Next.Policy != recorded.Policy || update.Next.RouterConfig != recorded.RouterConfig) {
+    const auto isNew = [&](const InboundConfig& inbound) {
+      return inbound.IsRelay && !FindInbound(recorded, inbound.Tag);
+    };
+    if (std::ranges::any_of(update.Next.InboundConfigs, isNew))
+      sources_.Owed.Add(Debt::Comparison, "the rules for a new relay", std::chrono::seconds(0));
+    return {};
+  }
   const Config next = withRelaysOf(update.Next, recorded);
   const Result<HotDiff> plan = ComputeHotDiff(recorded, next);
   if (!plan || plan->ChangedRelays.empty() || !plan->ChangesUsersOnly()) return {};

@@ -1,6 +1,7 @@
 #include "core/queries.h"
 
 #include "base/logger.h"
+#include "core/config/own_outbounds.h"
 
 namespace core {
 
@@ -58,7 +59,9 @@ Result<RouteTestResult> TestRoute(const LatestRun& core, const RouteTestRequest&
   const auto run = TRY(core.Reachable());
   RouteTestRequest inCore = request;
   inCore.Email = run->Names->Of(request.Email);
-  return run->Api->TestRoute(inCore);
+  RouteTestResult result = TRY(run->Api->TestRoute(inCore));
+  result.OutboundTag = OperatorsTag(result.OutboundTag);
+  return result;
 }
 
 }  // namespace core

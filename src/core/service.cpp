@@ -42,11 +42,13 @@ XrayService::XrayService(const Environment& environment, Loader& loader, ServerR
       loader_(loader),
       relays_(relays),
       hooks_(std::move(hooks)),
+      lastServed_(environment),
       live_({.Latest = latest_,
              .Loader = loader_,
              .Counters = counters_,
              .Troubles = troubles_,
              .Owed = owed_,
+             .LastServed = lastServed_,
              .EndsConnections =
                  [this] {
                    const Result<bool> wanted = hooks_.RestartXrayOnClientDisable();
@@ -63,7 +65,7 @@ XrayService::XrayService(const Environment& environment, Loader& loader, ServerR
                 .Online = online_,
                 .Troubles = troubles_,
                 .Owed = owed_,
-                .Live = live_},
+                .LastServed = lastServed_},
                {.GetConfigWith = hooks_.GetConfigWith, .Crashed = hooks_.Crashed}),
       updater_({.Loader = loader_, .Relays = relays, .Live = live_, .Starter = starter_, .Owed = owed_}) {}
 
@@ -135,8 +137,9 @@ Result<void> XrayService::RestartXray(Force force) {
     logger::Debug("the core may lack: {}", lacks);
   std::ignore = owed_.Take(Debt::Retry);
 
+  const Raised planned(live_.IsBeingPlanned);
   const Result<void> done = bringInStep(planning, whyRestart);
-  if (const auto run = latest_.Running()) rememberTemplate(*run->Process->GetConfig());
+  if (const auto run = latest_.Running()) remember(planning, run->Process->GetConfig());
   if (const auto pause = troubles_.EndUpdate(done.has_value()); pause > 0s)
     owed_.Add(Debt::Retry, "something is held back or left out", pause);
   if (!done && !whyRestart.empty() && force == Force::No) owed_.Add(Debt::Restart, whyRestart, Owed::Soon);
@@ -144,7 +147,6 @@ Result<void> XrayService::RestartXray(Force force) {
 }
 
 Result<void> XrayService::bringInStep(const Planning& planning, const std::string& whyRestart) {
-  const Raised planned(live_.IsBeingPlanned);
   const std::shared_ptr<Run> run = latest_.Get();
   const LiveChanges changes = run ? run->Notes.Read() : LiveChanges();
   Result<Config> stored = hooks_.GetXrayConfig();
@@ -256,10 +258,14 @@ Result<void> XrayService::testConfig(const Config& next) const {
   return tested ? tested : refuse({tested.error().Text});
 }
 
-void XrayService::rememberTemplate(const Config& running) const {
+// One that was made of what the core served last has no template, and may lack what couldn't start.
+void XrayService::remember(const Planning& planning, const std::shared_ptr<const Config>& running) {
+  if (running->Template.empty() || std::exchange(planning->Remembered, running) == running) return;
+  if (const auto kept = lastServed_.Keep(*running); !kept)
+    logger::Warning("Failed to keep what xray serves: {}", kept.error().Text);
   const std::string path = GetLastTemplatePath(environment_);
-  if (running.Template.empty() || ReadFile(path).value_or("") == running.Template) return;
-  if (const auto written = WriteFile(path, running.Template, 0600); !written)
+  if (ReadFile(path).value_or("") == running->Template) return;
+  if (const auto written = WriteFile(path, running->Template, 0600); !written)
     logger::Warning("Failed to keep a copy of the xray template: {}", written.error().Text);
 }
 
@@ -329,8 +335,15 @@ Health XrayService::GetHealth() const {
   const bool serves = !latest_.IsStarting && IsXrayRunning() && !latest_.IsStarting;
   const std::string crash = GetXrayErr() && !starter_.IsStopped() ? GetXrayResult() : "";
   Troubles::Known known = troubles_.Read();
-  if (serves)
-    return {.Serves = true, .HeldBack = std::move(known.HeldBack), .LeftOut = std::move(known.LeftOut)};
+  if (serves) {
+    const auto config = CurrentProcess()->GetConfig();
+    RefusedOutbounds outbounds = config->LeftOutOutbounds;
+    std::ranges::copy(config->MissingOutbounds, std::back_inserter(outbounds));
+    return {.Serves = true,
+            .HeldBack = std::move(known.HeldBack),
+            .LeftOut = std::move(known.LeftOut),
+            .LeftOutOutbounds = std::move(outbounds)};
+  }
   return {.Failure = known.Failure.empty() ? crash : std::move(known.Failure)};
 }
 

@@ -28,6 +28,9 @@ struct Health {
 
   // The inbounds that are stored and enabled, but not served. The metrics page is listed as "metrics".
   RefusedInbounds LeftOut;
+
+  // The outbounds that are left out or missing, see Config.
+  RefusedOutbounds LeftOutOutbounds;
 };
 
 class XrayService {
@@ -146,7 +149,7 @@ class XrayService {
   void followClients(const Planning& planning, Run& run, const LiveChanges& changes, const Config& next);
   void followRelays();
   Result<void> replaceRelays(const Planning& planning);
-  void rememberTemplate(const Config& running) const;
+  void remember(const Planning& planning, const std::shared_ptr<const Config>& running);
 
   const Environment& environment_;
   Loader& loader_;
@@ -158,6 +161,7 @@ class XrayService {
   OnlineClients online_;
   Troubles troubles_;
   Owed owed_;
+  LastServed lastServed_;
   LiveCore live_;
   Starter starter_;
   LiveUpdater updater_;

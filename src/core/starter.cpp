@@ -126,7 +126,7 @@ Result<void> Starter::start(const Turn& turn, const Planning& planning, Config n
 
 void Starter::leaveOutUnbindable(Config& next, RefusedInbounds& leftOut) const {
   RefusedInbounds unbindable = FindUnbindableInbounds(next.InboundConfigs);
-  for (const RefusedInbound& refused : unbindable)
+  for (const RefusedPart& refused : unbindable)
     if (const InboundConfig* inbound = FindInbound(next, refused.Tag); !TryBind(*inbound))
       sources_.Troubles.AwaitPort(*inbound);
   leaveOut(next, std::move(unbindable), leftOut);
@@ -135,7 +135,7 @@ void Starter::leaveOutUnbindable(Config& next, RefusedInbounds& leftOut) const {
 Result<void> Starter::StartWhatCan(const Planning& planning, Config next) {
   if (const auto conflicts = BindConflicts(next, nullptr); !conflicts.empty())
     logger::Warning("xray config may not start: {}", conflicts.front().Text());
-  RefusedInbounds leftOut;
+  RefusedInbounds leftOut = next.LeftOutInbounds;
   leaveOutUnbindable(next, leftOut);
   leaveOutMetrics(next, leftOut);
   Result<void> started = Replace(planning, next);
@@ -168,24 +168,13 @@ tl::unexpected<Error> Starter::StartWithEarlier(const Planning& planning, const 
     if (Result<Config> earlier = hooks_.GetConfigWith(lastTemplate))
       if (StartWhatCan(planning, *std::move(earlier)) && stored && TestWhole(sources_.Loader, *stored))
         planning->Unstartable = {stored->Template, failure.Text};
-  if (IsDown() && !stored) std::ignore = startWithFile(planning);
+  if (IsDown() && !stored)
+    if (Result<Config> last = sources_.LastServed.Read())
+      std::ignore = StartWhatCan(planning, *std::move(last));
 
   if (!IsDown()) return sources_.Troubles.HoldBack(failure);
   sources_.Troubles.SetFailure(failure.Text);
   return tl::unexpected(failure);
-}
-
-// config.json needs no database, but it lacks the latest live changes. Those that
-// shut somebody out are made again.
-Result<void> Starter::startWithFile(const Planning& planning) {
-  Config file = TRY(FromJson<Config>(TRY(ReadFile(GetConfigPath(sources_.Environment)))));
-  const std::shared_ptr<Run> last = sources_.Latest.Get();
-  const auto withdrawn = last ? last->Notes.Read().Withdrawn(file) : std::vector<LiveSubject>();
-  TRY(StartWhatCan(planning, std::move(file)));
-  for (const auto& [tag, name] : withdrawn)
-    std::ignore =
-        name ? sources_.Live.RemoveUser(tag, last->Names->EmailOf(*name)) : sources_.Live.DelInbound(tag);
-  return {};
 }
 
 // Newcomers -------------------------------------------------------------------------------------------------
@@ -193,7 +182,7 @@ Result<void> Starter::startWithFile(const Planning& planning) {
 // An inbound that doesn't run serves nobody, so leaving it out costs nothing and holds nothing else back.
 RefusedInbounds Starter::LeaveOutNewcomers(const Config& newcomers, Config& next) const {
   Config left = newcomers;
-  RefusedInbounds leftOut;
+  RefusedInbounds leftOut = next.LeftOutInbounds;
   leaveOutUnbindable(left, leftOut);
   leaveOut(left, FindRefusedInbounds(sources_.Loader, next, left.InboundConfigs), leftOut);
   leaveOut(left, findUnstartable(next, left.InboundConfigs), leftOut);
@@ -208,7 +197,7 @@ RefusedInbounds Starter::findUnstartable(const Config& next, std::span<const Inb
   if (auto refused = FindUnstartableInbounds(sources_.Environment, next, newcomers))
     return *std::move(refused);
   RefusedInbounds earlier = sources_.Troubles.Read().LeftOut;
-  std::erase_if(earlier, [&](const RefusedInbound& inbound) {
+  std::erase_if(earlier, [&](const RefusedPart& inbound) {
     return std::ranges::find(newcomers, inbound.Tag, &InboundConfig::Tag) == newcomers.end();
   });
   return earlier;

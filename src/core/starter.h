@@ -25,6 +25,8 @@ struct Plans {
     std::string Reason;
   };
   std::optional<Unstartable> Unstartable;
+
+  std::shared_ptr<const Config> Remembered;  // what LastServed keeps
 };
 
 // Held while it is decided what the core should run. The loader may run meanwhile.
@@ -43,7 +45,7 @@ class Starter {
     OnlineClients& Online;
     core::Troubles& Troubles;
     core::Owed& Owed;
-    LiveCore& Live;
+    core::LastServed& LastServed;
   };
   struct Hooks {
     // Builds the configuration from what is stored, but with this template.
@@ -79,8 +81,8 @@ class Starter {
                                     RefusedInbounds leftOut);
 
   // For a core that is down because `stored` has failed with `failure`, whichever inbounds were left out.
-  // Starts it with the last template that ran. If nothing can be read, so that `stored` is null, the
-  // configuration file may serve, too. Always returns `failure`, as what is stored doesn't run.
+  // Starts it with the last template that ran. If nothing can be read, so that `stored` is null, with what it
+  // served last. Always returns `failure`, as what is stored doesn't run.
   tl::unexpected<Error> StartWithEarlier(const Planning& planning, const Config* stored,
                                          const Error& failure);
 
@@ -93,7 +95,6 @@ class Starter {
   Result<void> start(const Turn& turn, const Planning& planning, Config next,
                      const std::shared_ptr<Roster>& served);
   std::shared_ptr<Run> begin(const Turn&, const Config& next, const std::shared_ptr<Roster>& served);
-  Result<void> startWithFile(const Planning& planning);
   void leaveOutUnbindable(Config& next, RefusedInbounds& leftOut) const;
   RefusedInbounds findUnstartable(const Config& next, std::span<const InboundConfig> newcomers) const;
 

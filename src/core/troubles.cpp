@@ -38,7 +38,7 @@ tl::unexpected<Error> Troubles::HoldBack(const Error& reason) {
 
 void Troubles::SetLeftOut(RefusedInbounds leftOut) {
   const std::lock_guard lock(mutex_);
-  for (const RefusedInbound& inbound : leftOut)
+  for (const RefusedPart& inbound : leftOut)
     if (std::ranges::find(known_.LeftOut, inbound) == known_.LeftOut.end())
       logger::Error("Inbound {}: left out, {}", Quoted(inbound.Tag), inbound.Reason);
   known_.LeftOut = std::move(leftOut);
@@ -46,7 +46,7 @@ void Troubles::SetLeftOut(RefusedInbounds leftOut) {
 
 void Troubles::ForgetLeftOut(const std::string& tag) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(known_.LeftOut, [&](const RefusedInbound& inbound) { return inbound.Tag == tag; });
+  std::erase_if(known_.LeftOut, [&](const RefusedPart& inbound) { return inbound.Tag == tag; });
   awaitingPorts_.erase(tag);
 }
 

@@ -2,7 +2,6 @@
 
 #include <libpq-fe.h>
 
-#include "base/logger.h"
 #include "base/uninterruptible.h"
 
 namespace db {
@@ -16,17 +15,38 @@ constexpr auto longestQuestion = 10s;  // the library's own limit goes by the ti
 }  // namespace
 
 void PostgresPulse::Ask() {
-  if (std::chrono::steady_clock::now() - answered_.load() < betweenQuestions || isAsking_.exchange(true))
-    return;
-  const auto ask = [this](const Context& context) { askUntilAnswered(context); };
-  if (!tasks_.Start("pulse of PostgreSQL", ask)) isAsking_ = false;
+  if (std::chrono::steady_clock::now() - answered_.load() >= betweenQuestions && !isAsking_.exchange(true))
+    ask();
+}
+
+void PostgresPulse::AskAfterRefusal(std::string_view reason) {
+  if (isAsking_.exchange(true)) return;
+  tell(std::string(CannotConnect).append(reason));
+  ask();
+}
+
+void PostgresPulse::ask() {
+  const auto work = [this](const Context& context) { askUntilAnswered(context); };
+  if (tasks_.Start("pulse of PostgreSQL", work)) return;
+  told_.clear();
+  isAsking_ = false;
+}
+
+// The message is what others will say, so it is told once, however many pulses a server has.
+void PostgresPulse::tell(std::string_view trouble) {
+  if (!told_.empty()) return;
+  logger::Warning("{}", trouble);
+  for (const std::string_view phrase : {DoesNotAnswer, CannotConnect})
+    told_.emplace_back(std::string(phrase));
 }
 
 void PostgresPulse::askUntilAnswered(const Context& context) {
   while (!answers(context)) {
-    if (!isAway_.exchange(true)) logger::Warning("PostgreSQL does not answer");
+    tell(DoesNotAnswer);
+    isAway_ = true;
     if (!context.Sleep(1s)) return;
   }
+  told_.clear();
   if (isAway_.exchange(false)) logger::Info("PostgreSQL answers again");
   answered_ = std::chrono::steady_clock::now();
   isAsking_ = false;

@@ -2,16 +2,22 @@
 // keeps its connections open and is silent on them. Thread-safe; all connections to a server share one.
 //
 //   if (silentFor > 1s) pulse.Ask();
-//   if (pulse.IsAway()) return FailAs(Unreachable, ...);
+//   if (pulse.IsAway()) return FailAs(Unreachable, "{}", DoesNotAnswer);
 #pragma once
 
 #include <atomic>
 #include <chrono>
+#include <deque>
 #include <string>
 
+#include "base/logger.h"
 #include "base/tasks.h"
 
 namespace db {
+
+// What calls fail with while the server is away. The log tells of that only when it begins and when it ends.
+inline constexpr std::string_view DoesNotAnswer = "the database does not answer";
+inline constexpr std::string_view CannotConnect = "connect to PostgreSQL: ";  // and the reason
 
 class PostgresPulse {
  public:
@@ -20,6 +26,9 @@ class PostgresPulse {
   // Asks the server on a connection of its own, unless it has answered within the last seconds. Doesn't wait
   // for the answer.
   void Ask();
+
+  // Like Ask, for somebody who was just told `reason` in place of a connection.
+  void AskAfterRefusal(std::string_view reason);
 
   // Whether the server left the last question unanswered for 3 s. It is then asked every second, until it
   // answers.
@@ -32,6 +41,8 @@ class PostgresPulse {
  private:
   using Time = std::chrono::steady_clock::time_point;
 
+  void ask();
+  void tell(std::string_view trouble);
   void askUntilAnswered(const Context& context);
   bool answers(const Context& context) const;
 
@@ -40,6 +51,7 @@ class PostgresPulse {
   std::atomic<bool> waitsEnd_ = false;
   std::atomic<bool> isAsking_ = false;
   std::atomic<Time> answered_{};
+  std::deque<logger::KnownTrouble> told_;  // of whoever has set isAsking_
   Tasks tasks_;  // the last member, as its thread uses the others
 };
 

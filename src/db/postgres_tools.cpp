@@ -37,8 +37,10 @@ Result<Finished> runTool(const Context& context, const Tool& tool, std::vector<s
       context,
       {.Program = tool.Program, .Arguments = std::move(arguments), .Environment = std::move(environment)});
   if (finished || !finished.error().Text.ends_with("not found in PATH")) return finished;
-  return Fail("{} not found on the server; install the postgresql-client package to {} a PostgreSQL database",
-              tool.Program, tool.Purpose);
+  return FailAs(
+      CannotDump,
+      "{} not found on the server; install the postgresql-client package to {} a PostgreSQL database",
+      tool.Program, tool.Purpose);
 }
 
 Result<PgConnection> connectionOf(const std::string& dsn) {
@@ -93,8 +95,10 @@ Result<void> DumpPostgres(const Context& context, const std::string& dsn, const 
                                               "--dbname",        connection.Database, "--file",
                                               destination};
   const Finished finished = TRY(runTool(context, pgDump, arguments, connection.Environment));
-  if (finished.Status != 0) return Fail("pg_dump failed: {}: {}", finished.Describe(), Trim(finished.Errors));
-  return {};
+  if (finished.Status == 0) return {};
+  auto error = Fail("pg_dump failed: {}: {}", finished.Describe(), Trim(finished.Errors));
+  if (finished.Errors.contains("server version mismatch")) error.value().Kinds.push_back(&CannotDump);
+  return error;
 }
 
 Result<std::set<std::string>> InspectPostgresArchive(Handle& database, const std::string& archive) {

@@ -20,6 +20,9 @@ struct PgConnection {
 // Returns what leads the programs to the database that db::Postgres opens for this DSN.
 Result<PgConnection> PgConnEnv(const std::string& dsn);
 
+// There is no pg_dump here, or it is older than the server.
+inline constexpr ErrorKind CannotDump;
+
 // Writes an archive in the custom format to the file `destination`.
 Result<void> DumpPostgres(const Context& context, const std::string& dsn, const std::string& destination);
 

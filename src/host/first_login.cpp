@@ -23,9 +23,10 @@ std::string FormatFirstLogin(const FirstLogin& login) {
                      beforeAddress, login.Address);
 }
 
-Result<void> KeepFirstLogin(const Environment& environment, const FirstLogin& login) {
+Result<std::string> KeepFirstLogin(const Environment& environment, const FirstLogin& login) {
   TRY(MakeFolder(environment.GetDBFolderPath()));  // may be missing on PostgreSQL
-  return write(environment, FormatFirstLogin(login));
+  TRY(write(environment, FormatFirstLogin(login)));
+  return pathOf(environment);
 }
 
 void UpdateFirstLogin(const Environment& environment, const std::string& address) {

@@ -16,8 +16,8 @@ struct FirstLogin {
 // Returns what the operator is shown, in the file as on the console.
 std::string FormatFirstLogin(const FirstLogin& login);
 
-// Writes the file, which only this user of the machine can read.
-Result<void> KeepFirstLogin(const Environment& environment, const FirstLogin& login);
+// Writes the file, which only this user of the machine can read, and returns its path.
+Result<std::string> KeepFirstLogin(const Environment& environment, const FirstLogin& login);
 
 // Puts the panel's present address into the file, if there is one. A failure is only logged.
 void UpdateFirstLogin(const Environment& environment, const std::string& address);

@@ -12,6 +12,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "host/words.h"
+#include "model/meanings.h"
 
 namespace host {
 namespace {
@@ -72,7 +73,8 @@ bool isPartition(std::string_view name, std::string_view disk) {
 }  // namespace
 
 std::span<const Field> Usage::Fields() {
-  static constexpr Field fields[] = {Key<&Usage::Current>("current"), Key<&Usage::Total>("total")};
+  static constexpr Field fields[] = {Key<&Usage::Current>("current").Means(InBytes),
+                                     Key<&Usage::Total>("total").Means(InBytes)};
   return fields;
 }
 
@@ -94,10 +96,10 @@ std::span<const Field> DiskCounters::Fields() {
 
 std::span<const Field> NetCounters::Fields() {
   static constexpr Field fields[] = {
-      Key<&NetCounters::Sent>("sent"),
-      Key<&NetCounters::Recv>("recv"),
-      Key<&NetCounters::PktSent>("pktSent"),
-      Key<&NetCounters::PktRecv>("pktRecv"),
+      Key<&NetCounters::Sent>("sent").Means(InBytes),
+      Key<&NetCounters::Recv>("recv").Means(InBytes),
+      Key<&NetCounters::PktSent>("pktSent").Means("in packets"),
+      Key<&NetCounters::PktRecv>("pktRecv").Means("in packets"),
   };
   return fields;
 }

@@ -19,15 +19,18 @@ constexpr std::string_view xrayMetrics[] = {"xrAlloc", "xrSys", "xrHeapObjects",
 
 // For those who read only the message.
 std::string troubleOf(const core::Health& health) {
-  if (!health.HeldBack.empty() || health.LeftOut.empty()) return health.HeldBack;
-  const core::RefusedInbound& first = health.LeftOut.front();
-  return fmt::format("left out: inbound {}: {}", Quoted(first.Tag), first.Reason);
+  if (!health.HeldBack.empty()) return health.HeldBack;
+  const bool isInbound = !health.LeftOut.empty();
+  if (!isInbound && health.LeftOutOutbounds.empty()) return "";
+  const core::RefusedPart& first = (isInbound ? health.LeftOut : health.LeftOutOutbounds).front();
+  return fmt::format("left out: {} {}: {}", isInbound ? "inbound" : "outbound", Quoted(first.Tag),
+                     first.Reason);
 }
 
 XrayStatus statusOf(const core::XrayService& xray, const Environment& environment) {
   const std::string version = xray.GetXrayVersion();
   const core::Health health = xray.GetHealth();
-  if (health.Serves) return {"running", troubleOf(health), version, health.LeftOut};
+  if (health.Serves) return {"running", troubleOf(health), version, health.LeftOut, health.LeftOutOutbounds};
   std::error_code error;
   const auto program = std::filesystem::absolute(core::GetBinaryPath(environment), error).lexically_normal();
   if (!std::filesystem::exists(program, error))

@@ -9,6 +9,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "base/version.h"
+#include "model/meanings.h"
 
 namespace host {
 namespace {
@@ -57,7 +58,7 @@ std::span<const Field> UpdateStatus::Fields() {
       Key<&UpdateStatus::RunId>("runId"),
       Key<&UpdateStatus::State>("state"),
       Key<&UpdateStatus::ExitCode>("exitCode"),
-      Key<&UpdateStatus::FinishedAt>("finishedAt"),
+      Key<&UpdateStatus::FinishedAt>("finishedAt").Means(InUnixMs),
   };
   return fields;
 }

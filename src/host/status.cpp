@@ -1,5 +1,7 @@
 #include "host/status.h"
 
+#include "model/meanings.h"
+
 namespace host {
 namespace {
 
@@ -19,10 +21,10 @@ Result<void> readLoads(std::string_view text, void* status) {
 
 std::span<const Field> NetRates::Fields() {
   static constexpr Field fields[] = {
-      Key<&NetRates::Up>("up"),
-      Key<&NetRates::Down>("down"),
-      Key<&NetRates::PktUp>("pktUp"),
-      Key<&NetRates::PktDown>("pktDown"),
+      Key<&NetRates::Up>("up").Means("in bytes per second"),
+      Key<&NetRates::Down>("down").Means("in bytes per second"),
+      Key<&NetRates::PktUp>("pktUp").Means("in packets per second"),
+      Key<&NetRates::PktDown>("pktDown").Means("in packets per second"),
   };
   return fields;
 }
@@ -33,6 +35,7 @@ std::span<const Field> XrayStatus::Fields() {
       Key<&XrayStatus::ErrorMsg>("errorMsg"),
       Key<&XrayStatus::Version>("version"),
       Nested<&XrayStatus::LeftOut>("leftOut").OmitEmpty(),
+      Nested<&XrayStatus::LeftOutOutbounds>("leftOutOutbounds").OmitEmpty(),
       Key<&XrayStatus::Obstacle>("obstacle").OmitEmpty(),
   };
   return fields;
@@ -57,8 +60,8 @@ std::span<const Field> Trouble::Fields() {
 std::span<const Field> AppStats::Fields() {
   static constexpr Field fields[] = {
       Key<&AppStats::Threads>("threads"),
-      Key<&AppStats::Mem>("mem"),
-      Key<&AppStats::Uptime>("uptime"),
+      Key<&AppStats::Mem>("mem").Means(InBytes),
+      Key<&AppStats::Uptime>("uptime").Means("of the core, in seconds"),
   };
   return fields;
 }
@@ -67,7 +70,7 @@ std::span<const Field> Status::Fields() {
   static constexpr Field fields[] = {
       Key<&Status::ResourceScope>("resourceScope").OmitEmpty(),
       Key<&Status::UnavailableMetrics>("unavailableMetrics").OmitEmpty(),
-      Key<&Status::Cpu>("cpu"),
+      Key<&Status::Cpu>("cpu").Means(InPercent),
       Key<&Status::CpuCores>("cpuCores"),
       Key<&Status::LogicalPro>("logicalPro"),
       Key<&Status::CpuSpeedMhz>("cpuSpeedMhz"),
@@ -77,14 +80,14 @@ std::span<const Field> Status::Fields() {
       Key<&Status::DiskFull>("diskFull").OmitEmpty(),
       Key<&Status::DiskLacksFiles>("diskLacksFiles").OmitEmpty(),
       Key<&Status::ClockJumped>("clockJumped").OmitEmpty(),
-      Nested<&Status::DiskIO>("diskIO"),
-      Nested<&Status::DiskTraffic>("diskTraffic"),
+      Nested<&Status::DiskIO>("diskIO").Means("in bytes per second"),
+      Nested<&Status::DiskTraffic>("diskTraffic").Means("in bytes since the machine has started"),
       Nested<&Status::Xray>("xray"),
       Nested<&Status::Troubles>("troubles").OmitEmpty(),
       Nested<&Status::AmneziaWG>("amneziawg"),
       Key<&Status::PanelVersion>("panelVersion"),
       Key<&Status::PanelGuid>("panelGuid"),
-      Key<&Status::Uptime>("uptime"),
+      Key<&Status::Uptime>("uptime").Means("of the machine, in seconds"),
       {.Json = "loads", .Write = writeLoads, .Read = readLoads},
       Key<&Status::TcpCount>("tcpCount"),
       Key<&Status::UdpCount>("udpCount"),

@@ -23,6 +23,7 @@ struct XrayStatus {
   std::string ErrorMsg;  // while running: what is held back or left out, if anything
   std::string Version;
   core::RefusedInbounds LeftOut;
+  core::RefusedOutbounds LeftOutOutbounds;
   std::string Obstacle;  // to ending the connections of one client alone, see core::Connections
 
   static std::span<const Field> Fields();

@@ -1,5 +1,6 @@
 #include "model/node.h"
 
+#include "model/meanings.h"
 std::span<const Field> NodeRefusal::Fields() {
   static constexpr Field fields[] = {Key<&NodeRefusal::InboundId>("inboundId"),
                                      Key<&NodeRefusal::Reason>("reason")};
@@ -27,21 +28,22 @@ std::span<const Field> Node::Fields() {
       Column<&Node::Guid>("guid", "guid").Indexes(),
       Column<&Node::DataId>("data_id", nullptr),
       Column<&Node::Status>("status", "status"),
-      Column<&Node::LastHeartbeat>("last_heartbeat", "lastHeartbeat"),
+      Column<&Node::LastHeartbeat>("last_heartbeat", "lastHeartbeat").Means(InUnixSeconds),
       Column<&Node::LatencyMs>("latency_ms", "latencyMs"),
       Column<&Node::XrayVersion>("xray_version", "xrayVersion"),
       Column<&Node::PanelVersion>("panel_version", "panelVersion"),
-      Column<&Node::CpuPct>("cpu_pct", "cpuPct"),
-      Column<&Node::MemPct>("mem_pct", "memPct"),
+      Column<&Node::CpuPct>("cpu_pct", "cpuPct").Means(InPercent),
+      Column<&Node::MemPct>("mem_pct", "memPct").Means(InPercent),
       Column<&Node::UptimeSecs>("uptime_secs", "uptimeSecs"),
       Column<&Node::UnavailableMetrics>("unavailable_metrics", "unavailableMetrics").OmitEmpty(),
-      Column<&Node::NetUp>("net_up", "netUp"),
-      Column<&Node::NetDown>("net_down", "netDown"),
+      Column<&Node::NetUp>("net_up", "netUp").Means("in bytes per second"),
+      Column<&Node::NetDown>("net_down", "netDown").Means("in bytes per second"),
       Column<&Node::LastError>("last_error", "lastError"),
       Column<&Node::XrayState>("xray_state", "xrayState"),
       Column<&Node::XrayError>("xray_error", "xrayError"),
+      Column<&Node::ClockAheadSecs>("clock_ahead_secs", "clockAheadSecs").OmitEmpty(),
       Column<&Node::ConfigDirty>("config_dirty", "configDirty"),
-      Column<&Node::ConfigDirtyAt>("config_dirty_at", "configDirtyAt"),
+      Column<&Node::ConfigDirtyAt>("config_dirty_at", "configDirtyAt").Means(InUnixMs),
       Column<&Node::InboundsAdoptedAt>("inbounds_adopted_at", nullptr),
       Column<&Node::DownNotified>("down_notified", nullptr),
       Key<&Node::InboundCount>("inboundCount"),
@@ -52,11 +54,13 @@ std::span<const Field> Node::Fields() {
       Key<&Node::DepletedCount>("depletedCount"),
       Key<&Node::ParentGuid>("parentGuid").OmitEmpty(),
       Key<&Node::Transitive>("transitive").OmitEmpty(),
-      Key<&Node::SilentSince>("silentSince").OmitEmpty(),
+      Key<&Node::SilentSince>("silentSince")
+          .Means("it answers, but has reported no traffic since: Unix time in milliseconds")
+          .OmitEmpty(),
       Key<&Node::SilentReason>("silentReason").OmitEmpty(),
       Nested<&Node::Refusals>("refusals").OmitEmpty(),
-      Column<&Node::CreatedAt>("created_at", "createdAt"),
-      Column<&Node::UpdatedAt>("updated_at", "updatedAt"),
+      Column<&Node::CreatedAt>("created_at", "createdAt").Means(InUnixMs),
+      Column<&Node::UpdatedAt>("updated_at", "updatedAt").Means(InUnixMs),
   };
   return fields;
 }
@@ -88,8 +92,8 @@ std::span<const Field> NodeHeartbeat::Fields() {
       Column<&Beat::LatencyMs>("latency_ms", "latencyMs"),
       Column<&Beat::XrayVersion>("xray_version", "xrayVersion"),
       Column<&Beat::PanelVersion>("panel_version", "panelVersion"),
-      Column<&Beat::CpuPct>("cpu_pct", "cpuPct"),
-      Column<&Beat::MemPct>("mem_pct", "memPct"),
+      Column<&Beat::CpuPct>("cpu_pct", "cpuPct").Means(InPercent),
+      Column<&Beat::MemPct>("mem_pct", "memPct").Means(InPercent),
       Column<&Beat::UptimeSecs>("uptime_secs", "uptimeSecs"),
       Column<&Beat::UnavailableMetrics>("unavailable_metrics", "unavailableMetrics").OmitEmpty(),
       Column<&Beat::NetUp>("net_up", nullptr),
@@ -97,6 +101,7 @@ std::span<const Field> NodeHeartbeat::Fields() {
       Column<&Beat::LastError>("last_error", "error"),
       Column<&Beat::XrayState>("xray_state", "xrayState"),
       Column<&Beat::XrayError>("xray_error", "xrayError"),
+      Column<&Beat::ClockAheadSecs>("clock_ahead_secs", "clockAheadSecs").OmitEmpty(),
   };
   return fields;
 }
@@ -110,7 +115,7 @@ std::span<const Field> NodeSummary::Fields() {
       Key<&NodeSummary::Scheme>("scheme"),
       Key<&NodeSummary::Port>("port"),
       Key<&NodeSummary::Status>("status"),
-      Key<&NodeSummary::LastHeartbeat>("lastHeartbeat"),
+      Key<&NodeSummary::LastHeartbeat>("lastHeartbeat").Means(InUnixSeconds),
       Key<&NodeSummary::LatencyMs>("latencyMs"),
       Key<&NodeSummary::PanelVersion>("panelVersion"),
       Key<&NodeSummary::XrayVersion>("xrayVersion"),

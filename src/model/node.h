@@ -21,6 +21,7 @@ struct NodeHealth {
   std::string LastError;  // why it is offline
   std::string XrayState;
   std::string XrayError;
+  std::int64_t ClockAheadSecs = 0;  // of this panel's; 0 also if they differ by less than a minute
 };
 
 // What a node refuses of this panel, and why.

@@ -20,6 +20,7 @@ struct OutboundSubscription {
   std::string LastError;
   std::string LastFetchedOutbounds;
   std::string LinkIdentities;
+  std::string LinkNames;  // a JSON array, in the order of the outbounds
   std::int64_t OutboundCount = 0;  // not stored
   UnixMs CreatedAt = 0;
   UnixMs UpdatedAt = 0;

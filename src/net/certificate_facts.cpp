@@ -6,6 +6,8 @@
 #include <openssl/err.h>
 #include <openssl/x509v3.h>
 
+#include "net/address_guard.h"
+
 namespace net {
 namespace {
 
@@ -23,15 +25,21 @@ std::string partOf(const X509_NAME* name, int part) {
   return at < 0 ? "" : textOf(X509_NAME_ENTRY_get_data(X509_NAME_get_entry(name, at)));
 }
 
-std::vector<std::string> dnsNamesOf(const X509* certificate) {
+std::string addressOf(const ASN1_OCTET_STRING* bytes) {
+  const auto begin = reinterpret_cast<const char*>(ASN1_STRING_get0_data(bytes));
+  const Address address{{begin, static_cast<std::size_t>(ASN1_STRING_length(bytes))}};
+  return address.Bytes.size() == 4 || address.Bytes.size() == 16 ? address.Text() : "";
+}
+
+void readAlternativeNames(const X509* certificate, CertificateFacts& facts) {
   const std::unique_ptr<GENERAL_NAMES, decltype(&GENERAL_NAMES_free)> all(
       static_cast<GENERAL_NAMES*>(X509_get_ext_d2i(certificate, NID_subject_alt_name, nullptr, nullptr)),
       GENERAL_NAMES_free);
-  std::vector<std::string> names;
-  for (int i = 0; i < sk_GENERAL_NAME_num(all.get()); ++i)
-    if (const GENERAL_NAME* name = sk_GENERAL_NAME_value(all.get(), i); name->type == GEN_DNS)
-      names.push_back(textOf(name->d.dNSName));
-  return names;
+  for (int i = 0; i < sk_GENERAL_NAME_num(all.get()); ++i) {
+    const GENERAL_NAME* name = sk_GENERAL_NAME_value(all.get(), i);
+    if (name->type == GEN_DNS) facts.DnsNames.push_back(textOf(name->d.dNSName));
+    if (name->type == GEN_IPADD) facts.Addresses.push_back(addressOf(name->d.iPAddress));
+  }
 }
 
 }  // namespace
@@ -46,10 +54,11 @@ Result<CertificateFacts> ReadCertificateFacts(const std::string& der) {
   ASN1_TIME_to_tm(X509_get0_notAfter(certificate.get()), &end);
   const X509_NAME* issuer = X509_get_issuer_name(certificate.get());
   const std::string organisation = partOf(issuer, NID_organizationName);
-  return CertificateFacts{.CommonName = partOf(X509_get_subject_name(certificate.get()), NID_commonName),
-                          .DnsNames = dnsNamesOf(certificate.get()),
-                          .Issuer = organisation.empty() ? partOf(issuer, NID_commonName) : organisation,
-                          .NotAfter = static_cast<UnixMs>(timegm(&end)) * 1000};
+  CertificateFacts facts{.CommonName = partOf(X509_get_subject_name(certificate.get()), NID_commonName),
+                         .Issuer = organisation.empty() ? partOf(issuer, NID_commonName) : organisation,
+                         .NotAfter = static_cast<UnixMs>(timegm(&end)) * 1000};
+  readAlternativeNames(certificate.get(), facts);
+  return facts;
 }
 
 }  // namespace net

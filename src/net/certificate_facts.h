@@ -12,6 +12,7 @@ namespace net {
 struct CertificateFacts {
   std::string CommonName;
   std::vector<std::string> DnsNames;
+  std::vector<std::string> Addresses;  // IP addresses, in their canonical form
   std::string Issuer;  // the organisation, or else the common name
   UnixMs NotAfter = 0;
 };

@@ -88,9 +88,6 @@ struct Response {
   std::string_view GetHeader(std::string_view name) const;
 };
 
-// The request, or after a redirect the last one, has not left. Such an error may be of a further kind, too.
-inline constexpr ErrorKind NotSent;
-
 inline constexpr ErrorKind TooLarge;  // the body exceeds BodyLimit
 inline constexpr ErrorKind CertificateRefused;
 inline constexpr ErrorKind PlainHttpAnswer;  // a TLS client got plain HTTP

@@ -97,7 +97,6 @@ class Connection final : public HttpConnection {
   Result<Response> Exchange(const Context& context, const Request& request, const HttpUrl& url) override {
     exchange_ = {.context = context, .request = &request, .begin = now()};
     Result<Response> answer = exchange(url);
-    if (!answer && exchange_.attempts == 0) answer.error().Kinds.push_back(&NotSent);
     exchange_ = {};  // removes an unfinished file
     return answer;
   }

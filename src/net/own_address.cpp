@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include <ifaddrs.h>
 #include <net/if.h>
 #include <netdb.h>
 #include <netinet/in.h>
@@ -28,11 +29,31 @@ std::string sourceTowards(const char* destination) {
   return text;
 }
 
+template <class Binary>
+Address addressFrom(const Binary& binary) {
+  return {std::string(reinterpret_cast<const char*>(&binary), sizeof binary)};
+}
+
 }  // namespace
 
 std::string OwnAddress() {
   const std::string address = sourceTowards("198.51.100.1");
   return address.empty() ? sourceTowards("2001:db8::1") : address;
+}
+
+std::vector<Address> InterfaceAddresses() {
+  ifaddrs* found = nullptr;
+  if (getifaddrs(&found) != 0) return {};
+  const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(found, freeifaddrs);
+  std::vector<Address> addresses;
+  for (const ifaddrs* next = found; next; next = next->ifa_next) {
+    if (!next->ifa_addr) continue;
+    if (const sockaddr* address = next->ifa_addr; address->sa_family == AF_INET)
+      addresses.push_back(addressFrom(reinterpret_cast<const sockaddr_in*>(address)->sin_addr));
+    else if (address->sa_family == AF_INET6)
+      addresses.push_back(addressFrom(reinterpret_cast<const sockaddr_in6*>(address)->sin6_addr));
+  }
+  return addresses;
 }
 
 }  // namespace net

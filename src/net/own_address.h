@@ -1,11 +1,15 @@
-// The source address of this machine's outgoing traffic, for displaying the panel's URL.
+// The addresses of this machine.
 #pragma once
 
-#include <string>
+#include "net/address_guard.h"
 
 namespace net {
 
-// Returns an IPv6 address only where there is no route over IPv4, and "" if there is none at all.
+// Returns the source address of outgoing traffic, for displaying the panel's URL: an IPv6 address only where
+// there is no route over IPv4, and "" if there is none at all.
 std::string OwnAddress();
+
+// Returns the addresses of all network interfaces.
+std::vector<Address> InterfaceAddresses();
 
 }  // namespace net

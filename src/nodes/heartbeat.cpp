@@ -17,10 +17,6 @@ using namespace std::chrono_literals;
 constexpr int nodesAtOnce = 32;
 constexpr auto patience = 4s;
 
-// Above the first number, one event stands for all nodes. It names as many as the second one says.
-constexpr std::size_t mostSingleEvents = 5;
-constexpr std::size_t mostNames = 10;
-
 Event eventOf(const char* type, const Node& node, const NodeHeartbeat& heartbeat) {
   return {.Type = type,
           .Source = node.Name.empty() ? fmt::format("node-{}", node.Id) : node.Name,
@@ -30,13 +26,6 @@ Event eventOf(const char* type, const Node& node, const NodeHeartbeat& heartbeat
                                  .MemPct = heartbeat.MemPct,
                                  .XrayState = heartbeat.XrayState,
                                  .XrayError = heartbeat.XrayError}};
-}
-
-Event summaryOf(const std::string& type, std::vector<std::string> names) {
-  std::ranges::sort(names);
-  const std::size_t unnamed = names.size() - std::min(names.size(), mostNames);
-  names.resize(names.size() - unnamed);
-  return {.Type = type, .Source = Join(names, ", ") + (unnamed ? fmt::format(" (+{})", unnamed) : "")};
 }
 
 }  // namespace
@@ -60,11 +49,14 @@ Result<void> Heartbeats::CheckTwins(std::int64_t nodeId, const NodeHeartbeat& he
   return checkTwins(heartbeat, [&](std::int64_t id) { return id != nodeId; });
 }
 
+void Heartbeats::NoteProcess(const NodeHeartbeat& heartbeat) {
+  if (heartbeat.Process.empty()) return;
+  const std::lock_guard lock(mutex_);
+  processes_[heartbeat.Id] = heartbeat.Process;
+}
+
 void Heartbeats::SilenceTwin(std::int64_t nodeId, NodeHeartbeat& heartbeat) {
-  if (!heartbeat.Process.empty()) {
-    const std::lock_guard lock(mutex_);
-    processes_[nodeId] = heartbeat.Process;
-  }
+  NoteProcess(heartbeat);
   const auto checked = checkTwins(heartbeat, [&](std::int64_t id) { return id < nodeId; });
   if (!checked)
     heartbeat = {{.LastHeartbeat = heartbeat.LastHeartbeat, .LastError = checked.error().Text}, nodeId};
@@ -73,6 +65,7 @@ void Heartbeats::SilenceTwin(std::int64_t nodeId, NodeHeartbeat& heartbeat) {
 Result<void> Heartbeats::UpdateHeartbeat(const Node& probed, const NodeHeartbeat& heartbeat) {
   const auto before = writer_.Run([&](store::Write& write) -> Result<Node> {
     Node node = TRY(store::GetNode(write, probed.Id));
+    write.MustLast = !heartbeat.Guid.empty() && heartbeat.Guid != node.Guid;
     if (HaveSameAddress(node, probed)) TRY(store::UpdateHeartbeat(write, heartbeat));
     return node;
   });
@@ -122,7 +115,7 @@ void NodeHeartbeatJob::Run(const Context& context) {
   Parallel(
       nodes->size(), nodesAtOnce, [&](std::size_t i) { heartbeats[i] = probe(context, nodes->at(i)); },
       [&](std::size_t i) { return "node-heartbeat:" + nodes->at(i).Name; });
-  if (!context.Ended()) publish(transitions(*nodes, heartbeats));
+  if (!context.Ended()) PublishTogether(publish_, transitions(*nodes, heartbeats));
 }
 
 NodeHeartbeat NodeHeartbeatJob::probe(const Context& context, const Node& node) {
@@ -167,15 +160,6 @@ void NodeHeartbeatJob::saveDownNotified(std::int64_t nodeId, bool notified) {
   if (!saved)
     logger::Warning("node heartbeat: save down-notified flag for node {} failed: {}", nodeId,
                     saved.error().Text);
-}
-
-void NodeHeartbeatJob::publish(const std::vector<Event>& events) const {
-  std::map<std::string, std::vector<std::string>> names;  // by type; "node.down" comes first
-  for (const Event& event : events) names[event.Type].push_back(event.Source);
-  for (const Event& event : events)
-    if (names[event.Type].size() <= mostSingleEvents) publish_(event);
-  for (auto& [type, sources] : names)
-    if (sources.size() > mostSingleEvents) publish_(summaryOf(type, std::move(sources)));
 }
 
 }  // namespace nodes

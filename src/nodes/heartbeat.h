@@ -18,6 +18,9 @@ class Heartbeats {
   // is 0 for a node that has yet to be stored.
   Result<void> CheckTwins(std::int64_t nodeId, const NodeHeartbeat& heartbeat) const;
 
+  // Remembers by which process the node has answered, for CheckTwins.
+  void NoteProcess(const NodeHeartbeat& heartbeat);
+
   // Makes a stored node count as offline if its panel is an earlier node, too.
   void SilenceTwin(std::int64_t nodeId, NodeHeartbeat& heartbeat);
 
@@ -72,7 +75,6 @@ class NodeHeartbeatJob {
   std::vector<Event> transitions(const std::vector<Node>& nodes,
                                  const std::vector<NodeHeartbeat>& heartbeats);
   void saveDownNotified(std::int64_t nodeId, bool notified);
-  void publish(const std::vector<Event>& events) const;
 
   const Sources sources_;
   const std::function<void(Event)> publish_;

@@ -117,6 +117,16 @@ std::string guidIn(const PanelStatus& status) {
 
 double percentage(double share) { return std::clamp(share, 0.0, 100.0); }
 
+// Both clocks may be right while the answer takes its time.
+std::int64_t clockAheadSecs(const net::Response& answer, UnixMs now) {
+  constexpr std::int64_t tolerance = 60;
+  std::tm parts = {};
+  const std::string date(answer.GetHeader("Date"));
+  if (!::strptime(date.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &parts)) return 0;
+  const std::int64_t ahead = ::timegm(&parts) - now / 1000;
+  return std::abs(ahead) > tolerance ? ahead : 0;
+}
+
 std::string reasonOf(const Error& error) {
   if (!error.Is(net::PlainHttpAnswer)) return error.Text;
   return "the server speaks HTTP, not HTTPS; set the node scheme to http";
@@ -145,6 +155,7 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
   beat.NetDown = status->NetIO.Down;
   beat.XrayState = presentable(status->Xray.State);
   beat.XrayError = presentable(status->Xray.ErrorMsg);
+  beat.ClockAheadSecs = clockAheadSecs(*answer, clock_());
   beat.Guid = guidIn(*status);
   beat.Process = answer->GetHeader(runtime::NodeTransport::SenderHeader);
   return beat;

@@ -18,8 +18,17 @@ Result<Setup::Sight> Setup::ensureReachable(const Context& context, std::int64_t
   Node node = TRY(registry_.RuntimeNodeFromRequest(id, request));
   NodeHeartbeat beat = prober_.Probe(context.WithTimeout(setupPatience), node);
   if (beat.Status != "online") return Fail("{}", beat.LastError);
-  TRY(heartbeats_.CheckTwins(id, beat));
+  TRY(checkIsNew(context, id, beat));
   return Sight{std::move(node), std::move(beat)};
+}
+
+// A panel that has been restarted is another process than at the last heartbeat, so those with the same GUID
+// are asked anew.
+Result<void> Setup::checkIsNew(const Context& context, std::int64_t id, const NodeHeartbeat& beat) const {
+  for (const Node& node : TRY(registry_.GetAll()))
+    if (node.Id != id && node.Enable && !beat.Guid.empty() && node.Guid == beat.Guid)
+      heartbeats_.NoteProcess(prober_.Probe(context.WithTimeout(setupPatience), node));
+  return heartbeats_.CheckTwins(id, beat);
 }
 
 void Setup::applyBridges(const char* change) {
@@ -50,7 +59,7 @@ Result<void> Setup::checkOutbound(const NodeMutationRequest& request) const {
 Result<void> Setup::checkTwins(const Context& context, std::int64_t id,
                                const NodeMutationRequest& request) const {
   const Node node = TRY(registry_.RuntimeNodeFromRequest(id, request));
-  return heartbeats_.CheckTwins(id, prober_.ProbeWithOutbound(context.WithTimeout(setupPatience), node));
+  return checkIsNew(context, id, prober_.ProbeWithOutbound(context.WithTimeout(setupPatience), node));
 }
 
 Result<Node> Setup::Add(const Context& context, const NodeMutationRequest& request) {
@@ -96,7 +105,7 @@ Result<NodeHeartbeat> Setup::Test(const Context& context, const NodeMutationRequ
   TRY(checkOutbound(request));
   const Node node = TRY(registry_.RuntimeNodeFromRequest(request.Id, request));
   NodeHeartbeat beat = prober_.ProbeWithOutbound(context.WithTimeout(setupPatience), node);
-  if (const auto checked = heartbeats_.CheckTwins(request.Id, beat); !checked) {
+  if (const auto checked = checkIsNew(context, request.Id, beat); !checked) {
     beat.Status = "offline";
     beat.LastError = checked.error().Text;
   }

@@ -39,6 +39,7 @@ class Setup {
                                 const NodeMutationRequest& request) const;
   Result<void> checkOutbound(const NodeMutationRequest& request) const;
   Result<void> checkTwins(const Context& context, std::int64_t id, const NodeMutationRequest& request) const;
+  Result<void> checkIsNew(const Context& context, std::int64_t id, const NodeHeartbeat& beat) const;
   void applyBridges(const char* change);
   void record(std::int64_t id, Sight sight);
 

@@ -56,15 +56,30 @@ Alert loginAlert(const Event& event) {
   return alert;
 }
 
-}  // namespace
-
-std::optional<Alert> AlertOf(const Event& event, const EventFilter& filter) {
+std::optional<Alert> factsOf(const Event& event, const EventFilter& filter) {
   if (event.Type == "node.up" || event.Type == "node.down") return nodeAlert(event);
   if (event.Type == "outbound.up" || event.Type == "outbound.down") return outboundAlert(event);
   if (event.Type == "cpu.high" || event.Type == "memory.high") return loadAlert(event, filter);
   if (event.Type == "xray.crash") return crashAlert(event);
   if (event.Type == "login.attempt") return loginAlert(event);
   return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<Alert> AlertOf(const Event& event, const EventFilter& filter) {
+  auto alert = factsOf(event, filter);
+  if (!alert) return alert;
+  alert->Time = event.Timestamp;
+  alert->IsByStranger = event.IsByStranger;
+  return alert;
+}
+
+std::string KindOf(const Alert& alert) {
+  std::string kind = std::to_string(static_cast<int>(alert.About));
+  for (const Fact fact : {Fact::Node, Fact::Outbound, Fact::Address, Fact::Source})
+    if (const std::string value = ValueOf(alert, fact); !value.empty()) kind += ":" + value;
+  return kind;
 }
 
 std::string ValueOf(const Alert& alert, Fact fact) {

@@ -35,6 +35,8 @@ enum class Fact {
 struct Alert {
   Occasion About = Occasion::CoreCrash;
   std::map<Fact, std::string> Facts;
+  UnixMs Time = 0;
+  bool IsByStranger = false;  // anybody can cause any number of these
 };
 
 // Returns nullopt for a load that doesn't exceed the filter's threshold, and for events of other types.
@@ -42,5 +44,8 @@ std::optional<Alert> AlertOf(const Event& event, const EventFilter& filter);
 
 // Returns "" if there is no such fact.
 std::string ValueOf(const Alert& alert, Fact fact);
+
+// Returns what tells a repetition from another alert: the occasion and whom or what it concerns.
+std::string KindOf(const Alert& alert);
 
 }  // namespace notify

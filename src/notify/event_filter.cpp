@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "model/events.h"
+#include "model/panel/admin_chats.h"
 
 namespace notify {
 namespace {
@@ -20,6 +21,16 @@ Keys keysOf(Channel channel) {
   std::unreachable();
 }
 
+std::vector<std::string> recipientsOf(const store::Settings& settings, Channel channel) {
+  if (channel == Channel::Discord) return {"Discord"};
+  if (channel == Channel::Mail) return CommaList(settings.GetString("smtpTo").value_or(""));
+  std::vector<std::string> chats;
+  for (const std::int64_t chat :
+       ParseAdminChats(settings.GetString("tgBotChatId").value_or("")).value_or(AdminChats()).Ids)
+    chats.push_back(std::to_string(chat));
+  return chats;
+}
+
 std::int64_t thresholdOf(const EventFilter& filter, const std::string& type) {
   return type == "cpu.high" ? filter.Cpu : filter.Memory;
 }
@@ -31,7 +42,8 @@ EventFilter ReadEventFilter(const store::Settings& settings, Channel channel) {
   return {.Enabled = settings.GetBool(keys.Switch).value_or(false),
           .Types = CommaList(settings.GetString(keys.Prefix + "EnabledEvents").value_or("")),
           .Cpu = settings.GetInt(keys.Prefix + "Cpu").value_or(0),
-          .Memory = settings.GetInt(keys.Prefix + "Memory").value_or(0)};
+          .Memory = settings.GetInt(keys.Prefix + "Memory").value_or(0),
+          .Recipients = recipientsOf(settings, channel)};
 }
 
 bool Reports(const EventFilter& filter, const std::string& type) {

@@ -17,6 +17,7 @@ struct EventFilter {
   std::vector<std::string> Types;
   std::int64_t Cpu = 0;  // in percent; 0 for never
   std::int64_t Memory = 0;  // in percent; 0 for never
+  std::vector<std::string> Recipients;  // chats or addresses
 };
 
 // A setting that can't be read silences what depends on it.

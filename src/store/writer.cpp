@@ -36,6 +36,7 @@ Result<void> Writer::RunInTurn(std::span<const Work> bodies) {
   const auto end = [](Writer* writer) { writer->endTurn(); };
   std::unique_ptr<Writer, decltype(end)> turn(this);  // an exception must not keep all later writes waiting
   std::vector<std::function<void()>> afterwards;
+  bool mustLast = false;
   Result<void> done;
   for (const Work& body : bodies) {
     Write write(clock_());
@@ -43,11 +44,19 @@ Result<void> Writer::RunInTurn(std::span<const Work> bodies) {
     // The write has committed, so an exception in a callback doesn't fail it.
     for (const auto& step : write.onCommit_) panicOf(step);
     std::ranges::move(write.afterCommit_, std::back_inserter(afterwards));
+    mustLast |= write.MustLast;
   }
   turn.reset();
   rank.reset();
+  if (mustLast) keep();
   for (const auto& step : afterwards) panicOf(step);
   return done;
+}
+
+// Outside the turn, so that others write meanwhile. Nothing can be taken back any more.
+void Writer::keep() {
+  if (const auto kept = database_.Keep(); !kept)
+    logger::Error("a change may get lost with the power: {}", kept.error().Text);
 }
 
 Result<void> Writer::transact(Write& write, const Work& work) {

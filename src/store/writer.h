@@ -13,6 +13,8 @@
 //
 // Take your own locks before calling Run. Inside a write, take no lock that ranks before LockRank::Write,
 // submit no other write, start no process, and wait for no network other than the core's API on loopback.
+//
+// When Run returns, what was written survives a power failure, unless the write says that it need not.
 #pragma once
 
 #include <condition_variable>
@@ -41,6 +43,10 @@ class Write final : public db::Handle {
   Result<std::int64_t> InsertRow(const std::string& sql, std::span<const db::Value> values) override {
     return transaction_->InsertRow(sql, values);
   }
+
+  // Whether Run waits for the disk. Counted traffic alone is nothing that anybody would miss after a power
+  // failure.
+  bool MustLast = true;
 
   // Registers a callback that runs after the commit and before the next write begins, for effects that must
   // happen in commit order. It doesn't run if the write fails.
@@ -87,6 +93,7 @@ class Writer {
  private:
   Result<void> run(const Work& work);
   Result<void> transact(Write& write, const Work& work);
+  void keep();
   Result<void> waitForTurn();
   void endTurn();
 

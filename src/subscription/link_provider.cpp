@@ -1,5 +1,6 @@
 #include "subscription/link_provider.h"
 
+#include "subscription/links/agreement.h"
 #include "subscription/links/list.h"
 
 namespace subscription {
@@ -18,6 +19,10 @@ LinkProvider::Links LinkProvider::GetAllClientLinks(const std::string& host, con
 LinkProvider::Links LinkProvider::GetAllInboundLinks(const std::string& host, std::int64_t userId) const {
   Content content = TRY(collector_.OfInbounds(host, userId));
   return SingleLinks(content);
+}
+
+std::vector<std::string> LinkProvider::PartsVoidedBy(const Inbound& stored, const Inbound& edited) const {
+  return DisagreementsAfter(stored, edited);
 }
 
 }  // namespace subscription

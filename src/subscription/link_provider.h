@@ -21,6 +21,9 @@ class LinkProvider {
   // Returns the links of all clients on all of the user's inbounds.
   Links GetAllInboundLinks(const std::string& host, std::int64_t userId) const;
 
+  // Returns what links/agreement.h tells about a change of an inbound.
+  std::vector<std::string> PartsVoidedBy(const Inbound& stored, const Inbound& edited) const;
+
  private:
   const Collector& collector_;
 };

@@ -4,6 +4,7 @@
 #include "base/logger.h"
 #include "net/url.h"
 #include "subscription/collect/external_sources.h"
+#include "subscription/routing/resolver.h"
 
 namespace subscription {
 namespace {
@@ -52,10 +53,12 @@ Result<void> Server::serve() {
     closeListener();
     return {};
   }
+  sources_.Routing.LoadStored();
   TRY(listen(settings));
   const auto site = TRY(Site::Open(sources_, settings));
   if (!workers_) workers_.emplace(workers);
 
+  certificate_.Set(settings.SubURI.empty() ? settings.SubCertFile : "");
   server_.reset();  // one that had to do without the certificate
   const web::ServerOptions options{
       .Tls = loadTls({settings.SubCertFile, settings.SubKeyFile, ""}),
@@ -80,6 +83,14 @@ std::shared_ptr<web::ServerTls> Server::loadTls(const web::ServerTls::Files& fil
   trouble_.Set(tls.error().Text);
   unloaded_ = files;
   return nullptr;
+}
+
+std::string Server::Trouble() const {
+  if (std::string trouble = trouble_.Get(); !trouble.empty()) return trouble;
+  const std::string file = certificate_.Get();
+  const auto shown = file.empty() ? std::nullopt : sources_.Certificates.Find(file);
+  if (!shown || shown->IsTrusted || !IsServing()) return "";
+  return "no authority vouches for their certificate, so apps that check it can't fetch them";
 }
 
 bool Server::hasCertificateNow() const { return unloaded_ && web::ServerTls::Load(*unloaded_, clock_); }

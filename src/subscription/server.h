@@ -26,8 +26,9 @@ class Server {
   // Whether a port is open. Thread-safe.
   bool IsServing() const { return port_ != 0; }
 
-  // Returns why subscriptions aren't served as the settings say, or "". Thread-safe.
-  std::string Trouble() const { return trouble_.Get(); }
+  // Returns why subscriptions aren't served as the settings say, or why apps don't accept them, or "".
+  // Thread-safe.
+  std::string Trouble() const;
 
   // Thread-safe.
   bool HoldsPort(std::int64_t port) const { return port == port_; }
@@ -52,6 +53,7 @@ class Server {
   std::string failure_;  // of the last attempt to serve, or ""
   std::optional<web::ServerTls::Files> unloaded_;  // configured, but couldn't be loaded
   Guarded<std::string> trouble_;
+  Guarded<std::string> certificate_;  // the file, if apps see it themselves; "" behind a proxy
   std::optional<Tasks> upkeep_;  // present between Start and Stop
 };
 

@@ -67,6 +67,8 @@ bool wantsPage(const web::Request& request) {
          EqualIgnoringCase(request.Query("view"), "html");
 }
 
+bool wantsInfo(const web::Request& request) { return EqualIgnoringCase(request.Query("format"), "info"); }
+
 void offerAs(web::Response& response, std::string_view parameter) {
   response.Headers.push_back({"Content-Disposition", fmt::format("attachment; {}", parameter)});
 }
@@ -110,6 +112,7 @@ Site::Site(Sources sources, AllSetting settings, Metadata metadata, std::vector<
              {settings_.SubClashEnableRouting, settings_.SubClashRules, settings_.SubClashRemoteDNS}),
       json_(settings_, sources_.Database, sources_.JsonRouting),
       page_({sources_.Settings, sources_.FrontEnd, sources_.IsAnyOnline}, settings_),
+      longDocuments_(sources_.FreeMemory),
       answer_(web::Around({web::CheckDomain(std::move(domains))},
                           [this](web::Request& request) { return route(request); })) {}
 
@@ -144,11 +147,7 @@ web::Response Site::route(web::Request& request) {
 // Routes ----------------------------------------------------------------------------------------------------
 
 Result<web::Response> Site::subs(Visit& visit) {
-  if (EqualIgnoringCase(visit.Request.Query("format"), "info")) {
-    logSubscriptionRoute("info", visit.UserAgent);
-    auto context = TRY(buildSubPageData(visit));
-    return context ? Page::Info(*std::move(context)) : web::Bare(404);
-  }
+  if (wantsInfo(visit.Request)) return serveInfo(visit);
   if (wantsPage(visit.Request)) {
     logSubscriptionRoute("html", visit.UserAgent);
     return serveSubPage(visit);
@@ -172,6 +171,7 @@ Result<web::Response> Site::subs(Visit& visit) {
 
 Result<web::Response> Site::structured(Visit& visit, Route route) {
   using Shape = SubJsonService::Shape;
+  if (wantsInfo(visit.Request)) return serveInfo(visit);
   visit.IsDownload = EqualIgnoringCase(visit.Request.Query("view"), "raw");
   if (!visit.IsDownload && wantsPage(visit.Request)) return serveSubPage(visit);
   if (!TRY(enforceHwid(visit))) return web::Bare(404);
@@ -215,6 +215,12 @@ Result<std::optional<json::object>> Site::buildSubPageData(Visit& visit) {
 Result<web::Response> Site::serveSubPage(Visit& visit) {
   const auto context = TRY(buildSubPageData(visit));
   return context ? page_.Html(*context) : web::Bare(404);
+}
+
+Result<web::Response> Site::serveInfo(Visit& visit) {
+  logSubscriptionRoute("info", visit.UserAgent);
+  auto context = TRY(buildSubPageData(visit));
+  return context ? Page::Info(*std::move(context)) : web::Bare(404);
 }
 
 // The three formats -----------------------------------------------------------------------------------------

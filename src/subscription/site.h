@@ -29,6 +29,8 @@ class Site {
     FetchLog& Fetches;
     const web::Files& FrontEnd;
     std::function<bool(const std::vector<std::string>& emails)> IsAnyOnline;
+    net::ServedCertificates& Certificates;
+    std::function<std::int64_t()> FreeMemory;  // see LongDocuments
   };
 
   // `settings` hold until the next restart.
@@ -52,6 +54,7 @@ class Site {
 
   Result<std::optional<json::object>> buildSubPageData(Visit& visit);
   Result<web::Response> serveSubPage(Visit& visit);
+  Result<web::Response> serveInfo(Visit& visit);
 
   // These respond with 404 if the subscription has nothing in their format.
   Result<web::Response> serveLinks(Visit& visit);

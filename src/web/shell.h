@@ -6,7 +6,8 @@
 
 namespace web {
 
-// Rewrites the URLs of assets to start with the base path, and inserts `tags` at the end of <head>.
+// Rewrites the URLs of assets to start with the base path, which may be "./", and inserts `tags` at the end
+// of <head>.
 std::string FillShell(std::string_view shell, std::string_view basePath, std::string_view tags);
 
 // Escapes text for a double-quoted string inside a script element.

@@ -27,6 +27,7 @@ Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router
       Hosts(storage.Writer, hooks),
       SubBalancers(storage.Writer),
       Devices(storage.Database, storage.Now),
+      Certificates(storage.Now),
       Inbounds({.Database = storage.Database,
                 .Writer = storage.Writer,
                 .Settings = storage.Settings,
@@ -36,6 +37,7 @@ Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router
                 .Router = router,
                 .Locks = Locks,
                 .ClientLocks = ClientLocks,
+                .Certificates = Certificates,
                 .KernelModeLacks = [&servers] { return servers.KernelReadiness.Lacks(); },
                 .HoldsPort =
                     [&servers](std::int64_t id, std::int64_t port) {

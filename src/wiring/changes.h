@@ -35,6 +35,7 @@ struct Changes {
   changes::Hosts Hosts;
   changes::SubBalancers SubBalancers;
   store::Devices Devices;
+  net::ServedCertificates Certificates;
   changes::Inbounds Inbounds;
 };
 

@@ -17,15 +17,22 @@ Result<core::People> peopleCalled(db::Database& database, const std::vector<std:
 Core::Core(Storage& storage, Servers& servers, Hooks hooks)
     : Loader(core::Loader::Create(storage.Environment)),
       Relays(servers.RelayGates, *Loader),
-      Builder({.Database = storage.Database,
-               .Settings = storage.Settings,
-               .CoreLoader = *Loader,
-               .LogFolder = storage.Environment.GetLogFolder(),
-               .Servers = {.Password = servers.Password,
-                           .AmneziaWGEgressPort =
-                               [&servers] { return servers.AmneziaWGOutbounds.EgressPort(); }}},
-              {.SettleTraffic = hooks.SettleTraffic, .Subscriptions = hooks.Subscriptions}),
-      Trials(storage.Environment, storage.Settings, *Loader, Builder),
+      Hosts(hooks.PublicAddresses, SteadyClock),
+      Builder(
+          {.Database = storage.Database,
+           .Settings = storage.Settings,
+           .CoreLoader = *Loader,
+           .LogFolder = storage.Environment.GetLogFolder(),
+           .Servers = {.Password = servers.Password,
+                       .AmneziaWGEgressPort = [&servers] { return servers.AmneziaWGOutbounds.EgressPort(); }},
+           .Hosts = Hosts},
+          {.SettleTraffic = hooks.SettleTraffic, .Subscriptions = hooks.Subscriptions}),
+      Trials({.Environment = storage.Environment,
+              .Database = storage.Database,
+              .Settings = storage.Settings,
+              .Loader = *Loader,
+              .Builder = Builder,
+              .Hosts = Hosts}),
       Xray(storage.Environment, *Loader, Relays,
            {.GetXrayConfig = [this] { return Builder.GetXrayConfig(); },
             .GetConfigWith = [this](const std::string& text) { return Builder.GetConfigWith(text); },
@@ -37,7 +44,7 @@ Core::Core(Storage& storage, Servers& servers, Hooks hooks)
       Bridges(Xray.Latest(), *Loader),
       Template(storage.Settings, *Loader,
                {.ValidateAmneziaWGOutbound = servers::amneziawg::ValidateAmneziaWGOutbound,
-                .Try = [this](const std::string& text) { return Trials.TryTemplate(text); }}),
+                .Try = [this](auto& text, auto& renamed) { return Trials.TryTemplate(text, renamed); }}),
       Geodata(core::GeodataFolder(storage.Environment)) {}
 
 }  // namespace wiring

@@ -21,11 +21,13 @@ struct Core {
     std::function<Result<core::SubscriptionOutbounds>()> Subscriptions = [] {
       return core::SubscriptionOutbounds();
     };
+    net::OwnHosts::PublicAddresses PublicAddresses = [] { return std::vector<std::string>(); };
   };
   Core(Storage& storage, Servers& servers, Hooks hooks);
 
   const std::unique_ptr<core::Loader> Loader;
   core::RelaySync Relays;
+  net::OwnHosts Hosts;
   const core::Builder Builder;
   const core::Trials Trials;
   core::XrayService Xray;

@@ -24,6 +24,7 @@ struct Nodes {
   nodes::Setup Setup;
   nodes::NodeHeartbeatJob HeartbeatJob;
   nodes::Merger Merger;
+  nodes::Copies Copies;
   nodes::NodeSync Sync;
   nodes::NodeTrafficSyncJob TrafficSyncJob;
   web::ChangingAnswers Reports;  // that this panel gives as a node

@@ -1,11 +1,14 @@
 #include "wiring/notify.h"
 
 #include "base/errand.h"
+#include "base/text.h"
 #include "notify/telegram/reports/alerts.h"
 #include "wiring/environment.h"
 
 namespace wiring {
 namespace {
+
+using notify::Channel;
 
 std::function<std::string()> proxyOf(const Outside& outside) {
   return [&outside] { return outside.Egress.PanelEgressProxyURL(); };
@@ -26,7 +29,8 @@ notify::telegram::BotApi::Sources telegramTransport(const Wings& wings) {
 
 }  // namespace
 
-Notify::Notify(Wings& wings, const web::Languages& languages, notify::telegram::BotMemory& telegramMemory)
+Notify::Notify(Wings& wings, const web::Languages& languages, notify::Outbox& outbox,
+               notify::telegram::BotMemory& telegramMemory)
     : Email(wings.Storage.Settings, wings.Storage.Now),
       Discord(
           {.Settings = wings.Storage.Settings,
@@ -58,8 +62,9 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::telegram::
                                         .Memory = telegramMemory,
                                         .Transport = telegramTransport(wings)}),
       settings_(wings.Storage.Settings),
-      emailAlerts_(settings_, languages, Email, wings.Storage.Now),
-      discordAlerts_(settings_, Discord, wings.Storage.Now),
+      outbox_(outbox),
+      selection_(settings_, wings.Storage.Now),
+      alertMailer_(settings_, languages, Email),
       commands_(DiscordSources),
       gateway_(settings_,
                {.IsCommand = [this](const auto& message) { return commands_.IsCommand(message); },
@@ -73,13 +78,31 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::telegram::
                                  "wss://gateway.discord.gg/?v=10&encoding=json")}) {}
 
 void Notify::Subscribe(const std::shared_ptr<Notify>& self, EventBus& events) {
-  events.Subscribe("email-notifier",
-                   [self](const Event& event) { self->emailAlerts_.HandleEvent(self->life_, event); });
-  events.Subscribe("discord-notifier",
-                   [self](const Event& event) { self->discordAlerts_.HandleEvent(self->life_, event); });
-  events.Subscribe("tg-notifier", [self](const Event& event) {
-    if (const auto bot = self->Telegram.Running()) notify::telegram::PostEvent(bot->News, event);
+  self->outbox_.Begin([notify = self.get()](const Context& context, const auto& to, const auto& alert) {
+    return notify->send(context, to, alert);
   });
+  events.Subscribe("notifier", [self](const Event& event) { self->post(event); });
+}
+
+void Notify::post(const Event& event) {
+  for (const Channel channel : {Channel::Telegram, Channel::Discord, Channel::Mail})
+    if (const auto alert = selection_.Choose(channel, event))
+      for (const std::string& address : selection_.Recipients(channel))
+        outbox_.Post({channel, address}, *alert);
+}
+
+Result<void> Notify::send(const Context& context, const notify::Addressee& to,
+                          const notify::Alert& alert) const {
+  switch (to.Channel) {
+    case Channel::Telegram: {
+      const auto bot = Telegram.Running();
+      if (!bot) return Fail("the Telegram bot isn't running");
+      return notify::telegram::PostAlert(bot->News, ParseInteger(to.Address).value_or(0), alert);
+    }
+    case Channel::Discord: return notify::PostAlert(context, Discord, alert);
+    case Channel::Mail: return alertMailer_.Send(context, to.Address, alert);
+  }
+  std::unreachable();
 }
 
 void Notify::ReloadDiscord() {
@@ -96,8 +119,10 @@ std::vector<host::Trouble> Notify::Troubles() const {
 }
 
 void Notify::Stop() {
+  const bool isFirst = !life_.Ended();
   life_.Cancel();
   Telegram.Cancel();
+  if (isFirst) outbox_.End();  // later, it may belong to a successor
   const std::lock_guard lock(reloading_);  // a reload that had begun must not start the bot again
   gateway_.Stop();
 }

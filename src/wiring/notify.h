@@ -6,17 +6,20 @@
 #include "notify/discord/commands.h"
 #include "notify/discord/gateway.h"
 #include "notify/mail/alerts.h"
+#include "notify/outbox.h"
+#include "notify/selection.h"
 #include "notify/telegram/life.h"
 #include "wiring/wings.h"
 
 namespace wiring {
 
 struct Notify {
-  // The languages and the bot's memory must outlive it, and whoever still sends.
-  Notify(Wings& wings, const web::Languages& languages, notify::telegram::BotMemory& telegramMemory);
+  // The languages, the outbox and the bot's memory must outlive it, and whoever still sends.
+  Notify(Wings& wings, const web::Languages& languages, notify::Outbox& outbox,
+         notify::telegram::BotMemory& telegramMemory);
+  ~Notify() { Stop(); }
 
-  // Has all channels told of the events from now on. The bus keeps `self` alive while a message is under
-  // way.
+  // Has all channels told of the events from now on, and of what has not arrived yet.
   static void Subscribe(const std::shared_ptr<Notify>& self, EventBus& events);
 
   // Start or stop a bot, as the settings say now.
@@ -29,8 +32,8 @@ struct Notify {
   // Returns what is wrong with the bots that are switched on.
   std::vector<host::Trouble> Troubles() const;
 
-  // Gives up the messages that are under way. Nothing is sent afterwards. The Telegram bot's handlers may
-  // still be running; see BotLife::Stop.
+  // Ends the messages that are under way; alerts among them stay in the outbox. Nothing is sent afterwards.
+  // The Telegram bot's handlers may still be running; see BotLife::Stop.
   void Stop();
 
   const notify::EmailService Email;
@@ -40,11 +43,15 @@ struct Notify {
   notify::telegram::BotLife Telegram;
 
  private:
+  void post(const Event& event);
+  Result<void> send(const Context& context, const notify::Addressee& to, const notify::Alert& alert) const;
+
   const store::Settings& settings_;
   const Context life_;
   std::mutex reloading_;
-  notify::EmailAlerts emailAlerts_;
-  notify::DiscordAlerts discordAlerts_;
+  notify::Outbox& outbox_;
+  notify::Selection selection_;
+  const notify::AlertMailer alertMailer_;
   const notify::DiscordCommands commands_;
   notify::GatewayClient gateway_;
 };

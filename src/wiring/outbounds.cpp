@@ -32,6 +32,7 @@ Outbounds::Outbounds(Storage& storage, Servers& servers, Core& core, Outside& ou
                      .Verdicts = Verdicts,
                      .Http = outside.Http,
                      .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
+                     .Through = [&core](auto& tag, auto& work) { core.Bridges.With(tag, work); },
                      .Now = storage.Now},
                     {.NeedReconcile = [&core] { core.Xray.MayLack("an outbound"); }}),
       Tests({.Environment = storage.Environment, .Servers = core.Builder.Servers()},

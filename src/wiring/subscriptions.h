@@ -10,12 +10,12 @@
 #include "subscription/routing/json_routing.h"
 #include "subscription/routing/resolver.h"
 #include "subscription/serving/fetch_log.h"
-#include "wiring/outside.h"
+#include "wiring/host.h"
 
 namespace wiring {
 
 struct Subscriptions {
-  Subscriptions(Storage& storage, Outside& outside);
+  Subscriptions(Storage& storage, Outside& outside, Host& host);
 
   db::Share Database;  // a flood of fetches leaves connections to the panel
   subscription::InboundViews Inbounds;

@@ -39,7 +39,8 @@ bool endOnServers(Servers& servers, const core::LiveCore::Visit& visit) {
 }  // namespace
 
 Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outside, Changes& changes)
-    : Charge({.Database = storage.Database,
+    : Charge({.Environment = storage.Environment,
+              .Database = storage.Database,
               .Writer = storage.Writer,
               .Settings = storage.Settings,
               .Xray = core.Xray,

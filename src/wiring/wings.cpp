@@ -14,6 +14,8 @@ Result<void> checkDns(const std::string& text) {
   return {};
 }
 
+std::vector<std::string> publicAddresses(const host::PublicIPs& known) { return {known.IPv4, known.IPv6}; }
+
 }  // namespace
 
 Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* router)
@@ -30,7 +32,8 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Core(Storage, Servers,
            {.Publish = hooks.Publish,
             .SettleTraffic = [this] { Traffic.Charge.SettleTraffic(); },
-            .Subscriptions = [this] { return Outbounds.Subscriptions.GetActive(); }}),
+            .Subscriptions = [this] { return Outbounds.Subscriptions.GetActive(); },
+            .PublicAddresses = [this] { return publicAddresses(Host.Monitor.PublicAddress.Known()); }}),
       Outside(Storage, Core),
       Outbounds(Storage, Servers, Core, Outside),
       Host(Storage, Servers, Core, Outside,
@@ -38,7 +41,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
             .Restart = hooks.Restart,
             .Replace = hooks.Replace,
             .GetTroubles = hooks.GetTroubles}),
-      Subscriptions(Storage, Outside),
+      Subscriptions(Storage, Outside, Host),
       Runtime(Storage, Servers, Core, Outside),
       Changes(Storage, Servers, Core, router ? *router : Runtime.Router,
               {.CoreMayLack = [this](auto& what, auto haste) { Core.Xray.MayLack(what, haste); },

@@ -1,5 +1,8 @@
 #include "api/api_fixture.h"
 
+#include <gmock/gmock.h>
+
+#include "api/described_fixture.h"
 #include "api/live.h"
 #include "api/mount.h"
 #include "base/hash.h"
@@ -41,7 +44,7 @@ void ApiTest::TearDown() {
   WiringTest::TearDown();
 }
 
-web::Response ApiTest::Send(web::Request request) { return api_->Router.Handle(request); }
+web::Response ApiTest::Handle(web::Request& request) { return api_->Router.Handle(request); }
 
 json::object ApiTest::Post(const std::string& path, const json::value& body) {
   return call("POST", path, CompactJson(body));
@@ -51,10 +54,12 @@ json::object ApiTest::Get(const std::string& path) { return call("GET", path, ""
 
 web::Response ApiTest::SendAsAdmin(const char* method, const std::string& path, const char* type,
                                    std::string body) {
-  return Send({.Method = method,
-               .Target = "/panel/api" + path,
-               .Headers = {{"Authorization", "Bearer " + token_}, {"Content-Type", type}},
-               .Body = std::move(body)});
+  web::Response response = Send({.Method = method,
+                                 .Target = "/panel/api" + path,
+                                 .Headers = {{"Authorization", "Bearer " + token_}, {"Content-Type", type}},
+                                 .Body = std::move(body)});
+  EXPECT_THAT(Undescribed(method, "/panel/api" + path, response.Body), testing::IsEmpty()) << path;
+  return response;
 }
 
 json::object ApiTest::call(const char* method, const std::string& path, std::string body) {

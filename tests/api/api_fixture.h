@@ -42,11 +42,13 @@ class ApiTest : public WiringTest {
   // Like Post, with the method GET.
   json::object Get(const std::string& path);
 
-  // Sends any body with an admin token, and leaves the response unchecked.
+  // Sends any body with an admin token. Checks of the response only that it is as the API's description says,
+  // as the functions above do, too.
   web::Response SendAsAdmin(const char* method, const std::string& path, const char* type, std::string body);
 
-  // Sends the request as it is, without adding a token.
-  web::Response Send(web::Request request);
+  // Answers the request as it is, without adding a token.
+  web::Response Send(web::Request request) { return Handle(request); }
+  web::Response Handle(web::Request& request);
 
   api::Services& Panel() { return api_->Services; }
   RecordingRouter& Runtime() { return api_->Runtime; }

@@ -63,6 +63,24 @@ TEST_P(CoreControlTest, ConnectionsOutliveMistakesAndTheirRepair) {
   EXPECT_TRUE(goesOn());
 }
 
+TEST_P(CoreControlTest, ThePanelsOwnTrafficFollowsARenamedOutbound) {
+  json::value config = test::Json(Wings().Core.Template.GetXraySetting().value());
+  config.at("outbounds").as_array().push_back({{"tag", "way"}, {"protocol", "freedom"}});
+  const auto save = [&](const json::object& renamed) {
+    const json::object answer = panel->Post(
+        "/xray/update", {{"xraySetting", CompactJson(config)}, {"renamedOutbounds", CompactJson(renamed)}});
+    return std::string(answer.at("success") == true ? "" : FindText(answer, "msg"));
+  };
+  ASSERT_EQ(save({}), "");
+  Succeed("/setting/update", {{"panelOutbound", "way"}});
+
+  config.at("outbounds").as_array().back().at("tag") = "road";
+  EXPECT_THAT(save({}), HasSubstr("outbound \"way\": it isn't there"));
+  EXPECT_EQ(save({{"way", "road"}}), "");
+  EXPECT_EQ(Wings().Storage.Settings.GetString("panelOutbound").value(), "road");
+  EXPECT_NE(Wings().Outside.Egress.PanelEgressProxyURL(), "");
+}
+
 TEST_P(CoreControlTest, ATemplateIsNotSavedWhileADamagedCoreCannotJudgeIt) {
   const std::string before = Wings().Core.Template.GetXraySetting().value();
   ASSERT_TRUE(WriteFile(core::GetBinaryPath(panel->Environment),

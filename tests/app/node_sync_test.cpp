@@ -375,6 +375,8 @@ TEST_P(NodeSyncTest, APanelIsOneNodeOnly) {
   const auto twice = request(*node_, node_->Port);  // past the wire
   EXPECT_EQ(master().Nodes.Setup.Add(Context(), twice).error().Text,
             fmt::format("this panel is node \"{}\" already", request(*node_, wire_->Port()).Name));
+  restart(*node_);
+  EXPECT_FALSE(master().Nodes.Setup.Add(Context(), twice)) << "it has just been restarted";
   const RunningPanel& other = StartPanel();
   const std::int64_t second = master().Nodes.Setup.Add(Context(), request(other, other.Port))->Id;
   auto again = request(other, other.Port);
@@ -392,6 +394,18 @@ TEST_P(NodeSyncTest, APanelIsOneNodeOnly) {
   EXPECT_THAT(column(*master_, "SELECT id FROM nodes WHERE status = 'online'"),
               ElementsAre(std::to_string(second)))
       << "or a short failure would bring all its inbounds a second time";
+}
+
+TEST_P(NodeSyncTest, AListOfClientsThatTheNodeHasLostComesBack) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  sync(id_);
+  addClient("ann", {far});
+  for (int i = 0; i < 2; ++i) sync(id_);
+  ASSERT_TRUE(node().Storage.Database.Execute(
+      R"(UPDATE inbounds SET settings = '{"clients": [], "decryption": "none"}')"));
+  for (int i = 0; i < 3; ++i) sync(id_);
+  EXPECT_THAT(there("SELECT settings FROM inbounds"), ElementsAre(HasSubstr("ann")));
+  EXPECT_THAT(column(*master_, "SELECT name FROM nodes WHERE config_dirty"), IsEmpty());
 }
 
 TEST_P(NodeSyncTest, ANodeThatRestoresABackupGetsBackWhatWasCreatedSince) {

@@ -47,7 +47,7 @@ TEST_P(NodesTest, EveryChangeReachesTheNodeAtOnceOrWithTheNextReconcile) {
   const auto remote = master().Runtime.Router.RemoteFor(id).value();
   const auto push = [&] {
     const auto stored = db::First<Inbound>(master().Storage.Database, "WHERE id = ?", inbound).value();
-    return remote->Push(Context(), 1, stored, "web").value();
+    return remote->Push(Context(), 1, stored, "web", "").value();
   };
   EXPECT_FALSE(push());
   ASSERT_TRUE(master().Storage.Database.Execute("UPDATE inbounds SET remark = 'new'"));

@@ -91,10 +91,12 @@ TEST_P(NotifyTest, AKilledCoreRaisesTheSameAlarmOnEachChannel) {
 
 TEST_P(NotifyTest, AMailThatIsStuckHoldsUpNeitherDiscordNorARestart) {
   std::promise<void> connected, left;
+  std::atomic<bool> isFirst = true;
   test::SmallServer silent([&](test::Peer& peer) {
-    connected.set_value();
+    const bool counts = isFirst.exchange(false);  // afterwards the mail is tried again
+    if (counts) connected.set_value();
     peer.Read(1);
-    left.set_value();
+    if (counts) left.set_value();
   });
   TurnDiscordOn();
   MailCrashesTo(silent.Port());

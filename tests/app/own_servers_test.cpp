@@ -111,7 +111,7 @@ TEST_P(OwnServersTest, TheStatusNamesWhatTheyCannotServe) {
   const net::ReservedPort taken = net::ReservedPort::Take().value();
   const auto listener = web::Listener::Open("127.0.0.1", static_cast<std::uint16_t>(taken.Number())).value();
   for (const Served& served : serveAll()) {
-    const auto isNamed = Contains(Field(&core::RefusedInbound::Tag, served.Tag));
+    const auto isNamed = Contains(Field(&core::RefusedPart::Tag, served.Tag));
     EXPECT_THAT(unserved(), Not(isNamed));
     movePort(served, taken.Number());
     runJobs();

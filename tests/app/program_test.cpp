@@ -27,6 +27,7 @@
 #include "support/http_client.h"
 #include "support/json.h"
 #include "support/ports.h"
+#include "support/postgres_relay.h"
 #include "support/small_server.h"
 #include "support/standin_core.h"
 #include "support/temporary_folder.h"
@@ -291,6 +292,9 @@ TEST_P(ProgramTest, CopiesItsDatabaseIntoPostgresAndBack) {
   variables["TOLVI_DB_TYPE"] = "";
   EXPECT_EQ(Call({"setting", "-webDomain", "moved.org", "-createToken", "one"}).Status, 0);
   EXPECT_THAT(Call({"migrate-db", "-copy"}).Errors, HasSubstr("a copy needs -dsn or TOLVI_DB_DSN"));
+  auto running = Start();
+  EXPECT_THAT(Call({"migrate-db", "-copy", "-dsn", dsn}).Errors, HasSubstr("stop it first"));
+  End(std::move(running));
   const Finished copied = Call({"migrate-db", "-copy", "-dsn", dsn});
   EXPECT_EQ(copied.Status, 0) << copied.Errors;
   EXPECT_THAT(copied.Output, HasSubstr("TOLVI_DB_TYPE"));
@@ -359,20 +363,23 @@ TEST_P(ProgramTest, CanBeEndedWhileItWaitsForItsDatabase) {
 
 TEST_P(ProgramTest, ShowsTheFirstUserToTheOperatorAlone) {
   End(Start());
-  const auto shown = [this](const std::string& label) {
+  const std::string kept = variables["TOLVI_DB_FOLDER"] + "/first-login";  // as the console is no terminal
+  const std::string text = ReadFile(kept).value();
+  const auto shown = [&text](const std::string& label) {
     std::string word;
-    std::istringstream(console.substr(console.find("\n    " + label) + 5 + label.size())) >> word;
+    std::istringstream(text.substr(text.find("\n    " + label) + 5 + label.size())) >> word;
     return word;
   };
-  ASSERT_THAT(console, HasSubstr("\n    password  "));
+  ASSERT_THAT(text, HasSubstr("\n    password  "));
   const std::string name = shown("name");
   const std::string password = shown("password");
-  EXPECT_THAT(console, HasSubstr(fmt::format(":{}/\n", port)));
+  EXPECT_THAT(text, HasSubstr(fmt::format(":{}/\n", port)));
   const std::string log = ReadFile(variables["TOLVI_LOG_FOLDER"] + "/korvo.log").value();
   EXPECT_THAT(log, HasSubstr("Starting korvo"));
-  EXPECT_THAT(log, Not(HasSubstr(password)));
-  const std::string kept = variables["TOLVI_DB_FOLDER"] + "/first-login";  // as the console is no terminal
-  EXPECT_THAT(ReadFile(kept).value(), HasSubstr(password));
+  for (const std::string& read : {log, console}) {  // the console ends in the system's journal
+    EXPECT_THAT(read, HasSubstr(kept));
+    EXPECT_THAT(read, Not(HasSubstr(password)));
+  }
   EXPECT_EQ(std::filesystem::status(kept).permissions(), std::filesystem::perms(0600));
 
   port = static_cast<std::uint16_t>(test::FreePort());
@@ -550,6 +557,59 @@ TEST_P(ProgramTest, ServesEveryStoredInboundAfterItWasKilled) {
   EXPECT_FALSE(std::filesystem::exists(trial.Path()));
   const std::string config = ReadFile(variables["TOLVI_BIN_FOLDER"] + "/config.json").value();
   for (int i = 0; i < created; ++i) EXPECT_THAT(config, HasSubstr(fmt::format(R"("stored-{}")", i)));
+}
+
+// Pages answer 503 then, so the operator restarts the panel.
+TEST_P(ProgramTest, WithoutItsDatabaseServerTheCoreServesOnAndEachByteIsCharged) {
+  if (GetParam() == test::Engine::Sqlite) GTEST_SKIP() << "it has no server";
+  test::PostgresRelay relay;
+  const std::string dsn = variables["TOLVI_DB_DSN"];
+  variables["TOLVI_DB_DSN"] = relay.Through(dsn);
+  const std::string authorization =
+      "Authorization: Bearer " + Call({"setting", "-createToken", "test"}).Output;
+  const std::string headers =
+      authorization.substr(0, authorization.find('\n')) + "\r\nContent-Type: application/json\r\n";
+  test::StandinCore core(variables["TOLVI_BIN_FOLDER"]);
+  test::FreeCorePorts(*wiring::Storage::Open(Environment(variables)).value());
+  auto panel = Start();
+  ASSERT_NE(core.WaitFor("started"), "");
+  const auto post = [&](const std::string& path, const std::string& body) {
+    EXPECT_THAT(test::Ask(port, "POST /panel/api/" + path, headers, body).Body,
+                HasSubstr(R"("success":true)"));
+  };
+  const auto client = [](const char* email) {
+    return json::object{{"email", email}, {"id", NewUuid()}, {"enable", true}};
+  };
+  const json::object settings{{"clients", json::array{client("ann"), client("bob")}}, {"decryption", "none"}};
+  post("inbounds/add", CompactJson({{"enable", true},
+                                    {"port", test::FreePort()},
+                                    {"protocol", "vless"},
+                                    {"tag", "home"},
+                                    {"settings", settings}}));
+  ASSERT_NE(core.WaitFor("AddInbound home"), "");
+  post("clients/del/bob", "{}");
+  ASSERT_NE(core.WaitFor("RemoveUser home bob"), "");
+
+  relay.FallSilent();
+  core.Flow("user>>>ann>>>traffic>>>downlink", 1000);
+  End(std::move(panel));
+  console.clear();
+  std::unique_ptr<ChildProcess> next;
+  std::jthread start([&] { next = Start(); });
+  ASSERT_NE(core.WaitFor("started"), "");
+  EXPECT_THAT(ReadFile(variables["TOLVI_BIN_FOLDER"] + "/config.json").value(),
+              AllOf(HasSubstr("\"ann\""), Not(HasSubstr("\"bob\""))));
+  core.Flow("user>>>ann>>>traffic>>>downlink", 500);
+  relay.Speak();
+  start.join();
+  db::Database database(db::Postgres(dsn));
+  const Context patience = Context().WithTimeout(30s);
+  const auto charged = [&] {
+    return database.Query<std::int64_t>("SELECT down FROM client_traffics WHERE email = 'ann'").value().at(0);
+  };
+  while (charged() < 1500) ASSERT_TRUE(patience.Sleep(10ms)) << charged() << console;
+  EXPECT_EQ(charged(), 1500);
+  End(std::move(next));
 }
 
 // As after a bad sector. Everybody would be offline until somebody notices.

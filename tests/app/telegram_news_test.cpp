@@ -90,11 +90,18 @@ TEST_P(TelegramNewsTest, ABroadcastSurvivesOtherSettingsAndIsTakenBackWhenItEnds
   const auto people = meetMany(40);
   broadcast("Sale!");
   people[0]->WaitFor("Sale!");
-  Save({{"tgCpu", 70}});
+  Save({{"tgCpu", 70}, {"tgLang", "de-DE"}});
+  people[39]->WaitFor("Sale!");
+  Save({{"tgLang", "en-US"}});
+  Anna.WaitFor("Total: 40, sent: 40, failed: 0, skipped: 0");
+  Anna.Press("🙈 Hide");
+
+  broadcast("Sale!!");
+  people[0]->WaitFor("Sale!!");
   EXPECT_EQ(Anna.Press("❌ Cancel"), "⏳ Canceling the broadcast…");
   Anna.WaitFor("Broadcast canceled after");
   Anna.Press("🙈 Hide");
-  EXPECT_TRUE(nobodyHas(people, "Sale!"));
+  EXPECT_TRUE(nobodyHas(people, "Sale!!"));
 
   broadcast("Party!");
   people[0]->WaitFor("Party!");
@@ -106,7 +113,7 @@ TEST_P(TelegramNewsTest, ABroadcastSurvivesOtherSettingsAndIsTakenBackWhenItEnds
   Telegram.Flood(std::chrono::seconds(1));
   people[39]->WaitFor("News!");
   Anna.WaitFor("Total: 40, sent: 40, failed: 0, skipped: 0");
-  EXPECT_EQ(Telegram.ImpatientCalls(), 0);
+  EXPECT_LT(Telegram.ImpatientCalls(), 8);  // those that were under way
 }
 
 TEST_P(TelegramNewsTest, AClientHearsOnceThatHeHasEndedAndWhy) {

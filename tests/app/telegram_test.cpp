@@ -332,28 +332,6 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
   EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, off, user 0");
 }
 
-TEST_P(TelegramBotTest, StrangersKeepNoEventFromTheAdmins) {
-  ASSERT_TRUE(panel->Panel->Wings.Storage.Settings.SetAll(
-      {{"tgBotEnable", "true"}, {"tgEnabledEvents", "login.attempt,xray.crash"}}));
-  anna.Say("/id");
-  std::atomic<bool> goesOn = false;
-  BotApi::Sources transport = Transport();
-  transport.Pause = [&](const Context&, std::chrono::milliseconds time) {
-    goesOn.wait(false);
-    telegram.Skip(time);
-    return true;
-  };
-  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, std::move(transport));
-  bot.Work();
-  telegram.Flood(1h);
-  for (int i = 0; i < 100; ++i)
-    PostEvent(bot.Tools.News, {.Type = "login.attempt", .Source = "192.0.2.1", .IsByStranger = true});
-  PostEvent(bot.Tools.News, {.Type = "xray.crash", .Data = std::string("exit 1")});
-  goesOn = true;
-  goesOn.notify_all();
-  anna.WaitFor("Xray CRASHED");
-}
-
 TEST_P(TelegramBotTest, OnlyAdminsAreWaitedForLong) {
   AddClients({"ben"}, 43);
   std::atomic<int> waits = 0;

@@ -217,14 +217,13 @@ TEST_P(UpkeepTest, AnotherPanelServesTheClientsOfEveryKindOfBackup) {
     const char* Route;
     Engine To;
     const char* Name;
-    bool KeepsPort;
   } roads[] = {
-      {Engine::Sqlite, "getDb", Engine::Sqlite, ".*\\.db", true},
-      {Engine::Sqlite, "getMigration", Engine::Sqlite, "tolvi\\.dump", true},
-      {Engine::Postgres, "getDb", Engine::Postgres, ".*\\.dump", true},
-      {Engine::Postgres, "getMigration", Engine::Sqlite, "tolvi\\.db", true},
-      {Engine::Sqlite, "getDb", Engine::Postgres, ".*\\.db", false},
-      {Engine::Sqlite, "getMigration", Engine::Postgres, "tolvi\\.dump", false},
+      {Engine::Sqlite, "getDb", Engine::Sqlite, ".*\\.db"},
+      {Engine::Sqlite, "getMigration", Engine::Sqlite, "tolvi\\.dump"},
+      {Engine::Postgres, "getDb", Engine::Postgres, ".*\\.dump"},
+      {Engine::Postgres, "getMigration", Engine::Sqlite, "tolvi\\.db"},
+      {Engine::Sqlite, "getDb", Engine::Postgres, ".*\\.db"},
+      {Engine::Sqlite, "getMigration", Engine::Postgres, "tolvi\\.dump"},
   };
   for (const auto& road : roads) {
     if (std::max(road.From, road.To) != GetParam()) continue;
@@ -237,13 +236,13 @@ TEST_P(UpkeepTest, AnotherPanelServesTheClientsOfEveryKindOfBackup) {
 
     RunningPanel& target = StartWithCore(road.To);
     addClients(target, "bob", 3);
-    wingsOf(target).Changes.Tombstones.Add({"ann0"});
+    wingsOf(target).Changes.Tombstones.Add({{.Email = "ann0"}});
     ASSERT_EQ(restore(target, backup.Body), "");
 
     EXPECT_EQ(census(databaseOf(target)), "1 inbounds, 2 clients, 2 attached, 2 counted");
     EXPECT_TRUE(wingsOf(target).Core.Xray.IsXrayRunning());
     EXPECT_THAT(ReadFile(core::GetConfigPath(target.Environment)).value(), HasSubstr("ann1"));
-    EXPECT_EQ(settingsOf(target).GetWebPort().value(), road.KeepsPort ? target.Port : source.Port);
+    EXPECT_EQ(settingsOf(target).GetWebPort().value(), target.Port);
     EXPECT_FALSE(wingsOf(target).Changes.Tombstones.Has("ann0"));
     EXPECT_THAT(leftovers(target), IsEmpty());
     target.Authorization = source.Authorization;
@@ -308,6 +307,30 @@ TEST_P(UpkeepTest, BehindAPoolerABackupNeedsNoOtherProgram) {
   panel.Panel->Stop();
 }
 
+// As with a hosted server, which is newer than what Debian offers.
+TEST_P(UpkeepTest, AnOldOrMissingPgDumpCostsNoBackup) {
+  if (GetParam() == Engine::Sqlite) GTEST_SKIP() << "needs no other program";
+  const RunningPanel& panel = StartPanel(On(Engine::Postgres));
+  addClients(panel, "ann", 2);
+  const test::TemporaryFolder folder;
+  const std::string path = std::getenv("PATH");
+  const std::string mismatch = "#!/bin/sh\necho 'aborting because of server version mismatch' >&2\nexit 1\n";
+  std::vector<test::Answer> backups;
+  for (const bool isOld : {true, false}) {
+    if (isOld) ASSERT_TRUE(WriteFile(folder / "pg_dump", mismatch, 0755));
+    else std::filesystem::remove(folder / "pg_dump");
+    ::setenv("PATH", folder.Path().c_str(), 1);
+    backups.push_back(download(panel, "getDb"));
+    ::setenv("PATH", path.c_str(), 1);
+  }
+  for (const test::Answer& backup : backups) {
+    EXPECT_THAT(backup.Header("Content-Disposition"), testing::EndsWith(".db"));
+    addClients(panel, "bob" + RandomText(5), 3);
+    EXPECT_EQ(restore(panel, backup.Body), "");
+    EXPECT_EQ(census(databaseOf(panel)), "1 inbounds, 2 clients, 2 attached, 2 counted");
+  }
+}
+
 // Imports ---------------------------------------------------------------------------------------------------
 
 TEST_P(UpkeepTest, WhatOldClientsHaveMovedIsChargedToNobody) {
@@ -323,7 +346,8 @@ TEST_P(UpkeepTest, WhatOldClientsHaveMovedIsChargedToNobody) {
   ASSERT_EQ(refusalOf(target.Post("/clients/add", {{"client", eve}, {"inboundIds", inbounds}})), "");
   ASSERT_TRUE(wingsOf(target).Servers.AmneziaWG.HasRunning());
   const changes::TrafficJournal journal(target.Environment.GetDBFolderPath() + "/tuic-traffic-journal");
-  ASSERT_TRUE(journal.Store({.ID = NewUuid(), .Deltas = {{.TrafficID = 1, .Email = "ann0", .Down = 5}}}));
+  ASSERT_TRUE(journal.Store(
+      changes::CountedTraffic{.ID = NewUuid(), .Deltas = {{.TrafficID = 1, .Email = "ann0", .Down = 5}}}));
   EXPECT_EQ(restore(target, backup), "");
   EXPECT_FALSE(wingsOf(target).Servers.AmneziaWG.HasRunning());
   for (changes::ServerTraffic& servers : wingsOf(target).Traffic.OwnServers) servers.Run();

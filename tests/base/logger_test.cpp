@@ -38,6 +38,19 @@ TEST(LoggerTest, KeepsEveryLevelAndAnswersTheNewestFirst) {
     EXPECT_EQ(withoutTime(logger::GetLogs(1, level).at(0)), "ERROR - first: 1") << level;
 }
 
+TEST(LoggerTest, AKnownTroubleIsNotToldByEachWhoMeetsIt) {
+  const auto lastWarning = [] { return withoutTime(logger::GetLogs(1, "warning").at(0)); };
+  {
+    const logger::KnownTrouble known("the server is away");
+    logger::Warning("it begins");
+    logger::Warning("some job: the server is away");
+    EXPECT_EQ(lastWarning(), "WARNING - it begins");
+    EXPECT_EQ(withoutTime(logger::GetLogs(1, "debug").at(0)), "DEBUG - some job: the server is away");
+  }
+  logger::Warning("another job: the server is away");
+  EXPECT_EQ(lastWarning(), "WARNING - another job: the server is away");
+}
+
 TEST(LoggerTest, ForgetsTheOldestLines) {
   for (int i = 0; i < 10'250; ++i) logger::Debug("{}", i);
   const auto logs = logger::GetLogs(20'000, "DEBUG");

@@ -34,7 +34,10 @@ core::InboundConfig Vless(const std::string& tag, const std::vector<std::string>
 
 CoreTest::CoreTest()
     : xray(environment, *loader, relays,
-           {.GetXrayConfig = [this]() -> Result<core::Config> { return Stored(); },
+           {.GetXrayConfig = [this]() -> Result<core::Config> {
+              if (isDatabaseAway) return Fail("the database is away");
+              return Stored();
+            },
             .FindPeople = [this](const std::vector<std::string>& emails) -> Result<core::People> {
               core::People found;
               for (const std::string& email : emails)

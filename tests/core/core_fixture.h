@@ -47,6 +47,7 @@ class CoreTest : public testing::Test {
   core::People people;  // whom the panel knows
   std::atomic<bool> restartOnClientDisable = true;
   std::atomic<int> crashes = 0;
+  std::atomic<bool> isDatabaseAway = false;
 
  private:
   mutable std::mutex mutex_;

@@ -16,8 +16,8 @@ using testing::IsEmpty;
 using testing::Not;
 
 auto leftOut(const std::string& tag, const std::string& reason) {
-  return testing::AllOf(Field(&core::RefusedInbound::Tag, tag),
-                        Field(&core::RefusedInbound::Reason, HasSubstr(reason)));
+  return testing::AllOf(Field(&core::RefusedPart::Tag, tag),
+                        Field(&core::RefusedPart::Reason, HasSubstr(reason)));
 }
 
 class RefusalsTest : public test::CoreTest {

@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 
 #include "base/files.h"
+#include "core/config/users.h"
 #include "core/core_fixture.h"
 #include "core/program/executable.h"
 #include "support/small_server.h"
@@ -172,6 +173,54 @@ TEST_F(XrayServiceTest, ANameIsGivenOnceAsLongAsTheCoreRuns) {
   EXPECT_TRUE(xray.RestartXray(Force::Yes));
   EXPECT_TRUE(xray.Live().RemoveUser("in-1", "ann"));
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann")) << "a new core, a new name";
+}
+
+// Names in the core, whose owners have changed since the configuration was written, are told apart by their
+// rows.
+TEST_F(XrayServiceTest, WithoutItsDatabaseItServesWhomItServedLast) {
+  const core::InboundConfig inbound = test::Vless("in-1", {"ann", "bob", "eve"});
+  const core::InboundConfig gone = test::Vless("in-2", {"eve"});
+  people = {{"ann", 7}, {"bob", 8}, {"eve", 9}};
+  Edit([&](core::Config& config) {
+    config.Template = "{}";
+    config.InboundConfigs.push_back(inbound);
+    config.InboundConfigs.push_back(gone);
+    config.People = std::make_shared<core::People>(people);
+  });
+  Start();
+  people = {{"ann", 11}, {"bob", 8}, {"eve", 9}, {"joe", 12}};
+  const auto join = [&](const char* email) {
+    return xray.Live().AddUser("vless", "in-1", {{"email", email}, {"id", fmt::format("new {}", email)}});
+  };
+  for (const char* email : {"ann", "bob"}) ASSERT_TRUE(xray.Live().RemoveUser("in-1", email));
+  for (const char* email : {"ann", "joe"}) ASSERT_TRUE(join(email));
+  ASSERT_TRUE(xray.Live().DelInbound("in-2"));
+  people["zoe"] = 13;
+  ASSERT_TRUE(xray.Live().AddInbound(test::Vless("in-3", {"eve", "zoe"})));
+
+  isDatabaseAway = true;
+  const auto served = [](const core::Config& config) {
+    std::vector<std::string> users;
+    for (const core::InboundConfig& one : config.InboundConfigs)
+      core::VisitUsers(one, [&](const std::string& name, auto) {
+        users.push_back(fmt::format("{} {} {}", one.Tag, name, config.People->at(name)));
+      });
+    return users;
+  };
+  const auto whom = ElementsAre("in-1 eve 9", "in-1 ann~2 11", "in-1 joe 12", "in-3 eve 9", "in-3 zoe 13");
+  EXPECT_THAT(served(core::LastServed(environment).Read().value()), whom);
+  for (int start = 0; start < 2; ++start) {
+    standin.Kill();
+    while (!xray.DidXrayCrash()) std::this_thread::yield();
+    EXPECT_FALSE(xray.RestartXray(Force::No)) << "what is stored doesn't run";
+    EXPECT_TRUE(xray.IsXrayRunning());
+  }
+  EXPECT_THAT(served(core::LastServed(environment).Read().value()), whom);
+  standin.Flow("user>>>ann~2>>>traffic>>>uplink", 5);
+  ASSERT_TRUE(xray.ReadCounters());
+  const auto owed = xray.Counters().Unbooked().Clients;
+  ASSERT_EQ(owed.size(), 1u);
+  EXPECT_EQ(owed.at(0).TrafficID, 11);
 }
 
 // Whoever is blocked must be so from his first connection on.

@@ -280,7 +280,6 @@ TEST(HttpClient, TellsPlainHttpFromBrokenTls) {
   const auto broken = HttpClient().Send({}, {.Url = at(other, "/", "https"), .AllowPrivate = true});
   ASSERT_FALSE(broken);
   EXPECT_FALSE(broken.error().Is(net::PlainHttpAnswer));
-  EXPECT_TRUE(broken.error().Is(net::NotSent));
 }
 
 TEST(HttpClient, EndsWhenItsTimeOrItsCallerDoes) {
@@ -369,7 +368,6 @@ TEST(HttpClient, RepeatsOnlyHarmlessRequestsOnAClosedConnection) {
     EXPECT_TRUE(client.Send({}, request));
     const auto second = client.Send({}, request);
     EXPECT_EQ(second.has_value(), std::string_view(method) == "GET");
-    EXPECT_TRUE(second || !second.error().Is(net::NotSent));
     EXPECT_EQ(unanswered, 1);
   }
 }

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "model/events.h"
+#include "notify/selection.h"
 #include "notify/settings_fixture.h"
 
 namespace {
@@ -46,6 +47,36 @@ TEST(EventFilterTest, ALoadIsWantedOnceAnEnabledChannelHasAThreshold) {
   EXPECT_EQ(wanted({{"smtpEnabledEvents", "xray.crash, memory.high"}}), "cpu.high");
   EXPECT_EQ(wanted({{"smtpEnable", "true"}, {"tgCpu", "0"}}), "memory.high");
   EXPECT_EQ(wanted({{"smtpMemory", "0"}}), "");
+}
+
+TEST(SelectionTest, ARepeatedEventCountsOnceAMinuteButForLoginsAndOnTelegram) {
+  test::StoredSettings stored;
+  UnixMs now = 1'700'000'000'000;
+  notify::Selection selection(stored.Settings, [&] { return now; });
+  const auto chosen = [&](const Event& event) {
+    std::string channels;
+    for (const auto& [channel, sign] :
+         {std::pair(Channel::Telegram, 't'), {Channel::Discord, 'd'}, {Channel::Mail, 'm'}})
+      if (selection.Choose(channel, event)) channels += sign;
+    return channels;
+  };
+  EXPECT_EQ(chosen({"node.down", "too early"}), "");
+  const std::string types = "login.attempt,node.down,cpu.high";
+  stored.Set({{"smtpEnable", "true"},
+              {"smtpEnabledEvents", types},
+              {"discordBotEnable", "true"},
+              {"discordEnabledEvents", types},
+              {"tgBotEnable", "true"},
+              {"tgEnabledEvents", types}});
+  EXPECT_EQ(chosen({"node.up", "not wanted"}), "");
+  EXPECT_EQ(chosen({"node.down", "a"}), "tdm");
+  EXPECT_EQ(chosen({"node.down", "a"}), "t");
+  EXPECT_EQ(chosen({"node.down", "b"}), "tdm");
+  EXPECT_EQ(chosen({"cpu.high", "", SystemMetricData{.Percent = 10}}), "") << "and takes no minute";
+  EXPECT_EQ(chosen({"cpu.high", "", SystemMetricData{.Percent = 99}}), "tdm");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(chosen({"login.attempt", "192.0.2.1"}), "tdm");
+  now += 60'000;
+  EXPECT_EQ(chosen({"node.down", "a"}), "tdm");
 }
 
 TEST(LoadThresholdTest, OnlyALoadAboveTheThresholdCounts) {

@@ -1,6 +1,4 @@
 // An app that knows nothing but a share link gets through the inbound that the link was written for.
-#include "base/encoding.h"
-#include "base/files.h"
 #include "core/assembly/outbound_config.h"
 #include "model/links/reader.h"
 #include "real_core/real_core_fixture.h"
@@ -41,11 +39,8 @@ class LinksTest : public test::RealCoreTest {
     if (security == "reality") stream = Reality(kind.Network);
     if (security == "tls") {
       stream = Tls(kind.Network);
-      const std::string hash = net::CertificateSha256(ReadFile(BinFolder() + "/cert.pem").value()).value();
-      json::object& tls = stream.at("tlsSettings").as_object();
-      tls["settings"] =
-          json::object{{"pinnedPeerCertSha256", json::array{Base64Encode(HexDecode(hash).value())}}};
-      if (stream.at("network") == "hysteria") tls["alpn"] = json::array{"h3"};
+      if (stream.at("network") == "hysteria")
+        stream.at("tlsSettings").as_object()["alpn"] = json::array{"h3"};
     }
     const json::value more = test::Json(kind.Stream);
     for (const auto& member : more.as_object()) stream[member.key()] = member.value();

@@ -131,6 +131,31 @@ TEST_P(OutboundSubsTest, TheFirstOutboundChangesUnderOpenConnections) {
   EXPECT_EQ(CoreProcess(), process);
 }
 
+TEST_P(OutboundSubsTest, AListMayContainThisServer) {
+  const json::object inbound = AddInbound("shadowsocks");
+  const test::ClientApp ann(AddClient(inbound, "ann")), bob(AddClient(inbound, "bob"));
+  test::HttpServer lists;
+  lists.Serve("/list", LinkOf("ann"));
+  const json::value subscription =
+      Do("/xray/outbound-subs", {{"url", lists.Url("/list")}, {"allowPrivate", true}, {"tagPrefix", "list"}});
+  const json::value outbounds =
+      Do(fmt::format("/xray/outbound-subs/{}/refresh", subscription.at("id").as_int64()));
+  const std::string tag(outbounds.at(0).at("tag").as_string());
+  const auto leftOut = [&] { return Panel().Panel->Wings.Core.Xray.GetHealth().LeftOutOutbounds; };
+
+  Route("bob", tag);
+  Reconcile();
+  EXPECT_TRUE(bob.Download());  // as ann, who leaves directly
+  EXPECT_THAT(leftOut(), testing::IsEmpty());
+
+  Route("ann", "list", true);  // and so does her traffic when it comes back
+  Reconcile();
+  ASSERT_THAT(leftOut(), testing::SizeIs(1));
+  EXPECT_EQ(leftOut().front().Tag, tag);
+  EXPECT_TRUE(ann.Download());  // by the default route, as the balancer has no outbound
+  EXPECT_TRUE(bob.IsLockedOut());
+}
+
 TEST_WITH_REAL_CORE(OutboundSubsTest);
 
 }  // namespace

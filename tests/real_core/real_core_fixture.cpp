@@ -123,6 +123,8 @@ json::object RealCoreTest::AddInbound(const std::string& protocol, json::object 
   settings.emplace("clients", json::array());
   const json::value added = Do("/inbounds/add", {{"enable", true},
                                                  {"listen", "127.0.0.1"},
+                                                 {"shareAddrStrategy", "custom"},
+                                                 {"shareAddr", "localhost"},
                                                  {"port", FreePort()},
                                                  {"protocol", protocol},
                                                  {"settings", settings},

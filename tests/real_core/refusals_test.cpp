@@ -136,6 +136,34 @@ TEST_P(RefusalsTest, AUnixSocketHasOneInboundAndOutlivesAKilledCore) {
   EXPECT_TRUE(core::IsSocketInUse(BinFolder() + "/in.sock"));
 }
 
+TEST_P(RefusalsTest, AnInboundPosesAsTheServersOwnSiteButNeverAsItself) {
+  const json::object site = AddInbound("trojan", Tls());
+  json::object stream = Reality();
+  stream.at("realitySettings").at("target") = fmt::format("127.0.0.1:{}", site.at("port").as_int64());
+  const json::object inbound = AddInbound("vless", stream);
+  const test::ClientApp ann(AddClient(inbound, "ann"));
+  const test::ClientApp bob(AddClient(AddInbound("vless"), "bob"));
+  EXPECT_TRUE(ann.Download());
+
+  const std::string own = fmt::format("127.0.0.1:{}", inbound.at("port").as_int64());
+  const json::object answer =
+      Panel().Post(fmt::format("/inbounds/update/{}", inbound.at("id").as_int64()),
+                   with(inbound, "/streamSettings/realitySettings/target", own.c_str()));
+  EXPECT_EQ(answer.at("success"), false);
+  EXPECT_THAT(std::string(FindText(answer, "msg")), HasSubstr("leads back to it"));
+  EXPECT_TRUE(ann.Download());
+
+  // The name of a site that was another's leads here now.
+  ASSERT_TRUE(Panel().Panel->Wings.Storage.Database.Execute(
+      "UPDATE inbounds SET stream_settings = replace(stream_settings, ?, ?)",
+      fmt::format("127.0.0.1:{}", site.at("port").as_int64()), own));
+  Reconcile();
+  ASSERT_EQ(Health().LeftOut.size(), 1u);
+  EXPECT_EQ(Health().LeftOut.front().Tag, FindText(inbound, "tag"));
+  EXPECT_TRUE(ann.IsLockedOut());
+  EXPECT_TRUE(bob.Download());
+}
+
 TEST_WITH_REAL_CORE(RefusalsTest);
 
 }  // namespace

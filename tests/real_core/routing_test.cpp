@@ -1,6 +1,12 @@
-// What a large set of rules lets through while it is replaced.
+// Where rules and the default route lead, also while they are replaced.
+#include <netinet/in.h>
+#include <sys/socket.h>
+
 #include "base/json_members.h"
+#include "model/panel/xray_template.h"
+#include "net/http_client.h"
 #include "real_core/real_core_fixture.h"
+#include "support/http_server.h"
 #include "support/json.h"
 
 namespace {
@@ -62,6 +68,57 @@ TEST_P(RoutingTest, WhoeverIsBlockedNeverGetsThroughWhileRulesChange) {
   expectNoWayThrough("a test of an outbound");
   EXPECT_TRUE(bob.Download());
   EXPECT_EQ(CoreProcess(), core);
+}
+
+TEST_P(RoutingTest, OnlyARuleLeadsToTheMachinesOwnServices) {
+  const json::object inbound = AddInbound("mixed", {}, {{"auth", "noauth"}});
+  test::HttpServer neighbour;
+  neighbour.Serve("/", "secret");
+  const auto reach = [&] {
+    const net::HttpClient http;
+    const auto answer =
+        http.Send({}, {.Url = neighbour.Url("/"),
+                       .Proxy = fmt::format("socks5://127.0.0.1:{}", inbound.at("port").as_int64()),
+                       .AllowPrivate = true,
+                       .Time = std::chrono::seconds(3)});
+    return answer && answer->Body == "secret";
+  };
+  const auto save = [&](const json::array& rules) {
+    json::value config = test::Json(Panel().Panel->Wings.Core.Template.GetXraySetting().value());
+    config.at("outbounds") = json::array{json::object{{"tag", "own"}, {"protocol", "freedom"}}};
+    json::array all{config.at_pointer("/routing/rules/0")};
+    all.insert(all.end(), rules.begin(), rules.end());
+    config.at("routing").at("rules") = all;
+    Do("/xray/update", {{"xraySetting", CompactJson(config)}});
+    Reconcile();
+  };
+  save({});
+  EXPECT_FALSE(reach());
+  save({json::object{{"ip", json::array{"127.0.0.1"}}, {"outboundTag", "own"}}});
+  EXPECT_TRUE(reach());
+}
+
+TEST_P(RoutingTest, TheCoreAsksADnsServerOnItsOwnMachine) {
+  const Descriptor server(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  auto* where = reinterpret_cast<sockaddr*>(&address);
+  ASSERT_EQ(::bind(server.Get(), where, size) + ::getsockname(server.Get(), where, &size), 0);
+
+  json::value config = GetDefaultXrayConfig().value();
+  config.at_pointer("/outbounds/0/settings").as_object()["domainStrategy"] = "UseIP";
+  const json::object resolver{{"address", "127.0.0.1"}, {"port", ntohs(address.sin_port)}};
+  config.as_object()["dns"] = {{"servers", json::array{resolver}}};
+  Do("/xray/update", {{"xraySetting", CompactJson(config)}});
+  Reconcile();
+  Panel().Panel->Wings.Core.Bridges.With("direct", [](const std::string& proxy) {
+    const net::HttpClient http;
+    std::ignore =
+        http.Send({}, {.Url = "http://site.test/", .Proxy = proxy, .Time = std::chrono::seconds(3)});
+  });
+  char question[512];
+  const auto length = ::recv(server.Get(), question, sizeof question, MSG_DONTWAIT);
+  EXPECT_THAT(std::string(question, std::max<ssize_t>(length, 0)), testing::HasSubstr("site"));
 }
 
 TEST_WITH_REAL_CORE(RoutingTest);

@@ -8,15 +8,6 @@ namespace {
 
 class SubscriptionsTest : public test::RealCoreTest {
  protected:
-  // Tells clients which certificate to expect, as an operator does for a self-signed one.
-  json::object pinned(const std::string& network) {
-    json::object stream = Tls(network);
-    const std::string hash = net::CertificateSha256(ReadFile(BinFolder() + "/cert.pem").value()).value();
-    stream.at("tlsSettings").as_object()["settings"] =
-        json::object{{"pinnedPeerCertSha256", json::array{hash}}};
-    return stream;
-  }
-
   json::array fetch(const std::string& subId) {
     const test::Answer answer = test::Ask(Panel().SubPort, "GET /json/" + subId);
     EXPECT_EQ(answer.Status, 200);
@@ -40,12 +31,14 @@ class SubscriptionsTest : public test::RealCoreTest {
 TEST_P(SubscriptionsTest, EachProtocolCarriesBytes) {
   const json::object vision{{"flow", "xtls-rprx-vision"}};
   const auto withAlpn = [&](const char* network, json::array alpn) {
-    json::object stream = pinned(network);
+    json::object stream = Tls(network);
     stream.at("tlsSettings").as_object()["alpn"] = std::move(alpn);
     return stream;
   };
   const auto likeAndroid = [](json::object stream, const char* security) {
-    stream.at(security).at("settings").as_object()["fingerprint"] = "android";
+    json::value& settings = stream.at(security).as_object()["settings"];
+    if (!settings.is_object()) settings = json::object();
+    settings.as_object()["fingerprint"] = "android";
     return stream;
   };
   const json::object salamander{{"type", "salamander"}, {"settings", {{"password", "secret"}}}};
@@ -57,19 +50,19 @@ TEST_P(SubscriptionsTest, EachProtocolCarriesBytes) {
   } kinds[] = {
       {"vless", {{"network", "ws"}}},
       {"vless", {{"network", "kcp"}}},
-      {"vless", pinned("tcp"), {}, vision},
-      {"vless", likeAndroid(pinned("tcp"), "tlsSettings"), {}, vision},
+      {"vless", Tls("tcp"), {}, vision},
+      {"vless", likeAndroid(Tls("tcp"), "tlsSettings"), {}, vision},
       {"vless", Reality(), {}, vision},
       {"vless", likeAndroid(Reality(), "realitySettings")},
       {"vless", Reality("xhttp")},
       {"vless", withAlpn("xhttp", {"h3"})},
       {"vless", withAlpn("ws", {"h3"})},
       {"vless", withAlpn("httpupgrade", {"h3", "h2"})},
-      {"vmess", pinned("httpupgrade")},
-      {"trojan", pinned("grpc")},
+      {"vmess", Tls("httpupgrade")},
+      {"trojan", Tls("grpc")},
       {"shadowsocks"},
       {"shadowsocks", {}, {{"method", "chacha20-ietf-poly1305"}}},
-      {"hysteria", pinned("hysteria")},
+      {"hysteria", Tls("hysteria")},
       {"wireguard"},
       {"wireguard", {{"finalmask", {{"udp", json::array{salamander}}}}}},
   };
@@ -87,8 +80,26 @@ TEST_P(SubscriptionsTest, EachProtocolCarriesBytes) {
   }
 }
 
+TEST_P(SubscriptionsTest, ARenewedCertificateThatSignsItselfIsKnownAtTheNextUpdate) {
+  serveJson();
+  const json::object inbounds[] = {AddInbound("vless", Tls("ws")), AddInbound("trojan", Tls()),
+                                   AddInbound("hysteria")};
+  for (int i = 0; const json::object& inbound : inbounds)
+    AddClient(inbound, fmt::format("client{}", i), {{"subId", fmt::format("client{}", i++)}});
+  const auto connects = [&](int i) {
+    const json::object configuration = fetch(fmt::format("client{}", i)).at(0).as_object();
+    return test::ClientApp(configuration).Download();
+  };
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(connects(i)) << i;
+  const net::KeyPair renewed = net::SelfSigned({"renewed.test"}).value();
+  ASSERT_TRUE(WriteFile(BinFolder() + "/key.pem", renewed.KeyPem));
+  ASSERT_TRUE(WriteFile(BinFolder() + "/cert.pem", renewed.CertificatePem));
+  Panel().Panel->Wings.Changes.Inbounds.FollowCertificates();
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(connects(i)) << i << " after the renewal";
+}
+
 TEST_P(SubscriptionsTest, HysteriaThatHopsBetweenPortsCarriesBytes) {
-  json::object inbound = AddInbound("hysteria", pinned("hysteria"));
+  json::object inbound = AddInbound("hysteria", Tls("hysteria"));
   const std::string ports = std::to_string(inbound.at("port").as_int64());
   inbound.at("streamSettings").as_object()["finalmask"] = {
       {"quicParams", {{"udpHop", {{"ports", ports}, {"interval", 5}}}}}};
@@ -120,7 +131,7 @@ TEST_P(SubscriptionsTest, WhatAHostOverridesCarriesBytes) {
 }
 
 TEST_P(SubscriptionsTest, AFallbackIsReachedThroughItsMaster) {
-  const json::object master = AddInbound("vless", pinned("tcp"));
+  const json::object master = AddInbound("vless", Tls("tcp"));
   const json::object child = AddInbound("vless", {{"network", "ws"}, {"wsSettings", {{"path", "/ws"}}}});
   Do(fmt::format("/inbounds/{}/fallbacks", master.at("id").as_int64()),
      {{"fallbacks", json::array({json::object{{"childId", child.at("id")}, {"path", "/ws"}}})}});

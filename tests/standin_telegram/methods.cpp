@@ -221,7 +221,7 @@ Telegram::Answer Telegram::copy(const Call& call, const std::vector<std::int64_t
     TelegramPost copied = *found;
     copied.Id = ++lastId_;
     copied.IsFromBot = true;
-    copied.Keyboard = {};
+    copied.Keyboard = ASK(ReadTelegramKeyboard(call["reply_markup"]));
     copied.SentAt = std::chrono::duration_cast<std::chrono::seconds>(now());
     copies.push_back(json::object{{"message_id", copied.Id}});
     target.posts.push_back(std::move(copied));

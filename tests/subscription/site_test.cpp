@@ -54,7 +54,8 @@ class SiteTest : public test::SubscriptionTest {
     wiring::Subscriptions& wing = Wings().Subscriptions;
     site_ = Site::Open({wing.Database, Settings(), wing.Collector, wing.Routing, wing.JsonRouting,
                         Wings().Changes.Devices, wing.Fetches, files_,
-                        [](const std::vector<std::string>& emails) { return emails.at(0) == "ann"; }},
+                        [](const std::vector<std::string>& emails) { return emails.at(0) == "ann"; },
+                        Wings().Changes.Certificates, [] { return 0; }},
                        Settings().GetAllSetting().value())
                 .value();
   }
@@ -312,8 +313,7 @@ TEST_P(SiteTest, NothingBreaksOutOfAPageAndABrokenThemeFallsBack) {
   const auto page = [&] { return get("/sub/sub?html=1").Body; };
   EXPECT_THAT(
       page(),
-      StartsWith(
-          R"(<head><script src="/sub/assets/app.js"></script><script>window.TOLVI_BASE_PATH="/sub/";)"));
+      StartsWith(R"(<head><script src="./assets/app.js"></script><script>window.TOLVI_BASE_PATH="./";)"));
   EXPECT_THAT(page(), HasSubstr(R"("subTitle":"\u003c/script\u003e\u003cb\u003e\"'")"));
 
   const test::TemporaryFolder folder;

@@ -25,6 +25,7 @@ class Bot {
   void Work();
 
  private:
+  notify::Outbox outbox_{SystemClock};
   notify::telegram::BotMemory memory_;
   const wiring::Notify notify_;
   const notify::telegram::Toolbox toolbox_;

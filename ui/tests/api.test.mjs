@@ -24,4 +24,11 @@ test('an operation is found, filled in, tried, and copied for a shell', async ()
     line,
     /^curl -H "Authorization: Bearer \$TOKEN" 'http.*\/panel\/api\/clients\/groups\/my%20family\/emails'$/,
   )
+
+  await page.getByLabel('Search the API').fill('clients update')
+  const update = page.locator('details').filter({ hasText: '/clients/update/{email}' })
+  await update.locator('summary').click()
+  assert.match(await update.getByLabel('Body').inputValue(), /"expiryTime": \d{13},/)
+  await update.getByText('What the values mean').click()
+  await update.getByText('the quota in bytes; 0: unlimited').waitFor()
 })

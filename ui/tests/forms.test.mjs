@@ -138,6 +138,50 @@ onInbounds('a new inbound begins with what works, and tells when it is open to a
   assert.deepEqual((await on.panel.get('inbounds/get/3')).settings, { auth: 'password', accounts, udp: true })
 })
 
+const addOlder = async (panel) => {
+  const wsSettings = { path: '/old ', host: '' }
+  const streamSettings = JSON.stringify({ network: 'ws', security: 'none', wsSettings })
+  const inbound = { remark: 'older', protocol: 'vmess', enable: true, port: 8080, settings: '{}', streamSettings }
+  await panel.post('inbounds/import', { data: JSON.stringify(inbound) })
+}
+
+onInbounds('what is pasted is taken as it was meant, and what was stored stays', addOlder, async (on) => {
+  const streamOf = async (id) => (await on.panel.get(`inbounds/get/${id}`)).streamSettings
+  await on.press('Add inbound')
+  await on.field('Name').fill('Home ')
+  await on.unfold('REALITY')
+  await on.field('Disguise as site').fill('\u2066example.com:443\u2069 ')
+  await on.field('Private key').fill(`${Buffer.alloc(32, 64).toString('base64url')}\n`)
+  await on.finish()
+  const { realitySettings } = await streamOf(2)
+  assert.deepEqual([realitySettings.target, realitySettings.serverNames], ['example.com:443', ['example.com']])
+
+  await on.choose('older', 'Edit')
+  await retype(on.field('Port'), '8081')
+  await on.finish()
+  assert.equal((await streamOf(1)).wsSettings.path, '/old ')
+  await on.choose('older', 'Edit')
+  await on.unfold('Transport settings')
+  await retype(on.field('Path'), ' /new ')
+  await retype(on.field('Host'), 'a.example ')
+  await on.finish()
+  const { path, host } = (await streamOf(1)).wsSettings
+  assert.deepEqual([path, host], ['/new', 'a.example'])
+})
+
+onClients('blanks stay in a password, and a name with one is offered with a hyphen', addMain, async (on) => {
+  await addInbound(on.panel, 'second', 'trojan')
+  await on.press('Add client')
+  await on.field('Name').fill('Anna Smith ')
+  await on.dialog.getByLabel('second').check()
+  await on.unfold('Access data')
+  await on.field('Password').fill(' two words ')
+  await assert.rejects(on.finish(), /not allowed/)
+  await on.press('Use “Anna-Smith”')
+  await on.finishAdding()
+  assert.equal((await clientOf(on.panel, 'Anna-Smith')).password, ' two words ')
+})
+
 onInbounds('Escape closes a menu and gives the focus back to its button', addMain, async (on) => {
   const button = on.row('main').getByRole('button', { name: 'Actions' })
   await button.press('Enter')
@@ -262,6 +306,23 @@ onRouting('the entries of a rule are taken apart, and each is checked', addJoine
   const { domain, ip } = (await templateOf(on.panel)).routing.rules.at(-1)
   assert.deepEqual(domain, ['example.com', 'ads.example.org', 'full:a.example', 'regexp:^a{1,3} b$'])
   assert.deepEqual(ip, ['10.0.0.0/8', '2001:db8::1', '!geoip:private'])
+})
+
+test('a search takes letters as people do, and a shortcut works on every keyboard', async () => {
+  const { contains } = await load('src/lib/search.ts')
+  for (const [text, sought] of ['José jose', 'jose JOSÉ', 'علی علي', 'Łódź lodz', '۱۲ 12'].map((pair) =>
+    pair.split(' '),
+  ))
+    assert.ok(contains(text, sought), `${text} ${sought}`)
+  assert.ok(!contains('jose', 'josef'))
+
+  const { isShortcut } = await load('src/lib/shortcut.ts')
+  const pressed = (key, code, more = { ctrlKey: true }) => isShortcut({ key, code, ...more }, 'k')
+  for (const [key, code] of ['k KeyK', 'K KeyK', 'л KeyK', 'ن KeyK', 'k KeyV'].map((pair) => pair.split(' ')))
+    assert.ok(pressed(key, code), key)
+  for (const [key, code] of ['t KeyK', 'л KeyG', 'ArrowUp ArrowUp'].map((pair) => pair.split(' ')))
+    assert.ok(!pressed(key, code), key)
+  assert.ok(!pressed('k', 'KeyK', {}))
 })
 
 test('an amount is read as it is meant, or not at all', async () => {

@@ -109,6 +109,19 @@ test('a page that is opened while the panel is away comes when that is back, and
   assert.equal(await page.getByLabel('Rows per page').inputValue(), '77')
 })
 
+test('a page that a broken line has kept back comes with the line, also where the live connection outlasted it', async () => {
+  const panel = await startPanel({ withCore: false })
+  const page = await visit('panel/routing', { panel })
+  await page.getByRole('button', { name: 'Add rule' }).waitFor()
+  await open(page, 'Inbounds')
+  await page.getByText('No inbounds yet').waitFor()
+  await page.route('**/panel/api/**', (route) => route.abort())
+  await open(page, 'Routing')
+  await page.getByText('This page could not be loaded').waitFor()
+  await page.unroute('**/panel/api/**')
+  await page.getByText('This page could not be loaded').waitFor({ state: 'detached' })
+})
+
 test('where connections die without a word, others take their place', async () => {
   const panel = await startPanel({ withCore: false })
   const open = new Set()

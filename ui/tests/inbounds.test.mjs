@@ -304,6 +304,18 @@ onPage('an empty list offers its first row; only a search finds nothing', nothin
   assert.equal(await on.page.getByText('No inbounds yet').count(), 0)
 })
 
+onPage('the first inbound leads to its first client', nothing, async (on) => {
+  await on.press('Add inbound')
+  await on.field('Name').fill('main')
+  await on.finish()
+  await on.press('Add the first client')
+  assert.ok(await on.dialog.getByLabel('main').isChecked())
+  await on.finishAdding()
+  await on.page.getByRole('link', { name: 'Inbounds' }).click()
+  await on.row('main').getByRole('link', { name: '1', exact: true }).waitFor()
+  assert.equal(await on.page.getByText('Add the first client').count(), 0)
+})
+
 onPage("every setting of the panel's own servers is in their forms, and a faulty one is told", nothing, async (on) => {
   const settingsOf = async (id) => (await on.panel.get(`inbounds/get/${id}`)).settings
   async function start(protocol, ...sections) {

@@ -14,6 +14,8 @@ test('an operator adds a node in spite of mistakes, and manages it like this ser
 
   await page.getByText('A node is another server with this panel.').waitFor()
   await press('Add node')
+  await field('Address of its panel').fill('http://203.0.113.7:2053/')
+  await dialog.getByText('others on the way can read the token').waitFor()
   await field('Address of its panel').fill('far away')
   await field('API token of its panel').fill('mistyped')
   await field('Name').fill('Frankfurt')

@@ -108,7 +108,7 @@ test('subscriptions that nobody can fetch are told on each page, and beside thei
   const panel = await startPanel()
   await addClients(panel, [await addInbound(panel, 'main')], ['anna'])
   const page = await visit('panel/', { panel })
-  await page.getByText('Healthy').waitFor()
+  await page.getByText('Everything works').waitFor()
 
   const { subPort } = await panel.post('setting/all')
   await panel.kill()

@@ -1,24 +1,30 @@
+// Each record is described once, among the document's components, under the name of its type. So generated
+// clients have one ClientTraffic, and not another type for each operation that returns it.
 #include "api/frame/openapi.h"
 
 #include "base/environment.h"
 #include "base/text.h"
-#include "model/clients/client.h"
 #include "model/traffic/ips.h"
+#include "net/served_certificates.h"
 
 namespace api {
 namespace {
 
-json::object schemaOf(const RecordKind& kind);
-
 json::object typed(std::string_view type) { return {{"type", type}}; }
 json::object listOf(json::object items) { return {{"type", "array"}, {"items", std::move(items)}}; }
+json::object mapOf(json::object values) {
+  return {{"type", "object"}, {"additionalProperties", std::move(values)}};
+}
 
-json::object schemaOf(const std::int64_t&) { return typed("integer"); }
+// Without the format, generators take 32 bits, which are too few for bytes and for milliseconds.
+json::object integer() { return {{"type", "integer"}, {"format", "int64"}}; }
+
+json::object schemaOf(const std::int64_t&) { return integer(); }
 json::object schemaOf(const std::string&) { return typed("string"); }
 json::object schemaOf(const bool&) { return typed("boolean"); }
 json::object schemaOf(const double&) { return typed("number"); }
 json::object schemaOf(const RawJson&) { return {}; }  // any value
-json::object schemaOf(const std::map<std::int64_t, double>&) { return typed("object"); }
+json::object schemaOf(const std::map<std::int64_t, double>&) { return mapOf(typed("number")); }
 template <class T>
 json::object schemaOf(const std::vector<T>&) {
   return listOf(schemaOf(T()));
@@ -28,26 +34,31 @@ json::object schemaOf(const std::optional<T>&) {
   return schemaOf(T());
 }
 
-// The types of fields that are kept as JSON text, or parsed by hand, can't be derived from their members.
-json::object schemaByName(std::string_view name) {
-  if (name == "client") {
-    json::object schema = schemaOf(KindOf<Client>());
-    schema["properties"].as_object()["limitHwid"] = typed("integer");
-    return schema;
-  }
-  if (name == "reverse") return {{"type", "object"}, {"properties", json::object{{"tag", typed("string")}}}};
-  if (name == "allowedIPsByInbound")
-    return {{"type", "object"}, {"additionalProperties", listOf(typed("string"))}};
-  if (name == "keepAlive") return {{"oneOf", json::array{typed("integer"), typed("string")}}};
-  if (name == "settings" || name == "streamSettings" || name == "sniffing") return typed("object");
-  if (name == "forwardedPorts") return typed("string");
-  if (name == "ips") return listOf(schemaOf(KindOf<ClientIpEntry>()));
-  return {};
+// The schema of an answer that is known by its example. An object counts as a map: the example may lack keys,
+// or have those of a single panel.
+json::object schemaOf(const json::value& example) {
+  if (example.is_string()) return typed("string");
+  if (example.is_bool()) return typed("boolean");
+  if (example.is_int64()) return integer();
+  std::vector<json::object> parts;
+  if (const json::array* list = example.if_array())
+    for (const json::value& element : *list) parts.push_back(schemaOf(element));
+  else if (const json::object* object = example.if_object())
+    for (const auto& [key, value] : *object) parts.push_back(schemaOf(value));
+  const bool isUniform = !parts.empty() && std::ranges::count(parts, parts.front()) == std::ssize(parts);
+  json::object part = isUniform ? parts.front() : json::object();
+  if (example.is_array()) return listOf(std::move(part));
+  return mapOf(part == typed("string") ? json::object() : std::move(part));
 }
 
-// A schema without a type allows null anyway.
-void allowNull(json::object& schema) {
-  if (schema.contains("type")) schema["nullable"] = true;
+// The types of fields that are kept as JSON text, or parsed by hand, can't be derived from their members. One
+// that is a number or a text stays without a type, as generators disagree about "oneOf".
+json::object schemaByName(std::string_view name) {
+  if (name == "reverse") return {{"type", "object"}, {"properties", json::object{{"tag", typed("string")}}}};
+  if (name == "allowedIPsByInbound") return mapOf(listOf(typed("string")));
+  if (name == "settings" || name == "streamSettings" || name == "sniffing") return mapOf({});
+  if (name == "forwardedPorts") return typed("string");
+  return {};
 }
 
 // Whether the field is null when it is empty. Others are then left out, or have another form of empty.
@@ -57,65 +68,148 @@ bool canBeNull(const Field& field, const void* blank) {
   return text.ends_with(":null}");
 }
 
-json::object schemaOf(const Field& field, const void* record) {
-  json::object schema =
-      field.Of ? std::visit([](const auto* member) { return schemaOf(*member); }, field.Of(record))
-               : schemaOf(field.Inner);
-  if (schema.empty()) schema = schemaByName(field.Json);
-  if (canBeNull(field, record)) allowNull(schema);
+// What stands beside a reference would be ignored.
+json::object& asOwn(json::object& schema) {
+  if (schema.contains("$ref")) schema = {{"allOf", json::array{std::move(schema)}}};
+  return schema;
+}
+
+// A schema without a type allows null anyway.
+void allowNull(json::object& schema) {
+  if (!schema.empty()) asOwn(schema)["nullable"] = true;
+}
+
+void addRules(const Field& field, json::object& schema) {
   const bool isNumber = FindText(schema, "type") == "integer";
-  for (const std::string& rule : Split(field.Rule ? field.Rule : "", ',')) {
+  const std::vector<std::string> rules = Split(field.Rule ? field.Rule : "", ',');
+  for (const std::string& rule : rules) {
     const std::string parameter = rule.substr(rule.find('=') + 1);
-    if (rule.starts_with("oneof=")) schema["enum"] = json::value_from(Split(parameter, ' '));
+    if (rule.starts_with("oneof=")) {
+      std::vector<std::string> choices = Split(parameter, ' ');
+      if (std::ranges::count(rules, "omitempty")) choices.emplace_back();
+      schema["enum"] = json::value_from(choices);
+    }
     if (isNumber && rule.starts_with("min=")) schema["minimum"] = ParseInteger(parameter).value_or(0);
     if (isNumber && rule.starts_with("max=")) schema["maximum"] = ParseInteger(parameter).value_or(0);
   }
-  return schema;
 }
 
-json::object schemaOf(const RecordKind& kind) {
+// Describes records, each once, and refers to them.
+class Schemas {
+ public:
+  // Begins with all that requests send: they may leave members out, and only others are required.
+  explicit Schemas(const std::vector<std::span<const Route>>& tables) {
+    for (const auto& table : tables)
+      for (const Route& route : table) Of(route.Body);
+    isForAnswers_ = true;
+  }
+
+  json::object Of(const RecordKind& kind);
+  json::object Of(const JsonShape& shape);
+
+  // The records that were described, by name.
+  json::object Take() && { return std::move(records_); }
+
+ private:
+  json::object describe(const RecordKind& kind);
+  json::object of(const Field& field, const void* blank);
+
+  json::object records_;
+  bool isForAnswers_ = false;
+};
+
+json::object Schemas::Of(const RecordKind& kind) {
   if (!kind.Fields) return {};
-  json::object properties;
-  for (const Field& field : kind.Fields())
-    if (field.Json) properties[field.Json] = schemaOf(field, kind.Blank());
-  json::object schema{{"type", "object"}, {"properties", std::move(properties)}};
+  if (!records_.contains(kind.Name)) {
+    records_[kind.Name] = nullptr;  // the place, should it contain others of its kind
+    json::object schema = describe(kind);
+    records_[kind.Name] = std::move(schema);
+  }
+  json::object schema{{"$ref", fmt::format("#/components/schemas/{}", kind.Name)}};
   return kind.IsList ? listOf(std::move(schema)) : schema;
 }
 
-json::object schemaOf(const JsonShape& shape) {
-  json::object schema = schemaOf(shape.Record);
-  if (shape.Example)
-    if (auto example = ParseJson(shape.Example)) schema["example"] = *std::move(example);
+json::object Schemas::describe(const RecordKind& kind) {
+  json::object properties;
+  json::array required;
+  for (const Field& field : kind.Fields()) {
+    if (!field.Json) continue;
+    properties[field.Json] = of(field, kind.Blank());
+    if (isForAnswers_ && !field.OmitsEmpty) required.emplace_back(field.Json);
+  }
+  json::object schema{{"type", "object"}, {"properties", std::move(properties)}};
+  if (!required.empty()) schema["required"] = std::move(required);
   return schema;
 }
 
-json::object content(std::string_view type, json::object schema) {
-  return {{"content", json::object{{type, json::object{{"schema", std::move(schema)}}}}}};
+json::object Schemas::Of(const JsonShape& shape) {
+  if (shape.Record.Fields || !shape.Example) return Of(shape.Record);
+  const auto example = ParseJson(shape.Example);
+  return example ? schemaOf(*example) : json::object();
 }
 
-json::object bodyOf(const Route& route) {
-  json::object schema = schemaOf(route.Body);
-  if (!route.File) return content("application/json", std::move(schema));
-  if (!schema.contains("properties")) schema = {{"type", "object"}, {"properties", json::object()}};
-  schema["properties"].as_object()[route.File] = json::object{{"type", "string"}, {"format", "binary"}};
-  return content("multipart/form-data", std::move(schema));
+json::object Schemas::of(const Field& field, const void* blank) {
+  json::object schema =
+      field.Of ? std::visit([](const auto* member) { return schemaOf(*member); }, field.Of(blank))
+               : Of(field.Inner);
+  if (schema.empty() && std::string_view(field.Json) == "certificates")
+    schema = listOf(Of(KindOf<net::ServedCertificate>()));
+  if (schema.empty()) schema = schemaByName(field.Json);
+  if (canBeNull(field, blank)) allowNull(schema);
+  addRules(field, schema);
+  if (field.Meaning) asOwn(schema)["description"] = field.Meaning;
+  return schema;
+}
+
+json::object content(std::string_view type, json::object schema, const char* example = nullptr) {
+  json::object content{{"schema", std::move(schema)}};
+  if (example)
+    if (auto value = ParseJson(example)) content["example"] = *std::move(value);
+  return {{"content", json::object{{type, std::move(content)}}}};
+}
+
+json::object bodyOf(const Route& route, Schemas& schemas) {
+  if (!route.File) return content("application/json", schemas.Of(route.Body), route.Body.Example);
+  const json::object file{{"type", "string"}, {"format", "binary"}};
+  return content("multipart/form-data",
+                 {{"type", "object"}, {"properties", json::object{{route.File, file}}}});
+}
+
+// "postClientsByEmailAttach" for "POST /clients/:email/attach"
+std::string idOf(const Route& route) {
+  std::string id = LowerAscii(route.Method);
+  bool beginsWord = true;
+  for (const char c : std::string_view(route.Pattern)) {
+    if (c == ':') id += "By";
+    const bool isInWord = std::isalnum(static_cast<unsigned char>(c));
+    if (isInWord) id += beginsWord ? static_cast<char>(std::toupper(c)) : c;
+    beginsWord = !isInWord;
+  }
+  return id;
 }
 
 // Files are described as if they had an envelope, because their failures do.
-json::object answerOf(const Route& route) {
-  json::object result = schemaOf(route.Reply);
+json::object answerOf(const Route& route, Schemas& schemas) {
+  json::object result = schemas.Of(route.Reply);
   if (!route.HasEnvelope) {
-    json::object answer = content("application/json", std::move(result));
+    json::object answer = content("application/json", std::move(result), route.Reply.Example);
     answer["description"] = "The result, without the usual envelope";
     return answer;
   }
+  const bool hasResult = !result.empty();
   allowNull(result);  // as after a failure
+  if (route.Reply.Example)
+    if (auto example = ParseJson(route.Reply.Example)) asOwn(result)["example"] = *std::move(example);
   json::object properties{{"success", typed("boolean")},
                           {"msg", typed("string")},
                           {"obj", std::move(result)},
                           {"nodePending", typed("boolean")}};
-  json::object answer =
-      content("application/json", {{"type", "object"}, {"properties", std::move(properties)}});
+  std::string name = hasResult ? idOf(route) + "Answer" : "Answer";
+  name[0] = static_cast<char>(std::toupper(name[0]));
+  json::object answer = content("application/json", {{"title", name},
+                                                     {"type", "object"},
+                                                     {"properties", std::move(properties)},
+                                                     {"required", json::array{"success", "msg"}}});
   answer["description"] =
       "The result; \"success\" is false after a failure, and \"msg\" tells why. \"nodePending\" is true if a "
       "node that is away has yet to get the change.";
@@ -138,19 +232,6 @@ std::string groupOf(const Route& route) {
   return group;
 }
 
-// "postClientsByEmailAttach" for "POST /clients/:email/attach"
-std::string idOf(const Route& route) {
-  std::string id = LowerAscii(route.Method);
-  bool beginsWord = true;
-  for (const char c : std::string_view(route.Pattern)) {
-    if (c == ':') id += "By";
-    const bool isInWord = std::isalnum(static_cast<unsigned char>(c));
-    if (isInWord) id += beginsWord ? static_cast<char>(std::toupper(c)) : c;
-    beginsWord = !isInWord;
-  }
-  return id;
-}
-
 // The refusals that every operation may answer with, by status.
 json::object describeRefusals() {
   const json::object told{
@@ -168,15 +249,15 @@ json::object describeRefusals() {
           {"503", refusal("The panel's database doesn't answer at the moment")}};
 }
 
-json::object answersOf(const Route& route) {
-  json::object answers{{"200", answerOf(route)}};
+json::object answersOf(const Route& route, Schemas& schemas) {
+  json::object answers{{"200", answerOf(route, schemas)}};
   for (const auto& [status, refusal] : describeRefusals())
     answers[status] =
         json::object{{"$ref", fmt::format("#/components/responses/{}", std::string_view(status))}};
   return answers;
 }
 
-json::object describeRoute(const Route& route) {
+json::object describeRoute(const Route& route, Schemas& schemas) {
   json::array parameters;
   const auto add = [&](std::string_view name, std::string_view place) {
     parameters.push_back(
@@ -192,8 +273,9 @@ json::object describeRoute(const Route& route) {
                          {"summary", route.Summary},
                          {"description", tokensFor(route)},
                          {"parameters", std::move(parameters)},
-                         {"responses", answersOf(route)}};
-  if (route.File || route.Body.Record.Fields || route.Body.Example) operation["requestBody"] = bodyOf(route);
+                         {"responses", answersOf(route, schemas)}};
+  if (route.File || route.Body.Record.Fields || route.Body.Example)
+    operation["requestBody"] = bodyOf(route, schemas);
   return operation;
 }
 
@@ -209,11 +291,12 @@ std::string pathOf(const Route& route) {
 
 json::object DescribeApi(const std::vector<std::span<const Route>>& tables, std::string_view basePath) {
   json::object paths;
+  Schemas schemas(tables);
   for (const auto& table : tables)
     for (const Route& route : table) {
       json::value& methods = paths[pathOf(route)];
       if (methods.is_null()) methods = json::object();
-      methods.as_object()[LowerAscii(route.Method)] = describeRoute(route);
+      methods.as_object()[LowerAscii(route.Method)] = describeRoute(route, schemas);
     }
   json::object document{{"openapi", "3.0.3"},
                         {"info", json::object{{"title", "Panel API"}, {"version", GetPanelVersion()}}}};
@@ -222,7 +305,8 @@ json::object DescribeApi(const std::vector<std::span<const Route>>& tables, std:
         json::object{{"description", "Current panel"}, {"url", basePath.substr(0, basePath.size() - 1)}}};
   const json::object bearer{{"type", "http"}, {"scheme", "bearer"}};
   document["components"] = json::object{{"securitySchemes", json::object{{"apiToken", bearer}}},
-                                        {"responses", describeRefusals()}};
+                                        {"responses", describeRefusals()},
+                                        {"schemas", std::move(schemas).Take()}};
   document["security"] = json::array{json::object{{"apiToken", json::array()}}};
   document["paths"] = std::move(paths);
   return document;

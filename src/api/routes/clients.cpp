@@ -1,9 +1,12 @@
 // Routes for single clients, and those through which a master queries the clients of its nodes.
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
+#include "api/frame/typed.h"
 #include "api/routes/tables.h"
 #include "base/text.h"
 #include "model/clients/renewal_preview.h"
+#include "model/clients/sent.h"
+#include "model/meanings.h"
 #include "store/clients/external_links.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
@@ -45,8 +48,9 @@ struct ClientDetails {
         Nested<&ClientDetails::Client>("client"),
         Key<&ClientDetails::InboundIds>("inboundIds").ShowEmptyList(),
         Nested<&ClientDetails::ExternalLinks>("externalLinks"),
-        Key<&ClientDetails::UsedTraffic>("usedTraffic"),
-        Key<&ClientDetails::TunnelAllowedIPs>("tunnelAllowedIPs"),
+        Key<&ClientDetails::UsedTraffic>("usedTraffic").Means(InBytes),
+        Key<&ClientDetails::TunnelAllowedIPs>("tunnelAllowedIPs")
+            .Means("the client's addresses on each of his tunnels, by inbound"),
     };
     return fields;
   }
@@ -143,7 +147,8 @@ Answer getClientLinks(const Services& panel, web::Request& request) {
 Answer generateHappLink(const Services& panel, web::Request& request) {
   const auto id = PathId(request);
   if (!id || *id <= 0) return Fail("happ link unavailable");
-  auto link = panel.Subscriptions.Happ.Generate(request.Caller, *id, std::string(request.GetHeader("Host")));
+  const std::string host = TRY(panel.Subscriptions.Collector.PublicHostOf(GetRequestHost(panel, request)));
+  auto link = panel.Subscriptions.Happ.Generate(request.Caller, *id, host);
   if (!link && link.error().Is(subscription::HappSourceTooLong))
     return Envelope(false, "happ_source_too_long");
   const std::string encrypted = TRY(std::move(link));
@@ -175,14 +180,14 @@ Answer orPending(const Services& panel, const Ids& inboundIds) {
 }
 
 struct AddedClient {
-  std::string Outcome;  // see changes::JoinReport
+  std::string Outcome;
   Ids Joined;
   bool NodePending = false;  // the change has not reached a node yet
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
-        Key<&AddedClient::Outcome>("outcome"),
-        Key<&AddedClient::Joined>("joined").ShowEmptyList(),
+        Key<&AddedClient::Outcome>("outcome").Means(changes::JoinReport::OutcomeMeaning),
+        Key<&AddedClient::Joined>("joined").Means("the inbounds to which he has come").ShowEmptyList(),
         Key<&AddedClient::NodePending>("nodePending").OmitEmpty(),
     };
     return fields;
@@ -191,26 +196,14 @@ struct AddedClient {
 
 Answer addClient(const Services& panel, web::Request& request) {
   auto client = TRY(ReadJsonBody<ClientToAdd>(request));
-  const auto joiner =
-      TRY(panel.Changes.Directory.Create(client, TRY(SenderOf(panel, request)), std::move(client.Named)));
+  const changes::Sender sender = TRY(SenderOf(panel, request));
+  if (sender == changes::Sender::Panel) TRY(TakeAsMeant(client.Client));
+  const auto joiner = TRY(panel.Changes.Directory.Create(client, sender, std::move(client.Named)));
   const changes::JoinReport report = ReportOf(joiner);
   return AddedClient{.Outcome = report.Outcome,
                      .Joined = report.Joined,
                      .NodePending = store::AnyNodePending(panel.Storage.Database, client.InboundIds)};
 }
-
-struct ClientUpdateForm : Client {
-  std::optional<std::int64_t> LimitHwid;
-
-  static std::span<const Field> Fields() {
-    static const std::vector<Field> fields = [] {
-      std::vector<Field> fields(Client::Fields().begin(), Client::Fields().end());
-      fields.push_back(Key<&ClientUpdateForm::LimitHwid>("limitHwid"));
-      return fields;
-    }();
-    return fields;
-  }
-};
 
 Ids inboundIdsOf(const web::Request& request) {
   Ids ids;
@@ -220,11 +213,13 @@ Ids inboundIdsOf(const web::Request& request) {
 }
 
 Answer updateClient(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<ClientUpdateForm>(request));
-  TRY(panel.Changes.Directory.UpdateByEmail(emailOf(request), {.Client = form,
-                                                               .LimitHwid = form.LimitHwid,
-                                                               .InboundIds = inboundIdsOf(request),
-                                                               .Sender = TRY(SenderOf(panel, request))}));
+  auto form = TRY(ReadJsonBody<SentClient>(request));
+  const changes::Sender sender = TRY(SenderOf(panel, request));
+  const auto stored = [&] { return store::GetRecordByEmail(panel.Storage.Database, emailOf(request)); };
+  if (sender == changes::Sender::Panel) TRY(TakeAsMeant(form, stored));
+  TRY(panel.Changes.Directory.UpdateByEmail(
+      emailOf(request),
+      {.Client = form, .LimitHwid = form.LimitHwid, .InboundIds = inboundIdsOf(request), .Sender = sender}));
   return store::HasPendingNode(panel.Storage.Database, form.Email) ? nodePending() : Nothing();
 }
 
@@ -333,6 +328,11 @@ constexpr const char* clientExample =
     R"({"client":{"id":1,"email":"ann","subId":"k3j5","enable":true},"inboundIds":[1,3],"externalLinks":[],)"
     R"("usedTraffic":0,"tunnelAllowedIPs":{"3":"10.0.0.2/32"}})";
 
+constexpr const char* wholeClient =
+    R"({"email": "anna", "subId": "k3j5x8", "enable": true, "totalGB": 53687091200, "expiryTime": 1924992000000,)"
+    R"( "limitIp": 3, "limitHwid": 0, "tgId": 0, "group": "", "comment": "", "flow": "", "reset": 0,)"
+    R"( "resetDay": 0, "resetWeekday": 0, "resetMax": 0, "trafficReset": "never", "trafficResetDay": 1})";
+
 constexpr Route clientRoutes[] = {
     {.Method = "GET",
      .Pattern = "/clients/list",
@@ -360,7 +360,7 @@ constexpr Route clientRoutes[] = {
      .Handler = getClient,
      .Failed = cantReadClients,
      .Summary = "Read a client with all that belongs to it",
-     .Reply = {.Example = clientExample}},
+     .Reply = Shape<ClientDetails>(clientExample)},
     {.Method = "GET",
      .Pattern = "/clients/get/subId/:subId",
      .Handler = getBySubId,
@@ -422,9 +422,11 @@ constexpr Route clientRoutes[] = {
      .Handler = updateClient,
      .Succeeded = clientUpdated,
      .Failed = WentWrong,
-     .Summary = "Replace the values of a client, which count on all inbounds. Only flow, tunnel keys and "
-                "addresses can be given to some inbounds alone",
-     .Body = Shape<ClientUpdateForm>(R"({"email": "anna", "enable": true, "totalGB": 53687091200})"),
+     .Summary =
+         "Replace a client: most values that the call leaves out are cleared. So send all of the "
+         "\"client\" that /clients/get shows, with your changes. They count on all inbounds; inboundIds "
+         "are those that get the flow, tunnel keys and addresses",
+     .Body = Shape<SentClient>(wholeClient),
      .Query = "inboundIds"},
     {.Method = "POST",
      .Pattern = "/clients/del/:email",

@@ -1,6 +1,8 @@
 // Many clients at once, and their traffic.
 #include "api/frame/body_text.h"
+#include "api/frame/typed.h"
 #include "api/routes/tables.h"
+#include "model/meanings.h"
 #include "wiring/changes.h"
 
 namespace api {
@@ -26,9 +28,13 @@ struct AdjustForm : changes::BulkAdjustment {
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
-        Key<&AdjustForm::Emails>("emails"),       Key<&AdjustForm::AddDays>("addDays"),
-        Key<&AdjustForm::AddBytes>("addBytes"),   Key<&AdjustForm::Flow>("flow"),
-        Key<&AdjustForm::LimitHwid>("limitHwid"), Key<&AdjustForm::AdTag>("adTag"),
+        Key<&AdjustForm::Emails>("emails"),
+        Key<&AdjustForm::AddDays>("addDays").Means(
+            "moves the end, also one that has passed; may be negative"),
+        Key<&AdjustForm::AddBytes>("addBytes").Means("may be negative"),
+        Key<&AdjustForm::Flow>("flow").Means("none removes it; empty: stays"),
+        Key<&AdjustForm::LimitHwid>("limitHwid"),
+        Key<&AdjustForm::AdTag>("adTag").Means("none removes it; empty: stays"),
     };
     return fields;
   }
@@ -68,7 +74,9 @@ Answer removeClients(const Services& panel, web::Request& request) {
 Answer createClients(const Services& panel, web::Request& request) {
   TRY(request.ReadBody());
   TRY(CheckBodyText(request.Body));
-  return TRY(panel.Changes.BulkClients.BulkCreate(TRY(ListFromJson<ClientToAdd>(request.Body))));
+  auto clients = TRY(ListFromJson<ClientToAdd>(request.Body));
+  for (ClientToAdd& client : clients) TRY(TakeAsMeant(client.Client));
+  return TRY(panel.Changes.BulkClients.BulkCreate(std::move(clients)));
 }
 
 struct AttachForm {
@@ -148,8 +156,8 @@ struct TrafficForm {
   std::int64_t Download = 0;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&TrafficForm::Upload>("upload"),
-                                       Key<&TrafficForm::Download>("download")};
+    static constexpr Field fields[] = {Key<&TrafficForm::Upload>("upload").Means(InBytes),
+                                       Key<&TrafficForm::Download>("download").Means(InBytes)};
     return fields;
   }
 };
@@ -194,7 +202,9 @@ constexpr Route bulkClientRoutes[] = {
      .Pattern = "/clients/bulkCreate",
      .Handler = createClients,
      .Failed = WentWrong,
-     .Summary = "Create many clients. Those who exist join the inbounds that they lack",
+     .Summary =
+         "Create many clients. Those who exist join the inbounds that they lack; \"clients\" tells what "
+         "was done with each",
      .Body = ListShape<ClientCreatePayload>(R"([{"client": {"email": "ben"}, "inboundIds": [1]}])"),
      .Reply = Shape<changes::BulkCreateResult>()},
     {.Method = "POST",

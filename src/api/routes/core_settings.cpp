@@ -81,17 +81,27 @@ Answer getXraySetting(const Services& panel, web::Request&) {
 struct XraySettingForm {
   RawJson XraySetting;
   std::string OutboundTestUrl;
+  RawJson RenamedOutbounds;  // new tags by the old ones, which the panel's own connections follow
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&XraySettingForm::XraySetting>("xraySetting"),
-                                       Key<&XraySettingForm::OutboundTestUrl>("outboundTestUrl")};
+                                       Key<&XraySettingForm::OutboundTestUrl>("outboundTestUrl"),
+                                       Key<&XraySettingForm::RenamedOutbounds>("renamedOutbounds")};
     return fields;
   }
 };
 
+store::OutboundRenames renamesIn(const RawJson& text) {
+  store::OutboundRenames renames;
+  for (const auto& [from, to] : ParseJsonObject(text.Text).value_or(json::object()))
+    if (to.is_string() && !to.get_string().empty()) renames.emplace(from, to.get_string());
+  return renames;
+}
+
 Answer updateCoreSettings(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<XraySettingForm>(request));
-  TRY(panel.Control.Core.SaveTemplate(form.XraySetting.Text, form.OutboundTestUrl));
+  TRY(panel.Control.Core.SaveTemplate(form.XraySetting.Text, form.OutboundTestUrl,
+                                      renamesIn(form.RenamedOutbounds)));
   return Nothing();
 }
 

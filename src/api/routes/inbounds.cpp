@@ -4,9 +4,14 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "api/frame/forms.h"
+#include "api/frame/typed.h"
 #include "api/routes/tables.h"
+#include "model/clients/rules.h"
+#include "runtime/node/headers.h"
 #include "store/inbounds/fallbacks.h"
+#include "store/inbounds/rows.h"
 #include "store/nodes/import.h"
+#include "store/nodes/sync_marks.h"
 #include "store/traffic/masters.h"
 #include "store/views/inbound_lists.h"
 #include "store/views/inbound_options.h"
@@ -38,13 +43,18 @@ bool wantsBare(const web::Request& request) { return request.Query("bare") == "1
 
 // Reads ---------------------------------------------------------------------------------------------------
 
-// A master takes what the list lacks as deleted, unless the header says that it is from another database.
+// A master takes what the list lacks as deleted, unless the headers say that it is from another database, or
+// from an older copy of this one.
 Answer listInbounds(const Services& panel, web::Request& request) {
   if (wantsBare(request)) return TRY(listsOf(panel).GetBareInbounds(TRY(userOf(panel, request))));
+  const std::string master(request.GetHeader(runtime::MasterHeader));
+  const std::string mark = master.empty() ? "" : TRY(store::MarkOfMaster(panel.Storage.Database, master));
   const auto inbounds = TRY(listsOf(panel).GetInbounds(TRY(userOf(panel, request))));
   web::Response response = Envelope(true, "", ToJson(inbounds));
   response.Headers.push_back(
       {"X-kor-Data-Id", TRY(store::DataId(panel.Storage.Database, panel.Storage.Writer))});
+  if (!master.empty())
+    response.Headers.push_back({runtime::MarkHeader, mark.empty() ? runtime::NoMark : mark});
   return panel.Nodes.Reports.Shortened(request, std::move(response));
 }
 
@@ -83,20 +93,42 @@ void dropZeroNode(Inbound& inbound) {
 
 Answer addInbound(const Services& panel, web::Request& request) {
   Inbound inbound = TRY(ReadBody<Inbound>(request));
+  const changes::Sender sender = TRY(SenderOf(panel, request));
+  if (sender == changes::Sender::Panel) {
+    TRY(TakeAsMeant(inbound));
+    TRY(CheckGivenEnd(inbound.ExpiryTime, 0));
+  }
   inbound.UserId = TRY(userOf(panel, request));
   dropZeroNode(inbound);
-  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), TRY(SenderOf(panel, request))));
+  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), sender));
 }
 
 Answer updateInbound(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // if not sent, the share address is kept
   TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
+  const changes::Sender sender = TRY(SenderOf(panel, request));
+  if (sender == changes::Sender::Panel)
+    TRY(TakeAsMeant(inbound, [&] { return store::GetInbound(panel.Storage.Database, id); }));
   dropZeroNode(inbound);
-  Inbound stored =
-      TRY(panel.Changes.Inbounds.UpdateInbound(std::move(inbound), TRY(SenderOf(panel, request))));
-  if (wantsBare(request)) return store::WithoutClients(std::move(stored));
-  return stored;
+  auto stored = panel.Changes.Inbounds.UpdateInbound(std::move(inbound), sender,
+                                                     std::string(request.GetHeader(runtime::StateHeader)));
+  if (!stored && stored.error().Is(changes::StateChanged))
+    return web::Response{.Status = 409, .Body = stored.error().Text};
+  TRY(stored);
+  if (wantsBare(request)) return store::WithoutClients(*std::move(stored));
+  return *std::move(stored);
+}
+
+Answer findDisagreements(const Services& panel, web::Request& request) {
+  const Inbound stored = TRY(store::GetInbound(panel.Storage.Database, TRY(PathId(request))));
+  Inbound edited = stored;
+  TRY(ReadBodyInto(request, Inbound::Fields(), &edited));
+  return json::value_from(panel.Subscriptions.Links.PartsVoidedBy(stored, edited));
+}
+
+Answer giveDomain(const Services& panel, web::Request& request) {
+  return TRY(panel.Changes.BulkClients.GiveDomain(TRY(PathId(request))));
 }
 
 struct InboundImportForm {
@@ -210,6 +242,24 @@ struct TrafficPush {
   }
 };
 
+struct MarkForm {
+  std::string MasterGuid;
+  std::string Mark;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&MarkForm::MasterGuid>("masterGuid").Must("required,max=64"),
+                                       Key<&MarkForm::Mark>("mark").Must("required,max=64")};
+    return fields;
+  }
+};
+
+Answer leaveMark(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<MarkForm>(request));
+  TRY(panel.Storage.Writer.Run(
+      [&](store::Write& write) { return store::LeaveMark(write, form.MasterGuid, form.Mark); }));
+  return Nothing();
+}
+
 Answer pushClientTraffics(const Services& panel, web::Request& request) {
   const auto push = TRY(ReadJsonBody<TrafficPush>(request));
   TRY(panel.Storage.Writer.Run([&](store::Write& write) {
@@ -235,7 +285,7 @@ constexpr Route inboundRoutes[] = {
      .Handler = listSlim,
      .Failed = cantReadInbounds,
      .Summary = "The same with short entries for clients; with bare=1 only their number, as clientCount",
-     .Reply = ListShape<Inbound>(),
+     .Reply = ListShape<store::BareInbound>(),
      .Query = "bare"},
     {.Method = "GET",
      .Pattern = "/inbounds/options",
@@ -288,9 +338,23 @@ constexpr Route inboundRoutes[] = {
      .Summary =
          "Change an inbound; its clients and whether it is on stay. With bare=1 the answer has no clients",
      .Body = Shape<Inbound>(inboundExample),
-     .Reply = Shape<Inbound>(),
+     .Reply = Shape<store::BareInbound>(),
      .Query = "bare",
      .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/inbounds/:id/voided",
+     .Handler = findDisagreements,
+     .Failed = WentWrong,
+     .Summary =
+         "What a change of an inbound makes void in the links that were handed out; it changes nothing",
+     .Body = Shape<Inbound>(inboundExample),
+     .Reply = {.Example = R"(["port", "keys"])"}},
+    {.Method = "POST",
+     .Pattern = "/inbounds/:id/giveDomain",
+     .Handler = giveDomain,
+     .Failed = WentWrong,
+     .Summary = "Give the clients of an MTProto inbound its fake-TLS domain; their earlier links end",
+     .Reply = Shape<changes::BulkAdjustResult>()},
     {.Method = "POST",
      .Pattern = "/inbounds/import",
      .Handler = importInbound,
@@ -367,6 +431,13 @@ constexpr Route inboundRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Tell a node what its master counted for clients",
      .Body = Shape<TrafficPush>()},
+    {.Method = "POST",
+     .Pattern = "/inbounds/mark",
+     .Scopes = NodeSync,
+     .Handler = leaveMark,
+     .Failed = WentWrong,
+     .Summary = "Leave a mark by which a master recognizes an older copy of the node's database",
+     .Body = Shape<MarkForm>()},
 };
 
 }  // namespace

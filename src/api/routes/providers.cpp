@@ -150,7 +150,6 @@ constexpr Route providerRoutes[] = {
      .Summary = "An account at Private Internet Access. The actions: data, reg with name and password, "
                 "countries, servers of a country, addKey for a server, del",
      .Body = Shape<PiaForm>(),
-     .Reply = {.Example = R"({"username": "p1234567", "accountHint": "p1****67"})"},
      .IsSecret = true},
 };
 

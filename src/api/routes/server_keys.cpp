@@ -1,8 +1,10 @@
 // Generates values for the inbound forms: ids, keys and certificate pins.
 #include "api/routes/tables.h"
 #include "base/random.h"
+#include "base/text.h"
 #include "host/cert_pins.h"
 #include "host/keys.h"
+#include "wiring/changes.h"
 #include "wiring/storage.h"
 
 namespace api {
@@ -74,6 +76,15 @@ Answer getCertHash(const Services& panel, web::Request& request) {
       "get cert hash");
 }
 
+// Null where there is none, as while its file is yet to be made.
+Answer getCertificate(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<CertForm>(request));
+  const std::string file = Trim(form.CertFile);
+  const auto certificate = panel.Changes.Certificates.Find(file.empty() ? form.CertContent : file);
+  if (!certificate) return json::value(nullptr);
+  return *certificate;
+}
+
 struct RemoteCertForm {
   std::string Server;
   RawJson AllowPrivate;  // only "true" allows it
@@ -142,6 +153,13 @@ constexpr Route serverKeyRoutes[] = {
      .Summary = "The pins of the certificates in a text, or in a file that an inbound or the panel uses",
      .Body = Shape<CertForm>(),
      .Reply = pins},
+    {.Method = "POST",
+     .Pattern = "/server/certificate",
+     .Handler = getCertificate,
+     .Summary =
+         "What a certificate tells clients: its names, its end, and whether an authority vouches for it",
+     .Body = Shape<CertForm>(),
+     .Reply = Shape<net::ServedCertificate>()},
     {.Method = "POST",
      .Pattern = "/server/getRemoteCertHash",
      .Handler = getRemoteCertHash,

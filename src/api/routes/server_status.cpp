@@ -2,6 +2,7 @@
 #include "api/frame/answer.h"
 #include "api/frame/history.h"
 #include "api/routes/tables.h"
+#include "model/meanings.h"
 #include "wiring/host.h"
 #include "wiring/runtime.h"
 
@@ -35,7 +36,9 @@ struct CpuPoint {
   double Cpu = 0;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&CpuPoint::T>("t"), Key<&CpuPoint::Cpu>("cpu")};
+    static constexpr Field fields[] = {
+        Key<&CpuPoint::T>("t").Means("the start of the interval: Unix time in seconds"),
+        Key<&CpuPoint::Cpu>("cpu").Means(InPercent)};
     return fields;
   }
 };

@@ -1,16 +1,20 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
+#include "api/frame/typed.h"
 #include "api/routes/tables.h"
+#include "base/as_meant.h"
 #include "base/hash.h"
 #include "base/pattern.h"
 #include "base/text.h"
 #include "host/own_name.h"
+#include "model/meanings.h"
 #include "model/panel/xray_template.h"
 #include "net/url.h"
 #include "wiring/access.h"
 #include "wiring/control.h"
 #include "wiring/host.h"
 #include "wiring/storage.h"
+#include "wiring/subscriptions.h"
 
 namespace api {
 namespace {
@@ -27,7 +31,8 @@ Answer getAllSetting(const Services& panel, web::Request&) {
 }
 
 Answer getDefaultSettings(const Services& panel, web::Request& request) {
-  return json::value(TRY(panel.Storage.Settings.GetDefaultSettings(std::string(request.GetHeader("Host")))));
+  return json::value(TRY(panel.Storage.Settings.GetDefaultSettings(
+      TRY(panel.Subscriptions.Collector.PublicHostOf(GetRequestHost(panel, request))))));
 }
 
 Answer getFactoryDefaults(const Services& panel, web::Request&) {
@@ -72,6 +77,7 @@ Answer updateSetting(const Services& panel, web::Request& request) {
   UpdateSettingForm form;
   static_cast<AllSetting&>(form) = store::WithoutSecrets(before);  // for keys that aren't sent
   TRY(readForm(request, before, form));
+  TRY(TakeAsMeant(form, [&] { return Result<AllSetting>(before); }));
   const store::ClearedSecrets cleared{.TgBotToken = form.ClearTgBotToken,
                                       .LdapPassword = form.ClearLdapPassword,
                                       .SmtpPassword = form.ClearSmtpPassword,
@@ -132,7 +138,9 @@ struct UpdateUserForm {
 
 Result<void> checkUserForm(const Services& panel, const web::Request& request,
                            const std::optional<User>& user, const UpdateUserForm& form) {
-  if (!user || form.OldUsername != user->Username || !CheckPassword(form.OldPassword, user->Password))
+  const bool isName =
+      user && (form.OldUsername == user->Username || AsMeant(form.OldUsername) == user->Username);
+  if (!isName || !CheckPassword(form.OldPassword, user->Password))
     return Fail("{}", Translate(panel, request, "pages.settings.toasts.originalUserPassIncorrect"));
   if (form.NewUsername.empty() || form.NewPassword.empty())
     return Fail("{}", Translate(panel, request, "pages.settings.toasts.userPassMustBeNotEmpty"));
@@ -158,9 +166,9 @@ struct ApiTokenCreateForm {
   UnixMs ExpiresAt = 0;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&ApiTokenCreateForm::Name>("name"),
-                                       Key<&ApiTokenCreateForm::Scope>("scope"),
-                                       Key<&ApiTokenCreateForm::ExpiresAt>("expiresAt")};
+    static constexpr Field fields[] = {
+        Key<&ApiTokenCreateForm::Name>("name"), Key<&ApiTokenCreateForm::Scope>("scope"),
+        Key<&ApiTokenCreateForm::ExpiresAt>("expiresAt").Means(InUnixMsOrNever)};
     return fields;
   }
 };

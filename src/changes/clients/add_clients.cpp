@@ -40,12 +40,12 @@ void stamp(std::vector<Client>& clients, UnixMs now) {
 }
 
 Result<void> giveAddresses(const ClientsEdit& edit, std::span<const Client> placed,
-                           std::vector<Client>& clients) {
+                           const std::unordered_set<std::string>& returning, std::vector<Client>& clients) {
   const auto newcomers = FoldedEmails(clients, &Client::Email);
   ClaimedAddresses others = TRY(store::OtherTunnelAllowedIPs(edit.Handle, edit.Inbound.Id, newcomers));
   for (const Client& client : placed)
     if (!newcomers.contains(FoldedEmail(client.Email))) others.Claim(client.AllowedIPs, "another inbound");
-  return DefaultTunnelClients(edit.Inbound.Protocol, edit.Settings, std::move(others), clients);
+  return DefaultTunnelClients(edit.Inbound.Protocol, edit.Settings, std::move(others), clients, returning);
 }
 
 // An address that was taken before the edit has been refused by then.
@@ -83,7 +83,8 @@ Result<void> CheckForwardedPorts(store::Write& write, const ClientsEdit& edit,
   return {};
 }
 
-Result<void> AddClients(ClientsEdit& edit, std::vector<Client>& clients, std::span<const Client> placed) {
+Result<void> AddClients(ClientsEdit& edit, std::vector<Client>& clients, std::span<const Client> placed,
+                        const std::unordered_set<std::string>& returning) {
   const std::string& protocol = edit.Inbound.Protocol;
   TRY(checkNamesakes(edit.Handle, clients));
   dropThoseThere(edit.Settings, clients);
@@ -93,7 +94,7 @@ Result<void> AddClients(ClientsEdit& edit, std::vector<Client>& clients, std::sp
   TRY(ValidateClientsKeepAlive(protocol, clients));
   FitToInbound(edit.Inbound, edit.Settings.Root(), clients);
   stamp(clients, edit.Now);
-  if (IsTunnelProtocol(protocol)) TRY(giveAddresses(edit, placed, clients));
+  if (IsTunnelProtocol(protocol)) TRY(giveAddresses(edit, placed, returning, clients));
   TRY(ValidateAmneziaWGClientWrite(edit.Inbound, edit.Settings.Root(), clients));
   for (const Client& client : clients) TRY(CheckCredentials(protocol, client));
   TRY(CheckJoiningClients(protocol, edit.Settings, clients));

@@ -3,6 +3,7 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "model/clients/rules.h"
+#include "store/directory/rows.h"
 
 namespace changes {
 
@@ -13,6 +14,13 @@ Result<void> CheckAndNormalise(Client& client, const Client& stored) {
   client.ClientHostRuleIds = NormalizeClientHostRuleIds(client.ClientHostRuleIds);
   if (client.ReverseTag && Trim(*client.ReverseTag).empty()) client.ReverseTag.reset();
   return {};
+}
+
+Result<void> CheckNewcomersEnd(db::Handle& handle, const Client& client) {
+  Result<void> checked = CheckGivenEnd(client.ExpiryTime, 0);
+  if (checked) return checked;
+  const auto stored = store::GetRecordByEmail(handle, client.Email);
+  return stored ? CheckGivenEnd(client.ExpiryTime, stored->ExpiryTime) : checked;
 }
 
 Result<void> PrepareNewcomer(Client& client, UnixMs now) {

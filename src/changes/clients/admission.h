@@ -9,6 +9,9 @@ namespace changes {
 // Validates and normalizes the fields of a new or changed client; see ValidateClientFields.
 Result<void> CheckAndNormalise(Client& client, const Client& stored = {});
 
+// Like CheckGivenEnd, for a client whom a caller adds. If the panel has him already, he may keep his end.
+Result<void> CheckNewcomersEnd(db::Handle& handle, const Client& client);
+
 // Like CheckAndNormalise, for a new client. Also sets its timestamps, and generates a subscription id if it
 // has none.
 Result<void> PrepareNewcomer(Client& client, UnixMs now);

@@ -1,10 +1,13 @@
 #include "changes/clients/bulk.h"
 
 #include "changes/clients/selection.h"
+#include "model/traffic/renewal.h"
 #include "store/clients/deletion.h"
 #include "store/directory/entries.h"
 #include "store/directory/rows.h"
+#include "store/traffic/counters.h"
 #include "store/traffic/limits.h"
+#include "store/traffic/rows.h"
 
 namespace changes {
 
@@ -36,8 +39,26 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
       return affected.empty() ? Result<void>() : store::SetClientsEnabled(write, affected, enable);
     };
     TRY(selection.Change(inbounds_, {.Edit = edit, .Finish = finish}));
-    return BulkSetEnableResult{.Changed = std::ssize(selection.Remaining()), .Skipped = selection.Skipped()};
+    const Emails changed = EmailsOf(selection.Remaining());
+    return BulkSetEnableResult{.Changed = std::ssize(changed),
+                               .Skipped = selection.Skipped(),
+                               .StillOff = TRY(Partly(stillOff(enable ? changed : Emails())))};
   });
+}
+
+Result<std::vector<SkippedClient>> BulkClients::stillOff(const Emails& emails) {
+  const UnixMs now = clock_();
+  const auto renews = [](const ClientTraffic& row) {
+    return RenewalRuleOf(row).IsSet() && (row.ResetMax == 0 || row.ResetCount < row.ResetMax);
+  };
+  std::vector<SkippedClient> off;
+  for (const ClientTraffic& row : TRY(store::GetActiveClientTraffics(database_, emails, now)))
+    if (row.ExpiryTime > 0 && row.ExpiryTime <= now && !renews(row)) off.push_back({row.Email, "expired"});
+    else if (row.Total > 0 && store::UsedTraffic(row.Up, row.Down) >= row.Total)
+      off.push_back({row.Email, "quota used up"});
+    else if (!row.Enable) off.push_back({row.Email, "switched off"});
+  std::ranges::sort(off, {}, &SkippedClient::Email);
+  return off;
 }
 
 Result<BulkDeleteResult> BulkClients::BulkDelete(const Emails& emails, bool keepsTraffic) {
@@ -56,7 +77,7 @@ Result<BulkDeleteResult> BulkClients::bulkDelete(const ClientLocks::Turn&, const
     const auto finish = [&](store::Write& write) -> Result<void> {
       const std::vector<ClientRecord> leaving = selection.Remaining();
       if (leaving.empty()) return {};
-      write.OnCommit([this, deleted = EmailsOf(leaving)] { tombstones_.Add(deleted); });
+      write.OnCommit([this, leaving] { tombstones_.Add(leaving); });
       return store::DeleteClientRecords(
           write, leaving, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
     };
@@ -107,14 +128,20 @@ std::span<const Field> BulkDetachResult::Fields() {
 }
 
 std::span<const Field> BulkAdjustResult::Fields() {
-  static constexpr Field fields[] = {Key<&BulkAdjustResult::Adjusted>("adjusted"),
-                                     Nested<&BulkAdjustResult::Skipped>("skipped").OmitEmpty()};
+  static constexpr Field fields[] = {
+      Key<&BulkAdjustResult::Adjusted>("adjusted"), Nested<&BulkAdjustResult::Skipped>("skipped").OmitEmpty(),
+      Nested<&BulkAdjustResult::StillOff>("stillOff")
+          .Means("those whom the new limits don't let in again, with the reason")
+          .OmitEmpty()};
   return fields;
 }
 
 std::span<const Field> BulkSetEnableResult::Fields() {
   static constexpr Field fields[] = {Key<&BulkSetEnableResult::Changed>("changed"),
-                                     Nested<&BulkSetEnableResult::Skipped>("skipped").OmitEmpty()};
+                                     Nested<&BulkSetEnableResult::Skipped>("skipped").OmitEmpty(),
+                                     Nested<&BulkSetEnableResult::StillOff>("stillOff")
+                                         .Means("those whom their limits don't let in, with the reason")
+                                         .OmitEmpty()};
   return fields;
 }
 
@@ -125,7 +152,8 @@ std::span<const Field> BulkDeleteResult::Fields() {
 }
 
 std::span<const Field> BulkCreateResult::Fields() {
-  static constexpr Field fields[] = {Key<&BulkCreateResult::Created>("created"),
+  static constexpr Field fields[] = {Key<&BulkCreateResult::Created>("created").Means(
+                                         "how many were not refused, those included who were there"),
                                      Nested<&BulkCreateResult::Skipped>("skipped").OmitEmpty(),
                                      Nested<&BulkCreateResult::Clients>("clients").OmitEmpty()};
   return fields;

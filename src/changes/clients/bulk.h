@@ -36,12 +36,14 @@ struct BulkDetachResult {
 struct BulkAdjustResult {
   std::int64_t Adjusted = 0;
   std::vector<SkippedClient> Skipped;
+  std::vector<SkippedClient> StillOff;  // of those with new limits
 
   static std::span<const Field> Fields();
 };
 struct BulkSetEnableResult {
   std::int64_t Changed = 0;
   std::vector<SkippedClient> Skipped;
+  std::vector<SkippedClient> StillOff;  // of those who were switched on
 
   static std::span<const Field> Fields();
 };
@@ -79,6 +81,10 @@ class BulkClients {
 
   Result<BulkAdjustResult> BulkAdjust(const Emails& emails, const BulkAdjustment& adjustment);
 
+  // Has the clients of an MTProto inbound pretend to go to its fake-TLS domain. Their links change on all
+  // their inbounds, and the earlier ones end.
+  Result<BulkAdjustResult> GiveDomain(std::int64_t inboundId);
+
   Result<BulkSetEnableResult> BulkSetEnable(const Emails& emails, bool enable);
 
   Result<BulkDeleteResult> BulkDelete(const Emails& emails, bool keepsTraffic);
@@ -101,6 +107,9 @@ class BulkClients {
                                       std::vector<std::size_t>& created);
 
  private:
+  // Returns those of the clients who are not served, or won't be once the next charge has looked, and why.
+  Result<std::vector<SkippedClient>> stillOff(const Emails& emails);
+
   Result<BulkCreateResult> join(std::vector<Joiner>& joiners);
   Result<BulkDeleteResult> bulkDelete(const ClientLocks::Turn&, const Emails& emails, bool keepsTraffic);
   Result<BulkDeleteResult> deleteFound(const std::function<Result<Emails>()>& find);

@@ -84,7 +84,8 @@ class Adjustment {
   Result<void> Finish(store::Write& write);
 
   std::int64_t Adjusted() const { return adjusted_; }  // in any way
-  bool MayLetGoOn() const;  // whether a client was off and has new limits
+  Emails Limited() const;  // the clients that have new limits
+  bool MayLetGoOn() const;  // whether one of them was off
   std::vector<SkippedClient> Skipped() const;
 
  private:
@@ -189,6 +190,13 @@ Result<void> Adjustment::Finish(store::Write& write) {
   return {};
 }
 
+Emails Adjustment::Limited() const {
+  Emails emails;
+  for (const ClientRecord& client : selection_.Affected())
+    if (limits_.contains(client.Email)) emails.push_back(client.Email);
+  return emails;
+}
+
 bool Adjustment::MayLetGoOn() const {
   return std::ranges::any_of(selection_.Clients(), [&](const ClientRecord& client) {
     return !client.Enable && limits_.contains(client.Email);
@@ -227,7 +235,9 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
                     },
                     .Finish = [&](store::Write& write) { return adjustment.Finish(write); }}));
     if (adjustment.MayLetGoOn()) hooks_.EnforceLimits();
-    return BulkAdjustResult{.Adjusted = adjustment.Adjusted(), .Skipped = adjustment.Skipped()};
+    return BulkAdjustResult{.Adjusted = adjustment.Adjusted(),
+                            .Skipped = adjustment.Skipped(),
+                            .StillOff = TRY(Partly(stillOff(adjustment.Limited())))};
   });
 }
 

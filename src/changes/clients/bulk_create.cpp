@@ -56,9 +56,12 @@ Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientToAdd> client
   }
   const auto turn = locks_.LockClients(emails);
   Targets targets = TRY(Targets::Find(database_, mentioned));
-  for (Joiner& joiner : joiners)
-    if (const auto checked = targets.CheckGiven(joiner.Wish.InboundIds, joiner.Wish.Client); !checked)
-      joiner.Refusal = checked.error();
+  for (Joiner& joiner : joiners) {
+    const Client& client = joiner.Wish.Client;
+    for (const auto& checked :
+         {CheckNewcomersEnd(database_, client), targets.CheckGiven(joiner.Wish.InboundIds, client)})
+      if (!checked) joiner.Refusal = checked.error();
+  }
   return join(joiners);
 }
 

@@ -38,6 +38,7 @@ Result<Joiner> Directory::Create(ClientCreatePayload payload, Sender sender, std
     const UnixMs now = clock_();
     const UnixMs sent = client.UpdatedAt;
     TRY(PrepareNewcomer(client, now));
+    if (sender == Sender::Panel) TRY(CheckNewcomersEnd(database_, client));
     if (sender == Sender::Master && sent) client.UpdatedAt = std::min(sent, now);
     if (payload.InboundIds.empty()) return Fail("at least one inbound is required\n");
     TRY(TRY(Targets::Find(database_, payload.InboundIds)).CheckGiven(payload.InboundIds, client));
@@ -111,7 +112,7 @@ Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffi
     };
     const auto finish = [&](store::Write& write) -> Result<void> {
       if (!leaving.empty()) {
-        write.OnCommit([&] { tombstones_.Add({email}); });
+        write.OnCommit([&] { tombstones_.Add(leaving); });
         return store::DeleteClientRecords(
             write, leaving, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
       }

@@ -41,6 +41,8 @@ void complete(const Client& stored, Client& form) {
   keepAll(&C::ID, &C::Password, &C::Auth, &C::Secret, &C::SubID, &C::PrivateKey, &C::PublicKey,
           &C::PreSharedKey, &C::AllowedIPs, &C::KeepAlive, &C::ForwardedPorts, &C::ClientHostRuleIds);
   if (form.SubID.empty()) form.SubID = NewUuid();
+  // Answers show an unset keep-alive as 0.
+  if (!stored.KeepAlive && KeepAliveText(form) == "0") form.KeepAlive.reset();
 }
 
 Result<void> checkNames(db::Handle& handle, const ClientRecord& stored, const Client& client) {
@@ -103,6 +105,7 @@ Result<std::unique_ptr<Updating>> Updating::Begin(Directory::Update update, cons
   Client before = ToClient(read);
   Client form = update.Client;
   TRY(CheckAndNormalise(form, before));
+  if (update.Sender == Sender::Panel) TRY(CheckGivenEnd(form.ExpiryTime, before.ExpiryTime));
   NormalizeClientTrafficReset(before);
   // Masters leave out an empty list.
   if (update.Sender == Sender::Master && before.ClientHostRuleIds && !form.ClientHostRuleIds)

@@ -147,9 +147,11 @@ Result<void> NoneRefused(const InboundClients::Refusals& refusals);
 
 // Adds clients, who must have their credentials; only tunnel keys and addresses are generated here. Removes
 // from `clients` those that the inbound has already, and gives the others the values that they have there.
-// `placed` are clients whom the operation has given addresses on other tunnels. Fails if an email belongs to
-// a client with another subscription id. The operation has to call store::AddClientStats when it begins.
-Result<void> AddClients(ClientsEdit& edit, std::vector<Client>& clients, std::span<const Client> placed = {});
+// `placed` are clients whom the operation has given addresses on other tunnels. For `returning`, see
+// DefaultTunnelClients. Fails if an email belongs to a client with another subscription id. The operation has
+// to call store::AddClientStats when it begins.
+Result<void> AddClients(ClientsEdit& edit, std::vector<Client>& clients, std::span<const Client> placed = {},
+                        const std::unordered_set<std::string>& returning = {});
 
 // Replaces a client's entry with what `next` returns for the stored one. Tunnel keys and addresses that the
 // new value lacks are kept, as are unknown JSON fields. The change is dated by its UpdatedAt. Fails with

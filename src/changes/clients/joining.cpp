@@ -162,9 +162,6 @@ Result<void> Joining::planKnown(Targets& targets, Planned& one) const {
 
   one.Next = WithValues(next, wish, own);
   KeepCredentials(one.Next, *one.Known);
-  // Addresses of a client without a tunnel are left over from an earlier one.
-  if (!std::ranges::count(own, "allowedIPs") && !targets.CountTunnels(one.Others))
-    one.Next.AllowedIPs.clear();
   return {};
 }
 
@@ -172,14 +169,18 @@ Result<void> Joining::edit(ClientsEdit& edit) {
   const std::int64_t id = edit.Inbound.Id;
   changeThoseThere(edit);
   std::vector<Client> clients;
-  for (const Planned& one : planned_)
-    if (IsAmong(id, one.Joiner.Joined)) clients.push_back(one.Next);
+  std::unordered_set<std::string> returning;
+  for (const Planned& one : planned_) {
+    if (!IsAmong(id, one.Joiner.Joined)) continue;
+    clients.push_back(one.Next);
+    if (one.Known && !one.Joiner.Names("allowedIPs")) returning.insert(FoldedEmail(one.Next.Email));
+  }
   const std::vector<Client> wanted = clients;
   std::vector<Client> placed;
   if (IsTunnelProtocol(edit.Inbound.Protocol))
     for (const auto& [tunnel, there] : onTunnels_)
       if (tunnel != id) placed.insert(placed.end(), there.begin(), there.end());
-  TRY(AddClients(edit, clients, placed));
+  TRY(AddClients(edit, clients, placed, returning));
   if (IsTunnelProtocol(edit.Inbound.Protocol)) onTunnels_[id] = clients;
   if (clients.size() == wanted.size()) return {};
 
@@ -266,8 +267,8 @@ JoinReport ReportOf(const Joiner& joiner) {
 std::span<const Field> JoinReport::Fields() {
   static constexpr Field fields[] = {
       Key<&JoinReport::Email>("email"),
-      Key<&JoinReport::Outcome>("outcome"),
-      Key<&JoinReport::Joined>("joined").ShowEmptyList(),
+      Key<&JoinReport::Outcome>("outcome").Means(JoinReport::OutcomeMeaning),
+      Key<&JoinReport::Joined>("joined").Means("the inbounds to which he has come").ShowEmptyList(),
       Key<&JoinReport::Reason>("reason").OmitEmpty(),
   };
   return fields;

@@ -33,9 +33,13 @@ struct Joiner {
 // What became of a joiner, for the answer to a request.
 struct JoinReport {
   std::string Email;
-  std::string Outcome;  // "created", "joined", "unchanged" or "refused"
+  std::string Outcome;
   InboundIds Joined;
   std::string Reason;  // why he was refused
+
+  static constexpr const char* OutcomeMeaning =
+      "created; joined: he was here, and has come to further inbounds, with the values that the call names; "
+      "unchanged: he was on all of them, and nothing was changed, whatever the call names; refused";
 
   static std::span<const Field> Fields();
 };

@@ -237,7 +237,7 @@ Result<std::int64_t> ClientTransfer::DeleteOrphans() {
   const auto turn = locks_.LockAllClients();
   const std::int64_t deleted = TRY(writer_.Run([&](store::Write& write) -> Result<std::int64_t> {
     const auto orphans = TRY(store::ClientsWithoutInbound(write));
-    write.OnCommit([this, emails = EmailsOf(orphans)] { tombstones_.Add(emails); });
+    write.OnCommit([this, orphans] { tombstones_.Add(orphans); });
     TRY(store::DeleteClientRecords(write, orphans, store::TrafficData::Deleted));
     return std::ssize(orphans);
   }));

@@ -10,8 +10,9 @@ Result<void> CoreControl::RestartXrayService() {
   return report(xray_.RestartXray(core::Force::Yes), "start", "running");
 }
 
-Result<void> CoreControl::SaveTemplate(const std::string& text, const std::string& outboundTestUrl) {
-  TRY(template_.SaveXraySetting(text));
+Result<void> CoreControl::SaveTemplate(const std::string& text, const std::string& outboundTestUrl,
+                                       const store::OutboundRenames& renamed) {
+  TRY(template_.SaveXraySetting(text, renamed));
   TRY(settings_.SetXrayOutboundTestUrl(outboundTestUrl));
   return xray_.CatchUp("the template");
 }

@@ -24,8 +24,9 @@ class CoreControl {
   Result<void> RestartXrayService();
 
   // Validates and stores the template, then brings the core in step with it. If only that last step fails,
-  // the template stays stored.
-  Result<void> SaveTemplate(const std::string& text, const std::string& outboundTestUrl);
+  // the template stays stored. All that the panel itself sends through a renamed outbound follows it.
+  Result<void> SaveTemplate(const std::string& text, const std::string& outboundTestUrl,
+                            const store::OutboundRenames& renamed);
 
  private:
   Result<void> report(Result<void> done, std::string_view action, std::string_view state);

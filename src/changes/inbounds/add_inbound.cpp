@@ -61,6 +61,8 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   std::vector<Client> clients = TRY(PrepareNewClients(draft, sender, clock_()));
   if (sender == Sender::Panel) TRY(CheckNewClients(draft, clients));
   draft.Finish();
+  inbound.Certificates.Text.clear();
+  noteCertificates(inbound);
 
   const Surroundings surroundings = TRY(readSurroundings(draft, nullptr));
   const Result<void> verdict = tryToServe(draft, nullptr);

@@ -5,6 +5,8 @@
 #include "base/files.h"
 #include "base/json_members.h"
 #include "base/text.h"
+#include "model/inbounds/settings.h"
+#include "model/protocols/tuic.h"
 #include "net/certificates.h"
 
 namespace changes {
@@ -42,6 +44,27 @@ Result<void> tryPair(const json::value& certificate) {
   return chain && key ? net::CheckMatch({*chain, *key}) : Result<void>();
 }
 
+// Others are no certificates of the server itself.
+bool isShown(const json::value& certificate) {
+  const std::string_view usage = FindText(certificate, "usage");
+  return usage.empty() || EqualIgnoringCase(usage, "encipherment");
+}
+
+// Returns the paths or PEM texts.
+std::vector<std::string> sourcesOf(const Inbound& inbound) {
+  if (inbound.Protocol == "tuic") {
+    const auto server = TuicServerOf(SettingsWithoutClients(inbound.Settings.Text));
+    return {server ? server->Certificate : ""};
+  }
+  std::vector<std::string> sources;
+  for (const json::value& certificate : certificatesOf(inbound)) {
+    if (!isShown(certificate)) continue;
+    const std::string_view file = FindText(certificate, "certificateFile");
+    sources.push_back(file.empty() ? Join(TextsOf(At(certificate, "certificate")), "\n") : std::string(file));
+  }
+  return sources;
+}
+
 }  // namespace
 
 Result<void> TryCertificates(const Inbound& inbound, const Inbound* before) {
@@ -57,6 +80,16 @@ Result<void> TryCertificates(const Inbound& inbound, const Inbound* before) {
       return Fail("TLS certificate {} can't be used with its private key: {}", number, usable.error().Text);
   }
   return {};
+}
+
+std::vector<net::ServedCertificate> ReadCertificates(const Inbound& inbound, net::ServedCertificates& files) {
+  std::vector<net::ServedCertificate> shown;
+  for (const std::string& source : sourcesOf(inbound)) {
+    const bool isElsewhere = inbound.NodeID && !source.contains('\n');
+    if (auto certificate = isElsewhere ? std::nullopt : files.Find(source))
+      shown.push_back(*std::move(certificate));
+  }
+  return shown;
 }
 
 }  // namespace changes

@@ -1,8 +1,9 @@
-// Tries the TLS certificates of an inbound before it is stored.
+// Reads the TLS certificates that an inbound is to serve with.
 #pragma once
 
 #include "base/result.h"
 #include "model/inbounds/inbound.h"
+#include "net/served_certificates.h"
 
 namespace changes {
 
@@ -11,5 +12,9 @@ namespace changes {
 // its certificates may stay. Inbounds of nodes pass, as their files lie elsewhere, and so do missing files,
 // which the core reports itself.
 Result<void> TryCertificates(const Inbound& inbound, const Inbound* before);
+
+// Returns what they tell clients, leaving out those that can't be read. Certificates of a node's inbound
+// count only as texts, as their files lie elsewhere.
+std::vector<net::ServedCertificate> ReadCertificates(const Inbound& inbound, net::ServedCertificates& files);
 
 }  // namespace changes

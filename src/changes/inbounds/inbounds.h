@@ -23,6 +23,7 @@
 #include "core/template/template.h"
 #include "core/trial/trials.h"
 #include "model/inbounds/inbound.h"
+#include "net/served_certificates.h"
 #include "runtime/runtime.h"
 #include "store/directory/sync.h"
 #include "store/inbounds/ports.h"
@@ -43,6 +44,8 @@ struct BulkDelInboundResult {
   static std::span<const Field> Fields();
 };
 
+inline constexpr ErrorKind StateChanged;
+
 class Inbounds {
  public:
   struct Sources {
@@ -55,6 +58,7 @@ class Inbounds {
     runtime::Router& Router;
     InboundLocks& Locks;
     changes::ClientLocks& ClientLocks;
+    net::ServedCertificates& Certificates;
 
     // Returns what the host lacks to serve AmneziaWG inbounds in its kernel. May take 20 s.
     std::function<std::vector<std::string>()> KernelModeLacks = [] { return std::vector<std::string>(); };
@@ -74,8 +78,10 @@ class Inbounds {
 
   // Returns the inbound as stored. Its node, owner and counters never change; its clients and enabled state
   // change only if a master is the sender. Clients that a master takes off their last inbound are deleted
-  // after a while. Fails with db::NotFound if there is no such inbound.
-  Result<Inbound> UpdateInbound(Inbound inbound, Sender sender);
+  // after a while. Fails with db::NotFound if there is no such inbound, and with StateChanged if `state` is
+  // neither
+  // "" nor the inbound's runtime::StateOf: the sender doesn't know what it would overwrite.
+  Result<Inbound> UpdateInbound(Inbound inbound, Sender sender, const std::string& state = "");
 
   // The inbound's clients stay in the directory. Idempotent: for an unknown id it deletes any leftover rows.
   Result<void> DelInbound(std::int64_t id);
@@ -93,6 +99,11 @@ class Inbounds {
 
   // Like ResetInboundTraffic, for all inbounds and all nodes.
   Result<void> ResetAllTraffics();
+
+  // Looks whether certificates of this panel's inbounds were renewed, or have lost or won an authority, and
+  // has subscriptions tell it. Apps that pin a certificate need the new one at once, so the core gets it,
+  // too, which else reads its files every hour.
+  void FollowCertificates();
 
   // Replaces the inbound's fallbacks: the destinations of connections that are not its own.
   Result<void> SetFallbacks(std::int64_t id, std::vector<InboundFallback> fallbacks);
@@ -118,12 +129,16 @@ class Inbounds {
 
   Result<void> replace(store::Write& write, const Inbound& old, const SettingsDocument& oldSettings,
                        Draft& draft, const Surroundings& surroundings);
-  Result<Inbound> update(Inbound wanted, Sender sender, std::vector<std::int64_t>& masters);
+  Result<Inbound> update(Inbound wanted, Sender sender, const std::string& state,
+                         std::vector<std::int64_t>& masters);
   void applyUpdate(const Inbound& old, const Inbound& inbound);
   void applySpread(const std::vector<Inbound>& inbounds);
   void applyFallbacks(std::int64_t id);
   void applyFallbacksOf(const std::vector<std::int64_t>& masters);
   void renameTag(const std::string& from, const std::string& to);
+
+  void noteCertificates(Inbound& inbound) const;
+  Result<void> followCertificates(std::int64_t id);
 
   using NodeAction = std::function<void()>;  // deletes the inbound on its node; empty if not needed
   Result<NodeAction> remove(std::int64_t id, std::vector<std::int64_t>& masters);

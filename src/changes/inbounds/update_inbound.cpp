@@ -1,3 +1,4 @@
+#include "base/json_members.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "changes/inbounds/certificates.h"
@@ -5,6 +6,7 @@
 #include "changes/inbounds/incoming_clients.h"
 #include "changes/inbounds/replace_in_core.h"
 #include "changes/inbounds/share_address.h"
+#include "model/clients/rules.h"
 #include "model/inbounds/repairs.h"
 #include "model/inbounds/settings.h"
 #include "model/inbounds/tags.h"
@@ -13,6 +15,7 @@
 #include "model/stream/checks.h"
 #include "model/stream/rules.h"
 #include "runtime/forms.h"
+#include "runtime/node/inbound_form.h"
 #include "store/clients/deletion.h"
 #include "store/directory/commit.h"
 #include "store/inbounds/fallbacks.h"
@@ -46,6 +49,7 @@ void keepStored(const Inbound& old, Inbound& inbound) {
   inbound.EndedBy = inbound.Enable == old.Enable ? old.EndedBy : "";
   inbound.NodeID = old.NodeID;
   inbound.OriginNodeGuid = old.OriginNodeGuid;
+  inbound.Certificates = old.Certificates;
 }
 
 Result<void> fitClients(store::Write& write, const Earlier& earlier, Draft& draft) {
@@ -92,11 +96,26 @@ Result<void> dismiss(store::Write& write, const std::vector<Client>& leaving,
   return store::MakeWayFor(write, joining);
 }
 
-// Returns the inbounds whose fallbacks follow this one's address, if that has changed.
-Result<std::vector<std::int64_t>> movedMasters(db::Handle& handle, const Inbound& old, const Draft& draft) {
-  const bool moved = old.Listen != draft.Inbound.Listen || old.Port != draft.Inbound.Port ||
-                     AcceptsProxyProtocol(streamOf(old)) != AcceptsProxyProtocol(draft.Stream);
-  return moved ? store::FollowingMasters(handle, old.Id) : std::vector<std::int64_t>();
+// Returns the path that a fallback compares, or "" for a transport that has none.
+std::string requestPathOf(const json::value& stream) {
+  const std::string_view path =
+      FindText(At(stream, fmt::format("{}Settings", FindText(stream, "network"))), "path");
+  return std::string(path.substr(0, path.find('?')));
+}
+
+// Has the fallbacks to this inbound follow its path. Returns the inbounds whose fallbacks have changed by
+// that or by a new address.
+Result<std::vector<std::int64_t>> moveFallbacks(store::Write& write, const Inbound& old, const Draft& draft) {
+  const json::value before = streamOf(old);
+  const std::string from = requestPathOf(before), to = requestPathOf(draft.Stream);
+  std::vector<std::int64_t> masters;
+  if (!from.empty() && !to.empty() && from != to)
+    masters = TRY(store::MoveFallbackPath(write, old.Id, from, to));
+  if (old.Listen != draft.Inbound.Listen || old.Port != draft.Inbound.Port ||
+      AcceptsProxyProtocol(before) != AcceptsProxyProtocol(draft.Stream))
+    for (const std::int64_t master : TRY(store::FollowingMasters(write, old.Id)))
+      if (std::ranges::count(masters, master) == 0) masters.push_back(master);
+  return masters;
 }
 
 Result<void> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const Inbound& old,
@@ -109,9 +128,9 @@ Result<void> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const I
 
 }  // namespace
 
-Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
+Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender, const std::string& state) {
   std::vector<std::int64_t> masters;
-  auto updated = update(std::move(wanted), sender, masters);
+  auto updated = update(std::move(wanted), sender, state, masters);
   applyFallbacksOf(masters);
   if (!updated || updated->EndedBy.empty()) return updated;
   hooks_.EnforceLimits();
@@ -119,7 +138,8 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
 }
 
 // `masters` receives the inbounds whose fallbacks lead to a new address.
-Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std::int64_t>& masters) {
+Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::string& state,
+                                 std::vector<std::int64_t>& masters) {
   const std::int64_t id = wanted.Id;
   auto drafted = Draft::Of(std::move(wanted));
   const bool bringsClients = drafted && sender == Sender::Master;
@@ -133,8 +153,12 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
   inbound.NodeID = old.NodeID;
   const std::string shareAddress = LegacyMtprotoShareAddr(inbound);
   TRY(draft.Complete(sources_.Database, oldSettings.Root()));
-  if (sender == Sender::Panel) TRY(checkCertificates(old, inbound));
-  else TRY(CheckSentClients({old.Protocol, oldSettings}, draft));
+  if (sender == Sender::Panel) {
+    TRY(CheckGivenEnd(inbound.ExpiryTime, old.ExpiryTime));
+    TRY(checkCertificates(old, inbound));
+  } else {
+    TRY(CheckSentClients({old.Protocol, oldSettings}, draft));
+  }
   if (old.NodeID && inbound.Protocol != old.Protocol)
     TRY(store::CheckNodeCanHostProtocol(sources_.Database, *old.NodeID, inbound.Protocol));
 
@@ -145,6 +169,8 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
   masters = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<std::vector<std::int64_t>> {
     // Read again: traffic accounting changes the row without the inbound's lock.
     old = TRY(store::GetInboundForUpdate(write, inbound.Id));
+    if (!state.empty() && state != runtime::StateOf(old))
+      return FailAs(StateChanged, "inbound {} has been changed meanwhile", old.Tag);
     TRY(oldSettings.Rebase(old.Settings.Text));
     if (sender == Sender::Panel) {
       inbound.Enable = old.Enable;
@@ -158,7 +184,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
     TRY(dismiss(write, leaving, joining));
     TRY(verdict);
     TRY(store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress));
-    return movedMasters(write, old, draft);
+    return moveFallbacks(write, old, draft);
   }));
   hooks_.InvalidateSubData();
 
@@ -185,6 +211,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   if (inbound.Tag == old.Tag && hasAutomaticTag(old, oldSettings)) inbound.Tag.clear();
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
   draft.Finish();
+  noteCertificates(inbound);
 
   TRY(store::SaveInbound(write, inbound));
   TRY(store::RenameManagedTag(write, old.Tag, inbound.Tag));

@@ -37,6 +37,12 @@ class TrafficBatch {
   // Stores the settings that changed, and marks the nodes dirty whose clients were enabled or disabled.
   Result<void> Store(store::Write& write) const;
 
+  // Whether any client or inbound was renewed or switched, or has begun.
+  bool HasChanges() const {
+    return !Inbounds.empty() || !DisabledInbounds.empty() || !ResumedInbounds.empty() ||
+           !RenewedEmails.empty() || DisabledClients;
+  }
+
   std::map<std::int64_t, Edited> Inbounds;  // by id
   std::vector<Inbound> DisabledInbounds;
   std::vector<Inbound> ResumedInbounds;

@@ -1,11 +1,15 @@
 #include "changes/traffic/charge.h"
 
+#include <thread>
+
 #include "base/logger.h"
 #include "changes/traffic/lifecycle.h"
 #include "db/expressions.h"
 
 namespace changes {
 namespace {
+
+using namespace std::chrono_literals;
 
 Result<store::TrafficSums> sumsOfInbounds(db::Handle& handle, std::vector<core::Traffic> tags) {
   std::erase_if(tags, [](const core::Traffic& traffic) { return !traffic.IsInbound; });
@@ -25,7 +29,8 @@ bool logged(const char* what, const Result<T>& done) {
   return done.has_value();
 }
 
-constexpr const char* inboundsFailed = "add inbound traffic failed:";
+constexpr const char* notBooked = "add inbound traffic failed:";
+constexpr int lastAttempts = 3;
 
 }  // namespace
 
@@ -40,20 +45,39 @@ Result<Charge::Outcome> Charge::AddTraffic(const std::vector<core::Traffic>& tag
 void Charge::EnforceLimits() { logged("limits are not enforced yet:", AddTraffic({}, {})); }
 
 void Charge::SettleTraffic() {
-  logged(inboundsFailed, run([this](store::Write& write) { return addUnbooked(write); }));
-  bookOutbounds();
+  if (!logged(notBooked, run([this](store::Write& write) { return addUnbooked(write); }))) keepNowAndThen();
 }
 
 bool Charge::BookCoreTraffic() {
-  const bool booked =
-      logged(inboundsFailed, sources_.Writer.Run([this](store::Write& write) { return addUnbooked(write); }));
-  return bookOutbounds() && booked;
+  if (uncharged_.IsEmpty()) return true;
+  const auto add = [this](store::Write& write) {
+    write.MustLast = false;
+    return addUnbooked(write);
+  };
+  const bool isBooked = logged(notBooked, sources_.Writer.Run(add));
+  if (!isBooked) keepNowAndThen();
+  return isBooked;
+}
+
+Result<void> Charge::BookLastTraffic() {
+  for (int attempt = 1; attempt <= lastAttempts; ++attempt) {
+    if (BookCoreTraffic()) return {};
+    if (attempt < lastAttempts) std::this_thread::sleep_for(200ms);
+  }
+  return uncharged_.Keep();
+}
+
+// The panel may be killed before the database is back.
+void Charge::keepNowAndThen() {
+  const auto now = std::chrono::steady_clock::now();
+  if (now < mayKeepFrom_.load()) return;
+  mayKeepFrom_ = now + 1min;
+  logged("keep the core's traffic on disk:", uncharged_.Keep());
 }
 
 void Charge::ForgetUncharged() {
   const auto forget = [this](store::Write&) -> Result<void> {
-    booking_.Forget();
-    sources_.Xray.Counters().DropUntilRestart();
+    uncharged_.Forget();
     return {};
   };
   logged("forget uncharged traffic failed:", sources_.Writer.Run(forget));
@@ -64,6 +88,7 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
   TrafficBatch batch;
   const store::Writer::Work writes[] = {
       [&](store::Write& write) {
+        write.MustLast = false;
         write.OnCommit([&] { isCounted = true; });
         return count(write);
       },
@@ -96,6 +121,7 @@ Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<Cli
   if (starts.empty()) return {};
   // The traffic counts even if the start fails; the client then starts with its next traffic.
   const auto batch = std::make_shared<TrafficBatch>();
+  write.MustLast = true;
   const Result<void> started = db::Savepoint(write, [&]() -> Result<void> {
     TRY(StartDelayedClients(write, starts, *batch));
     return batch->Store(write);
@@ -105,29 +131,23 @@ Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<Cli
   return {};
 }
 
-// What is owed is read and marked as booked within the writer's turn, so that no two callers charge the same
-// bytes.
 Result<void> Charge::addUnbooked(store::Write& write) {
-  core::TrafficCounters& counters = sources_.Xray.Counters();
-  TRY(booking_.Resolve(write));
-  core::CoreTraffic owed = counters.Unbooked();
-  TRY(store::AddInboundTraffic(write, TRY(sumsOfInbounds(write, owed.Tags)), store::CountedBy::Core));
-  TRY(AddClientTraffic(write, owed.Clients));
-  return booking_.OnCommit(write, [&counters, owed = std::move(owed)] { counters.BookInbounds(owed); });
+  return uncharged_.ChargeAll(write, [&](const core::CoreTraffic& traffic) -> Result<void> {
+    TRY(store::AddInboundTraffic(write, TRY(sumsOfInbounds(write, traffic.Tags)), store::CountedBy::Core));
+    TRY(AddClientTraffic(write, traffic.Clients));
+    addOutbounds(write, traffic);
+    return {};
+  });
 }
 
-bool Charge::bookOutbounds() {
-  core::TrafficCounters& counters = sources_.Xray.Counters();
-  const auto addOwed = [&](store::Write& write) -> Result<void> {
-    TRY(booking_.Resolve(write));
-    const core::CoreTraffic owed{.Tags = counters.Unbooked().Tags};
-    store::TrafficSums sums;
-    for (const core::Traffic& traffic : owed.Tags)
-      if (traffic.IsOutbound) sums.Add(traffic.Tag, traffic.Up, traffic.Down);
-    TRY(store::AddOutboundTraffic(write, sums));
-    return booking_.OnCommit(write, [&counters, owed] { counters.BookOutbounds(owed); });
-  };
-  return logged("add outbound traffic failed:", sources_.Writer.Run(addOwed));
+// Nobody pays for outbounds, so a failure here must not keep the clients' traffic from being charged.
+void Charge::addOutbounds(store::Write& write, const core::CoreTraffic& traffic) {
+  store::TrafficSums sums;
+  for (const core::Traffic& tag : traffic.Tags)
+    if (tag.IsOutbound) sums.Add(tag.Tag, tag.Up, tag.Down);
+  const auto add = [&] { return store::AddOutboundTraffic(write, sums); };
+  if (!logged("add outbound traffic failed:", db::Savepoint(write, add)))
+    write.OnCommit([this, traffic] { sources_.Xray.Counters().ReturnOutbounds(traffic); });
 }
 
 Result<void> Charge::enforceLimits(store::Write& write, TrafficBatch& batch) {
@@ -137,6 +157,7 @@ Result<void> Charge::enforceLimits(store::Write& write, TrafficBatch& batch) {
   if (const auto done = DisableInvalidClients(write, batch); !done)
     return Wrap(done.error(), "disable invalid clients");
   if (const auto done = SwitchInbounds(write, batch); !done) return Wrap(done.error(), "switch inbounds");
+  write.MustLast = batch.HasChanges();
   write.OnCommit([this, &batch] { tellCore(batch); });
   return batch.Store(write);
 }

@@ -13,9 +13,9 @@
 
 #include "changes/hooks.h"
 #include "changes/inbound_locks.h"
+#include "changes/traffic/uncharged.h"
 #include "core/service.h"
 #include "runtime/runtime.h"
-#include "store/commit_watch.h"
 #include "store/panel/settings.h"
 #include "store/traffic/charge.h"
 
@@ -26,6 +26,7 @@ class TrafficBatch;
 class Charge {
  public:
   struct Sources {
+    const ::Environment& Environment;
     db::Database& Database;
     store::Writer& Writer;
     const store::Settings& Settings;
@@ -33,7 +34,10 @@ class Charge {
     runtime::Router& Router;
     InboundLocks& Locks;
   };
-  Charge(Sources sources, Hooks hooks) : sources_(sources), hooks_(std::move(hooks)) {}
+  Charge(Sources sources, Hooks hooks)
+      : sources_(sources),
+        hooks_(std::move(hooks)),
+        uncharged_(sources.Xray.Counters(), sources.Environment) {}
 
   struct Outcome {
     bool ClientsDisabled = false;
@@ -56,11 +60,14 @@ class Charge {
   Result<void> AddClientTraffic(store::Write& write, const std::vector<ClientTraffic>& clients);
 
   // Like AddTraffic, for what has been read from the core and not booked yet, outbounds included. Failures
-  // are logged, and their traffic is charged by the next call.
+  // are logged, and their traffic is charged by the next call, or by the next panel.
   void SettleTraffic();
 
   // Like SettleTraffic, but enforces no limits. Returns whether everything is booked.
   bool BookCoreTraffic();
+
+  // Books the core's last traffic, or leaves it to the next panel on disk. Fails if it is lost.
+  Result<void> BookLastTraffic();
 
   // Drops what is counted and not charged yet, until the core is restarted. Call it when the clients' rows
   // have been replaced.
@@ -69,7 +76,8 @@ class Charge {
  private:
   Result<Outcome> run(const store::Writer::Work& count);
   Result<void> addUnbooked(store::Write& write);
-  bool bookOutbounds();
+  void addOutbounds(store::Write& write, const core::CoreTraffic& traffic);
+  void keepNowAndThen();
   Result<void> enforceLimits(store::Write& write, TrafficBatch& batch);
 
   // The effects of a committed batch.
@@ -80,7 +88,8 @@ class Charge {
 
   const Sources sources_;
   const Hooks hooks_;
-  store::CommitWatch booking_;  // used in the writer's turn
+  UnchargedTraffic uncharged_;
+  std::atomic<std::chrono::steady_clock::time_point> mayKeepFrom_{};
 };
 
 }  // namespace changes

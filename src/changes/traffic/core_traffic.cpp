@@ -23,7 +23,8 @@ std::vector<std::string> activeInbounds(const std::vector<core::Traffic>& tags) 
 
 std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   if (!sources_.Xray.IsXrayRunning()) {
-    bookLastReading();
+    // The core is read once more when it is stopped, and may then stay down for long.
+    sources_.Charge.BookCoreTraffic();
     sources_.Xray.Online().RefreshLocalOnline({}, {}, clock_(), 0);
     return std::nullopt;
   }
@@ -41,11 +42,6 @@ std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   return news;
 }
 
-// The core is read once more when it is stopped, and may then stay down for long.
-void XrayTrafficJob::bookLastReading() {
-  if (!sources_.Xray.Counters().Unbooked().Empty()) sources_.Charge.BookCoreTraffic();
-}
-
 // The charge has raised the last-online time of the clients that moved bytes; this does it for the others.
 void XrayTrafficJob::addIdleClients(std::vector<std::string>& active) {
   const auto online = core::GetOnlineUsers(sources_.Xray.Latest());
@@ -57,8 +53,10 @@ void XrayTrafficJob::addIdleClients(std::vector<std::string>& active) {
     if (!user.Email.empty() && !moved.contains(user.Email)) idle.push_back(user.Email);
   if (idle.empty()) return;
   active.insert(active.end(), idle.begin(), idle.end());
-  const auto bumped =
-      sources_.Writer.Run([&](store::Write& write) { return store::BumpClientsLastOnline(write, idle); });
+  const auto bumped = sources_.Writer.Run([&](store::Write& write) {
+    write.MustLast = false;
+    return store::BumpClientsLastOnline(write, idle);
+  });
   if (!bumped) logger::Warning("bump last online for connected clients failed: {}", bumped.error().Text);
 }
 

@@ -29,7 +29,6 @@ class XrayTrafficJob {
   std::optional<TrafficNews> Run(const Context& context);
 
  private:
-  void bookLastReading();
   void addIdleClients(std::vector<std::string>& active);
 
   const Sources sources_;

@@ -139,12 +139,12 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
                              TrafficBatch& batch) {
   if (clients.empty()) return {};
   std::unordered_map<std::string_view, const ClientState*> states;
-  std::vector<store::ClientLimits> expiries;
+  std::vector<store::ClientLimits> limits;
   for (const ClientState& client : clients) {
     states[client.Email] = &client;
-    expiries.push_back({.Email = client.Email, .ExpiryTime = client.ExpiryTime});
+    limits.push_back({.Email = client.Email, .ExpiryTime = client.ExpiryTime, .Total = client.Total});
   }
-  TRY(store::SetClientLimits(write, expiries));
+  TRY(store::SetClientLimits(write, limits));
   Emails on;
   Emails off;
   for (const auto& [email, state] : states) (state->Enable ? on : off).emplace_back(email);
@@ -163,6 +163,7 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
       const json::object before = entry;
       entry["expiryTime"] = state.ExpiryTime;
       entry["enable"] = state.Enable;
+      if (state.Total) entry["totalGB"] = *state.Total;
       return entry != before;
     });
   });

@@ -22,9 +22,10 @@ struct ClientState {
   std::string Email;
   UnixMs ExpiryTime = 0;
   bool Enable = false;
+  std::optional<std::int64_t> Total;  // nullopt: the quota stays
 };
 
-// Gives the clients this expiry and state, whatever their limits say.
+// Gives the clients this expiry, state and quota, whatever their limits say.
 Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>& clients,
                              TrafficBatch& batch);
 

@@ -42,9 +42,15 @@ void addIdle(std::vector<ClientTraffic>& records, const std::vector<std::string>
 
 }  // namespace
 
+std::span<const Field> CountedTraffic::Fields() {
+  static constexpr Field fields[] = {Key<&CountedTraffic::ID>("id"),
+                                     Nested<&CountedTraffic::Deltas>("deltas")};
+  return fields;
+}
+
 std::optional<ServerNews> ServerTraffic::Run() {
   const std::lock_guard lock(mutex_);
-  const auto replayed = journal_.Replay(std::bind_front(&ServerTraffic::charge, this));
+  const auto replayed = chargeJournal();
   if (!replayed)
     logger::Warning("{} job: recover traffic journal failed: {}", Protocol(), replayed.error().Text);
   const auto served = sync_.ApplyAll();
@@ -82,7 +88,7 @@ Result<void> ServerTraffic::End() {
   }
   Result<void> replayed;
   for (int attempt = 1; attempt <= flushAttempts; ++attempt) {
-    replayed = journal_.Replay(std::bind_front(&ServerTraffic::charge, this));
+    replayed = chargeJournal();
     if (replayed) return kept;
     if (attempt < flushAttempts) std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
@@ -127,6 +133,15 @@ Result<void> ServerTraffic::charge(const CountedTraffic& batch) {
   });
 }
 
+// If the process is killed between a charge and the deletion of the file, the receipt tells the next one.
+Result<void> ServerTraffic::chargeJournal() {
+  for (const std::string& id : TRY(journal_.List())) {
+    TRY(charge(TRY(journal_.Read<CountedTraffic>(id))));
+    TRY(journal_.Remove(id));
+  }
+  return {};
+}
+
 void ServerTraffic::collect() {
   auto deltas = sync_.Servers.CollectClientTraffic();
   if (!deltas.empty()) owed_ = CountedTraffic{.ID = NewUuid(), .Deltas = std::move(deltas)};
@@ -135,8 +150,10 @@ void ServerTraffic::collect() {
 void ServerTraffic::showOnline(const std::vector<std::string>& emails,
                                const std::vector<std::string>& inboundTags) {
   if (!emails.empty()) {
-    const auto bumped =
-        sources_.Writer.Run([&](store::Write& write) { return store::BumpClientsLastOnline(write, emails); });
+    const auto bumped = sources_.Writer.Run([&](store::Write& write) {
+      write.MustLast = false;
+      return store::BumpClientsLastOnline(write, emails);
+    });
     if (!bumped)
       logger::Warning("{0} job: bump last online for {0} clients failed: {1}", Protocol(),
                       bumped.error().Text);

@@ -12,6 +12,13 @@
 
 namespace changes {
 
+struct CountedTraffic {
+  std::string ID;
+  std::vector<servers::ClientTrafficDelta> Deltas;
+
+  static std::span<const Field> Fields();
+};
+
 // What a run found, for the open pages.
 struct ServerNews {
   std::string Protocol;
@@ -47,6 +54,7 @@ class ServerTraffic {
   Result<void> chargeCounted(std::vector<ClientTraffic>& charged);
   Result<void> chargeOwed();
   Result<void> charge(const CountedTraffic& batch);
+  Result<void> chargeJournal();
   void collect();
   void showOnline(const std::vector<std::string>& emails, const std::vector<std::string>& inboundTags);
 

@@ -6,34 +6,27 @@
 
 namespace changes {
 
-std::span<const Field> CountedTraffic::Fields() {
-  static constexpr Field fields[] = {Key<&CountedTraffic::ID>("id"),
-                                     Nested<&CountedTraffic::Deltas>("deltas")};
-  return fields;
-}
-
-Result<void> TrafficJournal::Store(const CountedTraffic& batch) const {
+Result<void> TrafficJournal::write(const std::string& id, const std::string& text) const {
   TRY(MakeFolder(folder_));
-  return WriteFile(pathOf(batch), ToJson(batch).Text, 0600);
+  return WriteFile(pathOf(id), text, 0600);
 }
 
-Result<void> TrafficJournal::Replay(const std::function<Result<void>(const CountedTraffic&)>& charge) const {
-  namespace fs = std::filesystem;
-  std::error_code error;
-  std::vector<fs::path> files;
-  for (const fs::directory_entry& entry : fs::directory_iterator(folder_, error))
-    if (entry.path().extension() == ".json") files.push_back(entry.path());
-  if (error == std::errc::no_such_file_or_directory) return {};
-  if (error) return Fail("list {}: {}", folder_, error.message());
+Result<std::string> TrafficJournal::read(const std::string& id) const { return ReadFile(pathOf(id)); }
 
-  for (const fs::path& file : files) {
-    const auto batch = FromJson<CountedTraffic>(TRY(ReadFile(file)));
-    if (!batch) return Wrap(batch.error(), "traffic journal {}", file.filename().string());
-    if (file != pathOf(*batch)) return Fail("traffic journal batch ID mismatch");
-    TRY(charge(*batch));
-    if (!fs::remove(file, error) || error) return Fail("remove {}: {}", file.string(), error.message());
-  }
-  return {};
+Result<std::vector<std::string>> TrafficJournal::List() const {
+  std::error_code error;
+  std::vector<std::string> ids;
+  for (const auto& entry : std::filesystem::directory_iterator(folder_, error))
+    if (entry.path().extension() == ".json") ids.push_back(entry.path().stem());
+  if (error && error != std::errc::no_such_file_or_directory)
+    return Fail("list {}: {}", folder_, error.message());
+  return ids;
+}
+
+Result<void> TrafficJournal::Remove(const std::string& id) const {
+  std::error_code error;
+  std::filesystem::remove(pathOf(id), error);
+  return error ? Fail("remove {}: {}", pathOf(id), error.message()) : Result<void>();
 }
 
 Result<void> TrafficJournal::Clear() const {

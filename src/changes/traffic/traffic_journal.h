@@ -1,34 +1,43 @@
-// Traffic that the panel's own servers have counted, on disk, for when the panel ends while its database
-// can't be written. One file for each batch.
+// Batches of counted traffic on disk, for when the panel ends while its database can't be written. One file
+// for each batch.
 #pragma once
 
-#include "servers/traffic.h"
+#include "base/fields.h"
 
 namespace changes {
 
-struct CountedTraffic {
-  std::string ID;  // random; see store/traffic/receipts.h
-  std::vector<servers::ClientTrafficDelta> Deltas;
-
-  static std::span<const Field> Fields();
-};
-
+// A batch has a random ID, which its receipt names; see store/traffic/receipts.h.
 class TrafficJournal {
  public:
   explicit TrafficJournal(std::string folder) : folder_(std::move(folder)) {}
 
-  // Returns once the batch would survive a power cut.
-  Result<void> Store(const CountedTraffic& batch) const;
+  // Returns once the batch would survive a power cut. Replaces an earlier one with its ID.
+  template <class Batch>
+  Result<void> Store(const Batch& batch) const {
+    return write(batch.ID, ToJson(batch).Text);
+  }
 
-  // Calls `charge` with each batch, and deletes its file if that succeeds. If the process is killed in
-  // between, the next Replay has the batch again. Stops at the first failure.
-  Result<void> Replay(const std::function<Result<void>(const CountedTraffic&)>& charge) const;
+  // Returns the IDs of all batches.
+  Result<std::vector<std::string>> List() const;
+
+  template <class Batch>
+  Result<Batch> Read(const std::string& id) const {
+    auto batch = FromJson<Batch>(TRY(read(id)));
+    if (!batch) return Wrap(batch.error(), "traffic journal {}", id);
+    if (batch->ID != id) return Fail("traffic journal batch ID mismatch");
+    return batch;
+  }
+
+  // Passes if there is no such batch.
+  Result<void> Remove(const std::string& id) const;
 
   // Deletes all batches.
   Result<void> Clear() const;
 
  private:
-  std::string pathOf(const CountedTraffic& batch) const { return folder_ + "/" + batch.ID + ".json"; }
+  std::string pathOf(const std::string& id) const { return folder_ + "/" + id + ".json"; }
+  Result<void> write(const std::string& id, const std::string& text) const;
+  Result<std::string> read(const std::string& id) const;
 
   const std::string folder_;
 };

@@ -1,8 +1,10 @@
 #include "core/assembly/builder.h"
 
 #include "base/logger.h"
+#include "core/assembly/circles.h"
 #include "core/assembly/egress.h"
 #include "core/assembly/inbounds.h"
+#include "core/assembly/private_networks.h"
 #include "core/assembly/sections.h"
 #include "store/inbounds/tags.h"
 
@@ -25,6 +27,7 @@ Result<Config> Builder::build(store::CoreData data) const {
 
   std::ranges::move(BuildInbounds(data), std::back_inserter(draft.Inbounds));
   DropInboundsRefusedByXDrive(draft.Inbounds);
+  BreakCircles(draft, data, sources_.Hosts);
 
   // Each puts its routing rules in front of those that are there.
   InjectMtprotoEgress(draft, data.Inbounds);
@@ -32,7 +35,9 @@ Result<Config> Builder::build(store::CoreData data) const {
   const Result<std::uint32_t> level = AddRelayLevel(draft.Policy);
   if (!level && !relayed.empty()) return Wrap(level.error(), "relays: policy");
   TRY(InjectRelays(draft, relayed, servers.Password, level.value_or(0)));
+  GuardPrivateNetworks(draft);
   InjectOwnIPv6Egress(draft, relayed);
+  ReachDnsServers(draft);
   InjectPanelEgress(draft, data.PanelOutbound);
   InjectNodeEgresses(draft, data.Nodes);
   InjectSpareBridges(draft);

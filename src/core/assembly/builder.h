@@ -7,6 +7,7 @@
 
 #include "core/assembly/outbounds.h"
 #include "core/assembly/relays.h"
+#include "net/own_hosts.h"
 #include "store/views/core_data.h"
 
 namespace core {
@@ -20,6 +21,7 @@ class Builder {
     Loader& CoreLoader;
     std::string LogFolder;
     ServerAccess Servers;
+    net::OwnHosts& Hosts;
   };
   struct Hooks {
     // Called before the data is read. Renews the clients that are due and disables the depleted and expired

@@ -1,6 +1,7 @@
 #include "core/assembly/egress.h"
 
 #include "base/logger.h"
+#include "base/text.h"
 #include "core/config/egress_bridge.h"
 #include "model/inbounds/settings.h"
 #include "model/inbounds/tags.h"
@@ -27,6 +28,8 @@ struct Bridge {
   std::string Name;
   std::string WhenTaken;
   std::string WhenNotFound;
+
+  std::string Traffic;  // what goes through it, in the operator's words
 };
 
 void inject(Draft& draft, const Bridge& bridge, json::array& rules) {
@@ -37,6 +40,8 @@ void inject(Draft& draft, const Bridge& bridge, json::array& rules) {
     logger::Warning("{}: routing section is unparsable, skipping injection: not an object", bridge.Name);
   } else if (hasTarget && !RoutingTargetExists(draft.Routing, draft.Outbounds, bridge.Target)) {
     logger::Warning("{}: target tag [{}] not found, {}", bridge.Name, bridge.Target, bridge.WhenNotFound);
+    draft.Rest.MissingOutbounds.push_back(
+        {bridge.Target, fmt::format("it isn't there, but {} are to leave by it", bridge.Traffic)});
   } else if (!bridge.Port) {
     logger::Warning("{}: no free port for inbound tag [{}], skipping injection", bridge.Name, bridge.Tag);
   } else {
@@ -60,7 +65,8 @@ void InjectPanelEgress(Draft& draft, const std::string& target) {
           .Port = freePort(draft, firstPanelPort),
           .Name = "panel egress",
           .WhenTaken = "already exists, skipping injection",
-          .WhenNotFound = "skipping injection"},
+          .WhenNotFound = "skipping injection",
+          .Traffic = "the panel's own requests"},
          rules);
   addRules(draft, std::move(rules));
 }
@@ -74,7 +80,8 @@ void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes) 
             .Port = freePort(draft, firstNodePort + node.NodeId),
             .Name = "node egress",
             .WhenTaken = "already exists, skipping",
-            .WhenNotFound = fmt::format("skipping node [{}]", node.NodeId)},
+            .WhenNotFound = fmt::format("skipping node [{}]", node.NodeId),
+            .Traffic = fmt::format("requests to node {}", node.NodeId)},
            rules);
   addRules(draft, std::move(rules));
 }
@@ -105,7 +112,8 @@ void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds) {
             .Port = port,
             .Name = "mtproto egress",
             .WhenTaken = "already present in generated config, skipping bridge",
-            .WhenNotFound = "skipping injection"},
+            .WhenNotFound = "skipping injection",
+            .Traffic = fmt::format("connections of inbound {}", Quoted(inbound.Tag))},
            rules);
     addRules(draft, std::move(rules));
   }

@@ -37,6 +37,18 @@ json::array blocking(const std::string& ports) {
 
 }  // namespace
 
+void LeaveOut(Draft& draft, RefusedOutbounds outbounds) {
+  json::array* list = draft.Outbounds.if_array();
+  if (!list || list->empty() || outbounds.empty()) return;
+  const auto isLeftOut = [&](const json::value& outbound) {
+    return std::ranges::find(outbounds, FindText(outbound, "tag"), &RefusedPart::Tag) != outbounds.end();
+  };
+  if (json::value& first = list->front(); isLeftOut(first))
+    first = {{"tag", FindText(first, "tag")}, {"protocol", "blackhole"}};
+  list->erase(std::remove_if(list->begin() + 1, list->end(), isLeftOut), list->end());
+  std::ranges::move(outbounds, std::back_inserter(draft.Rest.LeftOutOutbounds));
+}
+
 void ConvertOutbounds(json::value& outbounds) {
   if (json::array* list = outbounds.if_array())
     for (json::value& outbound : *list) outbound = OutboundForCore(std::move(outbound));

@@ -7,6 +7,10 @@
 
 namespace core {
 
+// Removes these outbounds and notes them in the draft. Rules that lead to one then end their connections. If
+// it is the first, it becomes one that blocks, as the next would take what no rule takes.
+void LeaveOut(Draft& draft, RefusedOutbounds outbounds);
+
 // Applies OutboundForCore to each outbound.
 void ConvertOutbounds(json::value& outbounds);
 

@@ -6,6 +6,7 @@
 
 #include "base/logger.h"
 #include "base/text.h"
+#include "core/assembly/private_networks.h"
 #include "core/config/egress_bridge.h"
 #include "core/config/placeholder.h"
 #include "model/protocols.h"
@@ -94,12 +95,6 @@ Result<std::optional<RelayedInbound>> readInbound(const Inbound& stored) {
   for (const json::value& client : Elements(settings, "clients"))
     inbound.Emails.emplace_back(FindText(client, "email"));
   return inbound;
-}
-
-// The core blocks private addresses only for its own protocols, not for what comes through a relay.
-json::object withoutPrivateAddresses() {
-  const json::object block{{"action", "block"}, {"ip", json::array{"geoip:private"}}};
-  return {{"finalRules", json::array{block, json::object{{"action", "allow"}}}}};
 }
 
 std::string amneziawgV6EgressTag(std::int64_t inboundId, const std::string& email) {
@@ -195,7 +190,7 @@ void InjectOwnIPv6Egress(Draft& draft, std::span<const RelayedInbound> inbounds)
       outbounds->push_back({{"tag", tag},
                             {"protocol", "freedom"},
                             {"sendThrough", address},
-                            {"settings", withoutPrivateAddresses()}});
+                            {"settings", OnlyPublicAddresses()}});
       rules.push_back({{"type", "field"},
                        {"inboundTag", json::array{inbound.Tag}},
                        {"user", json::array{email}},

@@ -46,6 +46,11 @@ std::span<const Field> InboundConfig::Fields() {
   return fields;
 }
 
+std::span<const Field> RefusedPart::Fields() {
+  static constexpr Field fields[] = {Key<&RefusedPart::Tag>("tag"), Key<&RefusedPart::Reason>("reason")};
+  return fields;
+}
+
 std::span<const Field> Config::Fields() {
   static constexpr Field fields[] = {
       Raw<&Config::LogConfig>("log"),

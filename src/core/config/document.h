@@ -26,6 +26,17 @@ struct InboundConfig {
   static std::span<const Field> Fields();
 };
 
+// A part of what is stored that a configuration lacks: an inbound or an outbound.
+struct RefusedPart {
+  std::string Tag;
+  std::string Reason;
+
+  bool operator==(const RefusedPart&) const = default;
+  static std::span<const Field> Fields();
+};
+using RefusedInbounds = std::vector<RefusedPart>;
+using RefusedOutbounds = std::vector<RefusedPart>;
+
 // Ids of traffic rows, which are never used twice, by email.
 using People = std::unordered_map<std::string, std::int64_t>;
 
@@ -51,6 +62,12 @@ struct Config {
   // What it was built from, neither serialized nor compared.
   std::string Template;
   std::shared_ptr<const core::People> People;  // null if nobody knows who the clients are
+
+  // What it lacks although it is stored and enabled. Neither serialized nor compared.
+  RefusedInbounds LeftOutInbounds;
+  RefusedOutbounds LeftOutOutbounds;
+  RefusedOutbounds
+      MissingOutbounds;  // to which the panel's own connections should go, but which aren't there
 
   // What its clients are called in the core; null if it still has their emails. Neither serialized nor
   // compared.

@@ -129,6 +129,14 @@ People Names::KnownPeople() const {
   return people;
 }
 
+People Names::KnownNames() const {
+  const std::lock_guard lock(mutex_);
+  People people;
+  for (const auto& [row, name] : names_)
+    if (clients_.IsMeantFor(name, row)) people.emplace(name, row);
+  return people;
+}
+
 Config NamedAnew(Config config) {
   if (const auto earlier = config.Names) {
     config = earlier->Today(std::move(config));
@@ -136,6 +144,7 @@ Config NamedAnew(Config config) {
   }
   const auto names = std::make_shared<Names>();
   config = names->InCore(std::move(config));
+  for (const InboundConfig& inbound : config.InboundConfigs) names->GiveTag(inbound.Tag, inbound.InboundID);
   config.Names = names;
   return config;
 }

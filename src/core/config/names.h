@@ -72,6 +72,9 @@ class Names {
   // Returns all who have a name, by their emails of today.
   People KnownPeople() const;
 
+  // Returns the same people by their names.
+  People KnownNames() const;
+
   // Returns the name of the client who is called so, or was called so last.
   std::string Of(const std::string& email) const;
 

@@ -7,6 +7,7 @@
 
 #include "base/descriptor.h"
 #include "base/text.h"
+#include "model/meanings.h"
 
 namespace core {
 namespace {
@@ -159,8 +160,8 @@ std::span<const Field> GeoFile::Fields() {
   static constexpr Field fields[] = {
       Key<&GeoFile::Name>("name"),
       Key<&GeoFile::Kind>("kind"),
-      Key<&GeoFile::Size>("size"),
-      Key<&GeoFile::ModifiedAt>("modifiedAt"),
+      Key<&GeoFile::Size>("size").Means(InBytes),
+      Key<&GeoFile::ModifiedAt>("modifiedAt").Means(InUnixMs),
       Key<&GeoFile::Categories>("categories"),
       Key<&GeoFile::Error>("error").OmitEmpty(),
   };

@@ -6,7 +6,6 @@
 
 #include "base/text.h"
 #include "core/api/accounts.h"
-#include "core/config/placeholder.h"
 #include "core/config/users.h"
 
 namespace core {
@@ -106,17 +105,6 @@ void correctUsers(InboundConfig& inbound, Origin origin, const Notes& notes, con
       had.With(list.empty() && !wanted.HasList() ? std::nullopt : std::optional(std::move(list)));
 }
 
-// Returns the emails that `before` has and `after` lacks.
-std::vector<std::string> departed(const InboundConfig* before, const UserList& after) {
-  std::vector<std::string> emails;
-  const UserList had(before);
-  for (const json::value& user : had.All())
-    if (const std::string_view email = FindText(user, "email");
-        !after.Find(email) && email != PlaceholderName)
-      emails.emplace_back(email);
-  return emails;
-}
-
 // Returns whether `running` now has the inbound as it was added live.
 bool correctInbound(Config& running, const std::string& tag, const LiveNote& note, const Config& next) {
   std::vector<InboundConfig>& inbounds = running.InboundConfigs;
@@ -173,25 +161,6 @@ bool LiveChanges::NeedsRestart(const HotDiff& plan, const Config& next) const {
     return !subject.Email || (FindInbound(next, subject.Tag) && !planned.contains({subject.Tag}));
   };
   return lostTrack_ || std::ranges::any_of(notes_, isLeftOver);
-}
-
-std::vector<LiveSubject> LiveChanges::Withdrawn(const Config& recorded) const {
-  std::vector<LiveSubject> withdrawn;
-  for (const InboundConfig& inbound : recorded.InboundConfigs) {
-    const UserList had(&inbound);
-    for (auto entry = notes_.lower_bound({inbound.Tag}); entry != notes_.end(); ++entry) {
-      const auto& [subject, note] = *entry;
-      if (subject.Tag != inbound.Tag) break;
-      const json::value* user = subject.Email ? had.Find(*subject.Email) : nullptr;
-      if (subject.Email && !user) continue;
-      if (note.Is != Presence::Added || (user && had.AccountOf(*user) != note.Account))
-        withdrawn.push_back(subject);
-      else if (!user)
-        for (std::string& email : departed(&inbound, UserList(note.Inbound.get())))
-          withdrawn.push_back({inbound.Tag, std::move(email)});
-    }
-  }
-  return withdrawn;
 }
 
 bool LiveChanges::AddedInbound(const std::string& tag) const {

@@ -59,9 +59,6 @@ class LiveChanges {
   // doesn't add or remove.
   bool NeedsRestart(const HotDiff& plan, const Config& next) const;
 
-  // Returns the inbounds and users of `recorded` that were removed since, and the users that were replaced.
-  std::vector<LiveSubject> Withdrawn(const Config& recorded) const;
-
   // Whether the last live change of this inbound added it.
   bool AddedInbound(const std::string& tag) const;
 

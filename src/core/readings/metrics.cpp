@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/unicode.h"
 #include "model/events.h"
+#include "model/meanings.h"
 
 namespace core {
 namespace {
@@ -111,10 +112,10 @@ std::span<const Field> ObsTagSnapshot::Fields() {
   static constexpr Field fields[] = {
       Key<&ObsTagSnapshot::Tag>("tag"),
       Key<&ObsTagSnapshot::Alive>("alive"),
-      Key<&ObsTagSnapshot::Delay>("delay"),
-      Key<&ObsTagSnapshot::LastSeenTime>("lastSeenTime"),
-      Key<&ObsTagSnapshot::LastTryTime>("lastTryTime"),
-      Key<&ObsTagSnapshot::UpdatedAt>("updatedAt"),
+      Key<&ObsTagSnapshot::Delay>("delay").Means("in milliseconds; negative after a failed probe"),
+      Key<&ObsTagSnapshot::LastSeenTime>("lastSeenTime").Means(InUnixSeconds),
+      Key<&ObsTagSnapshot::LastTryTime>("lastTryTime").Means(InUnixSeconds),
+      Key<&ObsTagSnapshot::UpdatedAt>("updatedAt").Means(InUnixSeconds),
   };
   return fields;
 }
@@ -169,23 +170,26 @@ std::int64_t XrayMetricsService::threshold() const {
 }
 
 void XrayMetricsService::watchHealth(const Snapshots& snapshots, std::int64_t threshold) {
-  const auto publish = [&](const char* type, const ObsTagSnapshot& snapshot, const std::string& error) {
-    hooks_.Publish({.Type = type, .Source = snapshot.Tag, .Data = OutboundHealthData{snapshot.Delay, error}});
+  std::vector<Event> events;
+  const auto add = [&](const char* type, const ObsTagSnapshot& snapshot, const std::string& error) {
+    events.push_back(
+        {.Type = type, .Source = snapshot.Tag, .Data = OutboundHealthData{snapshot.Delay, error}});
   };
   for (const auto& [tag, snapshot] : snapshots) {
     OutboundHealth& health = health_[tag];
     if (snapshot.LastTryTime == 0 || snapshot.LastTryTime == health.LastTry) continue;
     health.LastTry = snapshot.LastTryTime;
     if (snapshot.Alive) {
-      if (health.Notified) publish("outbound.up", snapshot, "");
+      if (health.Notified) add("outbound.up", snapshot, "");
       health.FailStreak = 0;
       health.Notified = false;
     } else if (++health.FailStreak >= threshold && !health.Notified) {
-      publish("outbound.down", snapshot, snapshot.Delay < 0 ? "probe failed" : "");
+      add("outbound.down", snapshot, snapshot.Delay < 0 ? "probe failed" : "");
       health.Notified = true;
     }
   }
   std::erase_if(health_, [&](const auto& entry) { return !snapshots.contains(entry.first); });
+  PublishTogether(hooks_.Publish, events);
 }
 
 XrayMetricsState XrayMetricsService::State() const {

@@ -1,5 +1,7 @@
 #include "core/readings/traffic.h"
 
+#include "core/config/own_outbounds.h"
+
 namespace core {
 namespace {
 
@@ -85,7 +87,7 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
                                               : kind == &inbounds_ ? names.InboundOf(name)
                                                                    : std::nullopt;
     if (payer == Owners::Nobody) continue;
-    Bytes& owed = payer ? kind->Owed[*payer] : kind->OwedByName[name];
+    Bytes& owed = payer ? kind->Owed[*payer] : kind->OwedByName[std::string(OperatorsTag(name))];
     owed.*way += flowed;
   }
   // Each name has two counters, so this prunes once most names no longer exist in the core.
@@ -125,7 +127,9 @@ CoreTraffic TrafficCounters::News() {
       if (!std::exchange(entry.IsNews, false)) continue;
       const auto [up, down] = std::exchange(entry.News, {});
       const std::string& email = entry.Email.value_or(name);
-      if (kind != &clients_) news.Tags.push_back({kind == &inbounds_, kind == &outbounds_, name, up, down});
+      if (kind != &clients_)
+        news.Tags.push_back(
+            {kind == &inbounds_, kind == &outbounds_, std::string(OperatorsTag(name)), up, down});
       else if (!email.empty()) news.Clients.push_back({.Email = email, .Up = up, .Down = down});
     }
   return news;
@@ -153,22 +157,26 @@ std::int64_t TrafficCounters::CountedFor(const std::string& name) const {
   return entry == clients_.Entries.end() ? 0 : entry->second.Counted.Up + entry->second.Counted.Down;
 }
 
-void TrafficCounters::BookInbounds(const CoreTraffic& booked) {
+void TrafficCounters::Book(const CoreTraffic& booked) {
   std::lock_guard lock(mutex_);
   for (const Traffic& traffic : booked.Tags) {
-    if (!traffic.IsInbound) continue;
-    if (traffic.InboundID) pay(inbounds_.Owed, traffic.InboundID, traffic.Up, traffic.Down);
-    else pay(inbounds_.OwedByName, traffic.Tag, traffic.Up, traffic.Down);
+    Kind& kind = traffic.IsInbound ? inbounds_ : outbounds_;
+    if (traffic.InboundID) pay(kind.Owed, traffic.InboundID, traffic.Up, traffic.Down);
+    else pay(kind.OwedByName, traffic.Tag, traffic.Up, traffic.Down);
   }
   for (const ClientTraffic& client : booked.Clients)
     if (client.TrafficID) pay(clients_.Owed, client.TrafficID, client.Up, client.Down);
     else pay(clients_.OwedByName, client.Email, client.Up, client.Down);
 }
 
-void TrafficCounters::BookOutbounds(const CoreTraffic& booked) {
+void TrafficCounters::ReturnOutbounds(const CoreTraffic& traffic) {
   std::lock_guard lock(mutex_);
-  for (const Traffic& traffic : booked.Tags)
-    if (traffic.IsOutbound) pay(outbounds_.OwedByName, traffic.Tag, traffic.Up, traffic.Down);
+  for (const Traffic& outbound : traffic.Tags) {
+    if (!outbound.IsOutbound || drops_) continue;
+    Bytes& owed = outbounds_.OwedByName[outbound.Tag];
+    owed.Up += outbound.Up;
+    owed.Down += outbound.Down;
+  }
 }
 
 }  // namespace core

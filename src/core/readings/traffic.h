@@ -4,7 +4,7 @@
 //   writer.Run([&](store::Write& write) {
 //     const CoreTraffic owed = counters.Unbooked();  // in the write, or two callers would charge it
 //     ...
-//     write.OnCommit([&counters, owed] { counters.BookInbounds(owed); });
+//     write.OnCommit([&counters, owed] { counters.Book(owed); });
 //   });
 //
 // Traffic that is not booked, because its write failed for example, is returned by Unbooked again.
@@ -67,11 +67,11 @@ class TrafficCounters {
   // Returns the bytes that the core had counted under a name at the last reading.
   std::int64_t CountedFor(const std::string& name) const;
 
-  // Marks the traffic of the inbounds and clients in `booked` as charged.
-  void BookInbounds(const CoreTraffic& booked);
+  // Marks this traffic as charged.
+  void Book(const CoreTraffic& booked);
 
-  // Marks the traffic of the outbounds in `booked` as charged, which happens in a separate transaction.
-  void BookOutbounds(const CoreTraffic& booked);
+  // Undoes Book for the outbounds in `traffic`.
+  void ReturnOutbounds(const CoreTraffic& traffic);
 
  private:
   struct Bytes {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/program/loader.h"
+#include "store/outbounds/references.h"
 
 namespace core {
 
@@ -11,10 +12,10 @@ struct TemplateHooks {
   std::function<Result<void>(const std::string& tag, const json::value& outbound)> ValidateAmneziaWGOutbound =
       [](const std::string&, const json::value&) { return Result<void>(); };
 
-  // Asks the core about a whole template that passed CheckXrayConfig and is about to be saved.
-  std::function<Result<void>(const std::string& text)> Try = [](const std::string&) {
-    return Result<void>();
-  };
+  // Asks the core about a whole template that passed CheckXrayConfig and is about to be saved, with these
+  // outbounds renamed.
+  std::function<Result<void>(const std::string& text, const store::OutboundRenames& renamed)> Try =
+      [](auto&, auto&) { return Result<void>(); };
 };
 
 // Checks the syntax, the scripts and the stream settings, and has the loader validate the outbounds. Returns

@@ -1,11 +1,9 @@
 #include "core/template/rules.h"
 
-#include <map>
-#include <set>
-
+#include "base/json_members.h"
 #include "base/text.h"
 #include "core/assembly/sections.h"
-#include "net/address_guard.h"
+#include "core/config/dns_servers.h"
 
 namespace core {
 namespace {
@@ -21,63 +19,6 @@ std::optional<json::array> rulesOf(const json::object& routing) {
   if (!list || !std::ranges::all_of(*list, [](const json::value& rule) { return rule.is_object(); }))
     return std::nullopt;
   return *list;
-}
-
-// The servers of the "dns" section --------------------------------------------------------------------------
-
-struct Endpoint {
-  std::string Host;
-  std::int64_t Port = 0;
-};
-
-bool isRemoteDoh(std::string_view address) {
-  const std::string scheme =
-      LowerAscii(Trim(address.substr(0, std::min(address.find("://"), address.size()))));
-  return address.contains("://") && (scheme == "https" || scheme == "h2c");
-}
-
-// "tcp://[fd00::53]:5353/path", with or without each of its parts.
-Endpoint splitAddressHostPort(std::string_view address) {
-  const std::int64_t usual = isRemoteDoh(address) ? 443 : 53;
-  std::string rest = Trim(address);
-  if (const std::size_t scheme = rest.find("://"); scheme != rest.npos) rest.erase(0, scheme + 3);
-  rest.resize(std::min(rest.find('/'), rest.size()));
-  if (const std::size_t bracket = rest.find(']'); rest.starts_with('[') && bracket != rest.npos) {
-    const std::string_view after = std::string_view(rest).substr(bracket + 1);
-    return {rest.substr(1, bracket - 1),
-            after.starts_with(':') ? ParseInteger(after.substr(1)).value_or(usual) : usual};
-  }
-  const std::size_t colon = rest.find(':');
-  if (colon == rest.npos || colon != rest.rfind(':')) return {rest, usual};  // a name, or a bare IPv6 address
-  return {rest.substr(0, colon), ParseInteger(rest.substr(colon + 1)).value_or(usual)};
-}
-
-std::int64_t explicitPort(const json::value& server) {
-  const json::value* port = FindMember(server, "port");
-  const double number = port && port->is_number() ? port->to_number<double>() : 0;
-  return number > 0 && number < 65536 ? static_cast<std::int64_t>(number) : 0;
-}
-
-// Returns nullopt for host names and public addresses.
-std::optional<Endpoint> privateDnsServerEndpoint(const json::value& server) {
-  const std::string address(server.is_string() ? std::string_view(server.get_string())
-                                               : FindText(server, "address"));
-  Endpoint endpoint = splitAddressHostPort(address);
-  if (const std::int64_t port = explicitPort(server); port > 0 && !isRemoteDoh(address)) endpoint.Port = port;
-  const auto ip = net::Address::Parse(endpoint.Host);
-  if (!ip || !net::IsBlockedIP(*ip)) return std::nullopt;
-  return Endpoint{ip->Text(), endpoint.Port};
-}
-
-using ServersByPort = std::map<std::int64_t, std::set<std::string>>;
-
-ServersByPort collectPrivateDnsServers(const json::value& config) {
-  ServersByPort byPort;
-  const json::object* dns = FindObject(config, "dns");
-  if (!dns) return byPort;
-  for (const json::value& server : Elements(*dns, "servers"))
-    if (const auto endpoint = privateDnsServerEndpoint(server)) byPort[endpoint->Port].insert(endpoint->Host);
-  return byPort;
 }
 
 // Managed rules ---------------------------------------------------------------------------------------------
@@ -99,7 +40,7 @@ std::vector<std::string> ipsOf(const json::value& rule) {
 }
 
 // Whether a rule without the managed tag is equivalent to a managed rule.
-bool isSameByHand(const json::value& rule, const ServersByPort& servers) {
+bool isSameByHand(const json::value& rule, const DnsServersByPort& servers) {
   for (const auto& member : rule.get_object()) {
     const bool isEnabled = member.key() == "enabled" && member.value() == true;
     if (!isEnabled && member.key() != "ip" && member.key() != "port" && member.key() != "type" &&
@@ -114,7 +55,7 @@ bool isSameByHand(const json::value& rule, const ServersByPort& servers) {
   });
 }
 
-bool isManaged(const json::value& rule, const ServersByPort& servers) {
+bool isManaged(const json::value& rule, const DnsServersByPort& servers) {
   return FindText(rule, "ruleTag") == managedTag || isSameByHand(rule, servers);
 }
 
@@ -124,7 +65,7 @@ bool blocksPrivateAddresses(const json::value& rule) {
                              [](const std::string& ip) { return EqualIgnoringCase(ip, "geoip:private"); });
 }
 
-json::array rebuildDnsAllowRules(const json::array& rules, const ServersByPort& servers) {
+json::array rebuildDnsAllowRules(const json::array& rules, const DnsServersByPort& servers) {
   json::array rebuilt;
   for (const json::value& rule : rules)
     if (!isManaged(rule, servers)) rebuilt.push_back(rule);
@@ -163,7 +104,7 @@ bool EnsureDnsServerRouting(json::value& config) {
   json::object* routing = FindObject(config, "routing");
   const std::optional<json::array> rules = routing ? rulesOf(*routing) : std::nullopt;
   if (!rules) return false;
-  json::array rebuilt = rebuildDnsAllowRules(*rules, collectPrivateDnsServers(config));
+  json::array rebuilt = rebuildDnsAllowRules(*rules, PrivateDnsServers(At(config, "dns")));
   if (EqualJson(*rules, rebuilt)) return false;
   (*routing)["rules"] = std::move(rebuilt);
   return true;

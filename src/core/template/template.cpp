@@ -51,8 +51,12 @@ Result<std::string> Template::GetXraySetting() {
   return text;
 }
 
-Result<void> Template::SaveXraySetting(const std::string& text) {
-  return settings_.SetString(settingKey, TRY(prepareAndTry(UnwrapXrayTemplateConfig(text))));
+Result<void> Template::SaveXraySetting(const std::string& text, const store::OutboundRenames& renamed) {
+  const std::string prepared = TRY(prepare(UnwrapXrayTemplateConfig(text)));
+  TRY(hooks_.Try(prepared, renamed));
+  return settings_.SetAll({{settingKey, prepared}}, [&](store::Write& write) {
+    return store::RenameOutbounds(write, settings_, renamed);
+  });
 }
 
 Result<bool> Template::PropagateInboundTagRename(const std::string& from, const std::string& to) {
@@ -93,7 +97,7 @@ Result<std::string> Template::prepare(const std::string& text) const {
 // Like prepare, and asks the core.
 Result<std::string> Template::prepareAndTry(const std::string& text) const {
   std::string prepared = TRY(prepare(text));
-  TRY(hooks_.Try(prepared));
+  TRY(hooks_.Try(prepared, {}));
   return prepared;
 }
 

@@ -21,8 +21,9 @@ class Template {
   // unwrapped and stored again.
   Result<std::string> GetXraySetting();
 
-  // Validates and stores a whole template. Doesn't apply it to the core.
-  Result<void> SaveXraySetting(const std::string& text);
+  // Validates and stores a whole template. What the panel itself sends through the renamed outbounds follows
+  // them. Doesn't apply it to the core.
+  Result<void> SaveXraySetting(const std::string& text, const store::OutboundRenames& renamed = {});
 
   // Updates the references to a renamed inbound. Returns whether the template changed, in which case the core
   // must be updated.

@@ -43,12 +43,6 @@ Result<RefusedInbounds> findRefused(Inbounds inbounds, const Question& ask) {
 
 }  // namespace
 
-std::span<const Field> RefusedInbound::Fields() {
-  static constexpr Field fields[] = {Key<&RefusedInbound::Tag>("tag"),
-                                     Key<&RefusedInbound::Reason>("reason")};
-  return fields;
-}
-
 RefusedInbounds FindUnbindableInbounds(Inbounds inbounds) {
   RefusedInbounds refused;
   std::set<std::string> sockets;
@@ -77,7 +71,7 @@ Result<RefusedInbounds> FindUnstartableInbounds(const Environment& environment, 
 
 void Omit(std::vector<InboundConfig>& inbounds, const RefusedInbounds& refused) {
   std::erase_if(inbounds, [&](const InboundConfig& inbound) {
-    return std::ranges::find(refused, inbound.Tag, &RefusedInbound::Tag) != refused.end();
+    return std::ranges::find(refused, inbound.Tag, &RefusedPart::Tag) != refused.end();
   });
 }
 

@@ -7,15 +7,6 @@
 
 namespace core {
 
-struct RefusedInbound {
-  std::string Tag;
-  std::string Reason;
-
-  bool operator==(const RefusedInbound&) const = default;
-  static std::span<const Field> Fields();
-};
-using RefusedInbounds = std::vector<RefusedInbound>;
-
 // Returns the inbounds that fail TryBind, or want the Unix socket of an earlier one. Starts no process.
 RefusedInbounds FindUnbindableInbounds(std::span<const InboundConfig> inbounds);
 

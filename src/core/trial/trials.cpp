@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "core/assembly/inbounds.h"
+#include "core/circles/own_inbounds.h"
 #include "core/config/bind_conflicts.h"
 #include "core/config/socket_files.h"
 #include "core/program/executable.h"
@@ -13,6 +14,7 @@
 #include "model/protocols.h"
 #include "model/protocols/shadowsocks.h"
 #include "net/listen_trial.h"
+#include "store/inbounds/served.h"
 
 namespace core {
 namespace {
@@ -104,14 +106,16 @@ Result<void> tryFakeDNS(const Environment& environment, const Config& config) {
 }  // namespace
 
 Result<void> Trials::TryInbound(const Candidate& inbound, const Candidate* before) const {
-  if (inbound.Row.NodeID || !IsInstalled(environment_)) return {};
+  if (inbound.Row.NodeID) return {};
+  TRY(checkCircle(inbound, before));
+  if (!IsInstalled(sources_.Environment)) return {};
   const bool hasClients = listsClients(inbound.Row) || (before && listsClients(before->Row));
   const std::optional<InboundConfig> sample = sampleOf(inbound, hasClients);
   const std::optional<InboundConfig> earlier = before ? sampleOf(*before, hasClients) : std::nullopt;
   if (!sample || (earlier && Equals(*earlier, *sample))) return {};
 
   const Config variables =
-      FromJson<Config>(settings_.GetXrayConfigTemplate().value_or("")).value_or(Config());
+      FromJson<Config>(sources_.Settings.GetXrayConfigTemplate().value_or("")).value_or(Config());
   const auto judge = [&](const InboundConfig& one) {
     return judgeInbound(variables, one, earlier ? SocketPathOf(*earlier) : "");
   };
@@ -125,9 +129,34 @@ Result<void> Trials::TryInbound(const Candidate& inbound, const Candidate* befor
   return !bound && staysPut && isSameRefusal(tryBind(*earlier, variables), bound) ? Result<void>() : bound;
 }
 
+Result<void> Trials::checkCircle(const Candidate& inbound, const Candidate* before) const {
+  OwnInbounds alone(sources_.Hosts);
+  alone.Add(inbound.Row, inbound.Fallbacks);
+  bool leadsHere = false;
+  const auto look = [&] {
+    for (const Destination& site : alone.Last().Sites) leadsHere |= !sources_.Hosts.Known(site.Host).empty();
+  };
+  look();
+  if (sources_.Hosts.LookUpNew(Context())) look();
+  if (!leadsHere) return {};
+
+  const std::vector<Inbound> others = TRY(store::GetServedInbounds(sources_.Database));
+  const auto circleOf = [&](const Candidate& candidate) {
+    OwnInbounds own(sources_.Hosts);
+    for (const Inbound& other : others)
+      if (other.Id != candidate.Row.Id) own.Add(other);
+    own.Add(candidate.Row, candidate.Fallbacks);
+    return own.CircleOf(own.Last());
+  };
+  const std::string circle = circleOf(inbound);
+  if (circle.empty() || (before && !circleOf(*before).empty())) return {};
+  return Fail("the inbound {}, in a circle that would leave no connections for anybody", circle);
+}
+
 Result<void> Trials::judgeInbound(const Config& variables, InboundConfig sample,
                                   const std::string& ownSocket) const {
-  if (const RefusedInbounds refused = FindRefusedInbounds(loader_, variables, {&sample, 1}); !refused.empty())
+  if (const RefusedInbounds refused = FindRefusedInbounds(sources_.Loader, variables, {&sample, 1});
+      !refused.empty())
     return rejected(refused.front().Reason);
 
   // The running core must not notice the start, so it gets another port, and none of its devices or sockets.
@@ -136,16 +165,17 @@ Result<void> Trials::judgeInbound(const Config& variables, InboundConfig sample,
   if (sample.Protocol == "tun" || (!socket.empty() && socket == ownSocket) || !port) return {};
   if (socket.empty()) sample.Port = port->Number();
   if (!TryBind(sample)) return {};  // the caller has clearer words for that
-  const auto refused = FindUnstartableInbounds(environment_, variables, {&sample, 1});
+  const auto refused = FindUnstartableInbounds(sources_.Environment, variables, {&sample, 1});
   if (!refused || refused->empty()) return {};
   return rejected(lastStepOf(refused->front().Reason));
 }
 
 // Fails for a missing target that the stored template doesn't miss already.
-Result<void> Trials::checkTargets(const std::string& text) const {
-  const std::vector<MissingTarget> missing = missingTargets(text);
+Result<void> Trials::checkTargets(const std::string& text, const store::OutboundRenames& renamed) const {
+  std::vector<MissingTarget> missing = missingTargets(text);
+  std::erase_if(missing, [&](const MissingTarget& target) { return renamed.contains(target.Entry); });
   if (missing.empty()) return {};
-  const std::vector<MissingTarget> before = missingTargets(TRY(settings_.GetXrayConfigTemplate()));
+  const std::vector<MissingTarget> before = missingTargets(TRY(sources_.Settings.GetXrayConfigTemplate()));
   for (const MissingTarget& target : missing)
     if (std::ranges::find(before, target.Entry, &MissingTarget::Entry) == before.end())
       return Fail("{}", target.Fault);
@@ -154,29 +184,41 @@ Result<void> Trials::checkTargets(const std::string& text) const {
 
 // Returns none for a template from which no configuration can be built.
 std::vector<MissingTarget> Trials::missingTargets(const std::string& text) const {
-  const Result<Config> config = builder_.Preview(text);
-  auto targets = config ? builder_.TargetsIn(*config) : tl::unexpected(config.error());
+  const Result<Config> config = sources_.Builder.Preview(text);
+  auto targets = config ? sources_.Builder.TargetsIn(*config) : tl::unexpected(config.error());
   if (!targets) return {};
   targets->insert("api");  // the panel's own way in, which is checked apart
-  return FindMissingTargets(ParseJson(text).value_or(nullptr), *targets);
+  const json::value configTemplate = ParseJson(text).value_or(nullptr);
+  // One that is left out is still there for those who name it.
+  for (const RefusedPart& outbound : config->LeftOutOutbounds) targets->insert(outbound.Tag);
+  std::vector<MissingTarget> missing = FindMissingTargets(configTemplate, *targets);
+  const auto add = [&](std::string entry, const RefusedPart& outbound) {
+    missing.push_back(
+        {std::move(entry), fmt::format("outbound {}: {}", Quoted(outbound.Tag), outbound.Reason)});
+  };
+  for (const RefusedPart& outbound : config->MissingOutbounds) add(outbound.Tag, outbound);
+  for (const RefusedPart& outbound : config->LeftOutOutbounds)
+    for (const json::value& own : Elements(configTemplate, "outbounds"))
+      if (FindText(own, "tag") == outbound.Tag) add(SortedJson(own), outbound);
+  return missing;
 }
 
-Result<void> Trials::TryTemplate(const std::string& text) const {
+Result<void> Trials::TryTemplate(const std::string& text, const store::OutboundRenames& renamed) const {
   Result<void> verdict;
-  if (IsInstalled(environment_)) {
-    if (auto runnable = CheckExecutable(environment_); !runnable)
+  if (IsInstalled(sources_.Environment)) {
+    if (auto runnable = CheckExecutable(sources_.Environment); !runnable)
       return Wrap(std::move(runnable).error(), "the core can't be started");
-    const std::string stored = TRY(settings_.GetXrayConfigTemplate());
+    const std::string stored = TRY(sources_.Settings.GetXrayConfigTemplate());
     verdict = judgeTemplate(text);
     if (!verdict && isSameRefusal(judgeTemplate(stored), verdict)) verdict = {};
     if (verdict && checkApiAccess(stored)) verdict = checkApiAccess(text);
   }
-  if (verdict) verdict = checkTargets(text);
+  if (verdict) verdict = checkTargets(text, renamed);
   return verdict ? verdict : Wrap(verdict.error(), "xray config refused");
 }
 
 Result<void> Trials::judgeTemplate(const std::string& text) const {
-  Config config = TRY(builder_.Preview(text));
+  Config config = TRY(sources_.Builder.Preview(text));
   const std::vector<InboundConfig> own = TRY(FromJson<Config>(text)).InboundConfigs;
   const auto others = std::span(config.InboundConfigs).subspan(own.size());
   for (const BindConflict& conflict : RawBindConflicts(config))
@@ -186,18 +228,18 @@ Result<void> Trials::judgeTemplate(const std::string& text) const {
   if (!outbounds.is_array() || outbounds.get_array().empty())
     return Fail("there is no outbound, so no client could reach anything");
 
-  if (Result<void> tested = loader_.TestConfig(TRY(WriteConfig(config))); !tested) {
+  if (Result<void> tested = sources_.Loader.TestConfig(TRY(WriteConfig(config))); !tested) {
     // A stored inbound that is refused by itself would hide the faults of the template.
-    const RefusedInbounds refused = FindRefusedInbounds(loader_, config, others);
+    const RefusedInbounds refused = FindRefusedInbounds(sources_.Loader, config, others);
     if (refused.empty()) return tested;
     Omit(config.InboundConfigs, refused);
-    TRY(loader_.TestConfig(TRY(WriteConfig(config))));
+    TRY(sources_.Loader.TestConfig(TRY(WriteConfig(config))));
   }
-  const auto running = FromJson<Config>(ReadFile(GetLastTemplatePath(environment_)).value_or(""));
+  const auto running = FromJson<Config>(ReadFile(GetLastTemplatePath(sources_.Environment)).value_or(""));
   if (const Result<void> bound = TryBindMetrics(config, running.value_or(config)); !bound)
     return Wrap(bound.error(), "metrics");
   if (const Result<void> bound = TryBindApi(config); !bound) return Wrap(bound.error(), "api");
-  TRY(tryFakeDNS(environment_, config));
+  TRY(tryFakeDNS(sources_.Environment, config));
   const RefusedInbounds unbound = FindUnbindableInbounds(own);
   if (unbound.empty()) return {};
   return Fail("inbound {} {}", Quoted(unbound.front().Tag), unbound.front().Reason);

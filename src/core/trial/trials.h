@@ -7,6 +7,7 @@
 
 #include "core/assembly/builder.h"
 #include "core/trial/targets.h"
+#include "store/outbounds/references.h"
 
 namespace core {
 
@@ -18,31 +19,39 @@ struct Candidate {
 
 class Trials {
  public:
-  Trials(const Environment& environment, const store::Settings& settings, Loader& loader,
-         const Builder& builder)
-      : environment_(environment), settings_(settings), loader_(loader), builder_(builder) {}
+  struct Sources {
+    const ::Environment& Environment;
+    db::Database& Database;
+    const store::Settings& Settings;
+    core::Loader& Loader;
+    const core::Builder& Builder;
+    net::OwnHosts& Hosts;
+  };
+  explicit Trials(Sources sources) : sources_(sources) {}
 
-  // Fails if the core refuses the inbound or can't start it, or if another program has its port. `before` is
-  // the enabled inbound that it replaces, if any. Inbounds of nodes and of the panel's own servers pass.
+  // Fails if the core refuses the inbound or can't start it, if another program has its port, or if it would
+  // send strangers back to itself. `before` is the enabled inbound that it replaces, if any. Inbounds of
+  // nodes pass, and those of the panel's own servers are only asked where they send strangers.
   Result<void> TryInbound(const Candidate& inbound, const Candidate* before) const;
 
   // Fails if the configuration can't be built from the template, if the core refuses it or can't be run, if a
   // listener of the template wouldn't get its port, or if the panel couldn't reach the core's API any more.
-  // Also fails, even without a core, if a rule or an outbound leads to an outbound that isn't there.
-  Result<void> TryTemplate(const std::string& text) const;
+  // Also fails, even without a core, if an outbound isn't there to which a rule, another outbound or the
+  // panel's own connections lead, or if connections would come back to this server and leave it by the same
+  // outbound again. What is stored under the old tag of a renamed outbound follows it.
+  Result<void> TryTemplate(const std::string& text, const store::OutboundRenames& renamed = {}) const;
 
  private:
+  Result<void> checkCircle(const Candidate& inbound, const Candidate* before) const;
+
   // `ownSocket` is the Unix socket of the inbound that is replaced, or "".
   Result<void> judgeInbound(const Config& variables, InboundConfig sample,
                             const std::string& ownSocket) const;
   Result<void> judgeTemplate(const std::string& text) const;
-  Result<void> checkTargets(const std::string& text) const;
+  Result<void> checkTargets(const std::string& text, const store::OutboundRenames& renamed) const;
   std::vector<MissingTarget> missingTargets(const std::string& text) const;
 
-  const Environment& environment_;
-  const store::Settings& settings_;
-  Loader& loader_;
-  const Builder& builder_;
+  const Sources sources_;
 };
 
 }  // namespace core

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "base/logger.h"
 #include "base/text.h"
 #include "base/unicode.h"
 #include "db/postgres_sessions.h"
@@ -61,14 +62,15 @@ Result<BackupFile> Backups::GetDb(const Context& context, std::string_view reque
   sources_.Database.CloseIdle();  // the server may allow no further connection
   const std::string dsn = sources_.Environment.GetDBDSN();
   const std::string name = BackupFilename(requestHost);
-  if (TRY(db::IsPooled(dsn))) {
-    BackupFile file = TRY(GetMigration());
-    file.Name = std::filesystem::path(name).replace_extension("db");
-    return file;
+  if (!TRY(db::IsPooled(dsn))) {
+    BackupFile file = fileIn(TRY(newFolder(sources_.Environment)), "backup.dump", name);
+    const Result<void> dumped = db::DumpPostgres(context, dsn, file.Path);
+    if (dumped) return file;
+    if (!dumped.error().Is(db::CannotDump)) return tl::unexpected(dumped.error());
+    logger::Debug("the backup is a SQLite file: {}", dumped.error().Text);
   }
-  PrivateFolder folder = TRY(newFolder(sources_.Environment));
-  BackupFile file = fileIn(std::move(folder), "backup.dump", name);
-  TRY(db::DumpPostgres(context, dsn, file.Path));
+  BackupFile file = TRY(GetMigration());
+  file.Name = std::filesystem::path(name).replace_extension("db");
   return file;
 }
 

@@ -28,7 +28,8 @@ class Backups {
   };
   Backups(Sources sources, Clock clock);
 
-  // Returns a SQLite file, or on PostgreSQL an archive of pg_dump, named by BackupFilename.
+  // Returns a SQLite file, or on PostgreSQL an archive of pg_dump, named by BackupFilename. Where pg_dump
+  // can't be used, that is a SQLite file, too.
   Result<BackupFile> GetDb(const Context& context, std::string_view requestHost) const;
 
   // Returns a file for a panel on the other engine: SQL text on SQLite, a SQLite file on PostgreSQL.

@@ -101,7 +101,7 @@ Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
           "Invalid file: expected a PostgreSQL custom-format dump (.dump) from this panel's Back Up, a "
           "SQLite database (.db), or a SQLite migration dump");
     if (kind == ImportKind::PgDump) return restorePostgresDump(upload, capture(hostSettings));
-    return migrateSQLiteIntoPostgres(upload, kind, capture(HostSettings::Replace));
+    return migrateSQLiteIntoPostgres(upload, kind, capture(hostSettings));
   }
   if (kind == ImportKind::Unrecognized)
     return Fail(

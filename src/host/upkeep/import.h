@@ -50,10 +50,9 @@ class Import {
 
   Result<Upload> NewUpload() const;
 
-  // Takes a SQLite file or SQL text, and on PostgreSQL also an archive of pg_dump. Only such an archive
-  // honours HostSettings::Keep on PostgreSQL. Restarts the core if there is one; fails with ImportStands if
-  // it doesn't start. After that, as after a success, the caller restarts the web server, whose settings may
-  // have changed.
+  // Takes a SQLite file or SQL text, and on PostgreSQL also an archive of pg_dump. Restarts the core if there
+  // is one; fails with ImportStands if it doesn't start. After that, as after a success, the caller restarts
+  // the web server, whose settings may have changed.
   Result<void> ImportDB(const Upload& upload, HostSettings hostSettings);
 
   // Completes an import if the panel was killed or lost its database just after pg_restore. Call it before

@@ -3,6 +3,7 @@
 #include "base/copy_fields.h"
 #include "base/text.h"
 #include "model/clients/shared.h"
+#include "model/meanings.h"
 
 namespace {
 
@@ -30,6 +31,7 @@ constexpr Field reverse = {
 constexpr Field keepAliveField = {
     .Json = "keepAlive",
     .OmitsEmpty = true,
+    .Meaning = "in seconds; for AmneziaWG also a range as text, such as 10-25",
     .Write =
         [](std::string& text, const void* record) {
           const auto& value = clientOf(record).KeepAlive;
@@ -85,7 +87,7 @@ constexpr Field allowedIPsByInbound = {
 
 // What names a client and lets it in.
 constexpr Field accessFields[] = {
-    Key<&Client::ID>("id").OmitEmpty(),
+    Key<&Client::ID>("id").Means("a UUID, for VLESS, VMess and TUIC; drawn if it is missing").OmitEmpty(),
     Key<&Client::Security>("security"),
     Key<&Client::Password>("password").OmitEmpty(),
     Key<&Client::Flow>("flow").OmitEmpty(),
@@ -93,7 +95,7 @@ constexpr Field accessFields[] = {
     Key<&Client::Auth>("auth").OmitEmpty(),
     Key<&Client::PrivateKey>("privateKey").OmitEmpty(),
     Key<&Client::PublicKey>("publicKey").OmitEmpty(),
-    Key<&Client::AllowedIPs>("allowedIPs").OmitEmpty(),
+    Key<&Client::AllowedIPs>("allowedIPs").Means("the client's addresses inside a tunnel").OmitEmpty(),
     Key<&Client::ClientHostRuleIds>("clientHostRuleIds").OmitEmpty(),
     allowedIPsByInbound,
     Key<&Client::PreSharedKey>("preSharedKey").OmitEmpty(),
@@ -101,30 +103,34 @@ constexpr Field accessFields[] = {
     forwardedPorts,
     Key<&Client::Secret>("secret").OmitEmpty(),
     Key<&Client::AdTag>("adTag").OmitEmpty(),
-    Key<&Client::Email>("email"),
+    Key<&Client::Email>("email").Means("the client's name, which needn't be an address"),
 };
 
 // What it may use, and notes about it.
 constexpr Field sharedFields[] = {
-    Key<&Client::LimitIP>("limitIp"),
-    Key<&Client::TotalGB>("totalGB"),
-    Key<&Client::ExpiryTime>("expiryTime"),
+    Key<&Client::LimitIP>("limitIp").Means("how many addresses may connect at a time; 0: unlimited"),
+    Key<&Client::TotalGB>("totalGB").Means(QuotaMeaning),
+    Key<&Client::ExpiryTime>("expiryTime").Means(EndMeaning),
     Key<&Client::Enable>("enable"),
-    Key<&Client::TgID>("tgId"),
-    Key<&Client::SubID>("subId"),
+    Key<&Client::TgID>("tgId").Means("the number of his Telegram account; 0: none"),
+    Key<&Client::SubID>("subId").Means("names the client's subscription; drawn if it is missing"),
     Key<&Client::Group>("group").OmitEmpty(),
     Key<&Client::Comment>("comment"),
-    Key<&Client::Reset>("reset"),
-    Key<&Client::ResetDay>("resetDay"),
-    Key<&Client::ResetWeekday>("resetWeekday"),
-    Key<&Client::ResetMax>("resetMax"),
-    Key<&Client::TrafficReset>("trafficReset").OmitEmpty(),
-    Key<&Client::TrafficResetDay>("trafficResetDay").OmitEmpty(),
+    Key<&Client::Reset>("reset").Means(ResetMeaning),
+    Key<&Client::ResetDay>("resetDay").Means(ResetDayMeaning),
+    Key<&Client::ResetWeekday>("resetWeekday").Means(ResetWeekdayMeaning),
+    Key<&Client::ResetMax>("resetMax").Means(ResetMaxMeaning),
+    Key<&Client::TrafficReset>("trafficReset")
+        .Means("when the counters begin anew without a renewal: never, hourly, daily, weekly or monthly")
+        .OmitEmpty(),
+    Key<&Client::TrafficResetDay>("trafficResetDay")
+        .Means("the day of a monthly trafficReset, 1 to 31")
+        .OmitEmpty(),
 };
 
 constexpr Field timeFields[] = {
-    Key<&Client::CreatedAt>("created_at").OmitEmpty(),
-    Key<&Client::UpdatedAt>("updated_at").OmitEmpty(),
+    Key<&Client::CreatedAt>("created_at").Means(InUnixMs).OmitEmpty(),
+    Key<&Client::UpdatedAt>("updated_at").Means(InUnixMs).OmitEmpty(),
 };
 
 // What may differ from inbound to inbound. An address or a forwarded port belongs to one tunnel, and not

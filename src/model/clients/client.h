@@ -1,5 +1,5 @@
 // A client as its entry in an inbound's settings describes it. For its row in the directory, see
-// model/clients/record.h.
+// model/clients/record.h. Fields() tells units, and what 0 and negative values mean.
 #pragma once
 
 #include "base/fields.h"
@@ -25,19 +25,19 @@ struct Client {
   std::string AdTag;
   std::string Email;
   std::int64_t LimitIP = 0;
-  std::int64_t TotalGB = 0;  // in bytes despite its name; 0 is unlimited
-  UnixMs ExpiryTime = 0;  // 0: never; negative: a duration that starts with the first use
+  std::int64_t TotalGB = 0;  // in bytes despite its name
+  UnixMs ExpiryTime = 0;
   bool Enable = false;
-  std::int64_t TgID = 0;  // Telegram user id
+  std::int64_t TgID = 0;
   std::string SubID;  // subscription id
   std::string Group;
   std::string Comment;
-  std::int64_t Reset = 0;  // Reset, ResetDay and ResetWeekday: see RenewalRule in model/traffic/renewal.h
+  std::int64_t Reset = 0;
   std::int64_t ResetDay = 0;
   std::int64_t ResetWeekday = 0;
-  std::int64_t ResetMax = 0;  // the most renewals allowed; 0 is unlimited
-  std::string TrafficReset;  // "never", "hourly", "daily", "weekly", "monthly"
-  std::int64_t TrafficResetDay = 0;  // the day of a monthly reset
+  std::int64_t ResetMax = 0;
+  std::string TrafficReset;
+  std::int64_t TrafficResetDay = 0;
   UnixMs CreatedAt = 0;
   UnixMs UpdatedAt = 0;
 

@@ -1,34 +1,27 @@
 #include "model/clients/payload.h"
 
 #include "base/text.h"
+#include "model/clients/sent.h"
+#include "model/meanings.h"
 
 namespace {
-
-struct DeviceLimit {
-  std::int64_t LimitHwid = 0;
-
-  static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&DeviceLimit::LimitHwid>("limitHwid")};
-    return fields;
-  }
-};
 
 constexpr Field client = {
     .Json = "client",
     .Write =
         [](std::string& text, const void* record) {
           const auto& payload = *static_cast<const ClientCreatePayload*>(record);
-          text += ToJson(payload.Client).Text;
-          text.back() = ',';
-          text += ToJson(DeviceLimit{payload.LimitHwid}).Text.substr(1);
+          text += ToJson(SentClient{payload.Client, payload.LimitHwid}).Text;
         },
     .Read = [](std::string_view text, void* record) -> Result<void> {
       auto& payload = *static_cast<ClientCreatePayload*>(record);
-      payload.Client = {.Enable = true};
-      TRY(ReadJson(Client::Fields(), text, &payload.Client));
-      payload.LimitHwid = TRY(FromJson<DeviceLimit>(text)).LimitHwid;
+      SentClient sent{{.Enable = true}};
+      TRY(ReadJson(SentClient::Fields(), text, &sent));
+      payload.LimitHwid = sent.LimitHwid.value_or(0);
+      payload.Client = std::move(sent);
       return {};
     },
+    .Inner = KindOf<SentClient>(),
 };
 
 Result<void> readNamed(std::string_view text, void* record) {
@@ -36,9 +29,9 @@ Result<void> readNamed(std::string_view text, void* record) {
   std::vector<std::string>& named = static_cast<ClientToAdd*>(record)->Named;
   for (const RawMember& member : TRY(SplitJsonObject(text))) {
     if (member.Value == "null") continue;
-    for (const auto fields : {Client::Fields(), DeviceLimit::Fields()})
-      for (const Field& field : fields)
-        if (EqualIgnoringCase(field.Json, member.Key)) named.emplace_back(field.Json);
+    const std::string_view key = EqualIgnoringCase(member.Key, "uuid") ? "id" : std::string_view(member.Key);
+    for (const Field& field : SentClient::Fields())
+      if (EqualIgnoringCase(field.Json, key)) named.emplace_back(field.Json);
   }
   return {};
 }
@@ -54,11 +47,11 @@ std::vector<Field> withBase(std::span<const Field> base, std::initializer_list<F
 
 std::span<const Field> ClientPortableTraffic::Fields() {
   static constexpr Field fields[] = {
-      Key<&ClientPortableTraffic::Up>("up"),
-      Key<&ClientPortableTraffic::Down>("down"),
-      Key<&ClientPortableTraffic::ResetCount>("resetCount"),
-      Key<&ClientPortableTraffic::LastOnline>("lastOnline").OmitEmpty(),
-      Key<&ClientPortableTraffic::LastSubFetch>("lastSubFetch").OmitEmpty(),
+      Key<&ClientPortableTraffic::Up>("up").Means(InBytes),
+      Key<&ClientPortableTraffic::Down>("down").Means(InBytes),
+      Key<&ClientPortableTraffic::ResetCount>("resetCount").Means("renewals so far"),
+      Key<&ClientPortableTraffic::LastOnline>("lastOnline").Means(InUnixMsOrNever).OmitEmpty(),
+      Key<&ClientPortableTraffic::LastSubFetch>("lastSubFetch").Means(InUnixMsOrNever).OmitEmpty(),
   };
   return fields;
 }

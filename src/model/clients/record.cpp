@@ -4,6 +4,7 @@
 
 #include "base/copy_fields.h"
 #include "base/text.h"
+#include "model/meanings.h"
 
 namespace {
 
@@ -21,11 +22,11 @@ constexpr Field keepAlive = {
 }  // namespace
 
 std::span<const Field> ClientRecord::Fields() {
-  static constexpr Field fields[] = {
-      Column<&ClientRecord::Id>("id", "id"),
+  static constexpr Field own[] = {
+      Column<&ClientRecord::Id>("id", "id").Means("the number of the client at this panel"),
       Column<&ClientRecord::Email>("email", "email").Unique(),
       Column<&ClientRecord::SubID>("sub_id", "subId").Indexes(),
-      Column<&ClientRecord::UUID>("uuid", "uuid"),
+      Column<&ClientRecord::UUID>("uuid", "uuid").Means("what requests call id"),
       Column<&ClientRecord::Password>("password", "password"),
       Column<&ClientRecord::Auth>("auth", "auth"),
       Column<&ClientRecord::Flow>("flow", "flow"),
@@ -34,7 +35,8 @@ std::span<const Field> ClientRecord::Fields() {
       Column<&ClientRecord::ClientHostRuleIds>("client_host_rule_ids", "clientHostRuleIds").OmitEmpty(),
       Column<&ClientRecord::PrivateKey>("wg_private_key", "privateKey"),
       Column<&ClientRecord::PublicKey>("wg_public_key", "publicKey"),
-      Column<&ClientRecord::AllowedIPs>("wg_allowed_ips", "allowedIPs"),
+      Column<&ClientRecord::AllowedIPs>("wg_allowed_ips", "allowedIPs")
+          .Means("the client's addresses inside a tunnel, separated by commas"),
       Column<&ClientRecord::PreSharedKey>("wg_pre_shared_key", "preSharedKey"),
       Column<&ClientRecord::KeepAliveWhole>("wg_keep_alive", nullptr),
       Column<&ClientRecord::KeepAliveRange>("wg_keep_alive_range", nullptr),
@@ -43,7 +45,8 @@ std::span<const Field> ClientRecord::Fields() {
       Column<&ClientRecord::Secret>("secret", "secret"),
       Column<&ClientRecord::AdTag>("ad_tag", "adTag"),
       Column<&ClientRecord::LimitIP>("limit_ip", "limitIp"),
-      Column<&ClientRecord::LimitHwid>("limit_hwid", "limitHwid"),
+      Column<&ClientRecord::LimitHwid>("limit_hwid", "limitHwid")
+          .Means("how many devices may fetch the subscription; 0: unlimited"),
       Column<&ClientRecord::TotalGB>("total_gb", "totalGB"),
       Column<&ClientRecord::ExpiryTime>("expiry_time", "expiryTime"),
       Column<&ClientRecord::Enable>("enable", "enable"),
@@ -57,9 +60,10 @@ std::span<const Field> ClientRecord::Fields() {
       Column<&ClientRecord::TrafficReset>("traffic_reset", "trafficReset").Indexes(),
       Column<&ClientRecord::TrafficResetDay>("traffic_reset_day", "trafficResetDay"),
       Column<&ClientRecord::SyncOrphanedAt>("sync_orphaned_at", nullptr),
-      Column<&ClientRecord::CreatedAt>("created_at", "createdAt"),
-      Column<&ClientRecord::UpdatedAt>("updated_at", "updatedAt"),
+      Column<&ClientRecord::CreatedAt>("created_at", "createdAt").Means(InUnixMs),
+      Column<&ClientRecord::UpdatedAt>("updated_at", "updatedAt").Means(InUnixMs),
   };
+  static const std::vector<Field> fields = WithMeaningsOf(Client::Fields(), own);
   return fields;
 }
 

@@ -27,8 +27,8 @@ struct ClientRecord {
   std::string Secret;
   std::string AdTag;
   std::int64_t LimitIP = 0;
-  std::int64_t LimitHwid = 0;  // the most devices allowed; 0 or below is unlimited
-  std::int64_t TotalGB = 0;  // bytes
+  std::int64_t LimitHwid = 0;
+  std::int64_t TotalGB = 0;
   UnixMs ExpiryTime = 0;
   bool Enable = true;
   std::int64_t TgID = 0;

@@ -1,6 +1,7 @@
 #include "model/clients/renewal_preview.h"
 
 #include "model/clients/rules.h"
+#include "model/meanings.h"
 #include "model/traffic/renewal.h"
 
 namespace {
@@ -55,12 +56,12 @@ Result<ClientRenewalPreview> PreviewClientRenewal(const ClientRenewalPreviewRequ
 
 std::span<const Field> ClientRenewalPreviewRequest::Fields() {
   static constexpr Field fields[] = {
-      Key<&ClientRenewalPreviewRequest::ExpiryTime>("expiryTime"),
-      Key<&ClientRenewalPreviewRequest::Reset>("reset"),
-      Key<&ClientRenewalPreviewRequest::ResetDay>("resetDay"),
-      Key<&ClientRenewalPreviewRequest::ResetWeekday>("resetWeekday"),
-      Key<&ClientRenewalPreviewRequest::ResetMax>("resetMax"),
-      Key<&ClientRenewalPreviewRequest::ResetCount>("resetCount"),
+      Key<&ClientRenewalPreviewRequest::ExpiryTime>("expiryTime").Means(EndMeaning),
+      Key<&ClientRenewalPreviewRequest::Reset>("reset").Means(ResetMeaning),
+      Key<&ClientRenewalPreviewRequest::ResetDay>("resetDay").Means(ResetDayMeaning),
+      Key<&ClientRenewalPreviewRequest::ResetWeekday>("resetWeekday").Means(ResetWeekdayMeaning),
+      Key<&ClientRenewalPreviewRequest::ResetMax>("resetMax").Means(ResetMaxMeaning),
+      Key<&ClientRenewalPreviewRequest::ResetCount>("resetCount").Means("renewals so far"),
   };
   return fields;
 }
@@ -71,7 +72,8 @@ std::span<const Field> ClientRenewalPreview::Fields() {
       Key<&ClientRenewalPreview::RenewAt>("renewAt"),
       Key<&ClientRenewalPreview::ValidThrough>("validThrough"),
       Key<&ClientRenewalPreview::NextExpiry>("nextExpiry"),
-      Key<&ClientRenewalPreview::SuggestedExpiryTime>("suggestedExpiryTime"),
+      Key<&ClientRenewalPreview::SuggestedExpiryTime>("suggestedExpiryTime")
+          .Means("the next day that the rule names: Unix time in milliseconds"),
       Key<&ClientRenewalPreview::SuggestedExpiry>("suggestedExpiry"),
       Key<&ClientRenewalPreview::Renewals>("renewals"),
       Key<&ClientRenewalPreview::CanRenew>("canRenew"),

@@ -1,5 +1,6 @@
 #include "model/clients/rows.h"
 
+#include "model/meanings.h"
 std::span<const Field> ClientInbound::Fields() {
   static constexpr Field fields[] = {
       Column<&ClientInbound::ClientId>("client_id", "clientId"),
@@ -17,8 +18,8 @@ std::span<const Field> ClientGroup::Fields() {
       Column<&ClientGroup::Name>("name", "name").Unique(),
       Column<&ClientGroup::ResetUp>("reset_up", "resetUp"),
       Column<&ClientGroup::ResetDown>("reset_down", "resetDown"),
-      Column<&ClientGroup::CreatedAt>("created_at", "createdAt"),
-      Column<&ClientGroup::UpdatedAt>("updated_at", "updatedAt"),
+      Column<&ClientGroup::CreatedAt>("created_at", "createdAt").Means(InUnixMs),
+      Column<&ClientGroup::UpdatedAt>("updated_at", "updatedAt").Means(InUnixMs),
   };
   return fields;
 }
@@ -42,16 +43,16 @@ std::span<const Field> ClientExternalLink::Fields() {
   static constexpr Field fields[] = {
       Column<&ClientExternalLink::Id>("id", "id"),
       Column<&ClientExternalLink::ClientId>("client_id", "clientId").Indexes(),
-      Column<&ClientExternalLink::Kind>("kind", "kind"),
+      Column<&ClientExternalLink::Kind>("kind", "kind").Means("link or subscription"),
       Column<&ClientExternalLink::Value>("value", "value"),
       Column<&ClientExternalLink::Remark>("remark", "remark"),
       Column<&ClientExternalLink::Enable>("enable", "enable"),
-      Column<&ClientExternalLink::ExpiryTime>("expiry_time", "expiryTime"),
+      Column<&ClientExternalLink::ExpiryTime>("expiry_time", "expiryTime").Means(InUnixMsOrNever),
       Column<&ClientExternalLink::NamePrefix>("name_prefix", "namePrefix"),
-      Column<&ClientExternalLink::LastFetchAt>("last_fetch_at", "lastFetchAt"),
+      Column<&ClientExternalLink::LastFetchAt>("last_fetch_at", "lastFetchAt").Means(InUnixMsOrNever),
       Column<&ClientExternalLink::LastFetchError>("last_fetch_error", "lastFetchError"),
       Column<&ClientExternalLink::SortIndex>("sort_index", "sortIndex"),
-      Column<&ClientExternalLink::CreatedAt>("created_at", "createdAt"),
+      Column<&ClientExternalLink::CreatedAt>("created_at", "createdAt").Means(InUnixMs),
   };
   return fields;
 }

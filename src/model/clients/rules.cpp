@@ -61,6 +61,12 @@ Result<void> ValidateClientFields(const Client& client, const Client& stored) {
   return ValidateClientTrafficReset(client.TrafficReset, client.TrafficResetDay);
 }
 
+Result<void> CheckGivenEnd(UnixMs end, UnixMs stored) {
+  constexpr UnixMs earliest = 1'000'000'000, latest = 10'000'000'000;  // of 2001 and 2286, in seconds
+  if (end < earliest || end >= latest || end == stored) return {};
+  return Fail("expiryTime must be in milliseconds, but {} looks like seconds", end);
+}
+
 Result<void> ValidateClientRenewal(const Client& client) {
   TRY(validateDay("resetDay", client.ResetDay, 31));
   TRY(validateDay("resetWeekday", client.ResetWeekday, 7));

@@ -1,5 +1,7 @@
 #include "model/inbounds/hosts.h"
 
+#include "model/meanings.h"
+
 std::span<const Field> Host::Fields() {
   static constexpr Field fields[] = {
       Column<&Host::Id>("id", "id"),
@@ -38,8 +40,8 @@ std::span<const Field> Host::Fields() {
       Column<&Host::ShuffleHost>("shuffle_host", "shuffleHost"),
       Column<&Host::RandomCount>("random_count", "randomCount"),
       Column<&Host::NodeGuids>("node_guids", "nodeGuids").OmitEmpty(),
-      Column<&Host::CreatedAt>("created_at", "createdAt"),
-      Column<&Host::UpdatedAt>("updated_at", "updatedAt"),
+      Column<&Host::CreatedAt>("created_at", "createdAt").Means(InUnixMs),
+      Column<&Host::UpdatedAt>("updated_at", "updatedAt").Means(InUnixMs),
   };
   return fields;
 }
@@ -61,8 +63,8 @@ std::span<const Field> SubBalancer::Fields() {
       Column<&SubBalancer::MemberWeights>("member_weights", "memberWeights").OmitEmpty(),
       Column<&SubBalancer::SortOrder>("sort_order", "sortOrder"),
       Column<&SubBalancer::Enabled>("enabled", "enabled"),
-      Column<&SubBalancer::CreatedAt>("created_at", "createdAt"),
-      Column<&SubBalancer::UpdatedAt>("updated_at", "updatedAt"),
+      Column<&SubBalancer::CreatedAt>("created_at", "createdAt").Means(InUnixMs),
+      Column<&SubBalancer::UpdatedAt>("updated_at", "updatedAt").Means(InUnixMs),
   };
   return fields;
 }

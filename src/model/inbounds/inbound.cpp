@@ -1,6 +1,7 @@
 #include "model/inbounds/inbound.h"
 
 #include "base/text.h"
+#include "model/meanings.h"
 #include "model/protocols.h"
 
 std::span<const Field> InboundParent::Fields() {
@@ -17,33 +18,41 @@ std::span<const Field> Inbound::Fields() {
   static const Field fields[] = {
       Column<&Inbound::Id>("id", "id"),
       Column<&Inbound::UserId>("user_id", nullptr),
-      Column<&Inbound::Up>("up", "up"),
-      Column<&Inbound::Down>("down", "down"),
-      Column<&Inbound::Total>("total", "total"),
+      Column<&Inbound::Up>("up", "up").Means(InBytes),
+      Column<&Inbound::Down>("down", "down").Means(InBytes),
+      Column<&Inbound::Total>("total", "total").Means(QuotaMeaning),
       Column<&Inbound::Remark>("remark", "remark"),
-      Column<&Inbound::SubSortIndex>("sub_sort_index", "subSortIndex"),
+      Column<&Inbound::SubSortIndex>("sub_sort_index", "subSortIndex")
+          .Means("its place in subscriptions; the lowest comes first"),
       Column<&Inbound::ExcludeFromSub>("exclude_from_sub", "excludeFromSub"),
       Column<&Inbound::Enable>("enable", "enable"),
       Column<&Inbound::EndedBy>("ended_by", nullptr),
-      Column<&Inbound::ExpiryTime>("expiry_time", "expiryTime"),
+      Column<&Inbound::ExpiryTime>("expiry_time", "expiryTime").Means(InUnixMsOrNever),
       Column<&Inbound::TrafficReset>("traffic_reset", "trafficReset")
           .Must("omitempty,oneof=never hourly daily weekly monthly"),
       Column<&Inbound::TrafficResetDay>("traffic_reset_day", "trafficResetDay")
+          .Means("the day of a monthly trafficReset")
           .Must("omitempty,min=1,max=31"),
-      Column<&Inbound::LastTrafficResetTime>("last_traffic_reset_time", "lastTrafficResetTime"),
-      Column<&Inbound::Listen>("listen", "listen"),
+      Column<&Inbound::LastTrafficResetTime>("last_traffic_reset_time", "lastTrafficResetTime")
+          .Means(InUnixMsOrNever),
+      Column<&Inbound::Listen>("listen", "listen").Means("the address to listen on; empty: all"),
       Column<&Inbound::Port>("port", "port").Must("min=0,max=65535"),
       Column<&Inbound::Protocol>("protocol", "protocol").Must(knownProtocol.c_str()),
       Column<&Inbound::Settings>("settings", "settings"),
       Column<&Inbound::StreamSettings>("stream_settings", "streamSettings"),
       Column<&Inbound::Tag>("tag", "tag").Unique(),
       Column<&Inbound::Sniffing>("sniffing", "sniffing"),
-      Column<&Inbound::NodeID>("node_id", "nodeId").OmitEmpty().Indexes().Must("min=0"),
+      Column<&Inbound::NodeID>("node_id", "nodeId")
+          .Means("the node that serves it; missing: this panel")
+          .OmitEmpty()
+          .Indexes()
+          .Must("min=0"),
       Column<&Inbound::ShareAddrStrategy>("share_addr_strategy", "shareAddrStrategy")
           .Must("omitempty,oneof=node listen custom"),
       Column<&Inbound::ShareAddr>("share_addr", "shareAddr"),
       Column<&Inbound::DisableFlow>("disable_flow", "disableFlow"),
       Column<&Inbound::OriginNodeGuid>("origin_node_guid", "originNodeGuid").OmitEmpty(),
+      Column<&Inbound::Certificates>("certificates", "certificates").OmitEmpty(),
       Nested<&Inbound::ClientStats>("clientStats"),
       Nested<&Inbound::FallbackParent>("fallbackParent").OmitEmpty(),
   };

@@ -14,19 +14,20 @@ struct InboundParent {
   static std::span<const Field> Fields();
 };
 
+// Fields() tells units, and what 0 means.
 struct Inbound {
   std::int64_t Id = 0;
   std::int64_t UserId = 0;
-  std::int64_t Up = 0;  // bytes
+  std::int64_t Up = 0;
   std::int64_t Down = 0;
-  std::int64_t Total = 0;  // 0 is unlimited
+  std::int64_t Total = 0;
   std::string Remark;
   std::int64_t SubSortIndex = 1;
   bool ExcludeFromSub = false;
   bool Enable = false;
   std::string EndedBy;  // see model/traffic/ended_by.h
   UnixMs ExpiryTime = 0;
-  std::string TrafficReset = "never";  // "never", "hourly", "daily", "weekly", "monthly"
+  std::string TrafficReset = "never";
   std::int64_t TrafficResetDay = 1;
   UnixMs LastTrafficResetTime = 0;
   std::string Listen;  // "" is every interface
@@ -37,10 +38,11 @@ struct Inbound {
   std::string Tag;  // unique
   RawJson Sniffing;
   std::optional<std::int64_t> NodeID;  // nullopt: served by this panel
-  std::string ShareAddrStrategy = "node";  // "node", "listen", "custom"
+  std::string ShareAddrStrategy = "node";
   std::string ShareAddr;
   bool DisableFlow = false;
   std::string OriginNodeGuid;  // the panel it was adopted from
+  RawJson Certificates;  // what its server shows to clients, see model/inbounds/certificates.h
 
   // Loaded on request, never written with the inbound.
   std::vector<ClientTraffic> ClientStats;

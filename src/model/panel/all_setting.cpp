@@ -2,6 +2,8 @@
 
 #include <charconv>
 
+#include "model/meanings.h"
+
 std::span<const Field> AllSetting::Fields() {
   static constexpr Field fields[] = {
       Key<&AllSetting::WebListen>("webListen"),
@@ -10,14 +12,16 @@ std::span<const Field> AllSetting::Fields() {
       Key<&AllSetting::WebCertFile>("webCertFile"),
       Key<&AllSetting::WebKeyFile>("webKeyFile"),
       Key<&AllSetting::WebBasePath>("webBasePath"),
-      Key<&AllSetting::SessionMaxAge>("sessionMaxAge").Must("min=1,max=525600"),
+      Key<&AllSetting::SessionMaxAge>("sessionMaxAge").Means("in minutes").Must("min=1,max=525600"),
       Key<&AllSetting::TrustedProxyCIDRs>("trustedProxyCIDRs"),
       Key<&AllSetting::RealityScanCandidates>("realityScanCandidates"),
       Key<&AllSetting::IpLimitAllowlist>("ipLimitAllowlist"),
       Key<&AllSetting::PanelOutbound>("panelOutbound"),
-      Key<&AllSetting::PageSize>("pageSize").Must("min=0,max=1000"),
-      Key<&AllSetting::ExpireDiff>("expireDiff").Must("min=0"),
-      Key<&AllSetting::TrafficDiff>("trafficDiff").Must("min=0,max=100"),
+      Key<&AllSetting::PageSize>("pageSize").Means("clients on a page").Must("min=0,max=1000"),
+      Key<&AllSetting::ExpireDiff>("expireDiff").Means("warns so many days before the end").Must("min=0"),
+      Key<&AllSetting::TrafficDiff>("trafficDiff")
+          .Means("warns when less than this is left, in GiB")
+          .Must("min=0,max=100"),
       Key<&AllSetting::RemarkTemplate>("remarkTemplate"),
       Key<&AllSetting::SubShowIdentityOnAllLinks>("subShowIdentityOnAllLinks"),
       Key<&AllSetting::SubInfoNodeEnable>("subInfoNodeEnable"),
@@ -33,8 +37,8 @@ std::span<const Field> AllSetting::Fields() {
       Key<&AllSetting::TgBotChatId>("tgBotChatId"),
       Key<&AllSetting::TgRunTime>("tgRunTime"),
       Key<&AllSetting::TgBotBackup>("tgBotBackup"),
-      Key<&AllSetting::TgCpu>("tgCpu").Must("min=0,max=100"),
-      Key<&AllSetting::TgMemory>("tgMemory").Must("min=0,max=100"),
+      Key<&AllSetting::TgCpu>("tgCpu").Means(InPercent).Must("min=0,max=100"),
+      Key<&AllSetting::TgMemory>("tgMemory").Means(InPercent).Must("min=0,max=100"),
       Key<&AllSetting::TgLang>("tgLang"),
       Key<&AllSetting::TgEnabledEvents>("tgEnabledEvents"),
       Key<&AllSetting::SmtpEnable>("smtpEnable"),
@@ -47,20 +51,24 @@ std::span<const Field> AllSetting::Fields() {
       Key<&AllSetting::SmtpTo>("smtpTo"),
       Key<&AllSetting::SmtpEncryptionType>("smtpEncryptionType"),
       Key<&AllSetting::SmtpEnabledEvents>("smtpEnabledEvents"),
-      Key<&AllSetting::SmtpCpu>("smtpCpu").Must("min=0,max=100"),
-      Key<&AllSetting::SmtpMemory>("smtpMemory").Must("min=0,max=100"),
+      Key<&AllSetting::SmtpCpu>("smtpCpu").Means(InPercent).Must("min=0,max=100"),
+      Key<&AllSetting::SmtpMemory>("smtpMemory").Means(InPercent).Must("min=0,max=100"),
       Key<&AllSetting::DiscordBotEnable>("discordBotEnable"),
       Key<&AllSetting::DiscordBotToken>("discordBotToken"),
       Key<&AllSetting::DiscordChannelId>("discordChannelId"),
       Key<&AllSetting::DiscordAdminIds>("discordAdminIds"),
       Key<&AllSetting::DiscordRunTime>("discordRunTime"),
       Key<&AllSetting::DiscordBotBackup>("discordBotBackup"),
-      Key<&AllSetting::DiscordCpu>("discordCpu").Must("min=0,max=100"),
-      Key<&AllSetting::DiscordMemory>("discordMemory").Must("min=0,max=100"),
+      Key<&AllSetting::DiscordCpu>("discordCpu").Means(InPercent).Must("min=0,max=100"),
+      Key<&AllSetting::DiscordMemory>("discordMemory").Means(InPercent).Must("min=0,max=100"),
       Key<&AllSetting::DiscordLang>("discordLang"),
       Key<&AllSetting::DiscordEnabledEvents>("discordEnabledEvents"),
-      Key<&AllSetting::OutboundDownThreshold>("outboundDownThreshold").Must("min=1,max=100"),
-      Key<&AllSetting::NodeDownThreshold>("nodeDownThreshold").Must("min=1,max=100"),
+      Key<&AllSetting::OutboundDownThreshold>("outboundDownThreshold")
+          .Means("failed probes in a row")
+          .Must("min=1,max=100"),
+      Key<&AllSetting::NodeDownThreshold>("nodeDownThreshold")
+          .Means("failed probes in a row")
+          .Must("min=1,max=100"),
       Key<&AllSetting::TimeLocation>("timeLocation"),
       Key<&AllSetting::TwoFactorEnable>("twoFactorEnable"),
       Key<&AllSetting::TwoFactorToken>("twoFactorToken"),
@@ -88,7 +96,7 @@ std::span<const Field> AllSetting::Fields() {
       Key<&AllSetting::SubCertFile>("subCertFile"),
       Key<&AllSetting::SubKeyFile>("subKeyFile"),
       Key<&AllSetting::ExternalSubUserAgent>("externalSubUserAgent"),
-      Key<&AllSetting::SubUpdates>("subUpdates").Must("min=0,max=525600"),
+      Key<&AllSetting::SubUpdates>("subUpdates").Means("in hours").Must("min=0,max=525600"),
       Key<&AllSetting::ExternalTrafficInformEnable>("externalTrafficInformEnable"),
       Key<&AllSetting::ExternalTrafficInformURI>("externalTrafficInformURI"),
       Key<&AllSetting::RestartXrayOnClientDisable>("restartXrayOnClientDisable"),
@@ -180,10 +188,14 @@ std::span<const Field> AllSetting::Fields() {
       Key<&AllSetting::LdapInboundTags>("ldapInboundTags"),
       Key<&AllSetting::LdapAutoCreate>("ldapAutoCreate"),
       Key<&AllSetting::LdapAutoDelete>("ldapAutoDelete"),
-      Key<&AllSetting::LdapDefaultTotalGB>("ldapDefaultTotalGB").Must("min=0"),
-      Key<&AllSetting::LdapDefaultExpiryDays>("ldapDefaultExpiryDays").Must("min=0"),
-      Key<&AllSetting::LdapDefaultLimitIP>("ldapDefaultLimitIP").Must("min=0"),
-      Key<&AllSetting::WarpUpdateInterval>("warpUpdateInterval").Must("min=0"),
+      Key<&AllSetting::LdapDefaultTotalGB>("ldapDefaultTotalGB")
+          .Means("in GiB, unlike a client's totalGB; 0: unlimited")
+          .Must("min=0"),
+      Key<&AllSetting::LdapDefaultExpiryDays>("ldapDefaultExpiryDays").Means("0: never").Must("min=0"),
+      Key<&AllSetting::LdapDefaultLimitIP>("ldapDefaultLimitIP")
+          .Means("in addresses; 0: unlimited")
+          .Must("min=0"),
+      Key<&AllSetting::WarpUpdateInterval>("warpUpdateInterval").Means("in days; 0: never").Must("min=0"),
   };
   return fields;
 }

@@ -1,5 +1,5 @@
 // Every setting of the settings page, with its default. A setting's JSON name is also its key in the table
-// `settings`.
+// `settings`. Fields() tells the units.
 #pragma once
 
 #include "base/fields.h"
@@ -12,16 +12,16 @@ struct AllSetting {
   std::string WebCertFile;
   std::string WebKeyFile;
   std::string WebBasePath = "/";
-  std::int64_t SessionMaxAge = 1440;  // minutes
+  std::int64_t SessionMaxAge = 1440;
   std::string TrustedProxyCIDRs = "127.0.0.1/32,::1/128";
   std::string RealityScanCandidates =
       "www.microsoft.com:443,www.apple.com:443,www.amazon.com:443,www.nvidia.com:443,www.amd.com:443,"
       "www.intel.com:443,www.cisco.com:443,www.oracle.com:443,www.mozilla.org:443,www.samsung.com:443";
   std::string IpLimitAllowlist;
   std::string PanelOutbound;
-  std::int64_t PageSize = 25;  // clients on a page
-  std::int64_t ExpireDiff = 0;  // days
-  std::int64_t TrafficDiff = 0;  // GiB
+  std::int64_t PageSize = 25;
+  std::int64_t ExpireDiff = 0;
+  std::int64_t TrafficDiff = 0;
 
   // Remarks and dates
   std::string RemarkTemplate = "{{INBOUND}}-{{EMAIL}}|📊{{TRAFFIC_LEFT}}|⏳{{DAYS_LEFT}}D";
@@ -42,8 +42,8 @@ struct AllSetting {
   std::string TgBotChatId;
   std::string TgRunTime = "@daily";
   bool TgBotBackup = false;
-  std::int64_t TgCpu = 80;  // percent
-  std::int64_t TgMemory = 80;  // percent
+  std::int64_t TgCpu = 80;
+  std::int64_t TgMemory = 80;
   std::string TgLang = "en-US";
   std::string TgEnabledEvents = "login.attempt,cpu.high,xray.crash,node.down";
 
@@ -58,8 +58,8 @@ struct AllSetting {
   std::string SmtpTo;
   std::string SmtpEncryptionType = "starttls";
   std::string SmtpEnabledEvents = "login.attempt,cpu.high,xray.crash,node.down";
-  std::int64_t SmtpCpu = 80;  // percent
-  std::int64_t SmtpMemory = 80;  // percent
+  std::int64_t SmtpCpu = 80;
+  std::int64_t SmtpMemory = 80;
 
   // Discord bot
   bool DiscordBotEnable = false;
@@ -68,14 +68,14 @@ struct AllSetting {
   std::string DiscordAdminIds;
   std::string DiscordRunTime = "@daily";
   bool DiscordBotBackup = false;
-  std::int64_t DiscordCpu = 80;  // percent
-  std::int64_t DiscordMemory = 80;  // percent
+  std::int64_t DiscordCpu = 80;
+  std::int64_t DiscordMemory = 80;
   std::string DiscordLang = "en-US";
   std::string DiscordEnabledEvents = "login.attempt,cpu.high,xray.crash,node.down";
 
   // Thresholds, time zone, two-factor login
-  std::int64_t OutboundDownThreshold = 3;  // failed probes in a row
-  std::int64_t NodeDownThreshold = 1;  // failed probes in a row
+  std::int64_t OutboundDownThreshold = 3;
+  std::int64_t NodeDownThreshold = 1;
   std::string TimeLocation = "Local";
   bool TwoFactorEnable = false;
   std::string TwoFactorToken;
@@ -105,7 +105,7 @@ struct AllSetting {
   std::string SubCertFile;
   std::string SubKeyFile;
   std::string ExternalSubUserAgent;
-  std::int64_t SubUpdates = 12;  // hours
+  std::int64_t SubUpdates = 12;
   bool ExternalTrafficInformEnable = false;
   std::string ExternalTrafficInformURI;
   bool RestartXrayOnClientDisable = true;
@@ -203,12 +203,12 @@ struct AllSetting {
   std::string LdapInboundTags;
   bool LdapAutoCreate = false;
   bool LdapAutoDelete = false;
-  std::int64_t LdapDefaultTotalGB = 0;  // GiB, unlike a client's TotalGB; 0 is unlimited
-  std::int64_t LdapDefaultExpiryDays = 0;  // 0: never
-  std::int64_t LdapDefaultLimitIP = 0;  // addresses; 0 is unlimited
+  std::int64_t LdapDefaultTotalGB = 0;
+  std::int64_t LdapDefaultExpiryDays = 0;
+  std::int64_t LdapDefaultLimitIP = 0;
 
   // WARP
-  std::int64_t WarpUpdateInterval = 0;  // days; 0: never
+  std::int64_t WarpUpdateInterval = 0;
 
   static std::span<const Field> Fields();
 };

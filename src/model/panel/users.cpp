@@ -1,5 +1,6 @@
 #include "model/panel/users.h"
 
+#include "model/meanings.h"
 std::span<const Field> User::Fields() {
   static constexpr Field fields[] = {
       Column<&User::Id>("id", "id"),
@@ -29,11 +30,11 @@ std::span<const Field> ApiTokenView::Fields() {
   static constexpr Field fields[] = {
       Key<&ApiTokenView::Id>("id"),
       Key<&ApiTokenView::Name>("name"),
-      Key<&ApiTokenView::Token>("token").OmitEmpty(),
+      Key<&ApiTokenView::Token>("token").Means("only in the answer that creates it").OmitEmpty(),
       Key<&ApiTokenView::Enabled>("enabled"),
-      Key<&ApiTokenView::CreatedAt>("createdAt"),
-      Key<&ApiTokenView::Scope>("scope"),
-      Key<&ApiTokenView::ExpiresAt>("expiresAt"),
+      Key<&ApiTokenView::CreatedAt>("createdAt").Means(InUnixSeconds),
+      Key<&ApiTokenView::Scope>("scope").Means("admin, monitor, node-sync or node-admin"),
+      Key<&ApiTokenView::ExpiresAt>("expiresAt").Means(InUnixMsOrNever),
   };
   return fields;
 }

@@ -37,7 +37,7 @@ struct ApiTokenView {
   std::string Name;
   std::string Token;  // set only in the response that creates it
   bool Enabled = true;
-  std::int64_t CreatedAt = 0;  // in seconds
+  std::int64_t CreatedAt = 0;  // in seconds, unlike ApiToken's
   std::string Scope;
   UnixMs ExpiresAt = 0;
 

@@ -92,6 +92,11 @@ bool IsFakeTLSSecret(std::string_view text) {
 
 std::string GenerateFakeTLSSecret(std::string_view domain) { return format(newKey(), domain); }
 
+std::string WithFakeTlsDomain(std::string_view secret, std::string_view domain) {
+  const std::string key = parse(secret).Key;
+  return format(key.empty() ? newKey() : key, domain);
+}
+
 bool HealMtprotoClientSecrets(json::object& settings) {
   const std::string inboundDomain = Trim(FindText(settings, "fakeTlsDomain"));
   json::value* clients = settings.if_contains("clients");

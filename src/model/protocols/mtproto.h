@@ -43,6 +43,9 @@ bool IsFakeTLSSecret(std::string_view text);
 // Returns a secret with a random key.
 std::string GenerateFakeTLSSecret(std::string_view domain);
 
+// Returns the secret with the same key and this domain.
+std::string WithFakeTlsDomain(std::string_view secret, std::string_view domain);
+
 // Rewrites each client's secret in the full form, with the inbound's domain if it has no domain and a new key
 // if it has no valid key. A secret for which there is no domain at all is left alone. Returns whether any
 // changed.

@@ -1,9 +1,8 @@
 #include "model/protocols/tunnel_clients.h"
 
-#include <unordered_set>
-
 #include "base/text.h"
 #include "base/wireguard_keys.h"
+#include "model/emails.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols.h"
 #include "model/protocols/amneziawg.h"
@@ -99,18 +98,31 @@ Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::value& settings
 }
 
 Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocument& settings,
-                                  ClaimedAddresses claimed, std::vector<Client>& clients) {
+                                  ClaimedAddresses claimed, std::vector<Client>& clients,
+                                  const std::unordered_set<std::string>& returning) {
   if (!IsTunnelProtocol(protocol)) return {};
   const bool isPlain = protocol == "wireguard";
   const AmneziaWGSubnets subnets = isPlain ? AmneziaWGSubnets{.IPv4 = wireguardRange(settings)}
                                            : TRY(DefaultAmneziaWGSubnetBases(settings.Root()));
   for (const json::value& client : settings.Entries()) claimed.Claim(TunnelAddressesOf(client));
 
-  // Claim the explicit addresses first, so that none of them is allocated to an earlier client in the list.
+  const auto returns = [&](const Client& client) { return returning.contains(FoldedEmail(client.Email)); };
+  const auto canKeep = [&](const Client& client) {
+    const auto isInRange = [&](const std::string& address) { return LiesIn(address, subnets.IPv4); };
+    return !claimed.FindOverlap(client.AllowedIPs) &&
+           (!isPlain || subnets.IPv4.empty() || std::ranges::all_of(client.AllowedIPs, isInRange)) &&
+           CheckServerAddress(protocol, settings.Root(), {&client, 1});
+  };
+  // Claim the explicit addresses first, so that none of them is given to an earlier client in the list.
   for (Client& client : clients) {
     TRY(fillKeys(client));
-    if (client.AllowedIPs.empty()) continue;
+    if (client.AllowedIPs.empty() || returns(client)) continue;
     TRY(checkAddresses(protocol, claimed, client));
+    claimed.Claim(client.AllowedIPs);
+  }
+  for (Client& client : clients) {
+    if (!returns(client)) continue;
+    if (!canKeep(client)) client.AllowedIPs.clear();
     claimed.Claim(client.AllowedIPs);
   }
   TRY(CheckServerAddress(protocol, settings.Root(), clients));

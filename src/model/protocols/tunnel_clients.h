@@ -1,6 +1,8 @@
 // Clients of WireGuard and AmneziaWG inbounds are peers: they need keys and addresses in the tunnel.
 #pragma once
 
+#include <unordered_set>
+
 #include "model/inbounds/document.h"
 #include "model/inbounds/inbound.h"
 #include "model/protocols/tunnel_addresses.h"
@@ -21,9 +23,12 @@ const json::value* FindPortForwarder(const json::value& settings, std::int64_t p
 
 // Fills in the missing keys and addresses of clients that are about to join an inbound, and fails if an
 // address that they bring is in use. `claimed` holds the addresses used in the other tunnel inbounds
-// (store::OtherTunnelAllowedIPs). Does nothing for other protocols.
+// (store::OtherTunnelAllowedIPs). Those with one of the emails `returning`, which are folded, have addresses
+// that nobody chose for this inbound, but they had them there or elsewhere: they keep them if they can. Does
+// nothing for other protocols.
 Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocument& settings,
-                                  ClaimedAddresses claimed, std::vector<Client>& clients);
+                                  ClaimedAddresses claimed, std::vector<Client>& clients,
+                                  const std::unordered_set<std::string>& returning = {});
 
 // Fails if a client claims the address that the server of an AmneziaWG inbound has in the tunnel. Inbounds of
 // other protocols pass.

@@ -97,9 +97,23 @@ bool renameDrive(json::object& stream) {
 }
 
 // The core compares the path as written with the decoded one of a request, and takes only "ed" out of its
-// query.
+// query. With that, it encodes a space.
 bool isReachable(std::string_view path) {
-  return path.find_first_of("%#") == path.npos && !WithoutEarlyData(path).contains('?');
+  const std::string bare = WithoutEarlyData(path);
+  return bare.find_first_of("%#?") == bare.npos && (bare == path || !bare.contains(' '));
+}
+
+// Apps of other makers than the core's are refused under other names than these, or refuse them.
+Result<void> checkPath(const json::value& stream) {
+  const std::string_view network = FindText(stream, "network");
+  if (network == "ws" && !isReachable(FindText(At(stream, "wsSettings"), "path")))
+    return Fail(
+        "no app reaches a WebSocket path with \"%\" or \"#\", or with a query other than \"?ed=...\"");
+  if (network == "httpupgrade" && !isReachable(FindText(At(stream, "httpupgradeSettings"), "path")))
+    return Fail("apps don't reach an HTTPUpgrade path with \"%\" or \"#\", or with a query");
+  if (network == "grpc" && FindText(At(stream, "grpcSettings"), "serviceName").contains('%'))
+    return Fail("apps don't reach a gRPC service with \"%\" in its name");
+  return {};
 }
 
 bool hasTcpMasks(const json::value& stream) {
@@ -132,9 +146,7 @@ Result<void> ValidateStreamSettings(const json::value& stream) {
         "XMC finalmask requires at least one complete Minecraft profile — each needs a username (3-16 of A-Z "
         "a-z 0-9 _), a UUID, and both texture fields from Mojang's session server (XTLS/Xray-core#6487). "
         "Complete the profiles or remove the XMC mask.\n");
-  if (FindText(stream, "network") == "ws" && !isReachable(FindText(At(stream, "wsSettings"), "path")))
-    return Fail(
-        "no app reaches a WebSocket path with \"%\" or \"#\", or with a query other than \"?ed=...\"");
+  TRY(checkPath(stream));
   if (const json::value* masks = FindMember(stream, "finalmask")) TRY(CheckSalamanderPasswords(*masks));
   return ValidateXDriveStorage(stream);
 }

@@ -21,6 +21,7 @@ struct ClientTls {
   std::string VerifyPeerCertByName;
   std::vector<std::string> Pins;  // the SHA-256 of certificates, in hex; what can't be read stays as it is
   bool AllowInsecure = false;  // the certificate is not checked
+  bool IsSelfSigned = false;  // no authority vouches for the certificate: apps need a pin, or must accept any
   bool NeedsTls13 = false;  // the server speaks nothing older
 
   // These belong to REALITY.

@@ -1,4 +1,5 @@
-// A traffic row: the counters of one client, keyed by email, with its quota, expiry and renewal.
+// A traffic row: the counters of one client, keyed by email, with its quota, expiry and renewal. Fields()
+// tells units, and what 0 and negative values mean.
 #pragma once
 
 #include "base/fields.h"
@@ -15,15 +16,15 @@ struct ClientTraffic {
   std::string Email;
   std::string UUID;  // not stored; filled in for API responses
   std::string SubId;  // not stored; filled in for API responses
-  std::int64_t Up = 0;  // bytes
+  std::int64_t Up = 0;
   std::int64_t Down = 0;
-  UnixMs ExpiryTime = 0;  // 0: never; negative: a duration that starts with the first use
-  std::int64_t Total = 0;  // the quota in bytes; 0 is unlimited
-  std::int64_t Reset = 0;  // Reset, ResetDay and ResetWeekday: see RenewalRule in renewal.h
+  UnixMs ExpiryTime = 0;
+  std::int64_t Total = 0;  // the quota
+  std::int64_t Reset = 0;  // see RenewalRuleOf
   std::int64_t ResetDay = 0;
   std::int64_t ResetWeekday = 0;
-  std::int64_t ResetMax = 0;  // the most renewals allowed; 0 is unlimited
-  std::int64_t ResetCount = 0;  // renewals so far
+  std::int64_t ResetMax = 0;
+  std::int64_t ResetCount = 0;
   std::string EndedBy;  // see model/traffic/ended_by.h
   UnixMs LastOnline = 0;
   UnixMs LastSubFetch = 0;

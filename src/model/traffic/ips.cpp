@@ -1,9 +1,10 @@
 #include "model/traffic/ips.h"
 
+#include "model/meanings.h"
 std::span<const Field> ClientIpEntry::Fields() {
   static constexpr Field fields[] = {
       Key<&ClientIpEntry::IP>("ip"),
-      Key<&ClientIpEntry::Timestamp>("timestamp"),
+      Key<&ClientIpEntry::Timestamp>("timestamp").Means(InUnixSeconds),
   };
   return fields;
 }

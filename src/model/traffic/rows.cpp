@@ -1,5 +1,7 @@
 #include "model/traffic/rows.h"
 
+#include "model/meanings.h"
+
 std::span<const Field> ClientGlobalTraffic::Fields() {
   static constexpr Field fields[] = {
       Column<&ClientGlobalTraffic::Id>("id", "id"),
@@ -39,9 +41,9 @@ std::span<const Field> OutboundTraffics::Fields() {
   static constexpr Field fields[] = {
       Column<&OutboundTraffics::Id>("id", "id"),
       Column<&OutboundTraffics::Tag>("tag", "tag").Unique(),
-      Column<&OutboundTraffics::Up>("up", "up"),
-      Column<&OutboundTraffics::Down>("down", "down"),
-      Column<&OutboundTraffics::Total>("total", "total"),
+      Column<&OutboundTraffics::Up>("up", "up").Means(InBytes),
+      Column<&OutboundTraffics::Down>("down", "down").Means(InBytes),
+      Column<&OutboundTraffics::Total>("total", "total").Means(InBytes),
   };
   return fields;
 }

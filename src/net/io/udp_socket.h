@@ -12,7 +12,7 @@ class UdpSocket {
  public:
   // Neither may destroy the socket.
   struct Hooks {
-    // The bytes are valid during the call and may be changed in place. They may be empty.
+    // The bytes are valid until BatchEnded has returned, and may be changed in place. They may be empty.
     std::function<void(const Path& path, std::span<char> datagram)> Received;
 
     // Follows each batch of Received calls: the moment to send what they have caused.

@@ -90,8 +90,9 @@ Result<std::unique_ptr<Stack>> Stack::Open(Loop& loop, Options options, Hooks ho
   std::erase_if(options.Addresses, std::not_fn(IsRoutable));
   const Ground ground{
       loop,
-      std::make_shared<Outbox>(loop, options.Mtu,
-                               Outbox::Hooks{std::move(hooks.Send), std::move(hooks.BatchEnded)}),
+      std::make_shared<Outbox>(
+          loop, Outbox::Sizes{options.Mtu, options.LargestFromPeers ? options.LargestFromPeers : options.Mtu},
+          Outbox::Hooks{std::move(hooks.Send), std::move(hooks.BatchEnded)}),
       std::make_shared<FlowTable>(options.PeerLimit, options.TotalLimit), options.Timeouts};
   return std::unique_ptr<Stack>(new Stack(std::unique_ptr<Parts>(
       new Parts{std::move(options.Addresses), std::make_shared<Hooks>(std::move(hooks)), ground, {}})));

@@ -35,6 +35,10 @@ class Stack {
     // From 576 to 65535. Larger datagrams are sent in fragments.
     std::size_t Mtu = 1420;
 
+    // The largest packets that peers are asked to send in TCP connections; 0 for the MTU. The way from a peer
+    // may be too narrow for its packets without anybody telling it so.
+    std::size_t LargestFromPeers = 0;
+
     // For each remote address. At the limit of flows or handshakes, SYNs are dropped, and the peer
     // retransmits them. At the limit of bytes, each connection slows down to about 4 KiB per round trip in
     // either direction, for which it may hold up to 40 KiB of memory beyond the limit.

@@ -1,11 +1,22 @@
 #include "net/wireguard/device.h"
 
 namespace net::wireguard {
+namespace {
+
+constexpr std::size_t worthSharing = 24;  // datagrams
+constexpr std::size_t largestBatch = 1 << 20;  // bytes that a socket reads at once
+
+}  // namespace
 
 Device::Device(Loop& loop, const Ip& address, std::size_t mtu, Hooks hooks)
     : loop_(loop),
       address_(address),
       engine_(withTransmit(std::move(hooks)), random_, mtu),
+      outgoing_(crew_,
+                [this](const Path& path, std::string_view datagrams, std::size_t size) {
+                  if (size > 0) socket_->SendSegments(path, datagrams, size);
+                  else socket_->Send(path, datagrams);  // a chain packet can be empty, a segment can't
+                }),
       timer_(loop, [this] { wake(); }) {}
 
 Result<void> Device::Configure(Config config) {
@@ -40,42 +51,59 @@ std::string Device::Status() const {
   return FormatStatus(settings, Peers());
 }
 
-bool Device::Batch::Takes(const net::Path& path, std::size_t size) const {
-  if (Datagrams.empty() || path != Path || size == 0 || size > SegmentSize) return false;
-  const bool endsShort = Datagrams.size() % SegmentSize != 0;
-  return !endsShort && Datagrams.size() + size <= largestDatagram;
-}
-
 Hooks Device::withTransmit(Hooks hooks) {
-  hooks.Transmit = std::bind_front(&Device::transmit, this);
+  hooks.Transmit = [this](const Path& path, std::string_view datagram) { transmit(path, datagram); };
+  hooks.TransmitUnsealed = [this](const Path& path, std::string_view datagram, const Sealing& sealing) {
+    transmit(path, datagram, &sealing);
+  };
   return hooks;
 }
 
 Result<void> Device::listen(std::uint16_t port) {
   const auto receive = [this](const Path& path, std::span<char> datagram) {
-    engine_.Receive(path, {datagram.data(), datagram.size()});
+    arrived_.push_back({path, {datagram.data(), datagram.size()}, {}});
   };
-  auto socket = TRY(
-      UdpSocket::Open(loop_, {address_, port}, {.Received = receive, .BatchEnded = [this] { settle(); }}));
+  const auto take = [this] {
+    takeArrived();
+    settle();
+  };
+  auto socket = TRY(UdpSocket::Open(loop_, {address_, port}, {.Received = receive, .BatchEnded = take}));
   flush();
+  outgoing_.Finish();
   socket_ = std::move(socket);
   return {};
 }
 
-void Device::transmit(const Path& path, std::string_view datagram) {
-  if (!batch_.Takes(path, datagram.size())) {
-    flush();
-    batch_.Path = path;
-    batch_.SegmentSize = datagram.size();
+// Opening a message takes much of the time that it costs, so in a fast tunnel several threads share a batch.
+void Device::takeArrived() {
+  isBusy_ = strain_.IsHigh(std::chrono::steady_clock::now());
+  if (isBusy_ && arrived_.size() >= worthSharing && crew_.HasThreads()) {
+    plain_.resize(std::max(plain_.size(), largestBatch));
+    std::size_t used = 0;
+    for (Arrived& one : arrived_) {
+      one.Opening = engine_.OpeningOf(one.Datagram, Buffer(plain_).subspan(used));
+      used += one.Datagram.size();
+    }
+    crew_.Share(arrived_.size(), [this](std::size_t i) {
+      thread_local Aead cipher;
+      if (auto& opening = arrived_[i].Opening) opening->Open(cipher);
+    });
   }
-  if (datagram.empty()) socket_->Send(path, datagram);  // a chain packet can be empty, a segment can't
-  else batch_.Datagrams += datagram;
+  for (const Arrived& one : arrived_)
+    engine_.Receive(one.Path, one.Datagram, one.Opening ? &*one.Opening : nullptr);
+  arrived_.clear();
+}
+
+void Device::transmit(const Path& path, std::string_view datagram, const Sealing* sealing) {
+  if (!batch_.Takes(path, datagram.size())) flush();
+  batch_.Add(path, datagram, sealing);
+  if (!isBusy_) outgoing_.Seal(batch_);
 }
 
 void Device::flush() {
-  if (batch_.Datagrams.empty()) return;
-  socket_->SendSegments(batch_.Path, batch_.Datagrams, batch_.SegmentSize);
-  batch_.Datagrams.clear();
+  if (batch_.IsEmpty()) return;
+  isBusy_ = strain_.IsHigh(std::chrono::steady_clock::now());
+  outgoing_.Send(batch_, isBusy_);
 }
 
 void Device::wakeBy(Moment deadline) {

@@ -8,6 +8,7 @@
 // resolving an endpoint blocks.
 #pragma once
 
+#include "net/io/strain.h"
 #include "net/io/udp_socket.h"
 #include "net/wireguard/engine.h"
 
@@ -45,19 +46,17 @@ class Device {
   std::string Status() const;
 
  private:
-  // Datagrams for UdpSocket::SendSegments.
-  struct Batch {
+  struct Arrived {
     net::Path Path;
-    std::size_t SegmentSize = 0;
-    std::string Datagrams;
-
-    bool Takes(const net::Path& path, std::size_t size) const;
+    std::string_view Datagram;
+    std::optional<Engine::Opening> Opening;
   };
 
   Hooks withTransmit(Hooks hooks);
   Result<void> listen(std::uint16_t port);
-  void transmit(const Path& path, std::string_view datagram);
+  void transmit(const Path& path, std::string_view datagram, const Sealing* sealing = nullptr);
   void flush();
+  void takeArrived();
   void wakeBy(Moment deadline);
   void wake();
   void settle();
@@ -66,8 +65,14 @@ class Device {
   const Ip address_;
   Random random_;
   Engine engine_;
-  Batch batch_;
+  std::vector<Arrived> arrived_;  // in this batch
+  std::vector<std::uint8_t> plain_;  // what they hold
+  Strain strain_;
+  bool isBusy_ = false;  // when it was last asked
   std::unique_ptr<UdpSocket> socket_;
+  Crew crew_;
+  Outgoing outgoing_;
+  Outgoing::Run batch_;
   std::uint16_t wantedPort_ = 0;  // of the last configuration that got it; 0: any
   Timer timer_;
   Moment wakesAt_ = never;

@@ -1,5 +1,6 @@
 #include "net/wireguard/engine.h"
 
+#include "base/panic.h"
 #include "net/wireguard/ip_packet.h"
 
 namespace net::wireguard {
@@ -85,19 +86,45 @@ std::vector<PeerStatus> Engine::PeersSeenSince(UnixMs time) const {
 
 void Engine::Greet(const Key& peer, const Path& path) {
   const auto known = tables_.ByKey.find(peer);
-  if (known != tables_.ByKey.end()) known->second->Greet(path, shared_.Hooks.SteadyClock());
+  if (known == tables_.ByKey.end() || known->second->HasPath()) return;
+  const Moment now = shared_.Hooks.SteadyClock();
+  known->second->Greet(path, now);
+  greeted_.Add(peer, path.Remote, now);
 }
 
-void Engine::Receive(const Path& from, std::string_view datagram) {
+void Engine::Opening::Open(Aead& cipher) noexcept {
+  const auto failure = CatchPanic(
+      [&] { isOpen_ = cipher.Open(*key_, message_.Header.Counter, message_.Sealed, {}, content_); });
+  if (failure) isOpen_ = false;
+}
+
+std::optional<Engine::Opening> Engine::OpeningOf(std::string_view datagram, Buffer room) {
+  const Bytes bytes = AsBytes(datagram);
+  if (bytes.size() < transportOverhead || bytes.size() > largestReceived) return std::nullopt;
+  const Framer::Mask mask = shared_.Framer.MaskOf(bytes);
+  if (!shared_.Framer.Fits(Kind::Transport, bytes, mask)) return std::nullopt;
+  Opening opening;
+  opening.message_ = shared_.Framer.ReadTransport(bytes, mask);
+  const std::uint32_t receiver = opening.message_.Header.Receiver;
+  const Peer* const peer = peerOfIndex(receiver);
+  opening.key_ = peer ? peer->KeyOf(receiver) : nullptr;
+  if (!opening.key_) return std::nullopt;
+  opening.content_ = room.first(opening.message_.Sealed.size() - sizeof(Tag));
+  return opening;
+}
+
+void Engine::Receive(const Path& from, std::string_view datagram, const Opening* opening) {
   if (!shared_.Identity || datagram.size() < transportOverhead || datagram.size() > largestReceived) return;
   const Incoming incoming = {AsBytes(datagram), from, shared_.Hooks.SteadyClock()};
+  if (opening && opening->isOpen_) return receiveTransport(incoming, opening->message_, opening->content_);
   const Framer::Mask mask = shared_.Framer.MaskOf(incoming.Datagram);
   const auto fits = [&](Kind kind) { return shared_.Framer.Fits(kind, incoming.Datagram, mask); };
   // With random trailers and wide ranges of types, many a transport message fits an earlier kind by chance.
   if (fits(Kind::Initiation) && receiveInitiation(incoming)) return;
   if (fits(Kind::Response) && receiveResponse(incoming)) return;
   if (fits(Kind::CookieReply) && receiveCookie(incoming)) return;
-  if (fits(Kind::Transport)) receiveTransport(incoming, mask);
+  if (!opening && fits(Kind::Transport))
+    receiveTransport(incoming, shared_.Framer.ReadTransport(incoming.Datagram, mask));
 }
 
 void Engine::Send(std::string_view packet) {
@@ -156,12 +183,23 @@ bool Engine::receiveCookie(const Incoming& incoming) {
   return peer && peer->ReceiveCookie(reply, incoming.Now);
 }
 
-void Engine::receiveTransport(const Incoming& incoming, const Framer::Mask& mask) {
-  const Framer::Transport message = shared_.Framer.ReadTransport(incoming.Datagram, mask);
+// Without the bytes `opened` the message is opened here.
+void Engine::receiveTransport(const Incoming& incoming, const Framer::Transport& message,
+                              std::optional<Bytes> opened) {
   Peer* const peer = peerOfIndex(message.Header.Receiver);
-  if (!peer) return;
-  const auto ip = ReadIpPacket(peer->ReceiveTransport(message, decrypted_, incoming.From, incoming.Now));
+  if (!peer) return greetWhoMoved(incoming);
+  const auto ip =
+      ReadIpPacket(peer->ReceiveTransport(message, opened, decrypted_, incoming.From, incoming.Now));
   if (ip && peerOfAddress(ip->Source) == peer) shared_.Hooks.Deliver(AsText(ip->Whole));
+}
+
+void Engine::greetWhoMoved(const Incoming& incoming) {
+  const auto isAway = [&](const Key& key) {
+    const auto peer = tables_.ByKey.find(key);
+    return peer != tables_.ByKey.end() && peer->second->LastHandshake() == 0;
+  };
+  if (const auto peer = greeted_.WhoMovedTo(incoming.From.Remote, incoming.Now, isAway))
+    tables_.ByKey.at(*peer)->Greet(incoming.From, incoming.Now);
 }
 
 // Whether a message with a valid mac1 is worth the work of a handshake. With cookies disabled nobody could

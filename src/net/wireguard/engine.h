@@ -14,6 +14,7 @@
 
 #include "net/io/handshake_limiter.h"
 #include "net/wireguard/allowed_ips.h"
+#include "net/wireguard/greeted.h"
 #include "net/wireguard/peer.h"
 
 namespace net::wireguard {
@@ -57,11 +58,30 @@ class Engine {
   std::vector<PeerStatus> PeersSeenSince(UnixMs time) const;
 
   // Begins a handshake with a peer that was there when another engine had this configuration, and may still
-  // use the sessions of that one. Does nothing if the peer is unknown, or has an endpoint already.
+  // use the sessions of that one. If it has moved to another port meanwhile, it is greeted there as soon as
+  // it sends something. Does nothing if the peer is unknown, or has an endpoint already.
   void Greet(const Key& peer, const Path& path);
 
-  // Takes a datagram from the network.
-  void Receive(const Path& from, std::string_view datagram);
+  // A transport message of a running session, which any thread may open.
+  class Opening {
+   public:
+    // A failure is none of the message: it may look like this kind by chance.
+    void Open(Aead& cipher) noexcept;
+
+   private:
+    friend class Engine;
+    Framer::Transport message_;
+    const Key* key_ = nullptr;
+    Buffer content_;
+    bool isOpen_ = false;
+  };
+
+  // Returns nullopt for all other datagrams. The result is valid until the engine is changed, and so long the
+  // content lies in `room`, which must be as large as the datagram.
+  std::optional<Opening> OpeningOf(std::string_view datagram, Buffer room);
+
+  // Takes a datagram from the network. `opening` is that of the datagram if it was tried to open it.
+  void Receive(const Path& from, std::string_view datagram, const Opening* opening = nullptr);
 
   // Sends an IP packet to the peer whose allowed IPs hold its destination. Without a session the packet is
   // staged until the handshake is complete. It is dropped if there is no such peer or the peer has no
@@ -96,7 +116,9 @@ class Engine {
   bool receiveResponse(const Incoming& incoming);
   bool receiveCookie(const Incoming& incoming);
 
-  void receiveTransport(const Incoming& incoming, const Framer::Mask& mask);
+  void receiveTransport(const Incoming& incoming, const Framer::Transport& message,
+                        std::optional<Bytes> opened = {});
+  void greetWhoMoved(const Incoming& incoming);
   bool admit(Bytes message, std::uint32_t sender, const Incoming& incoming);
   void sendCookie(Bytes message, std::uint32_t sender, const Incoming& incoming);
 
@@ -104,6 +126,7 @@ class Engine {
   std::optional<CookieIssuer> cookies_;
   HandshakeLimiter limiter_{handshakeRates};
   Tables tables_;
+  Greeted greeted_;
   std::vector<std::uint8_t> decrypted_;
 };
 

@@ -36,8 +36,8 @@ std::size_t Framer::LargestPacket() const {
   return largestDatagram - obfuscation_.Of(Kind::Transport).Prefix - transportOverhead;
 }
 
-Bytes Framer::FrameTransport(Bytes packet, std::uint32_t receiver, std::uint64_t counter, Aead& cipher,
-                             const Key& key, TrailerLimit& limit) {
+Framer::Unsealed Framer::FrameTransport(Bytes packet, std::uint32_t receiver, std::uint64_t counter,
+                                        TrailerLimit& limit) {
   const std::size_t padded = std::min(packet.size() + drawPadding(packet.size(), limit), LargestPacket());
   const Buffer datagram = beginDatagram(Kind::Transport, transportOverhead + padded);
   const Buffer message = datagram.last(transportOverhead + padded);
@@ -47,11 +47,9 @@ Bytes Framer::FrameTransport(Bytes packet, std::uint32_t receiver, std::uint64_t
   toggleProtection(datagram, message.first(sizeof header));
 
   const Buffer sealed = message.subspan(sizeof header);
-  const Buffer content = sealed.first(padded);
-  Copy(packet, content);
-  std::ranges::fill(content.subspan(packet.size()), 0);
-  cipher.Seal(key, counter, content, {}, sealed);
-  return datagram;
+  Copy(packet, sealed);
+  std::ranges::fill(sealed.subspan(packet.size()), 0);
+  return {datagram, sealed};
 }
 
 Framer::Mask Framer::MaskOf(Bytes datagram) {

@@ -40,9 +40,13 @@ class Framer {
   // The most bytes that FrameTransport takes.
   std::size_t LargestPacket() const;
 
-  // Pads and seals the packet; an empty one makes a keep-alive. Raises `limit`.
-  Bytes FrameTransport(Bytes packet, std::uint32_t receiver, std::uint64_t counter, Aead& cipher,
-                       const Key& key, TrailerLimit& limit);
+  struct Unsealed {
+    Buffer Datagram;
+    Buffer Sealed;  // its end: the content, which is to be sealed in place, and room for the tag
+  };
+
+  // Pads the packet; an empty one makes a keep-alive. Raises `limit`.
+  Unsealed FrameTransport(Bytes packet, std::uint32_t receiver, std::uint64_t counter, TrailerLimit& limit);
 
   // The datagram must have at least transportOverhead bytes.
   Mask MaskOf(Bytes datagram);

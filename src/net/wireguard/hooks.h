@@ -6,6 +6,7 @@
 #include "base/time.h"
 #include "net/io/endpoint.h"
 #include "net/io/loop.h"
+#include "net/wireguard/outgoing.h"
 
 namespace net::wireguard {
 
@@ -13,6 +14,9 @@ namespace net::wireguard {
 struct Hooks {
   // Sends a datagram, or drops it. It must not call the engine.
   std::function<void(const Path& path, std::string_view datagram)> Transmit;
+
+  // Optional. Takes a transport message that is yet to be sealed, in place of Transmit.
+  std::function<void(const Path& path, std::string_view datagram, const Sealing& sealing)> TransmitUnsealed;
 
   // Takes a decrypted IP packet whose source address belongs to the peer that sent it. Of the engine's
   // functions it may call Send and the const ones.

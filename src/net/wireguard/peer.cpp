@@ -73,9 +73,9 @@ void Peer::Send(Bytes packet, Moment now) {
 }
 
 void Peer::Greet(const Path& path, Moment now) {
-  if (path_) return;
   moveTo(path);
   retries_ = 0;
+  handshakeSentAt_ = longAgo;
   timers_.Start(Timeout::Retry, now);
 }
 
@@ -117,12 +117,22 @@ bool Peer::ReceiveCookie(const CookieReply& reply, Moment now) {
   return cookies_.Accept(reply, config_.PublicKey, now);
 }
 
-Bytes Peer::ReceiveTransport(const Framer::Transport& message, Buffer buffer, const Path& from, Moment now) {
+const Key* Peer::KeyOf(std::uint32_t index) const {
+  const Session* const session = sessions_.Find(index);
+  return session ? &session->Keys.Receiving : nullptr;
+}
+
+Bytes Peer::ReceiveTransport(const Framer::Transport& message, std::optional<Bytes> opened, Buffer buffer,
+                             const Path& from, Moment now) {
   Session* const session = sessions_.Find(message.Header.Receiver);
   const std::uint64_t counter = message.Header.Counter;
   if (!session || expired(*session, now) || counter >= rejectAfterMessages) return {};
-  const Buffer content = buffer.first(message.Sealed.size() - sizeof(Tag));
-  if (!shared_.Cipher.Open(session->Keys.Receiving, counter, message.Sealed, {}, content)) return {};
+  if (!opened) {
+    const Buffer plain = buffer.first(message.Sealed.size() - sizeof(Tag));
+    if (!shared_.Cipher.Open(session->Keys.Receiving, counter, message.Sealed, {}, plain)) return {};
+    opened = plain;
+  }
+  const Bytes content = *opened;
   if (!session->Received.Accept(counter)) return {};
 
   noteReceived(transportOverhead + content.size(), from, now);
@@ -249,8 +259,17 @@ Session* Peer::sessionForSending(Moment now) const {
 
 void Peer::seal(Session& session, Bytes packet, Moment now) {
   if (packet.size() > shared_.Framer.LargestPacket()) return;
-  transmit(shared_.Framer.FrameTransport(packet, session.RemoteIndex, session.NextCounter++, shared_.Cipher,
-                                         session.Keys.Sending, trailerLimit_));
+  const std::uint64_t counter = session.NextCounter++;
+  const auto [datagram, sealed] =
+      shared_.Framer.FrameTransport(packet, session.RemoteIndex, counter, trailerLimit_);
+  const Secret& key = session.Keys.Sending;
+  if (shared_.Hooks.TransmitUnsealed) {
+    sentBytes_ += datagram.size();
+    shared_.Hooks.TransmitUnsealed(*path_, AsText(datagram), {key, counter, sealed.size()});
+  } else {
+    shared_.Cipher.Seal(key, counter, sealed.first(sealed.size() - sizeof(Tag)), {}, sealed);
+    transmit(datagram);
+  }
   noteSent(now);
   if (!packet.empty() && !timers_.Running(Timeout::Silence))
     timers_.Start(Timeout::Silence, now + seconds(timing().Keepalive.High) + draw(timing().RekeyTimeout));

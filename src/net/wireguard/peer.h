@@ -48,7 +48,9 @@ class Peer {
   // Stages the packet and begins a handshake if there is no session. Drops it if the peer has no endpoint.
   void Send(Bytes packet, Moment now);
 
-  // See Engine::Greet.
+  bool HasPath() const { return path_.has_value(); }
+
+  // Begins a handshake at this path, even if another has begun elsewhere.
   void Greet(const Path& path, Moment now);
 
   // `responder` has read an initiation that claims to come from this peer.
@@ -62,9 +64,13 @@ class Peer {
   // Returns false if the reply is not genuine.
   bool ReceiveCookie(const CookieReply& reply, Moment now);
 
-  // Decrypts the message into `buffer` and returns its content, padding included. Returns no bytes for a
-  // keep-alive and for a message that is forged, replayed or too old.
-  Bytes ReceiveTransport(const Framer::Transport& message, Buffer buffer, const Path& from, Moment now);
+  // Returns the key that opens messages with this index, or null if there is no such session any more.
+  const Key* KeyOf(std::uint32_t index) const;
+
+  // Returns the message's content, padding included. Returns no bytes for a keep-alive and for a message that
+  // is forged, replayed or too old. Decrypts it into `buffer` unless it was opened already.
+  Bytes ReceiveTransport(const Framer::Transport& message, std::optional<Bytes> opened, Buffer buffer,
+                         const Path& from, Moment now);
 
   void RunTimers(Moment now);
 

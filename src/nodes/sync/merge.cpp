@@ -13,6 +13,7 @@
 #include "store/nodes/inbounds.h"
 #include "store/nodes/marks.h"
 #include "store/nodes/seen.h"
+#include "store/traffic/counters.h"
 
 namespace nodes {
 namespace {
@@ -27,12 +28,15 @@ constexpr UnixMs memory = 600'000;  // how long a difference that comes back cou
 class Application {
  public:
   Application(store::Write& write, store::ClientTables& tables, const MergeContext& context,
-              const NodeReport& report, MergePlan& plan)
+              const runtime::TrafficSnapshot& report, MergePlan& plan)
       : write_(write), tables_(tables), context_(context), report_(report), plan_(plan) {}
+
+  // Whether clients of this panel's own inbounds were enabled or disabled.
+  bool SwitchesHere() const { return switchesHere_; }
 
   Result<void> Run() {
     for (const Inbound& inbound : plan_.Inbounds) TRY(store::SaveReportedInbound(write_, inbound));
-    for (const AdoptionPlan& adoption : plan_.NewInbounds) adopt(adoption);
+    for (const EntriesPlan& adoption : plan_.NewInbounds) adopt(adoption);
     TRY(removeVanished());
     TRY(updateClients());
     for (const EntriesPlan& entries : plan_.Entries) takeEntries(entries);
@@ -44,9 +48,9 @@ class Application {
   }
 
  private:
-  void adopt(const AdoptionPlan& adoption);
-  Result<Inbound> insert(const AdoptionPlan& adoption);
-  Result<void> insertClients(const AdoptionPlan& adoption, const Inbound& inbound);
+  void adopt(const EntriesPlan& adoption);
+  Result<Inbound> insert(const EntriesPlan& adoption);
+  Result<void> insertClients(const EntriesPlan& adoption, const Inbound& inbound);
   void insertHosts(const Inbound& there, const Inbound& inbound);
   Result<void> removeVanished();
   Result<void> updateClients();
@@ -57,14 +61,15 @@ class Application {
   store::Write& write_;
   store::ClientTables& tables_;
   const MergeContext& context_;
-  const NodeReport& report_;
+  const runtime::TrafficSnapshot& report_;
   MergePlan& plan_;
   std::vector<std::string> left_;  // the clients that have left an inbound
   std::vector<changes::ClientValues> common_;  // of the entries that are stored
+  bool switchesHere_ = false;
 };
 
-void Application::adopt(const AdoptionPlan& adoption) {
-  const Inbound& there = report_.Inbounds[adoption.Index].Inbound;
+void Application::adopt(const EntriesPlan& adoption) {
+  const Inbound& there = *adoption.Inbound->There;
   std::optional<Inbound> inbound;
   const Result<void> done = db::Savepoint(write_, [&]() -> Result<void> {
     inbound = TRY(insert(adoption));
@@ -85,30 +90,30 @@ void Application::adopt(const AdoptionPlan& adoption) {
                                       Quoted(there.Tag), reason));
 }
 
-Result<Inbound> Application::insert(const AdoptionPlan& adoption) {
-  const ReportedInbound& reported = report_.Inbounds[adoption.Index];
-  const Inbound& there = reported.Inbound;
+Result<Inbound> Application::insert(const EntriesPlan& adoption) {
+  const Inbound& there = *adoption.Inbound->There;
   const std::string& origin = there.OriginNodeGuid;
-  const Inbound form{.Up = there.Up,
-                     .Down = there.Down,
-                     .Total = there.Total,
-                     .Remark = there.Remark,
-                     .SubSortIndex = there.SubSortIndex ? there.SubSortIndex : 1,
-                     .ExcludeFromSub = there.ExcludeFromSub,
-                     .Enable = there.Enable,
-                     .ExpiryTime = there.ExpiryTime,
-                     .TrafficReset = there.TrafficReset,
-                     .TrafficResetDay = std::clamp<std::int64_t>(there.TrafficResetDay, 1, 31),
-                     .LastTrafficResetTime = there.LastTrafficResetTime,
-                     .Listen = there.Listen,
-                     .Port = there.Port,
-                     .Protocol = there.Protocol,
-                     .Settings = {reported.Settings->Text()},
-                     .StreamSettings = there.StreamSettings,
-                     .Tag = there.Tag,
-                     .Sniffing = there.Sniffing,
-                     .DisableFlow = there.DisableFlow,
-                     .OriginNodeGuid = origin.empty() || origin == plan_.Node.Guid ? plan_.NodeKey : origin};
+  const Inbound form{
+      .Up = store::ClampCounter(there.Up),
+      .Down = store::ClampCounter(there.Down),
+      .Total = there.Total,
+      .Remark = there.Remark,
+      .SubSortIndex = there.SubSortIndex ? there.SubSortIndex : 1,
+      .ExcludeFromSub = there.ExcludeFromSub,
+      .Enable = there.Enable,
+      .ExpiryTime = there.ExpiryTime,
+      .TrafficReset = there.TrafficReset,
+      .TrafficResetDay = std::clamp<std::int64_t>(there.TrafficResetDay, 1, 31),
+      .LastTrafficResetTime = there.LastTrafficResetTime,
+      .Listen = there.Listen,
+      .Port = there.Port,
+      .Protocol = there.Protocol,
+      .Settings = {adoption.Inbound->Settings->Text()},
+      .StreamSettings = there.StreamSettings,
+      .Tag = there.Tag,
+      .Sniffing = there.Sniffing,
+      .DisableFlow = there.DisableFlow,
+      .OriginNodeGuid = origin.empty() || origin == plan_.Here.Node.Guid ? plan_.Here.NodeKey : origin};
   auto inbound = TRY(store::InsertReportedInbound(write_, context_.NodeId, form));
   if (!inbound)
     return FailAs(TagTaken,
@@ -121,12 +126,13 @@ Result<Inbound> Application::insert(const AdoptionPlan& adoption) {
 }
 
 // They bring what they have used on the node.
-Result<void> Application::insertClients(const AdoptionPlan& adoption, const Inbound& inbound) {
+Result<void> Application::insertClients(const EntriesPlan& adoption, const Inbound& inbound) {
   std::vector<ClientTraffic> rows;
   std::vector<NodeClientTraffic> baselines;
   const std::unordered_set<std::string> joining(adoption.Delta.Changed.begin(), adoption.Delta.Changed.end());
-  for (const ReportedClient& client : report_.Clients) {
-    if (!joining.contains(client.Row.Email) || !std::ranges::count(client.Inbounds, adoption.Index)) continue;
+  for (const ReportedClient& client : plan_.There.Clients) {
+    if (!joining.contains(client.Row.Email) || !std::ranges::count(client.Inbounds, adoption.Inbound))
+      continue;
     rows.emplace_back(client.Row).InboundId = inbound.Id;
     baselines.push_back({.NodeId = context_.NodeId,
                          .Email = client.Row.Email,
@@ -137,13 +143,12 @@ Result<void> Application::insertClients(const AdoptionPlan& adoption, const Inbo
   }
   TRY(store::InsertReportedClients(write_, rows));
   TRY(store::SaveNodeBaselines(write_, baselines));
-  return tables_.ApplyInboundClientDelta(write_, inbound.Id, *report_.Inbounds[adoption.Index].Settings,
-                                         adoption.Delta);
+  return tables_.ApplyInboundClientDelta(write_, inbound.Id, *adoption.Inbound->Settings, adoption.Delta);
 }
 
 void Application::insertHosts(const Inbound& there, const Inbound& inbound) {
   const Result<void> done = db::Savepoint(write_, [&]() -> Result<void> {
-    TRY(store::InsertHosts(write_, AdoptedHostRows(report_.Rest.HostGroups, there.Id, inbound.Id)));
+    TRY(store::InsertHosts(write_, AdoptedHostRows(report_.HostGroups, there.Id, inbound.Id)));
     return {};
   });
   if (!done)
@@ -171,20 +176,21 @@ Result<void> Application::updateClients() {
 }
 
 void Application::takeEntries(const EntriesPlan& entries) {
+  const std::int64_t id = entries.Inbound->Id;
   const Result<void> done = db::Savepoint(write_, [&]() -> Result<void> {
-    TRY(store::SetInboundSettings(write_, entries.InboundId, entries.Settings->Text()));
-    return tables_.ApplyInboundClientDelta(write_, entries.InboundId, *entries.Settings, entries.Delta);
+    const SettingsDocument& settings = *entries.Inbound->Settings;
+    TRY(store::SetInboundSettings(write_, id, settings.Text()));
+    return tables_.ApplyInboundClientDelta(write_, id, settings, entries.Delta);
   });
   if (done) {
     left_.insert(left_.end(), entries.Delta.Removed.begin(), entries.Delta.Removed.end());
     common_.insert(common_.end(), entries.Common.begin(), entries.Common.end());
     return;
   }
-  context_.WarnOnce(fmt::format("setRemoteTraffic: sync clients for tag {} failed: {}", Quoted(entries.Tag),
-                                done.error().Text));
-  std::erase_if(plan_.Pushed,
-                [&](const PushedInbound& pushed) { return pushed.Inbound.Id == entries.InboundId; });
-  std::erase_if(plan_.Seen, [&](const SeenInbound& seen) { return seen.InboundId == entries.InboundId; });
+  context_.WarnOnce(fmt::format("setRemoteTraffic: sync clients for tag {} failed: {}",
+                                Quoted(entries.Inbound->Here->Tag), done.error().Text));
+  std::erase_if(plan_.Pushed, [&](const PushedInbound& pushed) { return pushed.Inbound.Id == id; });
+  std::erase_if(plan_.Seen, [&](const SeenInbound& seen) { return seen.InboundId == id; });
 }
 
 // Also on the inbounds of other panels.
@@ -194,14 +200,14 @@ Result<void> Application::changeClients() {
   TRY(changes::StartDelayedClients(write_, plan_.Clients.Started, batch));
   TRY(changes::SetClientStates(write_, plan_.States, batch));
   TRY(changes::SetClientValues(write_, common_, batch));
-  plan_.SwitchesHere = std::ranges::any_of(batch.Inbounds, [](const auto& edited) {
+  switchesHere_ = std::ranges::any_of(batch.Inbounds, [](const auto& edited) {
     return !edited.second.Inbound.NodeID && edited.second.SwitchesClients();
   });
   return batch.Store(write_);
 }
 
 Result<void> Application::markDirty() {
-  if (plan_.Node.ConfigDirty) return {};
+  if (plan_.Here.Node.ConfigDirty) return {};
   logger::Info("setRemoteTraffic: node {} lifecycle lift; marking dirty for re-push", context_.NodeId);
   return store::MarkNodeDirty(write_, context_.NodeId);
 }
@@ -220,8 +226,9 @@ Tree renameKeys(const Tree& tree, const std::function<std::string(const std::str
 
 }  // namespace
 
-Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSnapshot snapshot,
-                                      const PushState& pushed) {
+Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
+                                                 const runtime::TrafficSnapshot& report,
+                                                 const PushState& pushed) {
   const std::int64_t nodeId = node.Node().Id;
   std::set<std::string> warnings;
   const auto corrected = [&] {
@@ -239,29 +246,29 @@ Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSna
                              .Corrected = corrected,
                              .Tombstones = sources_.Tombstones,
                              .WarnOnce = [&](auto& warning) { warnings.insert(warning); }};
-  NodeReport report = TRY(ReadReport(sources_.Database, sources_.Tombstones, std::move(snapshot)));
-  StoredNode here;
-  MergePlan plan = TRY(PlanMerge(sources_.Database, context, report, here));
-  if (followRenames(plan)) {
-    RestoreSettings(sources_.Database, sources_.Tombstones, report);
-    plan = TRY(PlanMerge(sources_.Database, context, report, here));
-  }
+  MergePlan plan = TRY(PlanMerge(sources_.Database, context, report));
+  if (followRenames(plan)) plan = TRY(PlanMerge(sources_.Database, context, report));
+  Outcome outcome;
+  bool switchesHere = false;
   if (!plan.IsEmpty())
     TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
-      if (!TRY(IsCurrent(write, plan))) {
-        RestoreSettings(write, sources_.Tombstones, report);
-        plan = TRY(PlanMerge(write, context, report, here));
-      }
-      return Application(write, sources_.Tables, context, report, plan).Run();
+      if (!TRY(IsCurrent(write, plan))) plan = TRY(PlanMerge(write, context, report));
+      write.MustLast = !plan.OnlyCounts();
+      Application application(write, sources_.Tables, context, report, plan);
+      TRY(application.Run());
+      switchesHere = application.SwitchesHere();
+      outcome.HasChanged = true;
+      return {};
     }));
   log(nodeId, std::move(warnings));
-  for (const EntriesPlan& entries : plan.Entries) hooks_.InvalidateSubClients(entries.InboundId);
+  for (const EntriesPlan& entries : plan.Entries) hooks_.InvalidateSubClients(entries.Inbound->Id);
   if (plan.IsVisible) hooks_.InvalidateSubData();
-  if (plan.SwitchesHere) hooks_.CoreMayLack("clients who were switched at a node", changes::Haste::Soon);
+  if (switchesHere) hooks_.CoreMayLack("clients who were switched at a node", changes::Haste::Soon);
   noteDifferences(nodeId, std::move(plan.Differences));
   notePushes(node, plan);
   showOnline(plan, report);
-  return plan.IsVisible;
+  outcome.IsVisible = plan.IsVisible;
+  return outcome;
 }
 
 // Clients keep what they have used, their quota and their other inbounds. One that can't be renamed, because
@@ -271,7 +278,7 @@ bool Merger::followRenames(const MergePlan& plan) {
   for (const auto& [email, next] : plan.Renamed) {
     const auto renamed = sources_.Rename(email, next);
     if (!renamed)
-      logger::Debug("node {}: renaming {} to {} failed: {}", plan.Node.Name, email, next,
+      logger::Debug("node {}: renaming {} to {} failed: {}", plan.Here.Node.Name, email, next,
                     renamed.error().Text);
     isAny |= renamed.has_value();
   }
@@ -292,27 +299,29 @@ void Merger::notePushes(runtime::Remote& node, const MergePlan& plan) {
     node.NotePushed(inbound, tag);  // without fallbacks that the node lacks
 }
 
-void Merger::showOnline(const MergePlan& plan, NodeReport& report) {
-  const auto keyOf = [&](const std::string& guid) { return guid == plan.Node.Guid ? plan.NodeKey : guid; };
-  runtime::TrafficSnapshot& rest = report.Rest;
-  if (rest.OnlineTree.empty() && !rest.OnlineEmails.empty())
-    rest.OnlineTree[plan.Node.Guid] = rest.OnlineEmails;
-  sources_.Online.SetNodeOnlineTree(plan.Node.Id, renameKeys(rest.OnlineTree, keyOf));
+void Merger::showOnline(const MergePlan& plan, const runtime::TrafficSnapshot& report) {
+  const Node& node = plan.Here.Node;
+  const std::string& nodeKey = plan.Here.NodeKey;
+  const auto keyOf = [&](const std::string& guid) { return guid == node.Guid ? nodeKey : guid; };
+  Tree online = report.OnlineTree;
+  if (online.empty() && !report.OnlineEmails.empty()) online[node.Guid] = report.OnlineEmails;
+  sources_.Online.SetNodeOnlineTree(node.Id, renameKeys(online, keyOf));
 
   std::unordered_map<std::string, std::string> tags;
   std::unordered_set<std::string> origins;
-  for (std::size_t i = 0; i < plan.Matches.size(); ++i) {
-    if (!plan.Matches[i]) continue;
-    const std::string& origin = report.Inbounds[i].Inbound.OriginNodeGuid;
-    tags[report.Inbounds[i].Inbound.Tag] = plan.Matches[i]->Tag;
-    origins.insert(origin.empty() ? plan.NodeKey : keyOf(origin));
+  for (const InboundRow& inbound : plan.There.Inbounds) {
+    if (!inbound.Here) continue;
+    const std::string& origin = inbound.There->OriginNodeGuid;
+    tags[inbound.There->Tag] = inbound.Here->Tag;
+    origins.insert(origin.empty() ? nodeKey : keyOf(origin));
   }
-  for (auto& [guid, active] : rest.ActiveInboundTree)
-    for (std::string& tag : active)
+  Tree active = report.ActiveInboundTree;
+  for (auto& [guid, names] : active)
+    for (std::string& tag : names)
       if (const auto known = tags.find(tag); known != tags.end()) tag = known->second;
-  Tree active = renameKeys(rest.ActiveInboundTree, keyOf);
+  active = renameKeys(active, keyOf);
   std::erase_if(active, [&](const auto& panel) { return !origins.contains(panel.first); });
-  sources_.Online.SetNodeActiveInboundTree(plan.Node.Id, std::move(active));
+  sources_.Online.SetNodeActiveInboundTree(node.Id, std::move(active));
 }
 
 Result<bool> Merger::SnapshotHasUnadoptedInbounds(std::int64_t nodeId,

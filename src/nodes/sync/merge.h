@@ -37,10 +37,14 @@ class Merger {
   Merger(Sources sources, changes::Hooks hooks, PresentClock clock)
       : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
 
-  // The snapshot holds the inbounds that this panel manages, and no others. Returns whether open pages must
-  // load inbounds and clients again. A failure changes nothing.
-  Result<bool> SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSnapshot snapshot,
-                                const PushState& pushed);
+  struct Outcome {
+    bool HasChanged = false;  // anything here
+    bool IsVisible = false;  // open pages must load inbounds and clients again
+  };
+
+  // The report holds the inbounds that this panel manages, and no others. A failure changes nothing.
+  Result<Outcome> SetRemoteTraffic(runtime::Remote& node, const runtime::TrafficSnapshot& report,
+                                   const PushState& pushed);
 
   // Whether the snapshot has an inbound that was never here.
   Result<bool> SnapshotHasUnadoptedInbounds(std::int64_t nodeId, const runtime::TrafficSnapshot& snapshot);
@@ -50,7 +54,7 @@ class Merger {
   void log(std::int64_t nodeId, std::set<std::string> warnings);
   void notePushes(runtime::Remote& node, const MergePlan& plan);
   void noteDifferences(std::int64_t nodeId, std::vector<std::string> differences);
-  void showOnline(const MergePlan& plan, NodeReport& report);
+  void showOnline(const MergePlan& plan, const runtime::TrafficSnapshot& report);
 
   const Sources sources_;
   const changes::Hooks hooks_;

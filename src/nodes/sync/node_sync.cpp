@@ -120,11 +120,12 @@ PushState NodeSync::reconcile(const Context& context, const Node& node, runtime:
   if (!logged("reconcile for", node, reconciled, incomplete)) return pushed;
   {
     const std::lock_guard lock(mutex_);
-    reconciledAt_[node.Id] = node.ConfigDirtyAt;
+    if (reconciled->IsOvertaken) reconciledAt_.erase(node.Id);  // the next run begins with a merge
+    else reconciledAt_[node.Id] = node.ConfigDirtyAt;
   }
   outcome.IsVisible |= reconciled->HasPushed;
   noteRefusals(node, *reconciled);
-  if (reconciled->Refusals.empty()) {
+  if (reconciled->Refusals.empty() && !reconciled->IsOvertaken) {
     const auto cleared = sources_.Writer.Run(
         [&](store::Write& write) { return store::ClearNodeDirty(write, node.Id, node.ConfigDirtyAt); });
     logged("clear dirty for", node, cleared);
@@ -151,12 +152,15 @@ NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, run
   sources_.States.Ask(node.Id, clock_());
   auto snapshot = fetch(context, node, remote);
   if (!snapshot) sources_.States.Failed(node.Id, snapshot.error().Text);
-  if (!logged("fetch from", node, snapshot) || hasOtherData(node, *snapshot)) return Progress::NoAnswer;
+  if (!logged("fetch from", node, snapshot)) return Progress::NoAnswer;
+  const auto fits = sources_.Copies.Check(context, node, remote, *snapshot);
+  if (!fits) sources_.States.Failed(node.Id, fits.error().Text);
+  if (!logged("use the report of", node, fits)) return Progress::NoAnswer;
   outcome.ActiveEmails = snapshot->OnlineEmails;
   for (const auto& [guid, emails] : snapshot->OnlineTree)
     outcome.ActiveEmails.insert(outcome.ActiveEmails.end(), emails.begin(), emails.end());
 
-  const auto merged = sources_.Merger.SetRemoteTraffic(remote, *std::move(snapshot), pushed);
+  const auto merged = sources_.Merger.SetRemoteTraffic(remote, *snapshot, pushed);
   if (!merged && merged.error().Is(db::NotFound)) return Progress::Failed;  // deleted meanwhile
   if (!merged) sources_.States.Failed(node.Id, merged.error().Text);
   if (!logged("merge for", node, merged)) {
@@ -164,26 +168,15 @@ NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, run
     return Progress::Failed;
   }
   sources_.States.Reported(node.Id);
-  outcome.IsVisible |= *merged;
+  outcome.IsVisible |= merged->IsVisible;
+  const bool hasPushed = pushed.Reconciled && pushed.Reconciled->HasPushed;
+  logged("mark", node, sources_.Copies.Renew(context, remote, *snapshot, merged->HasChanged || hasPushed));
   return Progress::Merged;
-}
-
-// Whether the node's operator has restored a backup. What was created since isn't deleted here, but goes to
-// the node with the next run.
-bool NodeSync::hasOtherData(const Node& node, const runtime::TrafficSnapshot& snapshot) {
-  if (snapshot.DataId.empty() || snapshot.DataId == node.DataId) return false;
-  const auto isOther = sources_.Writer.Run(
-      [&](store::Write& write) { return store::NoteNodeData(write, node.Id, snapshot.DataId); });
-  if (!logged("note data of", node, isOther)) return true;
-  if (!*isOther) return false;
-  logger::Info("node {} has restored a backup; it gets this panel's inbounds and clients again", node.Name);
-  sources_.Router.InvalidateNode(node.Id);  // it remembers what was pushed before
-  return true;
 }
 
 Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const Node& node,
                                                  runtime::Remote& remote) {
-  auto snapshot = TRY(remote.FetchTrafficSnapshot(context));
+  auto snapshot = TRY(remote.FetchTrafficSnapshot(context, TRY(sources_.Settings.GetPanelGuid())));
   TRY(keepSelected(sources_.Database, sources_.Writer, node, snapshot));
   const auto hasNew = sources_.Merger.SnapshotHasUnadoptedInbounds(node.Id, snapshot);
   logged("unadopted-inbound check for", node, hasNew);

@@ -13,6 +13,7 @@
 #pragma once
 
 #include "changes/turns.h"
+#include "nodes/sync/copies.h"
 #include "nodes/sync/merge.h"
 #include "nodes/sync_states.h"
 #include "runtime/node/panel_router.h"
@@ -29,6 +30,7 @@ class NodeSync {
     runtime::PanelRouter& Router;
     runtime::NodeResets& Resets;
     nodes::Merger& Merger;
+    nodes::Copies& Copies;
     core::OnlineClients& Online;
     nodes::SyncStates& States;
   };
@@ -56,7 +58,6 @@ class NodeSync {
   void deliverResets(const Context& context, runtime::Remote& remote);
   Progress merge(const Context& context, const Node& node, runtime::Remote& remote, const PushState& pushed,
                  Outcome& outcome);
-  bool hasOtherData(const Node& node, const runtime::TrafficSnapshot& snapshot);
   Result<runtime::TrafficSnapshot> fetch(const Context& context, const Node& node, runtime::Remote& remote);
   void exchangeClientIps(const Context& context, const Node& node, runtime::Remote& remote);
   void fetchClientIpsByGuid(const Context& context, const Node& node, runtime::Remote& remote);

@@ -10,6 +10,7 @@
 #include "nodes/sync/pairs.h"
 #include "nodes/sync/plan_clients.h"
 #include "nodes/sync/plan_entries.h"
+#include "nodes/sync/plan_terms.h"
 #include "store/directory/commit.h"
 #include "store/nodes/marks.h"
 #include "store/nodes/rows.h"
@@ -36,94 +37,92 @@ void takePushed(const Inbound& from, Inbound& to) {
 
 bool isSame(const Inbound& a, const Inbound& b) {
   return isPushedAlike(a, b) && a.Up == b.Up && a.Down == b.Down && a.OriginNodeGuid == b.OriginNodeGuid &&
-         a.LastTrafficResetTime == b.LastTrafficResetTime;
+         a.LastTrafficResetTime == b.LastTrafficResetTime && a.Certificates == b.Certificates;
 }
 
 class InboundPlanner {
  public:
-  InboundPlanner(db::Handle& handle, const MergeContext& context, NodeReport& report, StoredNode& here)
-      : context_(context), report_(report), here_(here), entries_(handle, context, here, plan_) {}
+  InboundPlanner(db::Handle& handle, const MergeContext& context, const runtime::TrafficSnapshot& report,
+                 MergePlan plan)
+      : context_(context), report_(report), plan_(std::move(plan)), entries_(handle, context, plan_) {}
 
   Result<MergePlan> Make();
 
  private:
-  Result<std::vector<std::int64_t>> findPairs() const;
-  bool isEmptied(const Inbound& stored, const ReportedInbound& reported) const;
+  Result<void> findPairs();
+  void judge(InboundRow& row);
+  void open(InboundRow& row);
+  bool isEmptied(const InboundRow& row) const;
   bool isHadElsewhere(const Inbound& reported) const;
-  void noteOtherCounts(const ReportedInbound& reported);
-  void noteFormerEmails(const Inbound& stored, const ReportedInbound& reported);
-  void noteRenames(const Inbound& stored, const ReportedInbound& reported);
-  bool rebase(const Inbound& stored, ReportedInbound& reported);
-  void noteSeen(const Inbound& stored, const Inbound& there);
+  void noteOtherCounts(const InboundRow& row);
+  void noteFormerEmails(const InboundRow& row);
+  void noteRenames(const InboundRow& row);
+  static bool rebase(InboundRow& row);
+  void noteSeen(const InboundRow& row);
 
-  Result<void> planInbound(std::size_t index);
+  Result<void> planInbound(InboundRow& row);
   void takeCounters(const Inbound& there, Inbound& next) const;
-  Inbound changedThere(const Inbound& stored, const Inbound& there) const;
+  static Inbound changedThere(const InboundRow& row);
   void takeFields(const Inbound& there, Inbound& next);
-  bool isBehind(const Inbound& stored, const ReportedInbound& reported) const;
   void planVanished();
   void forgetLost();
   void planRecovery(const Selection& selection);
 
   const MergeContext& context_;
-  NodeReport& report_;
-  StoredNode& here_;
+  const runtime::TrafficSnapshot& report_;
   MergePlan plan_;
+  StoredNode& here_ = plan_.Here;
+  std::vector<InboundRow>& rows_ = plan_.There.Inbounds;
   EntriesPlanner entries_;
-
   ClientsView view_;
-  std::vector<std::int64_t> pairs_;  // see findPairs
-  std::vector<const Inbound*> missing_;  // stored inbounds that the node doesn't report
-  std::unordered_set<std::int64_t> behind_;  // inbounds that lack changes of this panel, by id
 };
 
 Result<MergePlan> InboundPlanner::Make() {
-  const Node& node = plan_.Node = here_.Node;
-  plan_.Resets = here_.Resets;
-  plan_.Origins = here_.Origins;
-  plan_.NodeKey = here_.NodeKey;
   // What the node has refused stays pending. It mustn't keep the rest of the node out of step.
+  const Node& node = here_.Node;
   const bool isSettled = context_.Reconciled && context_.ReconciledAt == node.ConfigDirtyAt;
   view_.MayBeBehind = node.ConfigDirty && !isSettled;
   view_.KeepsLimits = view_.MayBeBehind || (context_.Reconciled && context_.Reconciled->HasPushed);
-  pairs_ = TRY(findPairs());
-  for (const std::int64_t id : pairs_) {
-    const auto stored = std::ranges::find(here_.Inbounds, id, &Inbound::Id);
-    plan_.Matches.push_back(stored == here_.Inbounds.end() ? nullptr : &*stored);
-  }
-  for (const Inbound& inbound : here_.Inbounds)
-    if (std::ranges::find(pairs_, inbound.Id) == pairs_.end()) missing_.push_back(&inbound);
-
-  for (std::size_t i = 0; i < report_.Inbounds.size(); ++i) {
-    ReportedInbound& reported = report_.Inbounds[i];
-    const Inbound* stored = plan_.Matches[i];
-    const std::string& tag = reported.Inbound.Tag;
-    if (!reported.Settings)
-      context_.WarnOnce(fmt::format("setRemoteTraffic: parse clients for tag {} failed: {}", Quoted(tag),
-                                    reported.Problem));
-    const bool isOpen = reported.Settings && !context_.IsPending(pairs_[i]);
-    if (stored && reported.Settings && (view_.MayBeBehind || !isOpen)) noteFormerEmails(*stored, reported);
-    if (stored && isOpen) noteRenames(*stored, reported);
-    view_.IsOpen.push_back(isOpen && stored && !isEmptied(*stored, reported) &&
-                           (!view_.MayBeBehind || rebase(*stored, reported)));
-    if (stored) continue;
-    if (isHadElsewhere(reported.Inbound)) noteOtherCounts(reported);
-    else if (pairs_[i]) plan_.Unpushed.push_back(pairs_[i]);  // its deletion hasn't reached the node
-    else if (isOpen && !view_.MayBeBehind) plan_.NewInbounds.push_back({.Index = i});
-  }
-  plan_.Clients = PlanClients(context_, report_, view_, plan_.Matches, here_, plan_.IsVisible);
-  plan_.States = plan_.Clients.Admitted;
-  for (std::size_t i = 0; i < report_.Inbounds.size(); ++i)
-    if (plan_.Matches[i]) TRY(planInbound(i));
-  for (AdoptionPlan& adoption : plan_.NewInbounds)
-    TRY(entries_.PlanAdoption(adoption, *report_.Inbounds[adoption.Index].Settings));
+  TRY(findPairs());
+  for (InboundRow& row : rows_) judge(row);
+  plan_.Clients = PlanClients(context_, report_, view_, plan_);
+  plan_.States.insert(plan_.States.end(), plan_.Clients.Admitted.begin(), plan_.Clients.Admitted.end());
+  for (InboundRow& row : rows_)
+    if (row.Here) TRY(planInbound(row));
+  for (EntriesPlan& adoption : plan_.NewInbounds) TRY(entries_.PlanAdoption(adoption));
   planVanished();
   plan_.IsVisible |= !plan_.NewInbounds.empty() || !plan_.VanishedInbounds.empty() || !plan_.Entries.empty();
   return std::move(plan_);
 }
 
-// Returns for each reported inbound the id that it has here, or had before it was deleted; 0 for a new one.
-Result<std::vector<std::int64_t>> InboundPlanner::findPairs() const {
+// Decides what the report of an inbound is good for.
+void InboundPlanner::judge(InboundRow& row) {
+  const std::string& tag = row.There->Tag;
+  if (!row.Settings)
+    context_.WarnOnce(
+        fmt::format("setRemoteTraffic: parse clients for tag {} failed: {}", Quoted(tag), row.Problem));
+  const bool isUsable = row.Settings && !context_.IsPending(row.Id);
+  if (row.Here && row.Settings && (view_.MayBeBehind || !isUsable)) noteFormerEmails(row);
+  if (row.Here && isUsable) open(row);
+  if (row.Here) return;
+  if (isHadElsewhere(*row.There)) noteOtherCounts(row);
+  else if (row.Id) plan_.Unpushed.push_back(row.Id);  // its deletion hasn't reached the node
+  else if (isUsable && !view_.MayBeBehind) plan_.NewInbounds.push_back({.Inbound = &row});
+}
+
+// If the node may lack changes of this panel, the inbound is of use only beside what the node had before
+// them.
+void InboundPlanner::open(InboundRow& row) {
+  noteRenames(row);
+  row.IsBehind = row.Settings->IsChanged();
+  const bool isComparable = !view_.MayBeBehind || (row.Seen && !row.Seen->Settings.empty());
+  if (isEmptied(row) || !isComparable) return;
+  row.OwnDoings = TakeTerms(context_, row, plan_);
+  row.IsOpen = !view_.MayBeBehind || rebase(row);
+}
+
+// Finds what is stored here of each reported inbound.
+Result<void> InboundPlanner::findPairs() {
   std::vector<InboundPlace> here, there;
   const auto placeOf = [](const Inbound& inbound, std::optional<std::string> origin) {
     return InboundPlace{.Id = inbound.Id,
@@ -140,13 +139,19 @@ Result<std::vector<std::int64_t>> InboundPlanner::findPairs() const {
                                     : isThere ? std::optional(here_.NodeKey)
                                               : std::nullopt));
   }
-  for (const ReportedInbound& reported : report_.Inbounds)
-    there.push_back(placeOf(reported.Inbound, here_.OriginOf(reported.Inbound)));
-  Pairs pairs = FindPairs(context_.NodeId, here_.Seen, here, there);
+  for (const InboundRow& row : rows_) there.push_back(placeOf(*row.There, here_.OriginOf(*row.There)));
+  const Pairs pairs = FindPairs(context_.NodeId, here_.Seen, here, there);
   for (const auto& [id, index] : pairs.Unclear)
     return Fail("setRemoteTraffic: inbound {} has ambiguous compatible central aliases",
                 Quoted(there[index].Tag));
-  return std::move(pairs.Here);
+  for (std::size_t i = 0; i < rows_.size(); ++i) {
+    rows_[i].Id = pairs.Here[i];
+    const auto stored = std::ranges::find(here_.Inbounds, rows_[i].Id, &Inbound::Id);
+    if (stored != here_.Inbounds.end()) rows_[i].Here = &*stored;
+    const auto seen = std::ranges::find(here_.Seen, rows_[i].Id, &SeenInbound::InboundId);
+    if (seen != here_.Seen.end()) rows_[i].Seen = &*seen;
+  }
+  return {};
 }
 
 // Whether this panel has the inbound already: as its own, if the node leads this panel in turn, or from
@@ -159,47 +164,46 @@ bool InboundPlanner::isHadElsewhere(const Inbound& reported) const {
 
 // The node's counters of these clients include what was counted elsewhere, and charged from there. Of two
 // panels that lead each other, the one with the smaller GUID charges what clients of both use.
-void InboundPlanner::noteOtherCounts(const ReportedInbound& reported) {
+void InboundPlanner::noteOtherCounts(const InboundRow& row) {
   const bool isCountedHere =
-      here_.OriginOf(reported.Inbound) == context_.OwnGuid && context_.OwnGuid < here_.Node.Guid;
-  if (!reported.Settings) return;
-  for (const json::value& entry : reported.Settings->Entries())
+      here_.OriginOf(*row.There) == context_.OwnGuid && context_.OwnGuid < here_.Node.Guid;
+  if (!row.Settings) return;
+  for (const json::value& entry : row.Settings->Entries())
     if (std::string email = Trim(EmailOf(entry)); !isCountedHere || !here_.HasClient(email))
       view_.CountedElsewhere.insert(std::move(email));
 }
 
 // Until the node is told who has an email now, it counts for the one who had it.
-void InboundPlanner::noteFormerEmails(const Inbound& stored, const ReportedInbound& reported) {
-  const auto seen = std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId);
-  if (seen == here_.Seen.end()) return;
-  for (const FormerHolder& former : FindFormerHolders(seen->Settings, stored.Settings.Text))
-    if (HasClient(*reported.Settings, former.Entry))
+void InboundPlanner::noteFormerEmails(const InboundRow& row) {
+  if (!row.Seen) return;
+  for (const FormerHolder& former : FindFormerHolders(row.Seen->Settings, row.Here->Settings.Text))
+    if (HasClient(*row.Settings, former.Entry))
       view_.FormerEmails[std::string(EmailOf(former.Entry))] = former.Renamed ? former.Renamed->Email : "";
 }
 
-void InboundPlanner::noteRenames(const Inbound& stored, const ReportedInbound& reported) {
-  const auto seen = std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId);
-  if (seen == here_.Seen.end() || seen->Settings == reported.Inbound.Settings.Text) return;
-  plan_.Renamed.merge(FindRenamedThere(seen->Settings, stored.Settings.Text, reported.Settings->Text()));
+// Whoever merely has the same email as a client of other panels is none of this panel's business.
+void InboundPlanner::noteRenames(const InboundRow& row) {
+  if (!row.Seen || row.Seen->Settings == row.There->Settings.Text) return;
+  auto renamed = FindRenamedThere(row.Seen->Settings, row.Here->Settings.Text, row.Settings->Text());
+  std::erase_if(renamed, [&](const auto& client) { return !here_.HasClient(client.first); });
+  plan_.Renamed.merge(std::move(renamed));
 }
 
 // Puts what was changed here on top of the report.
-bool InboundPlanner::rebase(const Inbound& stored, ReportedInbound& reported) {
-  const auto seen = std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId);
-  if (seen == here_.Seen.end()) return false;
-  auto merged = MergeSettings(seen->Settings, stored.Settings.Text, reported.Settings->Text());
+bool InboundPlanner::rebase(InboundRow& row) {
+  auto merged = MergeSettings(row.Seen->Settings, row.Here->Settings.Text, row.Settings->Text());
   if (!merged) return false;
-  if (reported.Settings->IsChanged() || !HaveSameClients(*merged, *reported.Settings))
-    behind_.insert(stored.Id);
-  reported.Settings = *std::move(merged);
+  row.IsBehind = row.Settings->IsChanged() || !HaveSameClients(*merged, *row.Settings);
+  row.Settings = *std::move(merged);
   return true;
 }
 
-void InboundPlanner::noteSeen(const Inbound& stored, const Inbound& there) {
-  const auto seen = std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId);
-  SeenInbound next = AsSeen(context_.NodeId, there, stored);
-  if (seen == here_.Seen.end()) return plan_.Seen.push_back(std::move(next));
-  const bool hasNewTagHere = there.Tag == seen->Tag && there.Tag != TagOnNode(stored.Tag, context_.NodeId);
+void InboundPlanner::noteSeen(const InboundRow& row) {
+  SeenInbound next = AsSeen(context_.NodeId, *row.There, *row.Here);
+  const SeenInbound* seen = row.Seen;
+  if (!seen) return plan_.Seen.push_back(std::move(next));
+  const std::string& tag = row.There->Tag;
+  const bool hasNewTagHere = tag == seen->Tag && tag != TagOnNode(row.Here->Tag, context_.NodeId);
   if (hasNewTagHere) next.TagHere = seen->TagHere;  // the node has yet to get it
   if (seen->Tag != next.Tag || seen->TagHere != next.TagHere || seen->IdThere != next.IdThere ||
       seen->Settings != next.Settings || seen->Form != next.Form)
@@ -207,42 +211,37 @@ void InboundPlanner::noteSeen(const Inbound& stored, const Inbound& there) {
 }
 
 // Whether the node has lost the list of the inbound's clients, which is restored from here.
-bool InboundPlanner::isEmptied(const Inbound& stored, const ReportedInbound& reported) const {
-  const auto attached = here_.Attachments.Here.find(stored.Id);
+bool InboundPlanner::isEmptied(const InboundRow& row) const {
+  const auto attached = here_.Attachments.Here.find(row.Id);
   return attached != here_.Attachments.Here.end() &&
-         std::ranges::any_of(reported.Unlisted,
+         std::ranges::any_of(row.Unlisted,
                              [&](const auto& email) { return attached->second.contains(email); });
 }
 
-// Whether the node lacks changes of this panel, such as the deletion of a client.
-bool InboundPlanner::isBehind(const Inbound& stored, const ReportedInbound& reported) const {
-  return view_.MayBeBehind ? behind_.contains(stored.Id)
-                           : reported.Settings->Text() != reported.Inbound.Settings.Text;
-}
-
-Result<void> InboundPlanner::planInbound(std::size_t index) {
-  const Inbound& stored = *plan_.Matches[index];
-  ReportedInbound& reported = report_.Inbounds[index];
+Result<void> InboundPlanner::planInbound(InboundRow& row) {
+  const Inbound& stored = *row.Here;
+  const Inbound& there = *row.There;
   // The node may have an inbound of its own under the tag of one that it has yet to get from here.
-  if (stored.OriginNodeGuid.empty() && !view_.IsOpen[index]) return {};
+  if (stored.OriginNodeGuid.empty() && !row.IsOpen) return {};
   Inbound next = stored;
-  takeCounters(reported.Inbound, next);
-  next.OriginNodeGuid = here_.OriginOf(reported.Inbound);
-  if (view_.IsOpen[index]) {
-    takeFields(view_.MayBeBehind ? changedThere(stored, reported.Inbound) : reported.Inbound, next);
+  takeCounters(there, next);
+  next.OriginNodeGuid = here_.OriginOf(there);
+  if (!there.Certificates.Text.empty()) next.Certificates = there.Certificates;
+  if (row.IsOpen) {
+    takeFields(view_.MayBeBehind ? changedThere(row) : there, next);
     const std::size_t changed = plan_.Entries.size();
-    const bool isAsThere =
-        TRY(entries_.Plan(stored, reported, isBehind(stored, reported))) && !view_.MayBeBehind;
-    noteSeen(stored, reported.Inbound);
+    const bool isAsThere = TRY(entries_.Plan(row)) && !view_.MayBeBehind;
+    noteSeen(row);
     if (isAsThere && (plan_.Entries.size() > changed || !isPushedAlike(stored, next))) {
-      plan_.Pushed.push_back({next, reported.Inbound.Tag});
-      plan_.Pushed.back().Inbound.Settings = reported.Inbound.Settings;
+      plan_.Pushed.push_back({next, there.Tag});
+      plan_.Pushed.back().Inbound.Settings = there.Settings;
     }
-  } else if (!view_.MayBeBehind && reported.Settings && isEmptied(stored, reported)) {
+  } else if (!view_.MayBeBehind && row.Settings && isEmptied(row)) {
     context_.WarnOnce(fmt::format(
         "setRemoteTraffic: node {} reported zero clients for tag {} while the hub has {} attached — keeping "
         "them and re-pushing",
-        context_.NodeId, Quoted(reported.Inbound.Tag), here_.Attachments.Here.at(stored.Id).size()));
+        context_.NodeId, Quoted(there.Tag), here_.Attachments.Here.at(stored.Id).size()));
+    noteSeen(row);  // or the reconcile would take the node for up to date
     plan_.Unpushed.push_back(stored.Id);
   }
   if (!isSame(stored, next)) plan_.Inbounds.push_back(std::move(next));
@@ -251,21 +250,20 @@ Result<void> InboundPlanner::planInbound(std::size_t index) {
 
 // The node's counters are copied, unless it has yet to apply a reset that was just made here.
 void InboundPlanner::takeCounters(const Inbound& there, Inbound& next) const {
+  const std::int64_t up = store::ClampCounter(there.Up), down = store::ClampCounter(there.Down);
   const bool wasJustReset = IsRecent(context_.Now, next.LastTrafficResetTime, resetDelay);
-  if (wasJustReset && store::UsedTraffic(next.Up, next.Down) < store::UsedTraffic(there.Up, there.Down))
-    return;
-  next.Up = there.Up;
-  next.Down = there.Down;
+  if (wasJustReset && store::UsedTraffic(next.Up, next.Down) < store::UsedTraffic(up, down)) return;
+  next.Up = up;
+  next.Down = down;
 }
 
 // Returns the inbound with what was changed on the node but not here.
-Inbound InboundPlanner::changedThere(const Inbound& stored, const Inbound& there) const {
-  Inbound next = stored;
-  const auto seen = std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId);
-  const auto before = FromJson<Inbound>(seen == here_.Seen.end() ? "" : seen->Form);
+Inbound InboundPlanner::changedThere(const InboundRow& row) {
+  Inbound next = *row.Here;
+  const auto before = FromJson<Inbound>(row.Seen ? row.Seen->Form : "");
   if (!before) return next;
   const auto take = [&](auto field) {
-    if (stored.*field == (*before).*field) next.*field = there.*field;
+    if (row.Here->*field == (*before).*field) next.*field = row.There->*field;
   };
   std::apply([&](auto... fields) { (take(fields), ...); }, pushedFields);
   return next;
@@ -291,8 +289,8 @@ void InboundPlanner::forgetLost() {
 
 // A node that has nothing at all has lost it, and gets it back.
 void InboundPlanner::planRecovery(const Selection& selection) {
-  for (const Inbound* stored : missing_)
-    if (stored->Enable && selection.Manages(stored->Tag)) plan_.Unpushed.push_back(stored->Id);
+  for (const Inbound& stored : here_.Inbounds)
+    if (stored.Enable && selection.Manages(stored.Tag)) plan_.Unpushed.push_back(stored.Id);
   if (!plan_.Unpushed.empty())
     context_.WarnOnce(
         fmt::format("setRemoteTraffic: node {} reported no inbounds while the hub has {} — "
@@ -302,19 +300,21 @@ void InboundPlanner::planRecovery(const Selection& selection) {
 
 // Stored inbounds that the node has no more. One that is disabled here may be missing there.
 void InboundPlanner::planVanished() {
-  if (report_.Inbounds.empty()) forgetLost();
+  if (rows_.empty()) forgetLost();
   if (view_.MayBeBehind) return;
   const Selection selection(here_.Node);
-  if (report_.Inbounds.empty()) return planRecovery(selection);
+  if (rows_.empty()) return planRecovery(selection);
+  const auto isMissing = [this](std::int64_t id) {
+    return !context_.IsPending(id) && std::ranges::find(rows_, id, &InboundRow::Id) == rows_.end();
+  };
   for (const SeenInbound& seen : here_.Seen)
-    if (!context_.IsPending(seen.InboundId) && std::ranges::find(pairs_, seen.InboundId) == pairs_.end())
-      plan_.Unseen.push_back(seen.InboundId);
-  for (const Inbound* stored : missing_) {
-    if (!stored->Enable || context_.IsPending(stored->Id) || !selection.Manages(stored->Tag)) continue;
+    if (isMissing(seen.InboundId)) plan_.Unseen.push_back(seen.InboundId);
+  for (const Inbound& stored : here_.Inbounds) {
+    if (!isMissing(stored.Id) || !stored.Enable || !selection.Manages(stored.Tag)) continue;
     context_.WarnOnce(fmt::format(
         "setRemoteTraffic: node {} no longer reports inbound {} (id {}, port {}) — removing it centrally",
-        context_.NodeId, Quoted(stored->Tag), stored->Id, stored->Port));
-    plan_.VanishedInbounds.push_back(*stored);
+        context_.NodeId, Quoted(stored.Tag), stored.Id, stored.Port));
+    plan_.VanishedInbounds.push_back(stored);
   }
 }
 
@@ -332,19 +332,23 @@ void recognize(const NodeReport& report, StoredNode& here) {
 
 }  // namespace
 
-bool MergePlan::IsEmpty() const {
-  return Inbounds.empty() && NewInbounds.empty() && VanishedInbounds.empty() && Entries.empty() &&
-         Clients.IsEmpty() && States.empty() && Seen.empty() && Unseen.empty() &&
-         (Unpushed.empty() || Node.ConfigDirty);
+bool MergePlan::IsEmpty() const { return OnlyCounts() && Inbounds.empty() && Clients.IsEmpty(); }
+
+// What else changes of an inbound changes what was last seen of it, too.
+bool MergePlan::OnlyCounts() const {
+  return NewInbounds.empty() && VanishedInbounds.empty() && Entries.empty() && Clients.OnlyCounts() &&
+         States.empty() && Seen.empty() && Unseen.empty() && (Unpushed.empty() || Here.Node.ConfigDirty);
 }
 
-Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, NodeReport& report,
-                            StoredNode& here) {
+Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context,
+                            const runtime::TrafficSnapshot& report) {
+  MergePlan plan;
+  plan.There = TRY(ReadReport(handle, context.Tombstones, report));
   std::vector<std::string> emails;
-  for (const ReportedClient& client : report.Clients) emails.push_back(client.Row.Email);
-  here = TRY(StoredNode::Read(handle, context.NodeId, context.OwnGuid, std::move(emails)));
-  recognize(report, here);
-  return InboundPlanner(handle, context, report, here).Make();
+  for (const ReportedClient& client : plan.There.Clients) emails.push_back(client.Row.Email);
+  plan.Here = TRY(StoredNode::Read(handle, context.NodeId, context.OwnGuid, std::move(emails)));
+  recognize(plan.There, plan.Here);
+  return InboundPlanner(handle, context, report, std::move(plan)).Make();
 }
 
 SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& here) {
@@ -363,17 +367,18 @@ SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& her
 }
 
 Result<bool> IsCurrent(store::Write& write, const MergePlan& plan) {
-  const Node node = TRY(store::GetNode(write, plan.Node.Id));
+  const Node node = TRY(store::GetNode(write, plan.Here.Node.Id));
   const auto isSame = [](const NodePendingReset& a, const NodePendingReset& b) {
     return a.Id == b.Id && a.QueuedAt == b.QueuedAt;
   };
-  if (node.ConfigDirtyAt != plan.Node.ConfigDirtyAt || node.ConfigDirty != plan.Node.ConfigDirty ||
-      !std::ranges::equal(TRY(store::PendingNodeResets(write, node.Id)), plan.Resets, isSame))
+  if (node.ConfigDirtyAt != plan.Here.Node.ConfigDirtyAt || node.ConfigDirty != plan.Here.Node.ConfigDirty ||
+      !std::ranges::equal(TRY(store::PendingNodeResets(write, node.Id)), plan.Here.Resets, isSame))
     return false;
-  if (!plan.NewInbounds.empty() && TRY(store::OriginsOfOtherNodes(write, node.Id)) != plan.Origins)
+  if (!plan.NewInbounds.empty() && TRY(store::OriginsOfOtherNodes(write, node.Id)) != plan.Here.Origins)
     return false;
   for (const EntriesPlan& entries : plan.Entries)
-    if (!TRY(store::HasSettings(write, entries.InboundId, entries.Before))) return false;
+    if (!TRY(store::HasSettings(write, entries.Inbound->Id, entries.Inbound->Here->Settings.Text)))
+      return false;
   if (plan.Joining.empty()) return true;
   return TRY(store::AttachmentsAround(write, node.Id, plan.Joining)).Elsewhere.empty();
 }

@@ -1,10 +1,10 @@
 // Compares what a node reports with what this panel stores, and plans how to merge the report.
 //
 // The node's view of its inbounds and clients is taken over. What was changed here and has yet to reach the
-// node is put on top of it. The expiry and the state of a client are this panel's: a difference is put right
-// once. If it comes back, somebody else means it, such as another master of the node, and it is taken over.
+// node is put on top of it. docs/node-sync.md tells who wins where both sides have changed something.
 //
-// A plan is made without the writer, and is empty if nothing has changed.
+// A plan is made without the writer, and is empty if nothing has changed. It refers to the report, and owns
+// all the rest.
 #pragma once
 
 #include "changes/traffic/lifecycle.h"
@@ -16,21 +16,11 @@
 
 namespace nodes {
 
-// The entries of one inbound, as they are to be stored.
+// The entries of one inbound change to those in its row, or the inbound is taken over with them.
 struct EntriesPlan {
-  std::int64_t InboundId = 0;
-  std::string Tag;
-  std::string Before;  // the settings that are stored now
-  const SettingsDocument* Settings = nullptr;  // in the report
+  InboundRow* Inbound = nullptr;  // in the same plan
   store::ClientTables::Delta Delta;
   std::vector<changes::ClientValues> Common;  // what the clients' entries on other inbounds get, too
-};
-
-// An inbound that this panel takes over from the node.
-struct AdoptionPlan {
-  std::size_t Index = 0;  // in the report
-  store::ClientTables::Delta Delta;
-  std::vector<changes::ClientValues> Common;  // as in EntriesPlan
 };
 
 struct ClientsPlan {
@@ -44,6 +34,7 @@ struct ClientsPlan {
   std::vector<std::string> Gone;  // their baselines are obsolete
 
   bool IsEmpty() const;
+  bool OnlyCounts() const;
 };
 
 struct PushedInbound {
@@ -52,16 +43,19 @@ struct PushedInbound {
 };
 
 struct MergePlan {
-  // What the plan depends on; see IsCurrent.
-  ::Node Node;
-  std::vector<NodePendingReset> Resets;
-  std::unordered_set<std::string> Origins;  // see StoredNode::Origins
+  bool IsEmpty() const;
+
+  // Whether it does nothing but add traffic.
+  bool OnlyCounts() const;
+
+  StoredNode Here;  // as it was read, but with the clients' rows as they are to be stored
+  NodeReport There;
   std::vector<std::string> Joining;  // clients that are to be attached, and that no other panel serves
 
   std::map<std::string, std::string> Renamed;  // see FindRenamedThere; to be renamed here before the merge
 
   std::vector<Inbound> Inbounds;  // stored ones with new values
-  std::vector<AdoptionPlan> NewInbounds;
+  std::vector<EntriesPlan> NewInbounds;
   std::vector<Inbound> VanishedInbounds;
   std::vector<EntriesPlan> Entries;
   ClientsPlan Clients;
@@ -72,13 +66,8 @@ struct MergePlan {
   std::vector<std::int64_t> Unpushed;  // ids here of inbounds that the node must get again
   std::vector<PushedInbound> Pushed;  // inbounds that will be stored exactly as the node has them
 
-  std::vector<const Inbound*> Matches;  // for each reported inbound, the stored one or null; see FindPairs
-  std::string NodeKey;  // see EffectiveNodeGuid
   std::vector<std::string> Differences;  // from this panel's values, as keys of MergeContext::Corrected
   bool IsVisible = false;  // open pages must load their data again
-  bool SwitchesHere = false;  // clients of this panel's own inbounds were enabled or disabled
-
-  bool IsEmpty() const;
 };
 
 // What is known beside the report and the database.
@@ -100,10 +89,9 @@ struct MergeContext {
   std::function<void(const std::string& warning)> WarnOnce;  // for what comes with every report
 };
 
-// Fails with db::NotFound if the node doesn't exist any more. Changes the report's settings into the form
-// that is to be stored. The plan refers to both the report and `here`, into which it reads what is stored.
-Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, NodeReport& report,
-                            StoredNode& here);
+// Fails with db::NotFound if the node doesn't exist any more.
+Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context,
+                            const runtime::TrafficSnapshot& report);
 
 // Returns what is stored about an inbound of the node, so that the next report can be compared with it.
 SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& here);

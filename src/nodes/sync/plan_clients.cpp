@@ -22,17 +22,17 @@ ReportedClient withEmail(ReportedClient client, const std::string& email) {
 
 class ClientPlanner {
  public:
-  ClientPlanner(const MergeContext& context, const NodeReport& report, const ClientsView& view,
-                const std::vector<const Inbound*>& matches, StoredNode& here)
-      : context_(context), report_(report), view_(view), matches_(matches), here_(here) {
-    for (const NodePendingReset& reset : here.Resets) resets_.insert(reset.Email);
-    if (here.Baselines.empty()) latestRow_ = 0;
-    for (const auto& [email, baseline] : here.Baselines)
+  ClientPlanner(const MergeContext& context, const runtime::TrafficSnapshot& report, const ClientsView& view,
+                MergePlan& plan)
+      : context_(context), report_(report), view_(view), there_(plan.There), here_(plan.Here) {
+    for (const NodePendingReset& reset : here_.Resets) resets_.insert(reset.Email);
+    if (here_.Baselines.empty()) latestRow_ = 0;
+    for (const auto& [email, baseline] : here_.Baselines)
       if (baseline.RowId) latestRow_ = std::max(latestRow_.value_or(0), *baseline.RowId);
   }
 
   ClientsPlan Make() {
-    for (const ReportedClient& reported : report_.Clients) {
+    for (const ReportedClient& reported : there_.Clients) {
       const auto former = view_.FormerEmails.find(reported.Row.Email);
       if (former == view_.FormerEmails.end()) plan(reported);
       else if (!former->second.empty()) plan(withEmail(reported, former->second));
@@ -54,15 +54,15 @@ class ClientPlanner {
   void takeRenewal(const ClientTraffic& there, ClientTraffic& row);
   void addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged, ClientTraffic& row);
   void planNew(const ReportedClient& reported);
-  void takeEntry(std::size_t inbound, ClientTraffic& row) const;
+  static void takeEntry(const InboundRow& inbound, ClientTraffic& row);
   void planGone();
 
-  std::optional<std::size_t> homeOf(const ReportedClient& reported) const;
-  bool isWelcome(const ReportedClient& reported) const;
-  bool isFirstSight(std::size_t inbound) const;
+  const InboundRow* homeOf(const ReportedClient& reported) const;
+  bool isFirstSight(const InboundRow& inbound) const;
   bool isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const;
-  UnixMs listedExpiry(std::size_t inbound, const std::string& email) const;
+  static UnixMs listedExpiry(const InboundRow& inbound, const std::string& email);
   void start(ClientTraffic& row, UnixMs expiry);
+  UnixMs byClockHere(UnixMs end) const;
   bool hasExpired(const ClientTraffic& row) const {
     return row.ExpiryTime > 0 && row.ExpiryTime <= context_.Latest;
   }
@@ -72,9 +72,9 @@ class ClientPlanner {
   void setBaseline(const ClientTraffic& reported, bool keepsPeaks);
 
   const MergeContext& context_;
-  const NodeReport& report_;
+  const runtime::TrafficSnapshot& report_;
   const ClientsView& view_;
-  const std::vector<const Inbound*>& matches_;
+  const NodeReport& there_;
   StoredNode& here_;
   ClientsPlan plan_;
   bool isVisible_ = false;
@@ -84,25 +84,27 @@ class ClientPlanner {
 };
 
 void ClientPlanner::plan(const ReportedClient& reported) {
+  if (here_.IsForeign(reported.Row.Email)) return;  // what he uses is none of this panel's business
   const auto row = here_.Rows.find(reported.Row.Email);
   if (row != here_.Rows.end()) planKnown(reported, row->second);
-  else if (isWelcome(reported)) planNew(reported);
+  else if (homeOf(reported)) planNew(reported);
 }
 
-std::optional<std::size_t> ClientPlanner::homeOf(const ReportedClient& reported) const {
+// Returns an inbound that tells about the client, or null.
+const InboundRow* ClientPlanner::homeOf(const ReportedClient& reported) const {
   // A client that was deleted here may still be on the node.
-  const auto isListed = [&](std::size_t i) {
-    return !view_.MayBeBehind || report_.Inbounds[i].Settings->FindClient(reported.Row.Email);
+  const auto isListed = [&](const InboundRow* inbound) {
+    return !view_.MayBeBehind || inbound->Settings->FindClient(reported.Row.Email);
   };
-  for (const std::size_t i : reported.Inbounds)
-    if (view_.IsOpen[i] && isListed(i)) return i;
-  return std::nullopt;
+  for (const InboundRow* inbound : reported.Inbounds)
+    if (inbound->IsOpen && isListed(inbound)) return inbound;
+  return nullptr;
 }
 
 void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
   const bool hasReset = resets_.contains(row.Email);
-  const auto home = homeOf(reported);
+  const InboundRow* home = homeOf(reported);
   const auto baseline = here_.Baselines.find(row.Email);
   const bool isKnown = baseline != here_.Baselines.end();
   const bool isFollowed = isKnown && home && !hasReset && !here_.IsForeign(row.Email);
@@ -147,7 +149,7 @@ bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic&
 // What a client has used on inbounds of the node's own isn't this panel's business. Whom somebody else has
 // put on the node may have been imported there, with what he has used here: older nodes don't tell.
 bool ClientPlanner::isNewThere(const ClientTraffic& there) const {
-  return latestRow_ && there.Id > *latestRow_ && !report_.Rest.OthersClients.contains(there.Email) &&
+  return latestRow_ && there.Id > *latestRow_ && !report_.OthersClients.contains(there.Email) &&
          here_.HasClient(there.Email);
 }
 
@@ -201,16 +203,21 @@ bool ClientPlanner::isRenewed(const ClientTraffic& there, const ClientTraffic& r
 }
 
 // Returns the expiry in the client's entry, or 0 if that has none.
-UnixMs ClientPlanner::listedExpiry(std::size_t inbound, const std::string& email) const {
-  const json::object* entry = report_.Inbounds[inbound].Settings->FindClient(email);
+UnixMs ClientPlanner::listedExpiry(const InboundRow& inbound, const std::string& email) {
+  const json::object* entry = inbound.Settings->FindClient(email);
   const json::value* expiry = entry ? entry->if_contains("expiryTime") : nullptr;
   return expiry && expiry->is_int64() ? expiry->get_int64() : 0;
 }
 
 // The client's time has begun on the node, with its first use.
 void ClientPlanner::start(ClientTraffic& row, UnixMs expiry) {
-  row.ExpiryTime = expiry;
-  plan_.Started.push_back({.Email = row.Email, .ExpiryTime = expiry});
+  row.ExpiryTime = byClockHere(expiry);
+  plan_.Started.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime});
+}
+
+// The node has reckoned the end by its own clock.
+UnixMs ClientPlanner::byClockHere(UnixMs end) const {
+  return std::max<UnixMs>(end - here_.Node.ClockAheadSecs * 1000, 1);
 }
 
 // Returns by which limit the node has ended the client, or "". A node that disables a client within its
@@ -227,7 +234,7 @@ void ClientPlanner::takeLimits(const ClientTraffic& there, ClientTraffic& row) {
     next.Enable = false;
     next.EndedBy = std::move(end);
   }
-  if (next.ExpiryTime <= 0) next.ExpiryTime = there.ExpiryTime;
+  if (row.ExpiryTime < 0 && there.ExpiryTime > 0) next.ExpiryTime = byClockHere(there.ExpiryTime);
   bool isChanged = next.Enable != row.Enable || next.ExpiryTime != row.ExpiryTime;
   for (const auto limit : {&ClientTraffic::Total, &ClientTraffic::Reset, &ClientTraffic::ResetDay,
                            &ClientTraffic::ResetWeekday, &ClientTraffic::ResetMax}) {
@@ -261,32 +268,27 @@ void ClientPlanner::setBaseline(const ClientTraffic& there, bool keepsPeaks) {
   plan_.Baselines.push_back(std::move(next));
 }
 
-bool ClientPlanner::isWelcome(const ReportedClient& reported) const {
-  return homeOf(reported) && !context_.Tombstones.Has(reported.Row.Email);
-}
-
 // The client may be one that was renamed there and changed here.
-void ClientPlanner::takeEntry(std::size_t inbound, ClientTraffic& row) const {
-  const json::object* entry = report_.Inbounds[inbound].Settings->FindClient(row.Email);
+void ClientPlanner::takeEntry(const InboundRow& inbound, ClientTraffic& row) {
+  const json::object* entry = inbound.Settings->FindClient(row.Email);
   const auto client = entry ? FromJson<Client>(*entry) : Fail("no entry");
   if (client) CopyLimits(*client, row);
 }
 
 // Whether this panel has forgotten what the node had when last seen, as after the import of an older backup.
 // The node may then know more about the inbound's clients.
-bool ClientPlanner::isFirstSight(std::size_t inbound) const {
-  const Inbound& stored = *matches_[inbound];
-  return !stored.OriginNodeGuid.empty() &&
-         std::ranges::find(here_.Seen, stored.Id, &SeenInbound::InboundId) == here_.Seen.end();
+bool ClientPlanner::isFirstSight(const InboundRow& inbound) const {
+  return !inbound.Here->OriginNodeGuid.empty() && !inbound.Seen;
 }
 
 // It begins with the traffic from now on, unless this panel may have had it before, and with what it has used
 // elsewhere.
 void ClientPlanner::planNew(const ReportedClient& reported) {
+  const InboundRow& home = *homeOf(reported);
   ClientTraffic row = reported.Row;
-  row.InboundId = matches_[*homeOf(reported)]->Id;
-  if (view_.MayBeBehind) takeEntry(*homeOf(reported), row);
-  const bool bringsTraffic = isFirstSight(*homeOf(reported)) || HasImportedCounters(row);
+  row.InboundId = home.Id;
+  if (view_.MayBeBehind) takeEntry(home, row);
+  const bool bringsTraffic = isFirstSight(home) || report_.MayKnowMore || HasImportedCounters(row);
   if (!bringsTraffic || view_.CountedElsewhere.contains(row.Email)) row.Up = row.Down = 0;
   plan_.New.push_back(row);
   setBaseline(reported.Row, false);
@@ -297,10 +299,10 @@ void ClientPlanner::planNew(const ReportedClient& reported) {
 // The clients that the node reports no more, though it has told all about their inbounds.
 void ClientPlanner::planGone() {
   std::unordered_set<std::string_view> present;
-  for (const ReportedClient& client : report_.Clients) present.insert(client.Row.Email);
+  for (const ReportedClient& client : there_.Clients) present.insert(client.Row.Email);
   std::unordered_set<std::int64_t> open;
-  for (std::size_t i = 0; i < matches_.size(); ++i)
-    if (view_.IsOpen[i]) open.insert(matches_[i]->Id);
+  for (const InboundRow& inbound : there_.Inbounds)
+    if (inbound.IsOpen) open.insert(inbound.Id);
   for (const auto& [inboundId, attached] : here_.Attachments.Here)
     if (!open.contains(inboundId)) present.insert(attached.begin(), attached.end());
   for (const auto& [email, baseline] : here_.Baselines) {
@@ -319,17 +321,18 @@ bool ClientPlanner::isLeftToNode(const ClientTraffic& row) const {
 
 }  // namespace
 
-bool ClientsPlan::IsEmpty() const {
-  return Grown.empty() && Limited.empty() && Renewed.empty() && New.empty() && Started.empty() &&
-         Baselines.empty() && Gone.empty();
+bool ClientsPlan::IsEmpty() const { return OnlyCounts() && Grown.empty() && Baselines.empty(); }
+
+bool ClientsPlan::OnlyCounts() const {
+  return Limited.empty() && Renewed.empty() && New.empty() && Started.empty() && Gone.empty();
 }
 
-ClientsPlan PlanClients(const MergeContext& context, const NodeReport& report, const ClientsView& view,
-                        const std::vector<const Inbound*>& matches, StoredNode& here, bool& isVisible) {
-  ClientPlanner planner(context, report, view, matches, here);
-  ClientsPlan plan = planner.Make();
-  isVisible |= planner.IsVisible();
-  return plan;
+ClientsPlan PlanClients(const MergeContext& context, const runtime::TrafficSnapshot& report,
+                        const ClientsView& view, MergePlan& plan) {
+  ClientPlanner planner(context, report, view, plan);
+  ClientsPlan clients = planner.Make();
+  plan.IsVisible |= planner.IsVisible();
+  return clients;
 }
 
 }  // namespace nodes

@@ -10,9 +10,6 @@ struct ClientsView {
   bool MayBeBehind = false;  // the node may lack changes of this panel
   bool KeepsLimits = false;  // only traffic counts
 
-  // For each reported inbound, whether it is stored already and may be taken over.
-  std::vector<bool> IsOpen;
-
   std::unordered_set<std::string> CountedElsewhere;  // clients whose traffic isn't charged from this report
 
   // Clients who have lost their email here, while the node still reports them under it: their present email
@@ -20,9 +17,9 @@ struct ClientsView {
   std::unordered_map<std::string, std::string> FormerEmails;
 };
 
-// Updates the rows in `here` to what will be stored, and removes those whose limits the node may keep to
-// itself. Sets `isVisible` if open pages must load the clients again.
-ClientsPlan PlanClients(const MergeContext& context, const NodeReport& report, const ClientsView& view,
-                        const std::vector<const Inbound*>& matches, StoredNode& here, bool& isVisible);
+// Updates the clients' rows in `plan` to what will be stored, and removes those whose limits the node may
+// keep to itself.
+ClientsPlan PlanClients(const MergeContext& context, const runtime::TrafficSnapshot& report,
+                        const ClientsView& view, MergePlan& plan);
 
 }  // namespace nodes

@@ -23,15 +23,18 @@ json::object entryOf(const ClientRecord& record) {
   return ParseJsonObject(ToJson(ToClient(record)).Text).value_or(json::object());
 }
 
-SettingsDocument noSettings() { return SettingsDocument::Parse("{}").value(); }
+SettingsDocument orNone(Result<SettingsDocument> settings) {
+  return settings ? *std::move(settings) : SettingsDocument::Parse("{}").value();
+}
 
 }  // namespace
 
-Result<bool> EntriesPlanner::Plan(const Inbound& stored, ReportedInbound& reported, bool isBehind) {
-  SettingsDocument& settings = *reported.Settings;
-  const std::string& there = reported.Inbound.Settings.Text;
-  // Nothing that the node must get: it would only do the same again.
-  LiftClientLifecycleInSettings(settings, giveWay(settings));
+Result<bool> EntriesPlanner::Plan(InboundRow& row) {
+  const Inbound& stored = *row.Here;
+  SettingsDocument& settings = *row.Settings;
+  const std::string& there = row.There->Settings.Text;
+  bool isBehind = row.IsBehind;
+  LiftClientLifecycleInSettings(settings, leaveAlone(row));
   isBehind |= LiftClientLifecycleInSettings(settings, here_.Rows);
 
   const auto found = here_.Attachments.Here.find(stored.Id);
@@ -44,17 +47,12 @@ Result<bool> EntriesPlanner::Plan(const Inbound& stored, ReportedInbound& report
   };
   if (isUnchanged()) return noteBehind(stored, isBehind) && settings.Text() == there;
 
-  auto parsed = SettingsDocument::Parse(stored.Settings.Text);
-  const SettingsDocument before = parsed ? *std::move(parsed) : noSettings();
+  const SettingsDocument before = orNone(SettingsDocument::Parse(stored.Settings.Text));
   std::vector<changes::ClientValues> common;
-  isBehind |= TRY(keepOwnValues(stored.Id, before, joining, settings, common));
+  isBehind |= TRY(keepOwnValues(before, joining, row, common));
   const bool isAsThere = noteBehind(stored, isBehind) && settings.Text() == there;
   if (isUnchanged()) return isAsThere;
-  EntriesPlan& plan = plan_.Entries.emplace_back(EntriesPlan{.InboundId = stored.Id,
-                                                             .Tag = stored.Tag,
-                                                             .Before = stored.Settings.Text,
-                                                             .Settings = &settings,
-                                                             .Common = std::move(common)});
+  EntriesPlan& plan = plan_.Entries.emplace_back(EntriesPlan{.Inbound = &row, .Common = std::move(common)});
   plan.Delta.Removed.assign(leaving.begin(), leaving.end());
   for (const json::value& entry : settings.Entries()) {
     const std::string email(EmailOf(entry));
@@ -77,39 +75,30 @@ bool EntriesPlanner::comesBack(const json::array& difference) {
   return context_.Corrected.contains(plan_.Differences.back());
 }
 
-// Otherwise two masters of one node would undo each other's changes for ever. Returns the clients that the
-// node has disabled or renewed too early, as its clock is ahead. They keep their state here, and the node is
-// put right again once that difference is forgotten.
-EntriesPlanner::Rows EntriesPlanner::giveWay(const SettingsDocument& settings) {
-  Rows early;
-  for (const json::value& entry : settings.Entries()) {
-    const auto row = here_.Rows.find(std::string(EmailOf(entry)));
-    const json::value* expiry = FindMember(entry, "expiryTime");
-    if (row == here_.Rows.end() || !expiry || !expiry->is_int64()) continue;
-    ClientTraffic& ours = row->second;
-    const UnixMs expiryThere = expiry->get_int64();
-    const bool isEnabledThere = changes::IsEnabled(entry.get_object());
-    const bool isOver = (ours.ExpiryTime > 0 && ours.ExpiryTime <= context_.Latest) ||
-                        (ours.Total > 0 && store::UsedTraffic(ours.Up, ours.Down) >= ours.Total);
-    if ((ours.ExpiryTime <= 0 || ours.ExpiryTime == expiryThere) && ours.Enable == isEnabledThere) continue;
-    if (!comesBack({ours.Email, expiryThere, isEnabledThere}) || isOver) continue;
-    const json::value* changed = FindMember(entry, "updated_at");
-    if (changed && changed->is_int64() && changed->get_int64() > context_.Latest) {
-      plan_.Differences.pop_back();
-      early.insert(*row);
-      continue;
-    }
-    if (ours.ExpiryTime > 0) ours.ExpiryTime = expiryThere;
-    ours.Enable = isEnabledThere;
-    plan_.States.push_back({.Email = ours.Email, .ExpiryTime = ours.ExpiryTime, .Enable = ours.Enable});
+// Returns the clients whom the node has ended or renewed by itself, and who were put right there lately.
+// Until that is forgotten, it would only do the same again. They keep their terms here.
+EntriesPlanner::Rows EntriesPlanner::leaveAlone(const InboundRow& row) {
+  Rows alone;
+  for (const std::string& email : row.OwnDoings) {
+    const auto ours = here_.Rows.find(email);
+    const json::object* entry = row.Settings->FindClient(email);
+    const json::value* expiry = entry ? entry->if_contains("expiryTime") : nullptr;
+    if (ours == here_.Rows.end() || !expiry || !expiry->is_int64()) continue;
+    const bool isEnabled = changes::IsEnabled(*entry);
+    if (expiry->get_int64() == ours->second.ExpiryTime && isEnabled == ours->second.Enable) continue;
+    if (!comesBack({email, *expiry, isEnabled})) continue;
+    plan_.Differences.pop_back();
+    alone.insert(*ours);
   }
-  return early;
+  return alone;
 }
 
-Result<void> EntriesPlanner::PlanAdoption(AdoptionPlan& adoption, SettingsDocument& settings) {
+Result<void> EntriesPlanner::PlanAdoption(EntriesPlan& adoption) {
+  InboundRow& row = *adoption.Inbound;
+  SettingsDocument& settings = *row.Settings;
   LiftClientLifecycleInSettings(settings, here_.Rows);
   const Emails joining = findJoining({}, settings);
-  TRY(keepOwnValues(0, noSettings(), joining, settings, adoption.Common));
+  TRY(keepOwnValues(orNone(Fail("it is new")), joining, row, adoption.Common));
   for (const json::value& entry : settings.Entries())
     if (joining.contains(Trim(EmailOf(entry)))) adoption.Delta.Changed.emplace_back(EmailOf(entry));
   return {};
@@ -136,14 +125,15 @@ EntriesPlanner::Emails EntriesPlanner::findJoining(const Emails& attached, const
 // Comments are this panel's own. What a client of several panels has in common is taken over if it was
 // changed on the node, and added to `common`. Otherwise this panel's values are put back, except for
 // credentials. Returns whether the node lacks any of that.
-Result<bool> EntriesPlanner::keepOwnValues(std::int64_t inboundId, const SettingsDocument& stored,
-                                           const Emails& joining, SettingsDocument& settings,
-                                           std::vector<changes::ClientValues>& common) {
+Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const Emails& joining,
+                                           InboundRow& row, std::vector<changes::ClientValues>& common) {
+  SettingsDocument& settings = *row.Settings;
   const auto records = TRY(store::ClientRecordsByEmail(handle_, {joining.begin(), joining.end()}));
   std::optional<SettingsDocument> seen;
   const auto isChangedThere = [&](const json::object& old, const json::object& entry, const char* key) {
     if (!here_.Rows.contains(std::string(EmailOf(entry)))) return false;
-    if (!seen) TakeEmails(stored, seen.emplace(seenSettings(inboundId)));
+    if (!seen)
+      TakeEmails(stored, seen.emplace(orNone(SettingsDocument::Parse(row.Seen ? row.Seen->Settings : ""))));
     const json::object* base = seen->FindClient(EmailOf(entry));
     return base ? HasSameMember(*base, old, key) : IsNewer(entry, old);
   };
@@ -180,13 +170,6 @@ Result<bool> EntriesPlanner::keepOwnValues(std::int64_t inboundId, const Setting
     return TakeMember(*old, "comment", entry) || isChanged;
   });
   return isBehind;
-}
-
-SettingsDocument EntriesPlanner::seenSettings(std::int64_t inboundId) const {
-  const auto seen = std::ranges::find(here_.Seen, inboundId, &SeenInbound::InboundId);
-  if (seen == here_.Seen.end()) return noSettings();
-  auto settings = SettingsDocument::Parse(seen->Settings);
-  return settings ? *std::move(settings) : noSettings();
 }
 
 }  // namespace nodes

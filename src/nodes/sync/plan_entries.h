@@ -5,18 +5,18 @@
 
 namespace nodes {
 
-// Adds what it plans to `plan`. Updates the rows in `here` to what will be stored.
+// Adds what it plans to `plan`, and updates the clients' rows there to what will be stored.
 class EntriesPlanner {
  public:
-  EntriesPlanner(db::Handle& handle, const MergeContext& context, StoredNode& here, MergePlan& plan)
-      : handle_(handle), context_(context), here_(here), plan_(plan) {}
+  EntriesPlanner(db::Handle& handle, const MergeContext& context, MergePlan& plan)
+      : handle_(handle), context_(context), plan_(plan) {}
 
-  // Changes the reported settings into the form that is to be stored. `isBehind` tells whether the node is
-  // known to lack changes of this panel. Returns whether the node has exactly what is to be stored.
-  Result<bool> Plan(const Inbound& stored, ReportedInbound& reported, bool isBehind);
+  // Edits the settings of a stored inbound into the form that is to be stored. Returns whether the node has
+  // exactly that.
+  Result<bool> Plan(InboundRow& row);
 
-  // The same for an inbound that is taken over from the node with these settings.
-  Result<void> PlanAdoption(AdoptionPlan& adoption, SettingsDocument& settings);
+  // The same for an inbound that is taken over from the node.
+  Result<void> PlanAdoption(EntriesPlan& adoption);
 
  private:
   using Emails = std::unordered_set<std::string>;
@@ -24,16 +24,15 @@ class EntriesPlanner {
 
   bool noteBehind(const Inbound& stored, bool isBehind);
   bool comesBack(const json::array& difference);
-  Rows giveWay(const SettingsDocument& settings);
+  Rows leaveAlone(const InboundRow& row);
   Emails findJoining(const Emails& attached, const SettingsDocument& settings);
-  Result<bool> keepOwnValues(std::int64_t inboundId, const SettingsDocument& stored, const Emails& joining,
-                             SettingsDocument& settings, std::vector<changes::ClientValues>& common);
-  SettingsDocument seenSettings(std::int64_t inboundId) const;
+  Result<bool> keepOwnValues(const SettingsDocument& stored, const Emails& joining, InboundRow& row,
+                             std::vector<changes::ClientValues>& common);
 
   db::Handle& handle_;
   const MergeContext& context_;
-  StoredNode& here_;
   MergePlan& plan_;
+  StoredNode& here_ = plan_.Here;
 };
 
 }  // namespace nodes

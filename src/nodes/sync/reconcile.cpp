@@ -11,6 +11,7 @@
 #include "nodes/sync/pairs.h"
 #include "nodes/sync/plan.h"
 #include "runtime/forms.h"
+#include "runtime/node/inbound_form.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
 #include "store/nodes/marks.h"
@@ -72,9 +73,13 @@ class Reconcile {
 
   void note(const Result<void>& done, const char* what, std::int64_t inboundId, const std::string& tag) {
     if (done) return;
+    done_.Pending.insert(inboundId);
+    if (done.error().Is(runtime::ChangedOnNode)) {  // it is merged before the next attempt
+      done_.IsOvertaken = true;
+      return;
+    }
     done_.Refusals.push_back(Wrap(done.error(), "{} {}", what, Quoted(tag)).value());
     done_.Reasons.push_back({inboundId, done.error().Text});
-    done_.Pending.insert(inboundId);
   }
 
   // A change that was made and pushed meanwhile may have reached the node before something older from here.
@@ -146,17 +151,26 @@ class Reconcile {
   Result<void> replace(const Context& context, const RemoteInboundOption& there, const NodeInbound& place,
                        const Inbound& inbound) {
     if (place.OriginNodeGuid.empty() && !seenOf(place.Id)) TRY(checkOwner(context, there, inbound));
-    freeEmails(context, there.Id, inbound);
+    const bool hasFreed = freeEmails(context, there.Id, inbound);
     const std::string tag = wantedTag(place);
     if (tag == there.Tag && isAsSeen(inbound)) {
       remote_.NotePushed(inbound, tag);
       return {};
     }
-    if (!TRY(remote_.Push(context, there.Id, inbound, tag))) return {};
+    if (!TRY(remote_.Push(context, there.Id, inbound, tag, hasFreed ? "" : stateSeen(inbound.Id)))) return {};
     owners_.erase(there.Tag);
     owners_[tag] = place.Id;
     pushed_.push_back(place.Id);
     return {};
+  }
+
+  // Returns what the push may overwrite, or "" if nothing is known of it.
+  std::string stateSeen(std::int64_t inboundId) const {
+    const SeenInbound* seen = seenOf(inboundId);
+    auto there = FromJson<Inbound>(seen ? seen->Form : "");
+    if (!there) return "";
+    there->Settings.Text = seen->Settings;
+    return runtime::StateOf(*there);
   }
 
   // Whether the node has reported exactly what it is to have, as after a call whose answer came too late. A
@@ -171,11 +185,12 @@ class Reconcile {
   }
 
   // Otherwise what clients have used would be lost with their old emails, or count for those who have these
-  // now.
-  void freeEmails(const Context& context, std::int64_t idThere, const Inbound& inbound) {
+  // now. Returns whether the inbound may have changed there by that.
+  bool freeEmails(const Context& context, std::int64_t idThere, const Inbound& inbound) {
     const SeenInbound* seen = seenOf(inbound.Id);
-    if (!seen || seen->Settings == inbound.Settings.Text) return;
-    for (const FormerHolder& holder : FindFormerHolders(seen->Settings, inbound.Settings.Text)) {
+    if (!seen || seen->Settings == inbound.Settings.Text) return false;
+    const auto holders = FindFormerHolders(seen->Settings, inbound.Settings.Text);
+    for (const FormerHolder& holder : holders) {
       const std::string email(EmailOf(holder.Entry));
       const auto done = holder.Renamed ? remote_.UpdateClient(context, inbound, email, *holder.Renamed)
                                        : deleteClient(context, idThere, inbound, holder.Entry);
@@ -183,6 +198,7 @@ class Reconcile {
         logger::Debug("reconcile: freeing the email {} on node {} failed: {}", email, node_.Name,
                       done.error().Text);
     }
+    return !holders.empty();
   }
 
   // An earlier reconcile may have deleted it, and pushed the client that has its email now.

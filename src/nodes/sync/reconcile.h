@@ -13,6 +13,10 @@ struct Reconciled {
   std::vector<NodeRefusal> Reasons;  // the same for the pages
   std::unordered_set<std::int64_t> Pending;  // these inbounds, by id; some of them are deleted here
   bool HasPushed = false;  // something has changed on the node
+
+  // The node's operator, or another master, has changed an inbound just before it was pushed, so it wasn't.
+  // Merge the node's report, and reconcile again.
+  bool IsOvertaken = false;
 };
 
 // Pushes what the node lacks or has in another form, and deletes what this panel has deleted. An inbound that

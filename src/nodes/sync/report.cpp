@@ -29,12 +29,6 @@ Result<SettingsDocument> readSettings(const db::Handle& handle, store::ClientTom
   return settings;
 }
 
-void readInto(const db::Handle& handle, store::ClientTombstones& tombstones, ReportedInbound& reported) {
-  auto settings = readSettings(handle, tombstones, reported.Inbound);
-  if (settings) reported.Settings = *std::move(settings);
-  else reported.Problem = settings.error().Text;
-}
-
 // A traffic row has these only for a client that is attached to the inbound.
 bool isAttached(const ClientTraffic& row) { return !row.UUID.empty() || !row.SubId.empty(); }
 
@@ -55,57 +49,52 @@ class Clients {
  public:
   explicit Clients(const db::Handle& handle) : handle_(handle) {}
 
-  void Add(std::size_t index, ReportedInbound& inbound) {
+  void Add(InboundRow& inbound) {
     const auto people = inbound.Settings ? peopleIn(*inbound.Settings) : std::unordered_set<std::string>();
-    if (people.empty()) inbound.Unlisted = unlistedIn(inbound.Inbound);
-    for (ClientTraffic& row : inbound.Inbound.ClientStats) {
+    if (people.empty()) inbound.Unlisted = unlistedIn(*inbound.There);
+    for (const ClientTraffic& row : inbound.There->ClientStats) {
       if (row.Email.empty() || !db::CanStoreText(handle_, row.Email)) continue;
       // The traffic rows of a node may name clients that its settings no longer list.
       const bool isListed = !inbound.Settings || people.contains(FoldedEmail(row.Email));
       const auto [known, isNew] = byEmail_.try_emplace(row.Email, clients_.size());
-      if (isNew) clients_.push_back({.Row = ClientTraffic{.Email = row.Email}});
+      if (isNew) clients_.emplace_back();
       ReportedClient& client = clients_[known->second];
-      row.Up = std::max(client.Row.Up, store::ClampCounter(row.Up));
-      row.Down = std::max(client.Row.Down, store::ClampCounter(row.Down));
-      client.Row = std::move(row);
-      if (isListed) client.Inbounds.push_back(index);
+      const std::int64_t up = std::max(client.Row.Up, store::ClampCounter(row.Up));
+      const std::int64_t down = std::max(client.Row.Down, store::ClampCounter(row.Down));
+      client.Row = row;
+      client.Row.Up = up;
+      client.Row.Down = down;
+      if (isListed) client.Inbounds.push_back(&inbound);
     }
-    inbound.Inbound.ClientStats.clear();
   }
 
   std::vector<ReportedClient> Take() { return std::move(clients_); }
 
  private:
   const db::Handle& handle_;
-  std::unordered_map<std::string, std::size_t> byEmail_;
+  std::unordered_map<std::string_view, std::size_t> byEmail_;  // the keys lie in the report
   std::vector<ReportedClient> clients_;
 };
 
 }  // namespace
 
 Result<NodeReport> ReadReport(const db::Handle& handle, store::ClientTombstones& tombstones,
-                              runtime::TrafficSnapshot snapshot) {
+                              const runtime::TrafficSnapshot& snapshot) {
   NodeReport report;
   Clients clients(handle);
-  for (Inbound& inbound : snapshot.Inbounds) {
+  report.Inbounds.reserve(snapshot.Inbounds.size());  // the clients refer to them
+  for (const Inbound& inbound : snapshot.Inbounds) {
     // Without its tag, nobody knows which of the stored inbounds the node still has.
     if (inbound.Tag.empty()) return Fail("the node reports an inbound without a tag");
-    inbound.Up = store::ClampCounter(inbound.Up);
-    inbound.Down = store::ClampCounter(inbound.Down);
-    ReportedInbound& reported = report.Inbounds.emplace_back();
-    reported.Inbound = std::move(inbound);
-    readInto(handle, tombstones, reported);
-    clients.Add(report.Inbounds.size() - 1, reported);
+    InboundRow& row = report.Inbounds.emplace_back();
+    row.There = &inbound;
+    auto settings = readSettings(handle, tombstones, inbound);
+    if (settings) row.Settings = *std::move(settings);
+    else row.Problem = settings.error().Text;
+    clients.Add(row);
   }
   report.Clients = clients.Take();
-  snapshot.Inbounds.clear();
-  report.Rest = std::move(snapshot);
   return report;
-}
-
-void RestoreSettings(const db::Handle& handle, store::ClientTombstones& tombstones, NodeReport& report) {
-  for (ReportedInbound& reported : report.Inbounds)
-    if (reported.Settings) readInto(handle, tombstones, reported);
 }
 
 }  // namespace nodes

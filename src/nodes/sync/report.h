@@ -1,42 +1,53 @@
-// What a node has reported, parsed and checked before it is compared with what this panel stores.
+// What a node has reported, parsed and checked, beside what this panel stores of the same inbounds.
 #pragma once
+
+#include <unordered_set>
 
 #include "db/handle.h"
 #include "model/inbounds/document.h"
+#include "model/seen_inbound.h"
 #include "runtime/node/snapshot.h"
 #include "store/directory/tombstones.h"
 
 namespace nodes {
 
-struct ReportedInbound {
-  ::Inbound Inbound;  // as the node has it
+// One inbound of a node, there and here.
+struct InboundRow {
+  const Inbound* There = nullptr;  // in the report
 
-  // Its settings, without the clients that were deleted here a moment ago and without repeated emails.
-  // nullopt if nothing but the counters can be used, for the reason in Problem.
+  // Its settings as the node has them, without the clients that were deleted here a moment ago and without
+  // repeated emails. The plan edits them into what is to be stored. nullopt if nothing but the counters can
+  // be used, for the reason in Problem.
   std::optional<SettingsDocument> Settings;
   std::string Problem;
 
   // If its settings list no clients at all: those that the node has attached to it all the same. It must have
   // lost the list, as whoever removes a client also detaches it.
   std::vector<std::string> Unlisted;
+
+  std::int64_t Id = 0;  // that it has here, or had before it was deleted; 0 if it was never here
+  const Inbound* Here = nullptr;  // null if it isn't stored
+  const SeenInbound* Seen = nullptr;  // as the node had it when last seen; null if that isn't known
+  bool IsOpen = false;  // it is stored here, and may be taken over
+  bool IsBehind = false;  // it is known to lack changes of this panel
+
+  // Clients whom the node has ended or renewed by itself, while this panel hasn't.
+  std::unordered_set<std::string> OwnDoings;
 };
 
 struct ReportedClient {
   ClientTraffic Row;  // with the largest counters that the node reports for it on any inbound
-  std::vector<std::size_t> Inbounds;  // indexes of those that list the client
+  std::vector<const InboundRow*> Inbounds;  // those that list the client
 };
 
 struct NodeReport {
-  std::vector<ReportedInbound> Inbounds;
+  std::vector<InboundRow> Inbounds;
   std::vector<ReportedClient> Clients;
-  runtime::TrafficSnapshot Rest;  // without the inbounds
 };
 
-// Fails if the report can't be trusted at all. `handle` says which texts the database accepts.
+// Fails if the report can't be trusted at all. `handle` says which texts the database accepts. The snapshot
+// must outlive what is returned. Says nothing yet of what is stored here.
 Result<NodeReport> ReadReport(const db::Handle& handle, store::ClientTombstones& tombstones,
-                              runtime::TrafficSnapshot snapshot);
-
-// Reads the settings once more, as a plan has changed them.
-void RestoreSettings(const db::Handle& handle, store::ClientTombstones& tombstones, NodeReport& report);
+                              const runtime::TrafficSnapshot& snapshot);
 
 }  // namespace nodes

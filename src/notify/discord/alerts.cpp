@@ -1,6 +1,5 @@
 #include "notify/discord/alerts.h"
 
-#include "base/logger.h"
 #include "notify/figures.h"
 
 namespace notify {
@@ -59,19 +58,11 @@ Embed FormatAlertEmbed(const Alert& alert, const Translator& text) {
   return embed;
 }
 
-void DiscordAlerts::HandleEvent(const Context& context, const Event& event) {
-  const EventFilter filter = ReadEventFilter(settings_, Channel::Discord);
-  if (!Reports(filter, event.Type)) return;
-  const auto alert = AlertOf(event, filter);
-  if (!alert) return;
-  if (event.Type != "login.attempt" && !limiter_.Allow(event.Type, event.Source)) return;
-  Embed embed = FormatAlertEmbed(*alert, discord_.Texts());
+Result<void> PostAlert(const Context& context, const DiscordService& discord, const Alert& alert) {
+  Embed embed = FormatAlertEmbed(alert, discord.Texts());
   embed.Footer = TruncateUnits("korvo • " + HostName("unknown"), longestFooter);
-  embed.Timestamp = EmbedTime(event.Timestamp);
-  // Failed logins alone can use up what Discord takes in a while.
-  const auto sent = discord_.SendMessage(context, {.Embeds = {std::move(embed)}},
-                                         event.IsByStranger ? std::chrono::seconds() : patience);
-  if (!sent) logger::Warning("discord subscriber: send failed: {}", sent.error().Text);
+  embed.Timestamp = EmbedTime(alert.Time);
+  return discord.SendMessage(context, {.Embeds = {std::move(embed)}}, patience);
 }
 
 }  // namespace notify

@@ -1,7 +1,6 @@
 #include "notify/mail/alerts.h"
 
 #include "base/encoding.h"
-#include "base/logger.h"
 #include "notify/figures.h"
 #include "notify/mail/message.h"
 
@@ -55,7 +54,7 @@ std::string htmlOf(Fact fact, const std::string& value) {
 
 }  // namespace
 
-AlertMail FormatAlertMail(const Alert& alert, UnixMs time, const std::string& host, const Translator& text,
+AlertMail FormatAlertMail(const Alert& alert, const std::string& host, const Translator& text,
                           const TimeZone& zone) {
   const Form& form = *std::ranges::find(forms, alert.About, &Form::About);
   const auto row = [&](const char* label, const std::string& html) {
@@ -67,21 +66,16 @@ AlertMail FormatAlertMail(const Alert& alert, UnixMs time, const std::string& ho
     if (alert.Facts.contains(fact)) rows += row(label, htmlOf(fact, ValueOf(alert, fact)));
 
   const std::string subject = WithoutLineBreaks(host + " " + titleOf(alert, form.Title, text));
-  const std::string foot = text("tgbot.messages.time", {{"Time", FormatTime(time, zone)}});
+  const std::string foot = text("tgbot.messages.time", {{"Time", FormatTime(alert.Time, zone)}});
   return {subject, fmt::format(fmt::runtime(document), EscapeHtml(subject), rows, foot)};
 }
 
-void EmailAlerts::HandleEvent(const Context& context, const Event& event) {
-  const EventFilter filter = ReadEventFilter(settings_, Channel::Mail);
-  if (!Reports(filter, event.Type)) return;
-  if (event.Type != "login.attempt" && !limiter_.Allow(event.Type, event.Source)) return;
-  const auto alert = AlertOf(event, filter);
-  if (!alert) return;
+Result<void> AlertMailer::Send(const Context& context, const std::string& recipient,
+                               const Alert& alert) const {
   const Translator text(languages_, settings_.GetString("tgLang").value_or(""));
-  const AlertMail mail = FormatAlertMail(*alert, event.Timestamp, HostName(), text,
-                                         settings_.GetTimeLocation().value_or(TimeZone()));
-  if (const auto sent = mail_.Send(context, mail.Subject, mail.Html); !sent)
-    logger::Warning("email subscriber: send failed: {}", sent.error().Text);
+  const AlertMail mail =
+      FormatAlertMail(alert, HostName(), text, settings_.GetTimeLocation().value_or(TimeZone()));
+  return mail_.Send(context, {recipient}, mail.Subject, mail.Html);
 }
 
 }  // namespace notify

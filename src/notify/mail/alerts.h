@@ -1,7 +1,6 @@
-// Mails the events that the operator wants to hear of. Subscribe HandleEvent to the event bus.
+// Alerts by mail.
 #pragma once
 
-#include "base/rate_limiter.h"
 #include "notify/alert.h"
 #include "notify/mail/service.h"
 #include "notify/translator.h"
@@ -13,27 +12,21 @@ struct AlertMail {
   std::string Html;
 };
 
-AlertMail FormatAlertMail(const Alert& alert, UnixMs time, const std::string& host, const Translator& text,
+AlertMail FormatAlertMail(const Alert& alert, const std::string& host, const Translator& text,
                           const TimeZone& zone = TimeZone());
 
-class EmailAlerts {
+class AlertMailer {
  public:
-  EmailAlerts(const store::Settings& settings, const web::Languages& languages, const EmailService& mail,
-              Clock clock)
-      : settings_(settings),
-        languages_(languages),
-        mail_(mail),
-        limiter_(std::chrono::minutes(1), std::move(clock)) {}
+  AlertMailer(const store::Settings& settings, const web::Languages& languages, const EmailService& mail)
+      : settings_(settings), languages_(languages), mail_(mail) {}
 
-  // Returns once the mail is sent, which is tried only once; a failure goes to the log. Within a minute, only
-  // the first event of each type and source counts, except for logins.
-  void HandleEvent(const Context& context, const Event& event);
+  // Tries once. Each recipient gets a mail of his own, as his server may take it later than others.
+  Result<void> Send(const Context& context, const std::string& recipient, const Alert& alert) const;
 
  private:
   const store::Settings& settings_;
   const web::Languages& languages_;
   const EmailService& mail_;
-  RateLimiter limiter_;
 };
 
 }  // namespace notify

@@ -110,9 +110,10 @@ std::span<const Field> MailTest::Fields() {
   return fields;
 }
 
-Result<void> EmailService::Send(const Context& context, const std::string& subject,
-                                const std::string& html) const {
+Result<void> EmailService::Send(const Context& context, const std::vector<std::string>& recipients,
+                                const std::string& subject, const std::string& html) const {
   Access access = readAccess(settings_);
+  access.To = recipients;
   if (access.Server.Host.empty()) return Fail("smtp host not configured");
   if (access.From.Address.empty()) return Fail("smtp from not configured");
   if (access.To.empty()) return Fail("no recipients configured");

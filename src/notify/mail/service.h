@@ -1,5 +1,5 @@
-// Sends HTML mails to the recipients in the settings, which are read for each mail. Thread-safe: mails don't
-// wait for one another.
+// Sends HTML mails as the settings say, which are read for each mail. Thread-safe: mails don't wait for one
+// another.
 #pragma once
 
 #include "base/context.h"
@@ -23,7 +23,8 @@ class EmailService {
       : settings_(settings), clock_(std::move(clock)) {}
 
   // Succeeds if the server takes the mail for any recipient; the log names the others. Takes at most 30 s.
-  Result<void> Send(const Context& context, const std::string& subject, const std::string& html) const;
+  Result<void> Send(const Context& context, const std::vector<std::string>& recipients,
+                    const std::string& subject, const std::string& html) const;
 
   // Sends a test mail, and tells in which stage it failed. The cause goes to the log. Takes at most 35 s.
   MailTest TestConnection(const Context& context) const;

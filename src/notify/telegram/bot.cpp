@@ -70,7 +70,6 @@ void Bot::Stop() {
   router_.reset();
   tasks_.Stop();
   Tools().Broadcast.Drafts.Stop();
-  Tools().Broadcast.Runner.CancelAny();
   logger::Info("Telegram bot successfully stopped.");
 }
 

@@ -1,7 +1,7 @@
 // The Telegram bot while it runs, from its connection to the handlers.
 //
 //   const auto bot = TRY(Bot::Start(settings, sources));
-//   PostEvent(bot->Tools().News, event);
+//   PostAlert(bot->Tools().News, chat, alert);
 //
 // Thread-safe.
 #pragma once

@@ -72,7 +72,11 @@ void BotLife::apply() {
   const auto stored = settings_.GetAllSetting();
   if (!stored) return logger::Warning("reload Telegram bot failed: {}", stored.error().Text);
   const BotSettings wanted = settingsOf(*stored, settings_.GetTimeLocation().value_or(TimeZone()));
-  if (const auto old = bot(); old && stored->TgBotEnable && old->Settings() == wanted) return;
+  const auto old = bot();
+  const bool isOther = !old || !stored->TgBotEnable || old->Settings().Token != wanted.Token;
+  if (!isOther && old->Settings() == wanted) return;
+  // Otherwise it goes on as the bot was when it began.
+  if (isOther) sources_.Memory.Broadcast.CancelAny();
 
   replace(nullptr);
   fail("");
@@ -98,6 +102,7 @@ std::string BotLife::Trouble() const {
 void BotLife::Stop() {
   Cancel();
   const std::lock_guard turn(reloading_);
+  if (bot()) sources_.Memory.Broadcast.CancelAny();
   replace(nullptr);
 }
 

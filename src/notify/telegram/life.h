@@ -1,7 +1,7 @@
 // Starts, replaces and stops the Telegram bot, as the settings say.
 //
 //   life.Reload();
-//   if (const auto bot = life.Running()) PostEvent(bot->News, event);
+//   if (const auto bot = life.Running()) PostAlert(bot->News, chat, alert);
 //
 // Thread-safe. Test and AskCapabilities wait for Telegram, and a bot's end does for a second at most.
 #pragma once

@@ -2,7 +2,6 @@
 
 #include "base/logger.h"
 #include "base/text.h"
-#include "base/unicode.h"
 #include "db/record.h"
 #include "model/links/reader.h"
 #include "net/http_url.h"
@@ -25,19 +24,23 @@ constexpr auto judgingTimeOfBuild = 10s;
 constexpr std::size_t mostActive = 5000;
 
 constexpr std::size_t mostWarnings = 10;
-constexpr std::size_t longestName = 100;
 
-// The links' remarks come from outside, and PostgreSQL takes no text that isn't UTF-8.
-std::string nameOf(const json::value& outbound) {
-  std::string_view rest = FindText(outbound, "tag");
-  std::string name;
-  while (!rest.empty() && name.size() < longestName) {
-    const std::size_t size = CharacterSize(rest);
-    if (size > 1 || (size == 1 && rest[0] >= ' ' && rest[0] != '\x7f')) name += rest.substr(0, size);
-    rest.remove_prefix(std::max<std::size_t>(size, 1));
-  }
-  return name;
+// When the outbound through which a list is fetched is one of its own, and fails.
+constexpr std::size_t mostOtherWays = 4;
+constexpr auto patienceOnOtherWays = 7s;
+
+// The server was reached, whatever it has said.
+constexpr ErrorKind Answered;
+
+std::vector<std::string> tagsOf(const OutboundSubscription& subscription) {
+  std::vector<std::string> tags;
+  const auto outbounds = ParseJson(subscription.LastFetchedOutbounds);
+  if (outbounds && outbounds->is_array())
+    for (const json::value& outbound : outbounds->get_array()) tags.emplace_back(FindText(outbound, "tag"));
+  return tags;
 }
+
+std::string nameOf(const json::value& outbound) { return LinkName(FindText(outbound, "tag")); }
 
 bool isUnjudged(const Result<void>& verdict) { return !verdict && verdict.error().Is(core::Unjudged); }
 
@@ -58,12 +61,13 @@ std::vector<Result<void>> judge(core::OutboundVerdicts& judge, const Context& co
   return verdicts;
 }
 
-Result<std::string> download(const net::HttpClient& http, const Context& context, net::Request request) {
+Result<std::string> receive(const net::HttpClient& http, const Context& context, net::Request request) {
   auto answer = http.Send(context, std::move(request));
   if (!answer && answer.error().Is(net::TooLarge))
-    return Fail("outbound subscription response body exceeds size limit (limit: {} bytes)", largestBody);
+    return FailAs(Answered, "outbound subscription response body exceeds size limit (limit: {} bytes)",
+                  largestBody);
   if (!answer) return tl::unexpected(std::move(answer).error());
-  if (answer->Status != 200) return Fail("http {}", answer->Status);
+  if (answer->Status != 200) return FailAs(Answered, "http {}", answer->Status);
   return std::move(answer->Body);
 }
 
@@ -83,6 +87,8 @@ struct Subscriptions::Fetched {
   // Stores them in the row, with the tags that it knows for them, and returns the outbounds.
   json::array PutInto(OutboundSubscription& row) const {
     std::vector<ParseResult> links = Links;
+    json::array names;
+    for (const ParseResult& link : links) names.emplace_back(LinkName(FindText(link.Outbound, "tag")));
     const std::string prefix = row.TagPrefix.empty() ? fmt::format("sub{}-", row.Id) : row.TagPrefix;
     AssignStableTags(links, KnownTags(row), prefix);
     json::object identities;
@@ -93,6 +99,7 @@ struct Subscriptions::Fetched {
     }
     row.Url = Url;
     row.LinkIdentities = CompactJson(std::move(identities));
+    row.LinkNames = CompactJson(std::move(names));
     row.LastFetchedOutbounds = CompactJson(outbounds);
     row.LastError = Fault;
     return outbounds;
@@ -105,6 +112,7 @@ Result<std::vector<OutboundSubscription>> Subscriptions::List() const {
     row.OutboundCount = countOutbounds(row.LastFetchedOutbounds);
     row.LastFetchedOutbounds.clear();
     row.LinkIdentities.clear();
+    row.LinkNames.clear();
   }
   return rows;
 }
@@ -251,12 +259,35 @@ net::Request Subscriptions::requestFor(const Context& context,
   return request;
 }
 
+// Never goes around the outbound that the operator has chosen but by its neighbours.
+Result<std::string> Subscriptions::download(const Context& context, const OutboundSubscription& subscription,
+                                            const net::Request& request) const {
+  Result<std::string> body = receive(sources_.Http, context, request);
+  if (body || body.error().Is(Answered) || request.Proxy.empty()) return body;
+  const std::string chosen = TRY(sources_.Settings.Get<&AllSetting::PanelOutbound>());
+  std::vector<std::string> ways = tagsOf(subscription);
+  if (!std::erase(ways, chosen)) return body;
+  ways.resize(std::min(ways.size(), mostOtherWays));
+  for (const std::string& tag : ways) {
+    if (context.Ended()) break;
+    Result<std::string> other = body;
+    sources_.Through(tag, [&](const std::string& proxy) {
+      net::Request again = request;
+      again.Proxy = proxy;
+      again.Time = patienceOnOtherWays;
+      if (!proxy.empty()) other = receive(sources_.Http, context, std::move(again));
+    });
+    if (other || other.error().Is(Answered)) return other;
+  }
+  return body;
+}
+
 Result<Subscriptions::Fetched> Subscriptions::fetch(const Context& context,
                                                     const OutboundSubscription& subscription) const {
   net::Request request = requestFor(context, subscription);
   request.Url = TRY(net::SanitizePublicHTTPURL(context, request.Url, request.AllowPrivate));
   const std::string url = request.Url;
-  const std::string body = TRY(download(sources_.Http, context, std::move(request)));
+  const std::string body = TRY(download(context, subscription, request));
   std::vector<ParseResult> links = ParseSubscriptionBody(body);
   // Servers send error pages with the status 200, too.
   if (links.empty()) return Fail("the answer holds no link that can be read");

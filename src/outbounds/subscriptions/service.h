@@ -24,6 +24,10 @@ class Subscriptions {
     core::OutboundVerdicts& Verdicts;
     const net::HttpClient& Http;
     std::function<std::string()> Proxy;  // see net::Request::Proxy
+
+    // Calls `work` with a proxy that leads through the core's outbound, or with "" if there is none.
+    std::function<void(const std::string& tag, const std::function<void(const std::string& proxy)>& work)>
+        Through = [](auto&, auto& work) { work(""); };
     Clock Now;
   };
   struct Hooks {
@@ -46,7 +50,8 @@ class Subscriptions {
   Result<void> Move(std::int64_t id, store::Toward end);
 
   // Fetches the list now, and returns its outbounds. A failure is stored as the subscription's last error,
-  // and its outbounds stay. Takes a minute at most.
+  // and its outbounds stay. If the panel's requests leave by one of them and its server is gone, the others
+  // are tried. Takes a minute at most, and the core's verdicts half a minute more.
   Result<json::array> Refresh(const Context& context, std::int64_t id);
 
   // Returns the outbounds that a new subscription would have, and stores nothing.
@@ -63,6 +68,8 @@ class Subscriptions {
   struct Fetched;
 
   Result<OutboundSubscription> checked(const Context& context, OutboundSubscription wanted) const;
+  Result<std::string> download(const Context& context, const OutboundSubscription& subscription,
+                               const net::Request& request) const;
   net::Request requestFor(const Context& context, const OutboundSubscription& subscription) const;
   Result<Fetched> fetch(const Context& context, const OutboundSubscription& subscription) const;
   Result<Fetched> judgeLinks(const Context& context, std::vector<ParseResult> links, std::int64_t id) const;

@@ -6,7 +6,7 @@ std::span<const Field> TestEndpointResult::Fields() {
   static constexpr Field fields[] = {
       Key<&TestEndpointResult::Address>("address"),
       Key<&TestEndpointResult::Success>("success"),
-      Key<&TestEndpointResult::Delay>("delay"),
+      Key<&TestEndpointResult::Delay>("delay").Means("in milliseconds"),
       Key<&TestEndpointResult::Error>("error").OmitEmpty(),
   };
   return fields;
@@ -27,7 +27,7 @@ std::span<const Field> TestOutboundResult::Fields() {
   static constexpr Field fields[] = {
       Key<&R::Tag>("tag").OmitEmpty(),
       Key<&R::Success>("success"),
-      Key<&R::Delay>("delay"),
+      Key<&R::Delay>("delay").Means("in milliseconds"),
       Key<&R::Error>("error").OmitEmpty(),
       Key<&R::Needs>("needs").OmitEmpty(),
       Key<&R::Mode>("mode").OmitEmpty(),

@@ -5,6 +5,7 @@
 #include "base/errand.h"
 #include "base/hash.h"
 #include "base/text.h"
+#include "runtime/node/headers.h"
 #include "runtime/runtime.h"
 
 namespace runtime {
@@ -84,7 +85,9 @@ tl::unexpected<Error> refusal(std::string text, const ErrorKind* kind) {
 Result<RawJson> objectIn(net::Response answer, const std::string& call, const NodeBody& body) {
   if (answer.Status != 200)
     return refusal(fmt::format("{}: {}", call, complaintOf(answer, body)),
-                   answer.Status == 404 ? &NodeLacksRoute : nullptr);
+                   answer.Status == 404   ? &NodeLacksRoute
+                   : answer.Status == 409 ? &ChangedOnNode
+                                          : nullptr);
   const JsonAllowance allowance(MostBesideAnswer);
   const auto members = SplitJsonObject(answer.Body);
   if (!members) return Wrap(members.error(), "decode envelope");
@@ -123,10 +126,12 @@ Result<RawJson> NodeApi::call(const Context& context, const std::string& method,
   return objectIn(TRY(send(context, path, requestOf(method, body))), method + " " + path, body);
 }
 
-Result<RawJson> NodeApi::GetChanging(const Context& context, const std::string& path) {
+Result<RawJson> NodeApi::GetChanging(const Context& context, const std::string& path,
+                                     const std::string& masterGuid) {
   const auto base = latest();
   net::Request request = requestOf("GET", {});
   request.Headers.push_back({"X-kor-Base", base ? base->Digest() : "none"});
+  if (!masterGuid.empty()) request.Headers.push_back({MasterHeader, masterGuid});
   net::Response answer = TRY(send(context, path, std::move(request)));
   if (const auto digest = answer.GetHeader("X-kor-Delta"); !digest.empty()) {
     if (!base || digest != base->Digest()) return Fail("GET {}: a difference from an unknown answer", path);
@@ -159,6 +164,7 @@ net::Request NodeApi::requestOf(const std::string& method, const NodeBody& body)
     request.Headers.push_back({"Content-Type", body.ContentType});
     request.Headers.push_back({"X-Config-Sha256", Sha256Hex(body.Text)});
   }
+  if (!body.State.empty()) request.Headers.push_back({StateHeader, body.State});
   if (supportsZstd_ && body.Text.size() >= worthPacking) {
     request.Headers.push_back({"Content-Encoding", "zstd"});
     request.Body = Compress(body.Text);
@@ -177,6 +183,8 @@ void NodeApi::noteCapabilities(const net::Response& answer) {
   hasAnswered_ = true;
   const std::lock_guard lock(mutex_);
   if (const auto id = answer.GetHeader("X-kor-Data-Id"); !id.empty()) dataId_ = id;
+  if (const auto mark = answer.GetHeader(MarkHeader); !mark.empty())
+    mark_ = mark == NoMark ? "" : std::string(mark);
 }
 
 std::shared_ptr<const KeptText> NodeApi::latest() const {

@@ -19,9 +19,16 @@ namespace runtime {
 // for the counters of 250,000 clients.
 inline constexpr std::size_t MostBesideAnswer = 64 << 20;
 
+// Also NodeRefused: the inbound has changed on the node since it reported it.
+inline constexpr ErrorKind ChangedOnNode;
+
 struct NodeBody {
   std::string Text;
   std::string ContentType;  // "" for a request without body
+
+  // Of the inbound for which the body is made, see StateOf; "" if any is. The node refuses the call with
+  // ChangedOnNode if the inbound has another state by now. Older panels don't.
+  std::string State = {};
 };
 
 NodeBody JsonBody(const json::value& value);
@@ -41,7 +48,9 @@ class NodeApi {
   Result<RawJson> Get(const Context& context, const std::string& path);
 
   // Like Get, for one long answer that changes little from call to call: only the difference is transferred.
-  Result<RawJson> GetChanging(const Context& context, const std::string& path);
+  // If `masterGuid` isn't empty, the node tells with it which mark it has; see Mark.
+  Result<RawJson> GetChanging(const Context& context, const std::string& path,
+                              const std::string& masterGuid = "");
 
   // Like Get, with the method POST.
   Result<RawJson> Post(const Context& context, const std::string& path, const NodeBody& body = {});
@@ -56,6 +65,13 @@ class NodeApi {
   std::string DataId() const {
     const std::lock_guard lock(mutex_);
     return dataId_;
+  }
+
+  // Returns the latest mark of this master that the node has told, see store/nodes/sync_marks.h. nullopt if
+  // it has never told any, as it is an older panel.
+  std::optional<std::string> Mark() const {
+    const std::lock_guard lock(mutex_);
+    return mark_;
   }
 
   const ::Node Node;
@@ -76,6 +92,7 @@ class NodeApi {
   std::atomic<bool> supportsDeltas_ = false;
   mutable std::mutex mutex_;
   std::string dataId_;
+  std::optional<std::string> mark_;
   std::shared_ptr<const KeptText> latest_;  // the answer to GetChanging; null if the node keeps none
 };
 

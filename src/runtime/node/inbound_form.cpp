@@ -65,4 +65,13 @@ std::string FingerprintOf(const NodeForm& form) {
   return Sha256Hex(digests);
 }
 
+std::string StateOf(const Inbound& inbound) {
+  std::string digests;
+  for (const std::string& value :
+       {inbound.Settings.Text, inbound.StreamSettings.Text, inbound.Sniffing.Text, inbound.Remark,
+        inbound.Listen, inbound.Protocol, std::to_string(inbound.Port)})
+    digests += Sha256(value);
+  return Sha256Hex(digests);
+}
+
 }  // namespace runtime

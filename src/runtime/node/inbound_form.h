@@ -14,4 +14,8 @@ NodeForm InboundForm(const Inbound& inbound, const std::string& tagThere);
 // Identifies the pushed form, whatever tag it gives the inbound.
 std::string FingerprintOf(const NodeForm& form);
 
+// Identifies what a push of an inbound would overwrite. Master and node must get the same for an inbound that
+// the node has reported, whatever their versions are: never change it.
+std::string StateOf(const Inbound& inbound);
+
 }  // namespace runtime

@@ -17,6 +17,7 @@ Result<std::shared_ptr<Runtime>> PanelRouter::RuntimeFor(std::optional<std::int6
   if (!nodeId) return local_;
   const std::shared_ptr<Remote> node = TRY(RemoteFor(*nodeId));
   if (!node->Node().Enable) return Fail("node {} is disabled", node->Node().Name);
+  if (node->IsHeldBack()) return Fail("changes of node {} are held back", node->Node().Name);
   return node;
 }
 
@@ -37,7 +38,7 @@ Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {
   const store::NodeSyncState state = TRY(store::GetNodeSyncState(database_, *inbound.NodeID));
   if (!state.Enable || state.Status == "offline") return PushPlan{.MarkDirty = true};
   const auto node = RemoteFor(*inbound.NodeID);
-  if (!node) return PushPlan{.MarkDirty = true};
+  if (!node || (*node)->IsHeldBack()) return PushPlan{.MarkDirty = true};
   // Until the node has reported the inbound, only its synchronization knows what to push.
   if (!TRY(store::IdOnNode(database_, inbound.Id))) return PushPlan{.MarkDirty = true};
   return PushPlan{.Target = *node};

@@ -70,19 +70,25 @@ Result<void> Remote::PushNew(const Context& context, const Inbound& inbound, con
   return {};
 }
 
+// A state that is refused although the node goes on reporting it means that the panels don't understand each
+// other. Then the push is made without.
 Result<bool> Remote::Push(const Context& context, std::int64_t idThere, const Inbound& inbound,
-                          const std::string& tag) {
+                          const std::string& tag, const std::string& seen) {
   const NodeForm form = InboundForm(inbound, tag);
   const Pushed wanted{FingerprintOf(form), tag};
+  NodeBody body = FormBody(form);
   {
     const std::lock_guard lock(mutex_);
     if (const auto last = pushed_.find(inbound.Id); last != pushed_.end() && last->second == wanted)
       return false;
+    if (refusedStates_[inbound.Id] != seen) body.State = seen;
   }
   TRY(checkAmneziaWGKernel(context, inbound));
   ForgetPushed(inbound.Id);  // the node may change the inbound although its answer gets lost
-  TRY(post(context, fmt::format("panel/api/inbounds/update/{}", idThere), FormBody(form)));
+  const auto done = post(context, fmt::format("panel/api/inbounds/update/{}", idThere), body);
   const std::lock_guard lock(mutex_);
+  refusedStates_[inbound.Id] = !done && done.error().Is(ChangedOnNode) ? seen : "";
+  TRY(done);
   pushed_[inbound.Id] = wanted;
   return true;
 }

@@ -66,9 +66,10 @@ class Remote final : public Runtime {
   Result<void> PushNew(const Context& context, const Inbound& inbound, const std::string& tag);
 
   // Replaces the node's inbound `idThere`, unless that was last pushed in this form. Returns whether it was
-  // replaced.
+  // replaced. `seen` is the StateOf the node's inbound as last reported, or "". Fails with ChangedOnNode if
+  // it has changed there since.
   Result<bool> Push(const Context& context, std::int64_t idThere, const Inbound& inbound,
-                    const std::string& tag);
+                    const std::string& tag, const std::string& seen);
 
   Result<void> Delete(const Context& context, std::int64_t idThere);
 
@@ -87,7 +88,14 @@ class Remote final : public Runtime {
   Result<std::vector<Inbound>> ListInbounds(const Context& context);
 
   // Fails only if the inbounds can't be read. Whatever else the node doesn't report stays empty.
-  Result<TrafficSnapshot> FetchTrafficSnapshot(const Context& context);
+  Result<TrafficSnapshot> FetchTrafficSnapshot(const Context& context, const std::string& masterGuid = "");
+
+  // See store/nodes/sync_marks.h.
+  Result<void> LeaveMark(const Context& context, const std::string& masterGuid, const std::string& mark);
+
+  // While it is held back, the router hands it to nobody, and changes wait.
+  void HoldBack(bool isHeldBack) { isHeldBack_ = isHeldBack; }
+  bool IsHeldBack() const { return isHeldBack_; }
 
   Result<std::vector<HostGroup>> FetchHostGroups(const Context& context);
   Result<std::vector<InboundClientIps>> FetchAllClientIps(const Context& context);
@@ -124,9 +132,11 @@ class Remote final : public Runtime {
 
   NodeApi api_;
   const IdThere idThere_;
+  std::atomic<bool> isHeldBack_ = false;
 
   std::mutex mutex_;
   std::map<std::int64_t, Pushed> pushed_;  // by id here
+  std::map<std::int64_t, std::string> refusedStates_;  // see Push, by id here
 };
 
 }  // namespace runtime

@@ -74,10 +74,12 @@ Result<std::vector<Inbound>> Remote::ListInbounds(const Context& context) {
   return listOf<Inbound>(api_.GetChanging(context, "panel/api/inbounds/list"), "inbound list");
 }
 
-Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context) {
+Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context, const std::string& masterGuid) {
   TrafficSnapshot snapshot;
-  snapshot.Inbounds = TRY(ListInbounds(context));
+  snapshot.Inbounds =
+      TRY(listOf<Inbound>(api_.GetChanging(context, "panel/api/inbounds/list", masterGuid), "inbound list"));
   snapshot.DataId = api_.DataId();
+  snapshot.Mark = api_.Mark();
 
   if (const auto tree = api_.Post(context, "panel/api/clients/onlinesByGuid"))
     snapshot.OnlineTree = listsOf(*tree);
@@ -136,6 +138,12 @@ Result<void> Remote::PushGlobalClientTraffics(const Context& context, const std:
   }
   text += "]}";
   return post(context, "panel/api/inbounds/pushClientTraffics", JsonBody(RawJson{std::move(text)}));
+}
+
+Result<void> Remote::LeaveMark(const Context& context, const std::string& masterGuid,
+                               const std::string& mark) {
+  return post(context, "panel/api/inbounds/mark",
+              JsonBody(json::object{{"masterGuid", masterGuid}, {"mark", mark}}));
 }
 
 Result<void> Remote::UpdatePanel(const Context& context, Channel channel) {

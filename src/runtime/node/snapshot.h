@@ -28,6 +28,7 @@ using ListsByGuid = std::map<std::string, std::vector<std::string>>;
 struct TrafficSnapshot {
   std::vector<Inbound> Inbounds;  // with their ClientStats
   std::string DataId;  // changes when the node imports a backup; "" from a panel that doesn't tell
+  std::optional<std::string> Mark;  // that this master has left there, or ""; nullopt from an older panel
 
   ListsByGuid OnlineTree;  // emails
   std::vector<std::string> OnlineEmails;  // only from a node that reports no tree
@@ -36,6 +37,7 @@ struct TrafficSnapshot {
   // For the synchronization to fill in.
   std::vector<HostGroup> HostGroups;
   std::unordered_set<std::string> OthersClients;  // emails on inbounds that this panel doesn't manage
+  bool MayKnowMore = false;  // than this panel, as nothing is known of what the node had before
 };
 
 // The paths of the certificate that a panel's listener uses. They are files on that panel's machine.

@@ -13,6 +13,10 @@ namespace {
 
 constexpr std::size_t mostUnsentBytes = 1 << 20;
 
+// With the headers, prefix and padding of a tunnel it fits a line of 1,280 bytes. Apps on such a line send
+// larger packets nevertheless, and lose them.
+constexpr std::size_t largestUpload = 1100;
+
 // Returns the first address of one family.
 std::optional<net::Ip> firstAddressOf(const UsablePeer& peer, std::size_t size) {
   for (const net::Prefix& prefix : peer.Prefixes)
@@ -102,7 +106,8 @@ struct Server::Parts {
 Result<void> Server::Parts::Open(const Options& options, const Instance& instance) {
   Tunnel::Options tunnel{.Listen = options.Listen,
                          .Addresses = instance.Addresses(),
-                         .MTU = EffectiveMTU(instance.Server.MTU, instance.Server.S4)};
+                         .MTU = EffectiveMTU(instance.Server.MTU, instance.Server.S4),
+                         .LargestFromPeers = largestUpload};
   if (options.LogsHandshakes) tunnel.DebugName = fmt::format("(awg#{}) ", instance.Id);
   const auto accept = [this](const net::Path& path, std::unique_ptr<net::Stream> stream) {
     if (const auto& client = Known.OwnerOf(path.Remote.Ip)) Tcp->Carry(client, path, std::move(stream));

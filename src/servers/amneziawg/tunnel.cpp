@@ -36,7 +36,8 @@ void Tunnel::deliver(std::string_view packet) {
 }
 
 Result<std::unique_ptr<Tunnel>> Tunnel::Open(net::Loop& loop, const Options& options, Stack::Hooks hooks) {
-  Stack::Options inside{.Mtu = static_cast<std::size_t>(options.MTU)};
+  Stack::Options inside{.Mtu = static_cast<std::size_t>(options.MTU),
+                        .LargestFromPeers = options.LargestFromPeers};
   for (const std::string& text : options.Addresses) {
     auto address = net::Ip::Parse(text.substr(0, text.find('/')));
     if (!address)

@@ -15,6 +15,7 @@ class Tunnel {
     net::Ip Listen;  // "::" is every address
     std::vector<std::string> Addresses;  // its own, with or without prefix length
     std::int64_t MTU = 0;
+    std::size_t LargestFromPeers = 0;  // see netstack::Stack::Options
     std::string DebugName;  // begins the lines about its handshakes in the log; "" for none
   };
 

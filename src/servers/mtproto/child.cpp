@@ -99,7 +99,9 @@ Result<std::unique_ptr<Child>> Child::Start(const Options& options, const Instan
   // On a full disk the program gets its configuration in memory.
   const std::string config = RenderConfig(instance, child->api_);
   const Descriptor memory = TRY(FileInMemory(config));
-  Command command{.Program = options.Program, .Arguments = {options.Command, options.ConfigFile}};
+  Command command{.Program = options.Program,
+                  .Arguments = {options.Command, options.ConfigFile},
+                  .Folder = std::filesystem::path(options.ConfigFile).parent_path()};
   if (const auto written = WriteFile(options.ConfigFile, config, 0640); !written) {
     logger::Warning("mtproto: {}", written.error().Text);
     command.Arguments.back() = fmt::format("/proc/self/fd/{}", memory.Get());

@@ -8,6 +8,7 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/send.h"
+#include "model/meanings.h"
 #include "store/directory/rows.h"
 
 namespace store {
@@ -111,8 +112,8 @@ std::span<const Field> HwidSlotStatus::Fields() {
 std::span<const Field> ClientHwidInfo::Fields() {
   static constexpr Field fields[] = {
       Key<&ClientHwidInfo::Id>("id"),
-      Key<&ClientHwidInfo::FirstSeen>("firstSeen"),
-      Key<&ClientHwidInfo::LastSeen>("lastSeen"),
+      Key<&ClientHwidInfo::FirstSeen>("firstSeen").Means(InUnixMs),
+      Key<&ClientHwidInfo::LastSeen>("lastSeen").Means(InUnixMs),
       Key<&ClientHwidInfo::UserAgent>("userAgent"),
       Key<&ClientHwidInfo::DeviceOS>("deviceOs"),
       Key<&ClientHwidInfo::OsVersion>("osVersion"),

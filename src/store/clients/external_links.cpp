@@ -2,7 +2,9 @@
 
 #include "base/text.h"
 #include "db/record.h"
+#include "model/clients/rules.h"
 #include "model/links/reader.h"
+#include "model/meanings.h"
 #include "net/http_url.h"
 #include "store/directory/rows.h"
 
@@ -39,11 +41,11 @@ Result<ClientExternalLink> normalize(const ExternalLinkInput& input) {
 
 std::span<const Field> ExternalLinkInput::Fields() {
   static constexpr Field fields[] = {
-      Key<&ExternalLinkInput::Kind>("kind"),
+      Key<&ExternalLinkInput::Kind>("kind").Means("link or subscription; empty: link"),
       Key<&ExternalLinkInput::Value>("value"),
       Key<&ExternalLinkInput::Remark>("remark"),
       Key<&ExternalLinkInput::Enable>("enable"),
-      Key<&ExternalLinkInput::ExpiryTime>("expiryTime"),
+      Key<&ExternalLinkInput::ExpiryTime>("expiryTime").Means(InUnixMsOrNever),
       Key<&ExternalLinkInput::NamePrefix>("namePrefix"),
   };
   return fields;
@@ -68,6 +70,7 @@ Result<void> SetExternalLinksForRecord(Write& write, std::int64_t clientId,
     row.SortIndex = static_cast<std::int64_t>(i);
     row.CreatedAt = write.Now;
     const auto old = stored.find({row.Kind, row.Value});
+    TRY(CheckGivenEnd(row.ExpiryTime, old == stored.end() ? 0 : old->second.ExpiryTime));
     if (old == stored.end()) continue;
     row.LastFetchAt = old->second.LastFetchAt;
     row.LastFetchError = old->second.LastFetchError;
@@ -81,6 +84,16 @@ Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
                                      const std::vector<ExternalLinkInput>& links) {
   if (Trim(email).empty()) return Fail("client email is required\n");
   return SetExternalLinksForRecord(write, TRY(GetRecordByEmail(write, email)).Id, links);
+}
+
+Result<std::vector<ExternalSubscription>> ListExternalSubscriptions(db::Handle& handle) {
+  std::vector<ExternalSubscription> subscriptions;
+  for (auto& [url, enabled, delivered] : TRY((handle.Query<std::string, std::int64_t, std::int64_t>(
+           "SELECT TRIM(value), MAX(CASE WHEN enable THEN 1 ELSE 0 END), "
+           "MAX(CASE WHEN last_fetch_at > 0 AND COALESCE(last_fetch_error, '') = '' THEN 1 ELSE 0 END) "
+           "FROM client_external_links WHERE kind = 'subscription' GROUP BY TRIM(value) ORDER BY 1"))))
+    subscriptions.push_back({std::move(url), enabled > 0, delivered > 0});
+  return subscriptions;
 }
 
 Result<void> RecordExternalSubscriptionFetch(Write& write, const std::string& url, const std::string& error) {

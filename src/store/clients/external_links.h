@@ -28,6 +28,14 @@ Result<void> SetExternalLinksForRecord(Write& write, std::int64_t clientId,
 Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
                                      const std::vector<ExternalLinkInput>& links);
 
+// The address of a subscription of another server, which several clients may have.
+struct ExternalSubscription {
+  std::string Url;
+  bool Enable = false;  // for any of them
+  bool HasDelivered = false;  // the latest fetch succeeded
+};
+Result<std::vector<ExternalSubscription>> ListExternalSubscriptions(db::Handle& handle);
+
 // Stores the time and the error, "" for none, of a fetch in every external subscription with this URL.
 Result<void> RecordExternalSubscriptionFetch(Write& write, const std::string& url, const std::string& error);
 

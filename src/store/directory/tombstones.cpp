@@ -9,34 +9,43 @@ constexpr UnixMs lifetime = 90'000;
 
 }  // namespace
 
-void ClientTombstones::Add(const std::vector<std::string>& emails) {
+void ClientTombstones::Add(const std::vector<ClientRecord>& clients) {
   const UnixMs now = clock_();
   const std::lock_guard lock(mutex_);
   if (Errand::IsVoid()) return;  // the client was deleted from another database
-  for (const std::string& email : emails)
-    if (!email.empty()) stamps_[email] = now;
-  std::erase_if(stamps_, [&](const auto& stamp) { return stamp.second < now - lifetime; });
+  for (const ClientRecord& client : clients)
+    if (!client.Email.empty()) tombstones_[client.Email] = {now, client.SubID, client.UUID};
+  std::erase_if(tombstones_, [&](const auto& one) { return one.second.DeletedAt < now - lifetime; });
 }
 
 void ClientTombstones::Withdraw(const std::vector<std::string>& emails) {
   const std::lock_guard lock(mutex_);
-  for (const std::string& email : emails) stamps_.erase(email);
+  for (const std::string& email : emails) tombstones_.erase(email);
 }
 
 void ClientTombstones::Clear() {
   const std::lock_guard lock(mutex_);
-  stamps_.clear();
+  tombstones_.clear();
 }
 
-bool ClientTombstones::Has(const std::string& email) {
+std::optional<ClientTombstones::Tombstone> ClientTombstones::find(const std::string& email) {
   const std::lock_guard lock(mutex_);
-  const auto stamp = stamps_.find(email);
-  return stamp != stamps_.end() && stamp->second >= clock_() - lifetime;
+  const auto found = tombstones_.find(email);
+  if (found == tombstones_.end() || found->second.DeletedAt < clock_() - lifetime) return std::nullopt;
+  return found->second;
 }
 
+bool ClientTombstones::Has(const std::string& email) { return find(email).has_value(); }
+
+// Someone else of the same name is told by both his subscription and his credentials.
 bool ClientTombstones::StripTombstonedClients(SettingsDocument& settings) {
-  return settings.RemoveClients(
-      [&](const json::object& client) { return Has(std::string(EmailOf(client))); });
+  return settings.RemoveClients([&](const json::object& client) {
+    const auto tombstone = find(std::string(EmailOf(client)));
+    if (!tombstone) return false;
+    const std::string_view subId = FindText(client, "subId");
+    return subId.empty() || tombstone->SubId.empty() || subId == tombstone->SubId ||
+           (!tombstone->UUID.empty() && FindText(client, "id") == tombstone->UUID);
+  });
 }
 
 }  // namespace store

@@ -108,6 +108,15 @@ Result<void> SetFallbacksByMaster(Write& write, std::int64_t masterId, std::vect
   return {};
 }
 
+Result<std::vector<std::int64_t>> MoveFallbackPath(Write& write, std::int64_t childId,
+                                                   const std::string& from, const std::string& to) {
+  auto masters = TRY(write.Query<std::int64_t>(
+      "SELECT DISTINCT master_id FROM inbound_fallbacks WHERE child_id = ? AND path = ?", childId, from));
+  TRY(write.Execute("UPDATE inbound_fallbacks SET path = ? WHERE child_id = ? AND path = ?", to, childId,
+                    from));
+  return masters;
+}
+
 Result<std::vector<std::int64_t>> FollowingMasters(db::Handle& handle, std::int64_t childId) {
   return handle.Query<std::int64_t>(
       "SELECT DISTINCT master_id FROM inbound_fallbacks WHERE child_id = ? AND TRIM(dest) = ''", childId);

@@ -24,6 +24,10 @@ Result<std::vector<InboundFallback>> GetFallbacksByMaster(db::Handle& handle, st
 // Replaces the inbound's fallbacks. Skips rows that have neither a destination nor another inbound as child.
 Result<void> SetFallbacksByMaster(Write& write, std::int64_t masterId, std::vector<InboundFallback> rows);
 
+// Has the fallbacks that lead requests for a path to this inbound follow its new path. Returns their masters.
+Result<std::vector<std::int64_t>> MoveFallbackPath(Write& write, std::int64_t childId,
+                                                   const std::string& from, const std::string& to);
+
 // Returns the masters of the fallbacks that take their destination from the address of this inbound.
 Result<std::vector<std::int64_t>> FollowingMasters(db::Handle& handle, std::int64_t childId);
 

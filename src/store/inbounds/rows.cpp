@@ -49,6 +49,26 @@ Result<std::vector<std::string>> GetAllStreamSettings(db::Handle& handle) {
   return handle.Query<std::string>("SELECT stream_settings FROM inbounds ORDER BY id");
 }
 
+Result<std::vector<Inbound>> GetOwnCertificates(db::Handle& handle) {
+  std::vector<Inbound> inbounds;
+  for (auto& [id, protocol, settings, stream, certificates] :
+       TRY((handle.Query<std::int64_t, std::string, std::string, std::string, std::string>(
+           "SELECT id, protocol, CASE WHEN protocol = 'tuic' THEN settings ELSE '' END, stream_settings, "
+           "COALESCE(certificates, '') FROM inbounds WHERE node_id IS NULL ORDER BY id"))))
+    inbounds.push_back({.Id = id,
+                        .Protocol = std::move(protocol),
+                        .Settings = {std::move(settings)},
+                        .StreamSettings = {std::move(stream)},
+                        .Certificates = {std::move(certificates)}});
+  return inbounds;
+}
+
+Result<void> SaveCertificates(Write& write, const Inbound& inbound) {
+  TRY(write.Execute("UPDATE inbounds SET certificates = ? WHERE id = ?", inbound.Certificates.Text,
+                    inbound.Id));
+  return {};
+}
+
 Result<std::int64_t> InsertInbound(Write& write, const Inbound& inbound) {
   return db::Insert(write, inbound);
 }

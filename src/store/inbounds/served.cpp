@@ -4,6 +4,10 @@
 
 namespace store {
 
+Result<std::vector<Inbound>> GetServedInbounds(db::Handle& handle) {
+  return db::Find<Inbound>(handle, "WHERE enable AND node_id IS NULL ORDER BY id");
+}
+
 Result<std::vector<Inbound>> GetServedInbounds(db::Handle& handle, const std::string& protocol,
                                                std::optional<std::int64_t> id) {
   const std::string served = "WHERE protocol = ? AND enable AND node_id IS NULL ";

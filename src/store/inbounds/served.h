@@ -6,6 +6,9 @@
 
 namespace store {
 
+// Returns the enabled inbounds that are on no node, by id.
+Result<std::vector<Inbound>> GetServedInbounds(db::Handle& handle);
+
 // Returns the enabled inbounds of the protocol that are on no node, by id. With `id`, at most that one.
 Result<std::vector<Inbound>> GetServedInbounds(db::Handle& handle, const std::string& protocol,
                                                std::optional<std::int64_t> id = {});

@@ -15,6 +15,7 @@ Result<void> AdoptNodesAnew(Write& write) {
 
 Result<void> ForgetDataId(db::Handle& handle) {
   if (TRY(db::HasTable(handle, "settings"))) TRY(handle.Execute("DELETE FROM settings WHERE key = 'dataId'"));
+  if (TRY(db::HasTable(handle, "node_sync_marks"))) TRY(handle.Execute("DELETE FROM node_sync_marks"));
   return {};
 }
 

@@ -13,7 +13,8 @@ Result<void> AdoptNodesAnew(Write& write);
 // The first call stores it, so don't call it inside a write.
 Result<std::string> DataId(db::Database& database, Writer& writer);
 
-// Gives a copy of a database another DataId. Does nothing if it has no settings.
+// Gives a copy of a database another DataId, and makes it forget the marks of store/nodes/sync_marks.h. Does
+// nothing if it has neither.
 Result<void> ForgetDataId(db::Handle& handle);
 
 }  // namespace store

@@ -18,6 +18,7 @@ Result<void> addInboundsAnew(Write& write, std::int64_t nodeId, const std::strin
 Result<void> forgetPanel(Write& write, std::int64_t nodeId, const std::string& guid) {
   TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ?", nodeId));
   TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ?", nodeId));
+  TRY(write.Execute("DELETE FROM node_sync_marks WHERE node_id = ?", nodeId));
   return addInboundsAnew(write, nodeId, guid);
 }
 
@@ -65,17 +66,34 @@ Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat) {
   return {};
 }
 
+Result<void> PushAllAnew(Write& write, std::int64_t nodeId) {
+  const Node node = TRY(GetNode(write, nodeId));
+  // Its inbounds are still known by their tags, but what they hold can't be compared with anything.
+  TRY(write.Execute("UPDATE node_seen_inbounds SET settings = '', form = '', id_there = 0 WHERE node_id = ?",
+                    nodeId));
+  TRY(write.Execute("UPDATE node_client_traffics SET row_id = NULL WHERE node_id = ?", nodeId));
+  return addInboundsAnew(write, nodeId, node.Guid);
+}
+
 Result<bool> NoteNodeData(Write& write, std::int64_t nodeId, const std::string& dataId) {
   const Node node = TRY(GetNode(write, nodeId));
   if (node.DataId == dataId) return false;
   TRY(write.Execute("UPDATE nodes SET data_id = ? WHERE id = ?", dataId, nodeId));
   if (node.DataId.empty()) return false;
-  // Its inbounds are still known by their tags, but what they hold can't be compared with anything.
-  TRY(write.Execute("UPDATE node_seen_inbounds SET settings = '', form = '', id_there = 0 WHERE node_id = ?",
-                    nodeId));
-  TRY(write.Execute("UPDATE node_client_traffics SET row_id = NULL WHERE node_id = ?", nodeId));
-  TRY(addInboundsAnew(write, nodeId, node.Guid));
+  TRY(PushAllAnew(write, nodeId));
   return true;
+}
+
+Result<void> ForgetWhatIsPending(Write& write, std::int64_t nodeId, UnixMs until) {
+  TRY(write.Execute("UPDATE nodes SET config_dirty = ? WHERE id = ? AND config_dirty_at <= ?", false, nodeId,
+                    until));
+  TRY(write.Execute("DELETE FROM node_pending_resets WHERE node_id = ? AND queued_at <= ?", nodeId,
+                    until * 1'000'000));
+  TRY(
+      write.Execute("DELETE FROM node_pending_inbound_resets WHERE queued_at <= ? AND "
+                    "inbound_id IN (SELECT id FROM inbounds WHERE node_id = ?)",
+                    until, nodeId));
+  return {};
 }
 
 Result<void> DeleteNode(Write& write, std::int64_t id) {
@@ -86,6 +104,7 @@ Result<void> DeleteNode(Write& write, std::int64_t id) {
   TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ?", id));
   TRY(write.Execute("DELETE FROM node_pending_resets WHERE node_id = ?", id));
   TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ?", id));
+  TRY(write.Execute("DELETE FROM node_sync_marks WHERE node_id = ?", id));
   TRY(
       write.Execute("DELETE FROM node_client_ips WHERE node_guid = ? OR node_guid IN "
                     "(SELECT guid FROM nodes WHERE id = ? AND guid <> '')",

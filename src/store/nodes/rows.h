@@ -32,10 +32,18 @@ Result<bool> HasOtherNodeWithGuid(db::Handle& handle, std::int64_t id, const std
 // of this panel's.
 Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat);
 
-// Records which data the node has: it gives an id to each database that it imports. Returns whether it has
-// replaced its data since the last call, as after an older backup was restored there. It then counts as
-// lacking all of this panel's inbounds, and nothing that it has is taken over before it has got them.
+// Has the node get all of this panel's inbounds, as its own data is of no use any more. Nothing is taken over
+// from it before.
+Result<void> PushAllAnew(Write& write, std::int64_t nodeId);
+
+// Records which data a node has that leaves no marks: it gives an id to each database that it imports.
+// Returns whether it has replaced its data since the last call, as after an older backup was restored there,
+// and then has done what PushAllAnew does.
 Result<bool> NoteNodeData(Write& write, std::int64_t nodeId, const std::string& dataId);
+
+// Drops what this panel's database says that the node has yet to get, up to this time. For a database that is
+// an older copy: the node has got it long since.
+Result<void> ForgetWhatIsPending(Write& write, std::int64_t nodeId, UnixMs until);
 
 // Deletes the node with its queued resets, its counters and its clients' addresses. Fails while inbounds are
 // attached to it. Deleting a node that doesn't exist is not an error.

@@ -99,11 +99,12 @@ Result<void> MoveOutboundSubscription(Write& write, std::int64_t id, Toward end)
 
 Result<bool> StoreFetchedOutbounds(Write& write, const OutboundSubscription& fetched,
                                    const std::string& url) {
-  return TRY(write.Execute("UPDATE outbound_subscriptions SET url = ?, last_fetched_outbounds = ?, "
-                           "link_identities = ?, last_updated = ?, last_error = ?, updated_at = ? "
-                           "WHERE id = ? AND url = ?",
-                           fetched.Url, fetched.LastFetchedOutbounds, fetched.LinkIdentities,
-                           fetched.LastUpdated, fetched.LastError, write.Now, fetched.Id, url)) > 0;
+  return TRY(write.Execute(
+             "UPDATE outbound_subscriptions SET url = ?, last_fetched_outbounds = ?, "
+             "link_identities = ?, link_names = ?, last_updated = ?, last_error = ?, updated_at = ? "
+             "WHERE id = ? AND url = ?",
+             fetched.Url, fetched.LastFetchedOutbounds, fetched.LinkIdentities, fetched.LinkNames,
+             fetched.LastUpdated, fetched.LastError, write.Now, fetched.Id, url)) > 0;
 }
 
 Result<bool> StoreFetchError(Write& write, std::int64_t id, const std::string& url,

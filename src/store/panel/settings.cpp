@@ -147,8 +147,11 @@ Result<void> Settings::SetInt(const std::string& key, std::int64_t value) {
   return SetString(key, std::to_string(value));
 }
 
-Result<void> Settings::SetAll(const Texts& values) {
-  return writer_.Run([&](Write& write) { return SetAll(write, values); });
+Result<void> Settings::SetAll(const Texts& values, const std::function<Result<void>(Write&)>& more) {
+  return writer_.Run([&](Write& write) -> Result<void> {
+    TRY(SetAll(write, values));
+    return more ? more(write) : Result<void>();
+  });
 }
 
 Result<void> Settings::SetAll(Write& write, const Texts& values) const {

@@ -52,7 +52,9 @@ class Settings {
   Result<void> SetInt(const std::string& key, std::int64_t value);
 
   using Texts = std::map<std::string, std::string>;
-  Result<void> SetAll(const Texts& values);  // in one transaction
+
+  // Stores them in one transaction, together with what `more` writes.
+  Result<void> SetAll(const Texts& values, const std::function<Result<void>(Write&)>& more = {});
   Result<void> SetAll(Write& write, const Texts& values) const;
 
   // Compare-and-swap: stores `value` only if GetStored would return `expected`, and returns whether it did.

@@ -3,6 +3,7 @@
 #include <semaphore>
 #include <thread>
 
+#include "base/as_meant.h"
 #include "base/hash.h"
 #include "base/logger.h"
 #include "base/random.h"
@@ -40,10 +41,12 @@ Result<User> Users::CheckUser(const Context& context, const std::string& name, c
                               const std::string& code, Browser browser) {
   // For an unknown name the first user's password is checked, so that the time doesn't tell which names
   // exist.
-  auto user = db::First<User>(database_, "ORDER BY (username = ?) DESC, id", name);
+  const std::string meant = AsMeant(name);  // phones add a blank
+  auto user =
+      db::First<User>(database_, "ORDER BY (username = ?) DESC, (username = ?) DESC, id", name, meant);
   if (!user && !user.error().Is(db::NotFound)) return logged("check user err", user);
-  const bool isKnown = user && user->Username == name;
-  if (user) user->Username = name;
+  const bool isKnown = user && (user->Username == name || user->Username == meant);
+  if (user && !isKnown) user->Username = name;
   if (!user || !TRY(logged("check user err", passwordFits(context, *user, password, browser))) || !isKnown)
     return FailAs(InvalidCredentials, "invalid credentials");
 
@@ -109,7 +112,7 @@ bool Users::isFirstUse(const std::string& mark) {
 }
 
 Result<void> Users::UpdateUser(std::int64_t id, const std::string& name, const std::string& password) {
-  const std::string bareName = Trim(name);
+  const std::string bareName = AsMeant(name);
   if (bareName.empty()) return Fail("the user name is empty");
   const std::string hash = TRY(HashPassword(password));
   return writer_.Run([&](Write& write) -> Result<void> {

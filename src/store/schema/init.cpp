@@ -19,7 +19,7 @@ Result<void> connect(db::Database& database, const Context& context, std::chrono
     if (answered) return {};
     if (!answered.error().Is(db::Unreachable) || attempt == mostAttempts)
       return tl::unexpected(answered.error());
-    logger::Warning("database: attempt {} of {}: {}", attempt, mostAttempts, answered.error().Text);
+    logger::Warning("waiting for the database, attempt {} of {}", attempt, mostAttempts);
     if (!context.Sleep(pause)) return context.Check();
   }
 }

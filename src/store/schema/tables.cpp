@@ -14,6 +14,7 @@
 #include "model/panel/users.h"
 #include "model/pending_inbound_reset.h"
 #include "model/seen_inbound.h"
+#include "model/sync_mark.h"
 #include "model/traffic/client.h"
 #include "model/traffic/ips.h"
 #include "model/traffic/rows.h"
@@ -33,6 +34,7 @@ constexpr db::TableIndex indexes[] = {
     {"idx_master_email", "client_global_traffics", "master_guid, email", Index::Unique},
     {"idx_node_pending_reset", "node_pending_resets", "node_id, email", Index::Unique},
     {"idx_node_seen_inbound", "node_seen_inbounds", "node_id, tag", Index::Unique},
+    {"idx_node_sync_mark", "node_sync_marks", "master_guid, node_id", Index::Unique},
 };
 
 template <class... Records>
@@ -47,7 +49,7 @@ std::span<const db::Table* const> Tables() {
   return tablesOf<User, Setting, Inbound, ClientRecord, ClientInbound, ClientTraffic, ClientGroup, ClientHwid,
                   ClientExternalLink, InboundClientIps, InboundFallback, Host, HostTombstone, SubBalancer,
                   OutboundTraffics, OutboundSubscription, Node, NodeClientTraffic, NodeClientIp,
-                  ClientGlobalTraffic, NodePendingReset, PendingInboundReset, SeenInbound, ApiToken,
+                  ClientGlobalTraffic, NodePendingReset, PendingInboundReset, SeenInbound, SyncMark, ApiToken,
                   HistoryOfSeeders, TrafficReceipt>();
 }
 

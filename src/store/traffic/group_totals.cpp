@@ -5,6 +5,7 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
+#include "model/meanings.h"
 
 namespace store {
 namespace {
@@ -74,9 +75,9 @@ std::span<const Field> GroupSummary::Fields() {
   static constexpr Field fields[] = {
       Key<&GroupSummary::Name>("name"),
       Key<&GroupSummary::ClientCount>("clientCount"),
-      Key<&GroupSummary::TrafficUsed>("trafficUsed"),
-      Key<&GroupSummary::Up>("up"),
-      Key<&GroupSummary::Down>("down"),
+      Key<&GroupSummary::TrafficUsed>("trafficUsed").Means(InBytes),
+      Key<&GroupSummary::Up>("up").Means(InBytes),
+      Key<&GroupSummary::Down>("down").Means(InBytes),
   };
   return fields;
 }

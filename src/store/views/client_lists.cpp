@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "base/as_meant.h"
 #include "base/copy_fields.h"
 #include "base/text.h"
 #include "base/unicode.h"
@@ -19,10 +20,11 @@ constexpr std::int64_t usualPageSize = 25;
 constexpr std::int64_t largestPageSize = 200;
 constexpr std::int64_t mostNamed = 200;
 
-const std::vector<std::string> shownColumns = {"c.email", "c.comment", "c.group_name"};
-const std::vector<std::string> keyColumns = {
-    "c.sub_id", "c.uuid", "c.password", "c.auth",
-    "(CASE WHEN c.tg_id <> 0 THEN CAST(c.tg_id AS TEXT) ELSE '' END)"};
+using Columns = std::vector<std::string>;
+
+const Columns shownColumns = {"c.email", "c.comment", "c.group_name"};
+const Columns keyColumns = {"c.sub_id", "c.uuid", "c.password", "c.auth",
+                            "(CASE WHEN c.tg_id <> 0 THEN CAST(c.tg_id AS TEXT) ELSE '' END)"};
 
 template <class T>
 Result<std::vector<T>> column(db::Handle& handle, const Sql& sql) {
@@ -73,7 +75,8 @@ class ClientQuery {
   void where(const std::string& condition, const Args&... args) {
     where(Sql().Add(condition, args...));
   }
-  void whereText(const std::vector<std::string>& columns, const std::string& wanted);
+  // One of the columns contains the text; those with words also with letters like its own.
+  void whereText(const std::string& wanted, const Columns& words, const Columns& keys);
   void whereState(const std::vector<std::string>& states);
   void whereFlag(const std::string& wish, const char* yes, const char* no, const std::string& condition);
 
@@ -127,11 +130,9 @@ void ClientQuery::where(const Sql& condition) {
 }
 
 void ClientQuery::Apply(const ClientPageParams& params) {
-  std::vector<std::string> everywhere = {"c.email", "c.comment"};
-  everywhere.insert(everywhere.end(), keyColumns.begin(), keyColumns.end());
-  whereText(everywhere, params.Search);
-  whereText(shownColumns, params.Words);
-  whereText(keyColumns, params.Keys);
+  whereText(params.Search, {"c.email", "c.comment"}, keyColumns);
+  whereText(params.Words, shownColumns, {});
+  whereText(params.Keys, {}, keyColumns);
   if (const auto protocols = lowered(params.Protocol); !protocols.empty())
     where(
         "EXISTS (SELECT 1 FROM client_inbounds AS ci JOIN inbounds AS i ON i.id = ci.inbound_id "
@@ -186,9 +187,12 @@ void ClientQuery::whereState(const std::vector<std::string>& states) {
   where(Sql().Add("(").Add(any).Add(")"));
 }
 
-void ClientQuery::whereText(const std::vector<std::string>& columns, const std::string& wanted) {
-  if (const std::string text = Trim(wanted); !text.empty())
-    where(Sql().Add("(").Add(ContainsText(handle_, columns, text)).Add(")"));
+void ClientQuery::whereText(const std::string& wanted, const Columns& words, const Columns& keys) {
+  const std::string text = AsMeant(wanted);
+  if (text.empty()) return;
+  Sql any = ContainsWords(handle_, words, text);
+  if (!keys.empty()) any.Add(any.Text.empty() ? "" : " OR ").Add(ContainsText(handle_, keys, text));
+  where(Sql().Add("(").Add(any).Add(")"));
 }
 
 std::string ClientQuery::Order(const ClientPageParams& params) const {

@@ -27,7 +27,7 @@ std::span<const Field> ClientPageParams::Fields() {
 }
 
 std::span<const Field> ClientSlim::Fields() {
-  static constexpr Field fields[] = {
+  static constexpr Field own[] = {
       Key<&ClientSlim::Email>("email"),
       Key<&ClientSlim::SubID>("subId"),
       Key<&ClientSlim::Enable>("enable"),
@@ -46,6 +46,7 @@ std::span<const Field> ClientSlim::Fields() {
       Key<&ClientSlim::CreatedAt>("createdAt"),
       Key<&ClientSlim::UpdatedAt>("updatedAt"),
   };
+  static const std::vector<Field> fields = WithMeaningsOf(ClientRecord::Fields(), own);
   return fields;
 }
 
@@ -69,7 +70,7 @@ std::span<const Field> ClientPageResponse::Fields() {
   static constexpr Field fields[] = {
       Nested<&ClientPageResponse::Items>("items"),
       Key<&ClientPageResponse::Total>("total"),
-      Key<&ClientPageResponse::Filtered>("filtered"),
+      Key<&ClientPageResponse::Filtered>("filtered").Means("how many match the search and the filters"),
       Key<&ClientPageResponse::Page>("page"),
       Key<&ClientPageResponse::PageSize>("pageSize"),
       Nested<&ClientPageResponse::Summary>("summary"),

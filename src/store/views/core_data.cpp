@@ -5,6 +5,7 @@
 #include "db/record.h"
 #include "model/protocols.h"
 #include "store/inbounds/fallbacks.h"
+#include "store/inbounds/served.h"
 
 namespace store {
 namespace {
@@ -60,7 +61,7 @@ Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings) 
   CoreData data{.Template = TRY(settings.GetXrayConfigTemplate())};
   // One snapshot, so that an inbound from before a change is never combined with its clients from after it.
   TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
-    data.Inbounds = TRY(db::Find<Inbound>(handle, "WHERE enable AND node_id IS NULL ORDER BY id"));
+    data.Inbounds = TRY(GetServedInbounds(handle));
     data.Fallbacks = TRY(BuildAllFallbacksJSON(handle));
     TRY(handle.Run("SELECT email, id FROM client_traffics", {},
                    [&](const db::Row& row) { data.TrafficRows.emplace(row.Text(0), row.Integer(1)); }));

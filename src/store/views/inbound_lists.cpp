@@ -71,7 +71,7 @@ void slimSettingsClients(RawJson& text) {
 std::span<const Field> BareInbound::Fields() {
   static const std::vector<Field> fields = [] {
     std::vector<Field> fields(Inbound::Fields().begin(), Inbound::Fields().end());
-    fields.push_back(Key<&BareInbound::ClientCount>("clientCount"));
+    fields.push_back(Key<&BareInbound::ClientCount>("clientCount").Means("only with bare=1").OmitEmpty());
     return fields;
   }();
   return fields;
@@ -82,8 +82,8 @@ BareInbound WithoutClients(Inbound inbound) {
   bare.ClientStats.clear();
   auto settings = ParseJsonObject(bare.Settings.Text, OneBlock());
   const json::array* clients = settings ? FindArray(*settings, "clients") : nullptr;
+  bare.ClientCount = clients ? std::ssize(*clients) : 0;
   if (!clients) return bare;
-  bare.ClientCount = std::ssize(*clients);
   settings->erase("clients");
   bare.Settings.Text = SortedJson(*settings);
   return bare;

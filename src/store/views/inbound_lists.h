@@ -14,7 +14,7 @@ namespace store {
 // An inbound with the number of its clients in place of their entries and traffic rows, so that its size
 // doesn't grow with them.
 struct BareInbound : Inbound {
-  std::int64_t ClientCount = 0;
+  std::optional<std::int64_t> ClientCount;
 
   static std::span<const Field> Fields();
 };

@@ -59,12 +59,14 @@ Result<SharedInbound> ReadSharedInbound(db::Handle& handle, std::int64_t id) {
 }
 
 Result<std::optional<Inbound>> FindFallbackMaster(db::Handle& handle, const Inbound& child) {
+  // Of several, one that is enabled comes first, and one that was deleted last.
   const auto masters = TRY(handle.Query<std::int64_t>(
-      "SELECT master_id FROM inbound_fallbacks WHERE child_id = ? ORDER BY sort_order, id LIMIT 1",
+      "SELECT master_id FROM inbound_fallbacks f LEFT JOIN inbounds i ON i.id = master_id WHERE child_id = ? "
+      "ORDER BY CASE WHEN i.id IS NULL THEN 2 WHEN i.enable THEN 0 ELSE 1 END, f.sort_order, f.id LIMIT 1",
       child.Id));
   if (!masters.empty()) {
     auto found = TRY(db::Find<Inbound>(handle, "WHERE id = ?", masters.front()));
-    if (found.empty()) return std::nullopt;
+    if (found.empty()) return Inbound();
     return std::move(found.front());
   }
   if (!child.Listen.starts_with('@')) return std::nullopt;

@@ -35,7 +35,7 @@ struct SharedInbound {
 Result<SharedInbound> ReadSharedInbound(db::Handle& handle, std::int64_t id);
 
 // Returns the inbound that has `child` as its fallback: by a row of fallbacks or, if the child listens on an
-// abstract socket, by a list in its settings.
+// abstract socket, by a list in its settings. One that was deleted is an empty record, which is disabled.
 Result<std::optional<Inbound>> FindFallbackMaster(db::Handle& handle, const Inbound& child);
 
 Result<std::vector<std::int64_t>> InboundIdsOfUser(db::Handle& handle, std::int64_t userId);

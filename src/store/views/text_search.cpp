@@ -10,4 +10,19 @@ Sql ContainsText(const db::Handle& handle, const std::vector<std::string>& colum
   return any;
 }
 
+Sql ContainsWords(const db::Handle& handle, const std::vector<std::string>& columns,
+                  const std::string& words) {
+  const db::IgnoringCase alike(handle, words, db::IgnoringCase::Alike);
+  const std::string plain = db::PlainLetters(words);
+  const bool isAscii = std::ranges::all_of(plain, [](unsigned char c) { return c < 0x80; });
+  // Few values have other letters than ASCII's, and only those need the slow search.
+  Sql any = isAscii ? ContainsText(handle, columns, plain) : Sql();
+  for (const std::string& column : columns) {
+    any.Add(any.Text.empty() ? "" : " OR ");
+    if (isAscii) any.Add(db::HasWideLetters(handle, column) + " AND ");
+    any.Add(alike.In(column), alike.Pattern);
+  }
+  return any;
+}
+
 }  // namespace store

@@ -28,4 +28,9 @@ struct Sql {
 // columns are SQL.
 Sql ContainsText(const db::Handle& handle, const std::vector<std::string>& columns, const std::string& text);
 
+// Like ContainsText, for names and other words: finds them also with letters that people take for each other,
+// such as "é" for "e".
+Sql ContainsWords(const db::Handle& handle, const std::vector<std::string>& columns,
+                  const std::string& words);
+
 }  // namespace store

@@ -19,7 +19,9 @@ void putServerName(json::object& proxy, std::string_view name) {
 
 void applyCertificate(json::object& proxy, const ClientTls& tls) {
   SetIfGiven(proxy, "alpn", tls.Alpn);
-  if (tls.AllowInsecure) proxy["skip-cert-verify"] = true;
+  // Where there is a fingerprint, mihomo checks that all the same, except over gRPC. Older apps don't know
+  // it.
+  if (tls.AllowInsecure || tls.IsSelfSigned) proxy["skip-cert-verify"] = true;
   SetIfGiven(proxy, "fingerprint", MihomoCertFingerprint(tls.Pins));
 }
 

@@ -6,6 +6,7 @@
 #include "model/emails.h"
 #include "model/protocols.h"
 #include "model/protocols/tunnel_clients.h"
+#include "net/http_url.h"
 #include "store/directory/attachments.h"
 #include "subscription/collect/external_links.h"
 #include "subscription/collect/inbound_views.h"
@@ -33,11 +34,17 @@ using Members = std::vector<Walk::Member>;
 store::Settings::Texts defaultsOf(const store::Settings& settings) {
   const store::Settings::Texts all = settings.GetFactoryDefaults();
   store::Settings::Texts defaults;
-  for (const char* key : {"subDomain", "webDomain", "subHostSortMode", "remarkTemplate", "subInfoNodeEnable",
-                          "subShowIdentityOnAllLinks", "subExpiredTemplate", "subTrafficDepletedTemplate",
-                          "subCalendarExpireInclusive", "timeLocation"})
+  for (const char* key : {"subDomain", "webDomain", "subURI", "subHostSortMode", "remarkTemplate",
+                          "subInfoNodeEnable", "subShowIdentityOnAllLinks", "subExpiredTemplate",
+                          "subTrafficDepletedTemplate", "subCalendarExpireInclusive", "timeLocation"})
     defaults[key] = all.at(key);
   return defaults;
+}
+
+// Returns the host of a URL, or "".
+std::string hostOf(const std::string& url) {
+  const auto parsed = net::HttpUrl::Parse(url);
+  return parsed ? parsed->Host : "";
 }
 
 // Keeps the first client of each email. On a tunnel, each gets the keys and addresses of its entry there, and
@@ -69,7 +76,7 @@ struct Served {
   Members Clients;
 };
 
-// Returns the enabled inbounds of these clients, in the order of the output.
+// Returns the inbounds of these clients that serve them now, in the order of the output.
 Result<std::vector<Served>> servedInbounds(InboundViews& views, const std::vector<Subscriber>& subscribers) {
   std::map<std::int64_t, Members> byInbound;
   for (const Subscriber& one : subscribers)
@@ -83,7 +90,7 @@ Result<std::vector<Served>> servedInbounds(InboundViews& views, const std::vecto
     if (!view && view.error().Is(db::NotFound)) continue;  // deleted just now
     const std::shared_ptr<const InboundView> inbound = TRY(view);
     const ProtocolInfo* protocol = FindProtocol(inbound->Row.Protocol);
-    if (inbound->Row.Enable && protocol && protocol->HasClients())
+    if (inbound->Row.Enable && inbound->IsReachable && protocol && protocol->HasClients())
       served.push_back({inbound, matchingClients(*inbound, std::move(members))});
   }
   std::ranges::stable_sort(served, {}, [](const Served& one) { return one.Inbound->Row.SubSortIndex; });
@@ -178,6 +185,10 @@ Result<Content> Collector::OfInbounds(const std::string& host, std::int64_t user
   return content;
 }
 
+Result<std::string> Collector::PublicHostOf(const std::string& requestHost) const {
+  return TRY(readOptions(requestHost, Audience::Reader)).PublicHost;
+}
+
 Result<Collector::Options> Collector::readOptions(const std::string& host, Audience audience) const {
   return optionsOf(TRY(store::ReadSettingTexts(sources_.Database, defaults_)), host, audience);
 }
@@ -194,7 +205,7 @@ Result<Collector::Options> Collector::optionsOf(const store::Settings::Texts& st
   const TimeZone zone = TimeZone::Load(filled("timeLocation")).value_or(TimeZone());
   const std::string domain = stored.at(stored.at("subDomain").empty() ? "webDomain" : "subDomain");
   Options options{
-      .PublicHost = PublicHost(host, domain),
+      .PublicHost = PublicHost(host, {domain, hostOf(stored.at("subURI"))}, sources_.OwnAddress),
       .HostsFirst = stored.at("subHostSortMode") == "hosts-first",
       .Names = {.Template = stored.at("remarkTemplate"),
                 .For = audience,

@@ -28,6 +28,9 @@ class Collector {
     InboundViews& Inbounds;
     ExternalSources& External;
     Clock Now;
+
+    // Returns the machine's public address, or what comes closest to it. Must not block.
+    std::function<std::string()> OwnAddress;
   };
 
   explicit Collector(Sources sources);
@@ -41,6 +44,9 @@ class Collector {
 
   // Like OfClient, for all clients of the user's inbounds.
   Result<Content> OfInbounds(const std::string& host, std::int64_t userId) const;
+
+  // Returns under which name or address apps reach this server, given that of a request.
+  Result<std::string> PublicHostOf(const std::string& requestHost) const;
 
  private:
   struct Options;

@@ -1,12 +1,21 @@
 #include "subscription/collect/external_sources.h"
 
+#include <filesystem>
+#include <unordered_set>
+
 #include "base/due.h"
+#include "base/files.h"
+#include "base/hash.h"
 #include "base/logger.h"
+#include "base/parallel.h"
 #include "base/text.h"
 #include "base/unicode.h"
 #include "model/links/reader.h"
-#include "store/clients/external_links.h"
+#include "net/http_url.h"
 
+// Whoever has claimed a source fetches it; until then nobody else does. What is known of a source is guarded
+// by mutex_. Its last good links stand in its file, which is replaced as a whole and so read without the
+// lock, or in Unsaved, if the disk was full.
 namespace subscription {
 namespace {
 
@@ -18,17 +27,24 @@ constexpr auto patienceAfterFailure = 1s;
 constexpr std::chrono::milliseconds lifeOfLinks = 5min;
 constexpr std::chrono::milliseconds lifeOfFailure = 30s;
 constexpr std::chrono::milliseconds patienceOfApps = 5min;
-constexpr std::size_t mostSources = 256;
+constexpr int mostFetches = 32;
 constexpr std::size_t largestBody = 2 << 20;
 
 // The largest body holds about as many real links. Of tiny ones it holds enough to exhaust the memory, as
 // each becomes a whole configuration.
 constexpr std::size_t mostLinks = 10'000;
 
-// One line that is not text may make an app refuse the whole subscription. The name is escaped later.
+bool isSchemeCharacter(char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '+' || c == '-'; }
+
+// Pages and plain texts name addresses of the web, too; one that is a proxy has a login. One line that is not
+// text may make an app refuse the whole subscription. The name is escaped later.
 bool isLink(std::string_view line) {
-  if (line.starts_with('#') || !line.contains("://") || line.contains('\0')) return false;
+  const std::string_view scheme = line.substr(0, line.find("://"));
+  if (scheme.empty() || scheme.size() == line.size() || !std::ranges::all_of(scheme, isSchemeCharacter))
+    return false;
   std::string_view rest = line.substr(0, line.find('#'));
+  if ((scheme == "http" || scheme == "https") && !rest.contains('@')) return false;
+  if (rest.find_first_of("<>\"") != rest.npos || line.contains('\0')) return false;
   while (const std::size_t size = CharacterSize(rest)) rest.remove_prefix(size);
   return rest.empty();
 }
@@ -39,6 +55,13 @@ std::string withoutSecrets(std::string_view url) {
   std::string_view host = url.substr(std::min(start + 3, url.size()));
   host = host.substr(0, host.find_first_of("/?#"));
   return fmt::format("{}://{}", url.substr(0, start), host.substr(host.rfind('@') + 1));
+}
+
+// Whether the operator has named a server of his own network.
+Result<bool> isPrivate(const Context& context, const std::string& url) {
+  const auto isPublic = net::RejectPrivateHost(context, TRY(net::HttpUrl::Parse(url)).Host);
+  if (isPublic || isPublic.error().Is(net::PrivateAddress)) return !isPublic;
+  return tl::unexpected(isPublic.error());
 }
 
 }  // namespace
@@ -53,53 +76,105 @@ std::vector<std::string> DecodeSubscriptionBody(std::string_view body) {
 }
 
 std::vector<ExternalSources::Links> ExternalSources::Get(const std::vector<Wanted>& wanted) {
+  static const Links none = std::make_shared<std::vector<std::string>>();
   const auto start = std::chrono::steady_clock::now();
-  std::unique_lock lock(mutex_);
-  std::vector<std::shared_ptr<Source>> sources;
-  for (const Wanted& one : wanted) sources.push_back(startIfDue(one));
-  trim();
-
-  if (waiting_ < MostWaiting && !tasks_.Life().Ended()) {
-    ++waiting_;
-    for (const auto& source : sources)
-      fetched_.wait_until(lock, start + (source->HasFailed ? patienceAfterFailure : patience),
-                          [&] { return !source->IsFetching; });
-    --waiting_;
-  }
   std::vector<Links> links;
-  for (const auto& source : sources) links.push_back(linksOf(*source));
+  std::vector<Entry> unread(wanted.size());
+  for (std::size_t i = 0; i < wanted.size(); ++i) {
+    links.push_back(lastGood(wanted[i].Url));
+    if (!links[i]) unread[i] = begin(wanted[i]);
+  }
+  for (std::size_t i = 0; i < wanted.size(); ++i) {
+    if (!unread[i]) continue;
+    const bool mayBeMissed = waitFor(*unread[i], start);
+    links[i] = lastGood(wanted[i].Url);
+    if (!links[i] && !mayBeMissed) links[i] = none;
+  }
   return links;
 }
 
-std::shared_ptr<ExternalSources::Source> ExternalSources::startIfDue(const Wanted& wanted) {
-  const UnixMs now = sources_.Now();
-  std::shared_ptr<Source>& source = cache_[wanted.Url];
-  if (!source)
-    source = std::make_shared<Source>(
-        Source{.MissedUntil = wanted.HasDelivered ? now + patienceOfApps.count() : 0});
-  if (source->IsFetching || !IsDue(now, source->DueAt, lifeOfLinks)) return source;
-  source->IsFetching = tasks_.Start(
-      "external subscription",
-      [this, url = wanted.Url, source](const Context& context) { refresh(context, url, *source); });
-  return source;
+void ExternalSources::Refresh(const Context& context) {
+  auto stored = store::ListExternalSubscriptions(sources_.Database);
+  if (!stored) return logger::Warning("external subscriptions: {}", stored.error().Text);
+  forgetOthers(*stored);
+  std::erase_if(*stored, [&](const auto& one) { return !one.Enable || !isDue(one.Url); });
+  RunParallel(stored->size(), mostFetches, [&](std::size_t i) {
+    const store::ExternalSubscription& one = (*stored)[i];
+    if (context.Ended()) return;
+    if (const Entry entry = claim({one.Url, one.HasDelivered})) refresh(context, one.Url, *entry);
+  });
 }
 
-ExternalSources::Links ExternalSources::linksOf(const Source& source) const {
-  static const Links none = std::make_shared<std::vector<std::string>>();
-  const bool isMissed = !source.DueAt || !IsDue(sources_.Now(), source.MissedUntil, patienceOfApps);
-  return source.LastGood || isMissed ? source.LastGood : none;
+std::string ExternalSources::fileOf(const std::string& url) const {
+  return sources_.Folder + "/" + Sha256Hex(url);
+}
+
+ExternalSources::Links ExternalSources::lastGood(const std::string& url) {
+  {
+    const std::lock_guard lock(mutex_);
+    const auto known = known_.find(url);
+    if (known != known_.end() && known->second->Unsaved) return known->second->Unsaved;
+  }
+  const auto text = ReadFile(fileOf(url));
+  return text ? std::make_shared<std::vector<std::string>>(Split(*text, '\n')) : nullptr;
+}
+
+bool ExternalSources::isDue(const std::string& url) {
+  const std::lock_guard lock(mutex_);
+  const auto known = known_.find(url);
+  return known == known_.end() || IsDue(sources_.Now(), known->second->DueAt, lifeOfLinks);
+}
+
+// Returns null unless the source is due and nobody else fetches it. Otherwise the caller must call refresh.
+ExternalSources::Entry ExternalSources::claim(const Wanted& wanted) {
+  const UnixMs now = sources_.Now();
+  const std::lock_guard lock(mutex_);
+  Entry& entry = known_[wanted.Url];
+  if (!entry)
+    entry = std::make_shared<Source>(
+        Source{.MissedUntil = wanted.HasDelivered ? now + patienceOfApps.count() : 0});
+  if (entry->IsFetching || !IsDue(now, entry->DueAt, lifeOfLinks)) return nullptr;
+  entry->IsFetching = true;
+  return entry;
+}
+
+ExternalSources::Entry ExternalSources::begin(const Wanted& wanted) {
+  const Entry claimed = claim(wanted);
+  const auto fetch = [this, url = wanted.Url, claimed](const Context& context) {
+    refresh(context, url, *claimed);
+  };
+  const bool isStarted = claimed && tasks_.Start("external subscription", fetch);
+  const std::lock_guard lock(mutex_);
+  if (claimed && !isStarted) claimed->IsFetching = false;
+  return known_[wanted.Url];
+}
+
+// Returns whether apps may have links of the source that it has just failed to deliver.
+bool ExternalSources::waitFor(const Source& source, std::chrono::steady_clock::time_point start) {
+  std::unique_lock lock(mutex_);
+  if (waiting_ < MostWaiting && !tasks_.Life().Ended()) {
+    ++waiting_;
+    fetched_.wait_until(lock, start + (source.HasFailed ? patienceAfterFailure : patience),
+                        [&] { return !source.IsFetching; });
+    --waiting_;
+  }
+  return !source.DueAt || !IsDue(sources_.Now(), source.MissedUntil, patienceOfApps);
 }
 
 void ExternalSources::refresh(const Context& context, const std::string& url, Source& source) {
   Result<std::vector<std::string>> links = Fail("internal error");
-  RunGuarded("external subscription", [&] { links = fetch(context, url); });
+  Links unsaved;
+  RunGuarded("external subscription", [&] {
+    links = fetch(context, url);
+    if (links && !save(url, *links)) unsaved = std::make_shared<std::vector<std::string>>(*links);
+  });
   const std::string error = links ? "" : links.error().Text;
   {
     const std::lock_guard lock(mutex_);
     source.IsFetching = false;
     source.HasFailed = !links;
     source.DueAt = sources_.Now() + (links ? lifeOfLinks : lifeOfFailure).count();
-    if (links) source.LastGood = std::make_shared<std::vector<std::string>>(*std::move(links));
+    if (links) source.Unsaved = unsaved;
   }
   fetched_.notify_all();
   if (context.Ended()) return;
@@ -111,30 +186,55 @@ void ExternalSources::refresh(const Context& context, const std::string& url, So
                     Quoted(withoutSecrets(url)), recorded.error().Text);
 }
 
+// The file is private, as links hold credentials.
+bool ExternalSources::save(const std::string& url, const std::vector<std::string>& links) const {
+  const std::string text = Join(links, "\n");
+  const std::string file = fileOf(url);
+  if (const auto before = ReadFile(file); before && *before == text) return true;
+  const auto saved = [&]() -> Result<void> {
+    TRY(MakeFolder(sources_.Folder));
+    return WriteFile(file, text, 0600);
+  }();
+  if (!saved) logger::Warning("links of external subscriptions are not kept: {}", saved.error().Text);
+  return saved.has_value();
+}
+
 Result<std::vector<std::string>> ExternalSources::fetch(const Context& context,
                                                         const std::string& url) const {
-  net::Request request{.Url = url, .AllowPrivate = true, .Time = longestFetch, .BodyLimit = largestBody};
+  const Context fetching = context.WithTimeout(longestFetch);
+  net::Request request{.Url = url, .Time = longestFetch, .BodyLimit = largestBody};
+  request.AllowPrivate = TRY(isPrivate(fetching, url));
   request.Headers.push_back(
       {"User-Agent", sources_.Settings.GetExternalSubUserAgent().value_or("v2rayNG/1.8.5")});
   if (std::string hwid = sources_.Settings.ExternalSubscriptionHwid(); !hwid.empty())
     request.Headers.push_back({"X-HWID", std::move(hwid)});
 
-  const auto response = sources_.Http.Send(context, std::move(request));
+  const auto response = sources_.Http.Send(fetching, std::move(request));
   if (!response && response.error().Is(net::TooLarge))
     return Fail("subscription response body exceeds size limit");
   if (!response) return tl::unexpected(response.error());
   if (response->Status / 100 != 2) return Fail("non-2xx subscription response");
-  return DecodeSubscriptionBody(response->Body);
+  std::vector<std::string> links = DecodeSubscriptionBody(response->Body);
+  // Servers send error pages with the status 200, too.
+  if (links.empty()) return Fail("the answer holds no link that can be read");
+  return links;
 }
 
-// Drops the sources that are the longest overdue. One that is being fetched stays.
-void ExternalSources::trim() {
-  const auto age = [](const auto& entry) { return std::pair(entry.second->IsFetching, entry.second->DueAt); };
-  while (cache_.size() > mostSources) {
-    const auto oldest = std::ranges::min_element(cache_, {}, age);
-    if (oldest->second->IsFetching) return;
-    cache_.erase(oldest);
+void ExternalSources::forgetOthers(const std::vector<store::ExternalSubscription>& stored) {
+  std::unordered_set<std::string> urls, files;
+  for (const store::ExternalSubscription& one : stored) {
+    urls.insert(one.Url);
+    files.insert(fileOf(one.Url));
   }
+  {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(known_,
+                  [&](const auto& one) { return !urls.contains(one.first) && !one.second->IsFetching; });
+  }
+  std::error_code failure;
+  for (std::filesystem::directory_iterator at(sources_.Folder, failure), end; !failure && at != end;
+       at.increment(failure))
+    if (std::error_code ignored; !files.contains(at->path().string())) std::filesystem::remove(*at, ignored);
 }
 
 }  // namespace subscription

@@ -1,5 +1,13 @@
-// Fetches and caches the subscriptions of other servers that operators attach to clients. The URLs are the
-// operator's own, so private addresses are allowed. Thread-safe.
+// Fetches the subscriptions of other servers that operators attach to clients, every five minutes:
+//
+//   sources.Refresh(context);  // a periodic job
+//   const auto links = sources.Get(wanted);  // for each app that asks
+//
+// The last good answer of an address is kept in a file, also over a restart, until no client has the address
+// any more. Thread-safe.
+//
+// The URLs are the operator's own, so private addresses are allowed, but no public server can redirect the
+// panel to one.
 #pragma once
 
 #include <condition_variable>
@@ -7,6 +15,7 @@
 
 #include "base/tasks.h"
 #include "net/http_client.h"
+#include "store/clients/external_links.h"
 #include "store/panel/settings.h"
 
 namespace subscription {
@@ -18,8 +27,10 @@ class ExternalSources {
  public:
   struct Sources {
     const net::HttpClient& Http;
+    db::Handle& Database;
     store::Writer& Writer;
     store::Settings& Settings;
+    std::string Folder;  // for the last good answers
     Clock Now;
   };
 
@@ -31,41 +42,49 @@ class ExternalSources {
     bool HasDelivered = false;  // its latest stored fetch succeeded, so apps may have its links
   };
 
-  // Null for a source that may hold links that apps have: it has not been read since the start, and either
-  // its first fetch is still running or it has delivered before and has failed for less than five minutes.
+  // Null for a source that may hold links that apps have: it has never been read, and either its first fetch
+  // is still running or it has delivered before and has failed for less than five minutes.
   using Links = std::shared_ptr<const std::vector<std::string>>;
 
   explicit ExternalSources(Sources sources) : sources_(std::move(sources)) {}
 
-  // Returns the links of each source. Those older than five minutes are fetched again, all at once, and the
-  // outcome is stored with the clients' external links. Waits until the fetches have ended, which takes six
-  // seconds at most, but only one second for a source that failed the last time. A source that doesn't
-  // deliver yields its last good links, or none.
+  // Returns the last good links of each source, or none. Only for a source that has never been read it waits,
+  // six seconds at most, and only one second if that failed the last time.
   std::vector<Links> Get(const std::vector<Wanted>& wanted);
 
-  // Cancels the fetches and waits for them. Get then only answers from the cache.
+  // Fetches what is due of all that clients have, and stores the outcome with their external links. Forgets
+  // the others.
+  void Refresh(const Context& context);
+
+  // Cancels the fetches and waits for them. Get then only answers with what is there.
   void Stop() { tasks_.Stop(); }
 
  private:
   struct Source {
-    Links LastGood;  // null until the first
+    Links Unsaved;  // the last good links, while they couldn't be written to the file
     UnixMs MissedUntil = 0;  // until then apps keep the links that they have
     UnixMs DueAt = 0;
     bool HasFailed = false;
     bool IsFetching = false;
   };
+  using Entry = std::shared_ptr<Source>;
 
-  std::shared_ptr<Source> startIfDue(const Wanted& wanted);
-  Links linksOf(const Source& source) const;
+  std::string fileOf(const std::string& url) const;
+  Links lastGood(const std::string& url);
+  bool isDue(const std::string& url);
+  Entry claim(const Wanted& wanted);
+  Entry begin(const Wanted& wanted);
+  bool waitFor(const Source& source, std::chrono::steady_clock::time_point start);
   void refresh(const Context& context, const std::string& url, Source& source);
+  bool save(const std::string& url, const std::vector<std::string>& links) const;
   Result<std::vector<std::string>> fetch(const Context& context, const std::string& url) const;
-  void trim();
+  void forgetOthers(const std::vector<store::ExternalSubscription>& stored);
 
   const Sources sources_;
 
   std::mutex mutex_;
   std::condition_variable fetched_;
-  std::unordered_map<std::string, std::shared_ptr<Source>> cache_;
+  std::unordered_map<std::string, Entry> known_;  // by URL
   int waiting_ = 0;
 
   Tasks tasks_;  // last, as the tasks use the members above

@@ -6,6 +6,7 @@
 #include "model/clients/client.h"
 #include "model/inbounds/hosts.h"
 #include "model/inbounds/inbound.h"
+#include "net/served_certificates.h"
 #include "subscription/collect/endpoint.h"
 
 namespace subscription {
@@ -32,9 +33,10 @@ struct InboundView {
   std::string Security;  // Stream's "security", or ""
   std::string PublicKey;  // derived from the "secretKey" of a WireGuard inbound; "" if that fails
 
-  // The SHA-256 of a TUIC inbound's certificate, in hex, if no authority vouches for it. Apps accept such a
-  // certificate only if they know which one to expect.
-  std::string CertificatePin;
+  // False if connections reach it only through another inbound, which is disabled or was deleted.
+  bool IsReachable = true;
+
+  std::vector<net::ServedCertificate> Certificates;  // what the server shows; see CertificatesOf
 
   std::vector<Endpoint> ExternalProxies;
   std::vector<Host> Hosts;  // disabled ones too, by sort order and id

@@ -1,17 +1,15 @@
 #include "subscription/collect/inbound_views.h"
 
-#include "base/hash.h"
 #include "base/json_members.h"
 #include "base/logger.h"
 #include "base/panic.h"
 #include "base/wireguard_keys.h"
 #include "model/emails.h"
+#include "model/inbounds/certificates.h"
 #include "model/inbounds/document.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/tunnel_clients.h"
 #include "model/stream/finalmask.h"
-#include "net/certificates.h"
-#include "servers/tuic/instance.h"
 #include "subscription/collect/reach.h"
 #include "subscription/collect/shareable_stream.h"
 
@@ -28,6 +26,7 @@ json::object streamOf(const Inbound& inbound) {
 void projectThroughFallbackMaster(const Inbound& master, Inbound& child, json::object& stream) {
   child.Listen = master.Listen;
   child.Port = master.Port;
+  child.Certificates = master.Certificates;
   const auto outer = ParseJsonObject(master.StreamSettings.Text);
   if (!outer) return;
   for (const char* key : {"security", "tlsSettings", "realitySettings"}) stream.erase(key);
@@ -76,17 +75,6 @@ Result<void> readPeers(InboundView& view) {
   return {};
 }
 
-std::string certificatePin(const InboundView& view) {
-  const auto server = TuicServerOf(view.Settings);
-  if (!server) return "";
-  // A file of a node's inbound lies on another machine.
-  const std::string pem =
-      view.Row.NodeID ? server->Certificate : servers::tuic::ReadPem(server->Certificate).value_or("");
-  const auto chain = net::ReadPemCertificates(pem);
-  if (!chain || chain->empty() || net::VerifyChain(*chain)) return "";
-  return Sha256Hex(chain->front());
-}
-
 Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64_t id) {
   store::SharedInbound stored = TRY(store::ReadSharedInbound(database, id));
   InboundView view{.Row = std::move(stored.Row), .Hosts = std::move(stored.Hosts)};
@@ -98,15 +86,17 @@ Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64
       logger::Error("SubService - matchingClients: inbound {} tunnel settings: {}", id, read.error().Text);
   if (view.Row.Protocol == "wireguard")
     view.PublicKey = PublicKeyFromPrivate(FindText(view.Settings, "secretKey")).value_or("");
-  if (view.Row.Protocol == "tuic") view.CertificatePin = certificatePin(view);
 
   json::object stream = streamOf(view.Row);
   if (ListenIsInternalOnly(view.Row.Listen))
-    if (const auto master = TRY(store::FindFallbackMaster(database, view.Row)))
-      projectThroughFallbackMaster(*master, view.Row, stream);
+    if (const auto master = TRY(store::FindFallbackMaster(database, view.Row))) {
+      view.IsReachable = master->Enable;
+      if (master->Id) projectThroughFallbackMaster(*master, view.Row, stream);
+    }
   for (const json::value& element : Elements(stream, "externalProxy"))
     if (element.is_object()) view.ExternalProxies.push_back(ExternalProxyToEndpoint(element.get_object()));
   stream.erase("externalProxy");
+  view.Certificates = CertificatesOf(view.Row);
   view.Network = FindText(stream, "network");
   view.Security = FindText(stream, "security");
   view.Stream = ShareableStream(std::move(stream));

@@ -22,16 +22,22 @@ bool isSocket(std::string_view listen) { return listen.starts_with('@') || liste
 
 bool IsRoutableHost(std::string_view host) {
   const std::string bytes = bytesOf(host);
-  if (bytes.empty()) return !host.empty();
+  if (bytes.empty()) return host.contains('.') && !LowerAscii(host).ends_with(".localhost");
   return !isLoopback(bytes) && bytes.find_first_not_of('\0') != bytes.npos;
 }
 
 bool ListenIsInternalOnly(std::string_view listen) { return isSocket(listen) || isLoopback(bytesOf(listen)); }
 
-std::string PublicHost(const std::string& requestHost, const std::string& domain) {
-  if (IsRoutableHost(requestHost)) return requestHost;
-  if (!domain.empty()) return domain;
-  return isLoopback(bytesOf(requestHost)) ? "localhost" : requestHost;
+std::string PublicHost(const std::string& requestHost, const std::vector<std::string>& configured,
+                       const std::function<std::string()>& ownAddress) {
+  const auto address = net::Address::Parse(WithoutBrackets(requestHost));
+  const bool isRoutable = IsRoutableHost(requestHost);
+  if (isRoutable && !(address && net::IsBlockedIP(*address))) return requestHost;
+  for (const std::string& name : configured)
+    if (!name.empty()) return name;
+  if (isRoutable) return requestHost;
+  const std::string own = ownAddress();
+  return own.empty() ? requestHost : own;  // without a network, nobody reaches it anyway
 }
 
 std::string ResolveInboundAddress(const Inbound& inbound, const store::NodeAddresses& nodes,

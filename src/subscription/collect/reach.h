@@ -5,14 +5,19 @@
 
 namespace subscription {
 
-// False for "" and for loopback and unspecified addresses. Names and private addresses count as routable.
+// False for "", for loopback and unspecified addresses, and for names that mean something only on one machine
+// or among its containers, such as "localhost" and "backend". Private addresses count as routable.
 bool IsRoutableHost(std::string_view host);
 
 // Whether an inbound that listens there can only be reached from this machine.
 bool ListenIsInternalOnly(std::string_view listen);
 
-// Returns the request's host if it is routable, else `domain` if that is set.
-std::string PublicHost(const std::string& requestHost, const std::string& domain);
+// Returns the request's host if apps can reach the server by it, else the first of the `configured` names
+// that isn't "". A proxy that doesn't pass the host on leaves its own name for this server in its place,
+// which may be a private address, so that only counts where nothing is configured. Returns the result of
+// `ownAddress` if there is nothing else.
+std::string PublicHost(const std::string& requestHost, const std::vector<std::string>& configured,
+                       const std::function<std::string()>& ownAddress);
 
 // Returns the inbound's custom, node or listen address, by its strategy, or `otherwise` if it has none.
 std::string ResolveInboundAddress(const Inbound& inbound, const store::NodeAddresses& nodes,

@@ -1,6 +1,7 @@
 #include "subscription/collect/walk.h"
 
 #include "base/logger.h"
+#include "net/international_name.h"
 #include "subscription/collect/reach.h"
 
 namespace subscription {
@@ -82,11 +83,14 @@ store::HostPlaces Walk::placesOf(const std::vector<Member>& members) {
 }
 
 std::vector<Endpoint> Walk::endpointsOf(const Hosts& hosts, const Entry& entry) {
-  if (hosts.empty()) return AdvertisedEndpoints(*entry.Inbound, entry.Address);
   std::vector<Endpoint> endpoints;
+  if (hosts.empty()) endpoints = AdvertisedEndpoints(*entry.Inbound, entry.Address);
   for (const Host* host : hosts)
     std::ranges::move(hostEndpoints_.Of(*host, entry.Address, entry.Inbound->Row.Port),
                       std::back_inserter(endpoints));
+  for (Endpoint& endpoint : endpoints)
+    for (std::string* name : {&endpoint.Address, &endpoint.Sni, &endpoint.HostHeader})
+      *name = net::AsciiName(*name);  // apps don't translate it
   return endpoints;
 }
 

@@ -74,7 +74,7 @@ void applyHysteriaTls(const ClientTls& tls, LinkParams& params) {
     pins.key() = "pinSHA256";
     params.insert(std::move(pins));
   }
-  if (tls.AllowInsecure) params["insecure"] = "1";
+  if (AcceptsAny(tls)) params["insecure"] = "1";
 }
 
 }  // namespace
@@ -103,7 +103,7 @@ std::vector<std::string> GenTuicLink(const Entry& entry, Names& names) {
   const Client& client = entry.Client;
   const std::string uuid = LowerAscii(Trim(client.ID));
   const auto server = TuicServerOf(entry.Inbound->Settings);
-  if (!server || !client.Enable || uuid.empty() || client.Password.empty()) return {};
+  if (!server || uuid.empty() || client.Password.empty()) return {};
   const std::string start = fmt::format("tuic://{}:{}@", UrlEncode(uuid), UrlEncode(client.Password));
   const ClientTls own = TlsOf(entry, RealityNames::Random);
   std::vector<std::string> links;
@@ -111,7 +111,7 @@ std::vector<std::string> GenTuicLink(const Entry& entry, Names& names) {
     if (!isComplete(endpoint)) continue;
     const ClientTls tls = TlsAt(entry, endpoint, own);
     // A link has no place for pins, without which apps refuse a certificate that no authority vouches for.
-    const bool acceptsAny = tls.AllowInsecure || !tls.Pins.empty();
+    const bool acceptsAny = AcceptsAny(tls) || !tls.Pins.empty();
     LinkParams params{{"congestion_control", server->CongestionControl},
                       {"udp_relay_mode", server->UDPRelayMode},
                       {"alpn", Join(tls.Alpn, ",")},

@@ -4,6 +4,8 @@
 
 namespace subscription {
 
+bool AcceptsAny(const ClientTls& tls) { return tls.AllowInsecure || tls.IsSelfSigned; }
+
 void ApplySecurityParams(const ClientTls& tls, LinkParams& params) {
   const bool isReality = tls.Security == "reality";
   if (!isReality && tls.Security != "tls") return;

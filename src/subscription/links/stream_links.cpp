@@ -44,7 +44,7 @@ std::vector<std::string> writeLinks(const Entry& entry, Names& names, const Link
     applyEndpoint(endpoint, inbound, tls, params);
     if (tls.Security == "tls" || tls.Security == "reality") params["security"] = tls.Security;
     else if (endpoint.From != Endpoint::Source::Inbound) params["security"] = "none";
-    if (tls.AllowInsecure) params["allowInsecure"] = "1";
+    if (AcceptsAny(tls)) params["allowInsecure"] = "1";
     const std::string start = begin(endpoint, tls, params);
     links.push_back(AppendQueryAndFragment(
         start + '@' + JoinHostPort(endpoint.Address, endpoint.Port.value_or(0)), params,
@@ -82,6 +82,7 @@ std::string buildVmessLink(const Entry& entry, const Endpoint& endpoint, const C
   const InboundView& inbound = *entry.Inbound;
   applyEndpoint(endpoint, inbound, tls, members.Texts);
   SetIfGiven(members.Texts, "serverDescription", endpoint.ServerDescription);
+  if (AcceptsAny(tls)) members.Texts["insecure"] = "1";
   json::object& object = members.Others;
   for (const auto& [name, text] : members.Texts) object[name] = text;
   object["v"] = "2";
@@ -103,7 +104,8 @@ std::vector<std::string> GenVlessLink(const Entry& entry, Names& names) {
                     [&](const Endpoint& endpoint, const ClientTls& tls, LinkParams& params) {
                       if (tls.Security == "reality" && !endpoint.MihomoX25519)
                         params["support-x25519mlkem768"] = "true";
-                      SetIfGiven(params, "flow", VlessFlow(entry, tls.Security));
+                      // Apps on sing-box refuse everything for a flow that they don't know.
+                      SetIfGiven(params, "flow", CoreFlow(VlessFlow(entry, tls.Security)));
                       // An id need not be a UUID: the core accepts any short text.
                       return "vless://" + UrlEncode(ApplyVlessRoute(entry.Client.ID, endpoint.VlessRoute));
                     });
@@ -114,7 +116,8 @@ std::vector<std::string> GenTrojanLink(const Entry& entry, Names& names) {
   const bool mayFlow = !inbound.Row.DisableFlow && inbound.Network == "tcp";
   return writeLinks(entry, names, streamParams(inbound),
                     [&](const Endpoint&, const ClientTls& tls, LinkParams& params) {
-                      if (mayFlow && tls.Security == "reality") SetIfGiven(params, "flow", entry.Client.Flow);
+                      if (mayFlow && tls.Security == "reality")
+                        SetIfGiven(params, "flow", CoreFlow(entry.Client.Flow));
                       return "trojan://" + UrlEncode(entry.Client.Password);
                     });
 }

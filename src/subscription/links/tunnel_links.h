@@ -1,6 +1,7 @@
 // The share links of WireGuard and AmneziaWG. A client whose private key isn't stored gets none. See GetLink.
 #pragma once
 
+#include "model/protocols/amneziawg.h"
 #include "subscription/collect/names.h"
 
 namespace subscription {
@@ -11,5 +12,8 @@ std::vector<std::string> GenWireguardLink(const Entry& entry, Names& names);
 // control character, which could add lines to the file. Without a disguise, a link for WireGuard's apps
 // follows each.
 std::vector<std::string> GenAmneziaWGLink(const Entry& entry, Names& names);
+
+// Returns the lines of such a file that the server must agree with, or nobody gets through.
+std::string CommonDisguise(const AmneziaWGServer& server);
 
 }  // namespace subscription

@@ -23,6 +23,10 @@ class RemoteRoutingResolver {
   RemoteRoutingResolver(store::Settings& settings, const net::HttpClient& http, Clock clock);
   RemoteRoutingResolver(store::Settings& settings, SendRequest send, Clock clock);
 
+  // Reads the stored values, unless that has been done. Call it before apps are served, as one that gets a
+  // profile without its rules keeps it for hours.
+  void LoadStored() { ensurePersistedLoaded(); }
+
   // Returns a setting that is no HTTPS URL unchanged, and otherwise the source's content. Fails only for a
   // URL: one that is invalid, or whose source has not given a valid value yet.
   Result<std::string> ResolveRoutingSource(RemoteRoutingKind kind, const std::string& setting);

@@ -23,8 +23,10 @@ void FetchLog::Store() {
     fetched.swap(fetched_);
   }
   if (fetched.empty()) return;
-  const auto stored =
-      writer_.Run([&](store::Write& write) { return store::SetLastSubFetches(write, fetched); });
+  const auto stored = writer_.Run([&](store::Write& write) {
+    write.MustLast = false;
+    return store::SetLastSubFetches(write, fetched);
+  });
   if (!stored) logger::Warning("Failed to record subscription fetch: {}", stored.error().Text);
 }
 

@@ -6,9 +6,16 @@ namespace subscription {
 namespace {
 
 constexpr std::size_t usualLinks = 500;
-constexpr std::size_t mostLinksAtOnce = 20'000;
+constexpr std::size_t fewestLinksAtOnce = 20'000;  // whatever the memory
+constexpr std::int64_t bytesPerLink = 10'000;
 constexpr int mostWaitingDocuments = 16;  // each occupies one of 32 workers
 constexpr std::chrono::seconds patienceWithOthers(10);
+
+// Documents that have just begun don't show in the figure yet, so much of the memory stays free.
+std::size_t linksFor(std::int64_t freeMemory) {
+  return std::max(fewestLinksAtOnce,
+                  static_cast<std::size_t>(std::max<std::int64_t>(freeMemory, 0) / 4 / bytesPerLink));
+}
 
 std::size_t linksIn(const Content& content) {
   std::size_t count = content.External.size();
@@ -21,8 +28,9 @@ std::size_t linksIn(const Content& content) {
 Result<LongDocuments::Place> LongDocuments::Begin(const Content& content) {
   const std::size_t links = linksIn(content);
   if (links <= usualLinks) return Place();
+  const std::size_t most = linksFor(freeMemory_());
   std::unique_lock lock(mutex_);
-  const auto isRoom = [&] { return links_ == 0 || links_ + links <= mostLinksAtOnce; };
+  const auto isRoom = [&] { return links_ == 0 || links_ + links <= most; };
   const bool isPatient = waiting_ < mostWaitingDocuments;
   ++waiting_;
   const bool begins = isPatient ? ended_.wait_for(lock, patienceWithOthers, isRoom) : isRoom();

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
 
@@ -14,6 +15,9 @@ namespace subscription {
 
 class LongDocuments {
  public:
+  // `freeMemory` returns the bytes that other programs leave.
+  explicit LongDocuments(std::function<std::int64_t()> freeMemory) : freeMemory_(std::move(freeMemory)) {}
+
   // Occupied until its last copy is destroyed. The LongDocuments must outlive it.
   using Place = std::shared_ptr<void>;
 
@@ -23,6 +27,8 @@ class LongDocuments {
 
  private:
   void end(std::size_t links);
+
+  const std::function<std::int64_t()> freeMemory_;
 
   std::mutex mutex_;
   std::condition_variable ended_;

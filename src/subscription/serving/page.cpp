@@ -94,11 +94,12 @@ web::Response Page::Html(const json::object& context) {
   if (const auto folder = sources_.Settings.Get<&AllSetting::SubThemeDir>().value_or(""); !folder.empty())
     if (auto own = theme_.Render(folder, context)) return {.ContentType = html, .Body = *std::move(own)};
 
-  const std::string basePath = web::EscapeBasePath(net::NormalizeBasePath(started_.SubPath));
+  // A proxy may serve the page under another path, so it seeks its parts beside itself.
+  constexpr const char* here = "./";
   const std::string script =
-      fmt::format(R"(<script>window.TOLVI_BASE_PATH="{}";window.__SUB_PAGE_DATA__={};</script>)",
-                  web::EscapeJavaScript(basePath), scriptJson(context));
-  return {.ContentType = html, .Body = web::FillShell(page.Lasting, basePath, script)};
+      fmt::format(R"(<script>window.TOLVI_BASE_PATH="{}";window.__SUB_PAGE_DATA__={};</script>)", here,
+                  scriptJson(context));
+  return {.ContentType = html, .Body = web::FillShell(page.Lasting, here, script)};
 }
 
 web::Response Page::Info(json::object context) {

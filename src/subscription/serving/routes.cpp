@@ -15,8 +15,8 @@ std::string prefixOf(const std::string& setting) {
 
 }  // namespace
 
-Routes::Routes(const AllSetting& settings) : subPath_(prefixOf(settings.SubPath)) {
-  prefixes_.push_back({subPath_, Route::Links, "raw subscription"});
+Routes::Routes(const AllSetting& settings) {
+  prefixes_.push_back({prefixOf(settings.SubPath), Route::Links, "raw subscription"});
   if (settings.SubJsonEnable)
     prefixes_.push_back({prefixOf(settings.SubJsonPath), Route::Json, "JSON subscription"});
   if (settings.SubClashEnable) {
@@ -50,12 +50,10 @@ std::optional<Routes::Match> Routes::Find(std::string_view path) const {
 
 std::string_view Routes::AssetOf(std::string_view path) const {
   constexpr std::string_view folder = "/assets/";
-  std::string_view rest = path;
-  if (const auto below = web::PathBelow(subPath_, path); below && subPath_ != "/") {
-    rest = path.substr(path.size() - below->size() - 1);  // from its "/"
-    rest.remove_prefix(std::min(rest.find(folder), rest.size()));
-  }
-  return rest.starts_with(folder) && rest.size() > folder.size() ? rest.substr(1) : "";
+  const auto isBelow = [&](const Prefix& prefix) { return web::PathBelow(prefix.Path, path).has_value(); };
+  const std::size_t at = path.find(folder);
+  if (at == path.npos || (at > 0 && std::ranges::none_of(prefixes_, isBelow))) return "";
+  return path.size() > at + folder.size() ? path.substr(at + 1) : "";
 }
 
 }  // namespace subscription

@@ -31,7 +31,6 @@ class Routes {
   void addAlias(const char* name, const std::string& path, Route route);
 
   std::vector<Prefix> prefixes_;  // the longest first
-  std::string subPath_;
 };
 
 }  // namespace subscription

@@ -171,11 +171,123 @@ TEST_P(ClientsApiTest, AnExpiredClientWhoIsExtendedInHisFormGoesOn) {
   json::object form = Get("/clients/get/ann")["obj"].at("client").as_object();
   ASSERT_EQ(form.at("enable"), false);
   form["expiryTime"] = Now + 1;
-  form["id"] = form.at("uuid");
-  form.erase("allowedIPs");
   EXPECT_EQ(post("update/ann", CompactJson(form)), said("Inbound client has been updated."));
   EXPECT_EQ(Get("/clients/get/ann")["obj"].at("client").at("enable"), true);
   EXPECT_THAT(test::Disagreements(Database()), testing::IsEmpty());
+}
+
+TEST_P(ClientsApiTest, WhatAnAnswerShowsMayBeSentBack) {
+  const Inbound tunnel{
+      .Enable = true, .Protocol = "wireguard", .Settings = {R"({"clients":[]})"}, .Tag = "tunnel"};
+  ASSERT_TRUE(db::Insert(Database(), tunnel));
+  const json::value ann = test::Json(R"({"email":"ann","subId":"s","totalGB":5,"tgId":7,"limitHwid":2,
+      "group":"g","flow":"xtls-rprx-vision","reverse":{"tag":"r"},"reset":3,"trafficReset":"daily"})");
+  for (const int inboundId : {1, 2, 3}) {
+    const json::array ids{inboundId};
+    ASSERT_EQ(Post("/clients/add", {{"client", ann}, {"inboundIds", ids}})["success"], true) << inboundId;
+    const ClientRecord before = store::GetRecordByEmail(Database(), "ann").value();
+    json::value shown = Get("/clients/get/ann")["obj"].at("client");
+    EXPECT_EQ(post("update/ann", CompactJson(shown)), said("Inbound client has been updated."));
+    ClientRecord after = store::GetRecordByEmail(Database(), "ann").value();
+    after.UpdatedAt = before.UpdatedAt;
+    EXPECT_EQ(ToJson(after).Text, ToJson(before).Text);
+
+    shown.at("totalGB") = 6;
+    post("update/ann", CompactJson(shown));
+    const ClientRecord changed = store::GetRecordByEmail(Database(), "ann").value();
+    EXPECT_EQ(changed.TotalGB, 6);
+    EXPECT_EQ(changed.UUID, shown.at("uuid").as_string());
+    EXPECT_EQ(changed.AllowedIPs, shown.at("allowedIPs").as_string());
+
+    // As somebody does who moves clients from one panel to another.
+    post("del/ann");
+    EXPECT_EQ(Post("/clients/add", {{"client", shown}, {"inboundIds", ids}})["success"], true);
+    EXPECT_EQ(store::GetRecordByEmail(Database(), "ann")->UUID, shown.at("uuid").as_string());
+    EXPECT_THAT(test::Disagreements(Database()), testing::IsEmpty());
+    post("del/ann");
+  }
+}
+
+TEST_P(ClientsApiTest, AnEndInSecondsIsRefused) {
+  const char* refusal = "expiryTime must be in milliseconds, but 1893456000 looks like seconds";
+  const char* bob = R"({"client":{"email":"bob","expiryTime":1893456000},"inboundIds":[1]})";
+  create("ann");
+  EXPECT_EQ(post("add", bob), failed(refusal));
+  EXPECT_EQ(Post("/clients/bulkCreate", test::Json(fmt::format("[{}]", bob)))["obj"].at("skipped").at(0).at(
+                "reason"),
+            refusal);
+  const std::string form = R"({"email":"ann","enable":true,"expiryTime":1893456000})";
+  EXPECT_EQ(post("update/ann", form), failed(refusal));
+  const json::object inbound{
+      {"protocol", "vless"}, {"port", 8443}, {"settings", "{}"}, {"expiryTime", 1893456000}};
+  for (const char* path : {"/inbounds/add", "/inbounds/update/1"})
+    EXPECT_THAT(std::string(Post(path, inbound)["msg"].as_string()), testing::HasSubstr(refusal)) << path;
+
+  const json::object link{{"value", "vless://1"}, {"expiryTime", 1893456000}};
+  EXPECT_EQ(post("ann/externalLinks", CompactJson(json::object{{"externalLinks", json::array{link}}})),
+            failed(refusal));
+
+  // Who has such an end already can still be changed, and other panels may send theirs.
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET expiry_time = 1893456000"));
+  EXPECT_EQ(post("update/ann", form), said("Inbound client has been updated."));
+  EXPECT_EQ(Post("/clients/import", {{"data", fmt::format("[{}]", bob)}})["obj"].at("created"), 1);
+}
+
+TEST_P(ClientsApiTest, AnAdjustmentTellsWhoIsStillOff) {
+  constexpr std::int64_t day = 86'400'000;
+  create("ann");
+  post("update/ann",
+       fmt::format(R"({{"email":"ann","enable":true,"totalGB":10,"expiryTime":{}}})", Now - 40 * day));
+  Panel().Changes.Hooks.EnforceLimits();
+  const char* still = R"({"adjusted":1,"stillOff":[{"email":"ann","reason":"expired"}]})";
+  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addDays":30})"), gave(still));
+  EXPECT_EQ(post("bulkEnable", R"({"emails":["ann"]})"),
+            gave(R"({"changed":1,"stillOff":[{"email":"ann","reason":"expired"}]})"));
+  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addDays":11})"), gave(R"({"adjusted":1})"));
+
+  post("updateTraffic/ann", R"({"upload":5,"download":6})");
+  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addBytes":1})"),
+            gave(R"({"adjusted":1,"stillOff":[{"email":"ann","reason":"quota used up"}]})"));
+  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addBytes":1})"), gave(R"({"adjusted":1})"));
+  post("bulkDisable", R"({"emails":["ann"]})");
+  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addDays":1})"),
+            gave(R"({"adjusted":1,"stillOff":[{"email":"ann","reason":"switched off"}]})"));
+}
+
+// Each answer is compared with the API's description, see test::Undescribed.
+TEST_P(ClientsApiTest, ListsOfABusyPanelAreAsDescribed) {
+  create("ann");
+  post("updateTraffic/ann", R"({"upload":5000000000000,"download":6000000000000})");
+  post("ann/externalLinks", R"({"externalLinks":[{"value":"vless://1"}]})");
+  post("groups/bulkAdd", R"({"emails":["ann"],"group":"friends"})");
+  Post("/hosts/add", {{"remark", "CDN"}, {"inboundIds", {1}}, {"hosts", {"cdn.example.org"}}});
+  Post("/xray/outbound-subs", {{"url", "https://example.org/list"}});
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET up = 5000000000000, total = 9000000000000"));
+  ASSERT_TRUE(Database().Execute("INSERT INTO nodes(name, status) VALUES('far', 'offline')"));
+  ASSERT_TRUE(Database().Execute("INSERT INTO outbound_traffics(tag, up) VALUES('direct', 5000000000000)"));
+  for (const char* list : {"/clients/list",
+                           "/clients/list/paged",
+                           "/clients/get/ann",
+                           "/clients/get/subId/sub-ann",
+                           "/clients/traffic/ann",
+                           "/clients/groups",
+                           "/clients/export",
+                           "/inbounds/list",
+                           "/inbounds/list/slim",
+                           "/inbounds/list/slim?bare=1",
+                           "/inbounds/get/1",
+                           "/inbounds/options",
+                           "/hosts/list",
+                           "/hosts/raw",
+                           "/sub-balancers",
+                           "/nodes/list",
+                           "/setting/apiTokens",
+                           "/xray/outbound-subs",
+                           "/xray/getOutboundsTraffic",
+                           "/server/status",
+                           "/server/clientIps",
+                           "/server/descendants"})
+    EXPECT_EQ(Get(list)["success"], true) << list;
 }
 
 TEST_P(ClientsApiTest, AnswersSayWhenANodeMustWait) {

@@ -64,6 +64,43 @@ TEST_P(InboundsApiTest, CreateChangeAndDelete) {
   EXPECT_EQ(Post("/inbounds/bulkDel", Json(R"({"ids":[7]})"))["obj"], Json(R"({"deleted":1})"));
 }
 
+TEST_P(InboundsApiTest, WhatWasPastedIsTakenAsItWasMeant) {
+  const auto pathOf = [&](const json::object& answer) {
+    return answer.at("obj").at("streamSettings").at("wsSettings").at("path");
+  };
+  const auto streamWith = [](const char* path) {
+    return json::value{{"network", "ws"}, {"wsSettings", {{"path", path}, {"host", "\u2066a.org\u2069"}}}};
+  };
+  json::object inbound = vless(443);
+  inbound["settings"] = Json(R"({"clients":[{"email":"ann ","id":"1","password":" p "}]})");
+  inbound["streamSettings"] = streamWith("/ws ");
+  const json::object added = Post("/inbounds/add", inbound);
+  EXPECT_EQ(pathOf(added), "/ws");
+  EXPECT_EQ(added.at("obj").at("streamSettings").at("wsSettings").at("host"), "a.org");
+  const json::value settings = Get("/inbounds/get/1")["obj"].at("settings");
+  EXPECT_EQ(settings.at("clients").at(0).at("password"), " p ");
+
+  // Links that were handed out hold what earlier versions have stored.
+  ASSERT_TRUE(
+      Database().Execute("UPDATE inbounds SET stream_settings = ?", CompactJson(streamWith("/old "))));
+  inbound["port"] = 444;
+  inbound["streamSettings"] = streamWith("/old ");
+  EXPECT_EQ(pathOf(Post("/inbounds/update/1", inbound)), "/old ");
+  inbound["streamSettings"] = streamWith(" /new");
+  EXPECT_EQ(pathOf(Post("/inbounds/update/1", inbound)), "/new");
+
+  // A master and its node must hold the same.
+  inbound = vless(445);
+  inbound["streamSettings"] = streamWith("/ws ");
+  const std::string token = Panel().Access.ApiTokens.Create("master", "node-sync", 0)->Token;
+  const web::Response answer =
+      Send({.Method = "POST",
+            .Target = "/panel/api/inbounds/add",
+            .Headers = {{"Authorization", "Bearer " + token}, {"Content-Type", "application/json"}},
+            .Body = CompactJson(inbound)});
+  EXPECT_EQ(pathOf(ParseJsonObject(answer.Body).value()), "/ws ");
+}
+
 TEST_P(InboundsApiTest, BareAnswersOnlyCountTheClients) {
   json::object inbound = vless(443);
   inbound["settings"] = R"({"clients":[{"email":"a","id":"1"},{"email":"b","id":"2"}],"odd":[1.5,null]})";

@@ -107,6 +107,24 @@ TEST(RoutesTest, EveryRouteIsDescribed) {
   }
 }
 
+// Lists the keys of the record and of those in it, under their names.
+void collect(const RecordKind& kind, std::map<std::string_view, std::set<std::string>>& records) {
+  if (!kind.Fields) return;
+  std::string keys;
+  for (const Field& field : kind.Fields()) keys += fmt::format("{} ", field.Json ? field.Json : "");
+  if (records[kind.Name].insert(keys).second)
+    for (const Field& field : kind.Fields()) collect(field.Inner, records);
+}
+
+// The description has one record for each name.
+TEST(RoutesTest, RecordsOfTheSameNameAreTheSame) {
+  std::map<std::string_view, std::set<std::string>> records;
+  for (const api::Route& route : allRoutes())
+    for (const RecordKind& kind : {route.Body.Record, route.Reply.Record}) collect(kind, records);
+  for (const auto& [name, kinds] : records)
+    EXPECT_EQ(kinds.size(), 1u) << name << testing::PrintToString(kinds);
+}
+
 struct Inner {
   double Share = 0;
   static std::span<const Field> Fields() {
@@ -119,8 +137,18 @@ struct Outer {
   std::vector<std::int64_t> Ids;
   std::vector<Inner> Parts;
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&Outer::Kind>("kind").Must("required,oneof=a b"),
-                                       Key<&Outer::Ids>("ids"), Nested<&Outer::Parts>("parts")};
+    static constexpr Field fields[] = {Key<&Outer::Kind>("kind").Must("omitempty,oneof=a b"),
+                                       Key<&Outer::Ids>("ids").Means("what it is for"),
+                                       Nested<&Outer::Parts>("parts")};
+    return fields;
+  }
+};
+struct Answered {
+  bool Always = false;
+  bool Sometimes = false;
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&Answered::Always>("always"),
+                                       Key<&Answered::Sometimes>("sometimes").OmitEmpty()};
     return fields;
   }
 };
@@ -133,7 +161,11 @@ TEST(RoutesTest, DescribesBodiesAndParameters) {
        .Body = api::Shape<Outer>(),
        .Reply = api::ListShape<Inner>(),
        .Query = "a b"},
-      {.Method = "POST", .Pattern = "/things/import", .Body = {}, .File = "db"},
+      {.Method = "POST",
+       .Pattern = "/things/import",
+       .Body = {},
+       .Reply = api::Shape<Answered>(),
+       .File = "db"},
   };
   const json::object document = api::DescribeApi({routes}, "/");
   const json::value& change = document.at("paths").at("/panel/api/things/{id}").at("post");
@@ -145,11 +177,19 @@ TEST(RoutesTest, DescribesBodiesAndParameters) {
     EXPECT_TRUE(document.at("components").at("responses").as_object().contains(status));
   }
   EXPECT_EQ(change.at("parameters").as_array().size(), 3u);
-  EXPECT_EQ(
-      CompactJson(change.at("requestBody").at("content").at("application/json").at("schema")),
-      R"({"type":"object","properties":{"kind":{"type":"string","enum":["a","b"]},)"
-      R"("ids":{"type":"array","items":{"type":"integer"},"nullable":true},"parts":{"type":"array","items":)"
-      R"({"type":"object","properties":{"share":{"type":"number"}}}}}})");
+  EXPECT_EQ(CompactJson(change.at("requestBody").at("content").at("application/json").at("schema")),
+            R"({"$ref":"#/components/schemas/Outer"})");
+  const json::value& records = document.at("components").at("schemas");
+  EXPECT_EQ(CompactJson(records.at("Outer")),
+            R"({"type":"object","properties":{"kind":{"type":"string","enum":["a","b",""]},)"
+            R"("ids":{"type":"array","items":{"type":"integer","format":"int64"},"nullable":true,)"
+            R"("description":"what it is for"},)"
+            R"("parts":{"type":"array","items":{"$ref":"#/components/schemas/Inner"}}}})");
+  EXPECT_EQ(CompactJson(records.at("Inner")),
+            R"({"type":"object","properties":{"share":{"type":"number"}}})");
+  EXPECT_EQ(CompactJson(records.at("Answered")),
+            R"({"type":"object","properties":{"always":{"type":"boolean"},"sometimes":{"type":"boolean"}},)"
+            R"("required":["always"]})");
   const auto replyOf = [](const json::value& operation) {
     return operation.at("responses").at("200").at("content").at("application/json").at("schema");
   };

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/encoding.h"
 #include "changes/changes_fixture.h"
 #include "db/record.h"
 #include "store/directory/rows.h"
@@ -265,6 +266,25 @@ TEST_P(BulkTest, FlowAndAdTagNeedAnInboundThatTakesThem) {
   EXPECT_EQ(record("ann").AdTag, "");
   EXPECT_EQ(adjust({"bob"}, {.LimitHwid = -3}), "1");
   EXPECT_EQ(record("bob").LimitHwid, 0);
+}
+
+TEST_P(BulkTest, ClientsGetTheNewDomainOfTheirInboundWithTheirOldKeys) {
+  const auto secret = [](const std::string& digit, const std::string& domain) {
+    return "ee" + std::string(32, digit[0]) + HexEncode(domain);
+  };
+  const auto chat =
+      AddInbound({.Protocol = "mtproto", .Settings = {R"({"fakeTlsDomain":"new.example"})"}},
+                 {with(Named("ann"), [&](Client& ann) { ann.Secret = secret("1", "old.example"); }),
+                  with(Named("bob"), [&](Client& bob) { bob.Secret = secret("2", "new.example"); })});
+  const auto other = AddInbound({.Protocol = "mtproto"}, {StoredClient(chat, "ann")});
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("carl")});
+  EXPECT_TRUE(bulk().GiveDomain(chat));
+  for (const auto inbound : {chat, other})
+    EXPECT_EQ(StoredClient(inbound, "ann").Secret, secret("1", "new.example"));
+  EXPECT_EQ(record("ann").Secret, secret("1", "new.example"));
+  EXPECT_EQ(StoredClient(chat, "bob").Secret, secret("2", "new.example"));
+  EXPECT_THAT(Calls(), UnorderedElementsAre("local: ApplyLocalServer 1", "local: ApplyLocalServer 2"));
+  EXPECT_FALSE(bulk().GiveDomain(web));
 }
 
 TEST_P(BulkTest, DeletesThoseWhomEveryInboundLetsGo) {

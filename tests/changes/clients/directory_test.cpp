@@ -171,7 +171,7 @@ TEST_P(DirectoryTest, ANewEmailCountsEverywhere) {
 
 TEST_P(DirectoryTest, ARenamedClientCanBeDeletedAndComeBackLater) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
-  Tombstones().Add({"eve"});
+  Tombstones().Add({{.Email = "eve"}});
   Client form = Named("ann");
   form.Email = "eve";
   ASSERT_EQ(update("ann", form), "");
@@ -424,6 +424,38 @@ TEST_P(DirectoryTest, AClientThatOnlySettingsKnowIsDeletedToo) {
   EXPECT_EQ(textOf(directory().DeleteByEmail("a&b", false)), "");
   EXPECT_THAT(EmailsOn(web), IsEmpty());
   EXPECT_FALSE(traffic("a&b"));
+}
+
+// So that the app of a client who comes back goes on as it is, unless somebody else has his address now.
+TEST_P(DirectoryTest, AClientReturnsToATunnelWithHisAddressIfItIsFree) {
+  AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob"), Named("carl")});
+  for (const char* protocol : {"wireguard", "amneziawg"}) {
+    SCOPED_TRACE(protocol);
+    const auto tunnel = AddInbound(
+        {.Protocol = protocol, .Settings = {R"({"server":{"subnetIp":"10.8.1.0","subnetCidr":24}})"}});
+    const auto join = [&](const char* email) { return textOf(directory().AttachByEmail(email, {tunnel})); };
+    const auto leave = [&](const char* email) {
+      EXPECT_EQ(textOf(directory().DetachByEmailMany(email, {tunnel})), "");
+    };
+    const auto addresses = [&](const char* email) { return StoredClient(tunnel, email).AllowedIPs; };
+    ASSERT_EQ(join("carl"), "");
+    ASSERT_EQ(join("ann"), "");
+    const auto old = addresses("ann");
+    leave("carl");
+    leave("ann");
+    EXPECT_EQ(join("ann"), "");
+    EXPECT_EQ(addresses("ann"), old);
+
+    leave("ann");
+    Client taker = Named("bob");
+    taker.AllowedIPs = old;
+    ASSERT_EQ(create(taker, {tunnel}, 0, {"allowedIPs"}), "");
+    ASSERT_EQ(addresses("bob"), old);
+    EXPECT_EQ(join("ann"), "");
+    EXPECT_NE(addresses("ann"), old);
+    EXPECT_FALSE(addresses("ann").empty());
+    for (const char* email : {"ann", "bob"}) leave(email);
+  }
 }
 
 TEST_P(DirectoryTest, AttachingAndDetachingLeaveTheClientAlone) {

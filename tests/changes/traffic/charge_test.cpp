@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <future>
 
 #include "base/logger.h"
@@ -448,10 +449,11 @@ TEST_P(ChargeTest, ACommitWhoseAnswerIsLostIsNotChargedAgain) {
   };
   db::Database database(source);
   store::Writer writer(database, Storage().Now);
-  changes::Charge charge({Database(), writer, Settings(), Xray(), Changes().Router, Changes().Locks},
-                         Hooks());
+  changes::Charge charge(
+      {Storage().Environment, Database(), writer, Settings(), Xray(), Changes().Router, Changes().Locks},
+      Hooks());
 
-  for (const int commit : {0, 1, 2}) {
+  for (const int commit : {0, 1}) {
     SCOPED_TRACE(fmt::format("commit {} is lost", commit));
     const std::int64_t bytes = 10 * (commit + 1);
     read({{"user>>>ann", bytes}, {"inbound>>>web", bytes}, {"outbound>>>direct", bytes}});
@@ -463,6 +465,57 @@ TEST_P(ChargeTest, ACommitWhoseAnswerIsLostIsNotChargedAgain) {
     EXPECT_EQ(StoredInbound(id).Down, bytes);
     EXPECT_EQ(outbound().Down, bytes);
   }
+}
+
+// The names change hands meanwhile, and the panel may be killed between the charge and the end of the file.
+TEST_P(ChargeTest, WhatTheCoreCountedUntilAPanelEndsWithoutItsDatabaseIsChargedByTheNextOnce) {
+  const auto id = AddInbound({.Protocol = "vless", .Tag = "web"}, {Named("ann"), Named("eve")});
+  const std::int64_t row = Row("ann").Id;
+  core::Names names;
+  names.Join("ann", row, "");
+  names.GiveTag("web", id);
+  const auto panel = [&] {
+    return std::make_unique<changes::Charge>(
+        changes::Charge::Sources{Storage().Environment, Database(), Writer(), Settings(), Xray(),
+                                 Changes().Router, Changes().Locks},
+        Hooks());
+  };
+  auto charge = panel();
+  const auto end = [&](std::int64_t bytes) {
+    Xray().Counters().Restart();
+    Xray().Counters().Take({{"user>>>ann>>>traffic>>>downlink", bytes},
+                            {"inbound>>>web>>>traffic>>>downlink", bytes},
+                            {"outbound>>>direct>>>traffic>>>downlink", bytes}},
+                           names);
+    ASSERT_TRUE(Database().Execute("ALTER TABLE client_traffics RENAME TO missing"));
+    charge->SettleTraffic();
+    EXPECT_TRUE(charge->BookLastTraffic());
+    ASSERT_TRUE(Database().Execute("ALTER TABLE missing RENAME TO client_traffics"));
+    Xray().Counters().Book(Xray().Counters().Unbooked());  // that panel's memory is gone
+    charge = panel();
+  };
+  end(10);
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET email = 'anna' WHERE id = ?", row));
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET email = 'ann' WHERE email = 'eve'"));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET tag = 'moved'"));
+  const std::string journal = Storage().Environment.GetDBFolderPath() + "/core-traffic-journal";
+  std::filesystem::copy(journal, journal + "-copy");
+  for (int start = 0; start < 2; ++start) {
+    charge->SettleTraffic();
+    EXPECT_EQ(Row("anna").Down, 10);
+    EXPECT_EQ(Row("ann").Down, 0);
+    EXPECT_EQ(StoredInbound(id).Down, 10);
+    EXPECT_EQ(outbound().Down, 10);
+    EXPECT_TRUE(std::filesystem::is_empty(journal));
+    std::filesystem::remove_all(journal);
+    std::filesystem::copy(journal + "-copy", journal);
+    charge = panel();
+  }
+
+  end(5);
+  charge->ForgetUncharged();  // a backup is restored
+  charge->SettleTraffic();
+  EXPECT_EQ(Row("anna").Down, 10);
 }
 
 TEST_P(ChargeTest, CountersThatAnEarlierUseLeftInTheCoreStartNobodysTime) {

@@ -40,12 +40,14 @@ class BuildTest : public test::StoreTest {
                           .Settings = settings,
                           .CoreLoader = loader,
                           .LogFolder = "/logs",
-                          .Servers = servers()},
+                          .Servers = servers(),
+                          .Hosts = hosts_},
                          {.SettleTraffic = settle_, .Subscriptions = [this] { return subscriptions_; }})
         .GetXrayConfig();
   }
 
   std::function<void()> settle_ = [] {};
+  net::OwnHosts hosts_{[] { return std::vector<std::string>(); }, SteadyClock};
   Result<core::SubscriptionOutbounds> subscriptions_;
 };
 

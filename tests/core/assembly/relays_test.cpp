@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/assembly/private_networks.h"
 #include "support/json.h"
 
 namespace {
@@ -53,9 +54,12 @@ TEST(RelaysTest, PeersLeaveFromTheirOwnIPv6) {
   const auto inbounds = core::ReadRelayedInbounds(std::array{tunnel(1), tunnel(2), tunnel(3)});
   draft.Inbounds = {{.Protocol = "socks", .Tag = "awg-1"}, {.Protocol = "socks", .Tag = "awg-2"}};
   core::InjectOwnIPv6Egress(draft, inbounds);
-  EXPECT_EQ(Written(draft.Outbounds), Written(R"([{"tag": "amneziawg-v6-2-b"},
-      {"tag": "amneziawg-v6-1-b", "protocol": "freedom", "sendThrough": "fd00::2", "settings":
-      {"finalRules": [{"action": "block", "ip": ["geoip:private"]}, {"action": "allow"}]}}])"));
+  const json::object egress{{"tag", "amneziawg-v6-1-b"},
+                            {"protocol", "freedom"},
+                            {"sendThrough", "fd00::2"},
+                            {"settings", core::OnlyPublicAddresses()}};
+  EXPECT_EQ(Written(draft.Outbounds),
+            Written(json::array{json::object{{"tag", "amneziawg-v6-2-b"}}, egress}));
   EXPECT_EQ(Written(draft.Routing),
             Written(R"({"rules": [{"type": "field", "inboundTag": ["awg-1"], "user": ["b"],
       "ip": ["::/0"], "outboundTag": "amneziawg-v6-1-b"}, "old"]})"));

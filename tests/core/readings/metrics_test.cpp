@@ -33,8 +33,8 @@ class XrayMetricsTest : public test::CoreTest {
        .Drop = [this](const std::string& name) { series.erase(name); },
        .Publish =
            [this](const Event& event) {
-             const auto& data = std::any_cast<const OutboundHealthData&>(event.Data);
-             events.push_back(fmt::format("{} {} {}", event.Type, event.Source, data.Error));
+             const auto* data = std::any_cast<OutboundHealthData>(&event.Data);
+             events.push_back(fmt::format("{} {} {}", event.Type, event.Source, data ? data->Error : ""));
            }}};
 };
 
@@ -96,6 +96,20 @@ TEST_F(XrayMetricsTest, ReportsAnOutboundOnceWhenItFailsAndOnceWhenItIsBack) {
   probe("true", 5, 6);
   probe("true", 5, 7);
   EXPECT_THAT(events, ElementsAre("outbound.down proxy probe failed", "outbound.up proxy "));
+}
+
+TEST_F(XrayMetricsTest, AllOutboundsOfAProviderMakeOneEvent) {
+  for (int time = 1; time <= 3; ++time) {
+    std::string page;
+    for (int i = 100; i < 250; ++i)
+      page += fmt::format(R"({}"p{}":{{"alive":false,"delay":-1,"last_try_time":{}}})",
+                          page.empty() ? "" : ",", i, time);
+    Observe(("{" + page + "}").c_str());
+    metrics.Sample(1);
+  }
+  EXPECT_THAT(
+      events,
+      ElementsAre("outbound.down p100, p101, p102, p103, p104, p105, p106, p107, p108, p109 (+140) "));
 }
 
 }  // namespace

@@ -44,13 +44,13 @@ TEST(TrafficCounters, HandsOnWhatWasNotBooked) {
   take(100);
   const CoreTraffic first = counters.Unbooked();
   take(130);  // while the first is being booked
-  counters.BookInbounds(first);
-  EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("a 30 0", "out o 130 0"));
+  counters.Book(first);
+  EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("a 30 0", "out o 30 0"));
+  counters.ReturnOutbounds(first);
   counters.Restart();
   take(5);
   EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("a 35 0", "out o 135 0"));
-  counters.BookInbounds(counters.Unbooked());
-  counters.BookOutbounds(counters.Unbooked());
+  counters.Book(counters.Unbooked());
   EXPECT_THAT(written(counters.Unbooked()), IsEmpty());
 }
 
@@ -97,7 +97,7 @@ TEST_F(TrafficTest, CountsEachByteOnce) {
     const CoreTraffic owed = xray.Counters().Unbooked();
     if (!succeeds) return;
     for (const ClientTraffic& client : owed.Clients) booked += client.Up;
-    xray.Counters().BookInbounds(owed);
+    xray.Counters().Book(owed);
   };
   for (int round = 1; round <= 6; ++round) {
     standin.Flow("user>>>a>>>traffic>>>uplink", round);

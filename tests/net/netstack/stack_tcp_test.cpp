@@ -294,6 +294,29 @@ TEST_F(StackTcpTest, ANewConnectionTakesOverAPathInTimeWait) {
   });
 }
 
+// The way from the client may be too narrow for what its own MTU allows.
+TEST_F(StackTcpTest, PeersSendNoLargerPacketsThanTheyAreAskedTo) {
+  for (const char* remote : {site.data(), "[2001:db8::7]:443"}) {
+    Restart({.LargestFromPeers = 1100});
+    std::size_t up = 0, down = 0;
+    On([&] {
+      client->Wire = [&](std::string_view packet) {
+        up = std::max(up, packet.size());
+        server->Stack->Input(packet);
+      };
+      server->Wire = [&](std::string_view packet) {
+        down = std::max(down, packet.size());
+        client->Stack->Input(packet);
+      };
+      server->Answer = [] { return Talker{.Text = Noise(100'000, 1)}; };
+      client->Connect(remote, {.Text = Noise(100'000, 2)});
+    });
+    ASSERT_TRUE(Until([&] { return client->Connected[0].IsDone() && server->HasHeardAll(); }));
+    EXPECT_EQ(up, 1100);
+    EXPECT_EQ(down, 1420);
+  }
+}
+
 TEST_F(StackTcpTest, AnIpv6RouteWithASmallerMtuIsLearntFromItsRouter) {
   const std::string text = Noise(100'000, 1);
   On([&] {

@@ -70,6 +70,35 @@ TEST(WireguardEngine, OnlyAnAuthenticMessageMovesThePeer) {
   EXPECT_EQ(tunnel.FromServer.back().Path, (net::Path{.Local = tunnel.Server.Address, .Remote = elsewhere}));
 }
 
+// An app whose server was away for a moment may have opened another port, where its old session goes on.
+TEST(WireguardEngine, AGreetedPeerIsFoundAtItsNewPort) {
+  Tunnel tunnel;
+  ASSERT_TRUE(tunnel.Upload());
+  const net::Endpoint before = tunnel.Client.Address, moved{before.Ip, 41'000};
+  TunnelEnd next(tunnel.Time, 2, "192.0.2.1:51820");
+  next.Configure(tunnel.ClientAsPeer());
+  next.Engine.Greet(next.FirstPeer().PublicKey, {next.Address, before});
+  const auto greetedAt = [&] {
+    next.Engine.RunTimers();
+    const auto sent = next.TakeSent();
+    return sent.empty() ? std::nullopt : std::optional(sent.back().Path.Remote);
+  };
+  EXPECT_EQ(greetedAt(), before);
+  next.Receive(before, intercept(tunnel));
+  next.Receive(elsewhere, intercept(tunnel));
+  EXPECT_EQ(greetedAt(), std::nullopt);
+  tunnel.Time.Now += 100ms;
+  next.Receive(moved, intercept(tunnel));
+  EXPECT_EQ(greetedAt(), std::nullopt) << "it was heard at its port";
+
+  TunnelEnd last(tunnel.Time, 2, "192.0.2.1:51820");
+  last.Configure(tunnel.ClientAsPeer());
+  last.Engine.Greet(last.FirstPeer().PublicKey, {last.Address, before});
+  last.Receive(moved, intercept(tunnel));
+  last.Engine.RunTimers();
+  EXPECT_EQ(last.Sent.back().Path.Remote, moved);
+}
+
 TEST(WireguardEngine, WrongKeysGiveNoSession) {
   const std::string lowOrderPoint = fmt::format("01{:062}", 0);
   for (const std::string& serverAsPeer : {

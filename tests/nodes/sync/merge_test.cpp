@@ -307,7 +307,7 @@ TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
   const Case cases[] = {
       {"quota", {"a", 1, 1, true, quota}, {"a", 1, 1, true, 200}, "1 200 0 0 2"},
       {"quota used up", {"a", 1, 1, true, quota}, {"a", 60, 40, false, quota}, "0 100 0 0 100 quota"},
-      {"disabled within its quota", {"a", 1, 1, true, quota}, {"a", 2, 2, false, quota}, "1 100 0 0 4", true},
+      {"disabled within its quota", {"a", 1, 1, true, quota}, {"a", 2, 2, false, quota}, "0 100 0 0 4"},
       {"first use",
        {"a", 0, 0, true, 0, -day},
        {"a", 1, 1, true, 0, soon},
@@ -315,8 +315,7 @@ TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
       {"another expiry",
        {"a", 0, 0, true, 0, soon},
        {"a", 0, 0, true, 0, soon + 5},
-       "1 0 " + std::to_string(soon) + " 0 0",
-       true},
+       "1 0 " + std::to_string(soon + 5) + " 0 0"},
       {"renewal",
        {"a", 50, 49, true, quota, Now - 1, 1},
        {"a", 3, 4, true, quota, soon, 1, 1},
@@ -336,6 +335,21 @@ TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
     for (const char* table : {"clients", "client_traffics", "node_client_traffics"})
       ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table))) << name;
   }
+}
+
+TEST_P(MergeTest, KnowsTheCertificatesThatTheNodeShowsAndKeepsThemFromAnOlderOne) {
+  Inbound there = reported("web", 443, {});
+  const auto stored = [&] {
+    return Database().Query<std::string>("SELECT COALESCE(certificates, '') FROM inbounds").value().at(0);
+  };
+  for (const char* shown : {"", R"([{"sha256":"aa"}])", R"([{"sha256":"bb"}])"}) {
+    there.Certificates.Text = shown;
+    EXPECT_EQ(merge({there}), "");
+    EXPECT_EQ(stored(), shown);
+  }
+  there.Certificates.Text.clear();
+  EXPECT_EQ(merge({there}), "");
+  EXPECT_EQ(stored(), R"([{"sha256":"bb"}])");
 }
 
 TEST_P(MergeTest, FollowsInboundsWhoseTagHasChangedAndMixesUpNone) {
@@ -398,7 +412,7 @@ TEST_P(MergeTest, AClientThatLeavesANodeIsKeptForAWhile) {
   EXPECT_EQ(column("SELECT email FROM clients WHERE sync_orphaned_at > 0"), "ann");
   EXPECT_EQ(row("ann"), "5/5");
 
-  tombstones_->Add({"eve"});
+  tombstones_->Add({{.Email = "eve"}});
   ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
     return store::DeleteClientRecords(write, TRY(db::Find<ClientRecord>(write, "WHERE email = 'eve'")),
                                       store::TrafficData::Deleted);
@@ -526,10 +540,8 @@ TEST_P(MergeTest, TwoNodesThatAreTakenOverAtOnceMixUpNoClients) {
                                     .Corrected = {},
                                     .Tombstones = *tombstones_,
                                     .WarnOnce = [](const std::string&) {}};
-  auto report =
-      nodes::ReadReport(Database(), *tombstones_, {.Inbounds = {reported("far", 444, {{"ann"}})}}).value();
-  nodes::StoredNode here;
-  const auto plan = nodes::PlanMerge(Database(), context, report, here).value();
+  const runtime::TrafficSnapshot report{.Inbounds = {reported("far", 444, {{"ann"}})}};
+  const auto plan = nodes::PlanMerge(Database(), context, report).value();
   const auto isCurrent = [&] {
     bool isCurrent = false;
     EXPECT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
@@ -596,23 +608,92 @@ TEST_P(MergeTest, ARenewalReachesTheCountersOfTheClientsNodes) {
       << "or the node would disable her by her old traffic";
 }
 
-TEST_P(MergeTest, AStateThatComesBackAfterItWasPutRightIsTakenOver) {
-  addLocal("here", "ann");
-  EXPECT_EQ(merge({reported("web", 443, {{"bob"}, {"eve", 0, 0, true, 0, Now + day}})}), "");
-  const std::vector<Inbound> report{
-      reported("web", 443, {{"bob", 0, 0, false}, {"eve", 0, 0, true, 0, Now + 2 * day}})};
-  const auto enabled = [&] {
-    return column("SELECT email FROM client_traffics WHERE enable ORDER BY email");
+TEST_P(MergeTest, TheLatestChangeOfAClientsTermsCountsOnWhicheverSideItWasMade) {
+  const UnixMs soon = Now + day, later = Now + 20 * day;
+  struct Case {
+    const char* Story;
+    json::object Here;  // what the operator changes here
+    There OnNode;  // by then
+    std::string EndedBy;  // who ended him here, if anything
+    std::string After;  // enabled, quota, expiry in days
+    bool PushesBack = false;
   };
-  EXPECT_EQ(merge(report), "");
-  EXPECT_EQ(enabled(), "ann bob eve");
-  EXPECT_TRUE(isDirty()) << "the node may only lack something";
-  clean();
-  EXPECT_EQ(merge(report), "");
-  EXPECT_FALSE(isDirty()) << "another master means it";
-  EXPECT_EQ(enabled(), "ann eve");
-  EXPECT_EQ(column("SELECT expiry_time FROM clients WHERE email = 'eve'"), std::to_string(Now + 2 * day));
-  expectRest(report);
+  const Case cases[] = {
+      {"prolonged there", {}, {"ann", 0, 0, true, 100, later}, "", "1 100 20"},
+      {"paid there after his end", {}, {"ann", 0, 0, true, 100, later}, "expiry", "1 100 20"},
+      {"more quota there after it was used up", {}, {"ann", 0, 0, true, 900, soon}, "quota", "1 900 1"},
+      {"shortened there", {}, {"ann", 0, 0, true, 100, Now + day / 2}, "", "1 100 0"},
+      {"switched off there", {}, {"ann", 0, 0, false, 100, soon}, "", "0 100 1"},
+      {"put back there by a master that hasn't heard of the latest change",
+       {{"updated_at", Now - 5}},
+       {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 10},
+       "",
+       "1 100 1",
+       true},
+      {"later there than here",
+       {{"expiryTime", Now + 5 * day}, {"updated_at", Now - 10}},
+       {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 5},
+       "",
+       "1 100 20"},
+      {"later here than there",
+       {{"expiryTime", Now + 5 * day}, {"updated_at", Now - 5}},
+       {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 10},
+       "",
+       "1 100 5",
+       true},
+  };
+  for (const auto& [story, here, there, endedBy, after, pushesBack] : cases) {
+    EXPECT_EQ(merge({reported("web", 443, {{"ann", 0, 0, true, 100, soon}})}), "") << story;
+    if (!here.empty()) changeHere("ann", here);
+    if (!endedBy.empty()) {
+      changeHere("ann", {{"enable", false}});
+      ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET ended_by = ?", endedBy));
+    }
+    EXPECT_EQ(merge({reported("web", 443, {there})}), "") << story;
+    EXPECT_EQ(
+        column(fmt::format("SELECT CASE WHEN clients.enable THEN 1 ELSE 0 END || ' ' || total || ' ' || "
+                           "((client_traffics.expiry_time - {}) / {}) FROM clients JOIN client_traffics "
+                           "ON clients.email = client_traffics.email",
+                           Now, day)),
+        after)
+        << story;
+    clean();
+    EXPECT_EQ(merge({reported("web", 443, {there})}), "") << story;
+    EXPECT_EQ(isDirty(), pushesBack) << story;
+    clean();
+    EXPECT_EQ(merge({reported("other", 444, {})}), "") << story;
+    for (const char* table : {"clients", "client_traffics", "node_client_traffics"})
+      ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table))) << story;
+  }
+}
+
+TEST_P(MergeTest, SomebodyElseWithTheSameNameIsNeitherRenamedNorDeletedNorCharged) {
+  addLocal("here", "bob");
+  agrees_ = false;  // the node's bob has an entry here, but no attachment
+  const auto report = [](const char* email, std::int64_t up) {
+    Inbound inbound = reported("web", 443, {{email, up}});
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([&](json::object& client) {
+      client["id"] = client["subId"] = "there";
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    return std::vector{inbound};
+  };
+  for (const std::int64_t up : {5, 9}) EXPECT_EQ(merge(report("bob", up)), "");
+  EXPECT_EQ(row("bob"), "0/0");
+  EXPECT_EQ(merge(report("rob", 9)), "");
+  EXPECT_EQ(renamed_, "");
+  EXPECT_EQ(merge(report("bob", 9)), "");
+
+  tombstones_->Add({{.Email = "bob", .SubID = "here", .UUID = "here"}});
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) {
+    return store::DeleteClientRecords(write, {db::First<ClientRecord>(write, "WHERE email = 'bob'").value()},
+                                      store::TrafficData::Deleted);
+  }));
+  EXPECT_EQ(merge(report("bob", 9)), "");
+  EXPECT_FALSE(isDirty()) << "the node would lose its bob";
+  EXPECT_EQ(column("SELECT tag FROM inbounds WHERE settings LIKE '%there%'"), "web");
 }
 
 TEST_P(MergeTest, ANodeWhoseClockIsAheadDisablesAndRenewsClientsOnlyForItself) {
@@ -635,6 +716,29 @@ TEST_P(MergeTest, ANodeWhoseClockIsAheadDisablesAndRenewsClientsOnlyForItself) {
   Now += day / 24;
   for (int i = 0; i < 2; ++i) EXPECT_EQ(merge(report), "");
   EXPECT_TRUE(isDirty()) << "its clock may have been set meanwhile";
+}
+
+TEST_P(MergeTest, ATimeThatBeginsOnANodeWithAWrongClockEndsByThisOne) {
+  addLocal("here", "both");
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = email"));
+  for (const UnixMs ahead : {400 * day, -400 * day}) {
+    ASSERT_TRUE(Database().Execute("UPDATE nodes SET clock_ahead_secs = ?", ahead / 1000));
+    const auto report = [](UnixMs expiry) {
+      Inbound inbound =
+          reported("web", 443, {{"both", 0, 0, true, 0, expiry}, {"ann", 0, 0, true, 0, expiry}});
+      for (ClientTraffic& client : inbound.ClientStats) client.SubId = client.Email;
+      return std::vector{inbound};
+    };
+    agrees_ = false;  // the local entry doesn't say what its subscription is called
+    ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET expiry_time = ?", -30 * day));
+    EXPECT_EQ(merge(report(-30 * day)), "");
+    EXPECT_EQ(merge(report(Now + ahead + 30 * day)), "");
+    EXPECT_EQ(column(fmt::format(
+                  "SELECT email || (expiry_time - {}) / {} FROM client_traffics ORDER BY email", Now, day)),
+              "ann30 both30");
+    clean();
+    EXPECT_EQ(merge({reported("other", 444, {})}), "");
+  }
 }
 
 TEST_P(MergeTest, WhatBothSidesHaveChangedIsMerged) {
@@ -950,17 +1054,21 @@ TEST_P(MergeTest, WhatIsReachedByTwoWaysIsTakenOverAndChargedOnce) {
 TEST_P(MergeTest, WhatAClientHadUsedBeforeHeWasImportedOnTheNodeIsNotChargedForIt) {
   for (const char* email : {"ann", "old", "again"}) addLocal(email, email);
   ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = 9"));
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = email"));
   const auto report = [&](const There& again, std::int64_t more) {
-    return std::vector{reported("web", 443,
-                                {{.Email = "bob", .RowId = 1},
-                                 again,
-                                 {.Email = "ann", .Up = 9 + more, .RowId = -1},
-                                 {.Email = "old", .Up = 9 + more, .RowId = 3},  // an older node doesn't tell
-                                 {.Email = "eve", .Up = 5 + more, .RowId = -2}})};
+    Inbound inbound = reported("web", 443,
+                               {{.Email = "bob", .RowId = 1},
+                                again,
+                                {.Email = "ann", .Up = 9 + more, .RowId = -1},
+                                {.Email = "old", .Up = 9 + more, .RowId = 3},  // an older node doesn't tell
+                                {.Email = "eve", .Up = 5 + more, .RowId = -2}});
+    for (ClientTraffic& client : inbound.ClientStats) client.SubId = client.Email;
+    return std::vector{inbound};
   };
-  agrees_ = false;  // these clients have different credentials here
-  EXPECT_EQ(merge({reported("web", 443, {{.Email = "bob", .RowId = 1}, {.Email = "again", .RowId = 2}})}),
-            "");
+  agrees_ = false;  // their entries lack what their subscriptions are called
+  Inbound before = reported("web", 443, {{.Email = "bob", .RowId = 1}, {.Email = "again", .RowId = 2}});
+  before.ClientStats.back().SubId = "again";
+  EXPECT_EQ(merge({before}), "");
   const There again{.Email = "again", .Up = 9, .RowId = -3};  // was deleted there meanwhile
   for (int i = 0; i < 2; ++i) EXPECT_EQ(merge(report(again, 0)), "");
   EXPECT_EQ(row("ann") + " " + row("old") + " " + row("again") + " " + row("eve"), "9/0 9/0 9/0 5/0");

@@ -95,47 +95,27 @@ TEST_F(DiscordServiceTest, ASilentServerEndsWithTheCaller) {
               EndsWith("context deadline exceeded"));  // a busy machine may not even have connected
 }
 
-TEST_F(DiscordServiceTest, PostsTheEventsThatAreWanted) {
-  UnixMs now = 1'700'000'000'000;
-  notify::DiscordAlerts alerts(stored.Settings, service, [&] { return now; });
-  const auto handle = [&](Event event) {
-    event.Timestamp = now;
-    alerts.HandleEvent({}, event);
-  };
-  stored.Set({{"discordEnabledEvents", "login.attempt,node.down,cpu.high,xray.crash"}});
-  handle({"node.down", "too early"});
-  stored.Set({{"discordBotEnable", "true"}});
-  handle({"node.up", "not wanted"});
-  handle({"node.down", "a", NodeHealthData{.XrayError = std::string(2000, 'x')}});
-  handle({"node.down", "a"});
-  handle({"cpu.high", "", SystemMetricData{.Percent = 10}});  // takes no minute
-  handle({"cpu.high", "", SystemMetricData{.Percent = 91.5}});
-  handle({"xray.crash", "", std::string()});
+TEST_F(DiscordServiceTest, AlertsTellTheirFacts) {
   const LoginEventData login{"ann", "192.0.2.1", "now", "fail", "invalid credentials"};
-  handle({"login.attempt", "192.0.2.1", login});
-  handle({"login.attempt", "192.0.2.1", login});
-  now += 60'000;
-  handle({"node.down", "a"});
-  const std::string wrong =
-      "Login Failed; Username: ann; IP: 192.0.2.1; Reason: invalid credentials; Time: now";
-  for (const std::string& text : {"Node Down; Node: a; Error: " + std::string(1021, 'x') + "...",
-                                  std::string("CPU Threshold Exceeded; Usage: 91.50%; Threshold: 80%"),
-                                  std::string("Xray Core Crashed; Error: -"), wrong, wrong})
-    EXPECT_EQ(shown(discord.NextMessage().Payload), text);
-  const json::value last = discord.NextMessage().Payload;
-  EXPECT_EQ(shown(last), "Node Down; Node: a");
+  const std::pair<Event, std::string> cases[] = {
+      {{"node.down", "a", NodeHealthData{.XrayError = std::string(2000, 'x')}},
+       "Node Down; Node: a; Error: " + std::string(1021, 'x') + "..."},
+      {{"cpu.high", "", SystemMetricData{.Percent = 91.5}},
+       "CPU Threshold Exceeded; Usage: 91.50%; Threshold: 80%"},
+      {{"xray.crash", "", std::string()}, "Xray Core Crashed; Error: -"},
+      {{"login.attempt", "192.0.2.1", login},
+       "Login Failed; Username: ann; IP: 192.0.2.1; Reason: invalid credentials; Time: now"},
+      {{"node.down", "a"}, "Node Down; Node: a"},
+  };
+  json::value last;
+  for (auto [event, text] : cases) {
+    event.Timestamp = 1'700'000'060'000;
+    ASSERT_TRUE(notify::PostAlert({}, service, notify::AlertOf(event, {.Cpu = 80}).value()));
+    last = discord.NextMessage().Payload;
+    EXPECT_EQ(shown(last), text);
+  }
   EXPECT_EQ(FirstOf(last, "embeds").at("timestamp"), "2023-11-14T22:14:20Z");
   EXPECT_THAT(std::string(FindText(At(FirstOf(last, "embeds"), "footer"), "text")), StartsWith("korvo • "));
-}
-
-TEST_F(DiscordServiceTest, ACrashWaitsUntilAFloodOfLoginsIsOver) {
-  notify::DiscordAlerts alerts(stored.Settings, service, SystemClock);
-  stored.Set({{"discordBotEnable", "true"}, {"discordEnabledEvents", "login.attempt,xray.crash"}});
-  discord.Limit(3, 0.01);
-  const LoginEventData login{"ann", "192.0.2.1", "now", "fail", "invalid credentials"};
-  alerts.HandleEvent({}, {.Type = "login.attempt", .Data = login, .IsByStranger = true});
-  alerts.HandleEvent({}, {.Type = "xray.crash", .Data = std::string("killed")});
-  EXPECT_EQ(shown(discord.NextMessage().Payload), "Xray Core Crashed; Error: killed");
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ Shown format(const Event& event) {
   const web::Languages languages;
   const auto alert = notify::AlertOf(event, {.Cpu = 80});
   if (!alert) return {};
-  const notify::AlertMail mail = notify::FormatAlertMail(*alert, 0, "host", {languages, "en-US"});
+  const notify::AlertMail mail = notify::FormatAlertMail(*alert, "host", {languages, "en-US"});
   const std::size_t begin = mail.Html.find("</h2>\n") + 6;
   std::string rows = mail.Html.substr(begin, mail.Html.find('\n', begin) - begin);
   for (const auto& [from, to] : {std::pair("<p><b>", ""), std::pair("</b>", ""), std::pair("</p>", "; ")})
@@ -78,35 +78,19 @@ TEST(AlertMailTest, TellsEachEvent) {
   }
 }
 
-TEST(EmailAlertsTest, MailsARepeatedEventOnceAMinute) {
+TEST(AlertMailerTest, EachRecipientGetsAMailOfHisOwn) {
   test::MailServer server(test::MailServer::Plain);
   test::StoredSettings stored({{"smtpHost", "127.0.0.1"},
                                {"smtpPort", std::to_string(server.Port)},
-                               {"smtpFrom", "panel@example.org"},
-                               {"smtpTo", "ann@example.org"},
-                               {"smtpEnabledEvents", "login.attempt,node.down,cpu.high"}});
+                               {"smtpFrom", "panel@example.org"}});
   const web::Languages languages;
-  UnixMs now = 1'700'000'000'000;
-  const Clock clock = [&] { return now; };
-  const notify::EmailService mail(stored.Settings, clock);
-  notify::EmailAlerts alerts(stored.Settings, languages, mail, clock);
-  const auto handle = [&](const Event& event) { alerts.HandleEvent({}, event); };
-  const auto cpu = [](double percent) { return Event{"cpu.high", "", SystemMetricData{.Percent = percent}}; };
-
-  handle({"node.down", "too early"});
-  stored.Set({{"smtpEnable", "true"}});
-  handle({"node.up", "not wanted"});
-  handle({"node.down", "a"});
-  handle({"node.down", "a"});
-  handle({"node.down", "b"});
-  handle(cpu(10));
-  handle(cpu(99));  // the reading before it has taken the minute
-  now += 60'000;
-  handle({"node.down", "a"});
-  handle({"login.attempt", "192.0.2.1"});
-  handle({"login.attempt", "192.0.2.1"});
-  for (const char* what : {"Node a", "Node b", "Node a", "Login", "Login"})
-    EXPECT_THAT(server.Next().Headers, HasSubstr(what));
+  const notify::EmailService mail(stored.Settings, SystemClock);
+  const notify::AlertMailer alerts(stored.Settings, languages, mail);
+  for (const std::string recipient : {"ann@example.org", "bob@example.org"}) {
+    ASSERT_TRUE(alerts.Send({}, recipient, {notify::Occasion::NodeDown, {{notify::Fact::Node, "a"}}}));
+    const auto received = server.Next();
+    EXPECT_THAT(received.Headers, AllOf(HasSubstr("Node a"), HasSubstr("To: " + recipient + "\n")));
+  }
 }
 
 }  // namespace

@@ -19,8 +19,13 @@ if security != 'plain':
     tls = ssl.create_default_context(ssl.Purpose.CLIENT_AUTH)
     tls.load_cert_chain(folder + '/certificate.pem', folder + '/key.pem')
 
+known = set()
+
 class Handler:
     async def handle_RCPT(self, server, session, envelope, address, options):
+        if address.startswith('late') and address not in known:
+            known.add(address)
+            return '451 4.7.1 greylisted, please try again later'
         if address.startswith('refused'):
             return '550 5.7.1 relaying denied'
         envelope.rcpt_tos.append(address)

@@ -1,5 +1,5 @@
 // A real SMTP server on loopback, Debian's aiosmtpd. It accepts the login "me" with the password "secret" and
-// relays nothing for addresses that begin with "refused".
+// relays nothing for addresses that begin with "refused". Those that begin with "late" are greylisted.
 #pragma once
 
 #include <condition_variable>

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/text.h"
 #include "notify/mail/mail_fixture.h"
 #include "notify/settings_fixture.h"
 #include "support/small_server.h"
@@ -26,7 +27,8 @@ class EmailServiceTest : public testing::Test {
 
   std::string Test() const { return told(service.TestConnection({})); }
   std::string Send() const {
-    const auto sent = service.Send({}, "subject", "<p>text</p>");
+    const std::vector<std::string> all = CommaList(stored.Settings.GetString("smtpTo").value());
+    const auto sent = service.Send({}, all, "subject", "<p>text</p>");
     return sent ? "sent" : sent.error().Text;
   }
 

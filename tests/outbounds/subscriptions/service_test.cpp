@@ -46,7 +46,12 @@ class SubscriptionsTest : public test::StoreTest {
                                            .Settings = *settings_,
                                            .Verdicts = Verdicts,
                                            .Http = Http,
-                                           .Proxy = [] { return std::string(); },
+                                           .Proxy = [this] { return Proxy; },
+                                           .Through =
+                                               [this](auto& tag, auto& work) {
+                                                 Tried.push_back(tag);
+                                                 work(tag == Alive ? ServerAsProxy() : DeadProxy);
+                                               },
                                            .Now = TestClock()},
                     Subscriptions::Hooks{.NeedReconcile = [this] { ++Changes; }});
   }
@@ -77,6 +82,17 @@ class SubscriptionsTest : public test::StoreTest {
   std::string Asked;
   int Changes = 0;
 
+  // The way of the panel's requests, the outbound that works, and those that were tried instead.
+  static constexpr const char* DeadProxy = "http://127.0.0.1:1";
+  std::string ServerAsProxy() const { return fmt::format("http://127.0.0.1:{}", server_.Port()); }
+  void LeaveBy(const std::string& outbound) {
+    ASSERT_TRUE(settings_->SetString("panelOutbound", outbound));
+    Proxy = DeadProxy;
+  }
+  std::string Proxy;
+  std::string Alive;
+  std::vector<std::string> Tried;
+
   const test::TemporaryFolder Folder;
   test::StandinCore Core{Folder / "bin"};
   const Environment Variables{{{"TOLVI_BIN_FOLDER", Folder / "bin"}, {"TOLVI_LOG_FOLDER", Folder / "log"}}};
@@ -96,6 +112,22 @@ class SubscriptionsTest : public test::StoreTest {
     }
   }};
 };
+
+TEST_P(SubscriptionsTest, AListThatIsFetchedThroughItsOwnDeadServerTriesTheOthers) {
+  const OutboundSubscription list = Add();
+  Body = vless("one", "One") + vless("two", "Two") + vless("three", "Three");
+  Refresh(list.Id);
+
+  LeaveBy("sub1-one");
+  Alive = "sub1-three";
+  EXPECT_THAT(Refresh(list.Id), ElementsAre("sub1-one", "sub1-two", "sub1-three"));
+  EXPECT_THAT(Tried, ElementsAre("sub1-two", "sub1-three"));
+
+  Tried.clear();
+  LeaveBy("another list's");
+  EXPECT_THAT(Refresh(list.Id), ElementsAre(HasSubstr("127.0.0.1:1")));
+  EXPECT_THAT(Tried, IsEmpty());
+}
 
 TEST_P(SubscriptionsTest, AListBecomesOutboundsOfTheCore) {
   const OutboundSubscription first = Add({.Remark = " mine ", .UpdateInterval = -1});

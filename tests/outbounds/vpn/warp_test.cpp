@@ -22,8 +22,7 @@ class WarpTest : public test::VpnTest {
   void SetUp() override {
     VpnTest::SetUp();
     if (IsSkipped()) return;
-    template_.emplace(Settings(), loader_,
-                      core::TemplateHooks{.Try = [this](const std::string&) -> Result<void> {
+    template_.emplace(Settings(), loader_, core::TemplateHooks{.Try = [this](auto&, auto&) -> Result<void> {
                         if (CoreRefuses) return Fail("peer without endpoint");
                         return {};
                       }});

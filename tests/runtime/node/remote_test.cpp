@@ -227,7 +227,7 @@ TEST_F(RemoteTest, OnlyWhatChangedIsPushedAgain) {
   test::SmallNode node;
   auto remote = RemoteOf(node.Record());
   const auto push = [&](const Inbound& inbound, const char* tag = "web") {
-    return remote.Push(Context(), 3, inbound, tag).value();
+    return remote.Push(Context(), 3, inbound, tag, "").value();
   };
   EXPECT_TRUE(push(web()));
   EXPECT_FALSE(push(web()));
@@ -242,7 +242,7 @@ TEST_F(RemoteTest, OnlyWhatChangedIsPushedAgain) {
   EXPECT_TRUE(push(web("[3]")));
 
   node.Refuse("POST /panel/api/inbounds/update/3", "port in use");
-  EXPECT_EQ(textOf(remote.Push(Context(), 3, web("[4]"), "web")), "remote: port in use");
+  EXPECT_EQ(textOf(remote.Push(Context(), 3, web("[4]"), "web", "")), "remote: port in use");
   node.Succeed("POST /panel/api/inbounds/update/3", "null");
   EXPECT_TRUE(push(web("[4]"))) << "a push that failed is no push";
 }

@@ -152,7 +152,7 @@ TEST_P(ClientTablesTest, RefusesIdentitiesThatTwoShare) {
 
 TEST_P(ClientTablesTest, ACreatedClientIsNoLongerDeleted) {
   AddInbound(1, "vless", R"([{"email": "old"}])");
-  Tombstones.Add({"new", "old"});
+  Tombstones.Add({{.Email = "new"}, {.Email = "old"}});
   Now += 90'000;
   const auto create = [&](bool succeeds) {
     return Write([&](store::Write& write) -> Result<void> {

@@ -52,6 +52,13 @@ TEST_P(UsersTest, LetsInWhoKnowsThePassword) {
   EXPECT_EQ(DirectoryCalls, 0);
 }
 
+TEST_P(UsersTest, ANameIsTriedAsTypedAndThenAsMeant) {
+  db::Insert(Database(), User{.Username = "ann ", .Password = HashPassword("older").value()}).value();
+  EXPECT_EQ(Check("ann ", "older"), "ann ") << "earlier versions took such a name";
+  EXPECT_EQ(Check("ann  ", "right"), "ann");
+  EXPECT_EQ(Check("\u200Ebob", "other"), "bob");
+}
+
 TEST_P(UsersTest, AsksTheDirectoryWhenItIsOn) {
   ASSERT_TRUE(Settings->SetAll({{"ldapEnable", "true"}, {"ldapHost", "ldap"}}));
   EXPECT_EQ(Check("ann", "directory"), "ann");

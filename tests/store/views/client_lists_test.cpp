@@ -62,6 +62,20 @@ class ClientPageTest : public test::StoreTest {
       .Now = Now, .ExpireDiff = 3, .TrafficDiff = 1, .Online = {"ann", "off", "ghost"}};
 };
 
+TEST_P(ClientPageTest, FindsLettersThatPeopleTakeForEachOther) {
+  add({.Email = "jose"});
+  add({.Email = "JOSÉ-2", .Comment = "Łódź"});
+  add({.Email = "علی۱"});
+  const std::pair<const char*, const char*> cases[] = {{"Jose", "jose JOSÉ-2"},
+                                                       {"josé", "jose JOSÉ-2"},
+                                                       {"lodz", "JOSÉ-2"},
+                                                       {"علي1", "علی۱"},
+                                                       {"\u200Ejose\u200F", "jose JOSÉ-2"},
+                                                       {"jos-", ""},
+                                                       {"[e]", ""}};
+  for (const auto& [typed, found] : cases) EXPECT_EQ(emails({.Words = typed}), found) << typed;
+}
+
 TEST_P(ClientPageTest, FindsClientsByWhatIsKnownOfThem) {
   add({.Email = "ann", .UUID = "ABC-1", .TgID = 4711, .Group = "Друзья"});
   add({.Email = "bob", .Comment = "Иван-Петров* 50%", .Reset = 30});

@@ -1,4 +1,6 @@
+#include "base/json_members.h"
 #include "subscription/clash/profile_fixture.h"
+#include "subscription/clash/security.h"
 
 namespace {
 
@@ -92,7 +94,7 @@ TEST_P(ClashInboundsTest, WritesAccountsTransportsAndSecurity) {
        "headers: {host: h}}, " +
            tls + "}}",
        R"([{type: vmess, udp: true, uuid: id, alterId: 0, cipher: aes-128-gcm, network: ws,
-           ws-opts: {path: /p, headers: {Host: h}}, tls: true, servername: a.org, alpn: [h2],
+           ws-opts: {path: /p, headers: {Host: h}}, tls: true, servername: a.org, alpn: [http/1.1],
            client-fingerprint: safari, pin-sha256: [junk, $KEY_HEX], fingerprint: '$PIN'}])"},
       {over("vless", "network: httpupgrade, httpupgradeSettings: {path: /p, host: h}"),
        R"([{type: vless, udp: true, uuid: id, tls: false, network: ws,
@@ -138,6 +140,18 @@ TEST_P(ClashInboundsTest, WritesXhttpOptions) {
   });
 }
 
+TEST_P(ClashInboundsTest, AppsThatCheckNoPinsAcceptACertificateThatSignsItself) {
+  const std::string hash(64, 'a');
+  subscription::Entry entry = EntryOf(over("trojan", "network: ws, security: tls"));
+  subscription::InboundView inbound = *entry.Inbound;
+  inbound.Certificates = {{.Sha256 = hash}};
+  entry.Inbound = std::make_shared<const subscription::InboundView>(std::move(inbound));
+  const json::value proxy = Profile({.Entries = {entry}}).at("proxies").at(0);
+  EXPECT_EQ(FindText(proxy, "fingerprint"), subscription::clash::MihomoCertFingerprint({hash}));
+  EXPECT_EQ(At(proxy, "skip-cert-verify"), true);
+  EXPECT_EQ(At(LegacyProfile({.Entries = {entry}}).at("proxies").at(0), "skip-cert-verify"), true);
+}
+
 TEST_P(ClashInboundsTest, EachEndpointOverridesOnlyItsOwnProxy) {
   Expect({
       {R"({protocol: vless, client: {id: 00000000-0000-4000-8000-000000000000},
@@ -149,12 +163,12 @@ TEST_P(ClashInboundsTest, EachEndpointOverridesOnlyItsOwnProxy) {
              {dest: example.org, pinnedPeerCertSha256: [$OTHER_HEX]},
              {dest: '', port: 1}, {dest: a.org, port: 65536}]})",
        R"([{type: vless, udp: true, uuid: 00000000-0000-0102-8000-000000000000, server: '2001:db8::1', port: 8443,
-           network: ws, ws-opts: {path: /cdn, headers: {Host: h}}, tls: true, servername: cdn.org, alpn: [h3, h2],
+           network: ws, ws-opts: {path: /cdn, headers: {Host: h}}, tls: true, servername: cdn.org, alpn: [http/1.1],
            client-fingerprint: ios, skip-cert-verify: true, pin-sha256: [other], ip-version: ipv6},
           {type: vless, udp: true, uuid: 00000000-0000-4000-8000-000000000000, network: ws, ws-opts: {path: /p},
            tls: false},
           {type: vless, udp: true, uuid: 00000000-0000-4000-8000-000000000000, network: ws, ws-opts: {path: /p},
-           tls: true, servername: a.org, alpn: [h2], client-fingerprint: safari, pin-sha256: [$OTHER_HEX],
+           tls: true, servername: a.org, alpn: [http/1.1], client-fingerprint: safari, pin-sha256: [$OTHER_HEX],
            fingerprint: '$OTHER_PIN'}])"},
       {over("vless", reality("ab"),
             R"(endpoints: [{dest: example.org, isHost: true, sni: b.org, mihomoX25519: true},

@@ -119,12 +119,9 @@ TEST_P(StoredClashTest, TuicPinsACertificateThatNoAuthorityVouchesFor) {
   const std::string pin = written(net::CertificateSha256(own.CertificatePem).value());
   EXPECT_THAT(pins(), testing::ElementsAre(pin, pin, written(other), ""));
 
-  auto& views = Wings().Subscriptions.Inbounds;
-  Execute("UPDATE inbounds SET node_id = 1");
-  EXPECT_NE(views.Get(inbounds[0]).value()->CertificatePin, "");
-  EXPECT_EQ(views.Get(inbounds[1]).value()->CertificatePin, "") << "the file is on another machine";
   const test::TrustedCertificate trusted(own);
-  Execute("UPDATE inbounds SET node_id = NULL");
+  Now += 60'000;
+  Wings().Changes.Inbounds.FollowCertificates();
   EXPECT_THAT(pins(), testing::ElementsAre("", "", written(other), ""));
 }
 

@@ -5,6 +5,7 @@
 #include "base/wireguard_keys.h"
 #include "db/record.h"
 #include "model/node.h"
+#include "net/own_address.h"
 #include "subscription/subscription_fixture.h"
 #include "support/http_server.h"
 
@@ -84,6 +85,7 @@ TEST_P(CollectorTest, ChoosesTheAddress) {
   const auto id = vless();
   AddClient({.Email = "ann"}, {id});
   const auto node = db::Insert(Database(), Node{.Name = "n", .Address = "node.example"}).value();
+  const std::string own = net::OwnAddress();
   const struct {
     const char *Listen, *Strategy, *Custom;
     bool OnNode;
@@ -91,8 +93,10 @@ TEST_P(CollectorTest, ChoosesTheAddress) {
   } cases[] = {
       {"", "node", "", false, "", "panel.example", "panel.example"},
       {"0.0.0.0", "custom", " ", false, "sub.example", "panel.example", "sub.example"},
-      {"", "node", "", false, "", "127.0.0.1", "localhost"},
-      {"::", "node", "", false, "", "0.0.0.0", "0.0.0.0"},
+      {"", "node", "", false, "", "127.0.0.1", "its own"},
+      {"::", "node", "", false, "", "localhost", "its own"},
+      {"", "node", "", false, "", "backend", "its own"},
+      {"", "node", "", false, "", "192.168.0.7", "192.168.0.7"},
       {"10.0.0.7", "node", "", false, "sub.example", "panel.example", "10.0.0.7"},
       {"10.0.0.7", "node", "", true, "", "panel.example", "node.example"},
       {"10.0.0.7", "listen", "", true, "", "panel.example", "10.0.0.7"},
@@ -106,9 +110,43 @@ TEST_P(CollectorTest, ChoosesTheAddress) {
                     "node_id = {}",
                     one.Listen, one.Strategy, one.Custom, one.OnNode ? std::to_string(node) : "NULL"));
     Set("subDomain", one.Domain);
+    const std::string expected = one.Expected == std::string("its own") && !own.empty() ? own : one.Expected;
     EXPECT_EQ(Wings().Subscriptions.Collector.Collect({"sub", one.Host})->Entries.at(0).Address,
-              one.Expected);
+              expected == "its own" ? one.Host : expected);
   }
+}
+
+TEST_P(CollectorTest, AProxyThatHidesTheHostDoesNotGiveItsOwnNameAway) {
+  AddClient({.Email = "ann"}, {vless()});
+  Set("subURI", "https://subs.example:8443/other/");
+  for (const char* host : {"localhost", "127.0.0.1", "sub_backend", "10.0.0.5", "::1"})
+    EXPECT_EQ(Wings().Subscriptions.Collector.Collect({"sub", host})->Entries.at(0).Address, "subs.example")
+        << host;
+}
+
+TEST_P(CollectorTest, AFallbackLeavesWithItsMaster) {
+  const auto master = vless({.Port = 443}), second = vless({.Port = 444});
+  const auto child = vless({.Listen = "127.0.0.1"});
+  AddClient({.Email = "ann"}, {child});
+  ASSERT_TRUE(Wings().Changes.Inbounds.SetFallbacks(master, {{.ChildId = child}}));
+  ASSERT_TRUE(Wings().Changes.Inbounds.SetFallbacks(second, {{.ChildId = child}}));
+  EXPECT_THAT(offers(Collect()), ElementsAre("ann panel.example:443"));
+  ASSERT_TRUE(Wings().Changes.Inbounds.SetInboundEnable(master, false));
+  EXPECT_THAT(offers(Collect()), ElementsAre("ann panel.example:444"));
+  ASSERT_TRUE(Wings().Changes.Inbounds.SetInboundEnable(second, false));
+  EXPECT_FALSE(Collect().Exists);
+  ASSERT_TRUE(Wings().Changes.Inbounds.DelInbound(second));
+  ASSERT_TRUE(Wings().Changes.Inbounds.DelInbound(master));
+  EXPECT_FALSE(Collect().Exists);
+}
+
+TEST_P(CollectorTest, InternationalNamesAreHandedOutInAscii) {
+  const auto id = vless();
+  AddClient({.Email = "ann"}, {id});
+  AddHost({.InboundId = id, .Address = "пример.рф"}, {.Sni = "bücher.example"});
+  const Endpoint endpoint = Collect().Entries.at(0).Endpoints.at(0);
+  EXPECT_EQ(endpoint.Address, "xn--e1afmkfd.xn--p1ai");
+  EXPECT_EQ(endpoint.Sni, "xn--bcher-kva.example");
 }
 
 TEST_P(CollectorTest, ShowsAFallbackAsItsMaster) {
@@ -313,10 +351,10 @@ TEST_P(CollectorTest, ReadersGetTheLinksOfDisabledAndExcludedInboundsToo) {
   ASSERT_TRUE(Wings().Changes.Inbounds.SetInboundEnable(off, false));
   const Collector& collector = Wings().Subscriptions.Collector;
 
-  EXPECT_THAT(offers(collector.OfInbounds("h", 1).value()),
-              ElementsAre("ann h:1001", "bob h:1001", "ann h:1002"));
-  EXPECT_THAT(offers(collector.OfClient("h", "ann").value()),
-              ElementsAre("ann h:1001", "ann h:1002", "ann h:1003"));
+  EXPECT_THAT(offers(collector.OfInbounds("h.example", 1).value()),
+              ElementsAre("ann h.example:1001", "bob h.example:1001", "ann h.example:1002"));
+  EXPECT_THAT(offers(collector.OfClient("h.example", "ann").value()),
+              ElementsAre("ann h.example:1001", "ann h.example:1002", "ann h.example:1003"));
   EXPECT_TRUE(collector.OfClient("h", "nobody").error().Is(db::NotFound));
 }
 

@@ -19,7 +19,8 @@ using testing::ElementsAre;
 using Texts = std::vector<std::string>;
 
 TEST(ExternalBodyTest, KeepsTheLinksOfPlainAndEncodedBodies) {
-  const std::string plain = "# a://comment\r\n\r\n vless://one?~~~ \rno link\ntrojan://two";
+  const std::string plain =
+      "# a://comment\r\n\r\n vless://one?~~~ \rno link\ntrojan://two\nsee https://a\nhttps://a";
   std::string folded = Base64Encode(plain);
   folded.insert(20, "\r\n ");
   for (const std::string& body : {plain, folded, Base64Encode(plain, Base64::UrlUnpadded)})
@@ -51,7 +52,8 @@ class ExternalSourcesTest : public test::SubscriptionTest {
 TEST_P(ExternalSourcesTest, AFailingSourceKeepsItsLastGoodLinks) {
   test::HttpServer server;
   const std::string url = server.Url("/list");
-  ASSERT_TRUE(db::Insert(Database(), ClientExternalLink{.Kind = "subscription", .Value = url}));
+  ASSERT_TRUE(
+      db::Insert(Database(), ClientExternalLink{.Kind = "subscription", .Value = url, .Enable = true}));
   const std::string largest = "a://good\n" + std::string((2 << 20) - 9, '#');
   const struct {
     UnixMs Later;
@@ -64,18 +66,43 @@ TEST_P(ExternalSourcesTest, AFailingSourceKeepsItsLastGoodLinks) {
       {1, "a://broken", 500, 2, "a://good", "non-2xx subscription response"},
       {29'999, "a://early", 200, 2, "a://good", nullptr},
       {1, largest + "#", 200, 3, "a://good", "subscription response body exceeds size limit"},
-      {30'000, "a://new", 200, 4, "a://new", ""},
+      {30'000, "<html>\n<a href=\"https://shop.example\">\n</html>", 200, 4, "a://good",
+       "the answer holds no link that can be read"},
+      {30'000, "a://new", 200, 5, "a://new", ""},
   };
   for (const auto& step : steps) {
     Now += step.Later;
     server.Serve("/list", step.Body, step.Status);
-    const Texts links = get(url);
+    sources().Refresh(Context());
     if (step.Error) {
       EXPECT_EQ(errorRecordedNow(), step.Error);
     }
-    EXPECT_THAT(step.Error && !*step.Error ? get(url) : links, ElementsAre(step.Link));
-    EXPECT_EQ(server.Requests(), step.Requests);
+    EXPECT_THAT(get(url), ElementsAre(step.Link));
+    EXPECT_EQ(server.Requests(), step.Requests) << "an app causes no fetch";
   }
+}
+
+TEST_P(ExternalSourcesTest, GoodLinksOutliveTheProcessAndGoWithTheirAddress) {
+  test::HttpServer server;
+  const std::string url = server.Url("/list");
+  ASSERT_TRUE(
+      db::Insert(Database(), ClientExternalLink{.Kind = "subscription", .Value = url, .Enable = true}));
+  server.Serve("/list", "a://one\na://two");
+  sources().Refresh(Context());
+  server.Serve("/list", "", 500);
+
+  wiring::Subscriptions& wing = Wings().Subscriptions;
+  ExternalSources next({.Http = Wings().Outside.Http,
+                        .Database = wing.Database,
+                        .Writer = Wings().Storage.Writer,
+                        .Settings = Settings(),
+                        .Folder = Wings().Storage.Environment.GetDBFolderPath() + "/external",
+                        .Now = [this] { return Now; }});
+  next.Refresh(Context());
+  EXPECT_THAT(*next.Get({{url}}).at(0), ElementsAre("a://one", "a://two"));
+  ASSERT_TRUE(Database().Execute("DELETE FROM client_external_links"));
+  next.Refresh(Context());
+  EXPECT_THAT(*next.Get({{url}}).at(0), testing::IsEmpty());
 }
 
 TEST_P(ExternalSourcesTest, LinksThatAppsHaveAreMissedForFiveMinutes) {

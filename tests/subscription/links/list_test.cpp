@@ -6,9 +6,11 @@
 
 #include "base/encoding.h"
 #include "base/hash.h"
+#include "base/json_members.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "model/links/reader.h"
+#include "model/links/vmess.h"
 #include "model/protocols.h"
 #include "subscription/links/sing_box_fixture.h"
 #include "support/json.h"
@@ -29,14 +31,14 @@ struct Offer {
   Client Account = {.ID = "id", .Password = "pw", .Auth = "auth", .Enable = true};
   std::string Endpoints = "[]";  // as in "externalProxy"
   bool DisableFlow = false;
-  std::string CertificatePin;
+  std::vector<net::ServedCertificate> Certificates;
 };
 
 Entry entryOf(const Offer& offer) {
   InboundView view{.Settings = Json(offer.Settings),
                    .Stream = Json(offer.Stream),
                    .PublicKey = "pub/key=",
-                   .CertificatePin = offer.CertificatePin};
+                   .Certificates = offer.Certificates};
   view.Row.Protocol = offer.Protocol;
   view.Row.Remark = "in";
   view.Row.Port = 443;
@@ -96,7 +98,7 @@ TEST(ShareLinksTest, Vless) {
        start + "alpn=h2%2Ch3&encryption=none&fp=chrome&security=tls&sni=s.example&type=tcp#in-ann"},
       {{"vless", over("ws", tls), "{}", vision},
        start +
-           "alpn=h2%2Ch3&encryption=none&fp=chrome&host=&path=&security=tls&sni=s.example&type=ws#in-ann"},
+           "alpn=http%2F1.1&encryption=none&fp=chrome&host=&path=&security=tls&sni=s.example&type=ws#in-ann"},
       {{"vless", over("xhttp"), R"({"encryption": "mlkem.a", "decryption": "SECRET"})", vision},
        start + "encryption=mlkem.a&flow=vision&security=none&type=xhttp#in-ann"},
       {{"vless", over("tcp"), "{}", {.ID = "a#b@c"}},
@@ -204,7 +206,7 @@ TEST(ShareLinksTest, Vmess) {
                "serverDescription": "d")") +
            "\n" +
            link(R"("net": "ws", "add": "b", "port": 1, "tls": "tls", "host": "h", "path": "", "sni": "n",
-               "alpn": "h2,h3", "fp": "chrome", "scy": "aes-128-gcm")")},
+               "alpn": "http/1.1", "fp": "chrome", "scy": "aes-128-gcm")")},
   });
 }
 
@@ -216,7 +218,7 @@ TEST(ShareLinksTest, EndpointsOverrideWithoutLeakingIntoTheNext) {
              "allowInsecure": true, "remark": "a b", "serverDescription": "~~~", "pinnedPeerCertSha256": [")" +
             pin +
             R"("]}, {"dest": "::2", "port": "2", "forceTls": "none", "sni": "n", "allowInsecure": true}])"},
-       "trojan://pw@[::1]:1?allowInsecure=1&alpn=h2&fp=chrome&host=h&path=&pcs=" +
+       "trojan://pw@[::1]:1?allowInsecure=1&alpn=http%2F1.1&fp=chrome&host=h&path=&pcs=" +
            HexEncode(std::string(32, '\xAB')) +
            "&security=tls&sni=n&type=ws#in-a%20b-ann?serverDescription=fn5+\n"
            "trojan://pw@[::2]:0?host=&path=&security=none&type=ws#in-ann"},
@@ -240,17 +242,24 @@ TEST(ShareLinksTest, EndpointsOverrideWithoutLeakingIntoTheNext) {
   EXPECT_THAT(links.at(1), testing::HasSubstr(uuid));
 }
 
-TEST(ShareLinksTest, AnEndpointThatNamesItsCertificateDoesNotHaveTheInbounds) {
-  const auto links = Split(linksOf({"vless", over("ws", R"("security": "tls", "tlsSettings": {
-      "settings": {"pinnedPeerCertSha256": ["own"]}})"),
-                                    "{}", vision, R"([
-      {"dest": "relay", "port": 1, "forceTls": "tls"}, {"dest": "cdn", "port": 1, "verifyPeerCertByName": "cdn"},
-      {"dest": "cdn", "port": 1, "verifyPeerCertByName": "cdn", "pinnedPeerCertSha256": ["other"]}])"}),
-                           '\n');
-  EXPECT_EQ(parameter(links.at(0), "pcs"), "own");
-  EXPECT_EQ(parameter(links.at(1), "pcs"), "absent");
-  EXPECT_EQ(parameter(links.at(1), "vcn"), "cdn");
-  EXPECT_EQ(parameter(links.at(2), "pcs"), "other");
+TEST(ShareLinksTest, AppsThatKnowNoPinsAcceptACertificateThatSignsItself) {
+  const std::string tls = R"("security": "tls")";
+  const std::vector<net::ServedCertificate> own{{.Sha256 = std::string(64, 'a')}};
+  const std::string pin = own.front().Sha256;
+  check({
+      {{"trojan", over("tcp", tls), "{}", vision, "[]", false, own},
+       "trojan://pw@example.org:443?allowInsecure=1&pcs=" + pin + "&security=tls&type=tcp#in-ann"},
+      {{"hysteria", over("hysteria", tls), "{}", {.Auth = "a"}, "[]", false, own},
+       "hysteria2://a@example.org:443?insecure=1&pinSHA256=" + pin + "&security=tls#in-ann"},
+  });
+  const std::string vmess = linksOf({"vmess", over("ws", tls), "{}", vision, "[]", false, own});
+  EXPECT_EQ(FindText(VmessLinkMembers(vmess).value(), "insecure"), "1");
+  EXPECT_EQ(FindText(VmessLinkMembers(vmess).value(), "pcs"), pin);
+}
+
+TEST(ShareLinksTest, TheFlowThatSingBoxRefusesIsItsPlainForm) {
+  const Client client{.ID = uuid, .Flow = "xtls-rprx-vision-udp443"};
+  EXPECT_EQ(parameter(linksOf({"vless", over("tcp", reality), "{}", client}), "flow"), "xtls-rprx-vision");
 }
 
 TEST(ShareLinksTest, RealityDrawsItsServerNameForEachFetch) {
@@ -374,10 +383,12 @@ TEST(ShareLinksTest, TuicAndMtproto) {
       {{"tuic", "{}", "{}", client, endpoints},
        "tuic://"
        "ab:p%3Aw@[::1]:1?allow_insecure=1&alpn=h3&congestion_control=bbr&sni=n&udp_relay_mode=native#in-ann"},
-      {{"tuic", "{}", "{}", client, "[]", false, "pin"},
+      {{"tuic", "{}", "{}", client, "[]", false, {{.Sha256 = "pin"}}},
        "tuic://ab:p%3Aw@example.org:443?allow_insecure=1&alpn=h3%2Cspdy%2F3.1&congestion_control=bbr&"
        "udp_relay_mode=native#in-ann"},
-      {{"tuic", "{}", "{}", {.ID = "a", .Password = "p", .Enable = false}}, ""},
+      {{"tuic", "{}", "{}", {.ID = "a", .Password = "p", .Enable = false}},
+       "tuic://a:p@example.org:443?allow_insecure=0&alpn=h3%2Cspdy%2F3.1&congestion_control=bbr&"
+       "udp_relay_mode=native#in-ann"},
       {{"tuic", "{}", "{}", {.ID = "a", .Enable = true}}, ""},
       {{"tuic", "{}", R"({"alpn": 1})", client}, ""},
       {{"mtproto", "{}", "{}", client, endpoints},

@@ -16,7 +16,7 @@ Content withLinks(std::size_t count) {
 }
 
 TEST(LongDocumentsTest, WaitForEachOtherAndHoldUpNoUsualOne) {
-  LongDocuments documents;
+  LongDocuments documents([] { return 0; });
   auto first = documents.Begin(withLinks(15'000)).value();
   EXPECT_NE(first, nullptr);
   EXPECT_NE(documents.Begin(withLinks(1'000)).value(), nullptr);
@@ -33,6 +33,13 @@ TEST(LongDocumentsTest, WaitForEachOtherAndHoldUpNoUsualOne) {
   first.reset();
   EXPECT_EQ(std::ranges::count_if(others, [](std::future<bool>& one) { return one.get(); }), 16);
   EXPECT_NE(documents.Begin(withLinks(100'000)).value(), nullptr);
+}
+
+TEST(LongDocumentsTest, AreWrittenAsManyAtOnceAsMemoryAllows) {
+  LongDocuments documents([] { return 4'000'000'000; });
+  std::vector<LongDocuments::Place> places;
+  for (int i = 0; i < 10; ++i) places.push_back(documents.Begin(withLinks(10'000)).value());
+  EXPECT_EQ(std::ranges::count(places, nullptr), 0);
 }
 
 }  // namespace

@@ -8,8 +8,11 @@ import { installing } from './releases'
 import { stepsOf, takenPort } from './steps'
 import type { InboundOption, Status } from './types'
 
-/** An "outdated" core runs on with the configuration that it had; a "partial" one runs without some inbounds. */
-type Trouble = 'missing' | 'error' | 'stop' | 'outdated' | 'partial'
+/**
+ * An "outdated" core runs on with the configuration that it had; a "partial" one runs without some inbounds, and one
+ * with "detours" without some outbounds.
+ */
+type Trouble = 'missing' | 'error' | 'stop' | 'outdated' | 'partial' | 'detours'
 
 interface Complaint {
   /** The inbounds that the message is about; maybe none. */
@@ -64,7 +67,8 @@ class Core {
   #inbounds = $state.raw<InboundOption[]>([])
   #xray = $derived(live.status?.xray)
   #leftOut = $derived(this.#xray?.state === 'running' ? (this.#xray.leftOut ?? []) : [])
-  /** Without what only repeats the inbounds that are left out. */
+  #detours = $derived(this.#xray?.state === 'running' ? (this.#xray.leftOutOutbounds ?? []) : [])
+  /** Without what only repeats what is left out. */
   #message = $derived((this.#xray?.errorMsg ?? '').replace(/^left out: [^]*/, ''))
 
   /** Where the program belongs, while it is not there. */
@@ -73,19 +77,28 @@ class Core {
     if (this.missingFile) return 'missing'
     if (this.#xray?.state !== 'running') return this.#xray?.state
     if (this.#message) return 'outdated'
-    return this.#leftOut.length ? 'partial' : undefined
+    if (this.#leftOut.length) return 'partial'
+    return this.#detours.length ? 'detours' : undefined
   })
   /** Whether the core serves clients in spite of its trouble. */
   serves = $derived(this.#xray?.state === 'running')
-  #complains = $derived(!this.missingFile && (this.#message !== '' || this.#leftOut.length > 0))
+  #complains = $derived(
+    !this.missingFile && (this.#message !== '' || this.#leftOut.length > 0 || this.#detours.length > 0),
+  )
   complaints = $derived.by((): Complaint[] => {
     if (!this.#complains) return []
-    const leftOut = this.#leftOut.map(({ tag, reason }) => complaintAbout(tag, reason, this.#inbounds))
+    const leftOut = [
+      ...this.#leftOut.map(({ tag, reason }) => complaintAbout(tag, reason, this.#inbounds)),
+      ...this.#detours.map(({ tag, reason }) => complaintAbout(tag, reason, [])),
+    ]
     return this.#message ? [complaintOf(this.#message, this.#inbounds), ...leftOut] : leftOut
   })
 
   /** Why the core objects to the inbound, if it does. */
   causeFor = (id: number) => this.complaints.find(({ inbounds }) => inbounds.some((one) => one.id === id))?.cause
+
+  /** Why the core runs without an outbound, if it does. */
+  causeForOutbound = (tag: string) => this.#detours.find((one) => one.tag === tag)?.reason
 
   /** Keeps all this up to date for as long as the calling component lives. */
   follow() {

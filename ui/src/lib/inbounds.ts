@@ -15,6 +15,12 @@ export function nameOf(inbound: Named) {
 export const namesAmong = (inbounds: InboundOption[], ids: number[] | null) =>
   inbounds.filter(({ id }) => ids?.includes(id)).map(nameOf)
 
+/** Whether these are inbounds that are all switched off, so that their clients can't connect. */
+export function areOff(inbounds: InboundOption[], ids: number[] | null) {
+  const chosen = inbounds.filter(({ id }) => ids?.includes(id))
+  return chosen.length > 0 && !chosen.some(({ enable }) => enable)
+}
+
 /** The options where inbounds are named by their tag. */
 export const inboundsByTag = async () =>
   ((await api.get<InboundOption[] | null>('inbounds/options').catch(() => null)) ?? []).map(({ tag, remark }) => ({

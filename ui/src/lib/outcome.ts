@@ -3,6 +3,7 @@ import { ApiError } from './api'
 import { change } from './change.svelte'
 import { count, isolated } from './format.svelte'
 import { t, type TextKey } from './i18n.svelte'
+import { live } from './live.svelte'
 import { toast } from './toast.svelte'
 
 export interface Skipped {
@@ -27,15 +28,18 @@ export interface Deed {
   /** Takes the number of rows as the plural "count". */
   button: TextKey
   harmless?: boolean
-  /** Whether the core may restart, to close the connections of those who are concerned. */
+  /** Whether it ends connections. */
   cutsOff?: boolean
 }
+
+/** Whether ending one client's connections may take a restart of the core. */
+export const mayCutAll = () => Boolean(live.status?.xray.obstacle)
 
 /** Asks before a deed, with the names above the question and their number on the button. */
 export const confirmedFor = ({ title, question, button, harmless, cutsOff }: Deed, names: string[], remark = '') =>
   confirmed({
     title: heading(title, names),
-    text: [t(question), remark, cutsOff && t('core.mayCut')].filter(Boolean).join(' '),
+    text: [t(question), remark, cutsOff && mayCutAll() && t('core.mayCut')].filter(Boolean).join(' '),
     action: t(button, { count: names.length }),
     harmless,
   })

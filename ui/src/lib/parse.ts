@@ -1,12 +1,22 @@
 // What people type, read as they mean it. Where that can't be told, a number is NaN.
 
+/** Blanks, and the unseen marks for the direction of text. */
+const leftover = '[\\s\\u061c\\u200b\\u200e\\u200f\\u202a-\\u202e\\u2060\\u2066-\\u2069]+'
+const leftovers = new RegExp(`^${leftover}|${leftover}$`, 'g')
+
+/**
+ * Without what pasting and the keyboards of phones leave around a value. Several lines stay as they are, as the first
+ * may be indented. The panel reads what callers of its API send by the same rule.
+ */
+export function asMeant(text: string) {
+  const inner = text.replace(leftovers, '')
+  return inner.includes('\n') ? text : inner
+}
+
+export const westernDigits = (text: string) => text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
+
 /** Keyboards for Arabic, Persian and Chinese have digits and signs of their own. */
-const western = (text: string) =>
-  text
-    .normalize('NFKC')
-    .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
-    .replace(/[٫。]/g, '.')
-    .trim()
+const western = (text: string) => westernDigits(asMeant(text).normalize('NFKC')).replace(/[٫。]/g, '.')
 
 export const wholeNumberOf = (text: string) => (/^[+-]?\d+$/.test(western(text)) ? Number(western(text)) : NaN)
 
@@ -27,8 +37,10 @@ export function bytesOf(text: string) {
 /** The code of a second factor; apps show it in two halves. */
 export const codeOf = (text: string) => western(text).replace(/\s/g, '')
 
-export const linesOf = (text: string) => text.split('\n').flatMap((line) => line.trim() || [])
+export const linesOf = (text: string) => text.split('\n').flatMap((line) => asMeant(line) || [])
 
 /** Apart at blanks, commas and semicolons. A regular expression may hold those, and goes on to the end of its line. */
 export const wordsOf = (text: string) =>
-  linesOf(text).flatMap((line) => line.match(/regexp:.*|[^\s,;،؛，、；]+/g) ?? [])
+  linesOf(text)
+    .flatMap((line) => line.match(/regexp:.*|[^\s,;،؛，、；]+/g) ?? [])
+    .flatMap((word) => asMeant(word) || [])

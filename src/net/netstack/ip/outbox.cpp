@@ -19,14 +19,14 @@ void writeChecksum(const Packet& packet, std::span<char> message) {
 
 }  // namespace
 
-Outbox::Outbox(Loop& loop, std::size_t mtu, Hooks hooks)
-    : mtu_(mtu),
+Outbox::Outbox(Loop& loop, const Sizes& sizes, Hooks hooks)
+    : limits_(sizes),
       hooks_(std::make_shared<Hooks>(std::move(hooks))),
       lastId_(RandomBelow(1LL << 32)),
       timer_(loop, [this] { Flush(); }) {}
 
 void Outbox::Add(const Ip& source, const Ip& destination, Protocol protocol, std::span<char> message) {
-  Add(source, destination, protocol, message, mtu_);
+  Add(source, destination, protocol, message, limits_.Mtu);
 }
 
 void Outbox::Add(const Ip& source, const Ip& destination, Protocol protocol, std::span<char> message,

@@ -18,9 +18,15 @@ class Outbox : public std::enable_shared_from_this<Outbox> {
     std::function<void()> BatchEnded;
   };
 
-  Outbox(Loop& loop, std::size_t mtu, Hooks hooks);
+  // Of packets; see Stack::Options.
+  struct Sizes {
+    std::size_t Mtu;
+    std::size_t LargestFromPeers;
+  };
 
-  std::size_t Mtu() const { return mtu_; }
+  Outbox(Loop& loop, const Sizes& sizes, Hooks hooks);
+
+  const Sizes& Limits() const { return limits_; }
 
   // Queues a message of TCP, UDP or ICMP, in fragments if it exceeds the MTU, and first writes the checksum
   // into it. The message is dropped if the queue is full.
@@ -52,7 +58,7 @@ class Outbox : public std::enable_shared_from_this<Outbox> {
 
   void append(const Packet& packet);
 
-  const std::size_t mtu_;
+  const Sizes limits_;
   std::shared_ptr<const Hooks> hooks_;  // null once closed; shared with a call in progress
   Batch waiting_;
   Batch leaving_;  // what Flush is working on

@@ -7,6 +7,7 @@
 
 #include "base/logger.h"
 #include "base/random.h"
+#include "net/netstack/ip/bytes.h"
 
 namespace net::netstack {
 namespace {
@@ -19,12 +20,31 @@ constexpr std::size_t segmentOverhead = 256;  // bytes of headers and bookkeepin
 constexpr std::size_t largestWrite = 0xffff;
 constexpr std::size_t v6Surcharge = 20;  // lwIP assumes an IPv4 header, which is this much shorter
 
+// What malloc keeps ready for a thread is smaller than a segment, and all else takes it far longer. So the
+// memory of segments is kept here.
+struct Block {
+  static constexpr std::size_t Size = 2048;
+  static constexpr std::size_t Smallest = 1024;  // of what is worth it
+#ifdef __SANITIZE_ADDRESS__  // it finds no misuse of memory that is kept
+  static constexpr std::size_t MostSpare = 0;
+#else
+  static constexpr std::size_t MostSpare = 2048;
+#endif
+
+  Block* NextSpare;
+  bool IsForSegment;
+};
+constexpr std::size_t blockHeader = 16;
+static_assert(sizeof(Block) <= blockHeader);
+
 // The address that lwIP sees at both ends of every connection.
 constexpr ip_addr_t placeholder{PP_HTONL(LWIP_MAKEU32(192, 0, 2, 1))};
 
 // The mutex guards all of lwIP and the variables below it.
 std::mutex mutex;
 netif interface;  // its state is the block whose turn it is
+Block* spareBlocks = nullptr;
+std::size_t spareCount = 0;
 tcp_pcb_listen listener{.state = LISTEN, .accept = [](void*, tcp_pcb*, err_t) -> err_t { return ERR_OK; }};
 
 }  // namespace
@@ -218,6 +238,14 @@ void ControlBlock::Abort() {
   tcp_abort(pcb_);
 }
 
+// Lowers the segment size that the SYN announces. lwIP puts that option first.
+void ControlBlock::limitPeer(std::span<char> syn) const {
+  const std::size_t headers = Segment::HeaderSize + (path_.Local.Ip.IsV4() ? 20 : 40);
+  const std::size_t most = outbox_.Limits().LargestFromPeers - headers;
+  char* const announced = &syn[Segment::HeaderSize + 2];
+  if (Read16({announced, 2}, 0) > most) Write16(announced, most);
+}
+
 void ControlBlock::Emit(std::span<char> segment) {
   tcp_hdr* const header = reinterpret_cast<tcp_hdr*>(segment.data());
   // After a window probe lwIP numbers its ACKs beyond the peer's window, where the peer would discard them.
@@ -225,6 +253,7 @@ void ControlBlock::Emit(std::span<char> segment) {
     const u32_t windowEnd = pcb_->lastack + pcb_->snd_wnd;
     if (Precedes(windowEnd, pcb_->snd_nxt)) header->seqno = lwip_htonl(windowEnd);
   }
+  if (TCPH_FLAGS(header) & TCP_SYN) limitPeer(segment);
   outbox_.Add(path_.Local.Ip, path_.Remote.Ip, Protocol::Tcp, segment, mtu_);
 }
 
@@ -245,6 +274,28 @@ void tcp_timer_needed() {}
 err_t ip4_output_if(pbuf* segment, const ip4_addr_t*, const ip4_addr_t*, u8_t, u8_t, u8_t, netif*) {
   static_cast<ControlBlock*>(interface.state)->Emit({static_cast<char*>(segment->payload), segment->len});
   return ERR_OK;
+}
+
+void* netstack_allocate(std::size_t size) {
+  const bool isForSegment = size >= Block::Smallest && size <= Block::Size - blockHeader;
+  Block* block = isForSegment ? spareBlocks : nullptr;
+  if (block) {
+    spareBlocks = block->NextSpare;
+    --spareCount;
+  } else {
+    block = static_cast<Block*>(std::malloc(isForSegment ? Block::Size : size + blockHeader));
+    if (!block) return nullptr;
+    block->IsForSegment = isForSegment;
+  }
+  return reinterpret_cast<char*>(block) + blockHeader;
+}
+
+void netstack_free(void* memory) {
+  auto* const block = reinterpret_cast<Block*>(static_cast<char*>(memory) - blockHeader);
+  if (!block->IsForSegment || spareCount >= Block::MostSpare) return std::free(block);
+  block->NextSpare = spareBlocks;
+  spareBlocks = block;
+  ++spareCount;
 }
 
 std::uint32_t netstack_random() { return RandomBelow(1LL << 32); }

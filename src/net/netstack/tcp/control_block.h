@@ -21,7 +21,7 @@ class ControlBlock {
   // How often Tick must be called while NeedsTicks. At other times it must not be called.
   static constexpr std::chrono::milliseconds TickLength{100};
 
-  ControlBlock(Outbox& outbox, const Path& path) : outbox_(outbox), path_(path), mtu_(outbox.Mtu()) {}
+  ControlBlock(Outbox& outbox, const Path& path) : outbox_(outbox), path_(path), mtu_(outbox.Limits().Mtu) {}
   ControlBlock(const ControlBlock&) = delete;
 
   // False before Connect or Accept, and once the connection has ended; then nothing else may be called. The
@@ -95,6 +95,7 @@ class ControlBlock {
 
   void feed(const Segment& header);
   void prepare();
+  void limitPeer(std::span<char> syn) const;
   void settleSegmentSize();
 
   Outbox& outbox_;

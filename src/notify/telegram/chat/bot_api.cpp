@@ -15,6 +15,7 @@ constexpr std::size_t roomForData = 64;
 constexpr std::size_t keySize = 32;
 constexpr std::size_t mostBesideAnswer = 64 << 20;
 constexpr std::chrono::minutes dataLife(20);
+constexpr int mostTries = 3;  // to get an answer
 constexpr int mostFloodAttempts = 6;
 constexpr std::int64_t longestFloodWait = 24 * 60 * 60;
 
@@ -23,9 +24,6 @@ constexpr std::chrono::seconds usually(30);
 constexpr std::chrono::seconds forDocuments(60);
 constexpr std::chrono::seconds forSearches(20);
 constexpr std::chrono::seconds travel(10);  // beyond the time that Telegram holds a poll
-
-// Beside NoAnswer: Telegram can't have done what it was asked.
-constexpr ErrorKind notTaken;
 
 std::string usableProxy(const std::string& proxy) {
   if (proxy.empty()) return {};
@@ -79,15 +77,6 @@ std::vector<net::FormField> makeForm(const json::object& parameters) {
         {.Name = name, .Value = valid && valid->is_string() ? std::string(valid->get_string()) : text});
   }
   return form;
-}
-
-// A gateway answers so when it couldn't pass the call to a server, or, rarely, lost the answer.
-bool isTurnedAway(const net::Response& response) { return response.Status == 502 || response.Status == 503; }
-
-tl::unexpected<Error> noAnswer(std::string text, bool isSurelyNotTaken) {
-  Error error{std::move(text), {&NoAnswer}};
-  if (isSurelyNotTaken) error.Kinds.push_back(&notTaken);
-  return tl::unexpected(std::move(error));
 }
 
 std::int64_t idOf(const json::value& message) { return IntegerOf(At(message, "message_id")); }
@@ -192,15 +181,6 @@ Result<std::int64_t> BotApi::SendMessage(const Context& context, std::int64_t ch
   return idOf(TRY(call(context, "sendMessage", postText(chat, text, keyboard), usually)));
 }
 
-Result<std::int64_t> BotApi::SendMessageOnce(const Context& context, std::int64_t chat, const Html& text,
-                                             const Keyboard& keyboard) const {
-  const auto sent = call(context, "sendMessage", postText(chat, text, keyboard), usually, {}, nullptr, 1);
-  if (sent) return idOf(*sent);
-  const bool mayHaveArrived = sent.error().Is(NoAnswer) && !sent.error().Is(notTaken);
-  if (mayHaveArrived) return Fail("{}; the message may have arrived", sent.error().Text);
-  return tl::unexpected(sent.error());
-}
-
 Result<Message> BotApi::SendPhoto(const Context& context, std::int64_t chat, const Upload& photo,
                                   const Html& caption, const Keyboard& keyboard) const {
   json::object parameters = post(chat, keyboard);
@@ -221,11 +201,14 @@ Result<std::int64_t> BotApi::SendDocument(const Context& context, std::int64_t c
 
 Result<std::vector<std::int64_t>> BotApi::Copy(const Context& context, const Context& patience,
                                                std::int64_t toChat, std::int64_t fromChat,
-                                               const std::vector<std::int64_t>& messages) const {
+                                               const std::vector<std::int64_t>& messages,
+                                               const ButtonRows& buttons) const {
   if (messages.empty()) return std::vector<std::int64_t>();
   json::object parameters{{"chat_id", toChat}, {"from_chat_id", fromChat}};
   if (messages.size() == 1) {
     parameters["message_id"] = messages.front();
+    if (json::value markup = keyboard(buttons); !markup.is_null())
+      parameters["reply_markup"] = std::move(markup);
     return std::vector{
         idOf(TRY(call(context, "copyMessage", std::move(parameters), usually, {}, &patience)))};
   }
@@ -340,12 +323,12 @@ json::object BotApi::button(const Button& button) const {
 // ---- the wire
 
 Result<json::value> BotApi::call(const Context& context, std::string_view method, json::object parameters,
-                                 std::chrono::seconds time, const Files& files, const Context* patience,
-                                 int attempts) const {
+                                 std::chrono::seconds time, const Files& files,
+                                 const Context* patience) const {
   const Context& waiting = patience ? *patience : context;
   for (int number = 1;; ++number) {
     Demand demand;
-    auto answer = attempt(context, makeRequest(method, parameters, time, files), attempts, demand);
+    auto answer = attempt(context, makeRequest(method, parameters, time, files), demand);
     const bool mayRepeat = demand.Wait.count() > 0 || demand.Chat != 0;
     if (answer || !mayRepeat || number == mostFloodAttempts) return answer;
     if (demand.Chat != 0) {
@@ -377,17 +360,16 @@ net::Request BotApi::makeRequest(std::string_view method, const json::object& pa
 }
 
 // Sets `demand` if the same call may succeed afterwards.
-Result<json::value> BotApi::attempt(const Context& context, const net::Request& request, int attempts,
+Result<json::value> BotApi::attempt(const Context& context, const net::Request& request,
                                     Demand& demand) const {
-  const net::Response response = TRY(exchange(context, request, attempts));
+  const net::Response response = TRY(exchange(context, request));
   const JsonAllowance allowance(mostBesideAnswer);
   auto parsed = ParseJson(response.Body);
   const json::value answer = parsed ? std::move(*parsed) : json::value();
   if (At(answer, "ok") == json::value(true)) return At(answer, "result");
 
   const std::string text = withoutToken(std::string(FindText(answer, "description")));
-  if (text.empty())
-    return noAnswer(fmt::format("unexpected answer with status {}", response.Status), isTurnedAway(response));
+  if (text.empty()) return FailAs(NoAnswer, "unexpected answer with status {}", response.Status);
   switch (const std::int64_t code = IntegerOf(At(answer, "error_code"))) {
     case 401:
     case 404: return FailAs(TokenRefused, "{}", text);
@@ -399,7 +381,7 @@ Result<json::value> BotApi::attempt(const Context& context, const net::Request& 
       return FailAs(MustWait, "{}", text);
     }
     default:
-      if (code >= 500) return noAnswer(text, isTurnedAway(response));
+      if (code >= 500) return FailAs(NoAnswer, "{}", text);
       if (text.contains("not modified") || text.contains("No fields to modify"))
         return FailAs(NothingModified, "{}", text);
       if (text.contains("chat not found")) return FailAs(UserUnreachable, "{}", text);
@@ -409,20 +391,19 @@ Result<json::value> BotApi::attempt(const Context& context, const net::Request& 
   }
 }
 
-Result<net::Response> BotApi::exchange(const Context& context, const net::Request& request,
-                                       int attempts) const {
+Result<net::Response> BotApi::exchange(const Context& context, const net::Request& request) const {
   const Context life = context.WithTimeout(request.Time);
   for (int number = 1;; ++number) {
     net::Request copy = request;
     copy.Proxy = options_.Proxy.empty() ? sources_.Egress() : options_.Proxy;
     if (!copy.Proxy.empty() && options_.Server != sources_.Telegram)
       if (const auto allowed = checkServer(life, options_.Server); !allowed)
-        return noAnswer(allowed.error().Text, true);
+        return FailAs(NoAnswer, "{}", allowed.error().Text);
     auto response = sources_.Send(life, std::move(copy));
     if (response) return response;
     TRY(context.Check());
-    if (number < attempts && !life.Ended()) continue;
-    return noAnswer(withoutToken(response.error().Text), response.error().Is(net::NotSent));
+    if (number < mostTries && !life.Ended()) continue;
+    return FailAs(NoAnswer, "{}", withoutToken(response.error().Text));
   }
 }
 

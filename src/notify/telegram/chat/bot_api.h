@@ -30,8 +30,9 @@ inline constexpr ErrorKind NothingModified;  // the message already looks like t
 inline constexpr ErrorKind FileForgotten;  // an Upload::FileId of another bot, or of a lost file
 inline constexpr ErrorKind AnotherPoller;  // somebody else receives this bot's updates
 
-// Telegram takes about 30 messages a second from a bot. Who writes to many chats pauses so long after each.
-inline constexpr std::chrono::milliseconds TimePerMessage(60);
+// Telegram takes about 30 messages a second from a bot. Who writes to many chats lets so much time pass
+// between the beginnings of two messages, and leaves some room to others.
+inline constexpr std::chrono::milliseconds TimePerMessage(45);
 
 // The bot itself.
 struct BotIdentity {
@@ -107,11 +108,6 @@ class BotApi {
   Result<std::int64_t> SendMessage(const Context& context, std::int64_t chat, const Html& text,
                                    const Keyboard& keyboard = {}) const;
 
-  // Like SendMessage, but tries only once. NoAnswer then means that the message has not arrived and may be
-  // sent again, unless a gateway has lost the answer, which is rare.
-  Result<std::int64_t> SendMessageOnce(const Context& context, std::int64_t chat, const Html& text,
-                                       const Keyboard& keyboard = {}) const;
-
   Result<Message> SendPhoto(const Context& context, std::int64_t chat, const Upload& photo,
                             const Html& caption, const Keyboard& keyboard = {}) const;
   Result<std::int64_t> SendDocument(const Context& context, std::int64_t chat, const Upload& document,
@@ -119,10 +115,10 @@ class BotApi {
 
   // Copies the messages, which must be in ascending order, without naming their sender. Returns the copies'
   // ids. So that no copy is made without its id becoming known, `patience` ends only the waits that Telegram
-  // demands.
+  // demands. Only a single message gets the buttons.
   Result<std::vector<std::int64_t>> Copy(const Context& context, const Context& patience, std::int64_t toChat,
-                                         std::int64_t fromChat,
-                                         const std::vector<std::int64_t>& messages) const;
+                                         std::int64_t fromChat, const std::vector<std::int64_t>& messages,
+                                         const ButtonRows& buttons = {}) const;
 
   // Edits fail with NothingModified if the message already looks like that.
   Result<void> EditText(const Context& context, std::int64_t chat, std::int64_t message, const Html& text,
@@ -158,16 +154,13 @@ class BotApi {
 
   BotApi(Options options, Sources sources);
 
-  static constexpr int usualAttempts = 3;  // to get an answer
-
   Result<json::value> call(const Context& context, std::string_view method, json::object parameters,
                            std::chrono::seconds time, const Files& files = {},
-                           const Context* patience = nullptr, int attempts = usualAttempts) const;
+                           const Context* patience = nullptr) const;
   net::Request makeRequest(std::string_view method, const json::object& parameters, std::chrono::seconds time,
                            const Files& files) const;
-  Result<json::value> attempt(const Context& context, const net::Request& request, int attempts,
-                              Demand& demand) const;
-  Result<net::Response> exchange(const Context& context, const net::Request& request, int attempts) const;
+  Result<json::value> attempt(const Context& context, const net::Request& request, Demand& demand) const;
+  Result<net::Response> exchange(const Context& context, const net::Request& request) const;
   json::object post(std::int64_t chat, const Keyboard& keyboard) const;
   json::object postText(std::int64_t chat, const Html& text, const Keyboard& keyboard) const;
   json::object edit(std::int64_t chat, std::int64_t message, const ButtonRows& buttons) const;

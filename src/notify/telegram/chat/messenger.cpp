@@ -11,7 +11,6 @@ constexpr std::chrono::minutes repeatTime(30);
 constexpr int mostAttempts = 3;
 constexpr int mostUploads = 10;  // of one file, as a slow line may never bring it through
 constexpr std::chrono::seconds longestPause(60);
-constexpr std::chrono::seconds longestPauseOfEvents(128);
 constexpr std::chrono::seconds forAnswers(10);
 constexpr std::chrono::milliseconds betweenPages(100);
 
@@ -147,29 +146,15 @@ bool Messenger::Document(const Recipient& to, const Upload& document, const Html
 
 // ---- events
 
-void Messenger::LiveNotice(const Recipient& to, const std::string& kind, const Html& text) const {
+Result<void> Messenger::LiveNotice(const Recipient& to, const std::string& kind, const Html& text) const {
   const UnixMs now = sources_.Clock();
   const Html shown = TrimCaption(text, longestLiveNotice);
-  for (std::chrono::seconds pause(1);; pause *= 2) {
-    const Result<void> posted = post(to, kind, shown, now);
-    if (posted) return;
-    if (!posted.error().Is(NoAnswer) || to.Patience != Patience::News || pause > longestPauseOfEvents)
-      return logger::Warning("Failed to send a notice: {}", posted.error().Text);
-    logger::Info("Telegram can't be reached, a notice is sent again in {}s: {}", pause.count(),
-                 posted.error().Text);
-    Pause(pause);
-  }
-}
-
-// Fails with NoAnswer if the same call can do no harm.
-Result<void> Messenger::post(const Recipient& to, const std::string& kind, const Html& text,
-                             UnixMs now) const {
   if (const auto notice = sources_.Notices.Find(to.Chat, kind, now)) {
-    const auto repeated = repeat(to, kind, text, {notice->Message, notice->Count + 1, now});
+    const auto repeated = repeat(to, kind, shown, {notice->Message, notice->Count + 1, now});
     if (repeated || repeated.error().Is(NoAnswer)) return repeated;
     logger::Debug("Notice not editable, posting a new one: {}", repeated.error().Text);
   }
-  const std::int64_t id = TRY(sources_.Api.SendMessageOnce(CallLife(to), to.Chat, text, HideButton()));
+  const std::int64_t id = TRY(sources_.Api.SendMessage(CallLife(to), to.Chat, shown, HideButton()));
   sources_.Notices.Store(to.Chat, kind, {.Message = id, .At = now});
   return {};
 }

@@ -60,9 +60,8 @@ class Messenger {
   void DropPicker(const Recipient& to) const;
 
   // Posts an event. If one of this kind was posted within half an hour, changes that message instead, which
-  // then tells how often it happened. With Patience::News it goes on trying for some minutes while Telegram
-  // can't be reached. Only after an error of a gateway in between may an event arrive twice.
-  void LiveNotice(const Recipient& to, const std::string& kind, const Html& text) const;
+  // then tells how often it happened. After a failure the event may have arrived all the same.
+  Result<void> LiveNotice(const Recipient& to, const std::string& kind, const Html& text) const;
 
   // Returns whether the file was sent. If not, a notice with the reason and the caption takes its place. A
   // caption that is too long is cut.
@@ -99,7 +98,6 @@ class Messenger {
       -> decltype(call(Context()));
   Result<std::int64_t> sendPages(const Recipient& to, const Recipient& after, const Html& text,
                                  const Keyboard& below, const Keyboard& last) const;
-  Result<void> post(const Recipient& to, const std::string& kind, const Html& text, UnixMs now) const;
   Result<void> repeat(const Recipient& to, const std::string& kind, const Html& text,
                       LiveNotices::Notice notice) const;
 

@@ -1,5 +1,8 @@
 #include "notify/telegram/chat/serving.h"
 
+#include <mutex>
+
+#include "base/parallel.h"
 #include "notify/telegram/chat/bot_api.h"
 
 namespace notify::telegram {
@@ -12,16 +15,27 @@ bool mayArriveLater(const Error& error) {
 }  // namespace
 
 void ServeAll(const Context& life, std::deque<std::int64_t>& chats,
-              const std::function<Result<void>(const Recipient& to)>& serve) {
-  for (Patience patience = Patience::Client; !chats.empty() && !life.Ended();) {
+              const std::function<Result<void>(const Recipient& to)>& serve, int atOnce) {
+  std::mutex mutex;
+  const auto next = [&]() -> std::optional<std::int64_t> {
+    const std::lock_guard lock(mutex);
+    if (chats.empty() || life.Ended()) return std::nullopt;
     const std::int64_t chat = chats.front();
-    const auto served = serve({chat, patience});
-    if (life.Ended()) return;
     chats.pop_front();
-    const bool isLate = !served && patience == Patience::Client && mayArriveLater(served.error());
-    if (isLate) chats.push_back(chat);
-    patience = isLate ? Patience::News : Patience::Client;
-  }
+    return chat;
+  };
+  const auto work = [&](std::size_t) {
+    Patience patience = Patience::Client;
+    while (const auto chat = next()) {
+      const auto served = serve({*chat, patience});
+      const bool isLate = !served && patience == Patience::Client && mayArriveLater(served.error());
+      const std::lock_guard lock(mutex);
+      if (life.Ended()) chats.push_front(*chat);
+      else if (isLate) chats.push_back(*chat);
+      patience = isLate ? Patience::News : Patience::Client;
+    }
+  };
+  Parallel(static_cast<std::size_t>(atOnce), atOnce, work);
 }
 
 }  // namespace notify::telegram

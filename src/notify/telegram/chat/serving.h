@@ -1,4 +1,4 @@
-// Writing to many chats, one after another.
+// Writing to many chats.
 #pragma once
 
 #include <deque>
@@ -13,8 +13,9 @@ namespace notify::telegram {
 // which Telegram demands a long wait goes to the end, so that it holds up nobody. If the next must wait too,
 // then the whole bot must, and that is waited for.
 //
-// `serve` logs its failures, but returns one that a later call may not meet.
+// `serve` logs its failures, but returns one that a later call may not meet. Up to `atOnce` calls run at the
+// same time, on threads of their own.
 void ServeAll(const Context& life, std::deque<std::int64_t>& chats,
-              const std::function<Result<void>(const Recipient& to)>& serve);
+              const std::function<Result<void>(const Recipient& to)>& serve, int atOnce = 1);
 
 }  // namespace notify::telegram

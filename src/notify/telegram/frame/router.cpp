@@ -1,5 +1,6 @@
 #include "notify/telegram/frame/router.h"
 
+#include "base/as_meant.h"
 #include "base/errand.h"
 #include "base/logger.h"
 #include "base/tasks.h"
@@ -138,7 +139,7 @@ void Router::runCommand(const Message& message) {
   std::vector<std::string> words;
   for (const std::string& line : Split(message.Text, '\n'))
     for (const std::string& word : Split(line, ' '))
-      if (!Trim(word).empty()) words.push_back(Trim(word));
+      if (std::string meant = AsMeant(word); !meant.empty()) words.push_back(std::move(meant));
   const std::string name = words[0].substr(1, words[0].find('@') - 1);
   words.erase(words.begin());
 

@@ -1,5 +1,6 @@
 #include "notify/telegram/inbounds/search.h"
 
+#include "base/as_meant.h"
 #include "base/encoding.h"
 #include "base/hash.h"
 #include "base/logger.h"
@@ -33,7 +34,7 @@ bool startsWith(std::string_view text, std::string_view word) {
 }
 
 Search parse(const std::string& query) {
-  const std::string text = Trim(query);
+  const std::string text = AsMeant(query);
   if (startsWith(text, "add")) return {.For = Search::InboundsForNewClient, .Text = Trim(text.substr(3))};
   if (!startsWith(text, "cl")) return {.Text = text};
   Search search{.For = Search::Clients, .Text = Trim(text.substr(2))};

@@ -1,5 +1,6 @@
 #include "notify/telegram/inbounds/wizard.h"
 
+#include "base/as_meant.h"
 #include "base/logger.h"
 #include "base/random.h"
 #include "base/text.h"
@@ -307,7 +308,7 @@ std::vector<Action> WizardActions(const WizardTools& tools) {
 
 void TakeWizardInput(const WizardTools& tools, const Message& message, const Actor& by, Awaited input) {
   const auto draft = tools.Drafts.Take(by);
-  const std::string text = Trim(message.Text);
+  const std::string text = Trim(AsMeant(message.Text));  // a comment may have several lines
   const bool isSame = (input == Awaited::Email && text == draft->Email && isOneWord(text)) ||
                       (input == Awaited::Comment && text == draft->Comment);
   const bool isUsable = isSame || takeText(*draft, input, text);

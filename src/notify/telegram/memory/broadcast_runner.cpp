@@ -2,6 +2,7 @@
 
 #include "base/duration.h"
 #include "base/logger.h"
+#include "base/parallel.h"
 #include "notify/telegram/chat/serving.h"
 
 namespace notify::telegram {
@@ -12,6 +13,7 @@ constexpr std::chrono::seconds progressPatience(3);
 constexpr std::chrono::seconds lastWord(3);  // when the process ends
 constexpr UnixMs progressTime = 3'000;
 constexpr int progressStep = 25;
+constexpr int callsAtOnce = 16;  // as many as it takes for the pace, however far away Telegram is
 
 std::int64_t sizeOf(const std::vector<std::int64_t>& list) { return std::ssize(list); }
 
@@ -49,20 +51,30 @@ class Delivery {
  private:
   void deliverToAll() {
     showProgress(0);
-    const std::int64_t total = sizeOf(broadcast_.Recipients);
-    UnixMs shown = broadcast_.Clock();
-    std::int64_t handled = 0;
+    shown_ = broadcast_.Clock();
     std::deque<std::int64_t> waiting(broadcast_.Recipients.begin(), broadcast_.Recipients.end());
-    ServeAll(wish_, waiting, [&](const Recipient& to) -> Result<void> {
+    const auto deliver = [&](const Recipient& to) -> Result<void> {
+      awaitTurn();
       TRY(deliverTo(to));
-      ++handled;
-      if (handled % progressStep == 0 || broadcast_.Clock() - shown >= progressTime) {
-        showProgress(handled);
-        shown = broadcast_.Clock();
-      }
-      if (handled < total) api_.Pause(wish_, TimePerMessage * sizeOf(broadcast_.Messages));
+      if (const std::int64_t handled = countHandled()) showProgress(handled);
       return {};
-    });
+    };
+    ServeAll(wish_, waiting, deliver, callsAtOnce);
+  }
+
+  void awaitTurn() {
+    std::unique_lock turn(turn_);
+    goesOn_.wait(turn, [this] { return refused_ == 0; });
+    api_.Pause(wish_, TimePerMessage * sizeOf(broadcast_.Messages));
+  }
+
+  // Returns how many are done if it is time to show that, or 0.
+  std::int64_t countHandled() {
+    const std::lock_guard lock(mutex_);
+    const UnixMs now = broadcast_.Clock();
+    if (++handled_ % progressStep != 0 && now - shown_ < progressTime) return 0;
+    shown_ = now;
+    return handled_;
   }
 
   // Fails if the recipient can be served later.
@@ -70,12 +82,25 @@ class Delivery {
     const std::int64_t recipient = to.Chat;
     const bool mayBeLate = to.Patience == Patience::Client;
     const Context patience = mayBeLate ? wish_.WithTimeout(patienceWithOne) : wish_;
-    auto copies = api_.Copy(life_, patience, recipient, broadcast_.Chat, broadcast_.Messages);
+    const ButtonRows hide{{broadcast_.Texts.MakeButton("tgbot.buttons.hide", "hide")}};
+    const auto copy = [&](const Context& wait) {
+      return api_.Copy(life_, wait, recipient, broadcast_.Chat, broadcast_.Messages, hide);
+    };
+    auto copies = copy(Context().WithTimeout({}));
+    if (!copies && copies.error().Is(MustWait)) {
+      ++refused_;  // the others wait, too, as Telegram may mean the whole bot
+      {
+        const std::lock_guard turn(turn_);
+        copies = copy(patience);
+        --refused_;
+      }
+      goesOn_.notify_all();
+    }
     if (!copies && mayBeLate && copies.error().Is(MustWait)) return tl::unexpected(copies.error());
+    if (copies && copies->size() > 1)
+      for (const std::int64_t message : *copies) (void)api_.EditButtons(wish_, recipient, message, hide);
+    const std::lock_guard lock(mutex_);
     if (copies) {
-      for (const std::int64_t copy : *copies)
-        (void)api_.EditButtons(wish_, recipient, copy,
-                               {{broadcast_.Texts.MakeButton("tgbot.buttons.hide", "hide")}});
       delivered_.push_back(recipient);
       copies_.push_back(*std::move(copies));
     } else if (copies.error().Is(UserUnreachable)) {
@@ -89,14 +114,15 @@ class Delivery {
   }
 
   void takeBack() {
-    std::int64_t left = 0;
-    for (std::size_t i = 0; i < copies_.size(); ++i) {
+    std::atomic<std::int64_t> left = 0;
+    RunParallel(copies_.size(), callsAtOnce, [&](std::size_t i) {
       if (life_.Ended()) left += sizeOf(copies_[i]);
       else
         for (const std::int64_t copy : copies_[i]) remove(delivered_[i], copy);
-    }
+    });
     if (left > 0)
-      summary_ += broadcast_.Texts("tgbot.messages.broadcastNotTakenBack", {{"Count", std::to_string(left)}});
+      summary_ +=
+          broadcast_.Texts("tgbot.messages.broadcastNotTakenBack", {{"Count", std::to_string(left.load())}});
   }
 
   void remove(std::int64_t chat, std::int64_t message) {
@@ -106,11 +132,15 @@ class Delivery {
 
   // Progress that Telegram doesn't take at once is not worth a wait.
   void showProgress(std::int64_t handled) {
+    const auto [sent, failed] = [this] {
+      const std::lock_guard lock(mutex_);
+      return std::pair(delivered_.size(), failed_);
+    }();
     const Html text = broadcast_.Texts("tgbot.messages.broadcastProgress",
                                        {{"Done", std::to_string(handled)},
                                         {"Total", std::to_string(broadcast_.Recipients.size())},
-                                        {"Sent", std::to_string(delivered_.size())},
-                                        {"Failed", std::to_string(failed_)}});
+                                        {"Sent", std::to_string(sent)},
+                                        {"Failed", std::to_string(failed)}});
     (void)api_.EditText(wish_.WithTimeout(progressPatience), broadcast_.Chat, broadcast_.Card, text,
                         CancelBroadcastButton(broadcast_.Texts));
   }
@@ -136,6 +166,12 @@ class Delivery {
   const std::function<bool()> settle_;
   const Broadcast& broadcast_;
   const BotApi& api_;
+  std::mutex turn_;  // held for the time between two beginnings
+  std::condition_variable goesOn_;
+  std::atomic<int> refused_ = 0;
+  std::mutex mutex_;  // guards all below while the broadcast is delivered
+  std::int64_t handled_ = 0;
+  UnixMs shown_ = 0;
   std::vector<std::int64_t> delivered_;
   std::vector<std::vector<std::int64_t>> copies_;  // for each of delivered_
   std::int64_t failed_ = 0;

@@ -1,7 +1,6 @@
 #include "notify/telegram/reports/alerts.h"
 
-#include "base/logger.h"
-#include "model/events.h"
+#include "base/due.h"
 #include "notify/figures.h"
 
 namespace notify::telegram {
@@ -39,12 +38,6 @@ Html formatLogin(const Texts& texts, const Alert& alert) {
          texts("tgbot.messages.time", {{"Time", ValueOf(alert, Fact::Time)}});
 }
 
-std::string kindOf(const Event& event) {
-  std::string kind = event.Type + ":" + event.Source;
-  if (const auto* login = std::any_cast<LoginEventData>(&event.Data)) kind += ":" + login->Status;
-  return kind;
-}
-
 }  // namespace
 
 Html FormatAlert(const Texts& texts, const Alert& alert) {
@@ -66,23 +59,12 @@ Html FormatAlert(const Texts& texts, const Alert& alert) {
   return text;
 }
 
-void PostEvent(const NewsTools& tools, const Event& event) {
-  const EventFilter filter = ReadEventFilter(tools.Panel.Settings, Channel::Telegram);
-  if (!Reports(filter, event.Type)) return;
-  const auto alert = AlertOf(event, filter);
-  if (!alert) return;
-  const Html text = FormatAlert(tools.Texts, *alert);
-  // Others may wait behind what strangers have caused.
-  const Patience patience = event.IsByStranger ? Patience::Admin : Patience::News;
-  for (const std::int64_t chat : tools.Admins.Ids) {
-    auto notify = [&messenger = tools.Messenger, to = Recipient{chat, patience}, kind = kindOf(event), text] {
-      messenger.LiveNotice(to, kind, text);
-    };
-    // The log has each failed login already.
-    if (event.IsByStranger) tools.Alerts.PostMinor(chat, std::move(notify));
-    else if (!tools.Alerts.Post(chat, std::move(notify)))
-      logger::Warning("telegram: too many events wait for chat {}, dropped {}", chat, event.Type);
-  }
+Result<void> PostAlert(const NewsTools& tools, std::int64_t chat, const Alert& alert) {
+  Html text = FormatAlert(tools.Texts, alert);
+  const bool isLate = !IsRecent(tools.Panel.Now(), alert.Time, std::chrono::minutes(2));
+  if (isLate && !alert.Facts.contains(Fact::Time))
+    text += Html("\n") + tools.Texts("tgbot.messages.time", {{"Time", tools.Texts.Time(alert.Time)}});
+  return tools.Messenger.LiveNotice({chat, Patience::News}, KindOf(alert), text);
 }
 
 }  // namespace notify::telegram

@@ -1,4 +1,4 @@
-// Tells the admins of the events that they want to hear of.
+// Alerts in the chats of the admins.
 #pragma once
 
 #include "notify/alert.h"
@@ -8,8 +8,7 @@ namespace notify::telegram {
 
 Html FormatAlert(const Texts& texts, const Alert& alert);
 
-// Posts the event to all admin chats, where one that repeats within half an hour changes the message that is
-// there. Doesn't wait for Telegram.
-void PostEvent(const NewsTools& tools, const Event& event);
+// Tries once. An alert that repeats within half an hour changes the message that is there.
+Result<void> PostAlert(const NewsTools& tools, std::int64_t chat, const Alert& alert);
 
 }  // namespace notify::telegram

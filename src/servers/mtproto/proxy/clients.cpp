@@ -22,10 +22,10 @@ bool Client::MayConnect(UnixMs now) const {
   return IsListed && (Terms.Quota == 0 || Used < Terms.Quota) && (Terms.Expires == 0 || now < Terms.Expires);
 }
 
-Recognized Recognize(const Hello& hello, std::span<const ClientPtr> candidates) {
-  for (const ClientPtr& client : candidates)
-    if (const auto madeAt = hello.MadeWith(client->Key)) return {client, *madeAt};
-  return {};
+ClientPtr Recognize(const Hello& hello, std::span<const ClientPtr> candidates) {
+  const auto client =
+      std::ranges::find_if(candidates, [&](const ClientPtr& one) { return hello.IsMadeWith(one->Key); });
+  return client == candidates.end() ? nullptr : *client;
 }
 
 void Clients::Set(const ClientList& list) {

@@ -40,13 +40,8 @@ struct Whereabout {
   static std::span<const Field> Fields();
 };
 
-struct Recognized {
-  ClientPtr Client;
-  UnixMs MadeAt = 0;  // when the hello was made, by the client's clock
-};
-
-// Returns the client whose key made the hello, or none.
-Recognized Recognize(const Hello& hello, std::span<const ClientPtr> candidates);
+// Returns the client whose key made the hello, or null.
+ClientPtr Recognize(const Hello& hello, std::span<const ClientPtr> candidates);
 
 class Clients {
  public:

@@ -46,8 +46,9 @@ struct Config {
   std::int64_t MaxPendingPerIP = 0;
   ClientList Clients;
 
-  // Where the proxy keeps what Whereabouts needs, or "". It isn't in the configuration file.
+  // Where the proxy keeps what Whereabouts and Replays need, or "". They aren't in the configuration file.
   std::string WhereaboutsFile;
+  std::string ReplaysFile;
 };
 
 Result<Config> ReadConfig(std::string_view toml);

@@ -72,20 +72,20 @@ void Finder::answer(const std::shared_ptr<Question>& question, net::Loop& search
     mtproto::Hello Hello;
     std::vector<ClientPtr> Near;
     Clients::Snapshot All;
-    Recognized Result;
+    ClientPtr Client;
   };
   const std::string& domain = question->Hello.Domain;
   auto search = std::make_shared<Search>(question->Hello, clients_.AllFrom(question->Address, domain),
                                          clients_.With(domain));
   searcher.Post([this, &searcher, search = std::move(search), asked = std::weak_ptr(question),
                  life = std::weak_ptr(life_)]() mutable {
-    search->Result = Recognize(search->Hello, search->Near);
-    if (!search->Result.Client) search->Result = Recognize(search->Hello, *search->All);
+    search->Client = Recognize(search->Hello, search->Near);
+    if (!search->Client) search->Client = Recognize(search->Hello, *search->All);
     loop_.Post(
         [this, &searcher, search = std::move(search), asked = std::move(asked), life = std::move(life)] {
           if (life.expired()) return;
           idle_.push_back(&searcher);
-          if (const auto question = asked.lock()) question->Found(search->Result);
+          if (const auto question = asked.lock()) question->Found(search->Client);
           answerNext();
         });
   });

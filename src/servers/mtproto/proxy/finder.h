@@ -16,8 +16,8 @@ class Finder {
 
   Finder(const Finder&) = delete;
 
-  // Gets the client, or none if the hello is a stranger's.
-  using Found = std::function<void(Recognized recognized)>;
+  // Gets the client, or null if the hello is a stranger's.
+  using Found = std::function<void(const ClientPtr& client)>;
 
   // A question that is being answered. Destroy it to cancel.
   struct Question {

@@ -65,15 +65,10 @@ Result<Hello> readMessage(std::string_view message) {
 
 }  // namespace
 
-std::optional<UnixMs> Hello::MadeWith(const SecretKey& key) const {
+bool Hello::IsMadeWith(const SecretKey& key) const {
   const std::string expected = key.Sign(Record);
-  const std::string_view digest = Digest;
-  if (!EqualInConstantTime(digest.substr(0, provenSize), std::string_view(expected).substr(0, provenSize)))
-    return std::nullopt;
-  std::uint32_t seconds = 0;
-  for (std::size_t i = digestSize; i-- > provenSize;)
-    seconds = seconds << 8 | static_cast<std::uint8_t>(digest[i] ^ expected[i]);
-  return UnixMs(seconds) * 1000;
+  return EqualInConstantTime(std::string_view(Digest).substr(0, provenSize),
+                             std::string_view(expected).substr(0, provenSize));
 }
 
 // Programs against censorship cut the message into several records.

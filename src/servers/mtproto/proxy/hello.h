@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "base/result.h"
-#include "base/time.h"
 #include "servers/mtproto/proxy/secret_key.h"
 
 namespace servers::mtproto {
@@ -18,8 +17,9 @@ struct Hello {
   std::string Cipher;  // the first of TLS 1.3 that the client offers
   std::string Domain;  // in lower case
 
-  // Returns when the client has made it, by its own clock, or nullopt if it doesn't have this key.
-  std::optional<UnixMs> MadeWith(const SecretKey& key) const;
+  // Whether the client has this key. When it has made the hello isn't read: its clock or this machine's may
+  // be wrong, and whoever has recorded a hello can give it another time.
+  bool IsMadeWith(const SecretKey& key) const;
 
   // What two messages have in common if one is a copy of the other with another time.
   std::string_view Mark() const { return std::string_view(Digest).substr(0, 16); }

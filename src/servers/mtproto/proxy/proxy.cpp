@@ -56,7 +56,7 @@ struct Proxy::Parts {
   const Clock Now;
   const Relay Upstream;
   mtproto::Clients Clients;
-  mtproto::Replays Replays;
+  std::optional<mtproto::Replays> Replays;
   PendingHandshakes Pending;
   std::int64_t Served = 0;
   std::unique_ptr<mtproto::Whereabouts> Whereabouts;
@@ -65,14 +65,19 @@ struct Proxy::Parts {
   Visits Unknown;  // the oldest first, like the strangers
   Visits Welcome;
   Visits Strangers;
-  const std::size_t MostUnknown = shareOfDescriptors(4);
-  const std::size_t MostStrangers = shareOfDescriptors(8);  // each takes two
+  const std::size_t MostUnknown = shareOfDescriptors(8);  // each takes two, like the strangers
+  const std::size_t MostStrangers = shareOfDescriptors(8);
   std::unique_ptr<net::Timer> Review;  // ends those who may not go on
   std::unique_ptr<net::TcpListener> Listener;
   std::unique_ptr<net::Loop> Loop;
 };
 
 Result<void> Proxy::Parts::Begin() {
+  if (auto replays = mtproto::Replays::Open(Settings.ReplaysFile)) Replays.emplace(*std::move(replays));
+  else {
+    logger::Warning("used hellos will be forgotten at the next start: {}", replays.error().Text);
+    Replays.emplace(TRY(mtproto::Replays::Open("")));
+  }
   Whereabouts = std::make_unique<mtproto::Whereabouts>(*Loop, Settings.WhereaboutsFile, Clients);
   Finder = TRY(mtproto::Finder::Start(*Loop, Clients));
   Review = std::make_unique<net::Timer>(*Loop, [this] { EndUnwelcome(); });
@@ -92,7 +97,7 @@ void Proxy::Parts::Accept(std::unique_ptr<net::Stream> connection, const net::En
           .Settings = Settings,
           .Clients = Clients,
           .Finder = *Finder,
-          .Replays = Replays,
+          .Replays = *Replays,
           .Pending = Pending,
           .Upstream = Settings.Upstream ? &Upstream : nullptr,
           .Served = Served,

@@ -1,46 +1,28 @@
-// Remembers the hellos that clients have used, as a censor who has recorded one may try it again.
+// Remembers the hellos that clients have used, as a censor who has recorded one may try it again, at any time
+// and at any of this panel's proxies. The memory is a file that all of them share and that outlives them.
 #pragma once
 
-#include <array>
-#include <cstring>
 #include <string_view>
-#include <unordered_set>
 
-#include "base/time.h"
+#include "base/descriptor.h"
+#include "base/result.h"
 
 namespace servers::mtproto {
 
 class Replays {
  public:
-  // Returns false if this mark of 16 bytes was used before: within the last two days, if there
-  // weren't too many since.
-  bool Use(std::string_view mark, UnixMs now) {
-    Mark bytes;
-    std::memcpy(bytes.data(), mark.data(), bytes.size());
-    if (earlier_.contains(bytes) || !latest_.insert(bytes).second) return false;
-    if (latest_.size() < mostMarks && now < since_ + twoDays) return true;
-    earlier_ = std::exchange(latest_, {});
-    since_ = now;
-    return true;
-  }
+  // Opens the file, or makes it with its full size of 16 MB, so that a full disk can't forget. With the file
+  // "" the memory ends with the object.
+  static Result<Replays> Open(const std::string& file);
+
+  // Returns false if this mark of 16 bytes was used before. Of half a million marks it forgets the oldest one
+  // in a thousand, of a million one in twenty.
+  bool Use(std::string_view mark) const;
 
  private:
-  using Mark = std::array<char, 16>;
-  struct Hash {  // the marks are digests, which nobody can choose
-    std::size_t operator()(const Mark& mark) const {
-      std::size_t hash;
-      std::memcpy(&hash, mark.data(), sizeof hash);
-      return hash;
-    }
-  };
-  using Marks = std::unordered_set<Mark, Hash>;
+  explicit Replays(Descriptor file) : file_(std::move(file)) {}
 
-  static constexpr std::size_t mostMarks = 300'000;  // some 15 MB
-  static constexpr UnixMs twoDays = 48 * 3600 * 1000;
-
-  Marks latest_;
-  Marks earlier_;
-  UnixMs since_ = 0;
+  Descriptor file_;
 };
 
 }  // namespace servers::mtproto

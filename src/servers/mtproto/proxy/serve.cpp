@@ -15,6 +15,7 @@ namespace {
 Result<void> serve(const std::string& configFile) {
   Config config = TRY(ReadConfig(TRY(ReadFile(configFile))));
   config.WhereaboutsFile = configFile + WhereaboutsSuffix;
+  config.ReplaysFile = "used-hellos";
   if (config.Debug) logger::SetLevel(logger::Level::Debug);
   const auto proxy = TRY(Proxy::Start(config));
   const auto listener = TRY(web::Listener::Open(config.ApiBindTo.Ip.Text(), config.ApiBindTo.Port));

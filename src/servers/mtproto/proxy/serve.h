@@ -10,7 +10,8 @@ namespace servers::mtproto {
 // where its clients were.
 inline constexpr const char* WhereaboutsSuffix = ".clients";
 
-// Serves as the configuration file says, until the process is killed. Returns why it can't.
+// Serves as the configuration file says, until the process is killed. Returns why it can't. All processes
+// must have the same working directory: there they share what Replays remembers.
 Error Serve(const std::string& configFile);
 
 }  // namespace servers::mtproto

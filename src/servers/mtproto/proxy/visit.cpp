@@ -6,25 +6,18 @@
 #include "base/wireguard_keys.h"
 #include "servers/mtproto/proxy/centres.h"
 #include "servers/mtproto/proxy/proxy_protocol.h"
+#include "servers/mtproto/proxy/reread_stream.h"
 
 namespace servers::mtproto {
 namespace {
 
 using namespace std::chrono_literals;
 
+constexpr auto beforeAnnouncing = 250ms;
 constexpr auto helloPatience = 10s;
 constexpr auto headerPatience = 30s;  // apps keep connections ready that they don't use yet
 constexpr auto mostQuiet = 5min;  // apps that are awake send something each minute
 constexpr auto siteLookUp = 100ms;
-
-// Clients' clocks are a little wrong, and some send the time since their start.
-constexpr UnixMs mostBehind = 20 * 60 * 1000;
-constexpr UnixMs mostAhead = 10 * 60 * 1000;
-constexpr UnixMs longestUptime = 1000 * UnixMs(24 * 3600 * 1000);
-
-bool isTimely(UnixMs madeAt, UnixMs now) {
-  return madeAt < longestUptime || (madeAt > now - mostBehind && madeAt < now + mostAhead);
-}
 
 void takeAll(net::Stream& from, std::string& bytes) {
   for (std::string_view part; !(part = from.Peek()).empty(); from.Consume(part.size())) bytes += part;
@@ -41,7 +34,7 @@ Visit::Visit(const Sources& sources, std::unique_ptr<net::Stream> connection, co
       needsProxyHeader_(sources.Settings.ProxyProtocolListener),
       timer_(sources.Loop, [this] { (this->*next_)(); }) {
   connection_->OnChange([this] { receive(); });
-  wait(helloPatience, &Visit::leadAway);
+  wait(beforeAnnouncing, &Visit::announce);
   if (needsProxyHeader_) return;
   place_ = sources_.Pending.Enter(path_.Remote.Ip);
   if (place_) return;
@@ -80,7 +73,7 @@ bool Visit::readProxyHeader() {
 
 void Visit::readHello() {
   const auto received = ReadHello(received_);
-  if (received && !*received && !connection_->AtEnd()) return;
+  if (received && !*received && !connection_->AtEnd()) return tellSite();
   if (!received || !*received || (*received)->Size < received_.size()) return leadAway();
   timer_.Cancel();
   connection_->OnChange([this] { endIfLeft(*connection_); });
@@ -88,24 +81,23 @@ void Visit::readHello() {
 }
 
 void Visit::identify(const Hello& hello) {
+  if (sources_.SiteOf(hello.Domain) != sources_.SiteOf(domain_)) hangUp();
   domain_ = hello.Domain;
   if (!sources_.Clients.HasDomain(domain_)) return leadAway();
   const net::Ip& address = path_.Remote.Ip;
-  const Recognized known = Recognize(hello, sources_.Clients.LatelyFrom(address, domain_));
-  if (known.Client) return admit(hello, known);
-  question_ = sources_.Finder.Ask(hello, address, [this, hello](const Recognized& recognized) {
-    if (recognized.Client) admit(hello, recognized);
+  const ClientPtr known = Recognize(hello, sources_.Clients.LatelyFrom(address, domain_));
+  if (known) return admit(hello, known);
+  question_ = sources_.Finder.Ask(hello, address, [this, hello](const ClientPtr& client) {
+    if (client) admit(hello, client);
     else leadAway();
   });
   if (!question_) leadAway();
 }
 
-void Visit::admit(const Hello& hello, const Recognized& recognized) {
-  const UnixMs now = sources_.Now();
-  if (!recognized.Client->MayConnect(now) || !isTimely(recognized.MadeAt, now) ||
-      !sources_.Replays.Use(hello.Mark(), now))
-    return leadAway();
-  client_ = recognized.Client;
+void Visit::admit(const Hello& hello, const ClientPtr& client) {
+  if (!client->MayConnect(sources_.Now()) || !sources_.Replays.Use(hello.Mark())) return leadAway();
+  hangUp();
+  client_ = client;
   become(Kind::Client);
   sources_.Clients.Welcome(client_, path_.Remote.Ip);
   place_.reset();
@@ -177,6 +169,51 @@ void Visit::become(Kind kind) {
   hooks_.Sorted();
 }
 
+// Many sites close silent connections after a fixed time. So the site sees whoever hesitates from the
+// beginning, even if it turns out to be a client on a bad line.
+void Visit::announce() {
+  const Site* const site = sources_.SiteOf(domain_);
+  if (site && site->CurrentState() == Site::State::LookingUp) return wait(siteLookUp, &Visit::announce);
+  wait(helloPatience, &Visit::leadAway);
+  if (!needsProxyHeader_ && site && site->CurrentState() == Site::State::Known) callSite(*site);
+}
+
+void Visit::callSite(const Site& site) {
+  const bool isTold = sources_.Settings.DomainFronting.ProxyProtocol;
+  dial_ =
+      std::make_unique<Dial>(sources_.Loop, site.Addresses(), nullptr, isTold ? ProxyHeaderFor(path_) : "",
+                             [this](Dial::Outcome connection) { takeSite(std::move(connection)); });
+}
+
+void Visit::takeSite(Dial::Outcome connection) {
+  dial_.reset();
+  if (!connection) {
+    if (Site* const unreachable = sources_.SiteOf(domain_)) unreachable->Distrust();
+    if (kind_ == Kind::Stranger) end();
+    return;
+  }
+  site_ = *std::move(connection);
+  if (kind_ == Kind::Stranger) return converse();
+  site_->OnChange([this] { hearSite(); });
+  tellSite();
+  hearSite();
+}
+
+// If the site says something or leaves before the hello is complete, that is its answer to this visitor.
+void Visit::hearSite() {
+  if (!site_->Peek().empty() || site_->AtEnd() || site_->Failure()) leadAway();
+}
+
+void Visit::tellSite() {
+  if (site_) told_ += site_->Write(std::string_view(received_).substr(told_));
+}
+
+void Visit::hangUp() {
+  dial_.reset();
+  site_.reset();
+  told_ = 0;
+}
+
 void Visit::leadAway() {
   place_.reset();
   question_.reset();
@@ -190,20 +227,17 @@ void Visit::leadAway() {
   if (site->CurrentState() == Site::State::Missing) return end();
 
   become(Kind::Stranger);
-  const bool isTold = sources_.Settings.DomainFronting.ProxyProtocol;
-  dial_ = std::make_unique<Dial>(
-      sources_.Loop, site->Addresses(), nullptr, (isTold ? ProxyHeaderFor(path_) : "") + received_,
-      [this](Dial::Outcome connection) {
-        if (!connection) {
-          if (Site* const unreachable = sources_.SiteOf(domain_)) unreachable->Distrust();
-          return end();
-        }
-        copy_ = std::make_unique<TwoWayCopy>(
-            sources_.Loop, std::move(connection_), *std::move(connection),
-            TwoWayCopy::Hooks{
-                .Uploaded = [](std::size_t) {}, .Downloaded = [](std::size_t) {}, .Ended = [this] { end(); }},
-            TwoWayCopy::UploadEnd::Immediate);
-      });
+  if (site_) converse();
+  else if (!dial_) callSite(*site);
+}
+
+void Visit::converse() {
+  copy_ = std::make_unique<TwoWayCopy>(
+      sources_.Loop, std::make_unique<RereadStream>(received_.substr(told_), std::move(connection_)),
+      std::move(site_),
+      TwoWayCopy::Hooks{
+          .Uploaded = [](std::size_t) {}, .Downloaded = [](std::size_t) {}, .Ended = [this] { end(); }},
+      TwoWayCopy::UploadEnd::Immediate);
 }
 
 void Visit::end() {

@@ -21,7 +21,7 @@ class Visit {
     const Config& Settings;
     mtproto::Clients& Clients;
     mtproto::Finder& Finder;
-    mtproto::Replays& Replays;
+    const mtproto::Replays& Replays;
     PendingHandshakes& Pending;
     const Relay* Upstream;  // null for the direct way
     std::int64_t& Served;  // how many visits are served now
@@ -53,13 +53,20 @@ class Visit {
   bool readProxyHeader();
   void readHello();
   void identify(const Hello& hello);
-  void admit(const Hello& hello, const Recognized& recognized);
+  void admit(const Hello& hello, const ClientPtr& client);
   void readHeader();
   void serve(ClientHeader header);
   void ignore();
   void count(std::int64_t& direction, std::size_t bytes) const;
   void become(Kind kind);
+  void announce();
+  void callSite(const Site& site);
+  void takeSite(Dial::Outcome connection);
+  void tellSite();
+  void hearSite();
+  void hangUp();
   void leadAway();
+  void converse();
   void end();
   void endIfLeft(const net::Stream& client);
   void wait(std::chrono::milliseconds time, void (Visit::*next)());
@@ -71,6 +78,7 @@ class Visit {
   std::unique_ptr<PendingHandshakes::Place> place_;  // likewise
   bool needsProxyHeader_;
   std::string received_;
+  std::size_t told_ = 0;  // bytes of that which the site has
   std::string domain_;  // of the hello
   std::shared_ptr<Finder::Question> question_;
 
@@ -80,7 +88,8 @@ class Visit {
   bool isServed_ = false;
   Kind kind_ = Kind::Unknown;
 
-  std::unique_ptr<Dial> dial_;
+  std::unique_ptr<Dial> dial_;  // to the site or the data centre
+  std::unique_ptr<net::Stream> site_;  // until it is clear whose visit it is
   std::unique_ptr<TwoWayCopy> copy_;
   void (Visit::*next_)() = nullptr;  // when the timer expires
   net::Timer timer_;

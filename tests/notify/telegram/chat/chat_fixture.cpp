@@ -10,7 +10,11 @@ TelegramTest::TelegramTest() { NewWarnings(); }
 
 std::unique_ptr<BotApi> TelegramTest::Connect(BotApi::Options options) {
   if (options.Token.empty()) options.Token = Telegram.Token;
-  BotApi::Sources sources{
+  return BotApi::New({}, std::move(options), Transport()).value();
+}
+
+BotApi::Sources TelegramTest::Transport() {
+  return {
       .Send =
           [this](const Context& context, net::Request request) {
             {
@@ -33,7 +37,6 @@ std::unique_ptr<BotApi> TelegramTest::Connect(BotApi::Options options) {
           },
       .Telegram = Telegram.Url(),
   };
-  return BotApi::New({}, std::move(options), std::move(sources)).value();
 }
 
 }  // namespace test

@@ -18,6 +18,9 @@ class TelegramTest : public testing::Test {
   // A client with these options, but the stand-in's token unless they have one.
   std::unique_ptr<notify::telegram::BotApi> Connect(notify::telegram::BotApi::Options options = {});
 
+  // How it reaches the stand-in.
+  notify::telegram::BotApi::Sources Transport();
+
   test::Telegram Telegram;
   Person& Anna = Telegram.Meet(Me, "Anna");
   std::atomic<UnixMs> Now = 1'700'000'000'000;

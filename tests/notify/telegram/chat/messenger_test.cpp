@@ -49,7 +49,7 @@ TEST_F(MessengerTest, OnlyAMissingAnswerIsTriedAgain) {
 TEST_F(MessengerTest, ARepeatedEventIsCountedInItsNotice) {
   const auto happen = [&](UnixMs minutesLater) {
     Now += minutesLater * 60 * 1000;
-    messenger_.LiveNotice(ToMe, "node.down:de1", Html("Node <de1> is DOWN"));
+    EXPECT_TRUE(messenger_.LiveNotice(ToMe, "node.down:de1", Html("Node <de1> is DOWN")));
   };
   happen(0);
   happen(1);
@@ -75,7 +75,7 @@ TEST_F(MessengerTest, EachChatCountsForItselfHoweverLongAnotherMustWait) {
   test::Person& ben = Telegram.Meet(43, "Ben");
   ben.Say("/start");
   const auto happen = [&](std::int64_t chat) {
-    messenger_.LiveNotice({chat, Patience::Admin}, "xray.crash", Html("Xray CRASHED"));
+    EXPECT_TRUE(messenger_.LiveNotice({chat, Patience::Admin}, "xray.crash", Html("Xray CRASHED")));
   };
   happen(Me);
   Now -= 60'000;  // what had to wait tells of a moment that has long passed for the others
@@ -93,25 +93,15 @@ TEST_F(MessengerTest, WhatTheBotSaysByItselfArrivesHoweverLongTelegramIsAway) {
   EXPECT_EQ(Pauses.back(), 60s);
 }
 
-TEST_F(MessengerTest, AnEventIsSentAgainUnlessSomebodyMayHaveGotIt) {
-  const auto happen = [&](const char* kind) {
-    messenger_.LiveNotice({Me, Patience::News}, kind, Html("It is DOWN"));
-  };
-  Telegram.Garble(test::HttpAnswer("<html>", "502 Bad Gateway"), 3);
-  happen("xray.crash");
-  EXPECT_THAT(Pauses, ElementsAre(1s, 2s, 4s));
-  ASSERT_EQ(Anna.Posts().size(), 1u);
-
-  Requests.clear();
-  Telegram.Garble("", 1);
-  happen("node.down");
-  EXPECT_EQ(Requests.size(), 1u);
-  EXPECT_EQ(Anna.Posts().size(), 1u);
-
-  Telegram.Garble("", 4);  // changing a message twice does no harm
-  happen("xray.crash");
+TEST_F(MessengerTest, AnEventWithoutAnAnswerHasFailedThoughItMayHaveArrived) {
+  const auto happen = [&] { return messenger_.LiveNotice(ToMe, "xray.crash", Html("It is DOWN")); };
+  Telegram.Garble("", 3);
+  EXPECT_FALSE(happen());
+  EXPECT_TRUE(happen());
+  Telegram.Garble("", 3);
+  EXPECT_FALSE(happen());
+  EXPECT_TRUE(happen());
   EXPECT_THAT(Anna.Read(), HasSubstr("repeated 2×"));
-  EXPECT_EQ(Anna.Posts().size(), 1u);
 }
 
 TEST_F(MessengerTest, AnswersAndCaptionsAreCutToWhatTelegramTakes) {

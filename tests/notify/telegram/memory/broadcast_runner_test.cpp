@@ -39,9 +39,32 @@ TEST_F(BroadcastRunnerTest, WhoeverReadsTheSummaryMayStartTheNext) {
 TEST_F(BroadcastRunnerTest, AChatThatMustWaitLongHoldsUpNobody) {
   for (test::Person* person : {&Anna, &Ben, &Carl}) person->Say("hello");
   Telegram.Flood(std::chrono::hours(1), Ben.Id);
-  ASSERT_TRUE(runner_.Start(make("news")));
-  Anna.WaitFor("Total: 2, sent: 2, failed: 0, skipped: 0");
-  EXPECT_LT(Carl.Posts().back().Id, Ben.Posts().back().Id);
+  Broadcast broadcast = make("news");
+  broadcast.Recipients.resize(41, Carl.Id);
+  ASSERT_TRUE(runner_.Start(std::move(broadcast)));
+  Anna.WaitFor("Total: 41, sent: 41, failed: 0, skipped: 0");
+  EXPECT_LT(Carl.Posts().at(10).Id, Ben.Posts().back().Id);
+}
+
+// Each call takes 100 ms, as to another continent.
+TEST_F(BroadcastRunnerTest, ItGoesAsFastAsTelegramTakesItHoweverFarAwayThatIs) {
+  for (test::Person* person : {&Anna, &Ben}) person->Say("hello");
+  std::atomic<int> open = 0, most = 0;
+  BotApi::Sources far = Transport();
+  far.Send = [&, send = far.Send](const Context& context, net::Request request) {
+    const int now = ++open;
+    for (int known = most; known < now && !most.compare_exchange_weak(known, now);) continue;
+    context.Sleep(std::chrono::milliseconds(100));
+    auto answer = send(context, std::move(request));
+    --open;
+    return answer;
+  };
+  Broadcast broadcast = make("news");
+  broadcast.Api = BotApi::New({}, {.Token = Telegram.Token}, std::move(far)).value();
+  broadcast.Recipients.assign(30, Ben.Id);
+  ASSERT_TRUE(runner_.Start(std::move(broadcast)));
+  Anna.WaitFor("Total: 30, sent: 30, failed: 0, skipped: 0");
+  EXPECT_GT(most, 4);
 }
 
 TEST_F(BroadcastRunnerTest, ACancelledBroadcastEndsAWaitAndTakesItsCopiesBack) {

@@ -39,8 +39,8 @@ TEST(MtprotoConversationsTest, AHelloIsReadInWhateverPiecesItComes) {
       ASSERT_TRUE(received && *received);
       EXPECT_EQ((*received)->Size, sent.size());
       EXPECT_EQ((*received)->Hello.Domain, "www.example.org");
-      EXPECT_EQ((*received)->Hello.MadeWith(SecretKey(recorded.Key())), recorded.Started / 1000 * 1000);
-      EXPECT_FALSE((*received)->Hello.MadeWith(SecretKey(std::string(16, 'x'))));
+      EXPECT_TRUE((*received)->Hello.IsMadeWith(SecretKey(recorded.Key())));
+      EXPECT_FALSE((*received)->Hello.IsMadeWith(SecretKey(std::string(16, 'x'))));
     }
   }
 }
@@ -90,7 +90,7 @@ TEST(MtprotoConversationsTest, OthersHaveNoSecret) {
   const Conversation recorded = RecordedConversations().front();
   for (const std::string& bytes : RecordedStrangers()) {
     const auto received = ReadHello(bytes);
-    EXPECT_FALSE(received && (*received)->Hello.MadeWith(SecretKey(recorded.Key())));
+    EXPECT_FALSE(received && (*received)->Hello.IsMadeWith(SecretKey(recorded.Key())));
   }
   for (const char* bytes : {"GET / HTTP/1.0\r\n\r\n", "\x16\x03\x01\x00", "\x15", "\x16\x03\x01\x02\x05\x02",
                             "\x16\x02\x01\x02\x05"}) {

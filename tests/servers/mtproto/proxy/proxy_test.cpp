@@ -15,6 +15,7 @@
 #include "servers/mtproto/proxy/mtproto_proxy_fixture.h"
 #include "servers/mtproto/proxy/telegram_fixture.h"
 #include "support/standin_mtg.h"
+#include "support/temporary_folder.h"
 
 namespace servers::mtproto {
 namespace {
@@ -120,11 +121,9 @@ TEST(MtprotoProxyTest, StrangersTalkToTheSite) {
     std::string copied = known;
     copied[11 + 30] ^= 1;  // another time
     std::vector<std::string> visits = RecordedStrangers();
-    for (const std::string& bytes :
-         {std::string("GET / HTTP/1.0\r\n\r\n"), known, copied, known + "more",
-          TelegramApp::HelloWith(test::MtgSecret('9')), TelegramApp::HelloWith(ann + "62"),
-          TelegramApp::HelloWith(ben, SystemClock() - 3'600'000),
-          TelegramApp::HelloWith(ben, SystemClock() + 3'600'000), RandomBytes(20'000)})
+    for (const std::string& bytes : {std::string("GET / HTTP/1.0\r\n\r\n"), known, copied, known + "more",
+                                     TelegramApp::HelloWith(test::MtgSecret('9')),
+                                     TelegramApp::HelloWith(ann + "62"), RandomBytes(20'000)})
       visits.push_back(bytes);
     Line original(serving.Port);
     original.Send(known);
@@ -136,6 +135,62 @@ TEST(MtprotoProxyTest, StrangersTalkToTheSite) {
       visitor.Send("more");
       EXPECT_EQ(visitor.Read(4), "more");
     }
+  });
+}
+
+// A censor who has recorded a hello may try it at another proxy of the panel, or when a change has begun the
+// process anew. The clocks of the machine and of its clients don't matter.
+TEST(MtprotoProxyTest, AHelloIsGoodOnceForAllTimes) {
+  test::WithOwnNetwork([] {
+    const DataCentres telegram;
+    const Parrot site;
+    const test::TemporaryFolder folder;
+    Config config = configFor(site.Port());
+    config.ReplaysFile = folder / "hellos";
+    const UnixMs hour = 3'600'000;
+    const std::string hello = TelegramApp::HelloWith(ann, SystemClock() - hour);
+    const auto answerOf = [&](const Serving& serving) {
+      Line visitor(serving.Port);
+      visitor.Send(hello);
+      return visitor.Read(3);
+    };
+    {
+      const Serving first(config), second(config);
+      EXPECT_EQ(answerOf(first), "\x16\x03\x03") << "a client";
+      EXPECT_EQ(answerOf(second), hello.substr(0, 3)) << "the site";
+    }
+    EXPECT_EQ(answerOf(Serving(config)), hello.substr(0, 3));
+    EXPECT_TRUE(TelegramApp(Serving(config).Port, ann, SystemClock() + hour).IsAdmitted());
+  });
+}
+
+// Sites close silent connections after a fixed time, and scanners measure it.
+TEST(MtprotoProxyTest, TheSiteSeesAHesitatingVisitorFromTheBeginning) {
+  test::WithOwnNetwork([] {
+    const DataCentres telegram;
+    std::promise<std::string> begun;
+    std::atomic<int> visits = 0;
+    const test::SmallServer site([&](test::Peer& peer) {
+      const int visit = ++visits;
+      if (visit == 1) return;  // the proxy's own look-up
+      if (visit == 2) begun.set_value(peer.Read(3));
+      else if (visit == 3) peer.Write("bye");
+      else peer.Read(1);
+    });
+    const Serving serving(configFor(site.Port()));
+    const std::string hello = TelegramApp::HelloWith(ann);
+    Line slow(serving.Port);
+    slow.Send(hello.substr(0, 3));
+    EXPECT_EQ(begun.get_future().get(), hello.substr(0, 3));
+    EXPECT_EQ(slow.ReadToEnd(), "");
+
+    Line silent(serving.Port);
+    EXPECT_EQ(silent.ReadToEnd(), "bye");
+
+    Line client(serving.Port);
+    while (visits < 4) std::this_thread::yield();
+    client.Send(TelegramApp::HelloWith(ann));
+    EXPECT_EQ(client.Read(3), "\x16\x03\x03") << "it is a client after all";
   });
 }
 

@@ -3,7 +3,7 @@ import { api, ApiError } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
 import { count } from '../../lib/format.svelte'
 import { t, type TextKey } from '../../lib/i18n.svelte'
-import { confirmedFor, heading, listOf, reasonsOf, tell, type Deed } from '../../lib/outcome'
+import { confirmedFor, heading, listOf, mayCutAll, reasonsOf, tell, type Deed } from '../../lib/outcome'
 import { toast } from '../../lib/toast.svelte'
 import type { ClientRow } from '../../lib/types'
 import { confirmed } from '../../parts/confirm.svelte'
@@ -282,7 +282,7 @@ export function bulkForms(known: Known): BulkForm[] {
     {
       title: 'bulk.detach',
       button: 'bulk.detachCount',
-      note: 'core.mayCut',
+      note: mayCutAll() ? 'core.mayCut' : undefined,
       ...inbounds,
       path: () => 'clients/bulkDetach',
     },

@@ -86,6 +86,7 @@ const fields = (): Field<any>[] => [
     type: 'choice',
     options: optionsOf(['none', 'days', 'weekly', 'monthly'], 'renewal'),
     half: true,
+    warn: (client) => (renewalOf(client) !== 'none' && client.expiryTime === 0 ? 'client.renewsNot' : undefined),
     via: { get: renewalOf, set: setRenewal },
   },
   {

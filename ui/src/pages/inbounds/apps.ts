@@ -1,4 +1,5 @@
 // What apps built on sing-box can't do. Most phone apps are; those with an Xray core know it all.
+import { servedBy } from '../../lib/certificates.svelte'
 import type { TextKey } from '../../lib/i18n.svelte'
 import type { Inbound } from '../../lib/types'
 
@@ -8,11 +9,11 @@ const lacking = ['xhttp', 'kcp', 'xdrive', 'masque']
 export const warnOfTransport = (protocol: string, network: string): TextKey | undefined =>
   lacking.includes(network) || (protocol === 'shadowsocks' && network !== 'tcp') ? 'inbound.notSingBox' : undefined
 
-/** They can't pin a certificate. */
+/** They can't pin a certificate, so their links say that they must accept any where no authority vouches for it. */
 export function warnOfSecurity(protocol: string, { security, tlsSettings }: any): TextKey | undefined {
   if (security !== 'tls') return undefined
   if (protocol === 'shadowsocks') return 'inbound.notSingBox'
-  return tlsSettings?.settings?.pinnedPeerCertSha256?.length ? 'tls.notSingBox' : undefined
+  return servedBy(tlsSettings?.certificates?.[0] ?? {})?.trusted === false ? 'tls.notSingBox' : undefined
 }
 
 /** For protocols that leave no choice of transport and security. */

@@ -80,6 +80,7 @@ export const protocols: Record<string, Protocol> = {
         key: 'password',
         label: 'password',
         type: 'code',
+        verbatim: true,
         about: (refusal) => refusal.startsWith('shadowsocks inbound password'),
       },
       networks,

@@ -1,5 +1,6 @@
 import { api } from '../../lib/api'
 import { selfSigned } from '../../lib/certificate'
+import { isFor, servedBy, type Certificate } from '../../lib/certificates.svelte'
 import { t } from '../../lib/i18n.svelte'
 import { fingerprints } from '../../lib/inbounds'
 import { letters } from '../../lib/random'
@@ -17,7 +18,11 @@ const proxyHeader: Field<any> = { key: 'acceptProxyProtocol', label: 'stream.pro
 const newPath = () => ({ path: `/${letters(8)}`, host: '' })
 
 /** The core compares it with the decoded path of a request, and takes only "ed" out of its query. */
-const isReachable = (path = '') => !/[%#?]/.test(path.replace(/\?ed=\d+$/, ''))
+const isReachable = (path = '') => !/[%#?]/.test(path.replace(/\?ed=\d+$/, '')) && !/ .*\?/.test(path)
+const pathOf = (network: string): Field<any> => ({
+  ...path,
+  check: (stream) => (isReachable(stream[`${network}Settings`]?.path) ? undefined : 'stream.pathFault'),
+})
 
 interface Transport {
   start: () => object
@@ -28,17 +33,20 @@ const transports: Record<string, Transport> = {
   tcp: { start: () => ({ acceptProxyProtocol: false, header: { type: 'none' } }), fields: [proxyHeader] },
   ws: {
     start: newPath,
-    fields: [
-      { ...path, check: ({ wsSettings }) => (isReachable(wsSettings?.path) ? undefined : 'stream.pathFault') },
-      host,
-      proxyHeader,
-    ],
+    fields: [pathOf('ws'), host, proxyHeader],
   },
-  httpupgrade: { start: newPath, fields: [path, host, proxyHeader] },
+  httpupgrade: { start: newPath, fields: [pathOf('httpupgrade'), host, proxyHeader] },
   grpc: {
     start: () => ({ serviceName: letters(8), authority: '', multiMode: false }),
     fields: [
-      { key: 'serviceName', label: 'stream.service', type: 'code', half: true },
+      {
+        key: 'serviceName',
+        label: 'stream.service',
+        type: 'code',
+        half: true,
+        check: ({ grpcSettings }) =>
+          /[%#? ]/.test(grpcSettings?.serviceName ?? '') ? 'stream.serviceFault' : undefined,
+      },
       { key: 'authority', label: 'stream.host', type: 'code', half: true },
       { key: 'multiMode', label: 'stream.multi', type: 'switch' },
     ],
@@ -81,14 +89,6 @@ const transports: Record<string, Transport> = {
       { key: 'secrets', label: 'stream.secrets', type: 'list', when: ({ service }) => service === 'google-drive' },
     ],
   },
-}
-
-interface Certificate {
-  certificateFile?: string
-  keyFile?: string
-  /** Lines of PEM text, in place of files. */
-  certificate?: string[]
-  key?: string[]
 }
 
 interface PanelFiles {
@@ -148,6 +148,12 @@ function usualAlpn(network: string) {
 function isUnfitAlpn(network: string, alpn: string[] = []) {
   if (network === 'tcp') return String(alpn) === 'h3'
   return network === 'xhttp' && alpn.length > 1 && alpn.find((name) => name !== 'h3') !== 'h2'
+}
+
+/** Files of a node lie on its machine. */
+function isUnfitName(certificate: Certificate | undefined, name: string | undefined, nodeId?: number) {
+  const served = certificate && !(nodeId && certificate.certificateFile) ? servedBy(certificate) : undefined
+  return !!name && !!served?.trusted && !isFor(served, name)
 }
 
 async function newTls(stream: any, nodeId?: number) {
@@ -298,7 +304,13 @@ function tls(stream: any, nodeId?: number): Section[] {
       summary: ['serverName', 'alpn'],
       tools: [{ label: 'tls.pin', run: () => pinCertificate(tls) }],
       fields: [
-        { key: 'serverName', label: 'tls.name', type: 'code', example: 'example.com' },
+        {
+          key: 'serverName',
+          label: 'tls.name',
+          type: 'code',
+          example: 'example.com',
+          warn: ({ serverName }) => (isUnfitName(certificate, serverName, nodeId) ? 'tls.nameUnfit' : undefined),
+        },
         {
           key: 'alpn',
           label: 'tls.alpn',

@@ -1,3 +1,4 @@
+import { isLocal } from '../../lib/links'
 import { outboundTags } from '../../lib/outbounds'
 import { optionsOf, type Field, type Option, type Section } from '../../parts/form'
 import { placeOf, readInbounds, readPin, requestOf, type NodeValues } from './node'
@@ -11,6 +12,7 @@ const main: Field<NodeValues>[] = [
     required: true,
     example: 'https://203.0.113.7:2053/path/',
     check: ({ url }) => (placeOf(url) ? undefined : 'node.addressFault'),
+    warn: ({ url }) => (placeOf(url)?.scheme === 'http' && !isLocal(url) ? 'node.plain' : undefined),
     refusals: {
       'node.pathFault': /HTTP 404 from|decode response|response body exceeds|^dial tcp|^lookup|^context deadline/,
       'node.selfFault': /can't be its own node/,

@@ -21,6 +21,8 @@
 #define CHECKSUM_CHECK_TCP 0
 
 #define MEM_LIBC_MALLOC 1
+#define mem_clib_malloc netstack_allocate
+#define mem_clib_free netstack_free
 #define MEMP_MEM_MALLOC 1
 #define MEM_ALIGNMENT 8
 #define PBUF_LINK_HLEN 0

@@ -20,14 +20,12 @@ export function serverOf(outbound: Item): string {
 }
 
 const code = (key: string, label: Member['label'], required = false): Member => ({ key, label, type: 'code', required })
+const password = (key: string, required = false): Member => ({ ...code(key, 'password', required), verbatim: true })
 const half = (member: Member): Member => ({ ...member, half: true })
 const choice = (key: string, label: Member['label'], ...values: string[]): Member =>
   half({ key, label, type: 'choice', options: optionsOf(values), whenMissing: values[0] })
 
-const login = (account: string) => [
-  half(code(`${account}.user`, 'login.name')),
-  half(code(`${account}.pass`, 'password')),
-]
+const login = (account: string) => [half(code(`${account}.user`, 'login.name')), half(password(`${account}.pass`))]
 const ciphers = [
   ...['aes-128-gcm', 'aes-256-gcm', 'chacha20-poly1305', 'xchacha20-poly1305'],
   ...['2022-blake3-aes-128-gcm', '2022-blake3-aes-256-gcm', '2022-blake3-chacha20-poly1305'],
@@ -70,12 +68,12 @@ const protocols: Record<string, Protocol> = {
     ],
   },
   vmess: { account: (place) => [code(`${place}.id`, 'client.uuid', true)] },
-  trojan: { account: (place) => [code(`${place}.password`, 'password', true)] },
+  trojan: { account: (place) => [password(`${place}.password`, true)] },
   shadowsocks: {
     start: { method: ciphers[0] },
     account: (place) => [
       choice(`${place}.method`, 'inbound.method', ...ciphers),
-      half(code(`${place}.password`, 'password', true)),
+      half(password(`${place}.password`, true)),
     ],
   },
   socks: { account: login },
@@ -182,6 +180,8 @@ export const outbounds: EntryKind = {
   ],
   changed(outbound, old) {
     const gone = old?.tag && !draft.outboundTags.includes(old.tag)
-    if (gone) rename(old.tag, outbound.tag)
+    if (!gone) return
+    rename(old.tag, outbound.tag)
+    draft.noteRenamed(old.tag, outbound.tag)
   },
 }

@@ -50,10 +50,13 @@ export function nameOf({ remark, url }: Subscription) {
 
 export const listSubscriptions = async () => (await api.get<SubscriptionRow[] | null>(root)) ?? []
 
+/** Whether the outbound that takes what no rule names may come from it. */
+export const bringsDefault = ({ enabled, prepend, outboundCount }: SubscriptionRow) =>
+  enabled && prepend && outboundCount > 0
+
 class Subscriptions {
   all = $state.raw<SubscriptionRow[]>()
-  /** The outbound that takes what no rule names comes from one of them. */
-  haveDefault = $derived(this.all?.some(({ enabled, prepend, outboundCount }) => enabled && prepend && outboundCount))
+  haveDefault = $derived(this.all?.some(bringsDefault))
 
   async load() {
     this.all = await listSubscriptions()
@@ -100,7 +103,7 @@ export async function saveSubscription(values: Subscription, stored: Subscriptio
 
 export const move = (id: number, dir: 'up' | 'down') => change(api.postForm(`${root}/${id}/move`, { dir }))
 
-const disabling: Deed = { title: 'disable', question: 'outboundSubs.disableAsk', button: 'outboundSubs.disable' }
+const disabling: Deed = { title: 'disable', question: 'outboundSubs.loseAsk', button: 'outboundSubs.disable' }
 const deletion: Deed = { title: 'delete', question: 'outboundSubs.loseAsk', button: 'outboundSubs.delete' }
 
 export async function flip(subscription: SubscriptionRow) {

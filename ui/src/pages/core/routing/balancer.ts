@@ -1,5 +1,6 @@
+import { t } from '../../../lib/i18n.svelte'
 import { optionsOf, type Option } from '../../../parts/form'
-import { listSubscriptions, nameOf } from '../outbounds/subscription.svelte'
+import { bringsDefault, listSubscriptions, nameOf } from '../outbounds/subscription.svelte'
 import { itemsOf, textsOf, type Item } from '../template/config'
 import { draft } from '../template/draft.svelte'
 import type { EntryKind } from '../template/entry'
@@ -14,6 +15,19 @@ async function selectable(): Promise<Option[]> {
   const tags = optionsOf(draft.outboundTags)
   const lists = draft.subscribed.length ? await listSubscriptions() : []
   return [...lists.map((one) => ({ value: one.tagPrefix, label: `${nameOf(one)} (${one.tagPrefix}…)` })), ...tags]
+}
+
+/** Where connections go when no outbound of the balancer answers. By itself, the core takes the default outbound. */
+async function lastResorts(): Promise<Option[]> {
+  const blocks = (tag: string) =>
+    itemsOf(draft.config, 'outbounds').some((outbound) => outbound.tag === tag && outbound.protocol === 'blackhole')
+  const lists = draft.subscribed.length ? await listSubscriptions() : []
+  const all = lists.some(bringsDefault) ? draft.subscribed : itemsOf(draft.config, 'outbounds')
+  return [
+    { value: '', label: t('balancer.toDefault', { tag: all[0]?.tag ?? '–' }) },
+    ...draft.outboundTags.filter(blocks).map((tag) => ({ value: tag, label: t('balancer.block', { tag }) })),
+    ...optionsOf(draft.outboundTags.filter((tag) => !blocks(tag))),
+  ]
 }
 
 const members: Member[] = [
@@ -37,7 +51,7 @@ const members: Member[] = [
     key: 'fallbackTag',
     label: 'balancer.fallback',
     type: 'choice',
-    options: () => optionsOf(['', ...draft.outboundTags]),
+    options: lastResorts,
   },
 ]
 

@@ -50,6 +50,13 @@ class Draft {
   #typed = $state.raw<{ text: string; written?: string }>()
   #refusal = $state.raw<Refusal>()
 
+  /** New tags of outbounds by the saved ones: what the panel itself sends through them follows. */
+  #renamed: Record<string, string> = {}
+  noteRenamed(from: string, to: string) {
+    const saved = Object.keys(this.#renamed).find((tag) => this.#renamed[tag] === from) ?? from
+    this.#renamed[saved] = to
+  }
+
   unreadable = $derived(this.#typed !== undefined && this.#typed.written === undefined)
   #misshapen = $derived(misshapen(this.config))
   fitsForms = $derived(!this.unreadable && !this.#misshapen)
@@ -124,6 +131,7 @@ class Draft {
 
   #take(stored: Stored) {
     this.stored = stored
+    this.#renamed = {}
     this.testUrl = stored.outboundTestUrl
     if (this.unreadable || !same(this.config, stored.xraySetting)) this.text = pretty(stored.xraySetting)
   }
@@ -167,16 +175,22 @@ class Draft {
   async #send(before: Stored) {
     const { text, testUrl } = this
     const written = this.#written
-    const failure = await api.postForm('xray/update', { xraySetting: text, outboundTestUrl: testUrl }).then(
-      () => undefined,
-      (error: ApiError) => error,
-    )
+    const renamedOutbounds = JSON.stringify(this.#renamed)
+    const failure = await api
+      .postForm('xray/update', { xraySetting: text, outboundTestUrl: testUrl, renamedOutbounds })
+      .then(
+        () => undefined,
+        (error: ApiError) => error,
+      )
     const after = await readStored()
     const stored = !failure || !sameSettings(after, before)
     const reason = stored && failure instanceof Unanswered ? undefined : failure?.reason // only the answer was lost
     const untouched = this.text === text && this.testUrl === testUrl
     if (stored && untouched) this.#take(after)
-    else if (stored) this.stored = after
+    else if (stored) {
+      this.stored = after
+      this.#renamed = {}
+    }
     const replaced = stored ? before.xraySetting : undefined
     this.#refusal = reason ? { reason, replaced, written: untouched ? this.#written : written } : undefined
   }

@@ -14,7 +14,7 @@ export const directory = [
         { key: 'ldapUseTLS', type: 'switch', warn: ({ ldapUseTLS }) => (ldapUseTLS ? undefined : 'fault.plainLdap') },
         ...under('ldapUseTLS', [{ key: 'ldapInsecureSkipVerify', type: 'switch' }]),
         { key: 'ldapBindDN', type: 'code', example: 'cn=panel,dc=example,dc=com' },
-        { key: 'ldapPassword', type: 'secret', isSet: (values) => values.hasLdapPassword },
+        { key: 'ldapPassword', type: 'secret', verbatim: true, isSet: (values) => values.hasLdapPassword },
         { key: 'ldapBaseDN', type: 'code', example: 'ou=people,dc=example,dc=com' },
         { key: 'ldapUserFilter', type: 'code' },
         { key: 'ldapUserAttr', type: 'code' },
@@ -25,7 +25,7 @@ export const directory = [
   section(
     'settings.ldapSync',
     under('ldapEnable', [
-      { key: 'ldapSyncCron', type: 'schedule', check: schedule('ldapSyncCron'), restart: true },
+      { key: 'ldapSyncCron', type: 'schedule', check: schedule('ldapSyncCron') },
       {
         key: 'ldapInboundTags',
         type: 'choices',

@@ -99,7 +99,7 @@ export const notifications = [
           ]),
         },
         { key: 'smtpUsername', type: 'code' },
-        { key: 'smtpPassword', type: 'secret', isSet: (values) => values.hasSmtpPassword },
+        { key: 'smtpPassword', type: 'secret', verbatim: true, isSet: (values) => values.hasSmtpPassword },
         { key: 'smtpFrom', type: 'code', example: 'panel@example.com', check: sender('smtpFrom', 'smtpUsername') },
         { key: 'smtpFromName', type: 'text' },
         { key: 'smtpTo', type: 'lines', required: true },

@@ -1,4 +1,5 @@
 import { outboundTags } from '../../../lib/outbounds'
+import { mayCutAll } from '../../../lib/outcome'
 import {
   address,
   certificate,
@@ -78,7 +79,11 @@ export const panel = [
   ]),
   section('settings.clients', [
     { key: 'ipLimitAllowlist', type: 'lines', check: prefixes('ipLimitAllowlist', true) },
-    { key: 'restartXrayOnClientDisable', type: 'switch' },
+    {
+      key: 'restartXrayOnClientDisable',
+      type: 'switch',
+      warn: (values) => (values.restartXrayOnClientDisable && mayCutAll() ? 'core.obstacle' : undefined),
+    },
     { key: 'externalTrafficInformEnable', type: 'switch' },
     ...under('externalTrafficInformEnable', [
       {

@@ -81,7 +81,7 @@ export const subscription = [
   section(
     'settings.names',
     [
-      { key: 'remarkTemplate', type: 'template', variables, restart: true },
+      { key: 'remarkTemplate', type: 'template', variables },
       { key: 'subInfoNodeEnable', type: 'switch' },
       ...under('subInfoNodeEnable', [
         { key: 'subExpiredTemplate', type: 'template', variables },

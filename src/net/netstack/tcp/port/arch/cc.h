@@ -2,12 +2,15 @@
 #pragma once
 
 #include <endian.h>
+#include <stddef.h>
 #include <stdint.h>
 
 #ifdef __cplusplus
 extern "C" {
 #endif
 
+void* netstack_allocate(size_t size);
+void netstack_free(void* memory);
 uint32_t netstack_random(void);
 __attribute__((noreturn)) void netstack_assertion_failed(const char* message);
 

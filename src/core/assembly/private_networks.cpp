@@ -1,0 +1,156 @@
+#include "core/assembly/private_networks.h"
+
+#include "base/json_members.h"
+#include "base/text.h"
+#include "core/config/dns_servers.h"
+#include "core/config/own_outbounds.h"
+#include "net/address_guard.h"
+
+namespace core {
+namespace {
+
+constexpr const char* usualDnsTag = "tolvi-dns";
+
+// Whether the rule has no condition but these, and perhaps both networks.
+bool hasOnly(const json::value& rule, std::initializer_list<std::string_view> conditions) {
+  constexpr std::string_view noConditions[] = {"type", "ruleTag", "outboundTag", "balancerTag",
+                                               "domainMatcher"};
+  return rule.is_object() && std::ranges::all_of(rule.get_object(), [&](const auto& member) {
+           const std::string_view key = member.key();
+           if (key == "network") return TextsOf(member.value()).size() > 1;
+           return std::ranges::count(noConditions, key) || std::ranges::count(conditions, key);
+         });
+}
+
+const json::value* findOutbound(const Draft& draft, std::string_view tag) {
+  const json::array* list = draft.Outbounds.if_array();
+  if (!list) return nullptr;
+  const auto found = std::ranges::find_if(
+      *list, [&](const json::value& outbound) { return FindText(outbound, "tag") == tag; });
+  return found == list->end() ? nullptr : &*found;
+}
+
+bool isA(const json::value* outbound, const char* protocol) {
+  return outbound && EqualIgnoringCase(FindText(*outbound, "protocol"), protocol);
+}
+
+// Where connections go that no rule with a condition takes.
+struct DefaultRoute {
+  std::size_t Rule;  // the position of the rule that sends them there, or behind the last one
+  const json::value* Outbound;  // null for a balancer
+};
+
+DefaultRoute defaultRouteOf(const Draft& draft, const json::array& rules) {
+  for (std::size_t i = 0; i < rules.size(); ++i)
+    if (hasOnly(rules[i], {})) return {i, findOutbound(draft, FindText(rules[i], "outboundTag"))};
+  const json::array* list = draft.Outbounds.if_array();
+  return {rules.size(), list && !list->empty() ? &list->front() : nullptr};
+}
+
+// Inbounds of the template and bridges are the operator's own ways.
+bool isForClients(const InboundConfig& inbound) {
+  return inbound.IsRelay ||
+         (inbound.InboundID &&
+          (inbound.Protocol == "http" || inbound.Protocol == "socks" || inbound.Protocol == "mixed"));
+}
+
+json::array* rulesOf(Draft& draft) {
+  json::object* routing = SectionObject(draft.Routing);
+  return routing ? SectionArray((*routing)["rules"]) : nullptr;
+}
+
+// The core's own questions ---------------------------------------------------------------------------------
+
+// Gives the section a tag, which its questions then have for an inbound's. Returns all tags of its servers.
+json::array tagsOfQuestions(json::object& dns) {
+  if (FindText(dns, "tag").empty()) dns["tag"] = usualDnsTag;
+  json::array tags{dns["tag"]};
+  for (const json::value& server : Elements(dns, "servers"))
+    if (const std::string_view tag = FindText(server, "tag"); !tag.empty()) tags.emplace_back(tag);
+  return tags;
+}
+
+bool isInRange(const std::string& range, std::int64_t port) {
+  const std::vector<std::string> ends = Split(range, '-');
+  return ParseInteger(Trim(ends.front())).value_or(65536) <= port &&
+         port <= ParseInteger(Trim(ends.back())).value_or(0);
+}
+
+bool mayHold(const std::string& range, const net::Address& address) {
+  if (EqualIgnoringCase(range, "geoip:private")) return true;
+  const auto prefix = net::Prefix::Parse(range);
+  return prefix && prefix->Contains(address);
+}
+
+// Whether the rule takes a question to the server.
+bool takes(const json::value& rule, const json::array& tags, const net::Address& address, std::int64_t port) {
+  if (!hasOnly(rule, {"inboundTag", "ip", "port"})) return false;
+  const std::vector<std::string> inbounds = TextsOf(At(rule, "inboundTag"));
+  const std::vector<std::string> ranges = TextsOf(At(rule, "ip"));
+  const json::value& ports = At(rule, "port");
+  const std::vector<std::string> portRanges =
+      ports.is_string() ? TextsOf(ports) : std::vector{CompactJson(ports)};
+  const auto isOurs = [&](const std::string& tag) { return std::ranges::count(tags, json::value(tag)) > 0; };
+  return (inbounds.empty() || std::ranges::any_of(inbounds, isOurs)) &&
+         (ranges.empty() || std::ranges::any_of(ranges, [&](auto& one) { return mayHold(one, address); })) &&
+         (ports.is_null() ||
+          std::ranges::any_of(portRanges, [&](auto& one) { return isInRange(one, port); }));
+}
+
+}  // namespace
+
+// Written out, as "geoip:private" needs a data file, without which the core wouldn't start.
+json::object OnlyPublicAddresses() {
+  const json::object block{
+      {"action", "block"},
+      {"ip", json::array{"0.0.0.0/8", "10.0.0.0/8", "100.64.0.0/10", "127.0.0.0/8", "169.254.0.0/16",
+                         "172.16.0.0/12", "192.168.0.0/16", "::/127", "fc00::/7", "fe80::/10"}}};
+  return {{"finalRules", json::array{block, json::object{{"action", "allow"}}}}};
+}
+
+void GuardPrivateNetworks(Draft& draft) {
+  json::array* rules = rulesOf(draft);
+  json::array tags;
+  for (const InboundConfig& inbound : draft.Inbounds)
+    if (isForClients(inbound)) tags.emplace_back(inbound.Tag);
+  if (!rules || tags.empty()) return;
+  const auto [position, outbound] = defaultRouteOf(draft, *rules);
+  const json::value settings = outbound ? At(*outbound, "settings") : json::value();
+  if (!isA(outbound, "freedom") || !Elements(settings, "finalRules").empty() ||
+      !FindText(settings, "redirect").empty())
+    return;
+
+  json::object twin = outbound->get_object();
+  twin["tag"] = PublicTwinOf(FindText(twin, "tag"));
+  EnsureObject(twin, "settings")["finalRules"] = OnlyPublicAddresses().at("finalRules");
+  const json::object rule{{"type", "field"}, {"inboundTag", std::move(tags)}, {"outboundTag", twin["tag"]}};
+  rules->insert(rules->begin() + static_cast<std::ptrdiff_t>(position), rule);
+  draft.Outbounds.get_array().push_back(std::move(twin));
+}
+
+void ReachDnsServers(Draft& draft) {
+  const DnsServersByPort servers = PrivateDnsServers(draft.DNS);
+  json::array* rules = rulesOf(draft);
+  if (servers.empty() || !rules || !draft.Outbounds.is_array() || draft.Outbounds.get_array().empty()) return;
+  const json::array tags = tagsOfQuestions(draft.DNS.get_object());
+  bool isNeeded = false;
+  for (const auto& [port, addresses] : servers)
+    for (const std::string& text : addresses) {
+      const net::Address address = net::Address::Parse(text).value();
+      const auto taker = std::ranges::find_if(
+          *rules, [&, port = port](auto& rule) { return takes(rule, tags, address, port); });
+      const json::value* outbound = taker == rules->end()
+                                        ? &draft.Outbounds.get_array().front()
+                                        : findOutbound(draft, FindText(*taker, "outboundTag"));
+      if (!isA(outbound, "freedom") && !isA(outbound, "blackhole")) continue;
+      rules->insert(taker, json::object{{"type", "field"},
+                                        {"inboundTag", tags},
+                                        {"ip", json::array{text}},
+                                        {"port", std::to_string(port)},
+                                        {"outboundTag", DnsOutboundTag}});
+      isNeeded = true;
+    }
+  if (isNeeded) draft.Outbounds.get_array().push_back({{"tag", DnsOutboundTag}, {"protocol", "freedom"}});
+}
+
+}  // namespace core

@@ -1,0 +1,116 @@
+#include "core/circles/own_inbounds.h"
+
+#include "base/host_port.h"
+#include "base/json_members.h"
+#include "base/text.h"
+#include "model/inbounds/settings.h"
+
+namespace core {
+namespace {
+
+constexpr std::int64_t portOfSites = 443;
+
+// The core takes a port alone, as a number or a text, for one of this machine.
+std::optional<Destination> destinationIn(const json::value& value) {
+  const std::string text = value.is_string() ? Trim(value.get_string()) : CompactJson(value);
+  if (const auto port = ParseInteger(text)) return Destination{"127.0.0.1", *port};
+  const auto parts = SplitHostPort(text);
+  const auto port = parts ? ParseInteger(parts->Port) : std::nullopt;
+  if (!port || parts->Host.empty()) return std::nullopt;  // a Unix socket, for example
+  return Destination{std::string(parts->Host), *port};
+}
+
+Destination siteOfMtproto(const json::value& settings) {
+  const json::value& fronting = At(settings, "domainFronting");
+  const std::string ip = Trim(FindText(fronting, "ip"));
+  const std::int64_t port = PositiveInteger(fronting, "port");
+  return {ip.empty() ? Trim(FindText(settings, "fakeTlsDomain")) : ip, port ? port : portOfSites};
+}
+
+std::vector<Destination> sitesOf(std::string_view protocol, const json::value& settings,
+                                 const json::value& stream, const json::array& fallbacks) {
+  std::vector<Destination> sites;
+  const auto add = [&](const json::value& value) {
+    const auto site = destinationIn(value);
+    if (site && !std::ranges::count(sites, *site)) sites.push_back(*site);
+  };
+  if (protocol == "mtproto") sites.push_back(siteOfMtproto(settings));
+  if (FindText(stream, "security") == "reality") {
+    const json::value& reality = At(stream, "realitySettings");
+    const json::value& target = At(reality, "target");
+    add(target.is_null() ? At(reality, "dest") : target);
+  }
+  // What has been decrypted never gets through an encrypted inbound again.
+  if (const std::string_view security = FindText(stream, "security");
+      security != "tls" && security != "reality") {
+    for (const json::value& fallback : Elements(settings, "fallbacks")) add(At(fallback, "dest"));
+    for (const json::value& fallback : fallbacks) add(At(fallback, "dest"));
+  }
+  return sites;
+}
+
+// A router in front of the machine may lead its connections to any address that others can reach.
+bool reaches(const net::LocalAddress& address, const std::string& listen) {
+  if (IsAnyListen(listen) || listen == address.Value.Text()) return true;
+  const bool isLoopback = listen == "::1" || listen.starts_with("127.");
+  return address.IsForwarded && !isLoopback && net::Address::Parse(listen);  // no Unix socket
+}
+
+}  // namespace
+
+void OwnInbounds::Add(const ::Inbound& inbound, const json::array& fallbacks) {
+  add({.Tag = inbound.Tag,
+       .Protocol = inbound.Protocol,
+       .Listen = inbound.Listen,
+       .Port = inbound.Port,
+       .Settings = inbound.Settings.Text},
+      ParseJson(inbound.StreamSettings.Text).value_or(nullptr), fallbacks);
+}
+
+void OwnInbounds::Add(const InboundConfig& inbound) {
+  const json::value listen = ParseJson(inbound.Listen.Text).value_or(nullptr);
+  add({.Tag = inbound.Tag,
+       .Protocol = inbound.Protocol,
+       .Listen = std::string(TextOf(&listen)),
+       .Port = inbound.Port,
+       .Settings = inbound.Settings.Text},
+      ParseJson(inbound.StreamSettings.Text).value_or(nullptr), {});
+}
+
+void OwnInbounds::add(OwnInbound inbound, const json::value& stream, const json::array& fallbacks) {
+  const json::value settings = SettingsWithoutClients(inbound.Settings);
+  inbound.Transports = InboundTransports(inbound.Protocol, stream, settings);
+  inbound.Sites = sitesOf(inbound.Protocol, settings, stream, fallbacks);
+  all_.push_back(std::move(inbound));
+}
+
+std::vector<const OwnInbound*> OwnInbounds::At(const Destination& destination, unsigned transports) const {
+  std::vector<const OwnInbound*> found;
+  for (const OwnInbound& inbound : all_)
+    if (inbound.Port == destination.Port && (inbound.Transports & transports)) found.push_back(&inbound);
+  if (found.empty()) return found;
+  const std::vector<net::LocalAddress> addresses = hosts_.Known(destination.Host);
+  std::erase_if(found, [&](const OwnInbound* inbound) {
+    return std::ranges::none_of(addresses,
+                                [&](const auto& address) { return reaches(address, inbound->Listen); });
+  });
+  return found;
+}
+
+std::string OwnInbounds::CircleOf(const OwnInbound& inbound) const {
+  for (const Destination& site : inbound.Sites) {
+    std::vector<const OwnInbound*> way = At(site, Tcp);
+    const std::size_t nearest = way.size();
+    for (std::size_t i = 0; i < way.size(); ++i) {
+      if (way[i] == &inbound)
+        return fmt::format("sends strangers to {}, which leads back to it{}", site.Text(),
+                           i < nearest ? "" : " through other inbounds");
+      for (const Destination& next : way[i]->Sites)
+        for (const OwnInbound* further : At(next, Tcp))
+          if (!std::ranges::count(way, further)) way.push_back(further);
+    }
+  }
+  return "";
+}
+
+}  // namespace core

@@ -1,0 +1,62 @@
+#include "core/config/dns_servers.h"
+
+#include "base/text.h"
+#include "net/address_guard.h"
+
+namespace core {
+namespace {
+
+struct DnsEndpoint {
+  std::string Host;
+  std::int64_t Port = 0;
+};
+
+bool isRemoteDoh(std::string_view address) {
+  const std::string scheme =
+      LowerAscii(Trim(address.substr(0, std::min(address.find("://"), address.size()))));
+  return address.contains("://") && (scheme == "https" || scheme == "h2c");
+}
+
+// "tcp://[fd00::53]:5353/path", with or without each of its parts.
+DnsEndpoint splitAddressHostPort(std::string_view address) {
+  const std::int64_t usual = isRemoteDoh(address) ? 443 : 53;
+  std::string rest = Trim(address);
+  if (const std::size_t scheme = rest.find("://"); scheme != rest.npos) rest.erase(0, scheme + 3);
+  rest.resize(std::min(rest.find('/'), rest.size()));
+  if (const std::size_t bracket = rest.find(']'); rest.starts_with('[') && bracket != rest.npos) {
+    const std::string_view after = std::string_view(rest).substr(bracket + 1);
+    return {rest.substr(1, bracket - 1),
+            after.starts_with(':') ? ParseInteger(after.substr(1)).value_or(usual) : usual};
+  }
+  const std::size_t colon = rest.find(':');
+  if (colon == rest.npos || colon != rest.rfind(':')) return {rest, usual};  // a name, or a bare IPv6 address
+  return {rest.substr(0, colon), ParseInteger(rest.substr(colon + 1)).value_or(usual)};
+}
+
+std::int64_t explicitPort(const json::value& server) {
+  const json::value* port = FindMember(server, "port");
+  const double number = port && port->is_number() ? port->to_number<double>() : 0;
+  return number > 0 && number < 65536 ? static_cast<std::int64_t>(number) : 0;
+}
+
+// Returns nullopt for host names and public addresses.
+std::optional<DnsEndpoint> endpointIn(const json::value& server) {
+  const std::string address(server.is_string() ? std::string_view(server.get_string())
+                                               : FindText(server, "address"));
+  DnsEndpoint endpoint = splitAddressHostPort(address);
+  if (const std::int64_t port = explicitPort(server); port > 0 && !isRemoteDoh(address)) endpoint.Port = port;
+  const auto ip = net::Address::Parse(endpoint.Host);
+  if (!ip || !net::IsBlockedIP(*ip)) return std::nullopt;
+  return DnsEndpoint{ip->Text(), endpoint.Port};
+}
+
+}  // namespace
+
+DnsServersByPort PrivateDnsServers(const json::value& dns) {
+  DnsServersByPort byPort;
+  for (const json::value& server : Elements(dns, "servers"))
+    if (const auto endpoint = endpointIn(server)) byPort[endpoint->Port].insert(endpoint->Host);
+  return byPort;
+}
+
+}  // namespace core

@@ -1,0 +1,159 @@
+#include "core/last_served.h"
+
+#include <ranges>
+
+#include <fcntl.h>
+
+#include "base/files.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "core/config/names.h"
+#include "core/config/users.h"
+#include "core/program/executable.h"
+
+namespace core {
+namespace {
+
+// The first line of the file. All others are changes.
+struct Whole {
+  core::Config Config;
+  RawJson Rows;  // ids of traffic rows by the clients' names
+  RawJson Inbounds;  // ids of inbounds by tag
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Nested<&Whole::Config>("config"), Key<&Whole::Rows>("rows"),
+                                       Key<&Whole::Inbounds>("inbounds")};
+    return fields;
+  }
+};
+
+// An object cannot hold a line break but between its members.
+std::string lineOf(std::string json) {
+  std::ranges::replace_if(
+      json, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+  return json + '\n';
+}
+
+json::object toJson(const People& rows) {
+  json::object written;
+  for (const auto& [name, row] : rows) written[name] = row;
+  return written;
+}
+
+void addRows(People& rows, const json::object& written) {
+  for (const auto& [name, row] : written) rows[name] = row.to_number<std::int64_t>();
+}
+
+std::string lineOf(const LastServed::Change& change) {
+  json::object line{{"tag", change.Tag}};
+  if (!change.Name.empty()) line["name"] = change.Name;
+  if (change.User) line["user"] = *change.User;
+  if (change.Inbound) line["inbound"] = ParseJson(ToJson(*change.Inbound).Text).value_or(nullptr);
+  if (change.Inbound) line["id"] = change.Inbound->InboundID;
+  if (!change.Rows.empty()) line["rows"] = toJson(change.Rows);
+  return CompactJson(line) + '\n';
+}
+
+// Puts the changes into a configuration.
+class Replay {
+ public:
+  Replay(Config& config, People& rows) : config_(config), rows_(rows) {}
+
+  void Add(const json::object& change) {
+    const std::string tag(FindText(change, "tag"));
+    const std::string name(FindText(change, "name"));
+    if (const json::object* rows = FindObject(change, "rows")) addRows(rows_, *rows);
+    if (name.empty()) return putInbound(tag, change);
+    const json::value* user = FindMember(change, "user");
+    users_[tag][name] = user ? *user : json::value();
+  }
+
+  void Finish() {
+    for (const auto& [tag, users] : users_)
+      for (InboundConfig& inbound : config_.InboundConfigs)
+        if (inbound.Tag == tag) changeUsers(inbound, users);
+  }
+
+ private:
+  using Users = std::map<std::string, json::value>;  // null for those who have left
+
+  void putInbound(const std::string& tag, const json::object& change) {
+    std::erase_if(config_.InboundConfigs, [&](const InboundConfig& inbound) { return inbound.Tag == tag; });
+    users_.erase(tag);
+    const json::object* added = FindObject(change, "inbound");
+    auto inbound = added ? FromJson<InboundConfig>(CompactJson(*added)) : Fail("it was removed");
+    if (!inbound) return;
+    if (const json::value* id = FindMember(change, "id")) inbound->InboundID = id->to_number<std::int64_t>();
+    config_.InboundConfigs.push_back(*std::move(inbound));
+  }
+
+  static void changeUsers(InboundConfig& inbound, const Users& changed) {
+    json::object settings = ParseJsonObject(inbound.Settings.Text).value_or(json::object());
+    json::array users;
+    for (const json::value& user : Elements(settings, UsersKey(inbound)))
+      if (!changed.contains(std::string(FindText(user, "email")))) users.push_back(user);
+    for (const auto& [name, user] : changed)
+      if (user.is_object()) users.push_back(user);
+    settings[UsersKey(inbound)] = std::move(users);
+    inbound.Settings = {CompactJson(settings)};
+  }
+
+  Config& config_;
+  People& rows_;
+  std::map<std::string, Users> users_;  // by tag
+};
+
+// Shadowsocks 2022 lets everybody in who knows half of a former client's password.
+bool isOpen(const InboundConfig& inbound) {
+  const json::object settings = ParseJsonObject(inbound.Settings.Text).value_or(json::object());
+  return inbound.Protocol == "shadowsocks" && Elements(settings, "clients").empty();
+}
+
+}  // namespace
+
+LastServed::LastServed(const Environment& environment)
+    : path_(environment.GetBinFolderPath() + "/last-served.json") {}
+
+Result<void> LastServed::Keep(const Config& running) {
+  Whole whole{.Config = running};
+  std::erase_if(whole.Config.InboundConfigs, std::mem_fn(&InboundConfig::IsRelay));
+  json::object inbounds;
+  for (const InboundConfig& inbound : whole.Config.InboundConfigs)
+    if (inbound.InboundID) inbounds[inbound.Tag] = inbound.InboundID;
+  whole.Rows = {CompactJson(toJson(running.Names ? running.Names->KnownNames() : People()))};
+  whole.Inbounds = {CompactJson(inbounds)};
+  const std::lock_guard lock(mutex_);
+  return WriteFile(path_, lineOf(ToJson(whole).Text), 0600);
+}
+
+void LastServed::Note(std::span<const Change> changes) {
+  std::string lines;
+  for (const Change& change : changes) lines += lineOf(change);
+  const std::lock_guard lock(mutex_);
+  const Descriptor file(open(path_.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+  if (!file) return;  // no core has run yet
+  if (write(file.Get(), lines.data(), lines.size()) != std::ssize(lines))
+    logger::Warning("note who is served: {}", strerrordesc_np(errno));
+}
+
+Result<Config> LastServed::Read() const {
+  const std::string text = TRY(ReadFile(path_));
+  const std::vector<std::string> lines = Split(text, '\n');
+  Whole whole = TRY(FromJson<Whole>(lines.front()));
+  People rows;
+  addRows(rows, TRY(ParseJsonObject(whole.Rows.Text)));
+  const json::object inbounds = TRY(ParseJsonObject(whole.Inbounds.Text));
+  for (InboundConfig& inbound : whole.Config.InboundConfigs)
+    if (const json::value* id = inbounds.if_contains(inbound.Tag))
+      inbound.InboundID = id->to_number<std::int64_t>();
+
+  Replay replay(whole.Config, rows);
+  for (const std::string& line : lines | std::views::drop(1))
+    if (const auto change = ParseJsonObject(line)) replay.Add(*change);  // the last may be cut
+  replay.Finish();
+  std::erase_if(whole.Config.InboundConfigs, isOpen);
+  whole.Config.People = std::make_shared<const People>(std::move(rows));
+  return std::move(whole.Config);
+}
+
+}  // namespace core

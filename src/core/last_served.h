@@ -1,0 +1,45 @@
+// What the core serves, on disk, for a start while nothing that is stored can be read: its configuration, and
+// whoever has joined or left it since through live changes.
+//
+//   served.Keep(*run->Process->GetConfig());
+//   served.Note({{.Tag = "in-443", .Name = "ann"}});  // she is shut out, and stays so
+//   const Config config = TRY(served.Read());
+//
+// Clients have their names in the core (config/names.h) and are known by their traffic rows, so that they pay
+// for what they use then. The relays of the panel's own servers are left out. Thread-safe.
+#pragma once
+
+#include <mutex>
+
+#include "base/environment.h"
+#include "core/config/document.h"
+
+namespace core {
+
+class LastServed {
+ public:
+  explicit LastServed(const Environment& environment);
+
+  // Replaces everything.
+  Result<void> Keep(const Config& running);
+
+  // Adds live changes. A user is in the form of CoreApi::AddUser, or nullopt if he has left; so is an
+  // inbound. A failure is logged.
+  struct Change {
+    std::string Tag;
+    std::string Name;  // "" for the inbound itself
+    std::optional<json::object> User;
+    std::shared_ptr<const InboundConfig> Inbound;
+    People Rows;  // the traffic rows of those who come, by name
+  };
+  void Note(std::span<const Change> changes);
+
+  // Fails with FileMissing if nothing has been kept yet.
+  Result<Config> Read() const;
+
+ private:
+  const std::string path_;
+  std::mutex mutex_;
+};
+
+}  // namespace core

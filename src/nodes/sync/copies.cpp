@@ -1,0 +1,114 @@
+#include "nodes/sync/copies.h"
+
+#include "store/nodes/rows.h"
+#include "store/nodes/sync_marks.h"
+
+// A node is in one of these states:
+//
+//   unknown   nothing is noted of its marks: it is new, or this panel has just noticed that it is behind
+//   in step   it has a noted mark
+//   shared    another panel with this one's GUID leaves marks there, too
+//
+// While a node is shared, this panel does nothing there but leave a mark whenever it finds another's, so that
+// both notice. Only this class notes marks, so one that is later than all that are noted, although this
+// process has left some, was left by another panel.
+namespace nodes {
+namespace {
+
+constexpr int quietRuns = 6;  // after which the other panel counts as ended
+
+constexpr const char* isShared =
+    "another panel with this panel's identity leads the node, too, so neither changes anything there. One of "
+    "them runs on a copy of the other's database: end it";
+
+}  // namespace
+
+Result<void> Copies::Check(const Context& context, const Node& node, runtime::Remote& remote,
+                           runtime::TrafficSnapshot& report) {
+  if (!report.Mark) return checkData(node, report.DataId);
+  const std::string guid = TRY(sources_.Settings.GetPanelGuid());
+  const std::string noted = TRY(store::NotedMarks(sources_.Database, guid, node.Id));
+  report.MayKnowMore = noted.empty();
+  const store::OlderCopy older = store::CompareMarks(noted, *report.Mark);
+  if (older == store::OlderCopy::There) return bringUpToDate(node, guid, *report.Mark);
+
+  const Sharing before = sharingOf(node.Id);
+  if (older == store::OlderCopy::None && !before.Quiet) return {};
+  if (older == store::OlderCopy::Here && !before.HasLeft) return catchUp(node, guid);
+  const int quiet = older == store::OlderCopy::None ? *before.Quiet + 1 : 0;
+  const bool isOver = quiet >= quietRuns;
+  setSharing(node.Id, isOver ? Sharing() : Sharing{.HasLeft = true, .Quiet = quiet});
+  remote.HoldBack(!isOver);
+  if (isOver) return catchUp(node, guid);
+  if (!quiet) TRY(leave(context, remote, guid, *report.Mark));
+  return Fail("{}", isShared);
+}
+
+Copies::Sharing Copies::sharingOf(std::int64_t nodeId) {
+  const std::lock_guard lock(mutex_);
+  return sharing_[nodeId];
+}
+
+void Copies::setSharing(std::int64_t nodeId, const Sharing& sharing) {
+  const std::lock_guard lock(mutex_);
+  sharing_[nodeId] = sharing;
+}
+
+// Older panels tell only whether they have imported another database.
+Result<void> Copies::checkData(const Node& node, const std::string& dataId) {
+  if (dataId.empty() || dataId == node.DataId) return {};
+  const bool isOther = TRY(
+      sources_.Writer.Run([&](store::Write& write) { return store::NoteNodeData(write, node.Id, dataId); }));
+  if (!isOther) return {};
+  sources_.Router.InvalidateNode(node.Id);  // it remembers what was pushed before
+  return Fail("it has restored a backup, and gets this panel's inbounds and clients again");
+}
+
+Result<void> Copies::bringUpToDate(const Node& node, const std::string& guid, const std::string& found) {
+  TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
+    TRY(store::PushAllAnew(write, node.Id));
+    return store::NoteMarks(write, guid, node.Id, {found});
+  }));
+  sources_.Router.InvalidateNode(node.Id);  // it remembers what was pushed before
+  return Fail("its database is an older copy; it gets this panel's inbounds and clients again");
+}
+
+// What this panel has last seen of the node stays, so that the next merge takes over whatever was changed
+// there since then, and nothing that was pending then is done once more.
+Result<void> Copies::catchUp(const Node& node, const std::string& guid) {
+  TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
+    TRY(store::ForgetWhatIsPending(write, node.Id, startedAt_));
+    return store::NoteMarks(write, guid, node.Id, {});
+  }));
+  return Fail("this panel's own database is an older copy; it takes over what the node has");
+}
+
+Result<void> Copies::Renew(const Context& context, runtime::Remote& remote,
+                           const runtime::TrafficSnapshot& report, bool hasChanged) {
+  if (!report.Mark) return {};
+  const std::string guid = TRY(sources_.Settings.GetPanelGuid());
+  const std::int64_t nodeId = remote.Node().Id;
+  if (!hasChanged && TRY(store::NotedMarks(sources_.Database, guid, nodeId)) == *report.Mark &&
+      !report.Mark->empty())
+    return {};
+  TRY(leave(context, remote, guid, *report.Mark));
+  setSharing(nodeId, {.HasLeft = true});
+  return {};
+}
+
+// If the answer gets lost, the node may have either mark.
+Result<void> Copies::leave(const Context& context, runtime::Remote& remote, const std::string& guid,
+                           const std::string& found) {
+  const std::int64_t nodeId = remote.Node().Id;
+  const std::string next = store::NextMark(found, clock_());
+  TRY(sources_.Writer.Run([&](store::Write& write) {
+    return store::NoteMarks(write, guid, nodeId, {found, next});
+  }));
+  TRY(remote.LeaveMark(context, guid, next));
+  return sources_.Writer.Run([&](store::Write& write) {
+    write.MustLast = false;
+    return store::NoteMarks(write, guid, nodeId, {next});
+  });
+}
+
+}  // namespace nodes

@@ -1,0 +1,62 @@
+// Notices when a node, or this panel, goes on with an older copy of its database: a snapshot of the machine,
+// a file that somebody copied back, or what a power failure has left.
+//
+//   TRY(copies.Check(context, node, remote, report));
+//   ...  // merge the report
+//   TRY(copies.Renew(context, remote, report, hasChanged));
+//
+// store/nodes/sync_marks.h tells how. Thread-safe, except that calls for one node must not overlap.
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "runtime/node/panel_router.h"
+#include "store/panel/settings.h"
+
+namespace nodes {
+
+class Copies {
+ public:
+  struct Sources {
+    db::Database& Database;
+    store::Writer& Writer;
+    store::Settings& Settings;
+    runtime::PanelRouter& Router;
+  };
+  Copies(Sources sources, Clock clock) : sources_(sources), clock_(std::move(clock)), startedAt_(clock_()) {}
+
+  // Fails if the report must not be merged, nor anything be pushed in this run, and says why. The node's
+  // record may have changed then. Tells in the report whether the node may know more than this panel.
+  Result<void> Check(const Context& context, const Node& node, runtime::Remote& remote,
+                     runtime::TrafficSnapshot& report);
+
+  // Leaves a new mark on the node, unless it has the latest one and nothing has changed since on either side.
+  Result<void> Renew(const Context& context, runtime::Remote& remote, const runtime::TrafficSnapshot& report,
+                     bool hasChanged);
+
+ private:
+  // With another panel that has this one's GUID.
+  struct Sharing {
+    bool HasLeft = false;  // this process has left a mark on the node
+    std::optional<int> Quiet;  // for how many runs the other has left none; nullopt if there is no other
+  };
+
+  Result<void> checkData(const Node& node, const std::string& dataId);
+  Result<void> bringUpToDate(const Node& node, const std::string& guid, const std::string& found);
+  Result<void> catchUp(const Node& node, const std::string& guid);
+  Result<void> leave(const Context& context, runtime::Remote& remote, const std::string& guid,
+                     const std::string& found);
+
+  Sharing sharingOf(std::int64_t nodeId);
+  void setSharing(std::int64_t nodeId, const Sharing& sharing);
+
+  const Sources sources_;
+  const Clock clock_;
+  const UnixMs startedAt_;
+
+  std::mutex mutex_;
+  std::map<std::int64_t, Sharing> sharing_;  // by node id
+};
+
+}  // namespace nodes

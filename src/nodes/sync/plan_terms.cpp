@@ -1,0 +1,123 @@
+#include "nodes/sync/plan_terms.h"
+
+#include "changes/clients/inbound_clients.h"
+#include "nodes/sync/entries.h"
+#include "store/traffic/counters.h"
+
+namespace nodes {
+namespace {
+
+struct Terms {
+  UnixMs ExpiryTime = 0;
+  std::int64_t Total = 0;
+  bool Enable = false;
+
+  bool operator==(const Terms&) const = default;
+};
+
+std::int64_t numberIn(const json::object& entry, const char* key) {
+  const json::value* value = entry.if_contains(key);
+  return value && value->is_int64() ? value->get_int64() : 0;
+}
+
+Terms termsIn(const json::object& entry) {
+  return {numberIn(entry, "expiryTime"), numberIn(entry, "totalGB"), changes::IsEnabled(entry)};
+}
+
+Terms termsOf(const ClientTraffic& row) { return {row.ExpiryTime, row.Total, row.Enable}; }
+
+class TermsPlanner {
+ public:
+  TermsPlanner(const MergeContext& context, const InboundRow& inbound, MergePlan& plan)
+      : context_(context), inbound_(inbound), plan_(plan) {}
+
+  std::unordered_set<std::string> Run() {
+    std::unordered_map<std::string_view, const ClientTraffic*> rowsThere;
+    for (const json::value& entry : inbound_.Settings->Entries()) {
+      const auto row = plan_.Here.Rows.find(std::string(EmailOf(entry)));
+      if (row == plan_.Here.Rows.end() || !entry.is_object() || plan_.Here.IsForeign(row->first)) continue;
+      if (termsIn(entry.get_object()) == termsOf(row->second)) continue;
+      if (rowsThere.empty())
+        for (const ReportedClient& client : plan_.There.Clients)
+          rowsThere.emplace(client.Row.Email, &client.Row);
+      const auto there = rowsThere.find(row->first);
+      if (there != rowsThere.end()) compare(entry.get_object(), *there->second, row->second);
+    }
+    return std::move(ownDoings_);
+  }
+
+ private:
+  void compare(const json::object& entry, const ClientTraffic& there, ClientTraffic& ours);
+  bool isOwnDoing(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
+  bool wasChangedThere(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours);
+  void take(const Terms& terms, ClientTraffic& ours);
+
+  const MergeContext& context_;
+  const InboundRow& inbound_;
+  MergePlan& plan_;
+  std::optional<SettingsDocument> here_, seen_;  // parsed when the first difference is found
+  std::unordered_set<std::string> ownDoings_;
+};
+
+void TermsPlanner::compare(const json::object& entry, const ClientTraffic& there, ClientTraffic& ours) {
+  if (ours.ExpiryTime < 0 && there.ExpiryTime > 0) return;  // his time has begun there; see ClientPlanner
+  if (isOwnDoing(entry, there, ours)) ownDoings_.insert(ours.Email);
+  else if (wasChangedThere(entry, there, ours)) take(termsIn(entry), ours);
+}
+
+// Whether the node has come to other terms without any operator. Its clock may be ahead.
+bool TermsPlanner::isOwnDoing(const json::object& entry, const ClientTraffic& there,
+                              const ClientTraffic& ours) const {
+  if (numberIn(entry, "updated_at") > context_.Latest) return true;
+  if (there.ResetCount > ours.ResetCount && there.ExpiryTime > ours.ExpiryTime) return true;
+  const Terms terms = termsIn(entry);
+  const bool isEnded =
+      !there.EndedBy.empty() || (ours.Total > 0 && store::UsedTraffic(there.Up, there.Down) >= ours.Total);
+  return !terms.Enable && isEnded && terms.ExpiryTime == ours.ExpiryTime && terms.Total == ours.Total;
+}
+
+// If both sides have changed his terms, the later change counts. Earlier terms that are there again were put
+// back by a master that hasn't heard of the change. The charge dates the client anew when it ends him, but
+// that is no change by an operator.
+bool TermsPlanner::wasChangedThere(const json::object& entry, const ClientTraffic& there,
+                                   const ClientTraffic& ours) {
+  const auto parse = [](const std::string& text) {
+    auto settings = SettingsDocument::Parse(text);
+    return settings ? *std::move(settings) : SettingsDocument::Parse("{}").value();
+  };
+  if (!here_) {
+    here_ = parse(inbound_.Here->Settings.Text);
+    seen_ = parse(inbound_.Seen ? inbound_.Seen->Settings : "");
+    TakeEmails(*here_, *seen_);
+  }
+  const json::object* before = seen_->FindClient(ours.Email);
+  const json::object* now = here_->FindClient(ours.Email);
+  const bool isLater = there.EndedBy.empty() && now && (!ours.EndedBy.empty() || IsNewer(entry, *now));
+  if (!before) return isLater;
+  const Terms then = termsIn(*before);
+  if (termsIn(entry) == then) return false;
+  Terms wanted = termsOf(ours);
+  if (!ours.EndedBy.empty()) wanted.Enable = then.Enable;
+  const bool isPutBack = now && ours.EndedBy.empty() && IsNewer(*now, entry);
+  return wanted == then ? !isPutBack : isLater;
+}
+
+void TermsPlanner::take(const Terms& terms, ClientTraffic& ours) {
+  ours.ExpiryTime = terms.ExpiryTime;
+  ours.Total = terms.Total;
+  const bool isOver = (ours.ExpiryTime > 0 && ours.ExpiryTime <= context_.Latest) ||
+                      (ours.Total > 0 && store::UsedTraffic(ours.Up, ours.Down) >= ours.Total);
+  ours.Enable = terms.Enable && !isOver;
+  if (ours.Enable) ours.EndedBy.clear();
+  plan_.States.push_back(
+      {.Email = ours.Email, .ExpiryTime = ours.ExpiryTime, .Enable = ours.Enable, .Total = ours.Total});
+}
+
+}  // namespace
+
+std::unordered_set<std::string> TakeTerms(const MergeContext& context, const InboundRow& inbound,
+                                          MergePlan& plan) {
+  return TermsPlanner(context, inbound, plan).Run();
+}
+
+}  // namespace nodes

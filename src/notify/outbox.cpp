@@ -1,0 +1,238 @@
+#include "notify/outbox.h"
+
+#include <filesystem>
+#include <set>
+
+#include "base/due.h"
+#include "base/files.h"
+#include "base/logger.h"
+#include "base/text.h"
+
+namespace notify {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::size_t longestQueue = 256;
+constexpr auto longestLife = 6h;
+constexpr auto firstPause = 1s;
+constexpr auto longestPause = 2min;
+constexpr auto lookAgain = 1s;  // whether something is due
+
+// So many of one occasion come one by one. Then a minute passes until the next, and each time twice as long,
+// until there has been none for a while.
+constexpr int mostSingles = 5;
+constexpr auto firstGathering = 1min;
+constexpr int mostDoublings = 5;
+constexpr auto quietTime = 1h;
+
+constexpr std::size_t mostNames = 10;
+
+bool isLogin(const Alert& alert) {
+  return alert.About == Occasion::Login || alert.About == Occasion::FailedLogin;
+}
+
+std::optional<Fact> subjectOf(Occasion occasion) {
+  switch (occasion) {
+    case Occasion::NodeUp:
+    case Occasion::NodeDown: return Fact::Node;
+    case Occasion::OutboundUp:
+    case Occasion::OutboundDown: return Fact::Outbound;
+    default: return std::nullopt;
+  }
+}
+
+// Returns the last of them, with the names of all.
+Alert combine(const std::vector<Alert>& alerts) {
+  Alert all = alerts.back();
+  const auto subject = subjectOf(all.About);
+  if (!subject || alerts.size() == 1) return all;
+  std::vector<std::string> names;
+  for (const Alert& alert : alerts)
+    if (const std::string name = ValueOf(alert, *subject); !std::ranges::count(names, name))
+      names.push_back(name);
+  if (names.size() == 1) return all;
+  const std::size_t unnamed = names.size() - std::min(names.size(), mostNames);
+  names.resize(names.size() - unnamed);
+  all.Facts = {{*subject, Join(names, ", ") + (unnamed ? fmt::format(" (+{})", unnamed) : "")}};
+  return all;
+}
+
+void drop(const Addressee& to, std::deque<Alert>& waiting) {
+  auto alert = std::find_if(waiting.rbegin(), waiting.rend(), std::mem_fn(&Alert::IsByStranger));
+  if (alert == waiting.rend()) {
+    logger::Warning("too many alerts wait for {}, the oldest is dropped", to.Address);
+    waiting.pop_front();
+  } else {
+    waiting.erase(std::prev(alert.base()));
+  }
+}
+
+struct StoredFact {
+  std::int64_t What = 0;
+  std::string Value;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&StoredFact::What>("what"), Key<&StoredFact::Value>("value")};
+    return fields;
+  }
+};
+
+struct StoredAlert {
+  std::int64_t Channel = 0;
+  std::string Address;
+  std::int64_t About = 0;
+  std::vector<StoredFact> Facts;
+  UnixMs Time = 0;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&StoredAlert::Channel>("channel"),
+                                       Key<&StoredAlert::Address>("address"),
+                                       Key<&StoredAlert::About>("about"),
+                                       Nested<&StoredAlert::Facts>("facts"), Key<&StoredAlert::Time>("time")};
+    return fields;
+  }
+};
+
+StoredAlert toStore(const Addressee& to, const Alert& alert) {
+  StoredAlert stored{static_cast<int>(to.Channel), to.Address, static_cast<int>(alert.About), {}, alert.Time};
+  for (const auto& [what, value] : alert.Facts) stored.Facts.push_back({static_cast<int>(what), value});
+  return stored;
+}
+
+Alert fromStored(const StoredAlert& stored) {
+  Alert alert{.About = static_cast<Occasion>(stored.About), .Time = stored.Time};
+  for (const auto& [what, value] : stored.Facts) alert.Facts[static_cast<Fact>(what)] = value;
+  return alert;
+}
+
+}  // namespace
+
+// An alert is in its recipient's queue, or with his worker, who puts it back unless it has arrived. There is
+// a worker while something waits, between Begin and End.
+
+void Outbox::Begin(Send send) {
+  const std::lock_guard lock(mutex_);
+  send_ = std::move(send);
+  tasks_ = std::make_unique<Tasks>();
+  for (auto& [to, queue] : queues_) startWorker(to, queue);
+}
+
+void Outbox::End() {
+  std::unique_ptr<Tasks> tasks;
+  {
+    const std::lock_guard lock(mutex_);
+    tasks.swap(tasks_);
+  }
+  tasks.reset();
+}
+
+void Outbox::Post(const Addressee& to, Alert alert) {
+  const std::lock_guard lock(mutex_);
+  Queue& queue = queues_[to];
+  queue.Waiting.push_back(std::move(alert));
+  if (queue.Waiting.size() > longestQueue) drop(to, queue.Waiting);
+  startWorker(to, queue);
+}
+
+void Outbox::startWorker(const Addressee& to, Queue& queue) {
+  if (!tasks_ || queue.IsServed || queue.Waiting.empty()) return;
+  queue.IsServed = tasks_->Start("alerts", [this, to](const Context& context) { serve(context, to); });
+}
+
+void Outbox::serve(const Context& context, const Addressee& to) {
+  std::chrono::milliseconds pause = firstPause;
+  for (;;) {
+    {
+      const std::lock_guard lock(mutex_);
+      if (isDone(context, queues_[to])) return;
+    }
+    auto alert = take(to);
+    if (!alert) {
+      sleep_(context, lookAgain);
+      continue;
+    }
+    const auto sent = send_(context, to, *alert);
+    settle(to, *std::move(alert), sent.has_value());
+    if (sent) {
+      pause = firstPause;
+      continue;
+    }
+    if (pause == firstPause && !context.Ended())
+      logger::Warning("an alert for {} is sent again later: {}", to.Address, sent.error().Text);
+    sleep_(context, pause);
+    pause = std::min<std::chrono::milliseconds>(2 * pause, longestPause);
+  }
+}
+
+bool Outbox::isDone(const Context& context, Queue& queue) {
+  if (!context.Ended() && !queue.Waiting.empty()) return false;
+  queue.IsServed = false;
+  return true;
+}
+
+// Returns what is due, if anything is.
+std::optional<Alert> Outbox::take(const Addressee& to) {
+  const std::lock_guard lock(mutex_);
+  Queue& queue = queues_[to];
+  giveUpOld(to, queue);
+  const UnixMs now = clock_();
+  const auto next = std::ranges::find_if(queue.Waiting, [&](const Alert& alert) {
+    return isLogin(alert) || IsDue(now, queue.Paces[alert.About].Next, quietTime);
+  });
+  if (next == queue.Waiting.end()) return std::nullopt;
+  const auto isAlike = [about = next->About](const Alert& alert) { return alert.About == about; };
+  const bool isOne = isLogin(*next) || (queue.Paces[next->About].Sent < mostSingles &&
+                                        std::ranges::count_if(queue.Waiting, isAlike) <= mostSingles);
+  if (isOne) {
+    Alert alert = std::move(*next);
+    queue.Waiting.erase(next);
+    return alert;
+  }
+  std::vector<Alert> alike;
+  std::ranges::copy_if(queue.Waiting, std::back_inserter(alike), isAlike);
+  std::erase_if(queue.Waiting, isAlike);
+  return combine(alike);
+}
+
+void Outbox::giveUpOld(const Addressee& to, Queue& queue) const {
+  const UnixMs now = clock_();
+  const auto dropped = std::erase_if(
+      queue.Waiting, [&](const Alert& alert) { return !IsRecent(now, alert.Time, longestLife); });
+  if (dropped) logger::Warning("{} alerts for {} have not arrived for hours", dropped, to.Address);
+}
+
+void Outbox::settle(const Addressee& to, Alert alert, bool hasArrived) {
+  const std::lock_guard lock(mutex_);
+  Queue& queue = queues_[to];
+  // Last, so that one which can't be sent as it is holds up no other.
+  if (!hasArrived) return queue.Waiting.push_back(std::move(alert));
+  const UnixMs now = clock_();
+  Pace& pace = queue.Paces[alert.About];
+  if (!IsRecent(now, pace.Last, quietTime)) pace = {};
+  pace.Last = now;
+  if (++pace.Sent < mostSingles) return;
+  const std::chrono::milliseconds wait =
+      firstGathering * (1 << std::min(pace.Sent - mostSingles, mostDoublings));
+  pace.Next = now + wait.count();
+}
+
+Result<void> Outbox::Store(const std::string& path) const {
+  const std::lock_guard lock(mutex_);
+  std::vector<StoredAlert> alerts;
+  for (const auto& [to, queue] : queues_)
+    for (const Alert& alert : queue.Waiting) alerts.push_back(toStore(to, alert));
+  return alerts.empty() ? Result<void>() : WriteFile(path, ToJson(alerts).Text, 0600);
+}
+
+Result<void> Outbox::Load(const std::string& path) {
+  const auto text = ReadFile(path);
+  if (!text) return text.error().Is(FileMissing) ? Result<void>() : tl::unexpected(text.error());
+  std::error_code error;
+  std::filesystem::remove(path, error);
+  for (const StoredAlert& stored : TRY(ListFromJson<StoredAlert>(*text)))
+    Post({static_cast<Channel>(stored.Channel), stored.Address}, fromStored(stored));
+  return {};
+}
+
+}  // namespace notify

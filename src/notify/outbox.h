@@ -1,0 +1,81 @@
+// Alerts on their way to the operator. Each is kept until its recipient has it, for hours if need be, and
+// rather sent twice than never.
+//
+//   outbox.Begin(send);
+//   outbox.Post({Channel::Mail, "ann@example.org"}, alert);
+//
+// A recipient whom nothing reaches holds up no other. If one thing after another fails, such as the outbounds
+// of one provider, he gets a few messages and then one for all that has happened since, ever less often.
+// Logins always come one by one.
+//
+// It outlives the server's restarts, and Store and Load take it over that of the process. Thread-safe.
+#pragma once
+
+#include <deque>
+#include <map>
+#include <mutex>
+
+#include "base/tasks.h"
+#include "notify/alert.h"
+
+namespace notify {
+
+struct Addressee {
+  notify::Channel Channel = Channel::Mail;
+  std::string Address;  // in the channel's own form; may be ""
+
+  auto operator<=>(const Addressee&) const = default;
+};
+
+class Outbox {
+ public:
+  // Returns false if the context ended first.
+  using Sleep = std::function<bool(const Context&, std::chrono::milliseconds)>;
+  explicit Outbox(Clock clock, Sleep sleep = &Context::Sleep)
+      : clock_(std::move(clock)), sleep_(std::move(sleep)) {}
+
+  // Delivers from now on, also what is left. `send` runs on a thread for each recipient.
+  using Send = std::function<Result<void>(const Context&, const Addressee&, const Alert&)>;
+  void Begin(Send send);
+
+  // Never waits. If too many wait for this recipient, those go first that strangers have caused.
+  void Post(const Addressee& to, Alert alert);
+
+  // Ends the deliveries that are under way, and waits for that. What hasn't arrived stays.
+  void End();
+
+  // Writes what hasn't arrived into the file, if there is anything. Call it after End.
+  Result<void> Store(const std::string& path) const;
+
+  // Takes the alerts from the file, and deletes it. Passes if there is none.
+  Result<void> Load(const std::string& path);
+
+ private:
+  // How often one occasion is told.
+  struct Pace {
+    int Sent = 0;  // in a row
+    UnixMs Last = 0;
+    UnixMs Next = 0;
+  };
+  struct Queue {
+    std::deque<Alert> Waiting;
+    std::map<Occasion, Pace> Paces;
+    bool IsServed = false;
+  };
+
+  void serve(const Context& context, const Addressee& to);
+  bool isDone(const Context& context, Queue& queue);
+  std::optional<Alert> take(const Addressee& to);
+  void giveUpOld(const Addressee& to, Queue& queue) const;
+  void settle(const Addressee& to, Alert alert, bool hasArrived);
+  void startWorker(const Addressee& to, Queue& queue);
+
+  const Clock clock_;
+  const Sleep sleep_;
+  mutable std::mutex mutex_;
+  std::map<Addressee, Queue> queues_;
+  Send send_;
+  std::unique_ptr<Tasks> tasks_;  // null between End and Begin
+};
+
+}  // namespace notify

@@ -1,0 +1,34 @@
+#include "notify/selection.h"
+
+namespace notify {
+
+Selection::Selection(const store::Settings& settings, Clock clock)
+    : settings_(settings), limiter_(std::chrono::minutes(1), std::move(clock)) {
+  for (const Channel channel : {Channel::Telegram, Channel::Discord, Channel::Mail}) filterOf(channel);
+}
+
+EventFilter Selection::filterOf(Channel channel) {
+  const auto asked = settings_.GetString("panelGuid");
+  const bool isAway = !asked && asked.error().Is(db::Unreachable);
+  const EventFilter filter = isAway ? EventFilter() : ReadEventFilter(settings_, channel);
+  const std::lock_guard lock(mutex_);
+  if (!isAway) filters_[channel] = filter;
+  return filters_[channel];
+}
+
+std::optional<Alert> Selection::Choose(Channel channel, const Event& event) {
+  const EventFilter filter = filterOf(channel);
+  if (!Reports(filter, event.Type)) return std::nullopt;
+  auto alert = AlertOf(event, filter);
+  if (!alert || channel == Channel::Telegram || event.Type == "login.attempt") return alert;
+  const char* const name = channel == Channel::Discord ? "discord:" : "mail:";
+  return limiter_.Allow(name + event.Type, event.Source) ? alert : std::nullopt;
+}
+
+std::vector<std::string> Selection::Recipients(Channel channel) const {
+  const std::lock_guard lock(mutex_);
+  const auto filter = filters_.find(channel);
+  return filter == filters_.end() ? std::vector<std::string>() : filter->second.Recipients;
+}
+
+}  // namespace notify

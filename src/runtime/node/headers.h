@@ -1,0 +1,18 @@
+// Headers in which a master and its node tell each other what they have. Panels that don't know them ignore
+// them.
+#pragma once
+
+namespace runtime {
+
+// In a request for the inbounds: the master's GUID.
+inline constexpr const char* MasterHeader = "X-kor-Master";
+
+// In the answer to that: the latest mark that this master has left, see store/nodes/sync_marks.h, or NoMark.
+inline constexpr const char* MarkHeader = "X-kor-Mark";
+inline constexpr const char* NoMark = "none";
+
+// In a request that replaces an inbound: the state of the inbound that it is made for, see StateOf
+// (runtime/node/inbound_form.h). If the inbound has another one, the answer has the status 409.
+inline constexpr const char* StateHeader = "X-kor-State";
+
+}  // namespace runtime

@@ -1,0 +1,62 @@
+#include "store/nodes/sync_marks.h"
+
+#include "base/random.h"
+#include "base/text.h"
+#include "db/record.h"
+#include "model/sync_mark.h"
+
+namespace store {
+namespace {
+
+constexpr std::int64_t thisPanel = 0;
+constexpr const char* none = "-";
+
+// A mark is the time at which it was made, and a random text.
+UnixMs timeOf(std::string_view mark) { return ParseInteger(mark.substr(0, mark.find('-'))).value_or(0); }
+
+Result<std::string> find(db::Handle& handle, const std::string& masterGuid, std::int64_t nodeId) {
+  const auto found = TRY(handle.Query<std::string>(
+      "SELECT marks FROM node_sync_marks WHERE master_guid = ? AND node_id = ?", masterGuid, nodeId));
+  return found.empty() ? "" : found.front();
+}
+
+Result<void> put(Write& write, const std::string& masterGuid, std::int64_t nodeId, const std::string& marks) {
+  const SyncMark row{.MasterGuid = masterGuid, .NodeId = nodeId, .Marks = marks};
+  TRY(db::Insert(write, row, "ON CONFLICT(master_guid, node_id) DO UPDATE SET marks = excluded.marks"));
+  return {};
+}
+
+}  // namespace
+
+OlderCopy CompareMarks(const std::string& noted, const std::string& found) {
+  if (noted.empty()) return OlderCopy::None;
+  const std::vector<std::string> marks = Split(noted, ' ');
+  if (std::ranges::count(marks, found.empty() ? none : found)) return OlderCopy::None;
+  return timeOf(found) < timeOf(marks.front()) ? OlderCopy::There : OlderCopy::Here;
+}
+
+std::string NextMark(const std::string& found, UnixMs now) {
+  return fmt::format("{}-{}", std::max(now, timeOf(found) + 1), RandomText(12));
+}
+
+Result<std::string> NotedMarks(db::Handle& handle, const std::string& ownGuid, std::int64_t nodeId) {
+  return find(handle, ownGuid, nodeId);
+}
+
+Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t nodeId,
+                       const std::vector<std::string>& marks) {
+  std::vector<std::string> texts = marks;
+  for (std::string& text : texts)
+    if (text.empty()) text = none;
+  return put(write, ownGuid, nodeId, Join(texts, " "));
+}
+
+Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGuid) {
+  return find(handle, masterGuid, thisPanel);
+}
+
+Result<void> LeaveMark(Write& write, const std::string& masterGuid, const std::string& mark) {
+  return put(write, masterGuid, thisPanel, mark);
+}
+
+}  // namespace store

@@ -1,0 +1,51 @@
+#include "store/outbounds/references.h"
+
+#include "store/inbounds/rows.h"
+
+namespace store {
+namespace {
+
+// Returns nullopt for an outbound that keeps its tag.
+std::optional<std::string> newTagOf(const OutboundRenames& renames, std::string_view tag) {
+  const auto found = renames.find(tag);
+  return found == renames.end() ? std::nullopt : std::optional(found->second);
+}
+
+Result<void> renameInNodes(Write& write, const OutboundRenames& renames) {
+  const auto nodes = write.Query<std::int64_t, std::string>("SELECT id, outbound_tag FROM nodes");
+  for (const auto& [id, tag] : TRY(nodes))
+    if (const auto next = newTagOf(renames, tag))
+      TRY(write.Execute("UPDATE nodes SET outbound_tag = ? WHERE id = ?", *next, id));
+  return {};
+}
+
+Result<void> renameInInbounds(Write& write, const OutboundRenames& renames) {
+  const auto inbounds = write.Query<std::int64_t, std::string>(
+      "SELECT id, settings FROM inbounds WHERE protocol = 'mtproto' AND node_id IS NULL");
+  for (const auto& [id, text] : TRY(inbounds)) {
+    auto settings = ParseJsonObject(text);
+    const auto next = settings ? newTagOf(renames, FindText(*settings, "outboundTag")) : std::nullopt;
+    if (!next) continue;
+    (*settings)["outboundTag"] = *next;
+    TRY(SetInboundSettings(write, id, WrittenJson(*settings)));
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<void> RenameOutbounds(Write& write, const Settings& settings, const OutboundRenames& renames) {
+  const auto forPanel = TRY(settings.GetStored(write, "panelOutbound"));
+  if (const auto next = newTagOf(renames, forPanel.value_or("")))
+    TRY(settings.SetAll(write, {{"panelOutbound", *next}}));
+  TRY(renameInNodes(write, renames));
+  TRY(renameInInbounds(write, renames));
+  for (const auto& [from, to] : renames)
+    TRY(
+        write.Execute("UPDATE outbound_traffics SET tag = ? WHERE tag = ? AND "
+                      "NOT EXISTS (SELECT 1 FROM outbound_traffics WHERE tag = ?)",
+                      to, from, to));
+  return {};
+}
+
+}  // namespace store

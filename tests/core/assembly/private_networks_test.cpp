@@ -1,0 +1,100 @@
+#include "core/assembly/private_networks.h"
+
+#include <gmock/gmock.h>
+
+#include "base/json_members.h"
+#include "support/json.h"
+
+namespace {
+
+using test::Json;
+using test::Written;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+core::Draft draftWith(const char* outbounds, const char* rules, const char* dns = "null") {
+  core::Draft draft;
+  draft.Outbounds = Json(outbounds);
+  draft.Routing = json::object{{"rules", Json(rules)}};
+  draft.DNS = Json(dns);
+  draft.Inbounds = {{.Protocol = "vless", .Tag = "vless", .InboundID = 1},
+                    {.Protocol = "mixed", .Tag = "mixed", .InboundID = 2},
+                    {.Protocol = "socks", .Tag = "tuic", .IsRelay = true, .InboundID = 3},
+                    {.Protocol = "socks", .Tag = "panel-egress"}};
+  return draft;
+}
+
+// Returns where the rules lead, in their order.
+std::vector<std::string> targets(const core::Draft& draft) {
+  std::vector<std::string> tags;
+  for (const json::value& rule : Elements(draft.Routing, "rules"))
+    tags.emplace_back(FindText(rule, "outboundTag"));
+  return tags;
+}
+
+TEST(PrivateNetworksTest, WhatNoRuleTakesReachesOnlyPublicAddresses) {
+  constexpr const char* own =
+      R"([{"tag": "own", "protocol": "freedom", "settings": {"domainStrategy": "UseIP"}}])";
+  core::Draft draft = draftWith(own, R"([{"ip": ["10.0.0.5"], "outboundTag": "own"}])");
+  GuardPrivateNetworks(draft);
+  EXPECT_THAT(targets(draft), ElementsAre("own", "tolvi-public:own"));
+  EXPECT_EQ(Written(At(Elements(draft.Routing, "rules")[1], "inboundTag")), Written(R"(["mixed", "tuic"])"));
+  const json::array& outbounds = draft.Outbounds.get_array();
+  ASSERT_EQ(outbounds.size(), 2u);
+  EXPECT_EQ(Written(outbounds[0]), Written(Json(own).at(0)));
+  EXPECT_EQ(FindText(At(outbounds[1], "settings"), "domainStrategy"), "UseIP");
+  EXPECT_EQ(Elements(At(outbounds[1], "settings"), "finalRules").size(), 2u);
+
+  // A rule that takes everything is the default route, too.
+  core::Draft last =
+      draftWith(R"([{"tag": "proxy", "protocol": "vless"}, {"tag": "own", "protocol": "freedom"}])",
+                R"([{"network": "tcp,udp", "outboundTag": "own"}])");
+  GuardPrivateNetworks(last);
+  EXPECT_THAT(targets(last), ElementsAre("tolvi-public:own", "own"));
+}
+
+TEST(PrivateNetworksTest, AnotherDefaultRouteIsLeftAlone) {
+  for (const char* outbounds :
+       {R"([{"tag": "a", "protocol": "vless"}, {"tag": "b", "protocol": "freedom"}])",
+        R"([{"tag": "a", "protocol": "freedom", "settings": {"finalRules": [{"action": "allow"}]}}])",
+        R"([{"tag": "a", "protocol": "freedom", "settings": {"redirect": "10.0.0.1:80"}}])", "[]"}) {
+    core::Draft draft = draftWith(outbounds, "[]");
+    GuardPrivateNetworks(draft);
+    EXPECT_THAT(targets(draft), IsEmpty()) << outbounds;
+    EXPECT_EQ(Written(draft.Outbounds), Written(outbounds));
+  }
+}
+
+TEST(PrivateNetworksTest, TheCoreAsksItsDnsServersWhereClientsMayNotGo) {
+  constexpr const char* outbounds =
+      R"([{"tag": "direct", "protocol": "freedom"}, {"tag": "blocked", "protocol":
+      "blackhole"}, {"tag": "home", "protocol": "wireguard"}])";
+  constexpr const char* dns =
+      R"({"servers": ["1.1.1.1", "127.0.0.1", {"address": "10.0.0.53", "tag": "home-dns"}]})";
+  const auto targetsWith = [&](const char* rules) {
+    core::Draft draft = draftWith(outbounds, rules, dns);
+    ReachDnsServers(draft);
+    EXPECT_EQ(FindText(draft.DNS, "tag"), "tolvi-dns");
+    EXPECT_EQ(FindText(draft.Outbounds.get_array().back(), "tag"), "tolvi-dns");
+    return targets(draft);
+  };
+  EXPECT_THAT(targetsWith("[]"), ElementsAre("tolvi-dns", "tolvi-dns"));
+  EXPECT_THAT(targetsWith(R"([{"domain": ["a.test"], "outboundTag": "blocked"},
+                              {"ip": ["geoip:private"], "outboundTag": "blocked"}])"),
+              ElementsAre("blocked", "tolvi-dns", "tolvi-dns", "blocked"));
+  // The operator reaches that server through his home.
+  EXPECT_THAT(targetsWith(R"([{"ip": ["10.0.0.0/8"], "outboundTag": "home"}])"),
+              ElementsAre("home", "tolvi-dns"));
+}
+
+TEST(PrivateNetworksTest, OrdinaryDnsServersNeedNothing) {
+  for (const char* dns :
+       {"null", "[]", R"({"servers": ["1.1.1.1", "https://dns.test/dns-query", "localhost"]})"}) {
+    core::Draft draft = draftWith(R"([{"tag": "direct", "protocol": "freedom"}])", "[]", dns);
+    ReachDnsServers(draft);
+    EXPECT_EQ(Written(draft.DNS), Written(dns));
+    EXPECT_EQ(draft.Outbounds.get_array().size(), 1u);
+  }
+}
+
+}  // namespace
