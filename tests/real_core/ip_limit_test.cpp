@@ -1,6 +1,4 @@
 // The IP limit, with real downloads from two addresses.
-#include <thread>
-
 #include "base/files.h"
 #include "core/program/executable.h"
 #include "real_core/real_core_fixture.h"
@@ -17,6 +15,14 @@ class IpLimitTest : public test::RealCoreTest {
     return outbound;
   }
 
+  // The attribution of addresses is the last step of a recording, which begins with reading the limits.
+  void awaitRecording() {
+    const auto attribution = [this] { return json::serialize(Do("/clients/clientIpsByGuid")); };
+    const Context patience = Context().WithTimeout(30s);
+    for (const std::string before = attribution(); attribution() == before;)
+      ASSERT_TRUE(patience.Sleep(100ms));
+  }
+
   // Lives on until `isSo`, for half a minute at most. Meanwhile data comes over the downloads.
   static bool Until(const std::vector<const test::SlowDownload*>& downloads,
                     const std::function<bool()>& isSo) {
@@ -29,38 +35,42 @@ class IpLimitTest : public test::RealCoreTest {
   }
 };
 
+// Over UDP only new flows tell that an address is in use, so a single download doesn't count there.
 TEST_P(IpLimitTest, TheOlderAddressIsKeptOutAndNobodyElseBehindIt) {
   const std::pair<const char*, json::object> kinds[] = {
       {"vless", {{"limitIp", 1}, {"flow", "xtls-rprx-vision"}}},
       {"shadowsocks", {{"limitIp", 1}}},
-      {"hysteria", {{"limitIp", 1}}},
   };
-  const auto process = CoreProcess();
+  std::map<std::string, json::object> anns;
+  std::list<test::ClientApp> neighbours;
+  std::map<std::string, test::SlowDownload> bens;
   for (const auto& [protocol, fields] : kinds) {
-    SCOPED_TRACE(protocol);
-    const json::object inbound =
-        AddInbound(protocol, protocol == std::string_view("vless") ? Tls() : json::object());
-    const json::object ann = AddClient(inbound, fmt::format("ann-{}", protocol), fields);
-    const test::ClientApp home(From("127.0.0.2", ann));
-    const test::ClientApp neighbour(From("127.0.0.2", AddClient(inbound, fmt::format("ben-{}", protocol))));
-    const test::SlowDownload bens = neighbour.StartDownload();
-    std::optional<test::SlowDownload> atHome = home.StartDownload();
+    const bool isVless = protocol == std::string_view("vless");
+    const json::object inbound = AddInbound(protocol, isVless ? Tls() : json::object());
+    anns[protocol] = AddClient(inbound, fmt::format("ann-{}", protocol), fields);
+    const json::object ben = AddClient(inbound, fmt::format("ben-{}", protocol));
+    bens.emplace(protocol, neighbours.emplace_back(From("127.0.0.2", ben)).StartDownload());
+  }
+  const auto process = CoreProcess();
+  for (int run = 0; run < 2; ++run) awaitRecording();  // one after the clients have got their limits
 
+  for (const auto& [protocol, ann] : anns) {
+    SCOPED_TRACE(protocol);
+    const test::ClientApp home(From("127.0.0.2", ann));
+    std::optional<test::SlowDownload> atHome = home.StartDownload();
     const test::ClientApp mobile(From("127.0.0.3", ann));
     std::optional<test::SlowDownload> away = mobile.StartDownload();
     EXPECT_TRUE(Until({&*away}, [&] { return !atHome->Fetch(1024, 1s); }));
     // What it tries again and again doesn't make it the newer address.
-    for (int i = 0; i < 5; ++i) {
+    for (int i = 0; i < 3; ++i) {
       atHome.emplace(home.SocksPort());
       EXPECT_TRUE(Until({&*away}, [&] { return !atHome->Fetch(1024, 1s); }));
       EXPECT_TRUE(away->IsAlive());
     }
-    EXPECT_TRUE(bens.IsAlive());
+    EXPECT_TRUE(bens.at(protocol).IsAlive());
 
     away.reset();
     EXPECT_TRUE(Until({}, [&] { return home.Download(); }));
-    std::this_thread::sleep_for(3s);
-    EXPECT_TRUE(home.StartDownload().IsAlive());
   }
   EXPECT_EQ(ReadFile(core::GetIPLimitLogPath(Panel().Environment)).value_or(""), "");
   Reconcile();

@@ -48,9 +48,13 @@ void CheckClientIpJob::Run() {
 
 // Listening -------------------------------------------------------------------------------------------------
 
+// Who has just got a limit may have opened his connections before that, so now and then all are watched.
 void CheckClientIpJob::listen() {
   std::vector<std::string> watched;
-  for (const auto& [email, places] : limited_) watched.push_back(email);
+  if (std::exchange(hasNewLimits_, false))
+    for (const auto& [email, limit] : limits_) watched.push_back(email);
+  else
+    for (const auto& [email, places] : limited_) watched.push_back(email);
   const std::vector<core::Sighting> sightings = sources_.TakeSightings(std::move(watched));
   const UnixMs now = steadyClock_();
   for (const core::Sighting& sighting : sightings)
@@ -103,6 +107,7 @@ void CheckClientIpJob::loadLimits() {
                            (allowlist ? limits.error() : allowlist.error()).Text);
   allowlist_ = IpLimitAllowlist(*allowlist);
   limits_ = *std::move(limits);
+  hasNewLimits_ = true;
 }
 
 // Returns nullopt if the core can't tell.

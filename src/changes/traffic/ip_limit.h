@@ -73,6 +73,7 @@ class CheckClientIpJob {
   bool isSkipping_ = false;
 
   store::IpLimits limits_;
+  bool hasNewLimits_ = false;  // they were read again since the core was asked last
   IpLimitAllowlist allowlist_;
   std::unordered_map<std::string, Whereabouts> limited_;  // by email; only of clients with a limit
 
