@@ -43,10 +43,20 @@ Crew::~Crew() {
 }
 
 void Crew::Post(std::function<void()> work) {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   work_.push_back(std::move(work));
-  if (work_.size() > idle_ && threads_.size() < most_) threads_.emplace_back([this] { run(); });
-  hasWork_.notify_one();
+  if (work_.size() > idle_ && threads_.size() < most_) startOne();
+  if (!threads_.empty()) return hasWork_.notify_one();
+  const auto own = std::exchange(work_, {});
+  lock.unlock();
+  for (const auto& one : own) one();
+}
+
+void Crew::startOne() {
+  try {
+    threads_.emplace_back([this] { run(); });
+  } catch (const std::system_error&) {  // the system has no room, so those that run do it, or the caller
+  }
 }
 
 void Crew::Share(std::size_t count, const std::function<void(std::size_t)>& work) {

@@ -76,6 +76,10 @@ Result<void> Device::listen(std::uint16_t port) {
 
 // Opening a message takes much of the time that it costs, so in a fast tunnel several threads share a batch.
 void Device::takeArrived() {
+  const struct Forget {  // also if a hook throws, as the socket reuses the memory
+    std::vector<Arrived>& All;
+    ~Forget() { All.clear(); }
+  } forget{arrived_};
   isBusy_ = strain_.IsHigh(std::chrono::steady_clock::now());
   if (isBusy_ && arrived_.size() >= worthSharing && crew_.HasThreads()) {
     plain_.resize(std::max(plain_.size(), largestBatch));
@@ -91,7 +95,6 @@ void Device::takeArrived() {
   }
   for (const Arrived& one : arrived_)
     engine_.Receive(one.Path, one.Datagram, one.Opening ? &*one.Opening : nullptr);
-  arrived_.clear();
 }
 
 void Device::transmit(const Path& path, std::string_view datagram, const Sealing* sealing) {
@@ -116,6 +119,7 @@ void Device::wake() {
   wakesAt_ = never;
   engine_.RunTimers();
   settle();
+  outgoing_.ForgetKey();  // its session may be over
 }
 
 // Sends what the engine has made, and waits for its next deadline.

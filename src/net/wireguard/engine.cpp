@@ -93,8 +93,10 @@ void Engine::Greet(const Key& peer, const Path& path) {
 }
 
 void Engine::Opening::Open(Aead& cipher) noexcept {
-  const auto failure = CatchPanic(
-      [&] { isOpen_ = cipher.Open(*key_, message_.Header.Counter, message_.Sealed, {}, content_); });
+  const auto failure = CatchPanic([&] {
+    isOpen_ = cipher.Open(*key_, message_.Header.Counter, message_.Sealed, {}, content_);
+    cipher.ForgetKey();  // nobody will tell this thread when the session is over
+  });
   if (failure) isOpen_ = false;
 }
 
