@@ -19,14 +19,14 @@ std::size_t spareProcessors() {
 // Outlives Share, as a thread may come when all is done.
 struct Shared {
   const std::size_t Count;
-  const std::function<void(std::size_t)>& Work;
+  const std::function<void(std::size_t, std::size_t)>& Work;
   std::atomic<std::size_t> Next = 0;
   std::atomic<std::size_t> Done = 0;
 
   void Run() {
     for (std::size_t first; (first = Next.fetch_add(takenAtOnce)) < Count;) {
       const std::size_t end = std::min(first + takenAtOnce, Count);
-      for (std::size_t i = first; i < end; ++i) Work(i);
+      Work(first, end);
       if ((Done += end - first) == Count) Done.notify_all();
     }
   }
@@ -59,7 +59,7 @@ void Crew::startOne() {
   }
 }
 
-void Crew::Share(std::size_t count, const std::function<void(std::size_t)>& work) {
+void Crew::Share(std::size_t count, const std::function<void(std::size_t, std::size_t)>& work) {
   const auto shared = std::make_shared<Shared>(count, work);
   const std::size_t wanted = std::min(most_, (count - 1) / takenAtOnce);
   for (std::size_t i = 0; i < wanted; ++i) Post([shared] { shared->Run(); });

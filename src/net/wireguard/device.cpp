@@ -88,9 +88,11 @@ void Device::takeArrived() {
       one.Opening = engine_.OpeningOf(one.Datagram, Buffer(plain_).subspan(used));
       used += one.Datagram.size();
     }
-    crew_.Share(arrived_.size(), [this](std::size_t i) {
+    crew_.Share(arrived_.size(), [this](std::size_t first, std::size_t end) {
       thread_local Aead cipher;
-      if (auto& opening = arrived_[i].Opening) opening->Open(cipher);
+      for (std::size_t i = first; i < end; ++i)
+        if (auto& opening = arrived_[i].Opening) opening->Open(cipher);
+      cipher.ForgetKey();  // nobody will tell this thread when the session is over
     });
   }
   for (const Arrived& one : arrived_)

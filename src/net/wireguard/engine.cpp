@@ -93,10 +93,8 @@ void Engine::Greet(const Key& peer, const Path& path) {
 }
 
 void Engine::Opening::Open(Aead& cipher) noexcept {
-  const auto failure = CatchPanic([&] {
-    isOpen_ = cipher.Open(*key_, message_.Header.Counter, message_.Sealed, {}, content_);
-    cipher.ForgetKey();  // nobody will tell this thread when the session is over
-  });
+  const auto failure = CatchPanic(
+      [&] { isOpen_ = cipher.Open(*key_, message_.Header.Counter, message_.Sealed, {}, content_); });
   if (failure) isOpen_ = false;
 }
 
