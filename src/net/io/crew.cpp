@@ -19,14 +19,14 @@ std::size_t spareProcessors() {
 // Outlives Share, as a thread may come when all is done.
 struct Shared {
   const std::size_t Count;
-  const std::function<void(std::size_t)>& Work;
+  const std::function<void(std::size_t, std::size_t)>& Work;
   std::atomic<std::size_t> Next = 0;
   std::atomic<std::size_t> Done = 0;
 
   void Run() {
     for (std::size_t first; (first = Next.fetch_add(takenAtOnce)) < Count;) {
       const std::size_t end = std::min(first + takenAtOnce, Count);
-      for (std::size_t i = first; i < end; ++i) Work(i);
+      Work(first, end);
       if ((Done += end - first) == Count) Done.notify_all();
     }
   }
@@ -43,13 +43,23 @@ Crew::~Crew() {
 }
 
 void Crew::Post(std::function<void()> work) {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   work_.push_back(std::move(work));
-  if (work_.size() > idle_ && threads_.size() < most_) threads_.emplace_back([this] { run(); });
-  hasWork_.notify_one();
+  if (work_.size() > idle_ && threads_.size() < most_) startOne();
+  if (!threads_.empty()) return hasWork_.notify_one();
+  const auto own = std::exchange(work_, {});
+  lock.unlock();
+  for (const auto& one : own) one();
 }
 
-void Crew::Share(std::size_t count, const std::function<void(std::size_t)>& work) {
+void Crew::startOne() {
+  try {
+    threads_.emplace_back([this] { run(); });
+  } catch (const std::system_error&) {  // the system has no room, so those that run do it, or the caller
+  }
+}
+
+void Crew::Share(std::size_t count, const std::function<void(std::size_t, std::size_t)>& work) {
   const auto shared = std::make_shared<Shared>(count, work);
   const std::size_t wanted = std::min(most_, (count - 1) / takenAtOnce);
   for (std::size_t i = 0; i < wanted; ++i) Post([shared] { shared->Run(); });

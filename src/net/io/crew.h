@@ -21,13 +21,15 @@ class Crew {
 
   bool HasThreads() const { return most_ > 0; }
 
-  // Work begins in the order of posting. It must not throw. There must be threads.
+  // Work begins in the order of posting. It must not throw. If no thread can be started, it runs here.
   void Post(std::function<void()> work);
 
-  // Calls `work` for each number below `count`, here and on the threads, and returns when all calls have.
-  void Share(std::size_t count, const std::function<void(std::size_t number)>& work);
+  // Calls `work` for all numbers below `count`, a few at once, here and on the threads. Returns when all
+  // calls have.
+  void Share(std::size_t count, const std::function<void(std::size_t first, std::size_t end)>& work);
 
  private:
+  void startOne();
   void run();
 
   const std::size_t most_;

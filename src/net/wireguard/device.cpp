@@ -76,6 +76,10 @@ Result<void> Device::listen(std::uint16_t port) {
 
 // Opening a message takes much of the time that it costs, so in a fast tunnel several threads share a batch.
 void Device::takeArrived() {
+  const struct Forget {  // also if a hook throws, as the socket reuses the memory
+    std::vector<Arrived>& All;
+    ~Forget() { All.clear(); }
+  } forget{arrived_};
   isBusy_ = strain_.IsHigh(std::chrono::steady_clock::now());
   if (isBusy_ && arrived_.size() >= worthSharing && crew_.HasThreads()) {
     plain_.resize(std::max(plain_.size(), largestBatch));
@@ -84,14 +88,15 @@ void Device::takeArrived() {
       one.Opening = engine_.OpeningOf(one.Datagram, Buffer(plain_).subspan(used));
       used += one.Datagram.size();
     }
-    crew_.Share(arrived_.size(), [this](std::size_t i) {
+    crew_.Share(arrived_.size(), [this](std::size_t first, std::size_t end) {
       thread_local Aead cipher;
-      if (auto& opening = arrived_[i].Opening) opening->Open(cipher);
+      for (std::size_t i = first; i < end; ++i)
+        if (auto& opening = arrived_[i].Opening) opening->Open(cipher);
+      cipher.ForgetKey();  // nobody will tell this thread when the session is over
     });
   }
   for (const Arrived& one : arrived_)
     engine_.Receive(one.Path, one.Datagram, one.Opening ? &*one.Opening : nullptr);
-  arrived_.clear();
 }
 
 void Device::transmit(const Path& path, std::string_view datagram, const Sealing* sealing) {
@@ -116,6 +121,7 @@ void Device::wake() {
   wakesAt_ = never;
   engine_.RunTimers();
   settle();
+  outgoing_.ForgetKey();  // its session may be over
 }
 
 // Sends what the engine has made, and waits for its next deadline.

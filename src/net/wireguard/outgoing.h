@@ -62,6 +62,9 @@ class Outgoing {
   // Seals here what the run holds by now: the processor has just written it, and reads it fastest.
   void Seal(Run& run) { run.seal(cipher_); }
 
+  // See Aead.
+  void ForgetKey() { cipher_.ForgetKey(); }
+
   // Leaves the run empty. Other threads help only if this one `isBusy`; it waits for them if they are too far
   // behind.
   void Send(Run& run, bool isBusy);

@@ -11,7 +11,9 @@ TEST(CrewTest, EachNumberIsDoneOnceBeforeShareReturns) {
   Crew crew;
   for (int round = 0; round < 2000; ++round) {
     std::vector<int> calls(1 + round % 300);
-    crew.Share(calls.size(), [&](std::size_t number) { ++calls[number]; });
+    crew.Share(calls.size(), [&](std::size_t first, std::size_t end) {
+      for (std::size_t number = first; number < end; ++number) ++calls[number];
+    });
     ASSERT_EQ(calls, std::vector<int>(calls.size(), 1));
   }
 }
