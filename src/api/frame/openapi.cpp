@@ -107,12 +107,14 @@ class Schemas {
   json::object Of(const RecordKind& kind);
   json::object Of(const JsonShape& shape);
 
+  // `blank` is a default record with this field.
+  json::object Of(const Field& field, const void* blank);
+
   // The records that were described, by name.
   json::object Take() && { return std::move(records_); }
 
  private:
   json::object describe(const RecordKind& kind);
-  json::object of(const Field& field, const void* blank);
 
   json::object records_;
   bool isForAnswers_ = false;
@@ -134,7 +136,7 @@ json::object Schemas::describe(const RecordKind& kind) {
   json::array required;
   for (const Field& field : kind.Fields()) {
     if (!field.Json) continue;
-    properties[field.Json] = of(field, kind.Blank());
+    properties[field.Json] = Of(field, kind.Blank());
     if (isForAnswers_ && !field.OmitsEmpty) required.emplace_back(field.Json);
   }
   json::object schema{{"type", "object"}, {"properties", std::move(properties)}};
@@ -148,7 +150,7 @@ json::object Schemas::Of(const JsonShape& shape) {
   return example ? schemaOf(*example) : json::object();
 }
 
-json::object Schemas::of(const Field& field, const void* blank) {
+json::object Schemas::Of(const Field& field, const void* blank) {
   json::object schema =
       field.Of ? std::visit([](const auto* member) { return schemaOf(*member); }, field.Of(blank))
                : Of(field.Inner);
@@ -267,6 +269,15 @@ json::object describeRoute(const Route& route, Schemas& schemas) {
     if (segment.starts_with(':')) add(segment.substr(1), "path");
   for (const std::string& name : Split(route.Query, ' '))
     if (!name.empty()) add(name, "query");
+  if (route.QueryRecord.Fields)
+    for (const Field& field : route.QueryRecord.Fields()) {
+      add(field.Json, "query");
+      json::object schema = schemas.Of(field, route.QueryRecord.Blank());
+      schema.erase("description");
+      json::object& parameter = parameters.back().as_object();
+      parameter["schema"] = std::move(schema);
+      if (field.Meaning) parameter["description"] = field.Meaning;
+    }
 
   json::object operation{{"operationId", idOf(route)},
                          {"tags", json::array{groupOf(route)}},

@@ -101,6 +101,7 @@ struct Route {
   JsonShape Reply = {};
   bool HasEnvelope = true;  // of the response; for openapi.json
   const char* Query = "";  // names of query parameters, separated by spaces
+  RecordKind QueryRecord = {};  // with further ones
   bool ListsIssues = false;  // an InvalidBody error is returned with the list of its issues
   bool IsSecret = false;  // the response gets "Cache-Control: no-store"
   const char* File = nullptr;  // name of the form field with an upload, which the handler streams

@@ -346,9 +346,7 @@ constexpr Route clientRoutes[] = {
      .Failed = cantReadClients,
      .Summary = "Search, filter and sort the clients, a page at a time",
      .Reply = Shape<store::ClientPageResponse>(),
-     .Query = "page pageSize search words keys filter protocol inbound sort order expiryFrom expiryTo "
-              "usageFrom usageTo "
-              "autoRenew hasTgId hasComment group"},
+     .QueryRecord = KindOf<store::ClientPageParams>()},
     {.Method = "GET",
      .Pattern = "/clients/namesakes",
      .Handler = getNamesakes,
@@ -434,7 +432,7 @@ constexpr Route clientRoutes[] = {
      .Handler = removeClient,
      .Succeeded = clientDeleted,
      .Failed = WentWrong,
-     .Summary = "Delete a client",
+     .Summary = "Delete a client; with keepTraffic=1 his counters stay for the next one of this name",
      .Query = "keepTraffic"},
     {.Method = "POST",
      .Pattern = "/clients/:email/attach",

@@ -12,26 +12,26 @@ namespace store {
 // Returns all clients, ordered by id, with their inbound ids and traffic rows.
 Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixMs now);
 
-// The parameters of a request for a page. Lists are comma-separated; "" or 0 disables a filter.
+// The parameters of a request for a page, which Fields() explains. "" or 0 disables a filter.
 struct ClientPageParams {
-  std::int64_t Page = 0;  // the first is 1
-  std::int64_t PageSize = 0;  // 25 when it is 0, at most 200
-  std::string Search;  // in names, comments, ids and keys
-  std::string Words;  // searched for only where the list shows them: in names, comments and groups
-  std::string Keys;  // searched for in ids and keys
-  std::string Filter;  // a list of "active", "online", "deactive", "depleted", "expiring"
-  std::string Protocol;  // a list
-  std::string Inbound;  // a list of ids
+  std::int64_t Page = 0;
+  std::int64_t PageSize = 0;
+  std::string Search;
+  std::string Words;
+  std::string Keys;
+  std::string Filter;
+  std::string Protocol;
+  std::string Inbound;
   std::string Sort;
-  std::string Order;  // "descend"; anything else is ascending
+  std::string Order;
   UnixMs ExpiryFrom = 0;
   UnixMs ExpiryTo = 0;
-  std::int64_t UsageFrom = 0;  // bytes
+  std::int64_t UsageFrom = 0;
   std::int64_t UsageTo = 0;
-  std::string AutoRenew;  // "on", "off"
-  std::string HasTgID;  // "yes", "no"
-  std::string HasComment;  // "yes", "no"
-  std::string Group;  // a list
+  std::string AutoRenew;
+  std::string HasTgID;
+  std::string HasComment;
+  std::string Group;
 
   static std::span<const Field> Fields();
 };

@@ -1,27 +1,30 @@
+#include "model/meanings.h"
 #include "store/views/client_lists.h"
 
 namespace store {
 
 std::span<const Field> ClientPageParams::Fields() {
   static constexpr Field fields[] = {
-      Key<&ClientPageParams::Page>("page"),
-      Key<&ClientPageParams::PageSize>("pageSize"),
-      Key<&ClientPageParams::Search>("search"),
-      Key<&ClientPageParams::Words>("words"),
-      Key<&ClientPageParams::Keys>("keys"),
-      Key<&ClientPageParams::Filter>("filter"),
-      Key<&ClientPageParams::Protocol>("protocol"),
-      Key<&ClientPageParams::Inbound>("inbound"),
-      Key<&ClientPageParams::Sort>("sort"),
-      Key<&ClientPageParams::Order>("order"),
-      Key<&ClientPageParams::ExpiryFrom>("expiryFrom"),
-      Key<&ClientPageParams::ExpiryTo>("expiryTo"),
-      Key<&ClientPageParams::UsageFrom>("usageFrom"),
-      Key<&ClientPageParams::UsageTo>("usageTo"),
-      Key<&ClientPageParams::AutoRenew>("autoRenew"),
-      Key<&ClientPageParams::HasTgID>("hasTgId"),
-      Key<&ClientPageParams::HasComment>("hasComment"),
-      Key<&ClientPageParams::Group>("group"),
+      Key<&ClientPageParams::Page>("page").Means("the first is 1"),
+      Key<&ClientPageParams::PageSize>("pageSize").Means("25 if it is missing, at most 200"),
+      Key<&ClientPageParams::Search>("search").Means("in names, comments, ids and keys"),
+      Key<&ClientPageParams::Words>("words").Means("like search, but only in names, comments and groups"),
+      Key<&ClientPageParams::Keys>("keys").Means("like search, but only in ids and keys"),
+      Key<&ClientPageParams::Filter>("filter").Means(
+          "some of active, online, deactive, depleted and expiring, separated by commas"),
+      Key<&ClientPageParams::Protocol>("protocol").Means("separated by commas"),
+      Key<&ClientPageParams::Inbound>("inbound").Means("ids, separated by commas"),
+      Key<&ClientPageParams::Sort>("sort").Means(
+          "email, enable, traffic, remaining, expiryTime, inboundIds, createdAt, updatedAt or lastOnline"),
+      Key<&ClientPageParams::Order>("order").Means("descend, or ascending"),
+      Key<&ClientPageParams::ExpiryFrom>("expiryFrom").Means(InUnixMs),
+      Key<&ClientPageParams::ExpiryTo>("expiryTo").Means(InUnixMs),
+      Key<&ClientPageParams::UsageFrom>("usageFrom").Means(InBytes),
+      Key<&ClientPageParams::UsageTo>("usageTo").Means(InBytes),
+      Key<&ClientPageParams::AutoRenew>("autoRenew").Means("on or off"),
+      Key<&ClientPageParams::HasTgID>("hasTgId").Means("yes or no"),
+      Key<&ClientPageParams::HasComment>("hasComment").Means("yes or no"),
+      Key<&ClientPageParams::Group>("group").Means("names, separated by commas"),
   };
   return fields;
 }
