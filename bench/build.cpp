@@ -87,7 +87,9 @@ int main() {
   const Codec codec;
   const store::Settings settings(database, writer, codec, Environment());
   AcceptingLoader loader;
-  const core::Builder builder({.Database = database, .Settings = settings, .CoreLoader = loader}, {});
+  net::OwnHosts hosts([] { return std::vector<std::string>(); }, SteadyClock);
+  const core::Builder builder(
+      {.Database = database, .Settings = settings, .CoreLoader = loader, .Hosts = hosts}, {});
   const core::Config config = builder.GetXrayConfig().value();
   std::vector<json::value> written;
   for (const core::InboundConfig& inbound : config.InboundConfigs)

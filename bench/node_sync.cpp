@@ -169,7 +169,7 @@ bool pushing() {
   int round = 0;
   const auto push = [&] {
     inbound.Remark = std::to_string(++round);
-    return check(remote.Push(Context(), 1, inbound, "web"));
+    return check(remote.Push(Context(), 1, inbound, "web", ""));
   };
   const auto add = [&] {
     Inbound next = inbound;
@@ -178,7 +178,7 @@ bool pushing() {
     check(remote.AddClient(Context(), next, {.Email = email}));
     remote.AdvancePushedInbound(inbound, next);
     inbound = std::move(next);
-    return check(remote.Push(Context(), 1, inbound, "web"));  // there is nothing left to push
+    return check(remote.Push(Context(), 1, inbound, "web", ""));  // there is nothing left to push
   };
   push();
   const bool holds[] = {

@@ -63,8 +63,10 @@ int main() {
                                                 .Now = SystemClock},
                                                {});
   const auto loader = core::Loader::Create(environment);
-  const core::Builder builder({.Database = database, .Settings = settings, .CoreLoader = *loader},
-                              {.Subscriptions = [&] { return subscriptions.GetActive(); }});
+  net::OwnHosts hosts([] { return std::vector<std::string>(); }, SteadyClock);
+  const core::Builder builder(
+      {.Database = database, .Settings = settings, .CoreLoader = *loader, .Hosts = hosts},
+      {.Subscriptions = [&] { return subscriptions.GetActive(); }});
   const auto size = [&] { return builder.GetXrayConfig().value().OutboundConfigs.Text.size(); };
   size();
   const int runs = verdicts.Runs();
