@@ -78,9 +78,11 @@ TEST_P(ClientsTest, ABulkChangeIsOneLineOfTheLog) {
 
 TEST_P(ClientsTest, TheExamplesOfTheApiWork) {
   test::RunningPanel& panel = StartPanel();
-  const json::object paths = api::DescribeApi(api::AllTables(), "/").at("paths").as_object();
-  const auto schemaOf = [&](const std::string& path) {
-    return paths.at("/panel/api" + path).at_pointer("/post/requestBody/content/application~1json/schema");
+  const json::value description = api::DescribeApi(api::AllTables(), "/");
+  const auto bodyOf = [&](const std::string& path) {
+    return description.at("paths")
+        .at("/panel/api" + path)
+        .at_pointer("/post/requestBody/content/application~1json");
   };
   const std::string headers = panel.Authorization + "Content-Type: application/json\r\n";
   const std::pair<std::string, std::string> calls[] = {{"/inbounds/add", ""},
@@ -89,12 +91,13 @@ TEST_P(ClientsTest, TheExamplesOfTheApiWork) {
                                                        {"/clients/update/{email}", "anna"},
                                                        {"/clients/bulkCreate", ""}};
   for (const auto& [path, parameter] : calls) {
-    const json::value schema = schemaOf(path);
-    EXPECT_THAT(CompactJson(schema), testing::Not(testing::HasSubstr(":{}")))
+    const json::value body = bodyOf(path);
+    const std::string schema(body.at_pointer("/schema/$ref").as_string().substr(1));
+    EXPECT_THAT(CompactJson(description.at_pointer(schema)), testing::Not(testing::HasSubstr(":{}")))
         << path << " has untyped members";
     const std::string line = "POST /panel/api" + path.substr(0, path.find('{')) + parameter;
     const json::value answer =
-        test::Json(test::Ask(panel.Port, line, headers, CompactJson(schema.at("example"))).Body);
+        test::Json(test::Ask(panel.Port, line, headers, CompactJson(body.at("example"))).Body);
     EXPECT_EQ(answer.at("success"), true) << path << answer;
   }
   EXPECT_EQ(panel.Get("/clients/list").at("obj").as_array().size(), 2);

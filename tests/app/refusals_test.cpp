@@ -212,12 +212,11 @@ TEST_P(RefusalsTest, AStartFromTheFileBringsNobodyBack) {
   Succeed("/clients/update/cat", client("cat", "a new id"));
   db::Database& database = Wings().Storage.Database;
   ASSERT_TRUE(database.Execute("ALTER TABLE inbounds RENAME TO unreadable"));
-  standin->Calls();
   ASSERT_TRUE(Wings().Core.Xray.StopXray());
   EXPECT_FALSE(Wings().Core.Xray.RestartXray(core::Force::Yes));
   EXPECT_EQ(Status().State, "running");
-  EXPECT_THAT(standin->Calls(), testing::ElementsAre(testing::MatchesRegex("RemoveUser .* bob"),
-                                                     testing::MatchesRegex("RemoveUser .* cat")));
+  EXPECT_THAT(Served(), testing::AllOf(HasSubstr("a new id"), testing::Not(HasSubstr("cat's id")),
+                                       testing::Not(HasSubstr("bob"))));
 
   // Now the clients can be read, but there is no template to build with.
   ASSERT_TRUE(database.Execute("ALTER TABLE unreadable RENAME TO inbounds"));

@@ -295,7 +295,8 @@ TEST_P(SiteTest, TheInfoDocumentHasThePagesDataWithoutLinks) {
     "used": "1.00KB", "remained": "0.00B", "expire": 0, "lastOnline": 7, "downloadByte": 2, "uploadByte": 1024,
     "totalByte": 1000, "subUrl": "http://sub.example:2096/sub/sub", "subJsonUrl": "http://sub.example:2096/json/sub",
     "subClashUrl": "http://sub.example:2096/clash/sub", "subTitle": "", "subSupportUrl": "", "subUpdates": 12,
-    "emails": ["ann"], "datepicker": "gregorian", "announce": ""})"));
+    "emails": ["ann"], "datepicker": "gregorian", "timeZone": "Etc/UTC", "announce": "", "devices": 0,
+    "deviceLimit": 0})"));
 
   restart({{"subURI", "https://cdn.example/s"},
            {"subClashURI", "https://c.example/"},

@@ -1,5 +1,6 @@
 #include "changes/clients/bulk.h"
 
+#include "base/logger.h"
 #include "changes/clients/selection.h"
 #include "model/traffic/renewal.h"
 #include "store/clients/deletion.h"
@@ -42,17 +43,23 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
     const Emails changed = EmailsOf(selection.Remaining());
     return BulkSetEnableResult{.Changed = std::ssize(changed),
                                .Skipped = selection.Skipped(),
-                               .StillOff = TRY(Partly(stillOff(enable ? changed : Emails())))};
+                               .StillOff = stillOff(enable ? changed : Emails())};
   });
 }
 
-Result<std::vector<SkippedClient>> BulkClients::stillOff(const Emails& emails) {
+std::vector<SkippedClient> BulkClients::stillOff(const Emails& emails) {
   const UnixMs now = clock_();
+  const auto rows = store::GetActiveClientTraffics(database_, emails, now);
+  if (!rows) {
+    // The change is made, and whoever heard of a failure would make it once more.
+    logger::Warning("tell who is still off: {}", rows.error().Text);
+    return {};
+  }
   const auto renews = [](const ClientTraffic& row) {
     return RenewalRuleOf(row).IsSet() && (row.ResetMax == 0 || row.ResetCount < row.ResetMax);
   };
   std::vector<SkippedClient> off;
-  for (const ClientTraffic& row : TRY(store::GetActiveClientTraffics(database_, emails, now)))
+  for (const ClientTraffic& row : *rows)
     if (row.ExpiryTime > 0 && row.ExpiryTime <= now && !renews(row)) off.push_back({row.Email, "expired"});
     else if (row.Total > 0 && store::UsedTraffic(row.Up, row.Down) >= row.Total)
       off.push_back({row.Email, "quota used up"});

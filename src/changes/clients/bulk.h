@@ -108,7 +108,7 @@ class BulkClients {
 
  private:
   // Returns those of the clients who are not served, or won't be once the next charge has looked, and why.
-  Result<std::vector<SkippedClient>> stillOff(const Emails& emails);
+  std::vector<SkippedClient> stillOff(const Emails& emails);
 
   Result<BulkCreateResult> join(std::vector<Joiner>& joiners);
   Result<BulkDeleteResult> bulkDelete(const ClientLocks::Turn&, const Emails& emails, bool keepsTraffic);

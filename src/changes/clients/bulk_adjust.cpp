@@ -237,7 +237,7 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
     if (adjustment.MayLetGoOn()) hooks_.EnforceLimits();
     return BulkAdjustResult{.Adjusted = adjustment.Adjusted(),
                             .Skipped = adjustment.Skipped(),
-                            .StillOff = TRY(Partly(stillOff(adjustment.Limited())))};
+                            .StillOff = stillOff(adjustment.Limited())};
   });
 }
 

@@ -201,7 +201,7 @@ TEST_P(IpLimitTest, Fail2banFindsExactlyTheLoggedAddresses) {
   Connect("ann", "203.0.113.8 || Timestamp = 1\n");
   Live(3);
   Connect("ann", "192.0.2.3");
-  Connect("v6", "[2001:db8::2]");
+  Connect("v6", "[2001:db8:0:1::2]");
   Connect(sly, "198.51.100.2");
   Connect(forged, "198.51.100.4");
   Live(3);

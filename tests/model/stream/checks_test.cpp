@@ -39,8 +39,8 @@ TEST(InboundStreamTest, AWebSocketPathThatNoAppReachesIsRefused) {
   const auto isAccepted = [](std::string_view network, std::string_view path) {
     return ValidateStreamSettings({{"network", network}, {"wsSettings", {{"path", path}}}}).has_value();
   };
-  for (const char* path : {"", "/", "/a+b/ü c?ed=2048"}) EXPECT_TRUE(isAccepted("ws", path)) << path;
-  for (const char* path : {"/a%20b", "/a#b", "/a?b=c"}) {
+  for (const char* path : {"", "/", "/a+b/ü c", "/ü?ed=2048"}) EXPECT_TRUE(isAccepted("ws", path)) << path;
+  for (const char* path : {"/a%20b", "/a#b", "/a?b=c", "/a b?ed=2048"}) {
     EXPECT_FALSE(isAccepted("ws", path)) << path;
     EXPECT_TRUE(isAccepted("tcp", path)) << "left over from another transport";
   }

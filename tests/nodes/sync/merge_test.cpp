@@ -734,7 +734,7 @@ TEST_P(MergeTest, ATimeThatBeginsOnANodeWithAWrongClockEndsByThisOne) {
     EXPECT_EQ(merge(report(-30 * day)), "");
     EXPECT_EQ(merge(report(Now + ahead + 30 * day)), "");
     EXPECT_EQ(column(fmt::format(
-                  "SELECT email || (expiry_time - {}) / {} FROM client_traffics ORDER BY email", Now, day)),
+                  "SELECT email || ((expiry_time - {}) / {}) FROM client_traffics ORDER BY email", Now, day)),
               "ann30 both30");
     clean();
     EXPECT_EQ(merge({reported("other", 444, {})}), "");
