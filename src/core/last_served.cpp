@@ -14,6 +14,8 @@
 namespace core {
 namespace {
 
+constexpr std::int64_t roomForChanges = 1 << 20;
+
 // The first line of the file. All others are changes.
 struct Whole {
   core::Config Config;
@@ -122,12 +124,17 @@ Result<void> LastServed::Keep(const Config& running) {
     if (inbound.InboundID) inbounds[inbound.Tag] = inbound.InboundID;
   whole.Rows = {CompactJson(toJson(running.Names ? running.Names->KnownNames() : People()))};
   whole.Inbounds = {CompactJson(inbounds)};
+  const std::string line = lineOf(ToJson(whole).Text);
   const std::lock_guard lock(mutex_);
-  return WriteFile(path_, lineOf(ToJson(whole).Text), 0600);
+  TRY(WriteFile(path_, line, 0600));
+  // Whoever leaves must be noted on a full disk, too.
+  const Descriptor file(open(path_.c_str(), O_WRONLY | O_CLOEXEC));
+  if (file) std::ignore = fallocate(file.Get(), FALLOC_FL_KEEP_SIZE, std::ssize(line), roomForChanges);
+  return {};
 }
 
 void LastServed::Note(std::span<const Change> changes) {
-  std::string lines;
+  std::string lines = "\n";  // the one before may be cut
   for (const Change& change : changes) lines += lineOf(change);
   const std::lock_guard lock(mutex_);
   const Descriptor file(open(path_.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
@@ -148,8 +155,8 @@ Result<Config> LastServed::Read() const {
       inbound.InboundID = id->to_number<std::int64_t>();
 
   Replay replay(whole.Config, rows);
-  for (const std::string& line : lines | std::views::drop(1))
-    if (const auto change = ParseJsonObject(line)) replay.Add(*change);  // the last may be cut
+  for (const std::string& line : lines | std::views::drop(1))  // of which some may be cut or empty
+    if (const auto change = ParseJsonObject(line)) replay.Add(*change);
   replay.Finish();
   std::erase_if(whole.Config.InboundConfigs, isOpen);
   whole.Config.People = std::make_shared<const People>(std::move(rows));

@@ -90,7 +90,8 @@ std::optional<double> BusyPercent(const CpuTimes& before, const CpuTimes& after)
 }
 
 std::span<const Field> DiskCounters::Fields() {
-  static constexpr Field fields[] = {Key<&DiskCounters::Read>("read"), Key<&DiskCounters::Write>("write")};
+  static constexpr Field fields[] = {Key<&DiskCounters::Read>("read").Means("in bytes per second"),
+                                     Key<&DiskCounters::Write>("write").Means("in bytes per second")};
   return fields;
 }
 

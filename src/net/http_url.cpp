@@ -5,6 +5,7 @@
 #include <curl/curl.h>
 
 #include "base/text.h"
+#include "net/international_name.h"
 
 namespace net {
 namespace {
@@ -26,6 +27,7 @@ Result<HttpUrl> HttpUrl::Parse(const std::string& text, const std::string& found
   if (!foundAt.empty()) code = curl_url_set(url.get(), CURLUPART_URL, foundAt.c_str(), flags);
   if (!code) code = curl_url_set(url.get(), CURLUPART_URL, text.c_str(), flags);
   if (code) return Fail("invalid URL: {}", LowerAscii(curl_url_strerror(code)));
+  curl_url_set(url.get(), CURLUPART_HOST, AsciiName(get(url.get(), CURLUPART_HOST)).c_str(), 0);
   curl_url_set(url.get(), CURLUPART_FRAGMENT, nullptr, 0);
 
   std::string host = get(url.get(), CURLUPART_HOST);

@@ -60,7 +60,7 @@ std::span<const Field> ServedCertificate::Fields() {
   static constexpr Field fields[] = {
       Key<&ServedCertificate::Sha256>("sha256"),
       Key<&ServedCertificate::Names>("names").ShowEmptyList(),
-      Key<&ServedCertificate::NotAfter>("notAfter"),
+      Key<&ServedCertificate::NotAfter>("notAfter").Means("Unix time in milliseconds"),
       Key<&ServedCertificate::IsTrusted>("trusted"),
       Key<&ServedCertificate::Earlier>("earlier").OmitEmpty(),
   };

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "net/address_guard.h"
+#include "net/international_name.h"
 
 namespace net {
 namespace {
@@ -99,7 +100,9 @@ Result<std::string> SanitizeHTTPURL(std::string_view text) {
   TRY(checkEscapes(url.Path));
   const std::string_view query = url.Query == "?" ? "" : url.Query;
   const std::string_view fragment = url.Fragment == "#" ? "" : url.Fragment;
-  return url.Scheme + "://" + url.Host + escape(url.Path, "/-._~!$&'()*+,;=:@%[]") +
+  const std::size_t port = std::min(url.Host.rfind(':'), url.Host.size());
+  const std::string host = AsciiName(url.Host.substr(0, port)) + url.Host.substr(port);
+  return url.Scheme + "://" + host + escape(url.Path, "/-._~!$&'()*+,;=:@%[]") +
          escape(query, "?/-._~!$&'()*+,;=:@%[]{}|\\^`\"<>") + escape(fragment, "#?/-._~!$&'()*+,;=:@%");
 }
 

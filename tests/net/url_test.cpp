@@ -15,6 +15,7 @@ TEST(SanitizeHTTPURL, KeepsWhatARequestNeeds) {
       {"https://[2001:db8::1]:443/", "https://[2001:db8::1]:443/"},
       {"https://example.org?x=http://y/z", "https://example.org?x=http://y/z"},
       {"https://example.org/a b/ü", "https://example.org/a%20b/%C3%BC"},
+      {"https://пример.рф:2096/sub/", "https://xn--e1afmkfd.xn--p1ai:2096/sub/"},
   };
   for (const auto& [typed, clean] : cases) EXPECT_EQ(net::SanitizeHTTPURL(typed).value(), clean);
 }

@@ -70,6 +70,28 @@ onInbounds('what voids the links of clients is saved only after a question', add
   assert.deepEqual(realitySettings.serverNames, ['other.example'])
 })
 
+const addTelegram = async (panel) =>
+  addClients(
+    panel,
+    [await addInbound(panel, 'telegram', 'mtproto', { settings: { fakeTlsDomain: 'one.example' } })],
+    ['anna'],
+  )
+
+onInbounds('a new domain for MTProto is offered to clients by what their links name', addTelegram, async (on) => {
+  const edit = async (domain) => {
+    await on.choose('telegram', 'Edit')
+    await retype(on.field('Disguise as site'), domain)
+    await on.press('Save')
+  }
+  await edit('two.example')
+  await on.dialog.getByText('still name one.example').waitFor()
+  await on.finish('Cancel')
+  await edit('three.example')
+  await on.agree('still name one.example', 'Change the links')
+  const { secret } = await clientOf(on.panel, 'anna')
+  assert.equal(Buffer.from(secret.slice(34), 'hex').toString(), 'three.example')
+})
+
 const addProxies = async (panel) => (await addInbound(panel, 'office', 'http'), await addInbound(panel, 'unused'))
 
 onInbounds(

@@ -9,6 +9,7 @@
 #include "host/own_name.h"
 #include "model/meanings.h"
 #include "model/panel/xray_template.h"
+#include "net/international_name.h"
 #include "net/url.h"
 #include "wiring/access.h"
 #include "wiring/control.h"
@@ -106,7 +107,7 @@ Answer validateRegex(const Services&, web::Request& request) {
 }
 
 Answer leadsHere(const Services& panel, web::Request& request) {
-  return json::value(host::LeadsHere(request.UntilStop, request.Parameters.at("name"),
+  return json::value(host::LeadsHere(request.UntilStop, net::AsciiName(request.Parameters.at("name")),
                                      panel.Host.Monitor.PublicAddress.Known()));
 }
 

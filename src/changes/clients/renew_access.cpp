@@ -26,9 +26,13 @@ std::string renewedSecret(const std::string& secret) {
 
 // What a client has in common on his inbounds.
 Client freshAccess(const ClientRecord& client) {
+  const WireguardKeypair keys = GenerateWireguardKeypair();
   return {.ID = NewUuid(),
           .Password = newPassword(),
           .Auth = newPassword(),
+          .PrivateKey = keys.PrivateKey,
+          .PublicKey = keys.PublicKey,
+          .PreSharedKey = Base64Encode(RandomBytes(tunnelKeySize)),
           .Secret = renewedSecret(client.Secret),
           .SubID = RandomLowerText(16)};
 }
@@ -46,14 +50,29 @@ Client withAccess(const ClientsEdit& edit, Client client, const Client& fresh) {
   const std::string_view method = FindText(edit.Settings.Root(), "method");
   const bool hasOwnKey = edit.Inbound.Protocol == "shadowsocks" && Shadowsocks2022KeyBytes(method);
   replace(client, &Client::Password, hasOwnKey ? RandomShadowsocksClientKey(method) : fresh.Password);
-  if (IsTunnelProtocol(edit.Inbound.Protocol)) {
+  // Entries of other protocols may have keys too, which count again when their inbound becomes a tunnel.
+  if (IsTunnelProtocol(edit.Inbound.Protocol) || !client.PublicKey.empty()) {
     const WireguardKeypair keys = GenerateWireguardKeypair();
     client.PrivateKey = keys.PrivateKey;
     client.PublicKey = keys.PublicKey;
-    replace(client, &Client::PreSharedKey, Base64Encode(RandomBytes(tunnelKeySize)));
   }
+  replace(client, &Client::PreSharedKey, fresh.PreSharedKey);
   client.UpdatedAt = std::max(edit.Now, client.UpdatedAt + 1);
   return client;
+}
+
+// The row follows the entries. What none of them had is still the old one, and would come back with the next
+// inbound that the client joins.
+Result<void> renewRow(store::Write& write, const ClientRecord& before, const ClientRecord& fresh) {
+  ClientRecord row = TRY(store::GetRecordByID(write, before.Id));
+  using C = ClientRecord;
+  for (const auto member : {&C::SubID, &C::UUID, &C::Password, &C::Auth, &C::Secret, &C::PreSharedKey})
+    if (!(row.*member).empty() && row.*member == before.*member) row.*member = fresh.*member;
+  if (!row.PublicKey.empty() && row.PublicKey == before.PublicKey) {
+    row.PrivateKey = fresh.PrivateKey;
+    row.PublicKey = fresh.PublicKey;
+  }
+  return store::SaveClientRecord(write, row);
 }
 
 }  // namespace
@@ -63,13 +82,12 @@ Result<std::string> Directory::RenewAccessByEmail(const std::string& email) {
     const auto turn = locks_.LockClients({email});
     ClientRecord before;
     Client fresh;
-    InboundIds attached;
     const auto plan = [&](db::Handle&, const store::StoredClients& stored) -> Result<InboundIds> {
       const ClientRecord* client = stored.Find(email);
       if (!client) return FailAs(db::NotFound, "record not found");
       before = *client;
       fresh = freshAccess(before);
-      return attached = stored.InboundsOf(*client);
+      return stored.InboundsOf(*client);
     };
     const auto edit = [&](ClientsEdit& inbound) {
       return UpdateClient(inbound, email, [&](const Client& client) -> Result<Client> {
@@ -78,9 +96,7 @@ Result<std::string> Directory::RenewAccessByEmail(const std::string& email) {
     };
     const auto finish = [&](store::Write& write) -> Result<void> {
       TRY(store::ClearClientHwidsBySubIDs(write, {before.SubID}));
-      if (!attached.empty()) return {};  // the row has followed the entries
-      before.SubID = fresh.SubID;
-      return store::SaveClientRecord(write, before);
+      return renewRow(write, before, ToRecord(fresh));
     };
     TRY(NoneRefused(
         TRY(inbounds_.Change({.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));

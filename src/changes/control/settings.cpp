@@ -39,10 +39,10 @@ Result<void> PanelSettings::UpdateAllSetting(const AllSetting& before, const All
                                              const store::ClearedSecrets& cleared, const Caller& caller) {
   if (needsCode(before, wanted)) TRY(sources_.Users.VerifyTwoFactorCode(caller.TwoFactorCode));
   TRY(sources_.Page.UpdateAllSetting(before, wanted, cleared));
-  if (Trim(wanted.SubDomain) != before.SubDomain)
+  const AllSetting stored = TRY(sources_.Settings.GetAllSetting());  // domains have their normal form there
+  if (stored.SubDomain != before.SubDomain)
     TRY(store::NoteFormerSubDomain(sources_.Settings, before.SubDomain));
-  const std::string domain = Trim(wanted.WebDomain);
-  if (domain != before.WebDomain && !EqualIgnoringCase(domain, caller.Host))
+  if (stored.WebDomain != before.WebDomain && !EqualIgnoringCase(stored.WebDomain, caller.Host))
     TRY(sources_.Domain.Propose(before.WebDomain));
   if (wanted.TwoFactorEnable && !before.TwoFactorEnable) TRY(sources_.Users.BumpLoginEpoch());
   apply(before, wanted, cleared);

@@ -143,6 +143,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::strin
   const std::int64_t id = wanted.Id;
   auto drafted = Draft::Of(std::move(wanted));
   const bool bringsClients = drafted && sender == Sender::Master;
+  if (drafted) sources_.Trials.LookUpSites(drafted->Inbound);
   const auto turn =
       sources_.ClientLocks.LockClients(bringsClients ? drafted->Emails() : std::vector<std::string>());
   const auto lock = sources_.Locks.LockInbound(id);

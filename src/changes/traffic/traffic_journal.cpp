@@ -2,13 +2,65 @@
 
 #include <filesystem>
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include "base/files.h"
 
 namespace changes {
+namespace {
+
+constexpr std::int64_t roomSize = 1 << 20;  // for the traffic of some 10,000 clients
+
+// Returns the paths of files that have their blocks already. Each start of the panel may need another one
+// while nothing can be charged.
+std::vector<std::string> roomsOf(const std::string& folder) {
+  std::vector<std::string> rooms;
+  for (int i = 1; i <= 8; ++i) rooms.push_back(fmt::format("{}.room-{}", folder, i));
+  return rooms;
+}
+
+Descriptor openRoom(const std::string& path, int flags = 0) {
+  return Descriptor(::open(path.c_str(), O_WRONLY | O_CLOEXEC | flags, 0600));
+}
+
+std::int64_t sizeOf(const Descriptor& file) {
+  struct stat status {};
+  return ::fstat(file.Get(), &status) == 0 ? status.st_size : 0;
+}
+
+}  // namespace
 
 Result<void> TrafficJournal::write(const std::string& id, const std::string& text) const {
   TRY(MakeFolder(folder_));
-  return WriteFile(pathOf(id), text, 0600);
+  const Result<void> written = WriteFile(pathOf(id), text, 0600);
+  return written || !writeToRoom(pathOf(id), text) ? written : Result<void>();
+}
+
+// The batch's earlier file becomes the room for the next.
+bool TrafficJournal::writeToRoom(const std::string& path, const std::string& text) const {
+  for (const std::string& room : roomsOf(folder_)) {
+    const Descriptor file = openRoom(room);
+    const std::int64_t size = file ? sizeOf(file) : 0;
+    if (size < std::ssize(text)) continue;
+    const std::string padded =
+        text + std::string(size - text.size(), ' ');  // a shorter file loses its blocks
+    if (::pwrite(file.Get(), padded.data(), padded.size(), 0) != size || ::fsync(file.Get()) != 0) continue;
+    if (::renameat2(AT_FDCWD, room.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) != 0 &&
+        ::rename(room.c_str(), path.c_str()) != 0)
+      continue;
+    const Descriptor folder(::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return folder && ::fsync(folder.Get()) == 0;
+  }
+  return false;
+}
+
+void TrafficJournal::KeepRoom() const {
+  if (!MakeFolder(folder_)) return;
+  for (const std::string& room : roomsOf(folder_))
+    if (const Descriptor file = openRoom(room, O_CREAT); file && sizeOf(file) < roomSize)
+      std::ignore = ::fallocate(file.Get(), 0, 0, roomSize);
 }
 
 Result<std::string> TrafficJournal::read(const std::string& id) const { return ReadFile(pathOf(id)); }

@@ -34,9 +34,13 @@ class TrafficJournal {
   // Deletes all batches.
   Result<void> Clear() const;
 
+  // Sets space aside, so that Store works on a disk that others have filled. Call it now and then.
+  void KeepRoom() const;
+
  private:
   std::string pathOf(const std::string& id) const { return folder_ + "/" + id + ".json"; }
   Result<void> write(const std::string& id, const std::string& text) const;
+  bool writeToRoom(const std::string& path, const std::string& text) const;
   Result<std::string> read(const std::string& id) const;
 
   const std::string folder_;

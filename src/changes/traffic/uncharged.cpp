@@ -115,6 +115,7 @@ void UnchargedTraffic::settle() {
     else logger::Warning("traffic journal: {}", removed.error().Text);
   }
   hasFiles_ = false;
+  journal_.KeepRoom();
 }
 
 Result<void> UnchargedTraffic::Keep() {

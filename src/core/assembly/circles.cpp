@@ -38,7 +38,9 @@ void BreakCircles(Draft& draft, const store::CoreData& data, net::OwnHosts& host
   RefusedInbounds inbounds;
   RefusedOutbounds outbounds;
   const auto look = [&] {
-    OwnInbounds own(hosts);
+    OwnInbounds own(hosts, [&](const OwnInbound& tunnel) {
+      return LeavesDirectly(draft.Routing, draft.Outbounds, tunnel);
+    });
     inbounds = findCirclesOfInbounds(draft, data, own);
     outbounds = FindOutboundCircles(draft.Routing, draft.Outbounds, own);
   };

@@ -167,4 +167,19 @@ RefusedOutbounds FindOutboundCircles(const json::value& routing, const json::val
   return circles;
 }
 
+bool LeavesDirectly(const json::value& routing, const json::value& outbounds, const OwnInbound& tunnel) {
+  const json::array* list = outbounds.if_array();
+  if (!list || list->empty()) return false;
+  const json::value* way = &list->front();
+  for (const json::value& rule : Elements(routing, "rules")) {
+    if (!rule.is_object() || !mayTake(rule, {&tunnel, ""})) continue;
+    if (At(rule, "inboundTag").is_null() && !takesAll(rule)) continue;
+    way = std::ranges::find(*list, FindText(rule, "outboundTag"),
+                            [](const json::value& outbound) { return FindText(outbound, "tag"); });
+    break;
+  }
+  return way != list->end() && EqualIgnoringCase(FindText(*way, "protocol"), "freedom") &&
+         DialersOf(*way).empty();
+}
+
 }  // namespace core

@@ -11,4 +11,8 @@ namespace core {
 RefusedOutbounds FindOutboundCircles(const json::value& routing, const json::value& outbounds,
                                      const OwnInbounds& own);
 
+// Returns whether this machine itself connects to what the tunnel forwards to. A rule that names the tunnel
+// is taken to be meant for all of that.
+bool LeavesDirectly(const json::value& routing, const json::value& outbounds, const OwnInbound& tunnel);
+
 }  // namespace core

@@ -27,6 +27,20 @@ Destination siteOfMtproto(const json::value& settings) {
   return {ip.empty() ? Trim(FindText(settings, "fakeTlsDomain")) : ip, port ? port : portOfSites};
 }
 
+std::optional<Destination> destinationOfTunnel(const json::value& settings, std::int64_t ownPort) {
+  if (At(settings, "followRedirect") == true) return std::nullopt;
+  if (const std::string_view mapped = FindText(At(settings, "portMap"), std::to_string(ownPort));
+      !mapped.empty())
+    return destinationIn(json::value(mapped));
+  Destination destination{"127.0.0.1", ownPort};
+  for (const char* key : {"rewriteAddress", "address"})  // the later one counts
+    if (const std::string address = Trim(FindText(settings, key)); !address.empty())
+      destination.Host = address;
+  for (const char* key : {"rewritePort", "port"})
+    if (const std::int64_t port = PositiveInteger(settings, key)) destination.Port = port;
+  return destination;
+}
+
 std::vector<Destination> sitesOf(std::string_view protocol, const json::value& settings,
                                  const json::value& stream, const json::array& fallbacks) {
   std::vector<Destination> sites;
@@ -81,6 +95,12 @@ void OwnInbounds::add(OwnInbound inbound, const json::value& stream, const json:
   const json::value settings = SettingsWithoutClients(inbound.Settings);
   inbound.Transports = InboundTransports(inbound.Protocol, stream, settings);
   inbound.Sites = sitesOf(inbound.Protocol, settings, stream, fallbacks);
+  inbound.SiteTransports = Tcp;
+  if (inbound.Protocol == "tunnel") {
+    inbound.SiteTransports = inbound.Transports;
+    const auto destination = destinationOfTunnel(settings, inbound.Port);
+    if (destination && isDirect_(inbound)) inbound.Sites.push_back(*destination);
+  }
   all_.push_back(std::move(inbound));
 }
 
@@ -99,14 +119,14 @@ std::vector<const OwnInbound*> OwnInbounds::At(const Destination& destination, u
 
 std::string OwnInbounds::CircleOf(const OwnInbound& inbound) const {
   for (const Destination& site : inbound.Sites) {
-    std::vector<const OwnInbound*> way = At(site, Tcp);
+    std::vector<const OwnInbound*> way = At(site, inbound.SiteTransports);
     const std::size_t nearest = way.size();
     for (std::size_t i = 0; i < way.size(); ++i) {
       if (way[i] == &inbound)
         return fmt::format("sends strangers to {}, which leads back to it{}", site.Text(),
                            i < nearest ? "" : " through other inbounds");
       for (const Destination& next : way[i]->Sites)
-        for (const OwnInbound* further : At(next, Tcp))
+        for (const OwnInbound* further : At(next, way[i]->SiteTransports))
           if (!std::ranges::count(way, further)) way.push_back(further);
     }
   }

@@ -5,6 +5,8 @@
 //   for (const OwnInbound* inbound : own.At({"example.com", 443}, Tcp)) ...
 #pragma once
 
+#include <functional>
+
 #include "core/config/document.h"
 #include "core/config/servers.h"
 #include "model/inbounds/inbound.h"
@@ -21,13 +23,21 @@ struct OwnInbound {
   unsigned Transports = 0;  // see model/ports.h
   std::string_view Settings;  // JSON, with its clients
 
-  // Where it sends connections of strangers as they come: the site that it poses as, or its fallbacks.
+  // Where it sends connections of strangers as they come: the site that it poses as, its fallbacks, or what a
+  // tunnel forwards to.
   std::vector<Destination> Sites;
+  unsigned SiteTransports = 0;
 };
 
 class OwnInbounds {
  public:
-  explicit OwnInbounds(net::OwnHosts& hosts) : hosts_(hosts) {}
+  // Tells of a tunnel whether this machine itself connects to what it forwards to, see LeavesDirectly.
+  // Through a proxy, the same address may be another machine's.
+  using IsDirect = std::function<bool(const OwnInbound&)>;
+
+  explicit OwnInbounds(
+      net::OwnHosts& hosts, IsDirect isDirect = [](const OwnInbound&) { return true; })
+      : hosts_(hosts), isDirect_(std::move(isDirect)) {}
 
   // The inbound must outlive this object. `fallbacks` are those that are stored apart from it, see
   // store/inbounds/fallbacks.h.
@@ -50,6 +60,7 @@ class OwnInbounds {
   void add(OwnInbound inbound, const json::value& stream, const json::array& fallbacks);
 
   net::OwnHosts& hosts_;
+  const IsDirect isDirect_;
   std::vector<OwnInbound> all_;
 };
 

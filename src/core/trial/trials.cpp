@@ -4,7 +4,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "core/assembly/inbounds.h"
-#include "core/circles/own_inbounds.h"
+#include "core/circles/outbound_circles.h"
 #include "core/config/bind_conflicts.h"
 #include "core/config/socket_files.h"
 #include "core/program/executable.h"
@@ -129,20 +129,31 @@ Result<void> Trials::TryInbound(const Candidate& inbound, const Candidate* befor
   return !bound && staysPut && isSameRefusal(tryBind(*earlier, variables), bound) ? Result<void>() : bound;
 }
 
-Result<void> Trials::checkCircle(const Candidate& inbound, const Candidate* before) const {
+// Returns whether it sends strangers to this machine.
+bool Trials::sendsHere(const Candidate& inbound) const {
   OwnInbounds alone(sources_.Hosts);
   alone.Add(inbound.Row, inbound.Fallbacks);
+  if (alone.Last().Sites.empty()) return false;
   bool leadsHere = false;
   const auto look = [&] {
     for (const Destination& site : alone.Last().Sites) leadsHere |= !sources_.Hosts.Known(site.Host).empty();
   };
   look();
   if (sources_.Hosts.LookUpNew(Context())) look();
-  if (!leadsHere) return {};
+  return leadsHere;
+}
+
+Result<void> Trials::checkCircle(const Candidate& inbound, const Candidate* before) const {
+  if (!sendsHere(inbound)) return {};
 
   const std::vector<Inbound> others = TRY(store::GetServedInbounds(sources_.Database));
+  const Config config =
+      sources_.Builder.Preview(sources_.Settings.GetXrayConfigTemplate().value_or("")).value_or(Config());
+  const json::value routing = ParseJson(config.RouterConfig.Text).value_or(nullptr);
+  const json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(nullptr);
   const auto circleOf = [&](const Candidate& candidate) {
-    OwnInbounds own(sources_.Hosts);
+    OwnInbounds own(sources_.Hosts,
+                    [&](const OwnInbound& tunnel) { return LeavesDirectly(routing, outbounds, tunnel); });
     for (const Inbound& other : others)
       if (other.Id != candidate.Row.Id) own.Add(other);
     own.Add(candidate.Row, candidate.Fallbacks);

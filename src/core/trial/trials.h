@@ -29,6 +29,12 @@ class Trials {
   };
   explicit Trials(Sources sources) : sources_(sources) {}
 
+  // Asks for the names to which the inbound sends strangers, which takes seconds while DNS doesn't answer.
+  // Call it before taking locks: TryInbound waits for names only if they are still unknown.
+  void LookUpSites(const Inbound& inbound) const {
+    if (!inbound.NodeID) sendsHere({inbound, {}});
+  }
+
   // Fails if the core refuses the inbound or can't start it, if another program has its port, or if it would
   // send strangers back to itself. `before` is the enabled inbound that it replaces, if any. Inbounds of
   // nodes pass, and those of the panel's own servers are only asked where they send strangers.
@@ -42,6 +48,7 @@ class Trials {
   Result<void> TryTemplate(const std::string& text, const store::OutboundRenames& renamed = {}) const;
 
  private:
+  bool sendsHere(const Candidate& inbound) const;
   Result<void> checkCircle(const Candidate& inbound, const Candidate* before) const;
 
   // `ownSocket` is the Unix socket of the inbound that is replaced, or "".

@@ -68,7 +68,7 @@ std::span<const Field> InboundFallback::Fields() {
       Column<&InboundFallback::Alpn>("alpn", "alpn"),
       Column<&InboundFallback::Path>("path", "path"),
       Column<&InboundFallback::Dest>("dest", "dest"),
-      Column<&InboundFallback::Xver>("xver", "xver"),
+      Column<&InboundFallback::Xver>("xver", "xver").Means("the version of the PROXY protocol; 0: none"),
       Column<&InboundFallback::SortOrder>("sort_order", "sortOrder"),
   };
   return fields;

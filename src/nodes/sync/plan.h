@@ -29,7 +29,7 @@ struct ClientsPlan {
   std::vector<ClientTraffic> Renewed;
   std::vector<ClientTraffic> New;
   std::vector<changes::ClientState> Admitted;  // clients whose quota another panel has reset
-  std::vector<store::ClientLimits> Started;  // clients of several panels whose time has begun on this node
+  std::vector<store::ClientLimits> Started;  // clients whose time has begun with what they used on this node
   std::vector<NodeClientTraffic> Baselines;
   std::vector<std::string> Gone;  // their baselines are obsolete
 

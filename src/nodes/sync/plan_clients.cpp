@@ -52,7 +52,7 @@ class ClientPlanner {
   bool isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
   void takeReset(const ClientTraffic& there, const NodeClientTraffic& baseline, ClientTraffic& row);
   void takeRenewal(const ClientTraffic& there, ClientTraffic& row);
-  void addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged, ClientTraffic& row);
+  bool addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged, ClientTraffic& row);
   void planNew(const ReportedClient& reported);
   static void takeEntry(const InboundRow& inbound, ClientTraffic& row);
   void planGone();
@@ -62,6 +62,7 @@ class ClientPlanner {
   bool isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const;
   static UnixMs listedExpiry(const InboundRow& inbound, const std::string& email);
   void start(ClientTraffic& row, UnixMs expiry);
+  void startHere(ClientTraffic& row);
   UnixMs byClockHere(UnixMs end) const;
   bool hasExpired(const ClientTraffic& row) const {
     return row.ExpiryTime > 0 && row.ExpiryTime <= context_.Latest;
@@ -121,12 +122,13 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   NodeClientTraffic charged{.Up = there.Up, .Down = there.Down};
   if (!isImported && (countsAnew || isUncharged)) charged = {};
   else if (!isImported && isKnown) charged = baseline->second;
-  addGrowth(there, charged, row);
+  const bool hasUsed = addGrowth(there, charged, row);
 
   if (!there.Enable && !hasReset && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
   const bool keepsLimits = !isFollowed || view_.KeepsLimits || here_.IsShared(row.Email);
   if (!keepsLimits) takeLimits(there, row);
   else if (isFollowed && row.ExpiryTime < 0 && listed > 0) start(row, listed);
+  if (hasUsed && isFollowed && there.ExpiryTime < 0 && row.ExpiryTime < 0) startHere(row);
   setBaseline(there, !countsAnew && (hasReset || view_.KeepsLimits));
 }
 
@@ -178,8 +180,8 @@ void ClientPlanner::takeRenewal(const ClientTraffic& there, ClientTraffic& row) 
   setBaseline(there, false);
 }
 
-// Charges what the node has counted beyond `charged`.
-void ClientPlanner::addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged,
+// Charges what the node has counted beyond `charged`. Returns whether that is anything.
+bool ClientPlanner::addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged,
                               ClientTraffic& row) {
   ClientTraffic grown{.Email = row.Email, .LastOnline = there.LastOnline};
   if (!view_.CountedElsewhere.contains(row.Email)) {
@@ -188,7 +190,9 @@ void ClientPlanner::addGrowth(const ClientTraffic& there, const NodeClientTraffi
   }
   row.Up = store::UsedTraffic(row.Up, grown.Up);
   row.Down = store::UsedTraffic(row.Down, grown.Down);
-  if (grown.Up || grown.Down || there.LastOnline > row.LastOnline) plan_.Grown.push_back(std::move(grown));
+  const bool hasUsed = grown.Up || grown.Down;
+  if (hasUsed || there.LastOnline > row.LastOnline) plan_.Grown.push_back(std::move(grown));
+  return hasUsed;
 }
 
 // Whether the node has renewed the client. Its entry then has the new expiry too. A node whose clock is ahead
@@ -212,6 +216,13 @@ UnixMs ClientPlanner::listedExpiry(const InboundRow& inbound, const std::string&
 // The client's time has begun on the node, with its first use.
 void ClientPlanner::start(ClientTraffic& row, UnixMs expiry) {
   row.ExpiryTime = byClockHere(expiry);
+  plan_.Started.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime});
+}
+
+// A node whose clock is in doubt begins nobody's time, however much he uses there.
+void ClientPlanner::startHere(ClientTraffic& row) {
+  if (context_.Now != context_.Latest) return;  // nor does this panel
+  row.ExpiryTime = context_.Now + std::min(-row.ExpiryTime, LatestRenewal);
   plan_.Started.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime});
 }
 

@@ -65,14 +65,14 @@ void TermsPlanner::compare(const json::object& entry, const ClientTraffic& there
   else if (wasChangedThere(entry, there, ours)) take(termsIn(entry), ours);
 }
 
-// Whether the node has come to other terms without any operator. Its clock may be ahead.
+// Whether the node has come to other terms without any operator. If its clock is ahead, it ends clients too
+// early, and an older one doesn't say that it was no operator.
 bool TermsPlanner::isOwnDoing(const json::object& entry, const ClientTraffic& there,
                               const ClientTraffic& ours) const {
-  if (numberIn(entry, "updated_at") > context_.Latest) return true;
   if (there.ResetCount > ours.ResetCount && there.ExpiryTime > ours.ExpiryTime) return true;
   const Terms terms = termsIn(entry);
-  const bool isEnded =
-      !there.EndedBy.empty() || (ours.Total > 0 && store::UsedTraffic(there.Up, there.Down) >= ours.Total);
+  const bool isEnded = !there.EndedBy.empty() || numberIn(entry, "updated_at") > context_.Latest ||
+                       (ours.Total > 0 && store::UsedTraffic(there.Up, there.Down) >= ours.Total);
   return !terms.Enable && isEnded && terms.ExpiryTime == ours.ExpiryTime && terms.Total == ours.Total;
 }
 

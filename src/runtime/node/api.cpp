@@ -68,8 +68,14 @@ std::string formEncoded(std::string_view text) {
 // Older panels refuse longer bodies without a word.
 constexpr std::size_t oldLongestBody = 8 << 20;
 
+// Returns what the API of a panel complains of, or the beginning of any other answer.
+std::string messageIn(std::string_view answer) {
+  const auto envelope = FromJson<Envelope>(answer.substr(0, longestComplaint));
+  return Trim(envelope && !envelope->Msg.empty() ? envelope->Msg : answer.substr(0, longestComplaint));
+}
+
 std::string complaintOf(const net::Response& answer, const NodeBody& body) {
-  const std::string text = Trim(std::string_view(answer.Body).substr(0, longestComplaint));
+  const std::string text = messageIn(answer.Body);
   if (answer.Status == 400 && text.empty() && body.Text.size() > oldLongestBody)
     return fmt::format("HTTP 400: the node's panel is too old for {} MiB at once; update it",
                        body.Text.size() >> 20);

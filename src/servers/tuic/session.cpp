@@ -58,10 +58,13 @@ void Session::receiveDatagrams() {
   }
 }
 
-// Handles a command that came in a datagram.
+// Handles a command that came in a datagram. Idle apps send heartbeats, too, so these don't tell that
+// somebody uses the device.
 void Session::handle(const Command& command) {
-  lastHeard_ = SystemClock();
-  if (const auto* packet = std::get_if<Packet>(&command)) udp_->Relay(Carrier::Datagram, *packet);
+  if (const auto* packet = std::get_if<Packet>(&command)) {
+    lastHeard_ = SystemClock();
+    udp_->Relay(Carrier::Datagram, *packet);
+  }
   if (const auto* dissociate = std::get_if<Dissociate>(&command)) udp_->Dissociate(dissociate->AssocID);
   if (std::holds_alternative<Heartbeat>(command)) user_->LastActive = now();
 }

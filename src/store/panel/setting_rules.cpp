@@ -15,6 +15,7 @@
 #include "net/address_guard.h"
 #include "net/certificates.h"
 #include "net/http_url.h"
+#include "net/international_name.h"
 #include "net/url.h"
 
 namespace store {
@@ -28,12 +29,13 @@ Result<void> normalizeAddress(std::string& address, const char* complaint) {
 
 // The domain is compared with the name in the Host header, so anything but a bare name locks everybody out.
 Result<void> normalizeDomain(std::string& name, const char* label) {
-  name = Trim(name);
+  const std::string typed = Trim(name);
+  name = net::AsciiName(typed);
   const auto fits = [](unsigned char c) { return std::isalnum(c) || c == '.' || c == '-' || c == '_'; };
   const bool isIPv6 = name.starts_with('[') && name.ends_with(']') && name.contains(':') &&
                       net::Address::Parse(name.substr(1, name.size() - 2));
   if (isIPv6 || std::ranges::all_of(name, fits)) return {};
-  return Fail("{} must be a host name without scheme, port or path: {}\n", label, name);
+  return Fail("{} must be a host name without scheme, port or path: {}\n", label, typed);
 }
 
 Result<void> checkPort(std::int64_t port, const char* complaint) {

@@ -357,10 +357,18 @@ TEST_P(DirectoryTest, ALeakedLinkAndItsKeysAreWorthNothingAfterwards) {
   }
   EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
 
-  ASSERT_EQ(textOf(directory().DetachByEmailMany("ann", inbounds)), "");
-  const std::string latest = directory().RenewAccessByEmail("ann").value();
-  EXPECT_EQ(record("ann").SubID, latest);
-  EXPECT_NE(latest, *subId);
+  // Keys that no inbound has at the moment don't come back with the next one.
+  const auto rowKeys = [&] { return keysOf(ToClient(record("ann"))); };
+  for (const std::vector<std::int64_t>& left :
+       {std::vector(inbounds.begin() + 1, inbounds.end()), inbounds}) {
+    ASSERT_EQ(textOf(directory().DetachByEmailMany("ann", left)), "");
+    const auto old = rowKeys();
+    const std::string latest = directory().RenewAccessByEmail("ann").value();
+    const auto fresh = rowKeys();
+    EXPECT_EQ(record("ann").SubID, latest);
+    for (std::size_t key = 0; key < old.size(); ++key)
+      EXPECT_TRUE(old[key].empty() ? fresh[key].empty() : fresh[key] != old[key]) << key;
+  }
   EXPECT_TRUE(directory().RenewAccessByEmail("nobody").error().Is(db::NotFound));
 }
 

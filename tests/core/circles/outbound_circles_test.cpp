@@ -50,6 +50,19 @@ TEST(OutboundCirclesTest, AnOutboundThatComesBackIsACircleOnlyIfItsClientLeavesB
   for (const char* routing : circles) EXPECT_THAT(circlesWith(routing), ElementsAre("list-own")) << routing;
 }
 
+TEST(OutboundCirclesTest, ATunnelLeavesDirectlyUnlessARuleForItLeadsElsewhere) {
+  const core::OwnInbound tunnel{.Tag = "t"};
+  const auto isDirect = [&](const char* rules) {
+    return core::LeavesDirectly(Json(rules), Json(outbounds), tunnel);
+  };
+  EXPECT_TRUE(isDirect("{}"));
+  EXPECT_TRUE(isDirect(R"({"rules": [{"ip": ["10.0.0.0/8"], "outboundTag": "stranger"},
+                                     {"user": ["ann"], "outboundTag": "stranger"}]})"));
+  EXPECT_FALSE(
+      isDirect(R"({"rules": [{"inboundTag": ["t"], "network": "tcp", "outboundTag": "stranger"}]})"));
+  EXPECT_FALSE(isDirect(R"({"rules": [{"network": "tcp,udp", "outboundTag": "stranger"}]})"));
+}
+
 TEST(OutboundCirclesTest, TheFirstOutboundIsTheDefaultRoute) {
   json::array list = Json(outbounds).as_array();
   std::swap(list[0], list[1]);

@@ -66,6 +66,24 @@ TEST_F(OwnInboundsTest, WhatIsDecryptedEndsAtAnEncryptedInbound) {
   EXPECT_EQ(circleOfLast({withFallback(R"({"security": "tls"})")}), "");
 }
 
+TEST_F(OwnInboundsTest, ATunnelMayForwardToItself) {
+  const auto tunnel = [](const char* settings) {
+    return Inbound{.Port = 53, .Protocol = "tunnel", .Settings = {settings}};
+  };
+  for (const char* settings :
+       {R"({"address": "203.0.113.7", "port": 53, "network": "udp"})", R"({"rewriteAddress": "127.0.0.1"})",
+        R"({"portMap": {"53": "127.0.0.1:53"}})"})
+    EXPECT_NE(circleOfLast({tunnel(settings)}), "") << settings;
+  for (const char* settings : {R"({"address": "203.0.113.8", "port": 53})", R"({"followRedirect": true})",
+                               R"({"address": "127.0.0.1", "port": 54})"})
+    EXPECT_EQ(circleOfLast({tunnel(settings)}), "") << settings;
+
+  OwnInbounds throughProxy(hosts_, [](const core::OwnInbound&) { return false; });
+  const Inbound inbound = tunnel(R"({"address": "127.0.0.1", "port": 53})");
+  throughProxy.Add(inbound);
+  EXPECT_EQ(throughProxy.CircleOf(throughProxy.Last()), "");
+}
+
 TEST_F(OwnInboundsTest, TheProxyForTelegramHasASiteToo) {
   const Inbound mtproto{
       .Port = 443, .Protocol = "mtproto", .Settings = {R"({"fakeTlsDomain": "127.0.0.1"})"}};

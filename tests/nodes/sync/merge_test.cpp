@@ -718,6 +718,19 @@ TEST_P(MergeTest, ANodeWhoseClockIsAheadDisablesAndRenewsClientsOnlyForItself) {
   EXPECT_TRUE(isDirty()) << "its clock may have been set meanwhile";
 }
 
+TEST_P(MergeTest, WhatAnOperatorChangesOnANodeWhoseClockIsAheadCounts) {
+  const UnixMs soon = Now + 10 * day, later = Now + 400 * day;
+  EXPECT_EQ(merge({reported("web", 443, {{"longer", 0, 0, true, 0, soon}, {"more", 0, 0, true, 5, soon}})}),
+            "");
+  EXPECT_EQ(merge({reported("web", 443,
+                            {{"longer", 0, 0, true, 0, soon + day, 0, 0, later},
+                             {"more", 0, 0, true, 7, soon, 0, 0, later}})}),
+            "");
+  EXPECT_EQ(column(fmt::format(
+                "SELECT email || total || (expiry_time - {}) FROM client_traffics ORDER BY email", soon)),
+            "longer0" + std::to_string(day) + " more70");
+}
+
 TEST_P(MergeTest, ATimeThatBeginsOnANodeWithAWrongClockEndsByThisOne) {
   addLocal("here", "both");
   ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = email"));
@@ -739,6 +752,30 @@ TEST_P(MergeTest, ATimeThatBeginsOnANodeWithAWrongClockEndsByThisOne) {
     clean();
     EXPECT_EQ(merge({reported("other", 444, {})}), "");
   }
+}
+
+TEST_P(MergeTest, ATimeThatANodeDoesntBeginBeginsHere) {
+  addLocal("here", "both");
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = email"));
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET expiry_time = ?", -30 * day));
+  const auto report = [](std::int64_t up) {
+    Inbound inbound =
+        reported("web", 443, {{"both", up, 0, true, 0, -30 * day}, {"ann", up, 0, true, 0, -30 * day}});
+    for (ClientTraffic& client : inbound.ClientStats) client.SubId = client.Email;
+    return std::vector{inbound};
+  };
+  const auto left = [&] {
+    return column(fmt::format("SELECT email || (expiry_time / {}) FROM client_traffics ORDER BY email", day));
+  };
+  agrees_ = false;  // the local entry doesn't say what its subscription is called
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(merge(report(0)), "");
+  EXPECT_EQ(left(), "ann-30 both-30");
+  clean();
+  EXPECT_EQ(merge(report(5)), "");
+  const std::string begun = std::to_string((Now + 30 * day) / day);
+  EXPECT_EQ(left(), "ann" + begun + " both" + begun);
+  EXPECT_EQ(merge(report(5)), "");
+  EXPECT_TRUE(isDirty()) << "the node must hear of it";
 }
 
 TEST_P(MergeTest, WhatBothSidesHaveChangedIsMerged) {

@@ -88,6 +88,7 @@ TEST_F(RemoteTest, AFailureNamesItsCauseButNeverTheToken) {
            Case{"404 X", "no such page", call + R"(HTTP 404: "no such page")", true, true},
            Case{"500 X", " \n", call + "HTTP 500", true},
            Case{"401 X", "Bearer secret-token", call + R"(HTTP 401: "Bearer *")", true},
+           Case{"403 X", R"({"success":false,"msg":"not yours"})", call + R"(HTTP 403: "not yours")", true},
            Case{"200 OK", R"({"success":false,"msg":"secret-token is wrong"})", "remote: * is wrong", true},
            Case{"200 OK", "<html>", "decode envelope: line 1, column 1: syntax error"},
            Case{"200 OK", R"({"success":true,"obj":{"a":1}})", "decode inbound list"},

@@ -25,6 +25,13 @@ class TuicServerTest : public TuicTest {
     return socket;
   }
 
+  // When anna was last active, in seconds.
+  std::int64_t lastSeen() {
+    ClientIPs ips;
+    tuic->AddClientIPs(ips);
+    return ips.at("anna").at("127.0.0.1");
+  }
+
   net::UdpSocket* udp_ = nullptr;
 };
 
@@ -40,11 +47,6 @@ TEST_F(TuicServerTest, AClientReachesATargetAndItsBytesAreCounted) {
 }
 
 TEST_F(TuicServerTest, TellsWhenAClientWasLastActive) {
-  const auto lastSeen = [this] {
-    ClientIPs ips;
-    tuic->AddClientIPs(ips);
-    return ips.at("anna").at("127.0.0.1");
-  };
   const auto client = LogIn();
   const auto stream = client->OpenStream(Direction::TwoWay);
   stream->Write(ConnectTo(At(echo.Port())) + "slow");
@@ -54,6 +56,16 @@ TEST_F(TuicServerTest, TellsWhenAClientWasLastActive) {
   stream->Write("\n");
   Until([&] { return stream->Peek().size() == 5; });
   EXPECT_GT(lastSeen(), before);
+}
+
+TEST_F(TuicServerTest, TheHeartbeatsOfAnIdleAppAreNoActivity) {
+  const auto client = LogIn();
+  Until([&] { return !tuic->GetActiveEmails(1s).empty(); });
+  const std::int64_t login = lastSeen();
+  Until([&] { return tuic->GetActiveEmails(1s).empty(); });
+  ASSERT_TRUE(client->SendDatagram("\5\4"s));
+  Until([&] { return !tuic->GetActiveEmails(1s).empty(); });
+  EXPECT_EQ(lastSeen(), login);
 }
 
 TEST_F(TuicServerTest, CommandsThatArriveBeforeTheLoginAreKept) {

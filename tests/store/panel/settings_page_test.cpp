@@ -327,6 +327,7 @@ TEST_P(SettingsPageTest, StoresTheNormalForm) {
               s.SubProfileMode = "";
               s.SubProfileUrl = "https://example.org";
               s.SubURI = " HTTPS://user@example.org/s ";
+              s.SubDomain = " Пример.рф ";
               s.WebBasePath = "panel";
               s.SubJsonPath = "";
               s.TgRunTime = " ";
@@ -341,6 +342,7 @@ TEST_P(SettingsPageTest, StoresTheNormalForm) {
   EXPECT_EQ(stored.SubHostSortMode, "inbound-first");
   EXPECT_EQ(stored.SubProfileMode, "custom");
   EXPECT_EQ(stored.SubURI, "https://example.org/s");
+  EXPECT_EQ(stored.SubDomain, "xn--e1afmkfd.xn--p1ai");
   EXPECT_EQ(stored.WebBasePath, "/panel/");
   EXPECT_EQ(stored.SubJsonPath, "/");
   EXPECT_EQ(stored.SubListen, "127.0.0.1");

@@ -25,3 +25,13 @@ export async function voidedBy(edited: Inbound): Promise<TextKey[]> {
 /** "http" and "mixed" have accounts in place of clients. */
 export const countAccounts = ({ settings }: Inbound): number =>
   settings?.auth === 'noauth' ? 0 : (settings?.accounts?.length ?? 0)
+
+const hexText = (hex: string) =>
+  new TextDecoder().decode(Uint8Array.from(hex.match(/../g) ?? [], (byte) => parseInt(byte, 16)))
+
+/** What the links of an MTProto inbound's clients name in place of `domain`, once for each such client. */
+export async function otherDomains(id: number, domain: string): Promise<string[]> {
+  const { settings } = await api.get<Inbound>(`inbounds/get/${id}`)
+  const named = (settings.clients as { secret: string }[]).map(({ secret }) => hexText(secret.slice(34))) // after "ee" and a key
+  return named.filter((name) => name !== domain)
+}

@@ -10,7 +10,7 @@ const ask = (text: TextKey, key: TextKey, value: string) =>
 
 /** Whether the operator means these changes. What is no name at all is refused by the panel. */
 export async function agreedTo({ webDomain, subDomain, webListen }: Settings): Promise<boolean> {
-  const isName = (text?: string) => /^[\w.-]+$/.test(text?.trim() ?? '')
+  const isName = (text?: string) => /^[\p{L}\p{M}\w.-]+$/u.test(text?.trim() ?? '')
   const isUnknown = async (name: string) => isName(name) && !(await leadsHere(name.trim()))
   const isInUse = isInAddress(webDomain?.trim() ?? '')
   if (!isInUse && (await isUnknown(webDomain)) && !(await ask('settings.domainAsk', 'set.webDomain', webDomain)))
