@@ -112,6 +112,10 @@ Scheduler::Job restoreReserve(wiring::Storage& storage) {
   return [&storage](const Context&) { storage.Reserve.Restore(); };
 }
 
+Scheduler::Job keepAlerts(Panel& panel) {
+  return [&panel](const Context&) { panel.KeepAlerts(); };
+}
+
 Scheduler::Job clearLogs(const Environment& environment) {
   return [&environment](const Context&) { host::ClearLogs(environment); };
 }
@@ -291,6 +295,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@daily",
        .Setting = "discordRunTime",
        .Run = discordReport(notify)},
+      {.Name = "alerts that have not arrived", .Schedule = "@every 10s", .Run = keepAlerts(panel)},
       {.Name = "new domain", .Schedule = "@every 10m", .Run = endDomainTrial(wings)},
       {.Name = "CPU check", .Schedule = "@every 1m", .Run = checkCpu(wings)},
       {.Name = "memory check", .Schedule = "@every 1m", .Run = checkMemory(wings)},

@@ -239,11 +239,7 @@ void Panel::stop(Reason reason) {
        [this] { bookLastTraffic(Wings.Traffic.Charge); }},
       {"messages and the Discord bot", Reason::Restart, ofServer(&PanelServer::StopMessages)},
       {"events", Reason::Restart, ofServer(&PanelServer::StopEvents)},
-      {"alerts that have not arrived", Reason::End,
-       [this] {
-         if (const auto stored = Outbox.Store(alertsFile()); !stored)
-           logger::Warning("keep the alerts that have not arrived: {}", stored.error().Text);
-       }},
+      {"alerts that have not arrived", Reason::End, [this] { KeepAlerts(); }},
       {"history of the machine's figures", Reason::Restart,
        [this] { Wings.Host.Monitor.PersistSystemMetrics(); }},
       {"Telegram bot", Reason::Restart, ofServer(&PanelServer::StopTelegram)},
@@ -265,6 +261,11 @@ void Panel::stop(Reason reason) {
 
 std::string Panel::alertsFile() const {
   return storage_->Environment.GetDBFolderPath() + "/alerts-to-send.json";
+}
+
+void Panel::KeepAlerts() {
+  if (const auto stored = Outbox.Store(alertsFile()); !stored)
+    logger::Warning("keep the alerts that have not arrived: {}", stored.error().Text);
 }
 
 void Panel::RestartCore() {

@@ -70,6 +70,9 @@ class Panel {
   // Restarts the core by force and logs a failure.
   void RestartCore();
 
+  // Writes the alerts that have not arrived to the disk, for the next process.
+  void KeepAlerts();
+
  private:
   // These outlive the wings, whose hooks may run until they are destroyed.
   const std::unique_ptr<wiring::Storage> storage_;

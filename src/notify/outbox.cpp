@@ -185,14 +185,15 @@ std::optional<Alert> Outbox::take(const Addressee& to) {
   const bool isOne = isLogin(*next) || (queue.Paces[next->About].Sent < mostSingles &&
                                         std::ranges::count_if(queue.Waiting, isAlike) <= mostSingles);
   if (isOne) {
-    Alert alert = std::move(*next);
+    queue.UnderWay = std::move(*next);
     queue.Waiting.erase(next);
-    return alert;
+    return queue.UnderWay;
   }
   std::vector<Alert> alike;
   std::ranges::copy_if(queue.Waiting, std::back_inserter(alike), isAlike);
   std::erase_if(queue.Waiting, isAlike);
-  return combine(alike);
+  queue.UnderWay = combine(alike);
+  return queue.UnderWay;
 }
 
 void Outbox::giveUpOld(const Addressee& to, Queue& queue) const {
@@ -205,6 +206,7 @@ void Outbox::giveUpOld(const Addressee& to, Queue& queue) const {
 void Outbox::settle(const Addressee& to, Alert alert, bool hasArrived) {
   const std::lock_guard lock(mutex_);
   Queue& queue = queues_[to];
+  queue.UnderWay.reset();
   // Last, so that one which can't be sent as it is holds up no other.
   if (!hasArrived) return queue.Waiting.push_back(std::move(alert));
   const UnixMs now = clock_();
@@ -218,11 +220,18 @@ void Outbox::settle(const Addressee& to, Alert alert, bool hasArrived) {
 }
 
 Result<void> Outbox::Store(const std::string& path) const {
-  const std::lock_guard lock(mutex_);
   std::vector<StoredAlert> alerts;
-  for (const auto& [to, queue] : queues_)
-    for (const Alert& alert : queue.Waiting) alerts.push_back(toStore(to, alert));
-  return alerts.empty() ? Result<void>() : WriteFile(path, ToJson(alerts).Text, 0600);
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& [to, queue] : queues_) {
+      if (queue.UnderWay) alerts.push_back(toStore(to, *queue.UnderWay));
+      for (const Alert& alert : queue.Waiting) alerts.push_back(toStore(to, alert));
+    }
+  }
+  if (!alerts.empty()) return WriteFile(path, ToJson(alerts).Text, 0600);
+  std::error_code error;
+  std::filesystem::remove(path, error);
+  return {};
 }
 
 Result<void> Outbox::Load(const std::string& path) {

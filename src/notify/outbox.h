@@ -44,7 +44,8 @@ class Outbox {
   // Ends the deliveries that are under way, and waits for that. What hasn't arrived stays.
   void End();
 
-  // Writes what hasn't arrived into the file, if there is anything. Call it after End.
+  // Writes what hasn't arrived into the file, or deletes it if there is nothing. Call it now and then, and
+  // after End.
   Result<void> Store(const std::string& path) const;
 
   // Takes the alerts from the file, and deletes it. Passes if there is none.
@@ -59,6 +60,7 @@ class Outbox {
   };
   struct Queue {
     std::deque<Alert> Waiting;
+    std::optional<Alert> UnderWay;
     std::map<Occasion, Pace> Paces;
     bool IsServed = false;
   };

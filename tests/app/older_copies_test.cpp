@@ -107,13 +107,15 @@ TEST_P(OlderCopiesTest, ANodeThatGoesBackInTimeIsBroughtUpToDate) {
 
   goBack(*node_);
   EXPECT_THAT(clientsOf(*node_), ElementsAre("ann 100 0", "old 100 0"));
+  const auto own = std::stoll(there("SELECT id || '' FROM inbounds").front());
+  addClient(*node_, own, "new");  // before the master has noticed
   syncOften(*master_, id_);
-  EXPECT_THAT(clientsOf(*master_), ElementsAre("ann 700 50", "bob 100 0"));
-  EXPECT_THAT(clientsOf(*node_), ElementsAre("ann 700 0", "bob 100 0"));
+  EXPECT_THAT(clientsOf(*master_), ElementsAre("ann 700 50", "bob 100 0", "new 100 0"));
+  EXPECT_THAT(clientsOf(*node_), ElementsAre("ann 700 0", "bob 100 0", "new 100 0"));
   EXPECT_THAT(there("SELECT COUNT(*) || '' FROM inbounds"), ElementsAre("2"));
   use(*node_, "ann", 5);
   syncOften(*master_, id_);
-  EXPECT_THAT(clientsOf(*master_), ElementsAre("ann 700 55", "bob 100 0"));
+  EXPECT_THAT(clientsOf(*master_), ElementsAre("ann 700 55", "bob 100 0", "new 100 0"));
 }
 
 TEST_P(OlderCopiesTest, AMasterThatGoesBackInTimeLearnsFromItsNode) {

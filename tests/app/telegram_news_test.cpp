@@ -86,11 +86,12 @@ TEST_P(TelegramNewsTest, ABroadcastReachesEveryoneOnce) {
                                                                 HasSubstr("message to delete not found"))));
 }
 
-TEST_P(TelegramNewsTest, ABroadcastSurvivesOtherSettingsAndIsTakenBackWhenItEnds) {
+TEST_P(TelegramNewsTest, ABroadcastSurvivesOtherSettingsAndARestartAndIsTakenBackWithItsBot) {
   const auto people = meetMany(40);
   broadcast("Sale!");
   people[0]->WaitFor("Sale!");
   Save({{"tgCpu", 70}, {"tgLang", "de-DE"}});
+  ASSERT_TRUE(Panel->Panel->Restart());
   people[39]->WaitFor("Sale!");
   Save({{"tgLang", "en-US"}});
   Anna.WaitFor("Total: 40, sent: 40, failed: 0, skipped: 0");
@@ -105,9 +106,10 @@ TEST_P(TelegramNewsTest, ABroadcastSurvivesOtherSettingsAndIsTakenBackWhenItEnds
 
   broadcast("Party!");
   people[0]->WaitFor("Party!");
-  ASSERT_TRUE(Panel->Panel->Restart());
+  Save({{"tgBotEnable", false}});
   EXPECT_TRUE(nobodyHas(people, "Party!"));
   Anna.WaitFor("Broadcast canceled after");
+  Save({{"tgBotEnable", true}});
 
   broadcast("News!");
   Telegram.Flood(std::chrono::seconds(1));

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/files.h"
 #include "notify/mail/alerts.h"
 #include "notify/mail/mail_fixture.h"
 #include "notify/settings_fixture.h"
@@ -96,8 +97,10 @@ TEST_F(OutboxTest, WhatHasNotArrivedSurvivesTheServerAndTheProcess) {
   begin();
   outbox.Post(ann, down("a"));
   await([&] { return tries > 0; });
+  ASSERT_TRUE(outbox.Store(folder / "killed"));
   outbox.End();
   ASSERT_TRUE(outbox.Store(folder / "alerts"));
+  EXPECT_EQ(ReadFile(folder / "killed").value(), ReadFile(folder / "alerts").value());
   broken.clear();
   Outbox next([this] { return now.load(); });
   ASSERT_TRUE(next.Load(folder / "alerts"));

@@ -34,24 +34,46 @@ bool isA(const json::value* outbound, const char* protocol) {
   return outbound && EqualIgnoringCase(FindText(*outbound, "protocol"), protocol);
 }
 
-// Where connections go that no rule with a condition takes.
-struct DefaultRoute {
-  std::size_t Rule;  // the position of the rule that sends them there, or behind the last one
-  const json::value* Outbound;  // null for a balancer
-};
-
-DefaultRoute defaultRouteOf(const Draft& draft, const json::array& rules) {
-  for (std::size_t i = 0; i < rules.size(); ++i)
-    if (hasOnly(rules[i], {})) return {i, findOutbound(draft, FindText(rules[i], "outboundTag"))};
-  const json::array* list = draft.Outbounds.if_array();
-  return {rules.size(), list && !list->empty() ? &list->front() : nullptr};
-}
-
 // Inbounds of the template and bridges are the operator's own ways.
 bool isForClients(const InboundConfig& inbound) {
   return inbound.IsRelay ||
          (inbound.InboundID &&
           (inbound.Protocol == "http" || inbound.Protocol == "socks" || inbound.Protocol == "mixed"));
+}
+
+// Whether the rule is meant for certain addresses or hosts. Of a whole country, a client may own a name.
+bool namesPlaces(const json::value& rule) {
+  const auto isHost = [](const std::string& domain) {
+    return domain.contains('.') &&
+           (!domain.contains(':') || domain.starts_with("full:") || domain.starts_with("domain:"));
+  };
+  return !At(rule, "ip").is_null() || std::ranges::any_of(TextsOf(At(rule, "domain")), isHost);
+}
+
+// Returns those of the inbounds whose connections the rule may take.
+json::array amongInbounds(const json::value& rule, const json::array& tags) {
+  const json::value& wanted = At(rule, "inboundTag");
+  if (wanted.is_null()) return tags;
+  json::array found;
+  for (const std::string& tag : TextsOf(wanted))
+    if (std::ranges::count(tags, json::value(tag))) found.emplace_back(tag);
+  return found;
+}
+
+// Returns the tag of the outbound's copy that reaches only public addresses, or "" if it needs none.
+std::string addPublicTwin(Draft& draft, std::string_view tag) {
+  const json::value* outbound = findOutbound(draft, tag);
+  const json::value settings = outbound ? At(*outbound, "settings") : json::value();
+  if (!isA(outbound, "freedom") || !Elements(settings, "finalRules").empty() ||
+      !FindText(settings, "redirect").empty())
+    return "";
+  std::string twinTag = PublicTwinOf(tag);
+  if (findOutbound(draft, twinTag)) return twinTag;
+  json::object twin = outbound->get_object();
+  twin["tag"] = twinTag;
+  EnsureObject(twin, "settings")["finalRules"] = OnlyPublicAddresses().at("finalRules");
+  draft.Outbounds.get_array().push_back(std::move(twin));
+  return twinTag;
 }
 
 json::array* rulesOf(Draft& draft) {
@@ -113,19 +135,23 @@ void GuardPrivateNetworks(Draft& draft) {
   json::array tags;
   for (const InboundConfig& inbound : draft.Inbounds)
     if (isForClients(inbound)) tags.emplace_back(inbound.Tag);
-  if (!rules || tags.empty()) return;
-  const auto [position, outbound] = defaultRouteOf(draft, *rules);
-  const json::value settings = outbound ? At(*outbound, "settings") : json::value();
-  if (!isA(outbound, "freedom") || !Elements(settings, "finalRules").empty() ||
-      !FindText(settings, "redirect").empty())
-    return;
+  if (!rules || tags.empty() || !draft.Outbounds.is_array() || draft.Outbounds.get_array().empty()) return;
 
-  json::object twin = outbound->get_object();
-  twin["tag"] = PublicTwinOf(FindText(twin, "tag"));
-  EnsureObject(twin, "settings")["finalRules"] = OnlyPublicAddresses().at("finalRules");
-  const json::object rule{{"type", "field"}, {"inboundTag", std::move(tags)}, {"outboundTag", twin["tag"]}};
-  rules->insert(rules->begin() + static_cast<std::ptrdiff_t>(position), rule);
-  draft.Outbounds.get_array().push_back(std::move(twin));
+  rules->push_back(
+      {{"type", "field"}, {"outboundTag", FindText(draft.Outbounds.get_array().front(), "tag")}});
+  for (std::size_t i = 0; i < rules->size(); ++i) {
+    const json::value& rule = (*rules)[i];
+    if (!rule.is_object() || !At(rule, "balancerTag").is_null() || namesPlaces(rule)) continue;
+    json::array theirs = amongInbounds(rule, tags);
+    const std::string twin = theirs.empty() ? "" : addPublicTwin(draft, FindText(rule, "outboundTag"));
+    if (twin.empty()) continue;
+    json::object guarded = rule.get_object();
+    guarded.erase("ruleTag");
+    guarded["inboundTag"] = std::move(theirs);
+    guarded["outboundTag"] = twin;
+    rules->insert(rules->begin() + static_cast<std::ptrdiff_t>(i++), std::move(guarded));
+  }
+  rules->pop_back();
 }
 
 void ReachDnsServers(Draft& draft) {

@@ -1,6 +1,8 @@
 #include "nodes/sync/copies.h"
 
+#include "model/inbounds/document.h"
 #include "store/nodes/rows.h"
+#include "store/nodes/seen.h"
 #include "store/nodes/sync_marks.h"
 
 // A node is in one of these states:
@@ -21,6 +23,23 @@ constexpr const char* isShared =
     "another panel with this panel's identity leads the node, too, so neither changes anything there. One of "
     "them runs on a copy of the other's database: end it";
 
+// Whoever was put on the node after it went back in time isn't known here, and must not be taken for one who
+// was deleted here. So what is noted as seen of his inbound lacks only him. Either panel may have dated the
+// clients, so those of a node whose clock is behind can't be told.
+Result<void> keepNewClients(store::Write& write, const Node& node, UnixMs since,
+                            const runtime::TrafficSnapshot& report) {
+  const UnixMs latestKnown = since + std::max<std::int64_t>(node.ClockAheadSecs, 0) * 1000;
+  for (const Inbound& inbound : report.Inbounds) {
+    auto seen = SettingsDocument::Parse(inbound.Settings.Text);
+    const bool hasNew = seen && seen->RemoveClients([&](const json::object& entry) {
+      const json::value* created = entry.if_contains("created_at");
+      return created && created->is_int64() && created->get_int64() > latestKnown;
+    });
+    if (hasNew) TRY(store::SetSeenSettings(write, node.Id, inbound.Tag, seen->Text()));
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<void> Copies::Check(const Context& context, const Node& node, runtime::Remote& remote,
@@ -30,7 +49,7 @@ Result<void> Copies::Check(const Context& context, const Node& node, runtime::Re
   const std::string noted = TRY(store::NotedMarks(sources_.Database, guid, node.Id));
   report.MayKnowMore = noted.empty();
   const store::OlderCopy older = store::CompareMarks(noted, *report.Mark);
-  if (older == store::OlderCopy::There) return bringUpToDate(node, guid, *report.Mark);
+  if (older == store::OlderCopy::There) return bringUpToDate(node, guid, noted, report);
 
   const Sharing before = sharingOf(node.Id);
   if (older == store::OlderCopy::None && !before.Quiet) return {};
@@ -64,10 +83,12 @@ Result<void> Copies::checkData(const Node& node, const std::string& dataId) {
   return Fail("it has restored a backup, and gets this panel's inbounds and clients again");
 }
 
-Result<void> Copies::bringUpToDate(const Node& node, const std::string& guid, const std::string& found) {
+Result<void> Copies::bringUpToDate(const Node& node, const std::string& guid, const std::string& noted,
+                                   const runtime::TrafficSnapshot& report) {
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(store::PushAllAnew(write, node.Id));
-    return store::NoteMarks(write, guid, node.Id, {found});
+    TRY(keepNewClients(write, node, store::TimeOfLatest(noted), report));
+    return store::NoteMarks(write, guid, node.Id, {*report.Mark});
   }));
   sources_.Router.InvalidateNode(node.Id);  // it remembers what was pushed before
   return Fail("its database is an older copy; it gets this panel's inbounds and clients again");

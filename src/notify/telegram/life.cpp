@@ -19,10 +19,12 @@ BotSettings settingsOf(const AllSetting& stored, const TimeZone& zone) {
           .Zone = zone.Name()};
 }
 
+std::string botOf(const std::string& token) { return token.substr(0, token.find(':')); }
+
 // Updates and the messages of private chats are numbered for each bot, so another bot's ids would name
 // strange ones.
 void forgetOthers(BotMemory& memory, const std::string& token) {
-  const std::string bot = token.substr(0, token.find(':'));
+  const std::string bot = botOf(token);
   if (std::exchange(memory.Owner, bot) == bot) return;
   memory.Inbox.Clear();
   memory.Screens.Clear();
@@ -73,8 +75,11 @@ void BotLife::apply() {
   if (!stored) return logger::Warning("reload Telegram bot failed: {}", stored.error().Text);
   const BotSettings wanted = settingsOf(*stored, settings_.GetTimeLocation().value_or(TimeZone()));
   const auto old = bot();
-  const bool isOther = !old || !stored->TgBotEnable || old->Settings().Token != wanted.Token;
-  if (!isOther && old->Settings() == wanted) return;
+  // After a restart of the server there is no old one, though it may be the same bot.
+  const bool isSame =
+      old ? old->Settings().Token == wanted.Token : botOf(wanted.Token) == sources_.Memory.Owner;
+  const bool isOther = !isSame || !stored->TgBotEnable;
+  if (old && !isOther && old->Settings() == wanted) return;
   // Otherwise it goes on as the bot was when it began.
   if (isOther) sources_.Memory.Broadcast.CancelAny();
 
@@ -102,7 +107,6 @@ std::string BotLife::Trouble() const {
 void BotLife::Stop() {
   Cancel();
   const std::lock_guard turn(reloading_);
-  if (bot()) sources_.Memory.Broadcast.CancelAny();
   replace(nullptr);
 }
 

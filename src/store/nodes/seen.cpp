@@ -38,6 +38,13 @@ Result<void> SaveSeenInbounds(Write& write, const std::vector<SeenInbound>& inbo
   return {};
 }
 
+Result<void> SetSeenSettings(Write& write, std::int64_t nodeId, const std::string& tag,
+                             const std::string& settings) {
+  TRY(write.Execute("UPDATE node_seen_inbounds SET settings = ? WHERE node_id = ? AND tag = ?", settings,
+                    nodeId, tag));
+  return {};
+}
+
 Result<void> NoteAddedInbound(Write& write, const SeenInbound& inbound) {
   TRY(write.Execute("UPDATE inbounds SET origin_node_guid = '' WHERE id = ?", inbound.InboundId));
   return SaveSeenInbounds(write, {inbound});

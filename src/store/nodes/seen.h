@@ -24,6 +24,10 @@ Result<std::unordered_set<std::int64_t>> SeenIdsOfStored(db::Handle& handle, std
 // Replaces what was seen of the same inbounds, and under the same tags.
 Result<void> SaveSeenInbounds(Write& write, const std::vector<SeenInbound>& inbounds);
 
+// Replaces only the settings that the node had under this tag, if it had any.
+Result<void> SetSeenSettings(Write& write, std::int64_t nodeId, const std::string& tag,
+                             const std::string& settings);
+
 // Call it before an inbound is added to its node, as the answer may get lost. Until the node reports the
 // inbound, it counts as a new one.
 Result<void> NoteAddedInbound(Write& write, const SeenInbound& inbound);

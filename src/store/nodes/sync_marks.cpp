@@ -35,6 +35,8 @@ OlderCopy CompareMarks(const std::string& noted, const std::string& found) {
   return timeOf(found) < timeOf(marks.front()) ? OlderCopy::There : OlderCopy::Here;
 }
 
+UnixMs TimeOfLatest(const std::string& noted) { return timeOf(Split(noted, ' ').back()); }
+
 std::string NextMark(const std::string& found, UnixMs now) {
   return fmt::format("{}-{}", std::max(now, timeOf(found) + 1), RandomText(12));
 }

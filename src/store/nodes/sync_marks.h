@@ -20,6 +20,9 @@ enum class OlderCopy { None, There, Here };
 // noted mark, nothing can be told, and the answer is None.
 OlderCopy CompareMarks(const std::string& noted, const std::string& found);
 
+// Returns when the latest of the noted marks was made.
+UnixMs TimeOfLatest(const std::string& noted);
+
 // Returns a mark that is later than the one found on the node.
 std::string NextMark(const std::string& found, UnixMs now);
 

@@ -53,6 +53,25 @@ TEST(PrivateNetworksTest, WhatNoRuleTakesReachesOnlyPublicAddresses) {
   EXPECT_THAT(targets(last), ElementsAre("tolvi-public:own", "own"));
 }
 
+TEST(PrivateNetworksTest, ARuleLeadsToPrivateAddressesOnlyIfItNamesPlaces) {
+  const auto targetsWith = [](const char* rule) {
+    core::Draft draft =
+        draftWith(R"([{"tag": "proxy", "protocol": "vless"}, {"tag": "own", "protocol": "freedom"}])", "[]");
+    json::object whole = Json(rule).as_object();
+    whole["outboundTag"] = "own";
+    draft.Routing = json::object{{"rules", json::array{whole}}};
+    GuardPrivateNetworks(draft);
+    return targets(draft);
+  };
+  for (const char* rule :
+       {R"({"inboundTag": ["vless", "tuic"]})", R"({"user": ["ann"]})", R"({"domain": ["geosite:cn"]})"})
+    EXPECT_THAT(targetsWith(rule), ElementsAre("tolvi-public:own", "own")) << rule;
+  for (const char* rule :
+       {R"({"inboundTag": ["tuic"], "ip": ["10.0.0.5"]})", R"({"domain": ["nas.test"]})",
+        R"({"domain": ["domain:nas.test"]})", R"({"inboundTag": ["vless", "panel-egress"]})"})
+    EXPECT_THAT(targetsWith(rule), ElementsAre("own")) << rule;
+}
+
 TEST(PrivateNetworksTest, AnotherDefaultRouteIsLeftAlone) {
   for (const char* outbounds :
        {R"([{"tag": "a", "protocol": "vless"}, {"tag": "b", "protocol": "freedom"}])",

@@ -1,7 +1,7 @@
 // Copies a message of an admin into the chats of many clients.
 //
-// One broadcast runs at a time. It outlives the bot that started it, so that a broadcast which the bot's end
-// cancels is taken back all the same. Thread-safe.
+// One broadcast runs at a time. It outlives the bot that started it, and goes on when that is replaced or the
+// server restarts. Thread-safe.
 #pragma once
 
 #include "base/tasks.h"
