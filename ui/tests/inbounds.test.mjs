@@ -36,7 +36,7 @@ onPage('the form says which apps stay outside, and refuses a path that none reac
   await on.field('Transport').selectOption('ws')
   await isTold(cantConnect, 'detached')
   await on.field('Security').selectOption('tls')
-  await isTold(/only a certificate from a known authority/)
+  await isTold(/No known authority vouches/)
   await on.unfold('Transport settings')
   await on.field('Path').fill('/a%20b')
   await assert.rejects(on.finish(), /No app can reach a path/)
