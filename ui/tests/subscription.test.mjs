@@ -21,9 +21,10 @@ test('a client sees its usage, apps and links, and the figures follow', async ()
   assert.equal(await page.locator('h1').textContent(), '<b>anna')
   assert.equal(await page.getByRole('status').textContent(), 'Active')
 
-  const address = `http://localhost:${settings.subPort}`
   const opens = (name) => page.getByRole('link', { name, exact: true }).getAttribute('href')
-  assert.equal(await opens('Happ'), `happ://add/${address}/s/key`)
+  const address = (await opens('Happ')).match(/^happ:\/\/add\/(.*)\/s\/key$/)[1]
+  const { hostname, port } = new URL(address) // the machine's address, if it has one that others can reach
+  assert.equal(port, String(settings.subPort))
   assert.equal(new URL(await opens('Clash')).searchParams.get('url'), `${address}/clash/key`)
 
   await page.evaluate(() => addEventListener('click', (event) => event.preventDefault(), { once: true })) // no app is here
@@ -33,7 +34,7 @@ test('a client sees its usage, apps and links, and the figures follow', async ()
 
   await page.getByText('Single links').click()
   const link = page.getByRole('group', { name: 'VLESS · Berlin-anna' })
-  await link.getByText(`localhost:${inbound.port}`, { exact: true }).waitFor()
+  await link.getByText(`${hostname}:${inbound.port}`, { exact: true }).waitFor()
   await link.getByRole('button', { name: 'QR code' }).click()
   assert.equal(await page.getByRole('img', { name: 'QR' }).count(), 1)
 

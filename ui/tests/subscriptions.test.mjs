@@ -159,7 +159,7 @@ onClients('a new client is shown with its code and its tunnel file', addTunnel, 
   await on.dialog.getByRole('img', { name: 'QR' }).waitFor()
   const { subId } = (await on.panel.get('clients/get/anna@a.very.long.example')).client
   await on.dialog.getByText(`/sub/${subId}`).waitFor()
-  await on.dialog.getByText('works only on the server itself').waitFor()
+  await on.dialog.locator('.warn').getByRole('link', { name: 'Set up' }).waitFor() // it isn't encrypted
 
   const file = await on.saved(() => on.press('Configuration file'))
   assert.equal(file.name, 'annaa.very.long.conf')
