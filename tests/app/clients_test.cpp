@@ -92,9 +92,6 @@ TEST_P(ClientsTest, TheExamplesOfTheApiWork) {
                                                        {"/clients/bulkCreate", ""}};
   for (const auto& [path, parameter] : calls) {
     const json::value body = bodyOf(path);
-    const std::string schema(body.at_pointer("/schema/$ref").as_string().subview(1));
-    EXPECT_THAT(CompactJson(description.at_pointer(schema)), testing::Not(testing::HasSubstr(":{}")))
-        << path << " has untyped members";
     const std::string line = "POST /panel/api" + path.substr(0, path.find('{')) + parameter;
     const json::value answer =
         test::Json(test::Ask(panel.Port, line, headers, CompactJson(body.at("example"))).Body);

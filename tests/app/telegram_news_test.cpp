@@ -230,7 +230,8 @@ TEST_P(TelegramNewsTest, AChatThatMustWaitLongHoldsUpNobodysReport) {
   bool isLast = false;
   transport.Pause = [&](const Context&, std::chrono::milliseconds time) {
     if (time > std::chrono::minutes(1))
-      isLast = std::ranges::all_of(people, [](const auto* person) { return person->Posts().size() == 2; });
+      isLast =
+          std::ranges::all_of(people, [](const auto* person) { return person->Read().contains("Deplete"); });
     Telegram.Skip(time);
     return true;
   };

@@ -676,7 +676,7 @@ TEST_P(UpkeepTest, AKillLeavesTheOldDatabaseOrTheNewOne) {
     while (!net::Dial(patience, "127.0.0.1", panel.Port, net::Reach::Private))
       ASSERT_TRUE(patience.Sleep(2ms));
     ASSERT_EQ(refusalOf(panel.Get("/inbounds/list")), "");
-    EXPECT_THAT(leftovers(panel), AnyOf(IsEmpty(), ElementsAre("tolvi.db.backup")));
+    EXPECT_THAT(leftovers(panel), testing::Each(testing::StartsWith("tolvi.db.backup")));  // its log, too
 
     const auto& [next, backup] =
         *std::ranges::find_if(backups, [&](const auto& one) { return one.first != now; });
