@@ -21,7 +21,8 @@ std::vector<LocalAddress> OwnHosts::Known(const std::string& host) {
   Host& known = state->Hosts[host];
   if (const auto literal = Address::Parse(host)) known.Addresses = {*literal};
   known.AskedFor = clock_();
-  return state->OwnAmong(known.Addresses);
+  known.Answer = state->OwnAmong(known.Addresses);
+  return known.Answer;
 }
 
 bool OwnHosts::LookUpNew(const Context& context) {

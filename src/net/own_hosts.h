@@ -41,13 +41,13 @@ class OwnHosts {
   bool LookUpNew(const Context& context);
 
   // Like LookUpNew, and now and then asks for all names again. After a failure, their earlier addresses stay.
-  // Returns whether what Known answers has changed since the last call. Cheap if nothing is due.
+  // Returns whether Known would answer otherwise than it did, but only once. Cheap if nothing is due.
   bool Refresh(const Context& context);
 
  private:
   struct Host {
     std::vector<Address> Addresses;
-    std::vector<LocalAddress> Answer;  // at the last Refresh
+    std::vector<LocalAddress> Answer;  // as last told
     UnixMs LookedUp = 0;  // 0 if it never was
     UnixMs AskedFor = 0;
   };

@@ -13,10 +13,12 @@ TEST(OwnHostsTest, TellsWhenAnAnswerChanges) {
   EXPECT_FALSE(hosts.Known("127.0.0.9").empty());
 
   EXPECT_TRUE(hosts.LookUpNew({}));
-  EXPECT_FALSE(hosts.Known("localhost").empty());
   EXPECT_FALSE(hosts.LookUpNew({}));
-  EXPECT_TRUE(hosts.Refresh({}));  // in which nobody has seen the new answers yet
+  EXPECT_TRUE(hosts.Refresh({}));
   EXPECT_FALSE(hosts.Refresh({}));
+  EXPECT_FALSE(hosts.Known("localhost").empty());
+  EXPECT_FALSE(hosts.Known("127.0.0.10").empty());
+  EXPECT_FALSE(hosts.Refresh({})) << "nobody has heard anything else";
 
   seenByOthers = {"203.0.113.7"};
   EXPECT_TRUE(hosts.Refresh({}));
