@@ -118,6 +118,7 @@ Result<void> Panel::Start() {
   if (!isListening) TRY(listen());
   // Only now: if the port is taken, a panel with another database may be using the same folder of the core.
   if (!begun_) {
+    hasLoadedAlerts_ = true;
     if (const auto loaded = Outbox.Load(alertsFile()); !loaded)
       logger::Warning("read the alerts that have not arrived: {}", loaded.error().Text);
     Wings.Upkeep.RemoveLeftovers();
@@ -264,6 +265,7 @@ std::string Panel::alertsFile() const {
 }
 
 void Panel::KeepAlerts() {
+  if (!hasLoadedAlerts_) return;  // the file still has what the former process has left
   if (const auto stored = Outbox.Store(alertsFile()); !stored)
     logger::Warning("keep the alerts that have not arrived: {}", stored.error().Text);
 }

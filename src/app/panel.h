@@ -120,6 +120,7 @@ class Panel {
   subscription::Server subscriptions_;  // serves on while the panel's own server can't start
 
   bool begun_ = false;
+  bool hasLoadedAlerts_ = false;
   bool ended_ = false;
 
   Tasks tunnelWatch_;

@@ -79,8 +79,7 @@ class Inbounds {
   // Returns the inbound as stored. Its node, owner and counters never change; its clients and enabled state
   // change only if a master is the sender. Clients that a master takes off their last inbound are deleted
   // after a while. Fails with db::NotFound if there is no such inbound, and with StateChanged if `state` is
-  // neither
-  // "" nor the inbound's runtime::StateOf: the sender doesn't know what it would overwrite.
+  // neither "" nor the inbound's runtime::StateOf: the sender doesn't know what it would overwrite.
   Result<Inbound> UpdateInbound(Inbound inbound, Sender sender, const std::string& state = "");
 
   // The inbound's clients stay in the directory. Idempotent: for an unknown id it deletes any leftover rows.

@@ -65,6 +65,7 @@ std::optional<ServerNews> ServerTraffic::Run() {
   if (!charged) logger::Warning("{} job: add traffic failed: {}", Protocol(), charged.error().Text);
   showOnline(active, *served);
   if (!charged) return std::nullopt;
+  if (!news.Clients.empty()) journal_.KeepRoom();  // the disk may be full at the end
 
   const UnixMs now = clock_();
   news.Interval = std::chrono::milliseconds(lastNews_ && now > lastNews_ ? now - lastNews_ : usualInterval);

@@ -94,6 +94,7 @@ Result<void> UnchargedTraffic::ChargeAll(store::Write& write, const Add& add) {
     write.OnCommit([this, idle = next.Traffic] { counters_.Book(idle); });
     return add(next.Traffic);
   }
+  write.MustLast |= hasFiles_;  // as they are deleted when this has committed
   for (const std::string& id : charged_) TRY(store::DeleteReceipt(write, id));
   for (const Batch& batch : sent_)
     if (TRY(store::AddReceipt(write, batch.ID))) TRY(add(batch.Traffic));

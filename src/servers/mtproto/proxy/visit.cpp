@@ -194,6 +194,7 @@ void Visit::takeSite(Dial::Outcome connection) {
   }
   site_ = *std::move(connection);
   if (kind_ == Kind::Stranger) return converse();
+  if (question_) return;  // the hello is complete, and the site hears of it only if it is a stranger's
   site_->OnChange([this] { hearSite(); });
   tellSite();
   hearSite();
