@@ -2,7 +2,7 @@
 // says. With TEST_POSTGRES_DSN, the charge is measured on PostgreSQL too.
 #include <unistd.h>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
 #include "db/expressions.h"
 #include "db/record.h"

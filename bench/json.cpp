@@ -1,6 +1,6 @@
 // How long the panel takes to parse and write a large settings document, as a multiple of what the JSON
 // library takes for itself.
-#include "base/json.h"
+#include "base/json/json.h"
 
 #include "base/random.h"
 #include "table.h"

@@ -3,8 +3,8 @@
 
 #include <csignal>
 
-#include "base/child_process.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/process/child_process.h"
 
 namespace bench {
 

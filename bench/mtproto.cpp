@@ -7,10 +7,10 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
-#include "base/child_process.h"
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "base/process/child_process.h"
+#include "base/text/text.h"
 #include "net/io/tcp_listener.h"
 #include "servers/mtproto/proxy/proxy.h"
 #include "servers/mtproto/proxy/telegram_fixture.h"

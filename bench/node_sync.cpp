@@ -1,7 +1,7 @@
 // What the nodes cost their master: merging the report of a node with 10,000 clients, pushing them, and
 // serving 32 nodes.
+#include "base/encoding/uuid.h"
 #include "base/random.h"
-#include "base/uuid.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "runtime/node/inbound_form.h"

@@ -1,7 +1,7 @@
 // The very first start of the real program, which also makes its database and its user: how soon it responds,
 // and how much memory it holds once it is idle.
-#include "base/child_process.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/process/child_process.h"
 #include "net/dial.h"
 #include "support/http_client.h"
 #include "support/ports.h"

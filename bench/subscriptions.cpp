@@ -1,10 +1,10 @@
 // Fetches per second from the subscription server of a whole panel: beside nginx, which sends the same bytes
 // from a file; with many clients beside few; and the other formats beside plain links. Needs nginx and wrk.
 #include "app/panel.h"
-#include "base/encoding.h"
-#include "base/logger.h"
+#include "base/encoding/encoding.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
 #include "db/record.h"
 #include "load.h"
 #include "store/traffic/rows.h"

@@ -1,5 +1,5 @@
 // A download through a TUIC server. A relay that sends it takes the place of the core.
-#include "base/uuid.h"
+#include "base/encoding/uuid.h"
 #include "net/io/tcp_listener.h"
 #include "quic_peers.h"
 #include "servers/relay/socks_server.h"

@@ -3,8 +3,8 @@
 // end. Needs nginx and wrk.
 #include "api/api_fixture.h"
 #include "api/site.h"
-#include "base/files.h"
-#include "base/hash.h"
+#include "base/encoding/hash.h"
+#include "base/files/files.h"
 #include "base/random.h"
 #include "db/record.h"
 #include "load.h"

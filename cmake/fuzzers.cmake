@@ -22,7 +22,7 @@ function(fuzzer name)
   add_dependencies(fuzzers fuzz_${name})
 endfunction()
 
-set(addresses base/context.cpp base/random.cpp base/result.cpp base/text.cpp net/address_guard.cpp net/io/endpoint.cpp
+set(addresses base/threads/context.cpp base/random.cpp base/result.cpp base/text/text.cpp net/address_guard.cpp net/io/endpoint.cpp
               net/io/keyed_hash.cpp servers/relay/address.cpp)
 fuzzer(socks_answers servers/relay/socks.cpp ${addresses})
 fuzzer(tuic_commands servers/tuic/wire.cpp servers/tuic/reassembler.cpp ${addresses})
@@ -30,11 +30,11 @@ fuzzer(socks_visits servers/relay/socks_server.cpp ${addresses})
 fuzzer(dns_replies servers/amneziawg/dns_message.cpp ${addresses})
 
 set(proxy servers/mtproto/proxy)
-set(hashes ${addresses} base/encoding.cpp base/hash.cpp)
+set(hashes ${addresses} base/encoding/encoding.cpp base/encoding/hash.cpp)
 fuzzer(mtproto_hellos ${proxy}/hello.cpp ${proxy}/records.cpp ${proxy}/secret_key.cpp ${hashes})
 fuzzer(mtproto_records ${proxy}/records.cpp ${addresses})
 fuzzer(mtproto_headers ${proxy}/header.cpp ${proxy}/cipher.cpp ${proxy}/secret_key.cpp ${proxy}/centres.cpp ${hashes})
-fuzzer(mtproto_configs ${proxy}/config.cpp ${proxy}/toml.cpp base/json.cpp base/unicode.cpp ${hashes})
+fuzzer(mtproto_configs ${proxy}/config.cpp ${proxy}/toml.cpp base/json/json.cpp base/text/unicode.cpp ${hashes})
 foreach(reader hellos headers configs)
   target_link_libraries(fuzz_mtproto_${reader} PRIVATE OpenSSL::Crypto crypt)
 endforeach()
@@ -47,7 +47,7 @@ endfunction()
 
 sources_of(net/wireguard wireguard)
 list(REMOVE_ITEM wireguard net/wireguard/device.cpp)
-fuzzer(wireguard_datagrams ${wireguard} ${addresses} base/encoding.cpp base/hash.cpp net/io/handshake_limiter.cpp)
+fuzzer(wireguard_datagrams ${wireguard} ${addresses} base/encoding/encoding.cpp base/encoding/hash.cpp net/io/handshake_limiter.cpp)
 target_link_libraries(fuzz_wireguard_datagrams PRIVATE OpenSSL::Crypto crypt)
 
 sources_of(net/netstack netstack)

@@ -1,7 +1,7 @@
 // The headers that clients of an MTProto proxy send for a data centre.
 #include <cstdlib>
 
-#include "base/hash.h"
+#include "base/encoding/hash.h"
 #include "servers/mtproto/proxy/centres.h"
 #include "servers/mtproto/proxy/header.h"
 

@@ -1,6 +1,6 @@
 // Stands in for the log, so that fuzzers need few sources. Exceptions end the program, as faults.
-#include "base/logger.h"
-#include "base/panic.h"
+#include "base/logging/logger.h"
+#include "base/threads/panic.h"
 
 void logger::Write(Level, std::string_view) {}
 

@@ -1,7 +1,7 @@
 // What a client can send to a SOCKS5 server, in pieces of any size.
 #include <cstdlib>
 
-#include "base/hash.h"
+#include "base/encoding/hash.h"
 #include "servers/relay/socks_server.h"
 
 using namespace servers;

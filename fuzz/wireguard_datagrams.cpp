@@ -1,6 +1,6 @@
 // Datagrams that reach a WireGuard engine. Their sender knows the server's public key, so that they get past
 // the first check, and can change what a connected client sends.
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "net/wireguard/engine.h"
 #include "net/wireguard/ip_packet.h"
 #include "script.h"

@@ -1,8 +1,8 @@
 #include "api/live.h"
 
 #include "api/frame/callers.h"
-#include "base/stranger_log.h"
-#include "base/text.h"
+#include "base/logging/stranger_log.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "net/url.h"
 #include "store/views/inbound_lists.h"

@@ -1,6 +1,6 @@
 #include "api/live_traffic.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "store/traffic/outbounds.h"
 #include "store/traffic/rows.h"
 

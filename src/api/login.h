@@ -2,8 +2,8 @@
 #pragma once
 
 #include "api/frame/services.h"
-#include "base/event_bus.h"
-#include "base/login_limiter.h"
+#include "base/limits/login_limiter.h"
+#include "base/threads/event_bus.h"
 #include "web/router.h"
 
 namespace api {

@@ -4,7 +4,7 @@
 #include "api/frame/body_text.h"
 #include "api/frame/callers.h"
 #include "api/routes/tables.h"
-#include "base/errand.h"
+#include "base/threads/errand.h"
 #include "store/nodes/marks.h"
 #include "web/steps.h"
 #include "wiring/control.h"

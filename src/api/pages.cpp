@@ -2,8 +2,8 @@
 
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 #include "web/base_path.h"
 #include "web/response_head.h"
 #include "web/sessions.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "api/frame/services.h"
-#include "base/time.h"
+#include "base/time/time.h"
 #include "web/files.h"
 #include "web/router.h"
 

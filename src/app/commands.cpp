@@ -5,8 +5,8 @@
 
 #include <fmt/format.h>
 
-#include "base/panic.h"
-#include "base/text.h"
+#include "base/text/text.h"
+#include "base/threads/panic.h"
 
 namespace app {
 namespace {

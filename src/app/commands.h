@@ -2,7 +2,7 @@
 #pragma once
 
 #include "app/command_line.h"
-#include "base/environment.h"
+#include "base/process/environment.h"
 
 namespace app {
 

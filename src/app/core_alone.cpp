@@ -1,6 +1,6 @@
 #include "app/core_alone.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "core/watchdog.h"
 
 namespace app {

@@ -2,8 +2,8 @@
 
 #include "app/commands.h"
 #include "app/maintenance.h"
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 #include "db/claim.h"
 #include "db/sqlite_files.h"
 #include "host/upkeep/uploads.h"

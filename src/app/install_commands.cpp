@@ -2,9 +2,9 @@
 #include <unistd.h>
 
 #include "app/commands.h"
-#include "base/child_process.h"
-#include "base/programs.h"
-#include "base/text.h"
+#include "base/process/child_process.h"
+#include "base/process/programs.h"
+#include "base/text/text.h"
 #include "servers/amneziawg/kernel_readiness.h"
 
 namespace app {

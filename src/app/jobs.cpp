@@ -4,8 +4,8 @@
 
 #include "api/live_traffic.h"
 #include "app/panel.h"
-#include "base/errand.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
+#include "base/threads/errand.h"
 #include "core/watchdog.h"
 #include "host/log_files.h"
 #include "notify/telegram/reports/ended_clients.h"

@@ -1,7 +1,7 @@
 // The table of periodic jobs. Each start of the panel's server adds them to a new scheduler.
 #pragma once
 
-#include "base/scheduler.h"
+#include "base/threads/scheduler.h"
 #include "store/panel/settings.h"
 
 namespace web {

@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "changes/inbounds/migrate.h"
 
 namespace app {

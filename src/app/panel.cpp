@@ -2,9 +2,9 @@
 
 #include "api/live.h"
 #include "app/panel_server.h"
-#include "base/files.h"
-#include "base/host_port.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/text/host_port.h"
 #include "core/program/executable.h"
 #include "core/program/trial_folder.h"
 #include "host/first_login.h"

@@ -7,8 +7,8 @@
 // Start, Restart and Stop must all be called on the same thread.
 #pragma once
 
-#include "base/login_limiter.h"
-#include "base/worker_pool.h"
+#include "base/limits/login_limiter.h"
+#include "base/threads/worker_pool.h"
 #include "notify/outbox.h"
 #include "notify/telegram/memory/bot_memory.h"
 #include "store/panel/users.h"

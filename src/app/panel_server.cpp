@@ -1,8 +1,8 @@
 #include "app/panel_server.h"
 
 #include "app/jobs.h"
-#include "base/hash.h"
-#include "base/logger.h"
+#include "base/encoding/hash.h"
+#include "base/logging/logger.h"
 #include "net/url.h"
 #include "notify/telegram/reports/backup.h"
 #include "store/nodes/import.h"

@@ -4,7 +4,7 @@
 
 #include "api/site.h"
 #include "app/panel.h"
-#include "base/scheduler.h"
+#include "base/threads/scheduler.h"
 #include "web/hub.h"
 #include "web/sessions.h"
 #include "wiring/notify.h"

@@ -10,7 +10,7 @@
 #include "app/profile.h"
 #include "app/service_manager.h"
 #include "app/signals.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "db/claim.h"
 #include "host/first_login.h"
 #include "servers/mtproto/proxy/serve.h"

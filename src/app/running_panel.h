@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 
 namespace app {
 

@@ -5,7 +5,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 
 namespace app {
 

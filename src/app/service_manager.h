@@ -2,7 +2,7 @@
 // a failure.
 #pragma once
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 
 namespace app {
 

@@ -5,7 +5,7 @@
 #include "app/commands.h"
 #include "app/maintenance.h"
 #include "app/running_panel.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "host/first_login.h"
 #include "store/panel/setting_keys.h"

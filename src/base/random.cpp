@@ -4,9 +4,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include <fmt/core.h>
 #include <sys/random.h>
-
-#include "base/logger.h"
 
 namespace {
 
@@ -17,7 +16,7 @@ void fill(char* bytes, std::size_t count) {
     const ssize_t got = getrandom(bytes, count, 0);
     if (got < 0 && errno == EINTR) continue;
     if (got <= 0) {
-      logger::Critical("crypto/rand failed: {}", std::strerror(errno));
+      fmt::print(stderr, "crypto/rand failed: {}\n", std::strerror(errno));
       std::_Exit(1);  // a secret must never be made of anything else
     }
     bytes += got;

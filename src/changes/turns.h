@@ -14,7 +14,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/ranked_mutex.h"
+#include "base/threads/ranked_mutex.h"
 
 namespace changes {
 

@@ -1,6 +1,6 @@
 #include "core/bridges.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "core/live/apply.h"
 #include "net/listen_trial.h"
 

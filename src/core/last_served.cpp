@@ -4,9 +4,9 @@
 
 #include <fcntl.h>
 
-#include "base/files.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/config/names.h"
 #include "core/config/users.h"
 #include "core/program/executable.h"

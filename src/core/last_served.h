@@ -11,7 +11,7 @@
 
 #include <mutex>
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 #include "core/config/document.h"
 
 namespace core {

@@ -3,10 +3,10 @@
 #include <thread>
 #include <unordered_set>
 
-#include "base/errand.h"
-#include "base/logger.h"
-#include "base/parallel.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/threads/errand.h"
+#include "base/threads/parallel.h"
 #include "core/config/bind_conflicts.h"
 #include "core/config/users.h"
 #include "core/live/http3_port.h"

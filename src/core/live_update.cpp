@@ -1,6 +1,6 @@
 #include "core/live_update.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "core/live/apply.h"
 #include "core/live/http3_port.h"
 

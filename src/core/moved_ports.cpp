@@ -1,7 +1,7 @@
 #include "core/moved_ports.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/assembly/outbounds.h"
 #include "net/listen_trial.h"
 

@@ -1,6 +1,6 @@
 #include "core/queries.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "core/config/own_outbounds.h"
 
 namespace core {

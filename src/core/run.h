@@ -5,7 +5,7 @@
 #include <atomic>
 #include <memory>
 
-#include "base/guarded.h"
+#include "base/threads/guarded.h"
 #include "core/config/egress_bridge.h"
 #include "core/config/names.h"
 #include "core/live/endings.h"

@@ -1,8 +1,8 @@
 #include "core/starter.h"
 
-#include "base/files.h"
-#include "base/logger.h"
-#include "base/raised.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/threads/raised.h"
 #include "core/config/bind_conflicts.h"
 #include "core/program/executable.h"
 #include "core/program/log_section.h"

@@ -1,7 +1,7 @@
 #include "core/troubles.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/config/bind_conflicts.h"
 #include "model/inbounds/settings.h"
 

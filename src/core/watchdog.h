@@ -1,7 +1,7 @@
 // The job that restarts the core after it has exited unexpectedly. Run it every second.
 #pragma once
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "core/backoff.h"
 #include "core/service.h"
 

@@ -5,7 +5,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 #include "db/database.h"
 
 namespace db {

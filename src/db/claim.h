@@ -6,7 +6,7 @@
 #include <functional>
 #include <memory>
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 #include "db/handle.h"
 
 class Environment;

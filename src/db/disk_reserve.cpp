@@ -7,8 +7,8 @@
 #include <sys/statvfs.h>
 #include <unistd.h>
 
-#include "base/descriptor.h"
-#include "base/logger.h"
+#include "base/files/descriptor.h"
+#include "base/logging/logger.h"
 
 namespace db {
 namespace {

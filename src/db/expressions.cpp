@@ -1,7 +1,7 @@
 #include "db/expressions.h"
 
-#include "base/json.h"
-#include "base/unicode.h"
+#include "base/json/json.h"
+#include "base/text/unicode.h"
 
 namespace db {
 namespace {

@@ -1,7 +1,7 @@
 #include "db/ignoring_case.h"
 
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 
 namespace db {
 namespace {

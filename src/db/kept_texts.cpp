@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/hash.h"
+#include "base/encoding/hash.h"
 
 namespace db {
 namespace {

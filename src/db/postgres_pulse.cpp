@@ -2,7 +2,7 @@
 
 #include <libpq-fe.h>
 
-#include "base/uninterruptible.h"
+#include "base/threads/uninterruptible.h"
 
 namespace db {
 namespace {

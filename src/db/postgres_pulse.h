@@ -10,8 +10,8 @@
 #include <deque>
 #include <string>
 
-#include "base/logger.h"
-#include "base/tasks.h"
+#include "base/logging/logger.h"
+#include "base/threads/tasks.h"
 
 namespace db {
 

@@ -1,6 +1,6 @@
 #include "db/postgres_sessions.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace db {
 

@@ -3,8 +3,8 @@
 #include <libpq-fe.h>
 #include <re2/re2.h>
 
-#include "base/child_process.h"
-#include "base/text.h"
+#include "base/process/child_process.h"
+#include "base/text/text.h"
 
 namespace db {
 namespace {

@@ -7,7 +7,7 @@
 #include <map>
 #include <set>
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "db/handle.h"
 
 namespace db {

@@ -1,11 +1,11 @@
-// Reads and writes whole records, with SQL generated from their fields (base/fields.h).
+// Reads and writes whole records, with SQL generated from their fields (base/json/fields.h).
 //
 // The first field is the primary key "id", which the database generates, unless the record declares GivenKey:
 // then that many leading columns are the key, and the caller supplies them. CreatedAt and UpdatedAt are
 // ordinary columns, which the caller sets.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 #include "db/handle.h"
 
 namespace db {

@@ -1,6 +1,6 @@
-#include "base/environment.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/process/environment.h"
+#include "base/text/text.h"
 #include "db/database.h"
 
 namespace db {

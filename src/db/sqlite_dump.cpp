@@ -1,8 +1,8 @@
 #include <cmath>
 #include <filesystem>
 
-#include "base/encoding.h"
-#include "base/files.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
 #include "db/sqlite_files.h"
 #include "db/sqlite_handle.h"
 

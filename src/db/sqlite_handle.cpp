@@ -5,7 +5,7 @@
 
 #include <sys/stat.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/sqlite_space.h"
 
 namespace db {

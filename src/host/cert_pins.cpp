@@ -2,10 +2,10 @@
 
 #include <filesystem>
 
-#include "base/files.h"
-#include "base/hash.h"
-#include "base/host_port.h"
-#include "base/text.h"
+#include "base/encoding/hash.h"
+#include "base/files/files.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "net/certificates.h"
 #include "net/client_stream.h"
 #include "store/inbounds/rows.h"

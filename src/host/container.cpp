@@ -2,8 +2,8 @@
 
 #include <filesystem>
 
-#include "base/files.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/text/text.h"
 #include "host/words.h"
 
 namespace host {

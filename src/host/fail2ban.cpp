@@ -1,8 +1,8 @@
 #include "host/fail2ban.h"
 
-#include "base/child_process.h"
-#include "base/due.h"
-#include "base/fail2ban.h"
+#include "base/process/child_process.h"
+#include "base/process/fail2ban.h"
+#include "base/time/due.h"
 
 namespace host {
 namespace {

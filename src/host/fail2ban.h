@@ -1,10 +1,10 @@
 // Reports whether fail2ban is available to enforce the clients' IP limits. Thread-safe.
 #pragma once
 
-#include "base/environment.h"
-#include "base/fields.h"
-#include "base/ranked_mutex.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/process/environment.h"
+#include "base/threads/ranked_mutex.h"
+#include "base/time/time.h"
 
 namespace host {
 

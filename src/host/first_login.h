@@ -2,7 +2,7 @@
 // The operator can read it until he has logged in or set a password of his own.
 #pragma once
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 #include "base/result.h"
 
 namespace host {

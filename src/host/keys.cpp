@@ -1,6 +1,6 @@
 #include "host/keys.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "core/program/executable.h"
 
 namespace host {

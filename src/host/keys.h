@@ -1,9 +1,9 @@
 // Generates keys for the inbound forms by running the core's executable. Thread-safe.
 #pragma once
 
-#include "base/context.h"
-#include "base/environment.h"
-#include "base/fields.h"
+#include "base/json/fields.h"
+#include "base/process/environment.h"
+#include "base/threads/context.h"
 
 namespace host {
 

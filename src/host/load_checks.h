@@ -4,7 +4,7 @@
 // Nothing is measured while nobody wants the event. Failures are ignored.
 #pragma once
 
-#include "base/event_bus.h"
+#include "base/threads/event_bus.h"
 #include "host/machine.h"
 
 namespace host {

@@ -3,7 +3,7 @@
 // Files are emptied in place, because the core and fail2ban keep them open.
 #pragma once
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 
 namespace host {
 

@@ -5,10 +5,10 @@
 #include <fstream>
 #include <ranges>
 
-#include "base/child_process.h"
-#include "base/logger.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/logging/logger.h"
+#include "base/process/child_process.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "host/words.h"
 #include "model/panel/xray_template.h"
 

@@ -1,9 +1,9 @@
 // Reads logs for the pages.
 #pragma once
 
-#include "base/context.h"
-#include "base/fields.h"
-#include "base/time_zone.h"
+#include "base/json/fields.h"
+#include "base/threads/context.h"
+#include "base/time/time_zone.h"
 
 namespace host {
 

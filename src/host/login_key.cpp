@@ -1,7 +1,7 @@
 #include "host/login_key.h"
 
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
 
 namespace host {

@@ -2,7 +2,7 @@
 // never stand in the database, as every copy of that, such as a backup in a chat, would then be a login.
 #pragma once
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 
 namespace host {
 

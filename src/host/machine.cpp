@@ -9,8 +9,8 @@
 #include <sched.h>
 #include <sys/statvfs.h>
 
-#include "base/files.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/text/text.h"
 #include "host/words.h"
 #include "model/meanings.h"
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 namespace host {
 

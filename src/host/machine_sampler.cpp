@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 
 namespace host {
 namespace {

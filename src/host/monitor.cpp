@@ -2,9 +2,9 @@
 
 #include <filesystem>
 
-#include "base/files.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/program/executable.h"
 #include "db/sqlite_files.h"
 #include "store/inbounds/rows.h"

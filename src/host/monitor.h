@@ -4,9 +4,9 @@
 // The constructor loads SystemHistory from its file; CoreHistory starts empty. Thread-safe.
 #pragma once
 
-#include "base/guarded.h"
-#include "base/metric_history.h"
-#include "base/ranked_mutex.h"
+#include "base/threads/guarded.h"
+#include "base/threads/ranked_mutex.h"
+#include "base/time/metric_history.h"
 #include "core/readings/metrics.h"
 #include "core/service.h"
 #include "db/disk_reserve.h"

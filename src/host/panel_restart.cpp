@@ -1,6 +1,6 @@
 #include "host/panel_restart.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 
 namespace host {
 

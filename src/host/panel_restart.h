@@ -1,7 +1,7 @@
 // Restarts the panel's servers after a delay, so that the request that asked for it still gets its response.
 #pragma once
 
-#include "base/tasks.h"
+#include "base/threads/tasks.h"
 
 namespace host {
 

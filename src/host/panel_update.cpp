@@ -4,11 +4,11 @@
 
 #include <sys/statvfs.h>
 
-#include "base/child_process.h"
-#include "base/files.h"
-#include "base/logger.h"
-#include "base/text.h"
-#include "base/version.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/process/child_process.h"
+#include "base/process/version.h"
+#include "base/text/text.h"
 #include "model/meanings.h"
 
 namespace host {

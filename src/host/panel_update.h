@@ -3,8 +3,8 @@
 // The release source is a JSON document: {"stable": {"version", "commit"}, "dev": {"version", "commit"}}.
 #pragma once
 
-#include "base/fields.h"
-#include "base/tasks.h"
+#include "base/json/fields.h"
+#include "base/threads/tasks.h"
 #include "host/remote_documents.h"
 #include "store/panel/settings.h"
 

@@ -1,7 +1,7 @@
 #include "host/public_address.h"
 
-#include "base/due.h"
-#include "base/text.h"
+#include "base/text/text.h"
+#include "base/time/due.h"
 
 namespace host {
 namespace {

@@ -6,10 +6,10 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "base/environment.h"
-#include "base/fields.h"
-#include "base/tasks.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/process/environment.h"
+#include "base/threads/tasks.h"
+#include "base/time/time.h"
 #include "net/http_client.h"
 
 namespace host {

@@ -1,6 +1,6 @@
 #include "host/remote_documents.h"
 
-#include "base/due.h"
+#include "base/time/due.h"
 
 namespace host {
 namespace {

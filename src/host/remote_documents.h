@@ -6,8 +6,8 @@
 #include <map>
 #include <mutex>
 
-#include "base/tasks.h"
-#include "base/time.h"
+#include "base/threads/tasks.h"
+#include "base/time/time.h"
 #include "net/http_client.h"
 
 namespace host {

@@ -4,7 +4,7 @@
 // as "/sponsors/logo/NAME", below the source's own host.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 #include "host/remote_documents.h"
 
 namespace host {

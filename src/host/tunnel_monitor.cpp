@@ -1,6 +1,6 @@
 #include "host/tunnel_monitor.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 
 namespace host {
 namespace {

@@ -1,7 +1,7 @@
 #include "model/emails.h"
 
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 
 std::string FoldedEmail(std::string_view email) { return LowerUnicode(Trim(email)); }
 

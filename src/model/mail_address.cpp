@@ -1,6 +1,6 @@
 #include "model/mail_address.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 // As JSON, a node is what the pages show of it: without its API token and without this panel's bookkeeping.
 #pragma once
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 
 // What the latest probe of a node has found out.
 struct NodeHealth {

@@ -1,8 +1,8 @@
 // A URL from which the panel periodically fetches outbounds for the core.
 #pragma once
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 
 struct OutboundSubscription {
   std::int64_t Id = 0;

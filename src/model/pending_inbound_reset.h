@@ -1,7 +1,7 @@
 // The reset of an inbound's own counters, which its node has yet to make.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 struct PendingInboundReset {
   std::int64_t Id = 0;

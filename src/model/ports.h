@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 // Bits of a mask of transports.
 enum Transports : unsigned { Tcp = 1, Udp = 2 };

@@ -2,7 +2,7 @@
 // differs from it has changed since: on the node, here, or on both.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 struct SeenInbound {
   std::int64_t Id = 0;

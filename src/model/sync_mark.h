@@ -1,7 +1,7 @@
 // The marks that a master leaves on its nodes; see store/nodes/sync_marks.h.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 struct SyncMark {
   std::int64_t Id = 0;

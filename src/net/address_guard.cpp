@@ -3,8 +3,8 @@
 #include <arpa/inet.h>
 #include <netdb.h>
 
-#include "base/text.h"
-#include "base/uninterruptible.h"
+#include "base/text/text.h"
+#include "base/threads/uninterruptible.h"
 
 namespace net {
 namespace {

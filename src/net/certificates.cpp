@@ -7,11 +7,11 @@
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/hash.h"
+#include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
+#include "base/files/files.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/address_guard.h"
 #include "net/authorities.h"
 

@@ -7,7 +7,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/address_guard.h"
 #include "net/authorities.h"
 #include "net/dial.h"

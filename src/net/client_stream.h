@@ -13,8 +13,8 @@
 #include <string>
 #include <vector>
 
-#include "base/context.h"
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
+#include "base/threads/context.h"
 
 namespace net {
 

@@ -8,8 +8,8 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
-#include "base/host_port.h"
-#include "base/text.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 
 namespace net {
 namespace {

@@ -1,7 +1,7 @@
 // TCP connections to other machines.
 #pragma once
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 #include "net/address_guard.h"
 
 namespace net {

@@ -1,6 +1,6 @@
 #include "net/http_client.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/http_connection.h"
 
 namespace net {

@@ -3,10 +3,10 @@
 #include <curl/curl.h>
 #include <openssl/ssl.h>
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/host_port.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "net/authorities.h"
 #include "net/dial.h"
 

@@ -4,7 +4,7 @@
 
 #include <curl/curl.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/international_name.h"
 
 namespace net {

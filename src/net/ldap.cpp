@@ -5,9 +5,9 @@
 #include <openssl/x509.h>
 #include <sys/socket.h>
 
-#include "base/host_port.h"
-#include "base/places.h"
-#include "base/text.h"
+#include "base/limits/places.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "net/dial.h"
 
 namespace net {

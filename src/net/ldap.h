@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "base/context.h"
+#include "base/threads/context.h"
 
 namespace net {
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 #include "base/result.h"
 
 namespace net {

@@ -1,6 +1,6 @@
 #include "net/own_hosts.h"
 
-#include "base/parallel.h"
+#include "base/threads/parallel.h"
 #include "net/own_address.h"
 
 namespace net {

@@ -11,8 +11,8 @@
 #include <map>
 #include <mutex>
 
-#include "base/guarded.h"
-#include "base/time.h"
+#include "base/threads/guarded.h"
+#include "base/time/time.h"
 #include "net/address_guard.h"
 
 namespace net {
@@ -29,7 +29,7 @@ class OwnHosts {
   // Returns the machine's addresses as others see them, or other texts while they are unknown.
   using PublicAddresses = std::function<std::vector<std::string>()>;
 
-  // `steadyClock` never jumps, see base/time.h.
+  // `steadyClock` never jumps, see base/time/time.h.
   OwnHosts(PublicAddresses publicAddresses, Clock steadyClock)
       : publicAddresses_(std::move(publicAddresses)), clock_(std::move(steadyClock)) {}
 

@@ -2,11 +2,11 @@
 
 #include <sys/stat.h>
 
-#include "base/due.h"
-#include "base/files.h"
-#include "base/hash.h"
-#include "base/host_port.h"
-#include "base/text.h"
+#include "base/encoding/hash.h"
+#include "base/files/files.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
+#include "base/time/due.h"
 #include "net/address_guard.h"
 #include "net/certificate_facts.h"
 #include "net/certificates.h"

@@ -6,9 +6,9 @@
 //   if (own && !own->IsTrusted) ...  // apps need its hash
 #pragma once
 
-#include "base/fields.h"
-#include "base/guarded.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/threads/guarded.h"
+#include "base/time/time.h"
 
 namespace net {
 

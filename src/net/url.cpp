@@ -1,6 +1,6 @@
 #include "net/url.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/address_guard.h"
 #include "net/international_name.h"
 

@@ -1,7 +1,7 @@
 // Validation and normalization of the URLs and paths that operators enter.
 #pragma once
 
-#include "base/context.h"
+#include "base/threads/context.h"
 
 namespace net {
 

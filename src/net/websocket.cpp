@@ -9,7 +9,7 @@
 #include <boost/beast/websocket.hpp>
 #include <poll.h>
 
-#include "base/host_port.h"
+#include "base/text/host_port.h"
 #include "net/dial.h"
 #include "net/http_url.h"
 #include "net/socks.h"

@@ -11,7 +11,7 @@
 #include <memory>
 #include <string>
 
-#include "base/context.h"
+#include "base/threads/context.h"
 
 namespace net {
 

@@ -1,8 +1,8 @@
 #include "nodes/heartbeat.h"
 
-#include "base/logger.h"
-#include "base/parallel.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/threads/parallel.h"
 #include "db/record.h"
 #include "model/events.h"
 #include "nodes/selection.h"

@@ -1,7 +1,7 @@
 // Probes all nodes, stores how they are, and announces which of them went down or came back.
 #pragma once
 
-#include "base/event_bus.h"
+#include "base/threads/event_bus.h"
 #include "nodes/probe.h"
 #include "nodes/tree.h"
 

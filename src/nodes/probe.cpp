@@ -1,8 +1,8 @@
 #include "nodes/probe.h"
 
-#include "base/encoding.h"
-#include "base/hash.h"
-#include "base/unicode.h"
+#include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
+#include "base/text/unicode.h"
 #include "net/client_stream.h"
 #include "net/dial.h"
 

@@ -1,6 +1,6 @@
 #include "nodes/registry.h"
 
-#include "base/parallel.h"
+#include "base/threads/parallel.h"
 #include "nodes/counts.h"
 #include "nodes/selection.h"
 #include "store/nodes/marks.h"

@@ -4,7 +4,7 @@
 // usable one. Thread-safe.
 #pragma once
 
-#include "base/metric_history.h"
+#include "base/time/metric_history.h"
 #include "core/readings/online.h"
 #include "nodes/request.h"
 #include "nodes/sync_states.h"

@@ -1,6 +1,6 @@
 #include "nodes/request.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/address_guard.h"
 #include "net/certificates.h"
 #include "net/url.h"

@@ -1,7 +1,7 @@
 #include "nodes/setup.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/config/egress_bridge.h"
 
 namespace nodes {

@@ -2,7 +2,7 @@
 
 #include <unordered_set>
 
-#include "base/errand.h"
+#include "base/threads/errand.h"
 #include "nodes/counts.h"
 #include "store/nodes/rows.h"
 

@@ -1,6 +1,6 @@
 #include "notify/event_filter.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/events.h"
 #include "model/panel/admin_chats.h"
 

@@ -5,7 +5,7 @@
 //   if (!Reports(filter, event.Type)) return;
 #pragma once
 
-#include "base/event_bus.h"
+#include "base/threads/event_bus.h"
 #include "store/panel/settings.h"
 
 namespace notify {

@@ -3,10 +3,10 @@
 #include <filesystem>
 #include <set>
 
-#include "base/due.h"
-#include "base/files.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/time/due.h"
 
 namespace notify {
 namespace {

@@ -15,7 +15,7 @@
 #include <map>
 #include <mutex>
 
-#include "base/tasks.h"
+#include "base/threads/tasks.h"
 #include "notify/alert.h"
 
 namespace notify {

@@ -7,7 +7,7 @@
 
 #include <mutex>
 
-#include "base/rate_limiter.h"
+#include "base/limits/rate_limiter.h"
 #include "notify/alert.h"
 
 namespace notify {

@@ -8,7 +8,7 @@
 #include <memory>
 #include <optional>
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "core/api/accounts.h"
 #include "model/clients/client.h"
 #include "model/inbounds/inbound.h"

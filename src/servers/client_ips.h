@@ -6,7 +6,7 @@
 #include <map>
 #include <string>
 
-#include "base/host_port.h"
+#include "base/text/host_port.h"
 
 namespace servers {
 

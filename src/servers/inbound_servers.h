@@ -14,9 +14,9 @@
 #include <set>
 #include <span>
 
-#include "base/logger.h"
-#include "base/ranked_mutex.h"
+#include "base/logging/logger.h"
 #include "base/result.h"
+#include "base/threads/ranked_mutex.h"
 #include "servers/protocol_servers.h"
 
 namespace servers {

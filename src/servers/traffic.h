@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 namespace servers {
 

@@ -1,7 +1,7 @@
 #include "store/writer.h"
 
-#include "base/logger.h"
-#include "base/ranked_mutex.h"
+#include "base/logging/logger.h"
+#include "base/threads/ranked_mutex.h"
 
 namespace store {
 namespace {

@@ -23,7 +23,7 @@
 #include <set>
 #include <thread>
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "db/database.h"
 
 namespace store {

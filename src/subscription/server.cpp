@@ -1,7 +1,7 @@
 #include "subscription/server.h"
 
-#include "base/errand.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
+#include "base/threads/errand.h"
 #include "net/url.h"
 #include "subscription/collect/external_sources.h"
 #include "subscription/routing/resolver.h"

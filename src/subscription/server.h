@@ -2,8 +2,8 @@
 // other. Call Start and Stop on one thread.
 #pragma once
 
-#include "base/guarded.h"
-#include "base/tasks.h"
+#include "base/threads/guarded.h"
+#include "base/threads/tasks.h"
 #include "subscription/site.h"
 #include "web/server.h"
 #include "web/server_tls.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 
 namespace web {
 

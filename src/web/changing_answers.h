@@ -4,13 +4,13 @@
 //   X-kor-Base: the digest of the body that it has, or "none"       (request)
 //   X-kor-Delta: that digest again                                  (response, if its body is a difference)
 //
-// See base/kept_text.h. Thread-safe.
+// See base/encoding/kept_text.h. Thread-safe.
 #pragma once
 
 #include <deque>
 #include <mutex>
 
-#include "base/kept_text.h"
+#include "base/encoding/kept_text.h"
 #include "web/http.h"
 
 namespace web {

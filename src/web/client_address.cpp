@@ -1,6 +1,6 @@
 #include "web/client_address.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/address_guard.h"
 #include "net/io/endpoint.h"
 

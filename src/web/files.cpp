@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <mutex>
 
-#include "base/compression.h"
+#include "base/encoding/compression.h"
 #include "web/steps.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "web/http.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 
 namespace web {
 namespace {

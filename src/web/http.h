@@ -9,8 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/context.h"
-#include "base/fields.h"
+#include "base/json/fields.h"
+#include "base/threads/context.h"
 
 namespace web {
 

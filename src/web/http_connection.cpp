@@ -6,8 +6,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "base/descriptor.h"
-#include "base/logger.h"
+#include "base/files/descriptor.h"
+#include "base/logging/logger.h"
 #include "web/request_parser.h"
 #include "web/response_head.h"
 #include "web/stream.h"

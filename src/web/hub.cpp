@@ -1,7 +1,7 @@
 #include "web/hub.h"
 
-#include "base/logger.h"
-#include "base/panic.h"
+#include "base/logging/logger.h"
+#include "base/threads/panic.h"
 #include "web/websocket_frames.h"
 
 namespace web {

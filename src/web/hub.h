@@ -11,8 +11,8 @@
 #include <optional>
 #include <thread>
 
-#include "base/json.h"
-#include "base/time.h"
+#include "base/json/json.h"
+#include "base/time/time.h"
 #include "web/http.h"
 
 namespace web {

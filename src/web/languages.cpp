@@ -2,10 +2,10 @@
 
 #include <ranges>
 
-#include "base/encoding.h"
-#include "base/json.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/json/json.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "web/files.h"
 #include "web/http.h"
 

@@ -3,7 +3,7 @@
 #include <boost/beast/http/basic_parser.hpp>
 #include <boost/beast/http/error.hpp>
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace web {
 namespace {

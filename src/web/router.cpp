@@ -1,6 +1,6 @@
 #include "web/router.h"
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "web/base_path.h"
 
 namespace web {

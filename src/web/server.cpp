@@ -10,8 +10,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include "base/host_port.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
+#include "base/text/host_port.h"
 #include "web/http_connection.h"
 #include "web/response_head.h"
 

@@ -5,9 +5,9 @@
 #include <openssl/ssl.h>
 #include <sys/stat.h>
 
-#include "base/due.h"
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/time/due.h"
 
 namespace web {
 namespace {

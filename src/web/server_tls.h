@@ -4,7 +4,7 @@
 #include <memory>
 #include <mutex>
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "net/certificates.h"
 
 struct ssl_ctx_st;  // OpenSSL's SSL_CTX

@@ -1,9 +1,9 @@
 #include "web/sessions.h"
 
-#include "base/encoding.h"
-#include "base/hash.h"
+#include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace web {
 namespace {

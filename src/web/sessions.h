@@ -9,7 +9,7 @@
 
 #include <chrono>
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "web/http.h"
 
 namespace web {

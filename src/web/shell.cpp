@@ -1,6 +1,6 @@
 #include "web/shell.h"
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 
 namespace web {
 namespace {

@@ -1,10 +1,10 @@
 #include "web/steps.h"
 
-#include "base/compression.h"
-#include "base/encoding.h"
-#include "base/hash.h"
+#include "base/encoding/compression.h"
+#include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/url.h"
 #include "web/client_address.h"
 

@@ -3,8 +3,8 @@
 #include <openssl/sha.h>
 #include <zlib.h>
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 
 namespace web {
 namespace {

@@ -1,7 +1,7 @@
 // The wing of the Xray core: its configuration, its process and its data files.
 #pragma once
 
-#include "base/event_bus.h"
+#include "base/threads/event_bus.h"
 #include "core/assembly/builder.h"
 #include "core/bridges.h"
 #include "core/geodata/store.h"

@@ -1,6 +1,6 @@
 #include "wiring/environment.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace wiring {
 

@@ -1,7 +1,7 @@
 // What several wings read from the environment in the same way.
 #pragma once
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 
 namespace wiring {
 

@@ -1,7 +1,7 @@
 #include "wiring/notify.h"
 
-#include "base/errand.h"
-#include "base/text.h"
+#include "base/text/text.h"
+#include "base/threads/errand.h"
 #include "notify/telegram/reports/alerts.h"
 #include "wiring/environment.h"
 

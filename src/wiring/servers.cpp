@@ -1,6 +1,6 @@
 #include "wiring/servers.h"
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "base/random.h"
 
 namespace wiring {

@@ -1,6 +1,6 @@
 #include "wiring/storage.h"
 
-#include "base/timekeeper.h"
+#include "base/time/timekeeper.h"
 #include "store/schema/init.h"
 
 namespace wiring {

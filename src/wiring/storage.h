@@ -2,9 +2,9 @@
 // settings, with the environment and the clocks that all other wings use.
 #pragma once
 
-#include "base/environment.h"
-#include "base/sealing.h"
-#include "base/time.h"
+#include "base/process/environment.h"
+#include "base/secrets/sealing.h"
+#include "base/time/time.h"
 #include "db/disk_reserve.h"
 #include "store/panel/settings.h"
 

@@ -1,6 +1,6 @@
 #include "wiring/upkeep.h"
 
-#include "base/errand.h"
+#include "base/threads/errand.h"
 #include "changes/inbounds/migrate.h"
 #include "core/program/executable.h"
 

@@ -1,6 +1,6 @@
 #include "wiring/wings.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "core/template/dns.h"
 #include "store/nodes/import.h"
 #include "subscription/routing/payload.h"

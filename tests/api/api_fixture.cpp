@@ -5,7 +5,7 @@
 #include "api/described_fixture.h"
 #include "api/live.h"
 #include "api/mount.h"
-#include "base/hash.h"
+#include "base/encoding/hash.h"
 #include "db/record.h"
 
 namespace test {

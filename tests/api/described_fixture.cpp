@@ -2,7 +2,7 @@
 
 #include "api/frame/openapi.h"
 #include "api/routes/tables.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace test {
 namespace {

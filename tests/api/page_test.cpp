@@ -2,8 +2,8 @@
 #include <regex>
 
 #include "api/api_fixture.h"
-#include "base/child_process.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/process/child_process.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
 #include "support/json.h"

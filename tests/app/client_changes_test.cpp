@@ -2,7 +2,7 @@
 #include <random>
 
 #include "app/core_panel_fixture.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/inbounds/document.h"
 #include "support/agreement.h"

@@ -2,7 +2,7 @@
 #include <set>
 
 #include "app/nodes_fixture.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/inbounds/document.h"
 #include "support/json.h"
 #include "support/ports.h"

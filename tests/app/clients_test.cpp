@@ -4,7 +4,7 @@
 #include "api/frame/openapi.h"
 #include "api/routes/tables.h"
 #include "app/panel_fixture.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/standin_core.h"

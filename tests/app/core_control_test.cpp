@@ -1,6 +1,6 @@
 // The core of a whole panel, under an operator's mistakes and the machine's.
 #include "app/core_panel_fixture.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "core/program/executable.h"
 #include "support/json.h"
 #include "support/ports.h"

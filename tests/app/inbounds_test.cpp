@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "app/panel_fixture.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/protocols.h"
 #include "net/certificates.h"
 #include "support/json.h"

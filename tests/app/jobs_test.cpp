@@ -6,7 +6,7 @@
 
 #include "app/open_page.h"
 #include "app/panel_fixture.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "web/hub.h"
 #include "wiring/notify.h"
 

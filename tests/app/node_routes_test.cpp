@@ -3,7 +3,7 @@
 
 #include "app/open_page.h"
 #include "app/panel_fixture.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "support/json.h"
 #include "support/ports.h"
 

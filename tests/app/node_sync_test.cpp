@@ -6,7 +6,7 @@
 
 #include "app/nodes_fixture.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/inbounds/tags.h"
 #include "support/agreement.h"
 #include "support/json.h"

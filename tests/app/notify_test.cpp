@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "app/panel_fixture.h"
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 #include "notify/discord/discord_fixture.h"
 #include "notify/mail/mail_fixture.h"
 #include "support/ports.h"

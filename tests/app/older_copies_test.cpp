@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "app/nodes_fixture.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/sqlite_files.h"
 #include "support/ports.h"
 

@@ -11,10 +11,10 @@
 #include <sys/un.h>
 
 #include "app/open_page.h"
-#include "base/child_process.h"
-#include "base/descriptor.h"
-#include "base/encoding.h"
-#include "base/files.h"
+#include "base/encoding/encoding.h"
+#include "base/files/descriptor.h"
+#include "base/files/files.h"
+#include "base/process/child_process.h"
 #include "base/random.h"
 #include "core/program/trial_folder.h"
 #include "db/record.h"

@@ -5,8 +5,8 @@
 
 #include "app/open_page.h"
 #include "app/panel_fixture.h"
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 #include "core/program/executable.h"
 #include "support/json.h"
 #include "support/silent_server.h"

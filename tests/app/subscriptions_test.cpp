@@ -2,8 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "app/panel_fixture.h"
-#include "base/encoding.h"
-#include "base/files.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
 #include "net/certificates.h"
 #include "support/ports.h"
 #include "support/temporary_folder.h"

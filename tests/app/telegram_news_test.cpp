@@ -1,6 +1,6 @@
 // What the Telegram bot says by itself, and what admins send through it to all clients.
 #include "app/telegram_fixture.h"
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "notify/telegram/reports/ended_clients.h"
 #include "notify/telegram/reports/nightly.h"
 #include "store/directory/rows.h"

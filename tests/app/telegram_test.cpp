@@ -6,7 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "app/panel_fixture.h"
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 #include "db/record.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/reports/alerts.h"

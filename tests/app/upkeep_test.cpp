@@ -6,10 +6,10 @@
 
 #include "app/open_page.h"
 #include "app/panel_fixture.h"
-#include "base/child_process.h"
-#include "base/encoding.h"
-#include "base/errand.h"
+#include "base/encoding/encoding.h"
+#include "base/process/child_process.h"
 #include "base/random.h"
+#include "base/threads/errand.h"
 #include "core/program/executable.h"
 #include "db/postgres_tools.h"
 #include "db/schema.h"

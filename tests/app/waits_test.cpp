@@ -3,7 +3,7 @@
 #include <sys/stat.h>
 
 #include "app/panel_fixture.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/postgres_relay.h"

@@ -1,6 +1,6 @@
 #include "core/watchdog.h"
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "core/core_fixture.h"
 #include "core/program/executable.h"
 

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 #include "db/database.h"
 
 namespace {

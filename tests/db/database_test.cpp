@@ -10,10 +10,10 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
-#include "base/environment.h"
-#include "base/errand.h"
-#include "base/parallel.h"
-#include "base/tasks.h"
+#include "base/process/environment.h"
+#include "base/threads/errand.h"
+#include "base/threads/parallel.h"
+#include "base/threads/tasks.h"
 #include "db/expressions.h"
 #include "db/send.h"
 #include "support/database_fixture.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 #include "db/sqlite_files.h"
 #include "support/small_disk.h"
 

@@ -1,7 +1,7 @@
 // What becomes of statements while a PostgreSQL server is silent, busy or locked by somebody else.
 #include <gmock/gmock.h>
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "db/database.h"
 #include "db/send.h"
 #include "support/postgres_relay.h"

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/files.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
 #include "support/small_server.h"

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "support/standin_core.h"
 #include "support/temporary_folder.h"
 

@@ -4,9 +4,9 @@
 
 #include <gmock/gmock.h>
 
-#include "base/files.h"
-#include "base/json.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
+#include "base/logging/logger.h"
 #include "support/temporary_folder.h"
 
 namespace {

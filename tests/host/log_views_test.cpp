@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "support/temporary_folder.h"
 
 namespace {

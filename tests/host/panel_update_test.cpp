@@ -4,7 +4,7 @@
 #include <fstream>
 #include <future>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "support/http_server.h"
 #include "support/store_fixture.h"
 #include "support/temporary_folder.h"

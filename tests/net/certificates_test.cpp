@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/child_process.h"
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
+#include "base/process/child_process.h"
 
 namespace {
 

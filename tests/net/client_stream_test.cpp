@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 #include <poll.h>
 
-#include "base/child_process.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/process/child_process.h"
 #include "net/certificates.h"
 #include "net/dial.h"
 #include "net/socks.h"

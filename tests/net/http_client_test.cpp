@@ -5,7 +5,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "net/certificates.h"
 #include "support/own_network.h"
 #include "support/small_server.h"

@@ -6,7 +6,7 @@
 #include <sched.h>
 #include <unistd.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace test {
 

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/events.h"
 #include "notify/selection.h"
 #include "notify/settings_fixture.h"

@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "notify/mail/alerts.h"
 #include "notify/mail/mail_fixture.h"
 #include "notify/settings_fixture.h"

@@ -1,5 +1,5 @@
 // One client's connections end, on every kind of inbound, and those of another behind the same address go on.
-#include "base/files.h"
+#include "base/files/files.h"
 #include "core/program/executable.h"
 #include "real_core/real_core_fixture.h"
 

@@ -1,5 +1,5 @@
 // The IP limit, with real downloads from two addresses.
-#include "base/files.h"
+#include "base/files/files.h"
 #include "core/program/executable.h"
 #include "real_core/real_core_fixture.h"
 

@@ -2,7 +2,7 @@
 // list does harm.
 #include <filesystem>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "real_core/real_core_fixture.h"
 #include "subscription/links/list.h"
 #include "support/http_server.h"

@@ -1,9 +1,9 @@
 #include "real_core/real_core_fixture.h"
 
-#include "base/encoding.h"
-#include "base/files.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
 #include "base/random.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
 #include "core/program/executable.h"
 #include "support/json.h"
 #include "support/ports.h"

@@ -2,7 +2,7 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 #include "model/panel/xray_template.h"
 #include "net/http_client.h"
 #include "real_core/real_core_fixture.h"

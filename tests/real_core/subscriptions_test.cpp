@@ -1,5 +1,5 @@
 // A configuration fetched from the subscription server downloads through its inbound.
-#include "base/files.h"
+#include "base/files/files.h"
 #include "db/record.h"
 #include "real_core/real_core_fixture.h"
 #include "support/json.h"

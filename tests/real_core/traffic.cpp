@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "support/ports.h"
 #include "support/small_server.h"
 

@@ -11,9 +11,9 @@
 // addresses. The template of RealCoreTest redirects it to loopback.
 #pragma once
 
-#include "base/child_process.h"
-#include "base/descriptor.h"
-#include "base/json.h"
+#include "base/files/descriptor.h"
+#include "base/json/json.h"
+#include "base/process/child_process.h"
 #include "support/temporary_folder.h"
 
 namespace test {

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/uuid.h"
+#include "base/encoding/uuid.h"
 #include "servers/relay/address.h"
 
 namespace test {

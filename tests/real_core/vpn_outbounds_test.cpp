@@ -1,5 +1,5 @@
 // Outbounds at VPN providers, which are WireGuard. A second core plays the provider's server.
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
 #include "real_core/real_core_fixture.h"
 #include "support/json.h"
 #include "support/ports.h"

@@ -4,8 +4,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/files.h"
-#include "base/json.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
 #include "core/program/executable.h"
 #include "net/own_network_fixture.h"
 #include "support/ports.h"

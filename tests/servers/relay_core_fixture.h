@@ -2,7 +2,7 @@
 // address a client asks for, the core connects to 127.0.0.1, as tunnels don't carry loopback addresses.
 #pragma once
 
-#include "base/child_process.h"
+#include "base/process/child_process.h"
 #include "net/io/endpoint.h"
 #include "support/standin_core.h"
 #include "support/temporary_folder.h"

@@ -5,7 +5,7 @@
 #include <functional>
 #include <optional>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace standin {
 

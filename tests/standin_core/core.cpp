@@ -5,7 +5,7 @@
 
 #include <sys/socket.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "standin_core/credentials.h"
 #include "standin_core/verdict.h"
 

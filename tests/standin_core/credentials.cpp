@@ -1,7 +1,7 @@
 #include "standin_core/credentials.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 
 namespace standin {
 namespace {

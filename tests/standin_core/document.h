@@ -1,7 +1,7 @@
 // Reads the fields of a configuration.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace standin {
 

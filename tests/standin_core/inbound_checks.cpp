@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "standin_core/credentials.h"
 #include "standin_core/stream_checks.h"
 #include "standin_core/verdict.h"

@@ -5,7 +5,7 @@
 #include <fmt/format.h>
 #include <openssl/evp.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "base/random.h"
 
 namespace standin {

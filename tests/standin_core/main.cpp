@@ -12,7 +12,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "standin_core/keys.h"
 #include "standin_core/metrics.h"
 #include "standin_core/services.h"

@@ -1,6 +1,6 @@
 #include "standin_core/outbound_checks.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "standin_core/credentials.h"
 #include "standin_core/stream_checks.h"
 

@@ -1,6 +1,6 @@
 #include "standin_core/routing.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "standin_core/verdict.h"
 
 namespace standin {

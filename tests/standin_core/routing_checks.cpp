@@ -3,8 +3,8 @@
 #include <regex>
 #include <set>
 
-#include "base/files.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/text/text.h"
 
 namespace standin {
 namespace {

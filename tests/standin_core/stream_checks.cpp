@@ -1,8 +1,8 @@
 #include "standin_core/stream_checks.h"
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "base/text/text.h"
 
 namespace standin {
 namespace {

@@ -3,7 +3,7 @@
 // configuration. tests/core/program/verdicts.json records what the real core says to each of them.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace standin {
 

@@ -1,6 +1,6 @@
 // The methods of the Bot API. Each runs with the server's mutex.
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "standin_telegram/telegram.h"
 
 namespace test {

@@ -2,9 +2,9 @@
 
 #include <png.h>
 
-#include "base/json_members.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 
 namespace test {
 namespace {

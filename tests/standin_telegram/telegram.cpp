@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "support/form.h"
 
 namespace test {

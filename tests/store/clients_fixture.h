@@ -4,7 +4,7 @@
 //   EXPECT_EQ(Links(), "1:a");
 #pragma once
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
 #include "store/directory/commit.h"

@@ -5,10 +5,10 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "subscription/subscription_fixture.h"
 #include "support/http_server.h"

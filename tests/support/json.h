@@ -2,7 +2,7 @@
 // both.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace test {
 

@@ -1,7 +1,7 @@
 // A real slapd on loopback, which ends with this object.
 #pragma once
 
-#include "base/child_process.h"
+#include "base/process/child_process.h"
 #include "net/ldap.h"
 #include "support/ports.h"
 #include "support/temporary_folder.h"

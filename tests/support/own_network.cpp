@@ -7,7 +7,7 @@
 #include <sched.h>
 #include <sys/ioctl.h>
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 
 namespace test {
 namespace {

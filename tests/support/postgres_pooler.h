@@ -6,7 +6,7 @@
 //   db::Database database(db::Postgres(pooler.Dsn()));
 #pragma once
 
-#include "base/child_process.h"
+#include "base/process/child_process.h"
 #include "support/ports.h"
 #include "support/temporary_folder.h"
 

@@ -15,7 +15,7 @@
 #include <thread>
 #include <vector>
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 #include "support/temporary_folder.h"
 
 namespace test {

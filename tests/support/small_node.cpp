@@ -1,6 +1,6 @@
 #include "support/small_node.h"
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace test {
 namespace {

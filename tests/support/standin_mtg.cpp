@@ -3,8 +3,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "base/files.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/text/text.h"
 
 namespace test {
 

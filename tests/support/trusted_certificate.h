@@ -3,7 +3,7 @@
 
 #include <cstdlib>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "net/certificates.h"
 #include "support/temporary_folder.h"
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/context.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
+#include "base/threads/context.h"
 
 namespace test {
 namespace {

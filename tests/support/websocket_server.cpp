@@ -2,7 +2,7 @@
 
 #include <openssl/sha.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 
 namespace test {
 namespace {

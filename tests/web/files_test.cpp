@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/compression.h"
+#include "base/encoding/compression.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "support/http_client.h"
 #include "web/multipart.h"
 

@@ -6,7 +6,7 @@
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "support/http_client.h"
 #include "web/server.h"
 

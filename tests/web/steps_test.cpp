@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/compression.h"
-#include "base/hash.h"
+#include "base/encoding/compression.h"
+#include "base/encoding/hash.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "api/frame/answer.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "web/languages.h"
 
 namespace api {

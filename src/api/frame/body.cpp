@@ -2,7 +2,7 @@
 
 #include "api/frame/body_text.h"
 #include "api/frame/route.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "web/multipart.h"
 
 namespace api {

@@ -1,9 +1,9 @@
 #include "api/frame/callers.h"
 
-#include "base/hash.h"
-#include "base/host_port.h"
-#include "base/stranger_log.h"
-#include "base/text.h"
+#include "base/encoding/hash.h"
+#include "base/logging/stranger_log.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "web/client_address.h"
 #include "web/sessions.h"

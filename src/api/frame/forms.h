@@ -1,7 +1,7 @@
 // Bodies that several routes take.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 namespace api {
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "api/frame/route.h"
-#include "base/metric_history.h"
-#include "base/text.h"
+#include "base/text/text.h"
+#include "base/time/metric_history.h"
 
 namespace api {
 

@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "notify/mail/service.h"
 #include "notify/telegram/life.h"
 

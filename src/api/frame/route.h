@@ -18,7 +18,7 @@
 #include <source_location>
 
 #include "api/frame/services.h"
-#include "base/fields.h"
+#include "base/json/fields.h"
 #include "web/http.h"
 
 namespace api {

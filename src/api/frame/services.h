@@ -4,8 +4,8 @@
 #include <chrono>
 
 #include "api/frame/notifiers.h"
-#include "base/json.h"
-#include "base/time.h"
+#include "base/json/json.h"
+#include "base/time/time.h"
 
 // A handler's file includes the headers of the wings that it uses.
 namespace wiring {

@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "base/as_meant.h"
-#include "base/text.h"
+#include "base/text/as_meant.h"
+#include "base/text/text.h"
 
 namespace api {
 namespace {

@@ -6,7 +6,7 @@
 // It is not for what other panels send or export, as both ends must hold the same.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 namespace api {
 

@@ -2,7 +2,7 @@
 #include "store/inbounds/balancers.h"
 
 #include "api/routes/tables.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/panel/all_setting.h"
 #include "wiring/changes.h"
 #include "wiring/storage.h"

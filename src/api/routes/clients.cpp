@@ -3,7 +3,7 @@
 #include "api/frame/callers.h"
 #include "api/frame/typed.h"
 #include "api/routes/tables.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/clients/renewal_preview.h"
 #include "model/clients/sent.h"
 #include "model/meanings.h"

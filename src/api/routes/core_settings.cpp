@@ -1,7 +1,7 @@
 // The core's page: its template, outbound counters, balancers, routing and data files.
 #include "api/routes/tables.h"
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "core/geodata/reference.h"
 #include "model/panel/xray_template.h"
 #include "store/inbounds/tags.h"

@@ -1,7 +1,7 @@
 // The tests of mail, bots and the LDAP server. A silent one holds its test up for half a minute or more.
 #include "api/frame/answer.h"
 #include "api/routes/tables.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "changes/traffic/ldap_sync.h"
 #include "wiring/storage.h"
 

@@ -1,6 +1,6 @@
 // Outbounds from share links: a single one, and lists at other servers that are subscribed to.
 #include "api/routes/tables.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/links/reader.h"
 #include "wiring/outbounds.h"
 

@@ -1,6 +1,6 @@
 // Tests of outbounds, and the scan for sites that a REALITY inbound can pose as. Either may take minutes.
 #include "api/routes/tables.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/url.h"
 #include "outbounds/reality/scan.h"
 #include "wiring/outbounds.h"

@@ -1,7 +1,7 @@
 // Generates values for the inbound forms: ids, keys and certificate pins.
 #include "api/routes/tables.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "host/cert_pins.h"
 #include "host/keys.h"
 #include "wiring/changes.h"

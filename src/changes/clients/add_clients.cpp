@@ -1,7 +1,7 @@
 #include <unordered_set>
 
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "changes/clients/fit.h"
 #include "changes/clients/inbound_clients.h"
 #include "model/clients/rules.h"

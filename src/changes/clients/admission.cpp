@@ -1,7 +1,7 @@
 #include "changes/clients/admission.h"
 
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/clients/rules.h"
 #include "store/directory/rows.h"
 

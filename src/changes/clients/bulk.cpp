@@ -1,6 +1,6 @@
 #include "changes/clients/bulk.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "changes/clients/selection.h"
 #include "model/traffic/renewal.h"
 #include "store/clients/deletion.h"

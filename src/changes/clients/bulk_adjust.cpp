@@ -1,6 +1,6 @@
 #include <mutex>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "changes/clients/bulk.h"
 #include "changes/clients/fit.h"
 #include "model/clients/rules.h"

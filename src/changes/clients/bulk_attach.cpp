@@ -1,6 +1,6 @@
 #include <map>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "changes/clients/bulk.h"
 #include "changes/clients/targets.h"
 #include "store/directory/rows.h"

@@ -1,4 +1,4 @@
-#include "base/text.h"
+#include "base/text/text.h"
 #include "changes/clients/bulk.h"
 #include "model/protocols/mtproto.h"
 #include "store/directory/entries.h"

@@ -3,7 +3,7 @@
 // the settings of the inbounds. If a row has changed, the plan and all edits are made anew within the write;
 // if only settings have, the edits of those inbounds. Locks of further inbounds can't be taken there, so an
 // operation that turns out to need some begins again from the start.
-#include "base/parallel.h"
+#include "base/threads/parallel.h"
 #include "changes/clients/delta.h"
 #include "changes/clients/fanout.h"
 #include "changes/clients/inbound_clients.h"

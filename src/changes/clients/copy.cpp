@@ -1,7 +1,7 @@
 #include "changes/clients/copy.h"
 
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/emails.h"
 #include "model/protocols.h"
 #include "model/protocols/credentials.h"

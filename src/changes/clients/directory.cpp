@@ -1,6 +1,6 @@
 #include "changes/clients/directory.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "changes/clients/admission.h"
 #include "changes/clients/targets.h"
 #include "db/record.h"

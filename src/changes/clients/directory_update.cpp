@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "changes/clients/admission.h"
 #include "changes/clients/directory.h"
 #include "changes/clients/targets.h"

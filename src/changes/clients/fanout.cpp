@@ -1,6 +1,6 @@
 #include "changes/clients/fanout.h"
 
-#include "base/parallel.h"
+#include "base/threads/parallel.h"
 
 namespace changes {
 

@@ -1,6 +1,6 @@
 #include "changes/clients/groups.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "store/clients/groups.h"
 #include "store/traffic/group_totals.h"
 

@@ -1,6 +1,6 @@
 #include "changes/clients/inbound_clients.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "core/api/client.h"
 #include "model/protocols.h"
 #include "model/protocols/shadowsocks.h"

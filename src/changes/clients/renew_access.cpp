@@ -1,8 +1,8 @@
 // A subscription's link leads to the keys of its client. So whoever has the link is only locked out when the
 // keys change with it, on all inbounds in one write.
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "base/random.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
 #include "changes/clients/directory.h"
 #include "db/record.h"
 #include "model/protocols/mtproto.h"

@@ -1,6 +1,6 @@
 #include "changes/clients/resets.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/emails.h"
 #include "store/directory/rows.h"
 #include "store/inbounds/rows.h"

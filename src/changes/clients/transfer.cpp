@@ -1,6 +1,6 @@
 #include "changes/clients/transfer.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "changes/clients/admission.h"
 #include "changes/clients/fanout.h"
 #include "changes/clients/selection.h"

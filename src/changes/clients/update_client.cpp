@@ -1,6 +1,6 @@
 #include "base/random.h"
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "changes/clients/fit.h"
 #include "changes/clients/inbound_clients.h"
 #include "model/clients/rules.h"

@@ -1,6 +1,6 @@
 #include "changes/control/core.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 
 namespace changes {
 

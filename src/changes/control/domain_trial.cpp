@@ -1,6 +1,6 @@
 #include "changes/control/domain_trial.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 
 namespace changes {
 namespace {

@@ -1,7 +1,7 @@
 #include "changes/control/settings.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "store/panel/sub_domains.h"
 
 namespace changes {

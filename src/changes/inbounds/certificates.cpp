@@ -2,9 +2,9 @@
 
 #include <filesystem>
 
-#include "base/files.h"
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/tuic.h"
 #include "net/certificates.h"

@@ -1,5 +1,5 @@
-#include "base/logger.h"
-#include "base/parallel.h"
+#include "base/logging/logger.h"
+#include "base/threads/parallel.h"
 #include "changes/inbounds/inbounds.h"
 #include "core/api/client.h"
 #include "db/record.h"

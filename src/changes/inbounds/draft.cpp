@@ -1,6 +1,6 @@
 #include "changes/inbounds/draft.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/clients/rules.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols.h"

@@ -1,4 +1,4 @@
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "changes/inbounds/certificates.h"
 #include "changes/inbounds/inbounds.h"
 #include "db/record.h"

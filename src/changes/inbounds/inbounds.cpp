@@ -1,6 +1,6 @@
 #include "changes/inbounds/inbounds.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "core/api/client.h"
 #include "db/record.h"
 #include "model/inbounds/settings.h"

@@ -1,6 +1,6 @@
 #include "changes/inbounds/incoming_clients.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "changes/clients/fit.h"
 #include "model/clients/record.h"
 #include "model/clients/rules.h"

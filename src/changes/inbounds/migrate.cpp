@@ -1,7 +1,7 @@
 #include "changes/inbounds/migrate.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "changes/inbounds/share_address.h"
 #include "db/expressions.h"
 #include "db/sqlite_files.h"

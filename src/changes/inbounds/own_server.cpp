@@ -1,6 +1,6 @@
 #include "changes/inbounds/own_server.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "core/config/bind_conflicts.h"
 #include "model/inbounds/settings.h"
 #include "model/ports.h"

@@ -2,7 +2,7 @@
 
 #include <unordered_map>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "core/api/client.h"
 #include "core/assembly/inbound_config.h"
 #include "core/live/diff.h"

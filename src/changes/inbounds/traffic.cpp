@@ -1,5 +1,5 @@
-#include "base/logger.h"
-#include "base/parallel.h"
+#include "base/logging/logger.h"
+#include "base/threads/parallel.h"
 #include "changes/inbounds/inbounds.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbound_resets.h"

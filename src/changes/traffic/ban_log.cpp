@@ -4,11 +4,11 @@
 
 #include <fcntl.h>
 
-#include "base/descriptor.h"
-#include "base/due.h"
-#include "base/logger.h"
-#include "base/text.h"
-#include "base/time_zone.h"
+#include "base/files/descriptor.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/time/due.h"
+#include "base/time/time_zone.h"
 
 namespace changes {
 namespace {

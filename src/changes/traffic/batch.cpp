@@ -1,6 +1,6 @@
 #include "changes/traffic/batch.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
 

@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "changes/traffic/lifecycle.h"
 #include "db/expressions.h"
 

@@ -1,7 +1,7 @@
 // What the charge does after its commit.
 #include <set>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "changes/clients/fanout.h"
 #include "changes/clients/inbound_clients.h"
 #include "changes/traffic/batch.h"

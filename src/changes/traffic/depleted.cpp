@@ -1,6 +1,6 @@
 #include "changes/traffic/depleted.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "core/api/client.h"
 #include "model/emails.h"
 #include "store/inbounds/rows.h"

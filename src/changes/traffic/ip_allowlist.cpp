@@ -1,6 +1,6 @@
 #include "changes/traffic/ip_allowlist.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace changes {
 namespace {

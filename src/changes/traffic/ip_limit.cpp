@@ -1,9 +1,9 @@
 #include "changes/traffic/ip_limit.h"
 
-#include "base/due.h"
-#include "base/fail2ban.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/process/fail2ban.h"
+#include "base/text/text.h"
+#include "base/time/due.h"
 #include "core/program/executable.h"
 
 namespace changes {

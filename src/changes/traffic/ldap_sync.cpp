@@ -1,7 +1,7 @@
 #include "changes/traffic/ldap_sync.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "model/emails.h"
 #include "store/directory/names.h"

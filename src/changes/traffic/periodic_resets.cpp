@@ -1,8 +1,8 @@
 #include "changes/traffic/periodic_resets.h"
 
-#include "base/logger.h"
-#include "base/parallel.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/threads/parallel.h"
 #include "store/traffic/resets.h"
 #include "store/views/inbound_lists.h"
 

@@ -8,8 +8,8 @@
 #include <map>
 #include <set>
 
-#include "base/guarded.h"
-#include "base/time_zone.h"
+#include "base/threads/guarded.h"
+#include "base/time/time_zone.h"
 #include "changes/clients/resets.h"
 #include "changes/inbounds/inbounds.h"
 #include "store/panel/settings.h"

@@ -1,6 +1,6 @@
 #include "changes/traffic/report.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "net/url.h"
 
 namespace changes {

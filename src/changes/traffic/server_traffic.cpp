@@ -1,6 +1,6 @@
 #include "changes/traffic/server_traffic.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
 #include "store/traffic/charge.h"
 #include "store/traffic/receipts.h"

@@ -5,7 +5,7 @@
 // kept on disk, and charged by the next panel's first run.
 #pragma once
 
-#include "base/ranked_mutex.h"
+#include "base/threads/ranked_mutex.h"
 #include "changes/traffic/charge.h"
 #include "changes/traffic/traffic_journal.h"
 #include "runtime/servers/sync.h"

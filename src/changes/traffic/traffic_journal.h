@@ -2,7 +2,7 @@
 // for each batch.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 namespace changes {
 

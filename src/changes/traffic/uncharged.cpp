@@ -1,7 +1,7 @@
 #include "changes/traffic/uncharged.h"
 
-#include "base/environment.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
+#include "base/process/environment.h"
 #include "base/random.h"
 #include "store/traffic/receipts.h"
 

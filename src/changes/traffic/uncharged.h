@@ -7,7 +7,7 @@
 // Thread-safe.
 #pragma once
 
-#include "base/ranked_mutex.h"
+#include "base/threads/ranked_mutex.h"
 #include "changes/traffic/traffic_journal.h"
 #include "core/readings/traffic.h"
 #include "store/writer.h"

@@ -8,7 +8,7 @@
 #include <set>
 #include <span>
 
-#include "base/host_port.h"
+#include "base/text/host_port.h"
 
 namespace changes {
 namespace {

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "changes/traffic/ip_allowlist.h"
 #include "net/io/endpoint.h"
 

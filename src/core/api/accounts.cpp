@@ -1,7 +1,7 @@
 #include "core/api/accounts.h"
 
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/stream/rules.h"
 #include "xray/accounts/hysteria.pb.h"

@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "core/api/accounts.h"
 #include "core/api/grpc.h"
 #include "net/address_guard.h"

@@ -9,7 +9,7 @@
 #include <chrono>
 #include <memory>
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 #include "core/program/loader.h"
 
 namespace core {
@@ -53,7 +53,7 @@ struct OnlineUser {
   std::vector<Ip> Ips;
 };
 
-// So many calls at once save time, and more don't. See base/parallel.h.
+// So many calls at once save time, and more don't. See base/threads/parallel.h.
 inline constexpr int CallsAtOnce = 32;
 
 class CoreApi {

@@ -6,7 +6,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "core/api/client.h"
 #include "net/dial.h"
 

@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
-#include "base/context.h"
-#include "base/guarded.h"
+#include "base/threads/context.h"
+#include "base/threads/guarded.h"
 
 namespace core {
 

@@ -1,6 +1,6 @@
 #include "core/assembly/builder.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "core/assembly/circles.h"
 #include "core/assembly/egress.h"
 #include "core/assembly/inbounds.h"

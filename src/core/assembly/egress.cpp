@@ -1,7 +1,7 @@
 #include "core/assembly/egress.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/config/egress_bridge.h"
 #include "model/inbounds/settings.h"
 #include "model/inbounds/tags.h"

@@ -2,10 +2,10 @@
 
 #include <map>
 
-#include "base/json_members.h"
-#include "base/logger.h"
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/json/json_members.h"
+#include "base/logging/logger.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "core/config/placeholder.h"
 #include "model/clients/keep_alive.h"
 #include "model/protocols/readable.h"

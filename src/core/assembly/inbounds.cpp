@@ -1,7 +1,7 @@
 #include "core/assembly/inbounds.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/assembly/inbound_config.h"
 #include "model/emails.h"
 #include "model/protocols.h"

@@ -1,7 +1,7 @@
 // What the core refuses, misreads or does to its machine on behalf of an outbound, known in one place.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace core {
 

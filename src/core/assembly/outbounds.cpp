@@ -2,9 +2,9 @@
 
 #include <set>
 
-#include "base/json_members.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/assembly/outbound_config.h"
 
 namespace core {

@@ -4,8 +4,8 @@
 #include <limits>
 #include <set>
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/assembly/private_networks.h"
 #include "core/config/egress_bridge.h"
 #include "core/config/placeholder.h"

@@ -3,8 +3,8 @@
 #include <filesystem>
 #include <set>
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/assembly/draft.h"
 #include "core/config/canonical.h"
 

@@ -2,10 +2,10 @@
 
 #include <map>
 
-#include "base/json_members.h"
-#include "base/pattern.h"
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/json/json_members.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/pattern.h"
+#include "base/text/text.h"
 #include "core/config/dialers.h"
 
 namespace core {

@@ -1,8 +1,8 @@
 #include "core/circles/own_inbounds.h"
 
-#include "base/host_port.h"
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "model/inbounds/settings.h"
 
 namespace core {

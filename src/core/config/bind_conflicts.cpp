@@ -8,8 +8,8 @@
 #include <netdb.h>
 #include <sys/socket.h>
 
-#include "base/descriptor.h"
-#include "base/text.h"
+#include "base/files/descriptor.h"
+#include "base/text/text.h"
 #include "core/config/socket_files.h"
 #include "model/ports.h"
 #include "model/stream/rules.h"

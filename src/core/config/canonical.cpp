@@ -2,7 +2,7 @@
 
 #include <boost/json/basic_parser_impl.hpp>
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace core {
 namespace {

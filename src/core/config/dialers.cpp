@@ -1,6 +1,6 @@
 #include "core/config/dialers.h"
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 
 namespace core {
 namespace {

@@ -1,7 +1,7 @@
 // Outbounds that send their connections through other outbounds.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace core {
 

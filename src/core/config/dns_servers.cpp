@@ -1,6 +1,6 @@
 #include "core/config/dns_servers.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/address_guard.h"
 
 namespace core {

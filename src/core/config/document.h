@@ -4,7 +4,7 @@
 #include <memory>
 #include <unordered_map>
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 namespace core {
 

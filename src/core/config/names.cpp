@@ -1,6 +1,6 @@
 #include "core/config/names.h"
 
-#include "base/unicode.h"
+#include "base/text/unicode.h"
 #include "core/config/users.h"
 #include "model/emails.h"
 

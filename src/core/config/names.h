@@ -19,7 +19,7 @@
 #include <mutex>
 #include <unordered_set>
 
-#include "base/pattern.h"
+#include "base/text/pattern.h"
 #include "core/config/document.h"
 
 namespace core {

@@ -1,6 +1,6 @@
 #include "core/config/placeholder.h"
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "base/random.h"
 
 namespace core {

@@ -1,6 +1,6 @@
 #include "core/config/rule_tags.h"
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 #include "core/config/canonical.h"
 
 namespace core {

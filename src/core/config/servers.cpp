@@ -1,8 +1,8 @@
 #include "core/config/servers.h"
 
-#include "base/host_port.h"
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 
 namespace core {
 

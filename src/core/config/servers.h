@@ -1,7 +1,7 @@
 // The servers to which an outbound connects.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace core {
 

@@ -5,8 +5,8 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
-#include "base/descriptor.h"
-#include "base/json.h"
+#include "base/files/descriptor.h"
+#include "base/json/json.h"
 
 namespace core {
 namespace {

@@ -1,8 +1,8 @@
 #include "core/config/tunnels.h"
 
-#include "base/json_members.h"
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/json/json_members.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 
 namespace core {
 

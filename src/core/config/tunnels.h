@@ -1,7 +1,7 @@
 // The tunnels of WireGuard outbounds.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace core {
 

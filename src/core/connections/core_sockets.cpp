@@ -10,7 +10,7 @@
 #include <sys/syscall.h>
 #include <sys/un.h>
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 #include "core/connections/socket_diagnosis.h"
 #include "net/io/socket_address.h"
 

@@ -4,9 +4,9 @@
 
 #include <linux/filter.h>
 
-#include "base/host_port.h"
-#include "base/logger.h"
-#include "base/tasks.h"
+#include "base/logging/logger.h"
+#include "base/text/host_port.h"
+#include "base/threads/tasks.h"
 #include "core/connections/datagram_filter.h"
 #include "core/connections/socket_diagnosis.h"
 #include "model/ports.h"

@@ -5,7 +5,7 @@
 #include <map>
 #include <thread>
 
-#include "base/guarded.h"
+#include "base/threads/guarded.h"
 #include "core/connections/connections.h"
 #include "core/connections/core_sockets.h"
 #include "core/connections/visits.h"

@@ -13,7 +13,7 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 
 namespace core {
 namespace {

@@ -9,7 +9,7 @@
 #include <set>
 #include <vector>
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "core/connections/access_line.h"
 
 namespace core {

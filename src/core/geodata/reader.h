@@ -5,7 +5,7 @@
 
 #include <map>
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 namespace core {
 

@@ -1,6 +1,6 @@
 #include "core/geodata/reference.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace core {
 namespace {

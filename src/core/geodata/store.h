@@ -6,9 +6,9 @@
 
 #include <memory>
 
-#include "base/guarded.h"
-#include "base/ranked_mutex.h"
-#include "base/time.h"
+#include "base/threads/guarded.h"
+#include "base/threads/ranked_mutex.h"
+#include "base/time/time.h"
 #include "core/geodata/reader.h"
 
 namespace core {

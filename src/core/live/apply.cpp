@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "base/parallel.h"
+#include "base/threads/parallel.h"
 
 namespace core {
 namespace {

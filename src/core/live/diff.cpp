@@ -3,7 +3,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 #include "core/config/canonical.h"
 #include "core/config/placeholder.h"
 #include "core/config/tunnels.h"

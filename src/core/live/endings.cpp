@@ -1,7 +1,7 @@
 #include "core/live/endings.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 
 namespace core {
 namespace {

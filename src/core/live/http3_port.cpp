@@ -1,6 +1,6 @@
 #include "core/live/http3_port.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "core/config/bind_conflicts.h"
 #include "core/live/diff.h"
 

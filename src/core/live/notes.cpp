@@ -4,7 +4,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "core/api/accounts.h"
 #include "core/config/users.h"
 

@@ -7,7 +7,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 
-#include "base/parallel.h"
+#include "base/threads/parallel.h"
 #include "model/protocols.h"
 #include "net/dial.h"
 #include "servers/relay/socks.h"

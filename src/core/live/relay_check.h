@@ -1,7 +1,7 @@
 // Checks over SOCKS5 whether the running core has a relay with exactly its accounts.
 #pragma once
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "core/config/document.h"
 
 namespace core {

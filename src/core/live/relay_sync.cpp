@@ -1,6 +1,6 @@
 #include "core/live/relay_sync.h"
 
-#include "base/parallel.h"
+#include "base/threads/parallel.h"
 #include "core/config/names.h"
 #include "core/live/relay_deferral.h"
 

@@ -2,7 +2,7 @@
 
 #include <ranges>
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 #include "core/config/canonical.h"
 
 namespace core {

@@ -3,9 +3,9 @@
 #include <csignal>
 #include <filesystem>
 
-#include "base/files.h"
-#include "base/json.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
+#include "base/logging/logger.h"
 
 namespace core {
 namespace {

@@ -1,8 +1,8 @@
 // The paths of the core's executable and files, and the command that runs it.
 #pragma once
 
-#include "base/child_process.h"
-#include "base/environment.h"
+#include "base/process/child_process.h"
+#include "base/process/environment.h"
 
 namespace core {
 

@@ -1,7 +1,7 @@
 #include "core/program/loader.h"
 
-#include "base/hash.h"
-#include "base/logger.h"
+#include "base/encoding/hash.h"
+#include "base/logging/logger.h"
 #include "core/program/document_run.h"
 #include "core/program/noise_scripts.h"
 #include "core/program/verdict_memory.h"

@@ -8,8 +8,8 @@
 #include <memory>
 #include <optional>
 
-#include "base/environment.h"
-#include "base/json.h"
+#include "base/json/json.h"
+#include "base/process/environment.h"
 
 namespace core {
 

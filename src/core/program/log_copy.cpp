@@ -5,8 +5,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include "base/logger.h"
-#include "base/tasks.h"
+#include "base/logging/logger.h"
+#include "base/threads/tasks.h"
 
 namespace core {
 namespace {

@@ -7,7 +7,7 @@
 #include <string>
 #include <thread>
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 
 namespace core {
 

@@ -4,8 +4,8 @@
 #include <memory>
 #include <optional>
 
-#include "base/json.h"
-#include "base/pattern.h"
+#include "base/json/json.h"
+#include "base/text/pattern.h"
 
 namespace core {
 

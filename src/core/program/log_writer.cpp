@@ -5,10 +5,10 @@
 
 #include <fmt/chrono.h>
 
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace core {
 namespace {

@@ -1,7 +1,7 @@
 // Resolves the paths of the scripts that a stream's noise masks refer to.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace core {
 

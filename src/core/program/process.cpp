@@ -4,10 +4,10 @@
 
 #include <unistd.h>
 
-#include "base/duration.h"
-#include "base/files.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/time/duration.h"
 #include "core/config/names.h"
 #include "core/config/socket_files.h"
 #include "core/program/executable.h"

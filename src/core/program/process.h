@@ -11,8 +11,8 @@
 #include <mutex>
 #include <optional>
 
-#include "base/child_process.h"
-#include "base/environment.h"
+#include "base/process/child_process.h"
+#include "base/process/environment.h"
 #include "core/config/document.h"
 #include "core/connections/run_connections.h"
 #include "core/program/log_pipes.h"

@@ -2,8 +2,8 @@
 // stay behind.
 #pragma once
 
-#include "base/environment.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/process/environment.h"
 
 namespace core {
 

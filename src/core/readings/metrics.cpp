@@ -1,8 +1,8 @@
 #include "core/readings/metrics.h"
 
-#include "base/logger.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "model/events.h"
 #include "model/meanings.h"
 

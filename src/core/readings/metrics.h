@@ -9,8 +9,8 @@
 #include <mutex>
 #include <optional>
 
-#include "base/event_bus.h"
-#include "base/fields.h"
+#include "base/json/fields.h"
+#include "base/threads/event_bus.h"
 #include "net/http_client.h"
 
 namespace core {

@@ -13,7 +13,7 @@
 
 #include <mutex>
 
-#include "base/ranked_mutex.h"
+#include "base/threads/ranked_mutex.h"
 #include "core/api/client.h"
 #include "core/config/names.h"
 #include "model/traffic/client.h"

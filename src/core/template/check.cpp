@@ -1,6 +1,6 @@
 #include "core/template/check.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "core/assembly/outbound_config.h"
 #include "core/assembly/relays.h"
 #include "core/assembly/sections.h"

@@ -1,6 +1,6 @@
 #include "core/template/dns.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/address_guard.h"
 
 namespace core {

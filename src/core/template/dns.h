@@ -1,7 +1,7 @@
 // Parses a "dns" section that is entered separately from the template, as for the JSON subscriptions.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace core {
 

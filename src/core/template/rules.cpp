@@ -1,7 +1,7 @@
 #include "core/template/rules.h"
 
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "core/assembly/sections.h"
 #include "core/config/dns_servers.h"
 

@@ -2,7 +2,7 @@
 // template, and leaves one of an unexpected shape unchanged.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace core {
 

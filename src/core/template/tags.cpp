@@ -1,6 +1,6 @@
 #include "core/template/tags.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace core {
 namespace {

@@ -2,7 +2,7 @@
 // to clients, which are in routing rules. Each function returns whether it changed the template.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace core {
 

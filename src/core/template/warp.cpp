@@ -1,7 +1,7 @@
 #include "core/template/warp.h"
 
-#include "base/encoding.h"
-#include "base/json_members.h"
+#include "base/encoding/encoding.h"
+#include "base/json/json_members.h"
 
 namespace core {
 namespace {

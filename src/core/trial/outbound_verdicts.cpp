@@ -2,12 +2,12 @@
 
 #include <thread>
 
-#include "base/hash.h"
-#include "base/json_members.h"
-#include "base/logger.h"
-#include "base/parallel.h"
-#include "base/redact.h"
-#include "base/text.h"
+#include "base/encoding/hash.h"
+#include "base/json/json_members.h"
+#include "base/logging/logger.h"
+#include "base/text/redact.h"
+#include "base/text/text.h"
+#include "base/threads/parallel.h"
 #include "core/assembly/outbound_config.h"
 #include "core/program/document_run.h"
 #include "model/stream/client_values.h"

@@ -8,9 +8,9 @@
 #include <atomic>
 #include <span>
 
-#include "base/context.h"
-#include "base/environment.h"
-#include "base/json.h"
+#include "base/json/json.h"
+#include "base/process/environment.h"
+#include "base/threads/context.h"
 #include "core/program/verdict_memory.h"
 
 namespace core {

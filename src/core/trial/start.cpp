@@ -1,6 +1,6 @@
 #include "core/trial/start.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "core/config/socket_files.h"
 #include "core/program/executable.h"
 #include "net/listen_trial.h"

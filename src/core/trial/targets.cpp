@@ -2,8 +2,8 @@
 
 #include <map>
 
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "core/config/dialers.h"
 
 namespace core {

@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace core {
 

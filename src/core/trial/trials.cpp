@@ -1,8 +1,8 @@
 #include "core/trial/trials.h"
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "base/text/text.h"
 #include "core/assembly/inbounds.h"
 #include "core/circles/outbound_circles.h"
 #include "core/config/bind_conflicts.h"

@@ -4,8 +4,8 @@
 //   TRY(send(backup.Path, backup.Name));
 #pragma once
 
-#include "base/files.h"
-#include "base/places.h"
+#include "base/files/files.h"
+#include "base/limits/places.h"
 #include "host/public_address.h"
 #include "store/panel/settings.h"
 

@@ -2,12 +2,12 @@
 
 #include <sys/stat.h>
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/json.h"
-#include "base/logger.h"
-#include "base/text.h"
-#include "base/version.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
+#include "base/logging/logger.h"
+#include "base/process/version.h"
+#include "base/text/text.h"
 #include "host/upkeep/replacement.h"
 #include "host/upkeep/zip_archive.h"
 #include "host/words.h"

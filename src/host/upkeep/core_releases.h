@@ -3,8 +3,8 @@
 
 #include <future>
 
-#include "base/tasks.h"
-#include "base/time.h"
+#include "base/threads/tasks.h"
+#include "base/time/time.h"
 #include "host/upkeep/downloads.h"
 #include "host/upkeep/installed_core.h"
 

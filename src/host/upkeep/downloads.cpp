@@ -4,8 +4,8 @@
 
 #include <openssl/evp.h>
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 
 namespace host {
 namespace {

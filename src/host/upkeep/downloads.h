@@ -2,7 +2,7 @@
 // through the panel's proxy. Thread-safe.
 #pragma once
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 #include "net/http_client.h"
 
 namespace host {

@@ -6,10 +6,10 @@
 #include <sys/stat.h>
 #include <utime.h>
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "host/upkeep/replacement.h"
 #include "host/words.h"
 

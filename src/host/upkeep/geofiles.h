@@ -2,7 +2,7 @@
 // the repositories that publish them. Thread-safe.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 #include "host/upkeep/downloads.h"
 #include "host/upkeep/installed_core.h"
 

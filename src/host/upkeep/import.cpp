@@ -2,9 +2,9 @@
 
 #include <filesystem>
 
-#include "base/errand.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/threads/errand.h"
 #include "db/postgres_sessions.h"
 #include "db/postgres_tools.h"
 #include "db/sqlite_files.h"

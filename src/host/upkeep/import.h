@@ -9,9 +9,9 @@
 // core serves the old clients until the new database is in place.
 #pragma once
 
-#include "base/environment.h"
-#include "base/files.h"
-#include "base/sealing.h"
+#include "base/files/files.h"
+#include "base/process/environment.h"
+#include "base/secrets/sealing.h"
 #include "db/database.h"
 #include "host/upkeep/installed_core.h"
 #include "host/upkeep/uploads.h"

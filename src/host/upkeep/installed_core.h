@@ -6,8 +6,8 @@
 #include <functional>
 #include <memory>
 
-#include "base/ranked_mutex.h"
 #include "base/result.h"
+#include "base/threads/ranked_mutex.h"
 
 namespace host {
 

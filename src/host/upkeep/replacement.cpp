@@ -4,8 +4,8 @@
 
 #include <unistd.h>
 
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 
 namespace host {
 namespace {

@@ -3,7 +3,7 @@
 #include <utime.h>
 #include <zip.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace host {
 namespace {

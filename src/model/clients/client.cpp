@@ -1,7 +1,7 @@
 #include "model/clients/client.h"
 
-#include "base/copy_fields.h"
-#include "base/text.h"
+#include "base/json/copy_fields.h"
+#include "base/text/text.h"
 #include "model/clients/shared.h"
 #include "model/meanings.h"
 

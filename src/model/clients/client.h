@@ -2,8 +2,8 @@
 // model/clients/record.h. Fields() tells units, and what 0 and negative values mean.
 #pragma once
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 #include "model/clients/keep_alive.h"
 
 struct Client {

@@ -1,6 +1,6 @@
 #include "model/clients/keep_alive.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // The keep-alive interval of a tunnel client: whole seconds, or a range "min-max" (AmneziaWG only).
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 struct KeepAliveValue {
   std::string Text;  // "" when nothing is set

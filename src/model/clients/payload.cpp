@@ -1,6 +1,6 @@
 #include "model/clients/payload.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/clients/sent.h"
 #include "model/meanings.h"
 

@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "base/copy_fields.h"
-#include "base/text.h"
+#include "base/json/copy_fields.h"
+#include "base/text/text.h"
 #include "model/meanings.h"
 
 namespace {

@@ -2,8 +2,8 @@
 // its inbounds. Members mean the same as in Client (model/clients/client.h).
 #pragma once
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 #include "model/clients/client.h"
 
 struct ClientRecord {

@@ -1,8 +1,8 @@
 // Previews the automatic renewal of a client that is not saved yet.
 #pragma once
 
-#include "base/fields.h"
-#include "base/time_zone.h"
+#include "base/json/fields.h"
+#include "base/time/time_zone.h"
 
 // Members mean the same as in ClientTraffic (model/traffic/client.h).
 struct ClientRenewalPreviewRequest {

@@ -1,8 +1,8 @@
 // Rows that belong to clients: attachments, groups, devices and external links.
 #pragma once
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 
 // The attachment of a client to an inbound.
 struct ClientInbound {

@@ -1,7 +1,7 @@
 #include "model/clients/rules.h"
 
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "model/emails.h"
 
 namespace {

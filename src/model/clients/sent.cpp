@@ -1,6 +1,6 @@
 #include "model/clients/sent.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/clients/record.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "model/clients/shared.h"
 
-#include "base/copy_fields.h"
+#include "base/json/copy_fields.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "model/inbounds/document.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace {
 

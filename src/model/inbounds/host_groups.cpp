@@ -4,8 +4,8 @@
 #include <tuple>
 #include <unordered_map>
 
-#include "base/host_port.h"
-#include "base/text.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Rows that shape how subscriptions offer inbounds: hosts, the tombstones of deleted hosts, and balancers.
 #pragma once
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 
 // What the pages set for an address, or for a group of them.
 struct HostSettings {

@@ -1,6 +1,6 @@
 #include "model/inbounds/inbound.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/meanings.h"
 #include "model/protocols.h"
 

@@ -2,8 +2,8 @@
 // fallbacks.
 #pragma once
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 #include "model/traffic/client.h"
 
 // Identifies the inbound that uses another one as its fallback.

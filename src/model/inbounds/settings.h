@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 // Parses everything except "clients", which is nearly all of the text. Returns null if the text is not a JSON
 // object.

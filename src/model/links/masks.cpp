@@ -3,9 +3,9 @@
 #include <charconv>
 #include <cmath>
 
-#include "base/duration.h"
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
+#include "base/time/duration.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
 

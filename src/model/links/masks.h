@@ -2,7 +2,7 @@
 // ignores parameters that it can't use.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "model/links/url.h"
 
 // Applies "fm", the masks as JSON, and for mKCP the legacy "headerType" and "seed".

@@ -1,9 +1,9 @@
 #include "model/links/reader.h"
 
-#include "base/encoding.h"
-#include "base/json_members.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/encoding/encoding.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "model/links/shadowsocks.h"
 #include "model/links/url.h"
 #include "model/links/url_forms.h"

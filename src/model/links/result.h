@@ -1,7 +1,7 @@
 // What reading a share link yields.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 struct ParseResult {
   // An outbound of the core: "protocol", "tag" (the link's remark, possibly empty), "settings" and, except

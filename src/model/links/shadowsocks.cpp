@@ -1,7 +1,7 @@
 #include "model/links/shadowsocks.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 #include "model/links/stream.h"
 
 namespace {

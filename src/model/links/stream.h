@@ -1,7 +1,7 @@
 // From the parameters of a share link to the "streamSettings" of an outbound.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "model/links/url.h"
 
 // Returns the transport, security and masks that the query describes, with defaults for what it omits. An

@@ -1,7 +1,7 @@
 #include "model/links/tags.h"
 
-#include "base/pattern.h"
-#include "base/unicode.h"
+#include "base/text/pattern.h"
+#include "base/text/unicode.h"
 
 std::string SlugRemark(std::string_view remark) {
   static const Pattern letterOrNumber = Pattern::Compile(R"([\p{L}\p{N}])").value();

@@ -1,7 +1,7 @@
 #include "model/links/url.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 
 namespace {
 

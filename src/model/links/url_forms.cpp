@@ -1,7 +1,7 @@
 #include "model/links/url_forms.h"
 
-#include "base/host_port.h"
-#include "base/text.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "model/links/masks.h"
 #include "model/links/stream.h"
 

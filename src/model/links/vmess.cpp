@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "model/links/stream.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "model/panel/admin_chats.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace {
 

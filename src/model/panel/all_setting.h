@@ -2,7 +2,7 @@
 // `settings`. Fields() tells the units.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 struct AllSetting {
   // Panel listener, proxies and lists

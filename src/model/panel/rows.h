@@ -1,7 +1,7 @@
 // Rows in which the panel keeps its own state: settings and completed migrations.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 // One setting. Access it through store/panel/settings.h, which maintains one row per key.
 struct Setting {

@@ -1,8 +1,8 @@
 // Who may access the panel: users, who log in, and API tokens.
 #pragma once
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 
 struct User {
   std::int64_t Id = 0;

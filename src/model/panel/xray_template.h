@@ -2,7 +2,7 @@
 // "xrayTemplateConfig".
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 extern const char* const DefaultXrayTemplate;
 

@@ -2,9 +2,9 @@
 
 #include <array>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/wireguard/chain.h"
 
 namespace {

@@ -5,7 +5,7 @@
 // text such as "<b 0xc700><r 8>", which net/wireguard/chain.h explains.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 struct Obfuscation31 {
   std::int64_t Jc = 0, Jmin = 0, Jmax = 0;  // junk packets before a handshake: their number and size

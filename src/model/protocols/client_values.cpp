@@ -1,8 +1,8 @@
 #include "model/protocols/client_values.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
-#include "base/uuid.h"
+#include "base/encoding/encoding.h"
+#include "base/encoding/uuid.h"
+#include "base/text/text.h"
 #include "model/stream/rules.h"
 
 std::string ApplyVlessRoute(std::string_view id, std::string_view route) {

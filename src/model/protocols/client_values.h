@@ -1,7 +1,7 @@
 // What a client is told about its own account, in share links and in whole configurations alike.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "model/clients/client.h"
 
 // Writes a route number from 0 to 65535 into bytes 6 and 7 of a UUID, where the core's routing rules look for

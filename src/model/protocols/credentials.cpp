@@ -1,8 +1,8 @@
 #include "model/protocols/credentials.h"
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/protocols.h"
 #include "model/protocols/mtproto.h"
 #include "model/protocols/shadowsocks.h"

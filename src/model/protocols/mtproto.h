@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 // How the inbound's proxy behaves.
 struct MtprotoServer {

@@ -1,8 +1,8 @@
 #include "model/protocols/readable.h"
 
-#include "base/text.h"
-#include "base/uuid.h"
-#include "base/wireguard_keys.h"
+#include "base/encoding/uuid.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "model/stream/rules.h"
 
 namespace {

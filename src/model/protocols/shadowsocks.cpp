@@ -1,8 +1,8 @@
 #include "model/protocols/shadowsocks.h"
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 std::size_t Shadowsocks2022KeyBytes(std::string_view method) {
   const std::string name = LowerAscii(method);

@@ -1,8 +1,8 @@
 // The settings of a TUIC inbound: normalizing them before they are stored, and reading them.
 #pragma once
 
-#include "base/fields.h"
-#include "base/json.h"
+#include "base/json/fields.h"
+#include "base/json/json.h"
 
 // The most bytes of a datagram that MaxUdpRelayPacketSize can allow.
 inline constexpr std::int64_t LargestTuicPacket = 65245;

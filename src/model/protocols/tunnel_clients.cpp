@@ -1,7 +1,7 @@
 #include "model/protocols/tunnel_clients.h"
 
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "model/emails.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols.h"

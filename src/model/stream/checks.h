@@ -2,7 +2,7 @@
 // model/stream/rules.h.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 // Replaces legacy and alternative names and forms with those that the panel uses. Returns whether there were
 // any.

@@ -1,8 +1,8 @@
 #include "model/stream/client_tls.h"
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/stream/client_values.h"
 
 namespace {

@@ -6,7 +6,7 @@
 
 #include <optional>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 struct ClientTls {
   std::string Security;  // "tls", "reality", "none" or ""; what is stored may be anything else

@@ -1,10 +1,10 @@
 #include "model/stream/client_values.h"
 
-#include "base/encoding.h"
-#include "base/hash.h"
-#include "base/json_members.h"
+#include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
+#include "base/json/json_members.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 // A member that is missing or has the wrong type counts as empty, and so does a null pointer.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 // Returns the value of `key` at any depth, or null. An object's own members come before those inside them.
 const json::value* SearchKey(const json::value* root, std::string_view key);

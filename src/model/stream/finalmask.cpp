@@ -2,9 +2,9 @@
 
 #include <set>
 
-#include "base/json_members.h"
-#include "base/text.h"
-#include "base/uuid.h"
+#include "base/encoding/uuid.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 // in place. A value that is not an object has no masks.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 // Fails if a "salamander" mask has a password shorter than four bytes, which the core refuses.
 Result<void> CheckSalamanderPasswords(const json::value& finalmask);

@@ -2,8 +2,8 @@
 
 #include <re2/re2.h>
 
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 
 namespace {
 

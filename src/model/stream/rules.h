@@ -3,7 +3,7 @@
 // The functions take parsed JSON, and treat a value that is not an object like an empty object.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 // Whether the clients of an inbound may use a TLS flow (Vision), which needs TLS 1.3 or VLESS encryption.
 bool InboundCanEnableTlsFlow(std::string_view protocol, const json::value& stream,

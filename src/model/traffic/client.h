@@ -2,8 +2,8 @@
 // tells units, and what 0 and negative values mean.
 #pragma once
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 
 struct ClientTraffic {
   std::int64_t Id = 0;  // see HasImportedCounters

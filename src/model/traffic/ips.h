@@ -1,7 +1,7 @@
 // The IP addresses from which clients were seen, on this panel and on its nodes.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 // An address, and when it was last seen.
 struct ClientIpEntry {

@@ -1,7 +1,7 @@
 // Computes the next expiry of a client that is renewed automatically.
 #pragma once
 
-#include "base/time_zone.h"
+#include "base/time/time_zone.h"
 #include "model/traffic/client.h"
 
 // When a client is renewed. If several members are set, ResetDay takes precedence, then ResetWeekday.

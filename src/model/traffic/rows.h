@@ -2,8 +2,8 @@
 // counters of outbounds, and TUIC receipts. Counters are in bytes.
 #pragma once
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 
 // A client's traffic as a master pushed it to this node.
 struct ClientGlobalTraffic {

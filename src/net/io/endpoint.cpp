@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/address_guard.h"
 #include "net/io/keyed_hash.h"
 

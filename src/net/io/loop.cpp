@@ -9,8 +9,8 @@
 #include <sys/eventfd.h>
 #include <sys/timerfd.h>
 
-#include "base/logger.h"
-#include "base/panic.h"
+#include "base/logging/logger.h"
+#include "base/threads/panic.h"
 
 namespace net {
 namespace {

@@ -7,7 +7,7 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "net/io/socket_address.h"
 
 namespace net {

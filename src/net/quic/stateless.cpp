@@ -2,7 +2,7 @@
 
 #include <ngtcp2/ngtcp2_crypto.h>
 
-#include "base/hash.h"
+#include "base/encoding/hash.h"
 
 namespace net::quic {
 namespace {

@@ -1,7 +1,7 @@
 #include "net/wireguard/chain.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 
 namespace net::wireguard {
 namespace {

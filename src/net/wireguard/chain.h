@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "base/result.h"
-#include "base/time.h"
+#include "base/time/time.h"
 #include "net/wireguard/random.h"
 
 namespace net::wireguard {

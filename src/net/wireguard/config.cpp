@@ -2,8 +2,8 @@
 
 #include <charconv>
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 
 namespace net::wireguard {
 namespace {

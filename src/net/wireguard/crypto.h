@@ -12,7 +12,7 @@
 #include <span>
 #include <string_view>
 
-#include "base/hash.h"
+#include "base/encoding/hash.h"
 #include "net/wireguard/bytes.h"
 
 struct evp_cipher_ctx_st;

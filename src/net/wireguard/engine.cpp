@@ -1,6 +1,6 @@
 #include "net/wireguard/engine.h"
 
-#include "base/panic.h"
+#include "base/threads/panic.h"
 #include "net/wireguard/ip_packet.h"
 
 namespace net::wireguard {

@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "net/io/endpoint.h"
 #include "net/io/loop.h"
 #include "net/wireguard/outgoing.h"

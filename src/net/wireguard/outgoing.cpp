@@ -1,7 +1,7 @@
 #include "net/wireguard/outgoing.h"
 
-#include "base/logger.h"
-#include "base/panic.h"
+#include "base/logging/logger.h"
+#include "base/threads/panic.h"
 
 namespace net::wireguard {
 namespace {

@@ -1,6 +1,6 @@
 #include "net/wireguard/peer.h"
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 
 namespace net::wireguard {
 namespace {

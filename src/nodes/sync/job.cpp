@@ -1,8 +1,8 @@
 #include "nodes/sync/job.h"
 
-#include "base/due.h"
-#include "base/errand.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
+#include "base/threads/errand.h"
+#include "base/time/due.h"
 #include "store/nodes/rows.h"
 
 namespace nodes {

@@ -4,7 +4,7 @@
 
 #include <deque>
 
-#include "base/tasks.h"
+#include "base/threads/tasks.h"
 #include "changes/traffic/charge.h"
 #include "nodes/sync/node_sync.h"
 #include "nodes/sync/speeds.h"

@@ -1,7 +1,7 @@
 #include "nodes/sync/merge.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "changes/traffic/lifecycle.h"
 #include "db/expressions.h"
 #include "db/record.h"

@@ -1,6 +1,6 @@
 #include "nodes/sync/node_sync.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "db/record.h"
 #include "nodes/selection.h"
 #include "store/nodes/inbounds.h"

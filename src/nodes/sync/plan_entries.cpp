@@ -1,6 +1,6 @@
 #include "nodes/sync/plan_entries.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "changes/clients/inbound_clients.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"

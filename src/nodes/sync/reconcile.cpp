@@ -1,7 +1,7 @@
 #include "nodes/sync/reconcile.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/inbounds/document.h"
 #include "model/inbounds/settings.h"

@@ -1,7 +1,7 @@
 // The speeds of the inbounds on nodes, computed from counters that the nodes report at irregular times.
 #pragma once
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "core/readings/traffic.h"
 #include "store/nodes/inbounds.h"
 

@@ -1,8 +1,8 @@
 #include "notify/discord/commands.h"
 
-#include "base/logger.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "notify/figures.h"
 #include "store/traffic/rows.h"
 #include "store/views/card_details.h"

@@ -1,9 +1,9 @@
 #include "notify/discord/gateway.h"
 
-#include "base/duration.h"
-#include "base/json_members.h"
-#include "base/logger.h"
-#include "base/panic.h"
+#include "base/json/json_members.h"
+#include "base/logging/logger.h"
+#include "base/threads/panic.h"
+#include "base/time/duration.h"
 #include "net/websocket.h"
 #include "notify/discord/service.h"
 

@@ -5,8 +5,8 @@
 // replace its token, for example, and it must be started again.
 #pragma once
 
-#include "base/guarded.h"
-#include "base/tasks.h"
+#include "base/threads/guarded.h"
+#include "base/threads/tasks.h"
 #include "store/panel/settings.h"
 
 namespace notify {

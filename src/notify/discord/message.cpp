@@ -1,8 +1,8 @@
 #include "notify/discord/message.h"
 
-#include "base/json_members.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 
 namespace notify {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <filesystem>
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/program/executable.h"
 #include "notify/figures.h"
 #include "store/traffic/rows.h"

@@ -1,9 +1,9 @@
 #include "notify/discord/service.h"
 
-#include "base/duration.h"
-#include "base/encoding.h"
-#include "base/text.h"
-#include "base/time_zone.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
+#include "base/time/duration.h"
+#include "base/time/time_zone.h"
 #include "notify/figures.h"
 
 namespace notify {

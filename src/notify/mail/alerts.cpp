@@ -1,6 +1,6 @@
 #include "notify/mail/alerts.h"
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "notify/figures.h"
 #include "notify/mail/message.h"
 

@@ -1,9 +1,9 @@
 #include "notify/mail/message.h"
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "base/random.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 
 namespace notify {
 namespace {

@@ -1,7 +1,7 @@
 // An HTML mail as the text that SMTP carries: its headers and its body.
 #pragma once
 
-#include "base/time_zone.h"
+#include "base/time/time_zone.h"
 #include "model/mail_address.h"
 
 namespace notify {

@@ -1,7 +1,7 @@
 #include "notify/mail/service.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "notify/mail/message.h"
 #include "notify/mail/smtp.h"
 

@@ -2,7 +2,7 @@
 // another.
 #pragma once
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "store/panel/settings.h"
 
 namespace notify {

@@ -1,8 +1,8 @@
 #include "notify/mail/smtp.h"
 
-#include "base/encoding.h"
-#include "base/host_port.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "net/dial.h"
 
 namespace notify {

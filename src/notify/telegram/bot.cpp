@@ -1,6 +1,6 @@
 #include "notify/telegram/bot.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "notify/telegram/reports/nightly.h"
 
 namespace notify::telegram {

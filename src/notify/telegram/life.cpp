@@ -1,7 +1,7 @@
 #include "notify/telegram/life.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "notify/telegram/chat/trial.h"
 
 namespace notify::telegram {

@@ -2,7 +2,7 @@
 // certificate.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 #include "net/dial.h"
 #include "store/panel/settings.h"
 

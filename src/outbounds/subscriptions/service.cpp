@@ -1,7 +1,7 @@
 #include "outbounds/subscriptions/service.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/links/reader.h"
 #include "net/http_url.h"

@@ -2,7 +2,7 @@
 
 #include <unordered_set>
 
-#include "base/unicode.h"
+#include "base/text/unicode.h"
 #include "core/config/servers.h"
 #include "model/links/tags.h"
 

@@ -5,10 +5,10 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 
-#include "base/host_port.h"
-#include "base/parallel.h"
-#include "base/tasks.h"
-#include "base/text.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
+#include "base/threads/parallel.h"
+#include "base/threads/tasks.h"
 #include "net/dial.h"
 
 namespace outbounds {

@@ -1,7 +1,7 @@
 // Sees which of many servers accept a TCP connection.
 #pragma once
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "outbounds/trials/result.h"
 
 namespace outbounds {

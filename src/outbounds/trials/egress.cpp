@@ -1,7 +1,7 @@
 #include "outbounds/trials/egress.h"
 
-#include "base/parallel.h"
-#include "base/text.h"
+#include "base/text/text.h"
+#include "base/threads/parallel.h"
 #include "net/http_client.h"
 #include "net/http_url.h"
 

@@ -1,7 +1,7 @@
 // Asks a public page how it sees the traffic of a proxy: with which addresses, and from which country.
 #pragma once
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "outbounds/trials/result.h"
 
 namespace outbounds {

@@ -1,7 +1,7 @@
 #include "outbounds/trials/in_use.h"
 
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "core/assembly/outbound_config.h"
 #include "core/assembly/relays.h"
 #include "core/config/dialers.h"

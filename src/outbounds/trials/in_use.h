@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace outbounds {
 

@@ -1,7 +1,7 @@
 // The outcome of testing one outbound, as the pages get it.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 
 namespace outbounds {
 

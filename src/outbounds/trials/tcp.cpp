@@ -1,8 +1,8 @@
 #include "outbounds/trials/tcp.h"
 
-#include "base/host_port.h"
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "outbounds/trials/connects.h"
 
 namespace outbounds {

@@ -1,7 +1,7 @@
 // Tests an outbound by connecting to the servers that it names, without the core.
 #pragma once
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "outbounds/trials/result.h"
 
 namespace outbounds {

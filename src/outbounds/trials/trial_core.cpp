@@ -1,7 +1,7 @@
 #include "outbounds/trials/trial_core.h"
 
-#include "base/duration.h"
-#include "base/parallel.h"
+#include "base/threads/parallel.h"
+#include "base/time/duration.h"
 #include "core/assembly/outbound_config.h"
 #include "core/program/executable.h"
 #include "core/program/process.h"

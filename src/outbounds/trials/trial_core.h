@@ -2,8 +2,8 @@
 // is fetched. The panel's core is not touched.
 #pragma once
 
-#include "base/context.h"
-#include "base/environment.h"
+#include "base/process/environment.h"
+#include "base/threads/context.h"
 #include "core/assembly/relays.h"
 #include "outbounds/trials/result.h"
 

@@ -5,7 +5,7 @@
 #include <openssl/evp.h>
 #include <openssl/pem.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 
 namespace outbounds {
 

@@ -1,6 +1,6 @@
 #include "outbounds/vpn/nord.h"
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "net/http_status.h"
 
 namespace outbounds {

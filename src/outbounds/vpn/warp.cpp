@@ -4,11 +4,11 @@
 
 #include <unistd.h>
 
-#include "base/json_members.h"
-#include "base/logger.h"
-#include "base/redact.h"
-#include "base/time_zone.h"
-#include "base/wireguard_keys.h"
+#include "base/json/json_members.h"
+#include "base/logging/logger.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/redact.h"
+#include "base/time/time_zone.h"
 #include "net/url.h"
 #include "outbounds/vpn/masque_key.h"
 

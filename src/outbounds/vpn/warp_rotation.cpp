@@ -1,7 +1,7 @@
 #include "outbounds/vpn/warp_rotation.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 
 namespace outbounds {
 namespace {

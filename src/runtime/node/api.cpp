@@ -1,10 +1,10 @@
 #include "runtime/node/api.h"
 
-#include "base/compression.h"
-#include "base/encoding.h"
-#include "base/errand.h"
-#include "base/hash.h"
-#include "base/text.h"
+#include "base/encoding/compression.h"
+#include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
+#include "base/text/text.h"
+#include "base/threads/errand.h"
 #include "runtime/node/headers.h"
 #include "runtime/runtime.h"
 

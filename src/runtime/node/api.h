@@ -10,7 +10,7 @@
 #include <atomic>
 #include <mutex>
 
-#include "base/kept_text.h"
+#include "base/encoding/kept_text.h"
 #include "runtime/node/transport.h"
 
 namespace runtime {

@@ -1,7 +1,7 @@
 #include "runtime/node/inbound_form.h"
 
-#include "base/hash.h"
-#include "base/text.h"
+#include "base/encoding/hash.h"
+#include "base/text/text.h"
 
 namespace runtime {
 namespace {

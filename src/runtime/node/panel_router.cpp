@@ -1,7 +1,7 @@
 #include "runtime/node/panel_router.h"
 
-#include "base/errand.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
+#include "base/threads/errand.h"
 #include "model/protocols.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"

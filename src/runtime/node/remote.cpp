@@ -1,8 +1,8 @@
 #include "runtime/node/remote.h"
 
-#include "base/encoding.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "model/protocols/amneziawg.h"
 #include "runtime/node/inbound_form.h"
 

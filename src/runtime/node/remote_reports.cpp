@@ -1,5 +1,5 @@
 // What a Remote reads from its node, and what it hands over beside changes.
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "runtime/node/remote.h"
 
 namespace runtime {

@@ -1,7 +1,7 @@
 #include "runtime/node/resets.h"
 
-#include "base/logger.h"
-#include "base/parallel.h"
+#include "base/logging/logger.h"
+#include "base/threads/parallel.h"
 #include "store/nodes/inbound_resets.h"
 #include "store/nodes/marks.h"
 

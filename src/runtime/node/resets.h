@@ -6,7 +6,7 @@
 #include <map>
 #include <mutex>
 
-#include "base/tasks.h"
+#include "base/threads/tasks.h"
 #include "model/traffic/rows.h"
 #include "runtime/runtime.h"
 #include "store/writer.h"

@@ -8,7 +8,7 @@
 #pragma once
 
 #include "base/random.h"
-#include "base/sealing.h"
+#include "base/secrets/sealing.h"
 #include "model/node.h"
 #include "net/certificates.h"
 #include "net/http_client.h"

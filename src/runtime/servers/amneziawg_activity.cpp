@@ -2,9 +2,9 @@
 
 #include <limits>
 
-#include "base/logger.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "store/inbounds/rows.h"
 #include "store/inbounds/served.h"
 

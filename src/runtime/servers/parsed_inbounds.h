@@ -5,7 +5,7 @@
 #include <functional>
 #include <map>
 
-#include "base/hash.h"
+#include "base/encoding/hash.h"
 #include "model/inbounds/inbound.h"
 
 namespace runtime {

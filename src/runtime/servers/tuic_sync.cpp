@@ -1,6 +1,6 @@
 #include "runtime/servers/tuic_sync.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "store/inbounds/tags.h"
 
 namespace runtime {

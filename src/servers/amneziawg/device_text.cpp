@@ -3,8 +3,8 @@
 #include <set>
 #include <unordered_set>
 
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "model/protocols/tunnel_addresses.h"
 #include "net/wireguard/config.h"
 #include "servers/relay/socks.h"

@@ -1,6 +1,6 @@
 #include "servers/amneziawg/dns_message.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "servers/relay/address.h"
 
 namespace servers::amneziawg {

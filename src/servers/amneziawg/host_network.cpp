@@ -13,7 +13,7 @@
 #include <netinet/in.h>
 #include <sys/ioctl.h>
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 
 namespace servers::amneziawg {
 namespace {

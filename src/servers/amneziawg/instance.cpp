@@ -1,6 +1,6 @@
 #include "servers/amneziawg/instance.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace servers::amneziawg {
 namespace {

@@ -1,7 +1,7 @@
 #include "servers/amneziawg/ipv6_aliases.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "model/protocols/tunnel_addresses.h"
 
 namespace servers::amneziawg {

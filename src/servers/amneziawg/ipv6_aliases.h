@@ -9,7 +9,7 @@
 #include <set>
 #include <thread>
 
-#include "base/child_process.h"
+#include "base/process/child_process.h"
 #include "servers/amneziawg/instance.h"
 
 namespace servers::amneziawg {

@@ -1,8 +1,8 @@
 #include "servers/amneziawg/kernel_config.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/encoding/encoding.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "model/ports.h"
 #include "net/address_guard.h"
 #include "servers/amneziawg/device_text.h"

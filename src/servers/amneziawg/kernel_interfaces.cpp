@@ -5,10 +5,10 @@
 
 #include <net/if.h>
 
-#include "base/files.h"
-#include "base/logger.h"
-#include "base/programs.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/process/programs.h"
+#include "base/text/text.h"
 #include "servers/amneziawg/host_network.h"
 
 namespace servers::amneziawg {

@@ -11,7 +11,7 @@
 // Not thread-safe. A call runs up to a dozen commands, of which each may take 20 s.
 #pragma once
 
-#include "base/child_process.h"
+#include "base/process/child_process.h"
 #include "servers/amneziawg/kernel_config.h"
 
 namespace servers::amneziawg {

@@ -2,9 +2,9 @@
 
 #include <set>
 
-#include "base/host_port.h"
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 
 namespace servers::amneziawg {
 namespace {

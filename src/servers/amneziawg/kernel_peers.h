@@ -7,7 +7,7 @@
 
 #include <mutex>
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "servers/amneziawg/instance.h"
 #include "servers/client_ips.h"
 #include "servers/traffic.h"

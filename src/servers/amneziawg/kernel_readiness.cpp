@@ -4,7 +4,7 @@
 
 #include <unistd.h>
 
-#include "base/programs.h"
+#include "base/process/programs.h"
 
 namespace servers::amneziawg {
 namespace {

@@ -3,9 +3,9 @@
 
 #include <mutex>
 
-#include "base/child_process.h"
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/process/child_process.h"
+#include "base/time/time.h"
 
 namespace servers::amneziawg {
 

@@ -1,7 +1,7 @@
 // What the AmneziaWG servers write to the panel's log about their clients' traffic.
 #pragma once
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "servers/relay/socks.h"
 #include "servers/relay/warnings.h"
 

@@ -1,7 +1,7 @@
 #include "servers/amneziawg/outbound.h"
 
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/tunnel_addresses.h"
 #include "net/wireguard/config.h"

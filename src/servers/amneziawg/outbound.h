@@ -2,7 +2,7 @@
 // the client of such a tunnel, and the core reaches it through a SOCKS outbound.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "model/protocols/amneziawg_obfuscation.h"
 
 namespace servers::amneziawg {

@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "base/parallel.h"
-#include "base/text.h"
+#include "base/text/text.h"
+#include "base/threads/parallel.h"
 #include "model/protocols/amneziawg.h"
 
 namespace servers::amneziawg {

@@ -9,8 +9,8 @@
 
 #include <mutex>
 
-#include "base/environment.h"
-#include "base/ranked_mutex.h"
+#include "base/process/environment.h"
+#include "base/threads/ranked_mutex.h"
 #include "servers/amneziawg/egress.h"
 #include "servers/amneziawg/outbound.h"
 

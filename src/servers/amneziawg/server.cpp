@@ -1,8 +1,8 @@
 #include "servers/amneziawg/server.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/encoding/encoding.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "model/protocols/forwarded_ports.h"
 #include "servers/amneziawg/port_forwards.h"
 #include "servers/amneziawg/tcp_relay.h"

@@ -1,6 +1,6 @@
 #include "servers/amneziawg/servers.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/protocols.h"
 #include "servers/amneziawg/tunnel.h"
 

@@ -2,7 +2,7 @@
 // servers it has no thread.
 #pragma once
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 #include "servers/amneziawg/ipv6_aliases.h"
 #include "servers/amneziawg/kernel_interfaces.h"
 #include "servers/amneziawg/kernel_peers.h"

@@ -2,8 +2,8 @@
 
 #include <sys/socket.h>
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "model/ports.h"
 #include "net/io/socket_address.h"
 

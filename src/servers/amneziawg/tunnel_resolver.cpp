@@ -1,8 +1,8 @@
 #include "servers/amneziawg/tunnel_resolver.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "servers/amneziawg/dns_message.h"
 
 namespace servers::amneziawg {

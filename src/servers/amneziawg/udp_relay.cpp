@@ -1,6 +1,6 @@
 #include "servers/amneziawg/udp_relay.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace servers::amneziawg {
 namespace {

@@ -1,7 +1,7 @@
 #include "servers/amneziawg/whereabouts.h"
 
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 
 namespace servers::amneziawg {
 namespace {

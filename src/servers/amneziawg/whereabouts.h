@@ -8,8 +8,8 @@
 #include <map>
 #include <vector>
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 
 namespace servers::amneziawg {
 

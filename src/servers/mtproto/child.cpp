@@ -2,11 +2,11 @@
 
 #include <filesystem>
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/listen_trial.h"
 
 namespace servers::mtproto {

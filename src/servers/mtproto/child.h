@@ -6,7 +6,7 @@
 
 #include <atomic>
 
-#include "base/child_process.h"
+#include "base/process/child_process.h"
 #include "net/http_client.h"
 #include "servers/mtproto/instance.h"
 #include "servers/traffic.h"

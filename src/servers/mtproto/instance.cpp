@@ -1,7 +1,7 @@
 #include "servers/mtproto/instance.h"
 
-#include "base/host_port.h"
-#include "base/text.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "model/protocols/credentials.h"
 
 namespace servers::mtproto {

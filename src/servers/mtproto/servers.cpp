@@ -5,10 +5,10 @@
 #include <poll.h>
 #include <signal.h>
 
-#include "base/descriptor.h"
-#include "base/files.h"
-#include "base/parallel.h"
-#include "base/text.h"
+#include "base/files/descriptor.h"
+#include "base/files/files.h"
+#include "base/text/text.h"
+#include "base/threads/parallel.h"
 #include "servers/mtproto/proxy/serve.h"
 
 extern "C" {  // missing from the header

@@ -2,7 +2,7 @@
 // no process and no thread.
 #pragma once
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 #include "servers/inbound_servers.h"
 #include "servers/mtproto/child.h"
 

@@ -1,6 +1,6 @@
 #include "servers/relay/dial.h"
 
-#include "base/context.h"
+#include "base/threads/context.h"
 
 namespace servers {
 namespace {

@@ -1,6 +1,6 @@
 #include "servers/relay/gate.h"
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "model/protocols.h"
 
 namespace servers {

@@ -1,6 +1,6 @@
 #include "servers/relay/socks_server.h"
 
-#include "base/hash.h"
+#include "base/encoding/hash.h"
 
 namespace servers {
 namespace {

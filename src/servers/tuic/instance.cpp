@@ -1,10 +1,10 @@
 #include "servers/tuic/instance.h"
 
-#include "base/files.h"
-#include "base/hash.h"
-#include "base/host_port.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/encoding/hash.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "servers/relay/socks.h"
 
 namespace servers::tuic {

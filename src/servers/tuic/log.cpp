@@ -1,6 +1,6 @@
 #include "servers/tuic/log.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace servers::tuic {
 namespace {

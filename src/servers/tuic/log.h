@@ -2,7 +2,7 @@
 // the thread of the server's loop.
 #pragma once
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "servers/relay/warnings.h"
 
 namespace servers::tuic {

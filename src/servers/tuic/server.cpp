@@ -2,7 +2,7 @@
 
 #include <unordered_set>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/quic/server.h"
 #include "servers/tuic/session.h"
 

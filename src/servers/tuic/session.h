@@ -2,7 +2,7 @@
 // to the thread of the server's loop.
 #pragma once
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "servers/client_ips.h"
 #include "servers/relay/relayed_stream.h"
 #include "servers/tuic/udp_relay.h"

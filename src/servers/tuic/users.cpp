@@ -1,8 +1,8 @@
 #include "servers/tuic/users.h"
 
-#include "base/encoding.h"
-#include "base/hash.h"
-#include "base/uuid.h"
+#include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
+#include "base/encoding/uuid.h"
 
 namespace servers::tuic {
 namespace {

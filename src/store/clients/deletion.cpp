@@ -3,7 +3,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/send.h"

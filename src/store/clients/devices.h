@@ -9,7 +9,7 @@
 #include <mutex>
 #include <set>
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 #include "db/share.h"
 #include "model/clients/rows.h"
 #include "store/writer.h"

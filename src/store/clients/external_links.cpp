@@ -1,6 +1,6 @@
 #include "store/clients/external_links.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/clients/rules.h"
 #include "model/links/reader.h"

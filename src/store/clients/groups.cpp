@@ -2,7 +2,7 @@
 
 #include <unordered_set>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/clients/rows.h"

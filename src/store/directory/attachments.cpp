@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/emails.h"

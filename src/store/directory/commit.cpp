@@ -2,8 +2,8 @@
 
 #include <unordered_set>
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/kept_texts.h"
 #include "db/record.h"

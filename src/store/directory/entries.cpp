@@ -1,6 +1,6 @@
 #include "store/directory/entries.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/inbounds/document.h"
 #include "store/inbounds/rows.h"
 

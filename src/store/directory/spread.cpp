@@ -1,6 +1,6 @@
 #include "store/directory/spread.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "model/clients/shared.h"
 #include "model/inbounds/document.h"
 #include "model/protocols/shadowsocks.h"

@@ -2,8 +2,8 @@
 
 #include <unordered_set>
 
-#include "base/text.h"
-#include "base/uuid.h"
+#include "base/encoding/uuid.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/send.h"

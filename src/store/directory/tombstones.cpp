@@ -1,6 +1,6 @@
 #include "store/directory/tombstones.h"
 
-#include "base/errand.h"
+#include "base/threads/errand.h"
 
 namespace store {
 namespace {

@@ -5,7 +5,7 @@
 #include <mutex>
 #include <unordered_map>
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "model/clients/record.h"
 #include "model/inbounds/document.h"
 

@@ -1,7 +1,7 @@
 #include "store/inbounds/fallbacks.h"
 
-#include "base/host_port.h"
-#include "base/text.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/ports.h"
 #include "model/stream/rules.h"

@@ -1,7 +1,7 @@
 #include "store/inbounds/hosts.h"
 
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 
 namespace store {

@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "base/json.h"
-#include "base/text.h"
+#include "base/json/json.h"
+#include "base/text/text.h"
 #include "model/inbounds/tags.h"
 
 namespace store {

@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "db/handle.h"
 
 namespace store {

@@ -1,7 +1,7 @@
 #include "store/nodes/inbounds.h"
 
-#include "base/text.h"
-#include "base/version.h"
+#include "base/process/version.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/inbounds/tags.h"
 #include "model/protocols.h"

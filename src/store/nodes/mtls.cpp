@@ -1,6 +1,6 @@
 #include "store/nodes/mtls.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace store {
 namespace {

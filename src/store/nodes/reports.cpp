@@ -1,6 +1,6 @@
 #include "store/nodes/reports.h"
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "db/record.h"
 #include "model/inbounds/tags.h"
 #include "store/inbounds/rows.h"

@@ -4,7 +4,7 @@
 // token as it is stored.
 #pragma once
 
-#include "base/sealing.h"
+#include "base/secrets/sealing.h"
 #include "model/node.h"
 #include "store/writer.h"
 

@@ -1,7 +1,7 @@
 #include "store/nodes/sync_marks.h"
 
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/sync_mark.h"
 

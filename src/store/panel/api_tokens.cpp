@@ -1,8 +1,8 @@
 #include "store/panel/api_tokens.h"
 
-#include "base/hash.h"
+#include "base/encoding/hash.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/record.h"
 
 namespace store {

@@ -1,6 +1,6 @@
 #include "store/panel/egress.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "model/inbounds/tags.h"
 
 namespace store {

@@ -1,6 +1,6 @@
 #include "store/panel/host_bound.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/panel/rows.h"

@@ -1,7 +1,7 @@
 // Re-encrypts every stored secret with the active key, after which the operator may drop older keys.
 #pragma once
 
-#include "base/sealing.h"
+#include "base/secrets/sealing.h"
 #include "store/writer.h"
 
 namespace store {

@@ -1,6 +1,6 @@
 #include "store/panel/setting_keys.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
 #include "model/panel/all_setting.h"
 #include "model/panel/xray_template.h"

@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-#include "base/environment.h"
+#include "base/process/environment.h"
 
 namespace store {
 
@@ -15,7 +15,7 @@ std::map<std::string, std::string> SettingDefaults(const Environment& environmen
 // A setting that is stored encrypted if the operator provides a key.
 struct SecretSetting {
   const char* Key;
-  const char* Place;  // the label that its ciphertext is bound to (base/sealing.h)
+  const char* Place;  // the label that its ciphertext is bound to (base/secrets/sealing.h)
 
   static std::span<const SecretSetting> All();
 

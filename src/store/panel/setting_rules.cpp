@@ -2,11 +2,11 @@
 
 #include <filesystem>
 
-#include "base/cron.h"
-#include "base/host_port.h"
-#include "base/pattern.h"
-#include "base/text.h"
-#include "base/time_zone.h"
+#include "base/text/host_port.h"
+#include "base/text/pattern.h"
+#include "base/text/text.h"
+#include "base/time/cron.h"
+#include "base/time/time_zone.h"
 #include "model/mail_address.h"
 #include "model/panel/admin_chats.h"
 #include "model/panel/bot_token.h"

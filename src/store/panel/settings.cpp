@@ -1,8 +1,8 @@
 #include "store/panel/settings.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/send.h"

@@ -9,9 +9,9 @@
 #include <map>
 #include <optional>
 
-#include "base/environment.h"
-#include "base/sealing.h"
-#include "base/time_zone.h"
+#include "base/process/environment.h"
+#include "base/secrets/sealing.h"
+#include "base/time/time_zone.h"
 #include "model/panel/all_setting.h"
 #include "store/writer.h"
 

@@ -1,7 +1,7 @@
 #include "store/panel/settings_page.h"
 
-#include "base/text.h"
-#include "base/totp.h"
+#include "base/secrets/totp.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "store/panel/api_tokens.h"
 #include "store/panel/listening.h"

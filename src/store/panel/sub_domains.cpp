@@ -1,6 +1,6 @@
 #include "store/panel/sub_domains.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace store {
 namespace {

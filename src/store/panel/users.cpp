@@ -3,12 +3,12 @@
 #include <semaphore>
 #include <thread>
 
-#include "base/as_meant.h"
-#include "base/hash.h"
-#include "base/logger.h"
+#include "base/encoding/hash.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
-#include "base/text.h"
-#include "base/totp.h"
+#include "base/secrets/totp.h"
+#include "base/text/as_meant.h"
+#include "base/text/text.h"
 #include "db/record.h"
 
 namespace store {

@@ -5,7 +5,7 @@
 #include <functional>
 #include <optional>
 
-#include "base/login_limiter.h"
+#include "base/limits/login_limiter.h"
 #include "model/panel/users.h"
 #include "net/ldap.h"
 #include "store/panel/settings.h"

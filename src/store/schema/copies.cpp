@@ -5,8 +5,8 @@
 
 #include <unistd.h>
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/schema.h"
 #include "db/sqlite_files.h"

@@ -1,8 +1,8 @@
 #include "store/schema/init.h"
 
-#include "base/environment.h"
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/process/environment.h"
 #include "db/schema.h"
 #include "db/sqlite_files.h"
 #include "store/schema/migrations.h"

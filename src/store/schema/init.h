@@ -1,7 +1,7 @@
 // Makes a database ready for use when the panel starts.
 #pragma once
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "db/database.h"
 
 namespace store {

@@ -1,9 +1,9 @@
 #include "store/schema/migrations.h"
 
-#include "base/encoding.h"
-#include "base/logger.h"
+#include "base/encoding/encoding.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
 #include "model/panel/rows.h"

@@ -1,6 +1,6 @@
 #include "store/traffic/charge.h"
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "db/record.h"
 #include "db/send.h"
 #include "model/traffic/rows.h"

@@ -1,7 +1,7 @@
 #include "store/traffic/group_totals.h"
 
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/clients/rows.h"

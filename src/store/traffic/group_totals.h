@@ -2,7 +2,7 @@
 // a reset sets to that sum.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 #include "model/clients/client.h"
 #include "store/writer.h"
 

@@ -1,6 +1,6 @@
 #include "store/traffic/ips.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/send.h"

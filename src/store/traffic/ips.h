@@ -7,7 +7,7 @@
 
 #include <map>
 
-#include "base/time_zone.h"
+#include "base/time/time_zone.h"
 #include "model/traffic/ips.h"
 #include "store/writer.h"
 

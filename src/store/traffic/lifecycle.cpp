@@ -1,6 +1,6 @@
 #include "store/traffic/lifecycle.h"
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/send.h"

@@ -1,6 +1,6 @@
 #include "store/traffic/limits.h"
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "db/expressions.h"
 #include "db/send.h"
 #include "store/traffic/masters.h"

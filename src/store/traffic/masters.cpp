@@ -1,7 +1,7 @@
 #include "store/traffic/masters.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/send.h"

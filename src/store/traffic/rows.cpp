@@ -1,6 +1,6 @@
 #include "store/traffic/rows.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/send.h"

@@ -2,10 +2,10 @@
 
 #include <map>
 
-#include "base/as_meant.h"
-#include "base/copy_fields.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/json/copy_fields.h"
+#include "base/text/as_meant.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "db/record.h"
 #include "model/clients/record.h"
 #include "model/clients/rows.h"

@@ -1,8 +1,8 @@
 // Lists of clients: all of them at once, or one page that the database searches, filters and sorts.
 #pragma once
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 #include "db/database.h"
 #include "model/clients/payload.h"
 #include "model/traffic/client.h"

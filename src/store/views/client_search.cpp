@@ -1,6 +1,6 @@
 #include "store/views/client_search.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "store/traffic/rows.h"
 #include "store/views/text_search.h"
 

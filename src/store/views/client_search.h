@@ -1,7 +1,7 @@
 // The clients that a search of the Telegram bot lists.
 #pragma once
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "db/handle.h"
 
 namespace store {

@@ -1,6 +1,6 @@
 #include "store/views/core_data.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/protocols.h"

@@ -2,7 +2,7 @@
 
 #include <unordered_set>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/emails.h"

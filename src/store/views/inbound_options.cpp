@@ -1,7 +1,7 @@
 #include "store/views/inbound_options.h"
 
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/rules.h"

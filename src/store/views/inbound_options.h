@@ -1,7 +1,7 @@
 // Inbounds as choices in a form: the few fields that a form needs, without clients and private keys.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 #include "db/handle.h"
 
 namespace store {

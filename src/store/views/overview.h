@@ -4,8 +4,8 @@
 
 #include <unordered_map>
 
-#include "base/fields.h"
-#include "base/time.h"
+#include "base/json/fields.h"
+#include "base/time/time.h"
 #include "db/handle.h"
 
 namespace store {

@@ -1,6 +1,6 @@
 #include "store/views/subscription.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/inbounds/settings.h"

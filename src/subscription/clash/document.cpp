@@ -2,9 +2,9 @@
 
 #include <unordered_map>
 
-#include "base/logger.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "net/url.h"
 #include "subscription/clash/external.h"
 #include "subscription/clash/inbounds.h"

@@ -1,8 +1,8 @@
 #include "subscription/clash/external.h"
 
-#include "base/encoding.h"
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "model/links/reader.h"
 #include "subscription/clash/hysteria.h"
 #include "subscription/clash/stream.h"

@@ -1,7 +1,7 @@
 #include "subscription/clash/inbounds.h"
 
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "model/protocols/client_values.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/finalmask.h"

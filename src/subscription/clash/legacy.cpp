@@ -1,6 +1,6 @@
 #include "subscription/clash/legacy.h"
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 
 namespace subscription::clash {
 namespace {

@@ -1,10 +1,10 @@
 #include "subscription/clash/protocols.h"
 
-#include "base/encoding.h"
-#include "base/host_port.h"
-#include "base/json_members.h"
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/encoding/encoding.h"
+#include "base/json/json_members.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "model/protocols/shadowsocks.h"
 #include "net/address_guard.h"
 

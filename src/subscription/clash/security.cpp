@@ -1,7 +1,7 @@
 #include "subscription/clash/security.h"
 
-#include "base/encoding.h"
-#include "base/json_members.h"
+#include "base/encoding/encoding.h"
+#include "base/json/json_members.h"
 #include "model/protocols/client_values.h"
 #include "model/stream/client_values.h"
 

@@ -1,7 +1,7 @@
 // The options of the XHTTP transport, as mihomo names them.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace subscription::clash {
 

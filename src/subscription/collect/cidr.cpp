@@ -3,7 +3,7 @@
 #include <unordered_set>
 
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/address_guard.h"
 
 namespace subscription {

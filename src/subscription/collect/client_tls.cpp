@@ -1,7 +1,7 @@
 #include "subscription/collect/client_tls.h"
 
-#include "base/host_port.h"
-#include "base/text.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/client_values.h"
 #include "net/address_guard.h"

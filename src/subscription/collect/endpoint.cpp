@@ -1,6 +1,6 @@
 #include "subscription/collect/endpoint.h"
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 
 namespace subscription {
 namespace {

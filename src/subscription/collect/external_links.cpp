@@ -1,7 +1,7 @@
 #include "subscription/collect/external_links.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 #include "model/links/vmess.h"
 #include "subscription/collect/external_sources.h"
 

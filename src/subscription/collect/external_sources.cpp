@@ -3,13 +3,13 @@
 #include <filesystem>
 #include <unordered_set>
 
-#include "base/due.h"
-#include "base/files.h"
-#include "base/hash.h"
-#include "base/logger.h"
-#include "base/parallel.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/encoding/hash.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
+#include "base/threads/parallel.h"
+#include "base/time/due.h"
 #include "model/links/reader.h"
 #include "net/http_url.h"
 

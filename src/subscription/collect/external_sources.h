@@ -13,7 +13,7 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "base/tasks.h"
+#include "base/threads/tasks.h"
 #include "net/http_client.h"
 #include "store/clients/external_links.h"
 #include "store/panel/settings.h"

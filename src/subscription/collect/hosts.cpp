@@ -1,7 +1,7 @@
 #include "subscription/collect/hosts.h"
 
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/inbounds/host_groups.h"
 #include "subscription/collect/cidr.h"
 

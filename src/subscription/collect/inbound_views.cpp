@@ -1,9 +1,9 @@
 #include "subscription/collect/inbound_views.h"
 
-#include "base/json_members.h"
-#include "base/logger.h"
-#include "base/panic.h"
-#include "base/wireguard_keys.h"
+#include "base/json/json_members.h"
+#include "base/logging/logger.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/threads/panic.h"
 #include "model/emails.h"
 #include "model/inbounds/certificates.h"
 #include "model/inbounds/document.h"

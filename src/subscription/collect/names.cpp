@@ -1,6 +1,6 @@
 #include "subscription/collect/names.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "subscription/collect/remark.h"
 
 namespace subscription {

@@ -3,7 +3,7 @@
 
 #include <unordered_set>
 
-#include "base/time_zone.h"
+#include "base/time/time_zone.h"
 #include "subscription/collect/entry.h"
 
 namespace subscription {

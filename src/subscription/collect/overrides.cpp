@@ -1,6 +1,6 @@
 #include "subscription/collect/overrides.h"
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 
 namespace subscription {
 namespace {

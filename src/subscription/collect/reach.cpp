@@ -1,7 +1,7 @@
 #include "subscription/collect/reach.h"
 
-#include "base/host_port.h"
-#include "base/text.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "net/address_guard.h"
 
 namespace subscription {

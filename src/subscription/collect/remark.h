@@ -6,7 +6,7 @@
 
 #include <span>
 
-#include "base/time_zone.h"
+#include "base/time/time_zone.h"
 #include "model/clients/client.h"
 #include "model/inbounds/inbound.h"
 

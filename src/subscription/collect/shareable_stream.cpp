@@ -1,7 +1,7 @@
 #include "subscription/collect/shareable_stream.h"
 
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
 #include "model/stream/rules.h"

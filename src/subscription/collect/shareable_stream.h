@@ -1,7 +1,7 @@
 // What may be told to clients about an inbound's stream.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace subscription {
 

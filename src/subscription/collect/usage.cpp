@@ -1,6 +1,6 @@
 #include "subscription/collect/usage.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "store/traffic/counters.h"
 #include "subscription/collect/remark.h"
 

@@ -1,7 +1,7 @@
 // The traffic and expiry of a subscription as a whole, and the two places where apps see them.
 #pragma once
 
-#include "base/time_zone.h"
+#include "base/time/time_zone.h"
 #include "store/views/subscription.h"
 #include "subscription/collect/content.h"
 

@@ -1,6 +1,6 @@
 #include "subscription/collect/walk.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "net/international_name.h"
 #include "subscription/collect/reach.h"
 

@@ -6,11 +6,11 @@
 #include <openssl/rsa.h>
 #include <openssl/x509.h>
 
-#include "base/encoding.h"
-#include "base/hash.h"
-#include "base/pattern.h"
+#include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/pattern.h"
+#include "base/text/text.h"
 #include "net/http_url.h"
 
 namespace subscription {

@@ -1,8 +1,8 @@
 #include "subscription/happ/service.h"
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
 #include "store/directory/rows.h"
 

@@ -2,7 +2,7 @@
 // Thread-safe.
 #pragma once
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "store/panel/settings.h"
 #include "subscription/happ/encryption.h"
 

@@ -1,6 +1,6 @@
 #include "subscription/links/agreement.h"
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/client_values.h"

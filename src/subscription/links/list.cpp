@@ -1,7 +1,7 @@
 #include "subscription/links/list.h"
 
-#include "base/encoding.h"
-#include "base/host_port.h"
+#include "base/encoding/encoding.h"
+#include "base/text/host_port.h"
 #include "model/links/vmess.h"
 #include "subscription/links/quic_links.h"
 #include "subscription/links/stream_links.h"

@@ -2,11 +2,11 @@
 
 #include <set>
 
-#include "base/encoding.h"
-#include "base/host_port.h"
-#include "base/json_members.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/json/json_members.h"
+#include "base/logging/logger.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"

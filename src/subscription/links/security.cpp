@@ -1,6 +1,6 @@
 #include "subscription/links/security.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace subscription {
 

@@ -1,7 +1,7 @@
 #include "subscription/links/stream_links.h"
 
-#include "base/encoding.h"
-#include "base/host_port.h"
+#include "base/encoding/encoding.h"
+#include "base/text/host_port.h"
 #include "model/protocols/client_values.h"
 #include "model/stream/rules.h"
 #include "subscription/collect/account.h"

@@ -1,6 +1,6 @@
 #include "subscription/links/syntax.h"
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 
 namespace subscription {
 namespace {

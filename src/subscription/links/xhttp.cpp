@@ -1,6 +1,6 @@
 #include "subscription/links/xhttp.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "model/stream/client_values.h"
 
 namespace subscription {

@@ -1,7 +1,7 @@
 // The XHTTP options beyond path and host that a client needs.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace subscription {
 

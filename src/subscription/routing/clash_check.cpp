@@ -3,9 +3,9 @@
 #include <set>
 #include <unordered_map>
 
-#include "base/json_members.h"
-#include "base/pattern.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/pattern.h"
+#include "base/text/text.h"
 #include "net/address_guard.h"
 
 namespace subscription {

@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "subscription/routing/clash_check.h"
 #include "subscription/yaml/reader.h"
 

@@ -1,7 +1,7 @@
 #include "subscription/routing/json_routing.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "subscription/routing/resolver.h"
 
 namespace subscription {

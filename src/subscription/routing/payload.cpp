@@ -1,7 +1,7 @@
 #include "subscription/routing/payload.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 #include "net/url.h"
 #include "subscription/yaml/reader.h"
 

@@ -1,7 +1,7 @@
 #include "subscription/routing/remote_source.h"
 
-#include "base/fields.h"
-#include "base/text.h"
+#include "base/json/fields.h"
+#include "base/text/text.h"
 #include "net/http_url.h"
 #include "net/url.h"
 

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "net/http_client.h"
 #include "subscription/routing/payload.h"
 

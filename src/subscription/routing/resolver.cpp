@@ -1,7 +1,7 @@
 #include "subscription/routing/resolver.h"
 
-#include "base/due.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
+#include "base/time/due.h"
 #include "net/http_url.h"
 #include "net/url.h"
 

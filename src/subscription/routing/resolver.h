@@ -12,7 +12,7 @@
 #include <map>
 #include <mutex>
 
-#include "base/tasks.h"
+#include "base/threads/tasks.h"
 #include "store/panel/settings.h"
 #include "subscription/routing/remote_source.h"
 

@@ -1,8 +1,8 @@
 #include "subscription/serving/app_headers.h"
 
-#include "base/encoding.h"
-#include "base/pattern.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/pattern.h"
+#include "base/text/text.h"
 
 namespace subscription {
 namespace {

@@ -1,7 +1,7 @@
 #include "subscription/serving/fetch_log.h"
 
-#include "base/errand.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
+#include "base/threads/errand.h"
 #include "store/traffic/fetches.h"
 
 namespace subscription {

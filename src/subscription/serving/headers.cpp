@@ -1,7 +1,7 @@
 #include "subscription/serving/headers.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 #include "subscription/routing/json_routing.h"
 #include "subscription/routing/resolver.h"
 #include "subscription/serving/app_headers.h"

@@ -2,7 +2,7 @@
 // Thread-safe.
 #pragma once
 
-#include "base/pattern.h"
+#include "base/text/pattern.h"
 #include "model/panel/all_setting.h"
 #include "subscription/serving/metadata.h"
 #include "web/http.h"

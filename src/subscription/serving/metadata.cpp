@@ -1,7 +1,7 @@
 #include "subscription/serving/metadata.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 #include "subscription/collect/remark.h"
 
 namespace subscription {

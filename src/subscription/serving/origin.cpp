@@ -1,8 +1,8 @@
 #include "subscription/serving/origin.h"
 
-#include "base/host_port.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "subscription/serving/request_log.h"
 #include "web/client_address.h"
 

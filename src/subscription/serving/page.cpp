@@ -2,8 +2,8 @@
 
 #include <unordered_set>
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 #include "net/url.h"
 #include "store/traffic/counters.h"
 #include "web/base_path.h"

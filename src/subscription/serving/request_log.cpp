@@ -1,6 +1,6 @@
 #include "subscription/serving/request_log.h"
 
-#include "base/stranger_log.h"
+#include "base/logging/stranger_log.h"
 
 namespace subscription {
 

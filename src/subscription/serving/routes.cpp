@@ -1,8 +1,8 @@
 #include "subscription/serving/routes.h"
 
-#include "base/encoding.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "net/url.h"
 #include "web/base_path.h"
 

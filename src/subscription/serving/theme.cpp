@@ -3,8 +3,8 @@
 #include <ctemplate/template.h>
 #include <ctemplate/template_cache.h>
 
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 
 namespace subscription {
 namespace {

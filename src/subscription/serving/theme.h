@@ -6,7 +6,7 @@
 #include <memory>
 #include <mutex>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace subscription {
 

@@ -1,9 +1,9 @@
 #include "subscription/xray/balancers.h"
 
-#include "base/duration.h"
-#include "base/fields.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/json/fields.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/time/duration.h"
 #include "subscription/xray/client_template.h"
 
 namespace subscription {

@@ -1,7 +1,7 @@
 // Configurations in which the client's core chooses among several inbounds by itself.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "model/inbounds/hosts.h"
 
 namespace subscription {

@@ -1,8 +1,8 @@
 #include "subscription/xray/client_template.h"
 
-#include "base/host_port.h"
-#include "base/json_members.h"
-#include "base/logger.h"
+#include "base/json/json_members.h"
+#include "base/logging/logger.h"
+#include "base/text/host_port.h"
 #include "core/template/dns.h"
 #include "net/address_guard.h"
 

@@ -1,6 +1,6 @@
 #include "subscription/xray/document.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "store/inbounds/balancers.h"
 #include "subscription/collect/client_tls.h"
 #include "subscription/xray/balancers.h"

@@ -1,7 +1,7 @@
 #include "subscription/xray/outbounds.h"
 
-#include "base/host_port.h"
-#include "base/json_members.h"
+#include "base/json/json_members.h"
+#include "base/text/host_port.h"
 #include "core/assembly/outbound_config.h"
 #include "model/links/reader.h"
 #include "model/protocols/client_values.h"

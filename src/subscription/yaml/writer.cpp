@@ -2,7 +2,7 @@
 
 #include <boost/container/small_vector.hpp>
 
-#include "base/unicode.h"
+#include "base/text/unicode.h"
 
 namespace subscription {
 namespace {

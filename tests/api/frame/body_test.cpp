@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "api/frame/route.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace {
 

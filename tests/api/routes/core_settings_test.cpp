@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "api/api_fixture.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "core/geodata/files.h"
 #include "db/record.h"
 #include "model/clients/record.h"

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "api/api_fixture.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
 #include "outbounds/vpn/providers_fixture.h"
 #include "support/json.h"
 #include "support/small_server.h"

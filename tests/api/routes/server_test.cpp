@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "api/api_fixture.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
 #include "support/json.h"

@@ -1,5 +1,5 @@
 #include "api/api_fixture.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "db/record.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "changes/changes_fixture.h"
 #include "db/record.h"
 #include "store/directory/rows.h"

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/encoding.h"
-#include "base/wireguard_keys.h"
+#include "base/encoding/encoding.h"
+#include "base/secrets/wireguard_keys.h"
 #include "changes/changes_fixture.h"
 #include "changes/clients/copy.h"
 #include "db/record.h"

@@ -3,8 +3,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "changes/changes_fixture.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"

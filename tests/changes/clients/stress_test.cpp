@@ -3,7 +3,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "changes/changes_fixture.h"
 #include "changes/clients/directory.h"
 #include "changes/clients/resets.h"

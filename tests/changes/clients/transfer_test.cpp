@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "changes/changes_fixture.h"
 #include "db/record.h"
 #include "store/directory/rows.h"

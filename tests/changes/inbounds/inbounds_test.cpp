@@ -5,7 +5,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
 #include "changes/changes_fixture.h"
 #include "db/expressions.h"
 #include "db/record.h"

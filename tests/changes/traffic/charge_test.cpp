@@ -1,7 +1,7 @@
 #include <filesystem>
 #include <future>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "changes/traffic/report.h"
 #include "changes/traffic/traffic_fixture.h"
 #include "db/expressions.h"

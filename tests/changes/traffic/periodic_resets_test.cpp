@@ -1,6 +1,6 @@
 #include <sstream>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "changes/traffic/traffic_fixture.h"
 
 namespace {

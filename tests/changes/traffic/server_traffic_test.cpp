@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "changes/traffic/traffic_fixture.h"
 #include "support/temporary_folder.h"
 #include "support/warnings.h"

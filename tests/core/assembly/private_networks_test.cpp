@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 #include "support/json.h"
 
 namespace {

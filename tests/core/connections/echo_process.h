@@ -7,7 +7,7 @@
 
 #include <sys/socket.h>
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 
 namespace test {
 

@@ -1,6 +1,6 @@
 #include "core/live/diff.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "core/config/canonical.h"
 #include "core/core_fixture.h"
 

@@ -1,6 +1,6 @@
 #include "core/live/endings.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "core/core_fixture.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "core/core_fixture.h"
 #include "core/program/executable.h"
 #include "core/program/noise_scripts.h"

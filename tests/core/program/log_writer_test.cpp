@@ -5,8 +5,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 #include "support/temporary_folder.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "core/core_fixture.h"
 #include "core/program/executable.h"
 #include "net/http_client.h"

@@ -3,8 +3,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/child_process.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/process/child_process.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/standin_core.h"

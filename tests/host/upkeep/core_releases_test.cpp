@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/random.h"
 #include "host/upkeep/mirror_fixture.h"
 #include "support/full_disk.h"

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/files.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/text/text.h"
 #include "host/upkeep/mirror_fixture.h"
 #include "support/full_disk.h"
 #include "support/temporary_folder.h"

@@ -2,10 +2,10 @@
 
 #include <zip.h>
 
-#include "base/files.h"
-#include "base/hash.h"
-#include "base/json.h"
-#include "base/text.h"
+#include "base/encoding/hash.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
+#include "base/text/text.h"
 #include "support/temporary_folder.h"
 
 namespace test {

@@ -4,8 +4,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 #include "support/json.h"
 
 namespace {

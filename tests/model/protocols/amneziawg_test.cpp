@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 
 namespace {
 

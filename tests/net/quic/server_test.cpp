@@ -1,6 +1,6 @@
 #include <random>
 
-#include "base/child_process.h"
+#include "base/process/child_process.h"
 #include "base/random.h"
 #include "net/quic/quic_fixture.h"
 

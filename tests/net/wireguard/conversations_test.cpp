@@ -2,9 +2,9 @@
 // Given that side's random values, it must send the same bytes.
 #include <gmock/gmock.h>
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/json.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
 #include "net/wireguard/engine.h"
 
 namespace {

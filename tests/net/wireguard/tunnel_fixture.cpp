@@ -1,7 +1,7 @@
 #include "net/wireguard/tunnel_fixture.h"
 
-#include "base/encoding.h"
-#include "base/wireguard_keys.h"
+#include "base/encoding/encoding.h"
+#include "base/secrets/wireguard_keys.h"
 
 namespace test {
 namespace {

@@ -3,7 +3,7 @@
 #include <signal.h>
 #include <unistd.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "net/own_network_fixture.h"
 
 namespace test {

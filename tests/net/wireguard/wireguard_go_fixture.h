@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/child_process.h"
+#include "base/process/child_process.h"
 #include "net/wireguard/device_fixture.h"
 
 namespace test {

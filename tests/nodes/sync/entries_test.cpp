@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/json.h"
-#include "base/text.h"
+#include "base/json/json.h"
+#include "base/text/text.h"
 
 namespace {
 

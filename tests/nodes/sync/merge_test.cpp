@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "changes/traffic/lifecycle.h"
 #include "db/record.h"
 #include "nodes/sync/pairs.h"

@@ -1,6 +1,6 @@
 #include "notify/discord/discord_fixture.h"
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 #include "support/form.h"
 
 namespace test {

@@ -5,7 +5,7 @@
 #include <condition_variable>
 #include <deque>
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "support/websocket_server.h"
 
 namespace test {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "notify/discord/discord_fixture.h"
 #include "notify/settings_fixture.h"
 

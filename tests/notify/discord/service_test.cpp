@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "base/files.h"
-#include "base/json_members.h"
+#include "base/files/files.h"
+#include "base/json/json_members.h"
 #include "model/events.h"
 #include "notify/discord/alerts.h"
 #include "notify/discord/discord_fixture.h"

@@ -1,7 +1,7 @@
 #include "notify/mail/mail_fixture.h"
 
-#include "base/files.h"
-#include "base/json.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
 #include "net/dial.h"
 
 namespace test {

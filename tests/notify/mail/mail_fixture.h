@@ -4,7 +4,7 @@
 
 #include <condition_variable>
 
-#include "base/child_process.h"
+#include "base/process/child_process.h"
 #include "net/certificates.h"
 #include "support/ports.h"
 #include "support/temporary_folder.h"

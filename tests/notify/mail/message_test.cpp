@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/child_process.h"
-#include "base/text.h"
+#include "base/process/child_process.h"
+#include "base/text/text.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "notify/mail/mail_fixture.h"
 #include "notify/settings_fixture.h"
 #include "support/small_server.h"

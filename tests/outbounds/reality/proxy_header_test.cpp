@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 
 namespace outbounds {
 namespace {

@@ -6,8 +6,8 @@
 #include <spawn.h>
 #include <sys/wait.h>
 
-#include "base/files.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/text/text.h"
 #include "net/certificates.h"
 #include "support/own_network.h"
 #include "support/ports.h"

@@ -6,7 +6,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "core/program/executable.h"
 #include "support/own_network.h"
 #include "support/small_server.h"

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <netinet/in.h>
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 #include "outbounds/trials/connects.h"
 #include "support/json.h"
 #include "support/small_server.h"

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "base/child_process.h"
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/process/child_process.h"
+#include "base/text/text.h"
 
 namespace test {
 namespace {

@@ -8,7 +8,7 @@
 #include <map>
 #include <set>
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "support/small_server.h"
 #include "support/temporary_folder.h"
 #include "support/trusted_certificate.h"

@@ -3,7 +3,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "outbounds/vpn/providers_fixture.h"
 #include "store/panel/settings.h"
 #include "support/store_fixture.h"

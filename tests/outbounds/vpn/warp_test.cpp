@@ -2,8 +2,8 @@
 
 #include <thread>
 
-#include "base/logger.h"
-#include "base/wireguard_keys.h"
+#include "base/logging/logger.h"
+#include "base/secrets/wireguard_keys.h"
 #include "outbounds/vpn/vpn_fixture.h"
 #include "outbounds/vpn/warp_rotation.h"
 #include "support/loader.h"

@@ -4,8 +4,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/compression.h"
-#include "base/hash.h"
+#include "base/encoding/compression.h"
+#include "base/encoding/hash.h"
 #include "base/random.h"
 #include "support/json.h"
 #include "support/small_node.h"

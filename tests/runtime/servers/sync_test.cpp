@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
 #include "db/record.h"
 #include "model/node.h"
 #include "net/certificates.h"

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/own_network_fixture.h"
 
 namespace servers::amneziawg {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "net/wireguard/device_fixture.h"
 
 namespace servers::amneziawg {

@@ -6,9 +6,9 @@
 #include <sched.h>
 #include <sys/mount.h>
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "base/text/text.h"
 #include "net/own_network_fixture.h"
 #include "servers/amneziawg/amneziawg_fixture.h"
 #include "servers/amneziawg/kernel_tools_fixture.h"

@@ -3,8 +3,8 @@
 #include <net/if.h>
 #include <signal.h>
 
-#include "base/files.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/text/text.h"
 #include "net/own_network_fixture.h"
 
 namespace servers::amneziawg {

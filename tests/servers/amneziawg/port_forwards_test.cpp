@@ -2,7 +2,7 @@
 
 #include <sys/resource.h>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "servers/amneziawg/amneziawg_fixture.h"
 #include "support/ports.h"
 #include "support/warnings.h"

@@ -1,6 +1,6 @@
 #include "servers/amneziawg/servers.h"
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "model/protocols.h"
 #include "net/own_network_fixture.h"
 #include "net/wireguard/wireguard_go_fixture.h"

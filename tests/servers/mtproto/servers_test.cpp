@@ -6,7 +6,7 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "net/listen_trial.h"
 #include "servers/mtproto/proxy/serve.h"
 #include "servers/mtproto/proxy/telegram_fixture.h"

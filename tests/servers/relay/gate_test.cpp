@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/context.h"
+#include "base/threads/context.h"
 
 namespace servers {
 namespace {

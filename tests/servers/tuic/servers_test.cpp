@@ -1,6 +1,6 @@
 #include "servers/tuic/servers.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "servers/serving.h"
 #include "servers/tuic/tuic_fixture.h"
 

@@ -2,9 +2,9 @@
 
 #include <future>
 
-#include "base/files.h"
-#include "base/json.h"
-#include "base/uuid.h"
+#include "base/encoding/uuid.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
 #include "core/program/executable.h"
 #include "support/ports.h"
 

@@ -7,7 +7,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/child_process.h"
+#include "base/process/child_process.h"
 #include "net/quic/quic_fixture.h"
 #include "servers/tuic/server.h"
 #include "servers/tuic/wire.h"

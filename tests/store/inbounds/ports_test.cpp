@@ -1,6 +1,6 @@
 #include "store/inbounds/ports.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/clients/record.h"
 #include "model/clients/rows.h"

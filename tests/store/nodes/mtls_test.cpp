@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/parallel.h"
+#include "base/threads/parallel.h"
 #include "support/store_fixture.h"
 
 namespace {

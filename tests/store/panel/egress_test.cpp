@@ -1,6 +1,6 @@
 #include "store/panel/egress.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "support/store_fixture.h"
 
 namespace {

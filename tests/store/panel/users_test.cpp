@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/hash.h"
+#include "base/encoding/hash.h"
 #include "db/record.h"
 #include "support/store_fixture.h"
 

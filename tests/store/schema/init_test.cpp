@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "db/record.h"
 #include "model/clients/record.h"
 #include "model/clients/rows.h"

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/sealing.h"
+#include "base/secrets/sealing.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
 #include "model/node.h"

@@ -1,6 +1,6 @@
 #include <random>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "subscription/clash/profile_fixture.h"
 
 namespace {

@@ -3,9 +3,9 @@
 #include <map>
 #include <set>
 
-#include "base/encoding.h"
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "subscription/yaml/reader.h"
 
 namespace test {

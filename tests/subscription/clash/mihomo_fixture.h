@@ -1,7 +1,7 @@
 // A strict stand-in for the reader of Clash profiles.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace test {
 

@@ -1,6 +1,6 @@
 #include "subscription/clash/profile_fixture.h"
 
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
 #include "subscription/clash/mihomo_fixture.h"
 #include "subscription/yaml/reader.h"
 #include "subscription/yaml/writer.h"

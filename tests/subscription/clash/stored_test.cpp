@@ -1,8 +1,8 @@
 // Profiles of inbounds and clients that the panel itself has stored.
 #include <gmock/gmock.h>
 
-#include "base/files.h"
-#include "base/wireguard_keys.h"
+#include "base/files/files.h"
+#include "base/secrets/wireguard_keys.h"
 #include "model/protocols.h"
 #include "net/certificates.h"
 #include "subscription/clash/document.h"

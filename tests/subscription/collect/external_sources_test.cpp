@@ -5,8 +5,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
 #include "subscription/subscription_fixture.h"

@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "subscription/clash/profile_fixture.h"
 #include "subscription/collect/client_tls.h"
 #include "subscription/links/list.h"

@@ -5,10 +5,10 @@
 #include <openssl/rsa.h>
 #include <openssl/x509.h>
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/hash.h"
-#include "base/logger.h"
+#include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 #include "subscription/subscription_fixture.h"
 
 namespace subscription {

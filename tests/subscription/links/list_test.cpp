@@ -4,11 +4,11 @@
 
 #include <gmock/gmock.h>
 
-#include "base/encoding.h"
-#include "base/hash.h"
-#include "base/json_members.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
+#include "base/json/json_members.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "model/links/reader.h"
 #include "model/links/vmess.h"
 #include "model/protocols.h"

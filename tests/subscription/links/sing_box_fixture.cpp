@@ -1,7 +1,7 @@
 #include "subscription/links/sing_box_fixture.h"
 
-#include "base/json_members.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "model/links/url.h"
 #include "model/links/vmess.h"
 

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "subscription/routing/source_fixture.h"
 #include "support/warnings.h"
 

@@ -1,6 +1,6 @@
 #include "subscription/routing/source_fixture.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "support/warnings.h"
 
 namespace test {

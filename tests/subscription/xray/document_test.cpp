@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "subscription/subscription_fixture.h"
 #include "support/json.h"

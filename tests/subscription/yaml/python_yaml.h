@@ -1,8 +1,8 @@
 // An independent reader of YAML 1.1, Debian's python3-yaml.
 #pragma once
 
-#include "base/child_process.h"
-#include "base/json.h"
+#include "base/json/json.h"
+#include "base/process/child_process.h"
 
 namespace test {
 

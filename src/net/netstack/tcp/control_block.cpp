@@ -5,7 +5,7 @@
 
 #include <lwip/priv/tcp_priv.h>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
 #include "net/netstack/ip/bytes.h"
 

@@ -1,8 +1,8 @@
 #include "notify/telegram/chat/bot_api.h"
 
-#include "base/json_members.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "model/panel/bot_token.h"
 #include "net/address_guard.h"
 #include "net/http_url.h"
@@ -128,7 +128,7 @@ Result<Updates> BotApi::GetUpdates(const Context& context, std::int64_t offset,
 }
 
 void BotApi::restoreData(CallbackQuery& query) const {
-  if (isKey(*query.Data)) query.Data = longData_.GetValue(*query.Data);
+  if (isKey(*query.Data)) query.Data = longData_.Find(*query.Data);
 }
 
 Result<BotIdentity> BotApi::GetMe(const Context& context) const {
@@ -315,8 +315,7 @@ json::object BotApi::button(const Button& button) const {
   json::object written{{"text", button.Label}};
   if (button.Search) written["switch_inline_query_current_chat"] = *button.Search;
   else
-    written["callback_data"] =
-        button.Data.size() > roomForData ? longData_.SaveHash(button.Data) : button.Data;
+    written["callback_data"] = button.Data.size() > roomForData ? longData_.Keep(button.Data) : button.Data;
   return written;
 }
 

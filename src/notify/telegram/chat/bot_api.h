@@ -14,10 +14,10 @@
 #include <map>
 #include <memory>
 
-#include "base/hash_storage.h"
 #include "net/http_client.h"
 #include "notify/telegram/chat/html.h"
 #include "notify/telegram/chat/keyboard.h"
+#include "notify/telegram/chat/long_data.h"
 #include "notify/telegram/chat/update.h"
 
 namespace notify::telegram {
@@ -141,7 +141,7 @@ class BotApi {
   bool Pause(const Context& context, std::chrono::milliseconds time) const;
 
   // Drops button data older than 20 minutes. Call it now and then.
-  void DropOldData() const { longData_.RemoveExpiredHashes(); }
+  void DropOldData() const { longData_.DropOld(); }
 
  private:
   using Files = std::vector<net::FormField>;
@@ -171,7 +171,7 @@ class BotApi {
 
   const Options options_;
   const Sources sources_;
-  mutable HashStorage longData_;
+  mutable LongData longData_;
 };
 
 }  // namespace notify::telegram

@@ -1,6 +1,6 @@
 #include "notify/telegram/chat/button_list.h"
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "notify/telegram/chat/html.h"
 
 namespace notify::telegram {

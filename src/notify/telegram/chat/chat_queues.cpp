@@ -1,6 +1,6 @@
 #include "notify/telegram/chat/chat_queues.h"
 
-#include "base/tasks.h"
+#include "base/threads/tasks.h"
 
 namespace notify::telegram {
 

@@ -11,7 +11,7 @@
 #include <limits>
 #include <map>
 
-#include "base/worker_pool.h"
+#include "base/threads/worker_pool.h"
 
 namespace notify::telegram {
 

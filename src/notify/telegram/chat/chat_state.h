@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
-#include "base/ranked_mutex.h"
-#include "base/time.h"
+#include "base/threads/ranked_mutex.h"
+#include "base/time/time.h"
 #include "notify/telegram/chat/actor.h"
 
 namespace notify::telegram {

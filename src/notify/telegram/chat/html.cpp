@@ -1,8 +1,8 @@
 #include "notify/telegram/chat/html.h"
 
-#include "base/encoding.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 
 namespace notify::telegram {
 namespace {

@@ -1,6 +1,6 @@
 #include "notify/telegram/chat/keypad.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace notify::telegram {
 namespace {

@@ -1,8 +1,8 @@
 #include "notify/telegram/chat/messenger.h"
 
-#include "base/due.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/time/due.h"
 
 namespace notify::telegram {
 namespace {

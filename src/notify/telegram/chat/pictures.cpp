@@ -5,7 +5,7 @@
 #include <png.h>
 #include <qrencode.h>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 
 namespace notify::telegram {
 namespace {

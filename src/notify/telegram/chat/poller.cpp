@@ -1,6 +1,6 @@
 #include "notify/telegram/chat/poller.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 
 namespace notify::telegram {
 namespace {

@@ -7,7 +7,7 @@
 // It comes again only if the process ends before Telegram has heard that it arrived.
 #pragma once
 
-#include "base/tasks.h"
+#include "base/threads/tasks.h"
 #include "notify/telegram/chat/bot_api.h"
 #include "notify/telegram/chat/inbox.h"
 

@@ -1,6 +1,6 @@
 #include "notify/telegram/chat/screens.h"
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "notify/telegram/chat/pictures.h"
 
 namespace notify::telegram {

@@ -7,9 +7,9 @@
 // the home screen a button for that. Thread-safe: the steps of one chat follow each other.
 #pragma once
 
-#include "base/guarded.h"
-#include "base/ranked_mutex.h"
-#include "base/tasks.h"
+#include "base/threads/guarded.h"
+#include "base/threads/ranked_mutex.h"
+#include "base/threads/tasks.h"
 #include "notify/telegram/chat/messenger.h"
 
 namespace notify::telegram {

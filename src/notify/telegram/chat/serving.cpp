@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "base/parallel.h"
+#include "base/threads/parallel.h"
 #include "notify/telegram/chat/bot_api.h"
 
 namespace notify::telegram {

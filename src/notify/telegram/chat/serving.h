@@ -4,7 +4,7 @@
 #include <deque>
 #include <functional>
 
-#include "base/context.h"
+#include "base/threads/context.h"
 #include "notify/telegram/chat/actor.h"
 
 namespace notify::telegram {

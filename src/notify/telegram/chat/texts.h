@@ -4,7 +4,7 @@
 //   texts("tgbot.messages.subURL", {{"URL", url}}) + Code(link)
 #pragma once
 
-#include "base/time_zone.h"
+#include "base/time/time_zone.h"
 #include "notify/telegram/chat/html.h"
 #include "notify/telegram/chat/keyboard.h"
 #include "web/languages.h"

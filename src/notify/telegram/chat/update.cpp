@@ -1,6 +1,6 @@
 #include "notify/telegram/chat/update.h"
 
-#include "base/json_members.h"
+#include "base/json/json_members.h"
 
 namespace notify::telegram {
 namespace {

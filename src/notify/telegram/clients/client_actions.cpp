@@ -1,7 +1,7 @@
 #include "notify/telegram/clients/client_actions.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "notify/telegram/chat/keypad.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "store/directory/rows.h"

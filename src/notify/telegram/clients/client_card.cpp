@@ -1,7 +1,7 @@
 #include "notify/telegram/clients/client_card.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "model/traffic/ended_by.h"
 #include "store/views/card_details.h"
 #include "store/views/overview.h"

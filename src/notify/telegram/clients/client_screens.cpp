@@ -1,8 +1,8 @@
 #include "notify/telegram/clients/client_screens.h"
 
-#include "base/json_members.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/json/json_members.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/clients/client_card.h"
 #include "notify/telegram/clients/invites.h"

@@ -1,8 +1,8 @@
 #include "notify/telegram/clients/invites.h"
 
-#include "base/encoding.h"
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "store/directory/rows.h"
 #include "store/traffic/rows.h"
 

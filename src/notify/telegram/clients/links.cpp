@@ -1,6 +1,6 @@
 #include "notify/telegram/clients/links.h"
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "net/http_url.h"
 #include "net/url.h"
 #include "notify/figures.h"

@@ -2,8 +2,8 @@
 
 #include <numeric>
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/clients/client_card.h"
 #include "notify/telegram/clients/client_screens.h"

@@ -1,6 +1,6 @@
 #include "notify/telegram/frame/actions.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace notify::telegram {
 namespace {

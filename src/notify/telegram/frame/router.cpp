@@ -1,10 +1,10 @@
 #include "notify/telegram/frame/router.h"
 
-#include "base/as_meant.h"
-#include "base/errand.h"
-#include "base/logger.h"
-#include "base/tasks.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/as_meant.h"
+#include "base/text/text.h"
+#include "base/threads/errand.h"
+#include "base/threads/tasks.h"
 
 namespace notify::telegram {
 namespace {

@@ -14,7 +14,7 @@
 
 #include <set>
 
-#include "base/guarded.h"
+#include "base/threads/guarded.h"
 #include "model/panel/admin_chats.h"
 #include "notify/telegram/chat/chat_queues.h"
 #include "notify/telegram/chat/inbox.h"

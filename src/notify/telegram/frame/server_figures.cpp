@@ -1,8 +1,8 @@
 #include "notify/telegram/frame/server_figures.h"
 
-#include "base/text.h"
-#include "base/time_zone.h"
-#include "base/version.h"
+#include "base/process/version.h"
+#include "base/text/text.h"
+#include "base/time/time_zone.h"
 #include "notify/figures.h"
 
 namespace notify::telegram {

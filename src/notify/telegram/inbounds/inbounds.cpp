@@ -1,8 +1,8 @@
 #include "notify/telegram/inbounds/inbounds.h"
 
-#include "base/logger.h"
-#include "base/text.h"
-#include "base/unicode.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "notify/telegram/clients/client_card.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/inbounds/search.h"

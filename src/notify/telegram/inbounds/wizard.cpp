@@ -1,9 +1,9 @@
 #include "notify/telegram/inbounds/wizard.h"
 
-#include "base/as_meant.h"
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/text/as_meant.h"
+#include "base/text/text.h"
 #include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/chat/keypad.h"
 #include "notify/telegram/clients/client_screens.h"

@@ -1,6 +1,6 @@
 #include "notify/telegram/inbounds/wizard_screen.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "notify/telegram/clients/client_card.h"
 #include "store/views/overview.h"
 

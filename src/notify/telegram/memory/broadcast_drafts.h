@@ -3,7 +3,7 @@
 
 #include <set>
 
-#include "base/tasks.h"
+#include "base/threads/tasks.h"
 #include "notify/telegram/chat/chat_state.h"
 
 namespace notify::telegram {

@@ -1,8 +1,8 @@
 #include "notify/telegram/memory/broadcast_runner.h"
 
-#include "base/duration.h"
-#include "base/logger.h"
-#include "base/parallel.h"
+#include "base/logging/logger.h"
+#include "base/threads/parallel.h"
+#include "base/time/duration.h"
 #include "notify/telegram/chat/serving.h"
 
 namespace notify::telegram {

@@ -4,7 +4,7 @@
 // server restarts. Thread-safe.
 #pragma once
 
-#include "base/tasks.h"
+#include "base/threads/tasks.h"
 #include "notify/telegram/chat/bot_api.h"
 #include "notify/telegram/chat/texts.h"
 

@@ -1,6 +1,6 @@
 #include "notify/telegram/memory/invite_attempts.h"
 
-#include "base/due.h"
+#include "base/time/due.h"
 
 namespace notify::telegram {
 namespace {

@@ -3,8 +3,8 @@
 
 #include <map>
 
-#include "base/ranked_mutex.h"
-#include "base/time.h"
+#include "base/threads/ranked_mutex.h"
+#include "base/time/time.h"
 
 namespace notify::telegram {
 

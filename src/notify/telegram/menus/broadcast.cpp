@@ -1,7 +1,7 @@
 #include "notify/telegram/menus/broadcast.h"
 
-#include "base/logger.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "store/views/telegram_users.h"
 
 namespace notify::telegram {

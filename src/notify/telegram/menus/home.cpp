@@ -1,8 +1,8 @@
 #include "notify/telegram/menus/home.h"
 
-#include "base/logger.h"
-#include "base/text.h"
-#include "base/version.h"
+#include "base/logging/logger.h"
+#include "base/process/version.h"
+#include "base/text/text.h"
 #include "notify/figures.h"
 #include "notify/telegram/clients/own_clients.h"
 #include "notify/telegram/frame/server_figures.h"

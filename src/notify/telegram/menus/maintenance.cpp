@@ -2,9 +2,9 @@
 
 #include <filesystem>
 
-#include "base/logger.h"
-#include "base/tasks.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/threads/tasks.h"
 #include "notify/figures.h"
 #include "notify/telegram/frame/server_figures.h"
 #include "notify/telegram/menus/home.h"

@@ -1,6 +1,6 @@
 #include "notify/telegram/reports/alerts.h"
 
-#include "base/due.h"
+#include "base/time/due.h"
 #include "notify/figures.h"
 
 namespace notify::telegram {

@@ -2,9 +2,9 @@
 
 #include <filesystem>
 
-#include "base/logger.h"
-#include "base/parallel.h"
-#include "base/text.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/threads/parallel.h"
 #include "core/program/executable.h"
 #include "notify/figures.h"
 #include "notify/telegram/frame/server_figures.h"

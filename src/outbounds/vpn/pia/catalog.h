@@ -6,7 +6,7 @@
 #include <memory>
 #include <mutex>
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "outbounds/vpn/pia/server_list.h"
 
 namespace outbounds {

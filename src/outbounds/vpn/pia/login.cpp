@@ -1,6 +1,6 @@
 #include "outbounds/vpn/pia/login.h"
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace outbounds {
 namespace {

@@ -1,8 +1,8 @@
 #include "outbounds/vpn/pia/registration.h"
 
-#include "base/encoding.h"
-#include "base/fields.h"
-#include "base/host_port.h"
+#include "base/encoding/encoding.h"
+#include "base/json/fields.h"
+#include "base/text/host_port.h"
 #include "net/certificates.h"
 
 namespace outbounds {

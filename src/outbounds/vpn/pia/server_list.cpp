@@ -5,10 +5,10 @@
 #include <openssl/err.h>
 #include <openssl/pem.h>
 
-#include "base/encoding.h"
-#include "base/fields.h"
-#include "base/pattern.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/json/fields.h"
+#include "base/text/pattern.h"
+#include "base/text/text.h"
 
 namespace outbounds {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <set>
 
-#include "base/files.h"
-#include "base/text.h"
-#include "base/wireguard_keys.h"
+#include "base/files/files.h"
+#include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "outbounds/vpn/pia/login.h"
 #include "outbounds/vpn/pia/registration.h"
 #include "store/panel/setting_keys.h"

@@ -3,7 +3,7 @@
 // The account is kept in the setting "pia", without its password. Thread-safe.
 #pragma once
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 #include "outbounds/vpn/pia/catalog.h"
 #include "store/panel/settings.h"
 

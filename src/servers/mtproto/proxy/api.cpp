@@ -1,6 +1,6 @@
 #include "servers/mtproto/proxy/api.h"
 
-#include "base/hash.h"
+#include "base/encoding/hash.h"
 #include "web/router.h"
 
 namespace servers::mtproto {

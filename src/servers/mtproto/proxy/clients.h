@@ -7,7 +7,7 @@
 #include <span>
 #include <unordered_map>
 
-#include "base/fields.h"
+#include "base/json/fields.h"
 #include "servers/mtproto/proxy/config.h"
 #include "servers/mtproto/proxy/hello.h"
 

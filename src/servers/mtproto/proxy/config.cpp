@@ -2,8 +2,8 @@
 
 #include <ctime>
 
-#include "base/encoding.h"
-#include "base/text.h"
+#include "base/encoding/encoding.h"
+#include "base/text/text.h"
 #include "servers/mtproto/proxy/toml.h"
 
 namespace servers::mtproto {

@@ -5,8 +5,8 @@
 #include <map>
 #include <optional>
 
-#include "base/json.h"
-#include "base/time.h"
+#include "base/json/json.h"
+#include "base/time/time.h"
 #include "net/io/endpoint.h"
 
 namespace servers::mtproto {

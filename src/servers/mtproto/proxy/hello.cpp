@@ -1,7 +1,7 @@
 #include "servers/mtproto/proxy/hello.h"
 
-#include "base/hash.h"
-#include "base/text.h"
+#include "base/encoding/hash.h"
+#include "base/text/text.h"
 #include "servers/mtproto/proxy/records.h"
 #include "servers/relay/address.h"
 

@@ -2,7 +2,7 @@
 
 #include <sys/resource.h>
 
-#include "base/logger.h"
+#include "base/logging/logger.h"
 #include "net/io/tcp_listener.h"
 #include "servers/mtproto/proxy/visit.h"
 #include "servers/mtproto/proxy/whereabouts.h"

@@ -1,6 +1,6 @@
 #include "servers/mtproto/proxy/proxy_protocol.h"
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "servers/relay/address.h"
 
 namespace servers::mtproto {

@@ -8,8 +8,8 @@
 
 #include <fcntl.h>
 
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 
 namespace servers::mtproto {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-#include "base/descriptor.h"
+#include "base/files/descriptor.h"
 #include "base/result.h"
 
 namespace servers::mtproto {

@@ -4,8 +4,8 @@
 
 #include <unistd.h>
 
-#include "base/files.h"
-#include "base/logger.h"
+#include "base/files/files.h"
+#include "base/logging/logger.h"
 #include "servers/mtproto/proxy/api.h"
 #include "web/server.h"
 

@@ -1,7 +1,7 @@
 #include "servers/mtproto/proxy/site.h"
 
-#include "base/hash.h"
-#include "base/logger.h"
+#include "base/encoding/hash.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
 #include "net/client_stream.h"
 #include "net/dial.h"

@@ -2,7 +2,7 @@
 // answers are looked up at the start and every hour. It belongs to the thread of its loop.
 #pragma once
 
-#include "base/tasks.h"
+#include "base/threads/tasks.h"
 #include "net/io/loop.h"
 #include "servers/mtproto/proxy/config.h"
 

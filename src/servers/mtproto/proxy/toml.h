@@ -2,7 +2,7 @@
 // Everything else is an error, and errors name their line.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace servers::mtproto {
 

@@ -1,9 +1,9 @@
 #include "servers/mtproto/proxy/visit.h"
 
-#include "base/encoding.h"
-#include "base/logger.h"
+#include "base/encoding/encoding.h"
+#include "base/logging/logger.h"
 #include "base/random.h"
-#include "base/wireguard_keys.h"
+#include "base/secrets/wireguard_keys.h"
 #include "servers/mtproto/proxy/centres.h"
 #include "servers/mtproto/proxy/proxy_protocol.h"
 #include "servers/mtproto/proxy/reread_stream.h"

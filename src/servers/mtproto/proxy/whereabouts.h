@@ -3,7 +3,7 @@
 // of its loop.
 #pragma once
 
-#include "base/tasks.h"
+#include "base/threads/tasks.h"
 #include "net/io/loop.h"
 #include "servers/mtproto/proxy/clients.h"
 

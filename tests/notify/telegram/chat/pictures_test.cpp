@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "base/child_process.h"
-#include "base/files.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/process/child_process.h"
+#include "base/text/text.h"
 #include "notify/telegram/chat/chat_fixture.h"
 #include "support/temporary_folder.h"
 

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/time_zone.h"
+#include "base/time/time_zone.h"
 #include "notify/telegram/clients/client_actions.h"
 
 namespace {

@@ -2,9 +2,9 @@
 
 #include <future>
 
-#include "base/encoding.h"
-#include "base/files.h"
-#include "base/wireguard_keys.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "base/secrets/wireguard_keys.h"
 #include "outbounds/vpn/vpn_fixture.h"
 
 namespace outbounds {

@@ -1,7 +1,7 @@
 #include "servers/mtproto/proxy/mtproto_proxy_fixture.h"
 
-#include "base/encoding.h"
-#include "base/files.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
 
 namespace servers::mtproto {
 namespace {

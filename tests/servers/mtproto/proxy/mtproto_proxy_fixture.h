@@ -1,8 +1,8 @@
 // What apps and other programs have sent to a proxy, and what they got, as it was recorded.
 #pragma once
 
-#include "base/json.h"
-#include "base/time.h"
+#include "base/json/json.h"
+#include "base/time/time.h"
 
 namespace servers::mtproto {
 

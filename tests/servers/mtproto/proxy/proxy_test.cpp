@@ -6,7 +6,7 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
-#include "base/encoding.h"
+#include "base/encoding/encoding.h"
 #include "base/random.h"
 #include "net/client_stream.h"
 #include "net/dial.h"

@@ -2,8 +2,8 @@
 
 #include <sys/socket.h>
 
-#include "base/encoding.h"
-#include "base/hash.h"
+#include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
 #include "base/random.h"
 #include "net/own_network_fixture.h"
 #include "servers/relay/address.h"

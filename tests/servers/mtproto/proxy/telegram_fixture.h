@@ -1,7 +1,7 @@
 // Telegram as a proxy sees it: an app, and data centres that send back what they get.
 #pragma once
 
-#include "base/time.h"
+#include "base/time/time.h"
 #include "servers/mtproto/proxy/cipher.h"
 #include "servers/mtproto/proxy/records.h"
 #include "support/http_client.h"

@@ -1,0 +1,74 @@
+#include "base/encoding/hash.h"
+
+#include <crypt.h>
+#include <openssl/crypto.h>
+#include <openssl/evp.h>
+#include <openssl/hmac.h>
+#include <openssl/sha.h>
+
+#include "base/encoding/encoding.h"
+
+namespace {
+
+constexpr std::size_t longestPassword = 72;  // bcrypt ignores what follows
+
+// bcrypt would also stop at a zero byte.
+bool isHashable(std::string_view password) {
+  return password.size() <= longestPassword && !password.contains('\0');
+}
+
+const unsigned char* unsignedBytes(std::string_view text) {
+  return reinterpret_cast<const unsigned char*>(text.data());
+}
+
+std::string crypt(std::string_view password, const std::string& setting) {
+  const auto work = std::make_unique<crypt_data>();  // 32 KB
+  const char* hash = crypt_r(std::string(password).c_str(), setting.c_str(), work.get());
+  return hash && hash[0] != '*' ? hash : "";
+}
+
+}  // namespace
+
+std::string Sha256(std::string_view bytes) {
+  std::string digest(SHA256_DIGEST_LENGTH, '\0');
+  SHA256(unsignedBytes(bytes), bytes.size(), reinterpret_cast<unsigned char*>(digest.data()));
+  return digest;
+}
+
+std::string Sha256Hex(std::string_view bytes) { return HexEncode(Sha256(bytes)); }
+
+std::string Md5Hex(std::string_view bytes) {
+  unsigned char digest[EVP_MAX_MD_SIZE];
+  unsigned int size = 0;
+  EVP_Digest(bytes.data(), bytes.size(), digest, &size, EVP_md5(), nullptr);
+  return HexEncode({reinterpret_cast<char*>(digest), size});
+}
+
+std::string HmacSha256(std::string_view key, std::string_view bytes) {
+  std::string digest(SHA256_DIGEST_LENGTH, '\0');
+  HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), unsignedBytes(bytes), bytes.size(),
+       reinterpret_cast<unsigned char*>(digest.data()), nullptr);
+  return digest;
+}
+
+bool EqualInConstantTime(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
+}
+
+Result<std::string> HashPassword(std::string_view password) {
+  if (password.contains('\0')) return Fail("password holds a zero byte");
+  if (!isHashable(password)) return Fail("password is longer than {} bytes", longestPassword);
+  char setting[CRYPT_GENSALT_OUTPUT_SIZE];
+  if (!crypt_gensalt_rn("$2a$", 10, nullptr, 0, setting, sizeof setting))
+    return Fail("no salt for the password hash");
+  std::string hash = crypt(password, setting);
+  if (hash.empty()) return Fail("the password can't be hashed");
+  return hash;
+}
+
+bool CheckPassword(std::string_view password, const std::string& hash) {
+  if (!hash.starts_with("$2")) return false;
+  // Also hashes what can't be the password, so that the time doesn't tell that there is a hash.
+  const std::string found = crypt(password.substr(0, longestPassword), hash);
+  return isHashable(password) && !found.empty() && EqualInConstantTime(found, hash);
+}

@@ -1,0 +1,42 @@
+// Reading JSON of unknown shape without checks at each step, and writing only what is there:
+//
+//   SetIfGiven(proxy, "sni", FindText(At(stream, "tlsSettings"), "serverName"));
+#pragma once
+
+#include <functional>
+
+#include "base/json/json.h"
+
+// Returns null, in which every further lookup finds nothing, if there is no such member.
+template <class Json>
+const json::value& At(const Json& parent, std::string_view key) {
+  static const json::value missing;
+  const json::value* member = FindMember(parent, key);
+  return member ? *member : missing;
+}
+
+// Returns null unless the member is an array with an element.
+const json::value& FirstOf(const json::value& parent, std::string_view key);
+
+// Returns "" for a null pointer and for anything but a string.
+std::string_view TextOf(const json::value* value);
+
+// Returns the non-empty strings of an array, or the items of a comma-separated string.
+std::vector<std::string> TextsOf(const json::value& value);
+
+// Truncates a number and parses a string. Returns 0 for anything else.
+std::int64_t IntegerOf(const json::value& value);
+
+// Returns a number without its fraction, or 0 if the member is no number or less than 1.
+std::int64_t PositiveInteger(const json::value& object, std::string_view key);
+
+// Replaces a member that is missing or not an object by an empty object.
+json::object& EnsureObject(json::object& parent, std::string_view key);
+
+// Leaves the member as it is if the value is empty.
+void SetIfGiven(json::object& object, std::string_view key, std::string_view text);
+void SetIfGiven(json::object& object, std::string_view key, const std::vector<std::string>& texts);
+void SetIfGiven(json::object& object, std::string_view key, json::object value);
+
+// Calls `visit` for each member that is an object, at any depth and with the outer ones first.
+void VisitObjects(json::object& root, const std::function<void(std::string_view key, json::object&)>& visit);

@@ -1,0 +1,31 @@
+#include "base/limits/places.h"
+
+#include <map>
+#include <mutex>
+
+struct Places::State {
+  const std::size_t most;
+  const std::size_t mostOfEach;
+  std::mutex mutex;
+  std::size_t taken = 0;
+  std::map<std::string, std::size_t> bySource;
+
+  void Free(const std::string& source) {
+    const std::lock_guard lock(mutex);
+    --taken;
+    if (--bySource[source] == 0) bySource.erase(source);
+  }
+};
+
+Places::Places(std::size_t most, std::size_t mostOfEach)
+    : state_(std::make_shared<State>(most, mostOfEach)) {}
+
+Places::Place Places::Take(const std::string& source) const {
+  const std::lock_guard lock(state_->mutex);
+  const auto own = state_->bySource.find(source);
+  const bool hasItsShare = own != state_->bySource.end() && own->second >= state_->mostOfEach;
+  if (state_->taken >= state_->most || hasItsShare) return nullptr;
+  ++state_->taken;
+  ++state_->bySource[source];
+  return {state_.get(), [state = state_, source](const void*) { state->Free(source); }};
+}

@@ -1,0 +1,55 @@
+#include "base/secrets/wireguard_keys.h"
+
+#include <memory>
+
+#include <openssl/evp.h>
+
+#include "base/encoding/encoding.h"
+#include "base/random.h"
+
+namespace {
+
+constexpr std::size_t keyLength = 32;
+
+Result<std::string> keyBytes(std::string_view key) {
+  if (key.size() == 2 * keyLength)
+    if (auto bytes = HexDecode(key)) return bytes;
+  while (key.ends_with('=')) key.remove_suffix(1);
+  const bool standard = key.find_first_of("+/") != key.npos;
+  std::string bytes = TRY(Base64Decode(key, standard ? Base64::Unpadded : Base64::UrlUnpadded));
+  if (bytes.size() != keyLength) return Fail("wireguard: key must decode to 32 bytes");
+  return bytes;
+}
+
+std::string publicKeyOf(const std::string& secret) {
+  const auto* bytes = reinterpret_cast<const unsigned char*>(secret.data());
+  const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(
+      EVP_PKEY_new_raw_private_key(EVP_PKEY_X25519, nullptr, bytes, secret.size()), &EVP_PKEY_free);
+  std::string open(keyLength, '\0');
+  std::size_t length = open.size();
+  EVP_PKEY_get_raw_public_key(key.get(), reinterpret_cast<unsigned char*>(open.data()), &length);
+  return open;
+}
+
+}  // namespace
+
+WireguardKeypair GenerateWireguardKeypair() {
+  std::string secret = RandomBytes(keyLength);
+  secret.front() = static_cast<char>(secret.front() & 0xF8);
+  secret.back() = static_cast<char>((secret.back() & 0x7F) | 0x40);
+  return {Base64Encode(secret), Base64Encode(publicKeyOf(secret))};
+}
+
+Result<std::string> PublicKeyFromPrivate(std::string_view key) {
+  if (key.empty()) return Fail("wireguard: empty key");
+  return Base64Encode(publicKeyOf(TRY(keyBytes(key))));
+}
+
+Result<std::string> KeyToHex(std::string_view key) {
+  if (key.empty()) return std::string();
+  return HexEncode(TRY(keyBytes(key)));
+}
+
+Result<std::string> KeyToBase64(std::string_view key) {
+  return Base64Encode(TRY(HexDecode(TRY(KeyToHex(key)))));
+}

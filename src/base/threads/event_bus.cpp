@@ -1,0 +1,131 @@
+#include "base/threads/event_bus.h"
+
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <set>
+#include <thread>
+
+#include "base/logging/logger.h"
+#include "base/text/text.h"
+#include "base/threads/panic.h"
+
+namespace {
+
+constexpr std::size_t longestQueue = 64;
+
+// Above the first number, one event stands for all. It names as many as the second one says.
+constexpr std::size_t mostSingleEvents = 5;
+constexpr std::size_t mostNames = 10;
+
+Event summaryOf(const std::string& type, std::vector<std::string> sources) {
+  std::ranges::sort(sources);
+  const std::size_t unnamed = sources.size() - std::min(sources.size(), mostNames);
+  sources.resize(sources.size() - unnamed);
+  return {.Type = type, .Source = Join(sources, ", ") + (unnamed ? fmt::format(" (+{})", unnamed) : "")};
+}
+
+struct Subscriber {
+  EventBus::Handler handler;
+  std::deque<Event> queue;
+  std::set<std::string> dropped;  // types of the events that were, since the queue was last empty
+  bool ended = false;
+  std::condition_variable changed;
+};
+
+// Drops the newest event that a stranger caused, or else the newest of all.
+void dropOne(const std::string& id, Subscriber& subscriber) {
+  auto& queue = subscriber.queue;
+  auto event = std::find_if(queue.rbegin(), queue.rend(), std::mem_fn(&Event::IsByStranger));
+  if (event == queue.rend()) event = queue.rbegin();
+  if (subscriber.dropped.insert(event->Type).second)
+    logger::Warning("eventbus: subscriber {} queue full, dropping {}", id, event->Type);
+  queue.erase(std::prev(event.base()));
+}
+
+void handle(const Subscriber& subscriber, const Event& event) {
+  if (const auto panic = CatchPanic([&] { subscriber.handler(event); }))
+    logger::Error("eventbus: subscriber panicked on {}: {}\n{}", event.Type, panic->Text, panic->Stack);
+}
+
+}  // namespace
+
+void PublishTogether(const std::function<void(Event)>& publish, const std::vector<Event>& events) {
+  std::map<std::string, std::vector<std::string>> sources;  // by type; "node.down" comes before "node.up"
+  for (const Event& event : events) sources[event.Type].push_back(event.Source);
+  for (const Event& event : events)
+    if (sources[event.Type].size() <= mostSingleEvents) publish(event);
+  for (auto& [type, all] : sources)
+    if (all.size() > mostSingleEvents) publish(summaryOf(type, std::move(all)));
+}
+
+struct EventBus::State {
+  Clock clock;
+  std::mutex mutex;
+  bool stopped = false;
+  std::map<std::string, std::shared_ptr<Subscriber>> subscribers;
+  int workers = 0;
+  std::condition_variable idle;
+
+  void work(Subscriber& subscriber) {
+    std::unique_lock lock(mutex);
+    for (;;) {
+      subscriber.changed.wait(lock, [&] { return subscriber.ended || !subscriber.queue.empty(); });
+      if (subscriber.ended) break;
+      const Event event = std::move(subscriber.queue.front());
+      subscriber.queue.pop_front();
+      if (subscriber.queue.empty()) subscriber.dropped.clear();
+      lock.unlock();
+      handle(subscriber, event);
+      lock.lock();
+    }
+    if (--workers == 0) idle.notify_all();
+  }
+
+  void end(const std::string& id) {
+    const auto found = subscribers.find(id);
+    if (found == subscribers.end()) return;
+    found->second->ended = true;
+    found->second->changed.notify_one();
+    subscribers.erase(found);
+  }
+};
+
+EventBus::EventBus(Clock clock) : state_(std::make_shared<State>()) { state_->clock = std::move(clock); }
+
+EventBus::~EventBus() { Stop(); }
+
+void EventBus::Publish(Event event) {
+  if (!event.Timestamp) event.Timestamp = state_->clock();
+  const std::lock_guard lock(state_->mutex);
+  for (const auto& [id, subscriber] : state_->subscribers) {
+    subscriber->queue.push_back(event);
+    if (subscriber->queue.size() > longestQueue) dropOne(id, *subscriber);
+    subscriber->changed.notify_one();
+  }
+}
+
+void EventBus::Subscribe(const std::string& id, Handler handler) {
+  const std::lock_guard lock(state_->mutex);
+  state_->end(id);
+  if (state_->stopped) return;
+  auto subscriber = std::make_shared<Subscriber>();
+  subscriber->handler = std::move(handler);
+  // A handler may outlast the bus, so the worker is detached and shares ownership of the state.
+  std::thread([state = state_, subscriber] { state->work(*subscriber); }).detach();
+  ++state_->workers;
+  state_->subscribers.emplace(id, std::move(subscriber));
+}
+
+void EventBus::Unsubscribe(const std::string& id) {
+  const std::lock_guard lock(state_->mutex);
+  state_->end(id);
+}
+
+void EventBus::Stop() {
+  std::unique_lock lock(state_->mutex);
+  state_->stopped = true;
+  while (!state_->subscribers.empty()) state_->end(std::string(state_->subscribers.begin()->first));
+  state_->idle.wait_for(lock, std::chrono::seconds(5), [&] { return state_->workers == 0; });
+}

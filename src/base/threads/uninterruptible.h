@@ -1,0 +1,41 @@
+// Calls into libraries that nothing can interrupt, and whose own timeouts may fail.
+//
+//   const auto handle = AwaitCall<Handle>(context, [host] { return connect(host); });
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "base/threads/context.h"
+
+// Runs the call on a thread of its own and returns its result, or nullopt once the context has ended. The
+// call then goes on by itself, so it must own whatever it uses. It must not throw. Throws std::system_error
+// if no thread can be started.
+template <class T, class Call>
+std::optional<T> AwaitCall(const Context& context, Call call) {
+  struct State {
+    std::mutex Mutex;
+    std::condition_variable Changed;
+    std::optional<T> Result;
+  };
+  const auto state = std::make_shared<State>();
+  std::thread([state, call = std::optional<Call>(std::move(call))]() mutable {
+    T result = (*call)();
+    call.reset();  // with what it owns, which the caller may count
+    const std::lock_guard lock(state->Mutex);
+    state->Result = std::move(result);
+    state->Changed.notify_all();
+  }).detach();
+  const auto watch = context.OnCancel([state] {
+    const std::lock_guard lock(state->Mutex);
+    state->Changed.notify_all();
+  });
+  std::unique_lock lock(state->Mutex);
+  while (!state->Result && !context.Ended())
+    state->Changed.wait_for(lock,
+                            std::min<std::chrono::milliseconds>(context.Remaining(), std::chrono::hours(1)));
+  return std::move(state->Result);
+}
