@@ -120,6 +120,10 @@ void StreamTable::Sent(StreamState& stream, std::size_t count) {
 }
 
 void StreamTable::Acknowledged(StreamState& stream, std::size_t count) {
+  if (stream.Sending == Output::Aborted) {  // the bytes were on their way by then
+    stream.Undelivered -= count;
+    return;
+  }
   const std::size_t before = stream.Outgoing.Memory();
   stream.Outgoing.Acknowledged(count);
   sendMemory_ -= before - stream.Outgoing.Memory();
