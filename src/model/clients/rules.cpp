@@ -33,13 +33,6 @@ Result<void> validateDay(std::string_view name, std::int64_t day, std::int64_t l
   return {};
 }
 
-Result<void> validateTrafficReset(const std::string& mode, std::int64_t day) {
-  constexpr std::string_view modes[] = {"", "never", "hourly", "daily", "weekly", "monthly"};
-  if (std::ranges::find(modes, mode) == std::end(modes))
-    return Fail("client trafficReset must be never, hourly, daily, weekly or monthly, got: {}\n", mode);
-  return validateDay("trafficResetDay", day, 31);
-}
-
 // Whether the text is an integer without a plus sign or leading zeros.
 bool isPlainNumber(const std::string& text) {
   const auto number = ParseInteger(text);
@@ -65,7 +58,7 @@ Result<void> ValidateClientFields(const Client& client, const Client& stored) {
                 client.ExpiryTime);
   TRY(ValidateClientRenewal(client));
   TRY(ValidateClientResetMax(client.ResetMax));
-  return validateTrafficReset(client.TrafficReset, client.TrafficResetDay);
+  return ValidateClientTrafficReset(client.TrafficReset, client.TrafficResetDay);
 }
 
 Result<void> CheckGivenEnd(UnixMs end, UnixMs stored) {
@@ -85,6 +78,13 @@ Result<void> ValidateClientRenewal(const Client& client) {
 Result<void> ValidateClientResetMax(std::int64_t resetMax) {
   if (resetMax < 0) return Fail("client resetMax must not be negative, got: {}\n", resetMax);
   return {};
+}
+
+Result<void> ValidateClientTrafficReset(const std::string& mode, std::int64_t day) {
+  constexpr std::string_view modes[] = {"", "never", "hourly", "daily", "weekly", "monthly"};
+  if (std::ranges::find(modes, mode) == std::end(modes))
+    return Fail("client trafficReset must be never, hourly, daily, weekly or monthly, got: {}\n", mode);
+  return validateDay("trafficResetDay", day, 31);
 }
 
 void NormalizeClientTrafficReset(Client& client) {
