@@ -4,6 +4,7 @@
 
 #include "base/files/files.h"
 #include "base/logging/logger.h"
+#include "base/process/version.h"
 #include "base/text/text.h"
 #include "core/program/executable.h"
 #include "db/sqlite_files.h"

@@ -1,6 +1,7 @@
 #include "notify/discord/commands.h"
 
 #include "base/logging/logger.h"
+#include "base/process/version.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "notify/figures.h"
