@@ -28,6 +28,9 @@ Result<void> oneByOne(const std::vector<Queued>& resets, const auto& send, const
 
 }  // namespace
 
+// A node has at most one delivery at a time. Whoever comes meanwhile leaves his resets to that one by setting
+// HasMore, and it looks into the queue again before it ends.
+
 // Returns false if a delivery is under way, which then looks for more before it ends.
 bool NodeResets::begin(std::int64_t nodeId) {
   const std::lock_guard lock(mutex_);
