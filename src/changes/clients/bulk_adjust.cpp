@@ -186,7 +186,7 @@ Result<void> Adjustment::Finish(store::Write& write) {
   }
   TRY(store::SetClientLimits(write, limits));
   if (!tagged.empty()) TRY(store::SetClientsAdTag(write, tagged, *wishes_.AdTag));
-  if (!devices.empty()) TRY(store::SetClientLimitHwids(write, devices));
+  if (!devices.empty()) TRY(store::SetDeviceLimits(write, devices));
   return {};
 }
 

@@ -222,7 +222,7 @@ Result<void> Updating::Finish(store::Write& write) const {
   }
   if (update_.Switch) TRY(store::SetClientsEnabled(write, {next_.Email}, *update_.Switch));
   if (!update_.LimitHwid || *update_.LimitHwid == stored_.LimitHwid) return {};
-  return store::SetClientLimitHwids(write, {{next_.Email, *update_.LimitHwid}});
+  return store::SetDeviceLimits(write, {{next_.Email, *update_.LimitHwid}});
 }
 
 Result<void> Updating::saveRow(store::Write& write) const {

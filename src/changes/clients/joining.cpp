@@ -234,7 +234,7 @@ Result<void> Joining::finish(store::Write& write) const {
     if (one.Known && one.Known->Group != one.Next.Group) leftGroups.push_back(one.Known->Group);
     if (!one.Known && wish.Traffic) withTraffic.push_back(wish);
   }
-  if (!limits.empty()) TRY(store::SetClientLimitHwids(write, limits));
+  if (!limits.empty()) TRY(store::SetDeviceLimits(write, limits));
   TRY(store::AdjustGroupBaselinesForLeftMembers(write, leftGroups));
   return store::RestoreTraffic(write, withTraffic);
 }

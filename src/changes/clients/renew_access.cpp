@@ -95,7 +95,7 @@ Result<std::string> Directory::RenewAccessByEmail(const std::string& email) {
       });
     };
     const auto finish = [&](store::Write& write) -> Result<void> {
-      TRY(store::ClearClientHwidsBySubIDs(write, {before.SubID}));
+      TRY(store::DeleteDevices(write, {before.SubID}));
       return renewRow(write, before, ToRecord(fresh));
     };
     TRY(NoneRefused(
