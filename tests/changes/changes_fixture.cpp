@@ -2,6 +2,7 @@
 
 #include "db/record.h"
 #include "model/node.h"
+#include "store/directory/rows.h"
 #include "store/inbounds/rows.h"
 #include "store/traffic/rows.h"
 
@@ -81,6 +82,12 @@ std::vector<std::string> ChangesTest::EmailsOn(std::int64_t inboundId) {
   const std::vector<Client> clients = stored(inboundId);
   for (const Client& client : clients) emails.push_back(client.Email);
   return emails;
+}
+
+std::vector<std::int64_t> ChangesTest::InboundsOf(const std::string& email) {
+  const auto client = store::GetRecordByEmail(Database(), email);
+  if (!client) return {};
+  return store::GetInboundIdsForRecord(Database(), client->Id).value();
 }
 
 Result<void> ChangesTest::Edit(std::int64_t inboundId,

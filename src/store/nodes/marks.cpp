@@ -96,12 +96,6 @@ Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vecto
 
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write) { return queueMarks(write, "", ""); }
 
-Result<std::unordered_set<std::string>> PendingNodeResetEmails(db::Handle& handle, std::int64_t nodeId) {
-  const auto emails =
-      TRY(handle.Query<std::string>("SELECT email FROM node_pending_resets WHERE node_id = ?", nodeId));
-  return std::unordered_set(emails.begin(), emails.end());
-}
-
 Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle, std::int64_t nodeId) {
   return db::Find<NodePendingReset>(handle, "WHERE node_id = ? ORDER BY id", nodeId);
 }

@@ -47,8 +47,6 @@ Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vecto
 // Like QueueNodeResets, for all clients.
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write);
 
-Result<std::unordered_set<std::string>> PendingNodeResetEmails(db::Handle& handle, std::int64_t nodeId);
-
 // Returns the node's queued resets, in the order in which they were first queued.
 Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle, std::int64_t nodeId);
 

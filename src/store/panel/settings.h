@@ -101,9 +101,6 @@ class Settings {
   // Returns a URL that is safe in a link, as GetSubSupportUrl does.
   Result<std::string> GetSubProfileUrl() const;
 
-  // Returns "none", "builtin" or "custom".
-  Result<std::string> GetSubProfileMode() const;
-
   Result<std::string> GetExternalSubUserAgent() const;
   Result<std::string> GetXrayConfigTemplate() const;
 

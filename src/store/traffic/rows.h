@@ -78,10 +78,6 @@ Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle&
 // from the directory.
 Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std::int64_t tgId);
 
-// Returns the row of the client whose UUID or password is `query`. Looks only at the first inbound whose
-// settings contain that string. Fails with db::NotFound if there is no match.
-Result<ClientTraffic> SearchClientTraffic(db::Handle& handle, const std::string& query);
-
 struct InboundTrafficSummary {
   std::int64_t Id = 0;
   std::int64_t Up = 0;

@@ -69,7 +69,13 @@ TEST_P(NodeMarksTest, ResetsAreQueuedForEveryNodeOfAClient) {
             }),
             (Ids{4, 5}));
   EXPECT_EQ(Queue([](store::Write& write) { return store::QueueNodeResets(write, {}); }), Ids());
-  EXPECT_EQ(store::PendingNodeResetEmails(Database(), 4), Emails{"a"});
+  const auto waiting = [&](std::int64_t node) {
+    Emails emails;
+    for (const NodePendingReset& reset : store::PendingNodeResets(Database(), node).value())
+      emails.insert(reset.Email);
+    return emails;
+  };
+  EXPECT_EQ(waiting(4), Emails{"a"});
   const auto delivered = store::PendingNodeResets(Database(), 4).value();
   ASSERT_EQ(delivered.size(), 1U);
 
@@ -79,11 +85,11 @@ TEST_P(NodeMarksTest, ResetsAreQueuedForEveryNodeOfAClient) {
     return Write([&](store::Write& write) { return store::RemoveNodeResets(write, resets); });
   };
   EXPECT_EQ(remove(delivered), "");
-  EXPECT_EQ(store::PendingNodeResetEmails(Database(), 4), (Emails{"a", "b"}));
+  EXPECT_EQ(waiting(4), (Emails{"a", "b"}));
   EXPECT_EQ(store::PendingNodeResets(Database(), 4)->at(0).Id, delivered[0].Id);
   EXPECT_EQ(remove(store::PendingNodeResets(Database(), 4).value()), "");
-  EXPECT_EQ(store::PendingNodeResetEmails(Database(), 4), Emails());
-  EXPECT_EQ(store::PendingNodeResetEmails(Database(), 5), Emails{"a"});
+  EXPECT_EQ(waiting(4), Emails());
+  EXPECT_EQ(waiting(5), Emails{"a"});
 }
 
 TEST_ON_BOTH_ENGINES(NodeMarksTest);
