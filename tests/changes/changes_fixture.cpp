@@ -93,7 +93,9 @@ std::vector<std::int64_t> ChangesTest::InboundsOf(const std::string& email) {
 Result<void> ChangesTest::Edit(std::int64_t inboundId,
                                const std::function<Result<void>(changes::ClientsEdit&)>& edit,
                                const store::Writer::Work& begin) {
+  const auto turn = changes_->ClientLocks.LockClients({});  // nobody else changes the test's clients
   const auto refusals = TRY(changes_->InboundClients.Change(
+      turn,
       {.Plan = [&](auto&, auto&) -> Result<changes::InboundIds> { return changes::InboundIds{inboundId}; },
        .Edit = edit,
        .Begin = begin}));

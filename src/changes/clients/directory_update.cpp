@@ -255,8 +255,8 @@ Result<void> Directory::RenameByEmail(const std::string& email, const std::strin
   });
 }
 
-Result<void> Directory::update(const ClientLocks::Turn&, const std::string& email, const std::string& next,
-                               const MakeUpdate& make) {
+Result<void> Directory::update(const ClientLocks::Turn& turn, const std::string& email,
+                               const std::string& next, const MakeUpdate& make) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     if (email.empty()) return Fail("client email is required\n");
     bool areRulesChanged = false;
@@ -277,15 +277,14 @@ Result<void> Directory::update(const ClientLocks::Turn&, const std::string& emai
       return {};
     };
     TRY(NoneRefused(
-        TRY(inbounds_.Change({.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));
+        TRY(inbounds_.Change(turn, {.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));
     if (areRulesChanged) hooks_.CoreMayLack("the rules that name a client", Haste::Soon);
     if (updating->MayGoOn()) hooks_.EnforceLimits();
     return Partly(NoneRefused(updating->Lacking()));
   });
 }
 
-// Single values
-// ----------------------------------------------------------------------------------------------
+// Single values ---------------------------------------------------------------------------------------------
 
 Result<void> Directory::change(const std::string& email, const std::function<void(Client&)>& change) {
   const auto turn = locks_.LockClients({email});

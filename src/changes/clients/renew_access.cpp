@@ -99,7 +99,7 @@ Result<std::string> Directory::RenewAccessByEmail(const std::string& email) {
       return renewRow(write, before, ToRecord(fresh));
     };
     TRY(NoneRefused(
-        TRY(inbounds_.Change({.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));
+        TRY(inbounds_.Change(turn, {.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));
     return fresh.SubID;
   });
 }

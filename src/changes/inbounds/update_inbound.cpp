@@ -42,7 +42,6 @@ Result<void> checkCertificates(const Inbound& old, const Inbound& inbound) {
 // Restores the fields that an update must not change.
 void keepStored(const Inbound& old, Inbound& inbound) {
   inbound.UserId = old.UserId;
-  if (inbound.Enable == old.Enable) inbound.EndedBy = old.EndedBy;
   inbound.Up = old.Up;
   inbound.Down = old.Down;
   inbound.LastTrafficResetTime = old.LastTrafficResetTime;

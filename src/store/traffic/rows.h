@@ -71,7 +71,7 @@ Result<std::vector<ClientTraffic>> GetServedClientTraffics(db::Handle& handle, U
 
 Result<std::int64_t> CountClientTraffics(db::Handle& handle);
 
-// Returns the times by email.
+// Returns when each client was last online, by email.
 Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle& handle);
 
 // Returns the rows of a Telegram user's clients that are attached to an inbound. Enable, UUID and SubId come
@@ -102,7 +102,7 @@ Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle
 Result<std::unordered_set<std::string>> EmailsWithTrafficRow(db::Handle& handle,
                                                              const std::vector<std::string>& emails);
 
-// Returns the attached clients that lack one, ordered by id.
+// Returns the attached clients that lack a traffic row, ordered by id.
 Result<std::vector<std::string>> EmailsWithoutTrafficRow(db::Handle& handle);
 
 }  // namespace store
