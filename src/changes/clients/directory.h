@@ -38,10 +38,6 @@ class Directory {
     changes::InboundIds InboundIds = {};
 
     changes::Sender Sender = Sender::Panel;
-
-    // Switches the client as his operator wants it: who is off already stays so even if his limits allow
-    // more.
-    std::optional<bool> Switch = {};
   };
 
   // Only those values change in which the form differs from what is stored when the operation begins. Of a
@@ -71,15 +67,8 @@ class Directory {
   Result<void> SetExternalLinksByEmail(const std::string& email,
                                        const std::vector<store::ExternalLinkInput>& links);
 
-  // Returns whether the client's entry on one of its inbounds is enabled.
-  Result<bool> CheckIsEnabledByEmail(const std::string& email);
-
-  // Returns the new state.
+  // Switches the client off or on, and returns whether he is on now.
   Result<bool> ToggleClientEnableByEmail(const std::string& email);
-
-  // Returns whether the state changed. Whoever was switched off for his limits stays off for good if he is
-  // disabled here.
-  Result<bool> SetClientEnableByEmail(const std::string& email, bool enable);
 
   Result<void> SetClientIpLimitByEmail(const std::string& email, std::int64_t limit);
   Result<void> SetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry);
@@ -95,8 +84,6 @@ class Directory {
   Result<void> update(const ClientLocks::Turn&, const std::string& email, const std::string& next,
                       const MakeUpdate& make);
   Result<void> change(const std::string& email, const std::function<void(Client&)>& change);
-  Result<std::pair<bool, bool>> switchClient(const std::string& email,
-                                             const std::function<bool(bool isOn)>& next);
 
   db::Database& database_;
   store::Writer& writer_;

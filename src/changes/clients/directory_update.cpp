@@ -22,7 +22,6 @@
 #include "store/nodes/marks.h"
 #include "store/traffic/charge.h"
 #include "store/traffic/group_totals.h"
-#include "store/traffic/limits.h"
 
 namespace changes {
 namespace {
@@ -220,7 +219,6 @@ Result<void> Updating::Finish(store::Write& write) const {
     for (const std::int64_t id : nodeIds_) TRY(store::MarkNodeDirty(write, id));
     TRY(saveRow(write));
   }
-  if (update_.Switch) TRY(store::SetClientsEnabled(write, {next_.Email}, *update_.Switch));
   if (!update_.LimitHwid || *update_.LimitHwid == stored_.LimitHwid) return {};
   return store::SetDeviceLimits(write, {{next_.Email, *update_.LimitHwid}});
 }
@@ -294,30 +292,10 @@ Result<void> Directory::change(const std::string& email, const std::function<voi
   });
 }
 
-Result<bool> Directory::CheckIsEnabledByEmail(const std::string& email) {
-  return TRY(store::GetRecordByEmail(database_, email)).Enable;
-}
-
 Result<bool> Directory::ToggleClientEnableByEmail(const std::string& email) {
-  return TRY(switchClient(email, [](bool isOn) { return !isOn; })).second;
-}
-
-Result<bool> Directory::SetClientEnableByEmail(const std::string& email, bool enable) {
-  const auto [before, after] = TRY(switchClient(email, [&](bool) { return enable; }));
-  return before != after;
-}
-
-// Returns the state before and after the change.
-Result<std::pair<bool, bool>> Directory::switchClient(const std::string& email,
-                                                      const std::function<bool(bool isOn)>& next) {
-  const auto turn = locks_.LockClients({email});
-  std::pair<bool, bool> states;
-  TRY(update(turn, email, email, [&](Client client) {
-    states = {client.Enable, next(client.Enable)};
-    client.Enable = states.second;
-    return Update{.Client = std::move(client), .Switch = states.second};
-  }));
-  return states;
+  bool isOn = false;
+  TRY(change(email, [&](Client& client) { isOn = client.Enable = !client.Enable; }));
+  return isOn;
 }
 
 Result<void> Directory::SetClientIpLimitByEmail(const std::string& email, std::int64_t limit) {

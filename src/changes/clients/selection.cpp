@@ -1,6 +1,6 @@
 // Change runs in rounds: whenever inbounds refuse, the next round is without their clients, and so without
-// those inbounds. `leftOut_` and `refusals_` only grow, and everything else belongs to the latest plan. Edits
-// run in parallel, and each writes only to the place of its inbound in `found_`.
+// those inbounds. `leftOut_` only grows, and everything else belongs to the latest plan. Edits run in
+// parallel, and each writes only to the place of its inbound in `found_`.
 #include "changes/clients/selection.h"
 
 namespace changes {
@@ -26,7 +26,6 @@ Result<void> Selection::Change(const ClientLocks::Turn& turn, InboundClients& in
     if (refusals.empty()) return {};
     for (const auto& [id, error] : refusals)
       for (const std::string& email : wanted_.at(id)) leftOut_.try_emplace(email, error.Text);
-    refusals_.insert(refusals.begin(), refusals.end());
   }
 }
 

@@ -64,16 +64,12 @@ class Selection {
   // Returns the clients that are left out or reported, sorted by email.
   std::vector<SkippedClient> Skipped() const;
 
-  // Returns why inbounds have refused.
-  const InboundClients::Refusals& Refusals() const { return refusals_; }
-
  private:
   InboundIds plan(const store::StoredClients& stored, const Operation& operation);
   void noteMissing();
 
   const Emails emails_;
   std::map<std::string, std::string> leftOut_;  // with the reasons
-  InboundClients::Refusals refusals_;
 
   // What the latest plan has found.
   std::vector<ClientRecord> clients_;

@@ -477,9 +477,8 @@ TEST_P(DirectoryTest, SingleFieldsChangeOnAllInbounds) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
   const auto mail = AddInbound({.Protocol = "vmess"}, {Named("ann")});
   EXPECT_EQ(directory().ToggleClientEnableByEmail("ann").value(), false);
-  EXPECT_EQ(directory().CheckIsEnabledByEmail("ann").value(), false);
-  EXPECT_EQ(directory().SetClientEnableByEmail("ann", false).value(), false);
-  EXPECT_EQ(directory().SetClientEnableByEmail("ann", true).value(), true);
+  EXPECT_FALSE(record("ann").Enable);
+  EXPECT_EQ(directory().ToggleClientEnableByEmail("ann").value(), true);
   ASSERT_TRUE(directory().SetClientIpLimitByEmail("ann", 2));
   ASSERT_TRUE(directory().SetClientQuotaByEmail("ann", 5));
   ASSERT_TRUE(directory().SetClientExpiryTimeByEmail("ann", -86'400'000));
