@@ -10,7 +10,7 @@
 #include "store/clients/external_links.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"

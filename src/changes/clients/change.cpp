@@ -11,7 +11,7 @@
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/together.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 
 namespace changes {
 namespace {

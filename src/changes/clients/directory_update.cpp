@@ -19,7 +19,7 @@
 #include "store/clients/renames.h"
 #include "store/directory/rows.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/charge.h"
 #include "store/traffic/group_totals.h"
 

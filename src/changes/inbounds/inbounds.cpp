@@ -8,7 +8,7 @@
 #include "runtime/forms.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 
 namespace changes {
 namespace {

@@ -1,4 +1,4 @@
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 
 #include "db/expressions.h"
 #include "db/record.h"
@@ -82,11 +82,6 @@ Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId) 
 Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt) {
   TRY(db::Send(write, "UPDATE nodes SET config_dirty = ? WHERE id = ? AND config_dirty_at = ?", false, nodeId,
                dirtyAt));
-  return {};
-}
-
-Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified) {
-  TRY(db::Send(write, "UPDATE nodes SET down_notified = ? WHERE id = ?", notified, nodeId));
   return {};
 }
 
