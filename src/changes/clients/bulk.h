@@ -1,8 +1,8 @@
 // Operations on many clients at once, identified by their emails.
 //
-// Each is one write for all their inbounds. A client or inbound that fails is listed in the result and
-// doesn't stop the others; a client whom one of his inbounds refuses changes nowhere. Operations that have a
-// client in common take turns.
+// Each operation is one write for all inbounds of its clients. A client or inbound that fails is listed in
+// the result and doesn't stop the others; a client whom one of his inbounds refuses changes nowhere.
+// Operations that have a client in common take turns.
 //
 // The operations notify the pages and have the core catch up. Thread-safe.
 #pragma once

@@ -33,8 +33,8 @@ class Directory {
     ::Client Client;  // the new values, which may include a new email
     std::optional<std::int64_t> LimitHwid = {};  // absent keeps the limit
 
-    // Those that get the values which are an inbound's own (model/clients/shared.h); empty for all of the
-    // client's. All other values count everywhere.
+    // The inbounds that get the values which are an inbound's own (model/clients/shared.h); empty for all of
+    // the client's. All other values count everywhere.
     changes::InboundIds InboundIds = {};
 
     changes::Sender Sender = Sender::Panel;
@@ -52,7 +52,7 @@ class Directory {
   // Fails with db::NotFound for an unknown client, and if another one has the email `next`.
   Result<void> RenameByEmail(const std::string& email, const std::string& next);
 
-  // Also deletes a client that has entries but no directory row.
+  // Deletes the client from all his inbounds and from the directory, even if he has no row there.
   Result<void> DeleteByEmail(const std::string& email, bool keepsTraffic);
 
   // Skips inbounds that already have the client. Fails with db::NotFound for an unknown client or inbound.

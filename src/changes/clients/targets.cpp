@@ -71,7 +71,7 @@ Result<void> Targets::CheckIdentity(std::int64_t inboundId, const Client& client
   const std::string_view identity = IdentityOf(protocol, client);
   if (identity.empty() || identity == IdentityOf(protocol, stored)) return {};
   TRY(CheckReadable(protocol, Client{.ID = client.ID}, stored));
-  // One that is no key for the inbound's method is replaced.
+  // A password that is no key for the inbound's method will be replaced by one that nobody else has.
   if (protocol == "shadowsocks" &&
       !ValidShadowsocksClientKey(FindText(TRY(load(inboundId))->Settings, "method"), identity))
     return {};
