@@ -1,6 +1,9 @@
 // Two devices are told from one that moves by what happens after somebody has come to an address: where data
 // goes on to come from the others, too, there are two. So nobody counts who was last heard before that, until
 // he is heard again.
+//
+// An address is known until nothing has come from it for two minutes. It is kept out from when it counts
+// although the limit is used up, until there is room for it.
 #include "changes/traffic/whereabouts.h"
 
 #include <algorithm>
