@@ -12,7 +12,7 @@
 #include "db/record.h"
 #include "nodes/sync/merge.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "support/store_fixture.h"
 
 namespace test {

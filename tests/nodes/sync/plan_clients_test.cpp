@@ -4,7 +4,7 @@
 #include "nodes/sync/merge_fixture.h"
 #include "store/clients/deletion.h"
 #include "store/clients/renames.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/resets.h"
 #include "store/traffic/rows.h"
 

@@ -2,7 +2,7 @@
 
 #include "nodes/sync/merge_fixture.h"
 #include "store/clients/deletion.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/rows.h"
 
 namespace {

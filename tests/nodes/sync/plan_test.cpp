@@ -3,7 +3,7 @@
 #include "nodes/sync/merge_fixture.h"
 #include "nodes/sync/pairs.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/seen.h"
 
 namespace {
