@@ -50,6 +50,10 @@ std::span<const Field> Traffic::Fields() {
   return fields;
 }
 
+// What a counter has grown by goes two ways: to the News, which the next call of News takes, and to what is
+// owed, which stays until it is booked. An entry lasts as long as the core has the counter. What is owed
+// belongs to a traffic row or an inbound, and outlives names, tags and the core.
+
 Result<void> TrafficCounters::Read(CoreApi& api, const Names& names, std::chrono::milliseconds patience) {
   const std::unique_lock lock(read_, patience);
   if (!lock) return Fail("the core's counters are being read");
