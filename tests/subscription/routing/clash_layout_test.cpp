@@ -4,7 +4,7 @@
 
 #include "subscription/routing/payload.h"
 #include "subscription/yaml/reader.h"
-#include "subscription/yaml/write_yaml.h"
+#include "subscription/yaml/yaml_fixture.h"
 #include "support/json.h"
 
 namespace {

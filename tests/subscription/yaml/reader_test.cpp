@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "subscription/yaml/write_yaml.h"
+#include "subscription/yaml/yaml_fixture.h"
 #include "support/json.h"
 
 namespace {

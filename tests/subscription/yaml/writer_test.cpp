@@ -6,7 +6,7 @@
 
 #include "subscription/yaml/python_yaml.h"
 #include "subscription/yaml/reader.h"
-#include "subscription/yaml/write_yaml.h"
+#include "subscription/yaml/yaml_fixture.h"
 #include "support/json.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "subscription/yaml/write_yaml.h"
+#include "subscription/yaml/yaml_fixture.h"
 
 #include "base/text/text.h"
 #include "subscription/yaml/writer.h"
