@@ -189,7 +189,7 @@ Scheduler::Job tellEndedClients(wiring::Storage& storage, wiring::Notify& notify
     const auto news = ended->News(storage.Database);
     if (news.empty()) return;
     notify.Telegram.Run("ended clients",
-                        [news](const auto& tools) { notify::telegram::TellEnded(tools, news); });
+                        [news](const auto& tools) { notify::telegram::TellEnded(tools, tools.Life, news); });
   };
 }
 

@@ -18,7 +18,7 @@ constexpr std::string_view systemMetrics[] = {
     "diskWrite", "diskUsage", "tcpCount", "udpCount", "online",  "load1", "load5",   "load15"};
 constexpr std::string_view xrayMetrics[] = {"xrAlloc", "xrSys", "xrHeapObjects", "xrNumGC", "xrPauseNs"};
 
-// For those who read only the message.
+// Returns what is held back or left out as one sentence, for those who read only the message.
 std::string troubleOf(const core::Health& health) {
   if (!health.HeldBack.empty()) return health.HeldBack;
   const bool isInbound = !health.LeftOut.empty();

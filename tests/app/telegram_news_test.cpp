@@ -131,7 +131,7 @@ TEST_P(TelegramNewsTest, AClientHearsOnceThatHeHasEndedAndWhy) {
   EXPECT_EQ(news.size(), 2);
   EXPECT_TRUE(ended.News(database).empty());
   const test::Bot bot(Wings(), Panel->Panel->Languages, test::QuickTransport(Telegram, Wings()));
-  notify::telegram::TellEnded(bot.Tools.News, news);
+  notify::telegram::TellEnded(bot.Tools.News, {}, news);
   Ben.WaitFor("⛔ The traffic is used up");
 }
 
