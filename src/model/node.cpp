@@ -1,6 +1,7 @@
 #include "model/node.h"
 
 #include "model/meanings.h"
+
 std::span<const Field> NodeRefusal::Fields() {
   static constexpr Field fields[] = {Key<&NodeRefusal::InboundId>("inboundId"),
                                      Key<&NodeRefusal::Reason>("reason")};

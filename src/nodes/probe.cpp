@@ -90,7 +90,8 @@ Result<PanelStatus> statusIn(const net::Response& answer) {
   return *std::move(reply->Obj);
 }
 
-// Any database stores the result, and every page gets it every few seconds.
+// Returns what a node says in a form that any database stores, and no longer than pages can do with that get
+// it every few seconds.
 std::string presentable(std::string_view text) {
   constexpr std::size_t longest = 2000;
   std::string kept;
@@ -117,7 +118,7 @@ std::string guidIn(const PanelStatus& status) {
 
 double percentage(double share) { return std::clamp(share, 0.0, 100.0); }
 
-// Both clocks may be right while the answer takes its time.
+// Returns 0 for a difference that the answer's way may explain.
 std::int64_t clockAheadSecs(const net::Response& answer, UnixMs now) {
   constexpr std::int64_t tolerance = 60;
   std::tm parts = {};

@@ -3,7 +3,7 @@
 #include "base/threads/parallel.h"
 #include "nodes/counts.h"
 #include "nodes/selection.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 
 namespace nodes {

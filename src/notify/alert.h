@@ -1,5 +1,5 @@
-// An event as plain facts, from which each channel makes a message in its own form. What has no value is not
-// among them.
+// An event as plain facts, from which each channel makes a message in its own form. Facts without a value are
+// left out.
 #pragma once
 
 #include "notify/event_filter.h"
@@ -39,7 +39,8 @@ struct Alert {
   bool IsByStranger = false;  // anybody can cause any number of these
 };
 
-// Returns nullopt for a load that doesn't exceed the filter's threshold, and for events of other types.
+// Returns nullopt for an event that has no Occasion, and for a load that doesn't exceed the filter's
+// threshold.
 std::optional<Alert> AlertOf(const Event& event, const EventFilter& filter);
 
 // Returns "" if there is no such fact.

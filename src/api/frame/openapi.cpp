@@ -2,7 +2,7 @@
 // clients have one ClientTraffic, and not another type for each operation that returns it.
 #include "api/frame/openapi.h"
 
-#include "base/process/environment.h"
+#include "base/process/version.h"
 #include "base/text/text.h"
 #include "model/traffic/ips.h"
 #include "net/served_certificates.h"

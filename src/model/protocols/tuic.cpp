@@ -60,6 +60,12 @@ void unifyIds(json::object& settings) {
   }
 }
 
+std::string knownController(std::string_view name) {
+  const std::string folded = LowerAscii(Trim(name));
+  if (folded.empty()) return "bbr";
+  return std::ranges::count(controllers, folded) ? folded : "new_reno";
+}
+
 // Takes over the fields that `block` sets. An empty text or list and a number below 1 set nothing.
 Result<void> overlay(const json::object& block, TuicServerSettings& server) {
   const TuicServerSettings before = server;
@@ -103,18 +109,10 @@ Result<TuicServerSettings> TuicServerOf(const json::value& settings) {
     if (!block->is_object()) return Fail("invalid TUIC server settings: not an object");
     TRY(overlay(block->get_object(), server));
   }
-  server.CongestionControl = NormalizeCongestionControl(server.CongestionControl).value_or("new_reno");
+  server.CongestionControl = knownController(server.CongestionControl);
   if (server.MaxUdpRelayPacketSize <= largestDatagram)
     server.MaxUdpRelayPacketSize = std::min(server.MaxUdpRelayPacketSize, LargestTuicPacket);
   return server;
-}
-
-Result<std::string> NormalizeCongestionControl(std::string_view name) {
-  const std::string folded = LowerAscii(Trim(name));
-  if (folded.empty()) return "bbr";
-  if (folded == "reno") return "new_reno";
-  if (std::ranges::count(controllers, folded)) return folded;
-  return Fail("tuic: unsupported congestion controller {}", Quoted(name));
 }
 
 Result<void> NormalizeTuicSettings(json::object& settings) {

@@ -154,7 +154,8 @@ std::optional<ClaimedAddresses::Overlap> ClaimedAddresses::FindOverlap(
   return std::nullopt;
 }
 
-// Skips claimed prefixes in one step, because an IPv6 range is too large to iterate over.
+// Skips claimed prefixes in one step, because an IPv6 range is too large to iterate over. As claims are never
+// given up, the next search resumes where this one has ended.
 std::optional<ClaimedAddresses::Address> ClaimedAddresses::lowestFree(const Address& first,
                                                                       const Address& last) {
   std::optional<Address>& reached = reached_.try_emplace(first, first).first->second;

@@ -131,10 +131,10 @@ void Server::Parts::Accept(std::unique_ptr<net::quic::Connection> connection) {
 // destroys what was closed.
 void Server::Parts::LimitSessions(const Session& newest) {
   const User& user = *newest.User();
-  if (user.Sessions <= mostSessions) return;
+  if (user.Sessions <= MostSessions) return;
   const auto counts = [&](const auto& session) { return session->User() == &user && !session->IsClosed(); };
   auto open = static_cast<std::size_t>(std::ranges::count_if(Open, counts));
-  for (auto oldest = Open.begin(); open > mostSessions; ++oldest) {
+  for (auto oldest = Open.begin(); open > MostSessions; ++oldest) {
     if (!counts(*oldest)) continue;
     (*oldest)->Close(0, "tuic: too many connections");
     --open;

@@ -38,16 +38,8 @@ Html Code(std::string_view plain);
 // Returns the text without tags and escapes, for places that show neither.
 std::string PlainText(const Html& text);
 
-// The length that Telegram's limits count: UTF-16 units of the text without tags and escapes.
+// Returns the length that Telegram's limits count: UTF-16 units of the text without tags and escapes.
 std::size_t VisibleLength(const Html& text);
-
-// Telegram's limits, in visible characters.
-inline constexpr std::size_t LongestMessage = 4096;
-inline constexpr std::size_t LongestCaption = 1024;
-inline constexpr std::size_t LongestPopup = 200;
-
-// The size of the pages of plain messages, in bytes.
-inline constexpr std::size_t MessagePage = 2000;
 
 // Cuts the text into pages of at most `limit` bytes: between paragraphs, but one that is longer than a page
 // begins right behind what is before it and is cut between lines, and a line that is longer than a page in
@@ -56,8 +48,8 @@ inline constexpr std::size_t MessagePage = 2000;
 // and blank pages at the end are dropped.
 std::vector<Html> Pages(const Html& text, std::size_t limit);
 
-// Returns the text if at most `limit` characters are visible. Otherwise cuts it, before a line that would not
-// be whole, and closes the tags that are open there.
+// Returns the text if at most `limit` characters are visible, or if that is 0. Otherwise cuts it, before a
+// line that would not be whole, and closes the tags that are open there.
 Html TrimCaption(const Html& text, std::size_t limit);
 
 // Cuts plain text to `limit` UTF-16 units.

@@ -11,6 +11,6 @@ void AskToResetTraffic(const Tools& tools, const Recipient& chat);
 // Restarts the core by force, and tells how that went.
 Html RestartCore(const Tools& tools);
 
-std::vector<Action> MaintenanceActions(const ResetTools& tools);
+std::vector<Action> MaintenanceActions(const MaintenanceTools& tools);
 
 }  // namespace notify::telegram

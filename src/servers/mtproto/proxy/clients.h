@@ -94,7 +94,7 @@ class Clients {
 
   std::map<std::string, ClientPtr> clients_;  // by name
   std::map<std::string, std::list<ClientPtr>> domains_;  // the one that came last first
-  std::unordered_map<net::Ip, std::vector<ClientPtr>> networks_;  // likewise
+  std::unordered_map<net::Ip, std::vector<ClientPtr>> networks_;  // the one that came last first
   std::uint64_t moves_ = 0;
 
   struct Taken {
