@@ -39,12 +39,6 @@ void accept(std::vector<Joiner>& joiners, UnixMs now) {
 
 }  // namespace
 
-std::vector<std::string> EmailsOf(const std::vector<ClientCreatePayload>& payloads) {
-  std::vector<std::string> emails;
-  for (const ClientCreatePayload& payload : payloads) emails.push_back(payload.Client.Email);
-  return emails;
-}
-
 Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientToAdd> clients) {
   std::vector<Joiner> joiners;
   Emails emails;
