@@ -43,7 +43,7 @@ tl::unexpected<Error> invalid(const Error& error) { return FailAs(InvalidBody, "
 tl::unexpected<Error> unreadable(web::Request& request, std::span<const Field> fields, const Error& error) {
   for (const Field& field : fields)
     if (field.Json && error.Text.starts_with(fmt::format("{} has ", field.Json)))
-      request.Issues = {{.Field = field.Json, .Rule = "type", .Message = error.Text}};
+      request.Issues = {Issue{{field.Json, "type"}, error.Text}};
   return invalid(error);
 }
 

@@ -336,11 +336,20 @@ std::vector<Issue> CheckRules(std::span<const Field> fields, const void* record)
       const std::string parameter = equals < rule.size() ? rule.substr(equals + 1) : "";
       const std::string fault = breach(name, parameter, member);
       if (fault.empty()) continue;
-      issues.push_back({field.Json, name, parameter, fmt::format("{} {}", field.Json, fault)});
+      issues.push_back({{field.Json, name, parameter}, fmt::format("{} {}", field.Json, fault)});
       break;
     }
   }
   return issues;
+}
+
+std::span<const Field> Fault::Fields() {
+  static constexpr ::Field fields[] = {
+      Key<&Fault::Field>("field"),
+      Key<&Fault::Rule>("rule").OmitEmpty().Means("which rule it breaks, such as taken, format or unknown"),
+      Key<&Fault::Param>("param").OmitEmpty().Means("a detail of the rule, such as who has taken the value"),
+  };
+  return fields;
 }
 
 std::span<const Field> Issue::Fields() {
