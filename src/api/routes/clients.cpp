@@ -106,7 +106,9 @@ Answer listPaged(const Services& panel, web::Request& request) {
 }
 
 Answer getClient(const Services& panel, web::Request& request) {
-  return TRY(detailsOf(panel, TRY(store::GetRecordByEmail(panel.Storage.Database, emailOf(request)))));
+  const auto client = store::GetRecordByEmail(panel.Storage.Database, emailOf(request));
+  if (!client && client.error().Is(db::NotFound)) return FailAt({"email", "unknown"}, client.error());
+  return TRY(detailsOf(panel, TRY(client)));
 }
 
 Answer getBySubId(const Services& panel, web::Request& request) {

@@ -128,7 +128,7 @@ const transport: Field<any>[] = [
   },
   objectField('muxParams', 'set.subJsonMux', '{ "enabled": true, "concurrency": 8 }'),
   objectField('sockoptParams', 'hosts.sockopt', '{ "tcpFastOpen": true }'),
-  { ...objectField('finalMask', 'set.subJsonFinalMask'), refusals: { 'hosts.salamanderFault': /salamander/ } },
+  { ...objectField('finalMask', 'set.subJsonFinalMask'), refusals: { format: 'hosts.salamanderFault' } },
 ]
 
 const formats = (): Field<any>[] => [

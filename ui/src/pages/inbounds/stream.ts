@@ -277,7 +277,6 @@ function tls(stream: any, nodeId?: number): Section[] {
               label: 'tls.certificate',
               type: 'code',
               check: (one) => (one.certificateFile || one.certificate?.length ? undefined : 'tls.missing'),
-              about: (refusal, one) => refusal.includes(`> open ${one.certificateFile}:`),
               changed: (one, before) => one.certificate?.length && followCertificate(tls, before, one.certificateFile),
             },
             {
@@ -285,7 +284,6 @@ function tls(stream: any, nodeId?: number): Section[] {
               label: 'tls.key',
               type: 'code',
               check: (one) => (one.keyFile || one.key?.length ? undefined : 'tls.missing'),
-              about: (refusal, one) => refusal.includes(`> open ${one.keyFile}:`),
             },
             {
               key: 'certificate',
@@ -360,7 +358,6 @@ function reality(stream: any): Section[] {
           type: 'code',
           required: true,
           changed: followPrivateKey,
-          about: (refusal) => refusal.includes('invalid "privateKey"'),
         },
         {
           key: 'shortIds',
