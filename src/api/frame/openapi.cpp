@@ -215,9 +215,8 @@ json::object answerOf(const Route& route, Schemas& schemas) {
                                                      {"required", json::array{"success", "msg"}}});
   answer["description"] =
       "The result. \"success\" is false after a failure, and \"msg\" tells why; \"fault\" names the value of "
-      "the request that is to blame, if it is a single one. With \"nodePending\", a node that is away gets "
-      "the "
-      "change later.";
+      "the request that is to blame, if it is a single one. With \"nodePending\" a node that is away gets "
+      "the change later.";
   return answer;
 }
 

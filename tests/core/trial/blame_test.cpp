@@ -6,10 +6,13 @@ namespace {
 
 TEST(BlameTest, TheCoresWordsTellWhichValueIsWrong) {
   const core::InboundConfig inbound{
-      .StreamSettings = {R"({"tlsSettings":{"certificates":[{"certificateFile":"/a.pem","keyFile":"/a.key"}]}})"}};
+      .StreamSettings = {
+          R"({"tlsSettings":{"certificates":[{"certificateFile":"/a.pem","keyFile":"/a.key"}]}})"}};
   const std::pair<const char*, const char*> cases[] = {
-      {"infra/conf: Failed to build REALITY config. > infra/conf: invalid \"privateKey\": abcd", "privateKey"},
-      {"infra/conf: Failed to build REALITY config. > infra/conf: too long \"shortIds[0]\": abab", "shortIds"},
+      {"infra/conf: Failed to build REALITY config. > infra/conf: invalid \"privateKey\": abcd",
+       "privateKey"},
+      {"infra/conf: Failed to build REALITY config. > infra/conf: too long \"shortIds[0]\": abab",
+       "shortIds"},
       {"infra/conf: VLESS settings: please add/set \"decryption\":\"none\" to every settings", "decryption"},
       {"infra/conf: failed to build inbound config with tag in > infra/conf: unable to listen on domain "
        "address: example.com",
