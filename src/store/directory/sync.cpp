@@ -411,7 +411,7 @@ Result<void> ValidateProtocolClients(std::string_view protocol, const SettingsDo
   if (protocol != "masque") return {};
   for (const Client& client : changed)
     if (client.Email.contains(':'))
-      return Fail("MASQUE: client email {} cannot contain \":\"", Quoted(client.Email));
+      return FailAt({"email"}, "MASQUE: client email {} cannot contain \":\"", Quoted(client.Email));
   return {};
 }
 
