@@ -92,7 +92,7 @@ const secured: Field<any>[] = [
   { key: 'allowInsecure', label: 'hosts.insecure', type: 'switch' },
 ]
 
-/** Of the server that answers to the group's name or first address now. */
+/** Pins the certificate of the server that answers to the group's name or first address now. */
 async function pinServer(group: any) {
   const [, host = '', port] = /^(\[.+\]|[^:]*)(?::(\d+))?$/.exec(group.hosts?.[0] ?? '') ?? []
   const server = `${namesOf(group)[0] ?? host}:${port ?? (group.port || 443)}`

@@ -19,10 +19,10 @@ import {
   streamSections,
 } from './stream'
 
-/** The core advises against them. */
+/** Transports that the core advises against. */
 const outdated = ['ws', 'grpc', 'httpupgrade']
 
-/** A socket in the file system, like an interface, needs none. */
+/** Whether it listens at a port, and not at a socket in the file system or as an interface. */
 const needsPort = ({ protocol, listen }: Inbound) => protocol !== 'tun' && !/^[/@]/.test(listen)
 
 /** Only a new inbound can go to any server. */
