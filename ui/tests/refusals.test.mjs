@@ -53,5 +53,6 @@ test('each refusal of the panel is told at a field of its form', async () => {
 
 test('a refusal without a value of the form is told in its own words, at none of the fields', async () => {
   const sections = await sectionsOf.token({ name: 'shop' })
-  for (const fault of [undefined, { field: 'port' }]) assert.equal(refused(sections, { reason: 'no', fault }), undefined)
+  for (const fault of [undefined, { field: 'port' }])
+    assert.equal(refused(sections, { reason: 'no', fault }), undefined)
 })

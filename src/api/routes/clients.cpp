@@ -4,6 +4,7 @@
 #include "api/frame/typed.h"
 #include "api/routes/tables.h"
 #include "base/text/text.h"
+#include "db/record.h"
 #include "model/clients/renewal_preview.h"
 #include "model/clients/sent.h"
 #include "model/meanings.h"
