@@ -16,7 +16,8 @@ json::object with(json::object values, const json::value& changes) {
 }
 
 TEST_P(RefusalsApiTest, EachNamesTheValueThatIsToBlame) {
-  const json::object inbound{{"enable", true}, {"port", 443}, {"protocol", "vless"}};
+  const json::object inbound{
+      {"enable", true}, {"port", 443}, {"protocol", "vless"}, {"settings", {{"clients", json::array()}}}};
   ASSERT_EQ(Post("/inbounds/add", inbound)["success"], true);
   ASSERT_EQ(Post("/inbounds/add", with(inbound, {{"port", 51820}, {"protocol", "wireguard"}}))["success"],
             true);
