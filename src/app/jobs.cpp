@@ -262,7 +262,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 10s",
        .Run = followCertificates(wings.Changes.Inbounds),
        .FirstRun = Job::AtOnceToo},
-      {.Name = "client addresses", .Schedule = "@every 1s", .Run = clientAddresses(wings)},
+      {.Name = "client addresses", .Schedule = "@every 250ms", .Run = clientAddresses(wings)},
       {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
       {.Name = "node traffic", .Schedule = "@every 5s", .Run = nodeTraffic(wings, hub)},
       {.Name = "outbound subscriptions",

@@ -6,7 +6,7 @@
 #include "db/record.h"
 #include "model/events.h"
 #include "nodes/selection.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 
 namespace nodes {

@@ -4,7 +4,7 @@
 #include "db/handle.h"
 #include "nodes/counts.h"
 #include "nodes/selection.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 
 namespace nodes {

@@ -11,7 +11,7 @@
 #include "store/clients/external_links.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
@@ -281,16 +281,16 @@ Answer clearIps(const Services& panel, web::Request& request) {
 }
 
 Answer getHwids(const Services& panel, web::Request& request) {
-  return TRY(panel.Changes.Devices.ListClientHwids(emailOf(request)));
+  return TRY(panel.Changes.Devices.List(emailOf(request)));
 }
 
 Answer clearHwids(const Services& panel, web::Request& request) {
-  TRY(panel.Changes.Devices.ClearClientHwids(emailOf(request)));
+  TRY(panel.Changes.Devices.DeleteAll(emailOf(request)));
   return Nothing();
 }
 
 Answer deleteHwid(const Services& panel, web::Request& request) {
-  TRY(panel.Changes.Devices.DeleteClientHwid(emailOf(request), TRY(PathId(request))));
+  TRY(panel.Changes.Devices.Delete(emailOf(request), TRY(PathId(request))));
   return Nothing();
 }
 
@@ -481,7 +481,7 @@ constexpr Route clientRoutes[] = {
      .Pattern = "/clients/hwids/:email",
      .Handler = getHwids,
      .Summary = "List the devices of a client",
-     .Reply = ListShape<store::ClientHwidInfo>()},
+     .Reply = ListShape<store::DeviceInfo>()},
     {.Method = "DELETE",
      .Pattern = "/clients/hwids/:email",
      .Handler = clearHwids,

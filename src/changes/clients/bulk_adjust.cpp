@@ -188,7 +188,7 @@ Result<void> Adjustment::Finish(store::Write& write) {
   }
   TRY(store::SetClientLimits(write, limits));
   if (!tagged.empty()) TRY(store::SetClientsAdTag(write, tagged, *wishes_.AdTag));
-  if (!devices.empty()) TRY(store::SetClientLimitHwids(write, devices));
+  if (!devices.empty()) TRY(store::SetDeviceLimits(write, devices));
   return {};
 }
 
@@ -229,13 +229,15 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
     const auto turn = locks_.LockClients(emails);
     Selection selection(emails);
     Adjustment adjustment(wishes, selection);
-    TRY(selection.Change(
-        inbounds_, {.Plan = [&] { adjustment.Plan(); },
-                    .Where = [&](auto& client, auto& attached) { return adjustment.Where(client, attached); },
-                    .Edit = [&](ClientsEdit& edit, auto& people) -> Result<Selection::People> {
-                      return adjustment.Edit(edit, people);
-                    },
-                    .Finish = [&](store::Write& write) { return adjustment.Finish(write); }}));
+    const Selection::Operation operation{
+        .Plan = [&] { adjustment.Plan(); },
+        .Where = [&](auto& client, auto& attached) { return adjustment.Where(client, attached); },
+        .Edit = [&](ClientsEdit& edit, auto& people) -> Result<Selection::People> {
+          return adjustment.Edit(edit, people);
+        },
+        .Finish = [&](store::Write& write) { return adjustment.Finish(write); },
+    };
+    TRY(selection.Change(turn, inbounds_, operation));
     if (adjustment.MayLetGoOn()) hooks_.EnforceLimits();
     return BulkAdjustResult{.Adjusted = adjustment.Adjusted(),
                             .Skipped = adjustment.Skipped(),

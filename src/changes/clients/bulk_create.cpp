@@ -63,7 +63,7 @@ Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientToAdd> client
          {CheckNewcomersEnd(database_, client), targets.CheckGiven(joiner.Wish.InboundIds, client)})
       if (!checked) joiner.Refusal = checked.error();
   }
-  return join(joiners);
+  return join(turn, joiners);
 }
 
 Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientCreatePayload> payloads) {
@@ -72,21 +72,21 @@ Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientCreatePayload
   return BulkCreate(std::move(clients));
 }
 
-Result<BulkCreateResult> BulkClients::BulkCreate(const ClientLocks::Turn&,
+Result<BulkCreateResult> BulkClients::BulkCreate(const ClientLocks::Turn& turn,
                                                  std::vector<ClientCreatePayload> payloads,
                                                  std::vector<std::size_t>& created) {
   std::vector<Joiner> joiners;
   for (ClientCreatePayload& payload : payloads) joiners.push_back({.Wish = std::move(payload)});
-  BulkCreateResult result = TRY(join(joiners));
+  BulkCreateResult result = TRY(join(turn, joiners));
   result.Clients.clear();  // `created` tells it
   for (std::size_t i = 0; i < joiners.size(); ++i)
     if (joiners[i].Outcome == Joiner::Outcome::Created) created.push_back(i);
   return result;
 }
 
-Result<BulkCreateResult> BulkClients::join(std::vector<Joiner>& joiners) {
+Result<BulkCreateResult> BulkClients::join(const ClientLocks::Turn& turn, std::vector<Joiner>& joiners) {
   accept(joiners, clock_());
-  TRY(JoinInbounds(inbounds_, joiners, Sender::Panel));
+  TRY(JoinInbounds(turn, inbounds_, joiners, Sender::Panel));
   BulkCreateResult result;
   for (const Joiner& joiner : joiners) {
     if (joiner.Refusal) result.Skipped.push_back(Refused(joiner.Wish.Client, *joiner.Refusal));

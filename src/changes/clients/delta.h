@@ -4,7 +4,7 @@
 
 namespace changes {
 
-// Returns what the directory must follow.
+// Returns which entries an edit has changed and removed, for the directory to follow.
 store::ClientTables::Delta DeltaOf(const std::vector<ClientSwap>& clients);
 
 }  // namespace changes

@@ -51,7 +51,7 @@ Result<Joiner> Directory::Create(ClientCreatePayload payload, Sender sender, std
 
     payload.InboundIds = EachOnce(payload.InboundIds);
     std::vector<Joiner> joiners{{.Wish = std::move(payload), .Named = std::move(named)}};
-    TRY(JoinInbounds(inbounds_, joiners, sender));
+    TRY(JoinInbounds(turn, inbounds_, joiners, sender));
     Joiner& joiner = joiners.front();
     if (joiner.Refusal) return refusalOf(joiner);
     if (joiner.MayGoOn) hooks_.EnforceLimits();
@@ -65,7 +65,7 @@ Result<void> Directory::AttachByEmail(const std::string& email, const InboundIds
     if (email.empty()) return Fail("client email is required\n");
     const ClientRecord client = TRY(store::GetRecordByEmail(database_, email));
     std::vector<Joiner> joiners{{.Wish = {.Client = ToClient(client), .InboundIds = EachOnce(inboundIds)}}};
-    TRY(JoinInbounds(inbounds_, joiners, Sender::Panel));
+    TRY(JoinInbounds(turn, inbounds_, joiners, Sender::Panel));
     if (joiners.front().Refusal) return refusalOf(joiners.front());
     return {};
   });
@@ -86,11 +86,9 @@ Result<void> Directory::DetachByEmailMany(const std::string& email, const Inboun
     const auto finish = [&](store::Write& write) -> Result<void> {
       return sender == Sender::Master ? store::MarkSyncOrphans(write, {email}) : Result<void>();
     };
+    const auto edit = [&](ClientsEdit& inbound) { return RemoveClients(inbound, {email}); };
     return NoneRefused(
-        TRY(inbounds_.Change({.Emails = {email},
-                              .Plan = plan,
-                              .Edit = [&](ClientsEdit& inbound) { return RemoveClients(inbound, {email}); },
-                              .Finish = finish})));
+        TRY(inbounds_.Change(turn, {.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish})));
   });
 }
 
@@ -124,7 +122,7 @@ Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffi
       return store::DelClientIPs(write, {email});
     };
     return NoneRefused(
-        TRY(inbounds_.Change({.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish})));
+        TRY(inbounds_.Change(turn, {.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish})));
   });
 }
 

@@ -1,28 +1,31 @@
+// Change runs in rounds: whenever inbounds refuse, the next round is without their clients, and so without
+// those inbounds. `leftOut_` only grows, and everything else belongs to the latest plan. Edits run in
+// parallel, and each writes only to the place of its inbound in `found_`.
 #include "changes/clients/selection.h"
 
 namespace changes {
 
-Result<void> Selection::Change(InboundClients& inbounds, const Operation& operation) {
-  // Each further round is without the clients of the inbounds that refused, and so without those inbounds.
+Result<void> Selection::Change(const ClientLocks::Turn& turn, InboundClients& inbounds,
+                               const Operation& operation) {
+  const ClientsOperation onInbounds{
+      .Emails = emails_,
+      .Plan = [&](auto&, const auto& stored) -> Result<InboundIds> { return plan(stored, operation); },
+      .Edit = [&](ClientsEdit& edit) -> Result<void> {
+        const std::int64_t id = edit.Inbound.Id;
+        found_.at(id) = TRY(operation.Edit(edit, wanted_.at(id)));
+        return {};
+      },
+      .Finish =
+          [&](store::Write& write) {
+            noteMissing();
+            return operation.Finish(write);
+          },
+  };
   while (true) {
-    const auto refusals = TRY(inbounds.Change({
-        .Emails = emails_,
-        .Plan = [&](auto&, const auto& stored) -> Result<InboundIds> { return plan(stored, operation); },
-        .Edit = [&](ClientsEdit& edit) -> Result<void> {
-          const std::int64_t id = edit.Inbound.Id;
-          found_.at(id) = TRY(operation.Edit(edit, wanted_.at(id)));
-          return {};
-        },
-        .Finish =
-            [&](store::Write& write) {
-              noteMissing();
-              return operation.Finish(write);
-            },
-    }));
+    const auto refusals = TRY(inbounds.Change(turn, onInbounds));
     if (refusals.empty()) return {};
     for (const auto& [id, error] : refusals)
       for (const std::string& email : wanted_.at(id)) leftOut_.try_emplace(email, error);
-    refusals_.insert(refusals.begin(), refusals.end());
   }
 }
 

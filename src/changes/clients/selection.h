@@ -46,7 +46,7 @@ class Selection {
   // Carries the operation out in one write. Unknown emails are left out with the reason "client not found".
   // If an inbound refuses, its clients are left out and change nowhere. A client whose entry is missing from
   // an inbound is left out too, but changes on its others.
-  Result<void> Change(InboundClients& inbounds, const Operation& operation);
+  Result<void> Change(const ClientLocks::Turn& turn, InboundClients& inbounds, const Operation& operation);
 
   // Returns the clients that exist, in the order of the request.
   const std::vector<ClientRecord>& Clients() const { return clients_; }
@@ -67,16 +67,12 @@ class Selection {
   // Returns the clients that are left out or reported, sorted by email.
   std::vector<SkippedClient> Skipped() const;
 
-  // Returns why inbounds have refused.
-  const InboundClients::Refusals& Refusals() const { return refusals_; }
-
  private:
   InboundIds plan(const store::StoredClients& stored, const Operation& operation);
   void noteMissing();
 
   const Emails emails_;
   std::map<std::string, Error> leftOut_;  // with the reasons
-  InboundClients::Refusals refusals_;
 
   // What the latest plan has found.
   std::vector<ClientRecord> clients_;

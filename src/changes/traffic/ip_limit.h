@@ -42,7 +42,7 @@ class CheckClientIpJob {
   };
   CheckClientIpJob(Sources sources, Clock clock, Clock steadyClock = SteadyClock);
 
-  // Call it every second, without any lock, and from one thread at a time. Logs its failures.
+  // Call it every 250 ms, without any lock, and from one thread at a time. Logs its failures.
   void Run();
 
  private:
@@ -59,9 +59,11 @@ class CheckClientIpJob {
   void recordLocalAttribution();
 
   void hear(const std::string& email, const std::vector<ClientIpEntry>& entries, Witness witness);
+  std::vector<core::Sighting> hearCore(std::vector<std::string> watched);
   void listen();
   void listenToServers();
   void enforce();
+  void chase();
   bool isUsedOnlyBy(const std::string& email, const std::string& address);
 
   const Sources sources_;
@@ -69,7 +71,10 @@ class CheckClientIpJob {
   const Clock steadyClock_;
   BanLog bans_;
   UnixMs lastIpPrune_ = 0;
+  std::optional<UnixMs> lastLook_;
   std::optional<UnixMs> lastRecord_;
+  bool isKeepingOut_ = false;  // any client from any address
+  UnixMs mayChaseFrom_ = 0;
   bool isSkipping_ = false;
 
   store::IpLimits limits_;

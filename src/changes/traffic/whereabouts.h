@@ -48,6 +48,9 @@ class Whereabouts {
   // Whether data from there is beyond the limit.
   bool IsKeptOut(const std::string& address) const;
 
+  // Whether IsKeptOut holds for any address.
+  bool KeepsOutAny() const;
+
   bool IsServedByPanel(const std::string& address) const;
 
  private:

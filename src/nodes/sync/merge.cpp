@@ -11,7 +11,7 @@
 #include "store/inbounds/host_groups.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/seen.h"
 #include "store/traffic/counters.h"
 

@@ -12,7 +12,7 @@
 #include "nodes/sync/plan_entries.h"
 #include "nodes/sync/plan_terms.h"
 #include "store/directory/commit.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 #include "store/traffic/counters.h"
 

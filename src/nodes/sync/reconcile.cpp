@@ -14,7 +14,7 @@
 #include "runtime/node/inbound_form.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/seen.h"
 
 namespace nodes {

@@ -2,7 +2,7 @@
 
 #include "db/record.h"
 #include "store/nodes/inbounds.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 #include "store/traffic/rows.h"
 

@@ -3,7 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/threads/parallel.h"
 #include "store/nodes/inbound_resets.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 
 namespace runtime {
 namespace {

@@ -8,7 +8,7 @@
 #include "model/clients/rows.h"
 #include "store/directory/commit.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/group_totals.h"
 
 namespace store {

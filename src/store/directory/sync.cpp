@@ -73,7 +73,8 @@ struct Part {
 };
 
 // One synchronization of the entries of some inbounds with the directory. It asks the database as often for
-// many inbounds as for one.
+// many inbounds as for one: it reads the clients' rows into `stored_`, which then stays as it is, enters one
+// part after the other into `rows_`, and writes those rows and attachments that have become different.
 class Sync {
  public:
   Sync(Write& write, std::vector<Part> parts) : write_(write), parts_(std::move(parts)) {}
@@ -111,7 +112,7 @@ Result<void> Sync::readRows() {
   return {};
 }
 
-// Other inbounds of the same synchronization count, too.
+// Finds out which clients of the part are on other inbounds too, those of the same synchronization included.
 Result<void> Sync::readOtherInbounds(Part& part) {
   const bool isTunnel = IsTunnelProtocol(part.Protocol);
   if (!isTunnel && !part.HasOwnKeys) return {};

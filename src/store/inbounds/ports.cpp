@@ -205,15 +205,6 @@ Result<bool> IsPortOfAnotherInbound(db::Handle& handle, std::int64_t inboundId, 
   return false;
 }
 
-Result<bool> MayForwardPorts(db::Handle& handle, const std::string& email) {
-  return !TRY(handle.Query<std::int64_t>(
-                  "SELECT inbounds.id FROM clients JOIN client_inbounds link ON link.client_id = clients.id "
-                  "JOIN inbounds ON inbounds.id = link.inbound_id WHERE clients.email = ? "
-                  "AND inbounds.protocol = 'amneziawg' AND inbounds.node_id IS NULL LIMIT 1",
-                  email))
-              .empty();
-}
-
 Result<PortConflictContext> LoadPortConflictContext(db::Handle& handle, std::optional<std::int64_t> nodeId,
                                                     const BuiltInPorts& builtIn) {
   const auto rows = TRY((handle.Query<std::int64_t, std::string, std::int64_t, std::string, std::string>(

@@ -32,7 +32,8 @@ Result<void> checkInbounds(db::Handle& handle, const WantedListener& wanted) {
   return {};
 }
 
-// Their relays, and the ports that AmneziaWG inbounds forward.
+// Looks at the relays of inbounds that the panel's own servers serve, and at the ports that AmneziaWG
+// inbounds forward.
 Result<void> checkServersOfInbounds(db::Handle& handle, const WantedListener& wanted) {
   const auto relayed = ProtocolsWhere([](const auto& protocol) { return protocol.Relays.Count > 0; });
   const std::string served = "WHERE enable AND node_id IS NULL AND " + db::In(handle, "protocol");

@@ -12,7 +12,7 @@
 #include "store/clients/renames.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/import.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"
 #include "store/traffic/resets.h"
