@@ -28,7 +28,8 @@ void accept(std::vector<Joiner>& joiners, UnixMs now) {
   FirstComers firstComers;
   const auto check = [&](ClientCreatePayload& wish) -> Result<void> {
     TRY(PrepareListedNewcomer(wish.Client, now));
-    if (wish.InboundIds.empty()) return Fail("at least one inbound is required");
+    if (wish.InboundIds.empty())
+      return FailAt({"inboundIds", "required"}, "at least one inbound is required");
     wish.InboundIds = EachOnce(wish.InboundIds);
     return firstComers.Admit(wish.Client);
   };
