@@ -82,7 +82,11 @@ Scheduler::Job trafficResets(wiring::Wings& wings) {
 }
 
 Scheduler::Job clientAddresses(wiring::Wings& wings) {
-  return [&wings](const Context&) { wings.Traffic.IpLimit.Run(); };
+  return [&limit = wings.Traffic.IpLimit](const Context& context) {
+    const Context untilNext = context.WithTimeout(700ms);  // the last chase takes a while, too
+    limit.Run();
+    while (untilNext.Sleep(300ms)) limit.Chase();
+  };
 }
 
 Scheduler::Job ldapSync(wiring::Wings& wings) {
@@ -262,7 +266,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 10s",
        .Run = followCertificates(wings.Changes.Inbounds),
        .FirstRun = Job::AtOnceToo},
-      {.Name = "client addresses", .Schedule = "@every 250ms", .Run = clientAddresses(wings)},
+      {.Name = "client addresses", .Schedule = "@every 1s", .Run = clientAddresses(wings)},
       {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
       {.Name = "node traffic", .Schedule = "@every 5s", .Run = nodeTraffic(wings, hub)},
       {.Name = "outbound subscriptions",

@@ -103,6 +103,7 @@ std::span<const Field> NodeHeartbeat::Fields() {
       Column<&Beat::XrayState>("xray_state", "xrayState"),
       Column<&Beat::XrayError>("xray_error", "xrayError"),
       Column<&Beat::ClockAheadSecs>("clock_ahead_secs", "clockAheadSecs").OmitEmpty(),
+      Nested<&Beat::Fault>("fault").OmitEmpty(),
   };
   return fields;
 }

@@ -73,19 +73,23 @@ struct Reply {
   bool Success = false;
   std::string Msg;
   std::optional<PanelStatus> Obj;
+  std::optional<::Fault> Fault;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&Reply::Success>("success"), Key<&Reply::Msg>("msg"),
-                                       Nested<&Reply::Obj>("obj")};
+                                       Nested<&Reply::Obj>("obj"), Nested<&Reply::Fault>("fault")};
     return fields;
   }
 };
 
 Result<PanelStatus> statusIn(const net::Response& answer) {
-  if (answer.Status != 200) return Fail("HTTP {} from remote panel", answer.Status);
+  if (answer.Status != 200)
+    return FailAt(runtime::FaultOfToken(answer.Status).value_or(Fault{"address"}),
+                  "HTTP {} from remote panel", answer.Status);
   auto reply = FromJson<Reply>(answer.Body);
   if (!reply) return Wrap(reply.error(), "decode response");
-  if (!reply->Success) return Fail("remote returned success=false: {}", reply->Msg);
+  if (!reply->Success)
+    return FailAt(reply->Fault.value_or(Fault{"address"}), "remote returned success=false: {}", reply->Msg);
   if (!reply->Obj) return Fail("remote panel reported no status yet; it may still be starting up");
   return *std::move(reply->Obj);
 }
@@ -128,6 +132,16 @@ std::int64_t clockAheadSecs(const net::Response& answer, UnixMs now) {
   return std::abs(ahead) > tolerance ? ahead : 0;
 }
 
+// Which value of the node keeps it from answering.
+Fault faultOf(const Node& node, const Error& error) {
+  if (error.Fault) return *error.Fault;
+  if (error.Is(net::PlainHttpAnswer)) return {"scheme", "plain"};
+  if (error.Is(net::PrivateAddress)) return {"allowPrivateAddress"};
+  if (error.Is(net::CertificateRefused))
+    return {node.TlsVerifyMode == "pin" ? "pinnedCertSha256" : "tlsVerifyMode"};
+  return {"address"};
+}
+
 std::string reasonOf(const Error& error) {
   if (!error.Is(net::PlainHttpAnswer)) return error.Text;
   return "the server speaks HTTP, not HTTPS; set the node scheme to http";
@@ -142,6 +156,7 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
   const auto status = answer ? statusIn(*answer) : tl::unexpected(answer.error());
   if (!status) {
     beat.LastError = presentable(reasonOf(status.error()));
+    beat.Fault = faultOf(node, status.error());
     return beat;
   }
   beat.Status = "online";
@@ -182,7 +197,7 @@ Result<std::vector<runtime::RemoteInboundOption>> Prober::GetRemoteInboundOption
   withOutbound(node, [&](const auto& transport) {
     inbounds = runtime::Remote(node, transport).ListInboundOptions(context);
   });
-  return inbounds;
+  return inbounds ? std::move(inbounds) : FailAt(faultOf(node, inbounds.error()), inbounds.error());
 }
 
 Result<std::string> FetchCertFingerprint(const Context& context, const Node& node) {

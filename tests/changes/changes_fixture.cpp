@@ -84,6 +84,12 @@ std::vector<std::string> ChangesTest::EmailsOn(std::int64_t inboundId) {
   return emails;
 }
 
+bool ChangesTest::IsBuried(const std::string& email) {
+  const json::object settings{{"clients", json::array{json::object{{"email", email}}}}};
+  auto reported = SettingsDocument::Parse(CompactJson(settings)).value();
+  return Tombstones().StripTombstonedClients(reported);
+}
+
 std::vector<std::int64_t> ChangesTest::InboundsOf(const std::string& email) {
   const auto client = store::GetRecordByEmail(Database(), email);
   if (!client) return {};

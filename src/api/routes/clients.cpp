@@ -4,6 +4,7 @@
 #include "api/frame/typed.h"
 #include "api/routes/tables.h"
 #include "base/text/text.h"
+#include "db/record.h"
 #include "model/clients/renewal_preview.h"
 #include "model/clients/sent.h"
 #include "model/meanings.h"
@@ -106,7 +107,9 @@ Answer listPaged(const Services& panel, web::Request& request) {
 }
 
 Answer getClient(const Services& panel, web::Request& request) {
-  return TRY(detailsOf(panel, TRY(store::GetRecordByEmail(panel.Storage.Database, emailOf(request)))));
+  const auto client = store::GetRecordByEmail(panel.Storage.Database, emailOf(request));
+  if (!client && client.error().Is(db::NotFound)) return FailAt({"email", "unknown"}, client.error());
+  return TRY(detailsOf(panel, TRY(client)));
 }
 
 Answer getBySubId(const Services& panel, web::Request& request) {

@@ -125,6 +125,4 @@ class BulkClients {
   const Clock clock_;
 };
 
-std::vector<std::string> EmailsOf(const std::vector<ClientCreatePayload>& payloads);
-
 }  // namespace changes

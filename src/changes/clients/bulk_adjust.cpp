@@ -48,6 +48,7 @@ Result<Wishes> wishesOf(const BulkAdjustment& adjustment) {
 
 // Why a limit can't be changed.
 struct Reasons {
+  const char* Limit;  // its key
   const char* Unlimited;
   const char* Exceeded;  // the limit would become zero or change its sign
   const char* Overflow;
@@ -55,7 +56,7 @@ struct Reasons {
 };
 
 Result<std::int64_t> moved(std::int64_t value, std::int64_t by, const Reasons& reasons) {
-  if (!value) return Fail("{}", reasons.Unlimited);
+  if (!value) return FailAt({reasons.Limit, "unlimited"}, "{}", reasons.Unlimited);
   std::int64_t sum = 0;
   const bool overflows = __builtin_add_overflow(value, by, &sum);
   const bool isTooHigh = by > 0 ? sum > reasons.Highest : sum < -reasons.Highest;
@@ -113,19 +114,20 @@ void Adjustment::plan(const ClientRecord& client) {
   store::ClientLimits limits{.Email = client.Email};
   const auto change = [&](std::int64_t value, std::int64_t by, const Reasons& reasons) {
     const auto changed = moved(value, by, reasons);
-    if (!changed) selection_.Report(client.Email, changed.error().Text);
+    if (!changed) selection_.Report(client.Email, changed.error());
     return changed ? std::optional(*changed) : std::nullopt;
   };
   if (wishes_.Time) {
     const bool isDelayed = client.ExpiryTime < 0;
     const char* exceeded = isDelayed ? "reduction exceeds delay window" : "reduction exceeds remaining time";
-    limits.ExpiryTime = change(client.ExpiryTime, isDelayed ? -wishes_.Time : wishes_.Time,
-                               {"unlimited expiry", exceeded, "addDays is out of range", LatestExpiry});
+    limits.ExpiryTime =
+        change(client.ExpiryTime, isDelayed ? -wishes_.Time : wishes_.Time,
+               {"expiryTime", "unlimited expiry", exceeded, "addDays is out of range", LatestExpiry});
   }
   if (wishes_.Bytes)
-    limits.Total =
-        change(client.TotalGB, wishes_.Bytes,
-               {"unlimited traffic", "reduction exceeds remaining quota", "addBytes is out of range"});
+    limits.Total = change(
+        client.TotalGB, wishes_.Bytes,
+        {"totalGB", "unlimited traffic", "reduction exceeds remaining quota", "addBytes is out of range"});
   if (limits.ExpiryTime || limits.Total) limits_[client.Email] = limits;
 }
 

@@ -102,7 +102,7 @@ Result<BulkDetachResult> BulkClients::BulkDetach(const Emails& emails, const Inb
   for (const ClientRecord& client : selection.Remaining())
     (leaving.contains(client.Email) ? result.Detached : result.Skipped).push_back(client.Email);
   Errors errors("BulkDetach", result.Errors);
-  for (const auto& [email, reason] : selection.Skipped()) errors.Add(email + ": " + reason);
+  for (const SkippedClient& client : selection.Skipped()) errors.Add(client.Email + ": " + client.Reason);
   hooks_.NotifyPages(Stale::Clients);
   return result;
 }

@@ -28,7 +28,8 @@ void accept(std::vector<Joiner>& joiners, UnixMs now) {
   FirstComers firstComers;
   const auto check = [&](ClientCreatePayload& wish) -> Result<void> {
     TRY(PrepareListedNewcomer(wish.Client, now));
-    if (wish.InboundIds.empty()) return Fail("at least one inbound is required");
+    if (wish.InboundIds.empty())
+      return FailAt({"inboundIds", "required"}, "at least one inbound is required");
     wish.InboundIds = EachOnce(wish.InboundIds);
     return firstComers.Admit(wish.Client);
   };
@@ -38,12 +39,6 @@ void accept(std::vector<Joiner>& joiners, UnixMs now) {
 }
 
 }  // namespace
-
-std::vector<std::string> EmailsOf(const std::vector<ClientCreatePayload>& payloads) {
-  std::vector<std::string> emails;
-  for (const ClientCreatePayload& payload : payloads) emails.push_back(payload.Client.Email);
-  return emails;
-}
 
 Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientToAdd> clients) {
   std::vector<Joiner> joiners;

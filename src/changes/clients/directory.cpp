@@ -15,7 +15,9 @@ namespace {
 // Refusals of a single client end with a line break, those in the report of a list don't.
 tl::unexpected<Error> refusalOf(const Joiner& joiner) {
   if (joiner.RefusedBy) return Wrap(*joiner.Refusal, "inbound {}", joiner.RefusedBy);
-  return Fail("{}\n", joiner.Refusal->Text);
+  Error refusal = *joiner.Refusal;
+  refusal.Text += '\n';
+  return tl::unexpected(std::move(refusal));
 }
 
 }  // namespace
@@ -40,7 +42,8 @@ Result<Joiner> Directory::Create(ClientCreatePayload payload, Sender sender, std
     TRY(PrepareNewcomer(client, now));
     if (sender == Sender::Panel) TRY(CheckNewcomersEnd(database_, client));
     if (sender == Sender::Master && sent) client.UpdatedAt = std::min(sent, now);
-    if (payload.InboundIds.empty()) return Fail("at least one inbound is required\n");
+    if (payload.InboundIds.empty())
+      return FailAt({"inboundIds", "required"}, "at least one inbound is required\n");
     TRY(TRY(Targets::Find(database_, payload.InboundIds)).CheckGiven(payload.InboundIds, client));
     const auto turn = locks_.LockClients({client.Email});
     if (sender == Sender::Master)

@@ -48,9 +48,10 @@ Result<void> checkNames(db::Handle& handle, const ClientRecord& stored, const Cl
   if (client.Email == stored.Email && client.SubID == stored.SubID) return {};
   const auto names = TRY(store::ClientNames::Find(handle, {client.Email}, {client.SubID}));
   const ClientRecord* holder = names.HolderOf(client.Email);
-  if (holder && holder->Id != stored.Id) return Fail("Duplicate email: {}\n", client.Email);
+  if (holder && holder->Id != stored.Id)
+    return FailAt({"email", "taken", client.Email}, "Duplicate email: {}\n", client.Email);
   if (client.SubID != stored.SubID && names.IsSubIdOfOthers(client.SubID, stored.Email))
-    return Fail("Duplicate subId: {}\n", client.SubID);
+    return FailAt({"subId", "taken"}, "Duplicate subId: {}\n", client.SubID);
   return {};
 }
 

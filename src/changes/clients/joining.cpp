@@ -191,7 +191,7 @@ Result<void> Joining::edit(ClientsEdit& edit) {
   const std::lock_guard lock(mutex_);
   for (const Client& client : wanted)
     if (!joined.contains(FoldedEmail(client.Email))) namesakes_.insert(client.Email);
-  return Fail("email already in use");
+  return FailAt({"email", "taken"}, "email already in use");
 }
 
 void Joining::changeThoseThere(ClientsEdit& edit) const {

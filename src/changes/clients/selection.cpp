@@ -25,7 +25,7 @@ Result<void> Selection::Change(const ClientLocks::Turn& turn, InboundClients& in
     const auto refusals = TRY(inbounds.Change(turn, onInbounds));
     if (refusals.empty()) return {};
     for (const auto& [id, error] : refusals)
-      for (const std::string& email : wanted_.at(id)) leftOut_.try_emplace(email, error.Text);
+      for (const std::string& email : wanted_.at(id)) leftOut_.try_emplace(email, error);
   }
 }
 
@@ -36,7 +36,7 @@ InboundIds Selection::plan(const store::StoredClients& stored, const Operation& 
   found_.clear();
   for (const std::string& email : emails_)
     if (const ClientRecord* client = stored.Find(email)) clients_.push_back(*client);
-    else leftOut_.try_emplace(email, "client not found");
+    else leftOut_.try_emplace(email, Error{"client not found"});
   if (operation.Plan) operation.Plan();
   InboundIds ids;
   for (const ClientRecord& client : clients_) {
@@ -55,7 +55,8 @@ InboundIds Selection::plan(const store::StoredClients& stored, const Operation& 
 void Selection::noteMissing() {
   for (const auto& [id, people] : found_)
     for (const std::string& email : wanted_.at(id))
-      if (people && !people->contains(email)) leftOut_.try_emplace(email, "Client Not Found In Inbound");
+      if (people && !people->contains(email))
+        leftOut_.try_emplace(email, Error{"Client Not Found In Inbound"});
 }
 
 std::vector<ClientRecord> Selection::Remaining() const {
@@ -76,10 +77,10 @@ std::vector<ClientRecord> Selection::Affected() const {
 }
 
 std::vector<SkippedClient> Selection::Skipped() const {
-  std::map<std::string, std::string> reasons = leftOut_;
+  std::map<std::string, Error> reasons = leftOut_;
   reasons.insert(reports_.begin(), reports_.end());
   std::vector<SkippedClient> skipped;
-  for (const auto& [email, reason] : reasons) skipped.push_back({email, reason});
+  for (const auto& [email, reason] : reasons) skipped.push_back(SkippedFor(reason, email));
   return skipped;
 }
 
@@ -89,9 +90,16 @@ std::vector<std::string> EmailsOf(const std::vector<ClientRecord>& clients) {
   return emails;
 }
 
+SkippedClient SkippedFor(const Error& reason, std::string email) {
+  SkippedClient skipped{std::move(email), reason.Text};
+  if (reason.Fault) skipped.Fault = *reason.Fault;
+  return skipped;
+}
+
 std::span<const Field> SkippedClient::Fields() {
   static constexpr Field fields[] = {Key<&SkippedClient::Email>("email"),
-                                     Key<&SkippedClient::Reason>("reason")};
+                                     Key<&SkippedClient::Reason>("reason"),
+                                     Nested<&SkippedClient::Fault>("fault").OmitEmpty()};
   return fields;
 }
 

@@ -14,9 +14,12 @@ namespace changes {
 struct SkippedClient {
   std::string Email;
   std::string Reason;
+  std::optional<::Fault> Fault = std::nullopt;  // if one of the client's values is to blame
 
   static std::span<const Field> Fields();
 };
+
+SkippedClient SkippedFor(const Error& reason, std::string email);
 
 class Selection {
  public:
@@ -56,7 +59,7 @@ class Selection {
   std::vector<ClientRecord> Affected() const;
 
   // Lists the client in Skipped without leaving it out. Only a client's first reason is kept.
-  void Report(const std::string& email, const std::string& reason) { reports_.try_emplace(email, reason); }
+  void Report(const std::string& email, const Error& reason) { reports_.try_emplace(email, reason); }
 
   bool IsLeftOut(const std::string& email) const { return leftOut_.contains(email); }
   bool IsReported(const std::string& email) const { return IsLeftOut(email) || reports_.contains(email); }
@@ -69,11 +72,11 @@ class Selection {
   void noteMissing();
 
   const Emails emails_;
-  std::map<std::string, std::string> leftOut_;  // with the reasons
+  std::map<std::string, Error> leftOut_;  // with the reasons
 
   // What the latest plan has found.
   std::vector<ClientRecord> clients_;
-  std::map<std::string, std::string> reports_;
+  std::map<std::string, Error> reports_;
   std::map<std::int64_t, People> wanted_;  // by inbound
   std::map<std::int64_t, std::optional<People>> found_;  // by inbound; nullopt if that is gone
 };

@@ -60,8 +60,8 @@ Result<void> Targets::CheckGiven(const InboundIds& inboundIds, const Client& cli
     if (!NeedsPassword(protocol)) continue;
     const std::string method(protocol == "shadowsocks" ? FindText(TRY(load(id))->Settings, "method") : "");
     if (ValidShadowsocksClientKey(method, password)) return {};
-    checked = Fail("shadowsocks client password: {} needs a {}-byte key, base64 encoded", method,
-                   Shadowsocks2022KeyBytes(method));
+    checked = FailAt({"password"}, "shadowsocks client password: {} needs a {}-byte key, base64 encoded",
+                     method, Shadowsocks2022KeyBytes(method));
   }
   return checked;
 }

@@ -9,7 +9,6 @@
 namespace changes {
 namespace {
 
-constexpr std::chrono::milliseconds betweenLooks(900);  // a second, but no call may come too early for it
 constexpr std::chrono::seconds betweenRecords(10);
 constexpr std::chrono::minutes betweenPrunes(5);
 
@@ -38,14 +37,12 @@ CheckClientIpJob::CheckClientIpJob(Sources sources, Clock clock, Clock steadyClo
 
 // Every second the job hears where data comes from (`limited_`) and judges it; every 10 s it reads the limits
 // again and records who is connected (`observed_`). Whoever has lost his limit stays in `limited_` until he
-// is let in, and a while longer. Between two looks nobody is judged: who is kept out already is chased.
+// is let in, and a while longer. Chase judges nobody.
 
 void CheckClientIpJob::Run() {
-  const UnixMs now = steadyClock_();
-  if (lastLook_ && now - *lastLook_ < betweenLooks.count()) return chase();
-  lastLook_ = now;
   listen();
   listenToServers();
+  const UnixMs now = steadyClock_();
   if (!lastRecord_ || now - *lastRecord_ >= std::chrono::milliseconds(betweenRecords).count()) {
     lastRecord_ = now;
     record();
@@ -238,9 +235,9 @@ void CheckClientIpJob::enforce() {
   isKeepingOut_ = std::ranges::any_of(limited_, [](const auto& one) { return one.second.KeepsOutAny(); });
 }
 
-// Whoever is kept out tries again and again, and a short download would be over before the next look. Ending
+// Whoever is kept out tries again and again, and a short download would be over before the next run. Ending
 // it takes a look at all of the core's sockets, so it is done less often where they are many.
-void CheckClientIpJob::chase() {
+void CheckClientIpJob::Chase() {
   constexpr int pause = 4;  // times as long as the chase
   const UnixMs start = steadyClock_();
   if (!isKeepingOut_ || start < mayChaseFrom_) return;
@@ -250,7 +247,7 @@ void CheckClientIpJob::chase() {
         places != limited_.end() && places->second.IsKeptOut(sighting.Address))
       back.push_back({sighting.Name, sighting.Address});
   if (back.empty()) return;
-  sources_.KeepOut(back);  // what goes on is told by the next look
+  sources_.KeepOut(back);  // what can't be ended is told by the next run
   const UnixMs end = steadyClock_();
   mayChaseFrom_ = end + pause * (end - start);
 }

@@ -42,8 +42,12 @@ class CheckClientIpJob {
   };
   CheckClientIpJob(Sources sources, Clock clock, Clock steadyClock = SteadyClock);
 
-  // Call it every 250 ms, without any lock, and from one thread at a time. Logs its failures.
+  // Call it every second, without any lock, and from one thread at a time. Logs its failures.
   void Run();
+
+  // Ends what clients have opened since the last run from addresses that are kept out already. Cheap if there
+  // are none. Call it now and then between two runs, never beside one.
+  void Chase();
 
  private:
   using Witness = Whereabouts::Witness;
@@ -63,7 +67,6 @@ class CheckClientIpJob {
   void listen();
   void listenToServers();
   void enforce();
-  void chase();
   bool isUsedOnlyBy(const std::string& email, const std::string& address);
 
   const Sources sources_;
@@ -71,7 +74,6 @@ class CheckClientIpJob {
   const Clock steadyClock_;
   BanLog bans_;
   UnixMs lastIpPrune_ = 0;
-  std::optional<UnixMs> lastLook_;
   std::optional<UnixMs> lastRecord_;
   bool isKeepingOut_ = false;  // any client from any address
   UnixMs mayChaseFrom_ = 0;

@@ -31,7 +31,8 @@ Result<void> choose(json::object& block, const Choice& choice) {
   if (name == "reno" && choice.Key == "congestion_control") name = "new_reno";
   if (name.empty()) name = choice.Default;
   if (std::ranges::find(choice.Names, name) == choice.Names.end())
-    return tl::unexpected(Error{fmt::format(fmt::runtime(choice.Refusal), Quoted(name)), {}});
+    return FailAt({std::string(choice.Key)},
+                  Error{fmt::format(fmt::runtime(choice.Refusal), Quoted(name)), {}});
   *member = name;
   return {};
 }
@@ -43,7 +44,8 @@ Result<void> normalize(json::object& block) {
   if (packet->is_null()) *packet = 0;
   if (!packet->is_int64()) return Fail("TUIC max_udp_relay_packet_size must be an integer");
   if (packet->get_int64() > largestDatagram)
-    return Fail("TUIC max_udp_relay_packet_size must not exceed {}", LargestTuicPacket);
+    return FailAt({"max_udp_relay_packet_size"}, "TUIC max_udp_relay_packet_size must not exceed {}",
+                  LargestTuicPacket);
   *packet = std::min(packet->get_int64(), LargestTuicPacket);
   return {};
 }

@@ -108,12 +108,13 @@ bool isReachable(std::string_view path) {
 Result<void> checkPath(const json::value& stream) {
   const std::string_view network = FindText(stream, "network");
   if (network == "ws" && !isReachable(FindText(At(stream, "wsSettings"), "path")))
-    return Fail(
+    return FailAt(
+        {"path"},
         "no app reaches a WebSocket path with \"%\" or \"#\", or with a query other than \"?ed=...\"");
   if (network == "httpupgrade" && !isReachable(FindText(At(stream, "httpupgradeSettings"), "path")))
-    return Fail("apps don't reach an HTTPUpgrade path with \"%\" or \"#\", or with a query");
+    return FailAt({"path"}, "apps don't reach an HTTPUpgrade path with \"%\" or \"#\", or with a query");
   if (network == "grpc" && FindText(At(stream, "grpcSettings"), "serviceName").contains('%'))
-    return Fail("apps don't reach a gRPC service with \"%\" in its name");
+    return FailAt({"serviceName"}, "apps don't reach a gRPC service with \"%\" in its name");
   return {};
 }
 

@@ -148,7 +148,7 @@ Result<void> Subscriptions::Move(std::int64_t id, store::Toward end) {
 
 Result<json::array> Subscriptions::Refresh(const Context& context, std::int64_t id) {
   const OutboundSubscription asked = TRY(store::GetOutboundSubscription(sources_.Database, id));
-  if (Trim(asked.Url).empty()) return Fail("subscription has no valid URL\n");
+  if (Trim(asked.Url).empty()) return FailAt({"url", "required"}, "subscription has no valid URL\n");
   const auto fetched = fetch(context, asked);
   if (!fetched && context.Ended()) return tl::unexpected(fetched.error());  // that was not the list's fault
   json::array outbounds;

@@ -60,7 +60,9 @@ Result<net::quic::ServerOptions> optionsFor(const Instance& instance) {
   options.Keys = TRY(loadCertificate(server));
   if (!instance.Listen.empty()) {
     auto address = net::Ip::Parse(instance.Listen);
-    if (!address) return Wrap(std::move(address).error(), "tuic: listen packet on {}", instance.BindTo());
+    if (!address)
+      return FailAt({"listen"},
+                    Wrap(std::move(address).error(), "tuic: listen packet on {}", instance.BindTo()).value());
     options.Local.Ip = *address;
   }
   options.Local.Port = static_cast<std::uint16_t>(instance.Port);

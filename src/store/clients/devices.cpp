@@ -113,8 +113,9 @@ std::span<const Field> DeviceInfo::Fields() {
 }
 
 // A device that fetches becomes a sighting, which StoreSightings turns into a row. Under a limit it has its
-// slot from the moment when it is admitted. So the taken slots are all rows, and those sightings that take one.
-// Both are read as of the same round of StoreSightings, or a device on its way between them would be missed.
+// slot from the moment when it is admitted. So the taken slots are all rows, and those sightings that take
+// one. Both are read as of the same round of StoreSightings, or a device on its way between them would be
+// missed.
 
 Result<DeviceVerdict> Devices::Admit(const std::string& subId, const Device& device) {
   const std::optional<std::int64_t> limit = TRY(effectiveLimit(reads_, subId));

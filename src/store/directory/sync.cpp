@@ -29,7 +29,7 @@ Result<void> validateTuicIdentities(const SettingsDocument& settings) {
     if (text.empty()) text = FindText(client, "id");
     if (text.empty()) continue;
     auto uuid = ParseUuid(text);
-    if (!uuid) return Fail("TUIC: invalid client UUID");
+    if (!uuid) return FailAt({"id", "format"}, "TUIC: invalid client UUID");
     const auto [entry, isFirst] = emails.try_emplace(*std::move(uuid), EmailOf(client));
     if (!isFirst && entry->second != EmailOf(client)) return Fail("{}", sharedUuid);
   }
@@ -412,7 +412,7 @@ Result<void> ValidateProtocolClients(std::string_view protocol, const SettingsDo
   if (protocol != "masque") return {};
   for (const Client& client : changed)
     if (client.Email.contains(':'))
-      return Fail("MASQUE: client email {} cannot contain \":\"", Quoted(client.Email));
+      return FailAt({"email"}, "MASQUE: client email {} cannot contain \":\"", Quoted(client.Email));
   return {};
 }
 

@@ -14,7 +14,7 @@ Result<void> validateInboundsExist(db::Handle& handle, const std::vector<Host>& 
   std::set<std::int64_t> ids;
   for (const Host& row : rows) ids.insert(row.InboundId);
   if (TRY(FindInboundPlaces(handle, {ids.begin(), ids.end()})).size() < ids.size())
-    return Fail("inbound not found\n");
+    return FailAt({"inboundIds"}, "inbound not found\n");
   return {};
 }
 

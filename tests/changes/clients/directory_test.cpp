@@ -171,7 +171,7 @@ TEST_P(DirectoryTest, ARenamedClientCanBeDeletedAndComeBackLater) {
   Client form = Named("ann");
   form.Email = "eve";
   ASSERT_EQ(update("ann", form), "");
-  EXPECT_FALSE(Tombstones().Has("eve"));
+  EXPECT_FALSE(IsBuried("eve"));
 }
 
 TEST_P(DirectoryTest, AnUpdateThatOneInboundRefusesChangesNone) {
@@ -398,7 +398,7 @@ TEST_P(DirectoryTest, DeletingTakesAllOrLeavesTheTraffic) {
   ASSERT_TRUE(directory().DeleteByEmail("ann", false));
   EXPECT_EQ(record("ann").Id, 0);
   EXPECT_FALSE(traffic("ann"));
-  EXPECT_TRUE(Tombstones().Has("ann"));
+  EXPECT_TRUE(IsBuried("ann"));
   ASSERT_TRUE(directory().DeleteByEmail("bob", true));
   EXPECT_EQ(record("bob").Id, 0);
   EXPECT_TRUE(traffic("bob"));
@@ -414,7 +414,7 @@ TEST_P(DirectoryTest, AClientStaysWhereAnInboundDoesNotLetGo) {
   EXPECT_THAT(textOf(directory().DeleteByEmail("ann", false)), testing::StartsWith("inbound 2: "));
   EXPECT_NE(record("ann").Id, 0);
   EXPECT_TRUE(traffic("ann"));
-  EXPECT_FALSE(Tombstones().Has("ann"));
+  EXPECT_FALSE(IsBuried("ann"));
   ASSERT_TRUE(Database().Execute("DELETE FROM inbounds WHERE id = ?", broken));
   EXPECT_EQ(textOf(directory().DeleteByEmail("ann", false)), "");
   EXPECT_THAT(EmailsOn(web), IsEmpty());

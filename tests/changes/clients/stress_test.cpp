@@ -166,7 +166,7 @@ TEST_P(ClientsStressTest, EachOperationIsDoneWholeOrNotAtAll) {
       }
       EXPECT_THAT(said, testing::HasSubstr("injected failure"));
       EXPECT_TRUE(isUnchanged || operation.SparesOthers);
-      EXPECT_FALSE(Tombstones().Has("loose") || Tombstones().Has("ann"));
+      EXPECT_FALSE(IsBuried("loose") || IsBuried("ann"));
     });
   }
 }

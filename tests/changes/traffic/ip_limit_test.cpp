@@ -118,7 +118,7 @@ TEST_P(IpLimitTest, TheOlderOfTwoAddressesIsKeptOutWithoutFail2ban) {
   EXPECT_THAT(Live(60), ElementsAre("tidy up ann 192.0.2.2"));
 }
 
-TEST_P(IpLimitTest, ShortDownloadsOfWhoeverIsKeptOutAreEndedBetweenTheLooks) {
+TEST_P(IpLimitTest, ShortDownloadsOfWhoeverIsKeptOutAreEndedBetweenTheRuns) {
   AddInbound({.Protocol = "vless"}, {WithLimit("ann")});
   Connect("ann", "192.0.2.1");
   Live();
@@ -127,13 +127,13 @@ TEST_P(IpLimitTest, ShortDownloadsOfWhoeverIsKeptOutAreEndedBetweenTheLooks) {
   const auto soon = [this](const char* address) {
     sightings = {{"ann", address, 0ms}};
     calls.clear();
-    Now += 250;
-    job->Run();
+    Now += 300;
+    job->Chase();
     return calls;
   };
   EXPECT_THAT(soon("192.0.2.1"), ElementsAre("keep out ann 192.0.2.1"));
   EXPECT_THAT(soon("192.0.2.2"), IsEmpty());
-  EXPECT_THAT(soon("192.0.2.3"), IsEmpty()) << "who is new waits for the next look";
+  EXPECT_THAT(soon("192.0.2.3"), IsEmpty()) << "who is new waits for the next run";
 }
 
 TEST_P(IpLimitTest, OnlyWhatThePanelCannotEndIsBannedAndNeverWhereOthersAre) {

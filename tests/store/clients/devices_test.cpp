@@ -82,8 +82,7 @@ TEST_P(DevicesTest, AreCountedWithoutALimitToo) {
 TEST_P(DevicesTest, MadeUpOnesNeitherFillTheDiskNorCrowdOutOthers) {
   ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = 't' WHERE email = 'c'"));
   for (int second = 0; second < 12; ++second) {
-    for (int i = 0; i < 150; ++i)
-      ASSERT_TRUE(Enters(fmt::format("made-up {} {}", second, i)));
+    for (int i = 0; i < 150; ++i) ASSERT_TRUE(Enters(fmt::format("made-up {} {}", second, i)));
     EXPECT_EQ(Enter("phone1", "t"), "allowed");
     EXPECT_EQ(Devices->List("a")->size(), std::min(100 * (second + 1), 1000));
   }
