@@ -40,6 +40,10 @@ std::string FirstOfKinds(const Handle& handle, const std::string& select, std::i
       most, select);
 }
 
+std::string JoinedExpr(const Handle& handle, const std::string& column) {
+  return handle.IsPostgres() ? "STRING_AGG(" + column + "::text, ',')" : "GROUP_CONCAT(" + column + ")";
+}
+
 std::string Contains(const Handle& handle, const std::string& column) {
   return fmt::format("{}({}, ?) > 0", handle.IsPostgres() ? "STRPOS" : "INSTR", column);
 }

@@ -22,6 +22,9 @@ std::string WideSumExpr(const Handle& handle, const std::string& a, const std::s
 // Add these numbers up; the names of a kind are in the order of the ids, and there may be more than `most`.
 std::string FirstOfKinds(const Handle& handle, const std::string& select, std::int64_t most);
 
+// The values of an integer column in all rows of a group, in any order and separated by commas.
+std::string JoinedExpr(const Handle& handle, const std::string& column);
+
 // A condition: the column contains one bound string, byte for byte.
 std::string Contains(const Handle& handle, const std::string& column);
 
