@@ -1,11 +1,15 @@
 // An event as plain facts, from which each channel makes a message in its own form. Facts without a value are
 // left out.
+//
+// Alerts that wait are stored with the numbers of occasions and facts, for the next process. So new ones come
+// last in these lists.
 #pragma once
 
 #include "notify/event_filter.h"
 
 namespace notify {
 
+// Each needs a row in the `forms` of every channel's alerts.cpp.
 enum class Occasion {
   NodeUp,
   NodeDown,
