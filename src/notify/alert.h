@@ -9,7 +9,7 @@
 
 namespace notify {
 
-// Each needs a row in the `forms` of every channel's alerts.cpp.
+// Each needs a row in the `forms` of every channel's alerts.cpp, or they don't compile.
 enum class Occasion {
   NodeUp,
   NodeDown,
@@ -21,6 +21,7 @@ enum class Occasion {
   Login,
   FailedLogin
 };
+inline constexpr std::size_t Occasions = static_cast<std::size_t>(Occasion::FailedLogin) + 1;
 
 enum class Fact {
   Node,  // its name
