@@ -1,11 +1,15 @@
 // An event as plain facts, from which each channel makes a message in its own form. Facts without a value are
 // left out.
+//
+// Alerts that wait are stored with the numbers of occasions and facts, for the next process. So new ones come
+// last in these lists.
 #pragma once
 
 #include "notify/event_filter.h"
 
 namespace notify {
 
+// Each needs a row in the `forms` of every channel's alerts.cpp, or they don't compile.
 enum class Occasion {
   NodeUp,
   NodeDown,
@@ -17,6 +21,7 @@ enum class Occasion {
   Login,
   FailedLogin
 };
+inline constexpr std::size_t Occasions = static_cast<std::size_t>(Occasion::FailedLogin) + 1;
 
 enum class Fact {
   Node,  // its name

@@ -242,7 +242,8 @@ Result<void> Outbox::Load(const std::string& path) {
   std::error_code error;
   std::filesystem::remove(path, error);
   for (const StoredAlert& stored : TRY(ListFromJson<StoredAlert>(*text)))
-    Post({static_cast<Channel>(stored.Channel), stored.Address}, fromStored(stored));
+    if (std::cmp_less(stored.About, Occasions))  // a newer panel may know more
+      Post({static_cast<Channel>(stored.Channel), stored.Address}, fromStored(stored));
   return {};
 }
 

@@ -92,8 +92,8 @@ void Timekeeper::recall() {
   else if (numbers.size() == 5) other_ = {numbers[3], numbers[4]};
 }
 
-// In place, as a full disk has no room for another file. Without a note, a start of the machine only leaves
-// more of the time in doubt.
+// Overwrites the file in place, as a full disk has no room for another one. Without a note, a start of the
+// machine only leaves more of the time in doubt.
 void Timekeeper::note() {
   nextNote_ = now_.Up + betweenNotes;
   std::string text = fmt::format("{} {} {} {}", clocks_.Boot, now_.Up, trusted_.Time, trusted_.Up);

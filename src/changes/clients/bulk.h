@@ -36,14 +36,14 @@ struct BulkDetachResult {
 struct BulkAdjustResult {
   std::int64_t Adjusted = 0;
   std::vector<SkippedClient> Skipped;
-  std::vector<SkippedClient> StillOff;  // of those with new limits
+  std::vector<SkippedClient> StillOff;  // who have new limits and yet aren't served, and why
 
   static std::span<const Field> Fields();
 };
 struct BulkSetEnableResult {
   std::int64_t Changed = 0;
   std::vector<SkippedClient> Skipped;
-  std::vector<SkippedClient> StillOff;  // of those who were switched on
+  std::vector<SkippedClient> StillOff;  // who were switched on and yet aren't served, and why
 
   static std::span<const Field> Fields();
 };

@@ -48,7 +48,7 @@ Result<Wishes> wishesOf(const BulkAdjustment& adjustment) {
 
 // Why a limit can't be changed.
 struct Reasons {
-  const char* Limit;  // its key
+  const char* Limit;  // the limit's key
   const char* Unlimited;
   const char* Exceeded;  // the limit would become zero or change its sign
   const char* Overflow;
@@ -84,9 +84,15 @@ class Adjustment {
   Selection::People Edit(ClientsEdit& edit, const Selection::People& people);
   Result<void> Finish(store::Write& write);
 
-  std::int64_t Adjusted() const { return adjusted_; }  // in any way
-  Emails Limited() const;  // the clients that have new limits
-  bool MayLetGoOn() const;  // whether one of them was off
+  // How many clients were changed in any way.
+  std::int64_t Adjusted() const { return adjusted_; }
+
+  // Returns the clients that have new limits.
+  Emails Limited() const;
+
+  // Whether a client with new limits was off.
+  bool MayLetGoOn() const;
+
   std::vector<SkippedClient> Skipped() const;
 
  private:

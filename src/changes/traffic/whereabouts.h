@@ -51,6 +51,7 @@ class Whereabouts {
   // Whether IsKeptOut holds for any address.
   bool KeepsOutAny() const;
 
+  // Whether it was a protocol server of the panel that heard the client there last.
   bool IsServedByPanel(const std::string& address) const;
 
  private:

@@ -27,8 +27,8 @@ struct Traffic {
   std::int64_t Up = 0;  // bytes
   std::int64_t Down = 0;
 
-  std::int64_t InboundID =
-      0;  // whose traffic it is, whatever the inbound's tag is by now; 0 if that isn't known
+  // Whose traffic it is, whatever the inbound's tag is by now. 0 if that isn't known.
+  std::int64_t InboundID = 0;
 
   static std::span<const Field> Fields();
 };

@@ -25,6 +25,7 @@ constexpr Form forms[] = {
     {Occasion::Login, "discord.alerts.loginSuccess", Color::Green},
     {Occasion::FailedLogin, "discord.alerts.loginFailed", Color::Red},
 };
+static_assert(std::size(forms) == Occasions);
 
 // What a card tells, from top to bottom.
 constexpr struct {

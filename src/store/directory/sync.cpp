@@ -63,12 +63,14 @@ struct Part {
   std::string Protocol = {};
   const SettingsDocument* Settings = nullptr;
   std::vector<Client> Clients = {};  // the entries that are written
-  std::optional<std::vector<std::string>> Removed =
-      {};  // nullopt: `Clients` is complete, all others are detached
+
+  // nullopt if `Clients` is complete, so that all others are detached.
+  std::optional<std::vector<std::string>> Removed = {};
 
   bool HasOwnKeys = false;  // Shadowsocks 2022: its keys must not replace the password used elsewhere
-  std::unordered_set<std::string> OnLowerTunnel =
-      {};  // emails; a client's first tunnel inbound owns its keys and addresses
+
+  // Emails. A client's first tunnel inbound owns its keys and addresses.
+  std::unordered_set<std::string> OnLowerTunnel = {};
   std::unordered_set<std::string> OnOtherInbounds = {};  // emails
 };
 

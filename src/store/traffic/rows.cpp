@@ -22,8 +22,8 @@ constexpr std::string_view limits[] = {"enable",    "total",         "expiry_tim
 
 constexpr const char* movesToInbound = "inbound_id = excluded.inbound_id, ";
 
-// Whom the charge has ended is off already, so a form that repeats that is no wish of the operator. One that
-// switches the client is.
+// A client whom the charge has ended is off already. An operator's form that only repeats that leaves the
+// reason of his end, and one that switches him removes it.
 constexpr const char* keepsReason =
     "ended_by = CASE WHEN client_traffics.enable = excluded.enable THEN client_traffics.ended_by ELSE '' END";
 

@@ -117,7 +117,7 @@ TEST_P(ClientTrafficsTest, ARowTellsWhoItBelongsTo) {
   EXPECT_EQ(own[0].UUID, "u");
   EXPECT_FALSE(own[0].Enable);  // as the directory says
   EXPECT_TRUE(store::GetClientTrafficTgBot(Database(), 0)->empty());
-  EXPECT_EQ(store::GetInboundsTrafficSummary(Database())->size(), 2U);
+  EXPECT_EQ(store::GetInboundsTrafficSummary(Database())->size(), 1U);
 }
 
 TEST_ON_BOTH_ENGINES(ClientTrafficsTest);

@@ -1,4 +1,5 @@
-// The buttons with which admins change one client.
+// What happens when an admin presses a button to change one client. The buttons are those of
+// client_screens.h.
 #pragma once
 
 #include "notify/telegram/frame/tools.h"

@@ -1,4 +1,4 @@
-// A client as lines of text.
+// A client as lines of text. The buttons below them are those of client_screens.h.
 //
 //   const CardFacts facts = LoadCardFacts(tools, clients);
 //   for (const ClientTraffic& client : clients) text += ClientCard(tools.Texts, facts, client);

@@ -22,8 +22,10 @@ constexpr Form forms[] = {
     {Occasion::CoreCrash, "🔥 ", "tgbot.messages.eventXrayCrash"},
     {Occasion::CpuHigh, "🔴 ", "tgbot.messages.cpuThreshold"},
     {Occasion::MemoryHigh, "🔴 ", "tgbot.messages.memoryThreshold"},
+    {Occasion::Login, "", "tgbot.messages.loginSuccess"},
     {Occasion::FailedLogin, "", "tgbot.messages.eventLoginFallback"},
 };
+static_assert(std::size(forms) == Occasions);
 
 Html formatLogin(const Texts& texts, const Alert& alert) {
   Html text =
