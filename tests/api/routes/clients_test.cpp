@@ -274,6 +274,7 @@ TEST_P(ClientsApiTest, ListsOfABusyPanelAreAsDescribed) {
   ASSERT_TRUE(Database().Execute("INSERT INTO outbound_traffics(tag, up) VALUES('direct', 5000000000000)"));
   for (const char* list : {"/clients/list",
                            "/clients/list/paged",
+                           "/clients/list/paged?bare=1",
                            "/clients/get/ann",
                            "/clients/get/subId/sub-ann",
                            "/clients/traffic/ann",
@@ -328,6 +329,10 @@ TEST_P(ClientsApiTest, PagesAreAskedForInTheQuery) {
   EXPECT_EQ(page.at("total"), 2);
   EXPECT_EQ(page.at("items").at(0).at("email"), "ann");
   EXPECT_EQ(page.at("groups"), json::array{"friends"}) << "the choices of the filter";
+  EXPECT_EQ(page.at("summary").at("total"), 2);
+  json::object rest = page;
+  rest.erase("summary");
+  EXPECT_EQ(Get("/clients/list/paged?search=ann&pageSize=10&bare=1")["obj"], rest);
   EXPECT_EQ(Get("/clients/list/paged?page=x")["success"], false);
   EXPECT_EQ(Get("/clients/list")["obj"].as_array().size(), 2u);
 }
