@@ -102,10 +102,19 @@ void Connection::greet(Moment now) {
 }
 
 void Connection::Input(const Segment& segment) {
-  if (phase_ == Phase::Connecting) return receiveReply(segment);
-  if (phase_ == Phase::Accepting && !completesHandshake(segment)) return;
-  if (phase_ == Phase::Open && belongs(segment)) return receive(segment);
-  if (phase_ == Phase::TimeWait && segment.Has(Segment::Fin) && !segment.Has(Segment::Rst)) out_.SendAck();
+  switch (phase_) {
+    case Phase::Connecting: return receiveReply(segment);
+    case Phase::Accepting:
+      if (!completesHandshake(segment)) return;
+      [[fallthrough]];
+    case Phase::Open:
+      if (belongs(segment)) receive(segment);
+      return;
+    case Phase::TimeWait:
+      if (segment.Has(Segment::Fin) && !segment.Has(Segment::Rst)) out_.SendAck();
+      return;
+    case Phase::Ended: return;
+  }
 }
 
 void Connection::receiveReply(const Segment& segment) {
