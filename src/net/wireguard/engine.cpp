@@ -94,7 +94,7 @@ void Engine::Greet(const Key& peer, const Path& path) {
 
 void Engine::Opening::Open(Aead& cipher) noexcept {
   const auto failure = CatchPanic(
-      [&] { isOpen_ = cipher.Open(*key_, message_.Header.Counter, message_.Sealed, {}, content_); });
+      [&] { isOpen_ = cipher.Open(key_, message_.Header.Counter, message_.Sealed, {}, content_); });
   if (failure) isOpen_ = false;
 }
 
@@ -107,8 +107,9 @@ std::optional<Engine::Opening> Engine::OpeningOf(std::string_view datagram, Buff
   opening.message_ = shared_.Framer.ReadTransport(bytes, mask);
   const std::uint32_t receiver = opening.message_.Header.Receiver;
   const Peer* const peer = peerOfIndex(receiver);
-  opening.key_ = peer ? peer->KeyOf(receiver) : nullptr;
-  if (!opening.key_) return std::nullopt;
+  const Key* const key = peer ? peer->KeyOf(receiver) : nullptr;
+  if (!key) return std::nullopt;
+  static_cast<Key&>(opening.key_) = *key;
   opening.content_ = room.first(opening.message_.Sealed.size() - sizeof(Tag));
   return opening;
 }

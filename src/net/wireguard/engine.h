@@ -71,13 +71,13 @@ class Engine {
    private:
     friend class Engine;
     Framer::Transport message_;
-    const Key* key_ = nullptr;
+    Secret key_;  // a copy, as the session may end meanwhile
     Buffer content_;
     bool isOpen_ = false;
   };
 
-  // Returns nullopt for all other datagrams. The result is valid until the engine is changed, and so long the
-  // content lies in `room`, which must be as large as the datagram.
+  // Returns nullopt for all other datagrams. The content will lie in `room`, which must be as large as the
+  // datagram.
   std::optional<Opening> OpeningOf(std::string_view datagram, Buffer room);
 
   // Takes a datagram from the network. `opening` is that of the datagram if it was tried to open it.
