@@ -4,7 +4,7 @@ namespace net::wireguard {
 namespace {
 
 constexpr std::size_t fewestToShare = 24;
-constexpr std::size_t takenAtOnce = 4;
+constexpr std::size_t takenAtOnce = 8;
 
 }  // namespace
 
@@ -12,16 +12,17 @@ constexpr std::size_t takenAtOnce = 4;
 // `back_` on, until it has opened them. It outlives the datagrams, as the partner may come late.
 class Arrivals::Meeting {
  public:
-  explicit Meeting(std::size_t count) : count_(count), back_(count) {}
+  explicit Meeting(std::size_t count) : back_(count) {}
 
-  // Returns up to where the loop may go. That is the end once it has met the partner.
-  std::size_t Advance() {
+  // Returns up to where the loop is to open them, or nullopt if all others are open, as it has met the
+  // partner.
+  std::optional<std::size_t> Advance() {
     {
       const std::lock_guard lock(mutex_);
       if (front_ < back_) return front_ = std::min(front_ + takenAtOnce, back_);
     }
     isOpening_.wait(true);
-    return count_;
+    return std::nullopt;
   }
 
   // Returns from where on the partner may open what it hasn't opened yet, or nullopt once it has met the
@@ -45,7 +46,6 @@ class Arrivals::Meeting {
   }
 
  private:
-  const std::size_t count_;
   std::mutex mutex_;
   std::size_t front_ = 0;
   std::size_t back_;
@@ -54,6 +54,7 @@ class Arrivals::Meeting {
 
 void Arrivals::Deliver(bool isBusy) {
   const bool needsHelp = isBusy && all_.size() >= fewestToShare && partner_.IsUseful();
+  for (One& one : all_) one.Opening = engine_.OpeningOf(one.Datagram);
   const std::shared_ptr<Meeting> meeting = needsHelp ? invitePartner() : nullptr;
   const struct Forget {  // also if a hook throws, as the socket reuses the memory
     std::vector<One>& All;
@@ -63,31 +64,36 @@ void Arrivals::Deliver(bool isBusy) {
       All.clear();
     }
   } forget{all_, meeting.get()};
-  std::size_t reach = meeting ? 0 : all_.size();
-  for (std::size_t i = 0; i < all_.size(); ++i) {
-    if (i == reach) reach = meeting->Advance();
+  for (std::size_t i = 0, opened = 0; i < all_.size(); ++i) {
+    if (i == opened) {
+      const auto end = meeting ? meeting->Advance() : std::min(i + takenAtOnce, all_.size());
+      if (end) open(i, *end, cipher_);
+      opened = end.value_or(all_.size());
+    }
     const One& one = all_[i];
-    engine_.Receive(one.Path, one.Datagram, one.IsTried ? &*one.Opening : nullptr);
+    engine_.Receive(one.Path, AsText(one.Datagram), one.Opening ? &*one.Opening : nullptr);
   }
 }
 
-std::shared_ptr<Arrivals::Meeting> Arrivals::invitePartner() {
-  std::size_t room = 0;
-  for (const One& one : all_) room += one.Datagram.size();
-  plain_.resize(std::max(plain_.size(), room));
-  for (One& one : all_) {
-    room -= one.Datagram.size();
-    one.Opening = engine_.OpeningOf(one.Datagram, Buffer(plain_).subspan(room));
+void Arrivals::open(std::size_t first, std::size_t end, Aead& cipher) {
+  std::array<Envelope, takenAtOnce> envelopes;
+  std::array<Engine::Opening*, takenAtOnce> openings;
+  std::size_t count = 0;
+  for (One& one : std::span(all_).subspan(first, end - first)) {
+    if (!one.Opening) continue;
+    openings[count] = &*one.Opening;
+    envelopes[count++] = one.Opening->Envelope();
   }
+  OpenAll(std::span(envelopes).first(count), cipher);
+  for (std::size_t i = 0; i < count; ++i) openings[i]->IsOpen = envelopes[i].IsDone;
+}
+
+std::shared_ptr<Arrivals::Meeting> Arrivals::invitePartner() {
   const auto meeting = std::make_shared<Meeting>(all_.size());
   partner_.Post([this, meeting, end = all_.size()]() mutable {
     Aead cipher;
     while (const auto first = meeting->Retreat()) {
-      for (std::size_t i = *first; i < end; ++i) {
-        if (!all_[i].Opening) continue;
-        all_[i].Opening->Open(cipher);
-        all_[i].IsTried = true;
-      }
+      open(*first, end, cipher);
       end = *first;
     }
   });

@@ -12,8 +12,11 @@ class Arrivals {
   Arrivals(Engine& engine, Partner& partner) : engine_(engine), partner_(partner) {}
   Arrivals(const Arrivals&) = delete;
 
-  // The datagram must stay where it is until Deliver returns.
-  void Add(const Path& path, std::string_view datagram) { all_.push_back({path, datagram, {}}); }
+  // The datagram must stay where it is until Deliver returns, which may change it.
+  void Add(const Path& path, Buffer datagram) { all_.push_back({path, datagram, {}}); }
+
+  // See Aead.
+  void ForgetKey() { cipher_.ForgetKey(); }
 
   // Leaves nothing behind. The partner helps only if the loop `isBusy`.
   void Deliver(bool isBusy);
@@ -21,18 +24,18 @@ class Arrivals {
  private:
   struct One {
     net::Path Path;
-    std::string_view Datagram;
+    Buffer Datagram;
     std::optional<Engine::Opening> Opening;
-    bool IsTried = false;  // by the partner, to open it
   };
   class Meeting;
 
+  void open(std::size_t first, std::size_t end, Aead& cipher);
   std::shared_ptr<Meeting> invitePartner();
 
   Engine& engine_;
   Partner& partner_;
   std::vector<One> all_;
-  std::vector<std::uint8_t> plain_;  // what they hold
+  Aead cipher_;  // of the loop's thread
 };
 
 }  // namespace net::wireguard

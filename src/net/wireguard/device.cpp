@@ -31,7 +31,7 @@ Result<void> Device::Apply(Engine::Plan& plan) {
 
 void Device::Send(std::string_view packet) {
   engine_.Send(packet);
-  wakeBy(std::chrono::steady_clock::now());
+  wakeBy({});
 }
 
 void Device::Greet(const Key& peer, const Path& path) {
@@ -57,7 +57,7 @@ Hooks Device::withTransmit(Hooks hooks) {
 
 Result<void> Device::listen(std::uint16_t port) {
   const auto receive = [this](const Path& path, std::span<char> datagram) {
-    arrivals_.Add(path, {datagram.data(), datagram.size()});
+    arrivals_.Add(path, {reinterpret_cast<std::uint8_t*>(datagram.data()), datagram.size()});
   };
   const auto take = [this] {
     arrivals_.Deliver(isBusy());
@@ -91,6 +91,7 @@ void Device::wake() {
   engine_.RunTimers();
   settle();
   outgoing_.ForgetKey();  // its session may be over
+  arrivals_.ForgetKey();
 }
 
 // Sends what the engine has made, and waits for its next deadline.
