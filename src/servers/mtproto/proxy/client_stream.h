@@ -16,8 +16,8 @@ class ClientStream final : public net::Stream {
   // Sends the answer to the client's hello first.
   ClientStream(std::unique_ptr<net::Stream> connection, std::string answer);
 
-  // Hands out what the client sends from here on as it is to reach the data centre: without the cipher of the
-  // one, and with that of the other.
+  // Must be called once, when the client's header has been consumed. What the client sends after it is
+  // encrypted for the proxy; from now on, Peek returns it encrypted for the data centre instead.
   void Recode(Cipher fromClient, Cipher toCentre);
 
   void OnChange(std::function<void()> changed) override { changed_ = net::Callback(std::move(changed)); }

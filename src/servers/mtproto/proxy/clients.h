@@ -55,7 +55,7 @@ class Clients {
 
   const std::map<std::string, ClientPtr>& All() const { return clients_; }
 
-  // Returns the few that came from this network last, and the one whose domain it is.
+  // Returns the few with this domain that came from this network last.
   std::vector<ClientPtr> LatelyFrom(const net::Ip& address, const std::string& domain) const;
 
   // Returns all with this domain that came from this network lately.
@@ -94,7 +94,7 @@ class Clients {
 
   std::map<std::string, ClientPtr> clients_;  // by name
   std::map<std::string, std::list<ClientPtr>> domains_;  // the one that came last first
-  std::unordered_map<net::Ip, std::vector<ClientPtr>> networks_;  // likewise
+  std::unordered_map<net::Ip, std::vector<ClientPtr>> networks_;  // the one that came last first
   std::uint64_t moves_ = 0;
 
   struct Taken {
