@@ -1,7 +1,5 @@
 #include "net/netstack/tcp/sender.h"
 
-#include <ranges>
-
 // What is written has three parts: up to `acknowledged_`, which is forgotten; up to `next_`, which is sent;
 // and the rest. `sent_` holds the second part as segments without gaps between them. Each of them is flying,
 // or lost and waiting to be resent, or has arrived beyond one that has not. The first two kinds are chained.
@@ -114,10 +112,12 @@ std::size_t Sender::acknowledge(std::uint64_t until, Moment now) {
 
 // Returns the size of the segments that lie wholly in the range and were not known to have arrived.
 std::size_t Sender::arrive(std::uint64_t begin, std::uint64_t end, Moment now) {
-  const auto numbers = std::views::iota(sent_.Begin(), sent_.End());
-  const auto beginOf = [this](Number number) { return sent_[number].Begin; };
-  const auto found = std::ranges::lower_bound(numbers, begin, {}, beginOf);
-  const Number first = sent_.Begin() + (found - numbers.begin());
+  Number first = sent_.Begin();
+  for (Number last = sent_.End(); first < last;) {
+    const Number middle = first + (last - first) / 2;
+    if (sent_[middle].Begin < begin) first = middle + 1;
+    else last = middle;
+  }
   std::size_t bytes = 0;
   Number number = first;
   while (number < sent_.End() && sent_[number].End <= end) {
