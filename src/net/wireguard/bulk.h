@@ -1,7 +1,4 @@
-// ChaCha20-Poly1305 for several messages at once, by the processor's vector instructions where it has them.
-// OpenSSL takes one after another, and more than twice as long for those of a packet's size.
-//
-// The time depends on nothing but the sizes.
+// Seals and opens several messages, in place.
 #pragma once
 
 #include "net/wireguard/crypto.h"
@@ -16,10 +13,9 @@ struct Envelope {
   bool IsDone = false;
 };
 
-// It is fastest if neighbours have the same size. `cipher` takes what can't be done together.
 void SealAll(std::span<Envelope> envelopes, Aead& cipher);
 
-// Like SealAll. A message that is not done then is forged, and unchanged.
+// A message that is not done then is forged, and unchanged.
 void OpenAll(std::span<Envelope> envelopes, Aead& cipher);
 
 }  // namespace net::wireguard
