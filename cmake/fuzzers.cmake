@@ -46,11 +46,9 @@ function(sources_of folder result)
 endfunction()
 
 sources_of(net/wireguard wireguard)
-list(REMOVE_ITEM wireguard net/wireguard/device.cpp)
+list(REMOVE_ITEM wireguard net/wireguard/arrivals.cpp net/wireguard/device.cpp net/wireguard/outgoing.cpp)
 fuzzer(wireguard_datagrams ${wireguard} ${addresses} base/encoding/encoding.cpp base/encoding/hash.cpp net/io/handshake_limiter.cpp)
 target_link_libraries(fuzz_wireguard_datagrams PRIVATE OpenSSL::Crypto crypt)
 
 sources_of(net/netstack netstack)
 fuzzer(netstack_packets ${netstack} ${addresses} net/io/loop.cpp)
-target_link_libraries(fuzz_netstack_packets PRIVATE lwip)
-target_compile_options(lwip PRIVATE -fsanitize=fuzzer-no-link,address)

@@ -15,14 +15,15 @@ TEST(WireguardOutgoing, DatagramsLeaveSealedAndInTheirOrder) {
   std::uint64_t made = 0;
   std::string left;
   {
-    Crew crew;
-    Outgoing outgoing(crew, [&](const Path&, std::string_view datagrams, std::size_t) { left += datagrams; });
+    Partner partner;
+    Outgoing outgoing(partner,
+                      [&](const Path&, std::string_view datagrams, std::size_t) { left += datagrams; });
     Outgoing::Run run;
     for (std::uint64_t i = 0; i < 2000; ++i) {
       for (const std::uint64_t end = made + 1 + i * 7 % 40; made < end; ++made) {
         const std::string datagram = plainOf(made) + std::string(sizeof(Tag), '\0');
         const Sealing sealing{key, made, datagram.size()};
-        run.Add({}, datagram, &sealing);
+        Copy(AsBytes(datagram), run.Add({}, datagram.size(), &sealing));
       }
       outgoing.Send(run, i % 50 > 0);
       ASSERT_TRUE(run.IsEmpty());
