@@ -109,21 +109,27 @@ bool Loop::setAlarm() {
 }
 
 void Loop::runWatches() {
-  for (const Watch* watch : ready_) {
-    if (!watch) continue;
-    const auto callback = watch->ready_;
-    guarded(*callback);
-  }
+  for (Watch* const watch : ready_)
+    if (watch) call(*watch);
   ready_.clear();
 }
 
 void Loop::runTimers() {
   expiredUntil_ = now();
   while (!timers_.empty() && timers_.front()->deadline_ <= expiredUntil_) {
-    const auto callback = timers_.front()->expired_;
-    unschedule(*timers_.front());
-    guarded(*callback);
+    Timer& timer = *timers_.front();
+    unschedule(timer);
+    call(timer);
   }
+}
+
+// The callback is taken out while it runs, as it may destroy the object that holds it.
+void Loop::call(CalledBack& object) {
+  called_ = &object;
+  std::function<void()> callback = std::exchange(object.callback_, nullptr);
+  guarded(callback);
+  if (called_) called_->callback_ = std::move(callback);
+  called_ = nullptr;
 }
 
 // Returns whether there was any work.
@@ -174,8 +180,9 @@ void Loop::settle(std::size_t place) {
   timer->place_ = place;
 }
 
-Timer::Timer(Loop& loop, std::function<void()> expired)
-    : loop_(loop), expired_(std::make_shared<std::function<void()>>(std::move(expired))) {}
+CalledBack::~CalledBack() {
+  if (loop_.called_ == this) loop_.called_ = nullptr;
+}
 
 Timer::~Timer() { Cancel(); }
 
@@ -188,11 +195,6 @@ void Timer::SetAt(Moment deadline) {
 void Timer::Cancel() {
   if (IsSet()) loop_.unschedule(*this);
 }
-
-Watch::Watch(Loop& loop, int descriptor, std::function<void()> ready)
-    : loop_(loop),
-      descriptor_(descriptor),
-      ready_(std::make_shared<std::function<void()>>(std::move(ready))) {}
 
 Watch::~Watch() { (void)Wait(For::Nothing); }
 

@@ -19,6 +19,7 @@ namespace net {
 
 using Moment = std::chrono::steady_clock::time_point;
 
+class CalledBack;
 class Timer;
 class Watch;
 
@@ -37,6 +38,7 @@ class Loop {
   void Call(const std::function<void()>& work);
 
  private:
+  friend class CalledBack;
   friend class Timer;
   friend class Watch;
 
@@ -47,6 +49,7 @@ class Loop {
   void runWatches();
   void runTimers();
   bool runPosted();
+  void call(CalledBack& object);
   void guarded(const std::function<void()>& callback);
   void schedule(Timer& timer);
   void unschedule(Timer& timer);
@@ -61,6 +64,7 @@ class Loop {
   bool stopping_ = false;
   std::vector<Timer*> timers_;  // a binary heap, the earliest first
   std::vector<Watch*> ready_;  // of the current round; null if removed meanwhile
+  CalledBack* called_ = nullptr;  // whose callback runs; null if it was destroyed meanwhile
 
   std::mutex mutex_;
   std::vector<std::move_only_function<void()>> posted_;
@@ -68,11 +72,27 @@ class Loop {
   std::thread thread_;
 };
 
-// A one-shot timer. Its callback may set it again or destroy it; destroying it cancels it.
-class Timer {
+// What timers and watches have in common: a callback that may destroy them.
+class CalledBack {
  public:
-  Timer(Loop& loop, std::function<void()> expired);
-  Timer(const Timer&) = delete;
+  CalledBack(const CalledBack&) = delete;
+
+ protected:
+  CalledBack(Loop& loop, std::function<void()> callback) : loop_(loop), callback_(std::move(callback)) {}
+  ~CalledBack();
+
+  Loop& loop_;
+
+ private:
+  friend class Loop;
+
+  std::function<void()> callback_;  // empty while it runs
+};
+
+// A one-shot timer. Its callback may set it again or destroy it; destroying it cancels it.
+class Timer : private CalledBack {
+ public:
+  Timer(Loop& loop, std::function<void()> expired) : CalledBack(loop, std::move(expired)) {}
   ~Timer();
 
   // Replaces any earlier deadline. One that has passed expires in the loop's next round, never inside the
@@ -86,21 +106,19 @@ class Timer {
   friend class Loop;
   static constexpr std::size_t unset = -1;
 
-  Loop& loop_;
-  const std::shared_ptr<const std::function<void()>> expired_;  // shared with the loop while it runs
   Moment deadline_;
   std::size_t place_ = unset;  // in the loop's heap
 };
 
 // Calls back in each round in which a descriptor is ready or has an error. The callback may destroy the
 // watch. Destroy the watch before closing the descriptor.
-class Watch {
+class Watch : private CalledBack {
  public:
   enum class For { Nothing, Reading, Writing, Both };
 
   // It begins with For::Nothing, for which not even errors are reported.
-  Watch(Loop& loop, int descriptor, std::function<void()> ready);
-  Watch(const Watch&) = delete;
+  Watch(Loop& loop, int descriptor, std::function<void()> ready)
+      : CalledBack(loop, std::move(ready)), descriptor_(descriptor) {}
   ~Watch();
 
   // Replaces what is waited for. Fails if the system has no room for another watch.
@@ -109,9 +127,7 @@ class Watch {
  private:
   friend class Loop;
 
-  Loop& loop_;
   const int descriptor_;
-  const std::shared_ptr<const std::function<void()>> ready_;  // shared with the loop while it runs
   For wanted_ = For::Nothing;
 };
 
