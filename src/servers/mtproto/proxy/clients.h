@@ -67,7 +67,7 @@ class Clients {
   // little to call it often.
   Snapshot With(const std::string& domain);
 
-  // Notes that the client has come from there.
+  // Notes that a listed client has come from there.
   void Welcome(const ClientPtr& client, const net::Ip& address);
 
   // Grows whenever a client has come from a new place.
@@ -94,7 +94,7 @@ class Clients {
 
   std::map<std::string, ClientPtr> clients_;  // by name
   std::map<std::string, std::list<ClientPtr>> domains_;  // the one that came last first
-  std::unordered_map<net::Ip, std::vector<ClientPtr>> networks_;  // likewise
+  std::unordered_map<net::Ip, std::vector<ClientPtr>> networks_;  // the one that came last first
   std::uint64_t moves_ = 0;
 
   struct Taken {

@@ -75,10 +75,10 @@ class Visit {
   const Hooks hooks_;
   net::Path path_;
   std::unique_ptr<net::Stream> connection_;  // until it is clear whose it is
-  std::unique_ptr<PendingHandshakes::Place> place_;  // likewise
+  std::unique_ptr<PendingHandshakes::Place> place_;  // during the handshake
   bool needsProxyHeader_;
   std::string received_;
-  std::size_t told_ = 0;  // bytes of that which the site has
+  std::size_t told_ = 0;  // how many of the received bytes the site has
   std::string domain_;  // of the hello
   std::shared_ptr<Finder::Question> question_;
 
