@@ -69,6 +69,12 @@ std::string yardstick() {
   return finished.Output.substr(0, finished.Output.find('\n'));
 }
 
+// The least of several downloads.
+struct Cost {
+  double Milliseconds = 1e9;
+  double Processor = 1e9;  // seconds
+};
+
 int measure() {
   struct Upload {
     std::unique_ptr<TcpStream> Stream;
@@ -96,21 +102,36 @@ int measure() {
 
   End client(clientKey, "10.0.0.1",
              peer(ownKey, "10.0.0.2/32", 2000) + peer(foreignKey, "10.0.0.3/32", 1000));
-  double ownTime = 1e9, foreignTime = 1e9;
+  const auto processorTime = [&] {
+    timespec used{};
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
+    return static_cast<double>(used.tv_sec) + static_cast<double>(used.tv_nsec) / 1e9 +
+           foreign.ProcessorTime();
+  };
+  const auto download = [&](const std::string& source, Cost& least) {
+    const double before = processorTime();
+    least.Milliseconds =
+        std::min(least.Milliseconds, bench::Milliseconds([&] { return client.Download(source); }));
+    least.Processor = std::min(least.Processor, processorTime() - before);
+  };
+  Cost ownCost, foreignCost;
   for (int round = 0; round < 7; ++round) {
-    ownTime = std::min(ownTime, bench::Milliseconds([&] { return client.Download("10.0.0.2:80"); }));
-    foreignTime = std::min(foreignTime, bench::Milliseconds([&] {
-                             return client.Download(fmt::format("10.0.0.3:{}", behindForeign.Port()));
-                           }));
+    download("10.0.0.2:80", ownCost);
+    download(fmt::format("10.0.0.3:{}", behindForeign.Port()), foreignCost);
   }
   own.Loop->Call([&] { uploads.clear(); });
-  const auto speedOf = [](double time) { return size / time / 1e3; };
-  return bench::Row("the speed of a tunnel, beside wireguard-go at the same end", foreignTime / ownTime,
-                    bench::Bound::Least, 1.2,
-                    fmt::format("{:.0f} MB/s against {:.0f} of {}", speedOf(ownTime), speedOf(foreignTime),
-                                yardstick()))
-             ? 0
-             : 1;
+
+  const auto speedOf = [](const Cost& cost) { return size / cost.Milliseconds / 1e3; };
+  const auto secondsOf = [](const Cost& cost) { return cost.Processor * 1e9 / size; };
+  const bool isFast = bench::Row(
+      "the speed of a tunnel, beside wireguard-go at the same end",
+      foreignCost.Milliseconds / ownCost.Milliseconds, bench::Bound::Least, 1.2,
+      fmt::format("{:.0f} MB/s against {:.0f} of {}", speedOf(ownCost), speedOf(foreignCost), yardstick()));
+  const bool isThrifty = bench::Row(
+      "the processor time of both ends, beside wireguard-go at one of them",
+      ownCost.Processor / foreignCost.Processor, bench::Bound::Most, 1,
+      fmt::format("{:.1f} s for a gigabyte against {:.1f}", secondsOf(ownCost), secondsOf(foreignCost)));
+  return isFast && isThrifty ? 0 : 1;
 }
 
 }  // namespace

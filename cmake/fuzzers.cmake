@@ -52,5 +52,3 @@ target_link_libraries(fuzz_wireguard_datagrams PRIVATE OpenSSL::Crypto crypt)
 
 sources_of(net/netstack netstack)
 fuzzer(netstack_packets ${netstack} ${addresses} net/io/loop.cpp)
-target_link_libraries(fuzz_netstack_packets PRIVATE lwip)
-target_compile_options(lwip PRIVATE -fsanitize=fuzzer-no-link,address)

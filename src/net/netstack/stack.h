@@ -10,8 +10,6 @@
 // too long.
 //
 // Stacks are independent of each other, also with equal addresses and ports, and their number is not limited.
-// They share one mutex, which is held while a TCP header is processed or written bytes are copied, so stacks
-// on different loops don't gain the full speed of their threads.
 //
 // A peer is a remote address, so a client that may use many addresses has the limits of as many peers.
 // The stack trusts source addresses: the tunnel must have verified them. Packets from or to loopback,

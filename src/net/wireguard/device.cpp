@@ -52,9 +52,11 @@ std::string Device::Status() const {
 }
 
 Hooks Device::withTransmit(Hooks hooks) {
-  hooks.Transmit = [this](const Path& path, std::string_view datagram) { transmit(path, datagram); };
-  hooks.TransmitUnsealed = [this](const Path& path, std::string_view datagram, const Sealing& sealing) {
-    transmit(path, datagram, &sealing);
+  hooks.Transmit = [this](const Path& path, std::string_view datagram) {
+    Copy(AsBytes(datagram), makeRoom(path, datagram.size()));
+  };
+  hooks.MakeRoom = [this](const Path& path, std::size_t size, const Sealing& sealing) {
+    return makeRoom(path, size, &sealing);
   };
   return hooks;
 }
@@ -99,10 +101,9 @@ void Device::takeArrived() {
     engine_.Receive(one.Path, one.Datagram, one.Opening ? &*one.Opening : nullptr);
 }
 
-void Device::transmit(const Path& path, std::string_view datagram, const Sealing* sealing) {
-  if (!batch_.Takes(path, datagram.size())) flush();
-  batch_.Add(path, datagram, sealing);
-  if (!isBusy_) outgoing_.Seal(batch_);
+Buffer Device::makeRoom(const Path& path, std::size_t size, const Sealing* sealing) {
+  if (!batch_.Takes(path, size, sealing)) flush();
+  return batch_.Add(path, size, sealing);
 }
 
 void Device::flush() {

@@ -54,7 +54,7 @@ class Device {
 
   Hooks withTransmit(Hooks hooks);
   Result<void> listen(std::uint16_t port);
-  void transmit(const Path& path, std::string_view datagram, const Sealing* sealing = nullptr);
+  Buffer makeRoom(const Path& path, std::size_t size, const Sealing* sealing = nullptr);
   void flush();
   void takeArrived();
   void wakeBy(Moment deadline);

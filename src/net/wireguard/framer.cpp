@@ -24,7 +24,8 @@ Bytes Framer::FrameHandshake(Kind kind, Bytes message, TrailerLimit limit) {
   const std::size_t prefix = obfuscation_.Of(kind).Prefix;
   const std::size_t trailer =
       obfuscation_.RandomTrailers ? drawTrailer(Use::Trailer, prefix + message.size(), limit) : 0;
-  const Buffer datagram = beginDatagram(kind, message.size() + trailer);
+  const Buffer datagram = Room(prefix + message.size() + trailer);
+  random_.Fill(Use::Prefix, datagram.first(prefix));
   const Buffer body = datagram.subspan(prefix, message.size());
   Copy(message, body);
   random_.Fill(Use::Trailer, datagram.last(trailer));
@@ -36,20 +37,23 @@ std::size_t Framer::LargestPacket() const {
   return largestDatagram - obfuscation_.Of(Kind::Transport).Prefix - transportOverhead;
 }
 
-Framer::Unsealed Framer::FrameTransport(Bytes packet, std::uint32_t receiver, std::uint64_t counter,
-                                        TrailerLimit& limit) {
-  const std::size_t padded = std::min(packet.size() + drawPadding(packet.size(), limit), LargestPacket());
-  const Buffer datagram = beginDatagram(Kind::Transport, transportOverhead + padded);
-  const Buffer message = datagram.last(transportOverhead + padded);
+Framer::Size Framer::DrawTransportSize(std::size_t packet, TrailerLimit& limit) {
+  const std::size_t padded = std::min(packet + drawPadding(packet, limit), LargestPacket());
+  const std::size_t prefix = obfuscation_.Of(Kind::Transport).Prefix;
+  return {prefix + transportOverhead + padded, padded + sizeof(Tag)};
+}
 
+void Framer::FrameTransport(Bytes packet, std::uint32_t receiver, std::uint64_t counter, Buffer datagram) {
+  const std::size_t prefix = obfuscation_.Of(Kind::Transport).Prefix;
+  random_.Fill(Use::Prefix, datagram.first(prefix));
+  const Buffer message = datagram.subspan(prefix);
   const TransportHeader header = {DrawType(Kind::Transport), receiver, counter};
   Copy(BytesOf(header), message);
   toggleProtection(datagram, message.first(sizeof header));
 
-  const Buffer sealed = message.subspan(sizeof header);
-  Copy(packet, sealed);
-  std::ranges::fill(sealed.subspan(packet.size()), 0);
-  return {datagram, sealed};
+  const Buffer content = message.subspan(sizeof header);
+  Copy(packet, content);
+  std::ranges::fill(content.subspan(packet.size()), 0);
 }
 
 Framer::Mask Framer::MaskOf(Bytes datagram) {
@@ -71,14 +75,6 @@ Framer::Transport Framer::ReadTransport(Bytes datagram, const Mask& mask) const 
   Transport transport = {.Sealed = message.subspan(sizeof(TransportHeader))};
   std::ranges::transform(mask, message, BytesOf(transport.Header).begin(), std::bit_xor());
   return transport;
-}
-
-// Returns the whole datagram with only its prefix written.
-Buffer Framer::beginDatagram(Kind kind, std::size_t sizeAfterPrefix) {
-  const std::size_t prefix = obfuscation_.Of(kind).Prefix;
-  const Buffer datagram = Buffer(buffer_).first(prefix + sizeAfterPrefix);
-  random_.Fill(Use::Prefix, datagram.first(prefix));
-  return datagram;
 }
 
 void Framer::toggleProtection(Bytes datagram, Buffer message) {

@@ -40,13 +40,20 @@ class Framer {
   // The most bytes that FrameTransport takes.
   std::size_t LargestPacket() const;
 
-  struct Unsealed {
-    Buffer Datagram;
-    Buffer Sealed;  // its end: the content, which is to be sealed in place, and room for the tag
+  struct Size {
+    std::size_t Datagram;
+    std::size_t Sealed;  // of its end: the content, and room for the tag
   };
 
-  // Pads the packet; an empty one makes a keep-alive. Raises `limit`.
-  Unsealed FrameTransport(Bytes packet, std::uint32_t receiver, std::uint64_t counter, TrailerLimit& limit);
+  // How long the transport message for a packet of this size is to be. Raises `limit`.
+  Size DrawTransportSize(std::size_t packet, TrailerLimit& limit);
+
+  // Writes the message into a datagram of the size that was drawn. Its end is yet to be sealed, in place. An
+  // empty packet makes a keep-alive.
+  void FrameTransport(Bytes packet, std::uint32_t receiver, std::uint64_t counter, Buffer datagram);
+
+  // A buffer for a datagram of this size.
+  Buffer Room(std::size_t size) { return Buffer(buffer_).first(size); }
 
   // The datagram must have at least transportOverhead bytes.
   Mask MaskOf(Bytes datagram);
@@ -72,7 +79,6 @@ class Framer {
   Transport ReadTransport(Bytes datagram, const Mask& mask) const;
 
  private:
-  Buffer beginDatagram(Kind kind, std::size_t sizeAfterPrefix);
   void toggleProtection(Bytes datagram, Buffer message);
   std::size_t drawTrailer(Use use, std::size_t size, TrailerLimit limit);
   std::size_t drawPadding(std::size_t packetSize, TrailerLimit& limit);

@@ -15,8 +15,9 @@ struct Hooks {
   // Sends a datagram, or drops it. It must not call the engine.
   std::function<void(const Path& path, std::string_view datagram)> Transmit;
 
-  // Optional. Takes a transport message that is yet to be sealed, in place of Transmit.
-  std::function<void(const Path& path, std::string_view datagram, const Sealing& sealing)> TransmitUnsealed;
+  // Optional. Returns room for a transport message of `size` bytes, which the engine writes at once. Whoever
+  // gave the room seals and sends the message later, in place of Transmit.
+  std::function<Buffer(const Path& path, std::size_t size, const Sealing& sealing)> MakeRoom;
 
   // Takes a decrypted IP packet whose source address belongs to the peer that sent it. Of the engine's
   // functions it may call Send and the const ones.

@@ -12,29 +12,35 @@ constexpr std::size_t mostWaiting = 32;  // runs, so some 2 MB
 
 }  // namespace
 
-bool Outgoing::Run::Takes(const Path& path, std::size_t size) const {
+bool Outgoing::Run::Takes(const Path& path, std::size_t size, const Sealing* sealing) const {
   if (datagrams_.empty() || path != path_ || size == 0 || size > segmentSize_) return false;
+  if (sealing && !unsealed_.empty() && static_cast<const Key&>(key_) != sealing->Key) return false;
   const bool endsShort = datagrams_.size() % segmentSize_ != 0;
   return !endsShort && datagrams_.size() + size <= largestRun;
 }
 
-void Outgoing::Run::Add(const Path& path, std::string_view datagram, const Sealing* sealing) {
+Buffer Outgoing::Run::Add(const Path& path, std::size_t size, const Sealing* sealing) {
   if (count_++ == 0) {
     path_ = path;
-    segmentSize_ = datagram.size();
+    segmentSize_ = size;
   }
-  datagrams_ += datagram;
-  if (sealing)
-    unsealed_.push_back({datagrams_.size() - sealing->Size, sealing->Size, sealing->Counter, sealing->Key});
+  const std::size_t begin = datagrams_.size();
+  datagrams_.resize_and_overwrite(begin + size, [=](char*, std::size_t) { return begin + size; });
+  if (sealing) {
+    if (unsealed_.empty()) key_ = sealing->Key;
+    unsealed_.push_back({begin + size - sealing->Size, sealing->Size, sealing->Counter});
+  }
+  return Buffer(reinterpret_cast<std::uint8_t*>(datagrams_.data()), datagrams_.size()).subspan(begin);
 }
 
 void Outgoing::Run::seal(Aead& cipher) {
   const Buffer bytes(reinterpret_cast<std::uint8_t*>(datagrams_.data()), datagrams_.size());
   for (const Unsealed& one : unsealed_) {
     const Buffer sealed = bytes.subspan(one.Begin, one.Size);
-    cipher.Seal(one.Key, one.Counter, sealed.first(one.Size - sizeof(Tag)), {}, sealed);
+    cipher.Seal(key_, one.Counter, sealed.first(one.Size - sizeof(Tag)), {}, sealed);
   }
   unsealed_.clear();
+  key_ = {};
 }
 
 void Outgoing::Run::clear() {

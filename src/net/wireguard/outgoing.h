@@ -29,17 +29,18 @@ class Outgoing {
    public:
     bool IsEmpty() const { return count_ == 0; }
 
-    // Whether the datagram can join those that are there.
-    bool Takes(const Path& path, std::size_t size) const;
+    // Whether a datagram of this size can join those that are there. `sealing` is null if it is ready to
+    // leave.
+    bool Takes(const Path& path, std::size_t size, const Sealing* sealing = nullptr) const;
 
-    void Add(const Path& path, std::string_view datagram, const Sealing* sealing = nullptr);
+    // Returns the room for the datagram, which the caller fills before anything else is done with the run.
+    Buffer Add(const Path& path, std::size_t size, const Sealing* sealing = nullptr);
 
    private:
     friend class Outgoing;
     struct Unsealed {
       std::size_t Begin, Size;
       std::uint64_t Counter;
-      Secret Key;
     };
     void seal(Aead& cipher);
     void clear();  // keeps the memory
@@ -48,6 +49,7 @@ class Outgoing {
     std::size_t segmentSize_ = 0;
     std::size_t count_ = 0;
     std::string datagrams_;
+    Secret key_;  // of those that are unsealed
     std::vector<Unsealed> unsealed_;
   };
 
@@ -58,9 +60,6 @@ class Outgoing {
   Outgoing(Crew& crew, Transmit transmit) : crew_(crew), transmit_(std::move(transmit)) {}
   Outgoing(const Outgoing&) = delete;
   ~Outgoing() { Finish(); }
-
-  // Seals here what the run holds by now: the processor has just written it, and reads it fastest.
-  void Seal(Run& run) { run.seal(cipher_); }
 
   // See Aead.
   void ForgetKey() { cipher_.ForgetKey(); }

@@ -260,14 +260,18 @@ Session* Peer::sessionForSending(Moment now) const {
 void Peer::seal(Session& session, Bytes packet, Moment now) {
   if (packet.size() > shared_.Framer.LargestPacket()) return;
   const std::uint64_t counter = session.NextCounter++;
-  const auto [datagram, sealed] =
-      shared_.Framer.FrameTransport(packet, session.RemoteIndex, counter, trailerLimit_);
+  const Framer::Size size = shared_.Framer.DrawTransportSize(packet.size(), trailerLimit_);
   const Secret& key = session.Keys.Sending;
-  if (shared_.Hooks.TransmitUnsealed) {
+  const bool isSealedLater = static_cast<bool>(shared_.Hooks.MakeRoom);
+  const Buffer datagram = isSealedLater
+                              ? shared_.Hooks.MakeRoom(*path_, size.Datagram, {key, counter, size.Sealed})
+                              : shared_.Framer.Room(size.Datagram);
+  shared_.Framer.FrameTransport(packet, session.RemoteIndex, counter, datagram);
+  if (isSealedLater) {
     sentBytes_ += datagram.size();
-    shared_.Hooks.TransmitUnsealed(*path_, AsText(datagram), {key, counter, sealed.size()});
   } else {
-    shared_.Cipher.Seal(key, counter, sealed.first(sealed.size() - sizeof(Tag)), {}, sealed);
+    const Buffer sealed = datagram.last(size.Sealed);
+    shared_.Cipher.Seal(key, counter, sealed.first(size.Sealed - sizeof(Tag)), {}, sealed);
     transmit(datagram);
   }
   noteSent(now);

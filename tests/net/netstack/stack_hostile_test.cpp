@@ -103,7 +103,7 @@ TEST_F(StackHostileTest, APeerThatLiesAboutItsConnectionsDoesNoHarm) {
     bool IsOpen = false;
     int SilentUntil = 0;  // a round
   };
-  Restart({.Timeouts = {.Tick = 1ms}});
+  Restart({.Timeouts = {.Acknowledgement = 1ms}});
   std::vector<Known> known(200);
   const std::string noise = Noise(3000, 1);
   const auto lie = [&](std::uint16_t port, const Known& state) {

@@ -144,7 +144,7 @@ TEST_F(StackTcpTest, ADestroyedStreamDoesNotWaitForEverForAPeerThatNeitherReadsN
 
 TEST_F(StackTcpTest, AConnectionGivesUpOnASilentPeerWhetherItsWindowIsOpenOrClosed) {
   for (const bool isWindowOpen : {true, false}) {
-    Restart({.Timeouts = {.Tick = 0ms}});
+    Restart({.Timeouts = {.Acknowledgement = 0ms}});
     const Path path{EndpointOf(site), EndpointOf("10.8.1.2:9")};
     const std::uint16_t window = isWindowOpen ? 1000 : 0;
     On([&] {

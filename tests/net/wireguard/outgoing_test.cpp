@@ -22,7 +22,7 @@ TEST(WireguardOutgoing, DatagramsLeaveSealedAndInTheirOrder) {
       for (const std::uint64_t end = made + 1 + i * 7 % 40; made < end; ++made) {
         const std::string datagram = plainOf(made) + std::string(sizeof(Tag), '\0');
         const Sealing sealing{key, made, datagram.size()};
-        run.Add({}, datagram, &sealing);
+        Copy(AsBytes(datagram), run.Add({}, datagram.size(), &sealing));
       }
       outgoing.Send(run, i % 50 > 0);
       ASSERT_TRUE(run.IsEmpty());

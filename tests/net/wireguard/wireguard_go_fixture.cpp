@@ -35,6 +35,13 @@ WireguardGo::WireguardGo(const Options& options) : name_(fmt::format("wg{}", get
                                              options.Address, options.MTU));
 }
 
+double WireguardGo::ProcessorTime() const {
+  clockid_t clock{};
+  timespec used{};
+  EXPECT_TRUE(clock_getcpuclockid(child_->Id(), &clock) == 0 && clock_gettime(clock, &used) == 0);
+  return static_cast<double>(used.tv_sec) + static_cast<double>(used.tv_nsec) / 1e9;
+}
+
 // Only an orderly end removes its control socket, which lies outside the namespace.
 WireguardGo::~WireguardGo() {
   child_->Signal(SIGTERM);

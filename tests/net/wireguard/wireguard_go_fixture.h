@@ -30,6 +30,9 @@ class WireguardGo {
 
   const std::string& Interface() const { return name_; }
 
+  // What it has used by now, in seconds.
+  double ProcessorTime() const;
+
  private:
   const std::string name_;
   Inbox ready_;

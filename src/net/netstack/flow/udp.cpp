@@ -32,12 +32,13 @@ Result<void> SendDatagram(Outbox& outbox, const Path& path, std::string_view pay
   if (headerSize + payload.size() > LargestPayload(path.Local.Ip))
     return Fail("UDP datagram too large: {} bytes", payload.size());
 
-  std::string message(headerSize, '\0');
-  Write16(&message[0], path.Local.Port);
-  Write16(&message[2], path.Remote.Port);
-  Write16(&message[4], headerSize + payload.size());
-  message += payload;
-  outbox.Add(path.Local.Ip, path.Remote.Ip, Protocol::Udp, message);
+  outbox.Add(path.Local.Ip, path.Remote.Ip, Protocol::Udp, headerSize + payload.size(),
+             [&](std::span<char> message) {
+               Write16(&message[0], path.Local.Port);
+               Write16(&message[2], path.Remote.Port);
+               Write16(&message[4], headerSize + payload.size());
+               payload.copy(message.data() + headerSize, payload.size());
+             });
   return {};
 }
 

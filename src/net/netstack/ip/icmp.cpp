@@ -50,9 +50,11 @@ std::optional<IcmpError> HandleIcmp(Outbox& outbox, const Packet& packet) {
     return parseError(packet, Read8(packet.Payload, 1) == dialect.PortCode ? PortUnreachable : Unreachable);
   if (type == v6TooBig && dialect.Protocol == Protocol::Icmp6) return parseError(packet, TooBig);
   if (type == dialect.EchoRequest) {
-    std::string reply(packet.Payload);
-    reply[0] = dialect.EchoReply;
-    outbox.Add(packet.Destination, packet.Source, dialect.Protocol, reply);
+    outbox.Add(packet.Destination, packet.Source, dialect.Protocol, packet.Payload.size(),
+               [&](std::span<char> reply) {
+                 std::ranges::copy(packet.Payload, reply.begin());
+                 reply[0] = dialect.EchoReply;
+               });
   }
   return std::nullopt;
 }
@@ -60,11 +62,14 @@ std::optional<IcmpError> HandleIcmp(Outbox& outbox, const Packet& packet) {
 void SendPortUnreachable(Outbox& outbox, const Packet& packet) {
   if (packet.Bytes.empty()) return;
   const Dialect dialect = dialectOf(packet);
-  std::string message(headerSize, '\0');
-  message[0] = dialect.Unreachable;
-  message[1] = dialect.PortCode;
-  message += packet.Bytes.substr(0, longestQuote);
-  outbox.Add(packet.Destination, packet.Source, dialect.Protocol, message);
+  const std::string_view quote = packet.Bytes.substr(0, longestQuote);
+  outbox.Add(packet.Destination, packet.Source, dialect.Protocol, headerSize + quote.size(),
+             [&](std::span<char> message) {
+               std::ranges::fill(message.first(headerSize), '\0');
+               message[0] = dialect.Unreachable;
+               message[1] = dialect.PortCode;
+               std::ranges::copy(quote, message.begin() + headerSize);
+             });
 }
 
 }  // namespace net::netstack

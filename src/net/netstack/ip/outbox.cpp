@@ -6,7 +6,6 @@
 namespace net::netstack {
 namespace {
 
-constexpr std::size_t longestQueue = 8 << 20;  // bytes
 constexpr std::size_t largestSpareBuffer = 1 << 20;
 
 void writeChecksum(const Packet& packet, std::span<char> message) {
@@ -25,32 +24,37 @@ Outbox::Outbox(Loop& loop, const Sizes& sizes, Hooks hooks)
       lastId_(RandomBelow(1LL << 32)),
       timer_(loop, [this] { Flush(); }) {}
 
-void Outbox::Add(const Ip& source, const Ip& destination, Protocol protocol, std::span<char> message) {
-  Add(source, destination, protocol, message, limits_.Mtu);
+// Returns the room behind a header.
+std::span<char> Outbox::append(std::size_t headerSize, std::size_t size) {
+  std::string& bytes = waiting_.Bytes;
+  const std::size_t before = bytes.size();
+  const std::size_t after = before + headerSize + size;
+  bytes.resize_and_overwrite(after, [=](char*, std::size_t) { return after; });
+  return std::span(bytes).subspan(before + headerSize);
 }
 
-void Outbox::Add(const Ip& source, const Ip& destination, Protocol protocol, std::span<char> message,
-                 std::size_t mtu) {
-  if (!hooks_ || waiting_.Bytes.size() >= longestQueue) return;
+void Outbox::finish(Packet& packet, std::span<char> message, std::size_t mtu) {
   if (!timer_.IsSet()) timer_.SetAt({});
-  const std::string_view whole(message.data(), message.size());
-  Packet packet{source, destination, protocol, whole};
+  packet.Payload = {message.data(), message.size()};
   writeChecksum(packet, message);
   ++lastId_;
-  if (HeaderSize(packet) + whole.size() <= mtu) return append(packet);
+  const std::size_t headerSize = HeaderSize(packet);
+  if (headerSize + message.size() <= mtu) {
+    WriteHeader(message.data() - headerSize, packet, lastId_);
+    waiting_.Entries.push_back({packet.Destination, headerSize + message.size()});
+    return;
+  }
 
+  const std::string whole(packet.Payload);
+  waiting_.Bytes.resize(waiting_.Bytes.size() - headerSize - whole.size());
   packet.Fragment.emplace();
   const std::size_t step = (mtu - HeaderSize(packet)) / 8 * 8;
   for (std::size_t offset = 0; offset < whole.size(); offset += step) {
-    packet.Payload = whole.substr(offset, step);
+    packet.Payload = std::string_view(whole).substr(offset, step);
     packet.Fragment = {lastId_, offset, offset + step >= whole.size()};
-    append(packet);
+    AppendPacket(waiting_.Bytes, packet, lastId_);
+    waiting_.Entries.push_back({packet.Destination, HeaderSize(packet) + packet.Payload.size()});
   }
-}
-
-void Outbox::append(const Packet& packet) {
-  AppendPacket(waiting_.Bytes, packet, lastId_);
-  waiting_.Entries.push_back({packet.Destination, HeaderSize(packet) + packet.Payload.size()});
 }
 
 void Outbox::Flush() {

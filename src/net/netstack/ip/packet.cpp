@@ -146,10 +146,15 @@ std::size_t HeaderSize(const Packet& packet) {
   return v6HeaderSize + (packet.Fragment ? extensionUnit : 0);
 }
 
+void WriteHeader(char* to, const Packet& packet, std::uint16_t id) {
+  std::fill_n(to, HeaderSize(packet), '\0');
+  if (packet.Source.IsV4()) writeV4Header(to, packet, id);
+  else writeV6Header(to, packet);
+}
+
 void AppendPacket(std::string& out, const Packet& packet, std::uint16_t id) {
-  char header[v6HeaderSize + extensionUnit]{};
-  if (packet.Source.IsV4()) writeV4Header(header, packet, id);
-  else writeV6Header(header, packet);
+  char header[v6HeaderSize + extensionUnit];
+  WriteHeader(header, packet, id);
   out.append(header, HeaderSize(packet)).append(packet.Payload);
 }
 

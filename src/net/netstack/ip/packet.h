@@ -35,13 +35,16 @@ std::optional<Packet> ParsePacket(std::string_view bytes);
 // Like ParsePacket for the beginning of a packet, as an ICMP error quotes it.
 std::optional<Packet> ParseQuotedPacket(std::string_view bytes);
 
-// The size of the header that AppendPacket writes.
+// The size of the header that WriteHeader writes.
 std::size_t HeaderSize(const Packet& packet);
 
 // The largest payload between addresses of this family, after reassembly.
 inline std::size_t LargestPayload(const Ip& address) { return address.IsV4() ? 65535 - 20 : 65535; }
 
-// Appends the header and the payload to `out`. `id` identifies an IPv4 packet that is not a fragment.
+// Writes the header that belongs in front of the payload. `id` identifies an IPv4 packet that is no fragment.
+void WriteHeader(char* to, const Packet& packet, std::uint16_t id);
+
+// Appends the header and the payload to `out`.
 void AppendPacket(std::string& out, const Packet& packet, std::uint16_t id);
 
 // The checksum of the payload, with the pseudo-header if the protocol has one. It is 0 if the payload already

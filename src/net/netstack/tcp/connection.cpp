@@ -1,6 +1,10 @@
 #include "net/netstack/tcp/connection.h"
 
-#include <lwip/tcp.h>
+#include "base/random.h"
+
+// A connection is Connecting or Accepting, then Open until both directions are closed, then in TimeWait if
+// this side has closed its direction first, and then Ended. Any of them may be followed by Ended at once. The
+// peer's packets reach it until then.
 
 namespace net::netstack {
 namespace {
@@ -8,6 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto timeWait = 10s;
+constexpr std::uint32_t greetingWindow = 0xffff;
 
 // The bounds of what may wait to be sent. Between them it is one congestion window.
 constexpr std::size_t shortestBacklog = 32 << 10;
@@ -16,9 +21,10 @@ constexpr std::size_t longestBacklog = 256 << 10;
 constexpr int scarceSegments = 3;  // the send queue when memory is scarce
 constexpr std::size_t smallestV6Mtu = 1280;
 
-static_assert(Timeouts().Tick == ControlBlock::TickLength);
-
 Moment now() { return std::chrono::steady_clock::now(); }
+
+// Whether the segment neither begins nor resets a connection.
+bool isPlain(const Segment& segment) { return (segment.Flags & ~Segment::Fin) == Segment::Ack; }
 
 }  // namespace
 
@@ -42,9 +48,7 @@ class Connection::Handle final : public TcpStream {
     connection_->wake();
   }
 
-  void CloseWrite() override {
-    if (!std::exchange(connection_->isWriteClosed_, true)) connection_->wake();
-  }
+  void CloseWrite() override { connection_->closeWrite(); }
 
   bool AtEnd() const override { return connection_->receiver_.AtEnd(); }
   std::size_t Write(std::string_view bytes) override { return connection_->write(bytes); }
@@ -60,7 +64,7 @@ Connection::Connection(const Ground& ground, const Path& path, std::chrono::mill
     : Flow(ground.Table, Protocol::Tcp, path),
       outbox_(ground.Outbox),
       timeouts_(ground.Timeouts),
-      block_(*outbox_, Flow::path()),
+      out_(*outbox_, Flow::path()),
       startedAt_(now()),
       deadline_(startedAt_ + handshakeTimeout),
       timer_(ground.Loop, [this] { run(); }) {}
@@ -68,80 +72,147 @@ Connection::Connection(const Ground& ground, const Path& path, std::chrono::mill
 std::unique_ptr<TcpStream> Connection::Connect(const Ground& ground, const Path& path,
                                                std::chrono::milliseconds timeout) {
   const auto connection = std::make_shared<Connection>(ground, path, timeout);
-  connection->block_.Connect();
-  connection->begin();
+  connection->begin(Phase::Connecting);
   return std::make_unique<Handle>(connection);
 }
 
 void Connection::Accept(const Ground& ground, const Segment& syn, Accepted accepted) {
   const auto connection = std::make_shared<Connection>(ground, syn.Path, ground.Timeouts.Handshake);
   connection->accepted_ = std::move(accepted);
-  connection->block_.Accept(syn);
-  connection->begin();
+  connection->peer_ = Terms::Read(syn.Options);
+  connection->out_.Received.Next = syn.Sequence + 1;
+  connection->begin(Phase::Accepting);
 }
 
-void Connection::begin() {
-  if (!block_) return fail(Error{"out of memory", {}});
+void Connection::begin(Phase phase) {
+  phase_ = phase;
   self_ = shared_from_this();
+  out_.Sequence = static_cast<std::uint32_t>(RandomBelow(1LL << 32));
+  out_.Received.Window = greetingWindow;
+  greet(startedAt_);
   account();
-  schedule(startedAt_);
+  schedule();
+}
+
+void Connection::greet(Moment now) {
+  if (phase_ == Phase::Connecting) out_.SendSyn();
+  else out_.AnswerSyn(peer_);
+  greetAt_ = now + greetingLasts_;
+  greetingLasts_ *= 2;
 }
 
 void Connection::Input(const Segment& segment) {
-  if (block_.IsInTimeWait()) {
-    if (segment.Has(Segment::Fin) && !segment.Has(Segment::Rst)) block_.SendAck();
-    return;
+  switch (phase_) {
+    case Phase::Connecting: return receiveReply(segment);
+    case Phase::Accepting:
+      if (!completesHandshake(segment)) return;
+      [[fallthrough]];
+    case Phase::Open:
+      if (belongs(segment)) receive(segment);
+      return;
+    case Phase::TimeWait:
+      if (segment.Has(Segment::Fin) && !segment.Has(Segment::Rst)) out_.SendAck();
+      return;
+    case Phase::Ended: return;
   }
-  if (block_.IsStray(segment)) return;
-  const auto alive = self_;
-  const std::uint32_t delivered = block_->lastack;
-  block_.Input(segment);
-  if (!block_ && !segment.Has(Segment::Rst)) {
-    undelivered_ = 0;
-    return finish();
-  }
-  if (!block_ && !isConnected_) return fail(Error{"connection refused", {&Refused}});
-  if (!block_) return fail(Error{"connection reset by peer", {&Reset}});
-  if (block_.IsOpening()) return;
-
-  const Moment present = now();
-  if (!isConnected_) establish(present);
-  if (isReleased_ && block_->lastack != delivered) deadline_ = present + timeouts_.Linger;
-  if ((segment.Flags & ~Segment::Fin) == Segment::Ack) {
-    sender_.Input(segment, present);
-    hasNews_ |= receiver_.Input(segment, memory());
-    if (isReleased_) receiver_.ConsumeAll();
-  }
-  account();
-  wake();
-  if (!block_.IsInTimeWait()) return;
-  deadline_ = present + timeWait;
-  if (isCrowded()) finish();
 }
 
-void Connection::establish(Moment now) {
+void Connection::receiveReply(const Segment& segment) {
+  const bool answers = segment.Has(Segment::Ack) && segment.Acknowledged == out_.Sequence + 1;
+  if (segment.Has(Segment::Ack) && !answers) return SendReset(*outbox_, segment);
+  if (answers && segment.Has(Segment::Rst)) return failByReset(Error{"connection refused", {&Refused}});
+  if (!answers || !segment.Has(Segment::Syn)) return;
+  peer_ = Terms::Read(segment.Options);
+  out_.Received.Next = segment.Sequence + 1;
+  establish(segment.Window);
+  out_.Received.IsAckDue = true;
+  wake();
+}
+
+// Returns false if the handshake goes on, or has failed, which may have destroyed the connection.
+bool Connection::completesHandshake(const Segment& segment) {
+  const bool isNext = segment.Sequence == out_.Received.Next;
+  if (segment.Opens() && segment.Sequence + 1 == out_.Received.Next) out_.AnswerSyn(peer_);
+  if (segment.Has(Segment::Rst) && isNext) {
+    failByReset(Error{"connection refused", {&Refused}});
+    return false;
+  }
+  if (!isPlain(segment) || !receiver_.IsNear(segment.Sequence)) return false;
+  if (segment.Acknowledged != out_.Sequence + 1) {
+    SendReset(*outbox_, segment);
+    return false;
+  }
+  establish(std::size_t{segment.Window} << peer_.WindowShift.value_or(0));
+  return true;
+}
+
+void Connection::establish(std::size_t window) {
+  const Moment present = now();
+  phase_ = Phase::Open;
   isConnected_ = hasNews_ = true;
-  deadline_ = Moment::max();
-  receiver_.Start(now);
-  sender_.Start(now - startedAt_);
+  deadline_ = greetAt_ = Moment::max();
+  out_.Agree(peer_);
+  receiver_.Start(present);
+  sender_.Start(peer_, window, present - startedAt_, timeouts_.Acknowledgement);
+}
+
+// Whether the segment carries something for either half. If not, it may have destroyed the connection.
+bool Connection::belongs(const Segment& segment) {
+  if (segment.Has(Segment::Rst) && segment.Sequence == out_.Received.Next) {
+    failByReset(Error{"connection reset by peer", {&Reset}});
+    return false;
+  }
+  if (!receiver_.IsNear(segment.Sequence)) return false;
+  if (isPlain(segment)) return sender_.IsNear(segment.Acknowledged);
+  // The peer may have forgotten the connection, or somebody else guesses. The peer resets it if it was the
+  // former.
+  out_.Received.IsAckDue = true;
+  wake();
+  return false;
+}
+
+void Connection::receive(const Segment& segment) {
+  const Moment present = now();
+  if (sender_.Input(segment, present) && isReleased_) deadline_ = present + timeouts_.Linger;
+  hasNews_ |= receiver_.Input(segment, memory());
+  if (isReleased_) receiver_.ConsumeAll();
+  if (sender_.IsFinished() && receiver_.IsFinished()) return endOrderly(present);
+  account();
+  wake();
+}
+
+// Both directions are closed. It may destroy the connection.
+void Connection::endOrderly(Moment now) {
+  undelivered_ = 0;
+  phase_ = closedFirst_ ? Phase::TimeWait : Phase::Ended;
+  if (!closedFirst_ || isCrowded()) return finish();
+  deadline_ = now + timeWait;
+  account();
+  wake();
 }
 
 bool Connection::GiveWay() {
-  if (!block_.IsInTimeWait()) return false;
+  if (phase_ != Phase::TimeWait) return false;
   finish();
   return true;
 }
 
 void Connection::OnIcmp(const IcmpError& error) {
-  const bool quotesSentBytes = error.Sequence - block_->lastack < block_->snd_nxt - block_->lastack;
-  if (!quotesSentBytes) return;
-  if (error.What == IcmpError::Kind::TooBig) return block_.LowerMtu(std::max(error.Mtu, smallestV6Mtu));
-  // An established connection outlasts such errors, as the route may come back.
-  if (block_->state == SYN_SENT) fail(Error{"destination unreachable", {&Refused}});
+  // An established connection outlasts other errors, as the route may come back.
+  if (error.What == IcmpError::Kind::TooBig && phase_ == Phase::Open && sender_.HasSent(error.Sequence))
+    out_.LowerMtu(std::max(error.Mtu, smallestV6Mtu));
+  else if (phase_ == Phase::Connecting && error.Sequence == out_.Sequence)
+    fail(Error{"destination unreachable", {&Refused}});
 }
 
 void Connection::End(const Error& reason) {
   isEnded_ = true;
+  fail(reason);
+}
+
+// The peer has reset the connection, and expects no reset in return.
+void Connection::failByReset(const Error& reason) {
+  phase_ = Phase::Ended;
   fail(reason);
 }
 
@@ -156,7 +227,8 @@ void Connection::fail(const Error& reason) {
 // It may destroy the connection.
 void Connection::finish() {
   const auto alive = std::move(self_);
-  if (block_) block_.Abort();
+  if (phase_ == Phase::Accepting || phase_ == Phase::Open) out_.SendReset();
+  phase_ = Phase::Ended;
   sender_.Clear();
   stopReceiving();
   account();
@@ -165,38 +237,46 @@ void Connection::finish() {
 
 std::size_t Connection::write(std::string_view bytes) {
   if (bytes.empty()) return 0;
-  const std::size_t count = std::min(bytes.size(), room());
-  const std::size_t taken = count == 0 ? 0 : block_.Write(bytes.substr(0, count));
+  const std::size_t taken = std::min(bytes.size(), room());
   awaitsRoom_ = taken < bytes.size();
   if (taken == 0) return 0;
+  sender_.Write(bytes.substr(0, taken));
   account();
   wake();
   return taken;
 }
 
 std::size_t Connection::room() const {
-  if (!block_ || !isConnected_ || isWriteClosed_) return 0;
-  if (!mayBuffer()) return std::max(scarceSegments - block_->snd_queuelen, 0) * block_->mss;
+  if (phase_ != Phase::Open || isWriteClosed_) return 0;
+  const auto left = [](std::size_t most, std::size_t used) { return most - std::min(most, used); };
+  if (!mayBuffer()) return left(scarceSegments * sender_.SegmentSize(), sender_.Undelivered());
   const std::size_t backlog = std::clamp(sender_.Window(), shortestBacklog, longestBacklog);
-  return std::min(backlog - std::min(backlog, block_.Unsent()), block_.Room());
+  return std::min(left(backlog, sender_.Unsent()), left(Sender::LargestBacklog, sender_.Undelivered()));
+}
+
+void Connection::closeWrite() {
+  if (std::exchange(isWriteClosed_, true)) return;
+  closedFirst_ = !receiver_.IsFinished();
+  sender_.Close();
+  wake();
 }
 
 void Connection::release() {
   isReleased_ = true;
   const Callback changed = std::move(changed_);  // destroyed last: its captures may call this connection
   receiver_.ConsumeAll();
-  if (!block_ || !isConnected_ || !isWriteClosed_) return finish();
+  if (phase_ == Phase::Ended || !isConnected_ || !isWriteClosed_) return finish();
   deadline_ = std::min(deadline_, now() + timeouts_.Linger);
   account();
   wake();
 }
 
 void Connection::account() {
-  if (block_) undelivered_ = block_.Undelivered();
+  if (phase_ == Phase::Open) undelivered_ = sender_.Undelivered();
   if (isEnded_) return charge({});
   charge({.Flows = 1,
           .Handshakes = accepted_ && !isConnected_,
-          .BufferedBytes = receiver_.BufferedBytes() + (block_ ? block_.Memory() : 0)});
+          .BufferedBytes = receiver_.BufferedBytes() + sender_.Memory()});
 }
 
 void Connection::wake() {
@@ -212,9 +292,9 @@ void Connection::run() {
     notify();
   }
   const Moment present = now();
-  if (block_) expire(present);
-  if (block_ && isConnected_) output(present);
-  schedule(present);
+  expire(present);
+  if (phase_ == Phase::Open) output(present);
+  schedule();
   outbox_->Flush();
 }
 
@@ -225,36 +305,31 @@ void Connection::notify() {
 }
 
 void Connection::expire(Moment now) {
-  if (deadline_ <= now && block_.IsInTimeWait()) return finish();
+  if (phase_ == Phase::Ended) return;
+  if (deadline_ <= now && phase_ == Phase::TimeWait) return finish();
   if (deadline_ <= now) return fail(Error{"connection timed out", {&TimedOut}});
-  if (now < tickAt_) return;
-  tickAt_ = Moment::max();
-  if (block_.NeedsTicks() && block_.Tick() && isConnected_) sender_.OnTimeout();
-  if (!block_) fail(Error{"connection timed out", {&TimedOut}});
+  if (greetAt_ <= now) greet(now);
 }
 
 void Connection::output(Moment now) {
-  if (block_.IsInTimeWait()) return;
   receiver_.PrepareOutput(memory(), now, sender_.RoundTrip());
   sender_.Output(now);
-  if (isWriteClosed_ && !(block_->flags & TF_FIN) && block_.Unsent() == 0) {
-    block_.CloseWrite();
-    sender_.Output(now);
-  }
+  if (sender_.HasGivenUp()) return fail(Error{"connection timed out", {&TimedOut}});
+  if (out_.Received.IsAckDue) out_.SendAck();
   account();
   // A writer is not woken for each segment that leaves a long backlog.
-  if (awaitsRoom_ && room() > 0 && room() >= std::min(block_.Unsent(), shortestBacklog / 2)) {
+  if (awaitsRoom_ && room() > 0 && room() >= std::min(sender_.Unsent(), shortestBacklog / 2)) {
     awaitsRoom_ = false;
     hasNews_ = true;
   }
 }
 
-void Connection::schedule(Moment now) {
+void Connection::schedule() {
   isAwake_ = hasNews_;
   if (isAwake_) return timer_.SetAt({});
-  if (!block_) return timer_.Cancel();
-  tickAt_ = block_.NeedsTicks() ? std::min(tickAt_, now + timeouts_.Tick) : Moment::max();
-  const Moment next = std::min({deadline_, tickAt_, sender_.Deadline()});
+  if (phase_ == Phase::Ended) return timer_.Cancel();
+  const Moment next =
+      std::min({deadline_, greetAt_, phase_ == Phase::Open ? sender_.Deadline() : Moment::max()});
   if (next == Moment::max()) timer_.Cancel();
   else timer_.SetAt(next);
 }

@@ -1,5 +1,5 @@
-// One TCP connection from its handshake to TIME-WAIT. It keeps itself alive while its ControlBlock is open,
-// and its stream keeps it alive too, so the stream may be destroyed before or after the connection ends.
+// One TCP connection from its handshake to TIME-WAIT. It keeps itself alive until it has ended, and its
+// stream keeps it alive too, so the stream may be destroyed before or after the connection ends.
 //
 // Calls only change the state and set the connection's timer. The timer notifies the user and then sends, so
 // that the writes and ACKs of one round of the loop are combined into few segments. An idle connection has no
@@ -38,12 +38,22 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
  private:
   class Handle;
 
+  enum class Phase { Connecting, Accepting, Open, TimeWait, Ended };
+
   std::size_t write(std::string_view bytes);
   std::size_t room() const;
+  void closeWrite();
   void release();
 
-  void begin();
-  void establish(Moment now);
+  void begin(Phase phase);
+  void greet(Moment now);
+  void receiveReply(const Segment& segment);
+  bool completesHandshake(const Segment& segment);
+  void establish(std::size_t window);
+  bool belongs(const Segment& segment);
+  void receive(const Segment& segment);
+  void endOrderly(Moment now);
+  void failByReset(const Error& reason);
   void fail(const Error& reason);
   void finish();
   Memory memory() const { return mayBuffer() ? Memory::Plenty : Memory::Scarce; }
@@ -54,21 +64,23 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   void notify();
   void expire(Moment now);
   void output(Moment now);
-  void schedule(Moment now);
+  void schedule();
 
   const std::shared_ptr<Outbox> outbox_;
   const Timeouts timeouts_;
-  ControlBlock block_;
-  Receiver receiver_{block_};
-  Sender sender_{block_};
-  std::shared_ptr<Connection> self_;  // set while the block exists
+  Phase phase_ = Phase::Ended;
+  Transmitter out_;
+  Receiver receiver_{out_};
+  Sender sender_{out_};
+  std::shared_ptr<Connection> self_;  // set until it has ended
 
   Accepted accepted_;  // set until the stream is handed over
   Callback changed_;
   std::optional<Error> failure_;
-  std::size_t undelivered_ = 0;  // bytes, when the block was last seen
+  std::size_t undelivered_ = 0;  // bytes; after a failure, they never will be
   bool isConnected_ = false;
   bool isWriteClosed_ = false;
+  bool closedFirst_ = false;  // this side, so it has to wait for late segments
   bool isReleased_ = false;  // the stream has been destroyed
   bool isEnded_ = false;  // by End
   bool awaitsRoom_ = false;  // a write was cut short
@@ -77,7 +89,9 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
 
   const Moment startedAt_;
   Moment deadline_;  // of the handshake, of TIME-WAIT, or of a connection without a stream
-  Moment tickAt_ = Moment::max();
+  Terms peer_;  // from its SYN
+  Moment greetAt_ = Moment::max();  // when the SYN is sent again
+  Moment::duration greetingLasts_ = std::chrono::seconds(1);  // until then
   Timer timer_;
 };
 

@@ -1,41 +1,50 @@
 #include "net/netstack/tcp/receiver.h"
 
-#include <lwip/priv/tcp_priv.h>
-
 namespace net::netstack {
 namespace {
 
 constexpr std::size_t scarceWindow = 4 << 10;
 constexpr std::size_t unscaledWindow = 0xffff;
 constexpr std::size_t firstReceiveWindow = 1 << 20;
-constexpr std::size_t largestWindow = 8 << 20;
+constexpr std::uint32_t largestWindow = 8 << 20;
 
 // At most this many segments that arrive in one round of the loop share an ACK.
-constexpr int segmentsPerAck = 8;
+constexpr int segmentsPerAck = 32;
 
 }  // namespace
 
 void Receiver::Start(Moment now) {
-  capacity_ = block_->flags & TF_WND_SCALE ? firstReceiveWindow : unscaledWindow;
+  capacity_ = out_.ScalesWindow() ? firstReceiveWindow : unscaledWindow;
   measuredSince_ = now;
-  // This is not the advertised window. It only sets how far off a sequence number may be.
-  block_->rcv_wnd = largestWindow;
+  publish(Memory::Plenty);
+}
+
+bool Receiver::IsNear(std::uint32_t sequence) const {
+  return sequence - out_.Received.Next + largestWindow <= 2 * largestWindow;
 }
 
 bool Receiver::Input(const Segment& segment, Memory memory) {
-  if (isFinished_ || (segment.Payload.empty() && !segment.Has(Segment::Fin))) return false;
+  const auto ahead = static_cast<std::int32_t>(segment.Sequence - out_.Received.Next);
+  const bool isEmpty = segment.Payload.empty() && !segment.Has(Segment::Fin);
+  if (isEmpty || isFinished_) {
+    // The peer asks whether this side is still there, or hasn't heard that all has arrived.
+    out_.Received.IsAckDue |= ahead < 0;
+    return false;
+  }
   const std::uint64_t before = buffer_.Received();
   const bool hadGaps = buffer_.HasGaps();
-  store(before + static_cast<std::int32_t>(segment.Sequence - block_->rcv_nxt), segment, memory);
+  store(static_cast<std::int64_t>(before) + ahead, segment, memory);
   const std::size_t gained = buffer_.Received() - before;
-  block_->rcv_nxt += gained;
+  isFinished_ = end_ == buffer_.Received();
+  out_.Received.Next += gained + isFinished_;
   publish(memory);
 
-  isFinished_ = end_ == buffer_.Received();
-  const bool isAckUrgent = hadGaps || gained == 0 || ++unacknowledged_ == segmentsPerAck;
-  if (isFinished_) block_.InputFin();
-  else if (isAckUrgent) block_.SendAck();
-  if (isFinished_ || isAckUrgent) unacknowledged_ = 0;
+  out_.Received.IsAckDue = true;
+  const bool isAckUrgent = isFinished_ || hadGaps || gained == 0 || ++unacknowledged_ == segmentsPerAck;
+  if (isAckUrgent) {
+    out_.SendAck();
+    unacknowledged_ = 0;
+  }
   return gained > 0 || isFinished_;
 }
 
@@ -58,33 +67,35 @@ std::size_t Receiver::limit(Memory memory) const {
   return memory == Memory::Plenty ? capacity_ : scarceWindow;
 }
 
-// Writes the window and the SACK blocks where lwIP takes them from.
+// Tells the transmitter the window and what has arrived beyond gaps.
 void Receiver::publish(Memory memory) {
-  block_->rcv_ann_wnd = limit(memory) - std::min(limit(memory), buffer_.Readable());
-  ReceiveBuffer::Range islands[LWIP_TCP_MAX_SACK_NUM];
+  Transmitter::Reception& told = out_.Received;
+  told.Window = limit(memory) - std::min(limit(memory), buffer_.Readable());
+  told.Islands = {};
+  if (!buffer_.HasGaps()) return;
+  ReceiveBuffer::Range islands[std::tuple_size_v<decltype(told.Islands)>];
   const std::size_t count = buffer_.Islands(latest_, islands);
-  const auto sequenceOf = [&](std::uint64_t offset) -> u32_t {
-    return block_->rcv_nxt + (offset - buffer_.Received());
+  const auto sequenceOf = [&](std::uint64_t offset) {
+    return static_cast<std::uint32_t>(told.Next + (offset - buffer_.Received()));
   };
-  for (std::size_t i = 0; i < std::size(islands); ++i)
-    block_->rcv_sacks[i] = i < count
-                               ? tcp_sack_range{sequenceOf(islands[i].Begin), sequenceOf(islands[i].End)}
-                               : tcp_sack_range{};
+  for (std::size_t i = 0; i < count; ++i)
+    told.Islands[i] = {sequenceOf(islands[i].Begin), sequenceOf(islands[i].End)};
 }
 
 void Receiver::PrepareOutput(Memory memory, Moment now, Moment::duration roundTrip) {
+  unacknowledged_ = 0;
   if (isFinished_) return;
   grow(now, roundTrip);
   publish(memory);
-  const std::int64_t known = std::max<std::int32_t>(block_->rcv_ann_right_edge - block_->rcv_nxt, 0);
-  const bool hasOpenedWide = block_->rcv_ann_wnd >= 2 * known + block_->mss;
-  if (std::exchange(unacknowledged_, 0) > 0 || hasOpenedWide) tcp_ack_now(block_);
+  const std::size_t known = std::max<std::int32_t>(out_.ToldWindowEnd() - out_.Received.Next, 0);
+  const bool hasOpenedWide = out_.Received.Window >= 2 * known + out_.LargestPayload();
+  out_.Received.IsAckDue |= hasOpenedWide;
 }
 
 // A reader that takes half of the window within two round trips is about to be slowed down by it.
 void Receiver::grow(Moment now, Moment::duration roundTrip) {
   if (capacity_ == unscaledWindow || buffer_.Consumed() - consumedBefore_ < capacity_ / 2) return;
-  if (now - measuredSince_ < 2 * roundTrip) capacity_ = std::min(2 * capacity_, largestWindow);
+  if (now - measuredSince_ < 2 * roundTrip) capacity_ = std::min<std::size_t>(2 * capacity_, largestWindow);
   measuredSince_ = now;
   consumedBefore_ = buffer_.Consumed();
 }

@@ -1,10 +1,10 @@
 // The receiving half of an established connection: it stores the payload, sizes the window and decides when
 // to acknowledge. The window begins at 1 MiB and grows to 8 MiB while it limits the speed.
-// What has arrived can still be read once the block has ended.
+// What has arrived can still be read once the connection has ended.
 #pragma once
 
-#include "net/netstack/tcp/control_block.h"
 #include "net/netstack/tcp/receive_buffer.h"
+#include "net/netstack/tcp/transmitter.h"
 
 namespace net::netstack {
 
@@ -13,15 +13,18 @@ enum class Memory { Plenty, Scarce };
 
 class Receiver {
  public:
-  explicit Receiver(ControlBlock& block) : block_(block) {}
+  explicit Receiver(Transmitter& transmitter) : out_(transmitter) {}
 
-  // To be called when the handshake has ended.
+  // To be called when the handshake has ended, with `Received.Next` of the transmitter at the first byte.
   void Start(Moment now);
+
+  // Whether a segment with this sequence number can belong to the connection.
+  bool IsNear(std::uint32_t sequence) const;
 
   // Takes the payload and the FIN of a segment, and returns whether there is something new to read.
   bool Input(const Segment& segment, Memory memory);
 
-  // Updates the window, and has the block's next output carry an ACK if one is due.
+  // Updates the window, and notes whether the peer should hear of it.
   void PrepareOutput(Memory memory, Moment now, Moment::duration roundTrip);
 
   std::string_view Peek() const { return buffer_.Peek(); }
@@ -29,6 +32,9 @@ class Receiver {
   void ConsumeAll() { buffer_.Consume(buffer_.Readable()); }
   bool AtEnd() const { return isFinished_ && buffer_.Readable() == 0; }
   std::size_t BufferedBytes() const { return buffer_.Memory(); }
+
+  // Whether all that the peer will ever send has arrived.
+  bool IsFinished() const { return isFinished_; }
 
   // Frees what is unread. The stream then never reaches its end, unless it had already.
   void Discard();
@@ -39,7 +45,7 @@ class Receiver {
   void publish(Memory memory);
   void grow(Moment now, Moment::duration roundTrip);
 
-  ControlBlock& block_;
+  Transmitter& out_;
   ReceiveBuffer buffer_;
   std::size_t capacity_ = 0;  // how far the peer may be ahead of the reader
   std::uint64_t latest_ = 0;  // the offset of the segment that arrived last

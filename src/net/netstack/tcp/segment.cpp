@@ -5,10 +5,18 @@
 namespace net::netstack {
 namespace {
 
-enum : std::uint8_t { endOfOptions = 0, padding = 1, sackOption = 5 };
+enum : std::uint8_t {
+  endOfOptions = 0,
+  padding = 1,
+  segmentSizeOption = 2,
+  windowShiftOption = 3,
+  sackAllowedOption = 4,
+  sackOption = 5
+};
+constexpr std::uint8_t largestShift = 14;
 
-// Returns the option's value, or nothing if it is absent or follows a malformed one.
-std::string_view findOption(std::string_view options, std::uint8_t wanted) {
+// Returns the option's value, or nullopt if it is absent or follows a malformed one.
+std::optional<std::string_view> findOption(std::string_view options, std::uint8_t wanted) {
   while (options.size() >= 2 && Read8(options, 0) != endOfOptions) {
     const std::uint8_t kind = Read8(options, 0);
     const std::size_t size = kind == padding ? 1 : Read8(options, 1);
@@ -16,14 +24,32 @@ std::string_view findOption(std::string_view options, std::uint8_t wanted) {
     if (kind == wanted) return options.substr(2, size - 2);
     options.remove_prefix(size);
   }
-  return {};
+  return std::nullopt;
 }
 
 }  // namespace
 
+Terms Terms::Read(std::string_view options) {
+  Terms terms;
+  const auto size = findOption(options, segmentSizeOption), shift = findOption(options, windowShiftOption);
+  if (size && size->size() == 2) terms.SegmentSize = Read16(*size, 0);
+  if (shift && shift->size() == 1) terms.WindowShift = std::min(Read8(*shift, 0), largestShift);
+  terms.AllowsSack = findOption(options, sackAllowedOption).has_value();
+  return terms;
+}
+
+std::string Terms::Write() const {
+  std::string options{segmentSizeOption, 4, 0, 0};
+  Write16(&options[2], SegmentSize);
+  if (WindowShift) options += {padding, windowShiftOption, 3, static_cast<char>(*WindowShift)};
+  if (AllowsSack) options += {padding, padding, sackAllowedOption, 2};
+  return options;
+}
+
 std::array<SackBlock, 4> Segment::SackBlocks() const {
   std::array<SackBlock, 4> blocks;
-  const std::string_view value = findOption(Options, sackOption);
+  if (Options.empty()) return blocks;
+  const std::string_view value = findOption(Options, sackOption).value_or("");
   for (std::size_t i = 0; i < std::min(value.size() / 8, blocks.size()); ++i)
     blocks[i] = {Read32(value, 8 * i), Read32(value, 8 * i + 4)};
   return blocks;
@@ -76,9 +102,8 @@ void SendReset(Outbox& outbox, const Segment& stray) {
     reset.Acknowledged =
         stray.Sequence + stray.Payload.size() + stray.Has(Segment::Syn) + stray.Has(Segment::Fin);
   }
-  char header[Segment::HeaderSize];
-  reset.WriteHeader(header);
-  outbox.Add(stray.Path.Local.Ip, stray.Path.Remote.Ip, Protocol::Tcp, header);
+  outbox.Add(stray.Path.Local.Ip, stray.Path.Remote.Ip, Protocol::Tcp, Segment::HeaderSize,
+             [&](std::span<char> header) { reset.WriteHeader(header.data()); });
 }
 
 }  // namespace net::netstack

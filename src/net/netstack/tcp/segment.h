@@ -13,14 +13,24 @@ struct SackBlock {
   std::uint32_t End = 0;
 };
 
+// What each side tells the other in its SYN.
+struct Terms {
+  std::uint16_t SegmentSize = 536;  // the most payload that it takes in one segment
+  std::optional<std::uint8_t> WindowShift;  // absent if it knows no window scaling
+  bool AllowsSack = false;
+
+  static Terms Read(std::string_view options);
+  std::string Write() const;
+};
+
 struct Segment {
-  enum Flag : std::uint8_t { Fin = 1, Syn = 2, Rst = 4, Ack = 16 };
+  enum Flag : std::uint8_t { Fin = 1, Syn = 2, Rst = 4, Push = 8, Ack = 16 };
   static constexpr std::size_t HeaderSize = 20;  // without options
 
   net::Path Path;  // as seen by the receiver
   std::uint32_t Sequence = 0;
   std::uint32_t Acknowledged = 0;
-  std::uint8_t Flags = 0;
+  std::uint8_t Flags = 0;  // parsing leaves out Push
   std::uint16_t Window = 0;  // not yet scaled
   std::string_view Options;
   std::string_view Payload;

@@ -1,98 +1,166 @@
 #include "net/netstack/tcp/sender.h"
 
-#include <lwip/priv/tcp_priv.h>
+#include <ranges>
+
+// What is written has three parts: up to `acknowledged_`, which is forgotten; up to `next_`, which is sent;
+// and the rest. `sent_` holds the second part as segments without gaps between them. Each of them is flying,
+// or lost and waiting to be resent, or has arrived beyond one that has not. The first two kinds are chained.
+//
+// After a timeout all that is not acknowledged counts as unsent again. So `next_` may go back, and an ACK may
+// reach beyond it, but never beyond `highest_`.
 
 namespace net::netstack {
 namespace {
 
 using namespace std::chrono_literals;
 
+constexpr std::size_t smallestSegment = 256;  // whatever the peer asks for
 constexpr int overtakingSegments = 3;  // show a loss while none has been late
 constexpr Moment::duration longestTolerance = 100ms;  // or a round trip
 constexpr int mostProbes = 3;
 constexpr Moment::duration probeMargin = 10ms;
-constexpr Moment::duration longestAckDelay = 200ms;
 constexpr Moment::duration longestHandshake = 400ms;
-constexpr Moment::duration longestTimeout = 10s;  // before it is doubled for each repetition
+constexpr Moment::duration longestTimeout = 60s;
 
 }  // namespace
 
-void Sender::Start(Moment::duration handshake) {
+void Sender::Start(const Terms& peer, std::size_t window, Moment::duration handshake,
+                   Moment::duration ackDelay) {
+  first_ = out_.Sequence;
+  segmentSize_ = std::clamp<std::size_t>(peer.SegmentSize, smallestSegment, out_.LargestPayload());
+  windowShift_ = peer.WindowShift.value_or(0);
+  hasSack_ = peer.AllowsSack;
+  windowEnd_ = window;
+  windowSequence_ = out_.Received.Next;
+  ackDelay_ = ackDelay;
+
   // A longer handshake has probably lost a segment. Either way the first segment of data is measured afresh.
   const Moment::duration trip = std::min(handshake, longestHandshake);
-  bbr_.Start(block_->mss, trip);
+  bbr_.Start(segmentSize_, trip);
   measure(trip, {});
   isMeasured_ = false;
-  highestEnd_ = block_->snd_nxt;
-  block_->nrtx = 0;
-  block_->rto = block_->sv;
 }
 
-// Records the segments that lwIP has sent since the last call.
-void Sender::track(Moment now) {
-  if (!Precedes(block_->lastack, newestEnd_)) newest_ = nullptr;
-  for (tcp_seg* segment = newest_ ? newest_->next : block_->unacked; segment; segment = segment->next) {
-    const std::uint32_t begin = lwip_ntohl(segment->tcphdr->seqno);
-    const std::uint32_t size = TCP_TCPLEN(segment);
-    newest_ = segment;
-    newestEnd_ = begin + size;
-    flying_.push_back({segment, newestEnd_, size, bbr_.Depart(size, flyingBytes_, now), ++transmissions_,
-                       Precedes(begin, highestEnd_)});
-    bySequence_.emplace_hint(bySequence_.end(), begin, std::prev(flying_.end()));
-    flyingBytes_ += size;
-    if (Precedes(highestEnd_, newestEnd_)) highestEnd_ = newestEnd_;
-  }
+bool Sender::IsNear(std::uint32_t acknowledged) const {
+  constexpr std::int64_t oldest = -2 * static_cast<std::int64_t>(LargestBacklog);
+  const std::int64_t ahead = static_cast<std::int32_t>(acknowledged - sequenceOf(acknowledged_));
+  return ahead >= oldest && ahead <= static_cast<std::int64_t>(highest_ - acknowledged_);
 }
 
-void Sender::Input(const Segment& segment, Moment now) {
-  track(now);
-  if (bySequence_.empty()) return;
-  std::size_t arrived = arrive(bySequence_.begin()->first, block_->lastack, now);
-  for (const SackBlock& sack : segment.SackBlocks()) {
-    const bool isValid = sack.Begin - block_->lastack < sack.End - block_->lastack &&
-                         sack.End - block_->lastack <= block_->snd_nxt - block_->lastack;
-    if (isValid) arrived += arrive(sack.Begin, sack.End, now);
-  }
-  if (segment.ReportsDuplicate()) tolerateMore(now);
-  if (recoveringUntil_ && !Precedes(block_->lastack, *recoveringUntil_)) recoveringUntil_.reset();
+void Sender::append(Number number, State state) {
+  Sent& sent = sent_[number];
+  Chain& chain = chainOf(state);
+  sent.State = state;
+  sent.Previous = std::exchange(chain.Last, number);
+  sent.Next = none;
+  (sent.Previous == none ? chain.First : sent_[sent.Previous].Next) = number;
+  if (state == State::Flying) flyingBytes_ += sent.Size();
+}
 
-  if (arrived > 0) {
-    arrivedAt_ = now;
-    probes_ = duplicateAcks_ = 0;
-    if (block_->unacked) block_->rtime = 0;
+void Sender::remove(Number number) {
+  const Sent& sent = sent_[number];
+  Chain& chain = chainOf(sent.State);
+  (sent.Previous == none ? chain.First : sent_[sent.Previous].Next) = sent.Next;
+  (sent.Next == none ? chain.Last : sent_[sent.Next].Previous) = sent.Previous;
+  if (sent.State == State::Flying) flyingBytes_ -= sent.Size();
+}
+
+bool Sender::Input(const Segment& segment, Moment now) {
+  const auto ahead = static_cast<std::int32_t>(segment.Acknowledged - sequenceOf(acknowledged_));
+  const std::uint64_t windowBefore = windowEnd_;
+  std::size_t arrived = ahead > 0 ? acknowledge(acknowledged_ + ahead, now) : 0;
+  if (ahead >= 0) updateWindow(segment, ahead > 0);
+  if (hasSack_ && !segment.Options.empty()) {
+    for (const SackBlock& sack : segment.SackBlocks()) {
+      const std::uint32_t from = sack.Begin - sequenceOf(acknowledged_);
+      const std::uint32_t to = sack.End - sequenceOf(acknowledged_);
+      if (from < to && to <= next_ - acknowledged_)
+        arrived += arrive(acknowledged_ + from, acknowledged_ + to, now);
+    }
+    if (segment.ReportsDuplicate()) tolerateMore(now);
+  }
+  if (recoveringUntil_ && acknowledged_ >= *recoveringUntil_) recoveringUntil_.reset();
+
+  if (ahead > 0 || arrived > 0) {
+    arrivedAt_ = waitsSince_ = now;
+    probes_ = duplicateAcks_ = timeouts_ = unanswered_ = 0;
+    if (sample_) measure(*std::exchange(sample_, std::nullopt), now);
     bbr_.Update(flyingBytes_, now);
-  } else if (!(block_->flags & TF_SACK) && block_->dupacks > 0 && segment.Payload.empty()) {
-    if (++duplicateAcks_ == overtakingSegments) beginRecovery(bySequence_.begin()->second, now);
+  } else if (!hasSack_ && ahead == 0 && segment.Payload.empty() && windowEnd_ == windowBefore) {
+    if (!sent_.IsEmpty() && ++duplicateAcks_ == overtakingSegments) beginRecovery(sent_.Begin(), now);
   }
+  if (windowEnd_ > windowBefore) waitsSince_ = now;
+  if (isBlocked()) unanswered_ = 0;  // a peer may keep its window closed for as long as it answers
+  announceSequence();
+  return ahead > 0;
 }
 
-// Removes the segments that lie wholly in the range, and returns their size.
-std::size_t Sender::arrive(std::uint32_t begin, std::uint32_t end, Moment now) {
+// Forgets what lies before this offset, and returns the size of the segments that this tells have arrived.
+std::size_t Sender::acknowledge(std::uint64_t until, Moment now) {
   std::size_t bytes = 0;
-  std::optional<Moment::duration> sample;
-  auto entry = bySequence_.lower_bound(begin);
-  for (; entry != bySequence_.end() && !Precedes(end, entry->second->End); entry = bySequence_.erase(entry)) {
-    const Sent& sent = *entry->second;
-    noteArrival(sent, now);
-    if (!sent.IsResent) sample = now - sent.Departure.At;
-    if (!sent.IsLost) flyingBytes_ -= sent.Size;
-    bytes += sent.Size;
-    (sent.IsLost ? lost_ : flying_).erase(entry->second);
+  for (; !sent_.IsEmpty() && sent_[sent_.Begin()].End <= until; sent_.Pop())
+    bytes += land(sent_.Begin(), now);
+  if (!sent_.IsEmpty()) {
+    Sent& first = sent_[sent_.Begin()];
+    const std::size_t part = until - std::min(until, first.Begin);
+    if (first.State == State::Flying) flyingBytes_ -= part;
+    first.Begin += part;
   }
-  if (sample) measure(*sample, now);
+  acknowledged_ = until;
+  next_ = std::max(next_, until);
+  buffer_.DropBefore(std::min(until, buffer_.End()));
   return bytes;
 }
 
-void Sender::noteArrival(const Sent& sent, Moment now) {
-  bbr_.Arrive(sent.Departure, sent.Size, now);
+// Returns the size of the segments that lie wholly in the range and were not known to have arrived.
+std::size_t Sender::arrive(std::uint64_t begin, std::uint64_t end, Moment now) {
+  const auto numbers = std::views::iota(sent_.Begin(), sent_.End());
+  const auto beginOf = [this](Number number) { return sent_[number].Begin; };
+  const auto found = std::ranges::lower_bound(numbers, begin, {}, beginOf);
+  const Number first = sent_.Begin() + (found - numbers.begin());
+  std::size_t bytes = 0;
+  Number number = first;
+  while (number < sent_.End() && sent_[number].End <= end) {
+    bytes += land(number, now);
+    number += sent_[number].Arrived;
+  }
+  // The next ACK will probably report them again.
+  if (number > first) sent_[first].Arrived = static_cast<std::uint32_t>(number - first);
+  return bytes;
+}
+
+// Notes that a segment has arrived, and returns its size unless that was known.
+std::size_t Sender::land(Number number, Moment now) {
+  Sent& sent = sent_[number];
+  if (sent.State == State::Arrived) return 0;
+  bbr_.Arrive(sent.Departure, sent.Size(), now);
   const Moment::duration trip = now - sent.Departure.At;
   // An acknowledgement that comes too soon after a retransmission is meant for the original.
   const bool isOriginal = sent.IsResent && trip < bbr_.ShortestTrip();
-  if (sent.IsLost || isOriginal) tolerateMore(now);
-  if (isOriginal || sent.Order <= latestArrived_) return;
-  latestArrived_ = sent.Order;
-  latestIsResent_ = sent.IsResent;
-  latestTrip_ = trip;
+  if (sent.State == State::Lost || isOriginal) tolerateMore(now);
+  if (!sent.IsResent) sample_ = trip;
+  if (!isOriginal && sent.Order > latestArrived_) {
+    latestArrived_ = sent.Order;
+    latestIsResent_ = sent.IsResent;
+    latestTrip_ = trip;
+  }
+  remove(number);
+  sent.State = State::Arrived;
+  return sent.Size();
+}
+
+// A segment that was overtaken tells of an older window.
+void Sender::updateWindow(const Segment& segment, bool isNew) {
+  const std::uint64_t end = acknowledged_ + (std::uint64_t{segment.Window} << windowShift_);
+  const auto newer = static_cast<std::int32_t>(segment.Sequence - windowSequence_);
+  if (!isNew && newer <= 0 && (newer < 0 || end < windowEnd_)) return;
+  windowEnd_ = end;
+  windowSequence_ = segment.Sequence;
+}
+
+// The number of segments without content. Beyond its window the peer would discard them.
+void Sender::announceSequence() {
+  out_.Sequence = sequenceOf(std::max(acknowledged_, std::min(highest_, windowEnd_)));
 }
 
 // A segment was thought lost and has arrived after all.
@@ -102,7 +170,7 @@ void Sender::tolerateMore(Moment now) {
   tolerance_ = std::clamp(2 * tolerance_, roundTrip_ / 4 + 1ms, std::max(roundTrip_, longestTolerance));
 }
 
-// As in RFC 6298. lwIP takes its timeout from the sum of `sa` and `sv`, in ticks.
+// As in RFC 6298.
 void Sender::measure(Moment::duration sample, Moment now) {
   if (!std::exchange(isMeasured_, true)) {
     roundTrip_ = sample;
@@ -111,9 +179,6 @@ void Sender::measure(Moment::duration sample, Moment now) {
   bbr_.Measure(sample, now);
   deviation_ += (std::chrono::abs(sample - roundTrip_) - deviation_) / 4;
   roundTrip_ += (sample - roundTrip_) / 8;
-  const auto timeout = std::min(roundTrip_ + std::max(4 * deviation_, longestAckDelay), longestTimeout);
-  block_->sa = 0;
-  block_->sv = timeout / ControlBlock::TickLength + 2;  // the first tick may come at once
 }
 
 Moment Sender::lossDeadline(const Sent& sent) const {
@@ -124,87 +189,138 @@ Moment Sender::lossDeadline(const Sent& sent) const {
 }
 
 Moment Sender::probeDeadline() const {
-  if (flying_.empty() || probes_ == mostProbes || !fitsPeerWindow(flying_.back())) return Moment::max();
-  const bool mayBeDelayed = flying_.size() == 1 && !recoveringUntil_;
-  const auto wait = (2 * roundTrip_ + (mayBeDelayed ? longestAckDelay : probeMargin)) * (1 << probes_);
-  return std::max(flying_.back().Departure.At, arrivedAt_) + wait;
+  if (flying_.IsEmpty() || probes_ == mostProbes) return Moment::max();
+  const Sent& last = sent_[flying_.Last];
+  if (!fitsPeerWindow(last)) return Moment::max();
+  const bool mayBeDelayed = flying_.First == flying_.Last && !recoveringUntil_;
+  const auto wait = (2 * roundTrip_ + (mayBeDelayed ? ackDelay_ : probeMargin)) * (1 << probes_);
+  return std::max(last.Departure.At, arrivedAt_) + wait;
+}
+
+Moment Sender::timeoutDeadline() const {
+  if (waitsSince_ == Moment::max()) return waitsSince_;
+  const Moment::duration first = roundTrip_ + std::max(4 * deviation_, ackDelay_);
+  return waitsSince_ + std::min(first * (1 << std::min(timeouts_, mostTimeouts)), longestTimeout);
 }
 
 Moment Sender::Deadline() const {
-  const Moment paced = waitsForPace_ ? bbr_.NextAt() : Moment::max();
-  return flying_.empty() ? paced : std::min({paced, lossDeadline(flying_.front()), probeDeadline()});
+  const Moment next = std::min(waitsForPace_ ? bbr_.NextAt() : Moment::max(), timeoutDeadline());
+  if (flying_.IsEmpty()) return next;
+  return std::min({next, lossDeadline(sent_[flying_.First]), probeDeadline()});
+}
+
+// Whether only the peer's closed window keeps bytes from it.
+bool Sender::isBlocked() const { return acknowledged_ < buffer_.End() && windowEnd_ <= acknowledged_; }
+
+void Sender::expire(Moment now) {
+  if (timeoutDeadline() > now) return;
+  waitsSince_ = now;
+  ++timeouts_;
+  ++unanswered_;
+  if (isBlocked()) {
+    highest_ = std::max(highest_, acknowledged_ + 1);
+    return out_.Send(sequenceOf(acknowledged_), 0, buffer_, acknowledged_, 1);
+  }
+  forgetSent();
+  next_ = acknowledged_;
+  bbr_.Collapse();
+  recoveringUntil_.reset();
+  probes_ = mostProbes;
 }
 
 void Sender::detectLosses(Moment now) {
-  while (!flying_.empty() && lossDeadline(flying_.front()) <= now) {
-    flying_.front().IsLost = true;
-    flyingBytes_ -= flying_.front().Size;
-    bbr_.Lose(flying_.front().Size);
-    lost_.splice(lost_.end(), flying_, flying_.begin());
-    if (!recoveringUntil_) beginRecovery(std::prev(lost_.end()), now);
+  while (!flying_.IsEmpty() && lossDeadline(sent_[flying_.First]) <= now) {
+    const Number number = flying_.First;
+    remove(number);
+    append(number, State::Lost);
+    bbr_.Lose(sent_[number].Size());
+    if (!recoveringUntil_) beginRecovery(number, now);
   }
 }
 
 // The first retransmission doesn't wait until the window has room.
-void Sender::beginRecovery(Position firstLost, Moment now) {
-  recoveringUntil_ = block_->snd_nxt;
+void Sender::beginRecovery(Number firstLost, Moment now) {
+  recoveringUntil_ = next_;
   tolerance_ -= tolerance_ / 16;
-  if (fitsPeerWindow(*firstLost)) resend(firstLost, now);
+  if (fitsPeerWindow(sent_[firstLost])) resend(firstLost, now);
 }
 
-void Sender::resend(Position sent, Moment now) {
-  flying_.splice(flying_.end(), sent->IsLost ? lost_ : flying_, sent);
-  sent->Departure = bbr_.Depart(sent->Size, flyingBytes_, now);
-  if (std::exchange(sent->IsLost, false)) flyingBytes_ += sent->Size;
-  sent->Order = ++transmissions_;
-  sent->IsResent = true;
-  block_.Resend(*sent->Segment);
+void Sender::resend(Number number, Moment now) {
+  remove(number);
+  sent_[number].IsResent = true;
+  depart(number, now);
 }
 
-bool Sender::fitsPeerWindow(const Sent& sent) const {
-  return !Precedes(block_->lastack + block_->snd_wnd, sent.End - sent.Size + sent.Segment->len);
+void Sender::depart(Number number, Moment now) {
+  Sent& sent = sent_[number];
+  sent.Departure = bbr_.Depart(sent.Size(), flyingBytes_, now);
+  sent.Order = ++transmissions_;
+  append(number, State::Flying);
+
+  const std::size_t size = std::min(sent.End, buffer_.End()) - sent.Begin;
+  const bool isLast = sent.Begin + size == buffer_.End();
+  const int flags = (sent.End > buffer_.End() ? Segment::Fin : 0) | (isLast ? Segment::Push : 0);
+  out_.Send(sequenceOf(sent.Begin), static_cast<std::uint8_t>(flags), buffer_, sent.Begin, size);
 }
 
 void Sender::Output(Moment now) {
-  track(now);
+  expire(now);
   detectLosses(now);
   if (probeDeadline() <= now) {
     ++probes_;
-    resend(std::prev(flying_.end()), now);
+    resend(flying_.Last, now);
   }
   if (!waitsForPace_) bbr_.Rest(now);
   while (bbr_.NextAt() <= now && sendBurst(now)) {
   }
-  block_.Output(0, newest_);  // for a pending ACK
-  const bool hasMore = !lost_.empty() || block_.Unsent() > 0;
+  const bool hasMore = !lost_.IsEmpty() || !HasSentAll();
   const bool hasRoom = flyingBytes_ < Window();
   waitsForPace_ = hasMore && hasRoom && bbr_.NextAt() > now;
   if (!hasMore && hasRoom) bbr_.NoteSpare(flyingBytes_);
+
+  const bool awaitsAnswer = acknowledged_ < next_ || isBlocked();
+  waitsSince_ = awaitsAnswer ? std::min(waitsSince_, now) : Moment::max();
+  announceSequence();
 }
 
 // Returns whether anything was sent.
 bool Sender::sendBurst(Moment now) {
   const std::uint64_t before = transmissions_;
   const std::size_t most = std::min(Window(), flyingBytes_ + bbr_.Burst());
-  while (!lost_.empty() && flyingBytes_ < most && fitsPeerWindow(lost_.front())) resend(lost_.begin(), now);
-  block_.Output(most - std::min(most, flyingBytes_), newest_);
-  track(now);
+  while (!lost_.IsEmpty() && flyingBytes_ < most && fitsPeerWindow(sent_[lost_.First]))
+    resend(lost_.First, now);
+  while (!HasSentAll() && sendNext(most, now)) {
+  }
   return transmissions_ != before;
 }
 
-void Sender::OnTimeout() {
-  Clear();
-  bbr_.Collapse();
-  recoveringUntil_.reset();
-  probes_ = mostProbes;
+// Sends a segment of what is new. Returns false if there is no room for it.
+bool Sender::sendNext(std::size_t most, Moment now) {
+  const std::size_t room = windowEnd_ - std::min(windowEnd_, next_);
+  std::size_t size = std::min({Unsent(), segmentSize_, out_.LargestPayload()});
+  if (size > room) {
+    // While an ACK is under way, it may still widen the window.
+    if (room == 0 || next_ > acknowledged_) return false;
+    size = room;
+  }
+  if (flyingBytes_ + size > most) return false;
+  const bool ends = closes_ && next_ + size == buffer_.End();
+  sent_.Push({.Begin = next_, .End = next_ + size + ends, .IsResent = next_ < highest_});
+  next_ += size + ends;
+  highest_ = std::max(highest_, next_);
+  depart(sent_.End() - 1, now);
+  return true;
+}
+
+void Sender::forgetSent() {
+  sent_.Clear();
+  flying_ = lost_ = {};
+  flyingBytes_ = 0;
 }
 
 void Sender::Clear() {
-  bySequence_.clear();
-  flying_.clear();
-  lost_.clear();
-  flyingBytes_ = 0;
-  newest_ = nullptr;
+  forgetSent();
+  buffer_.Clear();
 }
 
 }  // namespace net::netstack

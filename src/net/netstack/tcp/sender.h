@@ -1,28 +1,39 @@
-// The sending half of an established connection: congestion control, and recovery from loss.
+// The sending half of an established connection: what is written and not acknowledged, congestion control,
+// and recovery from loss.
 //
-// lwIP ignores the peer's selective acknowledgements. Here a segment counts as lost once segments that were
-// sent after it have arrived, which also finds a lost retransmission; and a probe finds losses at the end of
-// a burst (after RFC 8985). How late a segment may be is learnt from those that were thought lost and arrived
-// after all. lwIP's retransmission timeout remains the last resort.
+// A segment counts as lost once segments that were sent after it have arrived, which also finds a lost
+// retransmission; and a probe finds losses at the end of a burst (after RFC 8985). How late a segment may be
+// is learnt from those that were thought lost and arrived after all. The timeout is the last resort.
 #pragma once
 
-#include <list>
-#include <map>
-
 #include "net/netstack/tcp/bbr.h"
-#include "net/netstack/tcp/control_block.h"
+#include "net/netstack/tcp/transmitter.h"
 
 namespace net::netstack {
 
 class Sender {
  public:
-  explicit Sender(ControlBlock& block) : block_(block) {}
+  // The most bytes that are kept until the peer acknowledges them.
+  static constexpr std::size_t LargestBacklog = 8 << 20;
 
-  // To be called when the handshake has ended, with the time that it took.
-  void Start(Moment::duration handshake);
+  explicit Sender(Transmitter& transmitter) : out_(transmitter) {}
 
-  // To be called after the block has processed the segment.
-  void Input(const Segment& segment, Moment now);
+  // To be called when the handshake has ended, with the time that it took. The first byte has the number
+  // `Sequence` of the transmitter, and the peer has room for `window` bytes. It may hold back an ACK for
+  // `ackDelay`.
+  void Start(const Terms& peer, std::size_t window, Moment::duration handshake, Moment::duration ackDelay);
+
+  // Whether a segment with this acknowledgement can belong to the connection.
+  bool IsNear(std::uint32_t acknowledged) const;
+
+  // Returns whether the peer has acknowledged anything new.
+  bool Input(const Segment& segment, Moment now);
+
+  // `bytes` must fit into LargestBacklog.
+  void Write(std::string_view bytes) { buffer_.Append(bytes); }
+
+  // A FIN follows what is written.
+  void Close() { closes_ = true; }
 
   // Sends what is lost and then what is new, as far as the windows allow.
   void Output(Moment now);
@@ -30,57 +41,112 @@ class Sender {
   // When Output must be called although nothing has arrived; Moment::max() if never.
   Moment Deadline() const;
 
-  // To be called when the block's Tick has reported a timeout.
-  void OnTimeout();
+  // Whether the peer has been silent for too long.
+  bool HasGivenUp() const { return unanswered_ > mostTimeouts; }
 
-  // Frees the memory, once the block has ended.
+  // Frees the memory, once the connection has ended.
   void Clear();
 
+  std::size_t Unsent() const { return buffer_.End() - std::min(next_, buffer_.End()); }
+  std::size_t Undelivered() const { return buffer_.Size(); }
+  bool HasSentAll() const { return next_ == end(); }
+
+  // Whether the FIN has been acknowledged.
+  bool IsFinished() const { return closes_ && acknowledged_ == end(); }
+
+  // Whether the segment that begins with this number is under way.
+  bool HasSent(std::uint32_t sequence) const {
+    return sequence - sequenceOf(acknowledged_) < next_ - acknowledged_;
+  }
+
+  std::size_t Memory() const { return buffer_.Memory() + sent_.Size() * sizeof(Sent); }
+  std::size_t SegmentSize() const { return segmentSize_; }
   Moment::duration RoundTrip() const { return roundTrip_; }
 
   // The congestion window in bytes.
   std::size_t Window() const { return bbr_.Window(); }
 
  private:
-  // A segment that is sent and not known to have arrived.
-  struct Sent {
-    tcp_seg* Segment;  // lwIP frees it when it is acknowledged
-    std::uint32_t End;  // the sequence number after it
-    std::uint32_t Size;
-    Bbr::Departure Departure;
-    std::uint64_t Order;  // counts transmissions
-    bool IsResent;
-    bool IsLost = false;
-  };
-  struct BySequence {
-    bool operator()(std::uint32_t a, std::uint32_t b) const { return Precedes(a, b); }
-  };
-  using Position = std::list<Sent>::iterator;
+  static constexpr int mostTimeouts = 12;
 
-  void track(Moment now);
-  std::size_t arrive(std::uint32_t begin, std::uint32_t end, Moment now);
-  void noteArrival(const Sent& sent, Moment now);
+  using Number = std::uint64_t;  // of a segment in sent_
+  static constexpr Number none = -1;
+
+  enum class State : std::uint8_t { Flying, Lost, Arrived };
+
+  struct Sent {
+    std::uint64_t Begin = 0;  // an offset
+    std::uint64_t End = 0;
+    std::uint64_t Order = 0;  // counts transmissions
+    Bbr::Departure Departure;
+    Number Previous = none;  // in its chain
+    Number Next = none;
+    netstack::Sender::State State = netstack::Sender::State::Flying;
+    bool IsResent = false;
+    std::uint32_t Arrived = 1;  // how many have arrived from this one on, at least
+
+    std::size_t Size() const { return End - Begin; }
+  };
+
+  // Some of the segments, in an order of their own.
+  struct Chain {
+    Number First = none;
+    Number Last = none;
+
+    bool IsEmpty() const { return First == none; }
+  };
+
+  std::uint64_t end() const { return buffer_.End() + closes_; }
+  std::uint32_t sequenceOf(std::uint64_t offset) const { return first_ + static_cast<std::uint32_t>(offset); }
+
+  Chain& chainOf(State state) { return state == State::Flying ? flying_ : lost_; }
+  void append(Number number, State state);
+  void remove(Number number);
+
+  std::size_t acknowledge(std::uint64_t until, Moment now);
+  std::size_t arrive(std::uint64_t begin, std::uint64_t end, Moment now);
+  std::size_t land(Number number, Moment now);
+  void updateWindow(const Segment& segment, bool isNew);
+  void announceSequence();
   void tolerateMore(Moment now);
   void measure(Moment::duration sample, Moment now);
   Moment lossDeadline(const Sent& sent) const;
   Moment probeDeadline() const;
   void detectLosses(Moment now);
-  void beginRecovery(Position firstLost, Moment now);
+  void beginRecovery(Number firstLost, Moment now);
   bool sendBurst(Moment now);
-  void resend(Position sent, Moment now);
-  bool fitsPeerWindow(const Sent& sent) const;
+  bool sendNext(std::size_t most, Moment now);
+  void resend(Number number, Moment now);
+  void depart(Number number, Moment now);
+  void forgetSent();
+  bool fitsPeerWindow(const Sent& sent) const { return std::min(sent.End, buffer_.End()) <= windowEnd_; }
 
-  ControlBlock& block_;
+  bool isBlocked() const;
+  Moment timeoutDeadline() const;
+  void expire(Moment now);
+
+  Transmitter& out_;
+  SendBuffer buffer_;
+  bool closes_ = false;
+  std::uint32_t first_ = 0;  // the sequence number of offset 0
+  std::size_t segmentSize_ = 0;
+  std::uint8_t windowShift_ = 0;
+  bool hasSack_ = false;
+
+  // The FIN has the offset after the last byte.
+  std::uint64_t acknowledged_ = 0;
+  std::uint64_t next_ = 0;  // the first that is yet to be sent
+  std::uint64_t highest_ = 0;  // of what was ever sent
+  std::uint64_t windowEnd_ = 0;  // up to where the peer has room
+  std::uint32_t windowSequence_ = 0;  // of the segment that told so
+
   Bbr bbr_;
-  std::list<Sent> flying_;  // in the order of transmission
-  std::list<Sent> lost_;  // waiting to be resent
-  std::map<std::uint32_t, Position, BySequence> bySequence_;  // all of flying_ and lost_
+  NumberedQueue<Sent> sent_;  // by offset, from the first that is not acknowledged
+  Chain flying_;  // in the order of transmission
+  Chain lost_;  // waiting to be resent
   std::size_t flyingBytes_ = 0;
   bool waitsForPace_ = false;
 
-  tcp_seg* newest_ = nullptr;  // the last segment tracked, while it is unacknowledged
-  std::uint32_t newestEnd_ = 0;
-  std::uint32_t highestEnd_ = 0;  // of all segments ever tracked
   std::uint64_t transmissions_ = 0;
   std::uint64_t latestArrived_ = 0;  // the highest Order that is known to have arrived
   Moment::duration latestTrip_{};  // of that one
@@ -88,13 +154,19 @@ class Sender {
   Moment::duration tolerance_{};  // how late a segment may be; 0 until one was
   Moment toleratedMoreAt_;
   Moment arrivedAt_;
-  std::optional<std::uint32_t> recoveringUntil_;  // the sequence number whose ACK ends the recovery
+  std::optional<std::uint64_t> recoveringUntil_;  // the offset whose ACK ends the recovery
   int duplicateAcks_ = 0;
   int probes_ = 0;  // since the last arrival
+
+  Moment waitsSince_ = Moment::max();  // for an answer; max() while none is due
+  int timeouts_ = 0;  // since the last progress
+  int unanswered_ = 0;
 
   bool isMeasured_ = false;
   Moment::duration roundTrip_{};  // smoothed
   Moment::duration deviation_{};
+  Moment::duration ackDelay_{};
+  std::optional<Moment::duration> sample_;  // the last since the round trip was measured
 };
 
 }  // namespace net::netstack
