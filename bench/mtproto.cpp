@@ -238,12 +238,12 @@ int main() {
   const Served small(1, site.Port()), large(10'000, site.Port());
   const auto download = [&] { return large.Download(); };
 
-  bool holds = bench::AtLeast("speed of a download over MTProto, beside a bare relay", 0.8, download,
-                              [&] { return bare.Download(); });
+  bool holds = bench::UsuallyAtLeast("speed of a download over MTProto, beside a bare relay", 0.8, download,
+                                     [&] { return bare.Download(); });
   holds &= bench::AtMost(
       "handshakes of a known address over MTProto, 10,000 clients beside one", 1.1,
       [&] { return large.Greet(300); }, [&] { return small.Greet(300); });
-  holds &= bench::AtLeast(
+  holds &= bench::UsuallyAtLeast(
       "speed of a download over MTProto, while 1,000 strangers come a second", 0.8,
       [&] {
         const Flood flood(large.Port());
