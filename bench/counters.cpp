@@ -14,18 +14,20 @@ namespace {
 constexpr int clients = 50'000;
 constexpr double limit = 100;  // ms
 
+std::string nameOf(int client) { return fmt::format("client-{}@example.org", client); }
+
 void flow(test::StandinCore& standin) {
   json::object flows;
   for (int i = 0; i < clients; ++i)
     for (const char* way : {"uplink", "downlink"})
-      flows[fmt::format("user>>>client-{}@example.org>>>traffic>>>{}", i, way)] = 1000;
+      flows[fmt::format("user>>>{}>>>traffic>>>{}", nameOf(i), way)] = 1000;
   standin.Set("flows", std::move(flows));
 }
 
-std::int64_t round(core::CoreApi& api, core::TrafficCounters& counters) {
+std::int64_t round(core::CoreApi& api, const core::Names& names, core::TrafficCounters& counters) {
   const auto read = api.QueryStats(std::chrono::seconds(30));
   if (!read) return 0;
-  counters.Take(*read);
+  counters.Take(*read, names);
   const core::CoreTraffic news = counters.News();
   const core::CoreTraffic owed = counters.Unbooked();
   counters.Book(owed);
@@ -45,12 +47,14 @@ int measure() {
   const auto api = core::CoreApi::Connect(process.GetAPIPort()).value();
   if (!api->WaitUntilReady(std::chrono::seconds(30))) return 1;
 
+  core::Names names;
+  for (int i = 0; i < clients; ++i) names.Join(nameOf(i), i + 1, "");
   core::TrafficCounters counters;
   double fastest = 1e9;
   for (int i = 0; i < 10; ++i) {
     flow(standin);
     const std::clock_t start = std::clock();
-    if (round(*api, counters) != 2 * clients) return 1;
+    if (round(*api, names, counters) != 2 * clients) return 1;
     fastest = std::min(fastest, 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
   }
   const char* what = "a round of 50,000 clients' counters, ms of the processor";

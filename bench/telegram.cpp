@@ -104,7 +104,7 @@ bool cards(Panel& panel) {
   return bench::AtMost(
       "the cards of 10,000 clients, beside their rows and one parse of their inbound", 5,
       [&] {
-        const CardFacts facts = LoadCardFacts(panel.Tools.Panel, clients);
+        const CardFacts facts = LoadCardFacts(panel.Tools, clients);
         std::size_t size = 0;
         for (const ClientTraffic& client : clients)
           size += ClientCard(panel.Tools.Texts, facts, client).Markup().size();

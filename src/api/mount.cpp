@@ -5,7 +5,7 @@
 #include "api/frame/callers.h"
 #include "api/routes/tables.h"
 #include "base/threads/errand.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "web/steps.h"
 #include "wiring/control.h"
 #include "wiring/storage.h"

@@ -3,6 +3,7 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "base/encoding/encoding.h"
+#include "base/process/version.h"
 #include "base/text/text.h"
 #include "web/base_path.h"
 #include "web/response_head.h"

@@ -5,6 +5,7 @@
 
 #include <fmt/format.h>
 
+#include "base/process/version.h"
 #include "base/text/text.h"
 #include "base/threads/panic.h"
 

@@ -82,7 +82,11 @@ Scheduler::Job trafficResets(wiring::Wings& wings) {
 }
 
 Scheduler::Job clientAddresses(wiring::Wings& wings) {
-  return [&wings](const Context&) { wings.Traffic.IpLimit.Run(); };
+  return [&limit = wings.Traffic.IpLimit](const Context& context) {
+    const Context untilNext = context.WithTimeout(700ms);  // the last chase takes a while, too
+    limit.Run();
+    while (untilNext.Sleep(300ms)) limit.Chase();
+  };
 }
 
 Scheduler::Job ldapSync(wiring::Wings& wings) {
@@ -189,7 +193,7 @@ Scheduler::Job tellEndedClients(wiring::Storage& storage, wiring::Notify& notify
     const auto news = ended->News(storage.Database);
     if (news.empty()) return;
     notify.Telegram.Run("ended clients",
-                        [news](const auto& tools) { notify::telegram::TellEnded(tools, news); });
+                        [news](const auto& tools) { notify::telegram::TellEnded(tools, tools.Life, news); });
   };
 }
 

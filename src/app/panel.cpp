@@ -74,6 +74,14 @@ subscription::Site::Sources subscriptionSources(wiring::Wings& wings, const web:
 
 }  // namespace
 
+// An open panel has its wings, and serves nobody. Start adds the listener, the subscription server, the
+// panel's server and, the first time, the core. Restart ends both servers and calls Start again: if that
+// fails, `server_` is null until a later Start succeeds, and the wings and the core go on. After Stop nothing
+// starts.
+//
+// The wings call their hooks on any thread, also while there is no server. So these use only `front_`, which
+// is null then, and what is thread-safe by itself. All other members are changed by the thread that calls
+// Start, Restart and Stop.
 Result<std::unique_ptr<Panel>> Panel::Open(const ::Environment& environment, Hooks hooks) {
   return Open(TRY(wiring::Storage::Open(environment)), std::move(hooks));
 }

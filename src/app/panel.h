@@ -67,7 +67,7 @@ class Panel {
   // Whether the core's executable exists.
   bool HasCore() const;
 
-  // Restarts the core by force and logs a failure.
+  // Restarts the core even if nothing has changed. Logs a failure.
   void RestartCore();
 
   // Writes the alerts that have not arrived to the disk, for the next process.

@@ -41,7 +41,7 @@ class PanelServer {
   void StopDiscordCommands() { front_->Notify->EndCommands(); }
   void StopTelegram() { front_->Notify->Telegram.Stop(); }
 
-  // Before the events, which would wait for the messages under way.
+  // Call it before StopEvents, which would wait for the messages under way.
   void StopMessages() { front_->Notify->Stop(); }
 
   void StopEvents() { front_->Events.Stop(); }

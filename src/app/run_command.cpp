@@ -11,6 +11,7 @@
 #include "app/service_manager.h"
 #include "app/signals.h"
 #include "base/logging/logger.h"
+#include "base/process/version.h"
 #include "db/claim.h"
 #include "host/first_login.h"
 #include "servers/mtproto/proxy/serve.h"

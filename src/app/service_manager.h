@@ -1,5 +1,5 @@
-// Tells systemd that the panel serves, so that starting and updating the service waits for that, and reports
-// a failure.
+// Tells systemd that the panel serves. Starting the service and updating its package wait for that, and fail
+// if the panel ends before.
 #pragma once
 
 #include "base/process/environment.h"

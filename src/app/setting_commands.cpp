@@ -84,7 +84,7 @@ Result<void> show(Services& panel) {
 
 // What was not asked for is only warned of.
 Result<void> warnOfFaults(store::SettingsPage& page) {
-  for (const store::SettingFault& fault : TRY(page.FindFaults()))
+  for (const Issue& fault : TRY(page.FindFaults()))
     fmt::print(stderr, "Warning, {}: {}\n", fault.Field, fault.Message);
   return {};
 }

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <algorithm>
+#include <memory>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -13,9 +15,21 @@
 // it; kinds are compared by address.
 struct ErrorKind {};
 
+struct Field;
+
+// The value of a request that an error is about. Forms mark the field that has it.
+struct Fault {
+  std::string Field;  // its key in the API
+  std::string Rule;  // which rule it breaks, such as "taken"; "" if the text alone tells that
+  std::string Param;  // a detail of the rule, such as who has taken it
+
+  static std::span<const ::Field> Fields();
+};
+
 struct Error {
   std::string Text;  // for both the user and the log
   std::vector<const ErrorKind*> Kinds;  // its own and those of the errors that it wraps or combines
+  std::shared_ptr<const ::Fault> Fault = nullptr;  // null if the error isn't about a single value
 
   bool Is(const ErrorKind& kind) const { return std::ranges::find(Kinds, &kind) != Kinds.end(); }
 };
@@ -45,6 +59,20 @@ tl::unexpected<Error> FailAs(const ErrorKind& kind, fmt::format_string<Args...> 
   return tl::unexpected(Error{fmt::format(format, std::forward<Args>(args)...), {&kind}});
 }
 
+// A failure for which one value of a request is to blame. Rules that several use: "taken" by the one in
+// Param, "format", and "unknown" for the name of something that isn't there.
+//
+//   return FailAt({"email", "taken"}, "email already in use: {}", email);
+template <class... Args>
+tl::unexpected<Error> FailAt(Fault fault, fmt::format_string<Args...> format, Args&&... args) {
+  return tl::unexpected(Error{.Text = fmt::format(format, std::forward<Args>(args)...),
+                              .Kinds = {},
+                              .Fault = std::make_shared<const Fault>(std::move(fault))});
+}
+
+// Blames the value for an error that blames none yet: return FailAt({"port"}, std::move(tried).error());
+tl::unexpected<Error> FailAt(Fault fault, Error error);
+
 // Puts context in front: return Wrap(std::move(error), "inbound {}", id); its value() is the new Error.
 template <class... Args>
 tl::unexpected<Error> Wrap(Error error, fmt::format_string<Args...> format, Args&&... args) {
@@ -52,7 +80,8 @@ tl::unexpected<Error> Wrap(Error error, fmt::format_string<Args...> format, Args
   return tl::unexpected(std::move(error));
 }
 
-// Succeeds if `errors` is empty. Otherwise returns one error with a line for each and all their kinds.
+// Succeeds if `errors` is empty. Otherwise returns one error with a line for each and all their kinds. It has
+// a fault if all are about the same value.
 Result<void> Combine(std::vector<Error> errors);
 
 // Evaluates to the value of a Result, or returns its error from the enclosing function. Not for coroutines.

@@ -78,6 +78,9 @@ class Turns {
   }
 
  private:
+  // Each key in use has a queue, whose ticket `Served` holds the key. A Turn draws the tickets of all its
+  // keys at once, under the mutex: so whoever comes before another at one key comes before him at all, and
+  // they never wait for each other. While isClosed_, nobody draws any.
   struct Queue {
     std::uint64_t Arrived = 0;
     std::uint64_t Served = 0;

@@ -85,9 +85,13 @@ std::shared_ptr<Connections> connectionsOf(const std::shared_ptr<Run>& run) {
 
 }  // namespace
 
+// Live changes and comparisons don't wait for each other, except for the moment in which one of them changes
+// an inbound. Each change is written down (LastServed), made, and noted in the run (live/notes.h), in this
+// order and under the turn. After one that met a comparison, another comparison is owed.
+
 Result<void> LiveCore::change(Change change) { return changeAtOnce({std::move(change)}).front(); }
 
-// Skips those without a call.
+// Skips changes without a call.
 std::vector<Result<void>> LiveCore::changeAtOnce(const std::vector<Change>& changes) {
   if (std::ranges::none_of(changes, [](const Change& change) { return change.Call != nullptr; }))
     return std::vector<Result<void>>(changes.size());
@@ -128,7 +132,7 @@ std::vector<Result<void>> LiveCore::changeAtOnce(const std::vector<Change>& chan
   return done;
 }
 
-// First of all, as the change is stored whatever becomes of it here.
+// Writes the changes down before they are made, as they are stored whatever becomes of them here.
 void LiveCore::keep(const std::vector<Change>& changes) {
   const auto run = sources_.Latest.Get();
   std::vector<LastServed::Change> kept;
@@ -144,7 +148,7 @@ void LiveCore::keep(const std::vector<Change>& changes) {
   sources_.LastServed.Note(kept);
 }
 
-// For a core that is down, and may be started when nobody can tell who has left.
+// Writes down who has left a core that is down: it may be started when nobody can tell.
 void LiveCore::keepOut(const std::string& tag, std::span<const AccountChange> changes) {
   const auto last = sources_.Latest.Get();
   std::vector<LastServed::Change> kept;
@@ -180,9 +184,14 @@ Result<void> LiveCore::addBuilt(const InboundConfig& inbound, const Built& built
                                 const std::string& replaced) {
   bool isRefused = false;
   const auto shared = std::make_shared<const InboundConfig>(inbound);
-  const auto add = [&](CoreApi& api) {
-    if (const auto run = sources_.Latest.Running()) FreeHttp3Port(*run->Process, inbound);
-    const Result<void> done = api.AddInbound(built);
+  const auto add = [&](CoreApi& api) -> Result<void> {
+    if (const auto run = sources_.Latest.Running()) {
+      // A comparison may have brought it since it was stored. Who has connected since must not be cut off.
+      if (replaced.empty() && run->Notes.HasInbound(*run->Process->GetConfig(), inbound.Tag))
+        return Fail("there is an inbound with the existing tag {}", Quoted(inbound.Tag));
+      FreeHttp3Port(*run->Process, inbound);
+    }
+    Result<void> done = api.AddInbound(built);
     isRefused = !done && !isThereAlready(done.error()) && !isSilence(done);
     return done;
   };

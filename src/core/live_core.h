@@ -30,10 +30,13 @@ class LiveCore {
   };
   explicit LiveCore(Sources sources) : sources_(std::move(sources)) {}
 
-  // If the core refuses an inbound or its port is taken, nothing changes: the inbound that it was to replace
-  // runs on.
+  // Fails if the core refuses the inbound, if its port is taken, or if the core has one with this tag
+  // already.
   Result<void> AddInbound(const InboundConfig& inbound);
+
+  // If the core refuses the new inbound or its port is taken, the old one runs on.
   Result<void> ReplaceInbound(const std::string& oldTag, const InboundConfig& inbound);
+
   Result<void> DelInbound(const std::string& tag);
   Result<void> AddUser(const std::string& protocol, const std::string& tag, const json::object& user);
   Result<void> RemoveUser(const std::string& tag, const std::string& email);
@@ -44,8 +47,7 @@ class LiveCore {
                                         std::span<const AccountChange> changes);
 
   // Ends what those who have left since the last call have open; see Roster::TakeLeavers. What can't be ended
-  // is owed a restart, which waits a few minutes for others.
-  // Returns whether there was anybody.
+  // is owed a restart, which waits a few minutes for others. Returns whether there was anybody.
   bool EndLeavers(std::chrono::milliseconds settled);
 
   // See Connections::TakeSightings. The names are the clients' emails here.

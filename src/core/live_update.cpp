@@ -38,13 +38,43 @@ bool keepPieces(BuiltPieces& built, const HotDiff& first, const HotDiff& second)
          keepHandlers(built.Outbounds, first.AddedOutbounds, second.AddedOutbounds);
 }
 
+// Makes a plan's changes of inbounds, except where a live change was made since: that is at least as new as
+// the plan, and the comparison that is owed after it sees to the rest. The inbound would otherwise be set up
+// twice, and whoever has connected meanwhile would be cut off.
+class PlannedInbounds {
+ public:
+  PlannedInbounds(const Update& update, const Config& next, LiveCore& live)
+      : run_(update.Of), known_(update.Changes), next_(next), live_(live) {}
+
+  Result<void> Remove(const std::string& tag) const {
+    const std::lock_guard turn(live_.Turn);
+    if (run_.Notes.HasChanged(tag, known_)) return {};
+    TRY(RemoveInboundIfThere(*run_.Api, tag));
+    if (!FindInbound(next_, tag)) run_.Served->RemoveInbound(tag);
+    return {};
+  }
+
+  Result<void> Add(const std::string& tag, const Built& built) const {
+    const std::lock_guard turn(live_.Turn);
+    if (run_.Notes.HasChanged(tag, known_)) return {};
+    const auto inbound = std::make_shared<const InboundConfig>(*FindInbound(next_, tag));
+    FreeHttp3Port(*run_.Process, *inbound);
+    TRY(AddInboundReconciling(*run_.Api, built, tag));
+    run_.Notes.Note({tag}, {.Is = Presence::Added, .IsConfirmed = true, .Inbound = inbound});
+    run_.Served->PutInbound(*inbound, tag);
+    return {};
+  }
+
+ private:
+  Run& run_;
+  const LiveChanges& known_;
+  const Config& next_;
+  LiveCore& live_;
+};
+
 void follow(Roster& served, const HotDiff& plan, const RelayChanges& relays, const Config& next) {
   for (const UserOp& user : plan.RemovedUsers) served.RemoveUser(user.Tag, user.Email);
   for (const UserOp& user : plan.AddedUsers) served.AddUser(user.Protocol, user.Tag, user.User);
-  for (const std::string& tag : plan.RemovedInboundTags)
-    if (!FindInbound(next, tag)) served.RemoveInbound(tag);
-  for (const Handler& added : plan.AddedInbounds)
-    if (const InboundConfig* inbound = FindInbound(next, added.Tag)) served.PutInbound(*inbound, added.Tag);
   for (const auto& [previous, relay] : relays) {
     const InboundConfig* now = relay ? FindInbound(next, relay->Tag) : nullptr;
     if (now) served.PutInbound(*now, previous ? previous->Tag : "");
@@ -108,15 +138,14 @@ Result<void> LiveUpdater::apply(const Starter::Turn& turn, const Update& update,
     }
     plan = *std::move(rest);
   }
-  const auto routed = [&] {
-    turn->Reapply(*run.Api, run.Router, staged->Effective);
-    for (const Handler& added : plan.AddedInbounds)
-      FreeHttp3Port(*run.Process, *FindInbound(staged->Effective, added.Tag));
-  };
-  const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built, routed);
+  const PlannedInbounds inbounds(update, staged->Effective, sources_.Live);
+  const HotDiffHooks hooks{.Routed = [&] { turn->Reapply(*run.Api, run.Router, staged->Effective); },
+                           .RemoveInbound = std::bind_front(&PlannedInbounds::Remove, &inbounds),
+                           .AddInbound = std::bind_front(&PlannedInbounds::Add, &inbounds)};
+  const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built, hooks);
   {
     const std::lock_guard noted(sources_.Live.Turn);  // a concurrent live change must have made its note
-    run.Notes.Doubt();
+    run.Notes.Doubt(update.Changes);
   }
   if (!applied) {
     run.Notes.LoseTrack();
@@ -148,7 +177,7 @@ Result<void> LiveUpdater::keepRelays(const Update& update) {
 Result<void> LiveUpdater::ApplyRelays(const Planning&, const Update& update) {
   Run& run = update.Of;
   const Config recorded = *run.Process->GetConfig();
-  // What holds for the clients of a relay must be there before them.
+  // The policy and the rules for a relay's clients must be there before them.
   if (update.Next.Policy != recorded.Policy || update.Next.RouterConfig != recorded.RouterConfig) {
     const auto isNew = [&](const InboundConfig& inbound) {
       return inbound.IsRelay && !FindInbound(recorded, inbound.Tag);

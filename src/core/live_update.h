@@ -1,5 +1,5 @@
 // Brings the running core to another configuration without a restart, the relays of the panel's own servers
-// included.
+// included. core::NeedsRestart (live/diff.h) tells what can't be done so.
 #pragma once
 
 #include "core/starter.h"

@@ -1,6 +1,7 @@
 #include "core/owed.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include <fmt/format.h>
 
@@ -14,6 +15,7 @@ constexpr std::size_t mostReasons = 5;
 }  // namespace
 
 void Owed::Add(Debt debt, const std::string& reason, std::chrono::milliseconds wait) {
+  assert(!reason.empty());  // or Take would say that nothing is owed
   const Moment due = std::chrono::steady_clock::now() + wait;
   const std::lock_guard lock(mutex_);
   Entry& entry = entryOf(debt);

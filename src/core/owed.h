@@ -28,7 +28,7 @@ class Owed {
   // The wait for what isn't urgent, which so is done within half a minute.
   static constexpr std::chrono::seconds Soon{25};
 
-  // It is due `wait` from now, or earlier if it was owed already.
+  // The debt is due `wait` from now, or earlier if it was owed already. There must be a reason.
   void Add(Debt debt, const std::string& reason, std::chrono::milliseconds wait);
 
   bool IsDue(Debt debt) const;

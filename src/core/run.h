@@ -3,6 +3,7 @@
 
 #include <array>
 #include <atomic>
+#include <cassert>
 #include <memory>
 
 #include "base/threads/guarded.h"
@@ -16,13 +17,15 @@
 namespace core {
 
 struct Run {
-  // The process has a configuration with names.
+  // The configuration of the process must have names, see NamedAnew.
   Run(std::shared_ptr<core::Process> process, std::shared_ptr<Roster> served)
       : Process(std::move(process)),
         Names(Process->GetConfig()->Names),
         Served(std::move(served)),
         Router(Process->GetConfig()->RouterConfig),
-        Endings([this] { return Process->GetConnections(); }, Served) {}
+        Endings([this] { return Process->GetConnections(); }, Served) {
+    assert(Names);
+  }
 
   // Returns the configuration with the names that its clients have in this core.
   Config InCore(const Config& stored) const {

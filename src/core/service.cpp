@@ -37,6 +37,11 @@ Config newcomers(const Update& update) {
 
 }  // namespace
 
+// What is stored runs, or something is owed that is to bring it there (see Owed), or nobody wants a core.
+// While something is held back or left out, a retry is owed. One thread at a time decides, as its Planning
+// shows, and the core is stopped or changed as a whole only in a Starter::Turn. Live changes go on meanwhile;
+// they are noted in the run, and a comparison is owed after each that met a decision.
+
 XrayService::XrayService(const Environment& environment, Loader& loader, ServerRelays& relays, Hooks hooks)
     : environment_(environment),
       loader_(loader),
@@ -68,11 +73,6 @@ XrayService::XrayService(const Environment& environment, Loader& loader, ServerR
                 .LastServed = lastServed_},
                {.GetConfigWith = hooks_.GetConfigWith, .Crashed = hooks_.Crashed}),
       updater_({.Loader = loader_, .Relays = relays, .Live = live_, .Starter = starter_, .Owed = owed_}) {}
-
-// What is stored runs, or something is owed that is to bring it there (see Owed), or nobody wants a core.
-// While something is held back or left out, a retry is owed. One thread at a time decides, as its Planning
-// shows, and the core is stopped or changed as a whole only in a Starter::Turn. Live changes go on meanwhile;
-// they are noted in the run, and a comparison is owed after each that met a decision.
 
 // The core calls back when it ends, so it ends first.
 XrayService::~XrayService() { latest_.Set(nullptr); }
@@ -232,7 +232,7 @@ Result<void> XrayService::checkBinds(const Update& update) {
   for (const InboundConfig& inbound : update.Next.InboundConfigs) {
     const InboundConfig* old = FindInbound(update.Running, inbound.Tag);
     const bool stays = old && old->Port == inbound.Port && old->Listen == inbound.Listen;
-    if (stays || update.Changes.AddedInbound(inbound.Tag)) continue;
+    if (stays || (!old && update.Changes.AddedInbound(inbound.Tag))) continue;
     const Result<void> bound = TryBind(inbound);
     if (bound) continue;
     troubles_.AwaitPort(inbound);
@@ -258,7 +258,8 @@ Result<void> XrayService::testConfig(const Config& next) const {
   return tested ? tested : refuse({tested.error().Text});
 }
 
-// One that was made of what the core served last has no template, and may lack what couldn't start.
+// Keeps what runs for a later start. A configuration that was made of what the core served last has no
+// template, and may lack what couldn't start.
 void XrayService::remember(const Planning& planning, const std::shared_ptr<const Config>& running) {
   if (running->Template.empty() || std::exchange(planning->Remembered, running) == running) return;
   if (const auto kept = lastServed_.Keep(*running); !kept)
@@ -269,8 +270,8 @@ void XrayService::remember(const Planning& planning, const std::shared_ptr<const
     logger::Warning("Failed to keep a copy of the xray template: {}", written.error().Text);
 }
 
-// For a configuration that is held back. The core is restarted for this only if it can't be done live, and if
-// everybody else is sure to be served again.
+// Lets the running core serve those clients who are stored now, while their configuration is held back. It is
+// restarted for this only if it can't be done live, and if everybody else is sure to be served again.
 void XrayService::followClients(const Planning& planning, Run& run, const LiveChanges& changes,
                                 const Config& next) {
   const auto recorded = run.Process->GetConfig();

@@ -57,7 +57,8 @@ class XrayService {
   ~XrayService();
 
   // Brings the core in sync with the stored configuration: does nothing, changes it live, or restarts it if
-  // that takes a restart. Force::Yes always restarts it, and is the only way to start it after StopXray.
+  // that takes a restart; NeedsRestart (live/diff.h) lists what does. Force::Yes always restarts it, and is
+  // the only way to start it after StopXray.
   //
   // An inbound that doesn't run yet and can't start is left out, which is no failure. If anything else
   // wouldn't start, the call fails and the configuration is held back: a running core keeps the one that it

@@ -13,28 +13,28 @@ class Troubles {
  public:
   struct Known {
     std::string Failure;  // why the core is down
-    std::string HeldBack;  // why the stored configuration is
+    std::string HeldBack;  // why the stored configuration doesn't run
     RefusedInbounds LeftOut;
   };
   Known Read() const;
 
-  // "" once the core runs or was stopped on purpose.
+  // Records why the core is down: "" once it runs or was stopped on purpose.
   void SetFailure(std::string reason);
 
-  // Has no effect while an earlier reason is set.
+  // Like SetFailure, but an earlier reason stays.
   void AddFailure(const std::string& reason);
 
-  // Returns the error for the caller whose configuration is held back.
+  // Records why the stored configuration doesn't run. Returns the error for whoever has stored it.
   tl::unexpected<Error> HoldBack(const Error& reason);
 
   // Logs the inbounds that are new in the list.
   void SetLeftOut(RefusedInbounds leftOut);
   void ForgetLeftOut(const std::string& tag);
 
-  // The inbound isn't served because another program has its port.
+  // Records that the inbound isn't served because another program has its port.
   void AwaitPort(const InboundConfig& inbound);
 
-  // Returns whether one of these ports is free by now, once for each.
+  // Returns whether a port that an inbound waits for is free by now, once for each inbound.
   bool IsPortFreeAgain();
 
   // Records the outcome of an attempt to run what is stored. After a success nothing is held back. Returns

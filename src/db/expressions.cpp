@@ -19,10 +19,6 @@ std::string listOf(const std::vector<T>& values) {
 
 }  // namespace
 
-std::string ClampedAddExpr(const Handle& handle, const std::string& column) {
-  return fmt::format("{}({} + ?, {})", handle.IsPostgres() ? "LEAST" : "MIN", column, LargestCounter);
-}
-
 std::string GreatestExpr(const Handle& handle, const std::string& a, const std::string& b) {
   if (handle.IsPostgres()) return fmt::format("GREATEST({}::bigint, {}::bigint)", a, b);
   return fmt::format("MAX({}, {})", a, b);

@@ -11,9 +11,6 @@ namespace db {
 // The limit of byte counters, a little below the largest 64-bit integer.
 inline constexpr std::int64_t LargestCounter = 9'000'000'000'000'000'000;
 
-// The column plus one bound value, at most LargestCounter.
-std::string ClampedAddExpr(const Handle& handle, const std::string& column);
-
 // The greater of two integers.
 std::string GreatestExpr(const Handle& handle, const std::string& a, const std::string& b);
 

@@ -25,23 +25,28 @@ inline constexpr const char* NewLongText = "/*kept*/ ?";
 
 // A condition: the column holds the text that SameLongText was called with.
 std::string HoldsLongText(const Handle& handle, const std::string& column);
+
+// Returns the value to bind for HoldsLongText.
 Value SameLongText(const Handle& handle, const std::string& text);
 
-// The name and the definition of the column with the hashes.
+// Returns the name of the column with the hashes of this one.
 std::string HashColumn(const std::string& column);
+
+// Returns the definition of HashColumn, as ALTER TABLE takes it.
 std::string HashDefinition(const std::string& column);
 
-// Thread-safe.
+// The texts themselves. Thread-safe.
 class KeptTexts {
  public:
   using Texts = std::map<std::string, std::shared_ptr<const std::string>, std::less<>>;  // by hash
 
   Texts All() const;
 
-  // May forget others, beginning with those that were kept or used first. Short texts aren't worth it.
+  // Keeps a text that was read, unless it is short. Forgets others for it if need be, the longest unused
+  // first.
   void Keep(std::string_view hash, std::string_view text);
 
-  // Like that, for a text that was stored.
+  // Keeps a text that was stored, whose hash is yet to be computed.
   void Keep(std::string_view text);
 
  private:

@@ -1,3 +1,5 @@
+// The server answers, or is being asked (`isAsking_`), or has left a question unanswered and is asked again
+// and again (`isAway_`, too). Who sets `isAsking_` owns `told_` until the answer comes.
 #include "db/postgres_pulse.h"
 
 #include <libpq-fe.h>

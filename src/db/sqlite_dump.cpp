@@ -11,9 +11,6 @@ namespace {
 
 constexpr std::size_t pieceSize = 1 << 20;
 
-// Receives the dump piece by piece.
-using Sink = std::function<Result<void>(const std::string&)>;
-
 std::string inQuotes(std::string_view text, char quote) {
   std::string result(1, quote);
   for (const char c : text) result.append(c == quote ? 2 : 1, c);
@@ -45,7 +42,7 @@ std::string literalOf(sqlite3_stmt* row, int column) {
 
 class Dump {
  public:
-  Dump(sqlite3* handle, const Sink& sink) : handle_(handle), sink_(sink) {}
+  Dump(sqlite3* handle, NewFile& file) : handle_(handle), file_(file) {}
 
   Result<void> Write() {
     TRY(line("PRAGMA foreign_keys=OFF;"));
@@ -64,7 +61,7 @@ class Dump {
     TRY(forEach("SELECT sql FROM sqlite_schema WHERE type = 'index' AND sql IS NOT NULL ORDER BY name",
                 [&](sqlite3_stmt* index) { return line(textOf(index, 0) + ";"); }));
     TRY(line("COMMIT;"));
-    return sink_(piece_);
+    return file_.Write(piece_);
   }
 
  private:
@@ -105,40 +102,27 @@ class Dump {
     piece_ += text;
     piece_ += '\n';
     if (piece_.size() < pieceSize) return {};
-    TRY(sink_(piece_));
+    TRY(file_.Write(piece_));
     piece_.clear();
     return {};
   }
 
   sqlite3* handle_;
-  const Sink& sink_;
+  NewFile& file_;
   std::string piece_;
 };
 
-Result<void> dump(const std::string& path, const Sink& sink) {
-  const SqliteHandle handle = TRY(OpenSqlite(path, SqliteOrigin::Foreign));
-  // A read transaction, so that all tables are dumped from one snapshot.
-  if (sqlite3_exec(handle.get(), "BEGIN", nullptr, nullptr, nullptr) != SQLITE_OK)
-    return Fail("{}", sqlite3_errmsg(handle.get()));
-  return Dump(handle.get(), sink).Write();
-}
-
 }  // namespace
-
-Result<std::string> DumpSQLiteToBytes(const std::string& path) {
-  std::string text;
-  TRY(dump(path, [&](const std::string& piece) -> Result<void> {
-    text += piece;
-    return {};
-  }));
-  return text;
-}
 
 Result<void> DumpSQLite(const std::string& path, const std::string& destination) {
   std::error_code error;
   if (std::filesystem::exists(destination, error)) return Fail("destination already exists: {}", destination);
   const auto file = TRY(NewFile::Create(destination, 0600));
-  TRY(dump(path, [&](const std::string& piece) { return file->Write(piece); }));
+  const SqliteHandle handle = TRY(OpenSqlite(path, SqliteOrigin::Foreign));
+  // A read transaction, so that all tables are dumped from one snapshot.
+  if (sqlite3_exec(handle.get(), "BEGIN", nullptr, nullptr, nullptr) != SQLITE_OK)
+    return Fail("{}", sqlite3_errmsg(handle.get()));
+  TRY(Dump(handle.get(), *file).Write());
   return file->Commit();
 }
 

@@ -25,10 +25,7 @@ Result<void> Vacuum(Database& database);
 // Fails if the destination exists, and on PostgreSQL.
 Result<void> BackupSQLite(Database& database, const std::string& destination);
 
-// Returns the database as SQL text, which RestoreSQLite and SQLite's own shell can read.
-Result<std::string> DumpSQLiteToBytes(const std::string& path);
-
-// Like DumpSQLiteToBytes, but writes the text to a new file.
+// Writes the database at `path` to a new file as SQL, which RestoreSQLite and SQLite's own shell can read.
 Result<void> DumpSQLite(const std::string& path, const std::string& destination);
 
 // Creates a new database from the SQL in the file `dump`, which may be untrusted. A failure leaves no file

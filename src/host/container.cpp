@@ -31,11 +31,13 @@ std::optional<double> parseQuota(std::string_view text) {
 
 }  // namespace
 
-LXCReader::LXCReader(std::string root) : root_(std::move(root)), scope_(findScope()) {}
+ContainerReader::ContainerReader(std::string root) : root_(std::move(root)), scope_(findScope()) {}
 
-std::string LXCReader::read(const std::string& path) const { return ReadFile(root_ + path).value_or(""); }
+std::string ContainerReader::read(const std::string& path) const {
+  return ReadFile(root_ + path).value_or("");
+}
 
-std::string LXCReader::findScope() const {
+std::string ContainerReader::findScope() const {
   if (readGroup("cgroup.type").empty()) return "";  // the machine's own root group has no type
   if (std::string kind = Trim(read("/run/systemd/container")); !kind.empty()) return kind;
   constexpr std::string_view variable = "container=";
@@ -45,13 +47,13 @@ std::string LXCReader::findScope() const {
   return std::filesystem::exists(root_ + "/.dockerenv", error) ? "docker" : "container";
 }
 
-std::optional<LXCStats> LXCReader::Read() const {
+std::optional<ContainerStats> ContainerReader::Read() const {
   if (scope_.empty()) return std::nullopt;
-  LXCStats stats{.Scope = scope_,
-                 .CPUs = parseQuota(readGroup("cpu.max")),
-                 .Mem = readUsage("memory"),
-                 .Swap = readUsage("memory.swap"),
-                 .Uptime = readUptime()};
+  ContainerStats stats{.Scope = scope_,
+                       .CPUs = parseQuota(readGroup("cpu.max")),
+                       .Mem = readUsage("memory"),
+                       .Swap = readUsage("memory.swap"),
+                       .Uptime = readUptime()};
   if (const auto used = findNumber(readGroup("cpu.stat"), "usage_usec"))
     stats.CPU = std::chrono::microseconds(*used);
   // The kernel frees idle page cache when memory runs short, so that isn't in use.
@@ -60,7 +62,7 @@ std::optional<LXCStats> LXCReader::Read() const {
   return stats;
 }
 
-std::optional<Usage> LXCReader::readUsage(const std::string& controller) const {
+std::optional<Usage> ContainerReader::readUsage(const std::string& controller) const {
   const auto current = digitsAt(readGroup(controller + ".current"), 0);
   if (!current) return std::nullopt;
   const auto limit = digitsAt(readGroup(controller + ".max"), 0);
@@ -68,7 +70,7 @@ std::optional<Usage> LXCReader::readUsage(const std::string& controller) const {
 }
 
 // The age of the container's first process. /proc/uptime may be the machine's or the container's.
-std::optional<std::int64_t> LXCReader::readUptime() const {
+std::optional<std::int64_t> ContainerReader::readUptime() const {
   constexpr std::size_t startTime = 19;  // counted from behind the name, which may contain anything
   const std::string status = read("/proc/1/stat");
   const auto ticks = digitsAt(std::string_view(status).substr(status.rfind(')') + 1), startTime);

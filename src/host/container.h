@@ -10,7 +10,7 @@
 namespace host {
 
 // What can't be read is nullopt.
-struct LXCStats {
+struct ContainerStats {
   std::string Scope;  // the container's kind, such as "lxc" or "docker"
   std::optional<std::chrono::microseconds> CPU;  // processor time since the container started
   std::optional<double> CPUs;  // its quota in processors; also nullopt without a quota
@@ -19,13 +19,13 @@ struct LXCStats {
   std::optional<std::int64_t> Uptime;  // seconds
 };
 
-class LXCReader {
+class ContainerReader {
  public:
   // `root` is put in front of all paths.
-  explicit LXCReader(std::string root = "");
+  explicit ContainerReader(std::string root = "");
 
   // Returns nullopt outside a container.
-  std::optional<LXCStats> Read() const;
+  std::optional<ContainerStats> Read() const;
 
   // Whether the history must keep the container's figures apart from those of a whole machine.
   bool UseScopedHistory() const { return !scope_.empty(); }

@@ -22,7 +22,7 @@ constexpr std::int64_t sector = 512;  // in the kernel's counters, whatever the 
 
 using Line = std::vector<std::string_view>;
 
-// 0 for what is missing.
+// Returns 0 if the line has no such number.
 std::int64_t numberAt(const Line& line, std::size_t place) {
   return place < line.size() ? ParseInteger(line[place]).value_or(0) : 0;
 }

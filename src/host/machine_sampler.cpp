@@ -36,7 +36,7 @@ std::int64_t rate(std::int64_t before, std::int64_t now, double seconds) {
 Status MachineSampler::Sample(Moment now) {
   const double seconds = std::chrono::duration<double>(now - std::exchange(lastSample_, now)).count();
   Status status;
-  const std::optional<LXCStats> container = container_.Read();
+  const std::optional<ContainerStats> container = container_.Read();
   if (!container) status.Cpu = orZero(sampleCPUUtilization(), "cpu percent");
   refreshCpuInfo(now);
   status.CpuCores = cpuInfo_.Cores;
@@ -67,7 +67,7 @@ double MachineSampler::smoothCpu(std::optional<double> percent) {
 }
 
 // Replaces the machine's figures in `status`. A container can't use more than the machine has.
-void MachineSampler::sampleContainer(Status& status, const LXCStats& stats, double seconds) {
+void MachineSampler::sampleContainer(Status& status, const ContainerStats& stats, double seconds) {
   status.ResourceScope = stats.Scope;
   const auto usable = static_cast<double>(status.LogicalPro);
   const double processors = std::min(stats.CPUs.value_or(usable), usable);

@@ -15,7 +15,7 @@ class MachineSampler {
  public:
   using Moment = std::chrono::steady_clock::time_point;
 
-  MachineSampler(Machine machine, LXCReader container)
+  MachineSampler(Machine machine, ContainerReader container)
       : machine_(std::move(machine)), container_(std::move(container)) {}
 
   Status Sample(Moment now);
@@ -23,13 +23,13 @@ class MachineSampler {
  private:
   Result<double> sampleCPUUtilization();
   double smoothCpu(std::optional<double> percent);
-  void sampleContainer(Status& status, const LXCStats& stats, double seconds);
+  void sampleContainer(Status& status, const ContainerStats& stats, double seconds);
   void refreshCpuInfo(Moment now);
   void sampleDisks(Status& status, double seconds);
   void sampleNetwork(Status& status, double seconds);
 
   const Machine machine_;
-  const LXCReader container_;
+  const ContainerReader container_;
 
   Moment lastSample_;
   std::optional<CpuTimes> lastCpuTimes_;

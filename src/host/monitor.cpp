@@ -4,6 +4,7 @@
 
 #include "base/files/files.h"
 #include "base/logging/logger.h"
+#include "base/process/version.h"
 #include "base/text/text.h"
 #include "core/program/executable.h"
 #include "db/sqlite_files.h"
@@ -17,7 +18,7 @@ constexpr std::string_view systemMetrics[] = {
     "diskWrite", "diskUsage", "tcpCount", "udpCount", "online",  "load1", "load5",   "load15"};
 constexpr std::string_view xrayMetrics[] = {"xrAlloc", "xrSys", "xrHeapObjects", "xrNumGC", "xrPauseNs"};
 
-// For those who read only the message.
+// Returns what is held back or left out as one sentence, for those who read only the message.
 std::string troubleOf(const core::Health& health) {
   if (!health.HeldBack.empty()) return health.HeldBack;
   const bool isInbound = !health.LeftOut.empty();

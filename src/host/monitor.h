@@ -32,7 +32,7 @@ class Monitor {
     const net::HttpClient& Http;
     EchoServices Echoes = {};
     host::Machine Machine = host::Machine();
-    LXCReader Container = LXCReader();
+    ContainerReader Container = ContainerReader();
   };
   struct Hooks {
     std::function<void(Event)> Publish = {};  // called when an outbound fails or recovers

@@ -40,6 +40,9 @@ PublicAddress::PublicAddress(const net::HttpClient& client, EchoServices service
       ipv4_{.Services = std::move(services.IPv4), .AddressSize = 4, .Pauses = ipv4Pauses},
       ipv6_{.Services = std::move(services.IPv6), .AddressSize = 16, .Pauses = ipv6Pauses} {}
 
+// One lookup runs at a time, while `lookingUp_` is set. It asks for the families that were due when it began,
+// and reads of them without the lock only what never changes: their services and the size of their addresses.
+
 PublicIPs PublicAddress::Known() {
   const std::lock_guard lock(mutex_);
   std::vector<Family*> due;
@@ -64,11 +67,13 @@ void PublicAddress::WaitForLookup() {
 }
 
 void PublicAddress::lookUp(const Context& context, const std::vector<Family*>& due) {
-  for (Family* family : due) {
-    const auto found = ask(context, *family);
-    const std::lock_guard lock(mutex_);
-    keep(*family, found);
-  }
+  RunGuarded("public address", [&] {
+    for (Family* family : due) {
+      const auto found = ask(context, *family);
+      const std::lock_guard lock(mutex_);
+      keep(*family, found);
+    }
+  });
   const std::lock_guard lock(mutex_);
   lookingUp_ = false;
   lookupEnded_.notify_all();

@@ -46,7 +46,7 @@ struct Trouble {
 
 struct AppStats {
   std::int64_t Threads = 0;  // of the panel's process
-  std::int64_t Mem = 0;
+  std::int64_t Mem = 0;  // bytes
   std::int64_t Uptime = 0;  // of the core, in seconds; 0 while it doesn't run
 
   static std::span<const Field> Fields();
@@ -64,8 +64,8 @@ struct Status {
   Usage Swap;
   Usage Disk;
   bool DiskFull = false;  // the disk of the database, so that the panel uses what it had kept aside
-  bool DiskLacksFiles = false;  // then no space has run out, but the inodes
-  bool ClockJumped = false;  // and isn't trusted yet
+  bool DiskLacksFiles = false;  // the full disk has space, but no inodes left
+  bool ClockJumped = false;  // the clock was changed, and isn't trusted yet
   DiskCounters DiskIO;
   DiskCounters DiskTraffic;
   XrayStatus Xray;

@@ -1,10 +1,12 @@
-// The payloads that events carry in addition to their type and source.
+// What events carry as their Data, in addition to their type and source. "xray.crash" carries the text of the
+// error, as a std::string. notify/alert.h makes the operator's alerts of them.
 #pragma once
 
 #include <cstdint>
 #include <string>
 
-struct LoginEventData {  // "login.attempt"; the source is the address
+// Of "login.attempt", whose source is the address.
+struct LoginEventData {
   std::string Username;  // escaped for HTML
   std::string IP;
   std::string Time;
@@ -12,17 +14,20 @@ struct LoginEventData {  // "login.attempt"; the source is the address
   std::string Reason;
 };
 
-struct OutboundHealthData {  // "outbound.up", "outbound.down"; the source is the tag
+// Of "outbound.up" and "outbound.down", whose source is the tag.
+struct OutboundHealthData {
   std::int64_t Delay = 0;  // ms
   std::string Error;
 };
 
-struct SystemMetricData {  // "cpu.high", "memory.high"
+// Of "cpu.high" and "memory.high".
+struct SystemMetricData {
   double Percent = 0;
   int Threshold = 0;
 };
 
-struct NodeHealthData {  // "node.up", "node.down"; the source is the node's name
+// Of "node.up" and "node.down", whose source is the node's name.
+struct NodeHealthData {
   std::int64_t NodeId = 0;
   std::int64_t LatencyMs = 0;
   double CpuPct = 0;

@@ -1,6 +1,7 @@
 #include "model/node.h"
 
 #include "model/meanings.h"
+
 std::span<const Field> NodeRefusal::Fields() {
   static constexpr Field fields[] = {Key<&NodeRefusal::InboundId>("inboundId"),
                                      Key<&NodeRefusal::Reason>("reason")};
@@ -102,6 +103,7 @@ std::span<const Field> NodeHeartbeat::Fields() {
       Column<&Beat::XrayState>("xray_state", "xrayState"),
       Column<&Beat::XrayError>("xray_error", "xrayError"),
       Column<&Beat::ClockAheadSecs>("clock_ahead_secs", "clockAheadSecs").OmitEmpty(),
+      Nested<&Beat::Fault>("fault").OmitEmpty(),
   };
   return fields;
 }

@@ -95,6 +95,7 @@ struct NodeHeartbeat : NodeHealth {
   std::string Status = "offline";  // "online", "offline"
   std::string Guid;  // not saved with the rest, as a node that is offline keeps its GUID
   std::string Process;  // tells the panel's process from all others; "" from an older one. Not saved
+  std::optional<::Fault> Fault;  // which value of the node is to blame if it is offline. Not saved
 
   static constexpr const char* Table = "nodes";
   static std::span<const Field> Fields();

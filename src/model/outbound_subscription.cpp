@@ -1,6 +1,7 @@
 #include "model/outbound_subscription.h"
 
 #include "model/meanings.h"
+
 std::span<const Field> OutboundSubscription::Fields() {
   static constexpr Field fields[] = {
       Column<&OutboundSubscription::Id>("id", "id"),

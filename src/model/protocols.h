@@ -42,10 +42,10 @@ std::span<const ProtocolInfo> Protocols();
 // Returns null for an unknown protocol.
 const ProtocolInfo* FindProtocol(std::string_view name);
 
-// Also true for an unknown protocol.
+// Whether the core serves the protocol, and not one of the panel's own servers. True for an unknown one.
 bool IsServedByCore(std::string_view protocol);
 
-// Returns the names of those that are selected.
+// Returns the names of the protocols for which `selects` returns true.
 std::vector<std::string> ProtocolsWhere(const std::function<bool(const ProtocolInfo&)>& selects);
 
 // Returns the port of the inbound's relay, or 0 if its protocol has none. A range is shorter than that of the

@@ -17,7 +17,6 @@ struct CertificateFacts {
   UnixMs NotAfter = 0;
 };
 
-// Takes the DER form.
 Result<CertificateFacts> ReadCertificateFacts(const std::string& der);
 
 }  // namespace net

@@ -84,6 +84,8 @@ Result<HttpUrl> parseProxy(const std::string& text) {
   return url;
 }
 
+// curl keeps the connection itself in `multi_`, from one request to the next. `easy_` is set up anew for
+// each, and its callbacks put what they learn into `exchange_`, which lives no longer than the request.
 class Connection final : public HttpConnection {
  public:
   Connection(HttpRoute route, std::optional<HttpUrl> proxy)

@@ -58,7 +58,10 @@ Result<void> TryListen(const std::string& address, std::int64_t port) {
   for (const addrinfo* next = found; next; next = next->ai_next) {
     const int error = tryListen(*next);
     const bool lacksFamily = address.empty() && error != EADDRINUSE && error != EACCES;
-    if (error && !lacksFamily) return Fail("listen {}:{}: {}", address, port, std::strerror(error));
+    if (!error || lacksFamily) continue;
+    auto failure = Fail("listen {}:{}: {}", address, port, std::strerror(error));
+    if (error == EADDRINUSE) failure.value().Kinds = {&PortBusy};
+    return failure;
   }
   return {};
 }

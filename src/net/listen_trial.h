@@ -8,8 +8,10 @@
 
 namespace net {
 
+inline constexpr ErrorKind PortBusy;
+
 // Opens a TCP listener and closes it again. An empty address means all interfaces; port 0 tests only the
-// address.
+// address. Fails with PortBusy if another program has the port.
 Result<void> TryListen(const std::string& address, std::int64_t port);
 
 // A port that was free for TCP and UDP on every IPv4 address. The system gives it to nobody else while this

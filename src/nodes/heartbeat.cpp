@@ -6,7 +6,7 @@
 #include "db/record.h"
 #include "model/events.h"
 #include "nodes/selection.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 
 namespace nodes {
@@ -40,7 +40,7 @@ Result<void> Heartbeats::checkTwins(const NodeHeartbeat& heartbeat,
   for (const Node& node : nodes) {
     const auto process = processes_.find(node.Id);
     if (counts(node.Id) && process != processes_.end() && process->second == heartbeat.Process)
-      return Fail("this panel is node {} already", Quoted(node.Name));
+      return FailAt({"address", "taken", node.Name}, "this panel is node {} already", Quoted(node.Name));
   }
   return {};
 }

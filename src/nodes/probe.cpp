@@ -73,24 +73,29 @@ struct Reply {
   bool Success = false;
   std::string Msg;
   std::optional<PanelStatus> Obj;
+  std::optional<::Fault> Fault;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&Reply::Success>("success"), Key<&Reply::Msg>("msg"),
-                                       Nested<&Reply::Obj>("obj")};
+                                       Nested<&Reply::Obj>("obj"), Nested<&Reply::Fault>("fault")};
     return fields;
   }
 };
 
 Result<PanelStatus> statusIn(const net::Response& answer) {
-  if (answer.Status != 200) return Fail("HTTP {} from remote panel", answer.Status);
+  if (answer.Status != 200)
+    return FailAt(runtime::FaultOfToken(answer.Status).value_or(Fault{"address"}),
+                  "HTTP {} from remote panel", answer.Status);
   auto reply = FromJson<Reply>(answer.Body);
   if (!reply) return Wrap(reply.error(), "decode response");
-  if (!reply->Success) return Fail("remote returned success=false: {}", reply->Msg);
+  if (!reply->Success)
+    return FailAt(reply->Fault.value_or(Fault{"address"}), "remote returned success=false: {}", reply->Msg);
   if (!reply->Obj) return Fail("remote panel reported no status yet; it may still be starting up");
   return *std::move(reply->Obj);
 }
 
-// Any database stores the result, and every page gets it every few seconds.
+// Returns what a node says in a form that any database stores, and no longer than pages can do with that get
+// it every few seconds.
 std::string presentable(std::string_view text) {
   constexpr std::size_t longest = 2000;
   std::string kept;
@@ -117,7 +122,7 @@ std::string guidIn(const PanelStatus& status) {
 
 double percentage(double share) { return std::clamp(share, 0.0, 100.0); }
 
-// Both clocks may be right while the answer takes its time.
+// Returns 0 for a difference that the answer's way may explain.
 std::int64_t clockAheadSecs(const net::Response& answer, UnixMs now) {
   constexpr std::int64_t tolerance = 60;
   std::tm parts = {};
@@ -125,6 +130,16 @@ std::int64_t clockAheadSecs(const net::Response& answer, UnixMs now) {
   if (!::strptime(date.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &parts)) return 0;
   const std::int64_t ahead = ::timegm(&parts) - now / 1000;
   return std::abs(ahead) > tolerance ? ahead : 0;
+}
+
+// Which value of the node keeps it from answering.
+Fault faultOf(const Node& node, const Error& error) {
+  if (error.Fault) return *error.Fault;
+  if (error.Is(net::PlainHttpAnswer)) return {"scheme", "plain"};
+  if (error.Is(net::PrivateAddress)) return {"allowPrivateAddress"};
+  if (error.Is(net::CertificateRefused))
+    return {node.TlsVerifyMode == "pin" ? "pinnedCertSha256" : "tlsVerifyMode"};
+  return {"address"};
 }
 
 std::string reasonOf(const Error& error) {
@@ -141,6 +156,7 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
   const auto status = answer ? statusIn(*answer) : tl::unexpected(answer.error());
   if (!status) {
     beat.LastError = presentable(reasonOf(status.error()));
+    beat.Fault = faultOf(node, status.error());
     return beat;
   }
   beat.Status = "online";
@@ -181,7 +197,7 @@ Result<std::vector<runtime::RemoteInboundOption>> Prober::GetRemoteInboundOption
   withOutbound(node, [&](const auto& transport) {
     inbounds = runtime::Remote(node, transport).ListInboundOptions(context);
   });
-  return inbounds;
+  return inbounds ? std::move(inbounds) : FailAt(faultOf(node, inbounds.error()), inbounds.error());
 }
 
 Result<std::string> FetchCertFingerprint(const Context& context, const Node& node) {

@@ -1,9 +1,10 @@
 #include "nodes/registry.h"
 
 #include "base/threads/parallel.h"
+#include "db/handle.h"
 #include "nodes/counts.h"
 #include "nodes/selection.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 
 namespace nodes {
@@ -15,7 +16,14 @@ constexpr int probesAtOnce = 32;
 
 Result<void> checkToken(const Node& node) {
   if (!node.ApiToken.empty() || !node.Enable || node.TlsVerifyMode == "mtls") return {};
-  return Fail("apiToken is required unless mtls is enabled\n");
+  return FailAt({"apiToken", "required"}, "apiToken is required unless mtls is enabled\n");
+}
+
+// The database tells only by its refusal that another node has the name.
+template <class T>
+Result<T> withFreeName(Result<T> stored) {
+  if (stored || !stored.error().Is(db::UniqueViolation)) return stored;
+  return FailAt({"name", "taken"}, std::move(stored).error());
 }
 
 // Everything that this panel has found out about the node stays.
@@ -99,14 +107,14 @@ Result<Node> Registry::RuntimeNodeFromRequest(std::int64_t id, NodeMutationReque
 Result<Node> Registry::CreateFromRequest(NodeMutationRequest request) {
   TRY(ValidateCredentials(request, Purpose::Create));
   const Node node = TRY(ToNode(request));
-  return GetById(TRY(sources_.Writer.Run(
-      [&](store::Write& write) { return store::InsertNode(write, sources_.Codec, node); })));
+  return GetById(TRY(withFreeName(sources_.Writer.Run(
+      [&](store::Write& write) { return store::InsertNode(write, sources_.Codec, node); }))));
 }
 
 Result<void> Registry::UpdateFromRequest(std::int64_t id, NodeMutationRequest request) {
   TRY(ValidateCredentials(request, Purpose::Change));
   const Node wanted = TRY(ToNode(request));
-  TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
+  TRY(withFreeName(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     Node node = TRY(store::GetNode(write, id));
     // Behind another address there may be another panel.
     if (!HaveSameAddress(node, wanted)) node.Status = "unknown";
@@ -117,7 +125,7 @@ Result<void> Registry::UpdateFromRequest(std::int64_t id, NodeMutationRequest re
     node.UpdatedAt = write.Now;
     TRY(store::SaveNode(write, node));
     return store::MarkNodeDirty(write, id);
-  }));
+  })));
   sources_.Router.InvalidateNode(id);
   return {};
 }

@@ -39,7 +39,7 @@ class Registry {
   // Returns the nodes with their counts, ordered by id. Counts that can't be read are 0.
   Result<std::vector<Node>> GetAll() const;
 
-  // Without counts. Fails with db::NotFound if there is no such node.
+  // Returns a node without its counts. Fails with db::NotFound if there is no such node.
   Result<Node> GetById(std::int64_t id) const;
 
   // Returns the new node.

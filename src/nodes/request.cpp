@@ -50,9 +50,10 @@ Result<void> ValidateCredentials(NodeMutationRequest& request, Purpose purpose) 
     return Fail("apiToken and clearApiToken are mutually exclusive\n");
   if (purpose == Purpose::Create && request.ClearApiToken)
     return Fail("credentials cannot be cleared while creating a node\n");
-  if (purpose == Purpose::Create && request.ApiToken.empty() && !isMtls) return Fail("{}", tokenRequired);
+  if (purpose == Purpose::Create && request.ApiToken.empty() && !isMtls)
+    return FailAt({"apiToken", "required"}, "{}", tokenRequired);
   if (request.ClearApiToken && request.Enable && !isMtls)
-    return Fail("disable the node or enable mtls before clearing its apiToken\n");
+    return FailAt({"apiToken"}, "disable the node or enable mtls before clearing its apiToken\n");
   return {};
 }
 
@@ -78,20 +79,21 @@ Result<Node> ToNode(const NodeMutationRequest& request) {
 
 Result<void> NormalizeNode(Node& node) {
   node.Name = Trim(node.Name);
-  if (node.Name.empty()) return Fail("node name is required\n");
+  if (node.Name.empty()) return FailAt({"name", "required"}, "node name is required\n");
   node.ApiToken = Trim(node.ApiToken);
   auto host = net::NormalizeHost(node.Address);
-  if (!host) return Fail("{}\n", host.error().Text);
+  if (!host) return FailAt({"address"}, "{}\n", host.error().Text);
   node.Address = *std::move(host);
-  if (node.Port < 1 || node.Port > 65535) return Fail("node port must be 1-65535\n");
+  if (node.Port < 1 || node.Port > 65535) return FailAt({"port"}, "node port must be 1-65535\n");
   if (node.Scheme != "http") node.Scheme = "https";
   const std::string& mode = node.TlsVerifyMode;
   if (mode != "skip" && mode != "pin" && mode != "mtls") node.TlsVerifyMode = "verify";
-  if (mode == "mtls" && node.Scheme != "https") return Fail("mtls requires the node scheme to be https\n");
+  if (mode == "mtls" && node.Scheme != "https")
+    return FailAt({"tlsVerifyMode"}, "mtls requires the node scheme to be https\n");
   node.PinnedCertSha256 = Trim(node.PinnedCertSha256);
   if (mode == "pin")
     if (const auto pin = net::DecodeCertPin(node.PinnedCertSha256); !pin)
-      return Fail("{}\n", pin.error().Text);
+      return FailAt({"pinnedCertSha256"}, "{}\n", pin.error().Text);
   if (node.InboundSyncMode != "selected") node.InboundSyncMode = "all";
   node.InboundTags =
       node.InboundSyncMode == "all" ? std::vector<std::string>() : trimmedUnique(node.InboundTags);

@@ -17,7 +17,7 @@ Result<Setup::Sight> Setup::ensureReachable(const Context& context, std::int64_t
                                             const NodeMutationRequest& request) const {
   Node node = TRY(registry_.RuntimeNodeFromRequest(id, request));
   NodeHeartbeat beat = prober_.Probe(context.WithTimeout(setupPatience), node);
-  if (beat.Status != "online") return Fail("{}", beat.LastError);
+  if (beat.Status != "online") return FailAt(beat.Fault.value_or(Fault{"address"}), "{}", beat.LastError);
   TRY(checkIsNew(context, id, beat));
   return Sight{std::move(node), std::move(beat)};
 }
@@ -52,7 +52,7 @@ Result<void> Setup::checkOutbound(const NodeMutationRequest& request) const {
   const auto partOf = [](const RawJson& part) { return ParseJson(part.Text).value_or(nullptr); };
   if (core::RoutingTargetExists(partOf(config->RouterConfig), partOf(config->OutboundConfigs), tag))
     return {};
-  return Fail("there is no outbound {}", Quoted(tag));
+  return FailAt({"outboundTag", "unknown"}, "there is no outbound {}", Quoted(tag));
 }
 
 // A node that doesn't answer yet passes.
@@ -108,6 +108,7 @@ Result<NodeHeartbeat> Setup::Test(const Context& context, const NodeMutationRequ
   if (const auto checked = checkIsNew(context, request.Id, beat); !checked) {
     beat.Status = "offline";
     beat.LastError = checked.error().Text;
+    if (checked.error().Fault) beat.Fault = *checked.error().Fault;
   }
   return beat;
 }

@@ -1,11 +1,15 @@
-// An event as plain facts, from which each channel makes a message in its own form. What has no value is not
-// among them.
+// An event as plain facts, from which each channel makes a message in its own form. Facts without a value are
+// left out.
+//
+// Alerts that wait are stored with the numbers of occasions and facts, for the next process. So new ones come
+// last in these lists.
 #pragma once
 
 #include "notify/event_filter.h"
 
 namespace notify {
 
+// Each needs a row in the `forms` of every channel's alerts.cpp, or they don't compile.
 enum class Occasion {
   NodeUp,
   NodeDown,
@@ -17,6 +21,7 @@ enum class Occasion {
   Login,
   FailedLogin
 };
+inline constexpr std::size_t Occasions = static_cast<std::size_t>(Occasion::FailedLogin) + 1;
 
 enum class Fact {
   Node,  // its name
@@ -39,7 +44,8 @@ struct Alert {
   bool IsByStranger = false;  // anybody can cause any number of these
 };
 
-// Returns nullopt for a load that doesn't exceed the filter's threshold, and for events of other types.
+// Returns nullopt for an event that has no Occasion, and for a load that doesn't exceed the filter's
+// threshold.
 std::optional<Alert> AlertOf(const Event& event, const EventFilter& filter);
 
 // Returns "" if there is no such fact.

@@ -9,7 +9,7 @@ namespace {
 
 struct Keys {
   const char* Switch;
-  std::string Prefix;  // of the others
+  std::string Prefix;  // of all other keys
 };
 
 Keys keysOf(Channel channel) {

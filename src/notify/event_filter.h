@@ -10,6 +10,7 @@
 
 namespace notify {
 
+// Alerts that wait are stored with these numbers, so a new channel comes last.
 enum class Channel { Telegram, Discord, Mail };
 
 struct EventFilter {

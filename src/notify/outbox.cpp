@@ -1,7 +1,7 @@
 #include "notify/outbox.h"
 
+#include <cassert>
 #include <filesystem>
-#include <set>
 
 #include "base/files/files.h"
 #include "base/logging/logger.h"
@@ -108,11 +108,13 @@ Alert fromStored(const StoredAlert& stored) {
 
 }  // namespace
 
-// An alert is in its recipient's queue, or with his worker, who puts it back unless it has arrived. There is
-// a worker while something waits, between Begin and End.
+// An alert waits in its recipient's queue until his worker takes it. While it is under way the queue keeps a
+// copy, for Store, and afterwards it is put back unless it has arrived. Between Begin and End, each queue in
+// which something waits has one worker.
 
 void Outbox::Begin(Send send) {
   const std::lock_guard lock(mutex_);
+  assert(!tasks_);
   send_ = std::move(send);
   tasks_ = std::make_unique<Tasks>();
   for (auto& [to, queue] : queues_) startWorker(to, queue);
@@ -240,7 +242,8 @@ Result<void> Outbox::Load(const std::string& path) {
   std::error_code error;
   std::filesystem::remove(path, error);
   for (const StoredAlert& stored : TRY(ListFromJson<StoredAlert>(*text)))
-    Post({static_cast<Channel>(stored.Channel), stored.Address}, fromStored(stored));
+    if (std::cmp_less(stored.About, Occasions))  // a newer panel may know more
+      Post({static_cast<Channel>(stored.Channel), stored.Address}, fromStored(stored));
   return {};
 }
 

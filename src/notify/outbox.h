@@ -34,7 +34,8 @@ class Outbox {
   explicit Outbox(Clock clock, Sleep sleep = &Context::Sleep)
       : clock_(std::move(clock)), sleep_(std::move(sleep)) {}
 
-  // Delivers from now on, also what is left. `send` runs on a thread for each recipient.
+  // Delivers from now on, until End, and begins with what is left. `send` runs on a thread for each
+  // recipient.
   using Send = std::function<Result<void>(const Context&, const Addressee&, const Alert&)>;
   void Begin(Send send);
 

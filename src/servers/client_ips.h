@@ -15,8 +15,8 @@ namespace servers {
 using Sightings = std::map<std::string, std::int64_t>;
 using ClientIPs = std::map<std::string, Sightings>;  // by email
 
-// Writes an IPv6 address in brackets, as the core reports it: a client that uses both must not seem to have
-// two addresses.
+// Notes that the client was heard from there. An IPv6 address gets brackets, as the core reports it: a client
+// that uses both must not seem to have two addresses.
 inline void AddSighting(ClientIPs& clients, const std::string& email, std::string_view address,
                         std::int64_t seen) {
   std::int64_t& latest = clients[email][Bracketed(address)];

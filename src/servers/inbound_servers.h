@@ -97,8 +97,10 @@ class InboundServers : public ProtocolServers {
   // Ends what a killed panel has left behind and is not wanted.
   virtual void removeLeftovers(const std::set<std::int64_t>& /*wanted*/) {}
 
-  // These return a line for the log, or "" for none.
+  // Returns a line for the log, or "" for none.
   virtual std::string describeFailure(const Instance& instance, const std::string& reason) const = 0;
+
+  // Returns a line for the log, or "" for none.
   virtual std::string describeRemoval(std::int64_t /*inboundId*/, const Server& /*server*/) const {
     return "";
   }
@@ -190,6 +192,8 @@ class InboundServers : public ProtocolServers {
     return {};
   }
 
+  // A wanted inbound has a server, a failure, or both: then the server runs on with its earlier settings.
+  // `ports_` has an entry for each server, for those who can't wait for `mutex_`.
   Running servers_;
   std::atomic<std::size_t> running_ = 0;
   bool ended_ = false;

@@ -35,10 +35,10 @@ class ProtocolServers {
   // do that.
   virtual bool EndFrom(const std::string& /*email*/, const std::string& /*address*/) { return false; }
 
-  // Waits for nothing.
+  // Returns the inbounds that are to be served and aren't, or not as they are stored. Waits for nothing.
   virtual std::vector<UnservedInbound> Unserved() const = 0;
 
-  // Whether the inbound has a server on this port. Likewise.
+  // Whether the inbound has a server on this port. Waits for nothing.
   virtual bool HoldsPort(std::int64_t inboundId, std::int64_t port) const = 0;
 
  protected:

@@ -25,6 +25,9 @@ std::string panicOf(const std::function<void()>& call) {
 
 }  // namespace
 
+// Whoever wants to write draws a ticket, and `served_` is the ticket that has the turn. Its holder alone
+// writes, and `writing_` is his thread. Those in `left_` have given up waiting, and are passed over.
+
 Result<void> Writer::run(const Work& work) { return RunInTurn(std::span(&work, 1)); }
 
 Result<void> Writer::RunInTurn(std::span<const Work> bodies) {
@@ -53,7 +56,8 @@ Result<void> Writer::RunInTurn(std::span<const Work> bodies) {
   return done;
 }
 
-// Outside the turn, so that others write meanwhile. Nothing can be taken back any more.
+// Runs outside the turn, so that others write meanwhile. The transactions have committed, so a failure is
+// only logged.
 void Writer::keep() {
   if (const auto kept = database_.Keep(); !kept)
     logger::Error("a change may get lost with the power: {}", kept.error().Text);

@@ -16,6 +16,11 @@ constexpr int secondsBetweenAttempts = 5;
 
 }  // namespace
 
+// Start makes the first attempt to serve. From then until Stop, only the upkeep's thread opens and closes the
+// server; what others read is atomic or Guarded. While `failure_` is set, or the certificate of `unloaded_`
+// is missing, it tries again every five seconds. The listener outlives Stop, until a start finds another port
+// or subscriptions switched off.
+
 void Server::Start() {
   if (upkeep_) return;
   tryToServe();

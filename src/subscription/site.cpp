@@ -181,22 +181,28 @@ Result<web::Response> Site::structured(Visit& visit, Route route) {
 }
 
 Result<web::Response> Site::hwidStatus(const Visit& visit) {
-  const auto status = TRY(sources_.Devices.HwidSlotStatusForSubID(visit.SubId));
-  if (!status) return web::Bare(404);
-  return web::Response{.ContentType = jsonText, .Body = ToJson(*status).Text};
+  const auto slots = TRY(sources_.Devices.SlotsOf(visit.SubId));
+  if (!slots) return web::Bare(404);
+  const json::object status{{"active", slots->Limit > 0},
+                            {"limit", slots->Limit},
+                            {"registered", slots->Taken},
+                            {"remaining", std::max<std::int64_t>(slots->Limit - slots->Taken, 0)},
+                            {"full", slots->AreFull()}};
+  return web::Response{.ContentType = jsonText, .Body = CompactJson(status)};
 }
 
 Result<bool> Site::enforceHwid(Visit& visit) {
   const auto header = [&](std::string_view name) { return std::string(visit.Request.GetHeader(name)); };
-  const store::HwidRequest device{header("X-HWID"), header("User-Agent"), header("X-Device-OS"),
-                                  header("X-Ver-OS"), header("X-Device-Model")};
-  const store::HwidGateResult gate = TRY(sources_.Devices.EnforceHwidForSubID(visit.SubId, device));
-  for (const auto& [name, holds] : {std::pair("X-Hwid-Active", gate.Active),
-                                    {"X-Hwid-Not-Supported", gate.NotSupported},
-                                    {"X-Hwid-Limit", gate.LimitReached},
-                                    {"X-Hwid-Max-Devices-Reached", gate.MaxDevicesReached}})
+  const store::Device device{header("X-HWID"), header("User-Agent"), header("X-Device-OS"),
+                             header("X-Ver-OS"), header("X-Device-Model")};
+  using Verdict = store::DeviceVerdict;
+  const Verdict verdict = TRY(sources_.Devices.Admit(visit.SubId, device));
+  for (const auto& [name, holds] : {std::pair("X-Hwid-Active", verdict.Slots.Limit > 0),
+                                    {"X-Hwid-Not-Supported", verdict.Outcome == Verdict::Unnamed},
+                                    {"X-Hwid-Limit", verdict.Slots.AreFull()},
+                                    {"X-Hwid-Max-Devices-Reached", verdict.Outcome == Verdict::Surplus}})
     if (holds) visit.Headers.push_back({name, "true"});
-  return gate.Allowed;
+  return verdict.Outcome == Verdict::Allowed;
 }
 
 // The page --------------------------------------------------------------------------------------------------
@@ -206,9 +212,9 @@ Result<std::optional<json::object>> Site::buildSubPageData(Visit& visit) {
   const auto links = ListLinks(content);
   if (!links) return std::nullopt;
   json::object context = TRY(page_.Context(content, *links, metadataFor(visit, content)));
-  const auto devices = TRY(sources_.Devices.HwidSlotStatusForSubID(visit.SubId));
-  context["devices"] = devices ? devices->Registered : 0;
-  context["deviceLimit"] = devices ? devices->Limit : 0;
+  const auto slots = TRY(sources_.Devices.SlotsOf(visit.SubId)).value_or(store::DeviceSlots());
+  context["devices"] = slots.Taken;
+  context["deviceLimit"] = slots.Limit;
   return context;
 }
 

@@ -56,7 +56,7 @@ class Site {
   Result<web::Response> serveSubPage(Visit& visit);
   Result<web::Response> serveInfo(Visit& visit);
 
-  // These respond with 404 if the subscription has nothing in their format.
+  // Each format responds with 404 if the subscription has nothing in it.
   Result<web::Response> serveLinks(Visit& visit);
   Result<web::Response> serveJsonBody(Visit& visit, SubJsonService::Shape shape, const char* type);
   Result<web::Response> serveClashBody(Visit& visit, Route route);

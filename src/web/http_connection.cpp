@@ -72,6 +72,10 @@ std::optional<WebSocketAnswer> agreeOnWebSocket(const Request& request) {
   return agreed ? std::optional(*std::move(agreed)) : std::nullopt;
 }
 
+// Serve takes one request after the other: waits for it (`idle_`), reads its head, has it answered, and sends
+// the answer, all on the loop's thread. The worker that has the request reaches the connection only through
+// `door_`, which closes when Serve ends. As long as a worker has it, `answered_` is set. Whoever takes that,
+// the worker's answer or Cut, lets Serve go on, so it goes on once.
 class HttpConnection final : public Connection, public std::enable_shared_from_this<HttpConnection> {
  public:
   HttpConnection(Loop& loop, std::shared_ptr<const Site> site, int socket, std::string remoteAddress)
@@ -121,11 +125,11 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   bool isSendingLongBody_ = false;
   Moment deadlineWhenFull_ = Moment::max();
   std::move_only_function<void(Answer)> answered_;  // set while a worker has the request
-  Context caller_;  // of that request, like the next
-  Context untilStop_;
-  Moment queued_;  // when it was handed to the workers
-  bool hasSeat_ = false;  // its body may take as long as it needs
-  bool isBodyAwaited_ = false;  // its worker is blocked until more of the body arrives
+  Context caller_;  // Request::Caller of the latest request that a worker got
+  Context untilStop_;  // Request::UntilStop of that request
+  Moment queued_;  // when that request was handed to the workers
+  bool hasSeat_ = false;  // the request's body may take as long as it needs
+  bool isBodyAwaited_ = false;  // the worker is blocked until more of the body arrives
 };
 
 // Lets a handler block on its worker thread while the loop reads the body.
@@ -249,7 +253,7 @@ Request HttpConnection::takeRequest() {
   return request;
 }
 
-// Anybody may send such a body, so its pieces don't extend the deadline.
+// Anybody may send a short body, so its pieces don't extend the deadline.
 Task<> HttpConnection::readShortBody(Request& request) {
   request.Incoming = nullptr;
   const ServerOptions& options = site_->Options;
@@ -382,12 +386,14 @@ void HttpConnection::leaveSeat() {
   if (std::exchange(hasSeat_, false)) --site_->TakenSeats;
 }
 
-// The time in the workers' queue counts, or a long queue of such requests would take a second for each.
+// Whether the worker of this request must turn to others, as its body takes too long. The time in the
+// workers' queue counts, or a long queue of slow senders would take a second for each.
 bool HttpConnection::crowdsOutOthers(Moment now) const {
   return isBodyAwaited_ && !hasSeat_ && now > queued_ + bodyLimitWithoutSeat;
 }
 
-// Otherwise a few thousand connections that send or read very slowly would keep everybody out.
+// Whether this connection must go because the server is full. Without this, a few thousand that send or read
+// very slowly would keep everybody out.
 bool HttpConnection::mustMakeRoom(Moment now) {
   if (isSendingLongBody_ && site_->Outbox.IsFull() && now > deadlineWhenFull_) return true;
   return site_->IsFull() && (isBetweenRequests() || now > deadlineWhenFull_);

@@ -1,4 +1,9 @@
+// Whoever broadcasts only puts a message into the queue. The hub's thread sends them in order, except that a
+// list waits in its brake until it may go, where a newer one takes its place. Members whose connections have
+// closed are dropped at each turn of that thread.
 #include "web/hub.h"
+
+#include <cassert>
 
 #include "base/logging/logger.h"
 #include "base/threads/panic.h"
@@ -44,6 +49,7 @@ Hub::Hub(Clock clock, std::chrono::milliseconds betweenPings)
       thread_([this] { run(); }) {}
 
 void Hub::Join(std::shared_ptr<WebSocket> connection, std::function<bool()> stillWelcome, Audience wanted) {
+  assert(wanted != Audience::Everyone);
   std::lock_guard lock(mutex_);
   if (stopping_) return connection->Close(GoingAway);
   members_.push_back({std::move(connection), std::move(stillWelcome), wanted});

@@ -83,9 +83,8 @@ class Hub {
   std::vector<Member> members_;
   bool stopping_ = false;
 
-  // Used only by the hub's own thread.
-  std::map<std::string, Brake> brakes_;  // by type
-  Moment nextPing_;
+  std::map<std::string, Brake> brakes_;  // by type; only for the hub's thread
+  Moment nextPing_;  // only for the hub's thread
   std::thread thread_;
 };
 

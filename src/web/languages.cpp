@@ -82,7 +82,7 @@ std::string_view Languages::Of(const Request& request) const {
 }
 
 std::string_view Languages::closest(std::string_view wanted) const {
-  // These use traditional Chinese but have no catalogue of their own.
+  // Three languages use traditional Chinese, but have no catalogue of their own.
   for (const std::string_view traditional : {"zh-HK", "zh-MO", "zh-Hant"})
     if (EqualIgnoringCase(wanted.substr(0, traditional.size()), traditional)) wanted = "zh-TW";
   std::string_view kin;

@@ -1,5 +1,7 @@
 #include "web/request_parser.h"
 
+#include <cassert>
+
 #include <boost/beast/http/basic_parser.hpp>
 #include <boost/beast/http/error.hpp>
 
@@ -86,7 +88,10 @@ Result<std::size_t> RequestParser::Feed(std::string_view bytes) {
 std::size_t RequestParser::HeadSize() const { return parser_->headSize; }
 bool RequestParser::HasHead() const { return parser_->is_header_done(); }
 bool RequestParser::Done() const { return parser_->is_done(); }
-Request RequestParser::TakeRequest() { return std::move(parser_->request); }
+Request RequestParser::TakeRequest() {
+  assert(HasHead());
+  return std::move(parser_->request);
+}
 std::string RequestParser::TakeBody() { return std::exchange(parser_->body, {}); }
 bool RequestParser::KeepsAlive() const { return parser_->keep_alive(); }
 bool RequestParser::IsHttp10() const { return parser_->isHttp10; }

@@ -1,3 +1,13 @@
+// Asio provides the event loops (web/loop.h). Beast provides the request parser (web/request_parser.h), where
+// mistakes would be most dangerous, and the reason phrases. The connection, the TLS stream, the response head
+// and the websocket frames are our own, for these reasons:
+// - Compile time. Beast's streams are templates: instantiating them for TCP and TLS took 149 s in one file,
+//   and still 42 s with a single stream type and no websocket compression.
+// - Broadcasts. Beast frames and compresses a message anew for each connection. Here that happens once, and
+//   all pages are sent the same bytes.
+// - Little would be saved. The pages send no messages, so a small part of the websocket protocol suffices,
+//   and Beast leaves the connection's logic to its user anyway: keep-alive, "100 Continue", feeding a body to
+//   a blocking handler, and graceful shutdown.
 #include "web/server.h"
 
 #include <csignal>
@@ -51,6 +61,8 @@ std::string textOf(const sockaddr_storage& address, socklen_t size) {
   return std::string_view(text).starts_with(mapped) ? text + mapped.size() : text;
 }
 
+// Each loop has a thread of its own from Begin until Stop has ended, and `threads_` is empty before and
+// afterwards. The first loop also accepts the connections, and hands them to all loops in turn.
 class SocketServer final : public Server {
  public:
   SocketServer(std::shared_ptr<const Listener> listener, std::shared_ptr<const Site> site)

@@ -1,5 +1,7 @@
 #include "web/sessions.h"
 
+#include <cassert>
+
 #include "base/encoding/encoding.h"
 #include "base/encoding/hash.h"
 #include "base/random.h"
@@ -22,7 +24,9 @@ Sessions::Sessions(std::string secret, std::chrono::seconds maxAge, Clock clock)
     : secret_(std::move(secret)),
       maxAge_(maxAge),
       clock_(std::move(clock)),
-      name_("tolvi_session_" + sign("name").substr(0, 8)) {}
+      name_("tolvi_session_" + sign("name").substr(0, 8)) {
+  assert(!secret_.empty());  // anybody could sign a cookie
+}
 
 const Session& Sessions::Read(Request& request) const {
   if (!request.Login) request.Login = parse(request.Cookie(cookieName(request)));

@@ -3,6 +3,8 @@
 // Every Task<bool> returns false on an error or once the peer or Cut has closed the connection.
 #pragma once
 
+#include <cassert>
+
 #include <openssl/ssl.h>
 
 #include "web/loop.h"
@@ -35,7 +37,10 @@ class Stream {
   std::string_view Pending() const { return std::string_view(bytes_).substr(used_, filled_ - used_); }
 
   // Consumes bytes from the front of Pending().
-  void Use(std::size_t count) { used_ += count; }
+  void Use(std::size_t count) {
+    assert(count <= Pending().size());
+    used_ += count;
+  }
 
   // Waits for at least one more byte and appends what has arrived to Pending().
   Task<bool> ReadMore();

@@ -1,3 +1,6 @@
+// Frames wait in `queue_`, which one coroutine at a time empties (`writing_`). Either side may begin to
+// close. Once our close frame is in the queue (`closing_`), no other follows. The connection ends when the
+// client's has arrived, too (`farewell_`), or a second after ours was sent.
 #include "web/websocket_connection.h"
 
 namespace web {

@@ -18,7 +18,8 @@ struct Changes {
   Changes(Storage& storage, Servers& servers, Core& core, runtime::Router& router,
           const changes::Hooks& hooks);
 
-  // For the wings above, whose services make changes too.
+  // The ways from a change to the core, the nodes and the pages. Services of other wings that make changes
+  // take them, too.
   runtime::Router& Router;
   const changes::Hooks Hooks;
 

@@ -17,8 +17,8 @@ namespace wiring {
 struct Core {
   struct Hooks {
     std::function<void(Event)> Publish = [](Event) {};  // must not block
-    std::function<void()> SettleTraffic = [] {};  // see core::Builder::Hooks, also for the next
-    std::function<Result<core::SubscriptionOutbounds>()> Subscriptions = [] {
+    std::function<void()> SettleTraffic = [] {};  // see core::Builder::Hooks
+    std::function<Result<core::SubscriptionOutbounds>()> Subscriptions = [] {  // see core::Builder::Hooks
       return core::SubscriptionOutbounds();
     };
     net::OwnHosts::PublicAddresses PublicAddresses = [] { return std::vector<std::string>(); };

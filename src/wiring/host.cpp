@@ -1,5 +1,6 @@
 #include "wiring/host.h"
 
+#include "base/process/version.h"
 #include "notify/event_filter.h"
 
 namespace wiring {

@@ -29,6 +29,9 @@ notify::telegram::BotApi::Sources telegramTransport(const Wings& wings) {
 
 }  // namespace
 
+// It sends from Subscribe until the first Stop. A restart of the server makes another one, while requests may
+// keep this one alive for a while. The outbox goes over to the new one, so that only the first Stop may end
+// it. Once `life_` has ended, no reload starts a bot: ReloadDiscord and Stop take turns by `reloading_`.
 Notify::Notify(Wings& wings, const web::Languages& languages, notify::Outbox& outbox,
                notify::telegram::BotMemory& telegramMemory)
     : Email(wings.Storage.Settings, wings.Storage.Now),

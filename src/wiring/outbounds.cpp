@@ -3,7 +3,6 @@
 #include "wiring/environment.h"
 
 namespace wiring {
-
 namespace {
 
 outbounds::RunningOutbounds runningOutbounds(Servers& servers, Core& core) {

@@ -4,7 +4,6 @@
 #include <deque>
 
 #include "changes/traffic/core_traffic.h"
-#include "changes/traffic/depleted.h"
 #include "changes/traffic/ip_limit.h"
 #include "changes/traffic/ldap_sync.h"
 #include "changes/traffic/periodic_resets.h"
@@ -21,7 +20,6 @@ struct Traffic {
   changes::XrayTrafficJob CoreTraffic;
   std::deque<changes::ServerTraffic> OwnServers;  // one for each of Servers::All
   changes::PeriodicResets PeriodicResets;
-  changes::DepletedClients DepletedClients;
   changes::CheckClientIpJob IpLimit;
   changes::LdapSyncJob LdapSync;
 };

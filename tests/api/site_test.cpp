@@ -3,7 +3,7 @@
 #include <future>
 
 #include "api/api_fixture.h"
-#include "base/process/environment.h"
+#include "base/process/version.h"
 #include "model/events.h"
 #include "support/websocket_client.h"
 #include "web/base_path.h"

@@ -6,7 +6,7 @@
 #include "app/nodes_fixture.h"
 #include "db/record.h"
 #include "store/clients/deletion.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/temporary_folder.h"

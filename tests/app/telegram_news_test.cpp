@@ -131,7 +131,7 @@ TEST_P(TelegramNewsTest, AClientHearsOnceThatHeHasEndedAndWhy) {
   EXPECT_EQ(news.size(), 2);
   EXPECT_TRUE(ended.News(database).empty());
   const test::Bot bot(Wings(), Panel->Panel->Languages, test::QuickTransport(Telegram, Wings()));
-  notify::telegram::TellEnded(bot.Tools.News, news);
+  notify::telegram::TellEnded(bot.Tools.News, {}, news);
   Ben.WaitFor("⛔ The traffic is used up");
 }
 
@@ -188,7 +188,7 @@ TEST_P(TelegramNewsTest, TheScheduleBringsReportWarningsAndBackup) {
   AddInbound("home", {{"ben", Ben.Id}, {"anna", Anna.Id}, {"off", Ben.Id}});
   for (const char* email : {"ben", "anna"})
     ASSERT_TRUE(Wings().Changes.Directory.SetClientQuotaByEmail(email, 1));
-  ASSERT_TRUE(Wings().Changes.Directory.SetClientEnableByEmail("off", false));
+  ASSERT_TRUE(Wings().Changes.Directory.ToggleClientEnableByEmail("off"));
   Anna.Say("/id");
   Ben.Say("/id");
   Save({{"trafficDiff", 2}, {"tgRunTime", "@every 2s"}, {"tgBotBackup", true}});  // counts at once

@@ -441,7 +441,7 @@ TEST_P(TelegramBotTest, ReportsTellWhoUsesMuchAndWhoRunsOut) {
   ASSERT_TRUE(wings.Changes.Directory.SetClientQuotaByEmail("ben", 3));
   ASSERT_TRUE(wings.Changes.ClientResets.UpdateClientTrafficByEmail("ben", 1, 2 * gigabyte));
   ASSERT_TRUE(wings.Changes.ClientResets.UpdateClientTrafficByEmail("carl", 9 * gigabyte, 0));
-  ASSERT_TRUE(wings.Changes.Directory.SetClientEnableByEmail("anna", false));
+  ASSERT_TRUE(wings.Changes.Directory.ToggleClientEnableByEmail("anna"));
   anna.Say("/start");
   bot.Work();
 

@@ -81,7 +81,7 @@ TEST_P(TelegramWizardTest, AddsAClientDespiteMistakes) {
   EXPECT_EQ(ben.ExpiryTime, -30 * 86'400'000LL);
   EXPECT_EQ(ben.Comment, "");
   EXPECT_TRUE(ben.Enable);
-  EXPECT_THAT(store::GetInboundIdsForEmail(Wings().Storage.Database, "ben").value(), ElementsAre(away));
+  EXPECT_THAT(store::GetInboundIdsForRecord(Wings().Storage.Database, ben.Id).value(), ElementsAre(away));
   EXPECT_NE(home, away);
   EXPECT_THAT(Telegram.Refusals(), testing::IsEmpty());
 }

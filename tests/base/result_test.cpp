@@ -36,4 +36,13 @@ TEST(ResultTest, CombinedErrorsAreAllThere) {
   EXPECT_TRUE(both.error().Is(Full) && both.error().Is(Locked));
 }
 
+TEST(ResultTest, AFaultStaysWithTheValueThatIsToBlame) {
+  const Error taken = FailAt({"email", "taken", "ann"}, "{} is taken", "ann").value();
+  EXPECT_EQ(Wrap(taken, "inbound 1").value().Fault->Param, "ann");
+  EXPECT_EQ(FailAt({"name"}, taken).value().Fault->Field, "email");
+  EXPECT_EQ(FailAt({"name"}, Error{"too long"}).value().Fault->Field, "name");
+  EXPECT_EQ(Combine({taken, taken}).error().Fault->Field, "email");
+  EXPECT_FALSE(Combine({taken, Error{"no room"}}).error().Fault);
+}
+
 }  // namespace

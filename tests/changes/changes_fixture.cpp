@@ -2,6 +2,7 @@
 
 #include "db/record.h"
 #include "model/node.h"
+#include "store/directory/rows.h"
 #include "store/inbounds/rows.h"
 #include "store/traffic/rows.h"
 
@@ -83,10 +84,24 @@ std::vector<std::string> ChangesTest::EmailsOn(std::int64_t inboundId) {
   return emails;
 }
 
+bool ChangesTest::IsBuried(const std::string& email) {
+  const json::object settings{{"clients", json::array{json::object{{"email", email}}}}};
+  auto reported = SettingsDocument::Parse(CompactJson(settings)).value();
+  return Tombstones().StripTombstonedClients(reported);
+}
+
+std::vector<std::int64_t> ChangesTest::InboundsOf(const std::string& email) {
+  const auto client = store::GetRecordByEmail(Database(), email);
+  if (!client) return {};
+  return store::GetInboundIdsForRecord(Database(), client->Id).value();
+}
+
 Result<void> ChangesTest::Edit(std::int64_t inboundId,
                                const std::function<Result<void>(changes::ClientsEdit&)>& edit,
                                const store::Writer::Work& begin) {
+  const auto turn = changes_->ClientLocks.LockClients({});  // nobody else changes the test's clients
   const auto refusals = TRY(changes_->InboundClients.Change(
+      turn,
       {.Plan = [&](auto&, auto&) -> Result<changes::InboundIds> { return changes::InboundIds{inboundId}; },
        .Edit = edit,
        .Begin = begin}));

@@ -33,6 +33,12 @@ class ChangesTest : public WiringTest {
 
   std::vector<std::string> EmailsOn(std::int64_t inboundId);
 
+  // Whether a late report from a node would not bring the client back.
+  bool IsBuried(const std::string& email);
+
+  // Returns the ids of the inbounds to which the client is attached, ascending.
+  std::vector<std::int64_t> InboundsOf(const std::string& email);
+
   // Changes the clients of one inbound, as the operations do in their edits.
   Result<void> Edit(
       std::int64_t inboundId, const std::function<Result<void>(changes::ClientsEdit&)>& edit,

@@ -334,6 +334,33 @@ TEST_F(XrayServiceTest, AChangeThatAConcurrentPlanUndoesIsMadeAgain) {
   EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 b")));
 }
 
+// Otherwise whoever has connected to it meanwhile would be cut off.
+TEST_F(XrayServiceTest, AnInboundIsSetUpOnceWhetherALiveChangeOrAComparisonIsFaster) {
+  Start();
+  const core::InboundConfig first = test::Vless("in-1", {"a"});
+  EditInbound(1, first);
+  PauseRestart(Force::No);
+  EXPECT_TRUE(xray.Live().AddInbound(first));
+  EXPECT_TRUE(Resume());
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddInbound in-1"));
+
+  const core::InboundConfig second = test::Vless("in-2", {"b"});
+  EditInbound(2, second);
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_FALSE(xray.Live().AddInbound(second));
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddInbound in-2"));
+
+  // The comparison has read an older form than the one that is there by now.
+  EditInbound(1, test::Vless("in-1", {"a"}));
+  PauseRestart(Force::No);
+  const core::InboundConfig latest = test::Vless("in-1", {"a", "c"});
+  EditInbound(1, latest);
+  EXPECT_TRUE(xray.Live().ReplaceInbound("in-1", latest));
+  EXPECT_TRUE(Resume());
+  xray.PayDebts(core::XrayService::Pay::All);
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveInbound in-1", "AddInbound in-1"));
+}
+
 TEST_F(XrayServiceTest, AChangeThatARestartOvertakesIsMadeUpFor) {
   const core::InboundConfig inbound = test::Vless("in-1", {"a"});
   EditInbound(1, inbound);
@@ -467,6 +494,16 @@ TEST_F(XrayServiceTest, HoldsBackAnInboundThatWouldNotGetItsSocket) {
     config.InboundConfigs.back().Tag = "renamed";
   });
   EXPECT_TRUE(xray.RestartXray(Force::Yes));
+}
+
+TEST_F(XrayServiceTest, AnInboundThatWasAddedLiveMovesToNoTakenPort) {
+  Start();
+  const core::InboundConfig inbound = test::Vless("in-1", {"a"});
+  EditInbound(1, inbound);
+  ASSERT_TRUE(xray.Live().AddInbound(inbound));
+  const test::SmallServer other([](test::Peer&) {});
+  EditInbound(1, test::Vless("in-1", {"a"}, other.Port()));
+  EXPECT_THAT(xray.RestartXray(Force::No).error().Text, HasSubstr("can't bind"));
 }
 
 TEST_F(XrayServiceTest, HoldsBackInboundsThatTakeEachOthersPort) {

@@ -352,9 +352,6 @@ TEST_P(DatabaseTest, SavesExpressionsForBothEngines) {
                              db::List(std::vector<std::string>())),
             0);
 
-  const std::string add = "UPDATE inbounds SET up = " + db::ClampedAddExpr(database, "up");
-  ASSERT_TRUE(database.Execute(add, 9'000'000'000'000'000'000));
-  EXPECT_EQ(database.Query<std::int64_t>("SELECT up FROM inbounds")->at(0), 9'000'000'000'000'000'000);
   EXPECT_EQ(
       database.Query<int>("SELECT " + db::GreatestExpr(database, "id", "3") + " FROM inbounds ORDER BY id"),
       (std::vector{3, 3, 3, 3, 4}));

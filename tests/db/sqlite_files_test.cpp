@@ -6,6 +6,8 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include "base/files/files.h"
+
 namespace {
 
 class SqliteFilesTest : public testing::Test {
@@ -55,16 +57,16 @@ TEST_F(SqliteFilesTest, DumpsAndRestoresEveryValue) {
   fill(database);
   ASSERT_TRUE(db::BackupSQLite(database, at("backup.db")));
   ASSERT_TRUE(db::ValidateSQLiteDB(at("backup.db")));
-  const auto dump = db::DumpSQLiteToBytes(at("backup.db"));
-  ASSERT_TRUE(dump) << dump.error().Text;
-  EXPECT_TRUE(dump->starts_with("PRAGMA foreign_keys=OFF;\nBEGIN TRANSACTION;\nCREATE TABLE samples("));
-  EXPECT_TRUE(dump->ends_with("COMMIT;\n"));
-
   ASSERT_TRUE(db::DumpSQLite(at("backup.db"), at("dump")));
+  const std::string dump = ReadFile(at("dump")).value();
+  EXPECT_TRUE(dump.starts_with("PRAGMA foreign_keys=OFF;\nBEGIN TRANSACTION;\nCREATE TABLE samples("));
+  EXPECT_TRUE(dump.ends_with("COMMIT;\n"));
+
   const auto restored = db::RestoreSQLite(at("dump"), at("restored.db"));
   ASSERT_TRUE(restored) << restored.error().Text;
   EXPECT_EQ(rowsOf(at("restored.db")), rowsOf(at("backup.db")));
-  EXPECT_EQ(db::DumpSQLiteToBytes(at("restored.db")), *dump);
+  ASSERT_TRUE(db::DumpSQLite(at("restored.db"), at("second dump")));
+  EXPECT_EQ(ReadFile(at("second dump")), dump);
 
   // Deleted ids don't come back, and the index holds.
   db::Database copy(db::Sqlite(at("restored.db")));

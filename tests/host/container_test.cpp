@@ -25,7 +25,9 @@ class ContainerTest : public testing::Test {
   void PutGroup(const std::string& name, const std::string& text) {
     Put("sys/fs/cgroup/" + name, text + "\n");
   }
-  host::MachineSampler Sampler() { return {host::Machine(root / "proc"), host::LXCReader(root.Path())}; }
+  host::MachineSampler Sampler() {
+    return {host::Machine(root / "proc"), host::ContainerReader(root.Path())};
+  }
 
   const test::TemporaryFolder root;
   const host::MachineSampler::Moment start;

@@ -19,7 +19,7 @@ class MachineTest : public testing::Test {
   host::Status After(std::chrono::milliseconds time) { return sampler.Sample(now += time); }
 
   test::TemporaryFolder proc;
-  host::MachineSampler sampler{host::Machine(proc.Path()), host::LXCReader(proc.Path())};
+  host::MachineSampler sampler{host::Machine(proc.Path()), host::ContainerReader(proc.Path())};
   host::MachineSampler::Moment now;
 };
 

@@ -1,8 +1,11 @@
 #include "model/protocols.h"
 
+#include <boost/pfr/tuple_size.hpp>
 #include <gtest/gtest.h>
 
 #include "base/files/files.h"
+#include "model/protocols/amneziawg_obfuscation.h"
+#include "model/protocols/mtproto.h"
 #include "support/json.h"
 
 namespace {
@@ -54,6 +57,11 @@ TEST(ProtocolsTest, EveryOwnServerSaysWhatItListensOnAndWhichNodesHaveIt) {
     EXPECT_TRUE(!protocol.NodeCanHost || !protocol.NodeVersion.empty())
         << protocol.Name << " lacks NodeVersion: older panels can't serve it";
   }
+}
+
+TEST(ProtocolsTest, EverySettingOfAnOwnServerHasItsLineInFields) {
+  EXPECT_EQ(MtprotoServer::Fields().size(), boost::pfr::tuple_size_v<MtprotoServer>);
+  EXPECT_EQ(Obfuscation31::Fields().size(), boost::pfr::tuple_size_v<Obfuscation31>);
 }
 
 }  // namespace

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "db/record.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "wiring/wings.h"
 #include "wiring/wiring_fixture.h"
 

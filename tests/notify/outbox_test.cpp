@@ -112,6 +112,19 @@ TEST_F(OutboxTest, WhatHasNotArrivedSurvivesTheServerAndTheProcess) {
   EXPECT_THAT(received, testing::SizeIs(1));
 }
 
+TEST_F(OutboxTest, WhatOnlyANewerPanelKnowsIsLeftOut) {
+  const test::TemporaryFolder folder;
+  outbox.Post(ann, {.About = static_cast<Occasion>(Occasions), .Time = now});
+  outbox.Post(ann, crash());
+  ASSERT_TRUE(outbox.Store(folder / "alerts"));
+  Outbox next([this] { return now.load(); });
+  ASSERT_TRUE(next.Load(folder / "alerts"));
+  next.Begin([this](const Context&, const auto& to, const auto& alert) { return take(to, alert); });
+  await([&] { return !received.empty(); });
+  next.End();
+  EXPECT_THAT(received, ElementsAre("ann " + KindOf(crash())));
+}
+
 // The core probes them one after the other.
 TEST_F(OutboxTest, AProviderThatFailsCausesAFewMessagesAndHidesNoCrash) {
   begin();

@@ -83,18 +83,30 @@ TEST_P(RoutingTest, OnlyARuleLeadsToTheMachinesOwnServices) {
                        .Time = std::chrono::seconds(3)});
     return answer && answer->Body == "secret";
   };
-  const auto save = [&](const json::array& rules) {
+  const auto save = [&](const json::array& rules, const json::object& strategy = {{"type", "random"}}) {
     json::value config = test::Json(Panel().Panel->Wings.Core.Template.GetXraySetting().value());
     config.at("outbounds") = json::array{json::object{{"tag", "own"}, {"protocol", "freedom"}}};
     json::array all{config.at_pointer("/routing/rules/0")};
     all.insert(all.end(), rules.begin(), rules.end());
     config.at("routing").at("rules") = all;
+    const json::object balancer{{"tag", "any"}, {"selector", json::array{"own"}}, {"strategy", strategy}};
+    config.at("routing").as_object()["balancers"] = json::array{balancer};
+    config.as_object()["observatory"] = {{"subjectSelector", json::array{"own"}},
+                                         {"probeUrl", "http://site.test/"}};
     Do("/xray/update", {{"xraySetting", CompactJson(config)}});
     Reconcile();
   };
   save({});
   EXPECT_FALSE(reach());
   save({json::object{{"ip", json::array{"127.0.0.1"}}, {"outboundTag", "own"}}});
+  EXPECT_TRUE(reach());
+
+  const json::object byBalancer{{"network", "tcp,udp"}, {"balancerTag", "any"}};
+  for (const char* strategy : {"random", "leastPing"}) {  // the latter waits for an observation without end
+    save({byBalancer}, {{"type", strategy}});
+    EXPECT_FALSE(reach()) << strategy;
+  }
+  save({json::object{{"ip", json::array{"127.0.0.1"}}, {"balancerTag", "any"}}});
   EXPECT_TRUE(reach());
 }
 

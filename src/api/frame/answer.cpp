@@ -46,15 +46,24 @@ web::Response reportFailure(const Services& panel, const web::Request& request, 
   return Envelope(false, fmt::format("{} ({})", message, error), answer.Beside);
 }
 
+// Tells in an envelope which value of the request is to blame, if it is a single one.
+void sayFault(web::Response& envelope, const web::Request& request, const Error& error) {
+  const Fault* fault = request.Issues.empty() ? error.Fault.get() : &request.Issues.front();
+  if (fault) envelope.Body.insert(envelope.Body.size() - 1, ",\"fault\":" + ToJson(*fault).Text);
+}
+
 web::Response toResponse(const Services& panel, const Route& route, const web::Request& request,
                          Answer answer) {
   if (answer.Whole) return *std::move(answer.Whole);
-  if (!answer.Value && route.ListsIssues && answer.Value.error().Is(InvalidBody))
-    return listIssues(request, answer.Value.error().Text);
-
   const std::string message = messageOf(panel, route, request, answer);
-  return answer.Value ? Envelope(true, message, *answer.Value)
-                      : reportFailure(panel, request, answer, message);
+  if (answer.Value) return Envelope(true, message, *answer.Value);
+
+  const Error& error = answer.Value.error();
+  const bool listsIssues = route.ListsIssues && error.Is(InvalidBody);
+  web::Response refusal =
+      listsIssues ? listIssues(request, error.Text) : reportFailure(panel, request, answer, message);
+  sayFault(refusal, request, error);
+  return refusal;
 }
 
 }  // namespace

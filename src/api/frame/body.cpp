@@ -39,11 +39,8 @@ Result<Form> allFieldsOf(web::Request& request) {
 
 tl::unexpected<Error> invalid(const Error& error) { return FailAs(InvalidBody, "{}", error.Text); }
 
-// The error for a value of the wrong type begins with the name of its field.
-tl::unexpected<Error> unreadable(web::Request& request, std::span<const Field> fields, const Error& error) {
-  for (const Field& field : fields)
-    if (field.Json && error.Text.starts_with(fmt::format("{} has ", field.Json)))
-      request.Issues = {{.Field = field.Json, .Rule = "type", .Message = error.Text}};
+tl::unexpected<Error> unreadable(web::Request& request, const Error& error) {
+  if (error.Fault) request.Issues = {Issue{*error.Fault, error.Text}};
   return invalid(error);
 }
 
@@ -64,8 +61,7 @@ Result<void> ReadBodyInto(web::Request& request, std::span<const Field> fields, 
   if (!form) return invalid(form.error());
   for (const auto& [name, value] : *form)
     if (const auto checked = CheckBodyText(value); !checked) return invalid(checked.error());
-  if (const auto read = ReadForm(fields, *form, record); !read)
-    return unreadable(request, fields, read.error());
+  if (const auto read = ReadForm(fields, *form, record); !read) return unreadable(request, read.error());
   // curl calls a body a form unless it is told otherwise.
   if (beginsLikeJson(request.Body)) return ReadJsonBodyInto(request, fields, record);
   return check(request, fields, record);
@@ -75,7 +71,7 @@ Result<void> ReadJsonBodyInto(web::Request& request, std::span<const Field> fiel
   if (const auto read = request.ReadBody(); !read) return invalid(read.error());
   if (const auto checked = CheckBodyText(request.Body); !checked) return invalid(checked.error());
   if (const auto read = ReadJson(fields, request.Body, record); !read)
-    return unreadable(request, fields, read.error());
+    return unreadable(request, read.error());
   return check(request, fields, record);
 }
 

@@ -2,7 +2,7 @@
 // clients have one ClientTraffic, and not another type for each operation that returns it.
 #include "api/frame/openapi.h"
 
-#include "base/process/environment.h"
+#include "base/process/version.h"
 #include "base/text/text.h"
 #include "model/traffic/ips.h"
 #include "net/served_certificates.h"
@@ -205,7 +205,8 @@ json::object answerOf(const Route& route, Schemas& schemas) {
   json::object properties{{"success", typed("boolean")},
                           {"msg", typed("string")},
                           {"obj", std::move(result)},
-                          {"nodePending", typed("boolean")}};
+                          {"nodePending", typed("boolean")},
+                          {"fault", schemas.Of(KindOf<Fault>())}};
   std::string name = hasResult ? idOf(route) + "Answer" : "Answer";
   name[0] = static_cast<char>(std::toupper(name[0]));
   json::object answer = content("application/json", {{"title", name},
@@ -213,8 +214,9 @@ json::object answerOf(const Route& route, Schemas& schemas) {
                                                      {"properties", std::move(properties)},
                                                      {"required", json::array{"success", "msg"}}});
   answer["description"] =
-      "The result; \"success\" is false after a failure, and \"msg\" tells why. \"nodePending\" is true if a "
-      "node that is away has yet to get the change.";
+      "The result. \"success\" is false after a failure, and \"msg\" tells why; \"fault\" names the value of "
+      "the request that is to blame, if it is a single one. With \"nodePending\" a node that is away gets "
+      "the change later.";
   return answer;
 }
 

@@ -24,7 +24,7 @@
 namespace api {
 
 // The scope of an API token, and a bit in Route::Scopes. Admin tokens and logged-in users may call every
-// route; NodeAdmin tokens may also call the NodeSync routes.
+// route; NodeAdmin tokens may also call the NodeSync routes. Monitor tokens call only GET routes.
 enum Scope : unsigned { Admin = 1, Monitor = 2, NodeSync = 4, NodeAdmin = 8 };
 
 // A successful result whose "obj" is null.

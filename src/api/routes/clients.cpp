@@ -4,13 +4,14 @@
 #include "api/frame/typed.h"
 #include "api/routes/tables.h"
 #include "base/text/text.h"
+#include "db/record.h"
 #include "model/clients/renewal_preview.h"
 #include "model/clients/sent.h"
 #include "model/meanings.h"
 #include "store/clients/external_links.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
@@ -106,7 +107,9 @@ Answer listPaged(const Services& panel, web::Request& request) {
 }
 
 Answer getClient(const Services& panel, web::Request& request) {
-  return TRY(detailsOf(panel, TRY(store::GetRecordByEmail(panel.Storage.Database, emailOf(request)))));
+  const auto client = store::GetRecordByEmail(panel.Storage.Database, emailOf(request));
+  if (!client && client.error().Is(db::NotFound)) return FailAt({"email", "unknown"}, client.error());
+  return TRY(detailsOf(panel, TRY(client)));
 }
 
 Answer getBySubId(const Services& panel, web::Request& request) {
@@ -278,16 +281,16 @@ Answer clearIps(const Services& panel, web::Request& request) {
 }
 
 Answer getHwids(const Services& panel, web::Request& request) {
-  return TRY(panel.Changes.Devices.ListClientHwids(emailOf(request)));
+  return TRY(panel.Changes.Devices.List(emailOf(request)));
 }
 
 Answer clearHwids(const Services& panel, web::Request& request) {
-  TRY(panel.Changes.Devices.ClearClientHwids(emailOf(request)));
+  TRY(panel.Changes.Devices.DeleteAll(emailOf(request)));
   return Nothing();
 }
 
 Answer deleteHwid(const Services& panel, web::Request& request) {
-  TRY(panel.Changes.Devices.DeleteClientHwid(emailOf(request), TRY(PathId(request))));
+  TRY(panel.Changes.Devices.Delete(emailOf(request), TRY(PathId(request))));
   return Nothing();
 }
 
@@ -478,7 +481,7 @@ constexpr Route clientRoutes[] = {
      .Pattern = "/clients/hwids/:email",
      .Handler = getHwids,
      .Summary = "List the devices of a client",
-     .Reply = ListShape<store::ClientHwidInfo>()},
+     .Reply = ListShape<store::DeviceInfo>()},
     {.Method = "DELETE",
      .Pattern = "/clients/hwids/:email",
      .Handler = clearHwids,

@@ -145,7 +145,9 @@ struct LinkForm {
 
 Answer parseLink(const Services&, web::Request& request) {
   const auto form = TRY(ReadBody<LinkForm>(request));
-  return json::value(TRY(ParseLink(form.Link)).Outbound);
+  const auto read = ParseLink(form.Link);
+  if (!read) return FailAt({"link"}, read.error());
+  return json::value(read->Outbound);
 }
 
 constexpr Route outboundSubRoutes[] = {

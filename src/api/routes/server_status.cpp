@@ -13,7 +13,7 @@ namespace {
 Answer status(const Services& panel, web::Request& request) {
   using runtime::NodeTransport;
   if (panel.Runtime.NodeTransport.HasSent(request.GetHeader(NodeTransport::SenderHeader)))
-    return Envelope(false, "this panel can't be its own node");
+    return Answer(FailAt({"address", "own"}, "")).Saying("this panel can't be its own node");
   web::Response response = Envelope(true, "", ToJson(panel.Host.Monitor.CurrentStatus()));
   response.Headers.push_back({NodeTransport::SenderHeader, panel.Runtime.NodeTransport.Process()});
   return response;

@@ -142,9 +142,11 @@ Result<void> checkUserForm(const Services& panel, const web::Request& request,
   const bool isName =
       user && (form.OldUsername == user->Username || AsMeant(form.OldUsername) == user->Username);
   if (!isName || !CheckPassword(form.OldPassword, user->Password))
-    return Fail("{}", Translate(panel, request, "pages.settings.toasts.originalUserPassIncorrect"));
+    return FailAt({"oldPassword"}, "{}",
+                  Translate(panel, request, "pages.settings.toasts.originalUserPassIncorrect"));
   if (form.NewUsername.empty() || form.NewPassword.empty())
-    return Fail("{}", Translate(panel, request, "pages.settings.toasts.userPassMustBeNotEmpty"));
+    return FailAt({"newPassword"}, "{}",
+                  Translate(panel, request, "pages.settings.toasts.userPassMustBeNotEmpty"));
   return panel.Access.Users.VerifyTwoFactorCode(form.TwoFactorCode);
 }
 

@@ -164,17 +164,27 @@ bool take(const json::value& from, T& value) {  // the fallback for rare types
   return read(CompactJson(from), value);
 }
 
+tl::unexpected<Error> misfit(const Field& field) {
+  return FailAt({field.Json, "type"}, "{} has a value of the wrong type", field.Json);
+}
+
+Result<void> readNested(const Field& field, std::string_view text, void* record) {
+  if (Result<void> read = field.Read(text, record); !read)
+    return FailAt({field.Json, "type"}, std::move(read).error());
+  return {};
+}
+
 Result<void> readMember(const Field& field, std::string_view text, void* record) {
-  if (field.Read) return field.Read(text, record);
+  if (field.Read) return readNested(field, text, record);
   const bool fits = std::visit([&](auto* member) { return read(text, *member); }, field.Of(record));
-  if (!fits) return Fail("{} has a value of the wrong type", field.Json);
+  if (!fits) return misfit(field);
   return {};
 }
 
 Result<void> readMember(const Field& field, const json::value& value, void* record) {
-  if (field.Read) return field.Read(CompactJson(value), record);
+  if (field.Read) return readNested(field, CompactJson(value), record);
   const bool fits = std::visit([&](auto* member) { return take(value, *member); }, field.Of(record));
-  if (!fits) return Fail("{} has a value of the wrong type", field.Json);
+  if (!fits) return misfit(field);
   return {};
 }
 
@@ -312,11 +322,11 @@ Result<void> ReadForm(std::span<const Field> fields, const Form& form, void* rec
     const Field* field = findField(fields, key, next);
     if (!field) continue;
     if (field->Read) {
-      if (!text.empty()) TRY(field->Read(text, record));
+      if (!text.empty()) TRY(readNested(*field, text, record));
       continue;
     }
     const bool fits = std::visit([&](auto* member) { return readPlain(text, *member); }, field->Of(record));
-    if (!fits) return Fail("{} has a value of the wrong type", field->Json);
+    if (!fits) return misfit(*field);
   }
   return {};
 }
@@ -336,11 +346,20 @@ std::vector<Issue> CheckRules(std::span<const Field> fields, const void* record)
       const std::string parameter = equals < rule.size() ? rule.substr(equals + 1) : "";
       const std::string fault = breach(name, parameter, member);
       if (fault.empty()) continue;
-      issues.push_back({field.Json, name, parameter, fmt::format("{} {}", field.Json, fault)});
+      issues.push_back({{field.Json, name, parameter}, fmt::format("{} {}", field.Json, fault)});
       break;
     }
   }
   return issues;
+}
+
+std::span<const Field> Fault::Fields() {
+  static constexpr ::Field fields[] = {
+      Key<&Fault::Field>("field"),
+      Key<&Fault::Rule>("rule").OmitEmpty().Means("which rule it breaks, such as taken, format or unknown"),
+      Key<&Fault::Param>("param").OmitEmpty().Means("a detail of the rule, such as who has taken the value"),
+  };
+  return fields;
 }
 
 std::span<const Field> Issue::Fields() {

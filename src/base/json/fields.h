@@ -131,11 +131,9 @@ using Form = std::vector<std::pair<std::string, std::string>>;
 // Reads a form into the record. A list member collects every value of its name.
 Result<void> ReadForm(std::span<const Field> fields, const Form& form, void* record);
 
-// A validation failure of one field, as API callers receive it.
-struct Issue {
-  std::string Field;
-  std::string Rule;  // "required", "min", "max", "oneof" or "type"
-  std::string Param;
+// A validation failure of one field, as API callers receive it. Its rule is "required", "min", "max", "oneof"
+// or "type".
+struct Issue : Fault {
   std::string Message;
 
   static std::span<const ::Field> Fields();

@@ -1,5 +1,6 @@
 #include "base/json/json.h"
 
+#include <cassert>
 #include <cmath>
 
 #include <boost/container/small_vector.hpp>
@@ -58,7 +59,7 @@ void appendNumber(std::string& text, double number) {
   else fmt::format_to(std::back_inserter(text), "{}", number);
 }
 
-// One writer for all forms.
+// How a value is laid out, for `append`, which writes all forms of JSON.
 struct Layout {
   bool Sorted = false;
   int Indent = -1;  // the depth, or -1 for one line
@@ -348,6 +349,7 @@ std::string WrittenJson(const json::value& value) {
 }
 
 std::string IndentJson(std::string_view text) {
+  assert(CheckJson(text));
   std::string lines;
   lines.reserve(text.size() * 3 / 2);
   Layout form{.Indent = 0};

@@ -33,7 +33,7 @@ std::int64_t PositiveInteger(const json::value& object, std::string_view key);
 // Replaces a member that is missing or not an object by an empty object.
 json::object& EnsureObject(json::object& parent, std::string_view key);
 
-// Leaves the member as it is if the value is empty.
+// Sets a member of the object, unless the value is empty.
 void SetIfGiven(json::object& object, std::string_view key, std::string_view text);
 void SetIfGiven(json::object& object, std::string_view key, const std::vector<std::string>& texts);
 void SetIfGiven(json::object& object, std::string_view key, json::object value);

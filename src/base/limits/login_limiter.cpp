@@ -1,3 +1,5 @@
+// Every record holds a failure: Allow notes one beforehand, and RegisterSuccess and Forgive drop the record
+// with the last. From the fifth failure that counts until `blockedUntil`, none is added.
 #include "base/limits/login_limiter.h"
 
 #include "base/text/text.h"

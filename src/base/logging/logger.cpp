@@ -47,6 +47,8 @@ void writeToConsole(std::string_view lines) {
   }
 }
 
+using Lock = std::lock_guard<std::mutex>;
+
 struct Log {
   std::atomic<Level> consoleLevel = Level::Info;
   std::mutex mutex;
@@ -61,8 +63,8 @@ struct Log {
   const LogOutlet console{writeToConsole};
   std::shared_ptr<const LogOutlet> file;
 
-  // Oldest first. Requires the mutex.
-  std::vector<const Entry*> Entries() const {
+  // Returns the entries of both rings, oldest first.
+  std::vector<const Entry*> Entries(const Lock&) const {
     std::vector<const Entry*> entries;
     for (const auto* part : {&debugRing, &ring})
       for (const Entry& entry : *part) entries.push_back(&entry);
@@ -70,8 +72,7 @@ struct Log {
     return entries;
   }
 
-  // Requires the mutex.
-  bool IsKnown(std::string_view message) const {
+  bool IsKnown(const Lock&, std::string_view message) const {
     return std::ranges::any_of(known, [&](const std::string& phrase) { return message.contains(phrase); });
   }
 };
@@ -100,8 +101,8 @@ void Write(Level level, std::string_view message) {
   LogOutlet::Ticket inFile = 0;
   std::string line;
   {
-    const std::lock_guard lock(log.mutex);
-    const bool isKnown = log.IsKnown(message);
+    const Lock lock(log.mutex);
+    const bool isKnown = log.IsKnown(lock, message);
     if (isKnown) level = Level::Debug;
     Entry entry{std::time(nullptr), level, std::string(message)};
     line = entry.Line() + "\n";
@@ -119,12 +120,12 @@ void Write(Level level, std::string_view message) {
 }
 
 KnownTrouble::KnownTrouble(std::string phrase) : phrase_(std::move(phrase)) {
-  const std::lock_guard lock(theLog().mutex);
+  const Lock lock(theLog().mutex);
   theLog().known.insert(phrase_);
 }
 
 KnownTrouble::~KnownTrouble() {
-  const std::lock_guard lock(theLog().mutex);
+  const Lock lock(theLog().mutex);
   theLog().known.erase(theLog().known.find(phrase_));
 }
 
@@ -140,16 +141,16 @@ void OpenFile(const std::string& folder) {
   const auto write = [file = std::shared_ptr(*std::move(file))](std::string_view lines) {
     file->Write(lines);
   };
-  const std::lock_guard lock(log.mutex);
+  const Lock lock(log.mutex);
   log.file = std::make_shared<LogOutlet>(write);
   std::string ring;
-  for (const Entry* entry : log.Entries()) ring += entry->Line() + "\n";
+  for (const Entry* entry : log.Entries(lock)) ring += entry->Line() + "\n";
   log.file->Add(ring);
 }
 
 void CloseFile() {
   std::shared_ptr<const LogOutlet> closing;  // outlives the lock, as closing takes a while
-  const std::lock_guard lock(theLog().mutex);
+  const Lock lock(theLog().mutex);
   closing.swap(theLog().file);
 }
 
@@ -157,8 +158,8 @@ std::vector<std::string> GetLogs(std::size_t count, std::string_view level) {
   const Level least = ParseLevel(level).value_or(Level::Error);
   std::vector<Entry> entries;
   {
-    const std::lock_guard lock(theLog().mutex);
-    const std::vector<const Entry*> all = theLog().Entries();
+    const Lock lock(theLog().mutex);
+    const std::vector<const Entry*> all = theLog().Entries(lock);
     for (auto entry = all.rbegin(); entry != all.rend() && entries.size() < std::min(count, ringSize);
          ++entry)
       if ((*entry)->level >= least) entries.push_back(**entry);

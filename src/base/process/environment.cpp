@@ -140,8 +140,3 @@ std::string Environment::GetLogFolder() const {
   const std::string folder = Get("TOLVI_LOG_FOLDER");
   return folder.empty() ? standardLogFolder() : folder;
 }
-
-std::string GetPanelVersion() {
-  constexpr std::string_view commit = BUILD_COMMIT;
-  return commit.empty() ? RELEASE_VERSION : fmt::format("dev+{}", commit.substr(0, 8));
-}

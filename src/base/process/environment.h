@@ -55,6 +55,3 @@ class Environment {
   mutable std::mutex mutex_;
   std::map<std::string, std::string> variables_;
 };
-
-// Returns "3.9.1", or for a development build "dev+" and the commit.
-std::string GetPanelVersion();

@@ -4,6 +4,11 @@
 
 #include "base/text/text.h"
 
+std::string GetPanelVersion() {
+  constexpr std::string_view commit = BUILD_COMMIT;
+  return commit.empty() ? RELEASE_VERSION : fmt::format("dev+{}", commit.substr(0, 8));
+}
+
 namespace version {
 namespace {
 

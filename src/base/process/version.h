@@ -1,8 +1,12 @@
-// Release versions such as "3.9.1" or "v3.9.1".
+// The panel's own version, and the order of releases such as "3.9.1" or "v3.9.1".
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
+
+// Returns "3.9.1", or for a development build "dev+" and the commit.
+std::string GetPanelVersion();
 
 namespace version {
 

@@ -15,9 +15,8 @@ namespace {
 
 constexpr std::size_t longestQueue = 64;
 
-// Above the first number, one event stands for all. It names as many as the second one says.
-constexpr std::size_t mostSingleEvents = 5;
-constexpr std::size_t mostNames = 10;
+constexpr std::size_t mostSingleEvents = 5;  // of one type; of more, one event stands for all
+constexpr std::size_t mostNames = 10;  // of sources, in the event that stands for all
 
 Event summaryOf(const std::string& type, std::vector<std::string> sources) {
   std::ranges::sort(sources);
@@ -27,20 +26,20 @@ Event summaryOf(const std::string& type, std::vector<std::string> sources) {
 }
 
 struct Subscriber {
+  std::string name;
   EventBus::Handler handler;
   std::deque<Event> queue;
-  std::set<std::string> dropped;  // types of the events that were, since the queue was last empty
-  bool ended = false;
+  std::set<std::string> dropped;  // the types of events that were dropped since the queue was last empty
   std::condition_variable changed;
 };
 
 // Drops the newest event that a stranger caused, or else the newest of all.
-void dropOne(const std::string& id, Subscriber& subscriber) {
+void dropOne(Subscriber& subscriber) {
   auto& queue = subscriber.queue;
   auto event = std::find_if(queue.rbegin(), queue.rend(), std::mem_fn(&Event::IsByStranger));
   if (event == queue.rend()) event = queue.rbegin();
   if (subscriber.dropped.insert(event->Type).second)
-    logger::Warning("eventbus: subscriber {} queue full, dropping {}", id, event->Type);
+    logger::Warning("eventbus: subscriber {} queue full, dropping {}", subscriber.name, event->Type);
   queue.erase(std::prev(event.base()));
 }
 
@@ -60,19 +59,22 @@ void PublishTogether(const std::function<void(Event)>& publish, const std::vecto
     if (all.size() > mostSingleEvents) publish(summaryOf(type, std::move(all)));
 }
 
+// The mutex guards the subscribers, too, and is free while a handler runs. Each subscriber has a worker
+// thread, which ends once the bus has stopped and the handler has returned. As that may take longer than Stop
+// waits, the thread is detached, and shares the subscriber and this state.
 struct EventBus::State {
   Clock clock;
   std::mutex mutex;
   bool stopped = false;
-  std::map<std::string, std::shared_ptr<Subscriber>> subscribers;
+  std::vector<std::shared_ptr<Subscriber>> subscribers;
   int workers = 0;
   std::condition_variable idle;
 
   void work(Subscriber& subscriber) {
     std::unique_lock lock(mutex);
     for (;;) {
-      subscriber.changed.wait(lock, [&] { return subscriber.ended || !subscriber.queue.empty(); });
-      if (subscriber.ended) break;
+      subscriber.changed.wait(lock, [&] { return stopped || !subscriber.queue.empty(); });
+      if (stopped) break;
       const Event event = std::move(subscriber.queue.front());
       subscriber.queue.pop_front();
       if (subscriber.queue.empty()) subscriber.dropped.clear();
@@ -81,14 +83,6 @@ struct EventBus::State {
       lock.lock();
     }
     if (--workers == 0) idle.notify_all();
-  }
-
-  void end(const std::string& id) {
-    const auto found = subscribers.find(id);
-    if (found == subscribers.end()) return;
-    found->second->ended = true;
-    found->second->changed.notify_one();
-    subscribers.erase(found);
   }
 };
 
@@ -99,33 +93,27 @@ EventBus::~EventBus() { Stop(); }
 void EventBus::Publish(Event event) {
   if (!event.Timestamp) event.Timestamp = state_->clock();
   const std::lock_guard lock(state_->mutex);
-  for (const auto& [id, subscriber] : state_->subscribers) {
+  for (const auto& subscriber : state_->subscribers) {
     subscriber->queue.push_back(event);
-    if (subscriber->queue.size() > longestQueue) dropOne(id, *subscriber);
+    if (subscriber->queue.size() > longestQueue) dropOne(*subscriber);
     subscriber->changed.notify_one();
   }
 }
 
-void EventBus::Subscribe(const std::string& id, Handler handler) {
+void EventBus::Subscribe(std::string name, Handler handler) {
   const std::lock_guard lock(state_->mutex);
-  state_->end(id);
   if (state_->stopped) return;
   auto subscriber = std::make_shared<Subscriber>();
+  subscriber->name = std::move(name);
   subscriber->handler = std::move(handler);
-  // A handler may outlast the bus, so the worker is detached and shares ownership of the state.
   std::thread([state = state_, subscriber] { state->work(*subscriber); }).detach();
   ++state_->workers;
-  state_->subscribers.emplace(id, std::move(subscriber));
-}
-
-void EventBus::Unsubscribe(const std::string& id) {
-  const std::lock_guard lock(state_->mutex);
-  state_->end(id);
+  state_->subscribers.push_back(std::move(subscriber));
 }
 
 void EventBus::Stop() {
   std::unique_lock lock(state_->mutex);
   state_->stopped = true;
-  while (!state_->subscribers.empty()) state_->end(std::string(state_->subscribers.begin()->first));
+  for (const auto& subscriber : std::exchange(state_->subscribers, {})) subscriber->changed.notify_one();
   state_->idle.wait_for(lock, std::chrono::seconds(5), [&] { return state_->workers == 0; });
 }

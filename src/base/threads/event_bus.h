@@ -34,12 +34,8 @@ class EventBus {
 
   void Publish(Event event);
 
-  // Replaces an earlier subscriber with the same id.
-  void Subscribe(const std::string& id, Handler handler);
-
-  // Drops the subscriber's queued events. Does not wait for a running handler, so a handler must own what it
-  // uses.
-  void Unsubscribe(const std::string& id);
+  // The log calls the subscriber `name`. The handler must own what it uses, as it may outlast the bus.
+  void Subscribe(std::string name, Handler handler);
 
   // No handler starts afterwards. Waits at most 5 s for running handlers.
   void Stop();

@@ -1,3 +1,6 @@
+// A thread works, looks out for work, or sleeps; one at a time looks out. While work waits, somebody is about
+// to take it: the lookout, a thread that was woken or started for it, or, if no more may start, the next that
+// has finished.
 #include "base/threads/worker_pool.h"
 
 #include <chrono>
@@ -12,14 +15,14 @@ WorkerPool::WorkerPool(std::size_t mostThreads) : mostThreads_(mostThreads) {
 WorkerPool::~WorkerPool() {
   Lock lock(mutex_);
   closing_ = true;
-  while (!sleepers_.empty()) wakeOne();
+  while (!sleepers_.empty()) wakeOne(lock);
 }
 
 void WorkerPool::Post(Work work) {
   Lock lock(mutex_);
   queue_.push_back(std::move(work));
   queued_ = queue_.size();
-  if (!lookout_) wakeOne();
+  if (!lookout_) wakeOne(lock);
 }
 
 void WorkerPool::run() {
@@ -39,7 +42,7 @@ void WorkerPool::runNext(Lock& lock) {
   Work work = std::move(queue_.front());
   queue_.pop_front();
   queued_ = queue_.size();
-  if (!queue_.empty() && !lookout_) wakeOne();
+  if (!queue_.empty() && !lookout_) wakeOne(lock);
   lock.unlock();
   if (const auto panic = CatchPanic(std::ref(work)))
     logger::Error("panic on a worker: {}\n{}", panic->Text, panic->Stack);
@@ -62,14 +65,14 @@ void WorkerPool::sleep(Lock& lock) {
   self.wake.wait(lock, [&] { return self.awake; });
 }
 
-void WorkerPool::wakeOne() {
-  if (sleepers_.empty()) return startOne();
+void WorkerPool::wakeOne(const Lock& held) {
+  if (sleepers_.empty()) return startOne(held);
   sleepers_.back()->awake = true;
   sleepers_.back()->wake.notify_one();
   sleepers_.pop_back();
 }
 
-void WorkerPool::startOne() {
+void WorkerPool::startOne(const Lock&) {
   if (closing_ || threads_.size() >= mostThreads_) return;
   try {
     threads_.emplace_back([this] { run(); });

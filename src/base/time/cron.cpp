@@ -138,7 +138,7 @@ Result<std::shared_ptr<const Schedule>> parseDescriptor(const std::string& text)
   if (text.starts_with(every)) {
     const milliseconds interval = TRY(ParseDuration(Trim(text.substr(every.size()))));
     if (interval < std::chrono::seconds(1)) return Fail("shorter than a second");
-    return EverySchedule(interval);
+    return std::make_shared<Every>(interval);
   }
   constexpr std::pair<std::string_view, std::string_view> known[] = {
       {"@hourly", "0 0 * * * *"}, {"@daily", "0 0 0 * * *"},   {"@midnight", "0 0 0 * * *"},
@@ -160,10 +160,6 @@ Result<std::shared_ptr<const Schedule>> parse(const std::string& text) {
 }
 
 }  // namespace
-
-std::shared_ptr<const Schedule> EverySchedule(milliseconds interval) {
-  return std::make_shared<Every>(interval);
-}
 
 Result<std::shared_ptr<const Schedule>> ParseSchedule(std::string_view text) {
   auto schedule = parse(Trim(text));

@@ -23,7 +23,5 @@ class Schedule {
   virtual std::chrono::milliseconds Interval() const { return {}; }
 };
 
-std::shared_ptr<const Schedule> EverySchedule(std::chrono::milliseconds interval);
-
 // Fails with "cron schedule <TEXT> is not valid: ...".
 Result<std::shared_ptr<const Schedule>> ParseSchedule(std::string_view text);

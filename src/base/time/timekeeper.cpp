@@ -1,3 +1,6 @@
+// A line is a clock that was never set. `trusted_` is the line on which the time was last taken for right.
+// `other_` is the line on which the clock has stood since it left that one, and unset as long as it keeps to
+// it. A line that comes from before the machine's start has an Up of 0.
 #include "base/time/timekeeper.h"
 
 #include <cstring>
@@ -34,9 +37,6 @@ Timekeeper::Clocks Timekeeper::OfMachine() {
   return {SystemClock, sinceBoot, Trim(ReadFile("/proc/sys/kernel/random/boot_id").value_or(""))};
 }
 
-// `trusted_` is the line on which the time was last taken for right. `other_` is the line on which the clock
-// has stood since it left that one, and unset as long as it keeps to it. A line that comes from before the
-// machine's start has an Up of 0.
 Timekeeper::Timekeeper(std::string path, Clocks clocks)
     : path_(std::move(path)),
       clocks_(std::move(clocks)),
@@ -92,8 +92,8 @@ void Timekeeper::recall() {
   else if (numbers.size() == 5) other_ = {numbers[3], numbers[4]};
 }
 
-// In place, as a full disk has no room for another file. Without a note, a start of the machine only leaves
-// more of the time in doubt.
+// Overwrites the file in place, as a full disk has no room for another one. Without a note, a start of the
+// machine only leaves more of the time in doubt.
 void Timekeeper::note() {
   nextNote_ = now_.Up + betweenNotes;
   std::string text = fmt::format("{} {} {} {}", clocks_.Boot, now_.Up, trusted_.Time, trusted_.Up);

@@ -79,7 +79,7 @@ Result<void> CheckForwardedPorts(store::Write& write, const ClientsEdit& edit,
     if (const std::string conflict =
             store::CheckForwardedPortsConflict(context, client.ForwardedPorts.value_or(""));
         !conflict.empty())
-      return Fail("amneziawg: forwardedPorts collides with {}\n", conflict);
+      return FailAt({"forwardedPorts"}, "amneziawg: forwardedPorts collides with {}\n", conflict);
   return {};
 }
 

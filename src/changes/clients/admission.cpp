@@ -33,7 +33,7 @@ Result<void> PrepareNewcomer(Client& client, UnixMs now) {
 
 Result<void> PrepareListedNewcomer(Client& client, UnixMs now) {
   client.Email = Trim(client.Email);
-  if (client.Email.empty()) return Fail("client email is required");
+  if (client.Email.empty()) return FailAt({"email", "required"}, "client email is required");
   return PrepareNewcomer(client, now);
 }
 
@@ -46,15 +46,15 @@ Result<bool> CheckNames(const store::ClientNames& names, Client& client) {
 }
 
 tl::unexpected<Error> EmailInUse(const Client& client) {
-  return Fail("email already in use: {}", client.Email);
+  return FailAt({"email", "taken", client.Email}, "email already in use: {}", client.Email);
 }
 
 tl::unexpected<Error> SubIdInUse(const Client& client) {
-  return Fail("subId already in use: {}", client.SubID);
+  return FailAt({"subId", "taken"}, "subId already in use: {}", client.SubID);
 }
 
 SkippedClient Refused(const Client& client, const Error& reason) {
-  return {client.Email.empty() ? "(missing email)" : client.Email, reason.Text};
+  return SkippedFor(reason, client.Email.empty() ? "(missing email)" : client.Email);
 }
 
 }  // namespace changes

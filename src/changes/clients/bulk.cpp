@@ -39,7 +39,7 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
       const Emails affected = EmailsOf(selection.Affected());
       return affected.empty() ? Result<void>() : store::SetClientsEnabled(write, affected, enable);
     };
-    TRY(selection.Change(inbounds_, {.Edit = edit, .Finish = finish}));
+    TRY(selection.Change(turn, inbounds_, {.Edit = edit, .Finish = finish}));
     const Emails changed = EmailsOf(selection.Remaining());
     return BulkSetEnableResult{.Changed = std::ssize(changed),
                                .Skipped = selection.Skipped(),
@@ -72,7 +72,7 @@ Result<BulkDeleteResult> BulkClients::BulkDelete(const Emails& emails, bool keep
   return bulkDelete(locks_.LockClients(emails), emails, keepsTraffic);
 }
 
-Result<BulkDeleteResult> BulkClients::bulkDelete(const ClientLocks::Turn&, const Emails& emails,
+Result<BulkDeleteResult> BulkClients::bulkDelete(const ClientLocks::Turn& turn, const Emails& emails,
                                                  bool keepsTraffic) {
   return ChangingClients(hooks_, [&]() -> Result<BulkDeleteResult> {
     Selection selection(emails);
@@ -88,7 +88,7 @@ Result<BulkDeleteResult> BulkClients::bulkDelete(const ClientLocks::Turn&, const
       return store::DeleteClientRecords(
           write, leaving, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
     };
-    TRY(selection.Change(inbounds_, {.Edit = edit, .Finish = finish}));
+    TRY(selection.Change(turn, inbounds_, {.Edit = edit, .Finish = finish}));
     return BulkDeleteResult{.Deleted = std::ssize(selection.Remaining()), .Skipped = selection.Skipped()};
   });
 }

@@ -1,8 +1,8 @@
 // Operations on many clients at once, identified by their emails.
 //
-// Each is one write for all their inbounds. A client or inbound that fails is listed in the result and
-// doesn't stop the others; a client whom one of his inbounds refuses changes nowhere. Operations that have a
-// client in common take turns.
+// Each operation is one write for all inbounds of its clients. A client or inbound that fails is listed in
+// the result and doesn't stop the others; a client whom one of his inbounds refuses changes nowhere.
+// Operations that have a client in common take turns.
 //
 // The operations notify the pages and have the core catch up. Thread-safe.
 #pragma once
@@ -36,14 +36,14 @@ struct BulkDetachResult {
 struct BulkAdjustResult {
   std::int64_t Adjusted = 0;
   std::vector<SkippedClient> Skipped;
-  std::vector<SkippedClient> StillOff;  // of those with new limits
+  std::vector<SkippedClient> StillOff;  // who have new limits and yet aren't served, and why
 
   static std::span<const Field> Fields();
 };
 struct BulkSetEnableResult {
   std::int64_t Changed = 0;
   std::vector<SkippedClient> Skipped;
-  std::vector<SkippedClient> StillOff;  // of those who were switched on
+  std::vector<SkippedClient> StillOff;  // who were switched on and yet aren't served, and why
 
   static std::span<const Field> Fields();
 };
@@ -96,8 +96,10 @@ class BulkClients {
   // how many were deleted.
   Result<std::int64_t> DelDepleted();
 
-  // See JoinInbounds. Of the clients who exist, none gets new values by the second form.
+  // Brings the clients to their inbounds; see JoinInbounds.
   Result<BulkCreateResult> BulkCreate(std::vector<ClientToAdd> clients);
+
+  // Like BulkCreate of ClientToAdd, but clients who exist get no new values.
   Result<BulkCreateResult> BulkCreate(std::vector<ClientCreatePayload> payloads);
 
   // For an import: takes passwords that none of the inbounds can use, as an exported client may have that of
@@ -110,8 +112,8 @@ class BulkClients {
   // Returns those of the clients who are not served, or won't be once the next charge has looked, and why.
   std::vector<SkippedClient> stillOff(const Emails& emails);
 
-  Result<BulkCreateResult> join(std::vector<Joiner>& joiners);
-  Result<BulkDeleteResult> bulkDelete(const ClientLocks::Turn&, const Emails& emails, bool keepsTraffic);
+  Result<BulkCreateResult> join(const ClientLocks::Turn& turn, std::vector<Joiner>& joiners);
+  Result<BulkDeleteResult> bulkDelete(const ClientLocks::Turn& turn, const Emails& emails, bool keepsTraffic);
   Result<BulkDeleteResult> deleteFound(const std::function<Result<Emails>()>& find);
 
   db::Database& database_;
@@ -122,7 +124,5 @@ class BulkClients {
   const Hooks hooks_;
   const Clock clock_;
 };
-
-std::vector<std::string> EmailsOf(const std::vector<ClientCreatePayload>& payloads);
 
 }  // namespace changes

@@ -48,6 +48,7 @@ Result<Wishes> wishesOf(const BulkAdjustment& adjustment) {
 
 // Why a limit can't be changed.
 struct Reasons {
+  const char* Limit;  // the limit's key
   const char* Unlimited;
   const char* Exceeded;  // the limit would become zero or change its sign
   const char* Overflow;
@@ -55,7 +56,7 @@ struct Reasons {
 };
 
 Result<std::int64_t> moved(std::int64_t value, std::int64_t by, const Reasons& reasons) {
-  if (!value) return Fail("{}", reasons.Unlimited);
+  if (!value) return FailAt({reasons.Limit, "unlimited"}, "{}", reasons.Unlimited);
   std::int64_t sum = 0;
   const bool overflows = __builtin_add_overflow(value, by, &sum);
   const bool isTooHigh = by > 0 ? sum > reasons.Highest : sum < -reasons.Highest;
@@ -83,9 +84,15 @@ class Adjustment {
   Selection::People Edit(ClientsEdit& edit, const Selection::People& people);
   Result<void> Finish(store::Write& write);
 
-  std::int64_t Adjusted() const { return adjusted_; }  // in any way
-  Emails Limited() const;  // the clients that have new limits
-  bool MayLetGoOn() const;  // whether one of them was off
+  // How many clients were changed in any way.
+  std::int64_t Adjusted() const { return adjusted_; }
+
+  // Returns the clients that have new limits.
+  Emails Limited() const;
+
+  // Whether a client with new limits was off.
+  bool MayLetGoOn() const;
+
   std::vector<SkippedClient> Skipped() const;
 
  private:
@@ -113,19 +120,20 @@ void Adjustment::plan(const ClientRecord& client) {
   store::ClientLimits limits{.Email = client.Email};
   const auto change = [&](std::int64_t value, std::int64_t by, const Reasons& reasons) {
     const auto changed = moved(value, by, reasons);
-    if (!changed) selection_.Report(client.Email, changed.error().Text);
+    if (!changed) selection_.Report(client.Email, changed.error());
     return changed ? std::optional(*changed) : std::nullopt;
   };
   if (wishes_.Time) {
     const bool isDelayed = client.ExpiryTime < 0;
     const char* exceeded = isDelayed ? "reduction exceeds delay window" : "reduction exceeds remaining time";
-    limits.ExpiryTime = change(client.ExpiryTime, isDelayed ? -wishes_.Time : wishes_.Time,
-                               {"unlimited expiry", exceeded, "addDays is out of range", LatestExpiry});
+    limits.ExpiryTime =
+        change(client.ExpiryTime, isDelayed ? -wishes_.Time : wishes_.Time,
+               {"expiryTime", "unlimited expiry", exceeded, "addDays is out of range", LatestExpiry});
   }
   if (wishes_.Bytes)
-    limits.Total =
-        change(client.TotalGB, wishes_.Bytes,
-               {"unlimited traffic", "reduction exceeds remaining quota", "addBytes is out of range"});
+    limits.Total = change(
+        client.TotalGB, wishes_.Bytes,
+        {"totalGB", "unlimited traffic", "reduction exceeds remaining quota", "addBytes is out of range"});
   if (limits.ExpiryTime || limits.Total) limits_[client.Email] = limits;
 }
 
@@ -186,7 +194,7 @@ Result<void> Adjustment::Finish(store::Write& write) {
   }
   TRY(store::SetClientLimits(write, limits));
   if (!tagged.empty()) TRY(store::SetClientsAdTag(write, tagged, *wishes_.AdTag));
-  if (!devices.empty()) TRY(store::SetClientLimitHwids(write, devices));
+  if (!devices.empty()) TRY(store::SetDeviceLimits(write, devices));
   return {};
 }
 
@@ -227,13 +235,15 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
     const auto turn = locks_.LockClients(emails);
     Selection selection(emails);
     Adjustment adjustment(wishes, selection);
-    TRY(selection.Change(
-        inbounds_, {.Plan = [&] { adjustment.Plan(); },
-                    .Where = [&](auto& client, auto& attached) { return adjustment.Where(client, attached); },
-                    .Edit = [&](ClientsEdit& edit, auto& people) -> Result<Selection::People> {
-                      return adjustment.Edit(edit, people);
-                    },
-                    .Finish = [&](store::Write& write) { return adjustment.Finish(write); }}));
+    const Selection::Operation operation{
+        .Plan = [&] { adjustment.Plan(); },
+        .Where = [&](auto& client, auto& attached) { return adjustment.Where(client, attached); },
+        .Edit = [&](ClientsEdit& edit, auto& people) -> Result<Selection::People> {
+          return adjustment.Edit(edit, people);
+        },
+        .Finish = [&](store::Write& write) { return adjustment.Finish(write); },
+    };
+    TRY(selection.Change(turn, inbounds_, operation));
     if (adjustment.MayLetGoOn()) hooks_.EnforceLimits();
     return BulkAdjustResult{.Adjusted = adjustment.Adjusted(),
                             .Skipped = adjustment.Skipped(),

@@ -68,7 +68,7 @@ Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Inb
   auto joiners = TRY(findJoiners(database_, emails, existing, errors));
   for (const std::int64_t id : Without(wanted, existing))
     errors.Add(fmt::format("inbound {}: record not found", id));
-  do TRY(JoinInbounds(inbounds_, joiners, Sender::Panel));
+  do TRY(JoinInbounds(turn, inbounds_, joiners, Sender::Panel));
   while (giveIn(joiners, errors));
   for (const std::int64_t id : existing)
     for (const Joiner& joiner : joiners) {
@@ -86,7 +86,7 @@ Result<BulkDetachResult> BulkClients::BulkDetach(const Emails& emails, const Inb
   const auto turn = locks_.LockClients(emails);
   Selection selection(emails);
   std::unordered_set<std::string> leaving;
-  TRY(selection.Change(inbounds_,
+  TRY(selection.Change(turn, inbounds_,
                        {.Plan = [&] { leaving.clear(); },
                         .Where =
                             [&](const ClientRecord& client, const InboundIds& attached) {
@@ -102,7 +102,7 @@ Result<BulkDetachResult> BulkClients::BulkDetach(const Emails& emails, const Inb
   for (const ClientRecord& client : selection.Remaining())
     (leaving.contains(client.Email) ? result.Detached : result.Skipped).push_back(client.Email);
   Errors errors("BulkDetach", result.Errors);
-  for (const auto& [email, reason] : selection.Skipped()) errors.Add(email + ": " + reason);
+  for (const SkippedClient& client : selection.Skipped()) errors.Add(client.Email + ": " + client.Reason);
   hooks_.NotifyPages(Stale::Clients);
   return result;
 }

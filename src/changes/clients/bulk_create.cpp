@@ -28,7 +28,8 @@ void accept(std::vector<Joiner>& joiners, UnixMs now) {
   FirstComers firstComers;
   const auto check = [&](ClientCreatePayload& wish) -> Result<void> {
     TRY(PrepareListedNewcomer(wish.Client, now));
-    if (wish.InboundIds.empty()) return Fail("at least one inbound is required");
+    if (wish.InboundIds.empty())
+      return FailAt({"inboundIds", "required"}, "at least one inbound is required");
     wish.InboundIds = EachOnce(wish.InboundIds);
     return firstComers.Admit(wish.Client);
   };
@@ -38,12 +39,6 @@ void accept(std::vector<Joiner>& joiners, UnixMs now) {
 }
 
 }  // namespace
-
-std::vector<std::string> EmailsOf(const std::vector<ClientCreatePayload>& payloads) {
-  std::vector<std::string> emails;
-  for (const ClientCreatePayload& payload : payloads) emails.push_back(payload.Client.Email);
-  return emails;
-}
 
 Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientToAdd> clients) {
   std::vector<Joiner> joiners;
@@ -62,7 +57,7 @@ Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientToAdd> client
          {CheckNewcomersEnd(database_, client), targets.CheckGiven(joiner.Wish.InboundIds, client)})
       if (!checked) joiner.Refusal = checked.error();
   }
-  return join(joiners);
+  return join(turn, joiners);
 }
 
 Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientCreatePayload> payloads) {
@@ -71,21 +66,21 @@ Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientCreatePayload
   return BulkCreate(std::move(clients));
 }
 
-Result<BulkCreateResult> BulkClients::BulkCreate(const ClientLocks::Turn&,
+Result<BulkCreateResult> BulkClients::BulkCreate(const ClientLocks::Turn& turn,
                                                  std::vector<ClientCreatePayload> payloads,
                                                  std::vector<std::size_t>& created) {
   std::vector<Joiner> joiners;
   for (ClientCreatePayload& payload : payloads) joiners.push_back({.Wish = std::move(payload)});
-  BulkCreateResult result = TRY(join(joiners));
+  BulkCreateResult result = TRY(join(turn, joiners));
   result.Clients.clear();  // `created` tells it
   for (std::size_t i = 0; i < joiners.size(); ++i)
     if (joiners[i].Outcome == Joiner::Outcome::Created) created.push_back(i);
   return result;
 }
 
-Result<BulkCreateResult> BulkClients::join(std::vector<Joiner>& joiners) {
+Result<BulkCreateResult> BulkClients::join(const ClientLocks::Turn& turn, std::vector<Joiner>& joiners) {
   accept(joiners, clock_());
-  TRY(JoinInbounds(inbounds_, joiners, Sender::Panel));
+  TRY(JoinInbounds(turn, inbounds_, joiners, Sender::Panel));
   BulkCreateResult result;
   for (const Joiner& joiner : joiners) {
     if (joiner.Refusal) result.Skipped.push_back(Refused(joiner.Wish.Client, *joiner.Refusal));

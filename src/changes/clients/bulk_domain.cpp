@@ -26,7 +26,7 @@ Result<BulkAdjustResult> BulkClients::GiveDomain(std::int64_t inboundId) {
         return true;
       });
     };
-    TRY(selection.Change(inbounds_, {.Edit = edit, .Finish = [](auto&) { return Result<void>(); }}));
+    TRY(selection.Change(turn, inbounds_, {.Edit = edit, .Finish = [](auto&) { return Result<void>(); }}));
     return BulkAdjustResult{.Adjusted = std::ssize(selection.Remaining()), .Skipped = selection.Skipped()};
   });
 }

@@ -11,12 +11,12 @@
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/together.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 
 namespace changes {
 namespace {
 
-// Each is lost only to somebody else who has committed meanwhile.
+// An attempt is lost only to somebody else who has committed meanwhile.
 constexpr int mostAttempts = 100;
 
 // An inbound with its edit made. It can't move, because Change refers to the other members.
@@ -154,7 +154,8 @@ Result<void> Shares::Save(store::Write& write, store::ClientTables& tables, std:
 
 }  // namespace
 
-Result<InboundClients::Refusals> InboundClients::Change(const ClientsOperation& operation) {
+Result<InboundClients::Refusals> InboundClients::Change(const ClientLocks::Turn&,
+                                                        const ClientsOperation& operation) {
   for (int attempts = 1;; ++attempts) {
     auto done = attempt(operation);
     if (done || !done.error().Is(Overtaken) || attempts == mostAttempts) return done;

@@ -15,7 +15,9 @@ namespace {
 // Refusals of a single client end with a line break, those in the report of a list don't.
 tl::unexpected<Error> refusalOf(const Joiner& joiner) {
   if (joiner.RefusedBy) return Wrap(*joiner.Refusal, "inbound {}", joiner.RefusedBy);
-  return Fail("{}\n", joiner.Refusal->Text);
+  Error refusal = *joiner.Refusal;
+  refusal.Text += '\n';
+  return tl::unexpected(std::move(refusal));
 }
 
 }  // namespace
@@ -40,7 +42,8 @@ Result<Joiner> Directory::Create(ClientCreatePayload payload, Sender sender, std
     TRY(PrepareNewcomer(client, now));
     if (sender == Sender::Panel) TRY(CheckNewcomersEnd(database_, client));
     if (sender == Sender::Master && sent) client.UpdatedAt = std::min(sent, now);
-    if (payload.InboundIds.empty()) return Fail("at least one inbound is required\n");
+    if (payload.InboundIds.empty())
+      return FailAt({"inboundIds", "required"}, "at least one inbound is required\n");
     TRY(TRY(Targets::Find(database_, payload.InboundIds)).CheckGiven(payload.InboundIds, client));
     const auto turn = locks_.LockClients({client.Email});
     if (sender == Sender::Master)
@@ -48,7 +51,7 @@ Result<Joiner> Directory::Create(ClientCreatePayload payload, Sender sender, std
 
     payload.InboundIds = EachOnce(payload.InboundIds);
     std::vector<Joiner> joiners{{.Wish = std::move(payload), .Named = std::move(named)}};
-    TRY(JoinInbounds(inbounds_, joiners, sender));
+    TRY(JoinInbounds(turn, inbounds_, joiners, sender));
     Joiner& joiner = joiners.front();
     if (joiner.Refusal) return refusalOf(joiner);
     if (joiner.MayGoOn) hooks_.EnforceLimits();
@@ -62,7 +65,7 @@ Result<void> Directory::AttachByEmail(const std::string& email, const InboundIds
     if (email.empty()) return Fail("client email is required\n");
     const ClientRecord client = TRY(store::GetRecordByEmail(database_, email));
     std::vector<Joiner> joiners{{.Wish = {.Client = ToClient(client), .InboundIds = EachOnce(inboundIds)}}};
-    TRY(JoinInbounds(inbounds_, joiners, Sender::Panel));
+    TRY(JoinInbounds(turn, inbounds_, joiners, Sender::Panel));
     if (joiners.front().Refusal) return refusalOf(joiners.front());
     return {};
   });
@@ -83,11 +86,9 @@ Result<void> Directory::DetachByEmailMany(const std::string& email, const Inboun
     const auto finish = [&](store::Write& write) -> Result<void> {
       return sender == Sender::Master ? store::MarkSyncOrphans(write, {email}) : Result<void>();
     };
+    const auto edit = [&](ClientsEdit& inbound) { return RemoveClients(inbound, {email}); };
     return NoneRefused(
-        TRY(inbounds_.Change({.Emails = {email},
-                              .Plan = plan,
-                              .Edit = [&](ClientsEdit& inbound) { return RemoveClients(inbound, {email}); },
-                              .Finish = finish})));
+        TRY(inbounds_.Change(turn, {.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish})));
   });
 }
 
@@ -121,7 +122,7 @@ Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffi
       return store::DelClientIPs(write, {email});
     };
     return NoneRefused(
-        TRY(inbounds_.Change({.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish})));
+        TRY(inbounds_.Change(turn, {.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish})));
   });
 }
 

@@ -33,15 +33,11 @@ class Directory {
     ::Client Client;  // the new values, which may include a new email
     std::optional<std::int64_t> LimitHwid = {};  // absent keeps the limit
 
-    // Those that get the values which are an inbound's own (model/clients/shared.h); empty for all of the
-    // client's. All other values count everywhere.
+    // The inbounds that get the values which are an inbound's own (model/clients/shared.h); empty for all of
+    // the client's. All other values count everywhere.
     changes::InboundIds InboundIds = {};
 
     changes::Sender Sender = Sender::Panel;
-
-    // Switches the client as his operator wants it: who is off already stays so even if his limits allow
-    // more.
-    std::optional<bool> Switch = {};
   };
 
   // Only those values change in which the form differs from what is stored when the operation begins. Of a
@@ -56,7 +52,7 @@ class Directory {
   // Fails with db::NotFound for an unknown client, and if another one has the email `next`.
   Result<void> RenameByEmail(const std::string& email, const std::string& next);
 
-  // Also deletes a client that has entries but no directory row.
+  // Deletes the client from all his inbounds and from the directory, even if he has no row there.
   Result<void> DeleteByEmail(const std::string& email, bool keepsTraffic);
 
   // Skips inbounds that already have the client. Fails with db::NotFound for an unknown client or inbound.
@@ -71,15 +67,8 @@ class Directory {
   Result<void> SetExternalLinksByEmail(const std::string& email,
                                        const std::vector<store::ExternalLinkInput>& links);
 
-  // Returns whether the client's entry on one of its inbounds is enabled.
-  Result<bool> CheckIsEnabledByEmail(const std::string& email);
-
-  // Returns the new state.
+  // Switches the client off or on, and returns whether he is on now.
   Result<bool> ToggleClientEnableByEmail(const std::string& email);
-
-  // Returns whether the state changed. Whoever was switched off for his limits stays off for good if he is
-  // disabled here.
-  Result<bool> SetClientEnableByEmail(const std::string& email, bool enable);
 
   Result<void> SetClientIpLimitByEmail(const std::string& email, std::int64_t limit);
   Result<void> SetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry);
@@ -95,8 +84,6 @@ class Directory {
   Result<void> update(const ClientLocks::Turn&, const std::string& email, const std::string& next,
                       const MakeUpdate& make);
   Result<void> change(const std::string& email, const std::function<void(Client&)>& change);
-  Result<std::pair<bool, bool>> switchClient(const std::string& email,
-                                             const std::function<bool(bool isOn)>& next);
 
   db::Database& database_;
   store::Writer& writer_;

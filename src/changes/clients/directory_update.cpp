@@ -19,10 +19,9 @@
 #include "store/clients/renames.h"
 #include "store/directory/rows.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/charge.h"
 #include "store/traffic/group_totals.h"
-#include "store/traffic/limits.h"
 
 namespace changes {
 namespace {
@@ -49,9 +48,10 @@ Result<void> checkNames(db::Handle& handle, const ClientRecord& stored, const Cl
   if (client.Email == stored.Email && client.SubID == stored.SubID) return {};
   const auto names = TRY(store::ClientNames::Find(handle, {client.Email}, {client.SubID}));
   const ClientRecord* holder = names.HolderOf(client.Email);
-  if (holder && holder->Id != stored.Id) return Fail("Duplicate email: {}\n", client.Email);
+  if (holder && holder->Id != stored.Id)
+    return FailAt({"email", "taken", client.Email}, "Duplicate email: {}\n", client.Email);
   if (client.SubID != stored.SubID && names.IsSubIdOfOthers(client.SubID, stored.Email))
-    return Fail("Duplicate subId: {}\n", client.SubID);
+    return FailAt({"subId", "taken"}, "Duplicate subId: {}\n", client.SubID);
   return {};
 }
 
@@ -220,9 +220,8 @@ Result<void> Updating::Finish(store::Write& write) const {
     for (const std::int64_t id : nodeIds_) TRY(store::MarkNodeDirty(write, id));
     TRY(saveRow(write));
   }
-  if (update_.Switch) TRY(store::SetClientsEnabled(write, {next_.Email}, *update_.Switch));
   if (!update_.LimitHwid || *update_.LimitHwid == stored_.LimitHwid) return {};
-  return store::SetClientLimitHwids(write, {{next_.Email, *update_.LimitHwid}});
+  return store::SetDeviceLimits(write, {{next_.Email, *update_.LimitHwid}});
 }
 
 Result<void> Updating::saveRow(store::Write& write) const {
@@ -255,8 +254,8 @@ Result<void> Directory::RenameByEmail(const std::string& email, const std::strin
   });
 }
 
-Result<void> Directory::update(const ClientLocks::Turn&, const std::string& email, const std::string& next,
-                               const MakeUpdate& make) {
+Result<void> Directory::update(const ClientLocks::Turn& turn, const std::string& email,
+                               const std::string& next, const MakeUpdate& make) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     if (email.empty()) return Fail("client email is required\n");
     bool areRulesChanged = false;
@@ -277,15 +276,14 @@ Result<void> Directory::update(const ClientLocks::Turn&, const std::string& emai
       return {};
     };
     TRY(NoneRefused(
-        TRY(inbounds_.Change({.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));
+        TRY(inbounds_.Change(turn, {.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));
     if (areRulesChanged) hooks_.CoreMayLack("the rules that name a client", Haste::Soon);
     if (updating->MayGoOn()) hooks_.EnforceLimits();
     return Partly(NoneRefused(updating->Lacking()));
   });
 }
 
-// Single values
-// ----------------------------------------------------------------------------------------------
+// Single values ---------------------------------------------------------------------------------------------
 
 Result<void> Directory::change(const std::string& email, const std::function<void(Client&)>& change) {
   const auto turn = locks_.LockClients({email});
@@ -295,30 +293,10 @@ Result<void> Directory::change(const std::string& email, const std::function<voi
   });
 }
 
-Result<bool> Directory::CheckIsEnabledByEmail(const std::string& email) {
-  return TRY(store::GetRecordByEmail(database_, email)).Enable;
-}
-
 Result<bool> Directory::ToggleClientEnableByEmail(const std::string& email) {
-  return TRY(switchClient(email, [](bool isOn) { return !isOn; })).second;
-}
-
-Result<bool> Directory::SetClientEnableByEmail(const std::string& email, bool enable) {
-  const auto [before, after] = TRY(switchClient(email, [&](bool) { return enable; }));
-  return before != after;
-}
-
-// Returns the state before and after the change.
-Result<std::pair<bool, bool>> Directory::switchClient(const std::string& email,
-                                                      const std::function<bool(bool isOn)>& next) {
-  const auto turn = locks_.LockClients({email});
-  std::pair<bool, bool> states;
-  TRY(update(turn, email, email, [&](Client client) {
-    states = {client.Enable, next(client.Enable)};
-    client.Enable = states.second;
-    return Update{.Client = std::move(client), .Switch = states.second};
-  }));
-  return states;
+  bool isOn = false;
+  TRY(change(email, [&](Client& client) { isOn = client.Enable = !client.Enable; }));
+  return isOn;
 }
 
 Result<void> Directory::SetClientIpLimitByEmail(const std::string& email, std::int64_t limit) {

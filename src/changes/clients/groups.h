@@ -20,7 +20,7 @@ class Groups {
   // Returns the number of its members.
   Result<std::int64_t> RenameGroup(const std::string& old, const std::string& name);
 
-  // Its members stay, without a group. Returns their number.
+  // Deletes the group, whose members stay. Returns their number.
   Result<std::int64_t> DeleteGroup(const std::string& name);
 
   // The group's traffic starts at zero; the counters of its members stay.

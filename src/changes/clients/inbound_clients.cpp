@@ -32,7 +32,7 @@ Result<void> pushToNode(runtime::Runtime& node, const Inbound& inbound, const Cl
   return node.AddClient(patience, inbound, *swap.After);
 }
 
-// If not, the node may have the client on inbounds of its own too.
+// Whether all inbounds of the node are this panel's. If not, the client may be on others there.
 bool managesAllInbounds(db::Handle& handle, std::int64_t nodeId) {
   const auto node = store::GetNode(handle, nodeId);
   return node && node->InboundSyncMode != "selected";

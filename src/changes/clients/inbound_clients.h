@@ -6,7 +6,8 @@
 // there. So the charge and the nodes, which take no locks, undo nothing and are not undone:
 //
 //   std::string group;
-//   TRY(clients.Change({
+//   const auto turn = clientLocks.LockClients({email});
+//   TRY(clients.Change(turn, {
 //       .Emails = {email},
 //       .Plan = [&](db::Handle&, const store::StoredClients& stored) -> Result<InboundIds> {
 //         const ClientRecord* client = stored.Find(email);
@@ -22,12 +23,12 @@
 // no error is returned: a node that was not reached stays dirty and is synchronized later, and what the core
 // can't take live is owed to it. Notifying the pages is left to the caller.
 //
-// Thread-safe. Must not be called with an inbound's lock held or inside a write. The caller holds the locks
-// of the clients (changes/client_locks.h).
+// Thread-safe. Must not be called with an inbound's lock held or inside a write.
 #pragma once
 
 #include <map>
 
+#include "changes/client_locks.h"
 #include "changes/clients/inbound_ids.h"
 #include "changes/hooks.h"
 #include "changes/inbound_locks.h"
@@ -119,9 +120,9 @@ class InboundClients {
 
   using Refusals = std::map<std::int64_t, Error>;  // by inbound id
 
-  // Carries the operation out. Skips inbounds that don't exist. If any inbound refuses its edit, nothing
-  // changes and the result lists why.
-  Result<Refusals> Change(const ClientsOperation& operation);
+  // Carries the operation out, while the caller holds the locks of its clients. Skips inbounds that don't
+  // exist. If any inbound refuses its edit, nothing changes and the result lists why.
+  Result<Refusals> Change(const ClientLocks::Turn&, const ClientsOperation& operation);
 
  private:
   Result<Refusals> attempt(const ClientsOperation& operation);
@@ -142,8 +143,7 @@ class InboundClients {
 // Fails with a line for each refusal: "inbound 7: ...".
 Result<void> NoneRefused(const InboundClients::Refusals& refusals);
 
-// What operations do in their edits
-// --------------------------------------------------------------------------
+// What operations do in their edits -------------------------------------------------------------------------
 
 // Adds clients, who must have their credentials; only tunnel keys and addresses are generated here. Removes
 // from `clients` those that the inbound has already, and gives the others the values that they have there.

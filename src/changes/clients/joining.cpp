@@ -35,8 +35,9 @@ struct Planned {
 
 class Joining {
  public:
-  Joining(InboundClients& inbounds, std::vector<Joiner>& joiners, Sender sender)
-      : inbounds_(inbounds), joiners_(joiners), sender_(sender) {}
+  Joining(const ClientLocks::Turn& turn, InboundClients& inbounds, std::vector<Joiner>& joiners,
+          Sender sender)
+      : turn_(turn), inbounds_(inbounds), joiners_(joiners), sender_(sender) {}
 
   Result<void> Run();
 
@@ -52,6 +53,7 @@ class Joining {
   Result<void> finish(store::Write& write) const;
   void refuse(const InboundClients::Refusals& refusals);
 
+  const ClientLocks::Turn& turn_;
   InboundClients& inbounds_;
   std::vector<Joiner>& joiners_;
   const Sender sender_;
@@ -59,7 +61,7 @@ class Joining {
 
   std::map<std::int64_t, std::vector<Client>> onTunnels_;  // those who have joined a tunnel, by inbound
 
-  std::mutex mutex_;
+  std::mutex mutex_;  // guards namesakes_ against edits, which run in parallel, except for tunnels
   std::unordered_set<std::string> namesakes_;  // whose email another client has on one of the inbounds
 };
 
@@ -68,13 +70,14 @@ Result<void> Joining::Run() {
     std::vector<std::string> emails;
     for (const Joiner& joiner : joiners_)
       if (!joiner.Refusal) emails.push_back(joiner.Wish.Client.Email);
-    const auto refusals = TRY(inbounds_.Change({
+    const ClientsOperation operation{
         .Emails = emails,
         .Plan = [&](db::Handle& handle, const auto& stored) { return planAll(handle, stored); },
         .Edit = [&](ClientsEdit& inbound) { return edit(inbound); },
         .Begin = [&](store::Write& write) { return begin(write); },
         .Finish = [&](store::Write& write) { return finish(write); },
-    }));
+    };
+    const auto refusals = TRY(inbounds_.Change(turn_, operation));
     if (refusals.empty()) return {};
     refuse(refusals);
   }
@@ -188,7 +191,7 @@ Result<void> Joining::edit(ClientsEdit& edit) {
   const std::lock_guard lock(mutex_);
   for (const Client& client : wanted)
     if (!joined.contains(FoldedEmail(client.Email))) namesakes_.insert(client.Email);
-  return Fail("email already in use");
+  return FailAt({"email", "taken"}, "email already in use");
 }
 
 void Joining::changeThoseThere(ClientsEdit& edit) const {
@@ -234,7 +237,7 @@ Result<void> Joining::finish(store::Write& write) const {
     if (one.Known && one.Known->Group != one.Next.Group) leftGroups.push_back(one.Known->Group);
     if (!one.Known && wish.Traffic) withTraffic.push_back(wish);
   }
-  if (!limits.empty()) TRY(store::SetClientLimitHwids(write, limits));
+  if (!limits.empty()) TRY(store::SetDeviceLimits(write, limits));
   TRY(store::AdjustGroupBaselinesForLeftMembers(write, leftGroups));
   return store::RestoreTraffic(write, withTraffic);
 }
@@ -274,8 +277,9 @@ std::span<const Field> JoinReport::Fields() {
   return fields;
 }
 
-Result<void> JoinInbounds(InboundClients& inbounds, std::vector<Joiner>& joiners, Sender sender) {
-  TRY(Joining(inbounds, joiners, sender).Run());
+Result<void> JoinInbounds(const ClientLocks::Turn& turn, InboundClients& inbounds,
+                          std::vector<Joiner>& joiners, Sender sender) {
+  TRY(Joining(turn, inbounds, joiners, sender).Run());
   for (Joiner& joiner : joiners)
     if (joiner.Refusal) joiner.Outcome = Joiner::Outcome::Refused;
   return {};

@@ -1,7 +1,7 @@
 // Brings clients to inbounds: new ones, and those whom the panel has already to inbounds that they lack.
 //
 //   std::vector<Joiner> joiners{{.Wish = {.Client = client, .InboundIds = {1, 3}}}};
-//   TRY(JoinInbounds(inbounds, joiners, Sender::Panel));
+//   TRY(JoinInbounds(turn, inbounds, joiners, Sender::Panel));
 //
 // A client exists already if one has the same email and subscription id. What the wish names then counts on
 // all his inbounds, and everything else stays as it is. If he lacks none of the inbounds, nothing changes:
@@ -45,8 +45,8 @@ struct JoinReport {
 };
 JoinReport ReportOf(const Joiner& joiner);
 
-// Sets the outcomes. All who are not refused join in one write; the function fails if that does. The caller
-// holds the locks of the clients.
-Result<void> JoinInbounds(InboundClients& inbounds, std::vector<Joiner>& joiners, Sender sender);
+// Sets the outcomes. All who are not refused join in one write; the function fails if that does.
+Result<void> JoinInbounds(const ClientLocks::Turn& turn, InboundClients& inbounds,
+                          std::vector<Joiner>& joiners, Sender sender);
 
 }  // namespace changes

@@ -95,11 +95,11 @@ Result<std::string> Directory::RenewAccessByEmail(const std::string& email) {
       });
     };
     const auto finish = [&](store::Write& write) -> Result<void> {
-      TRY(store::ClearClientHwidsBySubIDs(write, {before.SubID}));
+      TRY(store::DeleteDevices(write, {before.SubID}));
       return renewRow(write, before, ToRecord(fresh));
     };
     TRY(NoneRefused(
-        TRY(inbounds_.Change({.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));
+        TRY(inbounds_.Change(turn, {.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));
     return fresh.SubID;
   });
 }

@@ -4,7 +4,7 @@
 #include "model/emails.h"
 #include "store/directory/rows.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/lifecycle.h"
 #include "store/traffic/resets.h"
 #include "store/traffic/rows.h"

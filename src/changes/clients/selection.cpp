@@ -1,28 +1,31 @@
+// Change runs in rounds: whenever inbounds refuse, the next round is without their clients, and so without
+// those inbounds. `leftOut_` only grows, and everything else belongs to the latest plan. Edits run in
+// parallel, and each writes only to the place of its inbound in `found_`.
 #include "changes/clients/selection.h"
 
 namespace changes {
 
-Result<void> Selection::Change(InboundClients& inbounds, const Operation& operation) {
-  // Each further round is without the clients of the inbounds that refused, and so without those inbounds.
+Result<void> Selection::Change(const ClientLocks::Turn& turn, InboundClients& inbounds,
+                               const Operation& operation) {
+  const ClientsOperation onInbounds{
+      .Emails = emails_,
+      .Plan = [&](auto&, const auto& stored) -> Result<InboundIds> { return plan(stored, operation); },
+      .Edit = [&](ClientsEdit& edit) -> Result<void> {
+        const std::int64_t id = edit.Inbound.Id;
+        found_.at(id) = TRY(operation.Edit(edit, wanted_.at(id)));
+        return {};
+      },
+      .Finish =
+          [&](store::Write& write) {
+            noteMissing();
+            return operation.Finish(write);
+          },
+  };
   while (true) {
-    const auto refusals = TRY(inbounds.Change({
-        .Emails = emails_,
-        .Plan = [&](auto&, const auto& stored) -> Result<InboundIds> { return plan(stored, operation); },
-        .Edit = [&](ClientsEdit& edit) -> Result<void> {
-          const std::int64_t id = edit.Inbound.Id;
-          found_.at(id) = TRY(operation.Edit(edit, wanted_.at(id)));
-          return {};
-        },
-        .Finish =
-            [&](store::Write& write) {
-              noteMissing();
-              return operation.Finish(write);
-            },
-    }));
+    const auto refusals = TRY(inbounds.Change(turn, onInbounds));
     if (refusals.empty()) return {};
     for (const auto& [id, error] : refusals)
-      for (const std::string& email : wanted_.at(id)) leftOut_.try_emplace(email, error.Text);
-    refusals_.insert(refusals.begin(), refusals.end());
+      for (const std::string& email : wanted_.at(id)) leftOut_.try_emplace(email, error);
   }
 }
 
@@ -33,7 +36,7 @@ InboundIds Selection::plan(const store::StoredClients& stored, const Operation& 
   found_.clear();
   for (const std::string& email : emails_)
     if (const ClientRecord* client = stored.Find(email)) clients_.push_back(*client);
-    else leftOut_.try_emplace(email, "client not found");
+    else leftOut_.try_emplace(email, Error{"client not found"});
   if (operation.Plan) operation.Plan();
   InboundIds ids;
   for (const ClientRecord& client : clients_) {
@@ -52,7 +55,8 @@ InboundIds Selection::plan(const store::StoredClients& stored, const Operation& 
 void Selection::noteMissing() {
   for (const auto& [id, people] : found_)
     for (const std::string& email : wanted_.at(id))
-      if (people && !people->contains(email)) leftOut_.try_emplace(email, "Client Not Found In Inbound");
+      if (people && !people->contains(email))
+        leftOut_.try_emplace(email, Error{"Client Not Found In Inbound"});
 }
 
 std::vector<ClientRecord> Selection::Remaining() const {
@@ -73,10 +77,10 @@ std::vector<ClientRecord> Selection::Affected() const {
 }
 
 std::vector<SkippedClient> Selection::Skipped() const {
-  std::map<std::string, std::string> reasons = leftOut_;
+  std::map<std::string, Error> reasons = leftOut_;
   reasons.insert(reports_.begin(), reports_.end());
   std::vector<SkippedClient> skipped;
-  for (const auto& [email, reason] : reasons) skipped.push_back({email, reason});
+  for (const auto& [email, reason] : reasons) skipped.push_back(SkippedFor(reason, email));
   return skipped;
 }
 
@@ -86,9 +90,16 @@ std::vector<std::string> EmailsOf(const std::vector<ClientRecord>& clients) {
   return emails;
 }
 
+SkippedClient SkippedFor(const Error& reason, std::string email) {
+  SkippedClient skipped{std::move(email), reason.Text};
+  if (reason.Fault) skipped.Fault = *reason.Fault;
+  return skipped;
+}
+
 std::span<const Field> SkippedClient::Fields() {
   static constexpr Field fields[] = {Key<&SkippedClient::Email>("email"),
-                                     Key<&SkippedClient::Reason>("reason")};
+                                     Key<&SkippedClient::Reason>("reason"),
+                                     Nested<&SkippedClient::Fault>("fault").OmitEmpty()};
   return fields;
 }
 

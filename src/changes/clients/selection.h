@@ -14,9 +14,12 @@ namespace changes {
 struct SkippedClient {
   std::string Email;
   std::string Reason;
+  std::optional<::Fault> Fault = std::nullopt;  // if one of the client's values is to blame
 
   static std::span<const Field> Fields();
 };
+
+SkippedClient SkippedFor(const Error& reason, std::string email);
 
 class Selection {
  public:
@@ -43,7 +46,7 @@ class Selection {
   // Carries the operation out in one write. Unknown emails are left out with the reason "client not found".
   // If an inbound refuses, its clients are left out and change nowhere. A client whose entry is missing from
   // an inbound is left out too, but changes on its others.
-  Result<void> Change(InboundClients& inbounds, const Operation& operation);
+  Result<void> Change(const ClientLocks::Turn& turn, InboundClients& inbounds, const Operation& operation);
 
   // Returns the clients that exist, in the order of the request.
   const std::vector<ClientRecord>& Clients() const { return clients_; }
@@ -56,7 +59,7 @@ class Selection {
   std::vector<ClientRecord> Affected() const;
 
   // Lists the client in Skipped without leaving it out. Only a client's first reason is kept.
-  void Report(const std::string& email, const std::string& reason) { reports_.try_emplace(email, reason); }
+  void Report(const std::string& email, const Error& reason) { reports_.try_emplace(email, reason); }
 
   bool IsLeftOut(const std::string& email) const { return leftOut_.contains(email); }
   bool IsReported(const std::string& email) const { return IsLeftOut(email) || reports_.contains(email); }
@@ -64,20 +67,16 @@ class Selection {
   // Returns the clients that are left out or reported, sorted by email.
   std::vector<SkippedClient> Skipped() const;
 
-  // Returns why inbounds have refused.
-  const InboundClients::Refusals& Refusals() const { return refusals_; }
-
  private:
   InboundIds plan(const store::StoredClients& stored, const Operation& operation);
   void noteMissing();
 
   const Emails emails_;
-  std::map<std::string, std::string> leftOut_;  // with the reasons
-  InboundClients::Refusals refusals_;
+  std::map<std::string, Error> leftOut_;  // with the reasons
 
   // What the latest plan has found.
   std::vector<ClientRecord> clients_;
-  std::map<std::string, std::string> reports_;
+  std::map<std::string, Error> reports_;
   std::map<std::int64_t, People> wanted_;  // by inbound
   std::map<std::int64_t, std::optional<People>> found_;  // by inbound; nullopt if that is gone
 };

@@ -1,6 +1,5 @@
 #include "changes/clients/targets.h"
 
-#include "changes/clients/fanout.h"
 #include "changes/clients/fit.h"
 #include "db/record.h"
 #include "model/clients/rules.h"
@@ -28,12 +27,6 @@ std::size_t Targets::CountTunnels(const InboundIds& inboundIds) const {
     const auto place = places_.find(id);
     return place != places_.end() && IsTunnelProtocol(place->second.Protocol);
   });
-}
-
-int Targets::AtOnce() const {
-  const bool hasTunnel = std::ranges::any_of(
-      places_, [](const auto& inbound) { return IsTunnelProtocol(inbound.second.Protocol); });
-  return hasTunnel ? 1 : UsualInboundsAtOnce;
 }
 
 Result<void> Targets::Prepare(std::int64_t inboundId, Client& client, const std::optional<Client>& stored) {
@@ -67,8 +60,8 @@ Result<void> Targets::CheckGiven(const InboundIds& inboundIds, const Client& cli
     if (!NeedsPassword(protocol)) continue;
     const std::string method(protocol == "shadowsocks" ? FindText(TRY(load(id))->Settings, "method") : "");
     if (ValidShadowsocksClientKey(method, password)) return {};
-    checked = Fail("shadowsocks client password: {} needs a {}-byte key, base64 encoded", method,
-                   Shadowsocks2022KeyBytes(method));
+    checked = FailAt({"password"}, "shadowsocks client password: {} needs a {}-byte key, base64 encoded",
+                     method, Shadowsocks2022KeyBytes(method));
   }
   return checked;
 }
@@ -78,7 +71,7 @@ Result<void> Targets::CheckIdentity(std::int64_t inboundId, const Client& client
   const std::string_view identity = IdentityOf(protocol, client);
   if (identity.empty() || identity == IdentityOf(protocol, stored)) return {};
   TRY(CheckReadable(protocol, Client{.ID = client.ID}, stored));
-  // One that is no key for the inbound's method is replaced.
+  // A password that is no key for the inbound's method will be replaced by one that nobody else has.
   if (protocol == "shadowsocks" &&
       !ValidShadowsocksClientKey(FindText(TRY(load(inboundId))->Settings, "method"), identity))
     return {};

@@ -50,10 +50,6 @@ class Targets {
 
   std::size_t CountTunnels(const InboundIds& inboundIds) const;
 
-  // Returns how many inbounds may be changed in parallel: 1 if any is a tunnel, because tunnel addresses must
-  // be allocated sequentially.
-  int AtOnce() const;
-
  private:
   explicit Targets(db::Handle& handle) : handle_(&handle) {}
 

@@ -66,8 +66,8 @@ class InboundsHere {
     return found ? found : same(wanted, &ExportedInbound::Port);
   }
 
-  // For files that tell no more. An inbound that asks for what the client lacks was never his, unless the
-  // list was written by hand and leaves all credentials to the panel.
+  // Finds an inbound by its number alone, as some files tell no more. One that asks for what the client lacks
+  // was never his, unless the list was written by hand and leaves all credentials to the panel.
   const ExportedInbound* numbered(std::int64_t id, const Client& client) const {
     const auto found = std::ranges::find(inbounds_, id, &ExportedInbound::Id);
     if (found == inbounds_.end()) return nullptr;

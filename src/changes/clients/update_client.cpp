@@ -46,8 +46,8 @@ Result<void> keepPeer(const std::string& protocol, const SettingsDocument& setti
   for (const json::value& other : settings.Entries())
     if (other.if_object() != entry) others.Claim(TunnelAddressesOf(other));
   if (const auto overlap = others.FindOverlap(client.AllowedIPs))
-    return Fail("wireguard: allowedIPs entry {} overlaps {} used by another client\n", overlap->Entry,
-                overlap->Claimed);
+    return FailAt({"allowedIPs"}, "wireguard: allowedIPs entry {} overlaps {} used by another client\n",
+                  overlap->Entry, overlap->Claimed);
   return {};
 }
 

@@ -20,7 +20,8 @@ class CoreControl {
   // Stops the core and notifies the pages of the outcome.
   Result<void> StopXrayService();
 
-  // Restarts the core by force, or starts a stopped one, and notifies the pages of the outcome.
+  // Restarts the core even if nothing has changed, or starts a stopped one. Notifies the pages of the
+  // outcome.
   Result<void> RestartXrayService();
 
   // Validates and stores the template, then brings the core in step with it. If only that last step fails,

@@ -5,8 +5,11 @@
 namespace changes {
 namespace {
 
-// Keys of the settings table.
+// The setting with the domain that is proposed or on trial, or "". The trial is on if the panel has started
+// with that domain.
 constexpr const char* onTrial = "webDomainOnTrial";
+
+// The setting with the latest domain that has passed. Another proposal during a trial leaves it.
 constexpr const char* trusted = "webDomainBefore";
 
 Result<bool> isOnTrial(const store::Settings& settings, const std::string& domain) {

@@ -13,7 +13,12 @@ bool needsCode(const AllSetting& before, const AllSetting& wanted) {
   return !wanted.TwoFactorEnable || (!token.empty() && token != before.TwoFactorToken);
 }
 
-// The token of `wanted` may be empty because the page never gets to see it.
+// The page never gets to see a bot's token, and sends it only if it is new.
+bool hasNewToken(const std::string& sent, const std::string& stored, bool isCleared) {
+  const std::string token = Trim(sent);
+  return token.empty() ? isCleared : token != stored;
+}
+
 bool telegramChanged(const AllSetting& before, const AllSetting& wanted,
                      const store::ClearedSecrets& cleared) {
   const auto values = [](const AllSetting& settings) {
@@ -21,16 +26,17 @@ bool telegramChanged(const AllSetting& before, const AllSetting& wanted,
                     settings.TimeLocation);
   };
   if (wanted.TgBotEnable != before.TgBotEnable) return true;
-  const std::string token = Trim(wanted.TgBotToken);
-  const bool isNewToken = token.empty() ? cleared.TgBotToken : token != before.TgBotToken;
-  return wanted.TgBotEnable && (isNewToken || values(wanted) != values(before));
+  return wanted.TgBotEnable && (hasNewToken(wanted.TgBotToken, before.TgBotToken, cleared.TgBotToken) ||
+                                values(wanted) != values(before));
 }
 
-bool discordChanged(const AllSetting& before, const AllSetting& wanted) {
+bool discordChanged(const AllSetting& before, const AllSetting& wanted,
+                    const store::ClearedSecrets& cleared) {
   if (wanted.DiscordBotEnable != before.DiscordBotEnable || wanted.DiscordRunTime != before.DiscordRunTime)
     return true;
-  return wanted.DiscordBotEnable && (wanted.DiscordBotToken != before.DiscordBotToken ||
-                                     wanted.DiscordChannelId != before.DiscordChannelId);
+  return wanted.DiscordBotEnable &&
+         (hasNewToken(wanted.DiscordBotToken, before.DiscordBotToken, cleared.DiscordBotToken) ||
+          wanted.DiscordChannelId != before.DiscordChannelId);
 }
 
 }  // namespace
@@ -55,7 +61,7 @@ void PanelSettings::apply(const AllSetting& before, const AllSetting& wanted,
     if (const auto applied = sources_.Xray.CatchUp("the panel's outbound"); !applied)
       logger::Warning("apply panel outbound change failed: {}", applied.error().Text);
   if (telegramChanged(before, wanted, cleared)) hooks_.ReloadTelegram();
-  if (discordChanged(before, wanted)) hooks_.ReloadDiscord();
+  if (discordChanged(before, wanted, cleared)) hooks_.ReloadDiscord();
 }
 
 }  // namespace changes

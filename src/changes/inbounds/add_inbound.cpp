@@ -13,7 +13,7 @@
 #include "store/inbounds/hosts.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/rows.h"
 

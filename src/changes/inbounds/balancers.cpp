@@ -12,7 +12,7 @@ Result<void> checkInboundsExist(db::Handle& handle, const SubBalancer& balancer,
   const store::InboundPlaces existing = TRY(store::FindInboundPlaces(handle, balancer.InboundIds));
   for (const std::int64_t id : balancer.InboundIds)
     if (!existing.contains(id) && std::ranges::count(stored.InboundIds, id) == 0)
-      return Fail("inbound not found: {}\n", id);
+      return FailAt({"inboundIds"}, "inbound not found: {}\n", id);
   return {};
 }
 

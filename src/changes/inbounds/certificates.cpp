@@ -44,7 +44,7 @@ Result<void> tryPair(const json::value& certificate) {
   return chain && key ? net::CheckMatch({*chain, *key}) : Result<void>();
 }
 
-// Others are no certificates of the server itself.
+// Whether clients see the certificate in a handshake. Those for another usage are not the server's own.
 bool isShown(const json::value& certificate) {
   const std::string_view usage = FindText(certificate, "usage");
   return usage.empty() || EqualIgnoringCase(usage, "encipherment");

@@ -34,7 +34,7 @@ Result<void> checkFakeTlsDomain(const json::value& stored, const json::value& se
   const std::string domain = Trim(FindText(settings, "fakeTlsDomain"));
   if (domain.empty() || domain == Trim(FindText(stored, "fakeTlsDomain"))) return {};
   if (domain.size() >= 4 && domain.size() <= 182) return {};
-  return Fail("mtproto: the fake-TLS domain must have 4 to 182 characters\n");
+  return FailAt({"fakeTlsDomain"}, "mtproto: the fake-TLS domain must have 4 to 182 characters\n");
 }
 
 Result<void> completeMtproto(db::Handle& handle, const Inbound& inbound, const json::value& stored,
@@ -106,7 +106,8 @@ Result<void> Draft::Complete(db::Handle& handle, const json::value& stored) {
   TRY(ValidateStreamSettings(Stream));
   TRY(ValidateXDriveInbound(protocol, Settings.Root(), Stream));
   if (LacksSocksAccounts(protocol, Settings.Root()))
-    return Fail("{} inbound with password authentication needs at least one account", protocol);
+    return FailAt({"accounts"}, "{} inbound with password authentication needs at least one account",
+                  protocol);
   if (protocol == "tuic") return NormalizeTuicSettings(Settings.Edit());
   if (protocol == "mtproto") return completeMtproto(handle, Inbound, stored, Settings);
   if (protocol == "amneziawg") return completeAmneziaWG(stored, Settings);

@@ -20,7 +20,8 @@ bool needsItAtOnce(const Inbound& before, const Inbound& now) {
 
 }  // namespace
 
-// What isn't known, as while a file is missing, stays as it was: the server goes on with what it has.
+// Leaves what is noted if the certificates can't be read, as while a file is missing: the server goes on with
+// what it has.
 void Inbounds::noteCertificates(Inbound& inbound) const {
   auto shown = ReadCertificates(inbound, sources_.Certificates);
   if (!shown.empty()) SetCertificates(inbound, std::move(shown));

@@ -12,7 +12,8 @@ namespace {
 // Subscriptions ignore masks that aren't JSON, so those pass.
 Result<void> checkMasks(const HostGroup& group) {
   const auto masks = ParseJson(group.FinalMask);
-  return masks ? CheckSalamanderPasswords(*masks) : Result<void>();
+  const auto checked = masks ? CheckSalamanderPasswords(*masks) : Result<void>();
+  return checked ? checked : FailAt({"finalMask", "format"}, checked.error());
 }
 
 }  // namespace

@@ -8,7 +8,7 @@
 #include "runtime/forms.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 
 namespace changes {
 namespace {
@@ -143,7 +143,7 @@ Result<void> Inbounds::SetFallbacks(std::int64_t id, std::vector<InboundFallback
   return {};
 }
 
-// They are a part of the inbound, which is replaced without closing its connections.
+// The fallbacks are a part of the inbound, which is replaced without closing its connections.
 void Inbounds::applyFallbacks(std::int64_t id) {
   const auto applied = [&]() -> Result<void> {
     auto found = store::GetInbound(sources_.Database, id);

@@ -14,7 +14,7 @@
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
 #include "store/directory/spread.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 
 namespace changes {
 namespace {

@@ -38,8 +38,8 @@ Result<void> CheckReplacedClients(const Earlier& earlier, Draft& draft);
 // same.
 Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft);
 
-// What a master has changed of a client counts in all places: call it when the inbound is stored, whose
-// entries were `before`. Returns the clients' other inbounds that have changed.
+// Gives the clients' other inbounds what a master has changed of them. Call it when the draft is stored,
+// whose entries were `before`. Returns the other inbounds that have changed.
 Result<std::vector<Inbound>> SpreadSentValues(store::Write& write, const SettingsDocument& before,
                                               const Draft& draft);
 

@@ -16,13 +16,15 @@ Result<void> checkTuic(const Inbound& inbound) {
   servers::tuic::Instance instance{.Listen = inbound.Listen, .Port = inbound.Port};
   instance.Server = TRY(TuicServerOf(SettingsWithoutClients(inbound.Settings.Text)));
   if (instance.Server.Certificate.empty() && instance.Server.PrivateKey.empty()) return {};
-  return servers::tuic::CheckInstance(instance);
+  const auto checked = servers::tuic::CheckInstance(instance);
+  return checked ? checked : FailAt({"certificate"}, checked.error());
 }
 
 // Checks everything but whether the port is free. A server of AmneziaWG takes every address if it can't use
 // the one that is set.
 Result<void> checkServer(const Inbound& inbound) {
-  if (inbound.Port == 0) return Fail("{}: the inbound needs a port", inbound.Protocol);
+  if (inbound.Port == 0)
+    return FailAt({"port", "required"}, "{}: the inbound needs a port", inbound.Protocol);
   if (inbound.Protocol == "amneziawg") return {};
   if (inbound.Protocol == "tuic") TRY(checkTuic(inbound));
   TRY(servers::amneziawg::ListenAddress(inbound.Listen));

@@ -51,7 +51,8 @@ Result<std::string> NormalizeInboundShareHost(const std::string& text) {
 
 Result<void> NormalizeInboundShareAddressStrict(Inbound& inbound) {
   auto address = normalize(inbound);
-  if (!address) return Fail("shareAddr must be a host or IP without scheme or port\n");
+  if (!address)
+    return FailAt({"shareAddr", "format"}, "shareAddr must be a host or IP without scheme or port\n");
   inbound.ShareAddr = *std::move(address);
   return {};
 }

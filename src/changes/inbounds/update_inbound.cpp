@@ -22,7 +22,7 @@
 #include "store/inbounds/hosts.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/rows.h"
 
 namespace changes {
@@ -42,7 +42,6 @@ Result<void> checkCertificates(const Inbound& old, const Inbound& inbound) {
 // Restores the fields that an update must not change.
 void keepStored(const Inbound& old, Inbound& inbound) {
   inbound.UserId = old.UserId;
-  if (inbound.Enable == old.Enable) inbound.EndedBy = old.EndedBy;
   inbound.Up = old.Up;
   inbound.Down = old.Down;
   inbound.LastTrafficResetTime = old.LastTrafficResetTime;

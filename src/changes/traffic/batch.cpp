@@ -2,7 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 
 namespace changes {
 namespace {

@@ -25,7 +25,8 @@ bool isInCore(const Inbound& inbound) {
 
 bool isOnOwnServer(const Inbound& inbound) { return !inbound.NodeID && !IsServedByCore(inbound.Protocol); }
 
-// So many slow calls would keep all other writes waiting for minutes.
+// Whether so many clients are switched that a call to the core for each would keep all other writes waiting
+// for minutes.
 bool isLeftToRebuild(const TrafficBatch::Edited& edited) {
   return isInCore(edited.Inbound) && edited.Settings &&
          IsCheaperToReplace(edited.Inbound.Protocol, edited.Settings->Root(),

@@ -45,6 +45,10 @@ class CheckClientIpJob {
   // Call it every second, without any lock, and from one thread at a time. Logs its failures.
   void Run();
 
+  // Ends what clients have opened since the last run from addresses that are kept out already. Cheap if there
+  // are none. Call it now and then between two runs, never beside one.
+  void Chase();
+
  private:
   using Witness = Whereabouts::Witness;
 
@@ -59,6 +63,7 @@ class CheckClientIpJob {
   void recordLocalAttribution();
 
   void hear(const std::string& email, const std::vector<ClientIpEntry>& entries, Witness witness);
+  std::vector<core::Sighting> hearCore(std::vector<std::string> watched);
   void listen();
   void listenToServers();
   void enforce();
@@ -70,6 +75,8 @@ class CheckClientIpJob {
   BanLog bans_;
   UnixMs lastIpPrune_ = 0;
   std::optional<UnixMs> lastRecord_;
+  bool isKeepingOut_ = false;  // any client from any address
+  UnixMs mayChaseFrom_ = 0;
   bool isSkipping_ = false;
 
   store::IpLimits limits_;

@@ -191,7 +191,7 @@ Result<bool> LdapSyncJob::listsTheClients(const Names& listed, const Targets& ta
   return clients.empty() || share(clients) >= leastListed || share(lastListed_) >= leastRetention;
 }
 
-// All at once: creating them one by one would rewrite the inbounds for each of them.
+// Creates the clients all at once: one by one, the inbounds would be rewritten for each of them.
 void LdapSyncJob::createClients(const Emails& names, const AllSetting& settings, const Targets& targets) {
   const Present present = clock_();
   if (names.empty() || !present.IsCertain()) return;  // their time would begin at a wrong moment
@@ -206,7 +206,7 @@ void LdapSyncJob::createClients(const Emails& names, const AllSetting& settings,
   if (result->Created) logger::Info("LDAP auto-create: {} clients for {}", result->Created, tags);
 }
 
-// Such a client was detached while LDAP didn't list it.
+// Brings back those who were detached while LDAP didn't list them.
 void LdapSyncJob::attachAgain(const Emails& emails, const Targets& targets) {
   if (emails.empty()) return;
   const std::string tags = Join(targets.Tags, ",");

@@ -4,7 +4,7 @@
 #include "model/clients/shared.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/traffic/renewal.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/rows.h"
 
 namespace changes {

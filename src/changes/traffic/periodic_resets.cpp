@@ -111,7 +111,7 @@ Result<void> PeriodicResets::catchUp(const Period& period, const TimeZone& zone)
   return {};
 }
 
-// Returns whether all are done.
+// Returns whether all inbounds that are due have been reset.
 Result<bool> PeriodicResets::resetInbounds(const std::string& policy, const IsDue& isDue,
                                            Progress& progress) {
   std::vector<Inbound> inbounds = TRY(store::GetInboundsByTrafficReset(sources_.Database, policy));
@@ -144,8 +144,8 @@ bool PeriodicResets::resetInbound(const Inbound& inbound) {
   return reset && clientsReset;
 }
 
-// Those with a cycle of their own, all at once: enabling them one by one would rewrite their inbounds for
-// each of them. Returns whether it is done.
+// Resets the clients who have a cycle of their own, all at once: one by one, their inbounds would be
+// rewritten for each of them. Returns whether it is done.
 Result<bool> PeriodicResets::resetClients(const std::string& policy, const IsDue& isDue, Progress& progress) {
   if (progress.HasClients) return true;
   std::vector<std::string> emails;

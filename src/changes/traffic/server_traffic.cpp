@@ -48,6 +48,11 @@ std::span<const Field> CountedTraffic::Fields() {
   return fields;
 }
 
+// What the servers have counted becomes a batch with an id, which is owed until its charge is known to have
+// committed. One batch at most is owed, as the next is collected only when that is charged. Whether the
+// database has a batch whose commit was never answered tells its receipt, which goes with the charge of the
+// next.
+
 std::optional<ServerNews> ServerTraffic::Run() {
   const std::lock_guard lock(mutex_);
   const auto replayed = chargeJournal();

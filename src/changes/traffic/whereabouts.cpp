@@ -1,6 +1,9 @@
 // Two devices are told from one that moves by what happens after somebody has come to an address: where data
 // goes on to come from the others, too, there are two. So nobody counts who was last heard before that, until
 // he is heard again.
+//
+// An address is known until nothing has come from it for two minutes. It is kept out from when it counts
+// although the limit is used up, until there is room for it.
 #include "changes/traffic/whereabouts.h"
 
 #include <algorithm>
@@ -113,6 +116,10 @@ std::optional<UnixMs> Whereabouts::LastHeard(const std::string& address) const {
 bool Whereabouts::IsKeptOut(const std::string& address) const {
   const auto known = addresses_.find(address);
   return known != addresses_.end() && known->second.IsKeptOut;
+}
+
+bool Whereabouts::KeepsOutAny() const {
+  return std::ranges::any_of(addresses_, [](const auto& one) { return one.second.IsKeptOut; });
 }
 
 bool Whereabouts::IsServedByPanel(const std::string& address) const {

@@ -108,7 +108,7 @@ class GrpcClient::Connection {
   }
 
  private:
-  // All at once: small packets would wait for each other.
+  // Sends all frames at once, as small packets would wait for each other.
   Result<void> send() {
     const std::uint8_t* bytes = nullptr;
     while (unsent_.size() < 1 << 20) {

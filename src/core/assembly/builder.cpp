@@ -29,7 +29,7 @@ Result<Config> Builder::build(store::CoreData data) const {
   DropInboundsRefusedByXDrive(draft.Inbounds);
   BreakCircles(draft, data, sources_.Hosts);
 
-  // Each puts its routing rules in front of those that are there.
+  // Each of these steps puts its routing rules in front of those that are there.
   InjectMtprotoEgress(draft, data.Inbounds);
   const std::vector<RelayedInbound> relayed = ReadRelayedInbounds(data.Inbounds);
   const Result<std::uint32_t> level = AddRelayLevel(draft.Policy);

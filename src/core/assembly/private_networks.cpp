@@ -2,6 +2,7 @@
 
 #include "base/json/json_members.h"
 #include "base/text/text.h"
+#include "core/assembly/public_twins.h"
 #include "core/config/dns_servers.h"
 #include "core/config/own_outbounds.h"
 #include "net/address_guard.h"
@@ -60,22 +61,6 @@ json::array amongInbounds(const json::value& rule, const json::array& tags) {
   return found;
 }
 
-// Returns the tag of the outbound's copy that reaches only public addresses, or "" if it needs none.
-std::string addPublicTwin(Draft& draft, std::string_view tag) {
-  const json::value* outbound = findOutbound(draft, tag);
-  const json::value settings = outbound ? At(*outbound, "settings") : json::value();
-  if (!isA(outbound, "freedom") || !Elements(settings, "finalRules").empty() ||
-      !FindText(settings, "redirect").empty())
-    return "";
-  std::string twinTag = PublicTwinOf(tag);
-  if (findOutbound(draft, twinTag)) return twinTag;
-  json::object twin = outbound->get_object();
-  twin["tag"] = twinTag;
-  EnsureObject(twin, "settings")["finalRules"] = OnlyPublicAddresses().at("finalRules");
-  draft.Outbounds.get_array().push_back(std::move(twin));
-  return twinTag;
-}
-
 json::array* rulesOf(Draft& draft) {
   json::object* routing = SectionObject(draft.Routing);
   return routing ? SectionArray((*routing)["rules"]) : nullptr;
@@ -121,16 +106,8 @@ bool takes(const json::value& rule, const json::array& tags, const net::Address&
 
 }  // namespace
 
-// Written out, as "geoip:private" needs a data file, without which the core wouldn't start.
-json::object OnlyPublicAddresses() {
-  const json::object block{
-      {"action", "block"},
-      {"ip", json::array{"0.0.0.0/8", "10.0.0.0/8", "100.64.0.0/10", "127.0.0.0/8", "169.254.0.0/16",
-                         "172.16.0.0/12", "192.168.0.0/16", "::/127", "fc00::/7", "fe80::/10"}}};
-  return {{"finalRules", json::array{block, json::object{{"action", "allow"}}}}};
-}
-
 void GuardPrivateNetworks(Draft& draft) {
+  ObservePublicTwins(draft.Rest);
   json::array* rules = rulesOf(draft);
   json::array tags;
   for (const InboundConfig& inbound : draft.Inbounds)
@@ -141,14 +118,17 @@ void GuardPrivateNetworks(Draft& draft) {
       {{"type", "field"}, {"outboundTag", FindText(draft.Outbounds.get_array().front(), "tag")}});
   for (std::size_t i = 0; i < rules->size(); ++i) {
     const json::value& rule = (*rules)[i];
-    if (!rule.is_object() || !At(rule, "balancerTag").is_null() || namesPlaces(rule)) continue;
+    if (!rule.is_object() || namesPlaces(rule)) continue;
     json::array theirs = amongInbounds(rule, tags);
-    const std::string twin = theirs.empty() ? "" : addPublicTwin(draft, FindText(rule, "outboundTag"));
+    if (theirs.empty()) continue;
+    const std::string balancer(FindText(rule, "outboundTag").empty() ? FindText(rule, "balancerTag") : "");
+    const std::string twin = balancer.empty() ? AddPublicOutbound(draft, FindText(rule, "outboundTag"))
+                                              : AddPublicBalancer(draft, balancer);
     if (twin.empty()) continue;
     json::object guarded = rule.get_object();
     guarded.erase("ruleTag");
     guarded["inboundTag"] = std::move(theirs);
-    guarded["outboundTag"] = twin;
+    guarded[balancer.empty() ? "outboundTag" : "balancerTag"] = twin;
     rules->insert(rules->begin() + static_cast<std::ptrdiff_t>(i++), std::move(guarded));
   }
   rules->pop_back();

@@ -6,13 +6,10 @@
 
 namespace core {
 
-// Returns settings for a "freedom" outbound that reaches only public addresses.
-json::object OnlyPublicAddresses();
-
 // The core blocks private addresses only for its own protocols, not for what comes through a relay or an
-// inbound of SOCKS or HTTP. Sends theirs to copies of the "freedom" outbounds that do, unless the rule that
-// takes them names addresses or hosts. Outbounds with rules of their own stay as they are, and so do
-// balancers. Call it after InjectRelays and before HideCorePorts.
+// inbound of SOCKS or HTTP. Sends theirs to copies of the outbounds and balancers that do (public_twins.h),
+// unless the rule that takes them names addresses or hosts. Call it after InjectRelays and before
+// HideCorePorts.
 void GuardPrivateNetworks(Draft& draft);
 
 // Lets the core ask those of its DNS servers that are in private networks or on this machine, also if clients

@@ -6,7 +6,7 @@
 
 #include "base/logging/logger.h"
 #include "base/text/text.h"
-#include "core/assembly/private_networks.h"
+#include "core/assembly/public_twins.h"
 #include "core/config/egress_bridge.h"
 #include "core/config/placeholder.h"
 #include "model/protocols.h"

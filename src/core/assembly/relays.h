@@ -42,7 +42,7 @@ Result<std::uint32_t> AddRelayLevel(json::value& policy);
 // this panel's enabled inbounds. Skips, with a warning, those that can't be served.
 std::vector<RelayedInbound> ReadRelayedInbounds(std::span<const Inbound> inbounds);
 
-// Adds a relay for each of them; one whose tag is taken is skipped with a warning. Fails if the "api" section
+// Adds a relay for each inbound; one whose tag is taken is skipped with a warning. Fails if the "api" section
 // is malformed.
 Result<void> InjectRelays(Draft& draft, std::span<const RelayedInbound> inbounds, const std::string& password,
                           std::uint32_t level);

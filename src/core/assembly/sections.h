@@ -12,10 +12,11 @@ void ResolveXrayLogPaths(json::value& log, const std::string& folder);
 // Enables the gRPC services that the panel calls.
 void EnsureAPIServices(json::value& api);
 
-// Enables the core's counters, without which no client would ever reach a quota: the section "stats", and the
-// switches of the policy for the system and for every level. Creates the levels that are missing: 0, which
-// the panel's clients have, and those of the template's own inbounds.
+// Enables the core's counters, without which no client would ever reach a quota.
 void EnsureStats(RawJson& stats);
+
+// Has the core count for the system and for every policy level. Creates the levels that are missing: 0, which
+// the panel's clients have, and those of the template's own inbounds.
 void EnsureStatsPolicy(json::value& policy, const std::vector<InboundConfig>& inbounds);
 
 // Removes disabled rules, except the API rule, and strips the panel's own fields "enabled" and "comment" from

@@ -82,7 +82,7 @@ int bindError(const std::string& address, std::int64_t port, Transports transpor
 Result<void> checkSocketFolder(const std::string& path) {
   std::error_code error;
   if (std::filesystem::exists(std::filesystem::path(path).parent_path(), error) || error) return {};
-  return Fail("can't bind {}: its folder does not exist", path);
+  return FailAt({"listen"}, "can't bind {}: its folder does not exist", path);
 }
 
 // Reads "host:port" as the core does. A port that is missing or has a service's name becomes 0.
@@ -172,8 +172,9 @@ Result<void> TryBind(const InboundConfig& inbound) {
   for (const Transports transport : {Tcp, Udp}) {
     const int error = socket.Transports & transport ? bindError(address, inbound.Port, transport) : 0;
     if (error == EADDRINUSE || error == EADDRNOTAVAIL)
-      return Fail("can't bind {}:{} ({}): {}", displayListen(address), inbound.Port,
-                  TransportTagSuffix(transport), LowerAscii(std::strerror(error)));
+      return FailAt(error == EADDRINUSE ? Fault{"port", "busy"} : Fault{"listen"},
+                    "can't bind {}:{} ({}): {}", displayListen(address), inbound.Port,
+                    TransportTagSuffix(transport), LowerAscii(std::strerror(error)));
   }
   return {};
 }

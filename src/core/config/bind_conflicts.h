@@ -38,8 +38,8 @@ Result<void> TryBind(const InboundConfig& inbound);
 // Returns the address of an inbound of XHTTP over HTTP/3 if there is a UDP socket on it, or nullopt.
 std::optional<net::Endpoint> FindHttp3Socket(const InboundConfig& inbound);
 
-// Like TryBind, for the metrics page. Passes if `running` has it on the same port, which it doesn't share.
-// Also fails if the core can't read the address.
+// Like TryBind, for the metrics page. Passes if `running` has it on the same port, as the core doesn't share
+// that one. Also fails if the core can't read the address.
 Result<void> TryBindMetrics(const Config& next, const Config& running);
 
 // Like TryBind, for "api.listen". Also fails if the core can't read the address.

@@ -20,7 +20,7 @@ struct InboundConfig {
   RawJson Sniffing;
 
   // What the panel knows of it, neither serialized nor compared.
-  bool IsRelay = false;  // of a TUIC or AmneziaWG inbound
+  bool IsRelay = false;  // of an inbound of the panel's own servers
   std::int64_t InboundID = 0;  // of the stored inbound that it serves, or 0
 
   static std::span<const Field> Fields();
@@ -66,8 +66,10 @@ struct Config {
   // What it lacks although it is stored and enabled. Neither serialized nor compared.
   RefusedInbounds LeftOutInbounds;
   RefusedOutbounds LeftOutOutbounds;
-  RefusedOutbounds
-      MissingOutbounds;  // to which the panel's own connections should go, but which aren't there
+
+  // Outbounds that aren't there, although the panel's own connections are to leave by them. Neither
+  // serialized nor compared.
+  RefusedOutbounds MissingOutbounds;
 
   // What its clients are called in the core; null if it still has their emails. Neither serialized nor
   // compared.

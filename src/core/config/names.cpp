@@ -29,6 +29,9 @@ bool areAccounts(const InboundConfig& inbound) { return HasAccounts(inbound) && 
 
 // Owners ----------------------------------------------------------------------------------------------------
 
+// A name has an owner from the first Give on, for good. If it is given to somebody else, both are known until
+// the next HandOver, and what is counted belongs to the first.
+
 void Owners::Give(const std::string& name, std::int64_t owner) {
   const auto [entry, isNew] = owners_.try_emplace(name, owner);
   if (entry->second == owner) next_.erase(name);
@@ -51,6 +54,11 @@ bool Owners::IsMeantFor(const std::string& name, std::int64_t owner) const {
 }
 
 // Configurations --------------------------------------------------------------------------------------------
+
+// Each traffic row in `names_` has one name, and `clients_` tells whose each name is. `called_` and `emails_`
+// know only those whose email of today isn't their name; for all others both are the same. `ruled_` and
+// `patterns_` are what the rules said when InCore returned them last. FitRules compares that with whom they
+// would mean now.
 
 Config Names::InCore(Config config, const FormerName& formerName) {
   const std::lock_guard lock(mutex_);

@@ -1,5 +1,5 @@
-// The outbounds that the panel adds for itself. Balancers select outbounds by how their tags begin, so these
-// begin like no other.
+// The outbounds and balancers that the panel adds for itself. Balancers select outbounds by how their tags
+// begin, so these begin like no other.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@ namespace core {
 // Takes the core's own questions to DNS servers in private networks.
 inline constexpr const char* DnsOutboundTag = "tolvi-dns";
 
-// Returns the tag of the copy of an outbound that reaches only public addresses.
+// Returns the tag of the copy of an outbound or balancer that reaches only public addresses.
 std::string PublicTwinOf(std::string_view tag);
 
 // Returns the tag that the operator knows: of a twin, that of its original.

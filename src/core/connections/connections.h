@@ -91,7 +91,7 @@ class Connections {
 
   // Returns who has connected since the last call, or opened a flow within a connection. Of the `watched`
   // clients it also returns when their open connections over TCP were last in use. Leaves out who comes by a
-  // proxy on this machine. Meant for one caller, every second.
+  // proxy on this machine. Meant for one caller, every second or more often.
   virtual std::vector<Sighting> TakeSightings(const std::vector<std::string>& watched) = 0;
 
   // Keeps all datagrams from the core's sockets on this address. Call it when their inbound is gone, for what

@@ -91,6 +91,9 @@ struct RunConnections::Search {
   }
 };
 
+// `barred_` is what the filters on the core's sockets drop, and is locked while they are attached. A bar ends
+// with its time, or when somebody is served again with the credential for which it was made.
+
 RunConnections::RunConnections(std::unique_ptr<CoreSockets> sockets, Clock clock)
     : sockets_(std::move(sockets)),
       clock_(std::move(clock)),

@@ -9,6 +9,9 @@ constexpr UnixMs hiddenTime = 24 * 60 * 60 * 1000;
 
 }  // namespace
 
+// `visitors_` names the latest visitor of each source that has a port, and only while `moments_` has his
+// visit. Where it names nobody, whoever has come from that source may still be there.
+
 void Visits::Add(const AccessLine& line, UnixMs now) {
   const Source source{line.From, line.IsDatagram};
   const std::lock_guard lock(mutex_);

@@ -38,10 +38,10 @@ bool changeUsers(const std::vector<UserOp>& users, const char* action,
   return true;
 }
 
-bool removeInbounds(CoreApi& api, const HotDiff& diff) {
-  for (const std::string& tag : diff.RemovedInboundTags)
-    if (!succeeds(unlessMissing(api.DelInbound(tag)), "remove inbound [{}]", tag)) return false;
-  return true;
+bool removeInbounds(const HotDiff& diff, const HotDiffHooks& hooks) {
+  return std::ranges::all_of(diff.RemovedInboundTags, [&](const std::string& tag) {
+    return succeeds(hooks.RemoveInbound(tag), "remove inbound [{}]", tag);
+  });
 }
 
 // Traffic for an outbound that is missing takes another way, or none. So those that are new come before the
@@ -64,9 +64,9 @@ bool route(CoreApi& api, Router& router, const HotDiff& diff, const BuiltPieces&
   return std::ranges::all_of(diff.RemovedOutboundTags, remove);
 }
 
-bool add(CoreApi& api, const HotDiff& diff, const BuiltPieces& built) {
+bool add(CoreApi& api, const HotDiff& diff, const BuiltPieces& built, const HotDiffHooks& hooks) {
   for (std::size_t i = 0; i < built.Inbounds.size(); ++i)
-    if (!succeeds(AddInboundReconciling(api, built.Inbounds[i], diff.AddedInbounds[i].Tag), "add inbound"))
+    if (!succeeds(hooks.AddInbound(diff.AddedInbounds[i].Tag, built.Inbounds[i]), "add inbound"))
       return false;
   // A live change may have replaced his inbound since the plan was made. It brings the clients itself, and
   // another comparison is owed after it.
@@ -89,7 +89,7 @@ std::optional<BuiltPieces> BuildHotDiff(Loader& loader, Router& router, const Ho
 }
 
 bool ApplyHotDiff(CoreApi& api, Router& router, const HotDiff& diff, const BuiltPieces& built,
-                  const std::function<void()>& routed) {
+                  const HotDiffHooks& hooks) {
   // The core takes seconds for thousands of domains. Only then do clients leave, so that those who come back
   // under another name, which the new rules know, miss as little as possible.
   bool areGone = false;
@@ -97,10 +97,14 @@ bool ApplyHotDiff(CoreApi& api, Router& router, const HotDiff& diff, const Built
     areGone = changeUsers(diff.RemovedUsers, "remove", [&](const UserOp& user) {
       return unlessMissing(api.RemoveUser(user.Tag, user.Email));
     });
-    routed();
+    hooks.Routed();
   };
-  return removeInbounds(api, diff) && route(api, router, diff, built, ready) && areGone &&
-         add(api, diff, built);
+  return removeInbounds(diff, hooks) && route(api, router, diff, built, ready) && areGone &&
+         add(api, diff, built, hooks);
+}
+
+Result<void> RemoveInboundIfThere(CoreApi& api, const std::string& tag) {
+  return unlessMissing(api.DelInbound(tag));
 }
 
 Result<void> AddUserReconciling(CoreApi& api, const UserOp& user) {

@@ -11,12 +11,23 @@ namespace core {
 // or changes the routing. On failure, logs the error and returns nullopt.
 std::optional<BuiltPieces> BuildHotDiff(Loader& loader, Router& router, const HotDiff& diff);
 
+// The steps of ApplyHotDiff in which others have a say.
+struct HotDiffHooks {
+  // Called when the new balancers are there, but no traffic uses them yet.
+  std::function<void()> Routed;
+
+  std::function<Result<void>(const std::string& tag)> RemoveInbound;
+  std::function<Result<void>(const std::string& tag, const Built& inbound)> AddInbound;
+};
+
 // Removes inbounds, changes outbounds, adds the new rules, removes users and then the old rules, and adds
-// inbounds and users. So nobody's traffic ever takes a way that neither configuration gives it. Calls
-// `routed` when the new balancers are there, but no traffic uses them yet. At the first failure, logs it and
-// returns false; earlier steps are not rolled back.
+// inbounds and users. So nobody's traffic ever takes a way that neither configuration gives it. At the first
+// failure, logs it and returns false; earlier steps are not rolled back.
 bool ApplyHotDiff(CoreApi& api, Router& router, const HotDiff& diff, const BuiltPieces& built,
-                  const std::function<void()>& routed);
+                  const HotDiffHooks& hooks);
+
+// Removes the inbound. Succeeds if there is no such inbound.
+Result<void> RemoveInboundIfThere(CoreApi& api, const std::string& tag);
 
 // Adds the user, replacing one that has the same email.
 Result<void> AddUserReconciling(CoreApi& api, const UserOp& user);

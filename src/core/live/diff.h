@@ -8,7 +8,19 @@
 
 namespace core {
 
-// Only a new process brings the core in step. The text says why.
+// Only a new process brings the core in step. The text says why. These need a restart, and nothing else does:
+//
+// - a change in any section but the inbounds, the outbounds, and the rules and balancers of the routing
+// - a change of the inbound of the core's API
+// - tags of inbounds or outbounds that are missing or not unique
+// - another default route while an inbound has a client with a reverse proxy
+// - a WireGuard outbound that is changed and keeps its keys, as the core leaves the old tunnel open
+// - an inbound that is too large for a call of the core's API, as it is with some 45,000 clients
+// - a relay that takes the place of an ordinary inbound
+// - an inbound of XHTTP over HTTP/3 that takes the place of another, on a machine that keeps the core's
+//   sockets from the panel (http3_port.h)
+// - a core that doesn't answer, or of which nobody knows how far a change has come
+// - a client who has left and can't be cut off in any other way (endings.h)
 inline constexpr ErrorKind NeedsRestart;
 
 struct UserOp {

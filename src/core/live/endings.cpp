@@ -3,6 +3,10 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 
+// Whoever was cut off is noted in `ended_`, once for each door, until his time to look has come. If he has
+// gone by then, he is forgotten. If not, he is cut off once more and noted again, each time together with
+// more others, until only a restart of the core is left. A new end moves the time to look for all his doors.
+
 namespace core {
 namespace {
 

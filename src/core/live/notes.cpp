@@ -8,6 +8,10 @@
 #include "core/api/accounts.h"
 #include "core/config/users.h"
 
+// The core always is as its recorded configuration says, except for the subjects of notes. A confirmed note
+// says how its subject is. An unconfirmed one only says that the record may be wrong there, so a plan makes
+// sure of it again. Notes leave when a configuration is recorded that was read after them.
+
 namespace core {
 namespace {
 
@@ -185,9 +189,10 @@ void LiveNotes::settleUsers(const std::string& tag) {
   while (user != notes.end() && user->first.Tag == tag) user = notes.erase(user);
 }
 
-void LiveNotes::Doubt() {
+void LiveNotes::Doubt(const LiveChanges& known) {
   const std::lock_guard lock(mutex_);
-  for (auto& [subject, note] : changes_.notes_) note.IsConfirmed = false;
+  for (auto& [subject, note] : changes_.notes_)
+    if (subject.Email || note.Number <= known.lastNumber_) note.IsConfirmed = false;
 }
 
 void LiveNotes::LoseTrack() {
@@ -198,6 +203,20 @@ void LiveNotes::LoseTrack() {
 LiveChanges LiveNotes::Read() const {
   const std::lock_guard lock(mutex_);
   return changes_;
+}
+
+bool LiveNotes::HasChanged(const std::string& inboundTag, const LiveChanges& known) const {
+  const std::lock_guard lock(mutex_);
+  const auto note = changes_.notes_.find({inboundTag});
+  return note != changes_.notes_.end() && note->second.Number > known.lastNumber_ &&
+         note->second.Is != Presence::Unknown;
+}
+
+bool LiveNotes::HasInbound(const Config& recorded, const std::string& tag) const {
+  const std::lock_guard lock(mutex_);
+  const auto note = changes_.notes_.find({tag});
+  if (note == changes_.notes_.end()) return FindInbound(recorded, tag);
+  return note->second.Is == Presence::Added && note->second.IsConfirmed;
 }
 
 std::string LiveNotes::AccountOf(const Config& recorded, const LiveSubject& user) const {

@@ -79,14 +79,21 @@ class LiveNotes {
   // Records the outcome of a live change, replacing the subject's earlier note.
   void Note(const LiveSubject& subject, LiveNote note);
 
-  // Makes all notes so far unconfirmed. Call it after a plan was applied, which may have undone their
-  // changes.
-  void Doubt();
+  // Makes those notes unconfirmed that a plan may have made untrue: on users, and on the inbounds in `known`,
+  // which was read when the plan was made. Call it after the plan was applied.
+  void Doubt(const LiveChanges& known);
 
   // Records that the core's state is unknown, so that only a restart can bring it back in sync.
   void LoseTrack();
 
   LiveChanges Read() const;
+
+  // Whether this inbound was added or removed since `known` was read.
+  bool HasChanged(const std::string& inboundTag, const LiveChanges& known) const;
+
+  // Whether the core is known to have an inbound with this tag. `recorded` is the configuration that the
+  // notes complete.
+  bool HasInbound(const Config& recorded, const std::string& tag) const;
 
   // Returns the account that a user has in the core, in the form of LiveAccount, or "" if that isn't known.
   // `recorded` is the configuration that the notes complete.

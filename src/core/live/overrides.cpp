@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "core/config/egress_bridge.h"
+#include "core/config/own_outbounds.h"
 
 namespace core {
 namespace {
@@ -18,6 +19,17 @@ std::string balancerLoopbackTag(const json::object& routing, std::string_view ba
     if (tag.starts_with("_bl_")) return std::string(tag);
   }
   return "";
+}
+
+// Also tells the copy of the balancer that keeps clients from private networks, if there is one.
+Result<void> lead(CoreApi& api, const Router& router, const Config& config, const std::string& balancer,
+                  const std::string& outbound) {
+  TRY(api.SetBalancerTarget(router.BalancerTag(balancer), outbound));
+  const std::string twin = PublicTwinOf(balancer), way = PublicTwinOf(outbound);
+  if (!RoutingTagIsBalancer(ParseJson(config.RouterConfig.Text).value_or(nullptr), twin)) return {};
+  const json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(nullptr);
+  const bool hasWay = !outbound.empty() && OutboundTagExists(outbounds, way);
+  return api.SetBalancerTarget(router.BalancerTag(twin), hasWay ? way : outbound);
 }
 
 }  // namespace
@@ -36,7 +48,7 @@ Result<std::string> ResolveOverrideTarget(const Config& config, const std::strin
 Result<void> BalancerOverrides::Set(CoreApi& api, const Router& router, const Config& running,
                                     const std::string& balancer, const std::string& target) {
   const std::string outbound = target.empty() ? "" : TRY(ResolveOverrideTarget(running, target));
-  TRY(api.SetBalancerTarget(router.BalancerTag(balancer), outbound));
+  TRY(lead(api, router, running, balancer, outbound));
   if (target.empty()) targets_.erase(balancer);
   else targets_[balancer] = target;
   return {};
@@ -50,7 +62,7 @@ void BalancerOverrides::Reapply(CoreApi& api, const Router& router, const Config
     if (!RoutingTagIsBalancer(routing, balancer)) return true;
     const Result<std::string> outbound = ResolveOverrideTarget(loaded, target);
     if (!outbound) logger::Warning("balancer [{}] override dropped: {}", balancer, outbound.error().Text);
-    if (const auto sent = api.SetBalancerTarget(router.BalancerTag(balancer), outbound.value_or("")); !sent)
+    if (const auto sent = lead(api, router, loaded, balancer, outbound.value_or("")); !sent)
       logger::Warning("re-apply override of balancer [{}] failed: {}", balancer, sent.error().Text);
     return !outbound;
   });

@@ -12,7 +12,8 @@ namespace core {
 // that has not changed yet.
 Config WithDeferredRelays(const Config& running, const Config& next, const RelayChanges& deferred);
 
-enum class OtherRules { Ignored, Included };  // those without inbound tags, which apply to every inbound
+// The rules without inbound tags, which apply to every inbound.
+enum class OtherRules { Ignored, Included };
 
 // Whether the routing rules for these inbound tags differ.
 bool RoutingRulesDiffer(const RawJson& running, const RawJson& next, const std::set<std::string>& inboundTags,

@@ -69,6 +69,10 @@ std::vector<RelayChanges> GroupRelayChanges(const RelayChanges& changes) {
   return result;
 }
 
+// The gates in `shut_` are shut from Stage until the end. `present_` are the relays of these changes that the
+// core has and that answer: none while they are being replaced. So if the core fails halfway, their gates
+// tell the servers that there is no relay.
+
 RelayGroup::~RelayGroup() {
   for (auto& [port, update] : shut_) {
     const auto relay = std::ranges::find(present_, port, &InboundConfig::Port);

@@ -8,7 +8,7 @@ namespace core {
 
 class RelaySync final : public ServerRelays {
  public:
-  // Both must outlive it. `patience` bounds each call of Publish.
+  // The gates and the loader must outlive it. `patience` bounds each call of Publish.
   RelaySync(servers::RelayGates& gates, Loader& loader,
             std::chrono::milliseconds patience = std::chrono::seconds(10))
       : gates_(gates), loader_(loader), patience_(patience) {}

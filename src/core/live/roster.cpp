@@ -4,6 +4,11 @@
 #include "core/config/users.h"
 #include "model/protocols/credentials.h"
 
+// A client is served on an inbound as long as `places_` has him there. When he leaves, he is in `left_` until
+// TakeLeavers has told of him. His credential stays in `formerNames_` as long as the core runs: whoever comes
+// with it later is in `returned_` until TakeReturned has told of him, as he may have a connection open. A
+// place keeps the doors of the inbounds that it has replaced, through which such connections may have come.
+
 namespace core {
 
 Roster::Roster(const Config& config) {

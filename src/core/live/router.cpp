@@ -7,6 +7,10 @@
 
 namespace core {
 
+// `rules_` and `balancers_` are what the core has. Plan writes what it is to have beside them, and Follow
+// makes that the present. A plan that nobody follows is overwritten by the next one; only the tags that it
+// gave to balancers stay taken.
+
 // What the core was started with has the tags that WriteConfig gave it.
 Router::Router(const RawJson& routing) {
   const json::object section = ParseJsonObject(routing.Text).value_or(json::object());

@@ -1,5 +1,6 @@
 #include "core/program/log_pipes.h"
 
+#include <cassert>
 #include <cstring>
 
 #include <fcntl.h>
@@ -77,6 +78,7 @@ std::vector<int> LogPipes::Descriptors() const {
 
 void LogPipes::Begin(const Hooks& hooks) {
   for (Pipe& pipe : pipes_) {
+    assert(pipe.Write);  // it is the first call
     pipe.Write.Close();  // the pipe ends with the core
     pipe.Copy = copyTo(pipe.Target, hooks);
     const auto hear = &pipe == &pipes_.front() ? hooks.Accessed : nullptr;

@@ -28,6 +28,9 @@ std::string withEmail(std::string_view line, const Names& names) {
 
 }  // namespace
 
+// A core counts as running from its start until `crashed_` has been told of its end, so that nobody starts
+// another one before that. `error_` tells why the latest start has failed, or why the core has ended unasked.
+
 Process::Process(const Environment& environment, Config config, Crashed crashed, std::string configPath)
     : environment_(environment),
       crashed_(std::move(crashed)),

@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
+#include "core/config/own_outbounds.h"
 #include "model/events.h"
 #include "model/meanings.h"
 
@@ -80,7 +81,8 @@ Result<std::map<std::string, ObsTagSnapshot>> readObservatory(std::string_view t
     const Observation seen =
         member.Value == "null" ? Observation() : TRY(FromJson<Observation>(member.Value));
     const std::string tag = seen.OutboundTag.empty() ? member.Key : seen.OutboundTag;
-    if (validObsTag(tag))
+    const bool isOperators = OperatorsTag(tag) == tag;  // and no copy of such an outbound
+    if (isOperators && validObsTag(tag))
       snapshots[tag] = {tag, seen.Alive, seen.Delay, seen.LastSeenTime, seen.LastTryTime, now / 1000};
   }
   return snapshots;

@@ -68,16 +68,6 @@ ClientNames OnlineClients::GetOnlineClients() const {
   return all.Take();
 }
 
-ClientNames OnlineClients::GetLocalOnlineClients() const {
-  std::shared_lock lock(mutex_);
-  return clients_;
-}
-
-ClientNames OnlineClients::GetLocalActiveInbounds() const {
-  std::shared_lock lock(mutex_);
-  return activeInbounds_;
-}
-
 Tree OnlineClients::GetOnlineClientsByGuid(const std::string& ownGuid) const {
   std::shared_lock lock(mutex_);
   return merge(clientTrees_, ownGuid, clients_);

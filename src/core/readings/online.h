@@ -28,9 +28,6 @@ class OnlineClients {
   // Returns the clients that are online on any panel, without duplicates.
   Names GetOnlineClients() const;
 
-  Names GetLocalOnlineClients() const;
-  Names GetLocalActiveInbounds() const;
-
   // Returns the online clients of each panel. This panel's are listed under `ownGuid`.
   Tree GetOnlineClientsByGuid(const std::string& ownGuid) const;
 

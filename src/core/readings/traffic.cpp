@@ -50,6 +50,10 @@ std::span<const Field> Traffic::Fields() {
   return fields;
 }
 
+// What a counter has grown by goes two ways: to the News, which the next call of News takes, and to what is
+// owed, which stays until it is booked. An entry lasts as long as the core has the counter. What is owed
+// belongs to a traffic row or an inbound, and outlives names, tags and the core.
+
 Result<void> TrafficCounters::Read(CoreApi& api, const Names& names, std::chrono::milliseconds patience) {
   const std::unique_lock lock(read_, patience);
   if (!lock) return Fail("the core's counters are being read");
@@ -60,6 +64,7 @@ Result<void> TrafficCounters::Read(CoreApi& api, const Names& names, std::chrono
 void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& names) {
   const std::unordered_map<std::string, std::string> emails = names.Emails();
   std::lock_guard lock(mutex_);
+  std::vector<std::pair<Kind*, Named*>> grown;
   for (const Counter& counter : counters) {
     const auto parsed = parse(counter.Name);
     if (!parsed || (parsed->Kind != "user" && parsed->Subject == "api")) continue;
@@ -79,21 +84,34 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
     counted = counter.Value;
     entry.News.*way += flowed;
     entry.IsNews = true;
-    if (const auto email = emails.find(name); kind == &clients_ && email != emails.end())
-      entry.Email = email->second;
+    if (kind == &clients_) {
+      const auto email = emails.find(name);
+      entry.Email = email == emails.end() ? std::nullopt : std::optional(email->second);
+    }
     // A client's counters outlive its connections and even the client, so standing still is no use of it.
     if (drops_ || (kind == &clients_ && flowed == 0 && !isNew)) continue;
-    const std::optional<std::int64_t> payer = kind == &clients_    ? names.PayerOf(name)
-                                              : kind == &inbounds_ ? names.InboundOf(name)
-                                                                   : std::nullopt;
-    if (payer == Owners::Nobody) continue;
-    Bytes& owed = payer ? kind->Owed[*payer] : kind->OwedByName[std::string(OperatorsTag(name))];
-    owed.*way += flowed;
+    if (!std::exchange(entry.HasGrown, true)) grown.emplace_back(kind, &*found);
+    entry.Growth.*way += flowed;
   }
+  for (const auto& [kind, named] : grown) owe(*kind, *named, names);
   // Each name has two counters, so this prunes once most names no longer exist in the core.
   const std::size_t known = inbounds_.Entries.size() + outbounds_.Entries.size() + clients_.Entries.size();
   if (!counters.empty() && known > counters.size())
     for (Kind* kind : {&inbounds_, &outbounds_, &clients_}) kind->Prune();
+}
+
+// Adds what a name has grown by to what its payer owes.
+void TrafficCounters::owe(Kind& kind, Named& named, const Names& names) {
+  auto& [name, entry] = named;
+  const Bytes growth = std::exchange(entry.Growth, {});
+  entry.HasGrown = false;
+  const std::optional<std::int64_t> payer = &kind == &clients_    ? names.PayerOf(name)
+                                            : &kind == &inbounds_ ? names.InboundOf(name)
+                                                                  : std::nullopt;
+  if (payer == Owners::Nobody) return;
+  Bytes& owed = payer ? kind.Owed[*payer] : kind.OwedByName[std::string(OperatorsTag(name))];
+  owed.Up += growth.Up;
+  owed.Down += growth.Down;
 }
 
 void TrafficCounters::Kind::Prune() {

@@ -27,8 +27,8 @@ struct Traffic {
   std::int64_t Up = 0;  // bytes
   std::int64_t Down = 0;
 
-  std::int64_t InboundID =
-      0;  // whose traffic it is, whatever the inbound's tag is by now; 0 if that isn't known
+  // Whose traffic it is, whatever the inbound's tag is by now. 0 if that isn't known.
+  std::int64_t InboundID = 0;
 
   static std::span<const Field> Fields();
 };
@@ -82,18 +82,24 @@ class TrafficCounters {
     Bytes Counted;  // the core's counters at the last reading
     Bytes News;
     bool IsNews = false;
+    Bytes Growth;  // within one reading
+    bool HasGrown = false;
     std::optional<std::string> Email = {};  // of today if that isn't the name, "" if there is none
   };
   struct Hash : std::hash<std::string_view> {
     using is_transparent = void;
   };
+  using Entries = std::unordered_map<std::string, Entry, Hash, std::equal_to<>>;  // by name
+  using Named = Entries::value_type;
   struct Kind {
-    std::unordered_map<std::string, Entry, Hash, std::equal_to<>> Entries;  // by name
+    TrafficCounters::Entries Entries;
     std::unordered_map<std::int64_t, Bytes> Owed;  // by traffic row or inbound
     std::unordered_map<std::string, Bytes> OwedByName;  // if the panel doesn't know whose it is
 
     void Prune();
   };
+
+  void owe(Kind& kind, Named& named, const Names& names);
 
   // Held from querying the counters until they are taken.
   RankedMutex<LockRank::CoreCounterRead, std::timed_mutex> read_;

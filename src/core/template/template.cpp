@@ -94,7 +94,7 @@ Result<std::string> Template::prepare(const std::string& text) const {
   return changed ? WrittenJson(config) : text;
 }
 
-// Like prepare, and asks the core.
+// Like prepare, but also has the core judge the result.
 Result<std::string> Template::prepareAndTry(const std::string& text) const {
   std::string prepared = TRY(prepare(text));
   TRY(hooks_.Try(prepared, {}));

@@ -8,6 +8,7 @@
 #include "core/config/bind_conflicts.h"
 #include "core/config/socket_files.h"
 #include "core/program/executable.h"
+#include "core/trial/blame.h"
 #include "core/trial/refusals.h"
 #include "core/trial/start.h"
 #include "model/inbounds/settings.h"
@@ -59,8 +60,10 @@ bool isSameRefusal(const Result<void>& before, const Result<void>& after) {
   return !before && before.error().Text == after.error().Text;
 }
 
-tl::unexpected<Error> rejected(std::string_view reason) {
-  return Fail("xray core rejects the inbound: {}", reason);
+tl::unexpected<Error> rejected(const InboundConfig& inbound, std::string_view reason) {
+  auto rejection = Fail("xray core rejects the inbound: {}", reason);
+  const std::string member = MemberToBlame(inbound, reason);
+  return member.empty() ? rejection : FailAt({member}, std::move(rejection).value());
 }
 
 // The steps before it name the port of the trial.
@@ -75,7 +78,8 @@ Result<void> tryBind(const InboundConfig& sample, const Config& configTemplate) 
   const Config both{.InboundConfigs = {sample}, .API = configTemplate.API, .Metrics = configTemplate.Metrics};
   for (const BindConflict& conflict : RawBindConflicts(both))
     if (conflict.TagB == sample.Tag)
-      return Fail("port {} is taken by {} in the core's template", conflict.Port, Quoted(conflict.TagA));
+      return FailAt({"port", "taken", conflict.TagA}, "port {} is taken by {} in the core's template",
+                    conflict.Port, Quoted(conflict.TagA));
   return TryBind(sample);
 }
 
@@ -168,7 +172,7 @@ Result<void> Trials::judgeInbound(const Config& variables, InboundConfig sample,
                                   const std::string& ownSocket) const {
   if (const RefusedInbounds refused = FindRefusedInbounds(sources_.Loader, variables, {&sample, 1});
       !refused.empty())
-    return rejected(refused.front().Reason);
+    return rejected(sample, refused.front().Reason);
 
   // The running core must not notice the start, so it gets another port, and none of its devices or sockets.
   const std::string socket = SocketPathOf(sample);
@@ -178,7 +182,7 @@ Result<void> Trials::judgeInbound(const Config& variables, InboundConfig sample,
   if (!TryBind(sample)) return {};  // the caller has clearer words for that
   const auto refused = FindUnstartableInbounds(sources_.Environment, variables, {&sample, 1});
   if (!refused || refused->empty()) return {};
-  return rejected(lastStepOf(refused->front().Reason));
+  return rejected(sample, lastStepOf(refused->front().Reason));
 }
 
 // Fails for a missing target that the stored template doesn't miss already.

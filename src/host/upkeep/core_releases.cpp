@@ -124,6 +124,8 @@ Result<void> CoreReleases::UpdateXray(const Context& context, const std::string&
   return outcome.get();
 }
 
+// One update downloads at a time: `update_`, which others join who want the same version. One that was
+// cancelled may still be replacing the core; its successor waits for that with the core's turn.
 Result<std::shared_future<Result<void>>> CoreReleases::beginOrJoin(const std::string& version) {
   const std::lock_guard lock(mutex_);
   if (update_ && !isReady(update_->Outcome, 0ms)) {

@@ -21,7 +21,8 @@ struct InstalledCore {
   // Stops the core until Restart. Fails if it isn't running.
   const std::function<Result<void>()> Stop;
 
-  // Restarts the core by force, or starts it. A running core runs on if its successor is known not to start.
+  // Restarts the core even if nothing has changed, or starts it. A running core runs on if its successor is
+  // known not to start.
   const std::function<Result<void>()> Restart;
 
   // Makes the core follow the stored configuration, without a restart if it does already.

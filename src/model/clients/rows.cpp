@@ -1,6 +1,7 @@
 #include "model/clients/rows.h"
 
 #include "model/meanings.h"
+
 std::span<const Field> ClientInbound::Fields() {
   static constexpr Field fields[] = {
       Column<&ClientInbound::ClientId>("client_id", "clientId"),

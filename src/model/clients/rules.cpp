@@ -24,12 +24,13 @@ bool hasForbiddenClientChar(std::string_view text) {
 
 Result<void> validateText(std::string_view name, const std::string& text, const std::string& stored) {
   if (text != stored && hasForbiddenClientChar(text))
-    return Fail("client {} contains an invalid character: {}\n", name, text);
+    return FailAt({std::string(name), "format"}, "client {} contains an invalid character: {}\n", name, text);
   return {};
 }
 
 Result<void> validateDay(std::string_view name, std::int64_t day, std::int64_t last) {
-  if (day < 0 || day > last) return Fail("client {} must be between 0 and {}, got: {}\n", name, last, day);
+  if (day < 0 || day > last)
+    return FailAt({std::string(name)}, "client {} must be between 0 and {}, got: {}\n", name, last, day);
   return {};
 }
 
@@ -50,12 +51,13 @@ Result<void> checkAll(const std::vector<Client>& clients, const Check& check) {
 }  // namespace
 
 Result<void> ValidateClientFields(const Client& client, const Client& stored) {
-  if (Trim(client.Email).empty()) return Fail("client email is required\n");
+  if (Trim(client.Email).empty()) return FailAt({"email", "required"}, "client email is required\n");
   TRY(validateText("email", client.Email, stored.Email));
   TRY(validateText("subId", client.SubID, stored.SubID));
   if (client.ExpiryTime > LatestExpiry && client.ExpiryTime != stored.ExpiryTime)
-    return Fail("client expiryTime must be in milliseconds and before the year 10000, got: {}\n",
-                client.ExpiryTime);
+    return FailAt({"expiryTime"},
+                  "client expiryTime must be in milliseconds and before the year 10000, got: {}\n",
+                  client.ExpiryTime);
   TRY(ValidateClientRenewal(client));
   TRY(ValidateClientResetMax(client.ResetMax));
   return ValidateClientTrafficReset(client.TrafficReset, client.TrafficResetDay);
@@ -64,26 +66,27 @@ Result<void> ValidateClientFields(const Client& client, const Client& stored) {
 Result<void> CheckGivenEnd(UnixMs end, UnixMs stored) {
   constexpr UnixMs earliest = 1'000'000'000, latest = 10'000'000'000;  // of 2001 and 2286, in seconds
   if (end < earliest || end >= latest || end == stored) return {};
-  return Fail("expiryTime must be in milliseconds, but {} looks like seconds", end);
+  return FailAt({"expiryTime"}, "expiryTime must be in milliseconds, but {} looks like seconds", end);
 }
 
 Result<void> ValidateClientRenewal(const Client& client) {
   TRY(validateDay("resetDay", client.ResetDay, 31));
   TRY(validateDay("resetWeekday", client.ResetWeekday, 7));
   if (client.ResetWeekday > 0 && (client.Reset > 0 || client.ResetDay > 0))
-    return Fail("client weekly renewal cannot be combined with reset or resetDay\n");
+    return FailAt({"resetWeekday"}, "client weekly renewal cannot be combined with reset or resetDay\n");
   return {};
 }
 
 Result<void> ValidateClientResetMax(std::int64_t resetMax) {
-  if (resetMax < 0) return Fail("client resetMax must not be negative, got: {}\n", resetMax);
+  if (resetMax < 0) return FailAt({"resetMax"}, "client resetMax must not be negative, got: {}\n", resetMax);
   return {};
 }
 
 Result<void> ValidateClientTrafficReset(const std::string& mode, std::int64_t day) {
   constexpr std::string_view modes[] = {"", "never", "hourly", "daily", "weekly", "monthly"};
   if (std::ranges::find(modes, mode) == std::end(modes))
-    return Fail("client trafficReset must be never, hourly, daily, weekly or monthly, got: {}\n", mode);
+    return FailAt({"trafficReset"},
+                  "client trafficReset must be never, hourly, daily, weekly or monthly, got: {}\n", mode);
   return validateDay("trafficResetDay", day, 31);
 }
 

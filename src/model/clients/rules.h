@@ -24,7 +24,8 @@ Result<void> ValidateClientResetMax(std::int64_t resetMax);
 // Accepts the modes "", "never", "hourly", "daily", "weekly" and "monthly", and a day from 0 to 31.
 Result<void> ValidateClientTrafficReset(const std::string& mode, std::int64_t day);
 
-// Turns an empty mode into "never" and clamps the day. Call it after validating.
+// Turns an empty mode into "never" and clamps the day, which would hide a wrong one from
+// ValidateClientFields.
 void NormalizeClientTrafficReset(Client& client);
 
 // Clamps the day to the range 1 to 31.

@@ -21,7 +21,7 @@ Result<void> readUuid(std::string_view text, void* record) {
   return sentOf(record).ID.empty() ? readId(text, record) : Result<void>();
 }
 
-// In answers they are one text.
+// Answers show the addresses as one text.
 Result<void> readAllowedIPs(std::string_view text, void* record) {
   const json::value value = TRY(ParseJson(text));
   const auto list = json::try_value_to<std::vector<std::string>>(value);

@@ -18,11 +18,12 @@ bool isPositiveFloat(double weight) {
 Result<void> validateWeights(SubBalancer& balancer) {
   if (balancer.MemberWeights.empty()) return {};
   if (balancer.Strategy != "leastLoad")
-    return Fail("balancer weights only apply to the leastLoad strategy\n");
+    return FailAt({"memberWeights"}, "balancer weights only apply to the leastLoad strategy\n");
   std::erase_if(balancer.MemberWeights,
                 [&](const auto& entry) { return std::ranges::count(balancer.InboundIds, entry.first) == 0; });
   for (const auto& [inboundId, weight] : balancer.MemberWeights)
-    if (!isPositiveFloat(weight)) return Fail("balancer member weights must be a positive float32 value\n");
+    if (!isPositiveFloat(weight))
+      return FailAt({"memberWeights"}, "balancer member weights must be a positive float32 value\n");
   return {};
 }
 
@@ -30,13 +31,14 @@ Result<void> validateWeights(SubBalancer& balancer) {
 
 Result<SubBalancer> ValidateSubBalancer(SubBalancer balancer) {
   balancer.Remark = Trim(balancer.Remark);
-  if (balancer.Remark.empty()) return Fail("balancer remark is required\n");
+  if (balancer.Remark.empty()) return FailAt({"remark", "required"}, "balancer remark is required\n");
   if (balancer.Remark.size() > longestRemark)
-    return Fail("balancer remark too long (max {})\n", longestRemark);
+    return FailAt({"remark"}, "balancer remark too long (max {})\n", longestRemark);
   if (balancer.Strategy.empty()) balancer.Strategy = "random";
   if (std::ranges::count(strategies, balancer.Strategy) == 0)
-    return Fail("invalid balancer strategy: {}\n", balancer.Strategy);
-  if (balancer.InboundIds.empty()) return Fail("balancer must select at least one inbound\n");
+    return FailAt({"strategy"}, "invalid balancer strategy: {}\n", balancer.Strategy);
+  if (balancer.InboundIds.empty())
+    return FailAt({"inboundIds", "required"}, "balancer must select at least one inbound\n");
   TRY(validateWeights(balancer));
   balancer.SortOrder = std::max<std::int64_t>(balancer.SortOrder, 1);
   return balancer;

@@ -1,3 +1,6 @@
+// `root_` is what counts. `base_` is the text that it was parsed from, and `written_` its text after an edit,
+// made when somebody asks for it. Whatever changes `root_` calls Edit, which forgets `written_` and the index
+// by email.
 #include "model/inbounds/document.h"
 
 #include "base/text/text.h"

@@ -59,7 +59,7 @@ std::vector<std::string> hostSniPool(const std::string& given, const std::vector
 void addRow(HostGroup& group, const Host& row) {
   appendOnce(group.InboundIds, row.InboundId);
   appendOnce(group.Hosts, row.Port > 0 ? JoinHostPort(row.Address, row.Port) : row.Address);
-  // Such a row is listed without a port, and would get the group's when the group is saved again.
+  // A row without a port is listed without one, and would get the group's when the group is saved again.
   if (row.Port == 0) group.Port = 0;
   group.SortOrder = std::min(group.SortOrder, row.SortOrder);
   group.RandomCount = std::max(group.RandomCount, row.RandomCount);

@@ -59,17 +59,6 @@ bool LiftClientLifecycleInSettings(SettingsDocument& settings,
   });
 }
 
-std::unordered_map<std::string, UnixMs> SettingsClientAbsoluteExpiries(const SettingsDocument& settings) {
-  std::unordered_map<std::string, UnixMs> expiries;
-  for (const json::value& entry : settings.Entries()) {
-    const std::string_view email = EmailOf(entry);
-    if (email.empty()) continue;
-    const auto expiry = numberOf(entry.get_object(), "expiryTime");
-    if (expiry.value_or(0) > 0) expiries[std::string(email)] = *expiry;
-  }
-  return expiries;
-}
-
 bool KeepClientTimestamps(SettingsDocument& settings, const SettingsDocument& earlier, UnixMs now) {
   return settings.ChangeClients([&](json::object& client) {
     const json::object* old = earlier.FindClient(EmailOf(client));

@@ -16,9 +16,6 @@ bool DedupeSettingsClients(SettingsDocument& settings);
 bool LiftClientLifecycleInSettings(SettingsDocument& settings,
                                    const std::unordered_map<std::string, ClientTraffic>& byEmail);
 
-// Returns the expiry by email, for the entries whose expiry is an absolute time.
-std::unordered_map<std::string, UnixMs> SettingsClientAbsoluteExpiries(const SettingsDocument& settings);
-
 // Fills in a missing "created_at" or "updated_at" from the same client's entry in `earlier`. If that has no
 // "created_at", it becomes `now`.
 bool KeepClientTimestamps(SettingsDocument& settings, const SettingsDocument& earlier, UnixMs now);

@@ -1,5 +1,7 @@
 #include "model/links/shadowsocks.h"
 
+#include <cassert>
+
 #include "base/encoding/encoding.h"
 #include "base/text/text.h"
 #include "model/links/stream.h"
@@ -26,9 +28,9 @@ void splitMethodPass(std::string_view credentials, Server& server) {
   server.Method = hasMethod ? credentials : "2022-blake3-aes-128-gcm";
 }
 
-// `address` contains a ":".
 Result<Server> serverOf(std::string_view credentials, std::string_view address, std::string_view form) {
   const std::size_t colon = address.rfind(':');
+  assert(colon != address.npos);
   const std::string_view portText = address.substr(colon + 1);
   const auto port = ParseSignedInteger(portText);
   if (!port) return Fail("bad {} port {}: not an integer", form, Quoted(portText));

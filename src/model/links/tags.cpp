@@ -3,7 +3,10 @@
 #include "base/text/pattern.h"
 #include "base/text/unicode.h"
 
-std::string SlugRemark(std::string_view remark) {
+namespace {
+
+// "my-node-2" for "My Node (2)"; may be empty.
+std::string slugOf(std::string_view remark) {
   static const Pattern letterOrNumber = Pattern::Compile(R"([\p{L}\p{N}])").value();
   const std::string lower = LowerUnicode(remark);
   std::string slug;
@@ -17,8 +20,10 @@ std::string SlugRemark(std::string_view remark) {
   return slug;
 }
 
+}  // namespace
+
 std::string SuggestTag(std::string_view prefix, std::string_view remark, std::size_t index) {
-  std::string slug = SlugRemark(remark);
+  std::string slug = slugOf(remark);
   if (slug.empty()) slug = std::to_string(index);
   if (prefix.ends_with('-')) prefix.remove_suffix(1);
   return prefix.empty() ? slug : fmt::format("{}-{}", prefix, slug);

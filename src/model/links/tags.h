@@ -4,9 +4,6 @@
 #include <string>
 #include <string_view>
 
-// Keeps the letters and numbers of any script, in lower case, and joins their runs with "-". For example,
-// "My Node (2)" becomes "my-node-2". The result may be empty.
-std::string SlugRemark(std::string_view remark);
-
-// Joins `prefix` and the remark's slug with "-". Uses `index` in place of an empty slug.
+// Returns "sub3-my-node-2" for the prefix "sub3" and the remark "My Node (2)": keeps the letters and numbers
+// of any script. If the remark has none, `index` stands in its place.
 std::string SuggestTag(std::string_view prefix, std::string_view remark, std::size_t index);

@@ -9,7 +9,7 @@ constexpr std::int64_t generalTopic = 1;  // messages to it name no topic
 Result<std::int64_t> parseNumber(std::string_view text) {
   const std::string trimmed = Trim(text);
   const auto number = ParseInteger(std::string_view(trimmed).substr(trimmed.starts_with('+') ? 1 : 0));
-  if (!number) return Fail("{} is no number", Quoted(trimmed));
+  if (!number) return FailAt({"tgBotChatId", "format"}, "{} is no number", Quoted(trimmed));
   return *number;
 }
 

@@ -1,6 +1,7 @@
 #include "model/panel/users.h"
 
 #include "model/meanings.h"
+
 std::span<const Field> User::Fields() {
   static constexpr Field fields[] = {
       Column<&User::Id>("id", "id"),
@@ -23,8 +24,6 @@ std::span<const Field> ApiToken::Fields() {
   };
   return fields;
 }
-
-bool IsNodeSyncApiScope(std::string_view scope) { return scope == "node-sync" || scope == "node-admin"; }
 
 std::span<const Field> ApiTokenView::Fields() {
   static constexpr Field fields[] = {

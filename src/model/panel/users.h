@@ -28,9 +28,6 @@ struct ApiToken {
   static std::span<const Field> Fields();
 };
 
-// Whether the scope is one with which a master may manage this panel as its node.
-bool IsNodeSyncApiScope(std::string_view scope);
-
 // A token as the API returns it.
 struct ApiTokenView {
   std::int64_t Id = 0;

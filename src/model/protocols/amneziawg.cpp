@@ -30,7 +30,7 @@ Result<void> completeKeys(const json::value& stored, AmneziaWGServer& server) {
   }
   if (!server.PublicKey.empty()) return {};
   auto key = PublicKeyFromPrivate(server.PrivateKey);
-  if (!key) return Wrap(std::move(key).error(), "derive server public key");
+  if (!key) return FailAt({"privateKey"}, Wrap(std::move(key).error(), "derive server public key").value());
   server.PublicKey = *std::move(key);
   return {};
 }
@@ -52,13 +52,13 @@ std::optional<std::string> firstHostOf(const std::string& subnet, std::size_t ad
 Result<void> checkUsefulness(const AmneziaWGServer& before, const AmneziaWGServer& server) {
   constexpr int longestPrefix = 30;  // leaves room for a client
   if (server.SubnetCIDR != before.SubnetCIDR && server.SubnetCIDR > longestPrefix)
-    return Fail("invalid subnetCidr {}: must be 0..{}", server.SubnetCIDR, longestPrefix);
+    return FailAt({"subnetCidr"}, "invalid subnetCidr {}: must be 0..{}", server.SubnetCIDR, longestPrefix);
   using S = AmneziaWGServer;
   for (const auto& [name, value] :
        {std::pair("primaryDns", &S::PrimaryDNS), {"secondaryDns", &S::SecondaryDNS}})
     for (const std::string& address : Split(server.*value, ','))
       if (server.*value != before.*value && !Trim(address).empty() && !IsPrefix(Trim(address) + "/32"))
-        return Fail("invalid {} {}: not an IP address", name, Quoted(server.*value));
+        return FailAt({name}, "invalid {} {}: not an IP address", name, Quoted(server.*value));
   return {};
 }
 
@@ -66,14 +66,20 @@ Result<void> checkSubnets(const AmneziaWGServer& server) {
   constexpr const char* noPrefix = "no address with a prefix length";
   if (server.IPv6Enabled) {
     const std::string& subnet = server.IPv6Subnet;
-    if (Trim(subnet).empty()) return Fail("ipv6Subnet is required when IPv6 is enabled");
-    if (!IsPrefix(subnet)) return Fail("invalid ipv6Subnet {}: {}", Quoted(subnet), noPrefix);
-    if (!subnet.contains(':')) return Fail("invalid ipv6Subnet {}: not an IPv6 prefix", Quoted(subnet));
+    if (Trim(subnet).empty())
+      return FailAt({"ipv6Subnet", "required"}, "ipv6Subnet is required when IPv6 is enabled");
+    if (!IsPrefix(subnet))
+      return FailAt({"ipv6Subnet"}, "invalid ipv6Subnet {}: {}", Quoted(subnet), noPrefix);
+    if (!subnet.contains(':'))
+      return FailAt({"ipv6Subnet"}, "invalid ipv6Subnet {}: not an IPv6 prefix", Quoted(subnet));
   }
-  if (server.SubnetCIDR > 32) return Fail("invalid subnetCidr {}: must be 0..32", server.SubnetCIDR);
+  if (server.SubnetCIDR > 32)
+    return FailAt({"subnetCidr"}, "invalid subnetCidr {}: must be 0..32", server.SubnetCIDR);
   const std::string& subnet = server.SubnetIP;
-  if (!IsPrefix(subnet + "/24")) return Fail("invalid subnetIp {}: {}", Quoted(subnet), noPrefix);
-  if (subnet.contains(':')) return Fail("invalid subnetIp {}: not an IPv4 address", Quoted(subnet));
+  if (!IsPrefix(subnet + "/24"))
+    return FailAt({"subnetIp"}, "invalid subnetIp {}: {}", Quoted(subnet), noPrefix);
+  if (subnet.contains(':'))
+    return FailAt({"subnetIp"}, "invalid subnetIp {}: not an IPv4 address", Quoted(subnet));
   return {};
 }
 
@@ -83,11 +89,12 @@ Result<void> check(const AmneziaWGServer& server) {
   for (const auto& [key, name] : {std::pair("externalInterface", &server.ExternalInterface),
                                   std::pair("ipv6ExternalInterface", &server.IPv6ExternalInterface)})
     if (auto valid = ValidateInterfaceName(*name); !name->empty() && !valid)
-      return Wrap(std::move(valid).error(), "{}", key);
+      return FailAt({key}, Wrap(std::move(valid).error(), "{}", key).value());
   for (const auto& [name, value] : ToStoredForm(server))
     if (value.is_string()) TRY(ValidateConfigValue(name, value.get_string()));
   if (server.MTU != 0) TRY(ValidateMTU(server.MTU));
-  if (auto key = KeyToHex(server.PrivateKey); !key) return Wrap(std::move(key).error(), "invalid privateKey");
+  if (auto key = KeyToHex(server.PrivateKey); !key)
+    return FailAt({"privateKey"}, Wrap(std::move(key).error(), "invalid privateKey").value());
   return {};
 }
 
@@ -133,7 +140,7 @@ std::string OwnIPv6Interface(const AmneziaWGServer& server) {
 
 Result<void> ValidateMTU(std::int64_t mtu) {
   if (mtu >= smallestMTU && mtu <= largestMTU) return {};
-  return Fail("invalid mtu {}: must be 0 or {}..{}", mtu, smallestMTU, largestMTU);
+  return FailAt({"mtu"}, "invalid mtu {}: must be 0 or {}..{}", mtu, smallestMTU, largestMTU);
 }
 
 Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::value& settings) {
@@ -205,5 +212,5 @@ Result<void> ValidateKernelWishes(const KernelWishes& wishes) {
                     "use a wildcard",
                     Quoted(wishes.Listen)));
   if (reasons.empty()) return {};
-  return Fail("kernel mode unavailable: {}", Join(reasons, "; "));
+  return FailAt({"kernelMode"}, "kernel mode unavailable: {}", Join(reasons, "; "));
 }

@@ -21,7 +21,7 @@ struct AmneziaWGServer : Obfuscation31 {
 
   bool operator==(const AmneziaWGServer&) const = default;
 
-  // Without those of Obfuscation31.
+  // Returns the fields without those of Obfuscation31, which have a list of their own.
   static std::span<const Field> Fields();
 };
 

@@ -105,7 +105,8 @@ Result<void> checkRange(const std::string& text, std::int64_t least) {
 Result<void> checkBounds(const O& parameters, std::span<const NumberBound> limits, const char* reason) {
   for (const auto& [name, value, most] : limits)
     if (parameters.*value < 0 || parameters.*value > most)
-      return Fail("invalid {} value {} (must be 0..{}{})", name, parameters.*value, most, reason);
+      return FailAt({LowerAscii(name)}, "invalid {} value {} (must be 0..{}{})", name, parameters.*value,
+                    most, reason);
   return {};
 }
 
@@ -131,16 +132,17 @@ Result<void> checkChainPacket(const std::string& chain) {
 Result<void> checkChains(const O& parameters, Result<void> (*check)(const std::string&)) {
   for (int i = 0; i < 5; ++i)
     if (auto checked = check(parameters.*chains[i]); !checked)
-      return Wrap(std::move(checked).error(), "invalid I{}", i + 1);
+      return FailAt({fmt::format("i{}", i + 1)},
+                    Wrap(std::move(checked).error(), "invalid I{}", i + 1).value());
   return {};
 }
 
 Result<void> checkPrefixes(const O& parameters) {
   if (parameters.S4 < 0 || parameters.S4 > longestDataPrefix)
-    return Fail("invalid S4 value {} (must be 0..{})", parameters.S4, longestDataPrefix);
+    return FailAt({"s4"}, "invalid S4 value {} (must be 0..{})", parameters.S4, longestDataPrefix);
   if (parameters.S1 + initiationSurplus == parameters.S2)
-    return Fail("invalid S1/S2: S1+{0} must not equal S2 ({1}+{0} == {2})", initiationSurplus, parameters.S1,
-                parameters.S2);
+    return FailAt({"s1"}, "invalid S1/S2: S1+{0} must not equal S2 ({1}+{0} == {2})", initiationSurplus,
+                  parameters.S1, parameters.S2);
   return {};
 }
 
@@ -149,14 +151,15 @@ Result<void> checkHeaders(const O& parameters) {
   for (int i = 0; i < 4; ++i) {
     const std::string& text = parameters.*headers[i];
     if (auto checked = checkRange(text, 0); !checked)
-      return Wrap(std::move(checked).error(), "invalid H{}", i + 1);
+      return FailAt({fmt::format("h{}", i + 1)},
+                    Wrap(std::move(checked).error(), "invalid H{}", i + 1).value());
     ranges[i] = parseRange(text).value_or(HeaderRange{i + 1, i + 1});  // what plain WireGuard uses
   }
   for (int i = 0; i < 4; ++i)
     for (int j = i + 1; j < 4; ++j)
       if (ranges[i].Low <= ranges[j].High && ranges[j].Low <= ranges[i].High)
-        return Fail("invalid H{}/H{}: {}-{} and {}-{} overlap", i + 1, j + 1, ranges[i].Low, ranges[i].High,
-                    ranges[j].Low, ranges[j].High);
+        return FailAt({fmt::format("h{}", j + 1)}, "invalid H{}/H{}: {}-{} and {}-{} overlap", i + 1, j + 1,
+                      ranges[i].Low, ranges[i].High, ranges[j].Low, ranges[j].High);
   return {};
 }
 
@@ -165,13 +168,17 @@ Result<void> checkHeaderProtection(const O& parameters) {
   if (key.empty()) return {};
   TRY(ValidateConfigValue("headerProtectionKey", key));
   const auto decoded = Base64Decode(key);
-  if (!decoded) return Fail("invalid headerProtectionKey: not base64: {}", decoded.error().Text);
+  if (!decoded)
+    return FailAt({"headerProtectionKey"}, "invalid headerProtectionKey: not base64: {}",
+                  decoded.error().Text);
   if (decoded->size() != keyBytes)
-    return Fail("invalid headerProtectionKey: got {} bytes, want {}", decoded->size(), keyBytes);
+    return FailAt({"headerProtectionKey"}, "invalid headerProtectionKey: got {} bytes, want {}",
+                  decoded->size(), keyBytes);
   for (int i = 0; i < 4; ++i)
     if (parameters.*prefixes[i] < shortestProtectedPrefix)
-      return Fail("invalid S{} value {}: header protection requires S1-S4 >= {}", i + 1,
-                  parameters.*prefixes[i], shortestProtectedPrefix);
+      return FailAt({fmt::format("s{}", i + 1)},
+                    "invalid S{} value {}: header protection requires S1-S4 >= {}", i + 1,
+                    parameters.*prefixes[i], shortestProtectedPrefix);
   return {};
 }
 
@@ -179,12 +186,13 @@ Result<void> checkHeaderProtection(const O& parameters) {
 Result<void> checkTimers(const O& parameters) {
   for (const auto& [name, timer] : timers)
     if (auto checked = checkRange(parameters.*timer, 1); !checked)
-      return Wrap(std::move(checked).error(), "invalid {}", name);
+      return FailAt({std::string(name)}, Wrap(std::move(checked).error(), "invalid {}", name).value());
   const std::int64_t rekey = parseRange(parameters.RekeyAfterTime).value_or(HeaderRange{120, 120}).High;
   const std::int64_t reject = parseRange(parameters.RejectAfterTime).value_or(HeaderRange{180, 180}).Low;
   if (rekey < reject) return {};
-  return Fail("invalid rekeyAfterTime/rejectAfterTime: max rekey {} must be below min reject {}", rekey,
-              reject);
+  return FailAt({"rekeyAfterTime"},
+                "invalid rekeyAfterTime/rejectAfterTime: max rekey {} must be below min reject {}", rekey,
+                reject);
 }
 
 }  // namespace
@@ -285,14 +293,15 @@ bool IsPlainWireguard(const Obfuscation31& parameters) {
 
 Result<void> ValidateObfuscation(const Obfuscation31& parameters) {
   if (parameters.Jmax < parameters.Jmin)
-    return Fail("invalid Jmin/Jmax: {} must not exceed {}", parameters.Jmin, parameters.Jmax);
+    return FailAt({"jmax"}, "invalid Jmin/Jmax: {} must not exceed {}", parameters.Jmin, parameters.Jmax);
   TRY(checkBounds(parameters, bounds, ""));
   TRY(checkChains(parameters, checkChain));
   TRY(checkPrefixes(parameters));
   TRY(checkHeaders(parameters));
   TRY(checkHeaderProtection(parameters));
   if (auto checked = checkRange(parameters.ContentPaddingAddition, 0); !checked)
-    return Wrap(std::move(checked).error(), "invalid contentPaddingAddition");
+    return FailAt({"contentPaddingAddition"},
+                  Wrap(std::move(checked).error(), "invalid contentPaddingAddition").value());
   return checkTimers(parameters);
 }
 
@@ -303,6 +312,7 @@ Result<void> ValidateServerObfuscation(const Obfuscation31& parameters) {
 }
 
 Result<void> ValidateConfigValue(std::string_view name, std::string_view value) {
-  if (hasControls(value)) return Fail("invalid {}: control characters are not allowed", name);
+  if (hasControls(value))
+    return FailAt({std::string(name)}, "invalid {}: control characters are not allowed", name);
   return {};
 }

@@ -33,12 +33,12 @@ Result<void> checkSocksUser(std::string_view protocol, const Client& client) {
   if (!info || !info->Relays.Count) return {};
   const bool mayBeEmpty = protocol == "amneziawg";
   if (client.Email.size() <= longestSocksUser && (mayBeEmpty || !client.Email.empty())) return {};
-  return Fail("{} client email must contain {} {} UTF-8 bytes", info->OwnServer,
-              mayBeEmpty ? "at most" : "1 to", longestSocksUser);
+  return FailAt({"email"}, "{} client email must contain {} {} UTF-8 bytes", info->OwnServer,
+                mayBeEmpty ? "at most" : "1 to", longestSocksUser);
 }
 
 Result<void> checkEmail(const Client& client) {
-  if (Trim(client.Email).empty()) return Fail("client email is required\n");
+  if (Trim(client.Email).empty()) return FailAt({"email", "required"}, "client email is required\n");
   return {};
 }
 
@@ -58,9 +58,10 @@ Result<void> checkIdentity(std::string_view protocol, const Client& client) {
 
 Result<void> checkIdentityAndSecrets(std::string_view protocol, const Client& client) {
   TRY(checkIdentity(protocol, client));
-  if (protocol == "tuic" && client.Password.empty()) return Fail("tuic client requires a password\n");
+  if (protocol == "tuic" && client.Password.empty())
+    return FailAt({"password", "required"}, "tuic client requires a password\n");
   if (protocol != "mtproto") return {};
-  if (client.Secret.empty()) return Fail("mtproto client requires a secret\n");
+  if (client.Secret.empty()) return FailAt({"secret", "required"}, "mtproto client requires a secret\n");
   return CheckAdTag(client.AdTag);
 }
 
@@ -113,7 +114,7 @@ std::string FakeTlsDomain(const json::value& settings) {
 
 Result<void> CheckAdTag(std::string_view adTag) {
   if (adTag.empty() || (adTag.size() == adTagDigits && HexDecode(adTag))) return {};
-  return Fail("mtproto client ad tag must be 32 hex characters\n");
+  return FailAt({"adTag"}, "mtproto client ad tag must be 32 hex characters\n");
 }
 
 Result<void> CheckCredentials(std::string_view protocol, const Client& client) {
@@ -131,7 +132,7 @@ Result<void> CheckChangedCredentials(std::string_view protocol, const Client& cl
 
 Result<void> CheckBroughtCredentials(std::string_view protocol, const Client& client) {
   if (credentialOf(protocol) == Credential::Key && client.PublicKey.empty())
-    return Fail("wireguard client requires a key\n");
+    return FailAt({"publicKey", "required"}, "wireguard client requires a key\n");
   TRY(checkIdentityAndSecrets(protocol, client));
   if (protocol == "shadowsocks" && client.Email.empty()) return Fail("empty client ID\n");
   if (protocol == "tuic" && client.Email.empty()) return Fail("empty client email\n");

@@ -33,14 +33,14 @@ Result<void> checkServer(const MtprotoServer& server) {
   constexpr std::int64_t most = 1'000'000'000;
   const auto checkRange = [](std::string_view name, std::int64_t value, std::int64_t last) -> Result<void> {
     if (value >= 0 && value <= last) return {};
-    return Fail("invalid {} {}: must be 0..{}", name, value, last);
+    return FailAt({std::string(name)}, "invalid {} {}: must be 0..{}", name, value, last);
   };
   if (std::ranges::find(preferences, server.PreferIP) == std::end(preferences))
-    return Fail("invalid preferIp {}", Quoted(server.PreferIP));
+    return FailAt({"preferIp"}, "invalid preferIp {}", Quoted(server.PreferIP));
   const auto checkAddress = [](std::string_view name, const std::string& text, int family) -> Result<void> {
     in6_addr address{};
     if (text.empty() || inet_pton(family, text.c_str(), &address) == 1) return {};
-    return Fail("invalid {} {}: no such address", name, Quoted(text));
+    return FailAt({std::string(name)}, "invalid {} {}: no such address", name, Quoted(text));
   };
   TRY(checkAddress("publicIpv4", server.PublicIPv4, AF_INET));
   TRY(checkAddress("publicIpv6", server.PublicIPv6, AF_INET6));

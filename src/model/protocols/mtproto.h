@@ -23,8 +23,8 @@ struct MtprotoServer {
   bool ProxyProtocolListener = false;  // connections begin with a PROXY protocol header
   std::string PreferIP;  // "" or for example "prefer-ipv4"
   Fronting DomainFronting;
-  std::int64_t ThrottleMaxConnections = 0;  // 0 for no limit, like the next
-  std::int64_t PendingHandshakesMaxPerIP = 0;
+  std::int64_t ThrottleMaxConnections = 0;  // 0 for no limit
+  std::int64_t PendingHandshakesMaxPerIP = 0;  // 0 for no limit
   std::string PublicIPv4;
   std::string PublicIPv6;
   bool RouteThroughXray = false;

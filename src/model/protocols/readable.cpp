@@ -52,17 +52,17 @@ struct Values {
 
 Result<void> checkId(std::string_view id) {
   if (id.size() <= longestTextId || uuidDigits(id)) return {};
-  return Fail("client id is neither a UUID nor a text of 1 to {} bytes", longestTextId);
+  return FailAt({"id", "format"}, "client id is neither a UUID nor a text of 1 to {} bytes", longestTextId);
 }
 
 Result<void> checkFlow(std::string_view flow) {
   if (flow.empty() || CoreFlow(flow) == "xtls-rprx-vision") return {};
-  return Fail("client flow {} is unknown", Quoted(flow));
+  return FailAt({"flow", "unknown"}, "client flow {} is unknown", Quoted(flow));
 }
 
 Result<void> checkKey(std::string_view name, std::string_view key) {
   if (key.empty() || (!key.ends_with("==") && KeyToHex(key))) return {};
-  return Fail("client {} is not a WireGuard key of 32 bytes", name);
+  return FailAt({std::string(name), "format"}, "client {} is not a WireGuard key of 32 bytes", name);
 }
 
 Result<void> checkValues(std::string_view protocol, const Values& values) {
@@ -77,7 +77,8 @@ Result<void> checkValues(std::string_view protocol, const Values& values) {
 }
 
 tl::unexpected<Error> identityInUse(const Identity& toldApartBy, std::string_view holder) {
-  return Fail("client {} already in use by {}", toldApartBy.Key, Quoted(holder));
+  return FailAt({std::string(toldApartBy.Key), "taken", std::string(holder)},
+                "client {} already in use by {}", toldApartBy.Key, Quoted(holder));
 }
 
 // Passes once over the entries, which may be many more than the clients.

@@ -39,10 +39,13 @@ Result<void> ValidateShadowsocks2022Inbound(std::string_view protocol, const jso
   const std::size_t bytes = Shadowsocks2022KeyBytes(method);
   if (protocol != "shadowsocks" || !bytes) return {};
   if (Shadowsocks2022NoMultiUser(method))
-    return Fail("shadowsocks inbound method {} does not support multiple users, use a 2022-blake3-aes method",
-                method);
+    return FailAt(
+        {"method"},
+        "shadowsocks inbound method {} does not support multiple users, use a 2022-blake3-aes method",
+        method);
   if (!ValidShadowsocks2022Key(method, FindText(settings, "password")))
-    return Fail("shadowsocks inbound password: {} needs a {}-byte key, base64 encoded", method, bytes);
+    return FailAt({"password"}, "shadowsocks inbound password: {} needs a {}-byte key, base64 encoded",
+                  method, bytes);
   return {};
 }
 

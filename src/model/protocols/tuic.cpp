@@ -31,7 +31,8 @@ Result<void> choose(json::object& block, const Choice& choice) {
   if (name == "reno" && choice.Key == "congestion_control") name = "new_reno";
   if (name.empty()) name = choice.Default;
   if (std::ranges::find(choice.Names, name) == choice.Names.end())
-    return tl::unexpected(Error{fmt::format(fmt::runtime(choice.Refusal), Quoted(name)), {}});
+    return FailAt({std::string(choice.Key)},
+                  Error{fmt::format(fmt::runtime(choice.Refusal), Quoted(name)), {}});
   *member = name;
   return {};
 }
@@ -43,7 +44,8 @@ Result<void> normalize(json::object& block) {
   if (packet->is_null()) *packet = 0;
   if (!packet->is_int64()) return Fail("TUIC max_udp_relay_packet_size must be an integer");
   if (packet->get_int64() > largestDatagram)
-    return Fail("TUIC max_udp_relay_packet_size must not exceed {}", LargestTuicPacket);
+    return FailAt({"max_udp_relay_packet_size"}, "TUIC max_udp_relay_packet_size must not exceed {}",
+                  LargestTuicPacket);
   *packet = std::min(packet->get_int64(), LargestTuicPacket);
   return {};
 }
@@ -58,6 +60,12 @@ void unifyIds(json::object& settings) {
     client.get_object()["id"] = uuid;
     client.get_object().erase("uuid");
   }
+}
+
+std::string knownController(std::string_view name) {
+  const std::string folded = LowerAscii(Trim(name));
+  if (folded.empty()) return "bbr";
+  return std::ranges::count(controllers, folded) ? folded : "new_reno";
 }
 
 // Takes over the fields that `block` sets. An empty text or list and a number below 1 set nothing.
@@ -103,18 +111,10 @@ Result<TuicServerSettings> TuicServerOf(const json::value& settings) {
     if (!block->is_object()) return Fail("invalid TUIC server settings: not an object");
     TRY(overlay(block->get_object(), server));
   }
-  server.CongestionControl = NormalizeCongestionControl(server.CongestionControl).value_or("new_reno");
+  server.CongestionControl = knownController(server.CongestionControl);
   if (server.MaxUdpRelayPacketSize <= largestDatagram)
     server.MaxUdpRelayPacketSize = std::min(server.MaxUdpRelayPacketSize, LargestTuicPacket);
   return server;
-}
-
-Result<std::string> NormalizeCongestionControl(std::string_view name) {
-  const std::string folded = LowerAscii(Trim(name));
-  if (folded.empty()) return "bbr";
-  if (folded == "reno") return "new_reno";
-  if (std::ranges::count(controllers, folded)) return folded;
-  return Fail("tuic: unsupported congestion controller {}", Quoted(name));
 }
 
 Result<void> NormalizeTuicSettings(json::object& settings) {

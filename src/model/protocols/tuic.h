@@ -29,9 +29,6 @@ struct TuicServerSettings {
 // a field of the wrong type.
 Result<TuicServerSettings> TuicServerOf(const json::value& settings);
 
-// Returns "bbr", "cubic" or "new_reno". Ignores case and surrounding white space; "" is "bbr".
-Result<std::string> NormalizeCongestionControl(std::string_view name);
-
 // Normalizes the congestion controller, log level, UDP relay mode and maximum packet size, both at the top
 // level and in "server", and moves the "uuid" of clients to their "id". Fails for an unsupported value, and
 // may have changed other fields by then.

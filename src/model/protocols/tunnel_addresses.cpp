@@ -91,7 +91,7 @@ Result<std::vector<std::string>> NormalizeWireguardAllowedIPs(const std::vector<
     const std::string text = Trim(entry);
     if (text.empty()) continue;
     const auto prefix = parseEntry(text);
-    if (!prefix) return Fail("wireguard: invalid allowedIPs entry: {}\n", text);
+    if (!prefix) return FailAt({"allowedIPs"}, "wireguard: invalid allowedIPs entry: {}\n", text);
     std::string written = write(*prefix);
     if (std::ranges::find(kept, written) == kept.end()) kept.push_back(std::move(written));
   }
@@ -154,7 +154,8 @@ std::optional<ClaimedAddresses::Overlap> ClaimedAddresses::FindOverlap(
   return std::nullopt;
 }
 
-// Skips claimed prefixes in one step, because an IPv6 range is too large to iterate over.
+// Skips claimed prefixes in one step, because an IPv6 range is too large to iterate over. As claims are never
+// given up, the next search resumes where this one has ended.
 std::optional<ClaimedAddresses::Address> ClaimedAddresses::lowestFree(const Address& first,
                                                                       const Address& last) {
   std::optional<Address>& reached = reached_.try_emplace(first, first).first->second;

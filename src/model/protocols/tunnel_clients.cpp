@@ -38,11 +38,13 @@ Result<void> fillKeys(Client& client) {
 
 Result<void> checkAddresses(std::string_view protocol, const ClaimedAddresses& claimed, Client& client) {
   client.AllowedIPs = TRY(NormalizeWireguardAllowedIPs(client.AllowedIPs));
-  if (client.AllowedIPs.empty()) return Fail("{}: allowedIPs has no usable entry\n", protocol);
+  if (client.AllowedIPs.empty())
+    return FailAt({"allowedIPs"}, "{}: allowedIPs has no usable entry\n", protocol);
   const auto overlap = claimed.FindOverlap(client.AllowedIPs);
   if (!overlap) return {};
-  return Fail("{}: allowedIPs entry {} overlaps {} used by {}\n", protocol, overlap->Entry, overlap->Claimed,
-              overlap->Holder.empty() ? "another client" : "a client on " + overlap->Holder);
+  return FailAt({"allowedIPs"}, "{}: allowedIPs entry {} overlaps {} used by {}\n", protocol, overlap->Entry,
+                overlap->Claimed,
+                overlap->Holder.empty() ? "another client" : "a client on " + overlap->Holder);
 }
 
 }  // namespace
@@ -84,8 +86,8 @@ Result<void> CheckServerAddress(std::string_view protocol, const json::value& se
   for (const Client& client : clients)
     for (const std::string& entry : client.AllowedIPs)
       if (taken.contains(hostOf(entry)))
-        return Fail("amneziawg: client {}: allowedIPs entry {} is the server's own address",
-                    Quoted(client.Email), entry);
+        return FailAt({"allowedIPs"}, "amneziawg: client {}: allowedIPs entry {} is the server's own address",
+                      Quoted(client.Email), entry);
   return {};
 }
 

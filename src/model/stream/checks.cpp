@@ -103,16 +103,18 @@ bool isReachable(std::string_view path) {
   return bare.find_first_of("%#?") == bare.npos && (bare == path || !bare.contains(' '));
 }
 
-// Apps of other makers than the core's are refused under other names than these, or refuse them.
+// Fails for a path, or the name of a service, that apps can't reach: they ask for it in a spelling that the
+// core refuses, or don't take it.
 Result<void> checkPath(const json::value& stream) {
   const std::string_view network = FindText(stream, "network");
   if (network == "ws" && !isReachable(FindText(At(stream, "wsSettings"), "path")))
-    return Fail(
+    return FailAt(
+        {"path"},
         "no app reaches a WebSocket path with \"%\" or \"#\", or with a query other than \"?ed=...\"");
   if (network == "httpupgrade" && !isReachable(FindText(At(stream, "httpupgradeSettings"), "path")))
-    return Fail("apps don't reach an HTTPUpgrade path with \"%\" or \"#\", or with a query");
+    return FailAt({"path"}, "apps don't reach an HTTPUpgrade path with \"%\" or \"#\", or with a query");
   if (network == "grpc" && FindText(At(stream, "grpcSettings"), "serviceName").contains('%'))
-    return Fail("apps don't reach a gRPC service with \"%\" in its name");
+    return FailAt({"serviceName"}, "apps don't reach a gRPC service with \"%\" in its name");
   return {};
 }
 

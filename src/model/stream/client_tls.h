@@ -8,13 +8,12 @@
 
 #include "base/json/json.h"
 
+// An optional member is nullopt where the settings lack it, which share links tell from an empty one.
 struct ClientTls {
   std::string Security;  // "tls", "reality", "none" or ""; what is stored may be anything else
 
-  // Missing where the settings lack them, which share links tell from an empty one.
   std::optional<std::string> ServerName;
   std::optional<std::string> Fingerprint;  // of the browser to imitate
-
   std::vector<std::string> Alpn;
   std::string CipherSuites;
   std::string EchConfigList;
@@ -24,8 +23,7 @@ struct ClientTls {
   bool IsSelfSigned = false;  // no authority vouches for the certificate: apps need a pin, or must accept any
   bool NeedsTls13 = false;  // the server speaks nothing older
 
-  // These belong to REALITY.
-  std::string PublicKey;
+  std::string PublicKey;  // of REALITY, as are ShortId, SpiderX and Mldsa65Verify
   std::string ShortId;
   std::string SpiderX;
   std::string Mldsa65Verify;

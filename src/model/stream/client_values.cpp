@@ -22,6 +22,15 @@ void addLegacyRange(json::object& settings, std::string_view key, std::string_vi
   if (!Trim(last).empty()) settings[key] = last;
 }
 
+std::string pinInHex(std::string_view pin) {
+  const std::string trimmed = Trim(pin);
+  std::string digits = trimmed;
+  std::erase(digits, ':');
+  if (digits.size() == 2 * pinBytes && HexDecode(digits)) return LowerAscii(digits);
+  const auto bytes = Base64DecodeAny(trimmed);
+  return bytes && bytes->size() == pinBytes ? HexEncode(*bytes) : trimmed;
+}
+
 }  // namespace
 
 const json::value* SearchKey(const json::value* root, std::string_view key) {
@@ -63,17 +72,8 @@ std::string Tls13Fingerprint(std::string_view name) {
   return std::string(EqualIgnoringCase(name, "android") || name == "360" ? "chrome" : name);
 }
 
-std::string HysteriaPinHex(std::string_view pin) {
-  const std::string trimmed = Trim(pin);
-  std::string digits = trimmed;
-  std::erase(digits, ':');
-  if (digits.size() == 2 * pinBytes && HexDecode(digits)) return LowerAscii(digits);
-  const auto bytes = Base64DecodeAny(trimmed);
-  return bytes && bytes->size() == pinBytes ? HexEncode(*bytes) : trimmed;
-}
-
 std::vector<std::string> PinsInHex(std::vector<std::string> pins) {
-  for (std::string& pin : pins) pin = HysteriaPinHex(pin);
+  for (std::string& pin : pins) pin = pinInHex(pin);
   return pins;
 }
 

@@ -24,10 +24,8 @@ bool IsCommonFingerprint(std::string_view name);
 // ECH work only with TLS 1.3.
 std::string Tls13Fingerprint(std::string_view name);
 
-// Converts a SHA-256 pin in hex, with or without colons, or in base64 to 64 lower-case hex digits. Returns
-// anything else trimmed.
-std::string HysteriaPinHex(std::string_view pin);
-
+// Converts SHA-256 pins in hex, with or without colons, or in base64 to 64 lower-case hex digits each.
+// Anything else is only trimmed.
 std::vector<std::string> PinsInHex(std::vector<std::string> pins);
 
 // Returns the REALITY spider path of one client: stable for `clientKey`, and with the query of `configured`.

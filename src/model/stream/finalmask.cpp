@@ -19,6 +19,10 @@ bool isUDPHopMask(const json::value& mask) { return isMask(mask, "udphop"); }
 
 // Port hopping ----------------------------------------------------------------------------------------------
 
+bool hasUDPHopMask(const json::value& finalmask) {
+  return std::ranges::any_of(Elements(finalmask, "udp"), isUDPHopMask);
+}
+
 bool isEmptyHopValue(const json::value* value) {
   if (!value || value->is_null()) return true;
   if (value->is_string()) return Trim(value->get_string()).empty();
@@ -198,10 +202,6 @@ bool HasTwoSidedMask(const json::value& finalmask, std::string_view list, std::s
   return !std::ranges::all_of(Elements(finalmask, list), needsNobody);
 }
 
-bool HasUDPHopMask(const json::value& finalmask) {
-  return std::ranges::any_of(Elements(finalmask, "udp"), isUDPHopMask);
-}
-
 bool UpgradeLegacyUDPHop(json::value& finalmask) {
   json::object* parameters = FindObject(finalmask, "quicParams");
   const json::value* legacy = parameters ? parameters->if_contains("udpHop") : nullptr;
@@ -211,7 +211,7 @@ bool UpgradeLegacyUDPHop(json::value& finalmask) {
   if (parameters->empty()) finalmask.get_object().erase("quicParams");
 
   const json::value* ports = FindMember(hop, "ports");
-  if (isEmptyHopValue(ports) || HasUDPHopMask(finalmask)) return true;
+  if (isEmptyHopValue(ports) || hasUDPHopMask(finalmask)) return true;
   json::value& masks = finalmask.get_object()["udp"];
   if (!masks.is_array()) masks = json::array();
   masks.get_array().push_back(udpHopMask(*ports, FindMember(hop, "interval")));
@@ -235,7 +235,7 @@ bool NormalizeUDPHop(json::value& finalmask) {
 }
 
 void DowngradeUDPHop(json::value& finalmask) {
-  if (!HasUDPHopMask(finalmask)) return;
+  if (!hasUDPHopMask(finalmask)) return;
   NormalizeUDPHop(finalmask);
   json::object& all = finalmask.get_object();
   json::array& masks = all.at("udp").get_array();

@@ -13,11 +13,8 @@ Result<void> CheckSalamanderPasswords(const json::value& finalmask);
 // `besides` don't count.
 bool HasTwoSidedMask(const json::value& finalmask, std::string_view list, std::string_view besides = "");
 
-// Whether there is a "udphop" mask, which enables port hopping.
-bool HasUDPHopMask(const json::value& finalmask);
-
-// Removes the legacy quicParams.udpHop, and adds an equivalent "udphop" mask unless there is one. Returns
-// whether anything changed.
+// Removes the legacy quicParams.udpHop, and adds an equivalent "udphop" mask, which enables port hopping,
+// unless there is one. Returns whether anything changed.
 bool UpgradeLegacyUDPHop(json::value& finalmask);
 
 // Keeps only the last "udphop" mask and moves it to the end of the list. Returns whether anything changed.

@@ -37,7 +37,8 @@ Result<void> checkTemplate(const json::value& storage) {
 
 Result<void> checkGoogleDrive(std::string_view folder, const json::array* secrets) {
   if (folder.empty())
-    return Fail("XDRIVE needs a \"remoteFolder\": the id of the shared Google Drive folder.\n");
+    return FailAt({"remoteFolder"},
+                  "XDRIVE needs a \"remoteFolder\": the id of the shared Google Drive folder.\n");
   const auto isGiven = [](const json::value& secret) {
     return secret.is_string() && !Trim(secret.get_string()).empty();
   };
@@ -98,7 +99,7 @@ Result<void> ValidateXDriveInbound(std::string_view protocol, const json::value&
   if (FindText(stream, "network") != "xdrive") return {};
   if (protocol != "vless") return Fail("XDRIVE carries only VLESS, not {}.\n", protocol);
   if (!isSetAndNotNone(FindText(settings, "decryption")))
-    return Fail("XDRIVE needs VLESS encryption: set the inbound's Decryption.\n");
+    return FailAt({"decryption"}, "XDRIVE needs VLESS encryption: set the inbound's Decryption.\n");
   return {};
 }
 
@@ -110,7 +111,7 @@ Result<void> ValidateXDriveStorage(const json::value& stream) {
   const std::string folder = Trim(FindText(storage, "remoteFolder"));
   if (service == "local") {
     if (!folder.empty()) return {};
-    return Fail("XDRIVE needs a \"remoteFolder\": the local folder both ends share.\n");
+    return FailAt({"remoteFolder"}, "XDRIVE needs a \"remoteFolder\": the local folder both ends share.\n");
   }
   if (service == "template") {
     const json::value* requests = FindMember(storage, "template");

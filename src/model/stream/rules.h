@@ -9,7 +9,7 @@
 bool InboundCanEnableTlsFlow(std::string_view protocol, const json::value& stream,
                              const json::value& settings);
 
-// True for TCP with TLS or REALITY.
+// Whether an inbound with this stream can have fallbacks, as over TCP with TLS or REALITY.
 bool StreamSupportsFallbacks(const json::value& stream);
 
 // Whether the transport runs over UDP, as mKCP does, and XHTTP if it offers nothing but HTTP/3.

@@ -1,6 +1,7 @@
 #include "model/traffic/client.h"
 
 #include "model/meanings.h"
+
 std::span<const Field> ClientTraffic::Fields() {
   static constexpr Field fields[] = {
       Column<&ClientTraffic::Id>("id", "id"),

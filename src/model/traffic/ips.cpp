@@ -1,6 +1,7 @@
 #include "model/traffic/ips.h"
 
 #include "model/meanings.h"
+
 std::span<const Field> ClientIpEntry::Fields() {
   static constexpr Field fields[] = {
       Key<&ClientIpEntry::IP>("ip"),

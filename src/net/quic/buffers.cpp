@@ -1,6 +1,7 @@
 #include "net/quic/buffers.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace net::quic {
 namespace {
@@ -42,6 +43,7 @@ std::string_view SendBuffer::Next() const {
 }
 
 void SendBuffer::Sent(std::size_t count) {
+  assert(count <= Next().size());
   unsent_ -= count;
   sentOfCurrent_ += count;
   if (unsent_ == 0 || sentOfCurrent_ < current_->size()) return;
@@ -50,6 +52,7 @@ void SendBuffer::Sent(std::size_t count) {
 }
 
 void SendBuffer::Acknowledged(std::size_t count) {
+  assert(count <= unacknowledged_ - unsent_);
   unacknowledged_ -= count;
   acknowledgedOfFirst_ += count;
   while (!chunks_.empty() && acknowledgedOfFirst_ >= chunks_.front().size()) {

@@ -42,7 +42,7 @@ class Dialer final : public Transport::Host {
     return RandomId(idSize_);
   }
 
-  // Not earlier, as the library resets the window if the server refuses early data.
+  // The server isn't trusted earlier, as the library resets the window if early data is refused.
   void Established() override { transport_->Trust(Memory::Large); }
 
  private:

@@ -14,7 +14,9 @@ Result<std::unique_ptr<TlsContext>> tlsFor(const ServerOptions& options) {
 
 }  // namespace
 
-// Leads each packet to its connection, and decides on those that would begin one.
+// Leads each packet to its connection, and decides on those that would begin one. A connection has a seat
+// from its first packet until its transport has finished, and a route for each id under which packets reach
+// it.
 class Listener {
  public:
   Listener(Loop& loop, const ServerOptions& options, std::unique_ptr<TlsContext> tls,

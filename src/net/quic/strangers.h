@@ -20,8 +20,8 @@ struct StrangerLimits {
   // When the total is reached, the oldest stranger is closed to make room, provided that it is this old.
   std::chrono::milliseconds Grace = std::chrono::seconds(2);
 
-  // Of packets that would begin a connection. The limits above don't bound that work, since a connection that
-  // fails at once frees its place at once.
+  // Of packets that would begin a connection. Total and PerNetwork don't bound that work, since a connection
+  // that fails at once frees its place at once.
   HandshakeRates Handshakes = {.Calm = {100, 100}, .Source = {10, 10}, .Total = {500, 100}};
 };
 

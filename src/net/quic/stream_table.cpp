@@ -1,3 +1,7 @@
+// A stream is in the table until its Stream is destroyed (`Released`) and the peer has all that was written
+// to it, or can't get it any more. It stands in `sending_` while it has anything to send, in `waiting_` while
+// its writer would go on if the connection had room for more, and in `changed_` while its callback is due.
+// `unsent_` and `sendMemory_` are the sums over the send buffers of all streams.
 #include "net/quic/stream_table.h"
 
 namespace net::quic {
@@ -116,6 +120,10 @@ void StreamTable::Sent(StreamState& stream, std::size_t count) {
 }
 
 void StreamTable::Acknowledged(StreamState& stream, std::size_t count) {
+  if (stream.Sending == Output::Aborted) {  // the bytes were on their way by then
+    stream.Undelivered -= count;
+    return;
+  }
   const std::size_t before = stream.Outgoing.Memory();
   stream.Outgoing.Acknowledged(count);
   sendMemory_ -= before - stream.Outgoing.Memory();

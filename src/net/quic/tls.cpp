@@ -50,7 +50,7 @@ void TlsSession::Attach(ngtcp2_conn* native) {
   ngtcp2_conn_set_tls_native_handle(native, session_.get());
 }
 
-// GnuTLS would let these pass, and ngtcp2 would fail an assertion. They must be refused before a key is
+// GnuTLS would let such hellos pass, and ngtcp2 would fail an assertion. They must be refused before a key is
 // derived from them: afterwards not even a close can be written.
 void TlsSession::InspectHellos() {
   const auto inspect = [](gnutls_session_t session, unsigned, unsigned when, unsigned,
@@ -89,7 +89,7 @@ Result<std::string> TlsSession::ExportKey(std::string_view label, std::string_vi
   return key;
 }
 
-// It takes over the session's output for good, as the ticket is a server's last message.
+// Takes over the session's output for good, as the ticket is a server's last message.
 std::string TlsSession::MakeTicket() {
   gnutls_handshake_set_read_function(
       session_.get(), [](gnutls_session_t session, auto, auto, const void* bytes, std::size_t size) {

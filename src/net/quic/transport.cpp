@@ -1,3 +1,7 @@
+// A transport is open until `ending_` is set, by whichever side or fault. Then the library's part (`native_`,
+// `tls_`) is gone, the streams have failed, and only the packet that closed the connection is repeated. A few
+// seconds later, or at once where no packet is expected, it is finished: it has let go of its host, and lives
+// on only for the Connection and the Streams that still hold it.
 #include "net/quic/transport.h"
 
 #include <bit>
@@ -87,6 +91,7 @@ void Transport::Drop(std::uint64_t code, std::string_view reason) {
 }
 
 Result<void> Transport::Migrate(const Path& path) {
+  assert(!ending_);
   const int status =
       ngtcp2_conn_initiate_immediate_migration(native_.get(), NativePath(path).Get(), Timestamp());
   if (status != 0) return Fail("migrate: {}", ngtcp2_strerror(status));

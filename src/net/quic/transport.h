@@ -7,6 +7,8 @@
 // The host, the Connection and its Streams share it. When the connection ends, the library's part is freed.
 #pragma once
 
+#include <cassert>
+
 #include "net/quic/metered_heap.h"
 #include "net/quic/stream_table.h"
 #include "net/quic/tls.h"
@@ -74,8 +76,11 @@ class Transport : public std::enable_shared_from_this<Transport> {
   void Drop(std::uint64_t code, std::string_view reason);
   const std::optional<Ending>& Ended() const { return ending_; }
 
-  // Only until the connection has ended.
-  const TlsSession& Tls() const { return *tls_; }
+  // Requires that the connection has not ended, as do Migrate and ParametersToSave.
+  const TlsSession& Tls() const {
+    assert(!ending_);
+    return *tls_;
+  }
   Result<void> Migrate(const Path& path);
   std::string ParametersToSave() const;
 

@@ -204,6 +204,7 @@ Result<void> Transport::Dial(const Path& path, std::size_t largestDatagramFrame,
 }
 
 std::string Transport::ParametersToSave() const {
+  assert(!ending_);
   std::uint8_t bytes[256];
   const ngtcp2_ssize size = ngtcp2_conn_encode_0rtt_transport_params(native_.get(), bytes, sizeof bytes);
   return std::string(TextOf(bytes, std::max<ngtcp2_ssize>(size, 0)));

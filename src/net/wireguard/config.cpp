@@ -39,7 +39,7 @@ void forEachSetting(const Visit& visit, Some&... settings) {
   visit("disable_cookies", settings.DisableCookies...);
 }
 
-// Not with HexDecode, which would leave a copy of a secret on the heap.
+// Reads the digits itself, as HexDecode would leave a copy of a secret on the heap.
 Result<void> parseValue(std::string_view text, Key& key) {
   bool valid = text.size() == 2 * key.size();
   for (std::size_t i = 0; valid && i < key.size(); ++i) {

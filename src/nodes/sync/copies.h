@@ -36,7 +36,7 @@ class Copies {
                      bool hasChanged);
 
  private:
-  // With another panel that has this one's GUID.
+  // How a node is shared with another panel that has this one's GUID.
   struct Sharing {
     bool HasLeft = false;  // this process has left a mark on the node
     std::optional<int> Quiet;  // for how many runs the other has left none; nullopt if there is no other

@@ -13,7 +13,8 @@ using namespace std::chrono_literals;
 constexpr int mostWorkers = 32;
 constexpr auto patience = 4s;
 constexpr UnixMs onlineWindow = 20'000;
-// Every second and every sixth run. Runs come a little early or late.
+// Addresses are exchanged at every second run, and totals are pushed at every sixth. Runs come a little early
+// or late.
 constexpr auto ipsPeriod = 9s;
 constexpr auto globalsPeriod = 29s;
 
@@ -29,6 +30,9 @@ bool isDue(std::map<std::int64_t, UnixMs>& times, std::int64_t nodeId, UnixMs no
 }
 
 }  // namespace
+
+// A node is idle, waits for a worker, or is being synchronized by one. It is in `busy_` until that is over,
+// so a slow one never waits twice. Workers start as nodes begin to wait, and end when none does.
 
 std::optional<NodeTrafficNews> NodeTrafficSyncJob::Run(const Context& context) {
   const auto nodes = store::GetNodes(sources_.Database);

@@ -11,7 +11,7 @@
 #include "store/inbounds/host_groups.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/seen.h"
 #include "store/traffic/counters.h"
 
@@ -125,7 +125,7 @@ Result<Inbound> Application::insert(const EntriesPlan& adoption) {
   return *std::move(inbound);
 }
 
-// They bring what they have used on the node.
+// The clients of a new inbound bring what they have used on the node.
 Result<void> Application::insertClients(const EntriesPlan& adoption, const Inbound& inbound) {
   std::vector<ClientTraffic> rows;
   std::vector<NodeClientTraffic> baselines;
@@ -193,7 +193,7 @@ void Application::takeEntries(const EntriesPlan& entries) {
   std::erase_if(plan_.Seen, [&](const SeenInbound& seen) { return seen.InboundId == id; });
 }
 
-// Also on the inbounds of other panels.
+// Clients are changed wherever they are, also on the inbounds of other panels.
 Result<void> Application::changeClients() {
   if (plan_.Clients.Started.empty() && plan_.States.empty() && common_.empty()) return {};
   changes::TrafficBatch batch;

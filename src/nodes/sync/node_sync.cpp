@@ -4,7 +4,7 @@
 #include "db/record.h"
 #include "nodes/selection.h"
 #include "store/nodes/inbounds.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/reports.h"
 #include "store/nodes/rows.h"
 #include "store/traffic/masters.h"

@@ -12,7 +12,7 @@
 #include "nodes/sync/plan_entries.h"
 #include "nodes/sync/plan_terms.h"
 #include "store/directory/commit.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 #include "store/traffic/counters.h"
 
@@ -40,6 +40,17 @@ bool isSame(const Inbound& a, const Inbound& b) {
          a.LastTrafficResetTime == b.LastTrafficResetTime && a.Certificates == b.Certificates;
 }
 
+// Makes the plan in the order of Make, as each step stands on those before it. When `judge` has seen all
+// reported inbounds, each is in one of these states:
+//
+//   open       it is stored here, and what the node says of it is taken over
+//   closed     it is stored here, but only its counters are of use: the node may lack changes of this panel,
+//              has lost its clients, or tells nonsense
+//   new        it was never here, and is taken over as a whole; it waits while the node may lack changes
+//   deleted    it was deleted here, and the node must hear of that again
+//   elsewhere  this panel has it from another panel, which charges its clients
+//
+// Nothing is written. `plan_` never moves before the end, as its parts refer to each other.
 class InboundPlanner {
  public:
   InboundPlanner(db::Handle& handle, const MergeContext& context, const runtime::TrafficSnapshot& report,

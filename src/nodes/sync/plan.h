@@ -81,8 +81,9 @@ struct MergeContext {
   std::string OwnGuid;
   UnixMs Now = 0;
   UnixMs Latest = 0;  // see Present. In doubt, nodes are believed that have ended or renewed somebody
-  const nodes::Reconciled* Reconciled =
-      nullptr;  // what the reconcile just before the report has left; null: none
+
+  // What the reconcile just before the report has left; null if there was none.
+  const nodes::Reconciled* Reconciled = nullptr;
   UnixMs ReconciledAt = 0;  // the node's ConfigDirtyAt from before that reconcile
   std::map<std::string, UnixMs> Corrected;  // the differences that were put right lately, with the time
   store::ClientTombstones& Tombstones;

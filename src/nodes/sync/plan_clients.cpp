@@ -20,6 +20,10 @@ ReportedClient withEmail(ReportedClient client, const std::string& email) {
   return client;
 }
 
+// A client's baseline is what his node had counted when he was last charged; he pays for what goes beyond it.
+// Each reported client takes one of these ways: he was renewed there, he was reset there, he has gone on, or
+// he is new. Whichever it is, the baseline then follows the node's counters, so that no byte is charged
+// twice.
 class ClientPlanner {
  public:
   ClientPlanner(const MergeContext& context, const runtime::TrafficSnapshot& report, const ClientsView& view,

@@ -15,7 +15,7 @@ class EntriesPlanner {
   // exactly that.
   Result<bool> Plan(InboundRow& row);
 
-  // The same for an inbound that is taken over from the node.
+  // Edits the settings of an inbound that is taken over from the node into the form that is to be stored.
   Result<void> PlanAdoption(EntriesPlan& adoption);
 
  private:

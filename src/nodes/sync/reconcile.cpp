@@ -14,7 +14,7 @@
 #include "runtime/node/inbound_form.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/seen.h"
 
 namespace nodes {
@@ -184,8 +184,9 @@ class Reconcile {
            EqualJson(SettingsWithoutClients(inbound.Settings.Text), SettingsWithoutClients(seen->Settings));
   }
 
-  // Otherwise what clients have used would be lost with their old emails, or count for those who have these
-  // now. Returns whether the inbound may have changed there by that.
+  // Has the node rename or delete the clients who have given up their emails here. Otherwise what they have
+  // used would be lost with these, or count for those who have them now. Returns whether the inbound may have
+  // changed there by that.
   bool freeEmails(const Context& context, std::int64_t idThere, const Inbound& inbound) {
     const SeenInbound* seen = seenOf(inbound.Id);
     if (!seen || seen->Settings == inbound.Settings.Text) return false;
@@ -201,7 +202,7 @@ class Reconcile {
     return !holders.empty();
   }
 
-  // An earlier reconcile may have deleted it, and pushed the client that has its email now.
+  // An earlier reconcile may have deleted the client, and pushed the one that has his email now.
   Result<void> deleteClient(const Context& context, std::int64_t idThere, const Inbound& inbound,
                             const json::object& entry) {
     if (!inboundsThere_) inboundsThere_ = TRY(remote_.ListInbounds(context));
@@ -215,7 +216,7 @@ class Reconcile {
     return deleted_.insert(email).second ? remote_.DeleteClient(context, email) : Result<void>();
   }
 
-  // Before the push, whose answer may get lost.
+  // Notes before the push what the node is about to have, as the answer may get lost.
   Result<void> noteAddition(const Inbound& inbound) {
     const std::string tag = TagOnNode(inbound.Tag, node_.Id);
     const SeenInbound* known = seenOf(inbound.Id);

@@ -10,8 +10,8 @@ namespace nodes {
 
 struct Reconciled {
   std::vector<Error> Refusals;  // one for each inbound that is still out of step
-  std::vector<NodeRefusal> Reasons;  // the same for the pages
-  std::unordered_set<std::int64_t> Pending;  // these inbounds, by id; some of them are deleted here
+  std::vector<NodeRefusal> Reasons;  // the refusals as the pages show them
+  std::unordered_set<std::int64_t> Pending;  // ids of the inbounds that are out of step, also of deleted ones
   bool HasPushed = false;  // something has changed on the node
 
   // The node's operator, or another master, has changed an inbound just before it was pushed, so it wasn't.

@@ -2,7 +2,7 @@
 
 #include "db/record.h"
 #include "store/nodes/inbounds.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 #include "store/traffic/rows.h"
 
@@ -11,7 +11,7 @@ namespace nodes {
 Result<StoredNode> StoredNode::Read(db::Handle& handle, std::int64_t nodeId, const std::string& ownGuid,
                                     std::vector<std::string> emails) {
   StoredNode here;
-  // First, so that a change that is made while the rest is read voids the plan.
+  // The node comes first, so that a change that is made while the rest is read voids the plan.
   const std::vector<::Node> nodes = TRY(store::GetNodes(handle));
   const auto node = std::ranges::find(nodes, nodeId, &::Node::Id);
   if (node == nodes.end()) return FailAs(db::NotFound, "record not found");

@@ -25,8 +25,9 @@ constexpr Form forms[] = {
     {Occasion::Login, "discord.alerts.loginSuccess", Color::Green},
     {Occasion::FailedLogin, "discord.alerts.loginFailed", Color::Red},
 };
+static_assert(std::size(forms) == Occasions);
 
-// The fields, from first to last.
+// What a card tells, from top to bottom.
 constexpr struct {
   notify::Fact Fact;
   const char* Name;
@@ -46,9 +47,8 @@ constexpr struct {
     {Fact::Source, "discord.fields.source"},
 };
 
-}  // namespace
-
-Embed FormatAlertEmbed(const Alert& alert, const Translator& text) {
+// Returns a card without footer and time.
+Embed cardOf(const Alert& alert, const Translator& text) {
   const Form& form = *std::ranges::find(forms, alert.About, &Form::About);
   Embed embed{.Title = text(form.Title), .Color = form.Color};
   for (const auto& field : fields)
@@ -58,8 +58,10 @@ Embed FormatAlertEmbed(const Alert& alert, const Translator& text) {
   return embed;
 }
 
+}  // namespace
+
 Result<void> PostAlert(const Context& context, const DiscordService& discord, const Alert& alert) {
-  Embed embed = FormatAlertEmbed(alert, discord.Texts());
+  Embed embed = cardOf(alert, discord.Texts());
   embed.Footer = TruncateUnits("korvo • " + HostName("unknown"), longestFooter);
   embed.Timestamp = EmbedTime(alert.Time);
   return discord.SendMessage(context, {.Embeds = {std::move(embed)}}, patience);

@@ -6,9 +6,6 @@
 
 namespace notify {
 
-// Its footer and its time are left to the caller.
-Embed FormatAlertEmbed(const Alert& alert, const Translator& text);
-
 // Tries once. If Discord asks to wait, does so for up to 10 s.
 Result<void> PostAlert(const Context& context, const DiscordService& discord, const Alert& alert);
 

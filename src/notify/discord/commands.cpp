@@ -1,6 +1,7 @@
 #include "notify/discord/commands.h"
 
 #include "base/logging/logger.h"
+#include "base/process/version.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "notify/figures.h"
@@ -54,6 +55,24 @@ Result<std::optional<ClientUsage>> findUsage(const DiscordSources& panel, const 
     return usage;
   }
   return std::nullopt;
+}
+
+// Splits fields among messages, so that none has more than Discord takes. `base` is the length of the texts
+// around them, which each message repeats.
+std::vector<std::vector<EmbedField>> splitAmongMessages(const std::vector<EmbedField>& fields,
+                                                        std::size_t base) {
+  std::vector<std::vector<EmbedField>> groups;
+  std::size_t size = 0;
+  for (const EmbedField& field : fields) {
+    const std::size_t length = DiscordLength(field.Name) + DiscordLength(field.Value);
+    if (groups.empty() || groups.back().size() == mostFields || size + length > mostUnits) {
+      groups.emplace_back();
+      size = base;
+    }
+    groups.back().push_back(field);
+    size += length;
+  }
+  return groups;
 }
 
 // One command under way.
@@ -129,7 +148,7 @@ class Command {
         text_("discord.commands.inboundsDescription", {{"Count", std::to_string(inbounds->size())}});
     const std::size_t base =
         DiscordLength(head.Title) + DiscordLength(head.Description) + DiscordLength(head.Footer);
-    for (const auto& group : SplitInboundFields(fields, base)) {
+    for (const auto& group : splitAmongMessages(fields, base)) {
       const auto sent = panel_.Discord.SendMessage(context_, {.Embeds = embedsOf(head, group)}, 5s);
       if (context_.Ended()) return;
       note(sent);
@@ -244,22 +263,6 @@ bool DiscordCommands::IsCommand(const DiscordMessage& message) const {
 void DiscordCommands::Answer(const Context& context, const DiscordMessage& message) const {
   const std::vector<std::string> words = wordsOf(message.Content);
   if (const auto run = commandOf(words)) (Command(context, panel_, words).*run)();
-}
-
-std::vector<std::vector<EmbedField>> SplitInboundFields(const std::vector<EmbedField>& fields,
-                                                        std::size_t base) {
-  std::vector<std::vector<EmbedField>> groups;
-  std::size_t size = 0;
-  for (const EmbedField& field : fields) {
-    const std::size_t length = DiscordLength(field.Name) + DiscordLength(field.Value);
-    if (groups.empty() || groups.back().size() == mostFields || size + length > mostUnits) {
-      groups.emplace_back();
-      size = base;
-    }
-    groups.back().push_back(field);
-    size += length;
-  }
-  return groups;
 }
 
 }  // namespace notify

@@ -21,9 +21,4 @@ class DiscordCommands {
   const DiscordSources panel_;
 };
 
-// Splits fields among messages, so that none has more than Discord takes. `base` is the length of the texts
-// around them, which each message repeats.
-std::vector<std::vector<EmbedField>> SplitInboundFields(const std::vector<EmbedField>& fields,
-                                                        std::size_t base);
-
 }  // namespace notify

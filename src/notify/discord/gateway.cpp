@@ -53,7 +53,11 @@ DiscordMessage messageOf(const json::value& data) {
 
 }  // namespace
 
-// One connection, from its opening to its end.
+// While `running_` is set, a thread of life_->Work opens one session after another. It ends with Stop, and by
+// itself once the bot is switched off or refused; then Start begins anew, as it does for another token.
+// Answers run on threads of their own, so that a slow one doesn't keep a session from its heartbeats.
+
+// One connection, from its opening to its end. Each heartbeat must be acknowledged before the next is due.
 class GatewayClient::Session {
  public:
   Session(GatewayClient& client, const Context& context) : client_(client), context_(context) {}

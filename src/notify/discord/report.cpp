@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/logging/logger.h"
+#include "base/process/version.h"
 #include "base/text/text.h"
 #include "core/program/executable.h"
 #include "notify/figures.h"

@@ -21,7 +21,7 @@ struct DiscordSources {
   const Clock Now;
 };
 
-// Posts the report and, if the setting "discordBotBackup" is on, the attachments below after it.
+// Posts the report and, if the setting "discordBotBackup" is on, a message with the Attachments.
 Result<void> SendReport(const Context& context, const DiscordSources& panel);
 
 // Posts the report on the operator's schedule, unless bot or core are off. Takes at most a minute. A failure
@@ -35,7 +35,7 @@ std::vector<FileAttachment> Attachments(const DiscordSources& panel,
 
 std::int64_t CountOnlineClients(const DiscordSources& panel);
 
-// Figures as the fields of a card show them. The uptime is "—" if the machine hides it.
+// Returns "—" if the machine hides its uptime.
 std::string FormatStatusUptime(const host::Status& status, const Translator& text);
 std::string FormatLoads(const host::Status& status);
 std::string FormatMemory(const host::Status& status);

@@ -25,6 +25,7 @@ constexpr Form forms[] = {
     {Occasion::Login, "tgbot.messages.loginSuccess", "email.statusSuccess", "green"},
     {Occasion::FailedLogin, "tgbot.messages.loginFailed", "email.statusFailed", "red"},
 };
+static_assert(std::size(forms) == Occasions);
 
 // The rows, from top to bottom. The title and the foot tell the other facts.
 constexpr std::pair<Fact, const char*> labels[] = {

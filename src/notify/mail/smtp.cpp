@@ -1,5 +1,7 @@
 #include "notify/mail/smtp.h"
 
+#include <cassert>
+
 #include "base/encoding/encoding.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
@@ -49,6 +51,7 @@ Result<void> SmtpSession::Connect(const Context& context) {
 }
 
 Result<void> SmtpSession::LogIn(const Context& context) {
+  assert(stream_);
   TRY(readReply(context, 2));
   extensions_ = TRY(greet(context)).Lines;
   if (server_.Secured == SmtpServer::Upgrades && offers("STARTTLS")) {
@@ -63,6 +66,7 @@ Result<void> SmtpSession::LogIn(const Context& context) {
 }
 
 Result<std::vector<RefusedRecipient>> SmtpSession::Deliver(const Context& context, const Mail& mail) {
+  assert(!extensions_.empty());  // what LogIn has read
   std::string options = offers("8BITMIME") ? " BODY=8BITMIME" : "";
   if (!isAscii(mail.From + Join(mail.To, "")) && offers("SMTPUTF8")) options += " SMTPUTF8";
   TRY(ask(context, fmt::format("MAIL FROM:<{}>{}", mail.From, options)));

@@ -38,7 +38,7 @@ class Bot {
                                             const Sources& sources);
   ~Bot();
 
-  // Ends what is being sent, and waits for the handlers under way. Call it before the last owner leaves.
+  // Ends what is being sent, and waits for the handlers under way. Others may still own the bot afterwards.
   void Stop();
 
   // Does this on another thread, which Stop waits for.

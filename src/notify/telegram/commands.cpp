@@ -19,7 +19,7 @@ void tell(const Tools& tools, const CommandCall& call, std::string_view text) {
 
 void start(const InviteTools& tools, const BroadcastTools& broadcast, const CommandCall& call) {
   if (!call.Arguments.empty() && !AcceptInvite(tools, call)) return;
-  if (call.By.Level == Level::Guest && !IsClient(tools.Panel, call.By.User))
+  if (call.By.Level == Level::Guest && !IsClient(tools.Database, call.By.User))
     return AskToAddUser(tools, call.By);
   ForgetBroadcastPrompt(broadcast, call.By);
   ShowHome(tools, call.By);
@@ -35,7 +35,7 @@ void help(const Tools& tools, const CommandCall& call) {
                          tools.Texts("tgbot.commands.help") + tools.Texts("tgbot.commands.pleaseChoose"));
 }
 
-void status(const Tools& tools, const CommandCall& call) {
+void status(const ReportTools& tools, const CommandCall& call) {
   if (call.By.IsAdmin()) ShowServer(tools, call.By);
   else tell(tools, call, "tgbot.commands.statusOk");
 }
@@ -61,21 +61,20 @@ void clearAll(const Tools& tools, const CommandCall& call) { AskToResetTraffic(t
 
 }  // namespace
 
-std::vector<Command> UserCommands(const Tools& tools, const InviteTools& invites,
-                                  const BroadcastTools& broadcast) {
-  const auto running = [&tools](void (*run)(const Tools&, const CommandCall&)) {
+std::vector<Command> UserCommands(const Toolbox& box) {
+  const auto with = [](const auto& tools, auto run) {
     return [&tools, run](const CommandCall& call) { run(tools, call); };
   };
   return {{.Name = "start",
            .Least = Level::Guest,
-           .Run = [&](const CommandCall& call) { start(invites, broadcast, call); }},
-          {.Name = "id", .Least = Level::Guest, .Run = running(tellId)},
-          {.Name = "help", .Least = Level::Client, .Run = running(help)},
-          {.Name = "status", .Least = Level::Client, .Run = running(status)},
-          {.Name = "usage", .Least = Level::Client, .Run = running(usage)},
-          {.Name = "inbound", .Run = running(inbound)},
-          {.Name = "restart", .Run = running(restart)},
-          {.Name = "clearall", .Run = running(clearAll)}};
+           .Run = [&box](const CommandCall& call) { start(box.Invites, box.Broadcast, call); }},
+          {.Name = "id", .Least = Level::Guest, .Run = with(box.Handlers, tellId)},
+          {.Name = "help", .Least = Level::Client, .Run = with(box.Handlers, help)},
+          {.Name = "status", .Least = Level::Client, .Run = with(box.Reports, status)},
+          {.Name = "usage", .Least = Level::Client, .Run = with(box.Handlers, usage)},
+          {.Name = "inbound", .Run = with(box.Handlers, inbound)},
+          {.Name = "restart", .Run = with(box.Handlers, restart)},
+          {.Name = "clearall", .Run = with(box.Handlers, clearAll)}};
 }
 
 }  // namespace notify::telegram

@@ -1,12 +1,11 @@
 // What users type: "/start", "/usage anna" ...
 #pragma once
 
-#include "notify/telegram/frame/tools.h"
+#include "notify/telegram/frame/toolbox.h"
 
 namespace notify::telegram {
 
-// All arguments must outlive what is returned.
-std::vector<Command> UserCommands(const Tools& tools, const InviteTools& invites,
-                                  const BroadcastTools& broadcast);
+// The toolbox must outlive what is returned.
+std::vector<Command> UserCommands(const Toolbox& box);
 
 }  // namespace notify::telegram

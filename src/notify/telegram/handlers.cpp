@@ -26,19 +26,19 @@ std::vector<Row> join(std::vector<std::vector<Row>> lists) {
 }
 
 void takeInput(const Toolbox& box, const Message& message, const Actor& by, Awaited input) {
-  if (input == Awaited::Nothing) TakePickedUsers(box.Handlers, message, by);
+  if (input == Awaited::Nothing) TakePickedUsers(box.Clients, message, by);
   else if (!by.IsAdmin()) return;
   else if (input == Awaited::Broadcast) TakeBroadcastInput(box.Broadcast, message, by);
   else TakeWizardInput(box.Wizard, message, by, input);
 }
 
 Router::Hooks makeHooks(const Toolbox& box) {
-  const PanelServices& panel = box.Handlers.Panel;
+  db::Database& database = box.Handlers.Database;
   return {
-      .UntilReplaced = [&panel] { return panel.Database.UntilReplaced(); },
-      .IsClient = [&panel](std::int64_t user) { return IsClient(panel, user); },
-      .OwnsClient = [&panel](std::int64_t user,
-                             const std::string& email) { return OwnsClient(panel, user, email); },
+      .UntilReplaced = [&database] { return database.UntilReplaced(); },
+      .IsClient = [&database](std::int64_t user) { return IsClient(database, user); },
+      .OwnsClient = [&database](std::int64_t user,
+                                const std::string& email) { return OwnsClient(database, user, email); },
       .TakeMarker = [&box](const Message& message,
                            const Actor& by) { return TakeMarker(box.Wizard, message, by); },
       .Search = [&box](const InlineQuery& query, Level level) { AnswerSearch(box.Handlers, query, level); },
@@ -49,16 +49,15 @@ Router::Hooks makeHooks(const Toolbox& box) {
 }  // namespace
 
 std::vector<Command> AllCommands(const Toolbox& box) {
-  return join<Command>(
-      {UserCommands(box.Handlers, box.Invites, box.Broadcast), BroadcastCommands(box.Broadcast)});
+  return join<Command>({UserCommands(box), BroadcastCommands(box.Broadcast)});
 }
 
 std::vector<Action> AllActions(const Toolbox& box) {
   const Tools& tools = box.Handlers;
-  return join<Action>({HomeActions(tools), ReportActions(tools), InboundActions(tools),
-                       MaintenanceActions(box.Resets), ClientActions(tools), LinkActions(tools),
-                       OwnClientActions(tools), BackupActions(box.News), SearchActions(tools),
-                       WizardActions(box.Wizard), BroadcastActions(box.Broadcast)});
+  return join<Action>({HomeActions(tools), ReportActions(box.Reports), InboundActions(tools),
+                       MaintenanceActions(box.Maintenance), ClientActions(box.Clients),
+                       LinkActions(box.Links), OwnClientActions(box.Links), BackupActions(box.News),
+                       SearchActions(tools), WizardActions(box.Wizard), BroadcastActions(box.Broadcast)});
 }
 
 std::unique_ptr<Router> MakeRouter(const Context& life, const Toolbox& box) {

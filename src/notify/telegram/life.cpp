@@ -44,6 +44,10 @@ std::span<const Field> BotCapabilities::Fields() {
   return fields;
 }
 
+// There is at most one bot, as only who holds `reloading_` starts or stops any. A bot that is switched on
+// either runs or has left its reason in `failure_`. The numbers tell whether it follows the latest settings:
+// each change raises `announced_`, and the reload that has read it raises `applied_` to the same.
+
 void BotLife::AnnounceReload() {
   const std::lock_guard lock(mutex_);
   ++announced_;

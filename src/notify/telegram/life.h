@@ -39,7 +39,7 @@ class BotLife {
   // Like Cancel, and waits for the bot's handlers.
   void Stop();
 
-  // Returns null if no bot runs. Keep it only for as long as you send; NewsTools::Life tells when to give up.
+  // Returns null if no bot runs. Keep it only for as long as you send, and give up when its News.Life ends.
   std::shared_ptr<const Toolbox> Running() const;
 
   // Returns why the bot is on and doesn't work, or "".

@@ -16,16 +16,16 @@ using namespace std::chrono_literals;
 constexpr std::size_t largestBody = 8 << 20;
 constexpr std::int64_t usualInterval = 600;  // seconds
 
-// The time for the core's verdicts on what was fetched, and on all outbounds while a configuration is built.
-constexpr auto judgingTime = 30s;
-constexpr auto judgingTimeOfBuild = 10s;
+constexpr auto judgingTime = 30s;  // for the core's verdicts on a list that was fetched
+constexpr auto judgingTimeOfBuild = 10s;  // for those on all outbounds, while a configuration is built
 
-// In a configuration. More would exhaust the memory of a small machine.
+// So many outbounds of all subscriptions get into a configuration. More would exhaust a small machine's
+// memory.
 constexpr std::size_t mostActive = 5000;
 
 constexpr std::size_t mostWarnings = 10;
 
-// When the outbound through which a list is fetched is one of its own, and fails.
+// If a list is fetched through an outbound of its own and that fails, so many others of it are tried.
 constexpr std::size_t mostOtherWays = 4;
 constexpr auto patienceOnOtherWays = 7s;
 
@@ -44,7 +44,7 @@ std::string nameOf(const json::value& outbound) { return LinkName(FindText(outbo
 
 bool isUnjudged(const Result<void>& verdict) { return !verdict && verdict.error().Is(core::Unjudged); }
 
-// Logs the first refusals.
+// Returns the core's verdicts, and logs the first refusals.
 std::vector<Result<void>> judge(core::OutboundVerdicts& judge, const Context& context,
                                 std::span<const json::value> outbounds, std::int64_t id) {
   std::vector<Result<void>> verdicts = judge.Judge(context, outbounds);
@@ -84,7 +84,7 @@ struct Subscriptions::Fetched {
   std::vector<ParseResult> Links;
   std::string Fault;  // what was left out
 
-  // Stores them in the row, with the tags that it knows for them, and returns the outbounds.
+  // Puts the outbounds into the row, with the tags that it knows for them, and returns them.
   json::array PutInto(OutboundSubscription& row) const {
     std::vector<ParseResult> links = Links;
     json::array names;
@@ -148,7 +148,7 @@ Result<void> Subscriptions::Move(std::int64_t id, store::Toward end) {
 
 Result<json::array> Subscriptions::Refresh(const Context& context, std::int64_t id) {
   const OutboundSubscription asked = TRY(store::GetOutboundSubscription(sources_.Database, id));
-  if (Trim(asked.Url).empty()) return Fail("subscription has no valid URL\n");
+  if (Trim(asked.Url).empty()) return FailAt({"url", "required"}, "subscription has no valid URL\n");
   const auto fetched = fetch(context, asked);
   if (!fetched && context.Ended()) return tl::unexpected(fetched.error());  // that was not the list's fault
   json::array outbounds;
@@ -259,7 +259,8 @@ net::Request Subscriptions::requestFor(const Context& context,
   return request;
 }
 
-// Never goes around the outbound that the operator has chosen but by its neighbours.
+// Where the outbound fails that the operator has chosen for the panel's requests, others of the same list
+// take its place, but never a direct connection.
 Result<std::string> Subscriptions::download(const Context& context, const OutboundSubscription& subscription,
                                             const net::Request& request) const {
   Result<std::string> body = receive(sources_.Http, context, request);

@@ -22,7 +22,7 @@ struct KnownTags {
     std::string Server;
   };
   std::unordered_map<std::string, std::string> ByIdentity;
-  std::vector<Link> Links;  // in their order
+  std::vector<Link> Links;  // in the order of that fetch
 };
 
 // Gives each link's outbound a tag that no other of them has. A link keeps the tag of its identity. Providers

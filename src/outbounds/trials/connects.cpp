@@ -38,6 +38,7 @@ struct Dial {
 };
 
 // Names are looked up on other threads, which begin the dials too; the caller's thread waits for all dials.
+// An endpoint ends once: when one of its addresses accepts, when the last has refused, or when it has none.
 class Connects {
  public:
   Connects(const Context& context, const std::vector<std::string>& endpoints)

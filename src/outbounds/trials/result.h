@@ -33,9 +33,9 @@ struct TestOutboundResult {
   std::string Needs;  // before it can be tested: "save", or "consent" as the test would cut others; else ""
   std::string Mode;  // "tcp", "http" or "real"
   std::int64_t HTTPStatus = 0;
-  std::int64_t ConnectMs = 0;  // 0 if unknown, as the next two
-  std::int64_t TLSMs = 0;
-  std::int64_t TTFBMs = 0;
+  std::int64_t ConnectMs = 0;  // 0 if unknown
+  std::int64_t TLSMs = 0;  // 0 if unknown
+  std::int64_t TTFBMs = 0;  // until the first byte of the answer; 0 if unknown
   std::vector<TestEndpointResult> Endpoints;  // only for "tcp"
   std::optional<TestEgressResult> Egress;  // only for "http"
 

@@ -38,9 +38,9 @@ class WarpService {
   // Applies a license to the device's account. Returns what GetWarpData does then.
   Result<std::string> SetWarpLicense(const Context& context, const std::string& license);
 
-  // Replaces the device by a new one, which gets another address, also in the template's outbound "warp". The
-  // core must be brought in step then. Returns what RegWarp does, with a "warning" if the old license could
-  // not be applied to the new device. Fails while another call of it is under way.
+  // Replaces the device by a new one, which gets another address, also in the template's outbound "warp".
+  // WarpRotation calls this, and tells the core. Returns what RegWarp does, with a "warning" if the old
+  // license could not be applied to the new device. Fails while another call of it is under way.
   Result<std::string> ChangeWarpIP(const Context& context);
 
   // Registers a device for MASQUE, and returns what an outbound needs to be that device: "privateKey",

@@ -27,11 +27,13 @@ constexpr std::size_t worthPacking = 1 << 10;
 struct Envelope {
   bool Success = false;
   std::string Msg;
+  std::optional<::Fault> Fault;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
         Key<&Envelope::Success>("success"),
         Key<&Envelope::Msg>("msg"),
+        Nested<&Envelope::Fault>("fault"),
     };
     return fields;
   }
@@ -82,10 +84,10 @@ std::string complaintOf(const net::Response& answer, const NodeBody& body) {
   return fmt::format("HTTP {}{}", answer.Status, text.empty() ? "" : ": " + Quoted(text));
 }
 
-tl::unexpected<Error> refusal(std::string text, const ErrorKind* kind) {
+tl::unexpected<Error> refusal(std::string text, const ErrorKind* kind, std::optional<Fault> fault) {
   Error error{std::move(text), {&NodeRefused}};
   if (kind) error.Kinds.push_back(kind);
-  return tl::unexpected(std::move(error));
+  return fault ? FailAt(*std::move(fault), std::move(error)) : tl::unexpected(std::move(error));
 }
 
 Result<RawJson> objectIn(net::Response answer, const std::string& call, const NodeBody& body) {
@@ -93,18 +95,26 @@ Result<RawJson> objectIn(net::Response answer, const std::string& call, const No
     return refusal(fmt::format("{}: {}", call, complaintOf(answer, body)),
                    answer.Status == 404   ? &NodeLacksRoute
                    : answer.Status == 409 ? &ChangedOnNode
-                                          : nullptr);
+                                          : nullptr,
+                   FaultOfToken(answer.Status));
   const JsonAllowance allowance(MostBesideAnswer);
   const auto members = SplitJsonObject(answer.Body);
   if (!members) return Wrap(members.error(), "decode envelope");
   if (memberOf(*members, "success") == "true") return cutOut(answer.Body, memberOf(*members, "obj"));
-  const auto envelope = FromJson<Envelope>(answer.Body);
+  auto envelope = FromJson<Envelope>(answer.Body);
   if (!envelope) return Wrap(envelope.error(), "decode envelope");
   const bool isMissing = LowerAscii(envelope->Msg).contains("not found");
-  return refusal("remote: " + envelope->Msg, isMissing ? &MissingOnNode : nullptr);
+  return refusal("remote: " + envelope->Msg, isMissing ? &MissingOnNode : nullptr,
+                 std::move(envelope->Fault));
 }
 
 }  // namespace
+
+std::optional<Fault> FaultOfToken(int status) {
+  if (status == 401) return Fault{"apiToken", "unknown"};
+  if (status == 403) return Fault{"apiToken", "scope"};
+  return std::nullopt;
+}
 
 NodeBody JsonBody(const json::value& value) { return {CompactJson(value), "application/json"}; }
 

@@ -22,6 +22,9 @@ inline constexpr std::size_t MostBesideAnswer = 64 << 20;
 // Also NodeRefused: the inbound has changed on the node since it reported it.
 inline constexpr ErrorKind ChangedOnNode;
 
+// Blames the node's API token if an answer has this status because of it.
+std::optional<Fault> FaultOfToken(int status);
+
 struct NodeBody {
   std::string Text;
   std::string ContentType;  // "" for a request without body

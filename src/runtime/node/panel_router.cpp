@@ -4,7 +4,7 @@
 #include "base/threads/errand.h"
 #include "model/protocols.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"
 

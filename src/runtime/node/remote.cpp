@@ -25,6 +25,9 @@ Result<void> unlessMissing(Result<void> deleted) {
 
 }  // namespace
 
+// `pushed_` has a form of an inbound only while the node is sure to have it. So it is forgotten before each
+// push, and after each call that may have changed the inbound although it has failed.
+
 Result<void> Remote::post(const Context& context, const std::string& path, const NodeBody& body) {
   TRY(api_.Post(context, path, body));
   return {};

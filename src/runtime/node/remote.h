@@ -54,8 +54,10 @@ class Remote final : public Runtime {
   Result<void> ResetInboundTraffic(const Context& context, const Inbound& inbound) override;
   Result<void> ResetAllTraffics(const Context& context) override;
 
-  // These fail: a node gets whole inbounds with its synchronization.
+  // Fails: a node gets whole inbounds with its synchronization.
   Result<void> AddInbound(const Context&, const Inbound&) override { return leftToSync(); }
+
+  // Fails: a node gets its clients one by one, or with the whole inbound.
   std::vector<Result<void>> ChangeAccounts(const Context&, const Inbound&,
                                            const std::vector<core::AccountChange>& changes) override {
     return std::vector<Result<void>>(changes.size(), leftToSync());

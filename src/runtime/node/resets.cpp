@@ -3,7 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/threads/parallel.h"
 #include "store/nodes/inbound_resets.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 
 namespace runtime {
 namespace {
@@ -27,6 +27,9 @@ Result<void> oneByOne(const std::vector<Queued>& resets, const auto& send, const
 }
 
 }  // namespace
+
+// A node has at most one delivery at a time. Whoever comes meanwhile leaves his resets to that one by setting
+// HasMore, and it looks into the queue again before it ends.
 
 // Returns false if a delivery is under way, which then looks for more before it ends.
 bool NodeResets::begin(std::int64_t nodeId) {

@@ -1,4 +1,4 @@
-// Sends queued traffic resets to nodes, of clients (store/nodes/marks.h) and of inbounds
+// Sends queued traffic resets to nodes, of clients (store/nodes/pending.h) and of inbounds
 // (store/nodes/inbound_resets.h). A reset is queued in the write that makes it, and stays queued until its
 // node has taken it. Thread-safe.
 #pragma once

@@ -26,9 +26,4 @@ struct PeerActivity {
 std::vector<PeerActivity> GetPeerActivity(db::Handle& handle, const servers::amneziawg::Servers& servers,
                                           std::size_t count, std::string_view filter, UnixMs now);
 
-// Returns what the inbound's server knows about its clients. Without a server in user space it is empty.
-Result<servers::amneziawg::Diagnostics> GetAmneziaWGDiagnostics(db::Handle& handle,
-                                                                const servers::amneziawg::Servers& servers,
-                                                                std::int64_t inboundId);
-
 }  // namespace runtime

@@ -3,7 +3,7 @@
 //   TRY(sync.Apply(inbound.Id));  // after each change
 //   TRY(sync.ApplyAll());  // every 10 s, for what the changes missed
 //
-// Both apply what is stored now, one call at a time, so an older state never replaces a newer one.
+// Each call applies what is stored now, and calls take turns, so an older state never replaces a newer one.
 #pragma once
 
 #include "db/database.h"
@@ -23,7 +23,8 @@ class ProtocolSync {
   // Starts, changes or stops the server of one inbound.
   virtual Result<void> Apply(std::int64_t inboundId) = 0;
 
-  // Does so for all inbounds. Returns the tags of those that have something to serve.
+  // Starts, changes and stops the servers of all inbounds. Returns the tags of those that have something to
+  // serve.
   virtual Result<std::vector<std::string>> ApplyAll() = 0;
 
  protected:

@@ -5,7 +5,7 @@ namespace {
 
 constexpr std::size_t mostWaitingBytes = 128 << 10;
 
-// Their keys are the same.
+// Whether the client with this peer's key needs no change but in his addresses.
 bool isSame(const Client& client, const UsablePeer& peer) {
   return client.Email == peer.Email && client.TrafficID == peer.TrafficID;
 }

@@ -17,8 +17,8 @@ Result<void> CheckDevice(const AmneziaWGServer& server);
 // A peer with which the device can work. No two share a key or a prefix.
 struct UsablePeer {
   std::string Email;  // 1 to 255 bytes
-  std::string PublicKey;  // 64 hex digits, like the next
-  std::string PresharedKey;  // "" is none
+  std::string PublicKey;  // 64 hex digits
+  std::string PresharedKey;  // 64 hex digits, or "" for none
   std::vector<net::Prefix> Prefixes;
   std::string ForwardedPorts;
   std::int64_t TrafficID = 0;

@@ -12,7 +12,7 @@ namespace {
 constexpr std::chrono::seconds resolveTimeout(5);
 constexpr int mostLookups = 16;  // at a time
 
-// Also resolves a host name, and takes its first address.
+// Reads HOST:PORT. A host name is looked up, and its first address taken.
 Result<net::Endpoint> resolveEndpoint(const Context& context, std::string_view endpoint) {
   const std::string text = Trim(endpoint);
   const std::size_t colon = std::min(text.rfind(':'), text.size());
@@ -93,7 +93,7 @@ void Outbounds::stopAll() {
   port_ = EgressServer::UsualPort;
 }
 
-// Without the lock while it waits.
+// Looking up names takes seconds, so nobody may hold the lock meanwhile.
 Outbounds::Endpoints Outbounds::resolve(const Context& context, std::span<const OutboundInstance> outbounds) {
   std::set<std::string> wanted;
   {

@@ -36,7 +36,7 @@ class Outbounds {
   bool Has(const OutboundInstance& outbound);
 
   // Returns the port of loopback that the core's SOCKS outbounds must name. It may change when the first
-  // outbound comes: the core needs a restart if its configuration has another one.
+  // outbound comes. The core then needs a configuration that names the new one.
   std::int64_t EgressPort() const { return port_; }
 
  private:
@@ -59,12 +59,12 @@ class Outbounds {
 
   const Sources sources_;
   RankedMutex<LockRank::ProtocolServers> mutex_;
-  std::map<std::string, Running> running_;  // by tag, like the next
-  std::map<std::string, std::string> failures_;  // the last that was logged
+  std::map<std::string, Running> running_;  // by tag
+  std::map<std::string, std::string> failures_;  // by tag, the last that was logged
   std::atomic<std::int64_t> port_ = EgressServer::UsualPort;
   std::unique_ptr<net::Loop> loop_;  // null without outbounds
-  Exits exits_;  // belongs to the loop, like the next
-  std::unique_ptr<EgressServer> egress_;
+  Exits exits_;  // belongs to the loop
+  std::unique_ptr<EgressServer> egress_;  // belongs to the loop
 };
 
 }  // namespace servers::amneziawg

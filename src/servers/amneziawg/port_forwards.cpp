@@ -23,7 +23,7 @@ class PortForwards::Port {
  public:
   Port(PortForwards& all, std::int64_t number) : all_(all), number_(static_cast<std::uint16_t>(number)) {}
 
-  // For flows that begin from now on.
+  // Flows that began before keep their target.
   void LeadTo(const std::shared_ptr<Client>& client, const net::Ip& address) {
     client_ = client;
     target_ = {address, number_};

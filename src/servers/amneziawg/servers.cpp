@@ -141,7 +141,7 @@ std::string Servers::describeRemoval(std::int64_t inboundId, const RunningServer
   return fmt::format("amneziawgnet: stopped embedded interface for removed inbound {}", inboundId);
 }
 
-// A panel that is killed can't do it at its end.
+// Is called again and again, as a panel that is killed can't note anything at its end.
 void Servers::noteWhereabouts() {
   const UnixMs now = sources_.Now();
   if (std::abs(now - whereaboutsNoted_) < whereaboutsPeriod) return;

@@ -154,7 +154,8 @@ void Servers::removeLeftovers(const std::set<std::int64_t>& wanted) {
   removeWhereabouts(wanted);
 }
 
-// An inbound that was switched off by mistake still has its own.
+// Removes the whereabouts of inbounds that are gone, after a day: one that was switched off by mistake still
+// has its own.
 void Servers::removeWhereabouts(const std::set<std::int64_t>& wanted) const {
   constexpr std::chrono::hours longest(24);
   std::set<std::string> used;
@@ -166,7 +167,7 @@ void Servers::removeWhereabouts(const std::set<std::int64_t>& wanted) const {
       fs::remove(file.path(), error);
 }
 
-// Before the first start, all that is there is from an earlier panel.
+// Removes what an earlier panel has left behind, which is all that is there before the first start.
 void Servers::sweep() {
   if (std::exchange(isSwept_, true)) return;
   endOrphans(folder_);
@@ -183,7 +184,7 @@ std::string Servers::describeRemoval(std::int64_t inboundId, const Child&) const
   return fmt::format("mtproto: stopped mtg for inbound {}", inboundId);
 }
 
-// One that doesn't answer is read later, if it still runs then.
+// A process that doesn't answer is read later, if it still runs then.
 void Servers::collect(const std::vector<Child*>& children) {
   const auto readings = Parallel(children.size(), readAtOnce,
                                  [&](std::size_t i) { return children[i]->CollectClientTraffic(); });

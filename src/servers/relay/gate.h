@@ -25,6 +25,10 @@ namespace servers {
 
 class RelayUpdate;
 
+// A dial in the gate waits until it is admitted, and is admitted until it leaves. It is admitted while no
+// update is in progress, if the relay is ready, belongs to the dial's inbound and has an account for its
+// client. Nothing sends an admitted dial back. So an update begins only after the last of them has left, and
+// whoever dials finds the relay as the last update described it, until he has logged in.
 class RelayGate {
  public:
   // A dial that waits or has been admitted. Destroying it takes it out of the gate; do so when the dial has

@@ -48,7 +48,7 @@ class SocksRequest {
  public:
   enum class Command : std::uint8_t { Connect = 1, Associate = 3 };
 
-  // User and password must fit (see above). For Associate, `target` is the default address.
+  // User and password must pass FitsSocksLogin. For Associate, `target` is the default address.
   SocksRequest(const RelayTexts& texts, Command command, const std::string& user, const std::string& password,
                const Address& target);
 

@@ -67,13 +67,6 @@ Result<Instance> read(const Inbound& inbound, Clients which) {
 
 bool isPem(const std::string& setting) { return setting.contains("-----BEGIN "); }
 
-// Different lists of parts never give the same text.
-std::string joined(std::initializer_list<std::string> parts) {
-  std::string text;
-  for (const std::string& part : parts) text += fmt::format("{}:{}", part.size(), part);
-  return text;
-}
-
 }  // namespace
 
 std::string Instance::BindTo() const { return JoinHostPort(Listen, Port); }
@@ -88,13 +81,14 @@ void LoadCertificate(Instance& instance) {
 }
 
 std::string StructuralFingerprint(const Instance& instance) {
-  const TuicServerSettings& server = instance.Server;
+  TuicServerSettings kept = instance.Server;
   // A file that can't be read counts as its path, so that it is noticed once it can.
-  const auto material = [](const std::string& setting) { return ReadPem(setting).value_or(setting); };
-  return Sha256(joined({instance.BindTo(), material(server.Certificate), material(server.PrivateKey),
-                        Join(server.ALPN, ","), std::to_string(server.ZeroRTTHandshake),
-                        std::to_string(server.MaxIdleTime), std::to_string(server.AuthenticationTimeout),
-                        std::to_string(server.MaxUdpRelayPacketSize)}));
+  for (std::string* setting : {&kept.Certificate, &kept.PrivateKey})
+    *setting = ReadPem(*setting).value_or(*setting);
+  // A running server takes these, or only clients need them.
+  for (std::string* setting : {&kept.CongestionControl, &kept.LogLevel, &kept.UDPRelayMode, &kept.SNI})
+    setting->clear();
+  return Sha256(fmt::format("{}\n{}", instance.BindTo(), ToJson(kept).Text));
 }
 
 Result<std::string> ReadPem(const std::string& setting) {

@@ -22,7 +22,7 @@ struct Instance {
   std::int64_t Port = 0;
   TuicServerSettings Server;
 
-  // Those that have a UUID and a password, and an email that the relay can take.
+  // The clients that have a UUID and a password, and an email that the relay can take.
   std::vector<TuicClientSettings> Clients;
 
   // "[::1]:443", or ":443" for every address.
@@ -40,7 +40,8 @@ Result<Instance> ConfiguredInstanceFromInbound(const Inbound& inbound);
 // change between the check of the instance and the start of its server.
 void LoadCertificate(Instance& instance);
 
-// Changes with the values that a server keeps for its life, and with the content of the certificate's files.
+// Returns a text that differs if the server can't take the instance while it runs: it stands for the values
+// that a server keeps for its life, and for the content of the certificate's files.
 std::string StructuralFingerprint(const Instance& instance);
 
 // Returns the PEM text that a certificate or key setting holds or names.

@@ -7,6 +7,9 @@ constexpr std::size_t mostHeld = 256 << 10;
 
 }  // namespace
 
+// A message waits for a stream in `waiting_`, or for room on its own stream in `unsent_`. `held_` counts the
+// bytes of both.
+
 void ReplyStreams::Send(std::string message) {
   if (held_ + message.size() > mostHeld || (waiting_.empty() && begin(message))) return;
   held_ += message.size();

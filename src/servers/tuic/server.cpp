@@ -60,7 +60,9 @@ Result<net::quic::ServerOptions> optionsFor(const Instance& instance) {
   options.Keys = TRY(loadCertificate(server));
   if (!instance.Listen.empty()) {
     auto address = net::Ip::Parse(instance.Listen);
-    if (!address) return Wrap(std::move(address).error(), "tuic: listen packet on {}", instance.BindTo());
+    if (!address)
+      return FailAt({"listen"},
+                    Wrap(std::move(address).error(), "tuic: listen packet on {}", instance.BindTo()).value());
     options.Local.Ip = *address;
   }
   options.Local.Port = static_cast<std::uint16_t>(instance.Port);
@@ -131,10 +133,10 @@ void Server::Parts::Accept(std::unique_ptr<net::quic::Connection> connection) {
 // destroys what was closed.
 void Server::Parts::LimitSessions(const Session& newest) {
   const User& user = *newest.User();
-  if (user.Sessions <= mostSessions) return;
+  if (user.Sessions <= MostSessions) return;
   const auto counts = [&](const auto& session) { return session->User() == &user && !session->IsClosed(); };
   auto open = static_cast<std::size_t>(std::ranges::count_if(Open, counts));
-  for (auto oldest = Open.begin(); open > mostSessions; ++oldest) {
+  for (auto oldest = Open.begin(); open > MostSessions; ++oldest) {
     if (!counts(*oldest)) continue;
     (*oldest)->Close(0, "tuic: too many connections");
     --open;

@@ -17,6 +17,10 @@ net::Moment now() { return std::chrono::steady_clock::now(); }
 
 }  // namespace
 
+// A session begins with a stranger, who can do nothing but log in. What else he sends waits in `requests_`,
+// up to a limit, and he is dropped if he takes too long. From the login on there is a `user_` with his
+// `udp_`, until the connection ends and `Ended` destroys the session.
+
 Session::Session(const Sources& sources, std::unique_ptr<net::quic::Connection> connection, Hooks hooks)
     : sources_(sources),
       hooks_(std::move(hooks)),
@@ -127,7 +131,7 @@ void Session::authenticate(const Authenticate& command) {
   user_ = user;
   ++user_->Sessions;
   user_->LastActive = now();
-  connection_->Trust(user_->Sessions <= mostLargeSessions ? net::quic::Memory::Large
+  connection_->Trust(user_->Sessions <= MostLargeSessions ? net::quic::Memory::Large
                                                           : net::quic::Memory::Small);
   udp_ = std::make_unique<UdpRelay>(UdpRelay::Sources{
       .Loop = sources_.Loop,
@@ -150,7 +154,7 @@ void Session::connect(std::unique_ptr<net::quic::Stream> client, const std::opti
     client->CloseWrite();
   };
   if (!target) return refuse("invalid target address");
-  if (user_->Flows >= mostFlows) return refuse("the client has too many connections");
+  if (user_->Flows >= MostFlows) return refuse("the client has too many connections");
 
   const auto count = [this](std::int64_t tuic::User::*bytes) {
     return [this, bytes](std::size_t moved) {

@@ -62,7 +62,7 @@ UdpRelay::Association* UdpRelay::findOrOpen(std::uint16_t assocID, Carrier carri
   const auto known = associations_.find(assocID);
   if (known != associations_.end()) return &known->second;
   if (associations_.size() >= mostAssociations) closeLongestIdle();
-  if (sources_.User.Flows >= mostFlows) return nullptr;
+  if (sources_.User.Flows >= MostFlows) return nullptr;
   Association& association = associations_[assocID] = {.Carrier = carrier};
   ++sources_.User.Flows;
   open(assocID, association);

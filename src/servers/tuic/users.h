@@ -13,9 +13,9 @@
 namespace servers::tuic {
 
 // What one user may have at a time. Beyond it, flows are refused, and the oldest session makes room.
-inline constexpr std::size_t mostFlows = 4096;
-inline constexpr std::size_t mostSessions = 64;
-inline constexpr std::size_t mostLargeSessions = 8;  // the others get less memory
+inline constexpr std::size_t MostFlows = 4096;
+inline constexpr std::size_t MostSessions = 64;
+inline constexpr std::size_t MostLargeSessions = 8;  // the others get less memory
 
 // One set of credentials. A client whose details change becomes a new user.
 struct User {

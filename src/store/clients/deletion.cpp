@@ -62,7 +62,7 @@ Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& 
   } else {
     TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   }
-  TRY(ClearClientHwidsBySubIDs(write, subIds));
+  TRY(DeleteDevices(write, subIds));
   TRY(db::Send(write, "DELETE FROM node_pending_resets WHERE " + db::In(write, "email"), db::List(emails)));
   for (const char* table : {"client_inbounds", "client_external_links"})
     TRY(db::Send(write, fmt::format("DELETE FROM {} WHERE ", table) + db::InNumbers(write, "client_id"),

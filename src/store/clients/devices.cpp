@@ -23,7 +23,7 @@ constexpr std::ptrdiff_t mostSightingsOfSubId = 100;
 constexpr std::int64_t mostDevicesWithoutLimit = 1000;
 
 // HTTP headers may hold any bytes, and PostgreSQL refuses invalid UTF-8.
-std::string trimHwidMeta(const std::string& text) {
+std::string storable(const std::string& text) {
   const std::string trimmed = Trim(text);
   std::string_view rest = trimmed;
   std::string kept;
@@ -35,15 +35,15 @@ std::string trimHwidMeta(const std::string& text) {
   return kept;
 }
 
-ClientHwid deviceOf(const std::string& subId, const HwidRequest& request, UnixMs now) {
+ClientHwid rowOf(const std::string& subId, const Device& device, UnixMs now) {
   return {.SubID = subId,
-          .HwidHash = Sha256Hex(Trim(request.Hwid)),
+          .HwidHash = Sha256Hex(Trim(device.Hwid)),
           .FirstSeen = now,
           .LastSeen = now,
-          .UserAgent = trimHwidMeta(request.UserAgent),
-          .DeviceOS = trimHwidMeta(request.DeviceOS),
-          .OsVersion = trimHwidMeta(request.OsVersion),
-          .DeviceModel = trimHwidMeta(request.DeviceModel)};
+          .UserAgent = storable(device.UserAgent),
+          .DeviceOS = storable(device.OS),
+          .OsVersion = storable(device.OsVersion),
+          .DeviceModel = storable(device.Model)};
 }
 
 // Returns 0 for no limit, and nullopt if no client has the subscription id.
@@ -98,44 +98,38 @@ Result<void> trimDevices(Write& write, const std::vector<std::string>& emails) {
 
 }  // namespace
 
-std::span<const Field> HwidSlotStatus::Fields() {
+std::span<const Field> DeviceInfo::Fields() {
   static constexpr Field fields[] = {
-      Key<&HwidSlotStatus::Active>("active"),
-      Key<&HwidSlotStatus::Limit>("limit"),
-      Key<&HwidSlotStatus::Registered>("registered"),
-      Key<&HwidSlotStatus::Remaining>("remaining"),
-      Key<&HwidSlotStatus::Full>("full"),
+      Key<&DeviceInfo::Id>("id"),
+      Key<&DeviceInfo::FirstSeen>("firstSeen").Means(InUnixMs),
+      Key<&DeviceInfo::LastSeen>("lastSeen").Means(InUnixMs),
+      Key<&DeviceInfo::UserAgent>("userAgent"),
+      Key<&DeviceInfo::DeviceOS>("deviceOs"),
+      Key<&DeviceInfo::OsVersion>("osVersion"),
+      Key<&DeviceInfo::DeviceModel>("deviceModel"),
+      Key<&DeviceInfo::Fingerprint>("fingerprint"),
   };
   return fields;
 }
 
-std::span<const Field> ClientHwidInfo::Fields() {
-  static constexpr Field fields[] = {
-      Key<&ClientHwidInfo::Id>("id"),
-      Key<&ClientHwidInfo::FirstSeen>("firstSeen").Means(InUnixMs),
-      Key<&ClientHwidInfo::LastSeen>("lastSeen").Means(InUnixMs),
-      Key<&ClientHwidInfo::UserAgent>("userAgent"),
-      Key<&ClientHwidInfo::DeviceOS>("deviceOs"),
-      Key<&ClientHwidInfo::OsVersion>("osVersion"),
-      Key<&ClientHwidInfo::DeviceModel>("deviceModel"),
-      Key<&ClientHwidInfo::Fingerprint>("fingerprint"),
-  };
-  return fields;
-}
+// A device that fetches becomes a sighting, which StoreSightings turns into a row. Under a limit it has its
+// slot from the moment when it is admitted. So the taken slots are all rows, and those sightings that take
+// one. Both are read as of the same round of StoreSightings, or a device on its way between them would be
+// missed.
 
-Result<HwidGateResult> Devices::EnforceHwidForSubID(const std::string& subId, const HwidRequest& request) {
+Result<DeviceVerdict> Devices::Admit(const std::string& subId, const Device& device) {
   const std::optional<std::int64_t> limit = TRY(effectiveLimit(reads_, subId));
-  const bool namesDevice = Trim(request.Hwid).size() >= shortestHwid;
+  const bool isNamed = Trim(device.Hwid).size() >= shortestHwid;
   if (limit.value_or(0) == 0) {
     const std::lock_guard lock(mutex_);
-    if (limit && namesDevice) remember({deviceOf(subId, request, clock_())});
-    return HwidGateResult{.Allowed = true};
+    if (limit && isNamed) remember({rowOf(subId, device, clock_())});
+    return DeviceVerdict();
   }
-  if (!namesDevice) return HwidGateResult{.Active = true, .NotSupported = true, .Limit = *limit};
-  return admit(deviceOf(subId, request, clock_()), *limit);
+  if (!isNamed) return DeviceVerdict{DeviceVerdict::Unnamed, {.Limit = *limit}};
+  return admit(rowOf(subId, device, clock_()), *limit);
 }
 
-Result<HwidGateResult> Devices::admit(const ClientHwid& device, std::int64_t limit) {
+Result<DeviceVerdict> Devices::admit(const ClientHwid& device, std::int64_t limit) {
   for (;;) {
     const std::uint64_t rounds = rounds_;
     const auto stored =
@@ -149,12 +143,8 @@ Result<HwidGateResult> Devices::admit(const ClientHwid& device, std::int64_t lim
     const bool isAllowed = isKnown || std::ssize(registered) < limit;
     if (isAllowed && !remember({device, !isStored}) && !isKnown) return Fail("too many new devices at once");
     if (isAllowed) registered.insert(device.HwidHash);
-    return HwidGateResult{.Allowed = isAllowed,
-                          .Active = true,
-                          .MaxDevicesReached = !isAllowed,
-                          .LimitReached = std::ssize(registered) >= limit,
-                          .Limit = limit,
-                          .Registered = std::ssize(registered)};
+    return DeviceVerdict{isAllowed ? DeviceVerdict::Allowed : DeviceVerdict::Surplus,
+                         {.Limit = limit, .Taken = std::ssize(registered)}};
   }
 }
 
@@ -204,13 +194,13 @@ void Devices::StoreSightings() {
   ++rounds_;
 }
 
-Result<std::optional<HwidSlotStatus>> Devices::HwidSlotStatusForSubID(const std::string& subId) {
+Result<std::optional<DeviceSlots>> Devices::SlotsOf(const std::string& subId) {
   if (subId.empty() || !db::CanStoreText(database_, subId)) return std::nullopt;
   const auto limits = TRY(reads_.Query<std::optional<std::int64_t>>(
       "SELECT MAX(limit_hwid) FROM clients WHERE sub_id = ? AND enable", subId));
   if (!limits.at(0)) return std::nullopt;
   const std::int64_t limit = *limits[0];
-  if (limit <= 0) return HwidSlotStatus();
+  if (limit <= 0) return DeviceSlots();
   const auto stored =
       TRY(reads_.Query<std::string>("SELECT hwid_hash FROM client_hwids WHERE sub_id = ?", subId));
   std::set<std::string> hashes(stored.begin(), stored.end());
@@ -218,17 +208,12 @@ Result<std::optional<HwidSlotStatus>> Devices::HwidSlotStatusForSubID(const std:
     const std::lock_guard lock(mutex_);
     addUnstored(subId, hashes);
   }
-  const std::int64_t registered = std::ssize(hashes);
-  return HwidSlotStatus{.Active = true,
-                        .Limit = limit,
-                        .Registered = registered,
-                        .Remaining = std::max<std::int64_t>(limit - registered, 0),
-                        .Full = registered >= limit};
+  return DeviceSlots{.Limit = limit, .Taken = std::ssize(hashes)};
 }
 
-Result<std::vector<ClientHwidInfo>> Devices::ListClientHwids(const std::string& email) {
+Result<std::vector<DeviceInfo>> Devices::List(const std::string& email) {
   const std::string subId = TRY(GetRecordByEmail(database_, email)).SubID;
-  std::vector<ClientHwidInfo> devices;
+  std::vector<DeviceInfo> devices;
   if (subId.empty()) return devices;
   for (ClientHwid& device :
        TRY(db::Find<ClientHwid>(database_, "WHERE sub_id = ? ORDER BY last_seen DESC, id DESC", subId)))
@@ -238,13 +223,13 @@ Result<std::vector<ClientHwidInfo>> Devices::ListClientHwids(const std::string& 
   return devices;
 }
 
-Result<void> Devices::ClearClientHwids(const std::string& email) {
+Result<void> Devices::DeleteAll(const std::string& email) {
   const std::string subId = TRY(GetRecordByEmail(database_, email)).SubID;
   if (!subId.empty()) TRY(database_.Execute("DELETE FROM client_hwids WHERE sub_id = ?", subId));
   return {};
 }
 
-Result<void> Devices::DeleteClientHwid(const std::string& email, std::int64_t id) {
+Result<void> Devices::Delete(const std::string& email, std::int64_t id) {
   const std::string subId = TRY(GetRecordByEmail(database_, email)).SubID;
   if (subId.empty()) return Fail("client has no subscription id");
   if (!TRY(database_.Execute("DELETE FROM client_hwids WHERE sub_id = ? AND id = ?", subId, id)))
@@ -252,7 +237,7 @@ Result<void> Devices::DeleteClientHwid(const std::string& email, std::int64_t id
   return {};
 }
 
-Result<void> SetClientLimitHwids(Write& write, const std::vector<DeviceLimit>& limits) {
+Result<void> SetDeviceLimits(Write& write, const std::vector<DeviceLimit>& limits) {
   std::map<std::string, std::int64_t> byEmail;
   for (const auto& [email, limit] : limits) byEmail[email] = std::max<std::int64_t>(limit, 0);
   std::map<std::int64_t, std::vector<std::string>> byLimit;
@@ -265,7 +250,7 @@ Result<void> SetClientLimitHwids(Write& write, const std::vector<DeviceLimit>& l
   return trimDevices(write, emails);
 }
 
-Result<void> ClearClientHwidsBySubIDs(Write& write, const std::vector<std::string>& subIds) {
+Result<void> DeleteDevices(Write& write, const std::vector<std::string>& subIds) {
   if (!subIds.empty())
     TRY(db::Send(write, "DELETE FROM client_hwids WHERE " + db::In(write, "sub_id"), db::List(subIds)));
   return {};

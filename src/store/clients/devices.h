@@ -1,6 +1,10 @@
-// The devices that fetch subscriptions, identified by a hardware id (HWID), and the limit on their number.
-// Clients that share a subscription id share its devices; the largest limit among the enabled clients
-// applies.
+// The devices that fetch subscriptions, and the limit on their number.
+//
+//   const store::DeviceVerdict verdict = TRY(devices.Admit(subId, device));
+//   if (verdict.Outcome != store::DeviceVerdict::Allowed) return notFound;
+//
+// An app names its device by a hardware id (HWID). Devices belong to a subscription id: clients who have the
+// same one share its devices, and the largest limit among those who are enabled applies.
 //
 // Thread-safe. Devices uses transactions of its own, not the writer.
 #pragma once
@@ -16,37 +20,36 @@
 
 namespace store {
 
-// What a client application reports about its device.
-struct HwidRequest {
+// What an app tells about the device on which it runs.
+struct Device {
   std::string Hwid;
   std::string UserAgent;
-  std::string DeviceOS;
+  std::string OS;
   std::string OsVersion;
-  std::string DeviceModel;
+  std::string Model;
 };
 
-struct HwidGateResult {
-  bool Allowed = false;
-  bool Active = false;  // there is a limit
-  bool NotSupported = false;  // refused: there is a limit, and the application sent no usable HWID
-  bool MaxDevicesReached = false;  // refused: the device is new and all slots are taken
-  bool LimitReached = false;  // all slots are taken, possibly by this device
-  std::int64_t Limit = 0;
-  std::int64_t Registered = 0;
+// How many devices a subscription id may have, and how many have taken a slot. Without a limit, none does.
+struct DeviceSlots {
+  std::int64_t Limit = 0;  // 0 is unlimited
+  std::int64_t Taken = 0;
+
+  bool AreFull() const { return Limit > 0 && Taken >= Limit; }
 };
 
-// How many of a subscription's device slots are taken. All zero if it has no limit.
-struct HwidSlotStatus {
-  bool Active = false;
-  std::int64_t Limit = 0;
-  std::int64_t Registered = 0;
-  std::int64_t Remaining = 0;
-  bool Full = false;
-
-  static std::span<const Field> Fields();
+// Whether a device gets the subscription.
+struct DeviceVerdict {
+  enum Outcome {
+    Allowed,
+    Unnamed,  // refused: there is a limit, and the app sent no usable HWID
+    Surplus,  // refused: the device is new, and all slots are taken
+  };
+  DeviceVerdict::Outcome Outcome = Allowed;
+  DeviceSlots Slots;  // with this device, if it is allowed; Taken is 0 for an unnamed one
 };
 
-struct ClientHwidInfo {
+// A stored device, for display.
+struct DeviceInfo {
   std::int64_t Id = 0;
   UnixMs FirstSeen = 0;
   UnixMs LastSeen = 0;
@@ -54,7 +57,7 @@ struct ClientHwidInfo {
   std::string DeviceOS;
   std::string OsVersion;
   std::string DeviceModel;
-  std::string Fingerprint;
+  std::string Fingerprint;  // the beginning of the hash of its HWID
 
   static std::span<const Field> Fields();
 };
@@ -63,30 +66,30 @@ class Devices {
  public:
   Devices(db::Database& database, Clock clock) : database_(database), clock_(std::move(clock)) {}
 
-  // Call for every fetch of a subscription. Admits or refuses the device; a refusal is a result, not an
-  // error. Admitted devices are remembered for StoreSightings, so that no fetch waits for a write; without a
-  // limit, a subscription id's first thousand.
-  Result<HwidGateResult> EnforceHwidForSubID(const std::string& subId, const HwidRequest& request);
+  // Call it for every fetch of a subscription. A refusal is a result, not an error. Allowed devices are
+  // remembered for StoreSightings, so that no fetch waits for a write; without a limit, a subscription id's
+  // first thousand.
+  Result<DeviceVerdict> Admit(const std::string& subId, const Device& device);
+
+  // Returns nullopt if no enabled client has the subscription id.
+  Result<std::optional<DeviceSlots>> SlotsOf(const std::string& subId);
 
   // Stores the devices that were seen since the last call, in one transaction. Logs a failure, after which
   // the next call tries again. For one thread at a time.
   void StoreSightings();
 
-  // Drops them instead. For an import of the database.
+  // Drops the devices that were seen since the last StoreSightings. For an import of the database.
   void ForgetSightings();
 
-  // Returns nullopt if no enabled client has the subscription id.
-  Result<std::optional<HwidSlotStatus>> HwidSlotStatusForSubID(const std::string& subId);
-
-  // Returns the client's devices, most recently seen first. Fails with db::NotFound if there is no such
-  // client.
-  Result<std::vector<ClientHwidInfo>> ListClientHwids(const std::string& email);
+  // Returns the stored devices of the client's subscription id, most recently seen first. Fails with
+  // db::NotFound if there is no such client.
+  Result<std::vector<DeviceInfo>> List(const std::string& email);
 
   // Deletes all devices of the client's subscription id. Fails with db::NotFound if there is no such client.
-  Result<void> ClearClientHwids(const std::string& email);
+  Result<void> DeleteAll(const std::string& email);
 
   // Deletes one device. Fails if it doesn't belong to the client's subscription id.
-  Result<void> DeleteClientHwid(const std::string& email, std::int64_t id);
+  Result<void> Delete(const std::string& email, std::int64_t id);
 
  private:
   struct Sighting {
@@ -95,11 +98,14 @@ class Devices {
   };
   using Sightings = std::map<std::pair<std::string, std::string>, Sighting>;  // by subscription id and hash
 
-  Result<HwidGateResult> admit(const ClientHwid& device, std::int64_t limit);
+  Result<DeviceVerdict> admit(const ClientHwid& device, std::int64_t limit);
 
-  // These require the mutex.
-  void addUnstored(const std::string& subId, std::set<std::string>& hashes) const;  // those that take slots
-  bool remember(Sighting sighting);  // returns false if there is no room
+  // Adds the hashes of the subscription id's devices that take a slot and aren't stored yet. Requires the
+  // mutex.
+  void addUnstored(const std::string& subId, std::set<std::string>& hashes) const;
+
+  // Returns false if there is no room. Requires the mutex.
+  bool remember(Sighting sighting);
 
   db::Database& database_;
   const Clock clock_;
@@ -110,8 +116,8 @@ class Devices {
   std::mutex mutex_;
   Sightings sightings_;
   Sightings storing_;  // by the running StoreSightings
-  std::atomic<std::uint64_t> rounds_ = 0;  // of StoreSightings
-  bool hasFailed_ = false;  // the latest one
+  std::atomic<std::uint64_t> rounds_ = 0;  // how often StoreSightings has ended
+  bool hasFailed_ = false;  // the latest StoreSightings
 };
 
 struct DeviceLimit {
@@ -121,8 +127,9 @@ struct DeviceLimit {
 
 // Sets the clients' limits and deletes the devices beyond them, least recently seen first. Skips clients that
 // don't exist.
-Result<void> SetClientLimitHwids(Write& write, const std::vector<DeviceLimit>& limits);
+Result<void> SetDeviceLimits(Write& write, const std::vector<DeviceLimit>& limits);
 
-Result<void> ClearClientHwidsBySubIDs(Write& write, const std::vector<std::string>& subIds);
+// Deletes all devices of these subscription ids.
+Result<void> DeleteDevices(Write& write, const std::vector<std::string>& subIds);
 
 }  // namespace store

@@ -55,8 +55,10 @@ Result<std::vector<ClientExternalLink>> GetExternalLinksForRecord(db::Handle& ha
   return db::Find<ClientExternalLink>(handle, "WHERE client_id = ? ORDER BY sort_index, id", clientId);
 }
 
-Result<void> SetExternalLinksForRecord(Write& write, std::int64_t clientId,
-                                       const std::vector<ExternalLinkInput>& links) {
+Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
+                                     const std::vector<ExternalLinkInput>& links) {
+  if (Trim(email).empty()) return Fail("client email is required\n");
+  const std::int64_t clientId = TRY(GetRecordByEmail(write, email)).Id;
   std::vector<ClientExternalLink> rows;
   for (const ExternalLinkInput& link : links)
     if (!Trim(link.Value).empty()) rows.push_back(TRY(normalize(link)));
@@ -78,12 +80,6 @@ Result<void> SetExternalLinksForRecord(Write& write, std::int64_t clientId,
   TRY(write.Execute("DELETE FROM client_external_links WHERE client_id = ?", clientId));
   TRY(db::InsertAll(write, rows));
   return {};
-}
-
-Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
-                                     const std::vector<ExternalLinkInput>& links) {
-  if (Trim(email).empty()) return Fail("client email is required\n");
-  return SetExternalLinksForRecord(write, TRY(GetRecordByEmail(write, email)).Id, links);
 }
 
 Result<std::vector<ExternalSubscription>> ListExternalSubscriptions(db::Handle& handle) {

@@ -20,11 +20,8 @@ struct ExternalLinkInput {
 Result<std::vector<ClientExternalLink>> GetExternalLinksForRecord(db::Handle& handle, std::int64_t clientId);
 
 // Validates the links and replaces the client's list with them, skipping those with a blank value. A link
-// that was in the list before keeps the time and error of its last fetch.
-Result<void> SetExternalLinksForRecord(Write& write, std::int64_t clientId,
-                                       const std::vector<ExternalLinkInput>& links);
-
-// Like SetExternalLinksForRecord. Fails with db::NotFound if there is no such client.
+// that was in the list before keeps the time and error of its last fetch. Fails with db::NotFound if there is
+// no such client.
 Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
                                      const std::vector<ExternalLinkInput>& links);
 

@@ -8,7 +8,7 @@
 #include "model/clients/rows.h"
 #include "store/directory/commit.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/group_totals.h"
 
 namespace store {
@@ -72,7 +72,7 @@ Result<void> CreateGroup(Write& write, const std::string& name) {
   const std::int64_t id =
       TRY(db::Insert(write, ClientGroup{.Name = group, .CreatedAt = write.Now, .UpdatedAt = write.Now},
                      "ON CONFLICT DO NOTHING"));
-  if (!id) return Fail("group already exists\n");
+  if (!id) return FailAt({"name", "taken"}, "group already exists\n");
   return {};
 }
 
@@ -82,7 +82,8 @@ Result<std::int64_t> RenameGroup(Write& write, const std::string& old, const std
   if (from == to) return 0;
   const auto renamed =
       write.Execute("UPDATE client_groups SET name = ?, updated_at = ? WHERE name = ?", to, write.Now, from);
-  if (!renamed && renamed.error().Is(db::UniqueViolation)) return Fail("group already exists\n");
+  if (!renamed && renamed.error().Is(db::UniqueViolation))
+    return FailAt({"newName", "taken"}, "group already exists\n");
   TRY(renamed);
   return replaceGroupValue(write, from, to);
 }

@@ -84,13 +84,6 @@ Result<std::vector<std::int64_t>> GetInboundIdsForRecord(db::Handle& handle, std
       "SELECT inbound_id FROM client_inbounds WHERE client_id = ? ORDER BY inbound_id", clientId);
 }
 
-Result<std::vector<std::int64_t>> GetInboundIdsForEmail(db::Handle& handle, const std::string& email) {
-  return handle.Query<std::int64_t>(
-      "SELECT inbound_id FROM client_inbounds JOIN clients ON clients.id = client_id WHERE email = ? "
-      "ORDER BY inbound_id",
-      email);
-}
-
 Result<std::unordered_map<std::int64_t, std::vector<std::int64_t>>> GetInboundIdsForRecords(
     db::Handle& handle, const std::vector<std::int64_t>& clientIds) {
   std::unordered_map<std::int64_t, std::vector<std::int64_t>> inbounds;
@@ -100,11 +93,6 @@ Result<std::unordered_map<std::int64_t, std::vector<std::int64_t>>> GetInboundId
            db::List(clientIds)))))
     inbounds[client].push_back(inbound);
   return inbounds;
-}
-
-Result<std::vector<std::int64_t>> InboundsWithOwnKey(db::Handle& handle, std::int64_t clientId) {
-  return handle.Query<std::int64_t>(
-      "SELECT inbound_id FROM client_inbounds WHERE client_id = ? AND password_override <> ''", clientId);
 }
 
 Result<std::vector<std::string>> AttachedEmails(db::Handle& handle, std::int64_t inboundId) {

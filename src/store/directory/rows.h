@@ -39,15 +39,9 @@ Result<void> StoreEmptiedValues(Write& write, const Client& client);
 // Returns the ids of the inbounds that the client is attached to, ascending.
 Result<std::vector<std::int64_t>> GetInboundIdsForRecord(db::Handle& handle, std::int64_t clientId);
 
-// Like GetInboundIdsForRecord, by email.
-Result<std::vector<std::int64_t>> GetInboundIdsForEmail(db::Handle& handle, const std::string& email);
-
 // Like GetInboundIdsForRecord for many clients, by client id. Omits clients without attachments.
 Result<std::unordered_map<std::int64_t, std::vector<std::int64_t>>> GetInboundIdsForRecords(
     db::Handle& handle, const std::vector<std::int64_t>& clientIds);
-
-// Returns the ids of the Shadowsocks 2022 inbounds on which the client has a key in place of its password.
-Result<std::vector<std::int64_t>> InboundsWithOwnKey(db::Handle& handle, std::int64_t clientId);
 
 // Returns the emails of the clients that are attached to the inbound, ordered by client id.
 Result<std::vector<std::string>> AttachedEmails(db::Handle& handle, std::int64_t inboundId);

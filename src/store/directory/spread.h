@@ -1,4 +1,5 @@
-// For a write that has stored what somebody else says about clients in the settings of one inbound.
+// A client's shared values are the same on all his inbounds. When a master or a node has sent other ones with
+// the settings of one inbound, his other inbounds must follow in the same write.
 #pragma once
 
 #include "model/inbounds/inbound.h"
@@ -6,8 +7,8 @@
 
 namespace store {
 
-// Gives these clients' entries on their other inbounds the shared values (model/clients/shared.h) that the
-// directory has now. Returns the inbounds that have changed, whose nodes the caller marks dirty.
+// Gives these clients' entries on all inbounds but `inboundId` the shared values (model/clients/shared.h)
+// that the directory has now. Returns the inbounds that have changed, whose nodes the caller marks dirty.
 Result<std::vector<Inbound>> SpreadSharedValues(Write& write, std::int64_t inboundId,
                                                 const std::vector<std::string>& emails);
 

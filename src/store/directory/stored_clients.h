@@ -1,4 +1,5 @@
-// What an operation on clients decides by. It reads this before it plans, and again when it writes.
+// The rows and attachments by which an operation on clients decides. It reads them before it plans, and again
+// when it writes.
 #pragma once
 
 #include <unordered_map>

@@ -29,7 +29,7 @@ Result<void> validateTuicIdentities(const SettingsDocument& settings) {
     if (text.empty()) text = FindText(client, "id");
     if (text.empty()) continue;
     auto uuid = ParseUuid(text);
-    if (!uuid) return Fail("TUIC: invalid client UUID");
+    if (!uuid) return FailAt({"id", "format"}, "TUIC: invalid client UUID");
     const auto [entry, isFirst] = emails.try_emplace(*std::move(uuid), EmailOf(client));
     if (!isFirst && entry->second != EmailOf(client)) return Fail("{}", sharedUuid);
   }
@@ -63,17 +63,20 @@ struct Part {
   std::string Protocol = {};
   const SettingsDocument* Settings = nullptr;
   std::vector<Client> Clients = {};  // the entries that are written
-  std::optional<std::vector<std::string>> Removed =
-      {};  // nullopt: `Clients` is complete, all others are detached
+
+  // nullopt if `Clients` is complete, so that all others are detached.
+  std::optional<std::vector<std::string>> Removed = {};
 
   bool HasOwnKeys = false;  // Shadowsocks 2022: its keys must not replace the password used elsewhere
-  std::unordered_set<std::string> OnLowerTunnel =
-      {};  // emails; a client's first tunnel inbound owns its keys and addresses
+
+  // Emails. A client's first tunnel inbound owns its keys and addresses.
+  std::unordered_set<std::string> OnLowerTunnel = {};
   std::unordered_set<std::string> OnOtherInbounds = {};  // emails
 };
 
 // One synchronization of the entries of some inbounds with the directory. It asks the database as often for
-// many inbounds as for one.
+// many inbounds as for one: it reads the clients' rows into `stored_`, which then stays as it is, enters one
+// part after the other into `rows_`, and writes those rows and attachments that have become different.
 class Sync {
  public:
   Sync(Write& write, std::vector<Part> parts) : write_(write), parts_(std::move(parts)) {}
@@ -111,7 +114,7 @@ Result<void> Sync::readRows() {
   return {};
 }
 
-// Other inbounds of the same synchronization count, too.
+// Finds out which clients of the part are on other inbounds too, those of the same synchronization included.
 Result<void> Sync::readOtherInbounds(Part& part) {
   const bool isTunnel = IsTunnelProtocol(part.Protocol);
   if (!isTunnel && !part.HasOwnKeys) return {};
@@ -411,7 +414,7 @@ Result<void> ValidateProtocolClients(std::string_view protocol, const SettingsDo
   if (protocol != "masque") return {};
   for (const Client& client : changed)
     if (client.Email.contains(':'))
-      return Fail("MASQUE: client email {} cannot contain \":\"", Quoted(client.Email));
+      return FailAt({"email"}, "MASQUE: client email {} cannot contain \":\"", Quoted(client.Email));
   return {};
 }
 

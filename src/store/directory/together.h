@@ -24,7 +24,8 @@ struct InboundDelta {
   ClientTables::Delta Clients;
 };
 
-// See ClientTables::ApplyInboundClientDelta. After a failure, `inboundId` says which inbound it concerns.
+// Does what ClientTables::ApplyInboundClientDelta does, for several inbounds. After a failure, `inboundId`
+// says which one it concerns.
 Result<void> ApplyTogether(Write& write, ClientTables& tables, std::span<const InboundDelta> inbounds,
                            std::int64_t& inboundId);
 

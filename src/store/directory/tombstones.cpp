@@ -35,8 +35,6 @@ std::optional<ClientTombstones::Tombstone> ClientTombstones::find(const std::str
   return found->second;
 }
 
-bool ClientTombstones::Has(const std::string& email) { return find(email).has_value(); }
-
 // Someone else of the same name is told by both his subscription and his credentials.
 bool ClientTombstones::StripTombstonedClients(SettingsDocument& settings) {
   return settings.RemoveClients([&](const json::object& client) {

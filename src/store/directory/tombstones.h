@@ -18,7 +18,6 @@ class ClientTombstones {
   void Add(const std::vector<ClientRecord>& clients);
   void Withdraw(const std::vector<std::string>& emails);
   void Clear();
-  bool Has(const std::string& email);
 
   // Removes the entries of clients who have a tombstone. Returns whether there were any.
   bool StripTombstonedClients(SettingsDocument& settings);

@@ -1,5 +1,6 @@
 #include "store/inbounds/host_groups.h"
 
+#include <cassert>
 #include <set>
 
 #include "db/expressions.h"
@@ -13,7 +14,7 @@ Result<void> validateInboundsExist(db::Handle& handle, const std::vector<Host>& 
   std::set<std::int64_t> ids;
   for (const Host& row : rows) ids.insert(row.InboundId);
   if (TRY(FindInboundPlaces(handle, {ids.begin(), ids.end()})).size() < ids.size())
-    return Fail("inbound not found\n");
+    return FailAt({"inboundIds"}, "inbound not found\n");
   return {};
 }
 
@@ -93,6 +94,7 @@ Result<void> DeleteHostGroups(Write& write, const std::vector<std::string>& grou
 
 Result<void> ReorderHostGroups(Write& write, std::vector<std::string> groupIds) {
   std::set<std::string> unseen(groupIds.begin(), groupIds.end());
+  assert(unseen.size() == groupIds.size());
   for (const HostGroup& group : GroupHosts(TRY(db::Find<Host>(write, "ORDER BY id" + db::ForUpdate(write)))))
     if (unseen.erase(group.GroupId) == 0) groupIds.push_back(group.GroupId);
   if (!unseen.empty()) return Fail("host group not found\n");

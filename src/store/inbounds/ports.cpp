@@ -67,8 +67,12 @@ Result<Neighbours> neighboursOf(db::Handle& handle, const Inbound& inbound) {
   return neighbours;
 }
 
+const std::string& bareNameOf(const Neighbour& holder) {
+  return holder.Remark.empty() ? holder.Tag : holder.Remark;
+}
+
 std::string nameOf(const Neighbour& holder) {
-  const std::string& name = holder.Remark.empty() ? holder.Tag : holder.Remark;
+  const std::string& name = bareNameOf(holder);
   if (name.empty()) return fmt::format("#{}", holder.Id);
   return holder.Id > 0 ? fmt::format("'{}' (#{})", name, holder.Id) : fmt::format("'{}'", name);
 }
@@ -80,7 +84,8 @@ Result<void> taken(PortKind kind, std::int64_t port, unsigned transports, const 
   const std::string text =
       fmt::format("port {} ({}) already used by inbound {} on {}\n", port, TransportTagSuffix(transports),
                   nameOf(holder), IsAnyListen(listen) ? "*" : listen);
-  return kind == PortKind::Relay ? FailAs(RelayPortTaken, "relay {}", text) : Fail("{}", text);
+  if (kind == PortKind::Relay) return FailAs(RelayPortTaken, "relay {}", text);
+  return FailAt({"port", "taken", bareNameOf(holder)}, "{}", text);
 }
 
 // Returns the first inbound whose relay has the port, or null.
@@ -110,8 +115,9 @@ Result<void> checkForwarded(db::Handle& handle, const Wanted& wanted, const Neig
     if (other.Protocol != "amneziawg") continue;
     const json::value settings = ParseJson(TRY(settingsOf(handle, other)), OneBlock()).value_or(nullptr);
     if (const json::value* client = FindPortForwarder(settings, wanted.Stored.Port))
-      return Fail("port {} ({}) already forwarded on inbound {} on * by its client {}\n", wanted.Stored.Port,
-                  TransportTagSuffix(wanted.Uses), nameOf(other), FindText(*client, "email"));
+      return FailAt({"port"}, "port {} ({}) already forwarded on inbound {} on * by its client {}\n",
+                    wanted.Stored.Port, TransportTagSuffix(wanted.Uses), nameOf(other),
+                    FindText(*client, "email"));
   }
   return {};
 }
@@ -197,15 +203,6 @@ Result<bool> IsPortOfAnotherInbound(db::Handle& handle, std::int64_t inboundId, 
            inboundId))))
     if (own == port || RouteXrayPort(SettingsWithoutClients(settings)) == port) return true;
   return false;
-}
-
-Result<bool> MayForwardPorts(db::Handle& handle, const std::string& email) {
-  return !TRY(handle.Query<std::int64_t>(
-                  "SELECT inbounds.id FROM clients JOIN client_inbounds link ON link.client_id = clients.id "
-                  "JOIN inbounds ON inbounds.id = link.inbound_id WHERE clients.email = ? "
-                  "AND inbounds.protocol = 'amneziawg' AND inbounds.node_id IS NULL LIMIT 1",
-                  email))
-              .empty();
 }
 
 Result<PortConflictContext> LoadPortConflictContext(db::Handle& handle, std::optional<std::int64_t> nodeId,

@@ -41,9 +41,6 @@ Result<void> CheckRelayConflict(db::Handle& handle, const Inbound& inbound, cons
 // Whether another inbound of this panel listens on the port or has it as its MTProto relay port.
 Result<bool> IsPortOfAnotherInbound(db::Handle& handle, std::int64_t inboundId, std::int64_t port);
 
-// Whether the client is on an AmneziaWG inbound of this panel, so that ports may be forwarded to it.
-Result<bool> MayForwardPorts(db::Handle& handle, const std::string& email);
-
 // The ports of one machine that are in use, and so can't be forwarded to AmneziaWG clients.
 struct PortConflictContext {
   struct Holder {

@@ -1,5 +1,5 @@
 // The queue of inbounds whose own counters were reset here, and have yet to be reset on their nodes. Until
-// then a node reports the old ones. store/nodes/marks.h has the queue of clients.
+// then a node reports the old ones. store/nodes/pending.h has the queue of clients.
 #pragma once
 
 #include "model/pending_inbound_reset.h"

@@ -62,7 +62,7 @@ struct NodeAttachments {
   std::unordered_map<std::string, Other> Elsewhere;  // by email
 };
 
-// Looks for `emails` elsewhere.
+// Returns all attachments to the node's inbounds, and those of the clients in `emails` to others.
 Result<NodeAttachments> AttachmentsAround(db::Handle& handle, std::int64_t nodeId,
                                           const std::vector<std::string>& emails);
 

@@ -1,7 +1,7 @@
 #include "store/nodes/rows.h"
 
 #include "db/record.h"
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 
 namespace store {
 namespace {
@@ -63,6 +63,11 @@ Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat) {
        TRY(write.Query<std::string>("SELECT guid FROM nodes WHERE id = ?", heartbeat.Id)))
     if (!known.empty() && known != heartbeat.Guid) TRY(forgetPanel(write, heartbeat.Id, known));
   TRY(write.Execute("UPDATE nodes SET guid = ? WHERE id = ?", heartbeat.Guid, heartbeat.Id));
+  return {};
+}
+
+Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified) {
+  TRY(write.Execute("UPDATE nodes SET down_notified = ? WHERE id = ?", notified, nodeId));
   return {};
 }
 

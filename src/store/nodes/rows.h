@@ -32,6 +32,9 @@ Result<bool> HasOtherNodeWithGuid(db::Handle& handle, std::int64_t id, const std
 // of this panel's.
 Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat);
 
+// Records whether a notice that the node is down is out, with none that it is up again.
+Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified);
+
 // Has the node get all of this panel's inbounds, as its own data is of no use any more. Nothing is taken over
 // from it before.
 Result<void> PushAllAnew(Write& write, std::int64_t nodeId);

@@ -18,7 +18,7 @@ Result<std::int64_t> IdOnNode(db::Handle& handle, std::int64_t inboundId);
 // Returns the tags under which the node had this panel's inbounds, by their ids there.
 Result<std::map<std::int64_t, std::string>> SeenTags(db::Handle& handle, std::int64_t nodeId);
 
-// Returns the ids there of those that are still stored here.
+// Returns the ids on the node of those inbounds that are still stored here.
 Result<std::unordered_set<std::int64_t>> SeenIdsOfStored(db::Handle& handle, std::int64_t nodeId);
 
 // Replaces what was seen of the same inbounds, and under the same tags.

@@ -29,14 +29,15 @@ std::string NextMark(const std::string& found, UnixMs now);
 // On the master: returns the marks that the node may have, or "" if it knows of none.
 Result<std::string> NotedMarks(db::Handle& handle, const std::string& ownGuid, std::int64_t nodeId);
 
-// On the master: replaces them, the earliest first. "" stands for a node without any.
+// On the master: replaces the marks that the node may have, the earliest first. "" stands for a node without
+// any.
 Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t nodeId,
                        const std::vector<std::string>& marks);
 
 // On the node: returns the latest mark of this master, or "".
 Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGuid);
 
-// On the node: replaces it.
+// On the node: replaces the latest mark of this master.
 Result<void> LeaveMark(Write& write, const std::string& masterGuid, const std::string& mark);
 
 }  // namespace store

@@ -20,7 +20,7 @@ bool isScope(const std::string& scope) {
 
 Result<void> checkScope(const std::string& scope) {
   if (isScope(scope)) return {};
-  return Fail("scope must be 'admin', 'monitor', 'node-sync', or 'node-admin'\n");
+  return FailAt({"scope"}, "scope must be 'admin', 'monitor', 'node-sync', or 'node-admin'\n");
 }
 
 std::ptrdiff_t countCharacters(std::string_view utf8) {
@@ -68,18 +68,20 @@ Result<std::vector<ApiTokenView>> ApiTokens::List() {
 
 Result<ApiTokenView> ApiTokens::Create(const std::string& name, const std::string& scope, UnixMs expiresAt) {
   ApiToken token{.Name = Trim(name), .CreatedAt = clock_(), .Scope = normalizeScope(scope)};
-  if (token.Name.empty()) return Fail("token name is required\n");
-  if (countCharacters(token.Name) > longestName) return Fail("token name must be 64 characters or fewer\n");
+  if (token.Name.empty()) return FailAt({"name", "required"}, "token name is required\n");
+  if (countCharacters(token.Name) > longestName)
+    return FailAt({"name"}, "token name must be 64 characters or fewer\n");
   if (token.Scope.empty()) token.Scope = "admin";
   TRY(checkScope(token.Scope));
   token.ExpiresAt = expiresAt;
   if (expiresAt != 0 && expiresAt <= token.CreatedAt)
-    return Fail("expiresAt must be 0 (never) or a future unix-ms timestamp\n");
+    return FailAt({"expiresAt"}, "expiresAt must be 0 (never) or a future unix-ms timestamp\n");
 
   const std::string text = RandomText(tokenLength);
   token.Token = Sha256Hex(text);
   const auto id = writer_.Run([&](Write& write) { return db::Insert(write, token); });
-  if (!id && id.error().Is(db::UniqueViolation)) return Fail("a token with that name already exists\n");
+  if (!id && id.error().Is(db::UniqueViolation))
+    return FailAt({"name", "taken"}, "a token with that name already exists\n");
   token.Id = TRY(id);
   ApiTokenView view = show(token);
   view.Token = text;

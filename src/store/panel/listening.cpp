@@ -14,8 +14,8 @@ namespace {
 template <class... Args>
 tl::unexpected<Error> cantListen(const WantedListener& wanted, fmt::format_string<Args...> why,
                                  Args&&... args) {
-  return Fail("the {} can't listen on port {}: {}", wanted.Server, wanted.Port,
-              fmt::format(why, std::forward<Args>(args)...));
+  return FailAt({wanted.PortKey}, "the {} can't listen on port {}: {}", wanted.Server, wanted.Port,
+                fmt::format(why, std::forward<Args>(args)...));
 }
 
 bool listensThere(const Inbound& inbound, const WantedListener& wanted) {
@@ -32,7 +32,8 @@ Result<void> checkInbounds(db::Handle& handle, const WantedListener& wanted) {
   return {};
 }
 
-// Their relays, and the ports that AmneziaWG inbounds forward.
+// Looks at the relays of inbounds that the panel's own servers serve, and at the ports that AmneziaWG
+// inbounds forward.
 Result<void> checkServersOfInbounds(db::Handle& handle, const WantedListener& wanted) {
   const auto relayed = ProtocolsWhere([](const auto& protocol) { return protocol.Relays.Count > 0; });
   const std::string served = "WHERE enable AND node_id IS NULL AND " + db::In(handle, "protocol");
@@ -72,8 +73,12 @@ Result<void> CheckListener(db::Handle& handle, const Settings& settings, const W
   TRY(checkTemplate(settings, wanted));
   Result<void> tried = net::TryListen(wanted.Listen, wanted.Port);
   if (!tried && holdsPort && holdsPort(wanted.Port)) tried = net::TryListen(wanted.Listen, 0);
-  if (!tried) return Fail("the {} can't listen there: {}", wanted.Server, tried.error().Text);
-  return {};
+  if (tried) return {};
+  const bool isBusy = tried.error().Is(net::PortBusy);
+  const bool isOfOthers = !isBusy && !net::TryListen(wanted.Listen, 0);
+  return FailAt(
+      isBusy ? Fault{wanted.PortKey, "busy"} : Fault{isOfOthers ? wanted.ListenKey : wanted.PortKey},
+      "the {} can't listen there: {}", wanted.Server, tried.error().Text);
 }
 
 }  // namespace store

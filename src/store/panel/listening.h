@@ -12,11 +12,13 @@ struct WantedListener {
   const char* Server;  // for the error
   std::string Listen;
   std::int64_t Port = 0;
+  const char* ListenKey;  // the settings that say so
+  const char* PortKey;
 };
 
-// Fails, naming the holder, if the core or another server of the panel takes the port whenever it runs, or if
-// another program has it now. `holdsPort` tells whether the panel's own HTTP servers have a port, which they
-// give back before they listen anew; it may be empty.
+// Fails, naming the holder and blaming one of the settings, if the core or another server of the panel takes
+// the port whenever it runs, or if another program has it now. `holdsPort` tells whether the panel's own HTTP
+// servers have a port, which they give back before they listen anew; it may be empty.
 Result<void> CheckListener(db::Handle& handle, const Settings& settings, const WantedListener& wanted,
                            const std::function<bool(std::int64_t port)>& holdsPort);
 

@@ -159,7 +159,7 @@ Result<void> checkBotToken(const std::string& stored) {
 Result<void> checkDiscordIds(const std::vector<std::string>& ids, const char* key) {
   for (const std::string& id : ids)
     if (!std::ranges::all_of(id, [](unsigned char c) { return std::isdigit(c); }))
-      return Fail("{}: {} is no number", key, Quoted(id));
+      return FailAt({key, "format"}, "{}: {} is no number", key, Quoted(id));
   return {};
 }
 
@@ -199,7 +199,7 @@ Result<void> normalizeProfileMode(std::string& mode, const std::string& url) {
 
 // What lacks a part that it needs can't work, so it isn't stored as switched on.
 Result<void> checkPart(bool isOn, const std::string& part, const char* key) {
-  return isOn && Trim(part).empty() ? Fail("{} is missing", key) : Result<void>();
+  return isOn && Trim(part).empty() ? FailAt({key, "required"}, "{} is missing", key) : Result<void>();
 }
 
 // Text that is not a JSON object is accepted.

@@ -8,7 +8,7 @@
 namespace store {
 
 struct SettingRule {
-  // The settings that it is about. A warning stands at the first.
+  // The settings that it is about. An error that blames none of them counts for the first that changes.
   std::vector<std::string_view> Keys;
 
   // Fails if the settings break the rule. Otherwise it also brings their values into the normal form.

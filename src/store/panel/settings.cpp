@@ -274,11 +274,6 @@ Result<std::string> Settings::GetSubProfileUrl() const {
   return asLink(TRY(Get<&AllSetting::SubProfileUrl>()));
 }
 
-Result<std::string> Settings::GetSubProfileMode() const {
-  const std::string stored = TRY(GetStored("subProfileMode")).value_or("");
-  return profileMode(stored, TRY(Get<&AllSetting::SubProfileUrl>()));
-}
-
 Result<std::string> Settings::GetExternalSubUserAgent() const {
   const std::string agent = Trim(TRY(Get<&AllSetting::ExternalSubUserAgent>()));
   return agent.empty() ? "v2rayNG/1.8.5" : agent;

@@ -53,7 +53,7 @@ class Settings {
 
   using Texts = std::map<std::string, std::string>;
 
-  // Stores them in one transaction, together with what `more` writes.
+  // Stores the values in one transaction, together with what `more` writes.
   Result<void> SetAll(const Texts& values, const std::function<Result<void>(Write&)>& more = {});
   Result<void> SetAll(Write& write, const Texts& values) const;
 
@@ -100,9 +100,6 @@ class Settings {
 
   // Returns a URL that is safe in a link, as GetSubSupportUrl does.
   Result<std::string> GetSubProfileUrl() const;
-
-  // Returns "none", "builtin" or "custom".
-  Result<std::string> GetSubProfileMode() const;
 
   Result<std::string> GetExternalSubUserAgent() const;
   Result<std::string> GetXrayConfigTemplate() const;

@@ -18,18 +18,7 @@ bool keepsStoredSecret(std::string_view key, const AllSetting& wanted, const Cle
   return key == "twoFactorToken" && wanted.TwoFactorEnable;
 }
 
-bool isAbout(const SettingRule& rule, const std::set<std::string>& changed) {
-  return std::ranges::any_of(rule.Keys,
-                             [&](std::string_view key) { return changed.contains(std::string(key)); });
-}
-
 }  // namespace
-
-std::span<const Field> SettingFault::Fields() {
-  static constexpr ::Field fields[] = {Key<&SettingFault::Field>("field"),
-                                       Key<&SettingFault::Message>("message")};
-  return fields;
-}
 
 std::span<const Field> SettingsView::Fields() {
   static const std::vector<Field> fields = [] {
@@ -75,14 +64,14 @@ Result<SettingsView> SettingsPage::GetAllSettingView() {
   return view;
 }
 
-Result<std::vector<SettingFault>> SettingsPage::FindFaults() {
+Result<std::vector<Issue>> SettingsPage::FindFaults() {
   const AllSetting stored = TRY(settings_.GetAllSetting());
-  std::vector<SettingFault> faults;
+  std::vector<Issue> faults = CheckRules(AllSetting::Fields(), &stored);
   const auto note = [&](std::string_view key, const Result<void>& checked) {
-    if (!checked) faults.push_back({std::string(key), Trim(checked.error().Text)});
+    if (checked) return;
+    const Error& error = checked.error();
+    faults.push_back({error.Fault ? *error.Fault : Fault{std::string(key)}, Trim(error.Text)});
   };
-  for (const Issue& issue : CheckRules(AllSetting::Fields(), &stored))
-    faults.push_back({issue.Field, issue.Message});
   for (const SettingRule& rule : rulesFor(stored, stored, {})) {
     AllSetting copy = stored;
     note(rule.Keys.front(), rule.Check(copy));
@@ -128,10 +117,15 @@ Result<void> SettingsPage::ChangeSettings(const Settings::Texts& asked) {
 Result<void> SettingsPage::check(const AllSetting& before, AllSetting& wanted,
                                  const std::set<std::string>& changed) {
   for (const auto& rules : {rulesFor(before, wanted, changed), rulesOfCore()})
-    for (const SettingRule& rule : rules)
-      if (isAbout(rule, changed)) TRY(rule.Check(wanted));
+    for (const SettingRule& rule : rules) {
+      const auto key = std::ranges::find_if(
+          rule.Keys, [&](std::string_view key) { return changed.contains(std::string(key)); });
+      if (key == rule.Keys.end()) continue;
+      if (auto checked = rule.Check(wanted); !checked)
+        return FailAt({std::string(*key)}, std::move(checked).error());
+    }
   for (const Issue& issue : CheckRules(AllSetting::Fields(), &wanted))
-    if (changed.contains(issue.Field)) return Fail("{}", issue.Message);
+    if (changed.contains(issue.Field)) return FailAt(issue, "{}", issue.Message);
   return {};
 }
 
@@ -153,12 +147,12 @@ std::vector<SettingRule> SettingsPage::rulesFor(const AllSetting& before, const 
                    }});
   // An address that can't be opened would keep the panel from starting again.
   rules.push_back({{"webPort", "webListen"}, [=](S& s) {
-                     return listen({"panel", s.WebListen, panelPort});
+                     return listen({"panel", s.WebListen, panelPort, "webListen", "webPort"});
                    }});
-  rules.push_back(
-      {{"subPort", "subListen", "subEnable"}, [=](S& s) {
-         return s.SubEnable ? listen({"subscription server", s.SubListen, s.SubPort}) : Result<void>();
-       }});
+  rules.push_back({{"subPort", "subListen", "subEnable"}, [=](S& s) {
+                     if (!s.SubEnable) return Result<void>();
+                     return listen({"subscription server", s.SubListen, s.SubPort, "subListen", "subPort"});
+                   }});
   rules.push_back({{"subClashRules", "subClashEnableRouting"}, [this](S& s) {
                      if (!s.SubClashEnableRouting || !hooks_.ClashRules) return Result<void>();
                      const auto checked = hooks_.ClashRules(s.SubClashRules);
@@ -202,7 +196,7 @@ Result<void> SettingsPage::checkToken(bool isOn, const std::string& sent, const 
                                       const std::set<std::string>& changed) {
   if (!isOn || !Trim(sent).empty()) return {};
   const bool isKept = !changed.contains(key) && TRY(settings_.IsSet(key));
-  return isKept ? Result<void>() : Fail("{} is missing", key);
+  return isKept ? Result<void>() : FailAt({key, "required"}, "{} is missing", key);
 }
 
 // Without a usable secret every code is wrong, and nobody could log in any more.
@@ -223,7 +217,8 @@ Result<void> SettingsPage::checkManagedTags(const AllSetting& settings) {
       "SELECT tag FROM inbounds WHERE " + db::In(database_, "tag"), db::List(tags)));
   std::erase_if(tags, [&](const std::string& tag) { return std::ranges::count(known, tag) > 0; });
   if (tags.empty()) return {};
-  return Fail("no inbound has the tag {}", Join(tags, ", "));
+  const std::string missing = Join(tags, ", ");
+  return FailAt({"ldapInboundTags", "unknown", missing}, "no inbound has the tag {}", missing);
 }
 
 }  // namespace store

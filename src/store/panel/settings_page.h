@@ -19,18 +19,10 @@ struct ClearedSecrets {
   bool DiscordBotToken = false;
 };
 
-// What is wrong with a stored setting.
-struct SettingFault {
-  std::string Field;  // its JSON name
-  std::string Message;
-
-  static std::span<const ::Field> Fields();
-};
-
 // What the settings page shows.
 struct SettingsView : AllSettingView {
   bool HasFixedPort = false;  // WebPort comes from TOLVI_PORT, and the setting doesn't count
-  std::vector<SettingFault> Faults;
+  std::vector<Issue> Faults;  // of the stored settings
 
   static std::span<const Field> Fields();
 };
@@ -64,7 +56,7 @@ class SettingsPage {
 
   // Returns what is wrong with the stored settings, as far as that can be told without a core. They may be
   // older than a rule, and files, addresses and ports change by themselves.
-  Result<std::vector<SettingFault>> FindFaults();
+  Result<std::vector<Issue>> FindFaults();
 
   // Stores `wanted`, or returns the first fault of what it changes and stores nothing. `before` holds the
   // settings that the caller read and edited: a field that is the same in both keeps its stored value, so

@@ -73,7 +73,8 @@ Result<bool> Users::passwordFits(const Context& context, const User& user, const
 
 Result<void> Users::VerifyTwoFactorCode(const std::string& code) {
   if (!TRY(settings_.Get<&AllSetting::TwoFactorEnable>())) return {};
-  return useCode("settings", code);
+  const auto used = useCode("settings", code);
+  return used ? used : FailAt({"twoFactorCode"}, used.error());
 }
 
 Result<void> Users::useCode(const char* place, const std::string& code) {
@@ -113,7 +114,7 @@ bool Users::isFirstUse(const std::string& mark) {
 
 Result<void> Users::UpdateUser(std::int64_t id, const std::string& name, const std::string& password) {
   const std::string bareName = AsMeant(name);
-  if (bareName.empty()) return Fail("the user name is empty");
+  if (bareName.empty()) return FailAt({"newUsername", "required"}, "the user name is empty");
   const std::string hash = TRY(HashPassword(password));
   return writer_.Run([&](Write& write) -> Result<void> {
     if (TRY(settings_.Get<&AllSetting::TwoFactorEnable>()))

@@ -82,7 +82,8 @@ Result<void> nameEnds(db::Handle& transaction) {
   return {};
 }
 
-// It signed the logins. Every backup up to now holds it, so the panel has another one, in a file.
+// The setting "secret" signed the logins. Every backup up to now holds it, so the panel has another one, in a
+// file.
 Result<void> dropLoginKey(db::Handle& transaction) {
   if (TRY(transaction.Execute("DELETE FROM settings WHERE key = 'secret'")))
     logger::Notice("everybody has to log in once more, as earlier backups could stand in for a login");

@@ -33,7 +33,8 @@ enum class CountedBy {
 // Skips tags that no inbound of this panel has.
 Result<void> AddInboundTraffic(Write& write, const TrafficSums& byTag, CountedBy counter);
 
-// Also raises the last-online time of the clients that moved bytes. Skips emails without a traffic row.
+// Adds the bytes to the clients' rows, and raises the last-online time of those who moved any. Skips emails
+// without a traffic row.
 Result<void> AddClientTraffic(Write& write, const TrafficSums& byEmail);
 
 // Creates the row of a new tag, even for 0 bytes.

@@ -22,7 +22,7 @@ constexpr const char* spentElsewhere =
     "client_traffics.email "
     "AND told.up >= client_traffics.total - told.down)";
 
-// For client_traffics and inbounds alike. Binds now.
+// Returns the SET clause that ends a client or an inbound. Binds now.
 std::string ending() {
   return fmt::format(
       "enable = FALSE, ended_by = CASE WHEN expiry_time > 0 AND expiry_time <= ? THEN '{}' ELSE '{}' END",

@@ -9,7 +9,7 @@ namespace store {
 // Records that this write charges the batch. Returns false if it has been charged already.
 Result<bool> AddReceipt(Write& write, const std::string& batchId);
 
-// For a batch that is known to be charged, and that nobody will charge again.
+// Deletes the receipt of a batch that is known to be charged, and that nobody will charge again.
 Result<void> DeleteReceipt(Write& write, const std::string& batchId);
 
 }  // namespace store

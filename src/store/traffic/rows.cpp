@@ -22,8 +22,8 @@ constexpr std::string_view limits[] = {"enable",    "total",         "expiry_tim
 
 constexpr const char* movesToInbound = "inbound_id = excluded.inbound_id, ";
 
-// Whom the charge has ended is off already, so a form that repeats that is no wish of the operator. One that
-// switches the client is.
+// A client whom the charge has ended is off already. An operator's form that only repeats that leaves the
+// reason of his end, and one that switches him removes it.
 constexpr const char* keepsReason =
     "ended_by = CASE WHEN client_traffics.enable = excluded.enable THEN client_traffics.ended_by ELSE '' END";
 
@@ -241,24 +241,6 @@ Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std
     traffic.SubId = record.SubID;
   }
   return traffics;
-}
-
-Result<ClientTraffic> SearchClientTraffic(db::Handle& handle, const std::string& query) {
-  // Stored settings escape characters such as "&", unless they were imported without.
-  const std::string contains = db::Contains(handle, "settings");
-  const auto inbound = db::First<Inbound>(handle, fmt::format("WHERE {0} OR {0} ORDER BY id", contains),
-                                          "\"" + query + "\"", WrittenJson(json::string(query)));
-  if (!inbound) return Wrap(inbound.error(), "Error searching for inbound settings");
-  const auto clients = ParseInboundSettingsClients(inbound->Settings.Text);
-  if (!clients)
-    return Wrap(clients.error(), "Error unmarshalling inbound settings for inbound ID {}", inbound->Id);
-  for (const Client& client : *clients) {
-    if ((client.ID != query && client.Password != query) || client.Email.empty()) continue;
-    auto row = db::First<ClientTraffic>(handle, "WHERE email = ?", client.Email);
-    if (!row) return Wrap(row.error(), "Error retrieving ClientTraffic for email {}", client.Email);
-    return row;
-  }
-  return FailAs(db::NotFound, "No client found in inbound ID {}: record not found", inbound->Id);
 }
 
 std::span<const Field> InboundTrafficSummary::Fields() {

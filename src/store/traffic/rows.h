@@ -71,16 +71,12 @@ Result<std::vector<ClientTraffic>> GetServedClientTraffics(db::Handle& handle, U
 
 Result<std::int64_t> CountClientTraffics(db::Handle& handle);
 
-// Returns the times by email.
+// Returns when each client was last online, by email.
 Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle& handle);
 
 // Returns the rows of a Telegram user's clients that are attached to an inbound. Enable, UUID and SubId come
 // from the directory.
 Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std::int64_t tgId);
-
-// Returns the row of the client whose UUID or password is `query`. Looks only at the first inbound whose
-// settings contain that string. Fails with db::NotFound if there is no match.
-Result<ClientTraffic> SearchClientTraffic(db::Handle& handle, const std::string& query);
 
 struct InboundTrafficSummary {
   std::int64_t Id = 0;
@@ -106,7 +102,7 @@ Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle
 Result<std::unordered_set<std::string>> EmailsWithTrafficRow(db::Handle& handle,
                                                              const std::vector<std::string>& emails);
 
-// Returns the attached clients that lack one, ordered by id.
+// Returns the attached clients that lack a traffic row, ordered by id.
 Result<std::vector<std::string>> EmailsWithoutTrafficRow(db::Handle& handle);
 
 }  // namespace store

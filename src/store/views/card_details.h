@@ -12,7 +12,7 @@ struct CardDetails {
   std::vector<std::int64_t> InboundIds;  // ascending
 };
 
-// Returns them by email. Omits clients that are not in the directory.
+// Returns the details by email. Omits clients that are not in the directory.
 Result<std::unordered_map<std::string, CardDetails>> GetCardDetails(db::Handle& handle,
                                                                     const std::vector<std::string>& emails);
 

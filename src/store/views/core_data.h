@@ -37,11 +37,10 @@ struct CoreData {
   std::unordered_map<std::string, std::int64_t> TrafficRows;  // ids by email, of all clients
   std::unordered_map<std::int64_t, json::array> Fallbacks;  // by inbound id, see store/inbounds/fallbacks.h
 
-  // The tag of the outbound or balancer for the panel's own requests. Empty if it isn't set or can't be read.
+  // The tag of the outbound or balancer for the panel's own requests, or "".
   std::string PanelOutbound;
 
-  // The enabled nodes that are reached through an outbound, ordered by id. A failure to read them is only
-  // logged.
+  // The enabled nodes that are reached through an outbound, ordered by id.
   std::vector<NodeEgress> Nodes;
 };
 

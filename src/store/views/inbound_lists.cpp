@@ -154,10 +154,6 @@ Result<std::vector<Inbound>> GetInboundsByTrafficReset(db::Handle& handle, const
   return db::Find<Inbound>(handle, "WHERE traffic_reset = ? ORDER BY id", policy);
 }
 
-Result<std::vector<Inbound>> FindInbounds(db::Handle& handle, std::optional<std::int64_t> id) {
-  return id ? db::Find<Inbound>(handle, "WHERE id = ?", *id) : db::Find<Inbound>(handle, "ORDER BY id");
-}
-
 Result<std::vector<std::string>> GetAllEmails(db::Handle& handle) {
   const std::string email = db::JSONFieldText(handle, "client.value", "email");
   return handle.Query<std::string>(fmt::format("SELECT DISTINCT {} {} WHERE {} IS NOT NULL", email,

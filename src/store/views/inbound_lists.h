@@ -54,9 +54,6 @@ Result<std::int64_t> CountClientStats(db::Handle& handle, std::int64_t userId);
 // Returns the inbounds whose reset policy is `policy`, such as "daily", without traffic rows.
 Result<std::vector<Inbound>> GetInboundsByTrafficReset(db::Handle& handle, const std::string& policy);
 
-// Returns the inbound with this id, if it exists, or all inbounds for nullopt, without traffic rows.
-Result<std::vector<Inbound>> FindInbounds(db::Handle& handle, std::optional<std::int64_t> id);
-
 // Returns the distinct emails of the entries of all inbounds.
 Result<std::vector<std::string>> GetAllEmails(db::Handle& handle);
 

@@ -33,7 +33,7 @@ ClientTls tlsAt(const Entry& entry, const Endpoint& endpoint) {
   return TlsAt(entry, endpoint, TlsOf(entry, RealityNames::First));
 }
 
-// For the protocols that run over a stream of the core.
+// Builds the proxy of a protocol that runs over a stream of the core.
 Proxy buildStreamProxy(const Entry& entry, const Endpoint& endpoint) {
   const ClientTls tls = tlsAt(entry, endpoint);
   json::object stream = TransportOf(entry.Inbound->Stream);

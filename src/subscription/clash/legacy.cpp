@@ -26,7 +26,7 @@ bool legacyVmessCipher(std::string_view cipher) {
   return cipher == "auto" || cipher == "none" || cipher == "aes-128-gcm" || cipher == "chacha20-poly1305";
 }
 
-// Of the ciphers that ShadowsocksProxy writes.
+// Whether the app knows the cipher, which is one that ShadowsocksProxy writes.
 bool legacyShadowsocksCipher(std::string_view cipher) {
   return cipher != "none" && !cipher.starts_with("2022-");
 }

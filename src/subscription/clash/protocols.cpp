@@ -14,7 +14,7 @@ namespace {
 constexpr std::string_view vmessCiphers[] = {"auto",        "none",        "zero",
                                              "aes-128-gcm", "aes-128-cfb", "chacha20-poly1305"};
 
-// Besides the 2022 methods.
+// The ciphers that mihomo knows besides the 2022 methods.
 constexpr std::string_view shadowsocksCiphers[] = {
     "none",        "aes-128-gcm", "aes-192-gcm", "aes-256-gcm",   "chacha20-ietf-poly1305",
     "aes-128-cfb", "aes-192-cfb", "aes-256-cfb", "chacha20-ietf", "xchacha20-ietf-poly1305",
@@ -35,7 +35,7 @@ bool isAmong(std::span<const std::string_view> names, std::string_view name) {
   return std::ranges::find(names, name) != names.end();
 }
 
-// With room for the keys that follow.
+// Returns the first keys, with room for those that callers add.
 json::object newProxy(std::string_view type) {
   json::object proxy(20);
   proxy["type"] = type;

@@ -11,7 +11,7 @@
 namespace subscription::clash {
 namespace {
 
-// For WebSocket and HTTPUpgrade.
+// Returns the options of WebSocket and of HTTPUpgrade.
 json::object httpOptions(const json::value& settings) {
   json::object options;
   SetIfGiven(options, "path", FindText(settings, "path"));
@@ -20,7 +20,7 @@ json::object httpOptions(const json::value& settings) {
   return options;
 }
 
-// The plugin always requests "/".
+// The obfuscation plugin always requests "/".
 bool tcpHeaderAcceptsRootPath(const json::value& request) {
   const auto paths = Elements(request, "path");
   return paths.empty() || std::ranges::find(paths, json::value("/")) != paths.end();

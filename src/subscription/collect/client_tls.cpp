@@ -11,7 +11,7 @@
 namespace subscription {
 namespace {
 
-// These bring TLS with them, whatever the stream settings say.
+// Protocols over QUIC bring TLS with them, whatever the stream settings say.
 bool runsOverQuic(std::string_view protocol) {
   return protocol == "hysteria" || protocol == "tuic" || protocol == "masque";
 }
@@ -109,7 +109,7 @@ ClientTls TlsAt(const Entry& entry, const Endpoint& endpoint, ClientTls own) {
   }
   if (isTls) {
     replace(tls.Alpn, endpoint.Alpn);
-    // These begin as a request of HTTP/1.1, which no other protocol leads to.
+    // WebSocket and HTTPUpgrade begin as a request of HTTP/1.1, which no other protocol leads to.
     if (!tls.Alpn.empty() && isUpgrade(entry.Inbound->Network)) tls.Alpn = {"http/1.1"};
     replace(tls.CipherSuites, endpoint.CipherSuites);
     replace(tls.EchConfigList, endpoint.EchConfigList);

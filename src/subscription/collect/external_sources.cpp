@@ -13,8 +13,8 @@
 #include "model/links/reader.h"
 #include "net/http_url.h"
 
-// Whoever has claimed a source fetches it; until then nobody else does. What is known of a source is guarded
-// by mutex_. Its last good links stand in its file, which is replaced as a whole and so read without the
+// Whoever claims a source fetches it, and nobody else does meanwhile. What is known of a source is guarded by
+// mutex_. Its last good links stand in its file, which is replaced as a whole and so read without the
 // lock, or in Unsaved, if the disk was full.
 namespace subscription {
 namespace {

@@ -15,7 +15,7 @@ Hosts UsableHosts(const InboundView& inbound, Format format);
 
 // Applies a client's host rules to the usable hosts of an inbound. Returns those that the rules name, in the
 // rules' order, and nullopt if the rules say nothing about this inbound. An empty list hides the inbound from
-// the client. `places` must cover the rules.
+// the client. `places` are those of all hosts that the rules name.
 std::optional<Hosts> ClientHostBinding(const std::vector<std::int64_t>& rules,
                                        const store::HostPlaces& places, std::int64_t inboundId,
                                        const Hosts& usable);

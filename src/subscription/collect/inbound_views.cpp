@@ -109,6 +109,10 @@ Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64
 
 }  // namespace
 
+// A purge raises a slot's `Generation`. A view is good for whoever finds no higher one than when its load
+// began, so it holds every change that was reported before the call. One caller loads an inbound, and the
+// others wait unless they can have the view that is there.
+
 Result<std::shared_ptr<const InboundView>> InboundViews::Get(std::int64_t id) {
   std::unique_lock lock(mutex_);
   Slot& slot = slots_[id];

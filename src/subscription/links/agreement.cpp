@@ -51,7 +51,7 @@ Values keysOf(const Terms& terms) {
   const json::value& settings = terms.Seen.Inbound->Settings;
   const std::string& protocol = terms.Seen.Inbound->Row.Protocol;
   const std::string_view method = FindText(settings, "method");
-  if (protocol == "shadowsocks")  // others than these have no key of the inbound's own
+  if (protocol == "shadowsocks")  // only the 2022 methods have a key of the inbound's own
     return {
         fmt::format("{} {}", method, Shadowsocks2022KeyBytes(method) ? FindText(settings, "password") : "")};
   if (protocol == "wireguard") return {std::string(FindText(settings, "secretKey"))};
@@ -60,7 +60,7 @@ Values keysOf(const Terms& terms) {
   return {terms.Tls.PublicKey + encryption};
 }
 
-// An app checks the server with these only if it was told them.
+// Returns the pins and keys with which an app checks the server, if it was told any.
 Values proofsOf(const Terms& terms) {
   Values proofs = terms.Tls.Pins;
   proofs.insert(proofs.end(), {terms.Tls.Mldsa65Verify, terms.Tls.EchConfigList});

@@ -66,7 +66,7 @@ LinkParams hysteriaParams(const InboundView& inbound) {
   return params;
 }
 
-// These links have names of their own for the checks of a certificate.
+// Hysteria's links have names of their own for the checks of a certificate.
 void applyHysteriaTls(const ClientTls& tls, LinkParams& params) {
   ApplySecurityParams(tls, params);
   params.erase("cs");

@@ -17,7 +17,7 @@ void replaceIfPresent(LinkParams& params, std::string_view name, std::string_vie
   if (params.contains(name)) SetIfGiven(params, name, value);
 }
 
-// What URLs and VMess links have in common.
+// Sets what URLs and VMess links have in common.
 void applyEndpoint(const Endpoint& endpoint, const InboundView& inbound, const ClientTls& tls,
                    LinkParams& params) {
   ApplySecurityParams(tls, params);
@@ -29,9 +29,7 @@ void applyEndpoint(const Endpoint& endpoint, const InboundView& inbound, const C
 
 // Links in the form of a URL --------------------------------------------------------------------------------
 
-// Writes one link for each endpoint. `begin` adds the parameters of the account, and returns the link up to
-// its
-// "@".
+// Writes a link for each endpoint. `begin` adds the account's parameters and returns what precedes the "@".
 std::vector<std::string> writeLinks(const Entry& entry, Names& names, const LinkParams& common,
                                     const auto& begin) {
   const InboundView& inbound = *entry.Inbound;
@@ -137,7 +135,7 @@ std::vector<std::string> GenVmessLink(const Entry& entry, Names& names) {
   std::vector<std::string> links;
   for (const Endpoint& endpoint : entry.Endpoints) {
     const ClientTls tls = TlsAt(entry, endpoint, own);
-    // These links have no place for REALITY's keys.
+    // VMess links have no place for REALITY's keys.
     if (tls.Security != "reality") links.push_back(buildVmessLink(entry, endpoint, tls, members, names));
   }
   return links;

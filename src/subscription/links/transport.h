@@ -6,7 +6,7 @@
 
 namespace subscription {
 
-// For links in the form of a URL. Includes "type" and the masks.
+// Returns the parameters for links in the form of a URL, with "type" and the masks.
 LinkParams ShareNetworkParams(const InboundView& inbound);
 
 // The members of a VMess link.
@@ -15,7 +15,7 @@ struct VmessMembers {
   json::object Others;  // which no endpoint overrides
 };
 
-// Includes "net", "type" and the masks.
+// Returns the members for a VMess link, with "net", "type" and the masks.
 VmessMembers VmessNetworkMembers(const InboundView& inbound);
 
 }  // namespace subscription

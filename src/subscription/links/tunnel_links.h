@@ -13,7 +13,8 @@ std::vector<std::string> GenWireguardLink(const Entry& entry, Names& names);
 // follows each.
 std::vector<std::string> GenAmneziaWGLink(const Entry& entry, Names& names);
 
-// Returns the lines of such a file that the server must agree with, or nobody gets through.
+// Returns the lines of AmneziaWG's configuration file that the server must agree with, or nobody gets
+// through.
 std::string CommonDisguise(const AmneziaWGServer& server);
 
 }  // namespace subscription

@@ -31,7 +31,7 @@ struct RouteGroup {
   Texts Spec::*Addresses;
 };
 
-// In the default order.
+// The groups in their default order.
 constexpr RouteGroup routeOrderGroups[] = {{"block", &Spec::BlockSites, &Spec::BlockIp},
                                            {"direct", &Spec::DirectSites, &Spec::DirectIp},
                                            {"proxy", &Spec::ProxySites, &Spec::ProxyIp}};

@@ -14,7 +14,7 @@ namespace subscription {
 // The setting that names the source: subRoutingRules, subJsonRoutingRules or subClashRules.
 enum class RemoteRoutingKind { Happ, JsonHapp, Clash };
 
-// "happ", "jsonhapp" or "clash".
+// Returns "happ", "jsonhapp" or "clash".
 std::string_view NameOf(RemoteRoutingKind kind);
 
 // The last valid value of a source.
@@ -28,7 +28,7 @@ struct RemoteRoutingCacheEntry {
   std::shared_ptr<const ClashLayout> ClashWithDns;  // null for the Happ kinds
 };
 
-// HttpClient::Send.
+// Sends a request as HttpClient::Send does.
 using SendRequest = std::function<Result<net::Response>(const Context&, net::Request)>;
 
 // Fetches and checks the source within 6 seconds, from public addresses and over HTTPS only. With `cached`,

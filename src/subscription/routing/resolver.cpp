@@ -40,6 +40,10 @@ RemoteRoutingResolver::RemoteRoutingResolver(store::Settings& settings, const ne
 RemoteRoutingResolver::RemoteRoutingResolver(store::Settings& settings, SendRequest send, Clock clock)
     : settings_(settings), send_(std::move(send)), now_(std::move(clock)) {}
 
+// One task at a time fetches a source, which `Fetching` tells. A new value serves apps at once, but the fetch
+// ends only when it is stored, so what RefreshSource has waited for survives a restart. The stored values are
+// read once; until then a source may seem to have none.
+
 Result<std::string> RemoteRoutingResolver::ResolveRoutingSource(Kind kind, const std::string& setting) {
   const std::string url = TRY(net::ParseRemoteRoutingURL(setting));
   if (url.empty()) return setting;
@@ -66,9 +70,9 @@ Result<void> RemoteRoutingResolver::RefreshSource(const Context& context, Kind k
     const std::lock_guard lock(mutex_);
     fetchEnded_.notify_all();
   });
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   Source& source = sources_[{kind, url}];
-  startRefreshIfDue({kind, url}, source);
+  startRefreshIfDue(lock, {kind, url}, source);
   if (!source.Fetching) return isFresh(source) ? Result<void>() : unavailable();
   fetchEnded_.wait(lock, [&] { return !source.Fetching || context.Ended(); });
   return source.Fetching ? context.Check() : source.Outcome;
@@ -91,10 +95,10 @@ void RemoteRoutingResolver::RefreshRemoteRoutingSources(const Context& context) 
 }
 
 auto RemoteRoutingResolver::resolveEntry(const Key& key) -> Result<Entry> {
-  const std::lock_guard lock(mutex_);
-  triggerPersistedLoad();
+  const Lock lock(mutex_);
+  triggerPersistedLoad(lock);
   Source& source = sources_[key];
-  startRefreshIfDue(key, source);
+  startRefreshIfDue(lock, key, source);
   if (!source.Value) return unavailable();
   return source.Value;
 }
@@ -103,8 +107,7 @@ bool RemoteRoutingResolver::isFresh(const Source& source) const {
   return source.Value && IsRecent(now_(), source.Value->FetchedAt * 1000, freshFor);
 }
 
-// Called with mutex_ held.
-void RemoteRoutingResolver::startRefreshIfDue(const Key& key, Source& source) {
+void RemoteRoutingResolver::startRefreshIfDue(const Lock&, const Key& key, Source& source) {
   if (source.Fetching || isFresh(source)) return;
   if (source.LastAttempt && IsRecent(now_(), source.LastAttempt, pauseAfterAttempt)) return;
   source.Fetching = tasks_.Start(
@@ -147,8 +150,7 @@ auto RemoteRoutingResolver::fetch(const Context& context, const Key& key, const 
   return Fail("remote routing fetch panicked: {}", error.what());
 }
 
-// Called with mutex_ held.
-void RemoteRoutingResolver::triggerPersistedLoad() {
+void RemoteRoutingResolver::triggerPersistedLoad(const Lock&) {
   if (loaded_ || loadInFlight_) return;
   loadInFlight_ = tasks_.Start("remote-routing-cache-load", [this](const Context&) {
     ensurePersistedLoaded();

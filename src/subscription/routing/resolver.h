@@ -45,6 +45,7 @@ class RemoteRoutingResolver {
  private:
   using Entry = std::shared_ptr<const RemoteRoutingCacheEntry>;
   using Key = std::pair<RemoteRoutingKind, std::string>;
+  using Lock = std::unique_lock<std::mutex>;  // of mutex_
 
   struct Source {
     Entry Value;  // null until the first valid one
@@ -55,10 +56,10 @@ class RemoteRoutingResolver {
 
   Result<Entry> resolveEntry(const Key& key);
   bool isFresh(const Source& source) const;
-  void startRefreshIfDue(const Key& key, Source& source);
+  void startRefreshIfDue(const Lock&, const Key& key, Source& source);
   void refresh(const Context& context, const Key& key, const Entry& cached);
   Result<Entry> fetch(const Context& context, const Key& key, const Entry& cached) const;
-  void triggerPersistedLoad();
+  void triggerPersistedLoad(const Lock&);
   void ensurePersistedLoaded();
 
   store::Settings& settings_;

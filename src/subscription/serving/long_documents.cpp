@@ -30,6 +30,7 @@ Result<LongDocuments::Place> LongDocuments::Begin(const Content& content) {
   if (links <= usualLinks) return Place();
   const std::size_t most = linksFor(freeMemory_());
   std::unique_lock lock(mutex_);
+  // A document that is too long for any memory is written alone.
   const auto isRoom = [&] { return links_ == 0 || links_ + links <= most; };
   const bool isPatient = waiting_ < mostWaitingDocuments;
   ++waiting_;

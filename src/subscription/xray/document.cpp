@@ -16,7 +16,7 @@ json::array only(json::object outbound) {
   return list;
 }
 
-// It leads nowhere; apps show its name in their list.
+// Returns a configuration that leads nowhere. Apps show its name in their list.
 json::object genDummySocksConfig(const json::object& frame, const std::string& name) {
   constexpr std::string_view text =
       R"({"protocol": "socks", "tag": "proxy", "settings": {"servers": [{"address": "127.0.0.1", "port": 1080}]}})";

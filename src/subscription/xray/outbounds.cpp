@@ -103,7 +103,7 @@ json::object muxOf(const Endpoint& endpoint, const json::object& stream, const j
   return mux;
 }
 
-// A client's core refuses a whole configuration for one outbound.
+// Returns nullopt for an outbound for which a client's core would refuse the whole configuration.
 std::optional<json::object> acceptable(json::object outbound) {
   if (!core::HasKnownTransport(outbound)) return std::nullopt;
   return core::OutboundForCore(std::move(outbound));

@@ -9,7 +9,7 @@
 namespace subscription {
 namespace {
 
-// "allowInsecure" is not among them: the core refuses a configuration that has it.
+// Leaves "allowInsecure" out: the core refuses a configuration that has it.
 json::object tlsSettings(const ClientTls& tls) {
   json::object settings;
   if (tls.ServerName) settings["serverName"] = *tls.ServerName;

@@ -143,12 +143,6 @@ void appendValue(std::string& text, const json::value& value, std::size_t indent
 
 }  // namespace
 
-std::string WriteYaml(const json::value& document) {
-  std::string text;
-  appendValue(text, document, 0);
-  return text;
-}
-
 void AppendYamlMember(std::string& text, std::string_view key, const json::value& value) {
   appendMember(text, key, value, 0);
 }

@@ -11,8 +11,6 @@
 
 namespace subscription {
 
-std::string WriteYaml(const json::value& document);
-
 // Appends the lines of one member of a top-level map.
 void AppendYamlMember(std::string& text, std::string_view key, const json::value& value);
 

@@ -18,6 +18,12 @@ std::string said(const std::string& message) { return envelope(true, message); }
 std::string failed(const std::string& error) {
   return envelope(false, "Something went wrong (" + error + ")");
 }
+// `fault` names the value that is to blame.
+std::string failed(const std::string& error, const std::string& fault) {
+  std::string answer = failed(error);
+  answer.pop_back();
+  return answer + ",\"fault\":" + fault + "}";
+}
 
 // An object without a message.
 std::string gave(const std::string& object) { return R"({"success":true,"msg":"","obj":)" + object + "}"; }
@@ -47,7 +53,7 @@ class ClientsApiTest : public test::ApiTest {
 TEST_P(ClientsApiTest, AClientComesChangesAndGoes) {
   create("ann");
   EXPECT_EQ(post("add", R"({"client":{"email":"ann"},"inboundIds":[1]})"),
-            failed("email already in use: ann\n"));
+            failed("email already in use: ann\n", R"({"field":"email","rule":"taken","param":"ann"})"));
 
   json::object details = Get("/clients/get/ann")["obj"].as_object();
   EXPECT_EQ(details["client"].as_object()["enable"], true);
@@ -210,14 +216,15 @@ TEST_P(ClientsApiTest, WhatAnAnswerShowsMayBeSentBack) {
 
 TEST_P(ClientsApiTest, AnEndInSecondsIsRefused) {
   const char* refusal = "expiryTime must be in milliseconds, but 1893456000 looks like seconds";
+  const char* fault = R"({"field":"expiryTime"})";
   const char* bob = R"({"client":{"email":"bob","expiryTime":1893456000},"inboundIds":[1]})";
   create("ann");
-  EXPECT_EQ(post("add", bob), failed(refusal));
+  EXPECT_EQ(post("add", bob), failed(refusal, fault));
   EXPECT_EQ(Post("/clients/bulkCreate", test::Json(fmt::format("[{}]", bob)))["obj"].at("skipped").at(0).at(
                 "reason"),
             refusal);
   const std::string form = R"({"email":"ann","enable":true,"expiryTime":1893456000})";
-  EXPECT_EQ(post("update/ann", form), failed(refusal));
+  EXPECT_EQ(post("update/ann", form), failed(refusal, fault));
   const json::object inbound{
       {"protocol", "vless"}, {"port", 8443}, {"settings", "{}"}, {"expiryTime", 1893456000}};
   for (const char* path : {"/inbounds/add", "/inbounds/update/1"})
@@ -225,7 +232,7 @@ TEST_P(ClientsApiTest, AnEndInSecondsIsRefused) {
 
   const json::object link{{"value", "vless://1"}, {"expiryTime", 1893456000}};
   EXPECT_EQ(post("ann/externalLinks", CompactJson(json::object{{"externalLinks", json::array{link}}})),
-            failed(refusal));
+            failed(refusal, fault));
 
   // Who has such an end already can still be changed, and other panels may send theirs.
   ASSERT_TRUE(Database().Execute("UPDATE clients SET expiry_time = 1893456000"));
@@ -329,7 +336,8 @@ TEST_P(ClientsApiTest, ManyClientsAtOnce) {
   EXPECT_EQ(
       post("bulkCreate", R"([{"client":{"email":"ann"},"inboundIds":[1]},{"client":{"email":"bob"}}])"),
       gave(
-          R"({"created":1,"skipped":[{"email":"bob","reason":"at least one inbound is required"}],)"
+          R"({"created":1,"skipped":[{"email":"bob","reason":"at least one inbound is required",)"
+          R"("fault":{"field":"inboundIds","rule":"required"}}],)"
           R"("clients":[{"email":"ann","outcome":"created","joined":[1]},)"
           R"({"email":"bob","outcome":"refused","joined":[],"reason":"at least one inbound is required"}]})"));
   EXPECT_EQ(post("bulkAttach", R"({"emails":["ann"],"inboundIds":[1,2]})"),
@@ -337,7 +345,8 @@ TEST_P(ClientsApiTest, ManyClientsAtOnce) {
   EXPECT_EQ(post("bulkDisable", R"({"emails":["ann"]})"), gave(R"({"changed":1})"));
   EXPECT_EQ(post("bulkEnable", R"({"emails":["ann"]})"), gave(R"({"changed":1})"));
   EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addDays":3})"),
-            gave(R"({"adjusted":0,"skipped":[{"email":"ann","reason":"unlimited expiry"}]})"));
+            gave(R"({"adjusted":0,"skipped":[{"email":"ann","reason":"unlimited expiry",)"
+                 R"("fault":{"field":"expiryTime","rule":"unlimited"}}]})"));
   EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"]})"), failed("no adjustment specified\n"));
   EXPECT_EQ(post("bulkDetach", R"({"emails":["ann"],"inboundIds":[1]})"),
             gave(R"({"detached":["ann"],"skipped":null,"errors":null})"));
@@ -365,7 +374,8 @@ TEST_P(ClientsApiTest, TrafficIsSetAndReset) {
 TEST_P(ClientsApiTest, GroupsAreManaged) {
   create("ann");
   EXPECT_EQ(post("groups/create", R"({"name":" vip "})"), gave(R"({"name":" vip "})"));
-  EXPECT_EQ(post("groups/create", R"({"name":"vip"})"), failed("group already exists\n"));
+  EXPECT_EQ(post("groups/create", R"({"name":"vip"})"),
+            failed("group already exists\n", R"({"field":"name","rule":"taken"})"));
   EXPECT_EQ(post("groups/bulkAdd", R"({"emails":["ann"],"group":"vip"})"), gave(R"({"affected":1})"));
   EXPECT_EQ(post("groups/bulkAdd", R"({"emails":["ann"],"group":" "})"), failed("group name is required\n"));
   EXPECT_EQ(post("groups/rename", R"({"oldName":"vip","newName":"a/b"})"), gave(R"({"affected":1})"));

@@ -123,6 +123,7 @@ TEST_P(SettingsApiTest, AppliesAtOnceWhatCannotWait) {
       {{{"discordBotEnable", true}}, ""},
       {{{"discordBotEnable", true}, {"discordBotToken", "t"}, {"discordChannelId", "6"}}, "discord "},
       {{{"discordChannelId", "7"}}, "discord "},
+      {{{"pageSize", 30}}, ""},
       {{{"discordChannelId", "8"}, {"webPort", 0}}, ""},
   };
   for (const auto& [changes, expected] : cases) {

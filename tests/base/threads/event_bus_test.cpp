@@ -14,7 +14,6 @@ TEST(EventBusTest, GivesEachSubscriberEveryEventInOrder) {
   EventBus bus([] { return 42; });
   std::string first;
   std::latch done(2);
-  bus.Subscribe("a", [](const Event&) { FAIL() << "was replaced"; });
   bus.Subscribe("a", [&](const Event& event) {
     first += event.Type;
     if (event.Type == "1") throw std::runtime_error("fell over");
@@ -66,15 +65,14 @@ TEST(EventBusTest, DropsWhatASlowSubscriberCannotTake) {
   bus.Publish({.Type = "late"});
 }
 
-TEST(EventBusTest, AHandlerMayUnsubscribeItself) {
+TEST(EventBusTest, AHandlerMayPublish) {
   EventBus bus(SystemClock);
   std::latch done(1);
-  bus.Subscribe("once", [&](const Event&) {
-    bus.Unsubscribe("once");
-    done.count_down();
+  bus.Subscribe("a", [&](const Event& event) {
+    if (event.Type == "1") bus.Publish({.Type = "2"});
+    else done.count_down();
   });
   bus.Publish({.Type = "1"});
-  bus.Publish({.Type = "2"});
   done.wait();
 }
 

@@ -298,8 +298,8 @@ TEST_P(BulkTest, DeletesThoseWhomEveryInboundLetsGo) {
   EXPECT_EQ(record("ann").Id, 0);
   EXPECT_EQ(traffic("ann").Email, "");
   EXPECT_NE(record("eve").Id, 0);
-  EXPECT_TRUE(Tombstones().Has("ann"));
-  EXPECT_FALSE(Tombstones().Has("eve"));
+  EXPECT_TRUE(IsBuried("ann"));
+  EXPECT_FALSE(IsBuried("eve"));
   EXPECT_EQ(bulk().BulkDelete({"bob"}, true)->Deleted, 1);
   EXPECT_EQ(traffic("bob").Email, "bob");
 }

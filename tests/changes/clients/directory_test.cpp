@@ -5,7 +5,6 @@
 #include "base/encoding/encoding.h"
 #include "base/secrets/wireguard_keys.h"
 #include "changes/changes_fixture.h"
-#include "changes/clients/copy.h"
 #include "db/record.h"
 #include "store/directory/rows.h"
 #include "store/traffic/group_totals.h"
@@ -34,9 +33,6 @@ class DirectoryTest : public test::ChangesTest {
   ClientRecord record(const std::string& email) {
     return store::GetRecordByEmail(Database(), email).value_or(ClientRecord());
   }
-  std::vector<std::int64_t> inboundsOf(const std::string& email) {
-    return store::GetInboundIdsForEmail(Database(), email).value();
-  }
   std::optional<ClientTraffic> traffic(const std::string& email) {
     const auto rows = db::Find<ClientTraffic>(Database(), "WHERE email = ?", email).value();
     return rows.empty() ? std::nullopt : std::optional(rows[0]);
@@ -58,7 +54,7 @@ TEST_P(DirectoryTest, OneClientIsTheSameOnAllItsInbounds) {
   EXPECT_EQ(record("ann").LimitHwid, 3);
   EXPECT_EQ(record("ann").TrafficReset, "never");
   EXPECT_EQ(record("ann").CreatedAt, Now);
-  EXPECT_THAT(inboundsOf("ann"), ElementsAre(web, mail, ssh));
+  EXPECT_THAT(InboundsOf("ann"), ElementsAre(web, mail, ssh));
 }
 
 TEST_P(DirectoryTest, AnExistingClientJoinsFurtherInboundsUnderItsSubscription) {
@@ -163,7 +159,7 @@ TEST_P(DirectoryTest, ANewEmailCountsEverywhere) {
   EXPECT_EQ(update("ann", form, {mail}), "");
   EXPECT_THAT(EmailsOn(web), ElementsAre("eve", "bob"));
   EXPECT_THAT(EmailsOn(mail), ElementsAre("eve"));
-  EXPECT_THAT(inboundsOf("eve"), ElementsAre(web, mail));
+  EXPECT_THAT(InboundsOf("eve"), ElementsAre(web, mail));
   EXPECT_EQ(traffic("eve")->Up, 9);
   EXPECT_FALSE(traffic("ann"));
   EXPECT_EQ(record("ann").Id, 0);
@@ -175,7 +171,7 @@ TEST_P(DirectoryTest, ARenamedClientCanBeDeletedAndComeBackLater) {
   Client form = Named("ann");
   form.Email = "eve";
   ASSERT_EQ(update("ann", form), "");
-  EXPECT_FALSE(Tombstones().Has("eve"));
+  EXPECT_FALSE(IsBuried("eve"));
 }
 
 TEST_P(DirectoryTest, AnUpdateThatOneInboundRefusesChangesNone) {
@@ -402,7 +398,7 @@ TEST_P(DirectoryTest, DeletingTakesAllOrLeavesTheTraffic) {
   ASSERT_TRUE(directory().DeleteByEmail("ann", false));
   EXPECT_EQ(record("ann").Id, 0);
   EXPECT_FALSE(traffic("ann"));
-  EXPECT_TRUE(Tombstones().Has("ann"));
+  EXPECT_TRUE(IsBuried("ann"));
   ASSERT_TRUE(directory().DeleteByEmail("bob", true));
   EXPECT_EQ(record("bob").Id, 0);
   EXPECT_TRUE(traffic("bob"));
@@ -418,7 +414,7 @@ TEST_P(DirectoryTest, AClientStaysWhereAnInboundDoesNotLetGo) {
   EXPECT_THAT(textOf(directory().DeleteByEmail("ann", false)), testing::StartsWith("inbound 2: "));
   EXPECT_NE(record("ann").Id, 0);
   EXPECT_TRUE(traffic("ann"));
-  EXPECT_FALSE(Tombstones().Has("ann"));
+  EXPECT_FALSE(IsBuried("ann"));
   ASSERT_TRUE(Database().Execute("DELETE FROM inbounds WHERE id = ?", broken));
   EXPECT_EQ(textOf(directory().DeleteByEmail("ann", false)), "");
   EXPECT_THAT(EmailsOn(web), IsEmpty());
@@ -473,7 +469,7 @@ TEST_P(DirectoryTest, AttachingAndDetachingLeaveTheClientAlone) {
   EXPECT_EQ(StoredClient(tunnel, "ann").AllowedIPs.size(), 1u);
   EXPECT_EQ(textOf(directory().AttachByEmail("ann", {9})), "inbound 9: record not found");
   ASSERT_EQ(textOf(directory().DetachByEmailMany("ann", {web, tunnel, 9})), "");
-  EXPECT_THAT(inboundsOf("ann"), IsEmpty());
+  EXPECT_THAT(InboundsOf("ann"), IsEmpty());
   EXPECT_TRUE(traffic("ann"));
 }
 
@@ -481,9 +477,8 @@ TEST_P(DirectoryTest, SingleFieldsChangeOnAllInbounds) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
   const auto mail = AddInbound({.Protocol = "vmess"}, {Named("ann")});
   EXPECT_EQ(directory().ToggleClientEnableByEmail("ann").value(), false);
-  EXPECT_EQ(directory().CheckIsEnabledByEmail("ann").value(), false);
-  EXPECT_EQ(directory().SetClientEnableByEmail("ann", false).value(), false);
-  EXPECT_EQ(directory().SetClientEnableByEmail("ann", true).value(), true);
+  EXPECT_FALSE(record("ann").Enable);
+  EXPECT_EQ(directory().ToggleClientEnableByEmail("ann").value(), true);
   ASSERT_TRUE(directory().SetClientIpLimitByEmail("ann", 2));
   ASSERT_TRUE(directory().SetClientQuotaByEmail("ann", 5));
   ASSERT_TRUE(directory().SetClientExpiryTimeByEmail("ann", -86'400'000));
@@ -500,25 +495,6 @@ TEST_P(DirectoryTest, SingleFieldsChangeOnAllInbounds) {
   EXPECT_EQ(textOf(directory().SetClientQuotaByEmail("ann", -1)), "totalGB must be >= 0\n");
   EXPECT_EQ(textOf(directory().SetClientIpLimitByEmail("eve", 2)), "record not found");
   EXPECT_EQ(textOf(directory().SetClientTelegramUserID(99, 2)), "Inbound Not Found For Traffic ID: 99\n");
-}
-
-TEST_P(DirectoryTest, CopiesAreClientsOfTheirOwn) {
-  Client bob = Named("Bob");
-  bob.SubID = "";
-  const auto from = AddInbound({.Protocol = "vless"}, {Named("ann"), bob, Named("bob")});
-  const auto to = AddInbound({.Protocol = "trojan"}, {Named("ann_2")});
-  const auto copied = changes::CopyInboundClients(Database(), Changes().InboundClients, Changes().ClientLocks,
-                                                  {.From = from, .To = to});
-  ASSERT_TRUE(copied) << copied.error().Text;
-  EXPECT_THAT(copied->Added, ElementsAre("ann_2_1", "Bob_2", "bob_2_1"));
-  const Client copy = StoredClient(to, "Bob_2");
-  EXPECT_EQ(copy.SubID, StoredClient(from, "Bob").SubID);
-  EXPECT_EQ(copy.SubID.size(), 36u);
-  EXPECT_EQ(copy.Password.size(), 32u);
-  EXPECT_EQ(copy.ID, "");
-  EXPECT_FALSE(changes::CopyInboundClients(Database(), Changes().InboundClients, Changes().ClientLocks,
-                                           {.From = from, .To = from}))
-      << "each would be there twice";
 }
 
 TEST_ON_BOTH_ENGINES(DirectoryTest);

@@ -85,24 +85,12 @@ TEST_P(EndedTest, GoOnAtOnceWhateverGivesThemMore) {
 }
 
 TEST_P(EndedTest, StayOffIfTheirOperatorHasSwitchedThemOff) {
-  const std::pair<const char*, std::function<bool(const std::string&)>> cases[] = {
-      {"one",
-       [&](const std::string& email) {
-         return !Changes().Directory.SetClientEnableByEmail(email, false).value();
-       }},
-      {"many",
-       [&](const std::string& email) {
-         return Changes().BulkClients.BulkSetEnable({email}, false)->Changed == 1;
-       }},
-  };
-  for (const auto& [what, switchOff] : cases) {
-    Client client = endedClient();
-    EXPECT_TRUE(switchOff(client.Email)) << what;
-    client.ExpiryTime = client.TotalGB = 0;
-    client.Enable = false;
-    EXPECT_TRUE(save(client));
-    EXPECT_EQ(State(client.Email), "off, 10 bytes") << what;
-  }
+  Client client = endedClient();
+  EXPECT_EQ(Changes().BulkClients.BulkSetEnable({client.Email}, false)->Changed, 1);
+  client.ExpiryTime = client.TotalGB = 0;
+  client.Enable = false;
+  EXPECT_TRUE(save(client));
+  EXPECT_EQ(State(client.Email), "off, 10 bytes");
 }
 
 TEST_ON_BOTH_ENGINES(EndedTest);

@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include "changes/changes_fixture.h"
-#include "changes/clients/copy.h"
 
 namespace {
 
@@ -104,15 +103,6 @@ TEST_P(IdentitiesTest, AnotherProtocolMayTellThemApartByWhatTheyShare) {
   };
   EXPECT_THAT(become("trojan"), HasSubstr(R"(client "bob": client password already in use by "ann")"));
   EXPECT_EQ(become("hysteria"), "");
-}
-
-TEST_P(IdentitiesTest, CopiesHaveTheirOwn) {
-  const auto from = AddInbound({.Protocol = "trojan"}, {ann()});
-  const auto to = AddInbound({.Protocol = "trojan"}, {});
-  const auto copied = changes::CopyInboundClients(Database(), Changes().InboundClients, Changes().ClientLocks,
-                                                  {.From = from, .To = to});
-  ASSERT_TRUE(copied) << copied.error().Text;
-  EXPECT_NE(StoredClient(to, copied->Added.at(0)).Password, ann().Password);
 }
 
 TEST_P(IdentitiesTest, ARenamedClientKeepsHisRules) {

@@ -82,7 +82,7 @@ TEST_P(InboundClientsTest, AnEmailBelongsToOnePerson) {
   EXPECT_THAT(EmailsOn(ssh), ElementsAre("bob"));
 
   EXPECT_TRUE(Add(ssh, {Named("ann")}));
-  EXPECT_THAT(store::GetInboundIdsForEmail(Database(), "ann").value(), ElementsAre(web, ssh));
+  EXPECT_THAT(InboundsOf("ann"), ElementsAre(web, ssh));
 }
 
 TEST_P(InboundClientsTest, AChangeKeepsWhatItDoesNotName) {

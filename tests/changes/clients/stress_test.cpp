@@ -66,8 +66,8 @@ class ClientsStressTest : public test::ChangesTest {
 
   // Two clients on both inbounds, and one client on none.
   void beginAnew() {
-    ASSERT_EQ(trouble(Changes().BulkClients.BulkDelete(store::AllClientEmails(Database()).value(), false)),
-              "");
+    const auto emails = Database().Query<std::string>("SELECT email FROM clients").value();
+    ASSERT_EQ(trouble(Changes().BulkClients.BulkDelete(emails, false)), "");
     for (const char* table : {"client_traffics", "client_groups"})
       ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table)));
     const std::vector<ExportedClient> clients{
@@ -117,9 +117,7 @@ TEST_P(ClientsStressTest, EachOperationIsDoneWholeOrNotAtAll) {
   const auto isKnown = [&](const char* email) {
     return store::GetRecordByEmail(Database(), email).has_value();
   };
-  const auto isOnBoth = [&](const char* email) {
-    return store::GetInboundIdsForEmail(Database(), email).value() == ids_;
-  };
+  const auto isOnBoth = [&](const char* email) { return InboundsOf(email) == ids_; };
   const auto isOff = [&](std::int64_t id) { return !StoredClient(id, "ann").Enable; };
   const Operation operations[] = {
       {"create", [&] { return create("eve"); }, [&] { return isOnBoth("eve"); }},
@@ -168,7 +166,7 @@ TEST_P(ClientsStressTest, EachOperationIsDoneWholeOrNotAtAll) {
       }
       EXPECT_THAT(said, testing::HasSubstr("injected failure"));
       EXPECT_TRUE(isUnchanged || operation.SparesOthers);
-      EXPECT_FALSE(Tombstones().Has("loose") || Tombstones().Has("ann"));
+      EXPECT_FALSE(IsBuried("loose") || IsBuried("ann"));
     });
   }
 }

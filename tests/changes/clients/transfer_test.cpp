@@ -221,7 +221,7 @@ TEST_P(TransferTest, OnlyClientsWithoutInboundAreOrphans) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
   ASSERT_TRUE(bulk().BulkDetach({"ann"}, {web}));
   EXPECT_EQ(deleteOrphans(), 1);
-  EXPECT_TRUE(Tombstones().Has("ann"));
+  EXPECT_TRUE(IsBuried("ann"));
   EXPECT_FALSE(store::GetRecordByEmail(Database(), "ann"));
   EXPECT_TRUE(store::GetRecordByEmail(Database(), "bob"));
   EXPECT_EQ(db::Find<ClientTraffic>(Database(), "")->size(), 1u);

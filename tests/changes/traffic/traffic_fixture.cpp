@@ -55,7 +55,7 @@ std::string TrafficTest::State(const std::string& email) {
   const auto limits = std::tuple(row.Enable, row.ExpiryTime, row.Total);
   const ClientRecord record = store::GetRecordByEmail(Database(), email).value();
   EXPECT_EQ(std::tuple(record.Enable, record.ExpiryTime, record.TotalGB), limits) << "directory of " << email;
-  const auto inboundIds = store::GetInboundIdsForEmail(Database(), email).value();
+  const std::vector<std::int64_t> inboundIds = InboundsOf(email);
   for (const std::int64_t id : inboundIds) {
     const Client entry = StoredClient(id, email);
     EXPECT_EQ(std::tuple(entry.Enable, entry.ExpiryTime, entry.TotalGB), limits)

@@ -72,6 +72,58 @@ TEST(PrivateNetworksTest, ARuleLeadsToPrivateAddressesOnlyIfItNamesPlaces) {
     EXPECT_THAT(targetsWith(rule), ElementsAre("own")) << rule;
 }
 
+TEST(PrivateNetworksTest, ABalancerLeadsClientsOnlyToPublicAddresses) {
+  constexpr const char* outbounds = R"([{"tag": "direct", "protocol": "freedom"},
+                                        {"tag": "proxy", "protocol": "vless"},
+                                        {"tag": "far", "protocol": "vless"},
+                                        {"tag": "far-direct", "protocol": "freedom"}])";
+  struct Case {
+    const char* Balancer;
+    const char* Copy;  // null if there is none
+  };
+  const Case cases[] = {
+      {R"({"tag": "b", "selector": ["proxy", "dir"]})",
+       R"({"tag": "tolvi-public:b", "selector": ["tolvi-public:direct", "proxy"]})"},
+      {R"({"tag": "b", "selector": ["proxy"]})", nullptr},
+      {R"({"tag": "b", "selector": ["proxy"], "fallbackTag": "direct"})",
+       R"({"tag": "tolvi-public:b", "selector": ["proxy"], "fallbackTag": "tolvi-public:direct"})"},
+      // As long as nothing was observed, the default route takes over.
+      {R"({"tag": "b", "selector": ["proxy"], "strategy": {"type": "leastPing"}})",
+       R"({"tag": "tolvi-public:b", "selector": ["proxy"], "strategy": {"type": "leastPing"},
+           "fallbackTag": "tolvi-public:direct"})"},
+      // The core can't select one without the other.
+      {R"({"tag": "b", "selector": ["far"]})", nullptr},
+  };
+  for (const auto& [balancer, copy] : cases) {
+    core::Draft draft = draftWith(outbounds, R"([{"port": "443", "balancerTag": "b"}])");
+    draft.Routing.as_object()["balancers"] = json::array{Json(balancer)};
+    GuardPrivateNetworks(draft);
+    const auto balancers = Elements(draft.Routing, "balancers");
+    const auto rules = Elements(draft.Routing, "rules");
+    ASSERT_EQ(balancers.size(), copy ? 2u : 1u) << balancer;
+    EXPECT_EQ(Written(balancers[0]), Written(balancer));
+    EXPECT_EQ(FindText(rules[copy ? 1 : 0], "balancerTag"), "b") << balancer;
+    if (!copy) continue;
+    EXPECT_EQ(Written(balancers[1]), Written(copy)) << balancer;
+    EXPECT_EQ(
+        Written(rules[0]),
+        Written(R"({"port": "443", "balancerTag": "tolvi-public:b", "inboundTag": ["mixed", "tuic"]})"));
+  }
+}
+
+// Some balancers choose by what was observed. The core takes another observatory only with a restart.
+TEST(PrivateNetworksTest, CopiesAreObservedWhetherOrNotThereAreAny) {
+  for (const bool hasClients : {true, false}) {
+    core::Draft draft = draftWith(R"([{"tag": "direct", "protocol": "freedom"}])", "[]");
+    if (!hasClients) draft.Inbounds.clear();
+    draft.Rest.BurstObservatory = {R"({"subjectSelector": ["dir", "proxy"]})"};
+    GuardPrivateNetworks(draft);
+    EXPECT_EQ(Written(draft.Rest.BurstObservatory.Text),
+              Written(R"({"subjectSelector": ["dir", "proxy", "tolvi-public:dir", "tolvi-public:proxy"]})"));
+    EXPECT_EQ(draft.Rest.Observatory.Text, "");
+  }
+}
+
 TEST(PrivateNetworksTest, AnotherDefaultRouteIsLeftAlone) {
   for (const char* outbounds :
        {R"([{"tag": "a", "protocol": "vless"}, {"tag": "b", "protocol": "freedom"}])",

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/assembly/private_networks.h"
+#include "core/assembly/public_twins.h"
 #include "support/json.h"
 
 namespace {

@@ -17,11 +17,11 @@ TEST(OnlineClients, StayForLessThanOneWindow) {
   core::OnlineClients online;
   online.RefreshLocalOnline({"a"}, {"in-1"}, 0, 20'000);
   online.RefreshLocalOnline({"b"}, {}, 19'999, 20'000);
-  EXPECT_THAT(online.GetLocalOnlineClients(), UnorderedElementsAre("a", "b"));
-  EXPECT_THAT(online.GetLocalActiveInbounds(), ElementsAre("in-1"));
+  EXPECT_THAT(online.GetOnlineClients(), UnorderedElementsAre("a", "b"));
+  EXPECT_THAT(online.GetActiveInboundsByGuid("own"), ElementsAre(Pair("own", ElementsAre("in-1"))));
   online.RefreshLocalOnline({}, {}, 20'000, 20'000);
-  EXPECT_THAT(online.GetLocalOnlineClients(), ElementsAre("b"));
-  EXPECT_THAT(online.GetLocalActiveInbounds(), IsEmpty());
+  EXPECT_THAT(online.GetOnlineClients(), ElementsAre("b"));
+  EXPECT_THAT(online.GetActiveInboundsByGuid("own"), IsEmpty());
 }
 
 TEST(OnlineClients, OfAllPanelsAreListedOnce) {

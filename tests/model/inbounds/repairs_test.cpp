@@ -43,13 +43,6 @@ TEST(SettingsFiltersTest, LiftWhatTheTrafficRowKnows) {
   EXPECT_EQ(lift(R"({"email": "A", "expiryTime": 1})", {.Enable = true, .ExpiryTime = 7}), "unchanged");
 }
 
-TEST(SettingsFiltersTest, TellWhenClientsEnd) {
-  const auto settings = SettingsDocument::Parse(
-      R"({"clients": [{"email": "a", "expiryTime": 5}, {"email": "a", "expiryTime": 6.5}, {"email": "b", "expiryTime": 0},
-                      {"email": "c", "expiryTime": -1}, {"email": "d", "expiryTime": 0.5}, {"expiryTime": 9}, 1]})");
-  EXPECT_EQ(SettingsClientAbsoluteExpiries(*settings), (std::unordered_map<std::string, UnixMs>{{"a", 6}}));
-}
-
 TEST(SettingsFiltersTest, TakeFlowsAwayAndGiveThemBack) {
   EXPECT_EQ(after(R"([{"flow": "x"}, {"flow": ""}, {"flow": 1}, {}])", StripClientFlows),
             R"([{"flow":""},{"flow":""},{"flow":1},{}])");

@@ -173,7 +173,7 @@ TEST_P(AmneziaWGSyncTest, WhatIsReadOnceFollowsEveryChange) {
     return servers_.Diagnose(id, {}).Peers;
   };
   EXPECT_EQ(served(), 2);
-  EXPECT_EQ(runtime::GetAmneziaWGDiagnostics(Database(), servers_, id)->Clients.size(), 2);
+  EXPECT_EQ(runtime::GetPeerActivity(Database(), servers_, 10, "", Now).size(), 2);
   EXPECT_THAT(test::NewWarnings(),
               ElementsAre(testing::HasSubstr(fmt::format("amneziawg: skipping inbound {}: ", broken))));
   disable("ben");

@@ -19,7 +19,7 @@ class DevicesTest : public test::ClientsTest {
 
   void Limit(const char* email, std::int64_t limit) {
     EXPECT_EQ(Write([&](store::Write& write) {
-                return store::SetClientLimitHwids(write, {{email, limit}});
+                return store::SetDeviceLimits(write, {{email, limit}});
               }),
               "");
   }
@@ -27,13 +27,17 @@ class DevicesTest : public test::ClientsTest {
   // "allowed", or why not, with the number of devices and "full".
   std::string Enter(const std::string& device, const std::string& subId = "s") {
     ++Now;
-    const auto result = Devices->EnforceHwidForSubID(subId, {.Hwid = device, .UserAgent = " agent "});
-    if (!result) return result.error().Text;
+    const auto verdict = Devices->Admit(subId, {.Hwid = device, .UserAgent = " agent "});
+    if (!verdict) return verdict.error().Text;
     Devices->StoreSightings();
-    EXPECT_EQ(result->Allowed, !result->MaxDevicesReached && !result->NotSupported);
-    std::string text = result->NotSupported ? "no device" : result->Allowed ? "allowed" : "refused";
-    if (result->Active) text += fmt::format(" {}/{}", result->Registered, result->Limit);
-    return result->LimitReached ? text + " full" : text;
+    constexpr const char* outcomes[] = {"allowed", "no device", "refused"};
+    std::string text = outcomes[verdict->Outcome];
+    if (verdict->Slots.Limit) text += fmt::format(" {}/{}", verdict->Slots.Taken, verdict->Slots.Limit);
+    return verdict->Slots.AreFull() ? text + " full" : text;
+  }
+
+  bool Enters(const std::string& device) {
+    return Devices->Admit("s", {.Hwid = device}).value().Outcome == store::DeviceVerdict::Allowed;
   }
 
   std::optional<store::Devices> Devices;
@@ -57,9 +61,9 @@ TEST_P(DevicesTest, AnIdWithOuterBlanksKeepsItsLimit) {
   Limit("c", 1);
   EXPECT_EQ(Enter("phone1", " s "), "allowed 1/1 full");
   EXPECT_EQ(Enter("phone2", " s "), "refused 1/1 full");
-  EXPECT_TRUE(Devices->HwidSlotStatusForSubID(" s ").value()->Full);
-  EXPECT_EQ(Devices->ListClientHwids("c")->size(), 1U);
-  EXPECT_TRUE(Devices->ClearClientHwids("c"));
+  EXPECT_TRUE(Devices->SlotsOf(" s ").value()->AreFull());
+  EXPECT_EQ(Devices->List("c")->size(), 1U);
+  EXPECT_TRUE(Devices->DeleteAll("c"));
   EXPECT_EQ(Enter("phone2", " s "), "allowed 1/1 full");
 }
 
@@ -68,23 +72,21 @@ TEST_P(DevicesTest, AreCountedWithoutALimitToo) {
   EXPECT_EQ(Enter("phone1"), "allowed");
   EXPECT_EQ(Enter("phone2"), "allowed");
   EXPECT_EQ(Enter("short"), "allowed");
-  EXPECT_FALSE(Devices->HwidSlotStatusForSubID("s").value()->Active);
+  EXPECT_EQ(Devices->SlotsOf("s").value()->Limit, 0);
   Limit("a", 5);
-  EXPECT_EQ(Devices->HwidSlotStatusForSubID("s").value()->Remaining, 3);
-  EXPECT_FALSE(Devices->HwidSlotStatusForSubID("unknown").value());
-  EXPECT_FALSE(Devices->HwidSlotStatusForSubID("").value());
+  EXPECT_EQ(Devices->SlotsOf("s").value()->Taken, 2);
+  EXPECT_FALSE(Devices->SlotsOf("unknown").value());
+  EXPECT_FALSE(Devices->SlotsOf("").value());
 }
 
 TEST_P(DevicesTest, MadeUpOnesNeitherFillTheDiskNorCrowdOutOthers) {
   ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = 't' WHERE email = 'c'"));
   for (int second = 0; second < 12; ++second) {
-    for (int i = 0; i < 150; ++i)
-      ASSERT_TRUE(
-          Devices->EnforceHwidForSubID("s", {.Hwid = fmt::format("made-up {} {}", second, i)})->Allowed);
+    for (int i = 0; i < 150; ++i) ASSERT_TRUE(Enters(fmt::format("made-up {} {}", second, i)));
     EXPECT_EQ(Enter("phone1", "t"), "allowed");
-    EXPECT_EQ(Devices->ListClientHwids("a")->size(), std::min(100 * (second + 1), 1000));
+    EXPECT_EQ(Devices->List("a")->size(), std::min(100 * (second + 1), 1000));
   }
-  EXPECT_EQ(Devices->ListClientHwids("c")->at(0).LastSeen, Now);
+  EXPECT_EQ(Devices->List("c")->at(0).LastSeen, Now);
 }
 
 TEST_P(DevicesTest, ALowerLimitKeepsTheLatest) {
@@ -92,7 +94,7 @@ TEST_P(DevicesTest, ALowerLimitKeepsTheLatest) {
   Limit("a", 3);
   Limit("b", 2);  // the larger one counts
   EXPECT_EQ(Column("SELECT COUNT(*) FROM client_hwids"), "3");
-  WriteDespiteFaults([](store::Write& write) { return store::SetClientLimitHwids(write, {{"a", 2}}); });
+  WriteDespiteFaults([](store::Write& write) { return store::SetDeviceLimits(write, {{"a", 2}}); });
   EXPECT_EQ(Enter("phone1"), "allowed 2/2 full");
   EXPECT_EQ(Enter("phone2"), "refused 2/2 full");
   Limit("b", -1);
@@ -100,7 +102,7 @@ TEST_P(DevicesTest, ALowerLimitKeepsTheLatest) {
   ASSERT_TRUE(Database().Execute("UPDATE clients SET enable = ? WHERE email = 'a'", false));
   EXPECT_EQ(Enter("phone4"), "allowed");
   EXPECT_EQ(Write([](store::Write& write) {
-              return store::SetClientLimitHwids(write, {{"a", 1}, {"gone", 1}});
+              return store::SetDeviceLimits(write, {{"a", 1}, {"gone", 1}});
             }),
             "");
   EXPECT_EQ(Row("a").LimitHwid, 1);
@@ -109,33 +111,33 @@ TEST_P(DevicesTest, ALowerLimitKeepsTheLatest) {
 TEST_P(DevicesTest, AreShownAndRemoved) {
   Enter("phone1");
   Enter("phone2");
-  const auto list = Devices->ListClientHwids("b").value();
+  const auto list = Devices->List("b").value();
   ASSERT_EQ(list.size(), 2U);
   EXPECT_EQ(list[0].LastSeen, Now);
   EXPECT_EQ(list[0].Fingerprint.size(), 12U);
   EXPECT_EQ(list[0].UserAgent, "agent");
-  EXPECT_TRUE(Devices->DeleteClientHwid("a", list[0].Id));
-  EXPECT_EQ(Devices->DeleteClientHwid("a", list[0].Id).error().Text, "device not found");
-  EXPECT_EQ(Devices->DeleteClientHwid("c", 1).error().Text, "client has no subscription id");
-  EXPECT_TRUE(Devices->ListClientHwids("x").error().Is(db::NotFound));
-  EXPECT_TRUE(Devices->ClearClientHwids("a"));
-  EXPECT_TRUE(Devices->ClearClientHwids("c"));
-  EXPECT_TRUE(Devices->ListClientHwids("a")->empty());
+  EXPECT_TRUE(Devices->Delete("a", list[0].Id));
+  EXPECT_EQ(Devices->Delete("a", list[0].Id).error().Text, "device not found");
+  EXPECT_EQ(Devices->Delete("c", 1).error().Text, "client has no subscription id");
+  EXPECT_TRUE(Devices->List("x").error().Is(db::NotFound));
+  EXPECT_TRUE(Devices->DeleteAll("a"));
+  EXPECT_TRUE(Devices->DeleteAll("c"));
+  EXPECT_TRUE(Devices->List("a")->empty());
 }
 
 TEST_P(DevicesTest, ATextThatIsNoUtf8KeepsNoDeviceOut) {
   Limit("a", 1);
-  ASSERT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone1", .DeviceModel = "Caf\xe9 3"}));
+  ASSERT_TRUE(Devices->Admit("s", {.Hwid = "phone1", .Model = "Caf\xe9 3"}));
   Devices->StoreSightings();
-  EXPECT_EQ(Devices->ListClientHwids("a")->at(0).DeviceModel, "Caf\uFFFD 3");
+  EXPECT_EQ(Devices->List("a")->at(0).DeviceModel, "Caf\uFFFD 3");
 }
 
 TEST_P(DevicesTest, LongTextsAreCut) {
   std::string name;
   for (int i = 0; i < 600; ++i) name += "я";
-  ASSERT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone1", .DeviceModel = name}));
+  ASSERT_TRUE(Devices->Admit("s", {.Hwid = "phone1", .Model = name}));
   Devices->StoreSightings();
-  EXPECT_EQ(Devices->ListClientHwids("a")->at(0).DeviceModel, name.substr(0, 1024));
+  EXPECT_EQ(Devices->List("a")->at(0).DeviceModel, name.substr(0, 1024));
 }
 
 // Another process may hold the database for seconds.
@@ -144,8 +146,8 @@ TEST_P(DevicesTest, NoFetchWaitsForAWrite) {
   Enter("phone1");
   ++Now;
   const auto enter = [&](const char* device) {
-    const auto result = Devices->EnforceHwidForSubID("s", {.Hwid = device}).value();
-    return fmt::format("{} {}", result.Allowed, result.Registered);
+    const auto verdict = Devices->Admit("s", {.Hwid = device}).value();
+    return fmt::format("{} {}", verdict.Outcome == store::DeviceVerdict::Allowed, verdict.Slots.Taken);
   };
   std::jthread storing;
   ASSERT_TRUE(Database().Transaction([&](db::Handle& other) -> Result<void> {
@@ -161,23 +163,23 @@ TEST_P(DevicesTest, NoFetchWaitsForAWrite) {
   storing.join();
   EXPECT_EQ(enter("phone4"), "false 3");
   Devices->StoreSightings();
-  EXPECT_EQ(Devices->ListClientHwids("a")->size(), 3U);
-  EXPECT_EQ(Devices->ListClientHwids("a")->at(0).LastSeen, Now);
+  EXPECT_EQ(Devices->List("a")->size(), 3U);
+  EXPECT_EQ(Devices->List("a")->at(0).LastSeen, Now);
 }
 
 TEST_P(DevicesTest, ADeviceKeepsItsSlotWhenItCouldNotBeStored) {
   Limit("a", 1);
-  ASSERT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone1"})->Allowed);
+  ASSERT_TRUE(Enters("phone1"));
   FailAt(0);
   Devices->StoreSightings();
   EXPECT_TRUE(FailNoMore());
   EXPECT_EQ(Enter("phone2"), "refused 1/1 full");
-  EXPECT_EQ(Devices->ListClientHwids("a")->size(), 1U);
+  EXPECT_EQ(Devices->List("a")->size(), 1U);
 }
 
 TEST_P(DevicesTest, ADeviceSeenBeforeALimitWasSetTakesNoSlotAfterwards) {
   Enter("phone1");
-  ASSERT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone2"}));
+  ASSERT_TRUE(Devices->Admit("s", {.Hwid = "phone2"}));
   Limit("a", 1);
   EXPECT_EQ(Enter("phone1"), "allowed 1/1 full");
   EXPECT_EQ(Enter("phone2"), "refused 1/1 full");
@@ -192,9 +194,7 @@ TEST_P(DevicesTest, TwoNeverTakeTheLastPlace) {
   for (int i = 0; i < many; ++i)
     threads.emplace_back([&, i] {
       start.arrive_and_wait();
-      const auto result = Devices->EnforceHwidForSubID("s", {.Hwid = fmt::format("phone{}", i)});
-      ASSERT_TRUE(result) << result.error().Text;
-      allowed += result->Allowed;
+      allowed += Enters(fmt::format("phone{}", i));
     });
   threads.clear();
   EXPECT_EQ(allowed, 1);

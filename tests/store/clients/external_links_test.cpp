@@ -34,9 +34,7 @@ TEST_P(ExternalLinksTest, AreReplacedAsAWhole) {
       Database().Execute("UPDATE client_external_links SET last_fetch_at = 5, last_fetch_error = 'e'"));
   const std::vector<store::ExternalLinkInput> next{{.Kind = "subscription", .Value = "HTTPS://example.org/x"},
                                                    {.Value = "vless://2"}};
-  const std::int64_t client = Row("a").Id;
-  WriteDespiteFaults(
-      [&](store::Write& write) { return store::SetExternalLinksForRecord(write, client, next); });
+  WriteDespiteFaults([&](store::Write& write) { return store::SetExternalLinksByEmail(write, "a", next); });
   EXPECT_EQ(Get("a")[0].LastFetchAt, 5);
   EXPECT_EQ(Get("a")[0].LastFetchError, "e");
   EXPECT_EQ(Get("a")[0].SortIndex, 0);

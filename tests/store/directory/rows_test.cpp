@@ -25,8 +25,6 @@ TEST_P(DirectoryTest, KnowsInboundsAndFlows) {
   AddInbound(9, "vless", R"([{"email": "a", "flow": "none"}])");
   AddInbound(7, "vless", R"([{"email": "a", "flow": "xtls-rprx-vision"}, {"email": "b"}])");
   AddInbound(3, "vless", R"([{"email": "a"}])");
-  EXPECT_EQ(store::GetInboundIdsForEmail(Database(), "a"), (Ids{3, 7, 9}));
-  EXPECT_EQ(store::GetInboundIdsForEmail(Database(), "c"), Ids());
   EXPECT_EQ(store::GetInboundIdsForRecord(Database(), Row("b").Id), Ids{7});
   EXPECT_EQ(store::GetInboundIdsForRecords(Database(), {Row("a").Id, 99})->at(Row("a").Id), (Ids{3, 7, 9}));
   EXPECT_EQ(store::EffectiveFlow(Database(), Row("a").Id), "xtls-rprx-vision");

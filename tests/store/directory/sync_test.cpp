@@ -162,19 +162,19 @@ TEST_P(ClientTablesTest, ACreatedClientIsNoLongerDeleted) {
       return Fail("no");
     });
   };
+  const auto isDeleted = [&](const std::string& email) {
+    SettingsDocument reported =
+        SettingsDocument::Parse(fmt::format(R"({{"clients": [{{"email": "{}"}}]}})", email)).value();
+    return Tombstones.StripTombstonedClients(reported);
+  };
   EXPECT_EQ(create(false), "no");
-  EXPECT_TRUE(Tombstones.Has("new"));
+  EXPECT_TRUE(isDeleted("new"));
   EXPECT_EQ(create(true), "");
-  EXPECT_FALSE(Tombstones.Has("new"));
-  EXPECT_TRUE(Tombstones.Has("old"));
-  EXPECT_FALSE(Tombstones.Has("OLD"));
-
-  SettingsDocument settings =
-      SettingsDocument::Parse(R"({"clients": [{"email": "old"}, {"email": "x"}]})").value();
-  EXPECT_TRUE(Tombstones.StripTombstonedClients(settings));
-  EXPECT_EQ(settings.Entries().size(), 1U);
+  EXPECT_FALSE(isDeleted("new"));
+  EXPECT_TRUE(isDeleted("old"));
+  EXPECT_FALSE(isDeleted("OLD"));
   Now += 1;
-  EXPECT_FALSE(Tombstones.Has("old"));
+  EXPECT_FALSE(isDeleted("old"));
 }
 
 TEST_P(ClientTablesTest, AFailureChangesNothing) {

@@ -142,18 +142,6 @@ TEST_P(ForwardedPortsTest, NamesWhatHoldsAPort) {
   EXPECT_EQ(conflict(3, "8000"), "inbound '8000' (#5, port 8000)");
 }
 
-TEST_P(ForwardedPortsTest, OnlyClientsOfAmneziaWGInboundsOfThisPanelMayHaveAny) {
-  add({.Port = 1, .Protocol = "amneziawg"});
-  add({.Port = 2, .Protocol = "vless"});
-  add({.Port = 3, .Protocol = "amneziawg", .NodeID = 3});
-  for (std::int64_t inbound = 1; inbound <= 3; ++inbound) {
-    const std::string email = std::to_string(inbound);
-    const std::int64_t client = db::Insert(Database(), ClientRecord{.Email = email}).value();
-    ASSERT_TRUE(db::Insert(Database(), ClientInbound{.ClientId = client, .InboundId = inbound}));
-    EXPECT_EQ(store::MayForwardPorts(Database(), email).value(), inbound == 1);
-  }
-}
-
 TEST_ON_BOTH_ENGINES(ForwardedPortsTest);
 
 }  // namespace

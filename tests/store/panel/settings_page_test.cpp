@@ -267,7 +267,7 @@ TEST_P(SettingsPageTest, OlderFaultsBlockNoOtherChangeAndAreTold) {
 
   const store::SettingsView view = Page->GetAllSettingView().value();
   std::vector<std::string> faults;
-  for (const store::SettingFault& fault : view.Faults) faults.push_back(fault.Field + ": " + fault.Message);
+  for (const Issue& fault : view.Faults) faults.push_back(fault.Field + ": " + fault.Message);
   using testing::StartsWith;
   EXPECT_THAT(faults, testing::UnorderedElementsAre(
                           StartsWith("sessionMaxAge: "), StartsWith("subDomain: subscription domain must"),

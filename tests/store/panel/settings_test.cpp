@@ -163,14 +163,13 @@ TEST_P(SettingsTest, MakesLinksOfTypedAddresses) {
 
 TEST_P(SettingsTest, GuessesTheProfileModeOfOldInstallations) {
   store::Settings settings = Open();
-  EXPECT_EQ(settings.GetSubProfileMode().value(), "none");
+  EXPECT_EQ(settings.GetAllSetting()->SubProfileMode, "none");
   ASSERT_TRUE(settings.SetString("subProfileUrl", "https://example.org"));
-  EXPECT_EQ(settings.GetSubProfileMode().value(), "custom");
-  EXPECT_EQ(settings.GetAllSetting()->SubProfileMode, "custom");  // else the next save loses the address
+  EXPECT_EQ(settings.GetAllSetting()->SubProfileMode, "custom") << "the next save would lose the address";
   ASSERT_TRUE(settings.SetString("subProfileMode", "builtin"));
-  EXPECT_EQ(settings.GetSubProfileMode().value(), "builtin");
+  EXPECT_EQ(settings.GetAllSetting()->SubProfileMode, "builtin");
   ASSERT_TRUE(settings.SetString("subProfileMode", "other"));
-  EXPECT_EQ(settings.GetSubProfileMode().value(), "none");
+  EXPECT_EQ(settings.GetAllSetting()->SubProfileMode, "none");
 }
 
 TEST_P(SettingsTest, BuildsTheAddressOfSubscriptions) {

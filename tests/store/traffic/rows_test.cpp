@@ -101,11 +101,8 @@ TEST_P(ClientTrafficsTest, CountersAndTimesAreSet) {
 
 TEST_P(ClientTrafficsTest, ARowTellsWhoItBelongsTo) {
   AddInbound(1, "vless", R"([{"email": "a", "id": "u", "subId": "s", "tgId": 7, "enable": false}])");
-  AddInbound(2, "vless", "[]");
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 99, .Enable = true, .Email = "a", .Up = 3}));
-  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 2, .Email = "hidden", .Up = 4}));
-  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = ? WHERE id = 2",
-                                 R"({"clients": [{"email": "hidden", "id": "h", "password": "p\u0026q"}]})"));
+  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 1, .Email = "hidden", .Up = 4}));
   const auto get = [&](const char* email) {
     return store::GetClientTrafficByEmail(Database(), email, Now).value();
   };
@@ -114,18 +111,13 @@ TEST_P(ClientTrafficsTest, ARowTellsWhoItBelongsTo) {
   EXPECT_FALSE(get("hidden")) << "somebody who was deleted may leave his traffic";
   EXPECT_FALSE(get("x"));
 
-  EXPECT_EQ(store::SearchClientTraffic(Database(), "h")->Email, "hidden");
-  EXPECT_EQ(store::SearchClientTraffic(Database(), "p&q").value().Email, "hidden");
-  EXPECT_TRUE(store::SearchClientTraffic(Database(), "s").error().Is(db::NotFound));
-  EXPECT_TRUE(store::SearchClientTraffic(Database(), "x").error().Is(db::NotFound));
-
   const auto own = store::GetClientTrafficTgBot(Database(), 7).value();
   ASSERT_EQ(own.size(), 1U);
   EXPECT_EQ(own[0].Up, 3);
   EXPECT_EQ(own[0].UUID, "u");
   EXPECT_FALSE(own[0].Enable);  // as the directory says
   EXPECT_TRUE(store::GetClientTrafficTgBot(Database(), 0)->empty());
-  EXPECT_EQ(store::GetInboundsTrafficSummary(Database())->size(), 2U);
+  EXPECT_EQ(store::GetInboundsTrafficSummary(Database())->size(), 1U);
 }
 
 TEST_ON_BOTH_ENGINES(ClientTrafficsTest);

@@ -4,7 +4,7 @@
 
 #include "subscription/routing/payload.h"
 #include "subscription/yaml/reader.h"
-#include "subscription/yaml/writer.h"
+#include "subscription/yaml/yaml_fixture.h"
 #include "support/json.h"
 
 namespace {
@@ -12,7 +12,7 @@ namespace {
 using subscription::ClashLayout;
 using subscription::NormalizeClashRouting;
 using subscription::ParseYaml;
-using subscription::WriteYaml;
+using test::WriteYaml;
 
 constexpr const char* ownProxies = "proxies: [{name: mine}]\n";
 constexpr const char* ownGroup = "{name: PROXY, type: select, proxies: [mine, DIRECT]}";

@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "subscription/yaml/writer.h"
+#include "subscription/yaml/yaml_fixture.h"
 #include "support/json.h"
 
 namespace {
@@ -130,7 +130,7 @@ groups:
     const auto value = ParseYaml(text);
     if (!value) continue;
     ++accepted;
-    const auto again = ParseYaml(subscription::WriteYaml(*value));
+    const auto again = ParseYaml(test::WriteYaml(*value));
     ASSERT_TRUE(again) << text;
     ASSERT_EQ(test::Written(*again), test::Written(*value)) << text;
   }

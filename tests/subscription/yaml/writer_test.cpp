@@ -6,12 +6,13 @@
 
 #include "subscription/yaml/python_yaml.h"
 #include "subscription/yaml/reader.h"
+#include "subscription/yaml/yaml_fixture.h"
 #include "support/json.h"
 
 namespace {
 
 using namespace std::string_literals;
-using subscription::WriteYaml;
+using test::WriteYaml;
 
 void expectReadBack(const json::value& document) {
   const std::string yaml = WriteYaml(document);

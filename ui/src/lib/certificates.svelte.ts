@@ -11,7 +11,7 @@ export interface Certificate {
 
 interface Served {
   sha256: string
-  /** Addresses, too. */
+  /** The names and addresses that it is for. */
   names: string[]
   notAfter: number
   /** Whether an authority that apps know vouches for it. */

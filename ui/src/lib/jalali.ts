@@ -13,7 +13,7 @@ const parts = new Intl.DateTimeFormat('en-u-ca-persian-nu-latn', {
   timeZone: 'UTC',
 })
 
-/** Of a moment at UTC. */
+/** The day of a moment at UTC. */
 export function toJalali(ms: number): JalaliDay {
   const found = Object.fromEntries(parts.formatToParts(ms).map((part) => [part.type, Number(part.value)]))
   return { year: found.year!, month: found.month!, day: found.day! }

@@ -6,14 +6,14 @@ import type { Inbound, Node } from './types'
 
 export const loadNodes = async () => (live.nodes = (await api.get<Node[] | null>('nodes/list')) ?? [])
 
-/** For those who only need the names. */
+/** The nodes as they were when last loaded, for those who only need the names. */
 export const knowNodes = async () => (live.nodes.length ? live.nodes : loadNodes())
 
-/** Without the nodes that these have themselves. */
+/** This panel's own nodes, without the nodes of these. */
 export const ownNodes = () => live.nodes.filter(({ transitive }) => !transitive)
 export const nodeOf = ({ nodeId }: Pick<Inbound, 'nodeId'>) => ownNodes().find(({ id }) => id === nodeId)
 
-/** Whether changes wait for it. Otherwise they are there within seconds, which is not worth a word. */
+/** Whether changes wait for the node. Usually it has them within seconds, which is not worth a word. */
 export const lags = (node?: Node) => !!node?.configDirty && live.now() - node.configDirtyAt > 15_000
 /** Why its node refuses the inbound. */
 export function refusalOf(inbound: Inbound) {

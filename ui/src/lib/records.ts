@@ -1,4 +1,4 @@
-/** Whatever order the members stand in. */
+/** Whether two values are equal, whatever order their members stand in. */
 export function same(a: any, b: any): boolean {
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return Object.is(a, b)
   const keys = Object.keys(a)

@@ -23,9 +23,9 @@ struct Timeouts {
   // For the peer to acknowledge more bytes or to close its direction, once the stream has been destroyed.
   std::chrono::milliseconds Linger{60'000};
 
-  // How long a peer may hold back an acknowledgement. The first retransmission and the first probe of a closed
-  // window wait for that long and a round trip, and each further one twice as long. A connection gives up on a
-  // silent peer after about 5 minutes; only tests shorten the time.
+  // How long a peer may hold back an acknowledgement. The first retransmission and the first probe of a
+  // closed window wait for that long and a round trip, and each further one twice as long. A connection gives
+  // up on a silent peer after about 5 minutes; only tests shorten the time.
   std::chrono::milliseconds Acknowledgement{200};
 };
 

@@ -112,7 +112,7 @@ void Bbr::Measure(Moment::duration trip, Moment now) {
   shortestAt_ = now;
 }
 
-// An ACK releases at most twice what it reports, however many losses it shows.
+// What is lost is no longer under way. The window shrinks by as much, so that losses make no room to send.
 void Bbr::Lose(std::size_t size) {
   window_ = std::max(window_ - std::min(window_, size), segment_);
   hasLost_ = true;

@@ -7,11 +7,11 @@
 #include "net/address_guard.h"
 #include "net/http_url.h"
 #include "net/url.h"
+#include "notify/telegram/chat/limits.h"
 
 namespace notify::telegram {
 namespace {
 
-constexpr std::size_t roomForData = 64;
 constexpr std::size_t keySize = 32;
 constexpr std::size_t mostBesideAnswer = 64 << 20;
 constexpr std::chrono::minutes dataLife(20);
@@ -315,7 +315,8 @@ json::object BotApi::button(const Button& button) const {
   json::object written{{"text", button.Label}};
   if (button.Search) written["switch_inline_query_current_chat"] = *button.Search;
   else
-    written["callback_data"] = button.Data.size() > roomForData ? longData_.Keep(button.Data) : button.Data;
+    written["callback_data"] =
+        button.Data.size() > LongestButtonData ? longData_.Keep(button.Data) : button.Data;
   return written;
 }
 

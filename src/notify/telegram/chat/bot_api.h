@@ -1,7 +1,7 @@
 // Telegram's Bot API, as far as the bot calls it.
 //
-//   const auto id = api.SendMessage(context, chat, Bold(name), ButtonRows{{{.Label = "Hide", .Data =
-//   "hide"}}}); if (!id && id.error().Is(UserUnreachable)) ...
+//   const auto id = api.SendMessage(context, chat, Bold(name), ButtonRows{{hideButton}});
+//   if (!id && id.error().Is(UserUnreachable)) ...
 //
 // Thread-safe. Every call ends with its context, and waits as long as Telegram demands when too much is sent
 // ("retry after"), at most five times, but not if its context would end before that. A call that gets no
@@ -30,10 +30,6 @@ inline constexpr ErrorKind NothingModified;  // the message already looks like t
 inline constexpr ErrorKind FileForgotten;  // an Upload::FileId of another bot, or of a lost file
 inline constexpr ErrorKind AnotherPoller;  // somebody else receives this bot's updates
 
-// Telegram takes about 30 messages a second from a bot. Who writes to many chats lets so much time pass
-// between the beginnings of two messages, and leaves some room to others.
-inline constexpr std::chrono::milliseconds TimePerMessage(45);
-
 // The bot itself.
 struct BotIdentity {
   std::int64_t Id = 0;
@@ -57,7 +53,7 @@ struct Updates {
 
 // A result of an inline search. Choosing it makes the user send Text.
 struct InlineResult {
-  std::string Id;  // at most 64 bytes
+  std::string Id;  // of up to LongestResultId
   std::string Title;
   std::string Description;
   std::string Text;
@@ -72,7 +68,7 @@ class BotApi {
     std::map<std::int64_t, std::int64_t> Topics;  // chat -> forum topic
   };
   struct Sources {
-    // HttpClient::Send.
+    // Sends a request as HttpClient::Send does.
     std::function<Result<net::Response>(const Context&, net::Request)> Send;
 
     // Returns the proxy for the panel's own requests, or "". Asked for each request.
@@ -129,7 +125,7 @@ class BotApi {
                            const ButtonRows& buttons) const;
   Result<void> Delete(const Context& context, std::int64_t chat, std::int64_t message) const;
 
-  // Ends the waiting that a press shows. A text, of which 200 characters fit, appears over the chat.
+  // Ends the waiting that a press shows. A text appears over the chat, cut to LongestPopup.
   Result<void> AnswerCallback(const Context& context, const std::string& query,
                               const std::string& text = "") const;
 
@@ -137,7 +133,7 @@ class BotApi {
   Result<void> AnswerInline(const Context& context, const std::string& query,
                             const std::vector<InlineResult>& results, const std::string& next) const;
 
-  // Sources::Pause.
+  // Waits with Sources::Pause.
   bool Pause(const Context& context, std::chrono::milliseconds time) const;
 
   // Drops button data older than 20 minutes. Call it now and then.

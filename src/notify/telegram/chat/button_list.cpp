@@ -2,20 +2,22 @@
 
 #include "base/json/json.h"
 #include "notify/telegram/chat/html.h"
+#include "notify/telegram/chat/limits.h"
 
 namespace notify::telegram {
 namespace {
 
-// Telegram takes 100 buttons and 10 kB.
-constexpr std::size_t mostButtons = 96;
-constexpr std::size_t mostBytes = 9'000;
+// What is left of Telegram's limits is for the buttons that a screen adds.
+constexpr std::size_t mostButtons = MostButtons - 4;
+constexpr std::size_t mostBytes = MostButtonBytes - 1'000;
+
 constexpr std::size_t longestLabel = 60;
-constexpr std::size_t longestData = 64;  // Telegram gets a key in place of longer data
 constexpr std::size_t frame = sizeof(R"({"text":,"callback_data":},[])") - 1;
 
+// Telegram gets a short key in place of data that is too long.
 std::size_t sizeOf(const Button& button) {
   const auto quoted = [](const std::string& text) { return CompactJson(json::value(text)).size(); };
-  return frame + quoted(button.Label) + std::min(quoted(button.Data), longestData + 2);
+  return frame + quoted(button.Label) + std::min(quoted(button.Data), LongestButtonData + 2);
 }
 
 }  // namespace

@@ -4,6 +4,9 @@
 
 namespace notify::telegram {
 
+// For each chat the pool holds as many calls of runNext as the chat has work, but at most ForEachChat. So
+// every call finds a piece that waits.
+
 bool ChatQueues::post(std::int64_t chat, WorkerPool::Work work, std::size_t longest) {
   const std::lock_guard lock(mutex_);
   Queue& queue = queues_[chat];

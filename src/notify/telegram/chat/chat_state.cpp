@@ -23,11 +23,6 @@ void AwaitedInputs::Clear(Actor actor) {
   entries_.erase(actor);
 }
 
-void AwaitedInputs::Reset() {
-  const std::lock_guard lock(mutex_);
-  entries_.clear();
-}
-
 void AwaitedInputs::Prune() {
   const std::lock_guard lock(mutex_);
   const UnixMs now = clock_();
@@ -43,11 +38,6 @@ ClientDrafts::Turn ClientDrafts::Take(Actor actor) {
   std::shared_ptr<Entry> entry = known;
   lock.unlock();
   return Turn(std::move(entry));
-}
-
-void ClientDrafts::Reset() {
-  const std::lock_guard lock(mutex_);
-  drafts_.clear();
 }
 
 }  // namespace notify::telegram

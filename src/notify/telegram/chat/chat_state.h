@@ -1,4 +1,4 @@
-// What the bot remembers of each user between two messages. Thread-safe; emptied when the bot stops.
+// What the bot remembers of each user between two messages. Thread-safe.
 #pragma once
 
 #include <map>
@@ -21,7 +21,6 @@ class AwaitedInputs {
   void Set(Actor actor, Awaited input);
   Awaited Get(Actor actor) const;
   void Clear(Actor actor);
-  void Reset();
 
   // Forgets inputs that have been awaited for an hour, but looks at most once an hour.
   void Prune();
@@ -80,9 +79,6 @@ class ClientDrafts {
 
   // Returns the actor's draft, an empty one at first. Waits while another step has it.
   Turn Take(Actor actor);
-
-  // Whoever holds a draft keeps it to the end of the step.
-  void Reset();
 
  private:
   std::mutex mutex_;

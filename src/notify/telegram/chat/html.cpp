@@ -3,6 +3,7 @@
 #include "base/encoding/encoding.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
+#include "notify/telegram/chat/limits.h"
 
 namespace notify::telegram {
 namespace {
@@ -10,8 +11,7 @@ namespace {
 constexpr std::string_view lineBreak = "\r\n";
 constexpr std::string_view paragraphBreak = "\r\n\r\n";
 
-// Telegram takes 100 formatted pieces in a message. The difference is for the tags that a page opens again.
-constexpr std::size_t mostTags = 90;
+constexpr std::size_t mostTags = MostTags - 10;  // the others are for the tags that a page opens again
 
 // The smallest piece that can't be cut: a tag, an escape such as "&amp;", or a character.
 struct Unit {

@@ -38,26 +38,17 @@ Html Code(std::string_view plain);
 // Returns the text without tags and escapes, for places that show neither.
 std::string PlainText(const Html& text);
 
-// The length that Telegram's limits count: UTF-16 units of the text without tags and escapes.
+// Returns the length that Telegram's limits count: UTF-16 units of the text without tags and escapes.
 std::size_t VisibleLength(const Html& text);
 
-// Telegram's limits, in visible characters.
-inline constexpr std::size_t LongestMessage = 4096;
-inline constexpr std::size_t LongestCaption = 1024;
-inline constexpr std::size_t LongestPopup = 200;
-
-// The size of the pages of plain messages, in bytes.
-inline constexpr std::size_t MessagePage = 2000;
-
-// Cuts the text into pages of at most `limit` bytes: between paragraphs, but one that is longer than a page
-// begins right behind what is before it and is cut between lines, and a line that is longer than a page in
-// its middle. Tags that are open at the end of a page are closed there and opened again on the next; these
-// don't count. All line ends become CR LF. Never returns a blank last page, so an empty text gives one page
-// and blank pages at the end are dropped.
+// Cuts the text into pages of at most `limit` bytes, between paragraphs if it can. A paragraph that is longer
+// than a page is cut between lines, and a line that is longer than a page in its middle. Tags that are open
+// at the end of a page are closed there and opened again on the next, for which the limit doesn't count. All
+// line ends become CR LF. Returns at least one page, and no blank ones at the end.
 std::vector<Html> Pages(const Html& text, std::size_t limit);
 
-// Returns the text if at most `limit` characters are visible. Otherwise cuts it, before a line that would not
-// be whole, and closes the tags that are open there.
+// Returns the text if at most `limit` characters are visible, or if that is 0. Otherwise cuts it, before a
+// line that would not be whole, and closes the tags that are open there.
 Html TrimCaption(const Html& text, std::size_t limit);
 
 // Cuts plain text to `limit` UTF-16 units.

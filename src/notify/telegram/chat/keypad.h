@@ -20,8 +20,9 @@ inline constexpr std::int64_t KeypadLimit = 999'999;
 std::int64_t UpdateNumericInput(std::int64_t current, std::int64_t key);
 
 struct Keypad {
-  std::string
-      Code;  // a key sends "CODE_in SUBJECT VALUE KEY", and the confirming button "CODE_c SUBJECT VALUE"
+  // A key sends "CODE_in SUBJECT VALUE KEY", and the confirming button "CODE_c SUBJECT VALUE".
+  std::string Code;
+
   std::string Subject;  // the client's email; "" for none
   std::string CancelData;
   std::string_view ConfirmText;  // the id of a text with the value "Num"

@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "base/time/due.h"
+#include "notify/telegram/chat/limits.h"
 
 namespace notify::telegram {
 namespace {
@@ -14,8 +15,8 @@ constexpr std::chrono::seconds longestPause(60);
 constexpr std::chrono::seconds forAnswers(10);
 constexpr std::chrono::milliseconds betweenPages(100);
 
-// Leaves room for the line that counts repetitions.
-constexpr std::size_t longestLiveNotice = LongestMessage - 200;
+constexpr std::size_t messagePage = 2000;  // bytes, of a message that is longer
+constexpr std::size_t longestLiveNotice = LongestMessage - 200;  // which leaves room for the repetitions
 
 void logFailure(const Error& error) { logger::Warning("Error sending telegram message: {}", error.Text); }
 
@@ -85,7 +86,7 @@ Result<std::int64_t> Messenger::sendPages(const Recipient& to, const Recipient& 
     logger::Info("[tgbot] message is empty!");
     return 0;
   }
-  const std::vector<Html> pages = Pages(text, MessagePage);
+  const std::vector<Html> pages = Pages(text, messagePage);
   std::int64_t id = 0;
   for (std::size_t i = 0; i < pages.size(); ++i) {
     const auto sent = insist(i == 0 ? to : after, [&](const Context& life) {
@@ -122,7 +123,7 @@ Result<std::int64_t> Messenger::Deliver(const Recipient& to, const Html& text) c
 
 void Messenger::ClosePicker(const Recipient& to, const Html& text) const { Send(to, text, NoKeyboard()); }
 
-// Only a message can do that, and it does so even if nobody gets to see it.
+// Only a message takes a keyboard away, and it does so even if it is deleted before anybody sees it.
 void Messenger::DropPicker(const Recipient& to) const {
   const auto id = sources_.Api.SendMessage(CallLife(to), to.Chat, Html("❌"), NoKeyboard());
   if (id) Delete(to, *id);
@@ -170,7 +171,7 @@ Result<void> Messenger::repeat(const Recipient& to, const std::string& kind, con
   return {};
 }
 
-// ---- the others
+// ---- answers and deletions
 
 void Messenger::Answer(const CallbackQuery& query, const std::string& text) const {
   const auto answered = sources_.Api.AnswerCallback(life_.WithTimeout(forAnswers), query.Id, text);

@@ -1,6 +1,7 @@
 #include "notify/telegram/chat/screens.h"
 
 #include "base/logging/logger.h"
+#include "notify/telegram/chat/limits.h"
 #include "notify/telegram/chat/pictures.h"
 
 namespace notify::telegram {
@@ -56,6 +57,10 @@ ButtonRow pager(const Texts& texts, std::size_t page, std::size_t pages) {
 }
 
 }  // namespace
+
+// A chat's screen is the message `message`, or 0 while it has none. Who changes it holds the lock of that
+// chat, even while Telegram makes him wait, so the steps follow each other. The shared picture is the bot's
+// avatar, or the dark tile of a bot without one; `fileId` is "" until Telegram has that tile.
 
 std::shared_ptr<ScreenMemory::Chat> ScreenMemory::at(std::int64_t chat) {
   const auto chats = chats_.Lock();

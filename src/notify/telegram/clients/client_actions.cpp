@@ -70,29 +70,29 @@ void ask(const Tools& tools, const Press& press, const Question& question) {
 
 // ---- changes
 
-// Each returns the text that tells of its success.
-using Change = Result<std::string_view> (*)(const PanelServices&, const std::string& email);
+// Returns the id of the text that tells of its success.
+using Change = Result<std::string_view> (*)(const ClientTools&, const std::string& email);
 
-Result<std::string_view> clearAddresses(const PanelServices& panel, const std::string& email) {
-  TRY(store::GetRecordByEmail(panel.Database, email));  // fails if the client is gone
-  TRY(store::ClearClientIps(panel.Database, email));
+Result<std::string_view> clearAddresses(const ClientTools& tools, const std::string& email) {
+  TRY(store::GetRecordByEmail(tools.Database, email));  // fails if the client is gone
+  TRY(store::ClearClientIps(tools.Database, email));
   return "tgbot.answers.clearIpSuccess";
 }
 
-Result<std::string_view> resetTraffic(const PanelServices& panel, const std::string& email) {
-  TRY(panel.ClientResets.ResetTrafficByEmail(email));
+Result<std::string_view> resetTraffic(const ClientTools& tools, const std::string& email) {
+  TRY(tools.Resets.ResetTrafficByEmail(email));
   return "tgbot.answers.resetTrafficSuccess";
 }
 
-Result<std::string_view> toggle(const PanelServices& panel, const std::string& email) {
-  const bool isEnabled = TRY(panel.Directory.ToggleClientEnableByEmail(email));
+Result<std::string_view> toggle(const ClientTools& tools, const std::string& email) {
+  const bool isEnabled = TRY(tools.Directory.ToggleClientEnableByEmail(email));
   return isEnabled ? "tgbot.answers.enableSuccess" : "tgbot.answers.disableSuccess";
 }
 
-Result<std::string_view> removeUser(const PanelServices& panel, const std::string& email) {
-  const auto traffic = TRY(store::GetClientTrafficByEmail(panel.Database, email, panel.Now()));
+Result<std::string_view> removeUser(const ClientTools& tools, const std::string& email) {
+  const auto traffic = TRY(store::GetClientTrafficByEmail(tools.Database, email, tools.Now()));
   if (!traffic) return Fail("the client {} has no traffic row", email);
-  TRY(panel.Directory.SetClientTelegramUserID(traffic->Id, 0));
+  TRY(tools.Directory.SetClientTelegramUserID(traffic->Id, 0));
   return "tgbot.answers.removedTGUserSuccess";
 }
 
@@ -108,8 +108,8 @@ constexpr ConfirmedChange changes[] = {
     {"tgid_remove_c", removeUser, ShowTelegramUser},
 };
 
-void change(const Tools& tools, const Press& press, const ConfirmedChange& change) {
-  const auto changed = change.Make(tools.Panel, press.Email);
+void change(const ClientTools& tools, const Press& press, const ConfirmedChange& change) {
+  const auto changed = change.Make(tools, press.Email);
   if (!changed) logger::Warning("Telegram bot: {}: {}", change.Code, Trim(changed.error().Text));
   answer(tools, press, changed.value_or(failed));
   change.Screen(tools, press.By, press.Email);
@@ -117,21 +117,21 @@ void change(const Tools& tools, const Press& press, const ConfirmedChange& chang
 
 // ---- limits, which are picked from a list or entered on a keypad
 
-using SetLimit = Result<void> (*)(const PanelServices&, const std::string& email, std::int64_t value);
+using SetLimit = Result<void> (*)(const ClientTools&, const std::string& email, std::int64_t value);
 
-Result<void> setAddresses(const PanelServices& panel, const std::string& email, std::int64_t count) {
-  return panel.Directory.SetClientIpLimitByEmail(email, count);
+Result<void> setAddresses(const ClientTools& tools, const std::string& email, std::int64_t count) {
+  return tools.Directory.SetClientIpLimitByEmail(email, count);
 }
 
-Result<void> setQuota(const PanelServices& panel, const std::string& email, std::int64_t gigabytes) {
-  return panel.Directory.SetClientQuotaByEmail(email, gigabytes);
+Result<void> setQuota(const ClientTools& tools, const std::string& email, std::int64_t gigabytes) {
+  return tools.Directory.SetClientQuotaByEmail(email, gigabytes);
 }
 
-Result<void> addDays(const PanelServices& panel, const std::string& email, std::int64_t days) {
-  const auto traffic = TRY(store::GetClientTrafficByEmail(panel.Database, email, panel.Now()));
+Result<void> addDays(const ClientTools& tools, const std::string& email, std::int64_t days) {
+  const auto traffic = TRY(store::GetClientTrafficByEmail(tools.Database, email, tools.Now()));
   if (!traffic) return Fail("the client {} has no traffic row", email);
-  return panel.Directory.SetClientExpiryTimeByEmail(email,
-                                                    ExtendExpiry(traffic->ExpiryTime, days, panel.Now()));
+  return tools.Directory.SetClientExpiryTimeByEmail(email,
+                                                    ExtendExpiry(traffic->ExpiryTime, days, tools.Now()));
 }
 
 // The list is opened with Code, the keypad with EnterCode, and both send a value with SetCode.
@@ -192,14 +192,14 @@ void enterLimit(const Tools& tools, const Press& press, const LimitKind& limit) 
     ShowQuestion(tools, press.By, email, NumericKeypad(tools.Texts, keypadOf(limit, email), *step.Value));
 }
 
-Result<void> applyLimit(const PanelServices& panel, const LimitKind& limit, const Entry& entry) {
+Result<void> applyLimit(const ClientTools& tools, const LimitKind& limit, const Entry& entry) {
   if (entry.Numbers.empty()) return Fail("{} has no value", Quoted(entry.Email));
-  return limit.Set(panel, entry.Email, *ParseInteger(entry.Numbers[0]));
+  return limit.Set(tools, entry.Email, *ParseInteger(entry.Numbers[0]));
 }
 
-void setLimit(const Tools& tools, const Press& press, const LimitKind& limit) {
+void setLimit(const ClientTools& tools, const Press& press, const LimitKind& limit) {
   const Entry entry = readEntry(press, 1);
-  const auto set = applyLimit(tools.Panel, limit, entry);
+  const auto set = applyLimit(tools, limit, entry);
   if (!set) logger::Warning("Telegram bot: {}: {}", limit.SetCode, Trim(set.error().Text));
   const std::string count = entry.Numbers.empty() ? "" : entry.Numbers[0];
   tools.Messenger.Answer(press.Query, tools.Texts.Plain(set ? limit.Success : failed,
@@ -209,9 +209,8 @@ void setLimit(const Tools& tools, const Press& press, const LimitKind& limit) {
 
 // ---- all of them
 
-template <class Row>
-Action makeAction(const Tools& tools, std::string_view code, const Row& row,
-                  void (*run)(const Tools&, const Press&, const Row&)) {
+template <class Row, class Run>
+Action makeAction(const ClientTools& tools, std::string_view code, const Row& row, Run* run) {
   return {.Code = code, .HasArguments = true, .Run = [&tools, &row, run](const Press& press) {
             run(tools, press, row);
           }};
@@ -233,7 +232,7 @@ UnixMs ExtendExpiry(UnixMs current, std::int64_t days, UnixMs now) {
   return current < now / 1000 * 1000 ? -added : std::min(current, most) + added;
 }
 
-std::vector<Action> ClientActions(const Tools& tools) {
+std::vector<Action> ClientActions(const ClientTools& tools) {
   std::vector<Action> actions;
   for (const Opening& row : openings) actions.push_back(makeAction(tools, row.Code, row, open));
   for (const Question& row : questions) actions.push_back(makeAction(tools, row.Code, row, ask));

@@ -76,20 +76,20 @@ std::string DescribeInbounds(const Remarks& remarks, const std::vector<std::int6
   return Join(names, ", ");
 }
 
-void AddCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients, CardFacts& facts) {
+void AddCardFacts(db::Handle& database, const std::vector<ClientTraffic>& clients, CardFacts& facts) {
   std::vector<std::string> emails;
   for (const ClientTraffic& client : clients) emails.push_back(client.Email);
-  if (const auto done = describeClients(panel.Database, emails, facts); !done)
+  if (const auto done = describeClients(database, emails, facts); !done)
     logger::Warning("Cannot read the clients for their cards: {}", done.error().Text);
 }
 
-CardFacts LoadCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients) {
-  CardFacts facts{.Now = panel.Now()};
-  if (auto remarks = store::GetInboundRemarks(panel.Database)) facts.Remarks = *std::move(remarks);
+CardFacts LoadCardFacts(const Basics& basics, const std::vector<ClientTraffic>& clients) {
+  CardFacts facts{.Now = basics.Now()};
+  if (auto remarks = store::GetInboundRemarks(basics.Database)) facts.Remarks = *std::move(remarks);
   else logger::Warning("Cannot read the inbounds for the cards: {}", remarks.error().Text);
-  if (!clients.empty()) AddCardFacts(panel, clients, facts);
-  if (panel.Xray.IsXrayRunning())
-    for (std::string& email : panel.Xray.Online().GetOnlineClients()) facts.Online.insert(std::move(email));
+  if (!clients.empty()) AddCardFacts(basics.Database, clients, facts);
+  if (basics.Xray.IsXrayRunning())
+    for (std::string& email : basics.Xray.Online().GetOnlineClients()) facts.Online.insert(std::move(email));
   return facts;
 }
 
@@ -99,7 +99,7 @@ Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic&
   const bool isKnown = known != facts.Clients.end();
   Html card = texts("tgbot.messages.email", {{"Email", client.Email}});
   if (isKnown && !known->second.Inbounds.empty())
-    card += Html("🔗 Inbounds: " + known->second.Inbounds + "\r\n");
+    card += Html("🔗 Inbounds: " + known->second.Inbounds + "\r\n");  // not translated
   if (client.EndedBy == EndedByQuota) card += texts("tgbot.messages.endedByQuota");
   else if (!client.EndedBy.empty()) card += texts("tgbot.messages.endedByExpiry");
   else if (lines.Enabled)

@@ -1,6 +1,6 @@
-// A client as lines of text.
+// A client as lines of text. The buttons below them are those of client_screens.h.
 //
-//   const CardFacts facts = LoadCardFacts(tools.Panel, clients);
+//   const CardFacts facts = LoadCardFacts(tools, clients);
 //   for (const ClientTraffic& client : clients) text += ClientCard(tools.Texts, facts, client);
 #pragma once
 
@@ -23,10 +23,11 @@ struct CardFacts {
   UnixMs Now = 0;
 };
 
-// Hold a pass of the gate. What can't be read is missing on the cards. Where clients come group by group,
-// begin with the facts of none and add each group.
-void AddCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients, CardFacts& facts);
-CardFacts LoadCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients);
+// What can't be read is missing on the cards, and goes to the log.
+CardFacts LoadCardFacts(const Basics& basics, const std::vector<ClientTraffic>& clients);
+
+// Adds what cards tell of more clients. Where they come group by group, begin with LoadCardFacts for none.
+void AddCardFacts(db::Handle& database, const std::vector<ClientTraffic>& clients, CardFacts& facts);
 
 // The lines below the client's email and inbounds. For whoever was switched off for his limits, the reason
 // stands in place of Enabled and Active.

@@ -17,15 +17,15 @@ namespace {
 constexpr std::string_view botAddress = "https://t.me/";
 
 // Returns nullopt if there is no such client.
-std::optional<ClientTraffic> findTraffic(const PanelServices& panel, const std::string& email) {
-  return store::GetClientTrafficByEmail(panel.Database, email, panel.Now()).value_or(std::nullopt);
+std::optional<ClientTraffic> findTraffic(const Tools& tools, const std::string& email) {
+  return store::GetClientTrafficByEmail(tools.Database, email, tools.Now()).value_or(std::nullopt);
 }
 
 // Returns an empty text if there is no such client.
 Html card(const Tools& tools, const std::string& email, const CardLines& lines) {
-  const auto client = findTraffic(tools.Panel, email);
+  const auto client = findTraffic(tools, email);
   if (!client) return {};
-  return ClientCard(tools.Texts, LoadCardFacts(tools.Panel, {*client}), *client, lines);
+  return ClientCard(tools.Texts, LoadCardFacts(tools, {*client}), *client, lines);
 }
 
 void tellMissing(const Tools& tools, const Recipient& chat) {
@@ -48,21 +48,17 @@ std::string formatAddresses(const Texts& texts, const std::string& stored) {
 }
 
 Html addressLog(const Tools& tools, const std::string& email) {
-  const auto stored = store::GetInboundClientIps(tools.Panel.Database, email, tools.Panel.Now());
+  const auto stored = store::GetInboundClientIps(tools.Database, email, tools.Now());
   if (!stored || stored->empty()) return tools.Texts("tgbot.noIpRecord");
   return tools.Texts("tgbot.messages.ips", {{"IPs", formatAddresses(tools.Texts, *stored)}});
 }
 
 Result<std::string> makeInvite(const Tools& tools, const Recipient& chat, const std::string& email) {
-  const ClientRecord client = TRY(store::GetRecordByEmail(tools.Panel.Database, email));
+  const ClientRecord client = TRY(store::GetRecordByEmail(tools.Database, email));
   if (client.SubID.empty()) return Fail("the client has no subscription id");
   const std::string invite = EncodeInvite(client.SubID);
   if (invite.empty()) return Fail("its subId is too long for a Telegram invite link");
   return fmt::format("{}{}?start={}", botAddress, TRY(tools.Messenger.BotName(chat)), invite);
-}
-
-Result<void> bindUser(const PanelServices& panel, std::int64_t trafficId, std::int64_t user) {
-  return panel.Directory.SetClientTelegramUserID(trafficId, user);
 }
 
 }  // namespace
@@ -105,7 +101,7 @@ void ShowAddresses(const Tools& tools, const Recipient& chat, const std::string&
 }
 
 void ShowTelegramUser(const Tools& tools, const Recipient& chat, const std::string& email) {
-  const auto client = store::GetRecordByEmail(tools.Panel.Database, email);
+  const auto client = store::GetRecordByEmail(tools.Database, email);
   if (!client) return tellMissing(tools, chat);
   const Texts& texts = tools.Texts;
   const std::string user = client->TgID ? std::to_string(client->TgID) : texts.Plain("tgbot.noValue");
@@ -133,7 +129,7 @@ void ShowInvite(const Tools& tools, const Recipient& chat, const std::string& em
 }
 
 void AskForTelegramUser(const Tools& tools, const Recipient& chat, const std::string& email) {
-  const auto client = findTraffic(tools.Panel, email);
+  const auto client = findTraffic(tools, email);
   const Html question = tools.Texts("tgbot.buttons.selectOneTGUser");
   tools.Messenger.Notice(chat, question);
   tools.Messenger.Send(chat, question,
@@ -142,11 +138,11 @@ void AskForTelegramUser(const Tools& tools, const Recipient& chat, const std::st
                                   .CloseLabel = tools.Texts.Plain("tgbot.buttons.closeKeyboard")});
 }
 
-void TakePickedUsers(const Tools& tools, const Message& message, const Actor& by) {
+void TakePickedUsers(const ClientTools& tools, const Message& message, const Actor& by) {
   const auto tell = [&](const char* text) { tools.Messenger.ClosePicker(by, tools.Texts(text)); };
   if (!by.IsAdmin()) return tell("tgbot.noResult");
   for (const std::int64_t user : message.Picked->Ids) {
-    const auto bound = bindUser(tools.Panel, message.Picked->RequestId, user);
+    const auto bound = tools.Directory.SetClientTelegramUserID(message.Picked->RequestId, user);
     if (!bound) logger::Warning("Cannot set a client's Telegram user: {}", bound.error().Text);
     tell(bound ? "tgbot.messages.userSaved" : "tgbot.messages.selectUserFailed");
   }

@@ -15,14 +15,15 @@ ButtonRows ClientRows(const Texts& texts, const std::string& email);
 // The client's card above the buttons of one question.
 void ShowQuestion(const Tools& tools, const Recipient& chat, const std::string& email, ButtonRows rows);
 
-void ShowAddresses(const Tools& tools, const Recipient& chat,
-                   const std::string& email);  // from which it came
+// The addresses from which the client has connected.
+void ShowAddresses(const Tools& tools, const Recipient& chat, const std::string& email);
+
 void ShowTelegramUser(const Tools& tools, const Recipient& chat, const std::string& email);
 void ShowInvite(const Tools& tools, const Recipient& chat, const std::string& email);
 
 // Lets the admin pick a user for the client in place of his keyboard. The answer goes to TakePickedUsers.
 void AskForTelegramUser(const Tools& tools, const Recipient& chat, const std::string& email);
-void TakePickedUsers(const Tools& tools, const Message& message, const Actor& by);
+void TakePickedUsers(const ClientTools& tools, const Message& message, const Actor& by);
 
 // Buttons for choosing one of the clients. They send the code and the client's email. Leaves out clients for
 // which Telegram has no room.

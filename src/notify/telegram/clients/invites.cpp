@@ -3,13 +3,12 @@
 #include "base/encoding/encoding.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
+#include "notify/telegram/chat/limits.h"
 #include "store/directory/rows.h"
 #include "store/traffic/rows.h"
 
 namespace notify::telegram {
 namespace {
-
-constexpr std::size_t longestParameter = 64;
 
 // A link to the user's profile.
 Html mention(const User& user) {
@@ -36,24 +35,24 @@ void warnAdmins(const InviteTools& tools, const User& user) {
 }
 
 bool mayTry(const InviteTools& tools, const User& user) {
-  const int attempts = tools.Attempts.Add(user.Id, tools.Panel.Now());
+  const int attempts = tools.Attempts.Add(user.Id, tools.Now());
   if (attempts == InviteAttempts::Most + 1) warnAdmins(tools, user);
   return attempts <= InviteAttempts::Most;
 }
 
-Result<void> give(const PanelServices& panel, const std::string& email, std::int64_t user) {
-  const auto traffic = TRY(store::GetClientTrafficByEmail(panel.Database, email, panel.Now()));
+Result<void> give(const InviteTools& tools, const std::string& email, std::int64_t user) {
+  const auto traffic = TRY(store::GetClientTrafficByEmail(tools.Database, email, tools.Now()));
   if (!traffic) return Fail("no traffic record for client: {}", email);
-  return panel.Directory.SetClientTelegramUserID(traffic->Id, user);
+  return tools.Directory.SetClientTelegramUserID(traffic->Id, user);
 }
 
 // Binds all clients or none.
-Result<void> bindAll(const PanelServices& panel, const std::vector<std::string>& emails, std::int64_t user) {
+Result<void> bindAll(const InviteTools& tools, const std::vector<std::string>& emails, std::int64_t user) {
   for (auto email = emails.begin(); email != emails.end(); ++email) {
-    const auto bound = give(panel, *email, user);
+    const auto bound = give(tools, *email, user);
     if (bound) continue;
     for (auto done = emails.begin(); done != email; ++done)
-      if (const auto undone = give(panel, *done, 0); !undone)
+      if (const auto undone = give(tools, *done, 0); !undone)
         logger::Warning("tgbot: undoing partial invite bind failed: {}", undone.error().Text);
     return bound;
   }
@@ -65,7 +64,7 @@ Html claim(const InviteTools& tools, const std::string& invite, std::int64_t use
   const Html refusal = tools.Texts("tgbot.messages.inviteInvalid");
   const std::string subId = Trim(Base64Decode(Trim(invite), Base64::UrlUnpadded).value_or(""));
   if (subId.empty()) return refusal;
-  const auto clients = store::GetRecordsBySubID(tools.Panel.Database, subId);
+  const auto clients = store::GetRecordsBySubID(tools.Database, subId);
   if (!clients || clients->empty()) return refusal;
 
   std::vector<std::string> all, unbound;
@@ -74,7 +73,7 @@ Html claim(const InviteTools& tools, const std::string& invite, std::int64_t use
     all.push_back(client.Email);
     if (client.TgID == 0) unbound.push_back(client.Email);
   }
-  if (const auto bound = bindAll(tools.Panel, unbound, user); !bound) {
+  if (const auto bound = bindAll(tools, unbound, user); !bound) {
     logger::Warning("tgbot: invite bind failed: {}", bound.error().Text);
     return tools.Texts("tgbot.answers.errorOperation");
   }
@@ -85,7 +84,7 @@ Html claim(const InviteTools& tools, const std::string& invite, std::int64_t use
 
 std::string EncodeInvite(const std::string& subId) {
   std::string parameter = Base64Encode(subId, Base64::UrlUnpadded);
-  return parameter.size() <= longestParameter ? parameter : "";
+  return parameter.size() <= LongestStartParameter ? parameter : "";
 }
 
 bool AcceptInvite(const InviteTools& tools, const CommandCall& call) {

@@ -7,7 +7,6 @@
 #include "notify/telegram/chat/pictures.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/frame/server_figures.h"
-#include "notify/telegram/frame/users.h"
 #include "store/directory/rows.h"
 
 namespace notify::telegram {
@@ -42,9 +41,9 @@ std::string addressOf(const AllSetting& settings, const std::string& given, cons
   return given.ends_with('/') ? given : given + "/";
 }
 
-Result<Addresses> findAddresses(const PanelServices& panel, const std::string& email) {
-  const ClientRecord client = TRY(store::GetRecordByEmail(panel.Database, email));
-  const AllSetting settings = TRY(panel.Settings.GetAllSetting());
+Result<Addresses> findAddresses(const LinkTools& tools, const std::string& email) {
+  const ClientRecord client = TRY(store::GetRecordByEmail(tools.Database, email));
+  const AllSetting settings = TRY(tools.Settings.GetAllSetting());
   const std::string id = UrlEncode(client.SubID);
   Addresses found{.SubId = client.SubID,
                   .Subscription = addressOf(settings, settings.SubURI, settings.SubPath) + id};
@@ -54,18 +53,18 @@ Result<Addresses> findAddresses(const PanelServices& panel, const std::string& e
 }
 
 // Returns none if they can't be made.
-std::vector<std::string> findLinks(const PanelServices& panel, const Addresses& addresses) {
+std::vector<std::string> findLinks(const LinkTools& tools, const Addresses& addresses) {
   const auto url = net::HttpUrl::Parse(addresses.Subscription);
   if (!url) return {};
-  return panel.Links.GetSubLinks(url->Host, addresses.SubId).value_or(std::vector<std::string>());
+  return tools.Links.GetSubLinks(url->Host, addresses.SubId).value_or(std::vector<std::string>());
 }
 
 void refuse(const Tools& tools, const Recipient& chat, std::string_view text) {
   tools.Messenger.Notice(chat, tools.Texts(text));
 }
 
-void showSubscription(const Tools& tools, const Actor& actor, const std::string& email) {
-  const auto addresses = findAddresses(tools.Panel, email);
+void showSubscription(const LinkTools& tools, const Actor& actor, const std::string& email) {
+  const auto addresses = findAddresses(tools, email);
   if (!addresses) return refuse(tools, actor, "tgbot.answers.errorOperation");
   const Texts& texts = tools.Texts;
   Html text = ClientHeading(email) + texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}});
@@ -77,22 +76,22 @@ void showSubscription(const Tools& tools, const Actor& actor, const std::string&
   tools.Screens.Show(actor, {.Kind = ScreenKind::Links, .Text = std::move(text), .Rows = std::move(rows)});
 }
 
-void showLinks(const Tools& tools, const Actor& actor, const std::string& email) {
-  const auto addresses = findAddresses(tools.Panel, email);
+void showLinks(const LinkTools& tools, const Actor& actor, const std::string& email) {
+  const auto addresses = findAddresses(tools, email);
   if (!addresses) return refuse(tools, actor, "tgbot.answers.errorOperation");
-  const std::vector<std::string> links = findLinks(tools.Panel, *addresses);
+  const std::vector<std::string> links = findLinks(tools, *addresses);
   if (links.empty()) return refuse(tools, actor, "tgbot.noResult");
   Html text = ClientHeading(email, tools.Texts.Plain("tgbot.buttons.individualLinks"));
   for (const std::string& link : links) text += Code(link) + Html("\r\n");
   tools.Screens.Show(actor, {.Kind = ScreenKind::Links, .Text = std::move(text)});
 }
 
-void showCodes(const Tools& tools, const Actor& actor, const std::string& email) {
-  const auto addresses = findAddresses(tools.Panel, email);
+void showCodes(const LinkTools& tools, const Actor& actor, const std::string& email) {
+  const auto addresses = findAddresses(tools, email);
   if (!addresses) return refuse(tools, actor, "tgbot.answers.errorOperation");
   const Texts& texts = tools.Texts;
   const auto sheet = DrawQrSheet(
-      texts, ChooseQrCodes(addresses->Subscription, addresses->Json, findLinks(tools.Panel, *addresses)));
+      texts, ChooseQrCodes(addresses->Subscription, addresses->Json, findLinks(tools, *addresses)));
   if (!sheet) return refuse(tools, actor, "tgbot.answers.errorOperation");
   const std::string title = texts.Plain("tgbot.answers.qrCodeForClient", {{"Email", email}});
   tools.Screens.Show(
@@ -112,7 +111,7 @@ constexpr LinkScreen screens[] = {{"client_sub_links", showSubscription},
 
 std::span<const LinkScreen> LinkScreens() { return screens; }
 
-std::vector<Action> LinkActions(const Tools& tools) {
+std::vector<Action> LinkActions(const LinkTools& tools) {
   std::vector<Action> actions;
   for (const LinkScreen& screen : screens)
     actions.push_back({.Code = screen.Code,

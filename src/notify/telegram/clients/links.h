@@ -11,10 +11,10 @@ struct LinkScreen {
   std::string_view Code;  // of its button, which may name a client's email
 
   // Shows a notice in place of the screen if that client has no such links.
-  void (*Show)(const Tools& tools, const Actor& actor, const std::string& email);
+  void (*Show)(const LinkTools& tools, const Actor& actor, const std::string& email);
 };
 std::span<const LinkScreen> LinkScreens();
 
-std::vector<Action> LinkActions(const Tools& tools);
+std::vector<Action> LinkActions(const LinkTools& tools);
 
 }  // namespace notify::telegram

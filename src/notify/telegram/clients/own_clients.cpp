@@ -9,14 +9,13 @@
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/clients/links.h"
 #include "notify/telegram/frame/server_figures.h"
-#include "notify/telegram/frame/users.h"
 #include "store/traffic/rows.h"
 
 namespace notify::telegram {
 namespace {
 
 constexpr std::size_t fewClients = 5;  // up to here their buttons stand one below the other
-constexpr std::size_t clientsPerPage = 30;  // fit into Telegram's 10 kB, however long their emails
+constexpr std::size_t clientsPerPage = 30;  // fit into MostButtonBytes, however long their emails
 constexpr std::string_view pageCode = "own_clients";  // with the code of a link screen and where to begin
 
 struct OwnClients {
@@ -24,9 +23,9 @@ struct OwnClients {
   CardFacts Facts;
 };
 
-Result<OwnClients> load(const PanelServices& panel, std::int64_t user) {
-  OwnClients own{.Traffics = TRY(store::GetClientTrafficTgBot(panel.Database, user))};
-  own.Facts = LoadCardFacts(panel, own.Traffics);
+Result<OwnClients> load(const Tools& tools, std::int64_t user) {
+  OwnClients own{.Traffics = TRY(store::GetClientTrafficTgBot(tools.Database, user))};
+  own.Facts = LoadCardFacts(tools, own.Traffics);
   return own;
 }
 
@@ -58,8 +57,8 @@ ButtonRows homeRows(const Texts& texts, const std::vector<ClientTraffic>& client
 }
 
 // Opens the links of the user's only client, or a choice among several.
-void choose(const Tools& tools, const Press& press, const LinkScreen& screen, std::size_t from = 0) {
-  const auto own = load(tools.Panel, press.By.User);
+void choose(const LinkTools& tools, const Press& press, const LinkScreen& screen, std::size_t from = 0) {
+  const auto own = load(tools, press.By.User);
   if (!own) {
     tools.Messenger.Notice(press.By, tools.Texts("tgbot.answers.errorOperation"));
     return;
@@ -73,7 +72,7 @@ void choose(const Tools& tools, const Press& press, const LinkScreen& screen, st
                       .Rows = choice(screen.Code, clients, clients.size() <= fewClients ? 1 : 2, from)});
 }
 
-void turnPage(const Tools& tools, const Press& press) {
+void turnPage(const LinkTools& tools, const Press& press) {
   const auto screen = std::ranges::find(LinkScreens(), press.Arguments.front(), &LinkScreen::Code);
   const auto from = ParseInteger(press.Arguments.back());
   if (screen == LinkScreens().end() || !from || *from < 0)
@@ -90,7 +89,7 @@ void AskToAddUser(const Tools& tools, const Actor& actor) {
 }
 
 void ShowOwnClients(const Tools& tools, const Actor& actor) {
-  const auto own = load(tools.Panel, actor.User);
+  const auto own = load(tools, actor.User);
   if (!own || own->Traffics.empty()) return AskToAddUser(tools, actor);
   tools.Screens.Show(actor, {.Text = cards(tools.Texts, *own, {.Refreshed = true}),
                              .Rows = homeRows(tools.Texts, own->Traffics),
@@ -99,7 +98,7 @@ void ShowOwnClients(const Tools& tools, const Actor& actor) {
 
 void ShowUsage(const Tools& tools, const Actor& actor) {
   if (!actor.IsAdmin()) return ShowOwnClients(tools, actor);
-  const auto own = load(tools.Panel, actor.User);
+  const auto own = load(tools, actor.User);
   if (!own) {
     logger::Warning("Cannot read the clients of a Telegram user: {}", own.error().Text);
     tools.Messenger.Notice(actor, tools.Texts("tgbot.wentWrong"));
@@ -111,7 +110,7 @@ void ShowUsage(const Tools& tools, const Actor& actor) {
                              .Rows = ClientRows(tools.Texts, own->Traffics[0].Email)});
 }
 
-std::vector<Action> OwnClientActions(const Tools& tools) {
+std::vector<Action> OwnClientActions(const LinkTools& tools) {
   std::vector<Action> actions = {
       {.Code = "client_traffic",
        .For = Audience::Clients,

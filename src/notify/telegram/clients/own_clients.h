@@ -15,6 +15,6 @@ void AskToAddUser(const Tools& tools, const Actor& actor);
 // Like ShowOwnClients, but an admin gets the buttons of his first client.
 void ShowUsage(const Tools& tools, const Actor& actor);
 
-std::vector<Action> OwnClientActions(const Tools& tools);
+std::vector<Action> OwnClientActions(const LinkTools& tools);
 
 }  // namespace notify::telegram

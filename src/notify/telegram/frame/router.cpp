@@ -63,7 +63,7 @@ bool Router::isAdmin(std::int64_t user) const {
   return std::ranges::find(sources_.Admins.Ids, user) != sources_.Admins.Ids.end();
 }
 
-Level Router::LevelOf(std::int64_t user) const {
+Level Router::levelOf(std::int64_t user) const {
   if (isAdmin(user)) return Level::Admin;
   return user > 0 && hooks_.IsClient(user) ? Level::Client : Level::Guest;
 }
@@ -92,7 +92,7 @@ void Router::post(ChatQueues& queues, Update update, void (Router::*take)(Update
 }
 
 void Router::sort(Update& update) {
-  if (LevelOf(std::visit(senderOf, update).User) != Level::Guest) return handle(update);
+  if (levelOf(std::visit(senderOf, update).User) != Level::Guest) return handle(update);
   post(strangers_, std::move(update), &Router::handle);
 }
 
@@ -143,7 +143,7 @@ void Router::runCommand(const Message& message) {
   const std::string name = words[0].substr(1, words[0].find('@') - 1);
   words.erase(words.begin());
 
-  const Actor by = ActorOf(message, LevelOf(message.From.Id));
+  const Actor by = ActorOf(message, levelOf(message.From.Id));
   sources_.Inputs.Clear(by);
   const auto command = std::ranges::find(commands_, name, &Command::Name);
   if (command != commands_.end() && by.Level >= command->Least)
@@ -153,7 +153,7 @@ void Router::runCommand(const Message& message) {
 }
 
 void Router::takeText(const Message& message) {
-  const Actor by = ActorOf(message, LevelOf(message.From.Id));
+  const Actor by = ActorOf(message, levelOf(message.From.Id));
   if (hooks_.TakeMarker(message, by)) return sources_.Inputs.Clear(by);
   if (message.Text == sources_.Texts.Plain("tgbot.buttons.closeKeyboard")) {
     sources_.Inputs.Clear(by);
@@ -170,7 +170,7 @@ void Router::takeText(const Message& message) {
 // ---- searches
 
 void Router::handle(const InlineQuery& query) {
-  if (isPrivate(query.ChatType) || query.ChatType == "sender") hooks_.Search(query, LevelOf(query.From.Id));
+  if (isPrivate(query.ChatType) || query.ChatType == "sender") hooks_.Search(query, levelOf(query.From.Id));
   else sources_.Messenger.Answer(query, {});
 }
 
@@ -184,7 +184,7 @@ void Router::handle(const CallbackQuery& query) {
 }
 
 void Router::runPress(const CallbackQuery& query) {
-  const Actor by = ActorOf(query, LevelOf(query.From.Id));
+  const Actor by = ActorOf(query, levelOf(query.From.Id));
   sources_.Inputs.Clear(by);
   if (by.Level == Level::Guest) return sources_.Messenger.Answer(query);
   if (!query.Data) {

@@ -60,8 +60,6 @@ class Router {
   // Returns at once. Updates whose turn has not come when `life` ends are left in the inbox.
   void Take(Update update);
 
-  Level LevelOf(std::int64_t user) const;
-
  private:
   // Chat, message and data.
   using PressedButton = std::tuple<std::int64_t, std::int64_t, std::optional<std::string>>;
@@ -70,6 +68,7 @@ class Router {
   }
 
   bool isAdmin(std::int64_t user) const;
+  Level levelOf(std::int64_t user) const;
   void begin(CallbackQuery& press);
   void end(const CallbackQuery& press);
   void post(ChatQueues& queues, Update update, void (Router::*take)(Update& update));

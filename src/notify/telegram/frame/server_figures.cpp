@@ -33,9 +33,8 @@ Html load(const Texts& texts, const host::Status& status) {
 
 }  // namespace
 
-Html ServerFigures(const Basics& basics) {
+Html ServerFigures(const Basics& basics, const host::Status& status) {
   const Texts& texts = basics.Texts;
-  const host::Status status = basics.Panel.Monitor.CurrentStatus();
   const std::int64_t sent = status.NetTraffic.Sent, received = status.NetTraffic.Recv;
   return texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
          texts("tgbot.messages.version", {{"Version", GetPanelVersion()}}) +
@@ -53,11 +52,10 @@ Html ServerFigures(const Basics& basics) {
 }
 
 std::int64_t CountOnlineClients(const Basics& basics) {
-  core::XrayService& xray = basics.Panel.Xray;
-  return xray.IsXrayRunning() ? std::ssize(xray.Online().GetOnlineClients()) : 0;
+  return basics.Xray.IsXrayRunning() ? std::ssize(basics.Xray.Online().GetOnlineClients()) : 0;
 }
 
-std::string CurrentTime(const Basics& basics) { return basics.Texts.Time(basics.Panel.Now()); }
+std::string CurrentTime(const Basics& basics) { return basics.Texts.Time(basics.Now()); }
 
 Html RefreshedOn(const Basics& basics) {
   return basics.Texts("tgbot.messages.refreshedOn", {{"Time", CurrentTime(basics)}});

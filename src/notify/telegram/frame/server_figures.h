@@ -5,7 +5,7 @@
 
 namespace notify::telegram {
 
-Html ServerFigures(const Basics& basics);
+Html ServerFigures(const Basics& basics, const host::Status& status);
 
 // Returns 0 while the core is stopped.
 std::int64_t CountOnlineClients(const Basics& basics);

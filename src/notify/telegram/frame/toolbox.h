@@ -10,6 +10,20 @@
 
 namespace notify::telegram {
 
+// The panel's services, of which the toolbox hands each part those that it needs.
+struct PanelServices {
+  const ::Environment& Environment;
+  db::Database& Database;
+  const store::Settings& Settings;
+  core::XrayService& Xray;
+  host::Monitor& Monitor;
+  const host::Backups& Backups;
+  const subscription::LinkProvider& Links;
+  changes::Directory& Directory;
+  changes::ClientResets& ClientResets;
+  const Clock Now;
+};
+
 class Toolbox {
  public:
   struct Sources {
@@ -37,10 +51,13 @@ class Toolbox {
  public:
   const BotApi& Api = *api_;
   const Tools Handlers;
+  const ClientTools Clients;
+  const LinkTools Links;
+  const ReportTools Reports;
   const WizardTools Wizard;
-  const BroadcastTools Broadcast;
   const InviteTools Invites;
-  const ResetTools Resets;
+  const MaintenanceTools Maintenance;
+  const BroadcastTools Broadcast;
   const NewsTools News;
   const Router::Sources Routing;
 };

@@ -1,6 +1,9 @@
-// What the parts of the running bot work with: each gets a bundle of what it needs. All of it outlives them.
+// What the parts of the running bot work with. A file of handlers takes the bundle that holds what it needs,
+// and offers its rows:
 //
-//   std::vector<Action> ReportActions(const Tools& tools);  // a file of handlers offers its rows
+//   std::vector<Action> LinkActions(const LinkTools& tools);
+//
+// All that a bundle refers to outlives the handlers.
 #pragma once
 
 #include "changes/clients/directory.h"
@@ -21,38 +24,59 @@
 
 namespace notify::telegram {
 
-// The panel's services that the bot uses.
-struct PanelServices {
-  const ::Environment& Environment;
-  db::Database& Database;
-  const store::Settings& Settings;
-  core::XrayService& Xray;
-  host::Monitor& Monitor;
-  const host::Backups& Backups;
-  const subscription::LinkProvider& Links;
-  changes::Directory& Directory;
-  changes::ClientResets& ClientResets;
-  const Clock Now;
-};
-
-// For all that tells something.
+// For all that tells something of the panel and its clients.
 struct Basics {
   const telegram::Texts& Texts;
   const telegram::Messenger& Messenger;
-  const PanelServices& Panel;
+  db::Database& Database;
+  core::XrayService& Xray;  // knows who is online
+  const Clock Now;
 };
 
-// For handlers of commands and buttons.
+// For commands and buttons that open a screen.
 struct Tools : Basics {
   telegram::Screens& Screens;
 };
 
+struct ClientTools : Tools {
+  changes::Directory& Directory;
+  changes::ClientResets& Resets;
+};
+
+struct LinkTools : Tools {
+  const store::Settings& Settings;
+  const subscription::LinkProvider& Links;
+};
+
+struct ReportTools : Tools {
+  const store::Settings& Settings;
+  host::Monitor& Monitor;
+};
+
 struct WizardTools : Tools {
+  changes::Directory& Directory;
   AwaitedInputs& Inputs;
   ClientDrafts& Drafts;
 };
 
-struct BroadcastTools : Tools {
+struct InviteTools : Tools {
+  changes::Directory& Directory;
+  const AdminChats& Admins;
+  ChatQueues& Alerts;  // to the admins, with a thread for each
+  InviteAttempts& Attempts;
+};
+
+// A reset of all traffic goes on after the bot's end.
+struct MaintenanceTools : Tools {
+  const ::Environment& Environment;
+  changes::ClientResets& Resets;
+  const std::shared_ptr<const BotApi> Api;
+  LiveNotices& Notices;
+  std::atomic<bool>& IsResetting;
+  Tasks& Background;
+};
+
+struct BroadcastTools : Basics {
   const AdminChats& Admins;
   AwaitedInputs& Inputs;
   BroadcastDrafts& Drafts;
@@ -61,26 +85,18 @@ struct BroadcastTools : Tools {
   const std::shared_ptr<const BotApi> Api;  // which a running broadcast keeps
 };
 
-struct InviteTools : Tools {
+struct BackupTools : Basics {
+  const ::Environment& Environment;
+  const store::Settings& Settings;
+  const host::Backups& Backups;
   const AdminChats& Admins;
-  ChatQueues& Alerts;
-  InviteAttempts& Attempts;
-};
-
-// A reset of all traffic goes on after the bot's end.
-struct ResetTools : Tools {
-  const std::shared_ptr<const BotApi> Api;
-  LiveNotices& Notices;
-  std::atomic<bool>& IsUnderWay;
-  Tasks& Background;
-};
-
-// For what the bot says by itself.
-struct NewsTools : Basics {
-  const AdminChats& Admins;
-  ChatQueues& Alerts;  // to the admins, with a thread for each
-  ReportMemory& Reports;
   const Context Life;  // ends when the bot stops
+};
+
+// For what the bot says by itself: alerts, and the scheduled report, which a backup may follow.
+struct NewsTools : BackupTools {
+  host::Monitor& Monitor;
+  ReportMemory& Reports;
 };
 
 }  // namespace notify::telegram

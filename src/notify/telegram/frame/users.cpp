@@ -1,17 +1,16 @@
 #include "notify/telegram/frame/users.h"
 
-#include "store/directory/rows.h"
 #include "store/traffic/rows.h"
 
 namespace notify::telegram {
 
-bool IsClient(const PanelServices& panel, std::int64_t user) {
-  const auto records = store::GetRecordsByTgID(panel.Database, user);
+bool IsClient(db::Handle& database, std::int64_t user) {
+  const auto records = store::GetRecordsByTgID(database, user);
   return records && !records->empty();
 }
 
-bool OwnsClient(const PanelServices& panel, std::int64_t user, const std::string& email) {
-  const auto traffics = store::GetClientTrafficTgBot(panel.Database, user);
+bool OwnsClient(db::Handle& database, std::int64_t user, const std::string& email) {
+  const auto traffics = store::GetClientTrafficTgBot(database, user);
   return traffics && std::ranges::find(*traffics, email, &ClientTraffic::Email) != traffics->end();
 }
 

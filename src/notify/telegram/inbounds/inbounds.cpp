@@ -15,16 +15,17 @@ namespace {
 
 using store::InboundOverview;
 
-constexpr std::int64_t mostCards = 50;  // Telegram takes about a message in a second
+constexpr std::int64_t mostCards = 50;  // in a chat, Telegram takes about one message a second
 
-Result<std::vector<InboundOverview>> load(const PanelServices& panel) {
-  auto inbounds = store::GetInboundOverviews(panel.Database);
+Result<std::vector<InboundOverview>> load(db::Handle& database) {
+  auto inbounds = store::GetInboundOverviews(database);
   if (!inbounds) logger::Warning("GetAllInbounds run failed: {}", inbounds.error().Text);
   return inbounds;
 }
 
+// The line with the number of clients is not translated.
 Html describeAll(const Tools& tools) {
-  const auto inbounds = load(tools.Panel);
+  const auto inbounds = load(tools.Database);
   if (!inbounds) return tools.Texts("tgbot.answers.getInboundsFailed");
   Html text;
   for (const InboundOverview& inbound : *inbounds)
@@ -41,15 +42,15 @@ void show(const Tools& tools, const Recipient& chat, const Html& text) {
 
 // ---- the clients of one inbound
 
-Result<std::vector<ClientTraffic>> loadClients(const PanelServices& panel, std::int64_t inbound) {
-  const std::vector<std::string> emails = TRY(store::AttachedEmails(panel.Database, inbound));
-  auto clients = TRY(store::GetActiveClientTraffics(panel.Database, emails, panel.Now()));
+Result<std::vector<ClientTraffic>> loadClients(const Tools& tools, std::int64_t inbound) {
+  const std::vector<std::string> emails = TRY(store::AttachedEmails(tools.Database, inbound));
+  auto clients = TRY(store::GetActiveClientTraffics(tools.Database, emails, tools.Now()));
   std::ranges::sort(clients, {}, &ClientTraffic::Id);
   return clients;
 }
 
 Html cards(const Tools& tools, const std::vector<ClientTraffic>& clients) {
-  const CardFacts facts = LoadCardFacts(tools.Panel, clients);
+  const CardFacts facts = LoadCardFacts(tools, clients);
   Html text;
   for (const ClientTraffic& client : clients)
     text += ClientCard(tools.Texts, facts, client, {.Refreshed = true});
@@ -63,7 +64,7 @@ void chooseClient(const Tools& tools, const Press& press, std::string_view code)
   const auto inbound = FindInbound(tools, *id);
   const auto refuse = [&](const char* text) { tools.Messenger.Answer(press.Query, tools.Texts.Plain(text)); };
   if (!inbound) return refuse("tgbot.answers.getInboundsFailed");
-  const auto clients = loadClients(tools.Panel, *id);
+  const auto clients = loadClients(tools, *id);
   if (!clients || clients->empty()) return refuse("tgbot.answers.getClientsFailed");
 
   tools.Messenger.Answer(press.Query);
@@ -91,22 +92,22 @@ Html DescribeInbound(const Texts& texts, const InboundOverview& inbound, const H
 }
 
 void FindInbounds(const Tools& tools, const Recipient& chat, const std::string& text) {
-  const auto inbounds = load(tools.Panel);
+  const auto inbounds = load(tools.Database);
   if (!inbounds) return (void)tools.Messenger.Send(chat, tools.Texts("tgbot.wentWrong"));
   const std::string wanted = LowerUnicode(text);
   bool isFound = false;
   for (const InboundOverview& inbound : *inbounds) {
     if (!LowerUnicode(inbound.Remark).contains(wanted)) continue;
     isFound = true;
-    const Html text = DescribeInbound(tools.Texts, inbound);
+    const Html description = DescribeInbound(tools.Texts, inbound);
     if (inbound.Clients > mostCards) {
       tools.Messenger.Send(
-          chat, text,
+          chat, description,
           ButtonRows{SearchRow(tools, fmt::format("cl {}", inbound.Id), "tgbot.buttons.searchClients")});
       continue;
     }
-    tools.Messenger.Send(chat, text);
-    const auto clients = loadClients(tools.Panel, inbound.Id);
+    tools.Messenger.Send(chat, description);
+    const auto clients = loadClients(tools, inbound.Id);
     if (clients && !clients->empty()) tools.Messenger.Send(chat, cards(tools, *clients));
   }
   if (!isFound) tools.Messenger.Send(chat, tools.Texts("tgbot.noInbounds"));
@@ -115,7 +116,7 @@ void FindInbounds(const Tools& tools, const Recipient& chat, const std::string& 
 void ShowInbounds(const Tools& tools, const Recipient& chat) { show(tools, chat, describeAll(tools)); }
 
 std::optional<InboundOverview> FindInbound(const Tools& tools, std::int64_t id) {
-  return store::FindInboundOverview(tools.Panel.Database, id).value_or(std::nullopt);
+  return store::FindInboundOverview(tools.Database, id).value_or(std::nullopt);
 }
 
 std::vector<Action> InboundActions(const Tools& tools) {

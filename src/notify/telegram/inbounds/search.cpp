@@ -6,6 +6,7 @@
 #include "base/text/as_meant.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
+#include "notify/telegram/chat/limits.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/frame/users.h"
 #include "notify/telegram/inbounds/inbounds.h"
@@ -17,7 +18,6 @@ namespace notify::telegram {
 namespace {
 
 constexpr std::int64_t pageSize = 50;
-constexpr std::size_t roomForId = 64;
 
 constexpr std::int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour, month = 30 * day;
 
@@ -54,7 +54,7 @@ struct Found {
 };
 
 InlineResult makeResult(const std::string& marker, std::string title, std::string description) {
-  return {.Id = marker.size() < roomForId ? marker : "h:" + HexEncode(Sha256(marker).substr(0, 16)),
+  return {.Id = marker.size() < LongestResultId ? marker : "h:" + HexEncode(Sha256(marker).substr(0, 16)),
           .Title = std::move(title),
           .Description = std::move(description),
           .Text = marker};
@@ -62,7 +62,7 @@ InlineResult makeResult(const std::string& marker, std::string title, std::strin
 
 Result<Found> findInbounds(const Tools& tools, const std::string& text, const char* kind,
                            std::int64_t offset) {
-  const auto inbounds = TRY(store::GetInboundOverviews(tools.Panel.Database));
+  const auto inbounds = TRY(store::GetInboundOverviews(tools.Database));
   const std::string wanted = LowerUnicode(text);
   Found found;
   std::int64_t matches = 0;
@@ -109,12 +109,12 @@ std::string describeFound(const Texts& texts, const store::FoundClient& client, 
 }
 
 Result<Found> findClients(const Tools& tools, const Search& search, std::int64_t offset) {
-  const UnixMs now = tools.Panel.Now();
+  const UnixMs now = tools.Now();
   const auto inbound = ParseInteger(search.Inbound);
   if (inbound && std::to_string(*inbound) != search.Inbound) return Found();
   auto clients = TRY(store::SearchClients(
-      tools.Panel.Database,
-      {.Text = search.Text, .InboundId = inbound, .Offset = offset, .Most = pageSize + 1}, now));
+      tools.Database, {.Text = search.Text, .InboundId = inbound, .Offset = offset, .Most = pageSize + 1},
+      now));
   Found found;
   if (std::ssize(clients) > pageSize) {
     clients.pop_back();
@@ -152,7 +152,7 @@ void showInboundClients(const Tools& tools, const Recipient& chat, std::int64_t 
 }
 
 void showAllClients(const Tools& tools, const Recipient& chat) {
-  const auto count = store::CountAttachedClients(tools.Panel.Database);
+  const auto count = store::CountAttachedClients(tools.Database);
   if (!count) logger::Warning("Cannot count clients for the browser: {}", count.error().Text);
   tools.Screens.Show(chat, {.Kind = ScreenKind::Clients,
                             .Text = tools.Texts("tgbot.messages.clientsCount",
@@ -210,8 +210,8 @@ void AnswerSearch(const Tools& tools, const InlineQuery& query, Level level) {
 bool TakeMarker(const WizardTools& tools, const Message& message, const Actor& by) {
   const auto [kind, value] = split(message.Text);
   if (kind.empty()) return false;
-  const bool isAllowed =
-      by.IsAdmin() || (by.Level == Level::Client && kind == "cl" && OwnsClient(tools.Panel, by.User, value));
+  const bool isAllowed = by.IsAdmin() || (by.Level == Level::Client && kind == "cl" &&
+                                          OwnsClient(tools.Database, by.User, value));
   if (!isAllowed) return true;
 
   tools.Messenger.Delete(by, message.Id);

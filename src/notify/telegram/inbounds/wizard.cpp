@@ -16,7 +16,7 @@
 namespace notify::telegram {
 namespace {
 
-constexpr std::size_t inboundsPerPage = 40;  // fit into Telegram's 10 kB, however long their remarks
+constexpr std::size_t inboundsPerPage = 40;  // fit into MostButtonBytes, however long their remarks
 constexpr std::size_t longestRemark = 30;
 constexpr std::size_t mostInOneColumn = 5;
 
@@ -141,7 +141,7 @@ bool takesClients(const store::InboundOverview& inbound) {
 }
 
 Answer showInbounds(const WizardTools& tools, const Press& press, std::int64_t from) {
-  auto inbounds = store::GetInboundOverviews(tools.Panel.Database);
+  auto inbounds = store::GetInboundOverviews(tools.Database);
   if (!inbounds) logger::Warning("GetAllInbounds run failed: {}", inbounds.error().Text);
   if (!inbounds || inbounds->empty()) return "tgbot.answers.getInboundsFailed";
 
@@ -206,15 +206,15 @@ Result<void> add(const WizardTools& tools, const ClientDraft& draft) {
   std::vector<std::int64_t> inbounds = draft.InboundIds;
   if (inbounds.empty() && draft.FirstInbound) inbounds = {draft.FirstInbound};
   if (inbounds.empty()) return Fail("{}", tools.Texts.Plain("tgbot.answers.getInboundsFailed"));
-  TRY(tools.Panel.Directory.Create({.Client = {.Email = draft.Email,
-                                               .LimitIP = draft.LimitIp,
-                                               .TotalGB = draft.TotalBytes,
-                                               .ExpiryTime = draft.ExpiryTime,
-                                               .Enable = draft.Enable,
-                                               .TgID = ParseInteger(draft.TelegramId).value_or(0),
-                                               .SubID = draft.SubId,
-                                               .Comment = draft.Comment},
-                                    .InboundIds = std::move(inbounds)}));
+  TRY(tools.Directory.Create({.Client = {.Email = draft.Email,
+                                         .LimitIP = draft.LimitIp,
+                                         .TotalGB = draft.TotalBytes,
+                                         .ExpiryTime = draft.ExpiryTime,
+                                         .Enable = draft.Enable,
+                                         .TgID = ParseInteger(draft.TelegramId).value_or(0),
+                                         .SubID = draft.SubId,
+                                         .Comment = draft.Comment},
+                              .InboundIds = std::move(inbounds)}));
   return {};
 }
 

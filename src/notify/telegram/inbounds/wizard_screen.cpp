@@ -17,17 +17,18 @@ std::string expiryOf(const Texts& texts, UnixMs expiry, UnixMs now) {
 }
 
 std::string namesOf(const Tools& tools, const std::vector<std::int64_t>& ids) {
-  const auto remarks = store::GetInboundRemarks(tools.Panel.Database);
+  const auto remarks = store::GetInboundRemarks(tools.Database);
   return DescribeInbounds(remarks ? *remarks : std::unordered_map<std::int64_t, std::string>(), ids);
 }
 
+// The card is not translated, but its buttons are.
 Html describeDraft(const Tools& tools, const ClientDraft& draft) {
   const std::string unlimited = "♾️ Unlimited(Reset)";
   const auto line = [](const char* name, const Html& value) { return Html(name) + value + Html("\r\n"); };
   return Html("📝 ") + Bold("New client draft") + Html("\r\n") + line("📧 Email: ", Code(draft.Email)) +
          line("🔗 Attached: ", Html(orDash(namesOf(tools, draft.InboundIds)))) +
          line("📊 Traffic: ", Html(draft.TotalBytes > 0 ? FormatTraffic(draft.TotalBytes) : unlimited)) +
-         line("📅 Expire: ", Html(expiryOf(tools.Texts, draft.ExpiryTime, tools.Panel.Now()))) +
+         line("📅 Expire: ", Html(expiryOf(tools.Texts, draft.ExpiryTime, tools.Now()))) +
          line("🔢 IP limit: ", Html(draft.LimitIp > 0 ? std::to_string(draft.LimitIp) : unlimited)) +
          line("👤 TG user: ", Html(orDash(draft.TelegramId))) +
          line("💬 Comment: ", Html(orDash(draft.Comment)));

@@ -12,6 +12,9 @@ constexpr std::size_t wordLength = 12;
 
 }  // namespace
 
+// A draft grows until no message has followed for a moment. Then it is offered under a word of its own, which
+// the consent names. A further message takes that word away, so nobody consents to what he hasn't seen.
+
 void BroadcastDrafts::Add(Actor actor, std::int64_t message, std::function<void(Messages)> finish) {
   const std::lock_guard lock(mutex_);
   Draft& draft = drafts_[actor];

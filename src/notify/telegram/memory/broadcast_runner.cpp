@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/threads/parallel.h"
 #include "base/time/duration.h"
+#include "notify/telegram/chat/limits.h"
 #include "notify/telegram/chat/serving.h"
 
 namespace notify::telegram {
@@ -24,7 +25,7 @@ class Delivery {
   Delivery(const Context& life, const Context& wish, std::function<bool()> settle, const Broadcast& broadcast)
       : life_(life), wish_(wish), settle_(std::move(settle)), broadcast_(broadcast), api_(*broadcast.Api) {}
 
-  // Does all but the last step.
+  // Does all but showing the summary.
   void Run() {
     const UnixMs begin = broadcast_.Clock();
     deliverToAll();
@@ -68,7 +69,7 @@ class Delivery {
     api_.Pause(wish_, TimePerMessage * sizeOf(broadcast_.Messages));
   }
 
-  // Returns how many are done if it is time to show that, or 0.
+  // Returns how many recipients are done if it is time to show that, or 0.
   std::int64_t countHandled() {
     const std::lock_guard lock(mutex_);
     const UnixMs now = broadcast_.Clock();
@@ -158,7 +159,7 @@ class Delivery {
            broadcast_.Texts("tgbot.messages.broadcastUnreachable", {{"Count", std::to_string(unreachable_)}});
   }
 
-  // Includes whoever can't be reached.
+  // Returns how many recipients got no copy, without failures, but with those who can't be reached.
   std::int64_t skipped() const { return sizeOf(broadcast_.Recipients) - sizeOf(delivered_) - failed_; }
 
   const Context& life_;
@@ -180,6 +181,10 @@ class Delivery {
 };
 
 }  // namespace
+
+// A broadcast runs while `chat_` is set. Until it is settled, it can be cancelled: `delivery_` ends, and what
+// was delivered is taken back. Whether it was cancelled is decided in one moment, by settle, so whoever got
+// true from Cancel can rely on it.
 
 bool BroadcastRunner::Start(Broadcast broadcast) {
   const std::lock_guard lock(mutex_);

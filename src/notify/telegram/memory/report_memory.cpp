@@ -2,7 +2,15 @@
 
 #include <utility>
 
+#include "base/threads/tasks.h"
+
 namespace notify::telegram {
+
+void ReportMemory::Send(const std::function<void(Rest& rest)>& send) {
+  if (isSending_.exchange(true)) return;
+  RunGuarded("Telegram report", [&] { send(rest_); });
+  isSending_ = false;
+}
 
 std::int64_t ReportMemory::Exchange(std::int64_t chat, std::int64_t message) {
   const std::lock_guard lock(mutex_);

@@ -1,9 +1,10 @@
-// The latest report in each chat, which the next one replaces. Outlives the bot's restarts. Thread-safe.
+// What the bot remembers of its scheduled report. Outlives the bot's restarts. Thread-safe.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <mutex>
 
@@ -11,17 +12,25 @@ namespace notify::telegram {
 
 class ReportMemory {
  public:
-  std::atomic<bool> IsUnderWay = false;
+  // What is still to be done for the latest report.
+  struct Rest {
+    std::deque<std::int64_t> Chats;  // of admins who lack the report, and of clients to be warned
+    bool OwesBackup = false;
+  };
 
-  // What is still to be done. Only for whoever has set IsUnderWay.
-  std::deque<std::int64_t> Waiting;  // chats of admins who lack the report, and of clients to be warned
-  bool OwesBackup = false;
+  // Calls `send` with the rest, from which it removes what it has done. Does nothing while another call is
+  // under way.
+  void Send(const std::function<void(Rest& rest)>& send);
 
-  // Returns the id of the old one's last message, or 0.
+  // Notes the last message of the report in this chat. Returns that of the report before it, or 0.
   std::int64_t Exchange(std::int64_t chat, std::int64_t message);
+
+  // Forgets these messages.
   void Clear();
 
  private:
+  std::atomic<bool> isSending_ = false;
+  Rest rest_;  // belongs to whoever has set isSending_
   std::mutex mutex_;
   std::map<std::int64_t, std::int64_t> messages_;
 };

@@ -14,7 +14,7 @@ constexpr std::int64_t beingAsked = -1;
 
 // Everybody but the admins.
 std::vector<std::int64_t> recipients(const BroadcastTools& tools) {
-  auto users = store::GetTelegramUsers(tools.Panel.Database);
+  auto users = store::GetTelegramUsers(tools.Database);
   if (!users) {
     logger::Warning("broadcast: unable to load the clients: {}", users.error().Text);
     return {};
@@ -78,7 +78,7 @@ std::string_view confirm(const BroadcastTools& tools, const Press& press) {
   if (!messages) return "tgbot.wentWrong";
   Broadcast broadcast{.Api = tools.Api,
                       .Texts = tools.Texts,
-                      .Clock = tools.Panel.Now,
+                      .Clock = tools.Now,
                       .Chat = press.By.Chat,
                       .Card = press.Query.Source.Id,
                       .Messages = *messages,

@@ -6,7 +6,6 @@
 #include "notify/figures.h"
 #include "notify/telegram/clients/own_clients.h"
 #include "notify/telegram/frame/server_figures.h"
-#include "notify/telegram/frame/users.h"
 #include "store/views/overview.h"
 
 namespace notify::telegram {
@@ -19,8 +18,8 @@ struct Totals {
   std::int64_t Down = 0;
 };
 
-Totals count(const PanelServices& panel) {
-  const auto inbounds = store::GetInboundOverviews(panel.Database);
+Totals count(db::Handle& database) {
+  const auto inbounds = store::GetInboundOverviews(database);
   if (!inbounds) {
     logger::Warning("Unable to load inbounds for the menu: {}", inbounds.error().Text);
     return {};
@@ -36,7 +35,7 @@ Totals count(const PanelServices& panel) {
 
 Html summary(const Tools& tools) {
   const Texts& texts = tools.Texts;
-  const Totals totals = count(tools.Panel);
+  const Totals totals = count(tools.Database);
   return texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
          texts("tgbot.messages.version", {{"Version", GetPanelVersion()}}) +
          texts("tgbot.messages.inboundsCount", {{"Count", std::to_string(totals.Inbounds)}}) +

@@ -13,8 +13,8 @@
 namespace notify::telegram {
 namespace {
 
-void sendBanLog(const Tools& tools, const Recipient& chat) {
-  const std::string path = tools.Panel.Environment.GetLogFolder() + "/koripl-banned.prev.log";
+void sendBanLog(const MaintenanceTools& tools, const Recipient& chat) {
+  const std::string path = tools.Environment.GetLogFolder() + "/koripl-banned.prev.log";
   tools.Messenger.Notice(chat,
                          tools.Texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
                              tools.Texts("tgbot.messages.datetime", {{"DateTime", CurrentTime(tools)}}));
@@ -31,40 +31,41 @@ Html tellReset(const Texts& texts, const std::string& email, const Result<void>&
 }
 
 // Returns the report. The end of the process waits for the resets, as half of them would be worse.
-Html resetAll(const PanelServices& panel, const Texts& texts) {
-  const auto emails = store::GetAllEmails(panel.Database);
+Html resetAll(db::Handle& database, changes::ClientResets& resets, const Texts& texts) {
+  const auto emails = store::GetAllEmails(database);
   if (!emails) {
     logger::Warning("Unable to load the clients for the traffic reset: {}", emails.error().Text);
     return texts("tgbot.answers.errorOperation");
   }
-  const auto reset = panel.ClientResets.ResetAllClientTraffics({});
+  const auto reset = resets.ResetAllClientTraffics({});
   Html report;
   for (const std::string& email : *emails) report += tellReset(texts, email, reset) + Html("\r\n\r\n");
   return report + texts("tgbot.messages.FinishProcess");
 }
 
 // In the background, as the report may take minutes. A reload of the bot doesn't end it halfway.
-void resetAllTraffic(const ResetTools& tools, const Press& press) {
+void resetAllTraffic(const MaintenanceTools& tools, const Press& press) {
   tools.Messenger.Answer(press.Query);
   ShowHome(tools, press.By);
-  std::atomic<bool>& isUnderWay = tools.IsUnderWay;
-  if (isUnderWay.exchange(true)) return;
-  const auto run = [&isUnderWay, panel = tools.Panel, texts = tools.Texts, api = tools.Api,
-                    &notices = tools.Notices, by = press.By](const Context& life) {
+  std::atomic<bool>& isResetting = tools.IsResetting;
+  if (isResetting.exchange(true)) return;
+  const auto run = [&isResetting, &database = tools.Database, &resets = tools.Resets,
+                    &notices = tools.Notices, texts = tools.Texts, api = tools.Api, now = tools.Now,
+                    by = press.By](const Context& life) {
     Html report;
-    RunGuarded("traffic reset", [&] { report = resetAll(panel, texts); });
-    isUnderWay = false;
-    const Messenger messenger(life, {.Api = *api, .Texts = texts, .Notices = notices, .Clock = panel.Now});
+    RunGuarded("traffic reset", [&] { report = resetAll(database, resets, texts); });
+    isResetting = false;
+    const Messenger messenger(life, {.Api = *api, .Texts = texts, .Notices = notices, .Clock = now});
     messenger.Notice(by, report);
   };
-  if (!tools.Background.Start("traffic reset", run)) isUnderWay = false;
+  if (!tools.Background.Start("traffic reset", run)) isResetting = false;
 }
 
 }  // namespace
 
 Html RestartCore(const Tools& tools) {
-  if (!tools.Panel.Xray.IsXrayRunning()) return tools.Texts("tgbot.commands.xrayNotRunning");
-  const auto restarted = tools.Panel.Xray.RestartXray(core::Force::Yes);
+  if (!tools.Xray.IsXrayRunning()) return tools.Texts("tgbot.commands.xrayNotRunning");
+  const auto restarted = tools.Xray.RestartXray(core::Force::Yes);
   if (restarted) return tools.Texts("tgbot.commands.restartSuccess");
   logger::Warning("Xray restart failed: {}", restarted.error().Text);
   return tools.Texts("tgbot.commands.restartFailed", {{"Error", restarted.error().Text}});
@@ -77,8 +78,8 @@ void AskToResetTraffic(const Tools& tools, const Recipient& chat) {
        .Rows = {{tools.Texts.MakeButton("tgbot.buttons.confirmResetTraffic", "reset_all_traffics_c")}}});
 }
 
-std::vector<Action> MaintenanceActions(const ResetTools& tools) {
-  const auto answering = [&tools](void (*act)(const Tools&, const Recipient&)) {
+std::vector<Action> MaintenanceActions(const MaintenanceTools& tools) {
+  const auto answering = [&tools](auto act) {
     return [&tools, act](const Press& press) {
       tools.Messenger.Answer(press.Query);
       act(tools, press.By);

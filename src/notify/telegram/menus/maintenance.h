@@ -8,9 +8,9 @@ namespace notify::telegram {
 // Asks whether to reset the traffic of all clients.
 void AskToResetTraffic(const Tools& tools, const Recipient& chat);
 
-// Restarts the core by force, and tells how that went.
+// Restarts the core even if nothing has changed, and tells how that went.
 Html RestartCore(const Tools& tools);
 
-std::vector<Action> MaintenanceActions(const ResetTools& tools);
+std::vector<Action> MaintenanceActions(const MaintenanceTools& tools);
 
 }  // namespace notify::telegram

@@ -22,8 +22,10 @@ constexpr Form forms[] = {
     {Occasion::CoreCrash, "🔥 ", "tgbot.messages.eventXrayCrash"},
     {Occasion::CpuHigh, "🔴 ", "tgbot.messages.cpuThreshold"},
     {Occasion::MemoryHigh, "🔴 ", "tgbot.messages.memoryThreshold"},
+    {Occasion::Login, "", "tgbot.messages.loginSuccess"},
     {Occasion::FailedLogin, "", "tgbot.messages.eventLoginFallback"},
 };
+static_assert(std::size(forms) == Occasions);
 
 Html formatLogin(const Texts& texts, const Alert& alert) {
   Html text =
@@ -59,12 +61,12 @@ Html FormatAlert(const Texts& texts, const Alert& alert) {
   return text;
 }
 
-Result<void> PostAlert(const NewsTools& tools, std::int64_t chat, const Alert& alert) {
-  Html text = FormatAlert(tools.Texts, alert);
-  const bool isLate = !IsRecent(tools.Panel.Now(), alert.Time, std::chrono::minutes(2));
+Result<void> PostAlert(const Basics& basics, std::int64_t chat, const Alert& alert) {
+  Html text = FormatAlert(basics.Texts, alert);
+  const bool isLate = !IsRecent(basics.Now(), alert.Time, std::chrono::minutes(2));
   if (isLate && !alert.Facts.contains(Fact::Time))
-    text += Html("\n") + tools.Texts("tgbot.messages.time", {{"Time", tools.Texts.Time(alert.Time)}});
-  return tools.Messenger.LiveNotice({chat, Patience::News}, KindOf(alert), text);
+    text += Html("\n") + basics.Texts("tgbot.messages.time", {{"Time", basics.Texts.Time(alert.Time)}});
+  return basics.Messenger.LiveNotice({chat, Patience::News}, KindOf(alert), text);
 }
 
 }  // namespace notify::telegram

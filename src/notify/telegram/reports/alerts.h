@@ -9,6 +9,6 @@ namespace notify::telegram {
 Html FormatAlert(const Texts& texts, const Alert& alert);
 
 // Tries once. An alert that repeats within half an hour changes the message that is there.
-Result<void> PostAlert(const NewsTools& tools, std::int64_t chat, const Alert& alert);
+Result<void> PostAlert(const Basics& basics, std::int64_t chat, const Alert& alert);
 
 }  // namespace notify::telegram

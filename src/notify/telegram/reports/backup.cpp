@@ -7,6 +7,7 @@
 #include "base/threads/parallel.h"
 #include "core/program/executable.h"
 #include "notify/figures.h"
+#include "notify/telegram/chat/limits.h"
 #include "notify/telegram/frame/server_figures.h"
 #include "notify/telegram/reports/reports.h"
 
@@ -16,27 +17,27 @@ namespace {
 constexpr std::chrono::milliseconds beforeConfig(500);
 constexpr int chatsAtOnce = 4;  // one that must wait holds up no other
 
-Result<host::BackupFile> makeBackup(const NewsTools& tools) {
-  auto backup = tools.Panel.Backups.GetDb(tools.Life, "");
+Result<host::BackupFile> makeBackup(const BackupTools& tools) {
+  auto backup = tools.Backups.GetDb(tools.Life, "");
   if (!backup) logger::Error("Error in getting db backup: {}", backup.error().Text);
   return backup;
 }
 
-Html heading(const NewsTools& tools) {
+Html heading(const BackupTools& tools) {
   return tools.Texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
          tools.Texts("tgbot.messages.backupTime", {{"Time", CurrentTime(tools)}});
 }
 
-void tellFailure(const NewsTools& tools, const Recipient& chat) {
+void tellFailure(const BackupTools& tools, const Recipient& chat) {
   tools.Messenger.Notice(chat, tools.Texts("tgbot.messages.backupFailed"));
 }
 
 // Returns whether the database was sent.
-bool send(const NewsTools& tools, const Recipient& chat, const host::BackupFile& backup,
+bool send(const BackupTools& tools, const Recipient& chat, const host::BackupFile& backup,
           const Html& caption) {
   if (!tools.Messenger.Document(chat, {.Name = backup.Name, .Path = backup.Path}, caption)) return false;
   tools.Messenger.Pause(beforeConfig);
-  const std::string config = core::GetConfigPath(tools.Panel.Environment);
+  const std::string config = core::GetConfigPath(tools.Environment);
   if (std::error_code error; std::filesystem::exists(config, error))
     tools.Messenger.Document(chat, {.Name = "config.json", .Path = config}, {});
   else logger::Warning("Cannot read the Xray config for the backup: there is none at {}", config);
@@ -44,9 +45,9 @@ bool send(const NewsTools& tools, const Recipient& chat, const host::BackupFile&
 }
 
 // The caption holds only the beginning of the summary.
-void answer(const NewsTools& tools, const Press& press) {
+void answer(const BackupTools& tools, const Press& press) {
   tools.Messenger.Answer(press.Query);
-  const Html summary = heading(tools) + Html("\r\n\r\n") + DepleteReport(tools);
+  const Html summary = heading(tools) + Html("\r\n\r\n") + DepleteReport(tools, ReadMargin(tools.Settings));
   const Html caption = TrimCaption(summary, LongestCaption);
   const auto backup = makeBackup(tools);
   if (!backup) tellFailure(tools, press.By);
@@ -57,9 +58,9 @@ void answer(const NewsTools& tools, const Press& press) {
 
 }  // namespace
 
-void SendBackupToAdmins(const NewsTools& tools) {
+void SendBackupToAdmins(const BackupTools& tools) {
   const auto backup = makeBackup(tools);
-  const Html summary = heading(tools) + Html("\r\n\r\n") + DepleteReport(tools);
+  const Html summary = heading(tools) + Html("\r\n\r\n") + DepleteReport(tools, ReadMargin(tools.Settings));
   const std::vector<std::int64_t>& chats = tools.Admins.Ids;
   Parallel(chats.size(), chatsAtOnce, [&](std::size_t i) {
     const Recipient to{chats[i], Patience::News};
@@ -69,7 +70,7 @@ void SendBackupToAdmins(const NewsTools& tools) {
   });
 }
 
-std::vector<Action> BackupActions(const NewsTools& tools) {
+std::vector<Action> BackupActions(const BackupTools& tools) {
   const auto run = [&tools](const Press& press) { answer(tools, press); };
   return {{.Code = "bkp", .Run = run}, {.Code = "get_backup", .Run = run}};
 }

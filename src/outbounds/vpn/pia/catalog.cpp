@@ -7,6 +7,9 @@ constexpr UnixMs freshFor = std::chrono::milliseconds(std::chrono::hours(6)).cou
 
 }  // namespace
 
+// Who finds the list outdated, and nobody refreshing it, sets `refreshing_` and downloads it without the
+// lock. All others wait for `changed_`. After a failure one of them tries in turn.
+
 Result<PiaCatalog::Regions> PiaCatalog::ListRegions(const Context& context) {
   {
     const auto watch = context.OnEnd([this] {

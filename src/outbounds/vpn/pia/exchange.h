@@ -23,8 +23,8 @@ inline constexpr ErrorKind PiaCatalogSignatureInvalid;
 inline constexpr ErrorKind PiaServerNotFound;
 inline constexpr ErrorKind PiaKeysMissing;  // the operator has not provided PIA's public keys
 
-// Sends a request, which fails if it is redirected. A body longer than its limit is cut to one byte more. A
-// failure without a cause of its own becomes `unreachable`.
+// Sends a request, and waits 20 s at most. A redirection is a failure. A body longer than its limit is cut to
+// one byte more. A failure without a cause of its own becomes `unreachable`.
 Result<net::Response> AskPia(const net::HttpClient& http, const Context& context, net::Request request,
                              const Error& unreachable);
 

@@ -20,7 +20,8 @@ struct PiaRegion {
   std::vector<PiaServer> Servers;  // those with WireGuard; never empty
 };
 
-// Returns the regions by country and name. `publicKey` is the PEM form of the RSA key that PIA signs with.
+// Returns the regions, sorted by country and name. `publicKey` is the PEM form of the RSA key that PIA signs
+// with. Takes 20 s at most.
 Result<std::vector<PiaRegion>> FetchPiaRegions(const net::HttpClient& http, const Context& context,
                                                const std::string& endpoint, const std::string& publicKey);
 

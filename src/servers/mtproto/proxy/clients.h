@@ -55,7 +55,7 @@ class Clients {
 
   const std::map<std::string, ClientPtr>& All() const { return clients_; }
 
-  // Returns the few that came from this network last, and the one whose domain it is.
+  // Returns the few with this domain that came from this network last.
   std::vector<ClientPtr> LatelyFrom(const net::Ip& address, const std::string& domain) const;
 
   // Returns all with this domain that came from this network lately.

@@ -15,8 +15,7 @@
 namespace servers::mtproto {
 namespace {
 
-// A mark can only stand on one shelf, where it takes the place of the oldest. Half of it tells it from
-// others.
+// One half of a mark chooses its shelf, and the other stands there, in the place of the oldest.
 using Shelf = std::array<std::uint64_t, 8>;
 
 constexpr std::uint64_t shelves = 1 << 18;

@@ -11,8 +11,8 @@ namespace servers::mtproto {
 
 class Replays {
  public:
-  // Opens the file, or makes it with its full size of 16 MB, so that a full disk can't forget. With the file
-  // "" the memory ends with the object.
+  // Opens the file, or makes it with its full size of 16 MB, so that a full disk makes it forget nothing.
+  // With the file "" the memory ends with the object.
   static Result<Replays> Open(const std::string& file);
 
   // Returns false if this mark of 16 bytes was used before. Of half a million marks it forgets the oldest one

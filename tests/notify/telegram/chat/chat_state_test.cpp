@@ -39,10 +39,6 @@ TEST(ClientDrafts, OneStepAtATimeHasTheDraft) {
   other.join();
   EXPECT_EQ(drafts.Take({1, 1})->Email, "anna12");
   EXPECT_EQ(drafts.Take({1, 2})->Email, "");
-
-  const auto held = drafts.Take({1, 1});
-  drafts.Reset();
-  EXPECT_EQ(held->Email, "anna12");
 }
 
 }  // namespace

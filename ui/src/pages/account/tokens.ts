@@ -31,7 +31,7 @@ export const tokenFields: Field<Values>[] = [
     label: 'tokens.name',
     type: 'text',
     required: true,
-    refusals: { 'fault.nameTaken': /already exists/ },
+    refusals: { taken: 'fault.nameTaken' },
     check: ({ name }) => (name.trim().length > 64 ? 'tokens.nameFault' : undefined),
   },
   {

@@ -1,5 +1,5 @@
 // What is done to many clients at once: each action says first what it will do, and then what it did.
-import { api, ApiError } from '../../lib/api'
+import { api, ApiError, type Refusal } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
 import { count } from '../../lib/format.svelte'
 import { t, type TextKey } from '../../lib/i18n.svelte'
@@ -10,10 +10,12 @@ import { confirmed } from '../../parts/confirm.svelte'
 import { optionsOf, type Field, type Section } from '../../parts/form'
 import { newClient, type ClientValues, type Subscriber } from './client'
 import { daysField, noExtension, stillUsedUp, trafficField } from './extension'
-import { allowance, flows, groupField, inboundsField, nameField, notes, refusalOf, type Known } from './form'
+import { allowance, flows, groupField, inboundsField, nameField, notes, wordsFor, type Known } from './form'
 import { hostRules } from './hosts'
 import { limitsAndRenewal } from './renewal'
 import { stateOf } from './state'
+
+type Skipped = Refusal & { email: string }
 
 /** Each route has a name of its own for what it did. */
 export interface Outcome {
@@ -24,23 +26,14 @@ export interface Outcome {
   adjusted?: number
   attached?: string[] | null
   detached?: string[] | null
-  skipped?: ({ email: string; reason: string } | string)[] | null
+  skipped?: (Skipped | string)[] | null
   errors?: string[] | null
 }
 
-/** The usual reasons for leaving a client out, which the panel gives in English. */
-const reasons: Record<string, TextKey> = {
-  'unlimited expiry': 'bulk.noExpiry',
-  'unlimited traffic': 'bulk.noQuota',
-  'client email is required': 'form.required',
+function leftOut({ email, ...refusal }: Skipped) {
+  const isThere = refusal.fault?.field === 'email' && refusal.fault.rule === 'taken'
+  return { name: email, reason: isThere ? t('bulk.exists') : wordsFor({ ...newClient(), email }, refusal) }
 }
-const translated = (reason: string) =>
-  reason.startsWith('email already in use')
-    ? t('bulk.exists')
-    : reasons[reason.trim()]
-      ? t(reasons[reason.trim()]!)
-      : (refusalOf(reason) ?? reason)
-const leftOut = ({ email, reason }: { email: string; reason: string }) => ({ name: email, reason: translated(reason) })
 
 /** Tells what became of many clients, and returns those who were left out. `warning` is asked after the change. */
 async function report(action: TextKey, request: Promise<Outcome>, warning?: () => Promise<string>) {
@@ -88,7 +81,7 @@ function partsOf(list: string) {
 
 interface Imported {
   created: number
-  skipped: { email: string; reason: string }[]
+  skipped: Skipped[]
   withoutInbound: string[]
 }
 /** `inboundIds` are for those whose own inbounds aren't here. */

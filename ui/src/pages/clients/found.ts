@@ -41,13 +41,13 @@ async function deleteSome(title: TextKey, question: TextKey, look: () => Promise
   await run(title, 'clients/bulkDel', { emails: named.filter((email) => still.has(email)) })
 }
 
-/** Those that renew by themselves are only waiting. */
+/** The clients who are used up. Those that renew by themselves are only waiting. */
 async function findDepleted(query: TableQuery) {
   const shown = ['', 'depleted'].includes(query.filter) && query.autoRenew !== 'on'
   return shown ? find({ ...query, filter: 'depleted', autoRenew: 'off' }) : []
 }
 
-/** No filter finds them, but in the order of their number of inbounds they come first. */
+/** The clients without an inbound. No filter finds them, but sorted by their inbounds they come first. */
 async function findOrphans(query: TableQuery) {
   const emails: string[] = []
   for (let page = 1; ; page++) {

@@ -92,7 +92,7 @@ const secured: Field<any>[] = [
   { key: 'allowInsecure', label: 'hosts.insecure', type: 'switch' },
 ]
 
-/** Of the server that answers to the group's name or first address now. */
+/** Pins the certificate of the server that answers to the group's name or first address now. */
 async function pinServer(group: any) {
   const [, host = '', port] = /^(\[.+\]|[^:]*)(?::(\d+))?$/.exec(group.hosts?.[0] ?? '') ?? []
   const server = `${namesOf(group)[0] ?? host}:${port ?? (group.port || 443)}`
@@ -128,7 +128,7 @@ const transport: Field<any>[] = [
   },
   objectField('muxParams', 'set.subJsonMux', '{ "enabled": true, "concurrency": 8 }'),
   objectField('sockoptParams', 'hosts.sockopt', '{ "tcpFastOpen": true }'),
-  { ...objectField('finalMask', 'set.subJsonFinalMask'), refusals: { 'hosts.salamanderFault': /salamander/ } },
+  { ...objectField('finalMask', 'set.subJsonFinalMask'), refusals: { format: 'hosts.salamanderFault' } },
 ]
 
 const formats = (): Field<any>[] => [

@@ -119,7 +119,6 @@ export const serverSections = (server: any): Section[] => [
         type: 'code',
         required: true,
         half: true,
-        about: (refusal) => refusal.startsWith('amneziawg: invalid subnetIp'),
       },
       { key: 'subnetCidr', label: 'inbound.prefix', type: 'number', min: 8, max: 30, half: true },
       {
@@ -127,14 +126,12 @@ export const serverSections = (server: any): Section[] => [
         label: 'inbound.dns',
         type: 'code',
         half: true,
-        about: (refusal) => refusal.startsWith('amneziawg: invalid primaryDns'),
       },
       {
         key: 'secondaryDns',
         label: 'inbound.dns2',
         type: 'code',
         half: true,
-        about: (refusal) => refusal.startsWith('amneziawg: invalid secondaryDns'),
       },
       { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 65535, optional: true, half: true },
       { key: 'externalInterface', label: 'awg.interface', type: 'code', example: 'eth0', half: true },
@@ -174,7 +171,6 @@ export const serverSections = (server: any): Section[] => [
         label: 'inbound.secretKey',
         type: 'code',
         changed: (server) => (server.publicKey = ''), // which the panel then derives
-        about: (refusal) => refusal.startsWith('amneziawg: derive server public key'),
       },
     ],
   },

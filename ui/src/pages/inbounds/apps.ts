@@ -5,11 +5,11 @@ import type { Inbound } from '../../lib/types'
 
 const lacking = ['xhttp', 'kcp', 'xdrive', 'masque']
 
-/** They speak Shadowsocks only over bare TCP. */
+/** Warns of transports that such apps lack. They speak Shadowsocks only over bare TCP. */
 export const warnOfTransport = (protocol: string, network: string): TextKey | undefined =>
   lacking.includes(network) || (protocol === 'shadowsocks' && network !== 'tcp') ? 'inbound.notSingBox' : undefined
 
-/** They can't pin a certificate, so their links say that they must accept any where no authority vouches for it. */
+/** Such apps can't pin a certificate, so their links have them accept any where no authority vouches for it. */
 export function warnOfSecurity(protocol: string, { security, tlsSettings }: any): TextKey | undefined {
   if (security !== 'tls') return undefined
   if (protocol === 'shadowsocks') return 'inbound.notSingBox'

@@ -20,7 +20,7 @@ const disabling: Deed = {
 const deletion: Deed = { title: 'delete', question: 'inbound.deleteAsk', button: 'inbound.deleteCount', cutsOff: true }
 const reset: Deed = { title: 'inbound.resetTraffic', question: 'inbound.resetAsk', button: 'inbound.resetCount' }
 
-/** A client of several of them counts once. */
+/** How many clients the inbounds have. One who is on several counts once. */
 async function countClients(inbounds: InboundRow[]) {
   return (await loadClients({ inbound: inbounds.map(({ id }) => id).join(), pageSize: 1 })).filtered
 }

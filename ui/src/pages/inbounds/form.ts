@@ -19,10 +19,10 @@ import {
   streamSections,
 } from './stream'
 
-/** The core advises against them. */
+/** Transports that the core advises against. */
 const outdated = ['ws', 'grpc', 'httpupgrade']
 
-/** A socket in the file system, like an interface, needs none. */
+/** Whether it listens at a port, and not at a socket in the file system or as an interface. */
 const needsPort = ({ protocol, listen }: Inbound) => protocol !== 'tun' && !/^[/@]/.test(listen)
 
 /** Only a new inbound can go to any server. */
@@ -63,10 +63,7 @@ function top(inbound: Inbound): Field<Inbound>[] {
       min: needsPort(inbound) ? 1 : 0,
       max: 65535,
       half: true,
-      refusals: {
-        'inbound.portTaken': /^port (?<port>\d+) .* already \w+ \w+ inbound '(?<name>.*)'/,
-        'core.portTaken': /^can't bind .*:(?<port>\d+) .* already in use/,
-      },
+      refusals: { taken: 'inbound.portTaken', busy: 'core.portTaken' },
     },
     { key: 'total', label: 'client.quota', type: 'bytes', half: true },
   ]
@@ -132,7 +129,6 @@ const vlessKeys = (settings: any): Section => ({
       label: 'inbound.decryption',
       type: 'code',
       example: 'none',
-      about: (refusal) => /VLESS settings: .*"decryption"/.test(refusal),
     },
     { key: 'encryption', label: 'inbound.clientEncryption', type: 'code', warn: warnOfEncryption },
   ],
@@ -155,10 +151,6 @@ const sniffing = (inbound: Inbound): Section => ({
   ]),
 })
 
-/** As the core, the system and the panel's own servers put it. */
-const unusableAddress =
-  /listen on domain address|^can't bind .* cannot assign requested address|^listen ".*" is not |^tuic: listen packet/
-
 const isShared = ({ protocol }: Inbound) => hasClients(protocol)
 const rest = (inbound: Inbound, takenTags: string[]): Section => ({
   title: 'inbound.more',
@@ -171,7 +163,6 @@ const rest = (inbound: Inbound, takenTags: string[]): Section => ({
       hint: 'inbound.listenHint',
       type: 'code',
       half: true,
-      about: (refusal) => unusableAddress.test(refusal),
     },
     {
       key: 'tag',
@@ -211,7 +202,7 @@ const rest = (inbound: Inbound, takenTags: string[]): Section => ({
       type: 'code',
       required: true,
       half: true,
-      refusals: { 'inbound.shareFault': /^shareAddr must be/ },
+      refusals: { format: 'inbound.shareFault' },
       when: ({ shareAddrStrategy }) => shareAddrStrategy === 'custom',
     },
     { key: 'subSortIndex', label: 'inbound.order', type: 'number', min: -9999, half: true, when: isShared },

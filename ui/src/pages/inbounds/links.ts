@@ -3,7 +3,7 @@ import { api } from '../../lib/api'
 import type { TextKey } from '../../lib/i18n.svelte'
 import type { Inbound } from '../../lib/types'
 
-/** By what the panel calls them. */
+/** The labels of an inbound's parts, by what the panel calls them. */
 const parts: Record<string, TextKey> = {
   protocol: 'inbound.protocol',
   port: 'inbound.port',

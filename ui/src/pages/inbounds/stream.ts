@@ -96,14 +96,14 @@ interface PanelFiles {
   webKeyFile: string
 }
 
-/** Of the panel that serves the inbound: the files are on its machine. */
+/** The certificate files of the panel that serves the inbound, as they lie on its machine. */
 async function panelCertificate(nodeId?: number): Promise<Certificate | undefined> {
   const { webCertFile, webKeyFile } = await (nodeId
     ? api.get<PanelFiles>(`nodes/webCert/${nodeId}`).catch(() => ({ webCertFile: '', webKeyFile: '' }))
     : api.post<PanelFiles>('setting/all'))
   if (webCertFile && webKeyFile) return { certificateFile: webCertFile, keyFile: webKeyFile }
 }
-/** Clients trust no such certificate unless they know its hash. */
+/** A certificate that is signed by itself. Clients trust it only if they know its hash. */
 function ownCertificate() {
   const { certificate, key, hash } = selfSigned(/[a-z]/i.test(location.hostname) ? location.hostname : 'localhost')
   return { certificate: { certificate, key }, hash }
@@ -150,7 +150,7 @@ function isUnfitAlpn(network: string, alpn: string[] = []) {
   return network === 'xhttp' && alpn.length > 1 && alpn.find((name) => name !== 'h3') !== 'h2'
 }
 
-/** Files of a node lie on its machine. */
+/** Whether apps would refuse the certificate under this name. Nobody knows it of a node's files, which lie elsewhere. */
 function isUnfitName(certificate: Certificate | undefined, name: string | undefined, nodeId?: number) {
   const served = certificate && !(nodeId && certificate.certificateFile) ? servedBy(certificate) : undefined
   return !!name && !!served?.trusted && !isFor(served, name)
@@ -277,7 +277,6 @@ function tls(stream: any, nodeId?: number): Section[] {
               label: 'tls.certificate',
               type: 'code',
               check: (one) => (one.certificateFile || one.certificate?.length ? undefined : 'tls.missing'),
-              about: (refusal, one) => refusal.includes(`> open ${one.certificateFile}:`),
               changed: (one, before) => one.certificate?.length && followCertificate(tls, before, one.certificateFile),
             },
             {
@@ -285,7 +284,6 @@ function tls(stream: any, nodeId?: number): Section[] {
               label: 'tls.key',
               type: 'code',
               check: (one) => (one.keyFile || one.key?.length ? undefined : 'tls.missing'),
-              about: (refusal, one) => refusal.includes(`> open ${one.keyFile}:`),
             },
             {
               key: 'certificate',
@@ -360,7 +358,6 @@ function reality(stream: any): Section[] {
           type: 'code',
           required: true,
           changed: followPrivateKey,
-          about: (refusal) => refusal.includes('invalid "privateKey"'),
         },
         {
           key: 'shortIds',

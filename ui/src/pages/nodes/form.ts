@@ -13,12 +13,8 @@ const main: Field<NodeValues>[] = [
     example: 'https://203.0.113.7:2053/path/',
     check: ({ url }) => (placeOf(url) ? undefined : 'node.addressFault'),
     warn: ({ url }) => (placeOf(url)?.scheme === 'http' && !isLocal(url) ? 'node.plain' : undefined),
-    refusals: {
-      'node.pathFault': /HTTP 404 from|decode response|response body exceeds|^dial tcp|^lookup|^context deadline/,
-      'node.selfFault': /can't be its own node/,
-      'node.twiceFault': /^\(?this panel is node/,
-      'node.httpFault': /speaks HTTP, not HTTPS/,
-    },
+    names: ['scheme', 'address', 'port', 'basePath'],
+    refusals: { '': 'node.pathFault', own: 'node.selfFault', taken: 'node.twiceFault', plain: 'node.httpFault' },
   },
   {
     key: 'apiToken',
@@ -26,11 +22,7 @@ const main: Field<NodeValues>[] = [
     hint: 'node.tokenHint',
     type: 'secret',
     isSet: ({ hasApiToken }) => hasApiToken,
-    refusals: {
-      'node.tokenFault': /HTTP 401/,
-      'node.scopeFault': /HTTP 403/,
-      'form.required': /^apiToken is required/,
-    },
+    refusals: { unknown: 'node.tokenFault', scope: 'node.scopeFault', required: 'form.required' },
   },
   {
     key: 'name',
@@ -38,7 +30,7 @@ const main: Field<NodeValues>[] = [
     type: 'text',
     required: true,
     half: true,
-    refusals: { 'fault.nameTaken': /unique/i },
+    refusals: { taken: 'fault.nameTaken' },
   },
   { key: 'remark', label: 'client.comment', type: 'text', half: true },
 ]
@@ -62,7 +54,7 @@ const connection = (values: NodeValues): Section => ({
       type: 'code',
       required: true,
       when: ({ tlsVerifyMode }) => tlsVerifyMode === 'pin',
-      refusals: { 'node.pinFault': /^certificate pin|does not match pinned/ },
+      refusals: { '': 'node.pinFault' },
     },
     {
       key: 'outboundTag',
@@ -70,7 +62,7 @@ const connection = (values: NodeValues): Section => ({
       type: 'choice',
       options: outbounds,
       half: true,
-      refusals: { 'node.outboundFault': /there is no outbound/ },
+      refusals: { unknown: 'node.outboundFault' },
     },
     { key: 'allowPrivateAddress', label: 'node.private', type: 'switch', half: true },
   ],

@@ -1,5 +1,5 @@
 // A node on its way from the panel into the form, and back.
-import { api, ApiError } from '../../lib/api'
+import { api, ApiError, type Fault } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
 import { t, type TextKey } from '../../lib/i18n.svelte'
 import { loadNodes, ownNodes } from '../../lib/nodes'
@@ -115,6 +115,7 @@ type Request = ReturnType<typeof requestOf>
 interface Probe {
   status: 'online' | 'offline'
   error: string
+  fault?: Fault
 }
 
 export const readPin = (request: Request) =>
@@ -131,9 +132,9 @@ export async function readInbounds(request: Request): Promise<Option[]> {
   }))
 }
 
-/** Why a node can't be reached that only the operator can vouch for, and what the request gets if he does. */
+/** What keeps a node from being reached that only the operator can vouch for, and what the request gets if he does. */
 interface Doubt {
-  about: RegExp
+  about: keyof Request
   holds: (request: Request) => boolean
   question: TextKey
   action: TextKey
@@ -141,14 +142,14 @@ interface Doubt {
 }
 const doubts: Doubt[] = [
   {
-    about: /private\/internal address/,
+    about: 'allowPrivateAddress',
     holds: ({ allowPrivateAddress }) => !allowPrivateAddress,
     question: 'node.privateAsk',
     action: 'node.connect',
     settle: async () => ({ allowPrivateAddress: true }),
   },
   {
-    about: /certificate/i,
+    about: 'tlsVerifyMode',
     holds: ({ tlsVerifyMode }) => tlsVerifyMode === 'verify',
     question: 'node.trustAsk',
     action: 'node.trust',
@@ -166,9 +167,9 @@ export interface Progress {
 
 /** Gives the request with which the node answers. */
 async function tried(request: Request, { agreed }: Pick<Progress, 'agreed'>): Promise<Request> {
-  const { status, error } = await api.post<Probe>('nodes/test', request)
+  const { status, error, fault } = await api.post<Probe>('nodes/test', request)
   if (status === 'online') return request
-  const doubt = doubts.find(({ about, holds }) => about.test(error) && holds(request))
+  const doubt = doubts.find(({ about, holds }) => about === fault?.field && holds(request))
   if (doubt) {
     const settled = { ...request, ...(await doubt.settle(request)) }
     const text = t(doubt.question, {
@@ -179,7 +180,7 @@ async function tried(request: Request, { agreed }: Pick<Progress, 'agreed'>): Pr
     const question = { title: request.name, text, action: t(doubt.action), harmless: true }
     if (agreed.has(text) || (await confirmed(question))) return tried(settled, { agreed: agreed.add(text) })
   }
-  throw new ApiError(`(${error})`)
+  throw new ApiError(`(${error})`, undefined, fault)
 }
 
 export async function saveNode(values: NodeValues, progress: Progress) {

@@ -1,9 +1,9 @@
-import { api, ApiError } from '../../lib/api'
+import { api, ApiError, type Fault, type Refusal } from '../../lib/api'
 import { loadPresets } from '../../lib/presets'
 import { same } from '../../lib/records'
 import { oweRestart } from '../../lib/restart.svelte'
 import { watchDraft } from '../../lib/unsaved.svelte'
-import { faultOf, refused } from '../../parts/form'
+import { blamed, faultOf, wordsAt } from '../../parts/form'
 import type { Setting, Settings } from './fields/setting'
 import { agreedTo } from './questions'
 import { readSettings, saveSettings } from './store'
@@ -18,9 +18,9 @@ class Draft {
   faulty = $derived(allSettings.filter((setting) => this.fault(setting.key)))
   /** The keys of what was saved last. */
   latest = $state.raw<string[]>([])
-  #last = $state.raw<{ reason: string; about: Settings }>()
+  #last = $state.raw<{ refusal: Refusal; about: Settings }>()
   /** Why the last save failed; it holds until something is changed. */
-  refusal = $derived(this.#last && same(this.values, this.#last.about) ? this.#last.reason : '')
+  refusal = $derived(this.#last && same(this.values, this.#last.about) ? this.#last.refusal : undefined)
 
   /** Takes up what the panel has now, and keeps what was typed since the values were `known`. */
   #take(saved: Settings, known: Settings = {}) {
@@ -40,19 +40,15 @@ class Draft {
     return changed && (setting.when?.(this.values) ?? true) ? faultOf(setting, this.values) : undefined
   }
 
-  /** The words of the refusal if it is about this setting, which many begin with. */
+  /** The words of the refusal if it is about this setting. */
   refused = (setting: Setting) =>
-    refused({ fields: [setting], values: this.values }, this.refusal)[setting.key] ??
-    (new RegExp(`^${setting.key}\\b`).test(this.refusal) ? this.refusal : undefined)
+    this.refusal && blamed([setting], this.refusal) && wordsAt(setting, this.values, this.refusal)
 
   /** What is wrong with the saved value, while that stands there. */
   stored(setting: Setting) {
-    const fault = this.saved?.faults.find(({ field }: { field: string }) => field === setting.key)
+    const fault = this.saved?.faults.find(({ field }: Fault) => field === setting.key)
     if (!fault || this.changed.includes(setting) || !(setting.when?.(this.saved!) ?? true)) return undefined
-    const reason: string = fault.message
-    return (
-      faultOf(setting, this.saved!) ?? refused({ fields: [setting], values: this.saved }, reason)[setting.key] ?? reason
-    )
+    return faultOf(setting, this.saved!) ?? wordsAt(setting, this.saved!, { reason: fault.message, fault })
   }
 
   undo = () => (this.values = { ...this.saved })
@@ -73,7 +69,7 @@ class Draft {
       this.latest = Object.keys(changes)
     } catch (error) {
       if (!(error instanceof ApiError)) throw error
-      this.#last = { reason: error.reason, about: { ...this.values } }
+      this.#last = { refusal: error, about: { ...this.values } }
     }
     return true
   }

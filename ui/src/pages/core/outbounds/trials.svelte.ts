@@ -27,7 +27,7 @@ const withoutServer = ['freedom', 'blackhole', 'dns', 'loopback']
 export const isTestable = ({ tag, protocol }: Item) =>
   Boolean(tag) && tag !== 'blocked' && !withoutServer.includes(String(protocol).toLowerCase())
 
-/** Those that these send their connections through, and those that these do in turn. */
+/** The outbounds through which the tested ones dial, directly or through others. */
 function neededBy(tested: Item[], all: Item[]) {
   const needed = [...tested]
   for (const outbound of needed) {
@@ -45,10 +45,10 @@ class Trials {
   #queue = $state.raw<Item[]>([])
   #outcomes = new SvelteMap<string, { tested: Item; outcome: Outcome }>()
   #waiting = $derived(new Set(this.#queue.map(({ tag }) => tag)))
-  /** Their tests may cut others. */
+  /** The outbounds that the operator lets be tested although that may cut others. */
   #agreed = new Set<string>()
 
-  /** How many have no outcome yet. */
+  /** How many outbounds still wait for their test. */
   left = $derived(this.#queue.length)
   isWaiting = ({ tag }: Item) => this.#waiting.has(tag)
 

@@ -35,7 +35,7 @@ const whereTo: Member[] = [
   },
   { key: 'protocol', label: 'inbound.protocol', type: 'choices', options: optionsOf(sniffed) },
 ]
-/** Also those of the template, which have no name. */
+/** The inbounds that a rule may name. Those of the template have no name but their tag. */
 export async function inboundOptions() {
   const tags = draft.inboundTags
   const named = await inboundsByTag()

@@ -109,17 +109,3 @@ export const json = (key: string) => (settings: Settings) => {
     return 'fault.json'
   }
 }
-
-/** Whether the panel refuses a setting because one of its servers couldn't listen, for this cause. */
-export const listener = (server: 'panel' | 'subscription server', cause: RegExp) => (refusal: string) =>
-  refusal.startsWith(`the ${server} can't listen`) && cause.test(refusal)
-/** The usual cause, which has words of its own. */
-export const portInUse = (server: string) => ({
-  'core.portTaken': new RegExp(`^the ${server} can't listen.*:(?<port>\\d+): .*in use$`),
-})
-export const portTaken = /listen on port|in use$/
-export const foreignAddress = /assign requested address$/
-
-/** Whether the panel refuses this certificate or its key. */
-export const certificate = (key: string) => (refusal: string, settings: Settings) =>
-  refusal.startsWith(`cert file <${value(settings, key)}>`)

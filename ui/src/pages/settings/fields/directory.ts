@@ -31,7 +31,7 @@ export const directory = [
         type: 'choices',
         options: inboundsByTag,
         joined: true,
-        refusals: { 'fault.lostInbound': /^no inbound has the tag (?<tag>.+)$/ },
+        refusals: { unknown: 'fault.lostInbound' },
       },
       { key: 'ldapAutoCreate', type: 'switch' },
       ...under('ldapAutoCreate', [

@@ -13,7 +13,7 @@ const events = texts([
 ])
 const hasTelegramToken = (values: Settings) => values.hasTgBotToken
 const hasDiscordToken = (values: Settings) => values.hasDiscordBotToken
-const noIds = (key: string) => ({ 'fault.ids': new RegExp(`^${key}: .* is no number$`) })
+const refusals = { format: 'fault.ids' } as const
 const tells = (list: string, event: string) => (values: Settings) => String(values[list]).includes(event)
 
 /** What every channel is told about, and from which load on. */
@@ -39,7 +39,7 @@ export const notifications = [
           key: 'tgBotChatId',
           type: 'lines',
           check: ids('tgBotChatId', /^[+-]?\d+(\s*:\s*\d+)?$/),
-          refusals: noIds('tgBotChatId'),
+          refusals,
           warn: ({ tgBotChatId }) => (tgBotChatId.trim() ? undefined : 'fault.noChats'),
         },
         ...alarms('tgEnabledEvents', 'tgCpu', 'tgMemory'),
@@ -71,9 +71,9 @@ export const notifications = [
           type: 'code',
           required: true,
           check: ids('discordChannelId'),
-          refusals: noIds('discordChannelId'),
+          refusals,
         },
-        { key: 'discordAdminIds', type: 'lines', check: ids('discordAdminIds'), refusals: noIds('discordAdminIds') },
+        { key: 'discordAdminIds', type: 'lines', check: ids('discordAdminIds'), refusals },
         ...alarms('discordEnabledEvents', 'discordCpu', 'discordMemory'),
         { key: 'discordRunTime', type: 'schedule', check: schedule('discordRunTime') },
         { key: 'discordBotBackup', type: 'switch' },

@@ -1,19 +1,6 @@
 import { outboundTags } from '../../../lib/outbounds'
 import { mayCutAll } from '../../../lib/outcome'
-import {
-  address,
-  certificate,
-  foreignAddress,
-  listener,
-  pair,
-  path,
-  ports,
-  portInUse,
-  portTaken,
-  prefixes,
-  url,
-  zone,
-} from './checks'
+import { address, pair, path, ports, prefixes, url, zone } from './checks'
 import { atRestart, section, texts, under, words } from './setting'
 
 const outbounds = async () => words(['', ...(await outboundTags().catch(() => []))])
@@ -28,8 +15,7 @@ export const panel = [
         min: 1,
         max: 65535,
         check: ports,
-        about: listener('panel', portTaken),
-        refusals: portInUse('panel'),
+        refusals: { busy: 'core.portTaken' },
         fixed: ({ hasFixedPort }) => (hasFixedPort ? 'set.webPort.fixed' : undefined),
       },
       { key: 'webBasePath', type: 'code', example: '/', check: path('webBasePath') },
@@ -37,14 +23,12 @@ export const panel = [
         key: 'webDomain',
         type: 'code',
         example: 'panel.example.com',
-        about: (refusal) => refusal.startsWith('web domain must'),
       },
       {
         key: 'webCertFile',
         type: 'code',
         example: '/etc/ssl/panel.crt',
         check: pair('webCertFile', 'webKeyFile'),
-        about: certificate('webCertFile'),
       },
       { key: 'webKeyFile', type: 'code', example: '/etc/ssl/panel.key', check: pair('webKeyFile', 'webCertFile') },
     ]),
@@ -56,7 +40,6 @@ export const panel = [
           example: '127.0.0.1',
           check: address('webListen'),
           restart: true,
-          about: listener('panel', foreignAddress),
         },
         { key: 'trustedProxyCIDRs', type: 'lines', check: prefixes('trustedProxyCIDRs') },
         { key: 'sessionMaxAge', type: 'number', min: 1, max: 525600, unit: 'unit.minutes', restart: true },

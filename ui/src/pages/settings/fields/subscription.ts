@@ -1,4 +1,4 @@
-import { address, certificate, foreignAddress, listener, pair, path, portInUse, ports, portTaken, url } from './checks'
+import { address, pair, path, ports, url } from './checks'
 import { atRestart, section, texts, under, type Settings } from './setting'
 import { identity, variables } from './variables'
 
@@ -13,22 +13,19 @@ export const subscription = [
         min: 1,
         max: 65535,
         check: ports,
-        about: listener('subscription server', portTaken),
-        refusals: portInUse('subscription server'),
+        refusals: { busy: 'core.portTaken' },
       },
       { key: 'subPath', type: 'code', check: path('subPath') },
       {
         key: 'subDomain',
         type: 'code',
         example: 'sub.example.com',
-        about: (refusal) => refusal.startsWith('subscription domain must'),
       },
       {
         key: 'subCertFile',
         type: 'code',
         example: '/etc/ssl/sub.crt',
         check: pair('subCertFile', 'subKeyFile'),
-        about: certificate('subCertFile'),
       },
       { key: 'subKeyFile', type: 'code', example: '/etc/ssl/sub.key', check: pair('subKeyFile', 'subCertFile') },
     ]),
@@ -40,7 +37,6 @@ export const subscription = [
           example: '127.0.0.1',
           check: address('subListen'),
           restart: true,
-          about: listener('subscription server', foreignAddress),
         },
         { key: 'subURI', type: 'code', example: 'https://sub.example.com/sub/', check: url('subURI') },
       ],

@@ -1,4 +1,4 @@
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 
 #include "db/expressions.h"
 #include "db/record.h"
@@ -85,22 +85,11 @@ Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt) {
   return {};
 }
 
-Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified) {
-  TRY(db::Send(write, "UPDATE nodes SET down_notified = ? WHERE id = ?", notified, nodeId));
-  return {};
-}
-
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails) {
   return queueMarks(write, "AND " + db::In(write, "clients.email"), db::List(emails));
 }
 
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write) { return queueMarks(write, "", ""); }
-
-Result<std::unordered_set<std::string>> PendingNodeResetEmails(db::Handle& handle, std::int64_t nodeId) {
-  const auto emails =
-      TRY(handle.Query<std::string>("SELECT email FROM node_pending_resets WHERE node_id = ?", nodeId));
-  return std::unordered_set(emails.begin(), emails.end());
-}
 
 Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle, std::int64_t nodeId) {
   return db::Find<NodePendingReset>(handle, "WHERE node_id = ? ORDER BY id", nodeId);

@@ -1,5 +1,5 @@
-// The progress of each node's synchronization: a dirty mark while its inbounds may lack a change, a queue of
-// the clients whose traffic was reset, and what has been done once.
+// What each node has yet to receive: the changes of its inbounds, for which it is dirty, and the traffic
+// resets of clients, which are queued. store/nodes/inbound_resets.h has the queue of inbounds.
 #pragma once
 
 #include <unordered_set>
@@ -38,16 +38,11 @@ Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId);
 // `dirtyAt` was read.
 Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt);
 
-// Records whether a notice that the node is down is out, with none that it is up again.
-Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified);
-
 // Queues the reset of each client for every node that serves it. Returns the ids of those nodes.
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails);
 
 // Like QueueNodeResets, for all clients.
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write);
-
-Result<std::unordered_set<std::string>> PendingNodeResetEmails(db::Handle& handle, std::int64_t nodeId);
 
 // Returns the node's queued resets, in the order in which they were first queued.
 Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle, std::int64_t nodeId);

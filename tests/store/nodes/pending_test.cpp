@@ -1,4 +1,4 @@
-#include "store/nodes/marks.h"
+#include "store/nodes/pending.h"
 
 #include "model/node.h"
 #include "store/clients_fixture.h"
@@ -8,7 +8,7 @@ namespace {
 using Ids = std::vector<std::int64_t>;
 using Emails = std::unordered_set<std::string>;
 
-class NodeMarksTest : public test::ClientsTest {
+class PendingTest : public test::ClientsTest {
  protected:
   Ids Queue(const std::function<Result<Ids>(store::Write&)>& queue) {
     Ids nodes = Writer().Run(queue).value();
@@ -17,7 +17,7 @@ class NodeMarksTest : public test::ClientsTest {
   }
 };
 
-TEST_P(NodeMarksTest, ANodeLearnsThatItsInboundsChanged) {
+TEST_P(PendingTest, ANodeLearnsThatItsInboundsChanged) {
   const std::int64_t node = db::Insert(Database(), Node{.Name = "n"}).value();
   const auto dirty = [&] { return Column("SELECT config_dirty_at FROM nodes WHERE config_dirty"); };
   for (const std::optional<std::int64_t> nobody : {std::optional<std::int64_t>(), {0}, {node + 1}})
@@ -29,7 +29,7 @@ TEST_P(NodeMarksTest, ANodeLearnsThatItsInboundsChanged) {
   EXPECT_EQ(dirty(), std::to_string(Now + 1)) << "or a delivery of the first change would clear the mark";
 }
 
-TEST_P(NodeMarksTest, AMarkOutlastsThePushOfAnEarlierChange) {
+TEST_P(PendingTest, AMarkOutlastsThePushOfAnEarlierChange) {
   const std::int64_t node = db::Insert(Database(), Node{.Name = "n"}).value();
   const auto state = [&] { return store::GetNodeSyncState(Database(), node).value(); };
   const auto mark = [&](store::Write& write) { return store::MarkNodeDirty(write, node); };
@@ -42,7 +42,7 @@ TEST_P(NodeMarksTest, AMarkOutlastsThePushOfAnEarlierChange) {
   EXPECT_FALSE(state().Dirty);
 }
 
-TEST_P(NodeMarksTest, ChangesWaitForANodeThatIsNotThere) {
+TEST_P(PendingTest, ChangesWaitForANodeThatIsNotThere) {
   const auto add = [&](std::int64_t inbound, const char* email, const Node& node) {
     const std::int64_t id = db::Insert(Database(), node).value();
     AddInbound(inbound, "vless", fmt::format(R"([{{"email": "{}"}}])", email), "", id);
@@ -59,7 +59,7 @@ TEST_P(NodeMarksTest, ChangesWaitForANodeThatIsNotThere) {
   EXPECT_TRUE(store::AnyNodePending(Database(), {1, 4}));
 }
 
-TEST_P(NodeMarksTest, ResetsAreQueuedForEveryNodeOfAClient) {
+TEST_P(PendingTest, ResetsAreQueuedForEveryNodeOfAClient) {
   AddInbound(1, "vless", R"([{"email": "a"}, {"email": "b"}])", "", 4);
   AddInbound(2, "vless", R"([{"email": "a"}])", "", 4);
   AddInbound(3, "vless", R"([{"email": "a"}])", "", 5);
@@ -69,7 +69,13 @@ TEST_P(NodeMarksTest, ResetsAreQueuedForEveryNodeOfAClient) {
             }),
             (Ids{4, 5}));
   EXPECT_EQ(Queue([](store::Write& write) { return store::QueueNodeResets(write, {}); }), Ids());
-  EXPECT_EQ(store::PendingNodeResetEmails(Database(), 4), Emails{"a"});
+  const auto waiting = [&](std::int64_t node) {
+    Emails emails;
+    for (const NodePendingReset& reset : store::PendingNodeResets(Database(), node).value())
+      emails.insert(reset.Email);
+    return emails;
+  };
+  EXPECT_EQ(waiting(4), Emails{"a"});
   const auto delivered = store::PendingNodeResets(Database(), 4).value();
   ASSERT_EQ(delivered.size(), 1U);
 
@@ -79,13 +85,13 @@ TEST_P(NodeMarksTest, ResetsAreQueuedForEveryNodeOfAClient) {
     return Write([&](store::Write& write) { return store::RemoveNodeResets(write, resets); });
   };
   EXPECT_EQ(remove(delivered), "");
-  EXPECT_EQ(store::PendingNodeResetEmails(Database(), 4), (Emails{"a", "b"}));
+  EXPECT_EQ(waiting(4), (Emails{"a", "b"}));
   EXPECT_EQ(store::PendingNodeResets(Database(), 4)->at(0).Id, delivered[0].Id);
   EXPECT_EQ(remove(store::PendingNodeResets(Database(), 4).value()), "");
-  EXPECT_EQ(store::PendingNodeResetEmails(Database(), 4), Emails());
-  EXPECT_EQ(store::PendingNodeResetEmails(Database(), 5), Emails{"a"});
+  EXPECT_EQ(waiting(4), Emails());
+  EXPECT_EQ(waiting(5), Emails{"a"});
 }
 
-TEST_ON_BOTH_ENGINES(NodeMarksTest);
+TEST_ON_BOTH_ENGINES(PendingTest);
 
 }  // namespace

@@ -1,0 +1,225 @@
+#include "nodes/sync/plan_entries.h"
+
+#include "nodes/sync/merge_fixture.h"
+#include "store/clients/deletion.h"
+#include "store/nodes/pending.h"
+#include "store/traffic/rows.h"
+
+namespace {
+
+using test::Day;
+using test::Reported;
+using test::There;
+
+class MergedEntriesTest : public test::MergeTest {};
+
+TEST_P(MergedEntriesTest, ANodesClientWithTheEmailOfAnotherChangesNoLimitOfThatOne) {
+  Agrees = false;  // the node's client has an entry here, but no attachment
+  AddLocal("here", "ann", 1000);
+  const std::vector<Inbound> report{Reported("web", 443, {{"ann", 900, 900, false, 10, Now - Day}, {"bob"}})};
+  EXPECT_EQ(Merge(report), "");
+  EXPECT_EQ(Merge(report), "");
+  EXPECT_EQ(Column("SELECT total || ' ' || expiry_time || ' ' || up FROM client_traffics WHERE enable AND "
+                   "email = 'ann'"),
+            "1000 0 0");
+  EXPECT_EQ(Column("SELECT inbounds.tag FROM client_inbounds JOIN inbounds ON inbounds.id = inbound_id JOIN "
+                   "clients ON clients.id = client_id WHERE email = 'ann'"),
+            "here");
+  EXPECT_EQ(Column("SELECT tag FROM inbounds WHERE settings LIKE '%ann%' ORDER BY tag"), "here web")
+      << "or the next push would delete the node's client";
+  EXPECT_FALSE(IsDirty());
+}
+
+TEST_P(MergedEntriesTest, AClientWithTheSameCredentialsOnTwoNodesIsOne) {
+  const auto second = AddNode("second");
+  std::int64_t quota = 700;
+  const auto report = [&](const std::string& tag, std::int64_t up, const std::string& subIdOfBob) {
+    Inbound inbound = Reported(tag, 443, {{"ann", up, 0, true, quota}, {"bob", up}});
+    inbound.ClientStats[0].SubId = "sub-ann";
+    inbound.ClientStats[1].SubId = subIdOfBob;
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([&](json::object& entry) {
+      entry["subId"] = EmailOf(entry) == "ann" ? "sub-ann" : subIdOfBob;
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    return std::vector{inbound};
+  };
+  EXPECT_EQ(Merge(report("web", 0, "sub-bob")), "");
+  Agrees = false;  // the second bob has an entry here, but no attachment
+  for (const std::int64_t up : {0, 5}) EXPECT_EQ(Merge(*second, report("far", up, "sub-other")), "");
+  EXPECT_EQ(Column("SELECT email || tag FROM clients JOIN client_inbounds ON client_id = clients.id JOIN "
+                   "inbounds ON inbounds.id = inbound_id ORDER BY email, tag"),
+            "annfar annweb bobweb");
+  EXPECT_EQ(Row("ann"), "5/0");
+
+  // Another master gives her a new quota. This panel doesn't undo that, wherever it hears of it first.
+  quota = 900;
+  EXPECT_EQ(Merge(*second, report("far", 5, "sub-other")), "");
+  EXPECT_EQ(Column("SELECT clients.total_gb || '/' || total FROM clients JOIN client_traffics ON "
+                   "clients.email = client_traffics.email WHERE total > 0"),
+            "900/900");
+  EXPECT_EQ(Column("SELECT COUNT(*) FROM inbounds WHERE settings LIKE '%900%'"), "2");
+  EXPECT_FALSE(IsDirty());
+  quota = 700;
+  EXPECT_EQ(Merge(report("web", 0, "sub-bob")), "");
+  EXPECT_EQ(Column("SELECT COUNT(*) FROM inbounds WHERE settings LIKE '%900%'"), "2");
+  EXPECT_TRUE(IsDirty()) << "the first node has yet to hear of it";
+}
+
+TEST_P(MergedEntriesTest, SomebodyElseWithTheSameNameIsNeitherRenamedNorDeletedNorCharged) {
+  AddLocal("here", "bob");
+  Agrees = false;  // the node's bob has an entry here, but no attachment
+  const auto report = [](const char* email, std::int64_t up) {
+    Inbound inbound = Reported("web", 443, {{email, up}});
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([&](json::object& client) {
+      client["id"] = client["subId"] = "there";
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    return std::vector{inbound};
+  };
+  for (const std::int64_t up : {5, 9}) EXPECT_EQ(Merge(report("bob", up)), "");
+  EXPECT_EQ(Row("bob"), "0/0");
+  EXPECT_EQ(Merge(report("rob", 9)), "");
+  EXPECT_EQ(Renamed, "");
+  EXPECT_EQ(Merge(report("bob", 9)), "");
+
+  Tombstones->Add({{.Email = "bob", .SubID = "here", .UUID = "here"}});
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) {
+    return store::DeleteClientRecords(write, {db::First<ClientRecord>(write, "WHERE email = 'bob'").value()},
+                                      store::TrafficData::Deleted);
+  }));
+  EXPECT_EQ(Merge(report("bob", 9)), "");
+  EXPECT_FALSE(IsDirty()) << "the node would lose its bob";
+  EXPECT_EQ(Column("SELECT tag FROM inbounds WHERE settings LIKE '%there%'"), "web");
+}
+
+TEST_P(MergedEntriesTest, WhatBothSidesHaveChangedIsMerged) {
+  EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 1, 1}, {"bob"}, {"old"}})}), "");
+  ChangeHere("bob", {{"totalGB", 700}});
+  const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {  // old is deleted here
+    auto settings = TRY(SettingsDocument::Parse(TRY(store::GetInbound(write, id)).Settings.Text));
+    settings.RemoveClients([](const json::object& entry) { return EmailOf(entry) == "old"; });
+    TRY(store::SetInboundSettings(write, id, settings.Text()));
+    TRY(Tables->SyncInbound(write, id, settings));
+    return store::DeleteClientRecords(write, TRY(db::Find<ClientRecord>(write, "WHERE email = 'old'")),
+                                      store::TrafficData::Deleted);
+  }));
+  EXPECT_EQ(Merge({Reported("web", 443, {{"bob"}, {"old", 9, 9, false}, {"new"}})}), "");
+  EXPECT_EQ(Column("SELECT email || total_gb FROM clients WHERE sync_orphaned_at = 0 ORDER BY email"),
+            "bob700 new0");
+  EXPECT_EQ(Column("SELECT email FROM clients WHERE sync_orphaned_at > 0"), "ann") << "she was removed there";
+}
+
+TEST_P(MergedEntriesTest, WhatWasChangedHereOfAClientCountsMoreThanWhatTheNodeHasChanged) {
+  const UnixMs soon = Now + Day;
+  struct Case {
+    const char* Story;
+    json::object Here;  // what the operator changes
+    There OnNode;  // by then
+    std::string After;  // enabled, quota, expiry in days, and renewal
+  };
+  const Case cases[] = {
+      {"disabled here", {{"enable", false}}, {"ann", 0, 0, true, 100, soon, 30}, "0 100 1 30"},
+      {"prolonged here, and shortened there",
+       {{"expiryTime", Now + 5 * Day}},
+       {"ann", 0, 0, true, 100, Now + 2 * Day, 30},
+       "1 100 5 30"},
+      {"another quota on each side", {{"totalGB", 500}}, {"ann", 0, 0, true, 200, soon, 30}, "1 500 1 30"},
+      {"another renewal on each side", {{"reset", 10}}, {"ann", 0, 0, true, 100, soon, 20}, "1 100 1 10"},
+  };
+  for (const auto& [story, here, there, after] : cases) {
+    EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 100, soon, 30}})}), "") << story;
+    ChangeHere("ann", here);
+    EXPECT_EQ(Merge({Reported("web", 443, {there})}), "") << story;
+    EXPECT_EQ(Column(fmt::format("SELECT CASE WHEN enable THEN 1 ELSE 0 END || ' ' || total_gb || ' ' || "
+                                 "((expiry_time - {}) / {}) || ' ' || reset FROM clients",
+                                 Now, Day)),
+              after)
+        << story;
+    Clean();
+    EXPECT_EQ(Merge({Reported("other", 444, {})}), "") << story;
+    for (const char* table : {"clients", "client_traffics", "node_client_traffics"})
+      ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table))) << story;
+  }
+}
+
+TEST_P(MergedEntriesTest, EachPanelHasCommentsOfItsOwn) {
+  const auto report = [](const char* comment) {
+    Inbound inbound = Reported("web", 443, {{"ann"}});
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([&](json::object& client) {
+      client["comment"] = comment;
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    return std::vector{inbound};
+  };
+  EXPECT_EQ(Merge(report("pays late")), "");
+  ChangeHere("ann", {{"comment", "from Ghent"}});
+  Clean();
+  EXPECT_EQ(Merge(report("pays at once")), "");
+  EXPECT_EQ(Column("SELECT comment FROM clients"), "from Ghent");
+  EXPECT_FALSE(IsDirty()) << "the node keeps its own";
+}
+
+TEST_P(MergedEntriesTest, AClientThatWasRenamedOnOneSideIsNotDoubled) {
+  const auto settings = [](const std::vector<std::string>& emails, const std::string& comment,
+                           UnixMs changedAt = 0) {
+    Inbound inbound = Reported("web", 443, {{"ann"}});
+    auto document = SettingsDocument::Parse(inbound.Settings.Text).value();
+    for (const std::string& email : emails)
+      document.AppendClient({{"email", email},
+                             {"enable", true},
+                             {"subId", "s"},
+                             {"id", "u"},
+                             {"comment", comment},
+                             {"updated_at", changedAt}});
+    return document;
+  };
+  const auto there = [&](const std::vector<std::string>& emails, const std::string& remark,
+                         UnixMs changedAt = 0) {
+    Inbound inbound = Reported("web", 443, {{"ann"}});
+    inbound.Remark = remark;
+    inbound.Settings.Text = settings(emails, remark, changedAt).Text();
+    for (const std::string& email : emails) inbound.ClientStats.push_back({.Enable = true, .Email = email});
+    return std::vector{inbound};
+  };
+  struct Case {
+    std::vector<std::string> Before;
+    const char* Here;
+    const char* There;
+    UnixMs ChangedThere;
+    std::string After;
+  };
+  // A client that the node has got from here but hasn't reported yet is renamed here or there, and then one
+  // that both know is renamed there.
+  for (const auto& [before, here, thereNow, changedThere, after] :
+       {Case{{}, "bobby", "bob", 0, "ann bobby"}, Case{{}, "bob", "robert", 5, "ann robert"},
+        Case{{"bob"}, "bob", "robert", 0, "ann robert"}}) {
+    EXPECT_EQ(Merge(there(before, "")), "");
+    const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
+    ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+      const SettingsDocument changed = settings({here}, "changed here");
+      TRY(store::SetInboundSettings(write, id, changed.Text()));
+      TRY(store::AddClientStats(write, id, {{.Email = here, .Enable = true}}));
+      TRY(Tables->SyncInbound(write, id, changed));
+      return store::MarkNodeDirty(write, Far->Node().Id);
+    }));
+    EXPECT_EQ(Merge(there({thereNow}, "changed there", changedThere)), "");
+    EXPECT_EQ(
+        Column("SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id ORDER BY email"),
+        after);
+    Clean();
+    ASSERT_TRUE(Database().Execute("DELETE FROM client_traffics WHERE email <> 'ann'"));
+    EXPECT_EQ(Merge(there({}, "")), "");
+    ASSERT_TRUE(Database().Execute("DELETE FROM clients WHERE email <> 'ann'"));
+  }
+}
+
+TEST_ON_BOTH_ENGINES(MergedEntriesTest);
+
+}  // namespace

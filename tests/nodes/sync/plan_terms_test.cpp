@@ -1,0 +1,109 @@
+#include "nodes/sync/plan_terms.h"
+
+#include "nodes/sync/merge_fixture.h"
+
+namespace {
+
+using test::Day;
+using test::Reported;
+using test::There;
+
+class MergedTermsTest : public test::MergeTest {};
+
+TEST_P(MergedTermsTest, TheLatestChangeOfAClientsTermsCountsOnWhicheverSideItWasMade) {
+  const UnixMs soon = Now + Day, later = Now + 20 * Day;
+  struct Case {
+    const char* Story;
+    json::object Here;  // what the operator changes here
+    There OnNode;  // by then
+    std::string EndedBy;  // who ended him here, if anything
+    std::string After;  // enabled, quota, expiry in days
+    bool PushesBack = false;
+  };
+  const Case cases[] = {
+      {"prolonged there", {}, {"ann", 0, 0, true, 100, later}, "", "1 100 20"},
+      {"paid there after his end", {}, {"ann", 0, 0, true, 100, later}, "expiry", "1 100 20"},
+      {"more quota there after it was used up", {}, {"ann", 0, 0, true, 900, soon}, "quota", "1 900 1"},
+      {"shortened there", {}, {"ann", 0, 0, true, 100, Now + Day / 2}, "", "1 100 0"},
+      {"switched off there", {}, {"ann", 0, 0, false, 100, soon}, "", "0 100 1"},
+      {"put back there by a master that hasn't heard of the latest change",
+       {{"updated_at", Now - 5}},
+       {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 10},
+       "",
+       "1 100 1",
+       true},
+      {"later there than here",
+       {{"expiryTime", Now + 5 * Day}, {"updated_at", Now - 10}},
+       {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 5},
+       "",
+       "1 100 20"},
+      {"later here than there",
+       {{"expiryTime", Now + 5 * Day}, {"updated_at", Now - 5}},
+       {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 10},
+       "",
+       "1 100 5",
+       true},
+  };
+  for (const auto& [story, here, there, endedBy, after, pushesBack] : cases) {
+    EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 100, soon}})}), "") << story;
+    if (!here.empty()) ChangeHere("ann", here);
+    if (!endedBy.empty()) {
+      ChangeHere("ann", {{"enable", false}});
+      ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET ended_by = ?", endedBy));
+    }
+    EXPECT_EQ(Merge({Reported("web", 443, {there})}), "") << story;
+    EXPECT_EQ(
+        Column(fmt::format("SELECT CASE WHEN clients.enable THEN 1 ELSE 0 END || ' ' || total || ' ' || "
+                           "((client_traffics.expiry_time - {}) / {}) FROM clients JOIN client_traffics "
+                           "ON clients.email = client_traffics.email",
+                           Now, Day)),
+        after)
+        << story;
+    Clean();
+    EXPECT_EQ(Merge({Reported("web", 443, {there})}), "") << story;
+    EXPECT_EQ(IsDirty(), pushesBack) << story;
+    Clean();
+    EXPECT_EQ(Merge({Reported("other", 444, {})}), "") << story;
+    for (const char* table : {"clients", "client_traffics", "node_client_traffics"})
+      ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table))) << story;
+  }
+}
+
+TEST_P(MergedTermsTest, ANodeWhoseClockIsAheadDisablesAndRenewsClientsOnlyForItself) {
+  const UnixMs soon = Now + 10 * Day, later = Now + 400 * Day;
+  EXPECT_EQ(
+      Merge({Reported("web", 443, {{"paid", 1, 0, true, 0, soon}, {"renews", 5, 0, true, 0, soon, 30}})}),
+      "");
+  const std::vector<Inbound> report{Reported("web", 443,
+                                             {{"paid", 2, 0, false, 0, soon, 0, 0, later},
+                                              {"renews", 3, 0, true, 0, later + 30 * Day, 30, 14, later}})};
+  for (const bool isPutRight : {true, false, false}) {
+    EXPECT_EQ(Merge(report), "");
+    EXPECT_EQ(IsDirty(), isPutRight) << "the node would do the same again";
+    Clean();
+  }
+  EXPECT_EQ(Column("SELECT email FROM clients WHERE enable AND expiry_time = " + std::to_string(soon) +
+                   " ORDER BY email"),
+            "paid renews");
+  EXPECT_EQ(Row("renews"), "8/0");
+  Now += Day / 24;
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Merge(report), "");
+  EXPECT_TRUE(IsDirty()) << "its clock may have been set meanwhile";
+}
+
+TEST_P(MergedTermsTest, WhatAnOperatorChangesOnANodeWhoseClockIsAheadCounts) {
+  const UnixMs soon = Now + 10 * Day, later = Now + 400 * Day;
+  EXPECT_EQ(Merge({Reported("web", 443, {{"longer", 0, 0, true, 0, soon}, {"more", 0, 0, true, 5, soon}})}),
+            "");
+  EXPECT_EQ(Merge({Reported("web", 443,
+                            {{"longer", 0, 0, true, 0, soon + Day, 0, 0, later},
+                             {"more", 0, 0, true, 7, soon, 0, 0, later}})}),
+            "");
+  EXPECT_EQ(Column(fmt::format(
+                "SELECT email || total || (expiry_time - {}) FROM client_traffics ORDER BY email", soon)),
+            "longer0" + std::to_string(Day) + " more70");
+}
+
+TEST_ON_BOTH_ENGINES(MergedTermsTest);
+
+}  // namespace
