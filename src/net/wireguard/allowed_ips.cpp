@@ -1,5 +1,7 @@
 #include "net/wireguard/allowed_ips.h"
 
+#include <cstring>
+
 namespace net::wireguard {
 
 bool AllowedIps::Add(const Prefix& prefix, std::size_t owner) {
@@ -25,10 +27,14 @@ std::size_t AllowedIps::HashOfNetwork::operator()(const Network& network) const 
 
 AllowedIps::Network AllowedIps::networkOf(Bytes address, int bits) {
   Network network = {};
-  const Buffer bytes = BytesOf(network);
-  const std::size_t whole = bits / 8;
-  Copy(address.first(whole), bytes);
-  if (bits % 8) bytes[whole] = address[whole] & 0xff00 >> bits % 8;
+  // In registers: bytes that are written one by one take long to be read together.
+  if (address.size() == 4) std::memcpy(&network[0], address.data(), 4);
+  else std::memcpy(&network, address.data(), sizeof network);
+  for (std::uint64_t& half : network) {
+    const std::uint64_t mask = bits > 0 ? ~std::uint64_t{0} << (64 - std::min(bits, 64)) : 0;
+    half &= std::endian::native == std::endian::little ? std::byteswap(mask) : mask;
+    bits -= 64;
+  }
   return network;
 }
 

@@ -1,18 +1,12 @@
 #include "net/wireguard/device.h"
 
 namespace net::wireguard {
-namespace {
-
-constexpr std::size_t worthSharing = 24;  // datagrams
-constexpr std::size_t largestBatch = 1 << 20;  // bytes that a socket reads at once
-
-}  // namespace
 
 Device::Device(Loop& loop, const Ip& address, std::size_t mtu, Hooks hooks)
     : loop_(loop),
       address_(address),
       engine_(withTransmit(std::move(hooks)), random_, mtu),
-      outgoing_(crew_,
+      outgoing_(partner_,
                 [this](const Path& path, std::string_view datagrams, std::size_t size) {
                   if (size > 0) socket_->SendSegments(path, datagrams, size);
                   else socket_->Send(path, datagrams);  // a chain packet can be empty, a segment can't
@@ -37,7 +31,7 @@ Result<void> Device::Apply(Engine::Plan& plan) {
 
 void Device::Send(std::string_view packet) {
   engine_.Send(packet);
-  wakeBy(std::chrono::steady_clock::now());
+  wakeBy({});
 }
 
 void Device::Greet(const Key& peer, const Path& path) {
@@ -63,10 +57,10 @@ Hooks Device::withTransmit(Hooks hooks) {
 
 Result<void> Device::listen(std::uint16_t port) {
   const auto receive = [this](const Path& path, std::span<char> datagram) {
-    arrived_.push_back({path, {datagram.data(), datagram.size()}, {}});
+    arrivals_.Add(path, {reinterpret_cast<std::uint8_t*>(datagram.data()), datagram.size()});
   };
   const auto take = [this] {
-    takeArrived();
+    arrivals_.Deliver(isBusy());
     settle();
   };
   auto socket = TRY(UdpSocket::Open(loop_, {address_, port}, {.Received = receive, .BatchEnded = take}));
@@ -76,31 +70,6 @@ Result<void> Device::listen(std::uint16_t port) {
   return {};
 }
 
-// Opening a message takes much of the time that it costs, so in a fast tunnel several threads share a batch.
-void Device::takeArrived() {
-  const struct Forget {  // also if a hook throws, as the socket reuses the memory
-    std::vector<Arrived>& All;
-    ~Forget() { All.clear(); }
-  } forget{arrived_};
-  isBusy_ = strain_.IsHigh(std::chrono::steady_clock::now());
-  if (isBusy_ && arrived_.size() >= worthSharing && crew_.HasThreads()) {
-    plain_.resize(std::max(plain_.size(), largestBatch));
-    std::size_t used = 0;
-    for (Arrived& one : arrived_) {
-      one.Opening = engine_.OpeningOf(one.Datagram, Buffer(plain_).subspan(used));
-      used += one.Datagram.size();
-    }
-    crew_.Share(arrived_.size(), [this](std::size_t first, std::size_t end) {
-      thread_local Aead cipher;
-      for (std::size_t i = first; i < end; ++i)
-        if (auto& opening = arrived_[i].Opening) opening->Open(cipher);
-      cipher.ForgetKey();  // nobody will tell this thread when the session is over
-    });
-  }
-  for (const Arrived& one : arrived_)
-    engine_.Receive(one.Path, one.Datagram, one.Opening ? &*one.Opening : nullptr);
-}
-
 Buffer Device::makeRoom(const Path& path, std::size_t size, const Sealing* sealing) {
   if (!batch_.Takes(path, size, sealing)) flush();
   return batch_.Add(path, size, sealing);
@@ -108,8 +77,7 @@ Buffer Device::makeRoom(const Path& path, std::size_t size, const Sealing* seali
 
 void Device::flush() {
   if (batch_.IsEmpty()) return;
-  isBusy_ = strain_.IsHigh(std::chrono::steady_clock::now());
-  outgoing_.Send(batch_, isBusy_);
+  outgoing_.Send(batch_, isBusy());
 }
 
 void Device::wakeBy(Moment deadline) {
@@ -123,6 +91,7 @@ void Device::wake() {
   engine_.RunTimers();
   settle();
   outgoing_.ForgetKey();  // its session may be over
+  arrivals_.ForgetKey();
 }
 
 // Sends what the engine has made, and waits for its next deadline.

@@ -10,7 +10,7 @@
 
 #include "net/io/strain.h"
 #include "net/io/udp_socket.h"
-#include "net/wireguard/engine.h"
+#include "net/wireguard/arrivals.h"
 
 namespace net::wireguard {
 
@@ -46,17 +46,11 @@ class Device {
   std::string Status() const;
 
  private:
-  struct Arrived {
-    net::Path Path;
-    std::string_view Datagram;
-    std::optional<Engine::Opening> Opening;
-  };
-
+  bool isBusy() { return strain_.IsHigh(std::chrono::steady_clock::now()); }
   Hooks withTransmit(Hooks hooks);
   Result<void> listen(std::uint16_t port);
   Buffer makeRoom(const Path& path, std::size_t size, const Sealing* sealing = nullptr);
   void flush();
-  void takeArrived();
   void wakeBy(Moment deadline);
   void wake();
   void settle();
@@ -65,12 +59,10 @@ class Device {
   const Ip address_;
   Random random_;
   Engine engine_;
-  std::vector<Arrived> arrived_;  // in this batch
-  std::vector<std::uint8_t> plain_;  // what they hold
   Strain strain_;
-  bool isBusy_ = false;  // when it was last asked
   std::unique_ptr<UdpSocket> socket_;
-  Crew crew_;
+  Partner partner_;
+  Arrivals arrivals_{engine_, partner_};
   Outgoing outgoing_;
   Outgoing::Run batch_;
   std::uint16_t wantedPort_ = 0;  // of the last configuration that got it; 0: any

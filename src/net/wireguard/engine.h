@@ -14,6 +14,7 @@
 
 #include "net/io/handshake_limiter.h"
 #include "net/wireguard/allowed_ips.h"
+#include "net/wireguard/bulk.h"
 #include "net/wireguard/greeted.h"
 #include "net/wireguard/peer.h"
 
@@ -62,25 +63,22 @@ class Engine {
   // it sends something. Does nothing if the peer is unknown, or has an endpoint already.
   void Greet(const Key& peer, const Path& path);
 
-  // A transport message of a running session, which any thread may open.
-  class Opening {
-   public:
-    // A failure is none of the message: it may look like this kind by chance.
-    void Open(Aead& cipher) noexcept;
+  // A transport message of a running session. Any thread may open it.
+  struct Opening {
+    Framer::Transport Message;
+    Secret Key;  // a copy, as the session may end meanwhile
+    Buffer Sealed;  // lies in the datagram, and is opened in place
+    bool IsOpen = false;
 
-   private:
-    friend class Engine;
-    Framer::Transport message_;
-    const Key* key_ = nullptr;
-    Buffer content_;
-    bool isOpen_ = false;
+    // It points into this object.
+    wireguard::Envelope Envelope() const { return {&Key, Message.Header.Counter, Sealed}; }
   };
 
-  // Returns nullopt for all other datagrams. The result is valid until the engine is changed, and so long the
-  // content lies in `room`, which must be as large as the datagram.
-  std::optional<Opening> OpeningOf(std::string_view datagram, Buffer room);
+  // Returns nullopt for all other datagrams.
+  std::optional<Opening> OpeningOf(Buffer datagram);
 
-  // Takes a datagram from the network. `opening` is that of the datagram if it was tried to open it.
+  // Takes a datagram from the network. `opening` is that of the datagram if it was tried to open it. A
+  // failure means nothing: a message may look like this kind by chance.
   void Receive(const Path& from, std::string_view datagram, const Opening* opening = nullptr);
 
   // Sends an IP packet to the peer whose allowed IPs hold its destination. Without a session the packet is

@@ -2,13 +2,14 @@
 
 #include "base/logging/logger.h"
 #include "base/threads/panic.h"
+#include "net/wireguard/bulk.h"
 
 namespace net::wireguard {
 namespace {
 
 constexpr std::size_t largestRun = 65'507;  // what UDP carries
-constexpr std::size_t worthAThread = 12;  // datagrams; for fewer none is woken
-constexpr std::size_t mostWaiting = 32;  // runs, so some 2 MB
+constexpr std::size_t fewestToHandOver = 12;  // datagrams; for fewer the partner is not woken
+constexpr std::size_t mostSpare = 8;
 
 }  // namespace
 
@@ -35,10 +36,11 @@ Buffer Outgoing::Run::Add(const Path& path, std::size_t size, const Sealing* sea
 
 void Outgoing::Run::seal(Aead& cipher) {
   const Buffer bytes(reinterpret_cast<std::uint8_t*>(datagrams_.data()), datagrams_.size());
-  for (const Unsealed& one : unsealed_) {
-    const Buffer sealed = bytes.subspan(one.Begin, one.Size);
-    cipher.Seal(key_, one.Counter, sealed.first(one.Size - sizeof(Tag)), {}, sealed);
-  }
+  std::vector<Envelope> envelopes;
+  envelopes.reserve(unsealed_.size());
+  for (const Unsealed& one : unsealed_)
+    envelopes.push_back({&key_, one.Counter, bytes.subspan(one.Begin, one.Size)});
+  SealAll(envelopes, cipher);
   unsealed_.clear();
   key_ = {};
 }
@@ -50,52 +52,29 @@ void Outgoing::Run::clear() {
 }
 
 void Outgoing::Send(Run& run, bool isBusy) {
-  std::unique_lock lock(mutex_);
-  const bool isIdle = waiting_.empty() && taken_ == left_;
-  const bool needsHelp = isBusy && run.count_ >= worthAThread;
-  if (!crew_.HasThreads() || (isIdle && !needsHelp)) {
-    lock.unlock();
-    run.seal(cipher_);
-    transmit_(run.path_, run.datagrams_, run.segmentSize_);
-    return run.clear();
-  }
-  changed_.wait(lock, [&] { return waiting_.size() < mostWaiting; });
-  waiting_.push_back(std::exchange(run, {}));
-  if (!spare_.empty()) {
-    run = std::move(spare_.back());
-    spare_.pop_back();
-  }
-  lock.unlock();
-  crew_.Post([this] { sendNext(); });
+  const bool needsHelp = isBusy && run.count_ >= fewestToHandOver;
+  if (waiting_ == 0 && !(needsHelp && partner_.IsUseful())) return leave(run, cipher_);
+  ++waiting_;
+  partner_.Post([this, own = std::exchange(run, {})]() mutable {
+    leave(own, partnersCipher_);
+    partnersCipher_.ForgetKey();
+    const std::lock_guard lock(mutex_);
+    if (spare_.size() < mostSpare) spare_.push_back(std::move(own));
+    --waiting_;
+  });
+  const std::lock_guard lock(mutex_);
+  if (spare_.empty()) return;
+  run = std::move(spare_.back());
+  spare_.pop_back();
 }
 
-void Outgoing::sendNext() {
-  thread_local Aead cipher;
-  std::unique_lock lock(mutex_);
-  Run run = std::move(waiting_.front());
-  waiting_.pop_front();
-  const std::uint64_t turn = taken_++;
-  lock.unlock();
+void Outgoing::leave(Run& run, Aead& cipher) {
   const auto panic = CatchPanic([&] {
     run.seal(cipher);
-    cipher.ForgetKey();
+    transmit_(run.path_, run.datagrams_, run.segmentSize_);
   });
   if (panic) logger::Error("wireguard: {}", panic->Text);
-
-  lock.lock();
-  changed_.wait(lock, [&] { return left_ == turn; });
-  lock.unlock();
-  if (!panic) transmit_(run.path_, run.datagrams_, run.segmentSize_);
   run.clear();
-  lock.lock();
-  if (spare_.size() < mostWaiting) spare_.push_back(std::move(run));
-  ++left_;
-  changed_.notify_all();
-}
-
-void Outgoing::Finish() {
-  std::unique_lock lock(mutex_);
-  changed_.wait(lock, [&] { return waiting_.empty() && taken_ == left_; });
 }
 
 }  // namespace net::wireguard

@@ -1,15 +1,14 @@
 // Seals datagrams and sends them in the order in which they were made. That takes most of a tunnel's time, so
-// a fast one leaves it to other threads, several runs at once. It belongs to one thread.
+// a busy loop leaves it to its partner. It belongs to the loop's thread.
 #pragma once
 
-#include <condition_variable>
-#include <deque>
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <vector>
 
-#include "net/io/crew.h"
 #include "net/io/endpoint.h"
+#include "net/io/partner.h"
 #include "net/wireguard/crypto.h"
 
 namespace net::wireguard {
@@ -53,38 +52,35 @@ class Outgoing {
     std::vector<Unsealed> unsealed_;
   };
 
-  // Sends `datagrams`, each of `size` bytes. Called from any thread, but never twice at once.
+  // Sends `datagrams`, each of `size` bytes. Called from this thread or the partner's, but never twice at
+  // once.
   using Transmit = std::function<void(const Path& path, std::string_view datagrams, std::size_t size)>;
 
-  // The crew must outlive it.
-  Outgoing(Crew& crew, Transmit transmit) : crew_(crew), transmit_(std::move(transmit)) {}
+  // The partner must outlive it.
+  Outgoing(Partner& partner, Transmit transmit) : partner_(partner), transmit_(std::move(transmit)) {}
   Outgoing(const Outgoing&) = delete;
   ~Outgoing() { Finish(); }
 
   // See Aead.
   void ForgetKey() { cipher_.ForgetKey(); }
 
-  // Leaves the run empty. Other threads help only if this one `isBusy`; it waits for them if they are too far
-  // behind.
+  // Leaves the run empty. The partner helps only if this thread `isBusy`.
   void Send(Run& run, bool isBusy);
 
   // Waits until all has left.
-  void Finish();
+  void Finish() { partner_.Finish(); }
 
  private:
-  void sendNext();
+  void leave(Run& run, Aead& cipher);
 
-  Crew& crew_;
+  Partner& partner_;
   const Transmit transmit_;
   Aead cipher_;  // of the owner's thread
+  Aead partnersCipher_;
+  std::atomic<std::size_t> waiting_ = 0;  // runs that the partner has yet to send
 
-  // A thread takes the first run that waits and seals it. It sends when all that were taken before have left.
   std::mutex mutex_;
-  std::condition_variable changed_;
-  std::deque<Run> waiting_;
   std::vector<Run> spare_;  // empty ones, for their memory
-  std::uint64_t taken_ = 0;
-  std::uint64_t left_ = 0;
 };
 
 }  // namespace net::wireguard

@@ -15,8 +15,9 @@ TEST(WireguardOutgoing, DatagramsLeaveSealedAndInTheirOrder) {
   std::uint64_t made = 0;
   std::string left;
   {
-    Crew crew;
-    Outgoing outgoing(crew, [&](const Path&, std::string_view datagrams, std::size_t) { left += datagrams; });
+    Partner partner;
+    Outgoing outgoing(partner,
+                      [&](const Path&, std::string_view datagrams, std::size_t) { left += datagrams; });
     Outgoing::Run run;
     for (std::uint64_t i = 0; i < 2000; ++i) {
       for (const std::uint64_t end = made + 1 + i * 7 % 40; made < end; ++made) {

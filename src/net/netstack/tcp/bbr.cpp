@@ -20,7 +20,8 @@ constexpr int roundsUntilFull = 3;
 constexpr int overflow = 5;  // one lost for so many that arrive
 
 constexpr auto burstTime = 1ms;
-constexpr std::size_t longestBurst = 64 << 10;
+constexpr double longestBurst = 64 << 10;  // unless it would take less than the shortest time
+constexpr auto shortestBurstTime = 250us;  // each costs a wake-up
 constexpr Seconds heldBack = 10ms;  // radio links keep ACKs for so long and deliver them together
 
 constexpr auto tripsLast = 10s;
@@ -143,8 +144,9 @@ std::size_t Bbr::Window() const {
 }
 
 std::size_t Bbr::Burst() const {
-  const double size = pace_ * Seconds(burstTime).count();
-  return std::clamp(static_cast<std::size_t>(size), 2 * segment_, std::max(longestBurst, 2 * segment_));
+  const double most = std::max(longestBurst, pace_ * Seconds(shortestBurstTime).count());
+  const double size = std::min(pace_ * Seconds(burstTime).count(), most);
+  return std::max(static_cast<std::size_t>(size), 2 * segment_);
 }
 
 }  // namespace net::netstack
