@@ -110,7 +110,7 @@ bool Loop::setAlarm() {
 
 void Loop::runWatches() {
   for (Watch* const watch : ready_)
-    if (watch) call(*watch);
+    if (watch) guarded([=] { watch->ready_.Run(); });
   ready_.clear();
 }
 
@@ -119,17 +119,8 @@ void Loop::runTimers() {
   while (!timers_.empty() && timers_.front()->deadline_ <= expiredUntil_) {
     Timer& timer = *timers_.front();
     unschedule(timer);
-    call(timer);
+    guarded([&] { timer.expired_.Run(); });
   }
-}
-
-// The callback is taken out while it runs, as it may destroy the object that holds it.
-void Loop::call(CalledBack& object) {
-  called_ = &object;
-  std::function<void()> callback = std::exchange(object.callback_, nullptr);
-  guarded(callback);
-  if (called_) called_->callback_ = std::move(callback);
-  called_ = nullptr;
 }
 
 // Returns whether there was any work.
@@ -178,10 +169,6 @@ void Loop::settle(std::size_t place) {
   }
   timers_[place] = timer;
   timer->place_ = place;
-}
-
-CalledBack::~CalledBack() {
-  if (loop_.called_ == this) loop_.called_ = nullptr;
 }
 
 Timer::~Timer() { Cancel(); }

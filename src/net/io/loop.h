@@ -14,12 +14,12 @@
 
 #include "base/files/descriptor.h"
 #include "base/result.h"
+#include "net/io/callback.h"
 
 namespace net {
 
 using Moment = std::chrono::steady_clock::time_point;
 
-class CalledBack;
 class Timer;
 class Watch;
 
@@ -38,7 +38,6 @@ class Loop {
   void Call(const std::function<void()>& work);
 
  private:
-  friend class CalledBack;
   friend class Timer;
   friend class Watch;
 
@@ -49,7 +48,6 @@ class Loop {
   void runWatches();
   void runTimers();
   bool runPosted();
-  void call(CalledBack& object);
   void guarded(const std::function<void()>& callback);
   void schedule(Timer& timer);
   void unschedule(Timer& timer);
@@ -64,7 +62,6 @@ class Loop {
   bool stopping_ = false;
   std::vector<Timer*> timers_;  // a binary heap, the earliest first
   std::vector<Watch*> ready_;  // of the current round; null if removed meanwhile
-  CalledBack* called_ = nullptr;  // whose callback runs; null if it was destroyed meanwhile
 
   std::mutex mutex_;
   std::vector<std::move_only_function<void()>> posted_;
@@ -72,27 +69,11 @@ class Loop {
   std::thread thread_;
 };
 
-// What timers and watches have in common: a callback that may destroy them.
-class CalledBack {
- public:
-  CalledBack(const CalledBack&) = delete;
-
- protected:
-  CalledBack(Loop& loop, std::function<void()> callback) : loop_(loop), callback_(std::move(callback)) {}
-  ~CalledBack();
-
-  Loop& loop_;
-
- private:
-  friend class Loop;
-
-  std::function<void()> callback_;  // empty while it runs
-};
-
 // A one-shot timer. Its callback may set it again or destroy it; destroying it cancels it.
-class Timer : private CalledBack {
+class Timer {
  public:
-  Timer(Loop& loop, std::function<void()> expired) : CalledBack(loop, std::move(expired)) {}
+  Timer(Loop& loop, std::function<void()> expired) : loop_(loop), expired_(std::move(expired)) {}
+  Timer(const Timer&) = delete;
   ~Timer();
 
   // Replaces any earlier deadline. One that has passed expires in the loop's next round, never inside the
@@ -106,19 +87,22 @@ class Timer : private CalledBack {
   friend class Loop;
   static constexpr std::size_t unset = -1;
 
+  Loop& loop_;
+  Callback expired_;
   Moment deadline_;
   std::size_t place_ = unset;  // in the loop's heap
 };
 
 // Calls back in each round in which a descriptor is ready or has an error. The callback may destroy the
 // watch. Destroy the watch before closing the descriptor.
-class Watch : private CalledBack {
+class Watch {
  public:
   enum class For { Nothing, Reading, Writing, Both };
 
   // It begins with For::Nothing, for which not even errors are reported.
   Watch(Loop& loop, int descriptor, std::function<void()> ready)
-      : CalledBack(loop, std::move(ready)), descriptor_(descriptor) {}
+      : loop_(loop), descriptor_(descriptor), ready_(std::move(ready)) {}
+  Watch(const Watch&) = delete;
   ~Watch();
 
   // Replaces what is waited for. Fails if the system has no room for another watch.
@@ -127,7 +111,9 @@ class Watch : private CalledBack {
  private:
   friend class Loop;
 
+  Loop& loop_;
   const int descriptor_;
+  Callback ready_;
   For wanted_ = For::Nothing;
 };
 

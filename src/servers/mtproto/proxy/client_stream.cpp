@@ -43,20 +43,25 @@ void ClientStream::Consume(std::size_t count) {
   consumed_ = 0;
 }
 
-std::size_t ClientStream::Write(std::string_view bytes) {
-  flush();
-  if (!unsent_.empty() || closesWrite_) return 0;
+// Returns how many bytes have left, with those of the headers. The last record may be incomplete.
+std::size_t ClientStream::sendRecords(std::string_view bytes) {
   constexpr std::size_t most = net::Stream::MostPieces;
   std::array<std::string, most / 2> headers;
   std::array<std::string_view, most> pieces;
   std::size_t count = 0;
-  for (std::string_view rest = bytes; !rest.empty() && count < most; count += 2) {
-    const std::string_view part = rest.substr(0, LongestRecord);
+  for (; !bytes.empty() && count < most; count += 2) {
+    const std::string_view part = bytes.substr(0, LongestRecord);
     pieces[count] = headers[count / 2] = RecordHeader(RecordType::Data, Tls12, part.size());
     pieces[count + 1] = part;
-    rest.remove_prefix(part.size());
+    bytes.remove_prefix(part.size());
   }
-  const std::size_t sent = connection_->WriteInTurn(std::span(pieces).first(count));
+  return connection_->WriteInTurn(std::span(pieces).first(count));
+}
+
+std::size_t ClientStream::Write(std::string_view bytes) {
+  flush();
+  if (!unsent_.empty() || closesWrite_) return 0;
+  const std::size_t sent = sendRecords(bytes);
   if (sent == 0) return 0;
 
   // A record that has begun must follow whole. The others can wait where they are.

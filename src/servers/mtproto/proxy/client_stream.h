@@ -40,6 +40,7 @@ class ClientStream final : public net::Stream {
   };
 
   void reencryptReceived();
+  std::size_t sendRecords(std::string_view bytes);
   void flush();
 
   const std::unique_ptr<net::Stream> connection_;
