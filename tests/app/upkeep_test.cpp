@@ -243,7 +243,8 @@ TEST_P(UpkeepTest, AnotherPanelServesTheClientsOfEveryKindOfBackup) {
     EXPECT_TRUE(wingsOf(target).Core.Xray.IsXrayRunning());
     EXPECT_THAT(ReadFile(core::GetConfigPath(target.Environment)).value(), HasSubstr("ann1"));
     EXPECT_EQ(settingsOf(target).GetWebPort().value(), target.Port);
-    EXPECT_FALSE(wingsOf(target).Changes.Tombstones.Has("ann0"));
+    SettingsDocument reported = SettingsDocument::Parse(R"({"clients": [{"email": "ann0"}]})").value();
+    EXPECT_FALSE(wingsOf(target).Changes.Tombstones.StripTombstonedClients(reported));
     EXPECT_THAT(leftovers(target), IsEmpty());
     target.Authorization = source.Authorization;
     addClients(target, "cid");  // ids go on behind the imported ones
