@@ -1,11 +1,10 @@
 // The charge and the reset at midnight among 50,000 clients of one inbound, or as many as the first argument
 // says. With TEST_POSTGRES_DSN, the charge is measured on PostgreSQL too.
-#include <unistd.h>
-
 #include "base/logging/logger.h"
 #include "base/random.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "postgres.h"
 #include "store/schema/tables.h"
 #include "store/traffic/rows.h"
 #include "support/recording_runtime.h"
@@ -113,18 +112,9 @@ bool moving(Panel& panel, const char* engine) {
       [&] { return panel.Charge(clients); }, [&] { return bareSql(panel.Storage.Database, text); });
 }
 
-bool movingOnPostgres() {
-  const char* dsn = std::getenv("TEST_POSTGRES_DSN");
-  if (!dsn) return true;
-  db::Database server(db::Postgres(dsn));
-  const std::string schema = fmt::format("bench_{}", getpid());
-  check(server.Execute("CREATE SCHEMA " + schema));
-  const bool holds = [&] {
-    Panel panel(fmt::format("{} options=-csearch_path={}", dsn, schema));
-    return moving(panel, "PostgreSQL");
-  }();
-  check(server.Execute("DROP SCHEMA " + schema + " CASCADE"));
-  return holds;
+bool movingOnPostgres(const std::string& dsn) {
+  Panel panel(dsn);
+  return moving(panel, "PostgreSQL");
 }
 
 // Settings that don't parse make the charge log a warning whenever it tries.
@@ -176,7 +166,8 @@ bool together(Panel& panel) {
 int measure() {
   logger::SetLevel(logger::Level::Warning);
   Panel panel;
-  const bool hold[] = {moving(panel, "SQLite"), movingOnPostgres(), idle(panel), together(panel)};
+  const bool hold[] = {moving(panel, "SQLite"), bench::OnPostgres(movingOnPostgres), idle(panel),
+                       together(panel)};
   return std::ranges::count(hold, false) ? 1 : 0;
 }
 

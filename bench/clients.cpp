@@ -1,9 +1,11 @@
 // Changes of clients beside the least work that they need, and pages of clients beside their search alone.
 #include "base/random.h"
 #include "db/record.h"
+#include "postgres.h"
 #include "store/schema/tables.h"
 #include "store/traffic/rows.h"
 #include "store/views/client_lists.h"
+#include "store/views/text_search.h"
 #include "support/recording_runtime.h"
 #include "support/temporary_folder.h"
 #include "table.h"
@@ -30,7 +32,10 @@ Client named(const std::string& email) {
 // A panel with one inbound.
 class Panel {
  public:
-  explicit Panel(int clients) {
+  // Without a DSN, on SQLite.
+  explicit Panel(int clients, const std::string& dsn = "")
+      : storage_(environment_, Codec(), dsn.empty() ? db::Sqlite(folder_ / "panel.db") : db::Postgres(dsn),
+                 SystemClock) {
     check(store::PrepareSchema(storage_.Database));
     std::vector<Client> all;
     for (int i = 0; i < clients; ++i) all.push_back(named(fmt::format("client{}@example.org", i)));
@@ -64,7 +69,7 @@ class Panel {
  private:
   test::TemporaryFolder folder_;
   const Environment environment_ = test::EnvironmentIn(folder_.Path());
-  wiring::Storage storage_{environment_, Codec(), db::Sqlite(folder_.Path() + "/panel.db"), SystemClock};
+  wiring::Storage storage_;
   test::RecordingRouter router_;
   wiring::Wings wings_{storage_, {}, &router_};
 };
@@ -152,29 +157,40 @@ bool manyClients() {
   return hold;
 }
 
-bool searchedPage() {
-  Panel panel(50'000);
-  return bench::AtMost(
-      "a searched page of 50,000 clients, beside its search alone", 3,
-      [&] {
-        return Panel::check(store::ListPaged(panel.Database(), {.Search = "ent4999", .Sort = "traffic"},
-                                             {.Now = SystemClock()}))
-            .Filtered;
-      },
-      [&] {
-        const std::string like = "%ent4999%";
-        return Panel::check(
-                   panel.Database().Query<std::int64_t>(
-                       "SELECT c.id FROM clients AS c LEFT JOIN client_traffics AS ct ON ct.email = c.email "
-                       "WHERE c.email LIKE ? OR c.sub_id LIKE ? OR c.comment LIKE ? OR c.uuid LIKE ? OR "
-                       "c.password LIKE ? OR c.auth LIKE ? ORDER BY ct.up + ct.down, c.id LIMIT 25",
-                       like, like, like, like, like, like))
-            .size();
-      });
+bool searchedPage(const std::string& dsn) {
+  Panel panel(50'000, dsn);
+  db::Database& database = panel.Database();
+  Panel::check(database.Execute("UPDATE clients SET expiry_time = 1 WHERE id % 3 = 0"));
+  if (database.IsPostgres()) Panel::check(database.Execute("ANALYZE clients, client_traffics"));
+  const std::string text = "ent4999";
+  const store::Sql search =
+      store::Sql()
+          .Add("SELECT c.id FROM clients AS c LEFT JOIN client_traffics AS ct ON ct.email = c.email WHERE ")
+          .Add(store::ContainsText(
+              database, {"c.email", "c.sub_id", "c.comment", "c.uuid", "c.password", "c.auth"}, text))
+          .Add(" ORDER BY ct.up + ct.down, c.id LIMIT 25");
+  const auto compare = [&](const char* page, double limit, bool isBare) {
+    return bench::AtMost(
+        fmt::format("{} of 50,000 clients, beside its search, on {}", page,
+                    dsn.empty() ? "SQLite" : "PostgreSQL"),
+        limit,
+        [&] {
+          const store::ClientPageParams params{.Search = text, .Sort = "traffic", .Bare = isBare};
+          return Panel::check(store::ListPaged(database, params, {.Now = SystemClock()})).Filtered;
+        },
+        [&] {
+          int found = 0;
+          Panel::check(database.Run(search.Text, search.Values, [&](const db::Row&) { ++found; }));
+          return found;
+        });
+  };
+  const bool holds = compare("a page", 2, true);
+  return compare("a page and sums", 3, false) && holds;
 }
 
 int measure() {
-  const bool hold[] = {oneClient(), growth(), manyClients(), searchedPage()};
+  const bool hold[] = {oneClient(), growth(), manyClients(), searchedPage(""),
+                       bench::OnPostgres(searchedPage)};
   return std::ranges::count(hold, false) ? 1 : 0;
 }
 

@@ -162,7 +162,9 @@ const std::vector<Action>& actions() {
          panel.Call("POST", "clients/del/" + emailOf(clientCount - 1 - round));
        }},
       {"open a client", 9, [](Panel& panel, int) { panel.Call("GET", "clients/get/" + ann); }},
-      {"view the clients", 12, [](Panel& panel, int) { panel.Call("GET", "clients/list/paged?page=1"); }},
+      {"view the clients", 12, [](Panel& panel, int) { panel.Call("GET", "clients/list/paged?bare=1"); }},
+      {"count the clients", 12,
+       [](Panel& panel, int) { panel.Call("GET", "clients/list/paged?pageSize=1"); }},
       {"view the inbounds", 5, [](Panel& panel, int) { panel.Call("GET", "inbounds/list/slim?bare=1"); }},
       {"change an inbound", 16,
        [](Panel& panel, int round) {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <future>
 
@@ -58,6 +59,21 @@ bool AtLeast(std::string_view what, double limit, const Subject& subject, const 
   const auto [measured, bare] = Fastest(subject, yardstick);
   return Row(what, bare / measured, Bound::Least, limit,
              fmt::format("{:.1f} ms against {:.1f}", measured, bare));
+}
+
+// Like AtLeast, for work on several threads. Its speed depends on where the system puts them: the fastest run
+// of many is one that had luck, and says nothing about the next. So each run is compared with its neighbour,
+// and the median counts.
+template <class Subject, class Yardstick>
+bool UsuallyAtLeast(std::string_view what, double limit, const Subject& subject, const Yardstick& yardstick) {
+  std::array<double, 15> ratios;
+  for (double& ratio : ratios) {
+    const double measured = Milliseconds(subject);
+    ratio = Milliseconds(yardstick) / measured;
+  }
+  std::ranges::sort(ratios);
+  return Row(what, ratios[ratios.size() / 2], Bound::Least, limit,
+             fmt::format("{:.2f} to {:.2f} by run", ratios.front(), ratios.back()));
 }
 
 // Measures on a new thread, as the panel works: malloc treats the main thread's heap differently.

@@ -29,6 +29,21 @@ std::string WideSumExpr(const Handle& handle, const std::string& a, const std::s
   return fmt::format("({1}{0} + {2}{0})", handle.IsPostgres() ? "::float8" : "", a, b);
 }
 
+std::string FirstOfKinds(const Handle& handle, const std::string& select, std::int64_t most) {
+  // SQLite hands over all rows in a quarter of the time that it would take to count them like this.
+  if (!handle.IsPostgres()) return "SELECT kind, name, 1 FROM (" + select + ") AS one ORDER BY id";
+  return fmt::format(
+      "SELECT kind, name, CASE place WHEN 1 THEN members - LEAST(members, {0}) + 1 ELSE 1 END FROM "
+      "(SELECT kind, COUNT(*) AS members, (ARRAY_AGG(name ORDER BY id))[:{0}] AS names FROM ({1}) AS one "
+      "GROUP BY kind) AS counted CROSS JOIN UNNEST(names) WITH ORDINALITY AS named(name, place) "
+      "ORDER BY kind, place",
+      most, select);
+}
+
+std::string JoinedExpr(const Handle& handle, const std::string& column) {
+  return handle.IsPostgres() ? "STRING_AGG(" + column + "::text, ',')" : "GROUP_CONCAT(" + column + ")";
+}
+
 std::string Contains(const Handle& handle, const std::string& column) {
   return fmt::format("{}({}, ?) > 0", handle.IsPostgres() ? "STRPOS" : "INSTR", column);
 }

@@ -17,6 +17,14 @@ std::string GreatestExpr(const Handle& handle, const std::string& a, const std::
 // The sum of two counters, for comparing and sorting. It can't overflow, but may be a floating-point number.
 std::string WideSumExpr(const Handle& handle, const std::string& a, const std::string& b);
 
+// A query that counts the rows of another one by kind, and names the first `most` of each kind. `select` has
+// the columns id, kind and name. Each row of the result is a kind, a name, and how many rows it stands for.
+// Add these numbers up; the names of a kind are in the order of the ids, and there may be more than `most`.
+std::string FirstOfKinds(const Handle& handle, const std::string& select, std::int64_t most);
+
+// The values of an integer column in all rows of a group, in any order and separated by commas.
+std::string JoinedExpr(const Handle& handle, const std::string& column);
+
 // A condition: the column contains one bound string, byte for byte.
 std::string Contains(const Handle& handle, const std::string& column);
 

@@ -146,6 +146,13 @@ std::string SelectSql(const Table& table, std::string_view rest, std::string_vie
   return sql.append(table.Select).append(rest).append(end);
 }
 
+std::string SelectSqlWith(const Table& table, const std::string& column, std::string_view rest) {
+  const std::string from = " FROM " + table.Name + " ";
+  return fmt::format("{}, {}{}{}",
+                     std::string_view(table.Select).substr(0, table.Select.size() - from.size()), column,
+                     from, rest);
+}
+
 void Read(const Table& table, const Row& row, void* record) {
   int column = 0;
   for (const Passage& passage : table.Passages) {

@@ -53,6 +53,10 @@ Value StoredForm(const Field& field, const void* record);
 
 // The type-erased implementation of the templates below. `record` points to a record of the table's type.
 std::string SelectSql(const Table& table, std::string_view rest, std::string_view end = "");
+
+// Like SelectSql, with one more column behind those of the record, as SQL.
+std::string SelectSqlWith(const Table& table, const std::string& column, std::string_view rest);
+
 void Read(const Table& table, const Row& row, void* record);
 Result<std::int64_t> Insert(Handle& handle, const Table& table, const void* record,
                             const std::string& conflict);

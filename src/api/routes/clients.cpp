@@ -63,9 +63,9 @@ Result<ClientDetails> detailsOf(const Services& panel, ClientRecord client) {
   details.InboundIds = TRY(store::GetInboundIdsForRecord(database, client.Id));
   details.ExternalLinks = TRY(store::GetExternalLinksForRecord(database, client.Id));
   client.Flow = TRY(store::EffectiveFlow(database, client.Id));
-  if (const auto traffic = store::GetClientTrafficByEmail(database, client.Email, panel.Now());
-      traffic && *traffic)
-    details.UsedTraffic = store::UsedTraffic((*traffic)->Up, (*traffic)->Down);
+  if (const auto traffic = store::GetActiveClientTraffics(database, {client.Email}, panel.Now());
+      traffic && !traffic->empty())
+    details.UsedTraffic = store::UsedTraffic(traffic->front().Up, traffic->front().Down);
   json::object addresses;
   for (const auto& [id, list] :
        TRY(store::TunnelAllowedIPsByInbound(database, client.Email, details.InboundIds)))

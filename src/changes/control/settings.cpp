@@ -45,13 +45,19 @@ Result<void> PanelSettings::UpdateAllSetting(const AllSetting& before, const All
                                              const store::ClearedSecrets& cleared, const Caller& caller) {
   if (needsCode(before, wanted)) TRY(sources_.Users.VerifyTwoFactorCode(caller.TwoFactorCode));
   TRY(sources_.Page.UpdateAllSetting(before, wanted, cleared));
-  const AllSetting stored = TRY(sources_.Settings.GetAllSetting());  // domains have their normal form there
-  if (stored.SubDomain != before.SubDomain)
-    TRY(store::NoteFormerSubDomain(sources_.Settings, before.SubDomain));
-  if (stored.WebDomain != before.WebDomain && !EqualIgnoringCase(stored.WebDomain, caller.Host))
-    TRY(sources_.Domain.Propose(before.WebDomain));
+  if (wanted.SubDomain != before.SubDomain || wanted.WebDomain != before.WebDomain)
+    TRY(keepFormerDomains(before, caller.Host));
   if (wanted.TwoFactorEnable && !before.TwoFactorEnable) TRY(sources_.Users.BumpLoginEpoch());
   apply(before, wanted, cleared);
+  return {};
+}
+
+Result<void> PanelSettings::keepFormerDomains(const AllSetting& before, const std::string& host) {
+  const AllSetting stored = TRY(sources_.Settings.GetAllSetting());  // in their normal form
+  if (stored.SubDomain != before.SubDomain)
+    TRY(store::NoteFormerSubDomain(sources_.Settings, before.SubDomain));
+  if (stored.WebDomain != before.WebDomain && !EqualIgnoringCase(stored.WebDomain, host))
+    TRY(sources_.Domain.Propose(before.WebDomain));
   return {};
 }
 

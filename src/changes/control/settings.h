@@ -40,6 +40,7 @@ class PanelSettings {
                                 const store::ClearedSecrets& cleared, const Caller& caller);
 
  private:
+  Result<void> keepFormerDomains(const AllSetting& before, const std::string& host);
   void apply(const AllSetting& before, const AllSetting& wanted, const store::ClearedSecrets& cleared);
 
   const Sources sources_;

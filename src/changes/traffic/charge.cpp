@@ -114,10 +114,9 @@ Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<Cli
   if (clients.empty()) return {};
   const store::TrafficSums sums = TRY(store::SumsOfRows(write, store::EmailsOfTrafficRows, clients,
                                                         &ClientTraffic::TrafficID, &ClientTraffic::Email));
+  const auto starts = TRY(FindDelayedStarts(write, sums));
   if (const auto added = store::AddClientTraffic(write, sums); !added)
     return Wrap(added.error(), "update traffic for {} clients", sums.ByName().size());
-
-  const auto starts = TRY(FindDelayedStarts(write, sums));
   if (starts.empty()) return {};
   // The traffic counts even if the start fails; the client then starts with its next traffic.
   const auto batch = std::make_shared<TrafficBatch>();

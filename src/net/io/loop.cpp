@@ -109,20 +109,17 @@ bool Loop::setAlarm() {
 }
 
 void Loop::runWatches() {
-  for (const Watch* watch : ready_) {
-    if (!watch) continue;
-    const auto callback = watch->ready_;
-    guarded(*callback);
-  }
+  for (Watch* const watch : ready_)
+    if (watch) guarded([=] { watch->ready_.Run(); });
   ready_.clear();
 }
 
 void Loop::runTimers() {
   expiredUntil_ = now();
   while (!timers_.empty() && timers_.front()->deadline_ <= expiredUntil_) {
-    const auto callback = timers_.front()->expired_;
-    unschedule(*timers_.front());
-    guarded(*callback);
+    Timer& timer = *timers_.front();
+    unschedule(timer);
+    guarded([&] { timer.expired_.Run(); });
   }
 }
 
@@ -174,9 +171,6 @@ void Loop::settle(std::size_t place) {
   timer->place_ = place;
 }
 
-Timer::Timer(Loop& loop, std::function<void()> expired)
-    : loop_(loop), expired_(std::make_shared<std::function<void()>>(std::move(expired))) {}
-
 Timer::~Timer() { Cancel(); }
 
 void Timer::SetAt(Moment deadline) {
@@ -188,11 +182,6 @@ void Timer::SetAt(Moment deadline) {
 void Timer::Cancel() {
   if (IsSet()) loop_.unschedule(*this);
 }
-
-Watch::Watch(Loop& loop, int descriptor, std::function<void()> ready)
-    : loop_(loop),
-      descriptor_(descriptor),
-      ready_(std::make_shared<std::function<void()>>(std::move(ready))) {}
 
 Watch::~Watch() { (void)Wait(For::Nothing); }
 

@@ -14,6 +14,7 @@
 
 #include "base/files/descriptor.h"
 #include "base/result.h"
+#include "net/io/callback.h"
 
 namespace net {
 
@@ -71,7 +72,7 @@ class Loop {
 // A one-shot timer. Its callback may set it again or destroy it; destroying it cancels it.
 class Timer {
  public:
-  Timer(Loop& loop, std::function<void()> expired);
+  Timer(Loop& loop, std::function<void()> expired) : loop_(loop), expired_(std::move(expired)) {}
   Timer(const Timer&) = delete;
   ~Timer();
 
@@ -87,7 +88,7 @@ class Timer {
   static constexpr std::size_t unset = -1;
 
   Loop& loop_;
-  const std::shared_ptr<const std::function<void()>> expired_;  // shared with the loop while it runs
+  Callback expired_;
   Moment deadline_;
   std::size_t place_ = unset;  // in the loop's heap
 };
@@ -99,7 +100,8 @@ class Watch {
   enum class For { Nothing, Reading, Writing, Both };
 
   // It begins with For::Nothing, for which not even errors are reported.
-  Watch(Loop& loop, int descriptor, std::function<void()> ready);
+  Watch(Loop& loop, int descriptor, std::function<void()> ready)
+      : loop_(loop), descriptor_(descriptor), ready_(std::move(ready)) {}
   Watch(const Watch&) = delete;
   ~Watch();
 
@@ -111,7 +113,7 @@ class Watch {
 
   Loop& loop_;
   const int descriptor_;
-  const std::shared_ptr<const std::function<void()>> ready_;  // shared with the loop while it runs
+  Callback ready_;
   For wanted_ = For::Nothing;
 };
 

@@ -12,6 +12,7 @@
 
 #include <functional>
 #include <optional>
+#include <span>
 #include <string_view>
 
 #include "base/result.h"
@@ -38,6 +39,19 @@ class Stream {
 
   // Copies as many bytes as there is room for and returns their number; 0 once closed or failed.
   virtual std::size_t Write(std::string_view bytes) = 0;
+
+  // Writes at most MostPieces that follow each other, and returns how many bytes were taken. It saves the
+  // copy that would join them.
+  static constexpr std::size_t MostPieces = 16;
+  virtual std::size_t WriteInTurn(std::span<const std::string_view> pieces) {
+    std::size_t taken = 0;
+    for (const std::string_view piece : pieces) {
+      const std::size_t more = Write(piece);
+      taken += more;
+      if (more < piece.size()) break;
+    }
+    return taken;
+  }
 
   // How many of the written bytes are not known to have arrived. After a failure, they never will.
   virtual std::size_t Undelivered() const { return 0; }

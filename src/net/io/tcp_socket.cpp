@@ -1,5 +1,6 @@
 #include "net/io/tcp_socket.h"
 
+#include <cassert>
 #include <cerrno>
 #include <cstring>
 
@@ -70,12 +71,20 @@ void TcpSocket::Consume(std::size_t count) {
   wait();
 }
 
-std::size_t TcpSocket::Write(std::string_view bytes) {
-  if (closedWrite_ || writeFailure_ || bytes.empty()) return 0;
-  const ssize_t sent = send(socket_.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+std::size_t TcpSocket::WriteInTurn(std::span<const std::string_view> pieces) {
+  assert(pieces.size() <= MostPieces);
+  iovec parts[MostPieces];
+  std::size_t count = 0, size = 0;
+  for (const std::string_view piece : pieces) {
+    parts[count++] = {const_cast<char*>(piece.data()), piece.size()};
+    size += piece.size();
+  }
+  if (closedWrite_ || writeFailure_ || size == 0) return 0;
+  const msghdr message{.msg_iov = parts, .msg_iovlen = count};
+  const ssize_t sent = sendmsg(socket_.Get(), &message, MSG_NOSIGNAL);
   const std::size_t taken = sent > 0 ? static_cast<std::size_t>(sent) : 0;
   if (sent < 0 && errno != EAGAIN) writeFailure_ = lastError();
-  if (taken < bytes.size()) {
+  if (taken < size) {
     wantsRoom_ = true;
     wait();
   }

@@ -36,7 +36,9 @@ class TcpSocket final : public Stream {
 
   // If the peer has closed the connection, it returns 0, but the stream fails only once all that the peer has
   // sent is read.
-  std::size_t Write(std::string_view bytes) override;
+  std::size_t Write(std::string_view bytes) override { return WriteInTurn({&bytes, 1}); }
+
+  std::size_t WriteInTurn(std::span<const std::string_view> pieces) override;
 
   void CloseWrite() override;
   std::optional<Error> Failure() const override { return AtEnd() ? writeFailure_ : failure_; }

@@ -21,6 +21,7 @@
 
 #include "net/io/loop.h"
 #include "net/netstack/flow/flows.h"
+#include "net/netstack/flow/limits.h"
 
 namespace net::netstack {
 

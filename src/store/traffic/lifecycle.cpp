@@ -98,12 +98,8 @@ Result<void> ZeroRenewedClients(Write& write, const std::vector<std::string>& em
 }
 
 Result<std::vector<ClientTraffic>> EnabledDepletedClients(db::Handle& handle, UnixMs now) {
-  // Looking up the masters' reports for every client costs several times the rest, and most panels have none.
-  const UnixMs freshSince = now - GlobalTrafficLifetime;
-  if (TRY(handle.Query<int>("SELECT 1 FROM client_global_traffics WHERE updated_at >= ? LIMIT 1", freshSince))
-          .empty())
-    return db::Find<ClientTraffic>(handle, fmt::format("WHERE enable AND {}", spent), now);
-  return db::Find<ClientTraffic>(handle, fmt::format("WHERE enable AND {}", DepletedCond), now, freshSince);
+  return db::Find<ClientTraffic>(handle, fmt::format("WHERE enable AND {}", DepletedCond), now,
+                                 now - GlobalTrafficLifetime);
 }
 
 Result<void> EndClients(Write& write, const std::vector<std::string>& emails, UnixMs now) {

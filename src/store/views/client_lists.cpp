@@ -250,33 +250,22 @@ Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<
   return items;
 }
 
-// The database counts, so that no list of all clients travels for each view of a page.
 Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients,
                                  const StateCriteria& criteria) {
   ClientsSummary summary;
-  const std::map<State, std::pair<std::int64_t*, std::vector<std::string>*>> named{
-      {State::Depleted, {&summary.DepletedCount, &summary.Depleted}},
-      {State::Expiring, {&summary.ExpiringCount, &summary.Expiring}},
-      {State::Deactive, {&summary.DeactiveCount, &summary.Deactive}}};
+  const auto add = [](const db::Row& row, std::int64_t& count, std::vector<std::string>& emails) {
+    count += row.Integer(2);
+    if (std::ssize(emails) < mostNamed) emails.emplace_back(row.Text(1));
+  };
   const Sql all =
-      clients.SelectAll(Sql().Add("c.id AS id, c.email AS email, ").Add(clients.StateOf()).Add(" AS state"));
-  const Sql first =
-      Sql()
-          .Add(
-              "SELECT state, members, email FROM (SELECT state, email, place, "
-              "MAX(place) OVER (PARTITION BY state) AS members FROM (SELECT state, email, "
-              "ROW_NUMBER() OVER (PARTITION BY state ORDER BY id) AS place FROM (")
-          .Add(all)
-          .Add(") AS one) AS placed) AS counted WHERE place <= ? ORDER BY state, place", mostNamed);
-  TRY(handle.Run(first.Text, first.Values, [&](const db::Row& row) {
-    const std::int64_t members = row.Integer(1);
-    const auto place = named.find(State(row.Integer(0)));
-    if (place == named.end()) {
-      summary.Active = members;
-      return;
+      clients.SelectAll(Sql().Add("c.id AS id, c.email AS name, ").Add(clients.StateOf()).Add(" AS kind"));
+  TRY(handle.Run(db::FirstOfKinds(handle, all.Text, mostNamed), all.Values, [&](const db::Row& row) {
+    switch (State(row.Integer(0))) {
+      case State::Active: summary.Active += row.Integer(2); break;
+      case State::Depleted: add(row, summary.DepletedCount, summary.Depleted); break;
+      case State::Expiring: add(row, summary.ExpiringCount, summary.Expiring); break;
+      case State::Deactive: add(row, summary.DeactiveCount, summary.Deactive); break;
     }
-    *place->second.first = members;
-    place->second.second->emplace_back(row.Text(2));
   }));
   summary.Total = summary.Active + summary.DepletedCount + summary.ExpiringCount + summary.DeactiveCount;
   if (criteria.Online.empty()) return summary;
@@ -288,6 +277,10 @@ Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients,
     summary.Online.push_back(std::move(email));
   }
   return summary;
+}
+
+Result<std::int64_t> countClients(db::Handle& handle) {
+  return TRY(handle.Query<std::int64_t>("SELECT COUNT(*) FROM clients")).at(0);
 }
 
 // Returns the ids of the page's clients. With a filter, also sets page.Filtered.
@@ -350,8 +343,9 @@ Result<ClientPageResponse> ListPaged(db::Database& database, const ClientPagePar
       .PageSize = params.PageSize <= 0 ? usualPageSize : std::min(params.PageSize, largestPageSize)};
   TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
     ClientQuery clients = TRY(ClientQuery::On(handle, criteria));
-    page.Summary = TRY(summarise(handle, clients, criteria));
-    page.Total = page.Filtered = page.Summary.Total;
+    if (!params.Bare) page.Summary = TRY(summarise(handle, clients, criteria));
+    page.Total = page.Summary ? page.Summary->Total : TRY(countClients(handle));
+    page.Filtered = page.Total;
     clients.Apply(params);
     page.Items = TRY(loadItems(handle, TRY(findPage(handle, clients, params, page)), criteria.Now));
     page.Groups = TRY(listGroupNames(handle));

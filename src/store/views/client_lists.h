@@ -32,6 +32,7 @@ struct ClientPageParams {
   std::string HasTgID;
   std::string HasComment;
   std::string Group;
+  bool Bare = false;  // without the summary, which costs as much as a search
 
   static std::span<const Field> Fields();
 };
@@ -81,7 +82,7 @@ struct ClientPageResponse {
   std::int64_t Filtered = 0;  // how many match the search and the filters
   std::int64_t Page = 0;
   std::int64_t PageSize = 0;
-  ClientsSummary Summary;
+  std::optional<ClientsSummary> Summary;
   std::vector<std::string> Groups;
 
   static std::span<const Field> Fields();
@@ -95,7 +96,8 @@ struct StateCriteria {
   std::vector<std::string> Online;
 };
 
-// Returns a page, the summary and the names of all groups from one consistent snapshot.
+// Returns a page, the summary unless it is unwanted, and the names of all groups from one consistent
+// snapshot.
 Result<ClientPageResponse> ListPaged(db::Database& database, const ClientPageParams& params,
                                      const StateCriteria& criteria);
 

@@ -25,6 +25,7 @@ std::span<const Field> ClientPageParams::Fields() {
       Key<&ClientPageParams::HasTgID>("hasTgId").Means("yes or no"),
       Key<&ClientPageParams::HasComment>("hasComment").Means("yes or no"),
       Key<&ClientPageParams::Group>("group").Means("names, separated by commas"),
+      Key<&ClientPageParams::Bare>("bare").Means("1 leaves out the summary, which takes as long as a search"),
   };
   return fields;
 }
@@ -76,7 +77,7 @@ std::span<const Field> ClientPageResponse::Fields() {
       Key<&ClientPageResponse::Filtered>("filtered").Means("how many match the search and the filters"),
       Key<&ClientPageResponse::Page>("page"),
       Key<&ClientPageResponse::PageSize>("pageSize"),
-      Nested<&ClientPageResponse::Summary>("summary"),
+      Nested<&ClientPageResponse::Summary>("summary").OmitEmpty(),
       Key<&ClientPageResponse::Groups>("groups").ShowEmptyList(),
   };
   return fields;

@@ -68,7 +68,7 @@ TEST_P(ClientsApiTest, AClientComesChangesAndGoes) {
   EXPECT_EQ(post("ann/attach", R"({"inboundIds":[1]})"), said("Inbound client(s) have been added."));
   EXPECT_EQ(post("del/ann?keepTraffic=true"), said("Inbound client has been deleted."));
   EXPECT_EQ(post("del/ann"), failed("client \"ann\" not found in any inbound or client record\n"));
-  EXPECT_EQ(get("get/ann"), envelope(false, "Obtain (record not found)"));
+  EXPECT_EQ(Written(ParseJson(get("get/ann")).value().at("fault")), R"({"field":"email","rule":"unknown"})");
   EXPECT_EQ(get("traffic/ann"), said(""));
 }
 
@@ -274,6 +274,7 @@ TEST_P(ClientsApiTest, ListsOfABusyPanelAreAsDescribed) {
   ASSERT_TRUE(Database().Execute("INSERT INTO outbound_traffics(tag, up) VALUES('direct', 5000000000000)"));
   for (const char* list : {"/clients/list",
                            "/clients/list/paged",
+                           "/clients/list/paged?bare=1",
                            "/clients/get/ann",
                            "/clients/get/subId/sub-ann",
                            "/clients/traffic/ann",
@@ -328,6 +329,10 @@ TEST_P(ClientsApiTest, PagesAreAskedForInTheQuery) {
   EXPECT_EQ(page.at("total"), 2);
   EXPECT_EQ(page.at("items").at(0).at("email"), "ann");
   EXPECT_EQ(page.at("groups"), json::array{"friends"}) << "the choices of the filter";
+  EXPECT_EQ(page.at("summary").at("total"), 2);
+  json::object rest = page;
+  rest.erase("summary");
+  EXPECT_EQ(Get("/clients/list/paged?search=ann&pageSize=10&bare=1")["obj"], rest);
   EXPECT_EQ(Get("/clients/list/paged?page=x")["success"], false);
   EXPECT_EQ(Get("/clients/list")["obj"].as_array().size(), 2u);
 }

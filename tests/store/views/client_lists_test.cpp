@@ -131,7 +131,7 @@ TEST_P(ClientPageTest, EveryClientHasOneState) {
   EXPECT_EQ(emails({.Filter = "strange"}), "ann off full ended soon late delayed nearly");
   EXPECT_EQ(emails({.ExpiryFrom = Now + day}), "soon late");
   EXPECT_EQ(
-      ToJson(page({.Search = "nobody"}).Summary).Text,
+      ToJson(page({.Search = "nobody"}).Summary.value()).Text,
       R"({"total":8,"active":3,"onlineCount":1,"depletedCount":2,"expiringCount":2,"deactiveCount":1,)"
       R"("online":["ann"],"depleted":["full","ended"],"expiring":["soon","nearly"],"deactive":["off"]})");
 }
@@ -189,6 +189,160 @@ TEST_P(ClientPageTest, PagesHaveTheirSizeAndPlace) {
   EXPECT_EQ(page({.Page = std::numeric_limits<std::int64_t>::max()}).Items.size(), 0u);
 }
 
+// A page beside a plain reading of all clients --------------------------------------------------------------
+
+using Listed = ClientWithAttachments;
+
+std::int64_t usedBy(const Listed& client) {
+  return client.Traffic ? client.Traffic->Up + client.Traffic->Down : 0;
+}
+
+std::string stateOf(const Listed& client, UnixMs now) {
+  const std::int64_t left = client.TotalGB > 0 ? client.TotalGB - usedBy(client) : db::LargestCounter;
+  const UnixMs end = client.ExpiryTime > 0 ? client.ExpiryTime : db::LargestCounter;
+  const bool wasEnded = client.Traffic && !client.Traffic->EndedBy.empty();
+  if (left <= 0 || end <= now || (!client.Enable && wasEnded)) return "depleted";
+  if (!client.Enable) return "deactive";
+  return left < gigabyte || end < now + 3 * day ? "expiring" : "active";
+}
+
+struct SortKey {
+  const char* Sort;
+  std::function<std::variant<std::int64_t, std::string>(const Listed&)> Of;
+  bool TiesTurn = false;  // with the direction
+};
+
+const SortKey sortKeys[] = {
+    {"", [](const Listed&) { return 0; }},
+    {"email", [](const Listed& client) { return LowerAscii(client.Email); }},
+    {"enable", [](const Listed& client) { return client.Enable; }},
+    {"traffic", usedBy},
+    {"remaining",
+     [](const Listed& client) {
+       return client.TotalGB ? client.TotalGB - usedBy(client) : db::LargestCounter;
+     }},
+    {"expiryTime",
+     [](const Listed& client) { return client.ExpiryTime > 0 ? client.ExpiryTime : db::LargestCounter; }},
+    {"inboundIds", [](const Listed& client) { return std::ssize(client.InboundIds); }},
+    {"createdAt", [](const Listed& client) { return client.CreatedAt; }, true},
+    {"lastOnline", [](const Listed& client) { return client.Traffic ? client.Traffic->LastOnline : 0; },
+     true},
+};
+
+std::vector<std::string> emailsOf(const auto& clients) {
+  std::vector<std::string> emails;
+  for (const auto& client : clients) emails.push_back(client.Email);
+  return emails;
+}
+
+class ManyClientsTest : public ClientPageTest {
+ protected:
+  // Their values repeat, so that each order has ties. Names differ only in case; some have no traffic row.
+  void fill() {
+    std::vector<ClientRecord> clients;
+    std::vector<ClientInbound> links;
+    std::vector<ClientTraffic> traffics;
+    for (int i = 0; i < 900; ++i) {
+      const std::string email = fmt::format("{}{}", i % 2 ? "ANN" : "ann", i / 2);
+      clients.push_back({.Email = email,
+                         .SubID = "sub" + email,
+                         .TotalGB = std::array{0L, 5L, 2 * gigabyte}[i % 3],
+                         .ExpiryTime = std::array{0L, -day, Now, Now + 2 * day, Now + 4 * day}[i / 3 % 5],
+                         .Enable = i / 15 % 4 != 0,
+                         .Group = i % 7 ? "" : "staff",
+                         .CreatedAt = 900 - i / 10});
+      if (i % 4) links.push_back({.ClientId = i + 1, .InboundId = i % 4});
+      if (i / 60 % 4)
+        traffics.push_back({.Email = email,
+                            .Up = std::array{0L, 0L, 5L, gigabyte}[i / 60 % 4],
+                            .Down = i % 2,
+                            .EndedBy = i % 5 ? "" : "quota",
+                            .LastOnline = i / 100});
+    }
+    ASSERT_TRUE(db::InsertAll(Database(), clients));
+    ASSERT_TRUE(db::InsertAll(Database(), links));
+    ASSERT_TRUE(db::InsertAll(Database(), traffics));
+  }
+
+  void compareSums(const std::vector<Listed>& all) {
+    std::map<std::string, std::vector<std::string>> emails;
+    for (const Listed& client : all) emails[stateOf(client, Now)].push_back(client.Email);
+    const store::ClientsSummary summary = page({}).Summary.value();
+    EXPECT_EQ(summary.Total, std::ssize(all));
+    EXPECT_EQ(summary.Active, std::ssize(emails["active"]));
+    const std::tuple<const char*, std::int64_t, std::vector<std::string>> named[] = {
+        {"depleted", summary.DepletedCount, summary.Depleted},
+        {"expiring", summary.ExpiringCount, summary.Expiring},
+        {"deactive", summary.DeactiveCount, summary.Deactive}};
+    for (const auto& [state, count, first] : named) {
+      EXPECT_EQ(count, std::ssize(emails[state])) << state;
+      emails[state].resize(std::min(emails[state].size(), 200UZ));
+      EXPECT_EQ(first, emails[state]) << state;
+    }
+  }
+
+  // Compares the first and the last page, whatever they are sorted by.
+  void comparePages(store::ClientPageParams params, std::vector<Listed> found) {
+    params.PageSize = 100;
+    params.Bare = true;
+    for (const auto& [sort, keyOf, tiesTurn] : sortKeys) {
+      for (const char* order : {"", "descend"}) {
+        const bool descends = *order;
+        std::ranges::sort(found, [&](const Listed& a, const Listed& b) {
+          const auto [one, other] = std::pair(keyOf(a), keyOf(b));
+          if (one != other) return descends ? other < one : one < other;
+          return descends && tiesTurn ? b.Id < a.Id : a.Id < b.Id;
+        });
+        const std::size_t last = (found.size() - 1) / 100 * 100;
+        params.Sort = sort;
+        params.Order = order;
+        for (const std::size_t from : {0UZ, last}) {
+          params.Page = from / 100 + 1;
+          const auto page = this->page(params);
+          const auto rest = std::span(found).subspan(from);
+          EXPECT_EQ(page.Filtered, std::ssize(found)) << ToJson(params).Text;
+          EXPECT_EQ(emailsOf(page.Items), emailsOf(rest.first(std::min(rest.size(), 100UZ))))
+              << ToJson(params).Text;
+        }
+      }
+    }
+  }
+};
+
+TEST_P(ManyClientsTest, PagesSayWhatAPlainReadingSays) {
+  fill();
+  const std::pair<store::ClientPageParams, std::function<bool(const Listed&)>> searches[] = {
+      {{}, [](const Listed&) { return true; }},
+      {{.Search = "SUBann1"},
+       [](const Listed& client) { return LowerAscii(client.Email).starts_with("ann1"); }},
+      {{.Words = "nn2", .Group = "Staff"},
+       [](const Listed& client) {
+         return LowerAscii(client.Email).starts_with("ann2") && client.Group == "staff";
+       }},
+      {{.Filter = "depleted,expiring"},
+       [&](const Listed& client) {
+         return std::string_view("depleted,expiring").contains(stateOf(client, Now));
+       }},
+      {{.UsageFrom = 5}, [](const Listed& client) { return usedBy(client) >= 5; }},
+  };
+  for (const bool hasMaster : {false, true}) {  // who tells more of some
+    if (hasMaster) {
+      for (const char* email : {"ann40", "ANN40"})
+        ASSERT_TRUE(db::Insert(
+            Database(),
+            ClientGlobalTraffic{.MasterGuid = "m", .Email = email, .Up = 3 * gigabyte, .UpdatedAt = Now}));
+    }
+    const auto all = store::ListClients(Database(), Now).value();
+    compareSums(all);
+    for (auto [params, isFound] : searches) {
+      std::vector<Listed> found;
+      std::ranges::copy_if(all, std::back_inserter(found), isFound);
+      comparePages(params, found);
+    }
+  }
+}
+
 TEST_ON_BOTH_ENGINES(ClientPageTest);
+TEST_ON_BOTH_ENGINES(ManyClientsTest);
 
 }  // namespace

@@ -1,17 +1,43 @@
+// The amounts of a peer and of the stack are the sums of what their flows have charged. A peer is known while
+// it has a flow, and a flow can be found while it receives.
 #include "net/netstack/flow/table.h"
+
+#include <cassert>
 
 #include "net/io/keyed_hash.h"
 
 namespace net::netstack {
 
-std::size_t FlowTable::KeyHash::operator()(const Key& key) const {
+std::size_t FlowTable::chainOf(const Key& key) const {
   static_assert(std::has_unique_object_representations_v<Path>);
-  return KeyedHash()({reinterpret_cast<const char*>(&key.Path), sizeof key.Path});
+  const std::size_t hash = KeyedHash()({reinterpret_cast<const char*>(&key.Path), sizeof key.Path});
+  return hash & (chains_.size() - 1);
 }
 
 Flow* FlowTable::Find(Protocol protocol, const Path& path) const {
-  const auto found = index_.find({protocol, path});
-  return found == index_.end() ? nullptr : found->second;
+  const Key key{protocol, path};
+  Flow* flow = chains_[chainOf(key)];
+  while (flow && flow->key_ != key) flow = flow->next_;
+  return flow;
+}
+
+void FlowTable::add(Flow& flow) {
+  assert(!Find(flow.key_.Protocol, flow.key_.Path));
+  if (++receiving_ > chains_.size()) {
+    const std::vector<Flow*> before = std::exchange(chains_, std::vector<Flow*>(2 * chains_.size()));
+    for (Flow* known : before)
+      while (known) link(*std::exchange(known, known->next_));
+  }
+  link(flow);
+}
+
+void FlowTable::link(Flow& flow) { flow.next_ = std::exchange(chains_[chainOf(flow.key_)], &flow); }
+
+void FlowTable::remove(Flow& flow) {
+  Flow** place = &chains_[chainOf(flow.key_)];
+  while (*place != &flow) place = &(*place)->next_;
+  *place = flow.next_;
+  --receiving_;
 }
 
 bool FlowTable::AdmitsFlow(const Ip& peer) const { return admits(peer, &Usage::Flows); }
@@ -44,8 +70,8 @@ void FlowTable::EndAll(const Error& reason) {
 }
 
 Flow::Flow(std::shared_ptr<FlowTable> table, Protocol protocol, const Path& path)
-    : table_(std::move(table)), key_{protocol, path}, peer_(table_->peers_[path.Remote.Ip]) {
-  table_->index_.emplace(key_, this);
+    : key_{protocol, path}, table_(std::move(table)), peer_(table_->peers_[path.Remote.Ip]) {
+  table_->add(*this);
   peer_.Flows.insert(this);
   charge({.Flows = 1});
 }
@@ -58,7 +84,7 @@ Flow::~Flow() {
 }
 
 void Flow::stopReceiving() {
-  if (std::exchange(isReceiving_, false)) table_->index_.erase(key_);
+  if (std::exchange(isReceiving_, false)) table_->remove(*this);
 }
 
 void Flow::charge(const Usage& usage) {

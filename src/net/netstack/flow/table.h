@@ -5,8 +5,10 @@
 #include <memory>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 #include "net/netstack/flow/flows.h"
+#include "net/netstack/flow/limits.h"
 #include "net/netstack/ip/icmp.h"
 
 namespace net::netstack {
@@ -35,20 +37,23 @@ class FlowTable {
  private:
   friend class Flow;
 
+  static constexpr std::size_t fewestChains = 16;  // a power of two, as their number always is
+
   struct Key {
     netstack::Protocol Protocol;
     net::Path Path;
 
     bool operator==(const Key&) const = default;
   };
-  struct KeyHash {
-    std::size_t operator()(const Key& key) const;
-  };
   struct Peer {
     Usage Used;
     std::unordered_set<Flow*> Flows;
   };
 
+  std::size_t chainOf(const Key& key) const;
+  void add(Flow& flow);
+  void remove(Flow& flow);
+  void link(Flow& flow);
   bool admits(const Ip& peer, std::size_t Usage::*amount) const;
   std::size_t pooledBytesOf(const Peer& peer) const;
 
@@ -60,7 +65,11 @@ class FlowTable {
   // limit a little, and a peer with many connections must not slow down all other peers that way.
   std::size_t pooledBytes_ = 0;
 
-  std::unordered_map<Key, Flow*, KeyHash> index_;
+  // The flows that receive, by the hash of their key; those with the same hash form a chain. With thousands
+  // of flows no cache holds them all, so a packet shall touch nothing but its flow.
+  std::vector<Flow*> chains_ = std::vector<Flow*>(fewestChains);
+  std::size_t receiving_ = 0;  // how many
+
   std::unordered_map<Ip, Peer> peers_;
 };
 
@@ -103,8 +112,11 @@ class Flow {
   bool isCrowded() const;
 
  private:
-  const std::shared_ptr<FlowTable> table_;
+  friend class FlowTable;
+
   const FlowTable::Key key_;
+  Flow* next_ = nullptr;  // in its chain
+  const std::shared_ptr<FlowTable> table_;
   FlowTable::Peer& peer_;
   Usage charged_;
   bool isReceiving_ = true;

@@ -42,6 +42,9 @@ Result<void> SendDatagram(Outbox& outbox, const Path& path, std::string_view pay
   return {};
 }
 
+// An association is open until End, which may come from inside any call to the stack. From then on it
+// receives nothing and counts as nothing, and its timer tells the user from the loop. The timer of an open
+// one watches for silence.
 UdpAssociation::UdpAssociation(const Ground& ground, const Path& path, std::chrono::milliseconds idleTimeout,
                                Hooks hooks)
     : Flow(ground.Table, Protocol::Udp, path),

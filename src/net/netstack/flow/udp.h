@@ -1,6 +1,7 @@
 // UDP: datagrams in and out, and the flows that a stack opens from its own address.
 #pragma once
 
+#include "net/netstack/flow/flows.h"
 #include "net/netstack/flow/table.h"
 
 namespace net::netstack {

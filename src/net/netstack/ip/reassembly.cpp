@@ -1,3 +1,5 @@
+// Each incomplete packet stands in partials_ and, under its source, in bySource_. memory_ is the sum of what
+// they take.
 #include "net/netstack/ip/reassembly.h"
 
 namespace net::netstack {

@@ -101,7 +101,16 @@ void Connection::greet(Moment now) {
   greetingLasts_ *= 2;
 }
 
+// Among thousands of connections, this one is in no cache. Asking for all of it at once takes a single trip
+// to the memory, and not one for each line that is needed next.
+void Connection::fetch() const {
+  constexpr std::size_t line = 64;
+  for (std::size_t at = line; at < sizeof *this; at += line)
+    __builtin_prefetch(reinterpret_cast<const char*>(this) + at);
+}
+
 void Connection::Input(const Segment& segment) {
+  fetch();
   switch (phase_) {
     case Phase::Connecting: return receiveReply(segment);
     case Phase::Accepting:
@@ -236,6 +245,7 @@ void Connection::finish() {
 }
 
 std::size_t Connection::write(std::string_view bytes) {
+  fetch();
   if (bytes.empty()) return 0;
   const std::size_t taken = std::min(bytes.size(), room());
   awaitsRoom_ = taken < bytes.size();

@@ -40,6 +40,7 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
 
   enum class Phase { Connecting, Accepting, Open, TimeWait, Ended };
 
+  void fetch() const;
   std::size_t write(std::string_view bytes);
   std::size_t room() const;
   void closeWrite();

@@ -1,5 +1,7 @@
 #include "servers/mtproto/proxy/client_stream.h"
 
+#include <array>
+
 namespace servers::mtproto {
 
 ClientStream::ClientStream(std::unique_ptr<net::Stream> connection, std::string answer)
@@ -11,13 +13,13 @@ ClientStream::ClientStream(std::unique_ptr<net::Stream> connection, std::string 
   flush();
 }
 
-void ClientStream::Recode(Cipher fromClient, Cipher toCentre) {
+void ClientStream::Reencrypt(Cipher fromClient, Cipher toCentre) {
   ciphers_.emplace(std::move(fromClient), std::move(toCentre));
   received_.erase(0, std::exchange(consumed_, 0));
-  recode();
+  reencryptReceived();
 }
 
-void ClientStream::recode() {
+void ClientStream::reencryptReceived() {
   if (!ciphers_) return;
   ciphers_->FromClient.Apply(received_);
   ciphers_->ToCentre.Apply(received_);
@@ -29,7 +31,7 @@ std::string_view ClientStream::Peek() {
     if (records.empty()) return {};
     if (auto read = reader_.Read(records, received_); !read) failure_ = std::move(read).error();
     connection_->Consume(records.size());
-    recode();
+    reencryptReceived();
   }
   return std::string_view(received_).substr(consumed_);
 }
@@ -41,19 +43,36 @@ void ClientStream::Consume(std::size_t count) {
   consumed_ = 0;
 }
 
+// Returns how many bytes have left, with those of the headers. The last record may be incomplete.
+std::size_t ClientStream::sendRecords(std::string_view bytes) {
+  constexpr std::size_t most = net::Stream::MostPieces;
+  std::array<std::string, most / 2> headers;
+  std::array<std::string_view, most> pieces;
+  std::size_t count = 0;
+  for (; !bytes.empty() && count < most; count += 2) {
+    const std::string_view part = bytes.substr(0, LongestRecord);
+    pieces[count] = headers[count / 2] = RecordHeader(RecordType::Data, Tls12, part.size());
+    pieces[count + 1] = part;
+    bytes.remove_prefix(part.size());
+  }
+  return connection_->WriteInTurn(std::span(pieces).first(count));
+}
+
 std::size_t ClientStream::Write(std::string_view bytes) {
   flush();
-  if (bytes.empty() || !unsent_.empty() || closesWrite_) return 0;
-  thread_local std::string records;  // of all streams, as most leave at once
-  records.clear();
-  AppendRecords(records, bytes);
-  const std::size_t sent = connection_->Write(records);
-  if (sent == records.size()) return bytes.size();
-  // What has begun must follow whole, and the rest can wait where it is.
+  if (!unsent_.empty() || closesWrite_) return 0;
+  const std::size_t sent = sendRecords(bytes);
+  if (sent == 0) return 0;
+
+  // A record that has begun must follow whole. The others can wait where they are.
   constexpr std::size_t longest = RecordHeaderSize + LongestRecord;
-  const std::size_t begun = (sent + longest - 1) / longest;
-  unsent_ = records.substr(sent, begun * longest - sent);
-  return std::min(begun * LongestRecord, bytes.size());
+  const std::size_t whole = (sent - 1) / longest;
+  const std::string_view last = bytes.substr(whole * LongestRecord, LongestRecord);
+  if (sent < whole * longest + RecordHeaderSize + last.size()) {
+    AppendRecords(unsent_, last);
+    unsent_.erase(0, sent - whole * longest);
+  }
+  return whole * LongestRecord + last.size();
 }
 
 void ClientStream::flush() {

@@ -1,5 +1,10 @@
-// The connection of a client after the handshake, as a stream of what its records carry; net/io/stream.h has
-// the contract.
+// The connection of a client after the handshake, as a stream of the bytes that its TLS records carry;
+// net/io/stream.h has the contract.
+//
+// MTProto encrypts these bytes as well. What the data centre sends is encrypted for the client already. What
+// the client sends must be encrypted anew for the data centre, once the client's header has told the key:
+//
+//   stream->Reencrypt(header.FromClient, header.ToCentre);
 #pragma once
 
 #include <optional>
@@ -16,9 +21,9 @@ class ClientStream final : public net::Stream {
   // Sends the answer to the client's hello first.
   ClientStream(std::unique_ptr<net::Stream> connection, std::string answer);
 
-  // Must be called once, when the client's header has been consumed. What the client sends after it is
-  // encrypted for the proxy; from now on, Peek returns it encrypted for the data centre instead.
-  void Recode(Cipher fromClient, Cipher toCentre);
+  // From here on, Peek returns what the client sends decrypted with the first cipher and encrypted with the
+  // second.
+  void Reencrypt(Cipher fromClient, Cipher toCentre);
 
   void OnChange(std::function<void()> changed) override { changed_ = net::Callback(std::move(changed)); }
   std::string_view Peek() override;
@@ -34,7 +39,8 @@ class ClientStream final : public net::Stream {
     Cipher ToCentre;
   };
 
-  void recode();
+  void reencryptReceived();
+  std::size_t sendRecords(std::string_view bytes);
   void flush();
 
   const std::unique_ptr<net::Stream> connection_;

@@ -1,6 +1,9 @@
+// Each listed client stands in clients_ under its name, in domains_ at its Place, and in networks_ under each
+// of its Networks. No domain and no network is kept without a client.
 #include "servers/mtproto/proxy/clients.h"
 
 #include <algorithm>
+#include <cassert>
 #include <ranges>
 
 namespace servers::mtproto {
@@ -102,6 +105,7 @@ Clients::Snapshot Clients::With(const std::string& domain) {
 }
 
 void Clients::Welcome(const ClientPtr& client, const net::Ip& address) {
+  assert(client->IsListed);
   std::list<ClientPtr>& others = domains_.at(client->Terms.Domain);
   others.splice(others.begin(), others, client->Place);
 

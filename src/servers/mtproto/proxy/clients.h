@@ -67,7 +67,7 @@ class Clients {
   // little to call it often.
   Snapshot With(const std::string& domain);
 
-  // Notes that the client has come from there.
+  // Notes that a listed client has come from there.
   void Welcome(const ClientPtr& client, const net::Ip& address);
 
   // Grows whenever a client has come from a new place.

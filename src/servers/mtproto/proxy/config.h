@@ -43,7 +43,7 @@ struct Config {
   Fronting DomainFronting;
   std::optional<net::Endpoint> Upstream;  // a SOCKS5 server on the way to the data centres
   std::int64_t MaxConnections = 0;  // 0 for no limit
-  std::int64_t MaxPendingPerIP = 0;  // 0 for no limit
+  std::int64_t MaxPendingPerIP = 0;  // connections in their handshake; 0 for no limit
   ClientList Clients;
 
   // Where the proxy keeps what Whereabouts and Replays need, or "". They aren't in the configuration file.

@@ -1,3 +1,5 @@
+// Each searcher is idle or tries all secrets on one question. Questions wait only while all searchers work.
+// One that was cancelled stays where it is until its turn comes, and is then skipped.
 #include "servers/mtproto/proxy/finder.h"
 
 #include <sys/resource.h>

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cerrno>
 #include <cstdint>
 #include <cstring>
@@ -32,6 +33,7 @@ Result<Replays> Replays::Open(const std::string& file) {
 
 bool Replays::Use(std::string_view mark) const {
   std::array<std::uint64_t, 2> halves;
+  assert(mark.size() == sizeof halves);
   std::memcpy(halves.data(), mark.data(), sizeof halves);
   const auto place = static_cast<off_t>(halves[1] % shelves * sizeof(Shelf));
   Shelf shelf{};

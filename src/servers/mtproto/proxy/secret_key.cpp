@@ -4,6 +4,7 @@
 #include "servers/mtproto/proxy/secret_key.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include <openssl/sha.h>
 
@@ -33,7 +34,9 @@ SHA256_CTX resume(const std::array<std::uint32_t, 8>& state) {
 }  // namespace
 
 SecretKey::SecretKey(std::string_view bytes)
-    : bytes_(bytes), inner_(hashBlock(bytes, 0x36)), outer_(hashBlock(bytes, 0x5c)) {}
+    : bytes_(bytes), inner_(hashBlock(bytes, 0x36)), outer_(hashBlock(bytes, 0x5c)) {
+  assert(bytes.size() == Size);
+}
 
 std::string SecretKey::Sign(std::string_view first, std::string_view second) const {
   std::string digest(SHA256_DIGEST_LENGTH, '\0');

@@ -1,3 +1,13 @@
+// A visit begins as Unknown. Its bytes gather in received_, and after a moment the site hears them too, in
+// case they are a stranger's. They decide what it becomes, for good:
+// - A hello with a secret makes it a Client. The site is left, stream_ takes over the connection, the
+//   client's header names the data centre, and copy_ joins the two. From the header on, isServed_ is true,
+//   and the visit counts among those that are served and in its client's connections until it is destroyed.
+// - Everything else, and a hello that doesn't end in time, makes it a Stranger. copy_ joins it with the
+//   site, which then hears what it hasn't heard yet.
+//
+// One of connection_, stream_ and copy_ always has the visitor's connection. The timer stands for what the
+// visit waits for now, and next_ is what follows if that doesn't come.
 #include "servers/mtproto/proxy/visit.h"
 
 #include "base/encoding/encoding.h"
@@ -134,7 +144,7 @@ void Visit::serve(ClientHeader header) {
   stream_->OnChange([this] { endIfLeft(*stream_); });
 
   SealedHeader sealed = Seal(HeaderForCentre(header));
-  stream_->Recode(std::move(header.FromClient), std::move(sealed.ToCentre));
+  stream_->Reencrypt(std::move(header.FromClient), std::move(sealed.ToCentre));
   dial_ = std::make_unique<Dial>(
       sources_.Loop, addresses, sources_.Upstream, sealed.Bytes,
       [this, centre = header.Centre](Dial::Outcome connection) {

@@ -14,12 +14,6 @@
 
 namespace servers::mtproto {
 
-// As long as its kind is Unknown, `connection_` holds the visitor's side and `received_` what was read from
-// it. From then on it never changes:
-// - A client's side is `stream_`. Once he has named his data centre, `isServed_` is true and he counts in
-//   Served and in his Connections, until the visit is destroyed.
-// - A stranger's side stays in `connection_` until the site answers the call.
-// In the end, `copy_` holds both sides, whoever they are.
 class Visit {
  public:
   struct Sources {
@@ -80,11 +74,11 @@ class Visit {
   const Sources sources_;
   const Hooks hooks_;
   net::Path path_;
-  std::unique_ptr<net::Stream> connection_;
-  std::unique_ptr<PendingHandshakes::Place> place_;  // until it is clear whose visit it is
+  std::unique_ptr<net::Stream> connection_;  // until it is clear whose it is
+  std::unique_ptr<PendingHandshakes::Place> place_;  // during the handshake
   bool needsProxyHeader_;
   std::string received_;
-  std::size_t told_ = 0;  // bytes of that which the site has
+  std::size_t told_ = 0;  // how many of the received bytes the site has
   std::string domain_;  // of the hello
   std::shared_ptr<Finder::Question> question_;
 

@@ -2,7 +2,7 @@
 import { api } from '../../lib/api'
 import { live } from '../../lib/live.svelte'
 import { letters, uuid } from '../../lib/random'
-import type { Client, ClientPage, ClientRow } from '../../lib/types'
+import type { Client, ClientCounts, ClientPage, ClientRow } from '../../lib/types'
 import type { TableQuery } from '../../parts/table'
 
 export type ClientValues = Client & { inboundIds: number[] }
@@ -16,7 +16,13 @@ const statsOf = (clients: ClientRow[]) => ({
 
 /** What is searched for is looked for only where the list shows it: an id that happens to have it is no hit. */
 export const loadClients = ({ search, ...query }: Partial<TableQuery>) =>
-  live.countFrom(api.get<ClientPage>('clients/list/paged', { words: search, ...query }), ({ items }) => statsOf(items))
+  live.countFrom(api.get<ClientPage>('clients/list/paged', { words: search, bare: 1, ...query }), ({ items }) =>
+    statsOf(items),
+  )
+
+/** Of all clients. They only change with the clients, while a page is loaded at each step through the list. */
+export const countClients = async () =>
+  (await api.get<{ summary: ClientCounts }>('clients/list/paged', { pageSize: 1 })).summary
 
 export const newClient = (inboundIds: number[] = []): ClientValues => ({
   email: letters(8),
