@@ -4,100 +4,79 @@ namespace net::wireguard {
 namespace {
 
 constexpr std::size_t fewestToShare = 24;
-constexpr std::size_t takenAtOnce = 8;
+constexpr std::size_t portionSize = 8;  // datagrams
 
 }  // namespace
 
-// Says who may touch which of the datagrams: the loop those before `front_`, and the partner those from
-// `back_` on, until it has opened them. It outlives the datagrams, as the partner may come late.
-class Arrivals::Meeting {
+// Portions of the datagrams, to be opened in turn by whoever is free. Each belongs to the thread that has
+// taken it until it is open, and then to the loop. It outlives the datagrams, as the partner may come late.
+class Arrivals::Portions {
  public:
-  explicit Meeting(std::size_t count) : back_(count) {}
+  explicit Portions(std::size_t datagrams) : isOpen_((datagrams + portionSize - 1) / portionSize) {}
 
-  // Returns up to where the loop is to open them, or nullopt if all others are open, as it has met the
-  // partner.
-  std::optional<std::size_t> Advance() {
-    {
-      const std::lock_guard lock(mutex_);
-      if (front_ < back_) return front_ = std::min(front_ + takenAtOnce, back_);
-    }
-    isOpening_.wait(true);
-    return std::nullopt;
+  // Returns the next that nobody has taken, or nullopt if there is none.
+  std::optional<std::size_t> Take() {
+    const std::size_t portion = taken_++;
+    return portion < isOpen_.size() ? std::optional(portion) : std::nullopt;
   }
 
-  // Returns from where on the partner may open what it hasn't opened yet, or nullopt once it has met the
-  // loop.
-  std::optional<std::size_t> Retreat() {
-    const std::lock_guard lock(mutex_);
-    const bool hasMore = front_ < back_;
-    isOpening_ = hasMore;
-    if (!hasMore) isOpening_.notify_one();
-    if (!hasMore) return std::nullopt;
-    return back_ = std::max(back_ - std::min(back_, takenAtOnce), front_);
+  void NoteOpen(std::size_t portion) {
+    isOpen_[portion] = true;
+    isOpen_[portion].notify_one();
   }
 
-  // Keeps the partner away from what it hasn't begun with.
+  bool IsOpen(std::size_t portion) const { return isOpen_[portion]; }
+  void Await(std::size_t portion) const { isOpen_[portion].wait(false); }
+
+  // Lets nobody take any more, and waits for those that are taken.
   void End() {
-    {
-      const std::lock_guard lock(mutex_);
-      front_ = back_;
-    }
-    isOpening_.wait(true);
+    const std::size_t taken = std::min(taken_.exchange(isOpen_.size()), isOpen_.size());
+    for (std::size_t portion = 0; portion < taken; ++portion) Await(portion);
   }
 
  private:
-  std::mutex mutex_;
-  std::size_t front_ = 0;
-  std::size_t back_;
-  std::atomic<bool> isOpening_ = false;
+  std::atomic<std::size_t> taken_ = 0;
+  std::vector<std::atomic<bool>> isOpen_;
 };
 
 void Arrivals::Deliver(bool isBusy) {
   const bool needsHelp = isBusy && all_.size() >= fewestToShare && partner_.IsUseful();
   for (One& one : all_) one.Opening = engine_.OpeningOf(one.Datagram);
-  const std::shared_ptr<Meeting> meeting = needsHelp ? invitePartner() : nullptr;
+  const auto portions = std::make_shared<Portions>(all_.size());
   const struct Forget {  // also if a hook throws, as the socket reuses the memory
     std::vector<One>& All;
-    Meeting* Partners;
+    Portions& Shared;
     ~Forget() {
-      if (Partners) Partners->End();
+      Shared.End();
       All.clear();
     }
-  } forget{all_, meeting.get()};
-  for (std::size_t i = 0, opened = 0; i < all_.size(); ++i) {
-    if (i == opened) {
-      const auto end = meeting ? meeting->Advance() : std::min(i + takenAtOnce, all_.size());
-      if (end) open(i, *end, cipher_);
-      opened = end.value_or(all_.size());
-    }
+  } forget{all_, *portions};
+  if (needsHelp) {
+    partner_.Post([this, portions] {
+      Aead cipher;
+      while (const auto portion = portions->Take()) open(*portion, *portions, cipher);
+    });
+  }
+  for (std::size_t i = 0; i < all_.size(); ++i) {
+    if (i % portionSize == 0) await(i / portionSize, *portions);
     const One& one = all_[i];
     engine_.Receive(one.Path, AsText(one.Datagram), one.Opening ? &*one.Opening : nullptr);
   }
 }
 
-void Arrivals::open(std::size_t first, std::size_t end, Aead& cipher) {
-  std::array<Envelope, takenAtOnce> envelopes;
-  std::array<Engine::Opening*, takenAtOnce> openings;
-  std::size_t count = 0;
-  for (One& one : std::span(all_).subspan(first, end - first)) {
-    if (!one.Opening) continue;
-    openings[count] = &*one.Opening;
-    envelopes[count++] = one.Opening->Envelope();
+// Returns when the portion is open. If the partner is still at it, this thread opens others meanwhile.
+void Arrivals::await(std::size_t portion, Portions& portions) {
+  while (!portions.IsOpen(portion)) {
+    if (const auto next = portions.Take()) open(*next, portions, cipher_);
+    else portions.Await(portion);
   }
-  OpenAll(std::span(envelopes).first(count), cipher);
-  for (std::size_t i = 0; i < count; ++i) openings[i]->IsOpen = envelopes[i].IsDone;
 }
 
-std::shared_ptr<Arrivals::Meeting> Arrivals::invitePartner() {
-  const auto meeting = std::make_shared<Meeting>(all_.size());
-  partner_.Post([this, meeting, end = all_.size()]() mutable {
-    Aead cipher;
-    while (const auto first = meeting->Retreat()) {
-      open(*first, end, cipher);
-      end = *first;
-    }
-  });
-  return meeting;
+void Arrivals::open(std::size_t portion, Portions& portions, Aead& cipher) {
+  const std::span rest = std::span(all_).subspan(portion * portionSize);
+  for (One& one : rest.first(std::min(rest.size(), portionSize)))
+    if (one.Opening) one.Opening->Open(cipher);
+  portions.NoteOpen(portion);
 }
 
 }  // namespace net::wireguard

@@ -1,5 +1,5 @@
-// The datagrams that a socket has received together. The loop gives them to the engine one by one, from the
-// first on. If it is busy, its partner opens them meanwhile, from the last on, until the two meet.
+// The datagrams that a socket has received together. The loop gives them to the engine one by one. If it is
+// busy, its partner opens the next ones meanwhile.
 #pragma once
 
 #include "net/io/partner.h"
@@ -27,10 +27,10 @@ class Arrivals {
     Buffer Datagram;
     std::optional<Engine::Opening> Opening;
   };
-  class Meeting;
+  class Portions;
 
-  void open(std::size_t first, std::size_t end, Aead& cipher);
-  std::shared_ptr<Meeting> invitePartner();
+  void await(std::size_t portion, Portions& portions);
+  void open(std::size_t portion, Portions& portions, Aead& cipher);
 
   Engine& engine_;
   Partner& partner_;
