@@ -51,6 +51,9 @@ class Sender {
   std::size_t Undelivered() const { return buffer_.Size(); }
   bool HasSentAll() const { return next_ == end(); }
 
+  // Whether all has been acknowledged, so that there is nothing to do until the next Write or Close.
+  bool IsIdle() const { return acknowledged_ == end(); }
+
   // Whether the FIN has been acknowledged.
   bool IsFinished() const { return closes_ && acknowledged_ == end(); }
 
@@ -122,6 +125,7 @@ class Sender {
   bool fitsPeerWindow(const Sent& sent) const { return std::min(sent.End, buffer_.End()) <= windowEnd_; }
 
   bool isBlocked() const;
+  void noteWait(Moment now);
   Moment timeoutDeadline() const;
   void expire(Moment now);
 
