@@ -76,16 +76,8 @@ void Arrivals::Deliver(bool isBusy) {
 }
 
 void Arrivals::open(std::size_t first, std::size_t end, Aead& cipher) {
-  std::array<Envelope, takenAtOnce> envelopes;
-  std::array<Engine::Opening*, takenAtOnce> openings;
-  std::size_t count = 0;
-  for (One& one : std::span(all_).subspan(first, end - first)) {
-    if (!one.Opening) continue;
-    openings[count] = &*one.Opening;
-    envelopes[count++] = one.Opening->Envelope();
-  }
-  OpenAll(std::span(envelopes).first(count), cipher);
-  for (std::size_t i = 0; i < count; ++i) openings[i]->IsOpen = envelopes[i].IsDone;
+  for (One& one : std::span(all_).subspan(first, end - first))
+    if (one.Opening) one.Opening->Open(cipher);
 }
 
 std::shared_ptr<Arrivals::Meeting> Arrivals::invitePartner() {

@@ -1,5 +1,6 @@
 #include "net/wireguard/crypto.h"
 
+#include <cstring>
 #include <stdexcept>
 
 #include <openssl/core_names.h>
@@ -9,7 +10,8 @@
 namespace net::wireguard {
 namespace {
 
-enum Direction { decrypting, encrypting };
+constexpr int encrypting = 1;
+constexpr std::size_t streamBlock = 64;
 
 void require(bool succeeded) {
   if (succeeded) [[likely]]
@@ -49,19 +51,23 @@ std::unique_ptr<EVP_CIPHER_CTX, FreeInOpenSsl> newContext(const EVP_CIPHER* ciph
   return context;
 }
 
-// With `output` null the input is associated data.
 void update(EVP_CIPHER_CTX* context, Bytes input, std::uint8_t* output) {
   if (input.empty()) return;
   int written = 0;
   require(EVP_CipherUpdate(context, output, &written, input.data(), static_cast<int>(input.size())));
 }
 
-void beginMessage(EVP_CIPHER_CTX* context, Direction direction, const Key& key, std::uint64_t counter,
-                  Bytes associated) {
-  std::array<std::uint8_t, 12> nonce = {};
-  Little64(counter).Write(&nonce[4]);
-  require(EVP_CipherInit_ex2(context, nullptr, key.data(), nonce.data(), direction, nullptr));
-  update(context, associated, nullptr);
+// `to` may be `from`.
+void exclusiveOr(Bytes from, Bytes with, Buffer to) {
+  using Words [[gnu::vector_size(16)]] = std::uint64_t;
+  std::size_t at = 0;
+  for (Words a, b; at + sizeof a <= from.size(); at += sizeof a) {
+    std::memcpy(&a, &from[at], sizeof a);
+    std::memcpy(&b, &with[at], sizeof b);
+    a ^= b;
+    std::memcpy(&to[at], &a, sizeof a);
+  }
+  for (; at < from.size(); ++at) to[at] = from[at] ^ with[at];
 }
 
 // HChaCha20, which OpenSSL lacks. It is the first and the last four words of a ChaCha20 block before the
@@ -141,35 +147,82 @@ std::optional<Secret> KeyPair::Agree(const Key& other) const {
   return std::nullopt;
 }
 
+// The two halves are taken one by one, as OpenSSL's own combination of them takes half as long again for a
+// packet. The first block of the stream is the key of the tag, and the content begins with the next.
 Aead::Aead() {
-  static const EVP_CIPHER* const cipher = EVP_CIPHER_fetch(nullptr, "ChaCha20-Poly1305", nullptr);
-  context_ = newContext(cipher, {});
+  static const EVP_CIPHER* const cipher = EVP_CIPHER_fetch(nullptr, "ChaCha20", nullptr);
+  static EVP_MAC* const poly1305 = EVP_MAC_fetch(nullptr, "POLY1305", nullptr);
+  cipher_ = newContext(cipher, {});
+  require(poly1305);
+  mac_.reset(EVP_MAC_CTX_new(poly1305));
+  require(mac_ != nullptr);
+}
+
+void Aead::begin(const Key& key, std::uint64_t counter, std::size_t size) {
+  std::array<std::uint8_t, 16> start = {};
+  Little64(counter).Write(&start[8]);
+  const bool isSet = static_cast<const Key&>(key_) == key;
+  require(EVP_CipherInit_ex2(cipher_.get(), nullptr, isSet ? nullptr : key.data(), start.data(), encrypting,
+                             nullptr));
+  static_cast<Key&>(key_) = key;
+  makeStream(streamBlock + size);
+  require(EVP_MAC_init(mac_.get(), stream_.data(), sizeof(Key), nullptr));
+}
+
+// Makes the next `size` bytes of the stream, as far as they fit. OpenSSL is fastest with whole blocks.
+void Aead::makeStream(std::size_t size) {
+  static constexpr decltype(stream_) zeros = {};
+  const std::size_t whole = (size + streamBlock - 1) / streamBlock * streamBlock;
+  update(cipher_.get(), Bytes(zeros).first(std::min(whole, zeros.size())), stream_.data());
+}
+
+void Aead::toggle(Bytes from, Buffer to) {
+  for (std::size_t skipped = streamBlock; !from.empty(); skipped = 0) {
+    if (skipped == 0) makeStream(from.size());
+    const std::size_t size = std::min(from.size(), stream_.size() - skipped);
+    exclusiveOr(from.first(size), Bytes(stream_).subspan(skipped), to);
+    from = from.subspan(size);
+    to = to.subspan(size);
+  }
+}
+
+Tag Aead::tagOf(Bytes associated, Bytes sealed) {
+  const auto add = [this](Bytes part) {
+    if (!part.empty()) require(EVP_MAC_update(mac_.get(), part.data(), part.size()));
+  };
+  // Each part is followed by zeros up to a multiple of 16 bytes, and at the end by both sizes.
+  std::array<std::uint8_t, 32> end = {};
+  add(associated);
+  add(Bytes(end).first(-associated.size() % 16));
+  add(sealed);
+  const std::size_t padding = -sealed.size() % 16;
+  Little64(associated.size()).Write(&end[padding]);
+  Little64(sealed.size()).Write(&end[padding + 8]);
+  add(Bytes(end).first(padding + 16));
+  Tag tag;
+  std::size_t written = 0;
+  require(EVP_MAC_final(mac_.get(), tag.data(), &written, tag.size()));
+  return tag;
 }
 
 void Aead::Seal(const Key& key, std::uint64_t counter, Bytes plain, Bytes associated, Buffer sealed) {
-  beginMessage(context_.get(), encrypting, key, counter, associated);
-  update(context_.get(), plain, sealed.data());
-  std::uint8_t* const tag = &sealed[plain.size()];
-  OSSL_PARAM parameters[] = {OSSL_PARAM_octet_string(OSSL_CIPHER_PARAM_AEAD_TAG, tag, sizeof(Tag)),
-                             OSSL_PARAM_END};
-  int written = 0;
-  require(EVP_CipherFinal_ex(context_.get(), tag, &written) &&
-          EVP_CIPHER_CTX_get_params(context_.get(), parameters));
+  begin(key, counter, plain.size());
+  toggle(plain, sealed);
+  Copy(tagOf(associated, sealed.first(plain.size())), sealed.subspan(plain.size()));
 }
 
 bool Aead::Open(const Key& key, std::uint64_t counter, Bytes sealed, Bytes associated, Buffer plain) {
-  beginMessage(context_.get(), decrypting, key, counter, associated);
-  update(context_.get(), sealed.first(plain.size()), plain.data());
-  Tag tag;
-  std::copy_n(&sealed[plain.size()], tag.size(), tag.begin());
-  const OSSL_PARAM parameters[] = {
-      OSSL_PARAM_octet_string(OSSL_CIPHER_PARAM_AEAD_TAG, tag.data(), tag.size()), OSSL_PARAM_END};
-  require(EVP_CIPHER_CTX_set_params(context_.get(), parameters));
-  int written = 0;
-  return EVP_CipherFinal_ex(context_.get(), tag.data(), &written) > 0;
+  begin(key, counter, plain.size());
+  const Tag tag = tagOf(associated, sealed.first(plain.size()));
+  if (!EqualInConstantTime(AsText(tag), AsText(sealed.last(sizeof tag)))) return false;
+  toggle(sealed.first(plain.size()), plain);
+  return true;
 }
 
-void Aead::ForgetKey() { beginMessage(context_.get(), encrypting, {}, 0, {}); }
+void Aead::ForgetKey() {
+  begin({}, 0, 0);
+  Wipe(stream_);
+}
 
 void SealWithLongNonce(const Key& key, const LongNonce& nonce, Bytes plain, Bytes associated, Buffer sealed) {
   Aead().Seal(subkeyOf(key, nonce), Little64::Read(&nonce[16]), plain, associated, sealed);

@@ -81,16 +81,18 @@ class KeyPair {
   Key public_;
 };
 
-// ChaCha20-Poly1305. Sealing and opening allocate nothing.
+// ChaCha20-Poly1305 (RFC 8439). Sealing and opening allocate nothing.
 class Aead {
  public:
   Aead();
+  Aead(const Aead&) = delete;
+  ~Aead() { Wipe(stream_); }
 
   // `sealed` must be one Tag longer than `plain`. Both may begin at the same address.
   void Seal(const Key& key, std::uint64_t counter, Bytes plain, Bytes associated, Buffer sealed);
 
-  // `plain` must be one Tag shorter than `sealed`. Returns false if the tag is wrong; `plain` holds garbage
-  // then.
+  // `plain` must be one Tag shorter than `sealed`, and may begin at the same address. Returns false if the
+  // tag is wrong, and leaves `plain` as it is then.
   [[nodiscard]] bool Open(const Key& key, std::uint64_t counter, Bytes sealed, Bytes associated,
                           Buffer plain);
 
@@ -98,7 +100,15 @@ class Aead {
   void ForgetKey();
 
  private:
-  std::unique_ptr<evp_cipher_ctx_st, FreeInOpenSsl> context_;
+  void begin(const Key& key, std::uint64_t counter, std::size_t size);
+  void makeStream(std::size_t size);
+  void toggle(Bytes from, Buffer to);
+  Tag tagOf(Bytes associated, Bytes sealed);
+
+  std::unique_ptr<evp_cipher_ctx_st, FreeInOpenSsl> cipher_;
+  std::unique_ptr<evp_mac_ctx_st, FreeInOpenSsl> mac_;
+  Secret key_;  // of the cipher
+  std::array<std::uint8_t, 24 * 64> stream_;  // enough for a packet
 };
 
 // Like Aead::Seal, but with XChaCha20-Poly1305, whose nonce is long enough to be random.

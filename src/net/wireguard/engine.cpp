@@ -1,5 +1,6 @@
 #include "net/wireguard/engine.h"
 
+#include "base/threads/panic.h"
 #include "net/wireguard/ip_packet.h"
 
 namespace net::wireguard {
@@ -91,26 +92,34 @@ void Engine::Greet(const Key& peer, const Path& path) {
   greeted_.Add(peer, path.Remote, now);
 }
 
+void Engine::Opening::Open(Aead& cipher) noexcept {
+  const Buffer content = sealed_.first(sealed_.size() - sizeof(Tag));
+  const auto failure =
+      CatchPanic([&] { isOpen_ = cipher.Open(key_, message_.Header.Counter, sealed_, {}, content); });
+  if (failure) isOpen_ = false;
+}
+
 std::optional<Engine::Opening> Engine::OpeningOf(Buffer datagram) {
   if (datagram.size() < transportOverhead || datagram.size() > largestReceived) return std::nullopt;
   const Framer::Mask mask = shared_.Framer.MaskOf(datagram);
   if (!shared_.Framer.Fits(Kind::Transport, datagram, mask)) return std::nullopt;
-  Opening opening{.Message = shared_.Framer.ReadTransport(datagram, mask)};
-  const std::uint32_t receiver = opening.Message.Header.Receiver;
+  Opening opening;
+  opening.message_ = shared_.Framer.ReadTransport(datagram, mask);
+  const std::uint32_t receiver = opening.message_.Header.Receiver;
   const Peer* const peer = peerOfIndex(receiver);
   const Key* const key = peer ? peer->KeyOf(receiver) : nullptr;
   if (!key) return std::nullopt;
-  static_cast<Key&>(opening.Key) = *key;
-  opening.Sealed = datagram.last(opening.Message.Sealed.size());
+  static_cast<Key&>(opening.key_) = *key;
+  opening.sealed_ = datagram.last(opening.message_.Sealed.size());
   return opening;
 }
 
 void Engine::Receive(const Path& from, std::string_view datagram, const Opening* opening) {
   if (!shared_.Identity || datagram.size() < transportOverhead || datagram.size() > largestReceived) return;
   const Incoming incoming = {AsBytes(datagram), from, shared_.Hooks.SteadyClock()};
-  if (opening && opening->IsOpen)
-    return receiveTransport(incoming, opening->Message,
-                            opening->Sealed.first(opening->Sealed.size() - sizeof(Tag)));
+  if (opening && opening->isOpen_)
+    return receiveTransport(incoming, opening->message_,
+                            opening->sealed_.first(opening->sealed_.size() - sizeof(Tag)));
   const Framer::Mask mask = shared_.Framer.MaskOf(incoming.Datagram);
   const auto fits = [&](Kind kind) { return shared_.Framer.Fits(kind, incoming.Datagram, mask); };
   // With random trailers and wide ranges of types, many a transport message fits an earlier kind by chance.

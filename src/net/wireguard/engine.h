@@ -14,7 +14,6 @@
 
 #include "net/io/handshake_limiter.h"
 #include "net/wireguard/allowed_ips.h"
-#include "net/wireguard/bulk.h"
 #include "net/wireguard/greeted.h"
 #include "net/wireguard/peer.h"
 
@@ -63,15 +62,18 @@ class Engine {
   // it sends something. Does nothing if the peer is unknown, or has an endpoint already.
   void Greet(const Key& peer, const Path& path);
 
-  // A transport message of a running session. Any thread may open it.
-  struct Opening {
-    Framer::Transport Message;
-    Secret Key;  // a copy, as the session may end meanwhile
-    Buffer Sealed;  // lies in the datagram, and is opened in place
-    bool IsOpen = false;
+  // A transport message of a running session, which any thread may open, in place. If that fails, it may be
+  // forged, or another kind of message that looks like this one by chance; it is unchanged then.
+  class Opening {
+   public:
+    void Open(Aead& cipher) noexcept;
 
-    // It points into this object.
-    wireguard::Envelope Envelope() const { return {&Key, Message.Header.Counter, Sealed}; }
+   private:
+    friend class Engine;
+    Framer::Transport message_;
+    Secret key_;  // a copy, as the session may end meanwhile
+    Buffer sealed_;  // the same bytes as in message_
+    bool isOpen_ = false;
   };
 
   // Returns nullopt for all other datagrams.

@@ -2,7 +2,6 @@
 
 #include "base/logging/logger.h"
 #include "base/threads/panic.h"
-#include "net/wireguard/bulk.h"
 
 namespace net::wireguard {
 namespace {
@@ -36,11 +35,10 @@ Buffer Outgoing::Run::Add(const Path& path, std::size_t size, const Sealing* sea
 
 void Outgoing::Run::seal(Aead& cipher) {
   const Buffer bytes(reinterpret_cast<std::uint8_t*>(datagrams_.data()), datagrams_.size());
-  std::vector<Envelope> envelopes;
-  envelopes.reserve(unsealed_.size());
-  for (const Unsealed& one : unsealed_)
-    envelopes.push_back({&key_, one.Counter, bytes.subspan(one.Begin, one.Size)});
-  SealAll(envelopes, cipher);
+  for (const Unsealed& one : unsealed_) {
+    const Buffer sealed = bytes.subspan(one.Begin, one.Size);
+    cipher.Seal(key_, one.Counter, sealed.first(one.Size - sizeof(Tag)), {}, sealed);
+  }
   unsealed_.clear();
   key_ = {};
 }
