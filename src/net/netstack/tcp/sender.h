@@ -6,6 +6,8 @@
 // is learnt from those that were thought lost and arrived after all. The timeout is the last resort.
 #pragma once
 
+#include <cassert>
+
 #include "net/netstack/tcp/bbr.h"
 #include "net/netstack/tcp/transmitter.h"
 
@@ -30,7 +32,10 @@ class Sender {
   bool Input(const Segment& segment, Moment now);
 
   // `bytes` must fit into LargestBacklog.
-  void Write(std::string_view bytes) { buffer_.Append(bytes); }
+  void Write(std::string_view bytes) {
+    assert(buffer_.Size() + bytes.size() <= LargestBacklog);
+    buffer_.Append(bytes);
+  }
 
   // A FIN follows what is written.
   void Close() { closes_ = true; }
