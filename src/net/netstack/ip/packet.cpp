@@ -20,19 +20,16 @@ enum : std::uint8_t { hopOptions = 0, routing = 43, fragmentHeader = 44, destina
 
 // Adds words in the machine's byte order, which changes nothing but the byte order of the result.
 std::uint64_t sum(std::string_view bytes) {
-  using Pair [[gnu::vector_size(16)]] = std::uint64_t;
-  constexpr std::uint64_t lower = 0xffffffff;
-  Pair total{};
+  std::uint64_t total = 0;
   const char* at = bytes.data();
   std::size_t left = bytes.size();
-  for (Pair words; left >= sizeof words; at += sizeof words, left -= sizeof words) {
-    std::memcpy(&words, at, sizeof words);
-    total += (words & lower) + (words >> 32);
+  for (std::uint32_t words[4]; left >= sizeof words; at += sizeof words, left -= sizeof words) {
+    std::memcpy(words, at, sizeof words);
+    total += std::uint64_t{words[0]} + words[1] + words[2] + words[3];
   }
-  std::uint64_t rest[2]{};
-  std::memcpy(rest, at, left);
-  const auto halves = [](std::uint64_t word) { return (word & lower) + (word >> 32); };
-  return total[0] + total[1] + halves(rest[0]) + halves(rest[1]);
+  std::uint32_t rest[4]{};
+  std::copy_n(at, left, reinterpret_cast<char*>(rest));
+  return total + rest[0] + rest[1] + rest[2] + rest[3];
 }
 
 std::uint16_t checksum(std::uint64_t total) {
