@@ -187,7 +187,10 @@ void Connection::receive(const Segment& segment) {
   if (isReleased_) receiver_.ConsumeAll();
   if (sender_.IsFinished() && receiver_.IsFinished()) return endOrderly(present);
   account();
-  wake();
+  // The ACK that ends an exchange needs no turn of its own.
+  const bool isQuiet = sender_.IsIdle() && !hasNews_ && !awaitsRoom_ && !out_.Received.IsAckDue;
+  if (isQuiet && !isAwake_) schedule();
+  else wake();
 }
 
 // Both directions are closed. It may destroy the connection.

@@ -1,6 +1,7 @@
 #include "net/netstack/tcp/receive_buffer.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace net::netstack {
 namespace {
@@ -18,6 +19,7 @@ std::size_t ReceiveBuffer::Memory() const {
 }
 
 void ReceiveBuffer::Put(std::uint64_t offset, std::string_view bytes) {
+  assert(offset >= received_);
   if (bytes.empty()) return;
   Range range{offset, offset + bytes.size()};
   auto island = islands_.upper_bound(offset);

@@ -1,6 +1,7 @@
 #include "net/netstack/tcp/send_buffer.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace net::netstack {
 
@@ -16,6 +17,7 @@ void SendBuffer::Append(std::string_view bytes) {
 }
 
 void SendBuffer::Copy(std::uint64_t offset, std::span<char> to) const {
+  assert(offset >= begin_ && offset + to.size() <= end_);
   for (std::size_t place = offset - origin_; !to.empty();) {
     const std::size_t count = std::min(to.size(), pageSize - place % pageSize);
     std::copy_n(pages_[pages_.Begin() + place / pageSize].get() + place % pageSize, count, to.data());
@@ -25,6 +27,7 @@ void SendBuffer::Copy(std::uint64_t offset, std::span<char> to) const {
 }
 
 void SendBuffer::DropBefore(std::uint64_t offset) {
+  assert(offset >= begin_ && offset <= end_);
   begin_ = offset;
   if (begin_ == end_) return pages_.Clear();
   for (; begin_ - origin_ >= pageSize; origin_ += pageSize) pages_.Pop();

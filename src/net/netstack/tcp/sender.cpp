@@ -89,6 +89,7 @@ bool Sender::Input(const Segment& segment, Moment now) {
   }
   if (windowEnd_ > windowBefore) waitsSince_ = now;
   if (isBlocked()) unanswered_ = 0;  // a peer may keep its window closed for as long as it answers
+  noteWait(now);
   announceSequence();
   return ahead > 0;
 }
@@ -212,6 +213,11 @@ Moment Sender::Deadline() const {
 // Whether only the peer's closed window keeps bytes from it.
 bool Sender::isBlocked() const { return acknowledged_ < buffer_.End() && windowEnd_ <= acknowledged_; }
 
+void Sender::noteWait(Moment now) {
+  const bool awaitsAnswer = acknowledged_ < next_ || isBlocked();
+  waitsSince_ = awaitsAnswer ? std::min(waitsSince_, now) : Moment::max();
+}
+
 void Sender::expire(Moment now) {
   if (timeoutDeadline() > now) return;
   waitsSince_ = now;
@@ -278,8 +284,7 @@ void Sender::Output(Moment now) {
   waitsForPace_ = hasMore && hasRoom && bbr_.NextAt() > now;
   if (!hasMore && hasRoom) bbr_.NoteSpare(flyingBytes_);
 
-  const bool awaitsAnswer = acknowledged_ < next_ || isBlocked();
-  waitsSince_ = awaitsAnswer ? std::min(waitsSince_, now) : Moment::max();
+  noteWait(now);
   announceSequence();
 }
 

@@ -6,6 +6,8 @@
 // is learnt from those that were thought lost and arrived after all. The timeout is the last resort.
 #pragma once
 
+#include <cassert>
+
 #include "net/netstack/tcp/bbr.h"
 #include "net/netstack/tcp/transmitter.h"
 
@@ -30,7 +32,10 @@ class Sender {
   bool Input(const Segment& segment, Moment now);
 
   // `bytes` must fit into LargestBacklog.
-  void Write(std::string_view bytes) { buffer_.Append(bytes); }
+  void Write(std::string_view bytes) {
+    assert(buffer_.Size() + bytes.size() <= LargestBacklog);
+    buffer_.Append(bytes);
+  }
 
   // A FIN follows what is written.
   void Close() { closes_ = true; }
@@ -50,6 +55,9 @@ class Sender {
   std::size_t Unsent() const { return buffer_.End() - std::min(next_, buffer_.End()); }
   std::size_t Undelivered() const { return buffer_.Size(); }
   bool HasSentAll() const { return next_ == end(); }
+
+  // Whether all has been acknowledged, so that there is nothing to do until the next Write or Close.
+  bool IsIdle() const { return acknowledged_ == end(); }
 
   // Whether the FIN has been acknowledged.
   bool IsFinished() const { return closes_ && acknowledged_ == end(); }
@@ -122,6 +130,7 @@ class Sender {
   bool fitsPeerWindow(const Sent& sent) const { return std::min(sent.End, buffer_.End()) <= windowEnd_; }
 
   bool isBlocked() const;
+  void noteWait(Moment now);
   Moment timeoutDeadline() const;
   void expire(Moment now);
 
