@@ -71,11 +71,15 @@ std::string yardstick() {
   return finished.Output.substr(0, finished.Output.find('\n'));
 }
 
-// The least of several downloads.
 struct Cost {
-  double Milliseconds = 1e9;
-  double Processor = 1e9;  // seconds
+  double Milliseconds = 0;
+  double Processor = 0;  // seconds
 };
+
+double median(std::vector<double> figures) {
+  std::ranges::sort(figures);
+  return figures[figures.size() / 2];
+}
 
 int measure() {
   // Many systems have BBR as their default, whose timers would slow down the kernel's TCP on so short a way.
@@ -113,29 +117,40 @@ int measure() {
     return static_cast<double>(used.tv_sec) + static_cast<double>(used.tv_nsec) / 1e9 +
            foreign.ProcessorTime();
   };
-  const auto download = [&](const std::string& source, Cost& least) {
+  const auto download = [&](const std::string& source) {
     const double before = processorTime();
-    least.Milliseconds =
-        std::min(least.Milliseconds, bench::Milliseconds([&] { return client.Download(source); }));
-    least.Processor = std::min(least.Processor, processorTime() - before);
+    const double time = bench::Milliseconds([&] { return client.Download(source); });
+    return Cost{time, processorTime() - before};
   };
-  Cost ownCost, foreignCost;
-  for (int round = 0; round < 7; ++round) {
-    download("10.0.0.2:80", ownCost);
-    download(fmt::format("10.0.0.3:{}", behindForeign.Port()), foreignCost);
+  // Where the system puts the threads changes the speed from run to run, so neighbours are compared.
+  std::vector<Cost> ownCosts, foreignCosts;
+  for (int round = 0; round < 15; ++round) {
+    ownCosts.push_back(download("10.0.0.2:80"));
+    foreignCosts.push_back(download(fmt::format("10.0.0.3:{}", behindForeign.Port())));
   }
   own.Loop->Call([&] { uploads.clear(); });
 
-  const auto speedOf = [](const Cost& cost) { return size / cost.Milliseconds / 1e3; };
-  const auto secondsOf = [](const Cost& cost) { return cost.Processor * 1e9 / size; };
+  const auto usual = [](const std::vector<Cost>& costs, double Cost::*figure) {
+    std::vector<double> figures;
+    for (const Cost& cost : costs) figures.push_back(cost.*figure);
+    return median(figures);
+  };
+  const auto ratio = [&](double Cost::*figure) {
+    std::vector<double> ratios;
+    for (std::size_t i = 0; i < ownCosts.size(); ++i)
+      ratios.push_back(ownCosts[i].*figure / foreignCosts[i].*figure);
+    return median(ratios);
+  };
+  const auto speedOf = [&](const auto& costs) { return size / usual(costs, &Cost::Milliseconds) / 1e3; };
+  const auto secondsOf = [&](const auto& costs) { return usual(costs, &Cost::Processor) * 1e9 / size; };
   const bool isFast = bench::Row(
-      "the speed of a tunnel, beside wireguard-go at the same end",
-      foreignCost.Milliseconds / ownCost.Milliseconds, bench::Bound::Least, 1.2,
-      fmt::format("{:.0f} MB/s against {:.0f} of {}", speedOf(ownCost), speedOf(foreignCost), yardstick()));
+      "the speed of a tunnel, beside wireguard-go at the same end", 1 / ratio(&Cost::Milliseconds),
+      bench::Bound::Least, 1.2,
+      fmt::format("{:.0f} MB/s against {:.0f} of {}", speedOf(ownCosts), speedOf(foreignCosts), yardstick()));
   const bool isThrifty = bench::Row(
-      "the processor time of both ends, beside wireguard-go at one of them",
-      ownCost.Processor / foreignCost.Processor, bench::Bound::Most, 1,
-      fmt::format("{:.1f} s for a gigabyte against {:.1f}", secondsOf(ownCost), secondsOf(foreignCost)));
+      "the processor time of both ends, beside wireguard-go at one of them", ratio(&Cost::Processor),
+      bench::Bound::Most, 1,
+      fmt::format("{:.1f} s for a gigabyte against {:.1f}", secondsOf(ownCosts), secondsOf(foreignCosts)));
   return isFast && isThrifty ? 0 : 1;
 }
 

@@ -68,7 +68,8 @@ TEST_P(ClientsApiTest, AClientComesChangesAndGoes) {
   EXPECT_EQ(post("ann/attach", R"({"inboundIds":[1]})"), said("Inbound client(s) have been added."));
   EXPECT_EQ(post("del/ann?keepTraffic=true"), said("Inbound client has been deleted."));
   EXPECT_EQ(post("del/ann"), failed("client \"ann\" not found in any inbound or client record\n"));
-  EXPECT_EQ(Written(ParseJson(get("get/ann")).value().at("fault")), R"({"field":"email","rule":"unknown"})");
+  EXPECT_EQ(Written(ParseJson(get("get/ann")).value().at("fault")),
+            Written(R"({"field":"email","rule":"unknown"})"));
   EXPECT_EQ(get("traffic/ann"), said(""));
 }
 
