@@ -17,9 +17,11 @@ class Share::Turn {
 
   ~Turn() {
     if (!isTaken_) return;
-    const std::lock_guard lock(share_.mutex_);
-    ++share_.free_;
-    share_.freed_.notify_one();
+    {
+      const std::lock_guard lock(share_.mutex_);
+      ++share_.free_;
+    }
+    share_.freed_.notify_one();  // who wakes needs the mutex at once
   }
 
   Result<void> Check() const {

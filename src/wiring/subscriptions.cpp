@@ -1,5 +1,6 @@
 #include "wiring/subscriptions.h"
 
+#include "base/threads/guarded.h"
 #include "net/address_guard.h"
 #include "net/own_address.h"
 #include "wiring/environment.h"
@@ -9,10 +10,30 @@ namespace {
 
 constexpr int connections = 4;
 
+// The machine's address as of the last ten seconds. Finding it takes a socket, and each fetch may need it.
+class RecentAddress {
+ public:
+  std::string Get() {
+    const auto found = found_.Lock();
+    if (const auto now = std::chrono::steady_clock::now(); now >= found->End)
+      *found = {net::OwnAddress(), now + std::chrono::seconds(10)};
+    return found->Address;
+  }
+
+ private:
+  struct Found {
+    std::string Address;
+    std::chrono::steady_clock::time_point End;
+  };
+  Guarded<Found> found_;
+};
+
 // Behind a translation of addresses, the machine's own isn't the one that others reach.
-std::string ownAddress(host::PublicAddress& address) {
-  const std::string known = address.Known().IPv4;
-  return net::Address::Parse(known) ? known : net::OwnAddress();
+std::function<std::string()> addressOf(Host& host) {
+  return [&address = host.Monitor.PublicAddress, own = std::make_shared<RecentAddress>()] {
+    const std::string known = address.Known().IPv4;
+    return net::Address::Parse(known) ? known : own->Get();
+  };
 }
 
 }  // namespace
@@ -32,7 +53,7 @@ Subscriptions::Subscriptions(Storage& storage, Outside& outside, Host& host)
                  .External = External,
                  // Apps keep for hours what they get, also that somebody has expired.
                  .Now = [&storage] { return storage.GetPresent().Earliest; },
-                 .OwnAddress = [&host] { return ownAddress(host.Monitor.PublicAddress); }}),
+                 .OwnAddress = addressOf(host)}),
       Routing(storage.Settings, outside.Http, storage.Now),
       JsonRouting(Routing),
       Fetches(storage.Writer, storage.Now),

@@ -29,15 +29,19 @@ Result<std::vector<Subscriber>> ReadSubscribers(db::Handle& handle, const std::s
   std::unordered_map<std::string_view, Subscriber*> byEmail;
   for (Subscriber& one : subscribers) byId[one.Record.Id] = byEmail[one.Record.Email] = &one;
 
-  // A client that was added since the first query is missing in the maps.
-  const std::string ofThem =
-      "WHERE client_id IN (SELECT id FROM clients WHERE sub_id = ?) ORDER BY client_id, ";
-  for (ClientInbound& row : TRY(db::Find<ClientInbound>(handle, ofThem + "inbound_id", subId)))
+  // These are joins, as SQLite fills a temporary table whenever it runs an IN with a subquery. A client that
+  // was added since the first query is missing in the maps.
+  const auto ofThem = [](const char* key, const char* column) {
+    return fmt::format("JOIN (SELECT {} AS owner FROM clients WHERE sub_id = ?) AS owners ON owner = {} ",
+                       key, column);
+  };
+  const std::string byClient = ofThem("id", "client_id") + "ORDER BY owner, ";
+  for (ClientInbound& row : TRY(db::Find<ClientInbound>(handle, byClient + "inbound_id", subId)))
     if (Subscriber* owner = byId[row.ClientId]) owner->Attachments.push_back(std::move(row));
-  for (ClientExternalLink& row : TRY(db::Find<ClientExternalLink>(handle, ofThem + "sort_index, id", subId)))
+  for (ClientExternalLink& row :
+       TRY(db::Find<ClientExternalLink>(handle, byClient + "sort_index, id", subId)))
     if (Subscriber* owner = byId[row.ClientId]) owner->ExternalLinks.push_back(std::move(row));
-  for (ClientTraffic& row : TRY(db::Find<ClientTraffic>(
-           handle, "WHERE email IN (SELECT email FROM clients WHERE sub_id = ?)", subId)))
+  for (ClientTraffic& row : TRY(db::Find<ClientTraffic>(handle, ofThem("email", "email"), subId)))
     if (const auto owner = byEmail.find(row.Email); owner != byEmail.end())
       owner->second->Traffic = std::move(row);
   return subscribers;
