@@ -82,9 +82,6 @@ double median(std::vector<double> figures) {
 }
 
 int measure() {
-  // Many systems have BBR as their default, whose timers would slow down the kernel's TCP on so short a way.
-  std::ofstream("/proc/sys/net/ipv4/tcp_congestion_control") << "reno";
-
   struct Upload {
     std::unique_ptr<TcpStream> Stream;
     std::size_t Left = size;
