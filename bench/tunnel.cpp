@@ -2,7 +2,6 @@
 // the PATH, with the kernel's TCP. The client is the same. Needs root, for a network of its own.
 #include "servers/amneziawg/tunnel.h"
 
-
 #include "net/own_network_fixture.h"
 #include "net/wireguard/wireguard_go_fixture.h"
 #include "support/small_server.h"
