@@ -2,7 +2,6 @@
 // the PATH, with the kernel's TCP. The client is the same. Needs root, for a network of its own.
 #include "servers/amneziawg/tunnel.h"
 
-#include <fstream>
 
 #include "net/own_network_fixture.h"
 #include "net/wireguard/wireguard_go_fixture.h"
@@ -82,9 +81,6 @@ double median(std::vector<double> figures) {
 }
 
 int measure() {
-  // Many systems have BBR as their default, whose timers would slow down the kernel's TCP on so short a way.
-  std::ofstream("/proc/sys/net/ipv4/tcp_congestion_control") << "reno";
-
   struct Upload {
     std::unique_ptr<TcpStream> Stream;
     std::size_t Left = size;

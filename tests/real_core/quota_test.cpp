@@ -196,8 +196,7 @@ TEST_P(QuotaTest, AnInboundClosesAtItsOwnQuotaUntilItsPeriodBegins) {
   EXPECT_TRUE(ann.IsLockedOut());
   ASSERT_TRUE(wings().Storage.Settings.SetInt("dailyResetMade", 0));  // as if it were long ago
   wings().Traffic.PeriodicResets.Run();
-  runJob();
-  EXPECT_TRUE(ann.Download());
+  EXPECT_TRUE(becomes([&](const ClientTraffic&) { return ann.Download(); }));
 }
 
 TEST_P(QuotaTest, BytesCountOnceHoweverTheCoreEnds) {

@@ -119,8 +119,10 @@ class GrpcApi final : public CoreApi {
   }
 
   Result<std::vector<Counter>> QueryStats(milliseconds patience) override {
-    auto response =
-        TRY(ask<stats::QueryStatsResponse>(statsService, "QueryStats", stats::QueryStatsRequest(), patience));
+    // One piece of memory in place of one for each of perhaps 100,000 counters.
+    google::protobuf::Arena memory;
+    auto& response = *google::protobuf::Arena::CreateMessage<stats::QueryStatsResponse>(&memory);
+    TRY(ask(statsService, "QueryStats", stats::QueryStatsRequest(), patience, response));
     std::vector<Counter> counters;
     counters.reserve(static_cast<std::size_t>(response.stat_size()));
     for (auto& stat : *response.mutable_stat())
@@ -193,9 +195,16 @@ class GrpcApi final : public CoreApi {
   Result<Response> ask(std::string_view service, std::string_view method,
                        const google::protobuf::MessageLite& request, milliseconds patience) {
     Response response;
+    TRY(ask(service, method, request, patience, response));
+    return response;
+  }
+
+  Result<void> ask(std::string_view service, std::string_view method,
+                   const google::protobuf::MessageLite& request, milliseconds patience,
+                   google::protobuf::MessageLite& response) {
     if (!response.ParseFromString(TRY(call(service, method, request, patience))))
       return Fail("the core's answer to {} is damaged", method);
-    return response;
+    return {};
   }
 
   Result<void> alterInbound(const std::string& tag, const Built& operation, milliseconds patience) {

@@ -36,10 +36,12 @@ void Owners::Give(const std::string& name, std::int64_t owner) {
   const auto [entry, isNew] = owners_.try_emplace(name, owner);
   if (entry->second == owner) next_.erase(name);
   else next_[name] = owner;
+  edition_ += isNew;
 }
 
 void Owners::HandOver() {
   for (const auto& [name, owner] : next_) owners_[name] = owner;
+  edition_ += !next_.empty();
   next_.clear();
 }
 
@@ -280,6 +282,11 @@ std::optional<std::int64_t> Names::PayerOf(const std::string& name) const {
 std::optional<std::int64_t> Names::InboundOf(const std::string& tag) const {
   const std::lock_guard lock(mutex_);
   return inbounds_.Of(tag);
+}
+
+std::uint64_t Names::Edition() const {
+  const std::lock_guard lock(mutex_);
+  return clients_.Edition() + inbounds_.Edition();
 }
 
 bool Names::GiveTag(const std::string& tag, std::int64_t inboundId) {

@@ -41,9 +41,13 @@ class Owners {
 
   bool IsWaiting() const { return !next_.empty(); }
 
+  // Rises whenever Of may answer differently. Never 0.
+  std::uint64_t Edition() const { return edition_; }
+
  private:
   std::unordered_map<std::string, std::int64_t> owners_;
   std::unordered_map<std::string, std::int64_t> next_;
+  std::uint64_t edition_ = 1;
 };
 
 class Names {
@@ -88,6 +92,9 @@ class Names {
   // accounts, and nullopt for whom the panel doesn't know.
   std::optional<std::int64_t> PayerOf(const std::string& name) const;
   std::optional<std::int64_t> InboundOf(const std::string& tag) const;
+
+  // Rises whenever PayerOf or InboundOf may answer differently. Never 0.
+  std::uint64_t Edition() const;
 
   // An inbound gets this tag. Returns false if another has it until the next HandOver.
   bool GiveTag(const std::string& tag, std::int64_t inboundId);

@@ -93,7 +93,8 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
     if (!std::exchange(entry.HasGrown, true)) grown.emplace_back(kind, &*found);
     entry.Growth.*way += flowed;
   }
-  for (const auto& [kind, named] : grown) owe(*kind, *named, names);
+  const std::uint64_t edition = names.Edition();
+  for (const auto& [kind, named] : grown) owe(*kind, *named, names, edition);
   // Each name has two counters, so this prunes once most names no longer exist in the core.
   const std::size_t known = inbounds_.Entries.size() + outbounds_.Entries.size() + clients_.Entries.size();
   if (!counters.empty() && known > counters.size())
@@ -101,15 +102,16 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
 }
 
 // Adds what a name has grown by to what its payer owes.
-void TrafficCounters::owe(Kind& kind, Named& named, const Names& names) {
+void TrafficCounters::owe(Kind& kind, Named& named, const Names& names, std::uint64_t edition) {
   auto& [name, entry] = named;
   const Bytes growth = std::exchange(entry.Growth, {});
   entry.HasGrown = false;
-  const std::optional<std::int64_t> payer = &kind == &clients_    ? names.PayerOf(name)
-                                            : &kind == &inbounds_ ? names.InboundOf(name)
-                                                                  : std::nullopt;
-  if (payer == Owners::Nobody) return;
-  Bytes& owed = payer ? kind.Owed[*payer] : kind.OwedByName[std::string(OperatorsTag(name))];
+  if (std::exchange(entry.Edition, edition) != edition)
+    entry.Payer = &kind == &clients_    ? names.PayerOf(name)
+                  : &kind == &inbounds_ ? names.InboundOf(name)
+                                        : std::nullopt;
+  if (entry.Payer == Owners::Nobody) return;
+  Bytes& owed = entry.Payer ? kind.Owed[*entry.Payer] : kind.OwedByName[std::string(OperatorsTag(name))];
   owed.Up += growth.Up;
   owed.Down += growth.Down;
 }
@@ -123,7 +125,10 @@ void TrafficCounters::Restart() {
   std::lock_guard lock(mutex_);
   drops_ = false;
   for (Kind* kind : {&inbounds_, &outbounds_, &clients_}) {
-    for (auto& [name, entry] : kind->Entries) entry.Counted = {};
+    for (auto& [name, entry] : kind->Entries) {
+      entry.Counted = {};
+      entry.Edition = 0;  // the next core has names of its own
+    }
     kind->Prune();
   }
 }
@@ -140,11 +145,12 @@ void TrafficCounters::DropUntilRestart() {
 CoreTraffic TrafficCounters::News() {
   std::lock_guard lock(mutex_);
   CoreTraffic news;
+  news.Clients.reserve(clients_.Entries.size());
   for (Kind* kind : {&inbounds_, &outbounds_, &clients_})
     for (auto& [name, entry] : kind->Entries) {
       if (!std::exchange(entry.IsNews, false)) continue;
       const auto [up, down] = std::exchange(entry.News, {});
-      const std::string& email = entry.Email.value_or(name);
+      const std::string& email = entry.Email ? *entry.Email : name;
       if (kind != &clients_)
         news.Tags.push_back(
             {kind == &inbounds_, kind == &outbounds_, std::string(OperatorsTag(name)), up, down});
@@ -156,6 +162,7 @@ CoreTraffic TrafficCounters::News() {
 CoreTraffic TrafficCounters::Unbooked() const {
   std::lock_guard lock(mutex_);
   CoreTraffic owed;
+  owed.Clients.reserve(clients_.Owed.size() + clients_.OwedByName.size());
   for (const auto& [id, bytes] : inbounds_.Owed)
     owed.Tags.push_back({.IsInbound = true, .Up = bytes.Up, .Down = bytes.Down, .InboundID = id});
   for (const auto& [tag, bytes] : inbounds_.OwedByName)

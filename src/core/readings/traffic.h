@@ -85,6 +85,8 @@ class TrafficCounters {
     Bytes Growth;  // within one reading
     bool HasGrown = false;
     std::optional<std::string> Email = {};  // of today if that isn't the name, "" if there is none
+    std::optional<std::int64_t> Payer = {};  // as the names told in this edition
+    std::uint64_t Edition = 0;
   };
   struct Hash : std::hash<std::string_view> {
     using is_transparent = void;
@@ -99,7 +101,7 @@ class TrafficCounters {
     void Prune();
   };
 
-  void owe(Kind& kind, Named& named, const Names& names);
+  void owe(Kind& kind, Named& named, const Names& names, std::uint64_t edition);
 
   // Held from querying the counters until they are taken.
   RankedMutex<LockRank::CoreCounterRead, std::timed_mutex> read_;
