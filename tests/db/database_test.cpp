@@ -477,6 +477,7 @@ TEST(PostgresTest, ConnectsAgainAfterTheServerEndedAConnection) {
   const auto next = database.Query<int>("SELECT pg_backend_pid()");
   ASSERT_TRUE(next) << next.error().Text;
   EXPECT_NE(next->at(0), backend);
+  EXPECT_EQ(database.Query<std::string>("SHOW jit").value().at(0), "off") << "each session is set up";
 
   // But never in the middle of a transaction, whose first half would be lost.
   EXPECT_FALSE(database.Transaction([&](db::Handle& transaction) -> Result<void> {

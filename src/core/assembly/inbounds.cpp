@@ -19,8 +19,19 @@ struct Parsed {
   json::value Stream;
 };
 
+// The clients come from the directory. Those in the settings are nearly all of the text, so they are parsed
+// only where their identities count.
+Result<json::value> readSettings(const Inbound& inbound) {
+  if (inbound.Protocol == "wireguard" || Trim(inbound.Settings.Text).empty())
+    return ReadDocument(inbound.Settings);
+  json::object settings;
+  for (const RawMember& member : TRY(SplitJsonObject(inbound.Settings.Text)))
+    settings[member.Key] = member.Key == "clients" ? json::array() : TRY(ParseJson(member.Value));
+  return settings;
+}
+
 std::optional<Parsed> parse(const Inbound& inbound) {
-  Result<json::value> settings = ReadDocument(inbound.Settings);
+  Result<json::value> settings = readSettings(inbound);
   Result<json::value> stream = ReadDocument(inbound.StreamSettings);
   if (settings && stream) return Parsed{inbound, *std::move(settings), *std::move(stream)};
   logger::Warning("Inbound {}: not started, its {} settings can't be read: {}", Quoted(inbound.Tag),
