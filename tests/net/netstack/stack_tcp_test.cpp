@@ -167,6 +167,31 @@ TEST_F(StackTcpTest, AConnectionGivesUpOnASilentPeerWhetherItsWindowIsOpenOrClos
   }
 }
 
+// It takes back a window that it had opened.
+TEST_F(StackTcpTest, APeerWithoutMemoryIsWaitedForAsLongAsItAnswers) {
+  Restart({.Timeouts = {.Acknowledgement = 0ms}});
+  const Path path{EndpointOf(site), EndpointOf("10.8.1.2:9")};
+  int refused = 0;
+  On([&] {
+    server->Answer = [] { return Talker{.Text = "anybody there?", .Closes = false}; };
+    server->Wire = [&, host = server, first = 0u](std::string_view packet) mutable {
+      const Segment segment = *ParseSegment(*ParsePacket(packet));
+      const bool isGreeting = segment.Has(Segment::Syn);
+      if (isGreeting) first = segment.Sequence + 1;
+      else if (segment.Payload.empty()) return;
+      else ++refused;
+      const std::uint16_t window = isGreeting ? 1000 : 0;
+      host->Stack->Input(PacketOf({path, 1, first, Segment::Ack, window}));
+    };
+    server->Stack->Input(PacketOf({.Path = path, .Flags = Segment::Syn}));
+  });
+  ASSERT_TRUE(Until([&] { return refused > 16 || server->HasHeardAll(); }));
+  On([&] {
+    EXPECT_FALSE(server->Accepted[0].Stream->Failure());
+    server->Wire = nullptr;
+  });
+}
+
 TEST_F(StackTcpTest, AStalledReaderStopsTheWriterAndLosesNothingThoughItsWindowUpdateIsLost) {
   const std::string text = Noise(4 << 20, 1);
   int window = -1;
@@ -292,6 +317,28 @@ TEST_F(StackTcpTest, ANewConnectionTakesOverAPathInTimeWait) {
     EXPECT_EQ(server->Stack->Used().Flows, 1);
     EXPECT_EQ(server->Stack->Used().Handshakes, 1);
   });
+}
+
+// It has restarted, for example, and its next SYN has a number far from those of the old connection.
+TEST_F(StackTcpTest, APeerThatHasForgottenAConnectionOpensANewOneFromTheSamePort) {
+  const Path path{EndpointOf(site), EndpointOf("10.8.1.2:9")};
+  const auto open = [&](std::uint32_t sequence) {
+    On([&] { server->Stack->Input(PacketOf({.Path = path, .Sequence = sequence, .Flags = Segment::Syn})); });
+  };
+  On([&] {
+    server->Answer = [] { return Talker{.Closes = false}; };
+    server->Wire = [host = server, path](std::string_view packet) {
+      const Segment segment = *ParseSegment(*ParsePacket(packet));
+      const auto reply = segment.Has(Segment::Syn) ? Segment::Ack : Segment::Rst;
+      host->Stack->Input(PacketOf({path, segment.Acknowledged, segment.Sequence + 1, reply, 1000}));
+    };
+  });
+  open(0);
+  ASSERT_TRUE(Until([&] { return server->Accepted.size() == 1; }));
+  open(1 << 30);
+  ASSERT_TRUE(Until([&] { return server->Accepted[0].FailedWith(Reset); }));
+  open(1 << 30);
+  ASSERT_TRUE(Until([&] { return server->Accepted.size() == 2; }));
 }
 
 // The way from the client may be too narrow for what its own MTU allows.

@@ -39,7 +39,7 @@ void Bbr::Start(std::size_t segmentSize, Moment::duration trip) {
 Bbr::Departure Bbr::Depart(std::size_t size, std::size_t flying, Moment now) {
   if (flying == 0) deliveredAt_ = deliveredSentAt_ = now;
   nextAt_ += std::chrono::duration_cast<Moment::duration>(Seconds(static_cast<double>(size) / pace_));
-  return {now, delivered_, deliveredAt_, deliveredSentAt_, delivered_ < spareUntil_};
+  return {now, delivered_, deliveredAt_, deliveredSentAt_, delivered_ <= spareUntil_};
 }
 
 void Bbr::Arrive(const Departure& sent, std::size_t size, Moment now) {

@@ -79,7 +79,7 @@ class Bbr {
   std::uint64_t updated_ = 0;  // delivered_ at the last Update
   std::uint64_t roundEnd_ = 0;  // a round trip ends when what is sent from here on arrives
   std::size_t lostInRound_ = 0;
-  std::uint64_t spareUntil_ = 0;
+  std::uint64_t spareUntil_ = 0;  // a segment sent at this point still follows a pause
 
   std::array<double, 10> rates_{};  // the highest of each of the last round trips
   std::size_t round_ = 0;  // its place in rates_

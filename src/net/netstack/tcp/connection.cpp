@@ -171,10 +171,10 @@ bool Connection::belongs(const Segment& segment) {
     failByReset(Error{"connection reset by peer", {&Reset}});
     return false;
   }
-  if (!receiver_.IsNear(segment.Sequence)) return false;
+  if (!segment.Has(Segment::Syn) && !receiver_.IsNear(segment.Sequence)) return false;
   if (isPlain(segment)) return sender_.IsNear(segment.Acknowledged);
-  // The peer may have forgotten the connection, or somebody else guesses. The peer resets it if it was the
-  // former.
+  // The peer may have forgotten the connection and begins a new one, with any number; or somebody else
+  // guesses. The peer resets it if it was the former.
   out_.Received.IsAckDue = true;
   wake();
   return false;
