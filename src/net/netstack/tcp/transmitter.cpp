@@ -46,9 +46,12 @@ void Transmitter::Agree(const Terms& peer) {
   ++Sequence;
   toldWindowEnd_ = Received.Next + Received.Window;
   if (peer.WindowShift) windowShift_ = ownWindowShift;
+  reportsIslands_ = peer.AllowsSack;
 }
 
-void Transmitter::SendAck() { send(Segment::Ack, Sequence, sackOptionOf(Received.Islands)); }
+void Transmitter::SendAck() {
+  send(Segment::Ack, Sequence, reportsIslands_ ? sackOptionOf(Received.Islands) : "");
+}
 
 void Transmitter::SendReset() { send(Segment::Rst | Segment::Ack, Sequence); }
 

@@ -59,6 +59,7 @@ class Transmitter {
   const Path& path_;
   std::size_t mtu_;
   std::uint8_t windowShift_ = 0;
+  bool reportsIslands_ = false;  // as the peer understands them
   std::uint32_t toldWindowEnd_ = 0;
 };
 
