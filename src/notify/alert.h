@@ -19,9 +19,10 @@ enum class Occasion {
   CpuHigh,
   MemoryHigh,
   Login,
-  FailedLogin
+  FailedLogin,
+  Count  // how many there are
 };
-inline constexpr std::size_t Occasions = static_cast<std::size_t>(Occasion::FailedLogin) + 1;
+inline constexpr std::size_t Occasions = static_cast<std::size_t>(Occasion::Count);
 
 enum class Fact {
   Node,  // its name
