@@ -155,7 +155,14 @@ TEST_F(RouterTest, PressesAreAnsweredByLevel) {
 }
 
 TEST_F(RouterTest, TypedTextCountsOnlyWhileTheBotWaitsForIt) {
+  // Texts are read one after the other, but buttons and commands beside them.
+  const auto awaitTexts = [&] {
+    screens_.Show(ToMe, {.Text = Html("menu")});
+    Anna.Say("❌ Close Keyboard");
+    return Telegram.Until([&] { return !Anna.Read().contains("menu") && !Anna.Read().contains("Close"); });
+  };
   Anna.Say("hello");
+  ASSERT_TRUE(awaitTexts());
   Anna.Say("/start");
   Anna.WaitFor("Welcome");
   EXPECT_EQ(press(Anna, "add_client_email"), "Which?");
@@ -167,10 +174,7 @@ TEST_F(RouterTest, TypedTextCountsOnlyWhileTheBotWaitsForIt) {
   // Any button ends the waiting.
   EXPECT_EQ(press(Anna, "home"), "home");
   Anna.Say("late");
-  screens_.Show(ToMe, {.Text = Html("menu")});
-  Anna.Say("❌ Close Keyboard");
-  ASSERT_TRUE(
-      Telegram.Until([&] { return !Anna.Read().contains("menu") && !Anna.Read().contains("Close"); }));
+  ASSERT_TRUE(awaitTexts());
   EXPECT_THAT(Anna.Read(), Not(HasSubstr("email late")));
 }
 
