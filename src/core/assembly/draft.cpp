@@ -36,6 +36,14 @@ bool Draft::HasInbound(std::string_view tag) const {
   return std::ranges::find(Inbounds, tag, &InboundConfig::Tag) != Inbounds.end();
 }
 
+const json::value* Draft::FindOutbound(std::string_view tag) const {
+  const json::array* list = Outbounds.if_array();
+  if (!list) return nullptr;
+  const auto found = std::ranges::find_if(
+      *list, [&](const json::value& outbound) { return FindText(outbound, "tag") == tag; });
+  return found == list->end() ? nullptr : &*found;
+}
+
 json::object* SectionObject(json::value& section) {
   if (section.is_null()) section = json::object();
   return section.if_object();

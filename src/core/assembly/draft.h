@@ -23,6 +23,9 @@ struct Draft {
   Config Finish() &&;
 
   bool HasInbound(std::string_view tag) const;
+
+  // Returns null if there is no such outbound.
+  const json::value* FindOutbound(std::string_view tag) const;
 };
 
 // Returns the section as an object, creating it if it is missing. Returns null if it has another type.

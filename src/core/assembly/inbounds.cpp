@@ -22,7 +22,7 @@ struct Parsed {
 // The clients come from the directory. Those in the settings are nearly all of the text, so they are parsed
 // only where their identities count.
 Result<json::value> readSettings(const Inbound& inbound) {
-  if (inbound.Protocol == "wireguard" || Trim(inbound.Settings.Text).empty())
+  if (inbound.Protocol == "wireguard" || !inbound.Settings.Text.starts_with('{'))
     return ReadDocument(inbound.Settings);
   json::object settings;
   for (const RawMember& member : TRY(SplitJsonObject(inbound.Settings.Text)))

@@ -23,14 +23,6 @@ bool hasOnly(const json::value& rule, std::initializer_list<std::string_view> co
          });
 }
 
-const json::value* findOutbound(const Draft& draft, std::string_view tag) {
-  const json::array* list = draft.Outbounds.if_array();
-  if (!list) return nullptr;
-  const auto found = std::ranges::find_if(
-      *list, [&](const json::value& outbound) { return FindText(outbound, "tag") == tag; });
-  return found == list->end() ? nullptr : &*found;
-}
-
 bool isA(const json::value* outbound, const char* protocol) {
   return outbound && EqualIgnoringCase(FindText(*outbound, "protocol"), protocol);
 }
@@ -147,7 +139,7 @@ void ReachDnsServers(Draft& draft) {
           *rules, [&, port = port](auto& rule) { return takes(rule, tags, address, port); });
       const json::value* outbound = taker == rules->end()
                                         ? &draft.Outbounds.get_array().front()
-                                        : findOutbound(draft, FindText(*taker, "outboundTag"));
+                                        : draft.FindOutbound(FindText(*taker, "outboundTag"));
       if (!isA(outbound, "freedom") && !isA(outbound, "blackhole")) continue;
       rules->insert(taker, json::object{{"type", "field"},
                                         {"inboundTag", tags},

@@ -7,10 +7,10 @@
 namespace core {
 namespace {
 
-const json::value* withTag(std::span<const json::value> list, std::string_view tag) {
-  const auto found =
-      std::ranges::find_if(list, [&](const json::value& one) { return FindText(one, "tag") == tag; });
-  return found == list.end() ? nullptr : &*found;
+const json::value* findBalancer(const Draft& draft, std::string_view tag) {
+  for (const json::value& balancer : Elements(draft.Routing, "balancers"))
+    if (FindText(balancer, "tag") == tag) return &balancer;
+  return nullptr;
 }
 
 bool isPrivateWay(const json::value& outbound) {
@@ -48,23 +48,22 @@ json::object OnlyPublicAddresses() {
 }
 
 std::string AddPublicOutbound(Draft& draft, std::string_view tag) {
-  json::array& outbounds = draft.Outbounds.get_array();
-  const json::value* const outbound = withTag(outbounds, tag);
+  const json::value* const outbound = draft.FindOutbound(tag);
   if (!outbound || !isPrivateWay(*outbound)) return "";
   std::string twinTag = PublicTwinOf(tag);
-  if (withTag(outbounds, twinTag)) return twinTag;
+  if (draft.FindOutbound(twinTag)) return twinTag;
   json::object twin = outbound->get_object();
   twin["tag"] = twinTag;
   EnsureObject(twin, "settings")["finalRules"] = OnlyPublicAddresses().at("finalRules");
-  outbounds.push_back(std::move(twin));
+  draft.Outbounds.get_array().push_back(std::move(twin));
   return twinTag;
 }
 
 std::string AddPublicBalancer(Draft& draft, std::string_view tag) {
-  const json::value* const balancer = withTag(Elements(draft.Routing, "balancers"), tag);
+  const json::value* const balancer = findBalancer(draft, tag);
   if (!balancer) return "";
   std::string twinTag = PublicTwinOf(tag);
-  if (withTag(Elements(draft.Routing, "balancers"), twinTag)) return twinTag;
+  if (findBalancer(draft, twinTag)) return twinTag;
 
   const json::array& outbounds = draft.Outbounds.get_array();
   std::vector<std::string> privateWays, chosen;
