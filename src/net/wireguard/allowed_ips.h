@@ -3,9 +3,9 @@
 #pragma once
 
 #include <optional>
-#include <unordered_map>
 #include <vector>
 
+#include "base/flat_map.h"
 #include "net/address_guard.h"
 #include "net/wireguard/bytes.h"
 
@@ -28,7 +28,7 @@ class AllowedIps {
 
   struct Level {
     int Bits = 0;
-    std::unordered_map<Network, std::size_t, HashOfNetwork> Owners;
+    FlatMap<Network, std::size_t, HashOfNetwork> Owners;
   };
 
   static Network networkOf(Bytes address, int bits);

@@ -1,8 +1,7 @@
 // Sessions, which are the keys that one handshake yields, and the indices by which messages name them.
 #pragma once
 
-#include <unordered_map>
-
+#include "base/flat_map.h"
 #include "net/wireguard/noise.h"
 #include "net/wireguard/random.h"
 #include "net/wireguard/replay_window.h"
@@ -10,7 +9,7 @@
 
 namespace net::wireguard {
 
-using IndexTable = std::unordered_map<std::uint32_t, Peer*>;
+using IndexTable = FlatMap<std::uint32_t, Peer*>;
 
 // A random number that leads to a peer for as long as the object lives. The table must outlive it.
 class Index {
