@@ -66,6 +66,7 @@ void Sender::remove(Number number) {
 bool Sender::Input(const Segment& segment, Moment now) {
   const auto ahead = static_cast<std::int32_t>(segment.Acknowledged - sequenceOf(acknowledged_));
   const std::uint64_t windowBefore = windowEnd_;
+  const bool wasBlocked = isBlocked();
   std::size_t arrived = ahead > 0 ? acknowledge(acknowledged_ + ahead, now) : 0;
   if (ahead >= 0) updateWindow(segment, ahead > 0);
   if (hasSack_ && !segment.Options.empty()) {
@@ -81,13 +82,19 @@ bool Sender::Input(const Segment& segment, Moment now) {
 
   if (ahead > 0 || arrived > 0) {
     arrivedAt_ = waitsSince_ = now;
-    probes_ = duplicateAcks_ = timeouts_ = unanswered_ = 0;
-    if (sample_) measure(*std::exchange(sample_, std::nullopt), now);
+    probes_ = duplicateAcks_ = unanswered_ = 0;
+    if (sample_) {
+      measure(*std::exchange(sample_, std::nullopt), now);
+      timeouts_ = 0;
+    }
     bbr_.Update(flyingBytes_, now);
   } else if (!hasSack_ && ahead == 0 && segment.Payload.empty() && windowEnd_ == windowBefore) {
     if (!sent_.IsEmpty() && ++duplicateAcks_ == overtakingSegments) beginRecovery(sent_.Begin(), now);
   }
-  if (windowEnd_ > windowBefore) waitsSince_ = now;
+  if (windowEnd_ > windowBefore) {
+    waitsSince_ = now;
+    if (wasBlocked) timeouts_ = 0;  // they were probes of the window
+  }
   if (isBlocked()) unanswered_ = 0;  // a peer may keep its window closed for as long as it answers
   noteWait(now);
   announceSequence();

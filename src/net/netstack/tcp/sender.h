@@ -168,8 +168,8 @@ class Sender {
   int probes_ = 0;  // since the last arrival
 
   Moment waitsSince_ = Moment::max();  // for an answer; max() while none is due
-  int timeouts_ = 0;  // since the last progress
-  int unanswered_ = 0;
+  int timeouts_ = 0;  // since the round trip was measured or a closed window has opened
+  int unanswered_ = 0;  // timeouts since the last progress
 
   bool isMeasured_ = false;
   Moment::duration roundTrip_{};  // smoothed
