@@ -67,6 +67,7 @@ bool Sender::Input(const Segment& segment, Moment now) {
   const auto ahead = static_cast<std::int32_t>(segment.Acknowledged - sequenceOf(acknowledged_));
   const std::uint64_t windowBefore = windowEnd_;
   const bool wasBlocked = isBlocked();
+  if (timeoutDeadline() < now) awakeSince_ = now;
   std::size_t arrived = ahead > 0 ? acknowledge(acknowledged_ + ahead, now) : 0;
   if (ahead >= 0) updateWindow(segment, ahead > 0);
   if (hasSack_ && !segment.Options.empty()) {
@@ -146,7 +147,7 @@ std::size_t Sender::land(Number number, Moment now) {
   // An acknowledgement that comes too soon after a retransmission is meant for the original.
   const bool isOriginal = sent.IsResent && trip < bbr_.ShortestTrip();
   if (sent.State == State::Lost || isOriginal) tolerateMore(now);
-  if (!sent.IsResent) sample_ = trip;
+  if (!sent.IsResent && sent.Departure.At >= awakeSince_) sample_ = trip;
   if (!isOriginal && sent.Order > latestArrived_) {
     latestArrived_ = sent.Order;
     latestIsResent_ = sent.IsResent;

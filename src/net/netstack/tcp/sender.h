@@ -170,6 +170,7 @@ class Sender {
   Moment waitsSince_ = Moment::max();  // for an answer; max() while none is due
   int timeouts_ = 0;  // since the round trip was measured or a closed window has opened
   int unanswered_ = 0;  // timeouts since the last progress
+  Moment awakeSince_;  // a timeout passed unnoticed before, as the process stood still
 
   bool isMeasured_ = false;
   Moment::duration roundTrip_{};  // smoothed

@@ -24,6 +24,7 @@ class Line {
     while (!sender_.IsIdle() && now_ - before < 1h) {
       sender_.Output(now_);
       outbox_->Flush();
+      now_ += std::exchange(Pause, 0ms);
       const Moment next = sender_.Deadline();
       now_ = std::max(now_, answers_.empty() ? next : std::min(next, answers_.begin()->first));
       while (!answers_.empty() && answers_.begin()->first <= now_)
@@ -39,6 +40,7 @@ class Line {
   }
 
   Moment::duration Trip = 50ms;
+  Moment::duration Pause{};  // for which the sender's process stands still once it has sent something
   int Losses = 0;  // of the next segments
 
  private:
@@ -82,6 +84,11 @@ TEST_F(SenderTest, ATripThatHasBecomeLongerThanTheTimeoutIsLearnt) {
 // Otherwise the next loss would cost up to a minute.
 TEST_F(SenderTest, ALossIsNoticedSoonWhateverHasHappenedBefore) {
   const std::pair<std::string_view, std::function<void(Line&)>> cases[] = {
+      {"the process stood still",
+       [](Line& line) {
+         line.Pause = 10min;
+         line.Deliver(3000);
+       }},
       {"the peer had no memory",
        [](Line& line) {
          line.Open(0);
