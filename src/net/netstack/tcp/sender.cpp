@@ -158,12 +158,12 @@ std::size_t Sender::land(Number number, Moment now) {
   return sent.Size();
 }
 
-// A segment that was overtaken tells of an older window. But a peer that has run out of memory closes its
-// window without acknowledging anything.
+// A segment that was overtaken tells of an older window. But a peer that runs out of memory takes its window
+// back, without acknowledging anything: at once if it closes it, and else when nothing gets through.
 void Sender::updateWindow(const Segment& segment, bool isNew) {
   const std::uint64_t end = acknowledged_ + (std::uint64_t{segment.Window} << windowShift_);
   const auto newer = static_cast<std::int32_t>(segment.Sequence - windowSequence_);
-  const bool isOlder = newer < 0 || (newer == 0 && end < windowEnd_ && segment.Window > 0);
+  const bool isOlder = newer < 0 || (newer == 0 && end < windowEnd_ && segment.Window > 0 && timeouts_ == 0);
   if (!isNew && isOlder) return;
   windowEnd_ = end;
   windowSequence_ = segment.Sequence;

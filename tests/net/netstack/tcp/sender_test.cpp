@@ -107,5 +107,14 @@ TEST_F(SenderTest, ALossIsNoticedSoonWhateverHasHappenedBefore) {
   });
 }
 
+TEST_F(SenderTest, APeerThatTakesBackAPartOfItsWindowGetsSmallerSegments) {
+  On([&] {
+    Line line(*Loop);
+    line.Deliver(3000);
+    line.Open(512);
+    EXPECT_LT(line.Deliver(3000), 10s);
+  });
+}
+
 }  // namespace
 }  // namespace net::netstack
