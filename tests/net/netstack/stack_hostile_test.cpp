@@ -240,5 +240,33 @@ TEST_F(StackHostileTest, APeerCannotHaveTheWholeWindowResentForEachAck) {
   });
 }
 
+// It has many small segments sent at once, and then acknowledges all but the last byte. The records of the
+// others are kept.
+TEST_F(StackHostileTest, WhatAPeerMakesTheStackHoldCountsAgainstItsLimit) {
+  constexpr std::uint32_t size = 600'000;
+  const Path path{EndpointOf("192.0.2.7:80"), EndpointOf("10.8.1.2:9")};
+  std::uint32_t first = 0, end = 0;
+  const auto acknowledge = [&](std::uint32_t until) {
+    server->Stack->Input(PacketOf({path, 1, until, Segment::Ack, 65535}));
+  };
+  On([&] {
+    server->Answer = [] { return Talker{.Text = Noise(size, 1), .Closes = false}; };
+    server->Wire = [&](std::string_view packet) {
+      const Segment segment = *ParseSegment(*ParsePacket(packet));
+      if (segment.Has(Segment::Syn)) first = segment.Sequence + 1;
+      else end = std::max<std::uint32_t>(end, segment.Sequence - first + segment.Payload.size());
+      if (end <= size / 2) acknowledge(first + end);
+    };
+    const std::string_view options = "\2\4\1\1\3\3\7\1";  // MSS 257, window scale 7
+    server->Stack->Input(PacketOf({.Path = path, .Flags = Segment::Syn, .Options = options}));
+  });
+  EXPECT_TRUE(Until([&] { return end == size; }));
+  On([&] {
+    acknowledge(first + size - 1);
+    EXPECT_GT(server->Stack->Used().BufferedBytes, 100'000);
+    server->Wire = nullptr;
+  });
+}
+
 }  // namespace
 }  // namespace net::netstack

@@ -19,6 +19,9 @@ class NumberedQueue {
   bool IsEmpty() const { return begin_ == end_; }
   std::size_t Size() const { return end_ - begin_; }
 
+  // In bytes, which shrink only when the queue is empty.
+  std::size_t Memory() const { return ring_.size() * sizeof(Item); }
+
   Item& operator[](std::uint64_t number) { return ring_[number & (ring_.size() - 1)]; }
   const Item& operator[](std::uint64_t number) const { return ring_[number & (ring_.size() - 1)]; }
 

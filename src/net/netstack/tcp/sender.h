@@ -67,7 +67,7 @@ class Sender {
     return sequence - sequenceOf(acknowledged_) < next_ - acknowledged_;
   }
 
-  std::size_t Memory() const { return buffer_.Memory() + sent_.Size() * sizeof(Sent); }
+  std::size_t Memory() const { return buffer_.Memory() + sent_.Memory(); }
   std::size_t SegmentSize() const { return segmentSize_; }
   Moment::duration RoundTrip() const { return roundTrip_; }
 
