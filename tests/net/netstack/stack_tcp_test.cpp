@@ -319,6 +319,43 @@ TEST_F(StackTcpTest, ANewConnectionTakesOverAPathInTimeWait) {
   });
 }
 
+// The ACKs of all that it has sent were lost.
+TEST_F(StackTcpTest, APeerThatRepeatsItsLastSegmentsInTimeWaitIsAnswered) {
+  const Path path{EndpointOf(site), EndpointOf("10.8.1.2:9")};
+  std::uint32_t next = 0;
+  int answers = 0;
+  const auto send = [&](std::uint32_t sequence, int flags, std::string_view payload) {
+    On([&] {
+      answers = 0;
+      server->Stack->Input(PacketOf({.Path = path,
+                                     .Sequence = sequence,
+                                     .Acknowledged = next,
+                                     .Flags = static_cast<std::uint8_t>(flags),
+                                     .Window = 1000,
+                                     .Payload = payload}));
+    });
+  };
+  On([&] {
+    server->Wire = [&](std::string_view packet) {
+      const Segment segment = *ParseSegment(*ParsePacket(packet));
+      next = segment.Sequence + segment.Has(Segment::Syn) + segment.Has(Segment::Fin);
+      ++answers;
+    };
+  });
+  send(0, Segment::Syn, "");
+  ASSERT_TRUE(Until([&] { return answers > 0; }));
+  send(1, Segment::Ack, "");
+  ASSERT_TRUE(Until([&] { return answers > 0; }));
+  send(1, Segment::Ack, "bye");
+  send(4, Segment::Ack | Segment::Fin, "");
+  for (const auto& [sequence, flags, payload] : {std::tuple(1, 0, "bye"), {4, int(Segment::Fin), ""}}) {
+    ASSERT_TRUE(Until([&] { return answers > 0; }));
+    send(sequence, Segment::Ack | flags, payload);
+  }
+  EXPECT_TRUE(Until([&] { return answers > 0; }));
+  On([&] { server->Wire = nullptr; });
+}
+
 // It has restarted, for example, and its next SYN has a number far from those of the old connection.
 TEST_F(StackTcpTest, APeerThatHasForgottenAConnectionOpensANewOneFromTheSamePort) {
   const Path path{EndpointOf(site), EndpointOf("10.8.1.2:9")};

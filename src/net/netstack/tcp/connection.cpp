@@ -120,7 +120,8 @@ void Connection::Input(const Segment& segment) {
       if (belongs(segment)) receive(segment);
       return;
     case Phase::TimeWait:
-      if (segment.Has(Segment::Fin) && !segment.Has(Segment::Rst)) out_.SendAck();
+      // The peer may have missed that all has arrived.
+      if (isPlain(segment) && (segment.Has(Segment::Fin) || !segment.Payload.empty())) out_.SendAck();
       return;
     case Phase::Ended: return;
   }
