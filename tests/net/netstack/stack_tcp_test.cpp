@@ -378,6 +378,27 @@ TEST_F(StackTcpTest, APeerThatHasForgottenAConnectionOpensANewOneFromTheSamePort
   ASSERT_TRUE(Until([&] { return server->Accepted.size() == 2; }));
 }
 
+// It gave up the first connection, or a router has given its port to somebody else.
+TEST_F(StackTcpTest, ANewHandshakeFromTheSamePortDoesNotWaitForTheOldOneToExpire) {
+  const Path path{EndpointOf(site), EndpointOf("10.8.1.2:9")};
+  const auto open = [&](std::uint32_t sequence) {
+    On([&] {
+      server->Wire = [host = server, path, next = sequence + 1](std::string_view packet) {
+        const Segment segment = *ParseSegment(*ParsePacket(packet));
+        const auto reply = segment.Acknowledged == next ? Segment::Ack : Segment::Rst;
+        host->Stack->Input(PacketOf({path, segment.Acknowledged, segment.Sequence + 1, reply, 1000}));
+      };
+      server->Stack->Input(PacketOf({.Path = path, .Sequence = sequence, .Flags = Segment::Syn}));
+    });
+  };
+  On([&] { server->Wire = [](std::string_view) {}; });
+  On([&] { server->Stack->Input(PacketOf({.Path = path, .Flags = Segment::Syn})); });
+  On([] {});  // its answer is lost
+  for (int i = 0; i < 2; ++i) open(1 << 30);
+  EXPECT_TRUE(Until([&] { return server->Accepted.size() == 1; }));
+  On([&] { server->Wire = nullptr; });
+}
+
 // The way from the client may be too narrow for what its own MTU allows.
 TEST_F(StackTcpTest, PeersSendNoLargerPacketsThanTheyAreAskedTo) {
   for (const char* remote : {site.data(), "[2001:db8::7]:443"}) {

@@ -142,7 +142,7 @@ void Connection::receiveReply(const Segment& segment) {
 // Returns false if the handshake goes on, or has failed, which may have destroyed the connection.
 bool Connection::completesHandshake(const Segment& segment) {
   const bool isNext = segment.Sequence == out_.Received.Next;
-  if (segment.Opens() && segment.Sequence + 1 == out_.Received.Next) out_.AnswerSyn(peer_);
+  if (segment.Opens()) out_.AnswerSyn(peer_);  // a peer that wants another connection resets this one
   if (segment.Has(Segment::Rst) && isNext) {
     failByReset(Error{"connection refused", {&Refused}});
     return false;
