@@ -6,11 +6,16 @@
 #include "script.h"
 
 using namespace net::netstack;
+using namespace std::chrono_literals;
 using net::Ip;
 
 namespace {
 
-std::int8_t nearby(Script& script) { return static_cast<std::int8_t>(script.Byte()); }
+// Up to a few bytes or a few segments away.
+int nearby(Script& script) {
+  const auto distance = static_cast<std::int8_t>(script.Byte());
+  return distance % 2 ? distance / 2 : distance * 100;
+}
 
 // A stack, and a client that speaks to it.
 class Conversation {
@@ -19,7 +24,10 @@ class Conversation {
     const auto accept = [this](const net::Path&, std::unique_ptr<TcpStream> stream) {
       streams_.push_back(std::move(stream));
     };
-    stack_ = Stack::Open(loop, {.Addresses = {own_, own6_}, .Mtu = 600},
+    // Small enough to be reached.
+    const Usage limit{.Flows = 8, .Handshakes = 4, .BufferedBytes = 64 << 10};
+    const Timeouts timeouts{.Handshake = 1ms, .Linger = 1ms, .Acknowledgement = 0ms};
+    stack_ = Stack::Open(loop, {{own_, own6_}, 600, 0, limit, limit, timeouts},
                          {.Send = [this](std::string_view packet) { learn(packet); },
                           .Accepted = accept,
                           .Received = [](const net::Path&, std::string_view) {}})
@@ -74,8 +82,7 @@ class Conversation {
                     .Flags = script.Byte(),
                     .Window = static_cast<std::uint16_t>(script.Byte() * 257)};
     if (connected_) segment.Path.Local = *connected_;
-    std::string options(script.Bytes(script.Byte() % 41));
-    options.resize((options.size() + 3) / 4 * 4);
+    const std::string options = optionsOf(script);
     segment.Options = options;
     std::string message(Segment::HeaderSize + options.size(), '\0');
     segment.WriteHeader(message.data());
@@ -83,6 +90,20 @@ class Conversation {
     Write16(&message[16], 0);
     Write16(&message[16], PayloadChecksum({source, target, Protocol::Tcp, message}));
     send({source, target, Protocol::Tcp, message});
+  }
+
+  std::string optionsOf(Script& script) {
+    const std::uint8_t kind = script.Byte();
+    if (kind < 100) return {};
+    if (kind < 150) return {2, 4, 1, 44, 3, 3, 7, 1, 4, 2, 1, 1};  // what allows the most in a SYN
+    std::string options(script.Bytes(kind % 41));
+    if (kind < 200) {
+      options = {1, 1, 5, static_cast<char>(2 + 8 * (1 + kind % 4))};
+      options.resize(options[3] + 2);
+      for (std::size_t i = 4; i < options.size(); i += 4) Write32(&options[i], sent_ + nearby(script));
+    }
+    options.resize((options.size() + 3) / 4 * 4);
+    return options;
   }
 
   void useStreams(Script& script) {
