@@ -1,5 +1,11 @@
 #include "net/netstack/tcp/receiver.h"
 
+// The TCP of many apps can stop for good in the middle of an upload: on a line with losses, its congestion
+// window falls to 0 if an ACK covers all of the few segments that are under way. So few segments don't share
+// an ACK, and needless retransmissions are reported, which spares the peer timeouts. If it stops
+// nevertheless, it is told that its window is closed: the timer with which it then probes also sets it going
+// again.
+
 namespace net::netstack {
 namespace {
 
@@ -10,6 +16,9 @@ constexpr std::uint32_t largestWindow = 8 << 20;
 
 // At most this many segments that arrive in one round of the loop share an ACK.
 constexpr int segmentsPerAck = 32;
+
+// The first segments of a round share none.
+constexpr int segmentsWithOwnAck = 3;
 
 }  // namespace
 
@@ -28,9 +37,14 @@ bool Receiver::Input(const Segment& segment, Memory memory) {
   const bool isEmpty = segment.Payload.empty() && !segment.Has(Segment::Fin);
   if (isEmpty || isFinished_) {
     // The peer asks whether this side is still there, or hasn't heard that all has arrived.
-    out_.Received.IsAckDue |= ahead < 0;
+    if (ahead < 0) {
+      out_.Received.IsAckDue = true;
+      isShut_ = hasMore_ && !isShut_;
+    }
     return false;
   }
+  isShut_ = false;
+  if (out_.Received.IsAckDue && arrived_ <= segmentsWithOwnAck) out_.SendAck();
   const std::uint64_t before = buffer_.Received();
   const bool hadGaps = buffer_.HasGaps();
   store(static_cast<std::int64_t>(before) + ahead, segment, memory);
@@ -38,13 +52,12 @@ bool Receiver::Input(const Segment& segment, Memory memory) {
   isFinished_ = end_ == buffer_.Received();
   out_.Received.Next += gained + isFinished_;
   publish(memory);
+  if (ahead + std::ssize(segment.Payload) <= 0) publishDuplicate(segment);
+  hasMore_ = !segment.IsPushed && knownWindow() > out_.LargestPayload();
 
   out_.Received.IsAckDue = true;
-  const bool isAckUrgent = isFinished_ || hadGaps || gained == 0 || ++unacknowledged_ == segmentsPerAck;
-  if (isAckUrgent) {
-    out_.SendAck();
-    unacknowledged_ = 0;
-  }
+  const bool isAckUrgent = isFinished_ || hadGaps || gained == 0 || ++arrived_ % segmentsPerAck == 0;
+  if (isAckUrgent) out_.SendAck();
   return gained > 0 || isFinished_;
 }
 
@@ -67,13 +80,18 @@ std::size_t Receiver::limit(Memory memory) const {
   return memory == Memory::Plenty ? capacity_ : scarceWindow;
 }
 
+// The room that the peer has last heard of.
+std::size_t Receiver::knownWindow() const {
+  return std::max<std::int32_t>(out_.ToldWindowEnd() - out_.Received.Next, 0);
+}
+
 // Tells the transmitter the window and what has arrived beyond gaps.
 void Receiver::publish(Memory memory) {
   Transmitter::Reception& told = out_.Received;
-  told.Window = limit(memory) - std::min(limit(memory), buffer_.Readable());
+  told.Window = isShut_ ? 0 : limit(memory) - std::min(limit(memory), buffer_.Readable());
   told.Islands = {};
   if (!buffer_.HasGaps()) return;
-  ReceiveBuffer::Range islands[std::tuple_size_v<decltype(told.Islands)>];
+  ReceiveBuffer::Range islands[Transmitter::MostIslands];
   const std::size_t count = buffer_.Islands(latest_, islands);
   const auto sequenceOf = [&](std::uint64_t offset) {
     return static_cast<std::uint32_t>(told.Next + (offset - buffer_.Received()));
@@ -82,13 +100,19 @@ void Receiver::publish(Memory memory) {
     told.Islands[i] = {sequenceOf(islands[i].Begin), sequenceOf(islands[i].End)};
 }
 
+// Lets the next ACK report that the whole segment had arrived before, as in RFC 2883.
+void Receiver::publishDuplicate(const Segment& segment) {
+  auto& islands = out_.Received.Islands;
+  std::shift_right(islands.begin(), islands.end(), 1);
+  islands[0] = {segment.Sequence, segment.Sequence + static_cast<std::uint32_t>(segment.Payload.size())};
+}
+
 void Receiver::PrepareOutput(Memory memory, Moment now, Moment::duration roundTrip) {
-  unacknowledged_ = 0;
+  arrived_ = 0;
   if (isFinished_) return;
   grow(now, roundTrip);
   publish(memory);
-  const std::size_t known = std::max<std::int32_t>(out_.ToldWindowEnd() - out_.Received.Next, 0);
-  const bool hasOpenedWide = out_.Received.Window >= 2 * known + out_.LargestPayload();
+  const bool hasOpenedWide = out_.Received.Window >= 2 * knownWindow() + out_.LargestPayload();
   out_.Received.IsAckDue |= hasOpenedWide;
 }
 

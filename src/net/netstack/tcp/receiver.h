@@ -42,7 +42,9 @@ class Receiver {
  private:
   std::size_t limit(Memory memory) const;
   void store(std::int64_t offset, const Segment& segment, Memory memory);
+  std::size_t knownWindow() const;
   void publish(Memory memory);
+  void publishDuplicate(const Segment& segment);
   void grow(Moment now, Moment::duration roundTrip);
 
   Transmitter& out_;
@@ -51,7 +53,9 @@ class Receiver {
   std::uint64_t latest_ = 0;  // the offset of the segment that arrived last
   std::optional<std::uint64_t> end_;  // the offset of the FIN
   bool isFinished_ = false;  // all up to the FIN has arrived
-  int unacknowledged_ = 0;  // segments
+  int arrived_ = 0;  // segments since the last output
+  bool hasMore_ = false;  // the peer, which has sent a part of it and had room for the next
+  bool isShut_ = false;  // the peer is told so, although it has room
   Moment measuredSince_;
   std::uint64_t consumedBefore_ = 0;  // at measuredSince_
 };

@@ -89,7 +89,8 @@ std::optional<Segment> ParseSegment(const Packet& packet) {
                  .Flags = flags,
                  .Window = Read16(bytes, 14),
                  .Options = bytes.substr(Segment::HeaderSize, headerSize - Segment::HeaderSize),
-                 .Payload = bytes.substr(headerSize)};
+                 .Payload = bytes.substr(headerSize),
+                 .IsPushed = (Read8(bytes, 13) & Segment::Push) != 0};
 }
 
 void SendReset(Outbox& outbox, const Segment& stray) {

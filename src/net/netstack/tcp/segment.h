@@ -34,6 +34,7 @@ struct Segment {
   std::uint16_t Window = 0;  // not yet scaled
   std::string_view Options;
   std::string_view Payload;
+  bool IsPushed = false;  // its sender had nothing more to send
 
   bool Has(Flag flag) const { return Flags & flag; }
 

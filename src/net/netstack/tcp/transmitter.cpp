@@ -11,7 +11,7 @@ constexpr std::size_t largestUnscaledWindow = 0xffff;
 std::size_t headersFor(const Ip& address) { return Segment::HeaderSize + (address.IsV4() ? 20 : 40); }
 
 // Returns the option with the blocks that are in use, or nothing.
-std::string sackOptionOf(const std::array<SackBlock, 3>& islands) {
+std::string sackOptionOf(std::span<const SackBlock> islands) {
   std::string option;
   for (const SackBlock& island : islands) {
     if (island.Begin == island.End) break;

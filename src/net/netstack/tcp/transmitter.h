@@ -8,11 +8,14 @@ namespace net::netstack {
 
 class Transmitter {
  public:
+  static constexpr std::size_t MostIslands = 3;
+
   // What the peer is told about its own direction.
   struct Reception {
     std::uint32_t Next = 0;  // the sequence number of the first missing byte
     std::uint32_t Window = 0;  // how many bytes may come from there on
-    std::array<SackBlock, 3> Islands;  // what has arrived beyond; unused ones are empty
+    // What has arrived beyond, after what has arrived once more; unused ones are empty.
+    std::array<SackBlock, 1 + MostIslands> Islands;
     bool IsAckDue = false;  // until the next segment leaves
   };
 
