@@ -172,7 +172,7 @@ void EgressVisit::checkTunnel() {
   const auto ignore = [](std::size_t) {};
   copy_ = std::make_unique<TwoWayCopy>(sources_.Loop, std::move(core_), std::move(tunnel_),
                                        TwoWayCopy::Hooks{ignore, ignore, [this] { end(); }},
-                                       TwoWayCopy::UploadEnd::Immediate);
+                                       TwoWayCopy::AtOnce);
 }
 
 void EgressVisit::associate() {

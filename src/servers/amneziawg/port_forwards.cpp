@@ -164,7 +164,7 @@ void PortForwards::connect(const Port& port, std::unique_ptr<net::Stream> outsid
       std::make_unique<TwoWayCopy>(sources_.Loop, std::move(outside), *std::move(inside),
                                    // Whoever connects from outside uploads to the client.
                                    TwoWayCopy::Hooks{moved(&MovedBytes::Down), moved(&MovedBytes::Up), ended},
-                                   TwoWayCopy::UploadEnd::Immediate);
+                                   TwoWayCopy::AtOnce);
 }
 
 }  // namespace servers::amneziawg

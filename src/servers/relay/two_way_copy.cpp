@@ -3,10 +3,8 @@
 namespace servers {
 namespace {
 
+using std::chrono::milliseconds;
 using std::chrono::seconds;
-
-// Once nothing has arrived for so long, the target may be waiting for the end of the upload.
-constexpr seconds beforeClosingUpload(3);
 
 constexpr seconds betweenReports(1);
 constexpr seconds afterOneEnd(120);
@@ -17,12 +15,12 @@ net::Moment now() { return std::chrono::steady_clock::now(); }
 }  // namespace
 
 TwoWayCopy::TwoWayCopy(net::Loop& loop, std::unique_ptr<net::Stream> client,
-                       std::unique_ptr<net::Stream> relay, Hooks hooks, UploadEnd uploadEnd,
-                       seconds mostQuiet)
+                       std::unique_ptr<net::Stream> relay, Hooks hooks, milliseconds uploadEnds,
+                       milliseconds mostQuiet)
     : client_(std::move(client)),
       relay_(std::move(relay)),
       hooks_(std::move(hooks)),
-      uploadEnd_(uploadEnd),
+      uploadEnds_(uploadEnds),
       mostQuiet_(mostQuiet),
       timer_(loop, [this] { check(); }),
       reporting_(loop, [this] { report(); }) {
@@ -36,7 +34,7 @@ void TwoWayCopy::run() {
   const bool downloads = pump(*relay_, *client_, downloaded_);
   report();
   uploadEnded_ = client_->AtEnd();
-  if (uploadEnded_ && uploadEnd_ == UploadEnd::Immediate && !std::exchange(uploadClosed_, true))
+  if (uploadEnded_ && uploadEnds_ == AtOnce && !std::exchange(uploadClosed_, true))
     relay_->CloseWrite();
   if (relay_->AtEnd() && !std::exchange(downloadEnded_, true)) client_->CloseWrite();
   if (client_->Failure() || relay_->Failure() || (uploadEnded_ && downloadEnded_)) {
@@ -44,7 +42,7 @@ void TwoWayCopy::run() {
     return end();
   }
 
-  const seconds before = std::exchange(patience_, patience());
+  const milliseconds before = std::exchange(patience_, patience());
   if (uploads || downloads || patience_ != before) stillSince_ = now();
   if (patience_ != before || !timer_.IsSet()) timer_.SetAt(stillSince_ + patience_);
 }
@@ -74,10 +72,11 @@ void TwoWayCopy::report() {
 }
 
 // How long no byte may move before something is done about it.
-seconds TwoWayCopy::patience() const {
-  if (uploadEnded_ && !uploadClosed_) return beforeClosingUpload;
-  if (uploadEnded_ || downloadEnded_) return afterOneEnd;
-  return client_->Peek().empty() && relay_->Peek().empty() ? mostQuiet_ : std::min(mostQuiet_, whileStuck);
+milliseconds TwoWayCopy::patience() const {
+  const bool isStuck = !client_->Peek().empty() || !relay_->Peek().empty();
+  if (isStuck) return std::min<milliseconds>(mostQuiet_, whileStuck);
+  if (uploadEnded_ && !uploadClosed_) return uploadEnds_;
+  return uploadEnded_ || downloadEnded_ ? afterOneEnd : mostQuiet_;
 }
 
 void TwoWayCopy::end() {
@@ -87,7 +86,7 @@ void TwoWayCopy::end() {
 }
 
 void TwoWayCopy::check() {
-  if (patience_ > seconds() && now() >= stillSince_ + patience_) {
+  if (patience_ > milliseconds() && now() >= stillSince_ + patience_) {
     if (!uploadEnded_ || uploadClosed_) return end();
     relay_->CloseWrite();
     uploadClosed_ = true;

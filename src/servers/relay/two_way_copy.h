@@ -19,14 +19,15 @@ class TwoWayCopy {
     std::function<void()> Ended;
   };
 
-  // When the other side learns that the client has ended its upload. The core must learn it late, as it then
-  // soon closes the connection, even while a download is under way.
-  enum class UploadEnd { AfterAPause, Immediate };
+  // When the other side learns that the client has ended its upload: once it has sent nothing for so long.
+  // The core must learn it late, as it then soon closes the connection, even while a download is under way.
+  static constexpr std::chrono::milliseconds AtOnce{0};
+  static constexpr std::chrono::milliseconds AfterAPause{3000};
 
   // It ends after `mostQuiet` without a byte, as a peer may have vanished.
   TwoWayCopy(net::Loop& loop, std::unique_ptr<net::Stream> client, std::unique_ptr<net::Stream> relay,
-             Hooks hooks, UploadEnd uploadEnd = UploadEnd::AfterAPause,
-             std::chrono::seconds mostQuiet = std::chrono::hours(2));
+             Hooks hooks, std::chrono::milliseconds uploadEnds = AfterAPause,
+             std::chrono::milliseconds mostQuiet = std::chrono::hours(2));
   TwoWayCopy(const TwoWayCopy&) = delete;
 
  private:
@@ -38,22 +39,22 @@ class TwoWayCopy {
   void run();
   static bool pump(net::Stream& from, net::Stream& to, Count& count);
   void report();
-  std::chrono::seconds patience() const;
+  std::chrono::milliseconds patience() const;
   void end();
   void check();
 
   const std::unique_ptr<net::Stream> client_;
   const std::unique_ptr<net::Stream> relay_;
   const Hooks hooks_;
-  const UploadEnd uploadEnd_;
-  const std::chrono::seconds mostQuiet_;
+  const std::chrono::milliseconds uploadEnds_;
+  const std::chrono::milliseconds mostQuiet_;
   Count uploaded_;
   Count downloaded_;
   bool uploadEnded_ = false;
   bool uploadClosed_ = false;  // the relay knows that it has ended
   bool downloadEnded_ = false;
   net::Moment stillSince_;
-  std::chrono::seconds patience_{};  // as patience() was at the end of the last run
+  std::chrono::milliseconds patience_{};  // as patience() was at the end of the last run
   net::Timer timer_;
   net::Timer reporting_;  // no stream tells when the last bytes have arrived
 };

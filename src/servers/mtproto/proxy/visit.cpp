@@ -157,7 +157,7 @@ void Visit::serve(ClientHeader header) {
             TwoWayCopy::Hooks{.Uploaded = [this](std::size_t bytes) { count(client_->BytesIn, bytes); },
                               .Downloaded = [this](std::size_t bytes) { count(client_->BytesOut, bytes); },
                               .Ended = [this] { end(); }},
-            TwoWayCopy::UploadEnd::Immediate, mostQuiet);
+            TwoWayCopy::AtOnce, mostQuiet);
       });
 }
 
@@ -248,7 +248,7 @@ void Visit::converse() {
       std::move(site_),
       TwoWayCopy::Hooks{
           .Uploaded = [](std::size_t) {}, .Downloaded = [](std::size_t) {}, .Ended = [this] { end(); }},
-      TwoWayCopy::UploadEnd::Immediate);
+      TwoWayCopy::AtOnce);
 }
 
 void Visit::end() {
