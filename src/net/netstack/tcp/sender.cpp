@@ -16,9 +16,11 @@ constexpr std::size_t smallestSegment = 256;  // whatever the peer asks for
 constexpr int overtakingSegments = 3;  // show a loss while none has been late
 constexpr Moment::duration longestTolerance = 100ms;  // or a round trip
 constexpr int mostProbes = 3;
+constexpr int patience = 1500;  // times the delay of an ACK
 constexpr Moment::duration probeMargin = 10ms;
 constexpr Moment::duration longestHandshake = 400ms;
 constexpr Moment::duration longestTimeout = 60s;
+constexpr int mostDoublings = 4;  // of the timeout, so that a peer who was away is soon found again
 
 }  // namespace
 
@@ -214,7 +216,9 @@ Moment Sender::probeDeadline() const {
 Moment Sender::timeoutDeadline() const {
   if (waitsSince_ == Moment::max()) return waitsSince_;
   const Moment::duration first = roundTrip_ + std::max(4 * deviation_, ackDelay_);
-  return waitsSince_ + std::min(first * (1 << std::min(timeouts_, mostTimeouts)), longestTimeout);
+  // Probes of a closed window are answered, and would keep a phone awake.
+  const int doublings = std::min(timeouts_, isBlocked() ? mostTimeouts : mostDoublings);
+  return waitsSince_ + std::min(first * (1 << doublings), longestTimeout);
 }
 
 Moment Sender::Deadline() const {
@@ -235,7 +239,7 @@ void Sender::expire(Moment now) {
   if (timeoutDeadline() > now) return;
   waitsSince_ = now;
   ++timeouts_;
-  ++unanswered_;
+  if (++unanswered_ == 1) silentSince_ = now;
   if (isBlocked()) {
     highest_ = std::max(highest_, acknowledged_ + 1);
     return out_.Send(sequenceOf(acknowledged_), 0, buffer_, acknowledged_, 1);
@@ -246,6 +250,11 @@ void Sender::expire(Moment now) {
   bbr_.Restart(now);
   recoveringUntil_.reset();
   probes_ = mostProbes;
+}
+
+// Time alone doesn't tell, as this process may have stood still.
+bool Sender::HasGivenUp(Moment now) const {
+  return unanswered_ > mostTimeouts && now - silentSince_ >= patience * ackDelay_;
 }
 
 void Sender::detectLosses(Moment now) {

@@ -47,7 +47,7 @@ class Sender {
   Moment Deadline() const;
 
   // Whether the peer has been silent for too long.
-  bool HasGivenUp() const { return unanswered_ > mostTimeouts; }
+  bool HasGivenUp(Moment now) const;
 
   // Frees the memory, once the connection has ended.
   void Clear();
@@ -173,6 +173,7 @@ class Sender {
   Moment waitsSince_ = Moment::max();  // for an answer; max() while none is due
   int timeouts_ = 0;  // since the round trip was measured or a closed window has opened
   int unanswered_ = 0;  // timeouts since the last progress
+  Moment silentSince_;  // the first of them
   Moment awakeSince_;  // a timeout passed unnoticed before, as the process stood still
 
   bool isMeasured_ = false;
