@@ -24,8 +24,9 @@ struct Timeouts {
   std::chrono::milliseconds Linger{60'000};
 
   // How long a peer may hold back an acknowledgement. The first retransmission and the first probe of a
-  // closed window wait for that long and a round trip, and each further one twice as long. A connection gives
-  // up on a silent peer after about 5 minutes; only tests shorten the time.
+  // closed window wait for that long and a round trip, and each further one twice as long: retransmissions up
+  // to 16 times, and probes up to a minute. A connection gives up on a silent peer after 5 minutes. Only
+  // tests shorten the time.
   std::chrono::milliseconds Acknowledgement{200};
 };
 

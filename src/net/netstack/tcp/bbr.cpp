@@ -36,6 +36,16 @@ void Bbr::Start(std::size_t segmentSize, Moment::duration trip) {
   pace_ = startupGain * static_cast<double>(window_) / Seconds(std::max<Moment::duration>(trip, 1ms)).count();
 }
 
+void Bbr::Restart(Moment now) {
+  window_ = segment_;
+  nextAt_ = now;
+  phase_ = Phase::Startup;
+  rates_ = {};
+  fullRate_ = 0;
+  steadyRounds_ = 0;
+  shortestAt_ = {};
+}
+
 Bbr::Departure Bbr::Depart(std::size_t size, std::size_t flying, Moment now) {
   if (flying == 0) deliveredAt_ = deliveredSentAt_ = now;
   nextAt_ += std::chrono::duration_cast<Moment::duration>(Seconds(static_cast<double>(size) / pace_));
@@ -53,11 +63,11 @@ void Bbr::Update(std::size_t flying, Moment now) {
   const Departure sent = *std::exchange(latest_, std::nullopt);
   deliveredSentAt_ = sent.At;
   const bool isNewRound = sent.Delivered >= roundEnd_;
-  addRate(sent, isNewRound, now);
+  const bool isMeasured = addRate(sent, isNewRound, now);
   if (isNewRound) {
     const std::size_t arrived = delivered_ - std::exchange(roundEnd_, delivered_);
     const std::size_t lost = std::exchange(lostInRound_, 0);
-    if (!sent.IsSpare) noticeFullPath(arrived, lost);
+    if (isMeasured && !sent.IsSpare) noticeFullPath(arrived, lost);
   }
   choosePhase(flying, now);
   const double pace = margin * gain() * rate();
@@ -66,13 +76,14 @@ void Bbr::Update(std::size_t flying, Moment now) {
 }
 
 // The rate is that of the slower end, as either may bunch segments together.
-void Bbr::addRate(const Departure& sent, bool isNewRound, Moment now) {
+bool Bbr::addRate(const Departure& sent, bool isNewRound, Moment now) {
   const Moment::duration time = std::max(sent.At - sent.DeliveredSentAt, now - sent.DeliveredAt);
-  if (time < shortestTrip_ || time <= 0s) return;
+  if (time < shortestTrip_ || time <= 0s) return false;
   const double measured = static_cast<double>(delivered_ - sent.Delivered) / Seconds(time).count();
-  if (sent.IsSpare && measured < rate()) return;
+  if (sent.IsSpare && measured < rate()) return false;
   if (isNewRound) rates_[round_ = (round_ + 1) % rates_.size()] = 0;
   rates_[round_] = std::max(rates_[round_], measured);
+  return true;
 }
 
 // The path is full when its rate no longer grows. If many losses show that its queue is, too, one round

@@ -37,8 +37,8 @@ class Bbr {
 
   void Lose(std::size_t size);
 
-  // Starts again from one segment, after a retransmission timeout.
-  void Collapse() { window_ = segment_; }
+  // Starts again from one segment, after a retransmission timeout. The path may be another one now.
+  void Restart(Moment now);
 
   // Tells that the path could carry more than there is to send.
   void NoteSpare(std::size_t flying) { spareUntil_ = delivered_ + flying; }
@@ -62,7 +62,7 @@ class Bbr {
   double rate() const { return *std::ranges::max_element(rates_); }
   double gain() const;
   std::size_t needed(double gain) const;
-  void addRate(const Departure& sent, bool isNewRound, Moment now);
+  bool addRate(const Departure& sent, bool isNewRound, Moment now);
   void noticeFullPath(std::size_t arrived, std::size_t lost);
   void choosePhase(std::size_t flying, Moment now);
   void resize(std::size_t arrived);

@@ -328,7 +328,7 @@ void Connection::expire(Moment now) {
 void Connection::output(Moment now) {
   receiver_.PrepareOutput(memory(), now, sender_.RoundTrip());
   sender_.Output(now);
-  if (sender_.HasGivenUp()) return fail(Error{"connection timed out", {&TimedOut}});
+  if (sender_.HasGivenUp(now)) return fail(Error{"connection timed out", {&TimedOut}});
   if (out_.Received.IsAckDue) out_.SendAck();
   account();
   // A writer is not woken for each segment that leaves a long backlog.

@@ -16,9 +16,11 @@ constexpr std::size_t smallestSegment = 256;  // whatever the peer asks for
 constexpr int overtakingSegments = 3;  // show a loss while none has been late
 constexpr Moment::duration longestTolerance = 100ms;  // or a round trip
 constexpr int mostProbes = 3;
+constexpr int patience = 1500;  // times the delay of an ACK
 constexpr Moment::duration probeMargin = 10ms;
 constexpr Moment::duration longestHandshake = 400ms;
 constexpr Moment::duration longestTimeout = 60s;
+constexpr int mostDoublings = 4;  // of the timeout, so that a peer who was away is soon found again
 
 }  // namespace
 
@@ -106,7 +108,7 @@ bool Sender::Input(const Segment& segment, Moment now) {
 std::size_t Sender::acknowledge(std::uint64_t until, Moment now) {
   std::size_t bytes = 0;
   for (; !sent_.IsEmpty() && sent_[sent_.Begin()].End <= until; sent_.Pop())
-    bytes += land(sent_.Begin(), now);
+    bytes += land(sent_.Begin(), until, now);
   if (!sent_.IsEmpty()) {
     Sent& first = sent_[sent_.Begin()];
     const std::size_t part = until - std::min(until, first.Begin);
@@ -114,6 +116,7 @@ std::size_t Sender::acknowledge(std::uint64_t until, Moment now) {
     first.Begin += part;
   }
   acknowledged_ = until;
+  repeats_ |= next_ < until;
   next_ = std::max(next_, until);
   buffer_.DropBefore(std::min(until, buffer_.End()));
   return bytes;
@@ -130,7 +133,7 @@ std::size_t Sender::arrive(std::uint64_t begin, std::uint64_t end, Moment now) {
   std::size_t bytes = 0;
   Number number = first;
   while (number < sent_.End() && sent_[number].End <= end) {
-    bytes += land(number, now);
+    bytes += land(number, end, now);
     number += sent_[number].Arrived;
   }
   // The next ACK will probably report them again.
@@ -138,16 +141,18 @@ std::size_t Sender::arrive(std::uint64_t begin, std::uint64_t end, Moment now) {
   return bytes;
 }
 
-// Notes that a segment has arrived, and returns its size unless that was known.
-std::size_t Sender::land(Number number, Moment now) {
+// Notes that a segment has arrived, as the peer has reported for all up to `end`. Returns its size unless
+// that was known.
+std::size_t Sender::land(Number number, std::uint64_t end, Moment now) {
   Sent& sent = sent_[number];
   if (sent.State == State::Arrived) return 0;
   bbr_.Arrive(sent.Departure, sent.Size(), now);
   const Moment::duration trip = now - sent.Departure.At;
+  const bool isCertain = sent.EndsAlone && sent.End == end;
   // An acknowledgement that comes too soon after a retransmission is meant for the original.
-  const bool isOriginal = sent.IsResent && trip < bbr_.ShortestTrip();
+  const bool isOriginal = sent.IsResent && !isCertain && trip < bbr_.ShortestTrip();
   if (sent.State == State::Lost || isOriginal) tolerateMore(now);
-  if (!sent.IsResent && sent.Departure.At >= awakeSince_) sample_ = trip;
+  if (isCertain && sent.Departure.At >= awakeSince_) sample_ = trip;
   if (!isOriginal && sent.Order > latestArrived_) {
     latestArrived_ = sent.Order;
     latestIsResent_ = sent.IsResent;
@@ -211,7 +216,9 @@ Moment Sender::probeDeadline() const {
 Moment Sender::timeoutDeadline() const {
   if (waitsSince_ == Moment::max()) return waitsSince_;
   const Moment::duration first = roundTrip_ + std::max(4 * deviation_, ackDelay_);
-  return waitsSince_ + std::min(first * (1 << std::min(timeouts_, mostTimeouts)), longestTimeout);
+  // Probes of a closed window are answered, and would keep a phone awake.
+  const int doublings = std::min(timeouts_, isBlocked() ? mostTimeouts : mostDoublings);
+  return waitsSince_ + std::min(first * (1 << doublings), longestTimeout);
 }
 
 Moment Sender::Deadline() const {
@@ -232,16 +239,22 @@ void Sender::expire(Moment now) {
   if (timeoutDeadline() > now) return;
   waitsSince_ = now;
   ++timeouts_;
-  ++unanswered_;
+  if (++unanswered_ == 1) silentSince_ = now;
   if (isBlocked()) {
     highest_ = std::max(highest_, acknowledged_ + 1);
     return out_.Send(sequenceOf(acknowledged_), 0, buffer_, acknowledged_, 1);
   }
   forgetSent();
   next_ = acknowledged_;
-  bbr_.Collapse();
+  repeats_ = true;
+  bbr_.Restart(now);
   recoveringUntil_.reset();
   probes_ = mostProbes;
+}
+
+// Time alone doesn't tell, as this process may have stood still.
+bool Sender::HasGivenUp(Moment now) const {
+  return unanswered_ > mostTimeouts && now - silentSince_ >= patience * ackDelay_;
 }
 
 void Sender::detectLosses(Moment now) {
@@ -264,6 +277,7 @@ void Sender::beginRecovery(Number firstLost, Moment now) {
 void Sender::resend(Number number, Moment now) {
   remove(number);
   sent_[number].IsResent = true;
+  sent_[number].EndsAlone = false;
   depart(number, now);
 }
 
@@ -309,6 +323,16 @@ bool Sender::sendBurst(Moment now) {
   return transmissions_ != before;
 }
 
+// Once bytes are sent again, the first segment is a little shorter than before. So it and those that follow
+// end elsewhere, and their ACKs can't be taken for those of the first transmissions.
+std::size_t Sender::shifted(std::size_t size) {
+  repeats_ &= next_ < highest_;
+  const std::size_t less = 1 + unanswered_;
+  if (!repeats_ || size == Unsent() || size <= less) return size;
+  repeats_ = false;
+  return size - less;
+}
+
 // Sends a segment of what is new. Returns false if there is no room for it.
 bool Sender::sendNext(std::size_t most, Moment now) {
   const std::size_t room = windowEnd_ - std::min(windowEnd_, next_);
@@ -319,9 +343,12 @@ bool Sender::sendNext(std::size_t most, Moment now) {
     size = room;
   }
   if (flyingBytes_ + size > most) return false;
+  size = shifted(size);
   const bool ends = closes_ && next_ + size == buffer_.End();
-  sent_.Push({.Begin = next_, .End = next_ + size + ends, .IsResent = next_ < highest_});
-  next_ += size + ends;
+  const std::uint64_t end = next_ + size + ends;
+  sent_.Push(
+      {.Begin = next_, .End = end, .IsResent = next_ < highest_, .EndsAlone = !repeats_ && end != highest_});
+  next_ = end;
   highest_ = std::max(highest_, next_);
   depart(sent_.End() - 1, now);
   return true;

@@ -47,7 +47,7 @@ class Sender {
   Moment Deadline() const;
 
   // Whether the peer has been silent for too long.
-  bool HasGivenUp() const { return unanswered_ > mostTimeouts; }
+  bool HasGivenUp(Moment now) const;
 
   // Frees the memory, once the connection has ended.
   void Clear();
@@ -91,6 +91,7 @@ class Sender {
     Number Next = none;
     netstack::Sender::State State = netstack::Sender::State::Flying;
     bool IsResent = false;
+    bool EndsAlone = true;  // no other transmission has ended there
     std::uint32_t Arrived = 1;  // how many have arrived from this one on, at least
 
     std::size_t Size() const { return End - Begin; }
@@ -113,7 +114,7 @@ class Sender {
 
   std::size_t acknowledge(std::uint64_t until, Moment now);
   std::size_t arrive(std::uint64_t begin, std::uint64_t end, Moment now);
-  std::size_t land(Number number, Moment now);
+  std::size_t land(Number number, std::uint64_t end, Moment now);
   void updateWindow(const Segment& segment, bool isNew);
   void announceSequence();
   void tolerateMore(Moment now);
@@ -124,6 +125,7 @@ class Sender {
   void beginRecovery(Number firstLost, Moment now);
   bool sendBurst(Moment now);
   bool sendNext(std::size_t most, Moment now);
+  std::size_t shifted(std::size_t size);
   void resend(Number number, Moment now);
   void depart(Number number, Moment now);
   void forgetSent();
@@ -146,6 +148,7 @@ class Sender {
   std::uint64_t acknowledged_ = 0;
   std::uint64_t next_ = 0;  // the first that is yet to be sent
   std::uint64_t highest_ = 0;  // of what was ever sent
+  bool repeats_ = false;  // the next segment may end where an earlier one did
   std::uint64_t windowEnd_ = 0;  // up to where the peer has room
   std::uint32_t windowSequence_ = 0;  // of the segment that told so
 
@@ -170,6 +173,7 @@ class Sender {
   Moment waitsSince_ = Moment::max();  // for an answer; max() while none is due
   int timeouts_ = 0;  // since the round trip was measured or a closed window has opened
   int unanswered_ = 0;  // timeouts since the last progress
+  Moment silentSince_;  // the first of them
   Moment awakeSince_;  // a timeout passed unnoticed before, as the process stood still
 
   bool isMeasured_ = false;

@@ -33,6 +33,9 @@ class Line {
     return now_ - before;
   }
 
+  // Loses all that is sent from now on for so long.
+  void CutFor(Moment::duration time) { restoredAt_ = now_ + time; }
+
   // The peer tells its window, and from now on drops what exceeds it.
   void Open(std::size_t window) {
     window_ = window;
@@ -41,12 +44,11 @@ class Line {
 
   Moment::duration Trip = 50ms;
   Moment::duration Pause{};  // for which the sender's process stands still once it has sent something
-  int Losses = 0;  // of the next segments
 
  private:
   void carry(std::string_view packet) {
     const Segment segment = *ParseSegment(*ParsePacket(packet));
-    if (Losses > 0) return void(--Losses);
+    if (now_ < restoredAt_) return;
     const std::size_t size = segment.Payload.size();
     if (segment.Sequence == expected_ && size <= window_) expected_ += size;
     answer();
@@ -64,6 +66,7 @@ class Line {
   Transmitter transmitter_{*outbox_, path_};
   Sender sender_{transmitter_};
   Moment now_ = Moment() + 1h;
+  Moment restoredAt_;
   std::size_t window_ = 8 << 20;
   std::uint32_t expected_ = 1;
   std::multimap<Moment, Segment> answers_;
@@ -78,6 +81,19 @@ TEST_F(SenderTest, ATripThatHasBecomeLongerThanTheTimeoutIsLearnt) {
     line.Trip = 600ms;
     for (int i = 0; i < 5; ++i) line.Deliver(20'000);
     EXPECT_LT(line.Deliver(20'000), 2 * line.Trip);
+  });
+}
+
+TEST_F(SenderTest, AfterAnOutageTheRestFollowsSoonWhateverTheTripIsNow) {
+  On([&] {
+    for (const auto& [before, after] : {std::pair(50ms, 50ms), {50ms, 600ms}, {600ms, 50ms}}) {
+      Line line(*Loop);
+      line.Trip = before;
+      line.Deliver(4 << 20);
+      line.CutFor(100s);
+      line.Trip = after;
+      EXPECT_LT(line.Deliver(4 << 20), 120s) << before << " " << after;
+    }
   });
 }
 
@@ -101,7 +117,7 @@ TEST_F(SenderTest, ALossIsNoticedSoonWhateverHasHappenedBefore) {
       Line line(*Loop);
       line.Deliver(3000);
       happen(line);
-      line.Losses = 1;
+      line.CutFor(1ms);
       EXPECT_LT(line.Deliver(300), 1s) << name;
     }
   });
