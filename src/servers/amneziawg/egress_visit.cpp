@@ -170,9 +170,9 @@ void EgressVisit::checkTunnel() {
   if (!tunnel_->IsConnected()) return;
   core_->Write(AnswerOf(SocksReply::Granted));
   const auto ignore = [](std::size_t) {};
-  copy_ = std::make_unique<TwoWayCopy>(sources_.Loop, std::move(core_), std::move(tunnel_),
-                                       TwoWayCopy::Hooks{ignore, ignore, [this] { end(); }},
-                                       TwoWayCopy::AtOnce);
+  copy_ =
+      std::make_unique<TwoWayCopy>(sources_.Loop, std::move(core_), std::move(tunnel_),
+                                   TwoWayCopy::Hooks{ignore, ignore, [this] { end(); }}, TwoWayCopy::AtOnce);
 }
 
 void EgressVisit::associate() {

@@ -160,11 +160,10 @@ void PortForwards::connect(const Port& port, std::unique_ptr<net::Stream> outsid
                         stream.Failure() ? stream.Failure()->Text : "the connection was closed");
     connections_.erase(place);
   };
-  place->Copy =
-      std::make_unique<TwoWayCopy>(sources_.Loop, std::move(outside), *std::move(inside),
-                                   // Whoever connects from outside uploads to the client.
-                                   TwoWayCopy::Hooks{moved(&MovedBytes::Down), moved(&MovedBytes::Up), ended},
-                                   TwoWayCopy::AtOnce);
+  place->Copy = std::make_unique<TwoWayCopy>(
+      sources_.Loop, std::move(outside), *std::move(inside),
+      // Whoever connects from outside uploads to the client.
+      TwoWayCopy::Hooks{moved(&MovedBytes::Down), moved(&MovedBytes::Up), ended}, TwoWayCopy::AtOnce);
 }
 
 }  // namespace servers::amneziawg

@@ -34,8 +34,7 @@ void TwoWayCopy::run() {
   const bool downloads = pump(*relay_, *client_, downloaded_);
   report();
   uploadEnded_ = client_->AtEnd();
-  if (uploadEnded_ && uploadEnds_ == AtOnce && !std::exchange(uploadClosed_, true))
-    relay_->CloseWrite();
+  if (uploadEnded_ && uploadEnds_ == AtOnce && !std::exchange(uploadClosed_, true)) relay_->CloseWrite();
   if (relay_->AtEnd() && !std::exchange(downloadEnded_, true)) client_->CloseWrite();
   if (client_->Failure() || relay_->Failure() || (uploadEnded_ && downloadEnded_)) {
     if (uploadEnded_) relay_->CloseWrite();

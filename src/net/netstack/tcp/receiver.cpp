@@ -34,6 +34,7 @@ bool Receiver::IsNear(std::uint32_t sequence) const {
 
 bool Receiver::Input(const Segment& segment, Memory memory) {
   const auto ahead = static_cast<std::int32_t>(segment.Sequence - out_.Received.Next);
+  if (ahead <= 0 && segment.Timestamp) noteTimestamp(*segment.Timestamp);
   const bool isEmpty = segment.Payload.empty() && !segment.Has(Segment::Fin);
   if (isEmpty || isFinished_) {
     // The peer asks whether this side is still there, or hasn't heard that all has arrived.
@@ -59,6 +60,12 @@ bool Receiver::Input(const Segment& segment, Memory memory) {
   const bool isAckUrgent = isFinished_ || hadGaps || gained == 0 || ++arrived_ % segmentsPerAck == 0;
   if (isAckUrgent) out_.SendAck();
   return gained > 0 || isFinished_;
+}
+
+// The peer learns from the next segment how long this one took, also if it was a retransmission.
+void Receiver::noteTimestamp(std::uint32_t timestamp) {
+  std::uint32_t& latest = out_.Received.Timestamp;
+  if (Precedes(latest, timestamp)) latest = timestamp;
 }
 
 // The offset is negative for a segment from before the beginning of the stream.

@@ -41,6 +41,7 @@ class Receiver {
 
  private:
   std::size_t limit(Memory memory) const;
+  void noteTimestamp(std::uint32_t timestamp);
   void store(std::int64_t offset, const Segment& segment, Memory memory);
   std::size_t knownWindow() const;
   void publish(Memory memory);

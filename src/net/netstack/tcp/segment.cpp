@@ -11,9 +11,13 @@ enum : std::uint8_t {
   segmentSizeOption = 2,
   windowShiftOption = 3,
   sackAllowedOption = 4,
-  sackOption = 5
+  sackOption = 5,
+  timestampOption = 8
 };
 constexpr std::uint8_t largestShift = 14;
+
+// All systems begin the options with these bytes if they only add the timestamp or a SACK.
+constexpr std::string_view timestampBegin("\1\1\x08\x0a", 4);
 
 // Returns the option's value, or nullopt if it is absent or follows a malformed one.
 std::optional<std::string_view> findOption(std::string_view options, std::uint8_t wanted) {
@@ -35,6 +39,8 @@ Terms Terms::Read(std::string_view options) {
   if (size && size->size() == 2) terms.SegmentSize = Read16(*size, 0);
   if (shift && shift->size() == 1) terms.WindowShift = std::min(Read8(*shift, 0), largestShift);
   terms.AllowsSack = findOption(options, sackAllowedOption).has_value();
+  if (const auto stamps = findOption(options, timestampOption); stamps && stamps->size() == 8)
+    terms.Timestamp = Read32(*stamps, 0);
   return terms;
 }
 
@@ -43,7 +49,16 @@ std::string Terms::Write() const {
   Write16(&options[2], SegmentSize);
   if (WindowShift) options += {padding, windowShiftOption, 3, static_cast<char>(*WindowShift)};
   if (AllowsSack) options += {padding, padding, sackAllowedOption, 2};
+  if (Timestamp) options += TimestampOption(*Timestamp);
   return options;
+}
+
+std::string TimestampOption(std::uint32_t returned) {
+  std::string option(timestampBegin);
+  option.resize(Segment::TimestampSize);
+  Write32(&option[4], 1);
+  Write32(&option[8], returned);
+  return option;
 }
 
 std::array<SackBlock, 4> Segment::SackBlocks() const {
@@ -82,15 +97,22 @@ std::optional<Segment> ParseSegment(const Packet& packet) {
 
   const Path path{{packet.Destination, Read16(bytes, 2)}, {packet.Source, Read16(bytes, 0)}};
   if (path.Local.Port == 0 || path.Remote.Port == 0) return std::nullopt;
+  std::string_view options = bytes.substr(Segment::HeaderSize, headerSize - Segment::HeaderSize);
+  std::optional<std::uint32_t> timestamp;
+  if (options.size() >= Segment::TimestampSize && options.starts_with(timestampBegin)) {
+    timestamp = Read32(options, 4);
+    options.remove_prefix(Segment::TimestampSize);
+  }
   const std::uint8_t flags = Read8(bytes, 13) & (Segment::Fin | Segment::Syn | Segment::Rst | Segment::Ack);
   return Segment{.Path = path,
                  .Sequence = Read32(bytes, 4),
                  .Acknowledged = Read32(bytes, 8),
                  .Flags = flags,
                  .Window = Read16(bytes, 14),
-                 .Options = bytes.substr(Segment::HeaderSize, headerSize - Segment::HeaderSize),
+                 .Options = options,
                  .Payload = bytes.substr(headerSize),
-                 .IsPushed = (Read8(bytes, 13) & Segment::Push) != 0};
+                 .IsPushed = (Read8(bytes, 13) & Segment::Push) != 0,
+                 .Timestamp = timestamp};
 }
 
 void SendReset(Outbox& outbox, const Segment& stray) {

@@ -18,23 +18,30 @@ struct Terms {
   std::uint16_t SegmentSize = 536;  // the most payload that it takes in one segment
   std::optional<std::uint8_t> WindowShift;  // absent if it knows no window scaling
   bool AllowsSack = false;
+  std::optional<std::uint32_t> Timestamp;  // of the peer; an answer returns it
 
   static Terms Read(std::string_view options);
   std::string Write() const;
 };
 
+// The option that returns the peer's timestamp (RFC 7323). Our own never changes: the peer only checks that
+// it doesn't go back, and nothing here asks for its return.
+std::string TimestampOption(std::uint32_t returned);
+
 struct Segment {
   enum Flag : std::uint8_t { Fin = 1, Syn = 2, Rst = 4, Push = 8, Ack = 16 };
   static constexpr std::size_t HeaderSize = 20;  // without options
+  static constexpr std::size_t TimestampSize = 12;
 
   net::Path Path;  // as seen by the receiver
   std::uint32_t Sequence = 0;
   std::uint32_t Acknowledged = 0;
   std::uint8_t Flags = 0;  // parsing leaves out Push
   std::uint16_t Window = 0;  // not yet scaled
-  std::string_view Options;
+  std::string_view Options;  // parsing leaves out the timestamp after the handshake
   std::string_view Payload;
   bool IsPushed = false;  // its sender had nothing more to send
+  std::optional<std::uint32_t> Timestamp;
 
   bool Has(Flag flag) const { return Flags & flag; }
 

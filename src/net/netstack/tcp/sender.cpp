@@ -27,7 +27,9 @@ constexpr int mostDoublings = 4;  // of the timeout, so that a peer who was away
 void Sender::Start(const Terms& peer, std::size_t window, Moment::duration handshake,
                    Moment::duration ackDelay) {
   first_ = out_.Sequence;
-  segmentSize_ = std::clamp<std::size_t>(peer.SegmentSize, smallestSegment, out_.LargestPayload());
+  const std::size_t options = peer.Timestamp ? Segment::TimestampSize : 0;  // SegmentSize includes them
+  segmentSize_ = std::clamp(std::max<std::size_t>(peer.SegmentSize, options) - options, smallestSegment,
+                            out_.LargestPayload());
   windowShift_ = peer.WindowShift.value_or(0);
   hasSack_ = peer.AllowsSack;
   windowEnd_ = window;

@@ -26,7 +26,9 @@ std::string sackOptionOf(std::span<const SackBlock> islands) {
 
 }  // namespace
 
-std::size_t Transmitter::LargestPayload() const { return mtu_ - headersFor(path_.Remote.Ip); }
+std::size_t Transmitter::LargestPayload() const {
+  return mtu_ - headersFor(path_.Remote.Ip) - (hasTimestamps_ ? Segment::TimestampSize : 0);
+}
 
 Terms Transmitter::ownTerms() const {
   const std::size_t size = outbox_.Limits().LargestFromPeers - headersFor(path_.Remote.Ip);
@@ -39,6 +41,7 @@ void Transmitter::AnswerSyn(const Terms& asked) {
   Terms terms = ownTerms();
   if (!asked.WindowShift) terms.WindowShift.reset();
   terms.AllowsSack = asked.AllowsSack;
+  terms.Timestamp = asked.Timestamp;
   send(Segment::Syn | Segment::Ack, Sequence, terms.Write());
 }
 
@@ -47,17 +50,27 @@ void Transmitter::Agree(const Terms& peer) {
   toldWindowEnd_ = Received.Next + Received.Window;
   if (peer.WindowShift) windowShift_ = ownWindowShift;
   reportsIslands_ = peer.AllowsSack;
+  hasTimestamps_ = peer.Timestamp.has_value();
+  Received.Timestamp = peer.Timestamp.value_or(0);
+}
+
+std::string Transmitter::timestampOption() const {
+  return hasTimestamps_ ? TimestampOption(Received.Timestamp) : "";
 }
 
 void Transmitter::SendAck() {
-  send(Segment::Ack, Sequence, reportsIslands_ ? sackOptionOf(Received.Islands) : "");
+  std::string options = timestampOption();
+  const auto islands = std::span(Received.Islands).first(hasTimestamps_ ? MostIslands : 1 + MostIslands);
+  if (reportsIslands_) options += sackOptionOf(islands);
+  send(Segment::Ack, Sequence, options);
 }
 
 void Transmitter::SendReset() { send(Segment::Rst | Segment::Ack, Sequence); }
 
 void Transmitter::Send(std::uint32_t sequence, std::uint8_t flags, const SendBuffer& buffer,
                        std::uint64_t offset, std::size_t size) {
-  send(flags | Segment::Ack, sequence, {}, size, [&](std::span<char> room) { buffer.Copy(offset, room); });
+  send(flags | Segment::Ack, sequence, timestampOption(), size,
+       [&](std::span<char> room) { buffer.Copy(offset, room); });
 }
 
 void Transmitter::send(std::uint8_t flags, std::uint32_t sequence, std::string_view options) {

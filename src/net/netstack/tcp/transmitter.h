@@ -16,6 +16,7 @@ class Transmitter {
     std::uint32_t Window = 0;  // how many bytes may come from there on
     // What has arrived beyond, after what has arrived once more; unused ones are empty.
     std::array<SackBlock, 1 + MostIslands> Islands;
+    std::uint32_t Timestamp = 0;  // of its latest segment in order
     bool IsAckDue = false;  // until the next segment leaves
   };
 
@@ -53,6 +54,7 @@ class Transmitter {
 
  private:
   Terms ownTerms() const;
+  std::string timestampOption() const;
   template <class Write>
   void send(std::uint8_t flags, std::uint32_t sequence, std::string_view options, std::size_t size,
             const Write& write);
@@ -63,6 +65,7 @@ class Transmitter {
   std::size_t mtu_;
   std::uint8_t windowShift_ = 0;
   bool reportsIslands_ = false;  // as the peer understands them
+  bool hasTimestamps_ = false;
   std::uint32_t toldWindowEnd_ = 0;
 };
 

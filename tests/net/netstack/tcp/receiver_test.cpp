@@ -1,5 +1,6 @@
 #include "net/netstack/tcp/receiver.h"
 
+#include "net/netstack/ip/bytes.h"
 #include "net/netstack/netstack_fixture.h"
 
 namespace net::netstack {
@@ -10,7 +11,7 @@ class ReceiverTest : public testing::Test {
  protected:
   ReceiverTest() {
     transmitter_.Received.Window = 0xffff;  // as told in the handshake
-    transmitter_.Agree({.WindowShift = 8, .AllowsSack = true});
+    transmitter_.Agree({.WindowShift = 8, .AllowsSack = true, .Timestamp = 1});
     receiver_.Start({});
   }
 
@@ -27,6 +28,9 @@ class ReceiverTest : public testing::Test {
     for (const std::string& packet : packets_) acks.push_back(*ParseSegment(*ParsePacket(packet)));
     return acks;
   }
+
+  // In the last ACK, behind the headers and our own timestamp.
+  std::uint32_t ReturnedTimestamp() const { return Read32(packets_.back(), 20 + Segment::HeaderSize + 8); }
 
  private:
   const std::unique_ptr<Loop> loop_ = Loop::Start("receiver").Take();
@@ -61,6 +65,16 @@ TEST_F(ReceiverTest, ANeedlessRetransmissionIsReportedBeforeWhatLiesBeyondGaps) 
   const auto blocks = acks[0].SackBlocks();
   EXPECT_EQ(std::pair(blocks[0].Begin, blocks[0].End), std::pair(2u, 4u));
   EXPECT_EQ(std::pair(blocks[1].Begin, blocks[1].End), std::pair(8u, 12u));
+}
+
+TEST_F(ReceiverTest, APeerLearnsHowLongItsSegmentsTakeAlsoOnceItHasSentThemAgain) {
+  const struct {
+    std::uint32_t Sequence, Timestamp, Returned;
+  } cases[] = {{0, 20, 20}, {8, 30, 20}, {0, 40, 40}, {0, 35, 40}, {4, 50, 50}};
+  for (const auto& test : cases) {
+    AcksOf({{.Sequence = test.Sequence, .Payload = "data", .Timestamp = test.Timestamp}});
+    EXPECT_EQ(ReturnedTimestamp(), test.Returned);
+  }
 }
 
 // It asks whether the connection still lives, with an empty segment before the next byte.
