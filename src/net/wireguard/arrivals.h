@@ -29,6 +29,8 @@ class Arrivals {
   };
   class Portions;
 
+  void deliverTogether();
+  void receive(const One& one);
   void await(std::size_t portion, Portions& portions);
   void open(std::size_t portion, Portions& portions, Aead& cipher);
 
