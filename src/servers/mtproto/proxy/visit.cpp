@@ -2,8 +2,7 @@
 // stranger's. They decide what becomes of the visit:
 // - A hello with a secret ends it, and hands its connection on with the client.
 // - Everything else, and a hello that doesn't end in time, makes it a stranger's for good. copy_ joins it
-// with
-//   the site, which then hears what it hasn't heard yet.
+//   with the site, which then hears what it hasn't heard yet.
 //
 // The timer stands for what the visit waits for now, and next_ is what follows if that doesn't come.
 #include "servers/mtproto/proxy/visit.h"
