@@ -108,6 +108,30 @@ TEST_P(RoutingTest, OnlyARuleLeadsToTheMachinesOwnServices) {
   }
   save({json::object{{"ip", json::array{"127.0.0.1"}}, {"balancerTag", "any"}}});
   EXPECT_TRUE(reach());
+
+  // The balancer blocks everybody until the operator sets it to something else.
+  json::value config = test::Json(Panel().Panel->Wings.Core.Template.GetXraySetting().value());
+  config.at("outbounds") = test::Json(
+      R"([{"tag": "blocked", "protocol": "blackhole"}, {"tag": "own", "protocol": "freedom"},
+          {"tag": "_bl_any", "protocol": "loopback", "settings": {"inboundTag": "_bl_any"}}])");
+  const auto lead = [&](const json::object& condition) {
+    json::array& rules = config.at_pointer("/routing/rules").as_array();
+    rules.resize(1);
+    rules.push_back(json::object{{"inboundTag", json::array{"_bl_any"}}, {"balancerTag", "any"}});
+    rules.push_back(condition);
+    rules.back().as_object()["balancerTag"] = "none";
+    config.at_pointer("/routing/balancers") =
+        test::Json(R"([{"tag": "none", "selector": ["blocked"]}, {"tag": "any", "selector": ["own"]}])");
+    Do("/xray/update", {{"xraySetting", CompactJson(config)}});
+    Reconcile();
+  };
+  for (const char* target : {"own", "any"}) {
+    lead({{"network", "tcp,udp"}});
+    Do("/xray/balancerOverride", {{"tag", "none"}, {"target", target}});
+    EXPECT_FALSE(reach()) << target;
+    lead({{"ip", json::array{"127.0.0.1"}}});
+    EXPECT_TRUE(reach()) << target;
+  }
 }
 
 TEST_P(RoutingTest, TheCoreAsksADnsServerOnItsOwnMachine) {

@@ -53,6 +53,24 @@ json::array amongInbounds(const json::value& rule, const json::array& tags) {
   return found;
 }
 
+// What clients send through the copy of a "loopback" outbound comes back under a tag of its own. Has the
+// rules take it like that of the original, and returns these tags.
+json::array followLoopbacks(const json::value& outbounds, json::array& rules) {
+  json::array tags;
+  for (const json::value& outbound : outbounds.get_array()) {
+    const std::string_view original = LoopbackTagOf(outbound);
+    if (original.empty()) continue;
+    tags.emplace_back(PublicTwinOf(original));
+    for (json::value& rule : rules) {
+      json::array inbounds = json::value_from(TextsOf(At(rule, "inboundTag"))).get_array();
+      if (!std::ranges::count(inbounds, json::value(original))) continue;
+      inbounds.push_back(tags.back());
+      rule.get_object()["inboundTag"] = std::move(inbounds);
+    }
+  }
+  return tags;
+}
+
 json::array* rulesOf(Draft& draft) {
   json::object* routing = SectionObject(draft.Routing);
   return routing ? SectionArray((*routing)["rules"]) : nullptr;
@@ -105,6 +123,7 @@ void GuardPrivateNetworks(Draft& draft) {
   for (const InboundConfig& inbound : draft.Inbounds)
     if (isForClients(inbound)) tags.emplace_back(inbound.Tag);
   if (!rules || tags.empty() || !draft.Outbounds.is_array() || draft.Outbounds.get_array().empty()) return;
+  std::ranges::copy(followLoopbacks(draft.Outbounds, *rules), std::back_inserter(tags));
 
   rules->push_back(
       {{"type", "field"}, {"outboundTag", FindText(draft.Outbounds.get_array().front(), "tag")}});

@@ -15,6 +15,7 @@ const json::value* findBalancer(const Draft& draft, std::string_view tag) {
 
 bool isPrivateWay(const json::value& outbound) {
   const json::value& settings = At(outbound, "settings");
+  if (!LoopbackTagOf(outbound).empty()) return true;
   return EqualIgnoringCase(FindText(outbound, "protocol"), "freedom") &&
          Elements(settings, "finalRules").empty() && FindText(settings, "redirect").empty();
 }
@@ -47,6 +48,12 @@ json::object OnlyPublicAddresses() {
   return {{"finalRules", json::array{block, json::object{{"action", "allow"}}}}};
 }
 
+std::string_view LoopbackTagOf(const json::value& outbound) {
+  return EqualIgnoringCase(FindText(outbound, "protocol"), "loopback")
+             ? FindText(At(outbound, "settings"), "inboundTag")
+             : "";
+}
+
 std::string AddPublicOutbound(Draft& draft, std::string_view tag) {
   const json::value* const outbound = draft.FindOutbound(tag);
   if (!outbound || !isPrivateWay(*outbound)) return "";
@@ -54,7 +61,10 @@ std::string AddPublicOutbound(Draft& draft, std::string_view tag) {
   if (draft.FindOutbound(twinTag)) return twinTag;
   json::object twin = outbound->get_object();
   twin["tag"] = twinTag;
-  EnsureObject(twin, "settings")["finalRules"] = OnlyPublicAddresses().at("finalRules");
+  json::object& settings = EnsureObject(twin, "settings");
+  if (const std::string_view back = LoopbackTagOf(*outbound); !back.empty())
+    settings["inboundTag"] = PublicTwinOf(back);
+  else settings["finalRules"] = OnlyPublicAddresses().at("finalRules");
   draft.Outbounds.get_array().push_back(std::move(twin));
   return twinTag;
 }
@@ -72,24 +82,21 @@ std::string AddPublicBalancer(Draft& draft, std::string_view tag) {
     if (isPrivateWay(outbound)) privateWays.push_back(one);
     if (selects(*balancer, one)) chosen.push_back(std::move(one));
   }
+  if (privateWays.empty()) return "";
   json::object twin = balancer->get_object();
   twin["tag"] = twinTag;
-  bool isNeeded = false;
-  if (const auto lastResort = lastResortOf(*balancer, outbounds.front()))
-    if (const std::string way = AddPublicOutbound(draft, *lastResort); !way.empty()) {
-      twin["fallbackTag"] = way;
-      isNeeded = true;
-    }
   if (std::ranges::find_first_of(chosen, privateWays) != chosen.end()) {
     for (std::string& one : chosen) {
-      if (std::ranges::count(privateWays, one)) one = AddPublicOutbound(draft, one);
+      if (std::ranges::count(privateWays, one)) one = PublicTwinOf(one);
       else if (std::ranges::any_of(privateWays, [&](const auto& way) { return way.starts_with(one); }))
         return "";
     }
     twin["selector"] = json::value_from(chosen);
-    isNeeded = true;
   }
-  if (!isNeeded) return "";
+  if (const auto lastResort = lastResortOf(*balancer, outbounds.front());
+      lastResort && std::ranges::count(privateWays, *lastResort))
+    twin["fallbackTag"] = PublicTwinOf(*lastResort);
+  for (const std::string& way : privateWays) AddPublicOutbound(draft, way);
   FindArray(draft.Routing, "balancers")->push_back(std::move(twin));
   return twinTag;
 }

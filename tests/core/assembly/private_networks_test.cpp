@@ -84,7 +84,8 @@ TEST(PrivateNetworksTest, ABalancerLeadsClientsOnlyToPublicAddresses) {
   const Case cases[] = {
       {R"({"tag": "b", "selector": ["proxy", "dir"]})",
        R"({"tag": "tolvi-public:b", "selector": ["tolvi-public:direct", "proxy"]})"},
-      {R"({"tag": "b", "selector": ["proxy"]})", nullptr},
+      // The operator may set it to any outbound.
+      {R"({"tag": "b", "selector": ["proxy"]})", R"({"tag": "tolvi-public:b", "selector": ["proxy"]})"},
       {R"({"tag": "b", "selector": ["proxy"], "fallbackTag": "direct"})",
        R"({"tag": "tolvi-public:b", "selector": ["proxy"], "fallbackTag": "tolvi-public:direct"})"},
       // As long as nothing was observed, the default route takes over.
@@ -109,6 +110,23 @@ TEST(PrivateNetworksTest, ABalancerLeadsClientsOnlyToPublicAddresses) {
         Written(rules[0]),
         Written(R"({"port": "443", "balancerTag": "tolvi-public:b", "inboundTag": ["mixed", "tuic"]})"));
   }
+}
+
+// A balancer that is chosen by another one is reached so.
+TEST(PrivateNetworksTest, ClientsWhoComeBackThroughALoopbackAreStillKeptOut) {
+  core::Draft draft =
+      draftWith(R"([{"tag": "proxy", "protocol": "vless"}, {"tag": "own", "protocol": "freedom"},
+                                    {"tag": "loop", "protocol": "loopback", "settings": {"inboundTag": "back"}}])",
+                R"([{"inboundTag": ["back"], "ip": ["10.0.0.5"], "outboundTag": "own"},
+                                    {"inboundTag": ["back"], "outboundTag": "own"},
+                                    {"port": "443", "outboundTag": "loop"}])");
+  GuardPrivateNetworks(draft);
+  EXPECT_THAT(targets(draft), ElementsAre("own", "tolvi-public:own", "own", "tolvi-public:loop", "loop"));
+  const auto rules = Elements(draft.Routing, "rules");
+  EXPECT_EQ(Written(At(rules[0], "inboundTag")), Written(R"(["back", "tolvi-public:back"])"));
+  EXPECT_EQ(Written(At(rules[1], "inboundTag")), Written(R"(["tolvi-public:back"])"));
+  EXPECT_EQ(Written(At(*draft.FindOutbound("tolvi-public:loop"), "settings")),
+            Written(R"({"inboundTag": "tolvi-public:back"})"));
 }
 
 // Some balancers choose by what was observed. The core takes another observatory only with a restart.
