@@ -14,8 +14,8 @@ json::object OnlyPublicAddresses();
 std::string AddPublicOutbound(Draft& draft, std::string_view tag);
 
 // Adds a copy of the balancer that chooses among the copies of its outbounds, and returns its tag. Returns ""
-// for a balancer that needs none. Also returns "" if the copy can't be made, as the core selects outbounds by
-// how their tags begin: one of those that have no copy is called "a" and one that needs one "a-direct".
+// for a balancer that needs none, or of which none can be made: the core selects outbounds by how their tags
+// begin, so it can't take "a", which has no copy, without "a-direct", which has one.
 std::string AddPublicBalancer(Draft& draft, std::string_view tag);
 
 // Has the observatories watch the copies like their originals, as some balancers go by that. Call it for
