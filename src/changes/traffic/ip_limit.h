@@ -37,7 +37,8 @@ class CheckClientIpJob {
     // Returns the clients of the panel's own servers, whose addresses the core never sees.
     std::function<store::ClientIpsByEmail()> GetServerClients = [] { return store::ClientIpsByEmail(); };
 
-    // Ends what a client has open to them from an address. Returns whether all of them can.
+    // Ends a client's connections from an address to the panel's own servers. Returns whether all of these
+    // can do so.
     std::function<bool(const core::LiveCore::Visit& visit)> EndOnServers = [](const auto&) { return false; };
   };
   CheckClientIpJob(Sources sources, Clock clock, Clock steadyClock = SteadyClock);

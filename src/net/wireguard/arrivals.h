@@ -18,7 +18,7 @@ class Arrivals {
   // See Aead.
   void ForgetKey() { cipher_.ForgetKey(); }
 
-  // Leaves nothing behind. The partner helps only if the loop `isBusy`.
+  // Hands all datagrams to the engine. The partner helps only if the loop `isBusy`.
   void Deliver(bool isBusy);
 
  private:

@@ -16,7 +16,7 @@
 
 namespace nodes {
 
-// The entries of one inbound change to those in its row, or the inbound is taken over with them.
+// Changes the clients' entries of one inbound to those in its row, or takes over a new inbound with them.
 struct EntriesPlan {
   InboundRow* Inbound = nullptr;  // in the same plan
   store::ClientTables::Delta Delta;
