@@ -86,7 +86,8 @@ bool Sender::Input(const Segment& segment, Moment now) {
   if (recoveringUntil_ && acknowledged_ >= *recoveringUntil_) recoveringUntil_.reset();
 
   if (ahead > 0 || arrived > 0) {
-    arrivedAt_ = waitsSince_ = now;
+    arrivedAt_ = now;
+    if (ahead > 0) waitsSince_ = now;
     probes_ = duplicateAcks_ = unanswered_ = 0;
     if (sample_) {
       measure(*std::exchange(sample_, std::nullopt), now);
@@ -287,6 +288,7 @@ void Sender::depart(Number number, Moment now) {
   Sent& sent = sent_[number];
   sent.Departure = bbr_.Depart(sent.Size(), flyingBytes_, now);
   sent.Order = ++transmissions_;
+  if (number == sent_.Begin()) waitsSince_ = now;  // the others may arrive one by one without it
   append(number, State::Flying);
 
   const std::size_t size = std::min(sent.End, buffer_.End()) - sent.Begin;
@@ -329,7 +331,7 @@ bool Sender::sendBurst(Moment now) {
 // end elsewhere, and their ACKs can't be taken for those of the first transmissions.
 std::size_t Sender::shifted(std::size_t size) {
   repeats_ &= next_ < highest_;
-  const std::size_t less = 1 + unanswered_;
+  const std::size_t less = 1 + transmissions_ % 64;
   if (!repeats_ || size == Unsent() || size <= less) return size;
   repeats_ = false;
   return size - less;

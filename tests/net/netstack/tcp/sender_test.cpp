@@ -1,12 +1,13 @@
 #include "net/netstack/tcp/sender.h"
 
+#include "net/netstack/ip/bytes.h"
 #include "net/netstack/netstack_fixture.h"
+#include "net/netstack/tcp/receive_buffer.h"
 
 namespace net::netstack {
 namespace {
 
-// A sender and a peer that acknowledges what arrives in order. Their time is simulated, so that an hour
-// passes in no time.
+// A sender and its peer. Their time is simulated, so that an hour passes in no time.
 class Line {
  public:
   explicit Line(Loop& loop)
@@ -27,8 +28,10 @@ class Line {
       now_ += std::exchange(Pause, 0ms);
       const Moment next = sender_.Deadline();
       now_ = std::max(now_, answers_.empty() ? next : std::min(next, answers_.begin()->first));
-      while (!answers_.empty() && answers_.begin()->first <= now_)
-        sender_.Input(answers_.extract(answers_.begin()).mapped(), now_);
+      while (!answers_.empty() && answers_.begin()->first <= now_) {
+        const std::string packet = answers_.extract(answers_.begin()).mapped();
+        sender_.Input(*ParseSegment(*ParsePacket(packet)), now_);
+      }
     }
     return now_ - before;
   }
@@ -47,18 +50,30 @@ class Line {
 
  private:
   void carry(std::string_view packet) {
-    const Segment segment = *ParseSegment(*ParsePacket(packet));
     if (now_ < restoredAt_) return;
-    const std::size_t size = segment.Payload.size();
-    if (segment.Sequence == expected_ && size <= window_) expected_ += size;
+    const Segment segment = *ParseSegment(*ParsePacket(packet));
+    const std::uint64_t offset = segment.Sequence - 1, known = received_.Received();
+    if (segment.Payload.size() <= window_ && offset + segment.Payload.size() > known) {
+      latest_ = std::max(offset, known);
+      received_.Put(latest_, segment.Payload.substr(latest_ - offset));
+      received_.Consume(received_.Readable());
+    }
     answer();
   }
 
   void answer() {
-    answers_.emplace(now_ + Trip, Segment{.Path = path_,
-                                          .Acknowledged = expected_,
-                                          .Flags = Segment::Ack,
-                                          .Window = static_cast<std::uint16_t>(window_ >> 8)});
+    ReceiveBuffer::Range island[1];
+    std::string sack;
+    if (received_.Islands(latest_, island)) {
+      sack = "\1\1\5\x0a........";
+      Write32(&sack[4], island[0].Begin + 1);
+      Write32(&sack[8], island[0].End + 1);
+    }
+    answers_.emplace(now_ + Trip, PacketOf({.Path = path_,
+                                            .Acknowledged = std::uint32_t(received_.Received() + 1),
+                                            .Flags = Segment::Ack,
+                                            .Window = std::uint16_t(window_ >> 8),
+                                            .Options = sack}));
   }
 
   const Path path_{EndpointOf("192.0.2.7:443"), EndpointOf("10.8.1.2:9")};
@@ -67,9 +82,10 @@ class Line {
   Sender sender_{transmitter_};
   Moment now_ = Moment() + 1h;
   Moment restoredAt_;
+  ReceiveBuffer received_;  // by the peer
+  std::uint64_t latest_ = 0;  // the offset that arrived last
   std::size_t window_ = 8 << 20;
-  std::uint32_t expected_ = 1;
-  std::multimap<Moment, Segment> answers_;
+  std::multimap<Moment, std::string> answers_;
 };
 
 class SenderTest : public testing::Test, public Site {};
@@ -86,13 +102,15 @@ TEST_F(SenderTest, ATripThatHasBecomeLongerThanTheTimeoutIsLearnt) {
 
 TEST_F(SenderTest, AfterAnOutageTheRestFollowsSoonWhateverTheTripIsNow) {
   On([&] {
-    for (const auto& [before, after] : {std::pair(50ms, 50ms), {50ms, 600ms}, {600ms, 50ms}}) {
-      Line line(*Loop);
-      line.Trip = before;
-      line.Deliver(4 << 20);
-      line.CutFor(100s);
-      line.Trip = after;
-      EXPECT_LT(line.Deliver(4 << 20), 120s) << before << " " << after;
+    for (const Moment::duration outage : {200ms, 100'000ms}) {
+      for (const auto& [before, after] : {std::pair(50ms, 50ms), {50ms, 600ms}, {150ms, 20ms}}) {
+        Line line(*Loop);
+        line.Trip = before;
+        line.Deliver(4 << 20);
+        line.CutFor(outage);
+        line.Trip = after;
+        EXPECT_LT(line.Deliver(400'000), outage + 15s) << outage << ", " << before << ", " << after;
+      }
     }
   });
 }
