@@ -47,7 +47,7 @@ TEST_P(EndedTest, GoOnAtOnceWhateverGivesThemMore) {
        "on, 30 days left, 10 bytes"},
       {"one by one",
        [&](const Client& client) {
-         return directory.SetClientExpiryTimeByEmail(client.Email, Now + 30 * Day) &&
+         return directory.ChangeClientExpiryByEmail(client.Email, [](UnixMs) { return Now + 30 * Day; }) &&
                 directory.SetClientQuotaByEmail(client.Email, 1);
        },
        "on, 30 days left, 10 bytes"},
@@ -61,18 +61,18 @@ TEST_P(EndedTest, GoOnAtOnceWhateverGivesThemMore) {
       {"a reset and more time",
        [&](const Client& client) {
          return Changes().ClientResets.ResetTrafficByEmail(client.Email) &&
-                directory.SetClientExpiryTimeByEmail(client.Email, Now + 30 * Day);
+                directory.ChangeClientExpiryByEmail(client.Email, [](UnixMs) { return Now + 30 * Day; });
        },
        "on, 30 days left, 0 bytes"},
       {"more time and a corrected usage",
        [&](const Client& client) {
-         return directory.SetClientExpiryTimeByEmail(client.Email, Now + 30 * Day) &&
+         return directory.ChangeClientExpiryByEmail(client.Email, [](UnixMs) { return Now + 30 * Day; }) &&
                 Changes().ClientResets.UpdateClientTrafficByEmail(client.Email, 0, 5);
        },
        "on, 30 days left, 5 bytes"},
       {"only more time",
        [&](const Client& client) {
-         return !!directory.SetClientExpiryTimeByEmail(client.Email, Now + 30 * Day);
+         return !!directory.ChangeClientExpiryByEmail(client.Email, [](UnixMs) { return Now + 30 * Day; });
        },
        "off, 30 days left, 10 bytes"},
   };
