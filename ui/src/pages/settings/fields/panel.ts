@@ -15,7 +15,7 @@ export const panel = [
         min: 1,
         max: 65535,
         check: ports,
-        refusals: { busy: 'core.portTaken' },
+        refusals: { busy: 'port.busy' },
         fixed: ({ hasFixedPort }) => (hasFixedPort ? 'set.webPort.fixed' : undefined),
       },
       { key: 'webBasePath', type: 'code', example: '/', check: path('webBasePath') },

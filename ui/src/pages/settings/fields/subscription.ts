@@ -13,7 +13,7 @@ export const subscription = [
         min: 1,
         max: 65535,
         check: ports,
-        refusals: { busy: 'core.portTaken' },
+        refusals: { busy: 'port.busy' },
       },
       { key: 'subPath', type: 'code', check: path('subPath') },
       {
