@@ -8,7 +8,7 @@ namespace api {
 
 // Sends the messages "traffic", "client_stats" and "outbounds". Does nothing while no page is open. A panel
 // with very many clients sends the figures of the active ones only, and so does any panel to pages that want
-// brief news. Logs its failures.
+// brief news (web/hub.h). Logs its failures.
 void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews& news);
 
 // Sends the messages "traffic" and "client_stats" with the figures of clients that the panel's own servers

@@ -1,4 +1,5 @@
-// The routes that need no login: login, logout, the CSRF token, the two-factor flag and the sponsors.
+// The routes that need no login: login, logout, the CSRF token, the two-factor flag and the sponsors that the
+// login page shows (host/sponsors.h).
 #pragma once
 
 #include "api/frame/services.h"

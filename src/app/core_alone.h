@@ -1,5 +1,5 @@
-// What is left of the panel while its database is away or damaged: the core, which serves those whom it
-// served last. Nobody's access ends then. What they use is charged by the next panel.
+// Runs the core alone while the panel's database is away or damaged. It serves the clients whom it served
+// last, and nobody's access expires meanwhile. Their traffic is charged once a panel has the database again.
 //
 //   if (const auto core = CoreAlone::Start(environment)) core->ServeUntil(signals, isBack);
 #pragma once
@@ -16,7 +16,7 @@ class CoreAlone {
   static Result<std::unique_ptr<CoreAlone>> Start(const Environment& environment);
   ~CoreAlone();
 
-  // Returns the signal that came, or nullopt once `isOver`, which is asked every second.
+  // Returns the next signal, or nullopt once `isOver` returns true, which is asked every second.
   std::optional<Signals::Signal> ServeUntil(Signals& signals, const std::function<bool()>& isOver);
 
  private:

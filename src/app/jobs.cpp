@@ -85,7 +85,7 @@ Scheduler::Job clientAddresses(wiring::Wings& wings) {
   return [&limit = wings.Traffic.IpLimit](const Context& context) {
     const Context untilNext = context.WithTimeout(700ms);  // the last chase takes a while, too
     limit.Run();
-    while (untilNext.Sleep(300ms)) limit.Chase();
+    while (limit.IsKeepingOut() && untilNext.Sleep(300ms)) limit.Chase();
   };
 }
 

@@ -70,7 +70,7 @@ class Panel {
   // Restarts the core even if nothing has changed. Logs a failure.
   void RestartCore();
 
-  // Writes the alerts that have not arrived to the disk, for the next process.
+  // Stores the alerts that are still to be sent on disk, for the next process.
   void KeepAlerts();
 
  private:

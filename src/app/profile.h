@@ -1,4 +1,5 @@
-// A plain-text page on 127.0.0.1 with the process's memory, threads and open files, for finding leaks.
+// A plain-text page on 127.0.0.1 with the process's memory, threads and open files, for finding leaks. The
+// command `run` serves it if TOLVI_PPROF is "true".
 #pragma once
 
 #include "web/server.h"

@@ -21,23 +21,23 @@ enum class Stale {
 using core::Haste;
 
 struct Hooks {
-  // The core may lack this, and catches up. `what` is for the log. May run under an inbound's lock, so it
-  // can't block.
+  // Tells the core to catch up with something that it may lack. `what` names that in the log. May run under
+  // an inbound's lock, so it can't block.
   std::function<void(const std::string& what, Haste haste)> CoreMayLack = [](auto&, Haste) {};
 
-  // The limits or the counters of clients or inbounds have changed. Whoever was switched off for them and is
-  // within them now is served again, and whoever is beyond them no longer. May wait a few seconds for nodes,
-  // so call it without an inbound's lock, and not inside a write.
+  // Call it after a change of limits or counters of clients or inbounds. Whoever was switched off for them
+  // and is within them now is served again, and whoever is beyond them no longer. May wait a few seconds for
+  // nodes, so call it without an inbound's lock, and not inside a write.
   std::function<void()> EnforceLimits = [] {};
 
-  // Subscriptions must read all inbounds, hosts and fallbacks again. May run under an inbound's lock, so it
+  // Makes subscriptions read all inbounds, hosts and fallbacks again. May run under an inbound's lock, so it
   // only clears a cache.
   std::function<void()> InvalidateSubData = [] {};
 
   // Like InvalidateSubData, but far cheaper, after a change of nothing but one inbound's entries.
   std::function<void(std::int64_t inboundId)> InvalidateSubClients = [](std::int64_t) {};
 
-  // Open pages must load their data again. May run under an inbound's lock, so it must not block.
+  // Makes open pages load their data again. May run under an inbound's lock, so it must not block.
   std::function<void(Stale)> NotifyPages = [](Stale) {};
 
   // Resets what the MTProto servers have counted for these clients. Logs its own failures.

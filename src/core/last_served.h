@@ -1,5 +1,5 @@
-// What the core serves, on disk, for a start while nothing that is stored can be read: its configuration, and
-// whoever has joined or left it since through live changes.
+// Keeps on disk what the core serves, so that it can be started while the database can't be read: its
+// configuration, and who has joined or left since through live changes.
 //
 //   served.Keep(*run->Process->GetConfig());
 //   served.Note({{.Tag = "in-443", .Name = "ann"}});  // she is shut out, and stays so
@@ -23,8 +23,8 @@ class LastServed {
   // Replaces everything.
   Result<void> Keep(const Config& running);
 
-  // Adds live changes. A user is in the form of CoreApi::AddUser, or nullopt if he has left; so is an
-  // inbound. A failure is logged.
+  // Adds live changes. A user is in the form of CoreApi::AddUser, or nullopt if he has left; an inbound is
+  // null if it was removed. A failure is logged.
   struct Change {
     std::string Tag;
     std::string Name;  // "" for the inbound itself

@@ -61,17 +61,17 @@ class LiveCore {
   };
 
   // Ends the visits of clients who stay in the core, and may come from other addresses. Others behind the
-  // same address don't notice. Returns those that may go on, with the reason.
+  // same address don't notice. Returns the visits that couldn't be ended, with the reason.
   std::vector<std::pair<Visit, std::string>> KeepOut(const std::vector<Visit>& visits) const;
 
-  // Lets in again whose datagrams KeepOut has barred.
+  // Lets the datagrams pass again that KeepOut has barred.
   void LetIn(const std::vector<Visit>& visits) const;
 
   // Ends visits that were left open over TCP, by somebody who may come back at any time.
   void TidyUp(const std::vector<Visit>& visits) const;
 
-  // Call it before these inbounds come into the core, or any clients in a comparison. Ends what others have
-  // open under their tags and ports, or under the names of the clients, and has it charged to those.
+  // Call it before these inbounds come into the core, or any clients in a comparison. Connections that others
+  // still have open under the same tags, ports or names are ended, and charged to those others.
   void TakeOver(Run& run, std::span<const InboundConfig> inbounds);
 
   // Set while the core is compared with what is stored, or restarted. A live change made meanwhile may come

@@ -1,5 +1,5 @@
-// Other ports for the core's API and metrics, if another program has those that they should get. It would
-// receive what is meant for this core.
+// Gives the core's API and metrics other ports if another program has theirs, as that program would receive
+// what is meant for the core.
 #pragma once
 
 #include "core/config/document.h"

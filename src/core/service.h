@@ -73,12 +73,13 @@ class XrayService {
   // Stops the core until a forced restart. Fails with XrayNotRunning if it isn't running.
   Result<void> StopXray();
 
-  // The core may lack something that is stored. PayDebts compares it with what is stored within half a
-  // minute, or at once if that is asked for or the core is down. Never blocks.
+  // Records that the core may lack something that is stored. PayDebts compares it with what is stored within
+  // half a minute, or at once if that is asked for or the core is down. Never blocks.
   void MayLack(const std::string& what, Haste haste = Haste::Soon);
 
-  // The accounts of relays may have changed. PayDebts replaces these relays without a comparison of the whole
-  // configuration, so that new clients of the panel's own protocol servers get in at once. Never blocks.
+  // Records that the accounts of relays may have changed. PayDebts replaces these relays without a comparison
+  // of the whole configuration, so that new clients of the panel's own protocol servers get in at once. Never
+  // blocks.
   void SetRelaysChanged() { owed_.Add(Debt::Relays, "the accounts of relays", {}); }
 
   // Ends the connections of those who have left the core, and does what else is due. A job runs this every

@@ -14,7 +14,7 @@
 
 namespace core {
 
-// What those know who decide what the core should run.
+// What is remembered between decisions about what the core should run.
 struct Plans {
   MovedPorts Ports;
 

@@ -1,4 +1,5 @@
-// Whether a host name is one of this machine, so that a slip in it can be told before anybody relies on it.
+// Tells whether a host name leads to this machine, so that a mistyped one is noticed before anybody relies on
+// it.
 #pragma once
 
 #include "host/public_address.h"

@@ -1,4 +1,4 @@
-// What values mean that many records have, for Field::Means.
+// The meanings of values that many records have, for Field::Means.
 #pragma once
 
 inline constexpr const char* InBytes = "in bytes";

@@ -24,7 +24,7 @@ struct NodeHealth {
   std::int64_t ClockAheadSecs = 0;  // of this panel's; 0 also if they differ by less than a minute
 };
 
-// What a node refuses of this panel, and why.
+// A change that a node refuses to take from this panel, and why.
 struct NodeRefusal {
   std::int64_t InboundId = 0;  // here; it may be deleted
   std::string Reason;

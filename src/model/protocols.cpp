@@ -33,6 +33,7 @@ std::span<const ProtocolInfo> Protocols() {
       {.Name = "hysteria",
        .ClientCredential = Credential::Auth,
        .HasStream = true,
+       .RunsOverQuic = true,
        .UsersChangeLive = true,
        .NodeCanHost = true,
        .ListensOn = Udp},
@@ -55,6 +56,7 @@ std::span<const ProtocolInfo> Protocols() {
        .Relays = {.First = 65101, .Count = 435}},
       {.Name = "tuic",
        .ClientCredential = Credential::IdAndPassword,
+       .RunsOverQuic = true,
        .NodeCanHost = true,
        .NodeVersion = "v3.8.0",
        .ListensOn = Udp,
@@ -64,6 +66,7 @@ std::span<const ProtocolInfo> Protocols() {
        .ClientCredential = Credential::Password,
        .ToldApartByEmail = true,
        .HasStream = true,
+       .RunsOverQuic = true,
        .UsersChangeLive = true,
        .NodeCanHost = true,
        .NodeVersion = "v3.9.1"},
@@ -86,6 +89,10 @@ std::vector<std::string> ProtocolsWhere(const std::function<bool(const ProtocolI
   for (const ProtocolInfo& protocol : Protocols())
     if (selects(protocol)) names.emplace_back(protocol.Name);
   return names;
+}
+
+std::vector<std::string> RelayedProtocols() {
+  return ProtocolsWhere([](const ProtocolInfo& protocol) { return protocol.Relays.Count > 0; });
 }
 
 std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId) {

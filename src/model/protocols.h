@@ -25,6 +25,7 @@ struct ProtocolInfo {
   Credential ClientCredential = Credential::None;
   bool ToldApartByEmail = false;  // clients with the same credential are no conflict
   bool HasStream = false;  // stream settings: transport and security
+  bool RunsOverQuic = false;  // so it always has TLS, whatever the stream settings say
   bool UsersChangeLive = false;  // users can be added and removed without restarting the core
   bool NodeCanHost = false;
   std::string_view NodeVersion;  // the lowest panel version that a hosting node needs; "" for any
@@ -47,6 +48,9 @@ bool IsServedByCore(std::string_view protocol);
 
 // Returns the names of the protocols for which `selects` returns true.
 std::vector<std::string> ProtocolsWhere(const std::function<bool(const ProtocolInfo&)>& selects);
+
+// Returns the names of the protocols whose servers send their clients' traffic into the core through relays.
+std::vector<std::string> RelayedProtocols();
 
 // Returns the port of the inbound's relay, or 0 if its protocol has none. A range is shorter than that of the
 // ids, so several ids may get the same port.

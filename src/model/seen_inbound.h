@@ -1,5 +1,5 @@
-// One of this panel's inbounds as its node had it when this panel last looked, and which it is there. What
-// differs from it has changed since: on the node, here, or on both.
+// An inbound as its node had it when this panel last looked, with its id and tag on the node. What differs
+// from it has changed since: on the node, here, or on both.
 #pragma once
 
 #include "base/json/fields.h"

@@ -21,7 +21,8 @@ class Heartbeats {
   // Remembers by which process the node has answered, for CheckTwins.
   void NoteProcess(const NodeHeartbeat& heartbeat);
 
-  // Makes a stored node count as offline if its panel is an earlier node, too.
+  // Makes a stored node count as offline if the panel that has answered is already stored as another node
+  // with a lower id.
   void SilenceTwin(std::int64_t nodeId, NodeHeartbeat& heartbeat);
 
   // Updates the node's row, and adds the figures of a node that is online to the metric history. `probed` is

@@ -15,7 +15,7 @@ class SyncStates {
   void Ask(std::int64_t nodeId, UnixMs now);
   void Reported(std::int64_t nodeId);
 
-  // The report has not come or could not be taken over.
+  // Call it when the report has not come or could not be taken over.
   void Failed(std::int64_t nodeId, const std::string& reason);
 
   // Replaces what the node refuses. Returns whether that has changed.

@@ -65,6 +65,24 @@ std::optional<Alert> factsOf(const Event& event, const EventFilter& filter) {
   return std::nullopt;
 }
 
+bool namesSubject(Fact fact) {
+  switch (fact) {
+    case Fact::Node:
+    case Fact::Outbound:
+    case Fact::Address:
+    case Fact::Source: return true;
+    case Fact::Error:
+    case Fact::Delay:
+    case Fact::Percent:
+    case Fact::Threshold:
+    case Fact::Username:
+    case Fact::Reason:
+    case Fact::Time:
+    case Fact::Count: return false;
+  }
+  return false;
+}
+
 }  // namespace
 
 std::optional<Alert> AlertOf(const Event& event, const EventFilter& filter) {
@@ -75,11 +93,15 @@ std::optional<Alert> AlertOf(const Event& event, const EventFilter& filter) {
   return alert;
 }
 
+std::optional<Fact> SubjectOf(const Alert& alert) {
+  for (const auto& [fact, value] : alert.Facts)
+    if (namesSubject(fact)) return fact;
+  return std::nullopt;
+}
+
 std::string KindOf(const Alert& alert) {
-  std::string kind = std::to_string(static_cast<int>(alert.About));
-  for (const Fact fact : {Fact::Node, Fact::Outbound, Fact::Address, Fact::Source})
-    if (const std::string value = ValueOf(alert, fact); !value.empty()) kind += ":" + value;
-  return kind;
+  const auto subject = SubjectOf(alert);
+  return std::to_string(static_cast<int>(alert.About)) + (subject ? ":" + ValueOf(alert, *subject) : "");
 }
 
 std::string ValueOf(const Alert& alert, Fact fact) {

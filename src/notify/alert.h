@@ -9,7 +9,7 @@
 
 namespace notify {
 
-// Each needs a row in the `forms` of every channel's alerts.cpp, or they don't compile.
+// Each occasion needs a row in the `forms` of every channel's alerts.cpp, or they don't compile.
 enum class Occasion {
   NodeUp,
   NodeDown,
@@ -35,8 +35,10 @@ enum class Fact {
   Address,
   Reason,
   Time,  // local
-  Source  // of a login about which nothing else is known
+  Source,  // of a login about which nothing else is known
+  Count  // how many there are
 };
+inline constexpr std::size_t KindsOfFacts = static_cast<std::size_t>(Fact::Count);
 
 struct Alert {
   Occasion About = Occasion::CoreCrash;
@@ -52,7 +54,10 @@ std::optional<Alert> AlertOf(const Event& event, const EventFilter& filter);
 // Returns "" if there is no such fact.
 std::string ValueOf(const Alert& alert, Fact fact);
 
-// Returns what tells a repetition from another alert: the occasion and whom or what it concerns.
+// Returns the fact that names what the alert is about, such as its node, or nullopt if none does.
+std::optional<Fact> SubjectOf(const Alert& alert);
+
+// Returns the same text for alerts that repeat each other: the occasion and the subject's name.
 std::string KindOf(const Alert& alert);
 
 }  // namespace notify

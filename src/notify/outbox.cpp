@@ -32,20 +32,10 @@ bool isLogin(const Alert& alert) {
   return alert.About == Occasion::Login || alert.About == Occasion::FailedLogin;
 }
 
-std::optional<Fact> subjectOf(Occasion occasion) {
-  switch (occasion) {
-    case Occasion::NodeUp:
-    case Occasion::NodeDown: return Fact::Node;
-    case Occasion::OutboundUp:
-    case Occasion::OutboundDown: return Fact::Outbound;
-    default: return std::nullopt;
-  }
-}
-
 // Returns the last of them, with the names of all.
 Alert combine(const std::vector<Alert>& alerts) {
   Alert all = alerts.back();
-  const auto subject = subjectOf(all.About);
+  const auto subject = SubjectOf(all);
   if (!subject || alerts.size() == 1) return all;
   std::vector<std::string> names;
   for (const Alert& alert : alerts)

@@ -39,7 +39,8 @@ class Outbox {
   using Send = std::function<Result<void>(const Context&, const Addressee&, const Alert&)>;
   void Begin(Send send);
 
-  // Never waits. If too many wait for this recipient, those go first that strangers have caused.
+  // Never waits. If too many wait for this recipient, one is dropped, first of all one that a stranger has
+  // caused.
   void Post(const Addressee& to, Alert alert);
 
   // Ends the deliveries that are under way, and waits for that. What hasn't arrived stays.

@@ -1,5 +1,5 @@
-// What the managers of the panel's own servers have in common: which inbounds are served, and keeping that as
-// it is wanted. Each protocol derives its own, and says how a server is started, changed and stopped.
+// Runs the panel's own servers of one protocol, and keeps them in step with the inbounds. Each protocol
+// derives a class from this one, and says how a server is started, changed and stopped.
 //
 //   TRY(servers.Follow(inbound.Id, readIt));  // after each change of the inbound
 //   TRY(servers.FollowAll(readAll));  // every 10 s

@@ -1,4 +1,4 @@
-// The panel's own servers of one protocol, as everything sees them that concerns all such protocols.
+// The panel's own servers of one protocol, for code that treats all such protocols alike.
 #pragma once
 
 #include "servers/client_ips.h"

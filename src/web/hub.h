@@ -17,8 +17,8 @@
 
 namespace web {
 
-// For slow lines, our own pages ask for brief news: what grows with the number of clients comes to them
-// without those that did nothing, and lists come as invalidations.
+// Which pages get a message. On slow lines, our own pages ask for brief news: what grows with the number of
+// clients comes to them without those that did nothing, and lists come as invalidations.
 enum class Audience { Everyone, Full, Brief };
 
 class Hub {

@@ -16,8 +16,8 @@ struct Servers {
   };
   Servers(Storage& storage, Hooks hooks);
 
-  // With it the servers log in at their relays in the core, and the core at the server for its AmneziaWG
-  // outbounds.
+  // The servers log in with it at their relays in the core, and so does the core at the server for its
+  // AmneziaWG outbounds.
   const std::string Password;
 
   servers::RelayGates RelayGates;

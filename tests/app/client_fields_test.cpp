@@ -3,6 +3,7 @@
 
 #include "app/nodes_fixture.h"
 #include "base/text/text.h"
+#include "model/clients/shared.h"
 #include "model/inbounds/document.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -109,11 +110,12 @@ class ClientFieldsTest : public test::NodePanelsTest {
   }
 
   // Saves the client as the form does: as it was read, with some members changed.
-  void update(const json::object& members) {
-    json::object form = recordOn(*master_);
+  void update(const json::object& members) { update(*master_, members); }
+  void update(const RunningPanel& panel, const json::object& members) {
+    json::object form = recordOn(panel);
     if (form["keepAlive"] == 0) form.erase("keepAlive");
     for (const auto& [key, value] : members) form[key] = expected_[key] = value;
-    call(*master_, "/clients/update/ann", form);
+    call(panel, "/clients/update/ann", form);
     settle();
   }
 
@@ -179,6 +181,24 @@ TEST_P(ClientFieldsTest, ReachAllPlacesAndCanBeTakenAway) {
     update({{field, empty}});
     if (empty.is_null()) expected_[field] = before;
     expectEverywhere(fmt::format("after {} was taken away", field));
+  }
+}
+
+TEST_P(ClientFieldsTest, ReachTheMasterFromItsNodeAndCanBeTakenAwayThere) {
+  const auto isTold = [](std::string_view field) {
+    return KindOfValue(field) == ClientValue::Shared && field != "comment" && field != "clientHostRuleIds";
+  };
+  for (const auto& [field, value, empty, beside] : samples()) {
+    if (!isTold(field)) continue;
+    json::object members = beside;
+    members[field] = value;
+    update(*node_, members);
+    expectEverywhere(fmt::format("after a change of {} on the node", field));
+  }
+  for (const auto& [field, value, empty, beside] : samples()) {
+    if (!isTold(field) || empty.is_null()) continue;
+    update(*node_, {{field, empty}});
+    expectEverywhere(fmt::format("after {} was taken away on the node", field));
   }
 }
 

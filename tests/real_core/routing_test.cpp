@@ -85,12 +85,17 @@ TEST_P(RoutingTest, OnlyARuleLeadsToTheMachinesOwnServices) {
   };
   const auto save = [&](const json::array& rules, const json::object& strategy = {{"type", "random"}}) {
     json::value config = test::Json(Panel().Panel->Wings.Core.Template.GetXraySetting().value());
-    config.at("outbounds") = json::array{json::object{{"tag", "own"}, {"protocol", "freedom"}}};
+    // The core can't select "proxy" without "proxy-own".
+    config.at("outbounds") = test::Json(R"([
+        {"tag": "own", "protocol": "freedom"}, {"tag": "proxy-own", "protocol": "freedom"},
+        {"tag": "proxy", "protocol": "socks", "settings": {"address": "127.0.0.1", "port": 9}},
+        {"tag": "again", "protocol": "loopback", "settings": {"inboundTag": "again"}}])");
     json::array all{config.at_pointer("/routing/rules/0")};
     all.insert(all.end(), rules.begin(), rules.end());
     config.at("routing").at("rules") = all;
-    const json::object balancer{{"tag", "any"}, {"selector", json::array{"own"}}, {"strategy", strategy}};
-    config.at("routing").as_object()["balancers"] = json::array{balancer};
+    config.at("routing").as_object()["balancers"] =
+        json::array{json::object{{"tag", "any"}, {"selector", json::array{"own"}}, {"strategy", strategy}},
+                    json::object{{"tag", "proxies"}, {"selector", json::array{"proxy"}}}};
     config.as_object()["observatory"] = {{"subjectSelector", json::array{"own"}},
                                          {"probeUrl", "http://site.test/"}};
     Do("/xray/update", {{"xraySetting", CompactJson(config)}});
@@ -108,6 +113,13 @@ TEST_P(RoutingTest, OnlyARuleLeadsToTheMachinesOwnServices) {
   }
   save({json::object{{"ip", json::array{"127.0.0.1"}}, {"balancerTag", "any"}}});
   EXPECT_TRUE(reach());
+
+  save({json::object{{"inboundTag", json::array{"again"}}, {"balancerTag", "any"}},
+        json::object{{"network", "tcp,udp"}, {"balancerTag", "proxies"}}});
+  for (const char* target : {"proxy", "proxy-own", "own", "again", ""}) {
+    Do("/xray/balancerOverride", {{"tag", "proxies"}, {"target", target}});
+    EXPECT_FALSE(reach()) << "forced to: " << target;
+  }
 }
 
 TEST_P(RoutingTest, TheCoreAsksADnsServerOnItsOwnMachine) {

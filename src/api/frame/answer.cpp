@@ -46,12 +46,6 @@ web::Response reportFailure(const Services& panel, const web::Request& request, 
   return Envelope(false, fmt::format("{} ({})", message, error), answer.Beside);
 }
 
-// Tells in an envelope which value of the request is to blame, if it is a single one.
-void sayFault(web::Response& envelope, const web::Request& request, const Error& error) {
-  const Fault* fault = request.Issues.empty() ? error.Fault.get() : &request.Issues.front();
-  if (fault) envelope.Body.insert(envelope.Body.size() - 1, ",\"fault\":" + ToJson(*fault).Text);
-}
-
 web::Response toResponse(const Services& panel, const Route& route, const web::Request& request,
                          Answer answer) {
   if (answer.Whole) return *std::move(answer.Whole);
@@ -62,7 +56,8 @@ web::Response toResponse(const Services& panel, const Route& route, const web::R
   const bool listsIssues = route.ListsIssues && error.Is(InvalidBody);
   web::Response refusal =
       listsIssues ? listIssues(request, error.Text) : reportFailure(panel, request, answer, message);
-  sayFault(refusal, request, error);
+  if (!request.Issues.empty()) SayFault(refusal, request.Issues.front());
+  else if (error.Fault) SayFault(refusal, *error.Fault);
   return refusal;
 }
 
@@ -75,6 +70,10 @@ web::Response Envelope(bool success, std::string_view message, const RawJson& ob
   body += object.Text.empty() ? "null" : object.Text;
   body += '}';
   return {.Body = std::move(body)};
+}
+
+void SayFault(web::Response& envelope, const Fault& fault) {
+  envelope.Body.insert(envelope.Body.size() - 1, ",\"fault\":" + ToJson(fault).Text);
 }
 
 void SayNodePending(web::Response& envelope) {

@@ -12,6 +12,9 @@ web::Response ToResponse(const Services& panel, const Route& route, const web::R
 // Builds the envelope directly, without logging. An empty `object` becomes null.
 web::Response Envelope(bool success, std::string_view message, const RawJson& object = {});
 
+// Adds "fault" to an envelope: the value of the request that is to blame.
+void SayFault(web::Response& envelope, const Fault& fault);
+
 // Adds "nodePending" to an envelope: a node that is away has yet to get the change.
 void SayNodePending(web::Response& envelope);
 

@@ -1,4 +1,4 @@
-// What no text in a request may be, whichever route it is for. The ReadBody functions (api/frame/route.h)
+// Rejects texts that no request may contain, whatever its route. The ReadBody functions (api/frame/route.h)
 // check it; a handler that parses a body by itself must do so too.
 #pragma once
 

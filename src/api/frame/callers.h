@@ -25,8 +25,8 @@ bool MayCall(Scope caller, const Route& route, std::string_view method);
 // the database can't tell. Clears a session whose user was deleted or has a new login epoch.
 Result<std::optional<User>> GetLoginUser(const Services& panel, web::Request& request);
 
-// Logs the session in, with a new CSRF token. It ends once the stored login epoch differs from that of
-// `user`.
+// Logs the session in, with a new CSRF token. The session ends once the stored login epoch differs from that
+// of `user`, as after a new password.
 void SetLoginUser(const Services& panel, web::Request& request, const User& user);
 
 // Where the CSRF token is looked for. InHeader leaves the body unread, for uploads.

@@ -1,4 +1,4 @@
-// Bodies that several routes take.
+// Request bodies that several routes share.
 #pragma once
 
 #include "base/json/fields.h"

@@ -99,9 +99,9 @@ struct Route {
   const char* Summary = "";
   JsonShape Body = {};
   JsonShape Reply = {};
-  bool HasEnvelope = true;  // of the response; for openapi.json
+  bool HasEnvelope = true;  // whether the response is an envelope; for openapi.json
   const char* Query = "";  // names of query parameters, separated by spaces
-  RecordKind QueryRecord = {};  // with further ones
+  RecordKind QueryRecord = {};  // each of its fields is a further query parameter
   bool ListsIssues = false;  // an InvalidBody error is returned with the list of its issues
   bool IsSecret = false;  // the response gets "Cache-Control: no-store"
   const char* File = nullptr;  // name of the form field with an upload, which the handler streams

@@ -9,11 +9,15 @@
 namespace api {
 namespace {
 
-// A master that managed itself would count its own traffic again and again.
+// A master that managed itself would count its own traffic again and again. It asks every few seconds, so its
+// refusal isn't logged.
 Answer status(const Services& panel, web::Request& request) {
   using runtime::NodeTransport;
-  if (panel.Runtime.NodeTransport.HasSent(request.GetHeader(NodeTransport::SenderHeader)))
-    return Answer(FailAt({"address", "own"}, "")).Saying("this panel can't be its own node");
+  if (panel.Runtime.NodeTransport.HasSent(request.GetHeader(NodeTransport::SenderHeader))) {
+    web::Response refusal = Envelope(false, "this panel can't be its own node");
+    SayFault(refusal, {"address", "own"});
+    return refusal;
+  }
   web::Response response = Envelope(true, "", ToJson(panel.Host.Monitor.CurrentStatus()));
   response.Headers.push_back({NodeTransport::SenderHeader, panel.Runtime.NodeTransport.Process()});
   return response;

@@ -22,8 +22,8 @@ struct RawJson {
   bool operator==(const RawJson&) const = default;
 };
 
-// While it lives, what this thread reads from JSON takes at most so much memory beside the text, or reading
-// fails. For answers of other machines: "[{},{},{}]" is short, and the records that it stands for aren't.
+// Limits the memory for what this thread reads from JSON while the object lives; reading more fails. For
+// answers of other machines: "[{},{},{}]" is short, but the records that are made of it aren't.
 class JsonAllowance {
  public:
   explicit JsonAllowance(std::size_t bytes);
@@ -33,7 +33,7 @@ class JsonAllowance {
   // Fails if a list of so many elements would take more than is left. Always succeeds without an allowance.
   static Result<void> Check(std::size_t count, std::size_t elementSize);
 
-  // Like Check, for a list that stays. What it takes is no longer left.
+  // Like Check, and takes the list's memory from the allowance.
   static Result<void> Take(std::size_t count, std::size_t elementSize);
 
  private:

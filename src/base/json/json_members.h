@@ -7,7 +7,7 @@
 
 #include "base/json/json.h"
 
-// Returns null, in which every further lookup finds nothing, if there is no such member.
+// Returns the member. If there is none, returns JSON's null, in which further lookups find nothing either.
 template <class Json>
 const json::value& At(const Json& parent, std::string_view key) {
   static const json::value missing;

@@ -16,9 +16,10 @@
 
 class LoginLimiter {
  public:
+  // The fifth attempt is still allowed, and already sets the block, which RegisterSuccess lifts.
   struct Permit {
     bool IsAllowed = false;
-    UnixMs BlockedUntil = 0;  // 0 without a block; if IsAllowed, the block stands unless the login succeeds
+    UnixMs BlockedUntil = 0;  // 0 without a block
   };
 
   explicit LoginLimiter(Clock clock) : clock_(std::move(clock)) {}

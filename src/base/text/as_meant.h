@@ -1,4 +1,4 @@
-// What people type or paste, without what they never saw.
+// Removes from typed or pasted text what nobody sees.
 #pragma once
 
 #include <string>

@@ -1,4 +1,4 @@
-// Calls into libraries that nothing can interrupt, and whose own timeouts may fail.
+// Waits for a library's call that can't be interrupted, but not for ever.
 //
 //   const auto handle = AwaitCall<Handle>(context, [host] { return connect(host); });
 #pragma once

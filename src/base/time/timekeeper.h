@@ -1,10 +1,10 @@
 // Compares the time of day with the time since the machine was started, which nobody can set. If the former
 // jumps, as when a server boots before the network has corrected its clock, nobody knows for a while which of
-// both is right, and the present is a range. After five minutes, a time that has stood is taken for the
-// right one.
+// both is right, and the present is a range. A time of day that has not jumped again for five minutes is
+// taken for the right one.
 //
-// What is known outlasts the process and the machine's start: a restart of the panel goes on where the last
-// one was, and after one of the machine the time since then is in doubt first, too. Thread-safe.
+// It remembers this in a file, so a restart of the panel changes nothing. After a restart of the machine, the
+// time that has passed meanwhile is in doubt at first. Thread-safe.
 #pragma once
 
 #include <mutex>

@@ -81,8 +81,8 @@ class BulkClients {
 
   Result<BulkAdjustResult> BulkAdjust(const Emails& emails, const BulkAdjustment& adjustment);
 
-  // Has the clients of an MTProto inbound pretend to go to its fake-TLS domain. Their links change on all
-  // their inbounds, and the earlier ones end.
+  // Puts the present fake-TLS domain of an MTProto inbound into the secrets of its clients. Their links
+  // change on all their inbounds, and the earlier links no longer work.
   Result<BulkAdjustResult> GiveDomain(std::int64_t inboundId);
 
   Result<BulkSetEnableResult> BulkSetEnable(const Emails& emails, bool enable);
@@ -102,9 +102,9 @@ class BulkClients {
   // Like BulkCreate of ClientToAdd, but clients who exist get no new values.
   Result<BulkCreateResult> BulkCreate(std::vector<ClientCreatePayload> payloads);
 
-  // For an import: takes passwords that none of the inbounds can use, as an exported client may have that of
-  // an inbound which he has left. `created` receives the indexes of the payloads whose client did not exist
-  // before.
+  // For an import: also accepts passwords that none of the inbounds can use, as an exported client may still
+  // have that of an inbound which he has left. `created` receives the indexes of the payloads whose client
+  // did not exist before.
   Result<BulkCreateResult> BulkCreate(const ClientLocks::Turn&, std::vector<ClientCreatePayload> payloads,
                                       std::vector<std::size_t>& created);
 

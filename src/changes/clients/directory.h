@@ -23,8 +23,8 @@ class Directory {
   Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds, ClientLocks& locks,
             store::ClientTombstones& tombstones, core::Template& coreTemplate, Hooks hooks, Clock clock);
 
-  // If a client with this email and subscription id exists, he joins those of the inbounds that he lacks; see
-  // JoinInbounds for what `named` does. A master's new client replaces others of its name that are on no
+  // If a client with this email and subscription id exists, he joins those of the inbounds that he lacks;
+  // `named` is explained at Joiner::Named. A master's new client replaces others of its name that are on no
   // inbound.
   Result<Joiner> Create(ClientCreatePayload payload, Sender sender = Sender::Panel,
                         std::vector<std::string> named = {});
@@ -40,9 +40,9 @@ class Directory {
     changes::Sender Sender = Sender::Panel;
   };
 
-  // Only those values change in which the form differs from what is stored when the operation begins. Of a
-  // master's form that is older, only the own values and the email count. Fails with db::NotFound for an
-  // unknown client.
+  // Changes only the values that differ from what is stored when the operation begins. If a master sends an
+  // older state of the client than is stored, only the email and the inbounds' own values count. Fails with
+  // db::NotFound for an unknown client.
   Result<void> UpdateByEmail(const std::string& email, const Update& update);
 
   // For a client whose link has got into the wrong hands: gives him a new subscription id, which is returned,

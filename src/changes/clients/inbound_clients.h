@@ -64,7 +64,7 @@ struct ClientsEdit {
 
   std::vector<ClientSwap> Clients = {};
 
-  // Clients who had their identity in common with another before the edit.
+  // Emails of clients who had the same credential as another before the edit.
   std::unordered_set<std::string> Namesakes = EmailsOfNamesakes(Inbound.Protocol, Settings);
 
   // Optional. Runs in the write before the settings are stored: updates other rows that change with the
@@ -87,7 +87,7 @@ bool IsEnabled(const json::object& client);
 
 // What an operation does to clients. Its functions may run several times, so each begins afresh.
 struct ClientsOperation {
-  std::vector<std::string> Emails = {};  // of the clients whose rows and inbounds decide about it
+  std::vector<std::string> Emails = {};  // of the clients that Plan has to see
 
   // Decides what becomes of the clients, and returns the inbounds that change, each once.
   std::function<Result<InboundIds>(db::Handle&, const store::StoredClients&)> Plan;
@@ -96,7 +96,7 @@ struct ClientsOperation {
   // in turn, so that one sees the addresses that another has given.
   std::function<Result<void>(ClientsEdit&)> Edit;
 
-  // Runs in the write before the inbounds are stored, and with them new clients in the directory.
+  // Runs in the write, before the inbounds and new clients are stored.
   store::Writer::Work Begin = [](store::Write&) { return Result<void>(); };
 
   // Runs at the end of the write.

@@ -15,7 +15,7 @@
 namespace changes {
 
 struct Joiner {
-  // His fields are validated. He needn't have credentials. No inbound is named twice.
+  // The caller has validated the client's fields. Credentials may be missing. Each inbound is listed once.
   ClientCreatePayload Wish;
 
   std::vector<std::string> Named = {};  // the keys of the values that a client who exists gets
@@ -24,7 +24,7 @@ struct Joiner {
 
   enum class Outcome { Created, Joined, Unchanged, Refused };
   Joiner::Outcome Outcome = Outcome::Refused;
-  InboundIds Joined = {};  // those that he lacked
+  InboundIds Joined = {};  // the inbounds to which he has come
   std::optional<Error> Refusal = {};
   std::int64_t RefusedBy = 0;  // the inbound, if it was one
   bool MayGoOn = false;  // he was off and has new values, so call Hooks::EnforceLimits
@@ -45,7 +45,7 @@ struct JoinReport {
 };
 JoinReport ReportOf(const Joiner& joiner);
 
-// Sets the outcomes. All who are not refused join in one write; the function fails if that does.
+// Sets the outcomes. All who are not refused join in one write; the function fails if that write does.
 Result<void> JoinInbounds(const ClientLocks::Turn& turn, InboundClients& inbounds,
                           std::vector<Joiner>& joiners, Sender sender);
 

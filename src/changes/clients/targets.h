@@ -30,17 +30,18 @@ class Targets {
   // Fails if the client can't have his email on the inbound, which must exist.
   Result<void> CheckName(std::int64_t inboundId, const Client& client) const;
 
-  // Validates what a request sets, though Prepare would make it fit: fails for an unknown flow, and for a
-  // password that none of the inbounds can use. Shadowsocks 2022 takes only keys of a fixed length, but gets
-  // one of its own beside an inbound that takes any password. Skips unknown inbounds.
+  // Fails for values of a request that Prepare would silently replace: an unknown flow, and a password that
+  // none of the inbounds can use. If another inbound takes the password, it may be unfit for Shadowsocks
+  // 2022, where the client gets a key of its own. Skips unknown inbounds.
   Result<void> CheckGiven(const InboundIds& inboundIds, const Client& client, const Client& stored = {});
 
-  // Fails if what the inbound tells its clients apart by is new in this one, and its core can't read it or
-  // another client has it there, including one that was checked before. Prepare includes this. The inbound
-  // must exist.
+  // Checks the credential by which the inbound tells its clients apart, if `stored` has another one. Fails if
+  // the core can't read it, or if another client has the same there, including one that was checked before.
+  // Prepare includes this. The inbound must exist.
   Result<void> CheckIdentity(std::int64_t inboundId, const Client& client, const Client& stored);
 
-  // Whether clients have a key of their own there in place of their password. The inbound must exist.
+  // Whether clients have a key of their own there in place of their password, as with Shadowsocks 2022. The
+  // inbound must exist.
   Result<bool> HasOwnKeys(std::int64_t inboundId);
 
   const store::InboundPlaces& Places() const { return places_; }

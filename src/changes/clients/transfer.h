@@ -24,10 +24,10 @@ class ClientTransfer {
 
   Result<std::vector<ExportedClient>> ExportAll();
 
-  // Puts the clients on those inbounds that are the same as theirs: by the number on the panel that has
-  // exported them, elsewhere by tag and protocol, or else by port and protocol. Who finds none comes to
-  // `others`. Existing clients stay as they are, and are reported as skipped. Takes several writes, so it may
-  // fail with PartlyDone.
+  // Puts each client on the inbounds that correspond to those he had: on the panel that has exported him
+  // those with the same id, elsewhere those with the same tag and protocol, or else the same port and
+  // protocol. If there are none, he comes to `others`. Existing clients stay as they are, and are reported as
+  // skipped. Takes several writes, so it may fail with PartlyDone.
   Result<ImportResult> ImportClients(const std::vector<ExportedClient>& clients,
                                      const InboundIds& others = {});
 

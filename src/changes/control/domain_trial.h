@@ -15,16 +15,18 @@ class DomainTrial {
  public:
   explicit DomainTrial(store::Settings& settings) : settings_(settings) {}
 
-  // The stored domain is a new one. The trial starts when the panel does so with it.
+  // Call it when another domain was stored. Its trial begins when the panel next starts.
   Result<void> Propose(const std::string& before);
 
-  // The panel now answers under the stored domain only.
+  // Call it when the panel has started, and answers only under the stored domain.
   void Start();
 
-  // Somebody who is logged in has come under that domain. Cheap while none is on trial.
+  // Call it for each request of a logged-in user under that domain, which then has passed. Cheap while none
+  // is on trial.
   void Pass();
 
-  // Returns whether the domain before is back, which then takes a restart of the panel.
+  // Ends a trial that is on, as nobody has come: stores the domain before again. Returns whether it did, and
+  // the panel must be restarted.
   Result<bool> End();
 
  private:

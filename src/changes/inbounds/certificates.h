@@ -13,8 +13,8 @@ namespace changes {
 // which the core reports itself.
 Result<void> TryCertificates(const Inbound& inbound, const Inbound* before);
 
-// Returns what they tell clients, leaving out those that can't be read. Certificates of a node's inbound
-// count only as texts, as their files lie elsewhere.
+// Returns what the inbound's certificates tell clients, leaving out those that can't be read. Certificates of
+// a node's inbound count only as texts, as their files lie elsewhere.
 std::vector<net::ServedCertificate> ReadCertificates(const Inbound& inbound, net::ServedCertificates& files);
 
 }  // namespace changes

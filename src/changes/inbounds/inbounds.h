@@ -2,9 +2,9 @@
 //
 //   checks -> one write: the inbound, its clients, traffic rows and hosts -> the servers
 //
-// Before the write it is tried whether an enabled inbound of this panel can be served, by the core or by the
-// panel's own server. A refusal is returned at the end of the write, because the panel's own checks have
-// clearer words for the faults that both find.
+// Before the write, an enabled inbound of this panel is tried on the core or the panel's own server. A
+// refusal is returned at the end of the write, because the panel's own checks have clearer words for the
+// faults that both find.
 //
 // A failure leaves every table as it was, and its text is meant for the operator. After the commit no error
 // is returned: a node that was not reached stays dirty and is synchronized later, and what the core can't
@@ -63,7 +63,7 @@ class Inbounds {
     // Returns what the host lacks to serve AmneziaWG inbounds in its kernel. May take 20 s.
     std::function<std::vector<std::string>()> KernelModeLacks = [] { return std::vector<std::string>(); };
 
-    // Tells the ports of the panel's own servers.
+    // Tells whether one of the panel's own servers holds a port.
     changes::HoldsPort HoldsPort = [](auto, auto) { return false; };
 
     // Returns the port of loopback through which the core reaches AmneziaWG outbounds.
@@ -99,9 +99,9 @@ class Inbounds {
   // Like ResetInboundTraffic, for all inbounds and all nodes.
   Result<void> ResetAllTraffics();
 
-  // Looks whether certificates of this panel's inbounds were renewed, or have lost or won an authority, and
-  // has subscriptions tell it. Apps that pin a certificate need the new one at once, so the core gets it,
-  // too, which else reads its files every hour.
+  // Notices when a certificate of this panel's inbounds was renewed, or is now trusted by an authority or no
+  // longer, and updates what subscriptions tell of it. If apps pin the certificate, the core also gets the
+  // new one at once; otherwise it reads the files every hour.
   void FollowCertificates();
 
   // Replaces the inbound's fallbacks: the destinations of connections that are not its own.

@@ -12,13 +12,13 @@ namespace changes {
 Result<std::vector<Client>> PrepareNewClients(Draft& draft, Sender sender, UnixMs now);
 
 // Fails if the core can't read a client of a new inbound or tell two apart, and unless every enabled client
-// of an AmneziaWG inbound has an address, and none has another's. Clients that a master sends are not held to
-// it: he has stored them already, and the others would be refused with them.
+// of an AmneziaWG inbound has an address, and none has another's. Clients that a master sends aren't checked:
+// it has stored them already, and one refusal would keep out all the others.
 Result<void> CheckNewClients(const Draft& draft, const std::vector<Client>& clients);
 
-// A new inbound changes nobody whom the panel has already: what it says about him may be old. Only a master's
-// later form counts, which the caller then spreads to the client's other inbounds. `clients` are from
-// PrepareNewClients.
+// Replaces the values of clients whom the panel has already by the stored ones, as a new inbound may bring
+// old values. Only later values that a master sends are kept, and the caller spreads them to the client's
+// other inbounds. `clients` are from PrepareNewClients.
 Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, Sender sender, std::vector<Client>& clients);
 
 // An inbound as it was before an edit.

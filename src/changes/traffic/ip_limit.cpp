@@ -240,7 +240,7 @@ void CheckClientIpJob::enforce() {
 void CheckClientIpJob::Chase() {
   constexpr int pause = 4;  // times as long as the chase
   const UnixMs start = steadyClock_();
-  if (!isKeepingOut_ || start < mayChaseFrom_) return;
+  if (start < mayChaseFrom_) return;
   Visits back;
   for (const core::Sighting& sighting : hearCore({}))
     if (const auto places = limited_.find(sighting.Name);

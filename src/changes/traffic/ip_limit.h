@@ -37,7 +37,8 @@ class CheckClientIpJob {
     // Returns the clients of the panel's own servers, whose addresses the core never sees.
     std::function<store::ClientIpsByEmail()> GetServerClients = [] { return store::ClientIpsByEmail(); };
 
-    // Ends what a client has open to them from an address. Returns whether all of them can.
+    // Ends a client's connections from an address to the panel's own servers. Returns whether all of these
+    // can do so.
     std::function<bool(const core::LiveCore::Visit& visit)> EndOnServers = [](const auto&) { return false; };
   };
   CheckClientIpJob(Sources sources, Clock clock, Clock steadyClock = SteadyClock);
@@ -45,8 +46,11 @@ class CheckClientIpJob {
   // Call it every second, without any lock, and from one thread at a time. Logs its failures.
   void Run();
 
-  // Ends what clients have opened since the last run from addresses that are kept out already. Cheap if there
-  // are none. Call it now and then between two runs, never beside one.
+  // Whether any client is kept out from any address, as of the last run.
+  bool IsKeepingOut() const { return isKeepingOut_; }
+
+  // Ends what clients have opened since the last run from addresses that are kept out already. Call it now
+  // and then between two runs, never beside one. It has nothing to do unless IsKeepingOut.
   void Chase();
 
  private:
@@ -75,7 +79,7 @@ class CheckClientIpJob {
   BanLog bans_;
   UnixMs lastIpPrune_ = 0;
   std::optional<UnixMs> lastRecord_;
-  bool isKeepingOut_ = false;  // any client from any address
+  bool isKeepingOut_ = false;
   UnixMs mayChaseFrom_ = 0;
   bool isSkipping_ = false;
 

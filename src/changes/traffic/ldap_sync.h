@@ -8,8 +8,8 @@
 //
 // A mistake in the settings or in the directory must not lock people out, so the job detaches nobody while
 // LDAP lists no users, fewer than half as many as before, or hardly any of the clients. If that is no fault
-// but lasts, the panel's next start accepts the smaller number. Nor does it disable anybody by a flag that
-// has allowed nobody yet.
+// but lasts, the panel's next start accepts the smaller number. The flag is the LDAP attribute that tells
+// whether a user is allowed; the job disables nobody by a flag that has never allowed anybody.
 #pragma once
 
 #include <unordered_set>

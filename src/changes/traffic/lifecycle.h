@@ -1,6 +1,6 @@
 // The steps that a client's limits call for. Each changes the traffic rows and the directory at once, and the
-// entries in `batch`, which the caller stores in the same write. While the machine's clock is in doubt,
-// nobody starts, ends, is renewed or goes on for the time that is.
+// entries in `batch`, which the caller stores in the same write. While the machine's clock is in doubt, no
+// client starts, ends, is renewed or resumed because of the time.
 #pragma once
 
 #include "changes/traffic/batch.h"
@@ -9,8 +9,8 @@
 
 namespace changes {
 
-// Returns the new expiries of those of the clients whose time starts with their first use. Any mention is a
-// use, even one of 0 bytes.
+// Returns the new expiries of the clients in `used` whose time starts with their first use. To be listed
+// there counts as use, even with 0 bytes.
 Result<std::vector<store::ClientLimits>> FindDelayedStarts(store::Write& write,
                                                            const store::TrafficSums& used);
 

@@ -1,8 +1,9 @@
 // The job that keeps the servers of one protocol in step with the database, and charges what they have
-// counted. It is for those whose clients the core doesn't count.
+// counted. The core doesn't count their clients.
 //
-// Each byte is charged once, whatever fails in between. Traffic that can't be charged when the panel ends is
-// kept on disk, and charged by the next panel's first run.
+// No byte is charged twice, whatever fails in between. Traffic that can't be charged when the panel ends is
+// kept on disk, and charged by the next panel's first run. If the panel is killed, what it hasn't charged yet
+// is lost.
 #pragma once
 
 #include "base/threads/ranked_mutex.h"

@@ -53,7 +53,7 @@ struct OnlineUser {
   std::vector<Ip> Ips;
 };
 
-// So many calls at once save time, and more don't. See base/threads/parallel.h.
+// The most simultaneous calls that are worth it: more save no time. See base/threads/parallel.h.
 inline constexpr int CallsAtOnce = 32;
 
 class CoreApi {

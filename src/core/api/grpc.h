@@ -18,7 +18,7 @@ namespace core {
 
 class GrpcClient {
  public:
-  // `question` is a method that the server can answer at once, to no arguments.
+  // `question` is a method without arguments that the server can answer at once.
   GrpcClient(std::uint16_t port, std::string question);
   ~GrpcClient();
 

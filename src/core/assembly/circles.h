@@ -1,4 +1,4 @@
-// Keeps connections from going round in circles through this server, which would cost everybody his.
+// Keeps connections from going round in circles through this server, which would use up the core's sockets.
 #pragma once
 
 #include "core/assembly/draft.h"

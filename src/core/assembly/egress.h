@@ -15,7 +15,7 @@ void InjectPanelEgress(Draft& draft, const std::string& target);
 // Adds one bridge for the requests to each of these nodes.
 void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes);
 
-// Adds the rules of the bridges that can be opened while the core runs.
+// Adds in advance the rules and balancers for bridges that are opened while the core runs.
 void InjectSpareBridges(Draft& draft);
 
 // Adds a relay for each MTProto inbound that routes its connections through the core. `inbounds` are this

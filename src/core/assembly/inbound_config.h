@@ -14,7 +14,7 @@ InboundConfig GenXrayInboundConfig(const Inbound& inbound);
 // that only the panel and share links need, flows that the inbound doesn't carry, and clients that are
 // switched off, and renames what the core knows by another name. Leaves out, with a warning, the clients that
 // the core can't read or tell apart (model/protocols/readable.h). An inbound that would be open for lack of
-// users gets the placeholder.
+// users gets a placeholder (config/placeholder.h).
 InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::value stream);
 
 // Returns a client as CoreApi::AddUser takes it, with the same account as in ToCoreForm. `settings` are those

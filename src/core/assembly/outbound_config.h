@@ -1,4 +1,4 @@
-// What the core refuses, misreads or does to its machine on behalf of an outbound, known in one place.
+// Fits outbounds to the core, which refuses or misreads some forms.
 #pragma once
 
 #include "base/json/json.h"
@@ -13,7 +13,7 @@ namespace core {
 // What is stored keeps the form in which it was written.
 json::object OutboundForCore(json::object outbound);
 
-// Leaves what is no object as it is.
+// Returns a value that is no object unchanged.
 json::value OutboundForCore(json::value outbound);
 
 // Whether the core still has the outbound's transport, and can combine it with REALITY if that is asked for.

@@ -7,9 +7,9 @@
 
 namespace core {
 
-// Removes these outbounds and notes them in the draft. Rules that lead to one then end their connections; a
-// balancer that has no other takes its fallback, or else the default route. If it is the first, it becomes
-// one that blocks, as the next would take what no rule takes.
+// Removes these outbounds and notes them in the draft. Connections that rules send to a removed one then
+// fail; a balancer that has no other takes its fallback, or else the default route. The first outbound is
+// replaced by one that blocks, as otherwise the next would take what no rule takes.
 void LeaveOut(Draft& draft, RefusedOutbounds outbounds);
 
 // Applies OutboundForCore to each outbound.

@@ -53,6 +53,26 @@ json::array amongInbounds(const json::value& rule, const json::array& tags) {
   return found;
 }
 
+// Has the rules take what comes out of the copies of loopbacks like what comes out of the originals. Returns
+// the inbound tags of the copies.
+json::array followLoopbacks(json::array& rules, const json::array& outbounds) {
+  json::array copies;
+  for (const json::value& outbound : outbounds) {
+    if (!isA(&outbound, "loopback")) continue;
+    const std::string tag(FindText(At(outbound, "settings"), "inboundTag"));
+    const std::string copy = PublicTwinOf(tag);
+    if (std::ranges::count(copies, json::value(copy))) continue;
+    copies.emplace_back(copy);
+    for (json::value& rule : rules) {
+      std::vector<std::string> inbounds = TextsOf(At(rule, "inboundTag"));
+      if (!std::ranges::count(inbounds, tag)) continue;
+      inbounds.push_back(copy);
+      rule.get_object()["inboundTag"] = json::value_from(inbounds);
+    }
+  }
+  return copies;
+}
+
 json::array* rulesOf(Draft& draft) {
   json::object* routing = SectionObject(draft.Routing);
   return routing ? SectionArray((*routing)["rules"]) : nullptr;
@@ -106,10 +126,12 @@ void GuardPrivateNetworks(Draft& draft) {
     if (isForClients(inbound)) tags.emplace_back(inbound.Tag);
   if (!rules || tags.empty() || !draft.Outbounds.is_array() || draft.Outbounds.get_array().empty()) return;
 
+  std::ranges::copy(followLoopbacks(*rules, draft.Outbounds.get_array()), std::back_inserter(tags));
   rules->push_back(
       {{"type", "field"}, {"outboundTag", FindText(draft.Outbounds.get_array().front(), "tag")}});
-  for (std::size_t i = 0; i < rules->size(); ++i) {
-    const json::value& rule = (*rules)[i];
+  // `left` counts from the end, as rules are added in front.
+  for (std::size_t left = rules->size(); left > 0; --left) {
+    const json::value& rule = (*rules)[rules->size() - left];
     if (!rule.is_object() || namesPlaces(rule)) continue;
     json::array theirs = amongInbounds(rule, tags);
     if (theirs.empty()) continue;
@@ -117,11 +139,11 @@ void GuardPrivateNetworks(Draft& draft) {
     const std::string twin = balancer.empty() ? AddPublicOutbound(draft, FindText(rule, "outboundTag"))
                                               : AddPublicBalancer(draft, balancer);
     if (twin.empty()) continue;
-    json::object guarded = rule.get_object();
+    json::object guarded = (*rules)[rules->size() - left].get_object();
     guarded.erase("ruleTag");
     guarded["inboundTag"] = std::move(theirs);
     guarded[balancer.empty() ? "outboundTag" : "balancerTag"] = twin;
-    rules->insert(rules->begin() + static_cast<std::ptrdiff_t>(i++), std::move(guarded));
+    rules->insert(rules->end() - static_cast<std::ptrdiff_t>(left), std::move(guarded));
   }
   rules->pop_back();
 }

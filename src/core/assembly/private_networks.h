@@ -1,5 +1,5 @@
-// Who gets into private networks and to this machine's own services: nobody by default, the core's questions
-// to the DNS servers there, and whoever the operator's rules send there.
+// Keeps clients out of private networks and away from this machine's own services. What the operator's rules
+// send there may pass, and so may the core's questions to DNS servers.
 #pragma once
 
 #include "core/assembly/draft.h"
@@ -7,8 +7,8 @@
 namespace core {
 
 // The core blocks private addresses only for its own protocols, not for what comes through a relay or an
-// inbound of SOCKS or HTTP. Sends theirs to copies of the outbounds and balancers that do (public_twins.h),
-// unless the rule that takes them names addresses or hosts. Call it after InjectRelays and before
+// inbound of SOCKS or HTTP. This sends their traffic to copies of the outbounds and balancers that block them
+// (public_twins.h), unless the rule for it names addresses or hosts. Call it after InjectRelays and before
 // HideCorePorts.
 void GuardPrivateNetworks(Draft& draft);
 

@@ -13,7 +13,12 @@ const json::value* findBalancer(const Draft& draft, std::string_view tag) {
   return nullptr;
 }
 
+bool isLoopback(const json::value& outbound) {
+  return EqualIgnoringCase(FindText(outbound, "protocol"), "loopback");
+}
+
 bool isPrivateWay(const json::value& outbound) {
+  if (isLoopback(outbound)) return true;  // behind it, the rules choose again
   const json::value& settings = At(outbound, "settings");
   return EqualIgnoringCase(FindText(outbound, "protocol"), "freedom") &&
          Elements(settings, "finalRules").empty() && FindText(settings, "redirect").empty();
@@ -36,6 +41,27 @@ std::optional<std::string> lastResortOf(const json::value& balancer, const json:
   return std::string(FindText(firstOutbound, "tag"));
 }
 
+std::vector<std::string> operatorsOutbounds(const Draft& draft) {
+  std::vector<std::string> tags;
+  for (const json::value& outbound : draft.Outbounds.get_array())
+    if (const std::string_view tag = FindText(outbound, "tag"); !tag.empty() && OperatorsTag(tag) == tag)
+      tags.emplace_back(tag);
+  return tags;
+}
+
+// Adds a way into an outbound that balancers can't select by its own tag, as they would select a private way
+// with a longer one, too. It is no copy, as a tunnel can't be opened twice.
+std::string addAlias(Draft& draft, const std::string& tag) {
+  std::string alias = PublicTwinOf(tag);
+  if (draft.FindOutbound(alias)) return alias;
+  draft.Outbounds.get_array().push_back(
+      {{"tag", alias}, {"protocol", "loopback"}, {"settings", {{"inboundTag", alias}}}});
+  json::array& rules = *FindArray(draft.Routing, "rules");
+  rules.insert(rules.begin(),
+               json::object{{"type", "field"}, {"inboundTag", json::array{alias}}, {"outboundTag", tag}});
+  return alias;
+}
+
 }  // namespace
 
 // Written out, as "geoip:private" needs a data file, without which the core wouldn't start.
@@ -54,7 +80,9 @@ std::string AddPublicOutbound(Draft& draft, std::string_view tag) {
   if (draft.FindOutbound(twinTag)) return twinTag;
   json::object twin = outbound->get_object();
   twin["tag"] = twinTag;
-  EnsureObject(twin, "settings")["finalRules"] = OnlyPublicAddresses().at("finalRules");
+  json::object& settings = EnsureObject(twin, "settings");
+  if (isLoopback(*outbound)) settings["inboundTag"] = PublicTwinOf(FindText(settings, "inboundTag"));
+  else settings["finalRules"] = OnlyPublicAddresses().at("finalRules");
   draft.Outbounds.get_array().push_back(std::move(twin));
   return twinTag;
 }
@@ -65,31 +93,28 @@ std::string AddPublicBalancer(Draft& draft, std::string_view tag) {
   std::string twinTag = PublicTwinOf(tag);
   if (findBalancer(draft, twinTag)) return twinTag;
 
-  const json::array& outbounds = draft.Outbounds.get_array();
-  std::vector<std::string> privateWays, chosen;
-  for (const json::value& outbound : outbounds) {
-    std::string one(FindText(outbound, "tag"));
-    if (isPrivateWay(outbound)) privateWays.push_back(one);
-    if (selects(*balancer, one)) chosen.push_back(std::move(one));
+  const auto lastResort = lastResortOf(*balancer, draft.Outbounds.get_array().front());
+  std::vector<std::string> chosen;
+  std::map<std::string, std::string> twins;  // by the original's tag
+  for (const std::string& one : operatorsOutbounds(draft)) {
+    if (selects(*balancer, one)) chosen.push_back(one);
+    if (std::string way = AddPublicOutbound(draft, one); !way.empty()) twins.emplace(one, std::move(way));
   }
+  if (twins.empty()) return "";
+
   json::object twin = balancer->get_object();
   twin["tag"] = twinTag;
-  bool isNeeded = false;
-  if (const auto lastResort = lastResortOf(*balancer, outbounds.front()))
-    if (const std::string way = AddPublicOutbound(draft, *lastResort); !way.empty()) {
+  if (lastResort)
+    if (const std::string way = AddPublicOutbound(draft, *lastResort); !way.empty())
       twin["fallbackTag"] = way;
-      isNeeded = true;
-    }
-  if (std::ranges::find_first_of(chosen, privateWays) != chosen.end()) {
+  if (std::ranges::any_of(chosen, [&](const std::string& one) { return twins.contains(one); })) {
     for (std::string& one : chosen) {
-      if (std::ranges::count(privateWays, one)) one = AddPublicOutbound(draft, one);
-      else if (std::ranges::any_of(privateWays, [&](const auto& way) { return way.starts_with(one); }))
-        return "";
+      const auto next = twins.lower_bound(one);
+      if (next == twins.end() || !next->first.starts_with(one)) continue;  // it selects no private way
+      one = next->first == one ? next->second : addAlias(draft, one);
     }
     twin["selector"] = json::value_from(chosen);
-    isNeeded = true;
   }
-  if (!isNeeded) return "";
   FindArray(draft.Routing, "balancers")->push_back(std::move(twin));
   return twinTag;
 }

@@ -10,12 +10,13 @@ namespace core {
 json::object OnlyPublicAddresses();
 
 // Adds the outbound's copy, once, and returns its tag. Returns "" for an outbound that needs none: it leads
-// to a server, or has rules of its own.
+// to a server, or has rules of its own. The copy of a loopback leads to the rules for PublicTwinOf its
+// inbound tag.
 std::string AddPublicOutbound(Draft& draft, std::string_view tag);
 
-// Adds a copy of the balancer that chooses among the copies of its outbounds, and returns its tag. Returns ""
-// for a balancer that needs none. Also returns "" if the copy can't be made, as the core selects outbounds by
-// how their tags begin: one of those that have no copy is called "a" and one that needs one "a-direct".
+// Adds a copy of the balancer that chooses among the copies of its outbounds, and returns its tag. Adds
+// copies of all other outbounds, too, as the operator may lead the balancer to any of them by hand. Returns
+// "" if no outbound needs a copy. May put rules ahead of those that are there.
 std::string AddPublicBalancer(Draft& draft, std::string_view tag);
 
 // Has the observatories watch the copies like their originals, as some balancers go by that. Call it for

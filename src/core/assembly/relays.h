@@ -10,7 +10,7 @@ namespace core {
 
 // How the core and the panel's own protocol servers reach each other.
 struct ServerAccess {
-  // With it the servers log in to their relays, and the core at the server for AmneziaWG outbounds. Generated
+  // The servers log in to their relays with it, and the core to the server for AmneziaWG outbounds. Generated
   // once per process.
   std::string Password;
 
@@ -34,8 +34,8 @@ struct RelayedInbound {
   std::vector<OwnAddress> OwnAddresses;
 };
 
-// Adds a policy level for the clients of all relays, and returns its number. In it the core counts nothing,
-// as the panel's own servers do. Fails if the section is malformed.
+// Adds a policy level for the clients of all relays, and returns its number. At this level the core counts
+// nothing, because the panel's own servers count. Fails if the section is malformed.
 Result<std::uint32_t> AddRelayLevel(json::value& policy);
 
 // Selects and parses the inbounds that need a relay: those whose protocol has relay ports. `inbounds` are

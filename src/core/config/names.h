@@ -76,7 +76,7 @@ class Names {
   // Returns all who have a name, by their emails of today.
   People KnownPeople() const;
 
-  // Returns the same people by their names.
+  // Like KnownPeople, but by the names in the core.
   People KnownNames() const;
 
   // Returns the name of the client who is called so, or was called so last.
@@ -85,7 +85,7 @@ class Names {
   // Returns what somebody is called today, or "" if he is gone and another has his email.
   std::string EmailOf(const std::string& name) const;
 
-  // Returns EmailOf for all whose name it isn't.
+  // Returns EmailOf, by name, for all whose email of today isn't their name.
   std::unordered_map<std::string, std::string> Emails() const;
 
   // Return the id of the traffic row or inbound that pays for what is counted now. It is Owners::Nobody for

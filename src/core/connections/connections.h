@@ -18,7 +18,7 @@
 
 namespace core {
 
-// What the connections of an inbound are found by.
+// The properties of an inbound by which its connections are found.
 struct Door {
   std::string Tag;
   std::string Protocol;
@@ -48,11 +48,12 @@ struct Leaver {
   std::vector<std::string> Addresses;  // only what comes from these, as the core lists them; empty for all
   std::size_t Credential = 0;  // a hash of what he was let in with; 0 if that can't let him in again
 
-  // He is connected after his end. So he may share a connection with others, who end with him.
+  // He is still connected after a call of End. So he may share a connection with others, who are then cut off
+  // with him.
   bool IsMissed = false;
 };
 
-// What may still be open.
+// A leaver whose connections may still be open.
 struct Unended {
   core::Leaver Leaver;
   std::string Reason;
@@ -94,8 +95,8 @@ class Connections {
   // proxy on this machine. Meant for one caller, every second or more often.
   virtual std::vector<Sighting> TakeSightings(const std::vector<std::string>& watched) = 0;
 
-  // Keeps all datagrams from the core's sockets on this address. Call it when their inbound is gone, for what
-  // the core has left open.
+  // Stops datagrams to this address from reaching the core's sockets. Call it when an inbound is gone whose
+  // sockets the core has left open.
   virtual Result<void> Retire(const net::Endpoint& address) = 0;
 
   // Returns "" if this machine lets the panel end single connections, or why it doesn't: "forbidden",

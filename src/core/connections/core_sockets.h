@@ -37,8 +37,8 @@ class CoreSockets {
   // filter lets everything pass.
   virtual Result<void> Filter(const std::map<std::int64_t, DatagramFilter>& byPort) const = 0;
 
-  // Keeps datagrams from the core's UDP sockets on this address, for good. Those that are opened afterwards
-  // get them all.
+  // Stops datagrams to this address from reaching the core's present UDP sockets, for good. Those that are
+  // opened afterwards get them all.
   virtual Result<void> Retire(const net::Endpoint& own) const = 0;
 
   // See Connections::Obstacle.

@@ -7,7 +7,8 @@
 
 namespace core {
 
-// One with port 0 is dropped on all its ports. Without any, the filter is empty.
+// Of a client with port 0, all datagrams are dropped, whatever their port. Without clients, the filter is
+// empty.
 DatagramFilter DropDatagramsFrom(std::span<const net::Endpoint> clients);
 
 }  // namespace core

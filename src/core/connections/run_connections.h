@@ -20,7 +20,7 @@ class RunConnections : public Connections {
   // Takes a line of the access log. Never waits for anything slow.
   void Hear(std::string_view line);
 
-  // Tells which inbounds the core has.
+  // Call it when the core has started with this configuration, or changed to it.
   void Follow(const Config& config);
 
   std::vector<Unended> End(std::span<const Leaver> leavers) override;
@@ -29,8 +29,8 @@ class RunConnections : public Connections {
   Result<void> Retire(const net::Endpoint& address) override { return sockets_->Retire(address); }
   std::string Obstacle() const override { return sockets_->Obstacle(); }
 
-  // Lets datagrams pass again whose time is over, and forgets whose connections have ended. A thread of the
-  // object calls it every 5 s.
+  // Lets datagrams pass again that have been dropped for long enough, and forgets the clients whose
+  // connections have ended. A thread of the object calls it every 5 s.
   void Tidy();
 
  private:

@@ -1,4 +1,4 @@
-// What the kernel tells about connections over TCP, and does with them.
+// Watching and ending TCP connections through the kernel's socket diagnosis.
 #pragma once
 
 #include <chrono>
@@ -8,8 +8,8 @@
 
 namespace core {
 
-// The second choice, where the core's sockets can't be duplicated: the kernel ends connections for a panel
-// that may administer the network. Returns null if it doesn't do that for this process.
+// Returns the second choice for machines on which the core's sockets can't be duplicated: the kernel ends
+// connections for a process that may administer the network. Returns null if this one may not.
 std::unique_ptr<CoreSockets> DiagnoseSockets();
 
 // Returns how long ago something last came over each connection of this machine, by its other end. That is

@@ -11,7 +11,7 @@ namespace core {
 // or changes the routing. On failure, logs the error and returns nullopt.
 std::optional<BuiltPieces> BuildHotDiff(Loader& loader, Router& router, const HotDiff& diff);
 
-// The steps of ApplyHotDiff in which others have a say.
+// The steps of ApplyHotDiff that the caller carries out or must know of.
 struct HotDiffHooks {
   // Called when the new balancers are there, but no traffic uses them yet.
   std::function<void()> Routed;

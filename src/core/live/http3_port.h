@@ -1,5 +1,5 @@
-// The ports of XHTTP over HTTP/3. The core leaves its UDP socket open when such an inbound is removed, and
-// would share the apps between that and the socket of the next one.
+// The ports of XHTTP over HTTP/3. The core leaves its UDP socket open when such an inbound is removed, so
+// that some apps would reach it in place of the next inbound's.
 //
 //   TRY(CheckHttp3Port(process, next));
 //   ...  // remove the inbound that had the port

@@ -22,8 +22,8 @@ bool BelongTogether(const InboundReplacement& a, const InboundReplacement& b);
 // Groups the changes that belong together, directly or through others. Keeps their order.
 std::vector<RelayChanges> GroupRelayChanges(const RelayChanges& changes);
 
-// One such group. From Stage until its destruction the gates of its ports are shut; then they let through
-// what the relays accept that are in the core now.
+// A group of changes that belong together. From Stage until its destruction the gates of its ports are shut;
+// then they let through what the relays accept that are in the core now.
 class RelayGroup {
  public:
   explicit RelayGroup(RelayChanges changes) : changes_(std::move(changes)) {}

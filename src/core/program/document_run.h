@@ -10,14 +10,13 @@ struct DocumentRun {
   std::string Output;  // the content of the file that the arguments name as "OUTPUT"
 };
 
-// The place of the document becomes the last argument. Fails if the executable can't be run or doesn't end in
-// time.
+// The document's path becomes the last argument. Fails if the executable can't be run or doesn't end in time.
 Result<DocumentRun> RunOnDocument(const Context& context, const Environment& environment,
                                   const std::string& document, std::vector<std::string> arguments);
 
 inline constexpr ErrorKind RefusedByCore;
 
-// Returns the reason in the core's words, without the place of the document.
+// Returns the reason in the core's words, without the document's path.
 Error RefusalIn(const DocumentRun& run);
 
 // Whether the run was killed or lacked memory, so that it says nothing about the document.

@@ -42,8 +42,9 @@ struct CoreTraffic {
 
 class TrafficCounters {
  public:
-  // Takes a reading of the core's counters, and accumulates their growth since the previous one for those
-  // whose they are now. Waits up to `patience` for the core, and as long for a reading in progress.
+  // Takes a reading of the core's counters, and adds their growth since the previous one to the traffic of
+  // those who have the names and tags now. Waits up to `patience` for the core, and as long for a reading in
+  // progress.
   Result<void> Read(CoreApi& api, const Names& names, std::chrono::milliseconds patience);
   void Take(const std::vector<Counter>& counters, const Names& names = {});
 

@@ -29,8 +29,8 @@ class Trials {
   };
   explicit Trials(Sources sources) : sources_(sources) {}
 
-  // Asks for the names to which the inbound sends strangers, which takes seconds while DNS doesn't answer.
-  // Call it before taking locks: TryInbound waits for names only if they are still unknown.
+  // Looks up the names of the sites to which the inbound sends strangers, which takes seconds while DNS
+  // doesn't answer. Call it before taking locks: TryInbound waits for names only if they are still unknown.
   void LookUpSites(const Inbound& inbound) const {
     if (!inbound.NodeID) sendsHere({inbound, {}});
   }

@@ -85,8 +85,8 @@ constexpr Field allowedIPsByInbound = {
     },
 };
 
-// What names a client and lets it in.
-constexpr Field accessFields[] = {
+constexpr Field allFields[] = {
+    // What names a client and lets it in.
     Key<&Client::ID>("id").Means("a UUID, for VLESS, VMess and TUIC; drawn if it is missing").OmitEmpty(),
     Key<&Client::Security>("security"),
     Key<&Client::Password>("password").OmitEmpty(),
@@ -104,10 +104,8 @@ constexpr Field accessFields[] = {
     Key<&Client::Secret>("secret").OmitEmpty(),
     Key<&Client::AdTag>("adTag").OmitEmpty(),
     Key<&Client::Email>("email").Means("the client's name, which needn't be an address"),
-};
 
-// What it may use, and notes about it.
-constexpr Field sharedFields[] = {
+    // What it may use, and notes about it.
     Key<&Client::LimitIP>("limitIp").Means("how many addresses may connect at a time; 0: unlimited"),
     Key<&Client::TotalGB>("totalGB").Means(QuotaMeaning),
     Key<&Client::ExpiryTime>("expiryTime").Means(EndMeaning),
@@ -126,9 +124,6 @@ constexpr Field sharedFields[] = {
     Key<&Client::TrafficResetDay>("trafficResetDay")
         .Means("the day of a monthly trafficReset, 1 to 31")
         .OmitEmpty(),
-};
-
-constexpr Field timeFields[] = {
     Key<&Client::CreatedAt>("created_at").Means(InUnixMs).OmitEmpty(),
     Key<&Client::UpdatedAt>("updated_at").Means(InUnixMs).OmitEmpty(),
 };
@@ -141,22 +136,10 @@ constexpr std::string_view ownKeys[] = {"flow",       "privateKey",          "pu
 
 }  // namespace
 
-std::span<const Field> Client::Fields() {
-  static const std::vector<Field> fields = [] {
-    std::vector<Field> all;
-    for (const auto part :
-         std::initializer_list<std::span<const Field>>{accessFields, sharedFields, timeFields})
-      all.insert(all.end(), part.begin(), part.end());
-    return all;
-  }();
-  return fields;
-}
-
-std::span<const Field> SharedClientFields() { return sharedFields; }
+std::span<const Field> Client::Fields() { return allFields; }
 
 ClientValue KindOfValue(std::string_view key) {
-  if (std::ranges::any_of(timeFields, [&](const Field& field) { return key == field.Json; }))
-    return ClientValue::Time;
+  if (key == "created_at" || key == "updated_at") return ClientValue::Time;
   return std::ranges::count(ownKeys, key) ? ClientValue::Own : ClientValue::Shared;
 }
 

@@ -25,7 +25,7 @@ struct ClientCreatePayload {
   static std::span<const Field> Fields();
 };
 
-// A client as a request adds him. Of one whom the panel has already, only what the request names changes.
+// A client whom a request adds. If the panel has him already, only the values that the request names change.
 struct ClientToAdd : ClientCreatePayload {
   std::vector<std::string> Named;  // the keys that the "client" object has with a value
 

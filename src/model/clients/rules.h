@@ -10,8 +10,8 @@ inline constexpr UnixMs LatestExpiry = 253'402'387'200'000;  // the year 9999 ha
 // since clients also come with inbounds, whose entries are not validated.
 Result<void> ValidateClientFields(const Client& client, const Client& stored = {});
 
-// For an end that a caller sets, of a client, an inbound or a link: fails if he can only have meant seconds,
-// as in milliseconds it would lie in early 1970. The end that is stored already may stay.
+// Checks the expiry that a caller sets for a client, an inbound or a link. Fails for one that is surely meant
+// in seconds, as in milliseconds it would lie in early 1970. The expiry that is `stored` already passes.
 Result<void> CheckGivenEnd(UnixMs end, UnixMs stored);
 
 // Validates only the renewal rule: ResetDay and ResetWeekday must be in range, and a weekly renewal excludes

@@ -19,12 +19,9 @@ enum class ClientValue {
 // Takes the key of a field of Client.
 ClientValue KindOfValue(std::string_view key);
 
-// Returns those of the shared fields that don't name the client or let him in: what he may use, and notes.
-std::span<const Field> SharedClientFields();
-
 // The keys of the credentials that a client has in common on its inbounds. Only inbounds of Shadowsocks 2022
 // have passwords of their own.
-inline constexpr const char* SharedCredentials[] = {"id", "password", "auth"};
+inline constexpr const char* SharedCredentials[] = {"id", "password", "auth", "secret"};
 
 // Gives an entry the values that the client has under these keys.
 void TakeValues(const Client& client, const std::vector<std::string>& keys, json::object& entry);

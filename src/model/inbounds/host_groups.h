@@ -4,7 +4,7 @@
 
 #include "model/inbounds/hosts.h"
 
-// Port is that of the addresses that name none, or 0 for the inbound's.
+// `Port` is for the addresses that name none; 0 stands for the inbound's.
 struct HostGroup : HostSettings {
   std::string GroupId;
   std::vector<std::int64_t> InboundIds;

@@ -59,7 +59,7 @@ struct HostTombstone {
   std::int64_t InboundId = 0;
 
   static constexpr const char* Table = "host_tombstones";
-  static constexpr int GivenKey = 1;
+  static constexpr int GivenKey = 1;  // the first column is the key
   static std::span<const Field> Fields();
 };
 

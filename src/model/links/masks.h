@@ -1,5 +1,5 @@
-// The masks that a share link asks for. Each function adds to the "finalmask" of an outbound's stream, and
-// ignores parameters that it can't use.
+// The masks, which obfuscate the traffic, that a share link asks for. Each function adds to the "finalmask"
+// of an outbound's stream, and ignores parameters that it can't use.
 #pragma once
 
 #include "base/json/json.h"

@@ -1,4 +1,4 @@
-// From the parameters of a share link to the "streamSettings" of an outbound.
+// Converts the parameters of a share link to the "streamSettings" of an outbound.
 #pragma once
 
 #include "base/json/json.h"

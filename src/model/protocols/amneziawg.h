@@ -25,7 +25,8 @@ struct AmneziaWGServer : Obfuscation31 {
   static std::span<const Field> Fields();
 };
 
-// Returns the configured MTU. Without one, leaves room for the prefix of data packets, but is at least 1280.
+// Returns the configured MTU. Without one, returns the usual MTU less the prefix of data packets, but at
+// least 1280.
 std::int64_t EffectiveMTU(std::int64_t mtu, std::int64_t s4);
 
 // Returns the server's own addresses in the tunnel, with prefix length: the first of each subnet.

@@ -15,7 +15,7 @@ struct Identity {
   std::string Client::*Value;
 };
 
-// Returns null if the email does it, or there are no clients.
+// Returns null if clients are told apart by their emails, or the protocol has none.
 const Identity* ToldApartBy(std::string_view protocol);
 
 // Whether the clients of this protocol have a password.

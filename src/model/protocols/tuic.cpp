@@ -72,16 +72,13 @@ std::string knownController(std::string_view name) {
 Result<void> overlay(const json::object& block, TuicServerSettings& server) {
   const TuicServerSettings before = server;
   TRY(ReadJson(TuicServerSettings::Fields(), block, &server));
-  const auto restoreIfUnset = [&]<class T>(T TuicServerSettings::*member) {
-    if (server.*member <= T()) server.*member = before.*member;
-  };
-  using S = TuicServerSettings;
-  for (const auto text :
-       {&S::Certificate, &S::PrivateKey, &S::CongestionControl, &S::UDPRelayMode, &S::LogLevel, &S::SNI})
-    restoreIfUnset(text);
-  for (const auto number : {&S::MaxIdleTime, &S::AuthenticationTimeout, &S::MaxUdpRelayPacketSize})
-    restoreIfUnset(number);
-  restoreIfUnset(&S::ALPN);
+  for (const Field& field : TuicServerSettings::Fields()) {
+    const auto restoreIfUnset = [&]<class T>(T* value) {
+      if constexpr (std::totally_ordered<T> && !std::is_same_v<T, bool>)
+        if (*value <= T()) *value = *std::get<T*>(field.Of(&before));
+    };
+    std::visit(restoreIfUnset, field.Of(&server));
+  }
   return {};
 }
 

@@ -26,9 +26,9 @@ const json::value* FindPortForwarder(const json::value& settings, std::int64_t p
 
 // Fills in the missing keys and addresses of clients that are about to join an inbound, and fails if an
 // address that they bring is in use. `claimed` holds the addresses used in the other tunnel inbounds
-// (store::OtherTunnelAllowedIPs). Those with one of the emails `returning`, which are folded, have addresses
-// that nobody chose for this inbound, but they had them there or elsewhere: they keep them if they can. Does
-// nothing for other protocols.
+// (store::OtherTunnelAllowedIPs). Clients with one of the folded emails in `returning` bring addresses that
+// they had before, but that nobody chose for this inbound: those who can't keep them get others. Does nothing
+// for other protocols.
 Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocument& settings,
                                   ClaimedAddresses claimed, std::vector<Client>& clients,
                                   const std::unordered_set<std::string>& returning = {});

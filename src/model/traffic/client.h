@@ -9,7 +9,7 @@ struct ClientTraffic {
   std::int64_t Id = 0;  // see HasImportedCounters
 
   // The inbound that the client joined last, which may be gone or have him no more; 0 for none. Only panels
-  // of earlier versions read the column: where he is stand his attachments.
+  // of earlier versions read this column; his attachments tell where he is.
   std::int64_t InboundId = 0;
 
   bool Enable = false;

@@ -62,6 +62,6 @@ struct TrafficReceipt {
   std::string ID;
 
   static constexpr const char* Table = "tuic_traffic_receipts";
-  static constexpr int GivenKey = 1;
+  static constexpr int GivenKey = 1;  // the first column is the key
   static std::span<const Field> Fields();
 };

@@ -56,12 +56,18 @@ Result<std::unique_ptr<TcpSocket>> TcpSocket::Take(Loop& loop, Descriptor socket
   return stream;
 }
 
+Descriptor TcpSocket::Release(std::unique_ptr<TcpSocket> stream) {
+  (void)stream->watch_.Wait(Watch::For::Nothing);
+  return std::move(stream->socket_);
+}
+
 TcpSocket::TcpSocket(Loop& loop, Descriptor socket)
     : socket_(std::move(socket)), watch_(loop, socket_.Get(), [this] { ready(); }) {}
 
 TcpSocket::~TcpSocket() {
   if (destroyed_) *destroyed_ = true;
-  if (!closedWrite_) trySetOption(socket_, SOL_SOCKET, SO_LINGER, linger{.l_onoff = 1, .l_linger = 0});
+  if (socket_ && !closedWrite_)
+    trySetOption(socket_, SOL_SOCKET, SO_LINGER, linger{.l_onoff = 1, .l_linger = 0});
 }
 
 void TcpSocket::Consume(std::size_t count) {

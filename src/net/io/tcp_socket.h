@@ -26,6 +26,10 @@ class TcpSocket final : public Stream {
   // Takes over a socket that is connected and doesn't block.
   static Result<std::unique_ptr<TcpSocket>> Take(Loop& loop, Descriptor socket);
 
+  // Ends the stream, but not its connection, which another loop can take over. What was received and not
+  // consumed is lost.
+  static Descriptor Release(std::unique_ptr<TcpSocket> stream);
+
   TcpSocket(const TcpSocket&) = delete;
   ~TcpSocket() override;
 
@@ -50,7 +54,7 @@ class TcpSocket final : public Stream {
   void keepUnread();
   void wait();
 
-  const Descriptor socket_;
+  Descriptor socket_;
   Callback changed_;
   std::string_view unread_;  // lies in kept_, or during ready() in a buffer that all streams share
   std::string kept_;

@@ -12,7 +12,7 @@ struct Rate {
   int Burst = 1;  // how many may come at once
 };
 
-// It begins full.
+// Holds Rate::Burst tokens at first.
 class TokenBucket {
  public:
   // Returns false, and takes nothing, if the bucket is empty.

@@ -10,7 +10,7 @@ namespace net {
 
 class UdpSocket {
  public:
-  // Neither may destroy the socket.
+  // A hook must not destroy the socket.
   struct Hooks {
     // The bytes are valid until BatchEnded has returned, and may be changed in place. They may be empty.
     std::function<void(const Path& path, std::span<char> datagram)> Received;

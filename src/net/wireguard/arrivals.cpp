@@ -40,28 +40,36 @@ class Arrivals::Portions {
 };
 
 void Arrivals::Deliver(bool isBusy) {
-  const bool needsHelp = isBusy && all_.size() >= fewestToShare && partner_.IsUseful();
-  for (One& one : all_) one.Opening = engine_.OpeningOf(one.Datagram);
-  const auto portions = std::make_shared<Portions>(all_.size());
   const struct Forget {  // also if a hook throws, as the socket reuses the memory
     std::vector<One>& All;
-    Portions& Shared;
-    ~Forget() {
-      Shared.End();
-      All.clear();
-    }
-  } forget{all_, *portions};
-  if (needsHelp) {
-    partner_.Post([this, portions] {
-      Aead cipher;
-      while (const auto portion = portions->Take()) open(*portion, *portions, cipher);
-    });
+    ~Forget() { All.clear(); }
+  } forget{all_};
+  for (One& one : all_) one.Opening = engine_.OpeningOf(one.Datagram);
+  if (isBusy && all_.size() >= fewestToShare && partner_.IsUseful()) return deliverTogether();
+  for (One& one : all_) {
+    if (one.Opening) one.Opening->Open(cipher_);
+    receive(one);
   }
+}
+
+void Arrivals::deliverTogether() {
+  const auto portions = std::make_shared<Portions>(all_.size());
+  const struct End {
+    Portions& Shared;
+    ~End() { Shared.End(); }
+  } end{*portions};
+  partner_.Post([this, portions] {
+    Aead cipher;
+    while (const auto portion = portions->Take()) open(*portion, *portions, cipher);
+  });
   for (std::size_t i = 0; i < all_.size(); ++i) {
     if (i % portionSize == 0) await(i / portionSize, *portions);
-    const One& one = all_[i];
-    engine_.Receive(one.Path, AsText(one.Datagram), one.Opening ? &*one.Opening : nullptr);
+    receive(all_[i]);
   }
+}
+
+void Arrivals::receive(const One& one) {
+  engine_.Receive(one.Path, AsText(one.Datagram), one.Opening ? &*one.Opening : nullptr);
 }
 
 // Returns when the portion is open. If the partner is still at it, this thread opens others meanwhile.

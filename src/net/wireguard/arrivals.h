@@ -18,7 +18,7 @@ class Arrivals {
   // See Aead.
   void ForgetKey() { cipher_.ForgetKey(); }
 
-  // Leaves nothing behind. The partner helps only if the loop `isBusy`.
+  // Hands all datagrams to the engine. The partner helps only if the loop `isBusy`.
   void Deliver(bool isBusy);
 
  private:
@@ -29,6 +29,8 @@ class Arrivals {
   };
   class Portions;
 
+  void deliverTogether();
+  void receive(const One& one);
   void await(std::size_t portion, Portions& portions);
   void open(std::size_t portion, Portions& portions, Aead& cipher);
 

@@ -8,7 +8,7 @@
 
 namespace net::wireguard {
 
-// Both ends belong to the range.
+// A range of numbers, which includes both ends.
 struct Range {
   std::uint32_t Low = 0;
   std::uint32_t High = 0;

@@ -14,6 +14,7 @@
 #include "store/nodes/pending.h"
 #include "store/nodes/seen.h"
 #include "store/traffic/counters.h"
+#include "store/traffic/group_totals.h"
 
 namespace nodes {
 namespace {
@@ -180,7 +181,11 @@ void Application::takeEntries(const EntriesPlan& entries) {
   const Result<void> done = db::Savepoint(write_, [&]() -> Result<void> {
     const SettingsDocument& settings = *entries.Inbound->Settings;
     TRY(store::SetInboundSettings(write_, id, settings.Text()));
-    return tables_.ApplyInboundClientDelta(write_, id, settings, entries.Delta);
+    TRY(tables_.ApplyInboundClientDelta(write_, id, settings, entries.Delta));
+    for (const std::string& email : entries.Emptied)
+      TRY(store::StoreEmptiedValues(write_, TRY(FromJson<Client>(*settings.FindClient(email)))));
+    return store::AdjustGroupBaselinesForLeftMembers(write_,
+                                                     {entries.LeftGroups.begin(), entries.LeftGroups.end()});
   });
   if (done) {
     left_.insert(left_.end(), entries.Delta.Removed.begin(), entries.Delta.Removed.end());

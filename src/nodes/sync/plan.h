@@ -16,11 +16,13 @@
 
 namespace nodes {
 
-// The entries of one inbound change to those in its row, or the inbound is taken over with them.
+// Changes the clients' entries of one inbound to those in its row, or takes over a new inbound with them.
 struct EntriesPlan {
   InboundRow* Inbound = nullptr;  // in the same plan
   store::ClientTables::Delta Delta;
   std::vector<changes::ClientValues> Common;  // what the clients' entries on other inbounds get, too
+  std::vector<std::string> Emptied;  // clients whose entries have lost a value, such as their group
+  std::set<std::string, std::less<>> LeftGroups;  // by clients who are in another group now, or in none
 };
 
 struct ClientsPlan {

@@ -13,14 +13,24 @@
 namespace nodes {
 namespace {
 
-// The expiry and the state of a client follow rules of their own, and comments are each panel's own.
-bool isMerged(const Field& field) {
-  constexpr std::string_view others[] = {"expiryTime", "enable", "comment"};
-  return !std::ranges::count(others, field.Json);
+// The expiry, the state, the email and the credentials of a client follow rules of their own. Comments are
+// each panel's own, as are the ids of its hosts.
+bool isMerged(std::string_view key) {
+  constexpr std::string_view others[] = {"expiryTime", "enable", "email", "comment", "clientHostRuleIds"};
+  return KindOfValue(key) == ClientValue::Shared && !std::ranges::count(others, key) &&
+         !std::ranges::count(SharedCredentials, key);
 }
 
 json::object entryOf(const ClientRecord& record) {
   return ParseJsonObject(ToJson(ToClient(record)).Text).value_or(json::object());
+}
+
+// Whether a value of the entry was taken away.
+bool hasLost(const json::object& before, const json::object& entry) {
+  return std::ranges::any_of(before, [&](const auto& member) {
+    const char* key = member.key_c_str();
+    return !HasSameMember(before, entry, key) && HasSameMember({}, entry, key);
+  });
 }
 
 SettingsDocument orNone(Result<SettingsDocument> settings) {
@@ -57,8 +67,11 @@ Result<bool> EntriesPlanner::Plan(InboundRow& row) {
   for (const json::value& entry : settings.Entries()) {
     const std::string email(EmailOf(entry));
     const json::object* old = before.FindClient(email);
-    if (joining.contains(Trim(email)) || (attached.contains(Trim(email)) && !(old && EqualJson(*old, entry))))
-      plan.Delta.Changed.push_back(email);
+    const bool isChanged = attached.contains(Trim(email)) && !(old && EqualJson(*old, entry));
+    if (joining.contains(Trim(email)) || isChanged) plan.Delta.Changed.push_back(email);
+    if (!isChanged || !old) continue;
+    if (hasLost(*old, entry.get_object())) plan.Emptied.push_back(email);
+    if (!HasSameMember(*old, entry.get_object(), "group")) plan.LeftGroups.emplace(FindText(*old, "group"));
   }
   return isAsThere;
 }
@@ -148,9 +161,9 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
     json::array difference;
     json::object taken;
     if (here_.IsShared(email))
-      for (const Field& field : SharedClientFields()) {
+      for (const Field& field : Client::Fields()) {
         const char* key = field.Json;
-        if (!isMerged(field) || HasSameMember(*old, entry, key)) continue;
+        if (!isMerged(key) || HasSameMember(*old, entry, key)) continue;
         const json::value* value = entry.if_contains(key);
         const json::value there = value ? *value : nullptr;
         if (isChangedThere(*old, entry, key)) taken[key] = there;

@@ -46,7 +46,7 @@ struct NodeReport {
 };
 
 // Fails if the report can't be trusted at all. `handle` says which texts the database accepts. The snapshot
-// must outlive what is returned. Says nothing yet of what is stored here.
+// must outlive what is returned. Doesn't fill in what is stored here yet.
 Result<NodeReport> ReadReport(const db::Handle& handle, store::ClientTombstones& tombstones,
                               const runtime::TrafficSnapshot& snapshot);
 

@@ -46,6 +46,7 @@ constexpr struct {
     {Fact::Time, "discord.fields.time"},
     {Fact::Source, "discord.fields.source"},
 };
+static_assert(std::size(fields) == KindsOfFacts);
 
 // Returns a card without footer and time.
 Embed cardOf(const Alert& alert, const Translator& text) {

@@ -27,13 +27,21 @@ constexpr Form forms[] = {
 };
 static_assert(std::size(forms) == Occasions);
 
-// The rows, from top to bottom. The title and the foot tell the other facts.
+// The rows, from top to bottom. Facts without a label stand in the title or the foot.
 constexpr std::pair<Fact, const char*> labels[] = {
-    {Fact::Node, "email.labelNode"},     {Fact::Outbound, "email.labelOutbound"},
-    {Fact::Error, "email.labelError"},   {Fact::Delay, "email.labelDelay"},
-    {Fact::Reason, "email.labelReason"}, {Fact::Username, "email.labelUsername"},
-    {Fact::Address, "email.labelIP"},    {Fact::Source, "email.labelSource"},
+    {Fact::Node, "email.labelNode"},
+    {Fact::Outbound, "email.labelOutbound"},
+    {Fact::Error, "email.labelError"},
+    {Fact::Delay, "email.labelDelay"},
+    {Fact::Reason, "email.labelReason"},
+    {Fact::Username, "email.labelUsername"},
+    {Fact::Address, "email.labelIP"},
+    {Fact::Source, "email.labelSource"},
+    {Fact::Percent, nullptr},
+    {Fact::Threshold, nullptr},
+    {Fact::Time, nullptr},
 };
+static_assert(std::size(labels) == KindsOfFacts);
 
 constexpr const char* document = R"(<html><body style="font-family:monospace;font-size:14px;color:#333">
 <h2 style="color:#555;border-bottom:1px solid #ddd;padding-bottom:8px">📡 {}</h2>
@@ -64,7 +72,7 @@ AlertMail FormatAlertMail(const Alert& alert, const std::string& host, const Tra
   std::string rows = row("email.labelStatus",
                          fmt::format(R"(<span style="color:{}">{}</span>)", form.Color, text(form.Status)));
   for (const auto& [fact, label] : labels)
-    if (alert.Facts.contains(fact)) rows += row(label, htmlOf(fact, ValueOf(alert, fact)));
+    if (label && alert.Facts.contains(fact)) rows += row(label, htmlOf(fact, ValueOf(alert, fact)));
 
   const std::string subject = WithoutLineBreaks(host + " " + titleOf(alert, form.Title, text));
   const std::string foot = text("tgbot.messages.time", {{"Time", FormatTime(alert.Time, zone)}});

@@ -31,7 +31,7 @@ class Subscriptions {
     Clock Now;
   };
   struct Hooks {
-    // There may be other outbounds than before, which the core should get soon.
+    // Called when there may be other outbounds than before, which the core should get soon.
     std::function<void()> NeedReconcile = [] {};
   };
   Subscriptions(Sources sources, Hooks hooks) : sources_(std::move(sources)), hooks_(std::move(hooks)) {}

@@ -30,7 +30,9 @@ struct TestOutboundResult {
   bool Success = false;
   std::int64_t Delay = 0;  // in milliseconds
   std::string Error;
-  std::string Needs;  // before it can be tested: "save", or "consent" as the test would cut others; else ""
+  // What a test must wait for: "save" if the outbound has to be stored first, "consent" if the test would cut
+  // off others, and otherwise "".
+  std::string Needs;
   std::string Mode;  // "tcp", "http" or "real"
   std::int64_t HTTPStatus = 0;
   std::int64_t ConnectMs = 0;  // 0 if unknown

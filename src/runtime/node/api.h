@@ -29,8 +29,8 @@ struct NodeBody {
   std::string Text;
   std::string ContentType;  // "" for a request without body
 
-  // Of the inbound for which the body is made, see StateOf; "" if any is. The node refuses the call with
-  // ChangedOnNode if the inbound has another state by now. Older panels don't.
+  // The StateOf the inbound for which the body was made, or "" if its state doesn't matter. The node refuses
+  // the call with ChangedOnNode if the inbound has another state by now. Older panels don't.
   std::string State = {};
 };
 
@@ -39,7 +39,7 @@ NodeBody JsonBody(RawJson value);
 
 using NodeForm = std::map<std::string, std::string>;  // values by name
 
-// Three times as long as the form, where that consists of JSON.
+// The body is up to three times as long as the form.
 NodeBody FormBody(const NodeForm& form);
 
 class NodeApi {
@@ -51,7 +51,7 @@ class NodeApi {
   Result<RawJson> Get(const Context& context, const std::string& path);
 
   // Like Get, for one long answer that changes little from call to call: only the difference is transferred.
-  // If `masterGuid` isn't empty, the node tells with it which mark it has; see Mark.
+  // With a `masterGuid`, the node also tells which mark of that master it has; see Mark.
   Result<RawJson> GetChanging(const Context& context, const std::string& path,
                               const std::string& masterGuid = "");
 

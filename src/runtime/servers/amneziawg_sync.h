@@ -19,7 +19,7 @@ class AmneziaWGSync final : public ServerSync<servers::amneziawg::Instance, serv
     servers::amneziawg::Outbounds& Outbounds;
   };
   struct Hooks {
-    // The core's outbounds lead to a port at which the tunnels can't be reached any more.
+    // Called when the tunnels have moved to another port than the one that the core's outbounds name.
     std::function<void()> EgressMoved;
   };
   AmneziaWGSync(Sources sources, Hooks hooks)

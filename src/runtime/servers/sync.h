@@ -14,7 +14,7 @@
 
 namespace runtime {
 
-// One protocol, as everything sees it that concerns all protocols with servers of their own.
+// One protocol, for code that treats all protocols with servers of their own alike.
 class ProtocolSync {
  public:
   const std::string Protocol;  // as in the table of protocols, "tuic"
@@ -33,8 +33,8 @@ class ProtocolSync {
   ~ProtocolSync() = default;
 };
 
-// Each protocol derives its own, and says how an inbound is read. `clients` is the member of an Instance that
-// lists the clients; each has an `Email` and a `TrafficID`.
+// Each protocol derives a class from this one, and says how an inbound is read. `clients` is the member of an
+// Instance that lists the clients; each has an `Email` and a `TrafficID`.
 template <class Instance, class Server, auto clients>
 class ServerSync : public ProtocolSync {
  public:

@@ -13,7 +13,7 @@ class Meter {
     moved_[client].*direction += static_cast<std::int64_t>(bytes);
   }
 
-  // The inbound isn't named.
+  // Returns what was counted, without the inbound's name, and begins anew.
   std::vector<ClientTrafficDelta> Collect();
 
  private:

@@ -11,7 +11,7 @@
 
 namespace servers::amneziawg {
 
-// Has either a server or an interface.
+// Has either a server in user space or an interface in the kernel.
 struct RunningServer {
   std::unique_ptr<amneziawg::Server> Server;
   std::string Structure;  // changes with what takes a new server
@@ -21,7 +21,7 @@ struct RunningServer {
 
 class Servers final : public InboundServers<Instance, RunningServer> {
  public:
-  // They must outlive it.
+  // Whatever these members refer to must outlive the servers.
   struct Sources {
     RelayGates& Gates;
     std::string RelayPassword;  // see core::ServerAccess

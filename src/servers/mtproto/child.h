@@ -34,7 +34,7 @@ class Child {
   // Returns false if the program doesn't take them.
   bool SetSecrets(const Instance& instance);
 
-  // Returns the clients' traffic since the last call. One that fails loses nothing.
+  // Returns the clients' traffic since the last call. A call that fails loses nothing.
   Result<std::vector<ClientTrafficDelta>> CollectClientTraffic();
 
   // Returns the clients that were connected when the traffic was last collected.

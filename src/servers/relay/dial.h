@@ -17,8 +17,8 @@ struct Relay {
   const RelayTexts& Texts;
 
   // Gives each client an address of its own in 127.0.0.0/8. From a single one, the system can open only some
-  // 28,000 connections. It would show wherever the core lists its users' addresses: it leaves out 127.0.0.1
-  // alone.
+  // 28,000 connections. These addresses show wherever the core lists where its users come from, as it leaves
+  // out only 127.0.0.1.
   bool HasManySources = false;
 
   // Returns the address from which to reach the relay for this client.

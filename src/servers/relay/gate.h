@@ -106,10 +106,10 @@ class RelayUpdate {
   RelayUpdate(RelayUpdate&& other) noexcept : gate_(std::exchange(other.gate_, nullptr)) {}
   ~RelayUpdate();
 
-  // The relay now belongs to this inbound and has these accounts.
+  // Ends the update. The relay now belongs to this inbound and has these accounts.
   void Finish(std::int64_t inboundId, std::vector<std::string> accounts) &&;
 
-  // There is no usable relay. The inbound may be 0 if none is to have one.
+  // Ends the update without a usable relay. The inbound may be 0 if none is to have one.
   void FinishUnready(std::int64_t inboundId) &&;
 
  private:

@@ -1,4 +1,4 @@
-// What the TUIC server of one inbound is to run with, and what in it takes a new server to change.
+// What the TUIC server of one inbound is to run with, and which changes of it need a new server.
 #pragma once
 
 #include "model/inbounds/inbound.h"

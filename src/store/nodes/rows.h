@@ -32,16 +32,16 @@ Result<bool> HasOtherNodeWithGuid(db::Handle& handle, std::int64_t id, const std
 // of this panel's.
 Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat);
 
-// Records whether a notice that the node is down is out, with none that it is up again.
+// Records whether the operator was last told that the node is down, and not yet that it is up again.
 Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified);
 
 // Has the node get all of this panel's inbounds, as its own data is of no use any more. Nothing is taken over
 // from it before.
 Result<void> PushAllAnew(Write& write, std::int64_t nodeId);
 
-// Records which data a node has that leaves no marks: it gives an id to each database that it imports.
-// Returns whether it has replaced its data since the last call, as after an older backup was restored there,
-// and then has done what PushAllAnew does.
+// Records the id of the database that a node has, for panels that leave no marks: they give each database
+// that they import a new one. Returns whether it has replaced its data since the last call, as after an older
+// backup was restored there, and then has done what PushAllAnew does.
 Result<bool> NoteNodeData(Write& write, std::int64_t nodeId, const std::string& dataId);
 
 // Drops what this panel's database says that the node has yet to get, up to this time. For a database that is

@@ -36,9 +36,8 @@ Result<void> checkInbounds(db::Handle& handle, const WantedListener& wanted) {
 // Looks at the relays of inbounds that the panel's own servers serve, and at the ports that AmneziaWG
 // inbounds forward.
 Result<void> checkServersOfInbounds(db::Handle& handle, const WantedListener& wanted) {
-  const auto relayed = ProtocolsWhere([](const auto& protocol) { return protocol.Relays.Count > 0; });
   const std::string served = "WHERE enable AND node_id IS NULL AND " + db::In(handle, "protocol");
-  for (const Inbound& inbound : TRY(db::Find<Inbound>(handle, served, db::List(relayed)))) {
+  for (const Inbound& inbound : TRY(db::Find<Inbound>(handle, served, db::List(RelayedProtocols())))) {
     const json::value settings = ParseJson(inbound.Settings.Text, OneBlock()).value_or(nullptr);
     const bool hasRelay = !RunsInKernel(inbound.Protocol, settings);
     if (hasRelay && RelayPort(inbound.Protocol, inbound.Id) == wanted.Port &&

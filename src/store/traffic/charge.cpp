@@ -1,8 +1,10 @@
 #include "store/traffic/charge.h"
 
 #include "base/json/json.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "db/send.h"
+#include "model/protocols.h"
 #include "model/traffic/rows.h"
 #include "store/traffic/counters.h"
 
@@ -56,10 +58,11 @@ void TrafficSums::Add(const std::string& name, std::int64_t up, std::int64_t dow
 Result<void> AddInboundTraffic(Write& write, const TrafficSums& byTag, CountedBy counter) {
   const std::string rows = movedRows(write, byTag);
   if (rows.empty()) return {};
-  const char* unlessRelayed = counter == CountedBy::Core ? " AND protocol NOT IN ('tuic', 'amneziawg')" : "";
+  std::string selected = "tag = given.name AND node_id IS NULL";
+  if (counter == CountedBy::Core)
+    selected += fmt::format(" AND protocol NOT IN ('{}')", Join(RelayedProtocols(), "', '"));
   TRY(db::Send(write,
-               fmt::format("UPDATE inbounds SET {} FROM {} WHERE tag = given.name AND node_id IS NULL{}",
-                           addingGiven(), given(write), unlessRelayed),
+               fmt::format("UPDATE inbounds SET {} FROM {} WHERE {}", addingGiven(), given(write), selected),
                rows));
   return {};
 }

@@ -98,8 +98,9 @@ Result<void> ZeroRenewedClients(Write& write, const std::vector<std::string>& em
 }
 
 Result<std::vector<ClientTraffic>> EnabledDepletedClients(db::Handle& handle, UnixMs now) {
-  return db::Find<ClientTraffic>(handle, fmt::format("WHERE enable AND {}", DepletedCond), now,
-                                 now - GlobalTrafficLifetime);
+  const UnixMs freshSince = now - GlobalTrafficLifetime;
+  return db::Find<ClientTraffic>(handle, fmt::format("WHERE enable AND {}", DepletedCond), now, freshSince,
+                                 freshSince);
 }
 
 Result<void> EndClients(Write& write, const std::vector<std::string>& emails, UnixMs now) {

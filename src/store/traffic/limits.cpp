@@ -40,9 +40,10 @@ Result<void> SetClientsAdTag(Write& write, const std::vector<std::string>& email
 
 Result<std::vector<std::string>> DepletedEmails(db::Handle& handle, const std::vector<std::string>& emails,
                                                 UnixMs now) {
+  const UnixMs freshSince = now - GlobalTrafficLifetime;
   return handle.Query<std::string>(
       fmt::format("SELECT email FROM client_traffics WHERE {} AND {}", db::In(handle, "email"), DepletedCond),
-      db::List(emails), now, now - GlobalTrafficLifetime);
+      db::List(emails), now, freshSince, freshSince);
 }
 
 Result<std::vector<std::string>> EmailsOverForGood(db::Handle& handle, UnixMs now) {

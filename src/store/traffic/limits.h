@@ -21,12 +21,12 @@ Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& ema
 Result<void> SetClientsAdTag(Write& write, const std::vector<std::string>& emails, const std::string& adTag);
 
 // A SQL condition on client_traffics: the client has expired or has used up its quota, by its own counters or
-// by those that a master reported. Binds two values: now, and now - GlobalTrafficLifetime
-// (store/traffic/masters.h). Most panels have no master, and the first EXISTS saves them a
+// by those that a master reported. Binds three values: now, and twice now - GlobalTrafficLifetime
+// (store/traffic/masters.h). Most panels have no master, or none any more, and the first EXISTS saves them a
 // lookup for each client.
 inline constexpr const char* DepletedCond =
     "((expiry_time > 0 AND expiry_time <= ?) OR (total > 0 AND up >= total - down) OR (total > 0 AND EXISTS ("
-    "SELECT 1 FROM client_global_traffics) AND EXISTS ("
+    "SELECT 1 FROM client_global_traffics WHERE updated_at >= ?) AND EXISTS ("
     "SELECT 1 FROM client_global_traffics AS told WHERE told.email = client_traffics.email "
     "AND told.updated_at >= ? AND told.up >= client_traffics.total - told.down)))";
 

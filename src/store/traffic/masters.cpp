@@ -5,7 +5,6 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/send.h"
-#include "model/emails.h"
 #include "model/traffic/rows.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/ips.h"
@@ -20,19 +19,15 @@ Result<void> overlay(db::Handle& handle, std::span<ClientTraffic* const> rows, U
   const auto any = TRY(handle.Query<std::int64_t>(
       "SELECT 1 FROM client_global_traffics WHERE updated_at >= ? LIMIT 1", oldest));
   if (any.empty()) return {};
-  std::unordered_map<std::string, std::vector<ClientTraffic*>> byPerson;
+  std::unordered_map<std::string, std::vector<ClientTraffic*>> byEmail;
+  for (ClientTraffic* row : rows) byEmail[row->Email].push_back(row);
   std::vector<std::string> emails;
-  for (ClientTraffic* row : rows) {
-    if (row->Email.empty()) continue;
-    auto& same = byPerson[FoldedEmail(row->Email)];
-    if (same.empty()) emails.push_back(row->Email);
-    same.push_back(row);
-  }
+  for (const auto& [email, same] : byEmail) emails.push_back(email);
   for (const auto& [email, up, down] : TRY((handle.Query<std::string, std::int64_t, std::int64_t>(
            "SELECT email, up, down FROM client_global_traffics WHERE updated_at >= ? AND " +
                db::In(handle, "email"),
            oldest, db::List(emails)))))
-    for (ClientTraffic* row : byPerson[FoldedEmail(email)]) {
+    for (ClientTraffic* row : byEmail[email]) {
       row->Up = std::max(row->Up, up);
       row->Down = std::max(row->Down, down);
     }

@@ -1,4 +1,4 @@
-// From the core's stream settings to the transport and security keys of a Clash proxy.
+// Converts the core's stream settings to the transport and security keys of a Clash proxy.
 #pragma once
 
 #include "model/stream/client_tls.h"

@@ -2,6 +2,7 @@
 
 #include "base/text/host_port.h"
 #include "base/text/text.h"
+#include "model/protocols.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/client_values.h"
 #include "net/address_guard.h"
@@ -11,9 +12,9 @@
 namespace subscription {
 namespace {
 
-// Protocols over QUIC bring TLS with them, whatever the stream settings say.
 bool runsOverQuic(std::string_view protocol) {
-  return protocol == "hysteria" || protocol == "tuic" || protocol == "masque";
+  const ProtocolInfo* info = FindProtocol(protocol);
+  return info && info->RunsOverQuic;
 }
 
 ClientTls tuicTls(const InboundView& inbound) {

@@ -1,4 +1,4 @@
-// From a subscription id to its content, for every format. Thread-safe.
+// Collects the content of a subscription, for every format. Thread-safe.
 //
 // Clients, traffic and settings are read anew for each call, with a fixed number of small queries; inbounds
 // and their hosts come from a cache. Never writes and never waits for the writer.

@@ -29,7 +29,7 @@ struct InfoEntry {
     Depleted,
   };
 
-  // Whether it stands there, in front of this many entries.
+  // Whether it is written, if this many other entries follow.
   bool Leads(std::size_t others) const { return Is == Info ? others > 0 : Is != None; }
 
   Kind Is = None;

@@ -1,4 +1,5 @@
-// The share links of the protocols on QUIC. An external proxy without address or port gets none. See GetLink.
+// The share links of the protocols on QUIC. An external proxy without address or port gets none. GetLink
+// (links/list.h) calls the one for the inbound's protocol.
 #pragma once
 
 #include "subscription/collect/names.h"

@@ -1,4 +1,5 @@
-// The share links of the protocols that run over any transport and security. See GetLink.
+// The share links of the protocols that run over any transport and security. GetLink (links/list.h) calls the
+// one for the inbound's protocol.
 #pragma once
 
 #include "subscription/collect/names.h"

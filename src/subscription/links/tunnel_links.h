@@ -1,4 +1,5 @@
-// The share links of WireGuard and AmneziaWG. A client whose private key isn't stored gets none. See GetLink.
+// The share links of WireGuard and AmneziaWG. A client whose private key isn't stored gets none. GetLink
+// (links/list.h) calls the one for the inbound's protocol.
 #pragma once
 
 #include "model/protocols/amneziawg.h"

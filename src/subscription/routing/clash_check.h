@@ -17,7 +17,7 @@ inline constexpr std::string_view ClashBuiltInTargets[] = {
 // Returns the parts between a rule's commas, without the blanks around them.
 std::vector<std::string> ClashRuleFields(std::string_view rule);
 
-// Returns the position of the rule's target, or 0 if only its type is left beside options.
+// Returns the position of the rule's target, or 0 if the rule has none.
 std::size_t ClashTargetPosition(const std::vector<std::string>& fields);
 
 // Fails for the first fault in the groups, rule providers and rules, or a usual slip in another section, and

@@ -32,8 +32,8 @@ class ClientTemplate {
   std::shared_ptr<const json::object> baked_;
 };
 
-// Returns a configuration with everything that these settings add to those of clients, and a server that
-// doesn't exist. For asking a core whether it would take them.
+// Returns a whole client configuration with these settings, and a placeholder for the server, to ask a core
+// whether it accepts them.
 json::object SampleConfiguration(AllSetting settings);
 
 // Returns a copy of the template under this name, with `proxies` in front of its outbounds and a way to look

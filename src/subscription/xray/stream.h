@@ -1,4 +1,4 @@
-// From an inbound's stream settings to those of a client that connects to it.
+// Converts an inbound's stream settings to those of a client that connects to it.
 #pragma once
 
 #include "model/stream/client_tls.h"

@@ -79,36 +79,60 @@ TEST(PrivateNetworksTest, ABalancerLeadsClientsOnlyToPublicAddresses) {
                                         {"tag": "far-direct", "protocol": "freedom"}])";
   struct Case {
     const char* Balancer;
-    const char* Copy;  // null if there is none
+    const char* Copy;
   };
   const Case cases[] = {
       {R"({"tag": "b", "selector": ["proxy", "dir"]})",
        R"({"tag": "tolvi-public:b", "selector": ["tolvi-public:direct", "proxy"]})"},
-      {R"({"tag": "b", "selector": ["proxy"]})", nullptr},
+      // The operator may lead it to "direct" by hand.
+      {R"({"tag": "b", "selector": ["proxy"]})", R"({"tag": "tolvi-public:b", "selector": ["proxy"]})"},
       {R"({"tag": "b", "selector": ["proxy"], "fallbackTag": "direct"})",
        R"({"tag": "tolvi-public:b", "selector": ["proxy"], "fallbackTag": "tolvi-public:direct"})"},
       // As long as nothing was observed, the default route takes over.
       {R"({"tag": "b", "selector": ["proxy"], "strategy": {"type": "leastPing"}})",
        R"({"tag": "tolvi-public:b", "selector": ["proxy"], "strategy": {"type": "leastPing"},
            "fallbackTag": "tolvi-public:direct"})"},
-      // The core can't select one without the other.
-      {R"({"tag": "b", "selector": ["far"]})", nullptr},
+      // "far" would also select "far-direct".
+      {R"({"tag": "b", "selector": ["far"]})",
+       R"({"tag": "tolvi-public:b", "selector": ["tolvi-public:far", "tolvi-public:far-direct"]})"},
   };
   for (const auto& [balancer, copy] : cases) {
     core::Draft draft = draftWith(outbounds, R"([{"port": "443", "balancerTag": "b"}])");
     draft.Routing.as_object()["balancers"] = json::array{Json(balancer)};
     GuardPrivateNetworks(draft);
     const auto balancers = Elements(draft.Routing, "balancers");
-    const auto rules = Elements(draft.Routing, "rules");
-    ASSERT_EQ(balancers.size(), copy ? 2u : 1u) << balancer;
+    auto rules = Elements(draft.Routing, "rules");
+    ASSERT_EQ(balancers.size(), 2u) << balancer;
     EXPECT_EQ(Written(balancers[0]), Written(balancer));
-    EXPECT_EQ(FindText(rules[copy ? 1 : 0], "balancerTag"), "b") << balancer;
-    if (!copy) continue;
     EXPECT_EQ(Written(balancers[1]), Written(copy)) << balancer;
+    if (draft.FindOutbound("tolvi-public:far")) {
+      EXPECT_EQ(Written(rules[0]),
+                Written(R"({"type": "field", "inboundTag": ["tolvi-public:far"], "outboundTag": "far"})"));
+      rules = rules.subspan(1);
+    }
     EXPECT_EQ(
         Written(rules[0]),
         Written(R"({"port": "443", "balancerTag": "tolvi-public:b", "inboundTag": ["mixed", "tuic"]})"));
+    EXPECT_EQ(FindText(rules[1], "balancerTag"), "b") << balancer;
   }
+}
+
+// A loopback leads back to the rules, where its connections have another inbound tag.
+TEST(PrivateNetworksTest, ClientsReachOnlyPublicAddressesThroughALoopback) {
+  core::Draft draft = draftWith(
+      R"([{"tag": "again", "protocol": "loopback", "settings": {"inboundTag": "second"}},
+          {"tag": "direct", "protocol": "freedom"}])",
+      R"([{"inboundTag": ["second"], "ip": ["10.0.0.5"], "outboundTag": "direct"},
+          {"inboundTag": ["second"], "outboundTag": "direct"}])");
+  GuardPrivateNetworks(draft);
+  EXPECT_EQ(FindText(At(*draft.FindOutbound("tolvi-public:again"), "settings"), "inboundTag"),
+            "tolvi-public:second");
+  EXPECT_EQ(Written(At(draft.Routing, "rules")), Written(R"([
+      {"inboundTag": ["second", "tolvi-public:second"], "ip": ["10.0.0.5"], "outboundTag": "direct"},
+      {"inboundTag": ["tolvi-public:second"], "outboundTag": "tolvi-public:direct"},
+      {"inboundTag": ["second", "tolvi-public:second"], "outboundTag": "direct"},
+      {"type": "field", "inboundTag": ["mixed", "tuic", "tolvi-public:second"],
+       "outboundTag": "tolvi-public:again"}])"));
 }
 
 // Some balancers choose by what was observed. The core takes another observatory only with a restart.

@@ -4,6 +4,7 @@
 #include "store/clients/deletion.h"
 #include "store/nodes/import.h"
 #include "store/nodes/rows.h"
+#include "store/traffic/group_totals.h"
 #include "support/agreement.h"
 
 namespace {
@@ -74,6 +75,26 @@ TEST_P(MergeTest, AClientThatLeavesANodeIsKeptForAWhile) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"eve"}, {"ann"}}), Reported("second", 444, {{"bob"}})}), "");
   EXPECT_EQ(Column("SELECT email FROM clients ORDER BY email"), "ann bob") << "eve was deleted here";
   EXPECT_TRUE(IsDirty()) << "and the node has yet to hear of it";
+}
+
+TEST_P(MergeTest, AClientLeavesHisGroupWhenHeDoesOnTheNode) {
+  const auto report = [](std::int64_t bobHasUsed, bool isAnnThere) {
+    Inbound web = Reported("web", 443, {{"ann", 100}, {"bob", bobHasUsed}});
+    auto settings = SettingsDocument::Parse(web.Settings.Text).value();
+    settings.ChangeClients([&](json::object& entry) {
+      if (isAnnThere || EmailOf(entry) != "ann") entry["group"] = "friends";
+      return true;
+    });
+    web.Settings.Text = settings.Text();
+    return std::vector{web};
+  };
+  EXPECT_EQ(Merge(report(10, true)), "");
+  EXPECT_EQ(Column("SELECT group_name FROM clients"), "friends friends");
+  ASSERT_TRUE(Writer().Run([](store::Write& write) { return store::ResetGroupTraffic(write, "friends"); }));
+  EXPECT_EQ(Merge(report(10, false)), "");
+  EXPECT_EQ(Column("SELECT email FROM clients WHERE group_name <> ''"), "bob");
+  EXPECT_EQ(Merge(report(15, false)), "");
+  EXPECT_EQ(store::ListGroups(Database()).value().at(0).TrafficUsed, 5) << "of bob, since the reset";
 }
 
 TEST_P(MergeTest, ShowsWhoIsOnlineUnderThisPanelsNames) {

@@ -42,6 +42,15 @@ TEST_P(GlobalTrafficsTest, TheLargestOfAllCounts) {
   EXPECT_EQ(Shown(), "6 6");
 }
 
+TEST_P(GlobalTrafficsTest, NamesThatDifferInCaseAreTwoClients) {
+  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = "A", .Up = 1}));
+  Push("m", {{.Email = "A", .Up = 70}, {.Email = "a", .Up = 8}});
+  std::map<std::string, std::int64_t> used;
+  for (const ClientTraffic& row : store::GetAllClientTraffics(Database(), Now).value())
+    used[row.Email] = row.Up;
+  EXPECT_EQ(used, (std::map<std::string, std::int64_t>{{"A", 70}, {"a", 8}}));
+}
+
 TEST_P(GlobalTrafficsTest, AQuotaThatWasUsedElsewhereIsUsedUpForADay) {
   ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET total = 100"));
   Push("m", {{.Email = "a", .Up = 100}});

@@ -19,5 +19,5 @@ export function coreWordsOf(reason: string) {
 /** A port that another program holds, in the operator's words; nothing for any other cause. */
 export function takenPort(reason: string) {
   const port = /:(\d+)(?: \(\w+\)|: bind)?: address already in use/i.exec(reason)?.[1]
-  return port && t('core.portTaken', { value: port })
+  return port && t('port.busy', { value: port })
 }

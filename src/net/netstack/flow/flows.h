@@ -33,10 +33,10 @@ class TcpStream : public Stream {
   virtual bool IsConnected() const = 0;
 };
 
-// It may outlive its stack.
+// Exchanges datagrams with one remote endpoint. It may outlive its stack.
 class UdpFlow {
  public:
-  // Each may destroy the flow or the stack.
+  // A hook may destroy the flow or the stack.
   struct Hooks {
     // Called from inside Stack::Input. The bytes are valid during the call.
     std::function<void(std::string_view datagram)> Received;

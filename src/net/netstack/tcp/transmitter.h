@@ -16,7 +16,7 @@ class Transmitter {
     bool IsAckDue = false;  // until the next segment leaves
   };
 
-  // Both must outlive it.
+  // The outbox and the path must outlive it.
   Transmitter(Outbox& outbox, const Path& path) : outbox_(outbox), path_(path), mtu_(outbox.Limits().Mtu) {}
 
   Reception Received;

@@ -14,7 +14,7 @@ namespace notify::telegram {
 // A client is a user whose Telegram id some client of the panel has.
 enum class Level { Guest, Client, Admin };
 
-// It belongs to the occasion of a message, whatever the message says.
+// How long the bot waits until it can send a message. That depends on what has caused the message.
 enum class Patience {
   Stranger,  // anybody can cause it: ten seconds
   Client,  // who shares the bot's threads with other clients: half a minute

@@ -8,8 +8,8 @@ namespace notify::telegram {
 
 std::vector<Action> ClientActions(const ClientTools& tools);
 
-// Returns the expiry of a client that gets this many more days; for 0 days it gets none. They begin with its
-// next use if it has no date yet, or one that has passed.
+// Returns a client's expiry after `days` more days, or 0 (never) if `days` is 0. Without an expiry, or with
+// one that has passed, the days begin with his next use.
 UnixMs ExtendExpiry(UnixMs current, std::int64_t days, UnixMs now);
 
 }  // namespace notify::telegram

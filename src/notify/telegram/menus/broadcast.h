@@ -1,5 +1,5 @@
-// With which an admin composes a message to all clients that have a Telegram user: the bot asks for it, shows
-// what it got, and sends it once the admin confirms.
+// Broadcasts, which are messages of an admin to all clients that have a Telegram user: the bot asks for one,
+// shows what it got, and sends it once the admin confirms.
 #pragma once
 
 #include "notify/telegram/frame/tools.h"

@@ -12,7 +12,9 @@ namespace {
 constexpr std::size_t mostNetworks = 4;  // of one client
 constexpr std::size_t mostTriedAtOnce = 16;
 
-bool isSame(const ClientTerms& a, const ClientTerms& b) { return a.Key == b.Key && a.Domain == b.Domain; }
+bool hasSecretOf(const Client& client, const ClientTerms& terms) {
+  return client.Key.Bytes() == terms.Key && client.Domain == terms.Domain;
+}
 
 }  // namespace
 
@@ -21,8 +23,15 @@ std::span<const Field> Whereabout::Fields() {
   return fields;
 }
 
+Client::Client(std::string name, const ClientTerms& terms)
+    : Name(std::move(name)),
+      Key(terms.Key),
+      Domain(terms.Domain),
+      Quota(terms.Quota),
+      Expires(terms.Expires) {}
+
 bool Client::MayConnect(UnixMs now) const {
-  return IsListed && (Terms.Quota == 0 || Used < Terms.Quota) && (Terms.Expires == 0 || now < Terms.Expires);
+  return IsListed && !IsUsedUp() && (Expires == 0 || now < Expires);
 }
 
 ClientPtr Recognize(const Hello& hello, std::span<const ClientPtr> candidates) {
@@ -35,7 +44,7 @@ void Clients::Set(const ClientList& list) {
   snapshots_.clear();
   for (auto client = clients_.begin(); client != clients_.end();) {
     const auto terms = list.find(client->first);
-    if (terms != list.end() && isSame(terms->second, client->second->Terms)) {
+    if (terms != list.end() && hasSecretOf(*client->second, terms->second)) {
       ++client;
       continue;
     }
@@ -43,8 +52,13 @@ void Clients::Set(const ClientList& list) {
     client = clients_.erase(client);
   }
   for (const auto& [name, terms] : list) {
-    if (Client* const known = Find(name)) known->Terms = terms;
-    else add(name, terms);
+    Client* const known = Find(name);
+    if (!known) {
+      add(name, terms);
+      continue;
+    }
+    known->Quota = terms.Quota;
+    known->Expires = terms.Expires;
   }
 }
 
@@ -54,7 +68,7 @@ Client* Clients::Find(const std::string& name) const {
 }
 
 void Clients::add(const std::string& name, const ClientTerms& terms) {
-  ClientPtr client(new Client{.Name = name, .Key = SecretKey(terms.Key), .Terms = terms});
+  auto client = std::make_shared<Client>(name, terms);
   std::list<ClientPtr>& others = domains_[terms.Domain];
   client->Place = others.insert(others.end(), client);
   clients_.emplace(name, std::move(client));
@@ -63,7 +77,7 @@ void Clients::add(const std::string& name, const ClientTerms& terms) {
 void Clients::remove(Client& client) {
   client.IsListed = false;
   for (const net::Ip& network : client.Networks) leave(client, network);
-  const auto domain = domains_.find(client.Terms.Domain);
+  const auto domain = domains_.find(client.Domain);
   domain->second.erase(client.Place);
   if (domain->second.empty()) domains_.erase(domain);
 }
@@ -79,7 +93,7 @@ std::vector<ClientPtr> Clients::LatelyFrom(const net::Ip& address, const std::st
   const auto known = networks_.find(address.Network());
   if (known == networks_.end()) return few;
   for (const ClientPtr& client : known->second) {
-    if (client->Terms.Domain == domain) few.push_back(client);
+    if (client->Domain == domain) few.push_back(client);
     if (few.size() == mostTriedAtOnce) break;
   }
   return few;
@@ -89,7 +103,7 @@ std::vector<ClientPtr> Clients::AllFrom(const net::Ip& address, const std::strin
   const auto known = networks_.find(address.Network());
   if (known == networks_.end()) return {};
   std::vector<ClientPtr> all = known->second;
-  std::erase_if(all, [&](const ClientPtr& client) { return client->Terms.Domain != domain; });
+  std::erase_if(all, [&](const ClientPtr& client) { return client->Domain != domain; });
   return all;
 }
 
@@ -106,7 +120,7 @@ Clients::Snapshot Clients::With(const std::string& domain) {
 
 void Clients::Welcome(const ClientPtr& client, const net::Ip& address) {
   assert(client->IsListed);
-  std::list<ClientPtr>& others = domains_.at(client->Terms.Domain);
+  std::list<ClientPtr>& others = domains_.at(client->Domain);
   others.splice(others.begin(), others, client->Place);
 
   const net::Ip network = address.Network();
@@ -159,7 +173,7 @@ std::vector<std::string> Clients::Domains() const {
 UnixMs Clients::NextExpiry(UnixMs now) const {
   UnixMs next = 0;
   for (const auto& [name, client] : clients_) {
-    const UnixMs expires = client->Terms.Expires;
+    const UnixMs expires = client->Expires;
     if (expires > now && (next == 0 || expires < next)) next = expires;
   }
   return next;

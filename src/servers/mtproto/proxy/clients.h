@@ -1,7 +1,8 @@
 // The clients of a proxy: whose secret a hello was made with, what each has transferred, and whether it may
-// go on. It belongs to the thread of the proxy's loop, and only their keys may be read elsewhere.
+// go on. It belongs to the thread of the proxy's loop.
 #pragma once
 
+#include <atomic>
 #include <list>
 #include <memory>
 #include <span>
@@ -13,21 +14,27 @@
 
 namespace servers::mtproto {
 
+// Thread-safe, except for where it stands among the clients.
 struct Client {
+  Client(std::string name, const ClientTerms& terms);
+
+  bool IsUsedUp() const { return Quota > 0 && Used >= Quota; }
+  bool MayConnect(UnixMs now) const;
+
   const std::string Name;
   const SecretKey Key;
-  ClientTerms Terms;
+  const std::string Domain;
 
-  bool IsListed = true;  // until its name or its secret goes away
-  std::int64_t Connections = 0;
-  std::int64_t BytesIn = 0;  // that it has sent
-  std::int64_t BytesOut = 0;
-  std::int64_t Used = 0;  // of its quota
+  std::atomic<bool> IsListed = true;  // until its name or its secret goes away
+  std::atomic<std::int64_t> Quota;  // bytes; 0 for none
+  std::atomic<UnixMs> Expires;  // 0 for never
+  std::atomic<std::int64_t> Connections = 0;
+  std::atomic<std::int64_t> BytesIn = 0;  // that it has sent
+  std::atomic<std::int64_t> BytesOut = 0;
+  std::atomic<std::int64_t> Used = 0;  // of its quota
 
   std::vector<net::Ip> Networks;  // that it came from lately
   std::list<std::shared_ptr<Client>>::iterator Place;  // among those with its domain
-
-  bool MayConnect(UnixMs now) const;
 };
 
 using ClientPtr = std::shared_ptr<Client>;

@@ -4,6 +4,7 @@
 
 #include "base/logging/logger.h"
 #include "net/io/tcp_listener.h"
+#include "servers/mtproto/proxy/sessions.h"
 #include "servers/mtproto/proxy/visit.h"
 #include "servers/mtproto/proxy/whereabouts.h"
 
@@ -20,33 +21,19 @@ std::size_t shareOfDescriptors(std::size_t divisor) {
   return std::max<std::size_t>(limit.rlim_cur / divisor, 16);
 }
 
-constexpr RelayTexts texts{
-    .Dialling = "dial {}",
-    .Awaiting = "read {}",
-    .BadVersion = "unexpected SOCKS version {}",
-    .BadMethod = "unsupported auth method {}",
-    .LoginRefused = "auth rejected (code {})",
-    .RequestRefused = "request rejected (code {})",
-    .BadAddressType = "unsupported SOCKS5 address type {}",
-};
-
 }  // namespace
 
-// All but the loop belongs to the loop's thread.
+// Visits come in at the loop. Whoever turns out to be a client goes on in Sessions, on another thread. All
+// else belongs to the loop's thread.
 struct Proxy::Parts {
   Parts(const Config& config, Clock now)
-      : Settings(config),
-        Now(std::move(now)),
-        Upstream{.Address = config.Upstream.value_or(net::Endpoint()), .Texts = texts},
-        Clients(config.Clients),
-        Pending(config.MaxPendingPerIP) {}
+      : Settings(config), Now(std::move(now)), Clients(config.Clients), Pending(config.MaxPendingPerIP) {}
 
   using Visits = std::list<std::unique_ptr<Visit>>;
 
   Result<void> Begin();
-  void Accept(std::unique_ptr<net::Stream> connection, const net::Endpoint& remote);
-  Visits& AllOf(Visit::Kind kind);
-  void Sort(Visits::iterator visit);
+  void Accept(std::unique_ptr<net::TcpSocket> connection, const net::Endpoint& remote);
+  void LeadAway(Visits::iterator visit);
   Site* SiteOf(const std::string& domain);
   void FollowClients();
   void EndUnwelcome();
@@ -54,16 +41,14 @@ struct Proxy::Parts {
 
   const Config Settings;
   const Clock Now;
-  const Relay Upstream;
   mtproto::Clients Clients;
   std::optional<mtproto::Replays> Replays;
   PendingHandshakes Pending;
-  std::int64_t Served = 0;
   std::unique_ptr<mtproto::Whereabouts> Whereabouts;
   std::unique_ptr<mtproto::Finder> Finder;
   std::map<std::string, std::unique_ptr<Site>> Sites;  // by domain
+  std::unique_ptr<mtproto::Sessions> Sessions;
   Visits Unknown;  // the oldest first, like the strangers
-  Visits Welcome;
   Visits Strangers;
   const std::size_t MostUnknown = shareOfDescriptors(8);  // each takes two, like the strangers
   const std::size_t MostStrangers = shareOfDescriptors(8);
@@ -80,6 +65,7 @@ Result<void> Proxy::Parts::Begin() {
   }
   Whereabouts = std::make_unique<mtproto::Whereabouts>(*Loop, Settings.WhereaboutsFile, Clients);
   Finder = TRY(mtproto::Finder::Start(*Loop, Clients));
+  Sessions = TRY(mtproto::Sessions::Start(Settings, Now));
   Review = std::make_unique<net::Timer>(*Loop, [this] { EndUnwelcome(); });
   Listener = TRY(net::TcpListener::Open(*Loop, Settings.BindTo, [this](auto connection, const auto& remote) {
     Accept(std::move(connection), remote);
@@ -88,7 +74,7 @@ Result<void> Proxy::Parts::Begin() {
   return {};
 }
 
-void Proxy::Parts::Accept(std::unique_ptr<net::Stream> connection, const net::Endpoint& remote) {
+void Proxy::Parts::Accept(std::unique_ptr<net::TcpSocket> connection, const net::Endpoint& remote) {
   if (Unknown.size() >= MostUnknown) Unknown.pop_front();
   const auto place = Unknown.emplace(Unknown.end());
   *place = std::make_unique<Visit>(
@@ -99,27 +85,22 @@ void Proxy::Parts::Accept(std::unique_ptr<net::Stream> connection, const net::En
           .Finder = *Finder,
           .Replays = *Replays,
           .Pending = Pending,
-          .Upstream = Settings.Upstream ? &Upstream : nullptr,
-          .Served = Served,
           .SiteOf = [this](const std::string& domain) { return SiteOf(domain); },
           .Now = Now,
       },
       std::move(connection), net::Path{.Local = Listener->Local(), .Remote = remote},
       Visit::Hooks{
-          .Sorted = [this, place] { Sort(place); },
-          .UsedUp = [this] { Review->SetAt({}); },
-          .Ended = [this, place] { AllOf((*place)->CurrentKind()).erase(place); },
+          .Admitted =
+              [this](Descriptor socket, ClientPtr client, std::string answer) {
+                Sessions->Begin(std::move(socket), std::move(client), std::move(answer));
+              },
+          .LedAway = [this, place] { LeadAway(place); },
+          .Ended = [this, place] { ((*place)->IsStranger() ? Strangers : Unknown).erase(place); },
       });
 }
 
-Proxy::Parts::Visits& Proxy::Parts::AllOf(Visit::Kind kind) {
-  if (kind == Visit::Kind::Unknown) return Unknown;
-  return kind == Visit::Kind::Client ? Welcome : Strangers;
-}
-
-void Proxy::Parts::Sort(Visits::iterator visit) {
-  Visits& others = AllOf((*visit)->CurrentKind());
-  others.splice(others.end(), Unknown, visit);
+void Proxy::Parts::LeadAway(Visits::iterator visit) {
+  Strangers.splice(Strangers.end(), Unknown, visit);
   if (Strangers.size() > MostStrangers) Strangers.pop_front();
 }
 
@@ -139,7 +120,7 @@ void Proxy::Parts::FollowClients() {
 }
 
 void Proxy::Parts::EndUnwelcome() {
-  Welcome.remove_if([](const auto& visit) { return visit->IsOver(); });
+  Sessions->EndUnwelcome();
   const UnixMs now = Now();
   const UnixMs next = Clients.NextExpiry(now);
   if (next == 0) return;
@@ -150,8 +131,8 @@ void Proxy::Parts::EndUnwelcome() {
 void Proxy::Parts::End() {
   Listener.reset();
   Unknown.clear();
-  Welcome.clear();
   Strangers.clear();
+  Sessions.reset();
   Sites.clear();
   Finder.reset();
   Whereabouts.reset();
@@ -187,6 +168,7 @@ void Proxy::SetClients(const ClientList& list) {
 std::map<std::string, Usage> Proxy::CurrentUsage() {
   std::map<std::string, Usage> usage;
   parts_->Loop->Call([&] {
+    parts_->Sessions->Settle();
     for (const auto& [name, client] : parts_->Clients.All())
       usage.emplace_hint(usage.end(), name, Usage{client->Connections, client->BytesIn, client->BytesOut});
   });

@@ -1,4 +1,4 @@
-// An MTProto proxy with fake TLS, for Telegram's apps. It runs on a thread of its own.
+// An MTProto proxy with fake TLS, for Telegram's apps. It runs on threads of its own.
 //
 //   auto proxy = TRY(Proxy::Start(config));
 //   proxy->SetClients(changedList);

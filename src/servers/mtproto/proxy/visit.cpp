@@ -1,20 +1,15 @@
-// A visit begins as Unknown. Its bytes gather in received_, and after a moment the site hears them too, in
-// case they are a stranger's. They decide what it becomes, for good:
-// - A hello with a secret makes it a Client. The site is left, stream_ takes over the connection, the
-//   client's header names the data centre, and copy_ joins the two. From the header on, isServed_ is true,
-//   and the visit counts among those that are served and in its client's connections until it is destroyed.
-// - Everything else, and a hello that doesn't end in time, makes it a Stranger. copy_ joins it with the
-//   site, which then hears what it hasn't heard yet.
+// A visitor's bytes gather in received_, and after a moment the site hears them too, in case they are a
+// stranger's. They decide what becomes of the visit:
+// - A hello with a secret ends it, and hands its connection on with the client.
+// - Everything else, and a hello that doesn't end in time, makes it a stranger's for good. copy_ joins it
+//   with the site, which then hears what it hasn't heard yet.
 //
-// One of connection_, stream_ and copy_ always has the visitor's connection. The timer stands for what the
-// visit waits for now, and next_ is what follows if that doesn't come.
+// The timer stands for what the visit waits for now, and next_ is what follows if that doesn't come.
 #include "servers/mtproto/proxy/visit.h"
 
 #include "base/encoding/encoding.h"
-#include "base/logging/logger.h"
 #include "base/random.h"
 #include "base/secrets/wireguard_keys.h"
-#include "servers/mtproto/proxy/centres.h"
 #include "servers/mtproto/proxy/proxy_protocol.h"
 #include "servers/mtproto/proxy/reread_stream.h"
 
@@ -25,8 +20,6 @@ using namespace std::chrono_literals;
 
 constexpr auto beforeAnnouncing = 250ms;
 constexpr auto helloPatience = 10s;
-constexpr auto headerPatience = 30s;  // apps keep connections ready that they don't use yet
-constexpr auto mostQuiet = 5min;  // apps that are awake send something each minute
 constexpr auto siteLookUp = 100ms;
 
 void takeAll(net::Stream& from, std::string& bytes) {
@@ -35,7 +28,7 @@ void takeAll(net::Stream& from, std::string& bytes) {
 
 }  // namespace
 
-Visit::Visit(const Sources& sources, std::unique_ptr<net::Stream> connection, const net::Path& path,
+Visit::Visit(const Sources& sources, std::unique_ptr<net::TcpSocket> connection, const net::Path& path,
              Hooks hooks)
     : sources_(sources),
       hooks_(std::move(hooks)),
@@ -50,12 +43,6 @@ Visit::Visit(const Sources& sources, std::unique_ptr<net::Stream> connection, co
   if (place_) return;
   connection_->OnChange({});
   wait(0s, &Visit::end);
-}
-
-Visit::~Visit() {
-  if (!isServed_) return;
-  --client_->Connections;
-  --sources_.Served;
 }
 
 void Visit::receive() {
@@ -86,7 +73,7 @@ void Visit::readHello() {
   if (received && !*received && !connection_->AtEnd()) return tellSite();
   if (!received || !*received || (*received)->Size < received_.size()) return leadAway();
   timer_.Cancel();
-  connection_->OnChange([this] { endIfLeft(*connection_); });
+  connection_->OnChange([this] { endIfLeft(); });
   identify((*received)->Hello);
 }
 
@@ -104,79 +91,17 @@ void Visit::identify(const Hello& hello) {
   if (!question_) leadAway();
 }
 
+// A client waits for the answer before it says more.
 void Visit::admit(const Hello& hello, const ClientPtr& client) {
-  if (!client->MayConnect(sources_.Now()) || !sources_.Replays.Use(hello.Mark())) return leadAway();
-  hangUp();
-  client_ = client;
-  become(Kind::Client);
-  sources_.Clients.Welcome(client_, path_.Remote.Ip);
-  place_.reset();
-  question_.reset();
-  const Site* const site = sources_.SiteOf(domain_);
-  const std::string answer = AnswerTo(hello, client_->Key,
-                                      {.KeyShare = Base64Decode(GenerateWireguardKeypair().PublicKey).value(),
-                                       .Noise = RandomBytes(site->AnswerSize())});
-  stream_ = std::make_unique<ClientStream>(std::move(connection_), answer);
-  stream_->OnChange([this] { readHeader(); });
-  wait(headerPatience, &Visit::end);
-}
-
-void Visit::readHeader() {
-  const std::string_view bytes = stream_->Peek();
-  const std::size_t taken = std::min(bytes.size(), HeaderSize - header_.size());
-  header_ += bytes.substr(0, taken);
-  stream_->Consume(taken);
-  if (header_.size() < HeaderSize) return endIfLeft(*stream_);
-  if (auto header = ReadHeader(header_, client_->Key)) return serve(*std::move(header));
-  stream_->OnChange([this] { ignore(); });
-  wait(mostQuiet, &Visit::end);
-}
-
-void Visit::serve(ClientHeader header) {
-  const std::int64_t most = sources_.Settings.MaxConnections;
-  const std::vector<net::Endpoint> addresses =
-      InOrder(AddressesOf(header.Centre), sources_.Settings.Addresses);
-  if (addresses.empty() || (most > 0 && sources_.Served >= most)) return end();
-  isServed_ = true;
-  ++client_->Connections;
-  ++sources_.Served;
-  timer_.Cancel();
-  stream_->OnChange([this] { endIfLeft(*stream_); });
-
-  SealedHeader sealed = Seal(HeaderForCentre(header));
-  stream_->Reencrypt(std::move(header.FromClient), std::move(sealed.ToCentre));
-  dial_ = std::make_unique<Dial>(
-      sources_.Loop, addresses, sources_.Upstream, sealed.Bytes,
-      [this, centre = header.Centre](Dial::Outcome connection) {
-        if (!connection) {
-          logger::Info("data centre {}: {}", centre, connection.error().Text);
-          return end();
-        }
-        copy_ = std::make_unique<TwoWayCopy>(
-            sources_.Loop, std::move(stream_), *std::move(connection),
-            TwoWayCopy::Hooks{.Uploaded = [this](std::size_t bytes) { count(client_->BytesIn, bytes); },
-                              .Downloaded = [this](std::size_t bytes) { count(client_->BytesOut, bytes); },
-                              .Ended = [this] { end(); }},
-            TwoWayCopy::UploadEnd::Immediate, mostQuiet);
-      });
-}
-
-// For a client that has the secret, but sends what no data centre understands.
-void Visit::ignore() {
-  while (!stream_->Peek().empty()) stream_->Consume(stream_->Peek().size());
-  endIfLeft(*stream_);
-}
-
-void Visit::count(std::int64_t& direction, std::size_t bytes) const {
-  const auto more = static_cast<std::int64_t>(bytes);
-  direction += more;
-  client_->Used += more;
-  if (client_->Terms.Quota > 0 && client_->Used >= client_->Terms.Quota) hooks_.UsedUp();
-}
-
-void Visit::become(Kind kind) {
-  kind_ = kind;
-  hooks_.Sorted();
+  if (!client->MayConnect(sources_.Now()) || !connection_->Peek().empty() ||
+      !sources_.Replays.Use(hello.Mark()))
+    return leadAway();
+  sources_.Clients.Welcome(client, path_.Remote.Ip);
+  std::string answer = AnswerTo(hello, client->Key,
+                                {.KeyShare = Base64Decode(GenerateWireguardKeypair().PublicKey).value(),
+                                 .Noise = RandomBytes(sources_.SiteOf(domain_)->AnswerSize())});
+  hooks_.Admitted(net::TcpSocket::Release(std::move(connection_)), client, std::move(answer));
+  end();
 }
 
 // Many sites close silent connections after a fixed time. So the site sees whoever hesitates from the
@@ -199,11 +124,11 @@ void Visit::takeSite(Dial::Outcome connection) {
   dial_.reset();
   if (!connection) {
     if (Site* const unreachable = sources_.SiteOf(domain_)) unreachable->Distrust();
-    if (kind_ == Kind::Stranger) end();
+    if (isStranger_) end();
     return;
   }
   site_ = *std::move(connection);
-  if (kind_ == Kind::Stranger) return converse();
+  if (isStranger_) return converse();
   if (question_) return;  // the hello is complete, and the site hears of it only if it is a stranger's
   site_->OnChange([this] { hearSite(); });
   tellSite();
@@ -237,7 +162,8 @@ void Visit::leadAway() {
   if (site->CurrentState() == Site::State::LookingUp) return wait(siteLookUp, &Visit::leadAway);
   if (site->CurrentState() == Site::State::Missing) return end();
 
-  become(Kind::Stranger);
+  isStranger_ = true;
+  hooks_.LedAway();
   if (site_) converse();
   else if (!dial_) callSite(*site);
 }
@@ -256,8 +182,8 @@ void Visit::end() {
   ended();
 }
 
-void Visit::endIfLeft(const net::Stream& client) {
-  if (client.Failure() || client.AtEnd()) end();
+void Visit::endIfLeft() {
+  if (connection_->Failure() || connection_->AtEnd()) end();
 }
 
 void Visit::wait(std::chrono::milliseconds time, void (Visit::*next)()) {

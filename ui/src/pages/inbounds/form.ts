@@ -63,7 +63,7 @@ function top(inbound: Inbound): Field<Inbound>[] {
       min: needsPort(inbound) ? 1 : 0,
       max: 65535,
       half: true,
-      refusals: { taken: 'inbound.portTaken', busy: 'core.portTaken' },
+      refusals: { taken: 'port.taken', busy: 'port.busy' },
     },
     { key: 'total', label: 'client.quota', type: 'bytes', half: true },
   ]

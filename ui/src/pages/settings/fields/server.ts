@@ -8,7 +8,7 @@ export const port = (key: Key): Plain => ({
   min: 1,
   max: 65535,
   check: ports,
-  refusals: { taken: 'inbound.portTaken', busy: 'core.portTaken' },
+  refusals: { taken: 'port.taken', busy: 'port.busy' },
 })
 
 export const domain = (key: Key, example: string): Plain => ({
