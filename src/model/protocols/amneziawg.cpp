@@ -80,7 +80,7 @@ Result<void> checkSubnets(const AmneziaWGServer& server) {
   if (!IsPrefix(subnet + "/24"))
     return FailAt({"subnetIp", "format"}, "invalid subnetIp {}: {}", Quoted(subnet), noPrefix);
   if (subnet.contains(':'))
-    return FailAt({"subnetIp", "format"}, "invalid subnetIp {}: not an IPv4 address", Quoted(subnet));
+    return FailAt({"subnetIp"}, "invalid subnetIp {}: not an IPv4 address", Quoted(subnet));
   return {};
 }
 

@@ -74,12 +74,10 @@ Result<void> CheckListener(db::Handle& handle, const Settings& settings, const W
   Result<void> tried = net::TryListen(wanted.Listen, wanted.Port);
   if (!tried && holdsPort && holdsPort(wanted.Port)) tried = net::TryListen(wanted.Listen, 0);
   if (tried) return {};
-  const bool isBusy = tried.error().Is(net::PortBusy);
-  const bool isOfOthers = !isBusy && !net::TryListen(wanted.Listen, 0);
-  return FailAt(isBusy       ? Fault{wanted.PortKey, "busy"}
-                : isOfOthers ? Fault{wanted.ListenKey, "foreign"}
-                             : Fault{wanted.PortKey},
-                "the {} can't listen there: {}", wanted.Server, tried.error().Text);
+  Fault fault{wanted.PortKey};
+  if (tried.error().Is(net::PortBusy)) fault.Rule = "busy";
+  else if (!net::TryListen(wanted.Listen, 0)) fault = {wanted.ListenKey, "foreign"};
+  return FailAt(std::move(fault), "the {} can't listen there: {}", wanted.Server, tried.error().Text);
 }
 
 }  // namespace store
