@@ -30,8 +30,7 @@ BotApi::Sources transport() {
             return net::Response{.Status = 200,
                                  .Body = R"({"ok":true,"result":{"message_id":1,"chat":{"id":42}}})"};
           },
-          .Egress = [] { return ""; },
-          .Clock = SystemClock};
+          .Egress = [] { return ""; }};
 }
 
 class Panel {

@@ -197,12 +197,6 @@ Scheduler::Job tellEndedClients(wiring::Storage& storage, wiring::Notify& notify
   };
 }
 
-Scheduler::Job forgetButtons(wiring::Notify& notify) {
-  return [&notify](const Context&) {
-    if (const auto bot = notify.Telegram.Running()) bot->Api.DropOldData();
-  };
-}
-
 Scheduler::Job discordReport(wiring::Notify& notify) {
   return [&notify](const Context& context) { notify::SendScheduledReport(context, notify.DiscordSources); };
 }
@@ -294,7 +288,6 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 10s",
        .Run = tellEndedClients(wings.Storage, notify),
        .FirstRun = Job::AtOnceToo},
-      {.Name = "Telegram button memory", .Schedule = "@every 2m", .Run = forgetButtons(notify)},
       {.Name = "Discord notify",
        .Schedule = "@daily",
        .Setting = "discordRunTime",

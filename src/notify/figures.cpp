@@ -42,6 +42,10 @@ InterfaceAddresses GetInterfaceAddresses(LoopbackInterface loopback) {
   return addresses;
 }
 
+std::string NameOf(const store::InboundOverview& inbound) {
+  return inbound.Remark.empty() ? fmt::format("#{}", inbound.Id) : inbound.Remark;
+}
+
 Margin ReadMargin(const store::Settings& settings) {
   const auto number = [&](const char* key) {
     return std::clamp<std::int64_t>(settings.GetInt(key).value_or(0), 0, 1'000'000);

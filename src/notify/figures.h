@@ -2,6 +2,7 @@
 #pragma once
 
 #include "store/panel/settings.h"
+#include "store/views/overview.h"
 
 namespace notify {
 
@@ -15,6 +16,9 @@ struct InterfaceAddresses {
 };
 enum class LoopbackInterface { Skip, Include };  // some servers have their public address there
 InterfaceAddresses GetInterfaceAddresses(LoopbackInterface loopback);
+
+// Returns the inbound's remark, or "#7" for one without.
+std::string NameOf(const store::InboundOverview& inbound);
 
 // When an inbound or a client counts as running out.
 struct Margin {

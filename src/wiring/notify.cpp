@@ -23,7 +23,6 @@ notify::telegram::BotApi::Sources telegramTransport(const Wings& wings) {
                 return http.Send(context, std::move(request));
               },
           .Egress = proxyOf(wings.Outside),
-          .Clock = wings.Storage.Now,
           .Telegram = address};
 }
 

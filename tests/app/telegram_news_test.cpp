@@ -188,7 +188,7 @@ TEST_P(TelegramNewsTest, TheScheduleBringsReportWarningsAndBackup) {
   AddInbound("home", {{"ben", Ben.Id}, {"anna", Anna.Id}, {"off", Ben.Id}});
   for (const char* email : {"ben", "anna"})
     ASSERT_TRUE(Wings().Changes.Directory.SetClientQuotaByEmail(email, 1));
-  ASSERT_TRUE(Wings().Changes.Directory.ToggleClientEnableByEmail("off"));
+  ASSERT_TRUE(Wings().Changes.Directory.SetClientEnableByEmail("off", false));
   Anna.Say("/id");
   Ben.Say("/id");
   Save({{"trafficDiff", 2}, {"tgRunTime", "@every 2s"}, {"tgBotBackup", true}});  // counts at once

@@ -11,6 +11,7 @@
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/reports/alerts.h"
 #include "store/directory/rows.h"
+#include "store/traffic/rows.h"
 #include "support/ports.h"
 #include "support/small_server.h"
 #include "support/warnings.h"
@@ -66,6 +67,10 @@ class TelegramBotTest : public test::PanelTest {
                               {"protocol", "vless"},
                               {"settings", {{"clients", clients}, {"decryption", "none"}}},
                               {"streamSettings", {{"network", "tcp"}, {"security", "none"}}}});
+  }
+
+  std::int64_t idOf(const std::string& email) const {
+    return store::GetClientTrafficByEmail(panel->Panel->Wings.Storage.Database, email, 0).value()->Id;
   }
 
   test::Telegram telegram;
@@ -223,6 +228,7 @@ TEST_P(TelegramBotTest, TelegramTakesWhateverAButtonShowsAndEachPressIsAnswered)
   EXPECT_GT(Walk(bot, telegram, anna).Run(), 25u);
   EXPECT_GT(Walk(bot, telegram, ben).Run(), 8u);
   EXPECT_EQ(Walk(bot, telegram, carl).Run(), 1u);  // to hide the answer
+  EXPECT_THAT(carl.Posts(), IsEmpty());
   for (const std::string& name : names) {
     ShowClient(bot.Tools.Handlers, {anna.Id, Patience::Admin}, name);
     EXPECT_GT(Walk(bot, telegram, anna).Run(), 50u) << name;
@@ -262,12 +268,12 @@ TEST_P(TelegramBotTest, NobodyReachesTheClientsOfOthersByHand) {
     return text;
   };
   const std::string before = state();
-  const std::vector<const char*> none = {""}, arguments = {" anna", " anna 5", " 1"};
+  const std::string id = fmt::format(" {}", idOf("anna"));
   for (test::Person* person : {&ben, &carl}) {
     person->Say("/start");
     bot.Work();
     for (const Action& action : AllActions(bot.Tools))
-      for (const char* rest : action.HasArguments ? arguments : none) {
+      for (const std::string& rest : {std::string(), id, id + " 5"}) {
         person->SendPress(std::string(action.Code) + rest);
         bot.Work();
       }
@@ -286,8 +292,9 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
     return fmt::format("{} IPs, {} GB, {} days, {}, user {}", client.LimitIP, client.TotalGB >> 30,
                        client.ExpiryTime / 86'400'000, client.Enable ? "on" : "off", client.TgID);
   };
-  const auto press = [&](const std::string& data) {
-    const std::string query = anna.SendPress(data);
+  const std::int64_t id = idOf("ben");
+  const auto press = [&](const std::string& code, const std::string& numbers = "") {
+    const std::string query = anna.SendPress(fmt::format("{} {}{}", code, id, numbers));
     bot.Work();
     return telegram.AnswerTo(query).value_or("(no answer)");
   };
@@ -295,41 +302,63 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
   bot.Work();
   const std::string failed = "❗ Error in operation.";
   const struct {
-    std::string Data;
+    std::string Code;
+    std::string Numbers;
     std::string Answer;
     std::string State;
   } cases[] = {
-      {"ip_limit_c ben 3", "✅ ben: IP limit set to 3.", "3 IPs, 0 GB, 0 days, on, user 0"},
-      {"ip_limit_c ben", failed, "3 IPs, 0 GB, 0 days, on, user 0"},
-      {"ip_limit_c ben x", failed, "3 IPs, 0 GB, 0 days, on, user 0"},
-      {"limit_traffic_c ben 5", "✅ ben: Traffic limit changed.", "3 IPs, 5 GB, 0 days, on, user 0"},
-      {"limit_traffic_c ben -5", failed, "3 IPs, 5 GB, 0 days, on, user 0"},
-      {"limit_traffic_in ben 0 -1", "✅ Operation successful!", "3 IPs, 5 GB, 0 days, on, user 0"},
-      {"limit_traffic_in ben 99999 9", failed, "3 IPs, 5 GB, 0 days, on, user 0"},
-      {"reset_exp_c ben 30", "✅ ben: Expiry changed.", "3 IPs, 5 GB, -30 days, on, user 0"},
-      {"toggle_enable_c ben", "✅ ben: Disabled.", "3 IPs, 5 GB, -30 days, off, user 0"},
-      {"toggle_enable_c ben", "✅ ben: Enabled.", "3 IPs, 5 GB, -30 days, on, user 0"},
-      {"toggle_enable_c ben", "✅ ben: Disabled.", "3 IPs, 5 GB, -30 days, off, user 0"},
-      {"reset_traffic_c ben", "✅ ben: Traffic reset.", "3 IPs, 5 GB, -30 days, off, user 0"},
-      {"toggle_enable_c eve", failed, "3 IPs, 5 GB, -30 days, off, user 0"},
-      {"clear_ips_c eve", failed, "3 IPs, 5 GB, -30 days, off, user 0"},
+      {"ip_limit_c", " 3", "✅ ben: IP limit set to 3.", "3 IPs, 0 GB, 0 days, on, user 0"},
+      {"ip_limit_c", "", failed, "3 IPs, 0 GB, 0 days, on, user 0"},
+      {"ip_limit_c", " x", failed, "3 IPs, 0 GB, 0 days, on, user 0"},
+      {"limit_traffic_c", " 5", "✅ ben: Traffic limit changed.", "3 IPs, 5 GB, 0 days, on, user 0"},
+      {"limit_traffic_c", " -5", failed, "3 IPs, 5 GB, 0 days, on, user 0"},
+      {"limit_traffic_in", " 0 -1", "✅ Operation successful!", "3 IPs, 5 GB, 0 days, on, user 0"},
+      {"limit_traffic_in", " 99999 9", failed, "3 IPs, 5 GB, 0 days, on, user 0"},
+      {"reset_exp_c", " 30", "✅ ben: Expiry changed.", "3 IPs, 5 GB, -30 days, on, user 0"},
+      // Two admins who do the same don't undo each other's work.
+      {"client_disable", "", "✅ ben: Disabled.", "3 IPs, 5 GB, -30 days, off, user 0"},
+      {"client_disable", "", "✅ ben: Disabled.", "3 IPs, 5 GB, -30 days, off, user 0"},
+      {"reset_traffic_c", "", "✅ ben: Traffic reset.", "3 IPs, 5 GB, -30 days, off, user 0"},
   };
-  for (const auto& [data, answer, after] : cases) {
-    EXPECT_EQ(press(data), answer) << data;
-    EXPECT_EQ(state(), after) << data;
+  for (const auto& [code, numbers, answer, after] : cases) {
+    EXPECT_EQ(press(code, numbers), answer) << code << numbers;
+    EXPECT_EQ(state(), after) << code << numbers;
   }
-  EXPECT_EQ(press("limit_traffic_in ben 12 5"), "");
+  EXPECT_EQ(press("limit_traffic_in", " 12 5"), "");
   EXPECT_THAT(anna.Read(), HasSubstr("Confirm: 125"));
 
-  press("tg_user ben");
+  press("tg_user");
   EXPECT_THAT(anna.Read(), HasSubstr("[👤 Select Telegram User]"));
-  press("tgid_pick ben");
+  press("tgid_pick");
   anna.Pick(43);
   bot.Work();
   EXPECT_THAT(anna.Read(), HasSubstr("Telegram user saved."));
   EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, off, user 43");
-  EXPECT_EQ(press("tgid_remove_c ben"), "✅ ben: Telegram user removed.");
+  EXPECT_EQ(press("tgid_remove_c"), "✅ ben: Telegram user removed.");
   EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, off, user 0");
+}
+
+TEST_P(TelegramBotTest, OldButtonsFollowTheClientWhoseTheyAre) {
+  const std::string longName(90, 'n');
+  AddClients({"ann", "ben"}, 0);
+  const std::int64_t id = idOf("ann");
+  changes::Directory& directory = panel->Panel->Wings.Changes.Directory;
+  const auto press = [&] {
+    // Each time a new process, as the buttons of a message outlive the panel.
+    test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+    const std::string query = anna.SendPress(fmt::format("client_refresh {}", id));
+    bot.Work();
+    bot.Work();  // confirms the first
+    return telegram.AnswerTo(query).value_or("(no answer)");
+  };
+  anna.Say("/start");
+  EXPECT_EQ(press(), "✅ ann: Client refreshed.");
+  ASSERT_TRUE(directory.RenameByEmail("ann", longName));
+  EXPECT_EQ(press(), "✅ " + longName + ": Client refreshed.");
+  ASSERT_TRUE(directory.DeleteByEmail(longName, false));
+  AddClients({"eve"}, 0);
+  EXPECT_EQ(press(), "❌ This button is out of date. Please open the main menu again.");
+  EXPECT_THAT(telegram.Refusals(), IsEmpty());
 }
 
 TEST_P(TelegramBotTest, OnlyAdminsAreWaitedForLong) {
@@ -396,7 +425,7 @@ TEST_P(TelegramBotTest, ClientsSeeAllTheirLinksPageByPage) {
   ben.Say("/start");
   bot.Work();
   std::size_t links = 0;
-  for (const char* button : {"client_individual_links ben", "pg:next", "pg:next", "pg:next"}) {
+  for (const char* button : {"client_individual_links", "pg:next", "pg:next", "pg:next"}) {
     ben.SendPress(button);
     bot.Work();
     const std::string page = ben.Posts().back().Content.Text;
@@ -441,7 +470,7 @@ TEST_P(TelegramBotTest, ReportsTellWhoUsesMuchAndWhoRunsOut) {
   ASSERT_TRUE(wings.Changes.Directory.SetClientQuotaByEmail("ben", 3));
   ASSERT_TRUE(wings.Changes.ClientResets.UpdateClientTrafficByEmail("ben", 1, 2 * gigabyte));
   ASSERT_TRUE(wings.Changes.ClientResets.UpdateClientTrafficByEmail("carl", 9 * gigabyte, 0));
-  ASSERT_TRUE(wings.Changes.Directory.ToggleClientEnableByEmail("anna"));
+  ASSERT_TRUE(wings.Changes.Directory.SetClientEnableByEmail("anna", false));
   anna.Say("/start");
   bot.Work();
 

@@ -18,7 +18,7 @@ class TelegramWizardTest : public test::TelegramPanelTest {
   void open() {
     Anna.Say("/id");
     press("addc");
-    Anna.WaitFor("New client draft");
+    Anna.WaitFor("Panel › New client");
   }
   std::vector<std::string> titles(const std::string& search, const std::string& offset = "") {
     std::vector<std::string> titles;
@@ -30,8 +30,7 @@ class TelegramWizardTest : public test::TelegramPanelTest {
 TEST_P(TelegramWizardTest, AddsAClientDespiteMistakes) {
   const auto home = AddInbound("home"), away = AddInbound("<away>");
   open();
-  EXPECT_EQ(Anna.Press("✅ Add Enabled"), "");
-  Anna.WaitFor("The client was not added: ❌ Failed to get inbounds.");
+  EXPECT_EQ(Anna.Press("✅ Add Enabled"), "Choose an Inbound");
 
   Anna.Press("📧 Change Email");
   Anna.Say("ben smith");
@@ -42,8 +41,13 @@ TEST_P(TelegramWizardTest, AddsAClientDespiteMistakes) {
   Anna.Say("43x");
   Anna.WaitFor("Invalid input");
   Anna.Say("43");
-  Anna.WaitFor("TG user: 43");
+  Anna.WaitFor("Telegram User: 43");
   Anna.Press("💬 Change Comment");
+  Anna.Say("a note");
+  Anna.WaitFor("Comment: a note\n");
+  Anna.Press("💬 Change Comment");
+  Anna.Say("");  // a picture
+  Anna.WaitFor("Invalid input");
   Anna.Press("🏷️ Use default");
   Anna.Say("not meant for the bot");
 
@@ -52,7 +56,7 @@ TEST_P(TelegramWizardTest, AddsAClientDespiteMistakes) {
   Anna.Press("☐ <away> (vless)");
   Anna.Press("✅ home (vless)");
   Anna.Press("✅ Done");
-  Anna.WaitFor("Attached: <away>");
+  Anna.WaitFor("Inbounds: <away>");
 
   EXPECT_EQ(press("add_client_limit_traffic_in x"), "❗ Error in operation.");
   Anna.Press("🚧 Traffic Limit");
@@ -60,12 +64,12 @@ TEST_P(TelegramWizardTest, AddsAClientDespiteMistakes) {
   Anna.Press("1");
   Anna.Press("2");
   EXPECT_EQ(Anna.Press("✅ Confirm: 12"), "✅ Operation successful!");
-  Anna.WaitFor("Traffic: 12.00GB");
+  Anna.WaitFor("Traffic Limit: 12.00GB");
   Anna.Press("📅 Change Expiry Date");
   Anna.Press("1 Month");
-  Anna.WaitFor("Expire: 30 Days");
+  Anna.WaitFor("Expires In: 30 Days");
   Anna.Press("🔢 IP Limit");
-  Anna.Press("♾ Unlimited(Reset)");
+  Anna.Press("♾ Unlimited");
 
   // An impatient admin presses twice.
   const std::string first = Anna.SendPress("add_client_submit_enable");
@@ -73,13 +77,13 @@ TEST_P(TelegramWizardTest, AddsAClientDespiteMistakes) {
   ASSERT_TRUE(Telegram.Until([&] { return Telegram.AnswerTo(first) && Telegram.AnswerTo(second); }));
   EXPECT_EQ(Telegram.AnswerTo(first), "✅ Operation successful!");
   EXPECT_THAT(Telegram.AnswerTo(second).value(),
-              testing::AnyOf("", "❌ Query not found! Please use the command again!"));
+              testing::AnyOf("", "❌ This button is out of date. Please open the main menu again."));
   Anna.WaitFor("Email: ben");
   const ClientRecord ben = store::GetRecordByEmail(Wings().Storage.Database, "ben").value();
   EXPECT_EQ(ben.TgID, 43);
   EXPECT_EQ(ben.TotalGB, 12LL << 30);
   EXPECT_EQ(ben.ExpiryTime, -30 * 86'400'000LL);
-  EXPECT_EQ(ben.Comment, "");
+  EXPECT_EQ(ben.Comment, "a note");
   EXPECT_TRUE(ben.Enable);
   EXPECT_THAT(store::GetInboundIdsForRecord(Wings().Storage.Database, ben.Id).value(), ElementsAre(away));
   EXPECT_NE(home, away);
@@ -110,7 +114,7 @@ TEST_P(TelegramWizardTest, AllInboundsCanBeAttachedHoweverMany) {
   Anna.Press("‹");
   Anna.WaitFor("☐ inbound 1 (vless)");
   Anna.Press("✅ Done");
-  Anna.WaitFor("Attached: inbound 41");
+  Anna.WaitFor("Inbounds: inbound 41");
 }
 
 TEST_P(TelegramWizardTest, AnInboundFoundBySearchJoinsTheDraft) {
@@ -130,12 +134,12 @@ TEST_P(TelegramWizardTest, AnAbandonedDraftIsNotContinued) {
   open();
   Anna.Press("👤 Set Telegram User");
   Anna.Say("43");
-  Anna.WaitFor("TG user: 43");
+  Anna.WaitFor("Telegram User: 43");
   Anna.Say("/start");
   Anna.WaitFor("Inbounds: 1");
   Anna.Say(Anna.Search("add home").at(0).Text);
-  Anna.WaitFor("TG user: —");
-  EXPECT_THAT(Anna.Read(), HasSubstr("Attached: home"));
+  Anna.WaitFor("Telegram User: —");
+  EXPECT_THAT(Anna.Read(), HasSubstr("Inbounds: home"));
 }
 
 TEST_P(TelegramWizardTest, SearchesFindInboundsAndClients) {
@@ -163,17 +167,15 @@ TEST_P(TelegramWizardTest, SearchesFindInboundsAndClients) {
   Anna.Say(Anna.Search("cl client59").at(0).Text);
   Anna.WaitFor("Email: client59");
   Anna.Say(Anna.Search("add Home").at(0).Text);
-  Anna.WaitFor("Attached: Home");
+  Anna.WaitFor("Inbounds: Home");
   Anna.Say(fmt::format("inb:{}", home));
   Anna.WaitFor("Clients: 60");
   EXPECT_THAT(Anna.Press("🔍 Find client…"), HasSubstr("client00\n"));
 
-  // Clients open only their own card.
-  Ben.Say("cl:client00");
-  Ben.Say("add:1");
-  Ben.Say("cl:Ümit");
-  Ben.WaitFor("Email: Ümit");
-  EXPECT_THAT(Ben.Read(), HasSubstr("> cl:client00\n> add:1\n"));
+  // Cards with buttons that change a client are for admins.
+  for (const char* text : {"cl:client00", "cl:Ümit", "add:1", "/status"}) Ben.Say(text);
+  Ben.WaitFor("The bot is working");
+  EXPECT_THAT(Ben.Read(), Not(HasSubstr("Email: ")));
   EXPECT_THAT(Telegram.Refusals(), testing::IsEmpty());
 }
 

@@ -14,7 +14,6 @@ BotApi::Sources QuickTransport(Telegram& telegram, wiring::Wings& wings) {
                 return wings.Outside.Http.Send(context, std::move(request));
               },
           .Egress = [] { return ""; },
-          .Clock = SystemClock,
           .Pause =
               [&telegram](const Context&, std::chrono::milliseconds time) {
                 telegram.Skip(time);

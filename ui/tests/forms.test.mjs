@@ -147,11 +147,12 @@ onInbounds('a new inbound begins with what works, and tells when it is open to a
   assert.deepEqual([alpn, settings.pinnedPeerCertSha256], [['http/1.1'], undefined])
 
   await on.press('Add inbound')
-  for (const protocol of ['http', 'mixed']) {
-    await on.field('Protocol').selectOption(protocol)
-    await retype(on.field('Accounts'), '')
-    await on.dialog.getByText('open to everybody').waitFor()
-  }
+  await on.field('Protocol').selectOption('http')
+  await retype(on.field('Accounts'), '')
+  await on.dialog.getByText('open to everybody').waitFor()
+  await on.field('Protocol').selectOption('mixed')
+  await retype(on.field('Accounts'), '')
+  await assert.rejects(on.finish(), /fill in/)
   await retype(on.field('Accounts'), 'bob')
   await assert.rejects(on.finish(), /name:password/)
   await retype(on.field('Accounts'), 'bob:one, two:3')
@@ -328,6 +329,42 @@ onRouting('the entries of a rule are taken apart, and each is checked', addJoine
   const { domain, ip } = (await templateOf(on.panel)).routing.rules.at(-1)
   assert.deepEqual(domain, ['example.com', 'ads.example.org', 'full:a.example', 'regexp:^a{1,3} b$'])
   assert.deepEqual(ip, ['10.0.0.0/8', '2001:db8::1', '!geoip:private'])
+})
+
+onClients('a refusal is told until something is changed', addMain, async (on) => {
+  const told = (text) => on.dialog.getByRole('alert').getByText(text)
+  const mended = (text) => told(text).waitFor({ state: 'detached' })
+  await on.more('Import')
+  await on.field('The exported clients').fill('[')
+  await on.press('Import')
+  await told('This is not valid JSON').waitFor()
+  await on.field('The exported clients').fill('[]')
+  await mended('This is not valid JSON')
+  const choose = (name) =>
+    on.field('From a file').setInputFiles({ name, mimeType: 'text/plain', buffer: Buffer.from('x') })
+  await choose('a.txt')
+  await on.press('Import')
+  await told('This is not valid JSON').waitFor()
+  await choose('b.txt')
+  await mended('This is not valid JSON')
+  await on.press('Discard changes')
+
+  await on.choose('anna', 'External links')
+  await on.press('Add link')
+  await on.field('Link or subscription address').fill('gopher://a')
+  await on.press('Save')
+  await told('gopher').waitFor()
+  await on.field('Link or subscription address').fill('https://a.example/')
+  await mended('gopher')
+})
+
+onInbounds("why an inbound can't be imported is told in the words of its form", addMain, async (on) => {
+  const { port } = await on.panel.get('inbounds/get/1')
+  const copy = { protocol: 'vless', port, settings: '{"decryption":"none"}', remark: 'copy' }
+  await on.more('Import')
+  await on.field('The inbound as JSON').fill(JSON.stringify({ ...copy, enable: true }))
+  await on.press('Import')
+  await on.dialog.getByText(`Port ${port} is already used by “main”`).waitFor()
 })
 
 test('a search takes letters as people do, and a shortcut works on every keyboard', async () => {

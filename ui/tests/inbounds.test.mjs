@@ -129,7 +129,7 @@ onPage('a refusal about one field unfolds its section and leads there', nothing,
   await network.fill('10.8.300.0')
   await on.unfold('Tunnel') // folds it
   await network.waitFor({ state: 'detached' })
-  await assert.rejects(on.finish(), /invalid subnetIp "10.8.300.0"/)
+  await assert.rejects(on.finish(), /not an IP address/)
   await until(() => network.evaluate((input) => input === document.activeElement))
 })
 
@@ -140,7 +140,7 @@ onPage('an address that this server lacks is shown at its field', nothing, async
     await on.unfold('Address, resets and subscription')
     const address = on.field('Listen on')
     await address.fill('192.0.2.1')
-    await assert.rejects(on.finish(), /not usable/)
+    await assert.rejects(on.finish(), /has no such address/)
     assert.equal(await address.getAttribute('aria-invalid'), 'true')
     await on.press('Discard changes')
   }

@@ -269,7 +269,7 @@ onSettings('a refusal is told to who types on meanwhile, and does not take the c
   const expiry = on.page.locator('#set-expireDiff')
   await expiry.fill('5')
   await arrive()
-  await on.page.getByText('Not saved: web domain must be').waitFor()
+  await on.page.getByText('Not saved: Only a host name').waitFor()
   assert.ok(await expiry.evaluate((input) => input === document.activeElement))
 })
 

@@ -98,6 +98,28 @@ test('what is wrong with a saved setting is told, and blocks no other', async ()
   await panel.post('setting/update', { ldapEnable: false, pageSize: 25 })
 })
 
+test('what is refused is shown, also in a folded part, until it is changed', async () => {
+  const page = await visit('panel/settings', { panel })
+  const rare = page.locator('summary').first()
+  const listen = page.getByLabel('Listen on')
+  await rare.click()
+  await listen.fill('192.0.2.1')
+  await rare.click()
+  await save(page).click()
+  const cause = page.locator('.setting').getByText('The server has no such address')
+  await cause.waitFor()
+  assert.ok(await listen.evaluate((input) => input === document.activeElement))
+  await listen.fill('')
+  await cause.waitFor({ state: 'detached' })
+
+  await page.getByLabel('Certificate file').fill('/missing.crt')
+  await save(page).click()
+  await page.getByText('Fill in both certificate and key').waitFor()
+  await page.getByLabel('Key file').fill('/missing.key')
+  await save(page).click()
+  await page.locator('.setting').getByText('The server has no such file').waitFor()
+})
+
 test('a faulty value that a switch hides is not sent with the others', async () => {
   const page = await visit('panel/settings/directory', { panel })
   const { ldapPort } = await panel.post('setting/all')
@@ -177,7 +199,7 @@ test('nothing is tested while other settings are refused', async () => {
   await page.getByLabel('Telegram bot', { exact: true }).check()
   await page.getByLabel('Bot token').fill(`1:${'t'.repeat(35)}`)
   await page.getByRole('button', { name: 'Save and test' }).click()
-  await page.getByRole('status').getByText('Not saved: web domain must be').waitFor()
+  await page.getByRole('status').getByText('Not saved: Only a host name').waitFor()
 })
 
 test('a page that begins with settings asks again when they did not come', async () => {

@@ -67,11 +67,12 @@ class Directory {
   Result<void> SetExternalLinksByEmail(const std::string& email,
                                        const std::vector<store::ExternalLinkInput>& links);
 
-  // Switches the client off or on, and returns whether he is on now.
-  Result<bool> ToggleClientEnableByEmail(const std::string& email);
-
+  Result<void> SetClientEnableByEmail(const std::string& email, bool isEnabled);
   Result<void> SetClientIpLimitByEmail(const std::string& email, std::int64_t limit);
-  Result<void> SetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry);
+
+  // `next` returns the new expiry, and may be called several times.
+  Result<void> ChangeClientExpiryByEmail(const std::string& email,
+                                         const std::function<UnixMs(UnixMs current)>& next);
 
   // Sets the quota, in GiB; 0 is unlimited.
   Result<void> SetClientQuotaByEmail(const std::string& email, std::int64_t gigabytes);

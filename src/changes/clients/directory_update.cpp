@@ -293,18 +293,17 @@ Result<void> Directory::change(const std::string& email, const std::function<voi
   });
 }
 
-Result<bool> Directory::ToggleClientEnableByEmail(const std::string& email) {
-  bool isOn = false;
-  TRY(change(email, [&](Client& client) { isOn = client.Enable = !client.Enable; }));
-  return isOn;
+Result<void> Directory::SetClientEnableByEmail(const std::string& email, bool isEnabled) {
+  return change(email, [&](Client& client) { client.Enable = isEnabled; });
 }
 
 Result<void> Directory::SetClientIpLimitByEmail(const std::string& email, std::int64_t limit) {
   return change(email, [&](Client& client) { client.LimitIP = limit; });
 }
 
-Result<void> Directory::SetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry) {
-  return change(email, [&](Client& client) { client.ExpiryTime = expiry; });
+Result<void> Directory::ChangeClientExpiryByEmail(const std::string& email,
+                                                  const std::function<UnixMs(UnixMs current)>& next) {
+  return change(email, [&](Client& client) { client.ExpiryTime = next(client.ExpiryTime); });
 }
 
 Result<void> Directory::SetClientQuotaByEmail(const std::string& email, std::int64_t gigabytes) {

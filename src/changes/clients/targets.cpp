@@ -60,8 +60,9 @@ Result<void> Targets::CheckGiven(const InboundIds& inboundIds, const Client& cli
     if (!NeedsPassword(protocol)) continue;
     const std::string method(protocol == "shadowsocks" ? FindText(TRY(load(id))->Settings, "method") : "");
     if (ValidShadowsocksClientKey(method, password)) return {};
-    checked = FailAt({"password"}, "shadowsocks client password: {} needs a {}-byte key, base64 encoded",
-                     method, Shadowsocks2022KeyBytes(method));
+    const std::size_t bytes = Shadowsocks2022KeyBytes(method);
+    checked = FailAt({"password", "size", std::to_string(bytes)},
+                     "shadowsocks client password: {} needs a {}-byte key, base64 encoded", method, bytes);
   }
   return checked;
 }

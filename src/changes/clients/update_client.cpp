@@ -1,5 +1,4 @@
 #include "base/random.h"
-#include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "changes/clients/fit.h"
 #include "changes/clients/inbound_clients.h"
@@ -31,7 +30,7 @@ Result<void> keepPeer(const std::string& protocol, const SettingsDocument& setti
                       const json::object* entry, const Client& old, Client& client) {
   const bool hasNewPublicKey = !client.PublicKey.empty() && client.PublicKey != old.PublicKey;
   if (!hasNewPublicKey && !client.PrivateKey.empty() && client.PrivateKey != old.PrivateKey)
-    client.PublicKey = TRY(PublicKeyFromPrivate(client.PrivateKey));
+    TRY(DerivePublicKey(client));
   keep(client.PrivateKey, old.PrivateKey);
   keep(client.PublicKey, old.PublicKey);
   keep(client.PreSharedKey, old.PreSharedKey);
@@ -46,8 +45,9 @@ Result<void> keepPeer(const std::string& protocol, const SettingsDocument& setti
   for (const json::value& other : settings.Entries())
     if (other.if_object() != entry) others.Claim(TunnelAddressesOf(other));
   if (const auto overlap = others.FindOverlap(client.AllowedIPs))
-    return FailAt({"allowedIPs"}, "wireguard: allowedIPs entry {} overlaps {} used by another client\n",
-                  overlap->Entry, overlap->Claimed);
+    return FailAt({"allowedIPs", "taken"},
+                  "wireguard: allowedIPs entry {} overlaps {} used by another client\n", overlap->Entry,
+                  overlap->Claimed);
   return {};
 }
 

@@ -172,7 +172,7 @@ Result<void> TryBind(const InboundConfig& inbound) {
   for (const Transports transport : {Tcp, Udp}) {
     const int error = socket.Transports & transport ? bindError(address, inbound.Port, transport) : 0;
     if (error == EADDRINUSE || error == EADDRNOTAVAIL)
-      return FailAt(error == EADDRINUSE ? Fault{"port", "busy"} : Fault{"listen"},
+      return FailAt(error == EADDRINUSE ? Fault{"port", "busy"} : Fault{"listen", "foreign"},
                     "can't bind {}:{} ({}): {}", displayListen(address), inbound.Port,
                     TransportTagSuffix(transport), LowerAscii(std::strerror(error)));
   }

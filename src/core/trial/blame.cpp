@@ -5,6 +5,7 @@
 namespace core {
 namespace {
 
+// Parts of complaints about a value of the wrong format, with its key.
 constexpr std::pair<std::string_view, const char*> words[] = {
     {"unable to listen on domain address", "listen"},
     {"invalid WireGuard secret key", "secretKey"},
@@ -35,11 +36,11 @@ std::string keyOfFile(const InboundConfig& inbound, std::string_view complaint) 
 
 }  // namespace
 
-std::string MemberToBlame(const InboundConfig& inbound, std::string_view complaint) {
+Fault FaultOf(const InboundConfig& inbound, std::string_view complaint) {
   for (const auto& [part, key] : words)
-    if (complaint.contains(part)) return key;
-  const std::string key = quotedKey(complaint);
-  return key.empty() ? keyOfFile(inbound, complaint) : key;
+    if (complaint.contains(part)) return {key, "format"};
+  if (std::string key = quotedKey(complaint); !key.empty()) return {std::move(key)};
+  return {keyOfFile(inbound, complaint), complaint.contains("no such file") ? "unknown" : ""};
 }
 
 }  // namespace core

@@ -5,7 +5,7 @@
 
 namespace core {
 
-// Returns the key of the value, or "" if the core's words don't tell. They may change with its releases.
-std::string MemberToBlame(const InboundConfig& inbound, std::string_view complaint);
+// Returns a fault without a field if the core's words don't tell. They may change with its releases.
+Fault FaultOf(const InboundConfig& inbound, std::string_view complaint);
 
 }  // namespace core

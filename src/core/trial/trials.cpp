@@ -62,8 +62,8 @@ bool isSameRefusal(const Result<void>& before, const Result<void>& after) {
 
 tl::unexpected<Error> rejected(const InboundConfig& inbound, std::string_view reason) {
   auto rejection = Fail("xray core rejects the inbound: {}", reason);
-  const std::string member = MemberToBlame(inbound, reason);
-  return member.empty() ? rejection : FailAt({member}, std::move(rejection).value());
+  Fault fault = FaultOf(inbound, reason);
+  return fault.Field.empty() ? rejection : FailAt(std::move(fault), std::move(rejection).value());
 }
 
 // The steps before it name the port of the trial.

@@ -38,12 +38,12 @@ Result<void> Validate(const KeepAliveValue& value, KeepAliveRanges ranges) {
   });
   if (parts.size() == 1) {
     if (valid) return {};
-    return FailAt({"keepAlive"}, "keepAlive must be an integer from 0 to {}", longest);
+    return FailAt({"keepAlive", "format"}, "keepAlive must be an integer from 0 to {}", longest);
   }
   if (parts.size() > 2 || ranges == KeepAliveRanges::Refused)
     return FailAt({"keepAlive"}, "keepAlive ranges are supported only for AmneziaWG clients");
   if (!valid || numberOf(parts[0]) > numberOf(parts[1]))
-    return FailAt({"keepAlive"}, "keepAlive range must be ordered integers from 0 to {}", longest);
+    return FailAt({"keepAlive", "format"}, "keepAlive range must be ordered integers from 0 to {}", longest);
   return {};
 }
 

@@ -30,7 +30,8 @@ Result<void> completeKeys(const json::value& stored, AmneziaWGServer& server) {
   }
   if (!server.PublicKey.empty()) return {};
   auto key = PublicKeyFromPrivate(server.PrivateKey);
-  if (!key) return FailAt({"privateKey"}, Wrap(std::move(key).error(), "derive server public key").value());
+  if (!key)
+    return FailAt({"privateKey", "format"}, Wrap(std::move(key).error(), "derive server public key").value());
   server.PublicKey = *std::move(key);
   return {};
 }
@@ -58,7 +59,7 @@ Result<void> checkUsefulness(const AmneziaWGServer& before, const AmneziaWGServe
        {std::pair("primaryDns", &S::PrimaryDNS), {"secondaryDns", &S::SecondaryDNS}})
     for (const std::string& address : Split(server.*value, ','))
       if (server.*value != before.*value && !Trim(address).empty() && !IsPrefix(Trim(address) + "/32"))
-        return FailAt({name}, "invalid {} {}: not an IP address", name, Quoted(server.*value));
+        return FailAt({name, "format"}, "invalid {} {}: not an IP address", name, Quoted(server.*value));
   return {};
 }
 
@@ -77,7 +78,7 @@ Result<void> checkSubnets(const AmneziaWGServer& server) {
     return FailAt({"subnetCidr"}, "invalid subnetCidr {}: must be 0..32", server.SubnetCIDR);
   const std::string& subnet = server.SubnetIP;
   if (!IsPrefix(subnet + "/24"))
-    return FailAt({"subnetIp"}, "invalid subnetIp {}: {}", Quoted(subnet), noPrefix);
+    return FailAt({"subnetIp", "format"}, "invalid subnetIp {}: {}", Quoted(subnet), noPrefix);
   if (subnet.contains(':'))
     return FailAt({"subnetIp"}, "invalid subnetIp {}: not an IPv4 address", Quoted(subnet));
   return {};
@@ -94,7 +95,7 @@ Result<void> check(const AmneziaWGServer& server) {
     if (value.is_string()) TRY(ValidateConfigValue(name, value.get_string()));
   if (server.MTU != 0) TRY(ValidateMTU(server.MTU));
   if (auto key = KeyToHex(server.PrivateKey); !key)
-    return FailAt({"privateKey"}, Wrap(std::move(key).error(), "invalid privateKey").value());
+    return FailAt({"privateKey", "format"}, Wrap(std::move(key).error(), "invalid privateKey").value());
   return {};
 }
 

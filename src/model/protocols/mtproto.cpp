@@ -40,7 +40,7 @@ Result<void> checkServer(const MtprotoServer& server) {
   const auto checkAddress = [](std::string_view name, const std::string& text, int family) -> Result<void> {
     in6_addr address{};
     if (text.empty() || inet_pton(family, text.c_str(), &address) == 1) return {};
-    return FailAt({std::string(name)}, "invalid {} {}: no such address", name, Quoted(text));
+    return FailAt({std::string(name), "format"}, "invalid {} {}: no such address", name, Quoted(text));
   };
   TRY(checkAddress("publicIpv4", server.PublicIPv4, AF_INET));
   TRY(checkAddress("publicIpv6", server.PublicIPv6, AF_INET6));

@@ -44,8 +44,8 @@ Result<void> ValidateShadowsocks2022Inbound(std::string_view protocol, const jso
         "shadowsocks inbound method {} does not support multiple users, use a 2022-blake3-aes method",
         method);
   if (!ValidShadowsocks2022Key(method, FindText(settings, "password")))
-    return FailAt({"password"}, "shadowsocks inbound password: {} needs a {}-byte key, base64 encoded",
-                  method, bytes);
+    return FailAt({"password", "size", std::to_string(bytes)},
+                  "shadowsocks inbound password: {} needs a {}-byte key, base64 encoded", method, bytes);
   return {};
 }
 

@@ -32,8 +32,7 @@ Result<void> fillKeys(Client& client) {
     client.PublicKey = std::move(keys.PublicKey);
     return {};
   }
-  client.PublicKey = TRY(PublicKeyFromPrivate(client.PrivateKey));
-  return {};
+  return DerivePublicKey(client);
 }
 
 Result<void> checkAddresses(std::string_view protocol, const ClaimedAddresses& claimed, Client& client) {
@@ -42,12 +41,19 @@ Result<void> checkAddresses(std::string_view protocol, const ClaimedAddresses& c
     return FailAt({"allowedIPs"}, "{}: allowedIPs has no usable entry\n", protocol);
   const auto overlap = claimed.FindOverlap(client.AllowedIPs);
   if (!overlap) return {};
-  return FailAt({"allowedIPs"}, "{}: allowedIPs entry {} overlaps {} used by {}\n", protocol, overlap->Entry,
-                overlap->Claimed,
+  return FailAt({"allowedIPs", "taken"}, "{}: allowedIPs entry {} overlaps {} used by {}\n", protocol,
+                overlap->Entry, overlap->Claimed,
                 overlap->Holder.empty() ? "another client" : "a client on " + overlap->Holder);
 }
 
 }  // namespace
+
+Result<void> DerivePublicKey(Client& client) {
+  auto key = PublicKeyFromPrivate(client.PrivateKey);
+  if (!key) return FailAt({"privateKey", "format"}, std::move(key).error());
+  client.PublicKey = *std::move(key);
+  return {};
+}
 
 bool IsTunnelProtocol(std::string_view protocol) {
   const ProtocolInfo* info = FindProtocol(protocol);

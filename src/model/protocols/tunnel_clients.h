@@ -10,6 +10,9 @@
 // True for WireGuard and AmneziaWG.
 bool IsTunnelProtocol(std::string_view protocol);
 
+// Replaces the client's public key by the one that belongs to his private key.
+Result<void> DerivePublicKey(Client& client);
+
 // Returns the "allowedIPs" of a client's entry.
 std::vector<std::string> TunnelAddressesOf(const json::value& entry);
 

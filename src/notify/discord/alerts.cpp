@@ -6,7 +6,6 @@ namespace notify {
 namespace {
 
 constexpr std::size_t longestFooter = 2048;
-constexpr std::chrono::seconds patience(10);
 
 struct Form {
   Occasion About;
@@ -65,7 +64,7 @@ Result<void> PostAlert(const Context& context, const DiscordService& discord, co
   Embed embed = cardOf(alert, discord.Texts());
   embed.Footer = TruncateUnits("korvo • " + HostName("unknown"), longestFooter);
   embed.Timestamp = EmbedTime(alert.Time);
-  return discord.SendMessage(context, {.Embeds = {std::move(embed)}}, patience);
+  return discord.SendMessage(context, {.Embeds = {std::move(embed)}});
 }
 
 }  // namespace notify

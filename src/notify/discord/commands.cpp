@@ -12,8 +12,6 @@
 namespace notify {
 namespace {
 
-using namespace std::chrono_literals;
-
 // What Discord takes in one message.
 constexpr std::size_t mostFieldsInEmbed = 25;
 constexpr std::size_t mostFields = 250;
@@ -141,7 +139,7 @@ class Command {
     if (inbounds->empty()) return say(text_("discord.commands.noInbounds"));
     std::vector<EmbedField> fields;
     for (const store::InboundOverview& inbound : *inbounds)
-      fields.push_back(CleanField("📍 " + inbound.Remark, told(inbound), false));
+      fields.push_back(CleanField("📍 " + NameOf(inbound), told(inbound), false));
 
     Embed head = panel_.Discord.NewEmbed(text_, text_("discord.commands.inboundsTitle"), Color::Blue);
     head.Description =
@@ -149,7 +147,7 @@ class Command {
     const std::size_t base =
         DiscordLength(head.Title) + DiscordLength(head.Description) + DiscordLength(head.Footer);
     for (const auto& group : splitAmongMessages(fields, base)) {
-      const auto sent = panel_.Discord.SendMessage(context_, {.Embeds = embedsOf(head, group)}, 5s);
+      const auto sent = panel_.Discord.SendMessage(context_, {.Embeds = embedsOf(head, group)});
       if (context_.Ended()) return;
       note(sent);
     }
@@ -195,7 +193,7 @@ class Command {
     std::vector<std::string> inbounds;
     for (const store::InboundOverview& inbound : usage.Inbounds)
       inbounds.push_back(text_("discord.commands.usageDescription",
-                               {{"Remark", inbound.Remark}, {"Port", std::to_string(inbound.Port)}}));
+                               {{"Remark", NameOf(inbound)}, {"Port", std::to_string(inbound.Port)}}));
     card.Description = Join(inbounds, "\n");
     const auto add = [&](const char* name, const std::string& value) {
       card.Fields.push_back(CleanField(text_(name), value, true));

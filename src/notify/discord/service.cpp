@@ -61,25 +61,19 @@ std::string BareToken(std::string_view stored) {
 
 Result<void> DiscordService::SendMessage(const Context& context, const MessagePayload& payload,
                                          milliseconds patience) const {
-  const net::Request message{.Headers = {{"Content-Type", "application/json"}},
-                             .Body = ToDiscordJson(payload)};
-  while (true) {
-    const Verdict verdict = post(context, message);
-    if (verdict.Accepted || !verdict.RetryAfter.count() || verdict.RetryAfter > patience)
-      return verdict.Accepted;
-    if (!context.Sleep(verdict.RetryAfter)) return context.Check();
-    patience -= verdict.RetryAfter;
-  }
+  return insist(context, {.Headers = {{"Content-Type", "application/json"}}, .Body = ToDiscordJson(payload)},
+                patience);
 }
 
 Result<void> DiscordService::SendMessageWithFiles(const Context& context, const MessagePayload& payload,
-                                                  const std::vector<FileAttachment>& files) const {
-  if (files.empty()) return SendMessage(context, payload);
+                                                  const std::vector<FileAttachment>& files,
+                                                  milliseconds patience) const {
+  if (files.empty()) return SendMessage(context, payload, patience);
   net::Request message{.Form = {{.Name = "payload_json", .Value = ToDiscordJson(payload)}}};
   for (std::size_t i = 0; i < files.size(); ++i)
     message.Form.push_back(
         {.Name = fmt::format("files[{}]", i), .FileName = files[i].Filename, .Path = files[i].Path});
-  return post(context, std::move(message)).Accepted;
+  return insist(context, message, patience);
 }
 
 Result<void> DiscordService::SendTest(const Context& context) const {
@@ -99,6 +93,17 @@ Embed DiscordService::NewEmbed(const Translator& text, std::string_view title, C
           .Color = color,
           .Footer = text("discord.footer"),
           .Timestamp = EmbedTime(sources_.Now())};
+}
+
+Result<void> DiscordService::insist(const Context& context, const net::Request& message,
+                                    milliseconds patience) const {
+  while (true) {
+    const Verdict verdict = post(context, message);
+    if (verdict.Accepted || !verdict.RetryAfter.count() || verdict.RetryAfter > patience)
+      return verdict.Accepted;
+    if (!context.Sleep(verdict.RetryAfter)) return context.Check();
+    patience -= verdict.RetryAfter;
+  }
 }
 
 // Adds to the message where it goes and who sends it.

@@ -23,10 +23,12 @@ class DiscordService {
   // Each request takes at most 10 s. If Discord asks to wait, waits and sends the message again, until that
   // would take longer than `patience` in all.
   Result<void> SendMessage(const Context& context, const MessagePayload& payload,
-                           std::chrono::milliseconds patience = {}) const;
+                           std::chrono::milliseconds patience = std::chrono::seconds(10)) const;
 
+  // Waits like SendMessage.
   Result<void> SendMessageWithFiles(const Context& context, const MessagePayload& payload,
-                                    const std::vector<FileAttachment>& files) const;
+                                    const std::vector<FileAttachment>& files,
+                                    std::chrono::milliseconds patience = std::chrono::seconds(10)) const;
 
   // Posts a notice that shows that the settings are right.
   Result<void> SendTest(const Context& context) const;
@@ -43,6 +45,8 @@ class DiscordService {
     std::chrono::milliseconds RetryAfter{};  // 0 unless Discord asks to wait
   };
 
+  Result<void> insist(const Context& context, const net::Request& message,
+                      std::chrono::milliseconds patience) const;
   Verdict post(const Context& context, net::Request message) const;
 
   const Sources sources_;

@@ -31,8 +31,9 @@ void tellId(const Tools& tools, const CommandCall& call) {
 }
 
 void help(const Tools& tools, const CommandCall& call) {
-  tools.Messenger.Notice(call.By,
-                         tools.Texts("tgbot.commands.help") + tools.Texts("tgbot.commands.pleaseChoose"));
+  tools.Messenger.Notice(call.By, tools.Texts("tgbot.commands.help") +
+                                      tools.Texts(call.By.IsAdmin() ? "tgbot.commands.helpAdminCommands"
+                                                                    : "tgbot.commands.helpClientCommands"));
 }
 
 void status(const ReportTools& tools, const CommandCall& call) {

@@ -37,8 +37,7 @@ Router::Hooks makeHooks(const Toolbox& box) {
   return {
       .UntilReplaced = [&database] { return database.UntilReplaced(); },
       .IsClient = [&database](std::int64_t user) { return IsClient(database, user); },
-      .OwnsClient = [&database](std::int64_t user,
-                                const std::string& email) { return OwnsClient(database, user, email); },
+      .FindClient = [&database](const Actor& by, std::int64_t id) { return FindClient(database, by, id); },
       .TakeMarker = [&box](const Message& message,
                            const Actor& by) { return TakeMarker(box.Wizard, message, by); },
       .Search = [&box](const InlineQuery& query, Level level) { AnswerSearch(box.Handlers, query, level); },

@@ -4,6 +4,7 @@
 #include "base/text/text.h"
 #include "db/record.h"
 #include "model/links/reader.h"
+#include "net/address_guard.h"
 #include "net/http_url.h"
 #include "net/url.h"
 #include "outbounds/subscriptions/tags.h"
@@ -223,7 +224,9 @@ Result<core::SubscriptionOutbounds> Subscriptions::GetActive() const {
 Result<OutboundSubscription> Subscriptions::checked(const Context& context,
                                                     OutboundSubscription wanted) const {
   auto url = net::SanitizePublicHTTPURL(context, wanted.Url, wanted.AllowPrivate);
-  if (!url) return FailAs(BadSubscriptionUrl, "invalid subscription URL: {}\n", url.error().Text);
+  if (!url)
+    return FailAt({url.error().Is(net::PrivateAddress) ? "allowPrivate" : "url"},
+                  FailAs(BadSubscriptionUrl, "invalid subscription URL: {}\n", url.error().Text).value());
   if (url->empty()) return FailAs(BadSubscriptionUrl, "subscription URL is required\n");
   return OutboundSubscription{
       .Id = wanted.Id,

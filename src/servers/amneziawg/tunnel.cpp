@@ -58,9 +58,9 @@ Result<net::Ip> ListenAddress(std::string_view listen) {
   const std::string host = isBracketed ? text.substr(1, text.size() - 2) : text;
   if (IsAnyListen(host)) return net::Ip();
   const auto address = net::Ip::Parse(host);
-  if (!address) return FailAt({"listen"}, "listen {} is not a bindable IP", Quoted(text));
+  if (!address) return FailAt({"listen", "format"}, "listen {} is not a bindable IP", Quoted(text));
   if (!isOfThisMachine(*address))
-    return FailAt({"listen"}, "listen {} is not usable on this host", Quoted(text));
+    return FailAt({"listen", "foreign"}, "listen {} is not usable on this host", Quoted(text));
   return *address;
 }
 

@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "base/files/files.h"
 #include "base/text/text.h"
 #include "net/quic/server.h"
 #include "servers/tuic/session.h"
@@ -39,13 +40,15 @@ std::chrono::seconds timeoutOf(std::int64_t seconds) {
 Result<net::KeyPair> loadCertificate(const TuicServerSettings& server) {
   if (server.Certificate.empty() || server.PrivateKey.empty())
     return Fail("tuic: certificate or private key missing");
-  const auto read = [](const std::string& setting) {
+  const auto read = [](const char* key, const std::string& setting) -> Result<std::string> {
     Result<std::string> pem = ReadPem(setting);
-    return pem ? std::move(pem) : Wrap(std::move(pem).error(), "tuic: load tls certificate");
+    if (pem) return pem;
+    const char* rule = pem.error().Is(FileMissing) ? "unknown" : "";
+    return FailAt({key, rule}, Wrap(std::move(pem).error(), "tuic: load tls certificate").value());
   };
   net::KeyPair keys;
-  keys.CertificatePem = TRY(read(server.Certificate));
-  keys.KeyPem = TRY(read(server.PrivateKey));
+  keys.CertificatePem = TRY(read("certificate", server.Certificate));
+  keys.KeyPem = TRY(read("private_key", server.PrivateKey));
   const Result<void> checked = net::CheckPairPem(keys);
   if (!checked) return Wrap(checked.error(), "tuic: load tls certificate");
   return keys;
@@ -61,7 +64,7 @@ Result<net::quic::ServerOptions> optionsFor(const Instance& instance) {
   if (!instance.Listen.empty()) {
     auto address = net::Ip::Parse(instance.Listen);
     if (!address)
-      return FailAt({"listen"},
+      return FailAt({"listen", "format"},
                     Wrap(std::move(address).error(), "tuic: listen packet on {}", instance.BindTo()).value());
     options.Local.Ip = *address;
   }

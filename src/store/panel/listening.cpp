@@ -11,11 +11,12 @@
 namespace store {
 namespace {
 
+// The inbound with this tag has the port.
 template <class... Args>
-tl::unexpected<Error> cantListen(const WantedListener& wanted, fmt::format_string<Args...> why,
-                                 Args&&... args) {
-  return FailAt({wanted.PortKey}, "the {} can't listen on port {}: {}", wanted.Server, wanted.Port,
-                fmt::format(why, std::forward<Args>(args)...));
+tl::unexpected<Error> taken(const WantedListener& wanted, std::string_view tag,
+                            fmt::format_string<std::string_view&, Args...> how, Args&&... args) {
+  return FailAt({wanted.PortKey, "taken", std::string(tag)}, "the {} can't listen on port {}: {}",
+                wanted.Server, wanted.Port, fmt::format(how, tag, std::forward<Args>(args)...));
 }
 
 bool listensThere(const Inbound& inbound, const WantedListener& wanted) {
@@ -28,7 +29,7 @@ bool listensThere(const Inbound& inbound, const WantedListener& wanted) {
 Result<void> checkInbounds(db::Handle& handle, const WantedListener& wanted) {
   const char* atThisPort = "WHERE enable AND node_id IS NULL AND port = ?";
   for (const Inbound& inbound : TRY(db::Find<Inbound>(handle, atThisPort, wanted.Port)))
-    if (listensThere(inbound, wanted)) return cantListen(wanted, "inbound {} holds it", inbound.Tag);
+    if (listensThere(inbound, wanted)) return taken(wanted, inbound.Tag, "inbound {} holds it");
   return {};
 }
 
@@ -41,11 +42,11 @@ Result<void> checkServersOfInbounds(db::Handle& handle, const WantedListener& wa
     const bool hasRelay = !RunsInKernel(inbound.Protocol, settings);
     if (hasRelay && RelayPort(inbound.Protocol, inbound.Id) == wanted.Port &&
         ListenOverlaps({wanted.Listen}, {"127.0.0.1"}))
-      return cantListen(wanted, "inbound {} has its relay there", inbound.Tag);
+      return taken(wanted, inbound.Tag, "inbound {} has its relay there");
     const bool forwards = inbound.Protocol == "amneziawg";
     if (const json::value* client = forwards ? FindPortForwarder(settings, wanted.Port) : nullptr)
-      return cantListen(wanted, "inbound {} forwards it to its client {}", inbound.Tag,
-                        FindText(*client, "email"));
+      return taken(wanted, inbound.Tag, "inbound {} forwards it to its client {}",
+                   FindText(*client, "email"));
   }
   return {};
 }
@@ -57,7 +58,7 @@ Result<void> checkTemplate(const Settings& settings, const WantedListener& wante
     const json::value* port = FindMember(inbound, "port");
     if (port && port->is_int64() && port->get_int64() == wanted.Port &&
         ListenOverlaps({wanted.Listen}, {std::string(FindText(inbound, "listen"))}))
-      return cantListen(wanted, "inbound {} of the core's template holds it", FindText(inbound, "tag"));
+      return taken(wanted, FindText(inbound, "tag"), "inbound {} of the core's template holds it");
   }
   return {};
 }
@@ -73,11 +74,10 @@ Result<void> CheckListener(db::Handle& handle, const Settings& settings, const W
   Result<void> tried = net::TryListen(wanted.Listen, wanted.Port);
   if (!tried && holdsPort && holdsPort(wanted.Port)) tried = net::TryListen(wanted.Listen, 0);
   if (tried) return {};
-  const bool isBusy = tried.error().Is(net::PortBusy);
-  const bool isOfOthers = !isBusy && !net::TryListen(wanted.Listen, 0);
-  return FailAt(
-      isBusy ? Fault{wanted.PortKey, "busy"} : Fault{isOfOthers ? wanted.ListenKey : wanted.PortKey},
-      "the {} can't listen there: {}", wanted.Server, tried.error().Text);
+  Fault fault{wanted.PortKey};
+  if (tried.error().Is(net::PortBusy)) fault.Rule = "busy";
+  else if (!net::TryListen(wanted.Listen, 0)) fault = {wanted.ListenKey, "foreign"};
+  return FailAt(std::move(fault), "the {} can't listen there: {}", wanted.Server, tried.error().Text);
 }
 
 }  // namespace store

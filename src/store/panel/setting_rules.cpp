@@ -68,11 +68,22 @@ Result<void> loadPair(const std::string& certificate, const std::string& key) {
   return net::CheckPair(certificate, key);
 }
 
-Result<void> checkCertificate(const std::string& certificate, const std::string& key) {
-  if (certificate.empty() && key.empty()) return {};
-  const auto loaded = loadPair(certificate, key);
+struct NamedFile {
+  const char* Setting;
+  const std::string& Path;
+};
+
+Result<void> checkCertificate(const NamedFile& certificate, const NamedFile& key) {
+  if (certificate.Path.empty() && key.Path.empty()) return {};
+  const auto loaded = loadPair(certificate.Path, key.Path);
   if (loaded) return {};
-  return Fail("cert file <{}> or key file <{}> invalid: {}", certificate, key, loaded.error().Text);
+  auto refusal =
+      Fail("cert file <{}> or key file <{}> invalid: {}", certificate.Path, key.Path, loaded.error().Text);
+  std::error_code unknown;
+  for (const NamedFile& file : {certificate, key})
+    if (!std::filesystem::exists(file.Path, unknown))
+      return FailAt({file.Setting, "unknown"}, std::move(refusal).value());
+  return refusal;
 }
 
 Result<void> normalizePath(std::string& path, const char* label) {
@@ -231,8 +242,14 @@ std::vector<SettingRule> PlainSettingRules(std::int64_t panelPort) {
       {{"webPort"}, [](S& s) { return checkPort(s.WebPort, "web port is not a valid port:"); }},
       {{"subPort"}, [](S& s) { return checkPort(s.SubPort, "Sub port is not a valid port:"); }},
       {{"subPort", "subListen", "webPort", "webListen"}, [=](S& s) { return checkListeners(s, panelPort); }},
-      {{"webCertFile", "webKeyFile"}, [](S& s) { return checkCertificate(s.WebCertFile, s.WebKeyFile); }},
-      {{"subCertFile", "subKeyFile"}, [](S& s) { return checkCertificate(s.SubCertFile, s.SubKeyFile); }},
+      {{"webCertFile", "webKeyFile"},
+       [](S& s) {
+         return checkCertificate({"webCertFile", s.WebCertFile}, {"webKeyFile", s.WebKeyFile});
+       }},
+      {{"subCertFile", "subKeyFile"},
+       [](S& s) {
+         return checkCertificate({"subCertFile", s.SubCertFile}, {"subKeyFile", s.SubKeyFile});
+       }},
       {{"webBasePath"}, [](S& s) { return normalizeBasePath(s.WebBasePath); }},
       {{"subPath"}, [](S& s) { return normalizePath(s.SubPath, "subscription path"); }},
       {{"subJsonPath"}, [](S& s) { return normalizePath(s.SubJsonPath, "subscription JSON path"); }},

@@ -154,10 +154,4 @@ Result<std::vector<Inbound>> GetInboundsByTrafficReset(db::Handle& handle, const
   return db::Find<Inbound>(handle, "WHERE traffic_reset = ? ORDER BY id", policy);
 }
 
-Result<std::vector<std::string>> GetAllEmails(db::Handle& handle) {
-  const std::string email = db::JSONFieldText(handle, "client.value", "email");
-  return handle.Query<std::string>(fmt::format("SELECT DISTINCT {} {} WHERE {} IS NOT NULL", email,
-                                               db::JSONClientsFromInbound(handle), email));
-}
-
 }  // namespace store

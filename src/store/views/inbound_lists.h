@@ -54,7 +54,4 @@ Result<std::int64_t> CountClientStats(db::Handle& handle, std::int64_t userId);
 // Returns the inbounds whose reset policy is `policy`, such as "daily", without traffic rows.
 Result<std::vector<Inbound>> GetInboundsByTrafficReset(db::Handle& handle, const std::string& policy);
 
-// Returns the distinct emails of the entries of all inbounds.
-Result<std::vector<std::string>> GetAllEmails(db::Handle& handle);
-
 }  // namespace store

@@ -476,12 +476,13 @@ TEST_P(DirectoryTest, AttachingAndDetachingLeaveTheClientAlone) {
 TEST_P(DirectoryTest, SingleFieldsChangeOnAllInbounds) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
   const auto mail = AddInbound({.Protocol = "vmess"}, {Named("ann")});
-  EXPECT_EQ(directory().ToggleClientEnableByEmail("ann").value(), false);
+  ASSERT_TRUE(directory().SetClientEnableByEmail("ann", false));
   EXPECT_FALSE(record("ann").Enable);
-  EXPECT_EQ(directory().ToggleClientEnableByEmail("ann").value(), true);
+  ASSERT_TRUE(directory().SetClientEnableByEmail("ann", true));
   ASSERT_TRUE(directory().SetClientIpLimitByEmail("ann", 2));
   ASSERT_TRUE(directory().SetClientQuotaByEmail("ann", 5));
-  ASSERT_TRUE(directory().SetClientExpiryTimeByEmail("ann", -86'400'000));
+  for (int i = 0; i < 2; ++i)
+    ASSERT_TRUE(directory().ChangeClientExpiryByEmail("ann", [](UnixMs now) { return now - 43'200'000; }));
   ASSERT_TRUE(directory().SetClientTelegramUserID(traffic("ann")->Id, 77));
   for (const auto inbound : {web, mail}) {
     const Client ann = StoredClient(inbound, "ann");

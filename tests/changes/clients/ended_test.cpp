@@ -31,6 +31,7 @@ TEST_P(EndedTest, GoOnAtOnceWhateverGivesThemMore) {
     client.Enable = false;  // as the form shows it
     return client;
   };
+  const auto inAMonth = [&](UnixMs) { return Now + 30 * Day; };
   changes::Directory& directory = Changes().Directory;
   changes::BulkClients& bulk = Changes().BulkClients;
   const struct {
@@ -47,7 +48,7 @@ TEST_P(EndedTest, GoOnAtOnceWhateverGivesThemMore) {
        "on, 30 days left, 10 bytes"},
       {"one by one",
        [&](const Client& client) {
-         return directory.SetClientExpiryTimeByEmail(client.Email, Now + 30 * Day) &&
+         return directory.ChangeClientExpiryByEmail(client.Email, inAMonth) &&
                 directory.SetClientQuotaByEmail(client.Email, 1);
        },
        "on, 30 days left, 10 bytes"},
@@ -61,19 +62,17 @@ TEST_P(EndedTest, GoOnAtOnceWhateverGivesThemMore) {
       {"a reset and more time",
        [&](const Client& client) {
          return Changes().ClientResets.ResetTrafficByEmail(client.Email) &&
-                directory.SetClientExpiryTimeByEmail(client.Email, Now + 30 * Day);
+                directory.ChangeClientExpiryByEmail(client.Email, inAMonth);
        },
        "on, 30 days left, 0 bytes"},
       {"more time and a corrected usage",
        [&](const Client& client) {
-         return directory.SetClientExpiryTimeByEmail(client.Email, Now + 30 * Day) &&
+         return directory.ChangeClientExpiryByEmail(client.Email, inAMonth) &&
                 Changes().ClientResets.UpdateClientTrafficByEmail(client.Email, 0, 5);
        },
        "on, 30 days left, 5 bytes"},
       {"only more time",
-       [&](const Client& client) {
-         return !!directory.SetClientExpiryTimeByEmail(client.Email, Now + 30 * Day);
-       },
+       [&](const Client& client) { return !!directory.ChangeClientExpiryByEmail(client.Email, inAMonth); },
        "off, 30 days left, 10 bytes"},
   };
   for (const auto& [what, change, state] : cases) {

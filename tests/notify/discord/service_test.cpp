@@ -51,6 +51,7 @@ TEST_F(DiscordServiceTest, PostsMessagesAndFiles) {
   ASSERT_TRUE(WriteFile(folder / "1", "a\r\n--b") && WriteFile(folder / "2", "{}"));
   const std::vector<notify::FileAttachment> files = {{"panel.db", folder / "1"},
                                                      {"config.json", folder / "2"}};
+  discord.Limit(1, 0.01);
   ASSERT_TRUE(service.SendMessageWithFiles({}, {.Content = "files"}, files));
   const auto message = discord.NextMessage();
   EXPECT_EQ(json::serialize(message.Payload), R"({"content":"files"})");

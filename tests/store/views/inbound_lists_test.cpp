@@ -49,7 +49,6 @@ TEST_P(InboundListsTest, ShowWhoseFallbackAnInboundIsAndShortClients) {
   EXPECT_EQ(lists.GetInboundDetail(none, Now)->Id, none);
   EXPECT_TRUE(lists.GetInboundDetail(99, Now).error().Is(db::NotFound));
   EXPECT_EQ(lists.GetInbounds(2)->size(), 0);
-  EXPECT_THAT(store::GetAllEmails(Database()).value(), ElementsAre("ann"));
 }
 
 TEST_P(InboundListsTest, OptionsTellWhatAFormNeeds) {

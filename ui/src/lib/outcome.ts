@@ -1,5 +1,5 @@
 import { confirmed } from '../parts/confirm.svelte'
-import { ApiError } from './api'
+import { ApiError, type Refusal } from './api'
 import { change } from './change.svelte'
 import { count, isolated } from './format.svelte'
 import { t, type TextKey } from './i18n.svelte'
@@ -63,19 +63,23 @@ export function tell(action: TextKey, done: number, skipped: Skipped[] = [], war
   toast(text, skipped.length || warning ? 'error' : undefined)
 }
 
-/** For actions that the panel takes one at a time: goes on after a refusal, and tells of all together. */
+/**
+ * For actions that the panel takes one at a time: goes on after a refusal, and tells of all together. `reasonOf` gives
+ * the words for a refusal.
+ */
 export async function eachOf<Item>(
   action: TextKey,
   items: Item[],
   nameOf: (item: Item) => string,
   act: (item: Item) => Promise<unknown>,
+  reasonOf = (_: Item, { reason }: Refusal) => reason,
 ) {
   const skipped: Skipped[] = []
   async function actOnAll() {
     for (const item of items) {
       await act(item).catch((error) => {
         if (!(error instanceof ApiError)) throw error
-        skipped.push({ name: nameOf(item), reason: error.reason })
+        skipped.push({ name: nameOf(item), reason: reasonOf(item, error) })
       })
     }
   }

@@ -1,5 +1,7 @@
 #include "notify/telegram/chat/bot_api.h"
 
+#include <cassert>
+
 #include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
@@ -12,9 +14,7 @@
 namespace notify::telegram {
 namespace {
 
-constexpr std::size_t keySize = 32;
 constexpr std::size_t mostBesideAnswer = 64 << 20;
-constexpr std::chrono::minutes dataLife(20);
 constexpr int mostTries = 3;  // to get an answer
 constexpr int mostFloodAttempts = 6;
 constexpr std::int64_t longestFloodWait = 24 * 60 * 60;
@@ -79,11 +79,33 @@ std::vector<net::FormField> makeForm(const json::object& parameters) {
   return form;
 }
 
-std::int64_t idOf(const json::value& message) { return IntegerOf(At(message, "message_id")); }
-
-bool isKey(std::string_view data) {
-  return data.size() == keySize && data.find_first_not_of("0123456789abcdef") == data.npos;
+json::object toJson(const Button& button) {
+  assert(button.Data.size() <= LongestButtonData);
+  if (button.Search) return {{"text", button.Label}, {"switch_inline_query_current_chat", *button.Search}};
+  return {{"text", button.Label}, {"callback_data", button.Data}};
 }
+
+json::value toJson(const Keyboard& keyboard) {
+  if (std::holds_alternative<NoKeyboard>(keyboard)) return {{"remove_keyboard", true}};
+  if (const auto* const picker = std::get_if<UserPicker>(&keyboard)) {
+    const json::object request{{"request_id", picker->RequestId}, {"user_is_bot", false}};
+    const json::object pick{{"text", picker->PickLabel}, {"request_users", request}};
+    return {
+        {"keyboard", json::array{json::array{pick}, json::array{json::object{{"text", picker->CloseLabel}}}}},
+        {"is_persistent", true},
+        {"resize_keyboard", true}};
+  }
+  json::array rows;
+  for (const ButtonRow& buttons : std::get<ButtonRows>(keyboard)) {
+    json::array row;
+    for (const Button& each : buttons) row.push_back(toJson(each));
+    if (!row.empty()) rows.push_back(std::move(row));
+  }
+  if (rows.empty()) return nullptr;
+  return {{"inline_keyboard", std::move(rows)}};
+}
+
+std::int64_t idOf(const json::value& message) { return IntegerOf(At(message, "message_id")); }
 
 }  // namespace
 
@@ -93,9 +115,6 @@ Result<std::unique_ptr<BotApi>> BotApi::New(const Context& context, Options opti
   options.Server = usableServer(context, options.Server, sources.Telegram);
   return std::unique_ptr<BotApi>(new BotApi(std::move(options), std::move(sources)));
 }
-
-BotApi::BotApi(Options options, Sources sources)
-    : options_(std::move(options)), sources_(std::move(sources)), longData_(dataLife, sources_.Clock) {}
 
 bool BotApi::Pause(const Context& context, std::chrono::milliseconds time) const {
   return sources_.Pause(context, time);
@@ -119,16 +138,11 @@ Result<Updates> BotApi::GetUpdates(const Context& context, std::int64_t offset,
       logger::Debug("telegram: skipped an update that the bot doesn't know");
       continue;
     }
-    if (auto* const query = std::get_if<CallbackQuery>(&*update)) restoreData(*query);
     updates.List.push_back(std::move(*update));
   }
   if (updates.Next == offset && !found.get_array().empty())
     return FailAs(NoAnswer, "unexpected updates, which can't be confirmed");
   return updates;
-}
-
-void BotApi::restoreData(CallbackQuery& query) const {
-  if (isKey(*query.Data)) query.Data = longData_.Find(*query.Data);
 }
 
 Result<BotIdentity> BotApi::GetMe(const Context& context) const {
@@ -166,7 +180,7 @@ json::object BotApi::post(std::int64_t chat, const Keyboard& keys) const {
   json::object parameters{{"chat_id", chat}};
   if (const auto topic = options_.Topics.find(chat); topic != options_.Topics.end())
     parameters["message_thread_id"] = topic->second;
-  if (json::value markup = keyboard(keys); !markup.is_null()) parameters["reply_markup"] = std::move(markup);
+  if (json::value markup = toJson(keys); !markup.is_null()) parameters["reply_markup"] = std::move(markup);
   return parameters;
 }
 
@@ -207,7 +221,7 @@ Result<std::vector<std::int64_t>> BotApi::Copy(const Context& context, const Con
   json::object parameters{{"chat_id", toChat}, {"from_chat_id", fromChat}};
   if (messages.size() == 1) {
     parameters["message_id"] = messages.front();
-    if (json::value markup = keyboard(buttons); !markup.is_null())
+    if (json::value markup = toJson(buttons); !markup.is_null())
       parameters["reply_markup"] = std::move(markup);
     return std::vector{
         idOf(TRY(call(context, "copyMessage", std::move(parameters), usually, {}, &patience)))};
@@ -225,8 +239,7 @@ Result<std::vector<std::int64_t>> BotApi::Copy(const Context& context, const Con
 
 json::object BotApi::edit(std::int64_t chat, std::int64_t message, const ButtonRows& buttons) const {
   json::object parameters{{"chat_id", chat}, {"message_id", message}};
-  if (json::value markup = keyboard(buttons); !markup.is_null())
-    parameters["reply_markup"] = std::move(markup);
+  if (json::value markup = toJson(buttons); !markup.is_null()) parameters["reply_markup"] = std::move(markup);
   return parameters;
 }
 
@@ -287,37 +300,6 @@ Result<void> BotApi::AnswerInline(const Context& context, const std::string& que
             {"next_offset", next}},
            forSearches));
   return {};
-}
-
-// ---- keyboards
-
-json::value BotApi::keyboard(const Keyboard& keyboard) const {
-  if (std::holds_alternative<NoKeyboard>(keyboard)) return {{"remove_keyboard", true}};
-  if (const auto* const picker = std::get_if<UserPicker>(&keyboard)) {
-    const json::object request{{"request_id", picker->RequestId}, {"user_is_bot", false}};
-    const json::object pick{{"text", picker->PickLabel}, {"request_users", request}};
-    return {
-        {"keyboard", json::array{json::array{pick}, json::array{json::object{{"text", picker->CloseLabel}}}}},
-        {"is_persistent", true},
-        {"resize_keyboard", true}};
-  }
-  json::array rows;
-  for (const ButtonRow& buttons : std::get<ButtonRows>(keyboard)) {
-    json::array row;
-    for (const Button& each : buttons) row.push_back(button(each));
-    if (!row.empty()) rows.push_back(std::move(row));
-  }
-  if (rows.empty()) return nullptr;
-  return {{"inline_keyboard", std::move(rows)}};
-}
-
-json::object BotApi::button(const Button& button) const {
-  json::object written{{"text", button.Label}};
-  if (button.Search) written["switch_inline_query_current_chat"] = *button.Search;
-  else
-    written["callback_data"] =
-        button.Data.size() > LongestButtonData ? longData_.Keep(button.Data) : button.Data;
-  return written;
 }
 
 // ---- the wire

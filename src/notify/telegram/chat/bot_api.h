@@ -7,8 +7,7 @@
 // ("retry after"), at most five times, but not if its context would end before that. A call that gets no
 // answer is sent up to three times, so a message may arrive twice. No error holds the token.
 //
-// Messages to a chat of Options::Topics go into that topic. Data of buttons may have any length: what
-// Telegram has no room for is kept here for 20 minutes and put back into the CallbackQuery.
+// Messages to a chat of Options::Topics go into that topic.
 #pragma once
 
 #include <map>
@@ -17,7 +16,6 @@
 #include "net/http_client.h"
 #include "notify/telegram/chat/html.h"
 #include "notify/telegram/chat/keyboard.h"
-#include "notify/telegram/chat/long_data.h"
 #include "notify/telegram/chat/update.h"
 
 namespace notify::telegram {
@@ -73,7 +71,6 @@ class BotApi {
 
     // Returns the proxy for the panel's own requests, or "". Asked for each request.
     std::function<std::string()> Egress;
-    ::Clock Clock;
 
     // Returns false if the context ended first.
     std::function<bool(const Context&, std::chrono::milliseconds)> Pause = &Context::Sleep;
@@ -136,9 +133,6 @@ class BotApi {
   // Waits with Sources::Pause.
   bool Pause(const Context& context, std::chrono::milliseconds time) const;
 
-  // Drops button data older than 20 minutes. Call it now and then.
-  void DropOldData() const { longData_.DropOld(); }
-
  private:
   using Files = std::vector<net::FormField>;
 
@@ -148,7 +142,7 @@ class BotApi {
     std::int64_t Chat = 0;  // the new id of a group that has become a supergroup
   };
 
-  BotApi(Options options, Sources sources);
+  BotApi(Options options, Sources sources) : options_(std::move(options)), sources_(std::move(sources)) {}
 
   Result<json::value> call(const Context& context, std::string_view method, json::object parameters,
                            std::chrono::seconds time, const Files& files = {},
@@ -160,14 +154,10 @@ class BotApi {
   json::object post(std::int64_t chat, const Keyboard& keyboard) const;
   json::object postText(std::int64_t chat, const Html& text, const Keyboard& keyboard) const;
   json::object edit(std::int64_t chat, std::int64_t message, const ButtonRows& buttons) const;
-  json::value keyboard(const Keyboard& keyboard) const;
-  json::object button(const Button& button) const;
-  void restoreData(CallbackQuery& query) const;
   std::string withoutToken(std::string text) const;
 
   const Options options_;
   const Sources sources_;
-  mutable LongData longData_;
 };
 
 }  // namespace notify::telegram

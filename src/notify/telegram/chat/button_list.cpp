@@ -14,10 +14,9 @@ constexpr std::size_t mostBytes = MostButtonBytes - 1'000;
 constexpr std::size_t longestLabel = 60;
 constexpr std::size_t frame = sizeof(R"({"text":,"callback_data":},[])") - 1;
 
-// Telegram gets a short key in place of data that is too long.
 std::size_t sizeOf(const Button& button) {
   const auto quoted = [](const std::string& text) { return CompactJson(json::value(text)).size(); };
-  return frame + quoted(button.Label) + std::min(quoted(button.Data), LongestButtonData + 2);
+  return frame + quoted(button.Label) + quoted(button.Data);
 }
 
 }  // namespace

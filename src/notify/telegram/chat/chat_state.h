@@ -40,11 +40,10 @@ class AwaitedInputs {
 // A client that an admin is putting together.
 struct ClientDraft {
   std::vector<std::int64_t> InboundIds;
-  std::int64_t FirstInbound = 0;  // from which the wizard was started; gets the client if InboundIds is empty
   std::string Email;
   std::int64_t LimitIp = 0;
   std::int64_t TotalBytes = 0;
-  std::int64_t ExpiryTime = 0;  // UnixMs; below 0 for a duration from the first use
+  std::int64_t ExpiryTime = 0;  // the time from the first use, as a negative number; 0 for no end
   bool Enable = true;
   std::string TelegramId;
   std::string SubId;

@@ -27,8 +27,9 @@ constexpr std::pair<std::string_view, char> escapes[] = {{"&amp;", '&'},  {"&lt;
 
 Unit firstUnit(std::string_view markup) {
   if (markup[0] == '<') return {markup.substr(0, markup.find('>') + 1), true};
-  for (const auto& [escape, character] : escapes)  // a bare "&", as translations may have, is a character
-    if (markup.starts_with(escape)) return {markup.substr(0, escape.size())};
+  if (markup[0] == '&')  // a bare one, as translations may have, is a character
+    for (const auto& [escape, character] : escapes)
+      if (markup.starts_with(escape)) return {markup.substr(0, escape.size())};
   return {markup.substr(0, std::max<std::size_t>(CharacterSize(markup), 1))};
 }
 
@@ -44,33 +45,42 @@ std::size_t walk(std::string_view markup, Visit visit) {
   return done;
 }
 
-std::size_t countOpeningTags(std::string_view markup) {
-  std::size_t count = 0;
-  for (std::size_t i = markup.find('<'); i != markup.npos; i = markup.find('<', i + 1))
-    count += markup.substr(i + 1, 1) != "/";
-  return count;
+// What Telegram limits in a text.
+struct Size {
+  std::size_t length = 0;
+  std::size_t tags = 0;
+
+  void add(const Unit& unit) {
+    length += unit.length();
+    tags += unit.opens();
+  }
+  bool fits(std::size_t limit) const { return length <= limit && tags <= mostTags; }
+};
+
+Size measure(std::string_view markup, Size size = {}) {
+  walk(markup, [&](const Unit& unit) {
+    size.add(unit);
+    return true;
+  });
+  return size;
 }
 
-bool fits(std::string_view text, std::size_t limit) {
-  return text.size() <= limit && countOpeningTags(text) <= mostTags;
-}
+bool fits(std::string_view markup, std::size_t limit) { return measure(markup).fits(limit); }
 
 // Appends the piece to the last page, or to a new one if it doesn't fit there.
 void pack(std::vector<std::string>& pages, std::string_view separator, std::string_view piece,
           std::size_t limit) {
-  if (!pages.empty() && pages.back().size() + separator.size() + piece.size() <= limit &&
-      countOpeningTags(pages.back()) + countOpeningTags(piece) <= mostTags)
+  if (!pages.empty() && measure(piece, measure(separator, measure(pages.back()))).fits(limit))
     pages.back().append(separator).append(piece);
   else pages.emplace_back(piece);
 }
 
 std::size_t longestStart(std::string_view line, std::size_t limit) {
-  std::size_t size = 0, tags = 0;
+  Size size;
+  bool isFirst = true;
   return walk(line, [&](const Unit& unit) {
-    const bool first = size == 0;
-    size += unit.source.size();
-    tags += unit.opens();
-    return first || (size <= limit && tags <= mostTags);
+    size.add(unit);
+    return std::exchange(isFirst, false) || size.fits(limit);
   });
 }
 
@@ -159,14 +169,7 @@ std::string PlainText(const Html& text) {
   return plain;
 }
 
-std::size_t VisibleLength(const Html& text) {
-  std::size_t length = 0;
-  walk(text.Markup(), [&](const Unit& unit) {
-    length += unit.length();
-    return true;
-  });
-  return length;
-}
+std::size_t VisibleLength(const Html& text) { return measure(text.Markup()).length; }
 
 std::vector<Html> Pages(const Html& text, std::size_t limit) {
   const std::string markup = withWholeLineEnds(text.Markup());

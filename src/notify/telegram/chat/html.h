@@ -41,10 +41,10 @@ std::string PlainText(const Html& text);
 // Returns the length that Telegram's limits count: UTF-16 units of the text without tags and escapes.
 std::size_t VisibleLength(const Html& text);
 
-// Cuts the text into pages of at most `limit` bytes, between paragraphs if it can. A paragraph that is longer
-// than a page is cut between lines, and a line that is longer than a page in its middle. Tags that are open
-// at the end of a page are closed there and opened again on the next, for which the limit doesn't count. All
-// line ends become CR LF. Returns at least one page, and no blank ones at the end.
+// Cuts the text into pages of at most `limit` visible characters, between paragraphs if it can. A paragraph
+// that is longer than a page is cut between lines, and a line that is longer than a page in its middle. Tags
+// that are open at the end of a page are closed there and opened again on the next. All line ends become CR
+// LF. Returns at least one page, and no blank ones at the end.
 std::vector<Html> Pages(const Html& text, std::size_t limit);
 
 // Returns the text if at most `limit` characters are visible, or if that is 0. Otherwise cuts it, before a

@@ -11,7 +11,7 @@ namespace notify::telegram {
 
 struct Button {
   std::string Label;
-  std::string Data;  // what a press sends to the bot, of any length
+  std::string Data;  // what a press sends to the bot, of up to LongestButtonData
 
   // If set, the button has no Data: it types this search behind the bot's name, which opens the inline mode.
   std::optional<std::string> Search;

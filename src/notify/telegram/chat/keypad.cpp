@@ -69,7 +69,6 @@ KeypadStep PressKey(std::span<const std::string> numbers) {
   if (!current || numbers.size() > 2) return {.Answer = "tgbot.answers.errorOperation"};
   if (numbers.size() == 1) return {.Value = current};
   const auto key = ParseInteger(numbers[1]);
-  if (key == KeypadOpen) return {.Value = current};
   const std::int64_t value = key ? UpdateNumericInput(*current, *key) : *current;
   if (value == *current) return {.Answer = "tgbot.answers.successfulOperation"};
   if (value >= KeypadLimit) return {.Answer = "tgbot.answers.errorOperation"};
@@ -79,9 +78,9 @@ KeypadStep PressKey(std::span<const std::string> numbers) {
 ButtonRows LimitPicker(const Texts& texts, const Keypad& keypad, Limit limit, std::string_view cancelText) {
   ButtonRows rows;
   rows.push_back({texts.MakeButton(cancelText, keypad.CancelData)});
-  rows.push_back({texts.MakeButton("tgbot.unlimited", confirmData(keypad, 0)),
-                  texts.MakeButton("tgbot.buttons.custom",
-                                   fmt::format("{}_in {}0 {}", keypad.Code, subjectOf(keypad), KeypadOpen))});
+  rows.push_back(
+      {texts.MakeButton("tgbot.unlimited", confirmData(keypad, 0)),
+       texts.MakeButton("tgbot.buttons.custom", fmt::format("{}_in {}0", keypad.Code, subjectOf(keypad)))});
   for (const auto& values : usualValues(limit)) {
     ButtonRow& row = rows.emplace_back();
     for (const std::int64_t value : values)

@@ -11,7 +11,6 @@ namespace notify::telegram {
 // Besides the digits 0 to 9.
 inline constexpr std::int64_t KeypadErase = -1;
 inline constexpr std::int64_t KeypadClear = -2;
-inline constexpr std::int64_t KeypadOpen = -3;  // shows the keypad with its number
 
 // A keypad refuses values from here on.
 inline constexpr std::int64_t KeypadLimit = 999'999;
@@ -23,7 +22,7 @@ struct Keypad {
   // A key sends "CODE_in SUBJECT VALUE KEY", and the confirming button "CODE_c SUBJECT VALUE".
   std::string Code;
 
-  std::string Subject;  // the client's email; "" for none
+  std::string Subject;  // the client's id; "" for none
   std::string CancelData;
   std::string_view ConfirmText;  // the id of a text with the value "Num"
 };
@@ -36,8 +35,8 @@ struct KeypadStep {
   std::string_view Answer;  // the id of a text over the chat, or ""
 };
 
-// `numbers` are what the key sends behind its subject: the value so far and the key. A value alone, as older
-// buttons send it, opens the keypad.
+// `numbers` are what the key sends behind its subject: the value so far and the key. A value alone opens the
+// keypad.
 KeypadStep PressKey(std::span<const std::string> numbers);
 
 // What a number limits, in the units in which admins think.

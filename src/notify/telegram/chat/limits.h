@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstddef>
+#include <cstdint>
 
 namespace notify::telegram {
 
@@ -16,7 +17,8 @@ inline constexpr std::size_t MostButtons = 100;  // below one message
 inline constexpr std::size_t MostButtonBytes = 10'000;  // for all buttons of a message, as JSON
 inline constexpr std::size_t LongestButtonData = 64;  // bytes
 
-inline constexpr std::size_t LongestResultId = 64;  // bytes, of the result of a search
+inline constexpr std::int64_t MostResults = 50;  // of a search, in one answer
+inline constexpr std::size_t LongestResultId = 64;  // bytes
 inline constexpr std::size_t LongestStartParameter = 64;  // of a link to the bot
 
 // Telegram takes about 30 messages a second from a bot. Who writes to many chats lets so much time pass

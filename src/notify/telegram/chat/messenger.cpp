@@ -15,7 +15,6 @@ constexpr std::chrono::seconds longestPause(60);
 constexpr std::chrono::seconds forAnswers(10);
 constexpr std::chrono::milliseconds betweenPages(100);
 
-constexpr std::size_t messagePage = 2000;  // bytes, of a message that is longer
 constexpr std::size_t longestLiveNotice = LongestMessage - 200;  // which leaves room for the repetitions
 
 void logFailure(const Error& error) { logger::Warning("Error sending telegram message: {}", error.Text); }
@@ -86,7 +85,7 @@ Result<std::int64_t> Messenger::sendPages(const Recipient& to, const Recipient& 
     logger::Info("[tgbot] message is empty!");
     return 0;
   }
-  const std::vector<Html> pages = Pages(text, messagePage);
+  const std::vector<Html> pages = Pages(text, LongestMessage);
   std::int64_t id = 0;
   for (std::size_t i = 0; i < pages.size(); ++i) {
     const auto sent = insist(i == 0 ? to : after, [&](const Context& life) {

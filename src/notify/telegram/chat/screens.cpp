@@ -136,9 +136,7 @@ Html Screens::heading(ScreenKind kind) const {
   return Bold(sources_.Texts.Plain("tgbot.screens.panel") + " › " + name) + Html("\r\n");
 }
 
-std::size_t Screens::pageSize(ScreenKind kind) const {
-  return LongestCaption - heading(kind).Markup().size();
-}
+std::size_t Screens::pageSize(ScreenKind kind) const { return LongestCaption - VisibleLength(heading(kind)); }
 
 // A page beyond the last becomes the last.
 Screens::View Screens::makeView(Shown& shown) const {

@@ -39,10 +39,7 @@ struct CallbackQuery {
   User From;
   Message Source;  // the message with the button; an old one has only its Id and its chat
 
-  // What the button was given, or nullopt if that is forgotten: long data lasts for 20 minutes, and not
-  // beyond a restart of the bot.
-  std::optional<std::string> Data;
-
+  std::string Data;  // what the button was given
   bool IsRepeated = false;  // pressed while the bot was still busy with the first press
 };
 
@@ -56,8 +53,7 @@ struct InlineQuery {
 
 using Update = std::variant<Message, CallbackQuery, InlineQuery>;
 
-// Returns nullopt for an update of another kind, and for one that lacks what it needs. Callback data comes as
-// Telegram has it.
+// Returns nullopt for an update of another kind, and for one that lacks what it needs.
 std::optional<Update> ParseUpdate(const json::value& update);
 
 Message ParseMessage(const json::value& message);

@@ -6,17 +6,20 @@
 #include "notify/telegram/clients/client_screens.h"
 #include "store/directory/rows.h"
 #include "store/traffic/ips.h"
-#include "store/traffic/rows.h"
 
 namespace notify::telegram {
 namespace {
 
-using Show = void (*)(const Tools&, const Recipient& chat, const std::string& email);
+using Show = void (*)(const Tools&, const Recipient& chat, const NamedClient& client);
 
 constexpr std::string_view failed = "tgbot.answers.errorOperation";
 
 void answer(const Tools& tools, const Press& press, std::string_view text) {
-  tools.Messenger.Answer(press.Query, tools.Texts.Plain(text, {{"Email", press.Email}}));
+  tools.Messenger.Answer(press.Query, tools.Texts.Plain(text, {{"Email", press.Client.Email}}));
+}
+
+void showCard(const Tools& tools, const Recipient& chat, const NamedClient& client) {
+  ShowClient(tools, chat, client.Email);
 }
 
 // ---- buttons that open a screen
@@ -27,9 +30,9 @@ struct Opening {
   Show Screen;
 };
 constexpr Opening openings[] = {
-    {"client_refresh", "tgbot.answers.clientRefreshSuccess", ShowClient},
-    {"client_get_usage", "tgbot.messages.email", ShowClient},
-    {"client_cancel", "tgbot.answers.canceled", ShowClient},
+    {"client_refresh", "tgbot.answers.clientRefreshSuccess", showCard},
+    {"client_get_usage", "tgbot.messages.email", showCard},
+    {"client_cancel", "tgbot.answers.canceled", showCard},
     {"client_invite_link", "tgbot.buttons.inviteLink", ShowInvite},
     {"ip_log", "tgbot.answers.getIpLog", ShowAddresses},
     {"ips_refresh", "tgbot.answers.IpRefreshSuccess", ShowAddresses},
@@ -41,58 +44,75 @@ constexpr Opening openings[] = {
 
 // ---- buttons that ask for a confirmation
 
-struct Question {
-  std::string_view Code;
+struct Choice {
   std::string_view CancelText;
   std::string_view CancelCode;
   std::string_view ConfirmText;
   std::string_view ConfirmCode;
 };
-constexpr Question questions[] = {
-    {"clear_ips", "tgbot.buttons.cancel", "ips_cancel", "tgbot.buttons.confirmClearIps", "clear_ips_c"},
-    {"reset_traffic", "tgbot.buttons.cancelReset", "client_cancel", "tgbot.buttons.confirmResetTraffic",
-     "reset_traffic_c"},
-    {"toggle_enable", "tgbot.buttons.cancel", "client_cancel", "tgbot.buttons.confirmToggle",
-     "toggle_enable_c"},
-    {"tgid_remove", "tgbot.buttons.cancel", "tgid_cancel", "tgbot.buttons.confirmRemoveTGUser",
-     "tgid_remove_c"},
+struct Question {
+  std::string_view Code;
+  Choice Answers;
 };
+constexpr Question questions[] = {
+    {"clear_ips", {"tgbot.buttons.cancel", "ips_cancel", "tgbot.buttons.confirmClearIps", "clear_ips_c"}},
+    {"reset_traffic",
+     {"tgbot.buttons.cancelReset", "client_cancel", "tgbot.buttons.confirmResetTraffic", "reset_traffic_c"}},
+    {"tgid_remove",
+     {"tgbot.buttons.cancel", "tgid_cancel", "tgbot.buttons.confirmRemoveTGUser", "tgid_remove_c"}},
+};
+constexpr Choice toEnable{"tgbot.buttons.cancel", "client_cancel", "tgbot.buttons.confirmEnable",
+                          "client_enable"};
+constexpr Choice toDisable{"tgbot.buttons.cancel", "client_cancel", "tgbot.buttons.confirmDisable",
+                           "client_disable"};
 
-void ask(const Tools& tools, const Press& press, const Question& question) {
+void offer(const Tools& tools, const Press& press, const Choice& choice) {
   const auto button = [&](std::string_view text, std::string_view code) {
-    return tools.Texts.MakeButton(text, fmt::format("{} {}", code, press.Email));
+    return tools.Texts.MakeButton(text, fmt::format("{} {}", code, press.Client.Id));
   };
   tools.Messenger.Answer(press.Query);
-  ShowQuestion(tools, press.By, press.Email,
-               {{button(question.CancelText, question.CancelCode)},
-                {button(question.ConfirmText, question.ConfirmCode)}});
+  ShowQuestion(
+      tools, press.By, press.Client.Email,
+      {{button(choice.CancelText, choice.CancelCode)}, {button(choice.ConfirmText, choice.ConfirmCode)}});
+}
+
+void ask(const Tools& tools, const Press& press, const Question& question) {
+  offer(tools, press, question.Answers);
+}
+
+// The confirmation names the new state, so that two admins who do the same don't undo each other's work.
+void askToSwitch(const Tools& tools, const Press& press) {
+  const auto client = store::GetRecordByEmail(tools.Database, press.Client.Email);
+  offer(tools, press, client && client->Enable ? toDisable : toEnable);
 }
 
 // ---- changes
 
 // Returns the id of the text that tells of its success.
-using Change = Result<std::string_view> (*)(const ClientTools&, const std::string& email);
+using Change = Result<std::string_view> (*)(const ClientTools&, const NamedClient& client);
 
-Result<std::string_view> clearAddresses(const ClientTools& tools, const std::string& email) {
-  TRY(store::GetRecordByEmail(tools.Database, email));  // fails if the client is gone
-  TRY(store::ClearClientIps(tools.Database, email));
+Result<std::string_view> clearAddresses(const ClientTools& tools, const NamedClient& client) {
+  TRY(store::ClearClientIps(tools.Database, client.Email));
   return "tgbot.answers.clearIpSuccess";
 }
 
-Result<std::string_view> resetTraffic(const ClientTools& tools, const std::string& email) {
-  TRY(tools.Resets.ResetTrafficByEmail(email));
+Result<std::string_view> resetTraffic(const ClientTools& tools, const NamedClient& client) {
+  TRY(tools.Resets.ResetTrafficByEmail(client.Email));
   return "tgbot.answers.resetTrafficSuccess";
 }
 
-Result<std::string_view> toggle(const ClientTools& tools, const std::string& email) {
-  const bool isEnabled = TRY(tools.Directory.ToggleClientEnableByEmail(email));
-  return isEnabled ? "tgbot.answers.enableSuccess" : "tgbot.answers.disableSuccess";
+Result<std::string_view> enable(const ClientTools& tools, const NamedClient& client) {
+  TRY(tools.Directory.SetClientEnableByEmail(client.Email, true));
+  return "tgbot.answers.enableSuccess";
 }
 
-Result<std::string_view> removeUser(const ClientTools& tools, const std::string& email) {
-  const auto traffic = TRY(store::GetClientTrafficByEmail(tools.Database, email, tools.Now()));
-  if (!traffic) return Fail("the client {} has no traffic row", email);
-  TRY(tools.Directory.SetClientTelegramUserID(traffic->Id, 0));
+Result<std::string_view> disable(const ClientTools& tools, const NamedClient& client) {
+  TRY(tools.Directory.SetClientEnableByEmail(client.Email, false));
+  return "tgbot.answers.disableSuccess";
+}
+
+Result<std::string_view> removeUser(const ClientTools& tools, const NamedClient& client) {
+  TRY(tools.Directory.SetClientTelegramUserID(client.Id, 0));
   return "tgbot.answers.removedTGUserSuccess";
 }
 
@@ -103,16 +123,17 @@ struct ConfirmedChange {
 };
 constexpr ConfirmedChange changes[] = {
     {"clear_ips_c", clearAddresses, ShowAddresses},
-    {"reset_traffic_c", resetTraffic, ShowClient},
-    {"toggle_enable_c", toggle, ShowClient},
+    {"reset_traffic_c", resetTraffic, showCard},
+    {"client_enable", enable, showCard},
+    {"client_disable", disable, showCard},
     {"tgid_remove_c", removeUser, ShowTelegramUser},
 };
 
 void change(const ClientTools& tools, const Press& press, const ConfirmedChange& change) {
-  const auto changed = change.Make(tools, press.Email);
+  const auto changed = change.Make(tools, press.Client);
   if (!changed) logger::Warning("Telegram bot: {}: {}", change.Code, Trim(changed.error().Text));
   answer(tools, press, changed.value_or(failed));
-  change.Screen(tools, press.By, press.Email);
+  change.Screen(tools, press.By, press.Client);
 }
 
 // ---- limits, which are picked from a list or entered on a keypad
@@ -128,10 +149,8 @@ Result<void> setQuota(const ClientTools& tools, const std::string& email, std::i
 }
 
 Result<void> addDays(const ClientTools& tools, const std::string& email, std::int64_t days) {
-  const auto traffic = TRY(store::GetClientTrafficByEmail(tools.Database, email, tools.Now()));
-  if (!traffic) return Fail("the client {} has no traffic row", email);
-  return tools.Directory.SetClientExpiryTimeByEmail(email,
-                                                    ExtendExpiry(traffic->ExpiryTime, days, tools.Now()));
+  return tools.Directory.ChangeClientExpiryByEmail(
+      email, [&](UnixMs current) { return ExtendExpiry(current, days, tools.Now()); });
 }
 
 // The list is opened with Code, the keypad with EnterCode, and both send a value with SetCode.
@@ -154,71 +173,62 @@ constexpr LimitKind limits[] = {
      "tgbot.buttons.confirmNumberAdd", setQuota, "tgbot.answers.setTrafficLimitSuccess"},
 };
 
-// What follows the code of a limit: the client's email, which may hold blanks, and numbers.
-struct Entry {
-  std::string Email;
-  std::vector<std::string> Numbers;
-};
-
-Entry readEntry(const Press& press, std::size_t mostNumbers) {
-  std::vector<std::string> words = press.Arguments;
-  Entry entry;
-  while (words.size() > 1 && entry.Numbers.size() < mostNumbers && ParseInteger(words.back())) {
-    entry.Numbers.insert(entry.Numbers.begin(), std::move(words.back()));
-    words.pop_back();
-  }
-  entry.Email = Join(words, " ");
-  return entry;
-}
-
-Keypad keypadOf(const LimitKind& limit, const std::string& email) {
+Keypad keypadOf(const LimitKind& limit, const NamedClient& client) {
   return {.Code = std::string(limit.Code),
-          .Subject = email,
-          .CancelData = "client_cancel " + email,
+          .Subject = std::to_string(client.Id),
+          .CancelData = fmt::format("client_cancel {}", client.Id),
           .ConfirmText = limit.ConfirmText};
 }
 
 void pickLimit(const Tools& tools, const Press& press, const LimitKind& limit) {
   tools.Messenger.Answer(press.Query);
-  ShowQuestion(tools, press.By, press.Email,
-               LimitPicker(tools.Texts, keypadOf(limit, press.Email), limit.Limit, limit.CancelText));
+  ShowQuestion(tools, press.By, press.Client.Email,
+               LimitPicker(tools.Texts, keypadOf(limit, press.Client), limit.Limit, limit.CancelText));
 }
 
 void enterLimit(const Tools& tools, const Press& press, const LimitKind& limit) {
-  const auto [email, numbers] = readEntry(press, 2);
-  const KeypadStep step = PressKey(numbers);
+  const KeypadStep step = PressKey(press.Arguments);
   tools.Messenger.Answer(press.Query, step.Answer.empty() ? "" : tools.Texts.Plain(step.Answer));
   if (step.Value)
-    ShowQuestion(tools, press.By, email, NumericKeypad(tools.Texts, keypadOf(limit, email), *step.Value));
+    ShowQuestion(tools, press.By, press.Client.Email,
+                 NumericKeypad(tools.Texts, keypadOf(limit, press.Client), *step.Value));
 }
 
-Result<void> applyLimit(const ClientTools& tools, const LimitKind& limit, const Entry& entry) {
-  if (entry.Numbers.empty()) return Fail("{} has no value", Quoted(entry.Email));
-  return limit.Set(tools, entry.Email, *ParseInteger(entry.Numbers[0]));
+Result<void> applyLimit(const ClientTools& tools, const Press& press, const LimitKind& limit) {
+  const auto value = ParseInteger(press.Arguments.front());
+  if (!value) return Fail("{} is no number", Quoted(press.Arguments.front()));
+  return limit.Set(tools, press.Client.Email, *value);
 }
 
 void setLimit(const ClientTools& tools, const Press& press, const LimitKind& limit) {
-  const Entry entry = readEntry(press, 1);
-  const auto set = applyLimit(tools, limit, entry);
+  const std::string& email = press.Client.Email;
+  const auto set = applyLimit(tools, press, limit);
   if (!set) logger::Warning("Telegram bot: {}: {}", limit.SetCode, Trim(set.error().Text));
-  const std::string count = entry.Numbers.empty() ? "" : entry.Numbers[0];
-  tools.Messenger.Answer(press.Query, tools.Texts.Plain(set ? limit.Success : failed,
-                                                        {{"Email", entry.Email}, {"Count", count}}));
-  ShowClient(tools, press.By, entry.Email);
+  tools.Messenger.Answer(press.Query,
+                         tools.Texts.Plain(set ? limit.Success : failed,
+                                           {{"Email", email}, {"Count", press.Arguments.front()}}));
+  ShowClient(tools, press.By, email);
 }
 
 // ---- all of them
 
 template <class Row, class Run>
 Action makeAction(const ClientTools& tools, std::string_view code, const Row& row, Run* run) {
-  return {.Code = code, .HasArguments = true, .Run = [&tools, &row, run](const Press& press) {
+  return {.Code = code, .NamesClient = true, .Run = [&tools, &row, run](const Press& press) {
             run(tools, press, row);
           }};
 }
 
+template <class Run>
+Action makeLimitAction(const ClientTools& tools, std::string_view code, const LimitKind& limit, Run* run) {
+  Action action = makeAction(tools, code, limit, run);
+  action.HasArguments = true;
+  return action;
+}
+
 void open(const Tools& tools, const Press& press, const Opening& opening) {
   answer(tools, press, opening.Answer);
-  opening.Screen(tools, press.By, press.Email);
+  opening.Screen(tools, press.By, press.Client);
 }
 
 }  // namespace
@@ -237,15 +247,18 @@ std::vector<Action> ClientActions(const ClientTools& tools) {
   for (const Opening& row : openings) actions.push_back(makeAction(tools, row.Code, row, open));
   for (const Question& row : questions) actions.push_back(makeAction(tools, row.Code, row, ask));
   for (const ConfirmedChange& row : changes) actions.push_back(makeAction(tools, row.Code, row, change));
-  actions.push_back({.Code = "tgid_pick", .HasArguments = true, .Run = [&tools](const Press& press) {
+  actions.push_back({.Code = "toggle_enable", .NamesClient = true, .Run = [&tools](const Press& press) {
+                       askToSwitch(tools, press);
+                     }});
+  actions.push_back({.Code = "tgid_pick", .NamesClient = true, .Run = [&tools](const Press& press) {
                        tools.Messenger.Answer(press.Query);
-                       ShowTelegramUser(tools, press.By, press.Email);
-                       AskForTelegramUser(tools, press.By, press.Email);
+                       ShowTelegramUser(tools, press.By, press.Client);
+                       AskForTelegramUser(tools, press.By, press.Client);
                      }});
   for (const LimitKind& row : limits) {
     actions.push_back(makeAction(tools, row.Code, row, pickLimit));
-    actions.push_back(makeAction(tools, row.EnterCode, row, enterLimit));
-    actions.push_back(makeAction(tools, row.SetCode, row, setLimit));
+    actions.push_back(makeLimitAction(tools, row.EnterCode, row, enterLimit));
+    actions.push_back(makeLimitAction(tools, row.SetCode, row, setLimit));
   }
   return actions;
 }

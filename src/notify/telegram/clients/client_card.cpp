@@ -66,6 +66,10 @@ Html trafficLines(const Texts& texts, const ClientTraffic& client) {
 
 }  // namespace
 
+Html InboundsLine(const Texts& texts, const std::string& names) {
+  return Html(fmt::format("🔗 {}: {}\r\n", texts.Plain("tgbot.inbounds"), names));
+}
+
 std::string DescribeInbounds(const Remarks& remarks, const std::vector<std::int64_t>& ids) {
   std::vector<std::string> names;
   for (const std::int64_t id : ids) {
@@ -98,8 +102,7 @@ Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic&
   const auto known = facts.Clients.find(client.Email);
   const bool isKnown = known != facts.Clients.end();
   Html card = texts("tgbot.messages.email", {{"Email", client.Email}});
-  if (isKnown && !known->second.Inbounds.empty())
-    card += Html("🔗 Inbounds: " + known->second.Inbounds + "\r\n");  // not translated
+  if (isKnown && !known->second.Inbounds.empty()) card += InboundsLine(texts, known->second.Inbounds);
   if (client.EndedBy == EndedByQuota) card += texts("tgbot.messages.endedByQuota");
   else if (!client.EndedBy.empty()) card += texts("tgbot.messages.endedByExpiry");
   else if (lines.Enabled)

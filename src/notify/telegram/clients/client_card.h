@@ -44,6 +44,9 @@ struct CardLines {
 Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic& client,
                 const CardLines& lines = {});
 
+// The line that tells on which inbounds a client is.
+Html InboundsLine(const Texts& texts, const std::string& names);
+
 // Returns the remarks of the inbounds, and "#7" for one without.
 std::string DescribeInbounds(const std::unordered_map<std::int64_t, std::string>& remarks,
                              const std::vector<std::int64_t>& ids);

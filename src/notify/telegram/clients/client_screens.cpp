@@ -21,11 +21,8 @@ std::optional<ClientTraffic> findTraffic(const Tools& tools, const std::string& 
   return store::GetClientTrafficByEmail(tools.Database, email, tools.Now()).value_or(std::nullopt);
 }
 
-// Returns an empty text if there is no such client.
-Html card(const Tools& tools, const std::string& email, const CardLines& lines) {
-  const auto client = findTraffic(tools, email);
-  if (!client) return {};
-  return ClientCard(tools.Texts, LoadCardFacts(tools, {*client}), *client, lines);
+Html card(const Tools& tools, const ClientTraffic& client, const CardLines& lines) {
+  return ClientCard(tools.Texts, LoadCardFacts(tools, {client}), client, lines);
 }
 
 void tellMissing(const Tools& tools, const Recipient& chat) {
@@ -64,15 +61,16 @@ Result<std::string> makeInvite(const Tools& tools, const Recipient& chat, const 
 }  // namespace
 
 void ShowClient(const Tools& tools, const Recipient& chat, const std::string& email) {
-  Html text = card(tools, email, {.Refreshed = true});
-  if (text.IsEmpty()) return tellMissing(tools, chat);
-  tools.Screens.Show(
-      chat, {.Kind = ScreenKind::Client, .Text = std::move(text), .Rows = ClientRows(tools.Texts, email)});
+  const auto client = findTraffic(tools, email);
+  if (!client) return tellMissing(tools, chat);
+  tools.Screens.Show(chat, {.Kind = ScreenKind::Client,
+                            .Text = card(tools, *client, {.Refreshed = true}),
+                            .Rows = ClientRows(tools.Texts, client->Id)});
 }
 
-ButtonRows ClientRows(const Texts& texts, const std::string& email) {
+ButtonRows ClientRows(const Texts& texts, std::int64_t id) {
   const auto button = [&](const char* label, const char* code) {
-    return texts.MakeButton(label, fmt::format("{} {}", code, email));
+    return texts.MakeButton(label, fmt::format("{} {}", code, id));
   };
   return {{button("tgbot.buttons.refresh", "client_refresh")},
           {button("tgbot.buttons.resetTraffic", "reset_traffic"),
@@ -85,55 +83,59 @@ ButtonRows ClientRows(const Texts& texts, const std::string& email) {
 }
 
 void ShowQuestion(const Tools& tools, const Recipient& chat, const std::string& email, ButtonRows rows) {
-  const Html text = card(tools, email, {});
-  if (text.IsEmpty()) return tellMissing(tools, chat);
-  tools.Screens.Show(
-      chat, {.Kind = ScreenKind::Client, .Text = ClientHeading(email) + text, .Rows = std::move(rows)});
-}
-
-void ShowAddresses(const Tools& tools, const Recipient& chat, const std::string& email) {
-  const Texts& texts = tools.Texts;
-  tools.Screens.Show(chat, {.Kind = ScreenKind::Client,
-                            .Text = ClientHeading(email) + addressLog(tools, email) + RefreshedOn(tools),
-                            .Rows = {{texts.MakeButton("tgbot.buttons.refresh", "ips_refresh " + email)},
-                                     {texts.MakeButton("tgbot.buttons.clearIPs", "clear_ips " + email)},
-                                     {ClientCardButton(texts, email)}}});
-}
-
-void ShowTelegramUser(const Tools& tools, const Recipient& chat, const std::string& email) {
-  const auto client = store::GetRecordByEmail(tools.Database, email);
+  const auto client = findTraffic(tools, email);
   if (!client) return tellMissing(tools, chat);
-  const Texts& texts = tools.Texts;
-  const std::string user = client->TgID ? std::to_string(client->TgID) : texts.Plain("tgbot.noValue");
-  tools.Screens.Show(chat,
-                     {.Kind = ScreenKind::Client,
-                      .Text = ClientHeading(email) + texts("tgbot.messages.TGUser", {{"TelegramID", user}}) +
-                              RefreshedOn(tools),
-                      .Rows = {{texts.MakeButton("tgbot.buttons.selectTGUser", "tgid_pick " + email)},
-                               {texts.MakeButton("tgbot.buttons.refresh", "tgid_refresh " + email)},
-                               {texts.MakeButton("tgbot.buttons.removeTGUser", "tgid_remove " + email)},
-                               {ClientCardButton(texts, email)}}});
+  tools.Screens.Show(chat, {.Kind = ScreenKind::Client,
+                            .Text = ClientHeading(email) + card(tools, *client, {}),
+                            .Rows = std::move(rows)});
 }
 
-void ShowInvite(const Tools& tools, const Recipient& chat, const std::string& email) {
-  const auto link = makeInvite(tools, chat, email);
+void ShowAddresses(const Tools& tools, const Recipient& chat, const NamedClient& client) {
+  const Texts& texts = tools.Texts;
+  const std::string id = std::to_string(client.Id);
+  tools.Screens.Show(
+      chat, {.Kind = ScreenKind::Client,
+             .Text = ClientHeading(client.Email) + addressLog(tools, client.Email) + RefreshedOn(tools),
+             .Rows = {{texts.MakeButton("tgbot.buttons.refresh", "ips_refresh " + id)},
+                      {texts.MakeButton("tgbot.buttons.clearIPs", "clear_ips " + id)},
+                      {ClientCardButton(texts, client.Id)}}});
+}
+
+void ShowTelegramUser(const Tools& tools, const Recipient& chat, const NamedClient& client) {
+  const auto record = store::GetRecordByEmail(tools.Database, client.Email);
+  if (!record) return tellMissing(tools, chat);
+  const Texts& texts = tools.Texts;
+  const std::string id = std::to_string(client.Id);
+  const std::string user = record->TgID ? std::to_string(record->TgID) : texts.Plain("tgbot.noValue");
+  tools.Screens.Show(
+      chat, {.Kind = ScreenKind::Client,
+             .Text = ClientHeading(client.Email) + texts("tgbot.messages.TGUser", {{"TelegramID", user}}) +
+                     RefreshedOn(tools),
+             .Rows = {{texts.MakeButton("tgbot.buttons.selectTGUser", "tgid_pick " + id)},
+                      {texts.MakeButton("tgbot.buttons.refresh", "tgid_refresh " + id)},
+                      {texts.MakeButton("tgbot.buttons.removeTGUser", "tgid_remove " + id)},
+                      {ClientCardButton(texts, client.Id)}}});
+}
+
+void ShowInvite(const Tools& tools, const Recipient& chat, const NamedClient& client) {
+  const auto link = makeInvite(tools, chat, client.Email);
   if (!link) {
-    logger::Warning("tgbot: invite link unavailable for {}: {}", email, link.error().Text);
+    logger::Warning("tgbot: invite link unavailable for {}: {}", client.Email, link.error().Text);
     tools.Messenger.Notice(chat, tools.Texts("tgbot.answers.errorOperation"));
     return;
   }
-  tools.Screens.Show(chat, {.Kind = ScreenKind::Client,
-                            .Text = ClientHeading(email, tools.Texts.Plain("tgbot.buttons.inviteLink")) +
-                                    Code(*link) + Html("\r\n\r\n") + tools.Texts("tgbot.messages.inviteHint"),
-                            .Rows = {{ClientCardButton(tools.Texts, email)}}});
+  tools.Screens.Show(chat,
+                     {.Kind = ScreenKind::Client,
+                      .Text = ClientHeading(client.Email, tools.Texts.Plain("tgbot.buttons.inviteLink")) +
+                              Code(*link) + Html("\r\n\r\n") + tools.Texts("tgbot.messages.inviteHint"),
+                      .Rows = {{ClientCardButton(tools.Texts, client.Id)}}});
 }
 
-void AskForTelegramUser(const Tools& tools, const Recipient& chat, const std::string& email) {
-  const auto client = findTraffic(tools, email);
+void AskForTelegramUser(const Tools& tools, const Recipient& chat, const NamedClient& client) {
   const Html question = tools.Texts("tgbot.buttons.selectOneTGUser");
   tools.Messenger.Notice(chat, question);
   tools.Messenger.Send(chat, question,
-                       UserPicker{.RequestId = client ? client->Id : 0,
+                       UserPicker{.RequestId = client.Id,
                                   .PickLabel = tools.Texts.Plain("tgbot.buttons.selectTGUser"),
                                   .CloseLabel = tools.Texts.Plain("tgbot.buttons.closeKeyboard")});
 }
@@ -151,12 +153,12 @@ void TakePickedUsers(const ClientTools& tools, const Message& message, const Act
 ButtonRows ClientButtons(std::string_view code, std::span<const ClientTraffic> clients, std::size_t columns) {
   ButtonList list(columns);
   for (const ClientTraffic& client : clients)
-    if (!list.Add({.Label = client.Email, .Data = fmt::format("{} {}", code, client.Email)})) break;
+    if (!list.Add({.Label = client.Email, .Data = fmt::format("{} {}", code, client.Id)})) break;
   return list.Rows();
 }
 
-Button ClientCardButton(const Texts& texts, const std::string& email) {
-  return texts.MakeButton("tgbot.buttons.clientCard", "client_get_usage " + email);
+Button ClientCardButton(const Texts& texts, std::int64_t id) {
+  return texts.MakeButton("tgbot.buttons.clientCard", fmt::format("client_get_usage {}", id));
 }
 
 Html ClientHeading(const std::string& email, const std::string& title) {

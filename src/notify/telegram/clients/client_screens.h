@@ -10,26 +10,26 @@ namespace notify::telegram {
 
 // The client's card with the buttons that change it.
 void ShowClient(const Tools& tools, const Recipient& chat, const std::string& email);
-ButtonRows ClientRows(const Texts& texts, const std::string& email);
+ButtonRows ClientRows(const Texts& texts, std::int64_t id);
 
 // The client's card above the buttons of one question.
 void ShowQuestion(const Tools& tools, const Recipient& chat, const std::string& email, ButtonRows rows);
 
 // The addresses from which the client has connected.
-void ShowAddresses(const Tools& tools, const Recipient& chat, const std::string& email);
+void ShowAddresses(const Tools& tools, const Recipient& chat, const NamedClient& client);
 
-void ShowTelegramUser(const Tools& tools, const Recipient& chat, const std::string& email);
-void ShowInvite(const Tools& tools, const Recipient& chat, const std::string& email);
+void ShowTelegramUser(const Tools& tools, const Recipient& chat, const NamedClient& client);
+void ShowInvite(const Tools& tools, const Recipient& chat, const NamedClient& client);
 
 // Lets the admin pick a user for the client in place of his keyboard. The answer goes to TakePickedUsers.
-void AskForTelegramUser(const Tools& tools, const Recipient& chat, const std::string& email);
+void AskForTelegramUser(const Tools& tools, const Recipient& chat, const NamedClient& client);
 void TakePickedUsers(const ClientTools& tools, const Message& message, const Actor& by);
 
-// Buttons for choosing one of the clients. They send the code and the client's email. Leaves out clients for
+// Buttons for choosing one of the clients. They send the code and the client's id. Leaves out clients for
 // which Telegram has no room.
 ButtonRows ClientButtons(std::string_view code, std::span<const ClientTraffic> clients, std::size_t columns);
 
-Button ClientCardButton(const Texts& texts, const std::string& email);
+Button ClientCardButton(const Texts& texts, std::int64_t id);
 
 // The email, and a title below it.
 Html ClientHeading(const std::string& email, const std::string& title = "");

@@ -63,44 +63,47 @@ void refuse(const Tools& tools, const Recipient& chat, std::string_view text) {
   tools.Messenger.Notice(chat, tools.Texts(text));
 }
 
-void showSubscription(const LinkTools& tools, const Actor& actor, const std::string& email) {
-  const auto addresses = findAddresses(tools, email);
+void showSubscription(const LinkTools& tools, const Actor& actor, const NamedClient& client) {
+  const auto addresses = findAddresses(tools, client.Email);
   if (!addresses) return refuse(tools, actor, "tgbot.answers.errorOperation");
   const Texts& texts = tools.Texts;
-  Html text = ClientHeading(email) + texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}});
+  Html text =
+      ClientHeading(client.Email) + texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}});
   if (!addresses->Json.empty()) text += texts("tgbot.messages.jsonURL", {{"URL", addresses->Json}});
   text += RefreshedOn(tools);
-  ButtonRows rows = {{texts.MakeButton("tgbot.buttons.individualLinks", "client_individual_links " + email)},
-                     {texts.MakeButton("tgbot.buttons.qrCode", "client_qr_links " + email)}};
-  if (actor.IsAdmin()) rows.push_back({ClientCardButton(texts, email)});
+  ButtonRows rows = {
+      {texts.MakeButton("tgbot.buttons.individualLinks",
+                        "client_individual_links " + std::to_string(client.Id))},
+      {texts.MakeButton("tgbot.buttons.qrCode", "client_qr_links " + std::to_string(client.Id))}};
+  if (actor.IsAdmin()) rows.push_back({ClientCardButton(texts, client.Id)});
   tools.Screens.Show(actor, {.Kind = ScreenKind::Links, .Text = std::move(text), .Rows = std::move(rows)});
 }
 
-void showLinks(const LinkTools& tools, const Actor& actor, const std::string& email) {
-  const auto addresses = findAddresses(tools, email);
+void showLinks(const LinkTools& tools, const Actor& actor, const NamedClient& client) {
+  const auto addresses = findAddresses(tools, client.Email);
   if (!addresses) return refuse(tools, actor, "tgbot.answers.errorOperation");
   const std::vector<std::string> links = findLinks(tools, *addresses);
   if (links.empty()) return refuse(tools, actor, "tgbot.noResult");
-  Html text = ClientHeading(email, tools.Texts.Plain("tgbot.buttons.individualLinks"));
+  Html text = ClientHeading(client.Email, tools.Texts.Plain("tgbot.buttons.individualLinks"));
   for (const std::string& link : links) text += Code(link) + Html("\r\n");
   tools.Screens.Show(actor, {.Kind = ScreenKind::Links, .Text = std::move(text)});
 }
 
-void showCodes(const LinkTools& tools, const Actor& actor, const std::string& email) {
-  const auto addresses = findAddresses(tools, email);
+void showCodes(const LinkTools& tools, const Actor& actor, const NamedClient& client) {
+  const auto addresses = findAddresses(tools, client.Email);
   if (!addresses) return refuse(tools, actor, "tgbot.answers.errorOperation");
   const Texts& texts = tools.Texts;
   const auto sheet = DrawQrSheet(
       texts, ChooseQrCodes(addresses->Subscription, addresses->Json, findLinks(tools, *addresses)));
   if (!sheet) return refuse(tools, actor, "tgbot.answers.errorOperation");
-  const std::string title = texts.Plain("tgbot.answers.qrCodeForClient", {{"Email", email}});
+  const std::string title = texts.Plain("tgbot.answers.qrCodeForClient", {{"Email", client.Email}});
   tools.Screens.Show(
-      actor,
-      {.Kind = ScreenKind::Qr,
-       .Text = ClientHeading(email, title) +
-               texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}}) + sheet->Legend,
-       .Rows = {{texts.MakeButton("tgbot.buttons.individualLinks", "client_individual_links " + email)}},
-       .Picture = sheet->Picture});
+      actor, {.Kind = ScreenKind::Qr,
+              .Text = ClientHeading(client.Email, title) +
+                      texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}}) + sheet->Legend,
+              .Rows = {{texts.MakeButton("tgbot.buttons.individualLinks",
+                                         "client_individual_links " + std::to_string(client.Id))}},
+              .Picture = sheet->Picture});
 }
 
 constexpr LinkScreen screens[] = {{"client_sub_links", showSubscription},
@@ -115,11 +118,11 @@ std::vector<Action> LinkActions(const LinkTools& tools) {
   std::vector<Action> actions;
   for (const LinkScreen& screen : screens)
     actions.push_back({.Code = screen.Code,
-                       .HasArguments = true,
-                       .For = Audience::Owner,
+                       .Least = Level::Client,
+                       .NamesClient = true,
                        .Run = [&tools, &screen](const Press& press) {
                          tools.Messenger.Answer(press.Query);
-                         screen.Show(tools, press.By, press.Email);
+                         screen.Show(tools, press.By, press.Client);
                        }});
   return actions;
 }

@@ -8,10 +8,10 @@
 namespace notify::telegram {
 
 struct LinkScreen {
-  std::string_view Code;  // of its button, which may name a client's email
+  std::string_view Code;  // of its button, which may name a client
 
   // Shows a notice in place of the screen if that client has no such links.
-  void (*Show)(const LinkTools& tools, const Actor& actor, const std::string& email);
+  void (*Show)(const LinkTools& tools, const Actor& actor, const NamedClient& client);
 };
 std::span<const LinkScreen> LinkScreens();
 

@@ -29,10 +29,10 @@ Result<OwnClients> load(const Tools& tools, std::int64_t user) {
   return own;
 }
 
-Html cards(const Texts& texts, const OwnClients& own, const CardLines& lines) {
+Html cards(const Texts& texts, const OwnClients& own) {
   Html text;
   for (const ClientTraffic& client : own.Traffics)
-    text += ClientCard(texts, own.Facts, client, lines) + Html("\r\n");
+    text += ClientCard(texts, own.Facts, client) + Html("\r\n");
   return text;
 }
 
@@ -65,7 +65,7 @@ void choose(const LinkTools& tools, const Press& press, const LinkScreen& screen
   }
   const std::vector<ClientTraffic>& clients = own->Traffics;
   if (clients.empty()) return AskToAddUser(tools, press.By);
-  if (clients.size() == 1) return screen.Show(tools, press.By, clients[0].Email);
+  if (clients.size() == 1) return screen.Show(tools, press.By, {clients[0].Id, clients[0].Email});
   tools.Screens.Show(press.By,
                      {.Kind = ScreenKind::Links,
                       .Text = tools.Texts("tgbot.commands.pleaseChoose"),
@@ -91,7 +91,7 @@ void AskToAddUser(const Tools& tools, const Actor& actor) {
 void ShowOwnClients(const Tools& tools, const Actor& actor) {
   const auto own = load(tools, actor.User);
   if (!own || own->Traffics.empty()) return AskToAddUser(tools, actor);
-  tools.Screens.Show(actor, {.Text = cards(tools.Texts, *own, {.Refreshed = true}),
+  tools.Screens.Show(actor, {.Text = cards(tools.Texts, *own) + RefreshedOn(tools),
                              .Rows = homeRows(tools.Texts, own->Traffics),
                              .IsHome = true});
 }
@@ -106,25 +106,25 @@ void ShowUsage(const Tools& tools, const Actor& actor) {
   }
   if (own->Traffics.empty()) return AskToAddUser(tools, actor);
   tools.Screens.Show(actor, {.Kind = ScreenKind::Client,
-                             .Text = cards(tools.Texts, *own, {}) + RefreshedOn(tools),
-                             .Rows = ClientRows(tools.Texts, own->Traffics[0].Email)});
+                             .Text = cards(tools.Texts, *own) + RefreshedOn(tools),
+                             .Rows = ClientRows(tools.Texts, own->Traffics[0].Id)});
 }
 
 std::vector<Action> OwnClientActions(const LinkTools& tools) {
   std::vector<Action> actions = {
       {.Code = "client_traffic",
-       .For = Audience::Clients,
+       .Least = Level::Client,
        .Run =
            [&tools](const Press& press) {
              tools.Messenger.Answer(press.Query);
              ShowUsage(tools, press.By);
            }},
-      {.Code = pageCode, .HasArguments = true, .For = Audience::Clients, .Run = [&tools](const Press& press) {
+      {.Code = pageCode, .HasArguments = true, .Least = Level::Client, .Run = [&tools](const Press& press) {
          turnPage(tools, press);
        }}};
   for (const LinkScreen& screen : LinkScreens())
     actions.push_back(
-        {.Code = screen.Code, .For = Audience::Clients, .Run = [&tools, &screen](const Press& press) {
+        {.Code = screen.Code, .Least = Level::Client, .Run = [&tools, &screen](const Press& press) {
            tools.Messenger.Answer(press.Query);
            choose(tools, press, screen);
          }});

@@ -1,9 +1,9 @@
 // Who may use which command and button.
 //
 //   const std::vector<Action> actions = {
-//       {.Code = "home", .For = Audience::Clients, .Run = [&](const Press& press) { showHome(press); }},
-//       {.Code = "client_qr_links", .HasArguments = true, .For = Audience::Owner, .Run = ...},
-//       {.Code = "ip_limit_c", .HasArguments = true, .Run = ...},
+//       {.Code = "home", .Least = Level::Client, .Run = [&](const Press& press) { showHome(press); }},
+//       {.Code = "client_qr_links", .Least = Level::Client, .NamesClient = true, .Run = ...},
+//       {.Code = "ip_limit_c", .HasArguments = true, .NamesClient = true, .Run = ...},
 //   };
 //
 // A button that has no row here does nothing, so none can lack its check of rights.
@@ -28,36 +28,37 @@ struct Command {
   std::function<void(const CommandCall&)> Run;
 };
 
+// A client as buttons name him: a message stays for years, and he may get another email meanwhile.
+struct NamedClient {
+  std::int64_t Id = 0;  // of his traffic row
+  std::string Email;
+};
+
 // What the data of a pressed button holds: a code and, after a blank each, its arguments.
 struct Press {
   const CallbackQuery& Query;
   Actor By;
   std::vector<std::string> Arguments;
-  std::string Email;  // all arguments as one text, for codes that take nothing but an email
+  NamedClient Client;  // for an action with NamesClient
   ClientDraft* Draft = nullptr;  // for an action with UsesDraft
 };
-
-// Owner stands for admins, and for the user to whom the client with that email belongs.
-enum class Audience { Admins, Clients, Owner };
 
 struct Action {
   std::string_view Code;
   bool HasArguments = false;
-  Audience For = Audience::Admins;
+  Level Least = Level::Admin;
+  bool NamesClient = false;  // by an id in front of the arguments; for whoever is no admin, one of his own
   bool UsesDraft = false;  // holds the actor's draft while it runs
   std::function<void(const Press&)> Run;  // must answer the press
 };
 
 struct ActionChoice {
-  enum { Run, Refuse, Ignore } Verdict = Ignore;
-  const Action* Chosen = nullptr;  // for Run
-  std::vector<std::string> Arguments;
-  std::string Email;
+  const Action* Chosen = nullptr;
+  std::vector<std::string> Arguments;  // with a client's id
 };
 
-// Finds the action for the data of a button, whoever made that up. Presses that a client may not make are
-// ignored, except that another's email is refused, as is what an admin sends and nobody knows.
-ActionChoice ChooseAction(std::span<const Action> actions, const std::string& data, Level level,
-                          const std::function<bool(const std::string& email)>& owns);
+// Finds the action for the data of a button, whoever made that up. Chooses none if nobody knows the data, or
+// if it isn't for this level.
+ActionChoice ChooseAction(std::span<const Action> actions, const std::string& data, Level level);
 
 }  // namespace notify::telegram

@@ -140,7 +140,7 @@ void Router::runCommand(const Message& message) {
   for (const std::string& line : Split(message.Text, '\n'))
     for (const std::string& word : Split(line, ' '))
       if (std::string meant = AsMeant(word); !meant.empty()) words.push_back(std::move(meant));
-  const std::string name = words[0].substr(1, words[0].find('@') - 1);
+  const std::string name = LowerAscii(words[0].substr(1, words[0].find('@') - 1));
   words.erase(words.begin());
 
   const Actor by = ActorOf(message, levelOf(message.From.Id));
@@ -186,30 +186,35 @@ void Router::handle(const CallbackQuery& query) {
 void Router::runPress(const CallbackQuery& query) {
   const Actor by = ActorOf(query, levelOf(query.From.Id));
   sources_.Inputs.Clear(by);
-  if (by.Level == Level::Guest) return sources_.Messenger.Answer(query);
-  if (!query.Data) {
-    if (!by.IsAdmin()) return;
-    sources_.Messenger.Answer(query, sources_.Texts.Plain("tgbot.noQuery"));
-    sources_.Messenger.Notice(by, sources_.Texts("tgbot.noQuery"));
-    return;
-  }
+  ActionChoice choice = ChooseAction(actions_, query.Data, by.Level);
+  if (!choice.Chosen) return sources_.Messenger.Answer(query, refusal(by));
 
   // A screen of an earlier process goes on, instead of staying there beside a new one.
   if (!query.Source.PhotoId.empty()) sources_.Screens.Adopt(query.Source.Chat, query.Source.Id);
 
-  const auto owns = [&](const std::string& email) { return hooks_.OwnsClient(query.From.Id, email); };
-  const ActionChoice choice = ChooseAction(actions_, *query.Data, by.Level, owns);
-  if (choice.Verdict == ActionChoice::Run) run(choice, query, by);
-  if (choice.Verdict == ActionChoice::Refuse)
-    sources_.Messenger.Answer(query, sources_.Texts.Plain("tgbot.answers.errorOperation"));
-}
-
-void Router::run(const ActionChoice& choice, const CallbackQuery& query, const Actor& by) {
-  Press press{.Query = query, .By = by, .Arguments = choice.Arguments, .Email = choice.Email};
+  Press press{.Query = query, .By = by, .Arguments = std::move(choice.Arguments)};
+  if (choice.Chosen->NamesClient && !findClient(press))
+    return sources_.Messenger.Answer(query, sources_.Texts.Plain("tgbot.noQuery"));
   if (!choice.Chosen->UsesDraft) return choice.Chosen->Run(press);
   const auto draft = sources_.Drafts.Take(press.By);
   press.Draft = &*draft;
   choice.Chosen->Run(press);
+}
+
+// A guest may have been a client when he got the button.
+std::string Router::refusal(const Actor& by) const {
+  if (by.Level != Level::Guest) return sources_.Texts.Plain("tgbot.answers.errorOperation");
+  return sources_.Texts.Plain("tgbot.answers.askToAddUserId", {{"TgUserID", std::to_string(by.User)}});
+}
+
+// Takes the client's id out of the arguments.
+bool Router::findClient(Press& press) const {
+  const auto id = ParseInteger(press.Arguments.front());
+  auto email = id ? hooks_.FindClient(press.By, *id) : std::nullopt;
+  if (!email) return false;
+  press.Client = {*id, *std::move(email)};
+  press.Arguments.erase(press.Arguments.begin());
+  return true;
 }
 
 }  // namespace notify::telegram

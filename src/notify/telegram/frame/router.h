@@ -41,8 +41,9 @@ class Router {
     // Whether a client of the panel has this Telegram id.
     std::function<bool(std::int64_t user)> IsClient;
 
-    // Whether the client with exactly this email has this Telegram id.
-    std::function<bool(std::int64_t user, const std::string& email)> OwnsClient;
+    // Returns the email of the client with this traffic row. Returns nullopt if there is none any more, or
+    // none of the actor's own if that is no admin.
+    std::function<std::optional<std::string>(const Actor& by, std::int64_t id)> FindClient;
 
     // Handles a text such as "cl:anna", which the user sends by choosing the result of a search. Returns
     // false for any other text.
@@ -62,7 +63,7 @@ class Router {
 
  private:
   // Chat, message and data.
-  using PressedButton = std::tuple<std::int64_t, std::int64_t, std::optional<std::string>>;
+  using PressedButton = std::tuple<std::int64_t, std::int64_t, std::string>;
   static PressedButton buttonOf(const CallbackQuery& press) {
     return {press.Source.Chat, press.Source.Id, press.Data};
   }
@@ -82,7 +83,8 @@ class Router {
   bool isForThisBot(const Message& message) const;
   void takeText(const Message& message);
   void runPress(const CallbackQuery& query);
-  void run(const ActionChoice& choice, const CallbackQuery& query, const Actor& by);
+  std::string refusal(const Actor& by) const;
+  bool findClient(Press& press) const;
 
   const Context life_;
   const Sources sources_;

@@ -1,6 +1,6 @@
 #include "notify/telegram/frame/users.h"
 
-#include "store/traffic/rows.h"
+#include "store/traffic/charge.h"
 
 namespace notify::telegram {
 
@@ -9,9 +9,12 @@ bool IsClient(db::Handle& database, std::int64_t user) {
   return records && !records->empty();
 }
 
-bool OwnsClient(db::Handle& database, std::int64_t user, const std::string& email) {
-  const auto traffics = store::GetClientTrafficTgBot(database, user);
-  return traffics && std::ranges::find(*traffics, email, &ClientTraffic::Email) != traffics->end();
+std::optional<std::string> FindClient(db::Handle& database, const Actor& by, std::int64_t id) {
+  const auto emails = store::EmailsOfTrafficRows(database, {id});
+  if (!emails || !emails->contains(id)) return {};
+  const auto client = store::GetRecordByEmail(database, emails->at(id));
+  if (!client || !(by.IsAdmin() || client->TgID == by.User)) return {};
+  return client->Email;
 }
 
 }  // namespace notify::telegram

@@ -1,6 +1,7 @@
 // Who a Telegram user is to this panel.
 #pragma once
 
+#include "notify/telegram/chat/actor.h"
 #include "store/directory/rows.h"
 
 namespace notify::telegram {
@@ -8,7 +9,8 @@ namespace notify::telegram {
 // Whether a client of the panel has this Telegram id.
 bool IsClient(db::Handle& database, std::int64_t user);
 
-// Whether the client with exactly this email has this Telegram id.
-bool OwnsClient(db::Handle& database, std::int64_t user, const std::string& email);
+// Returns the email of the client with this traffic row. Returns nullopt if there is none any more, or none
+// of the actor's own if that is no admin.
+std::optional<std::string> FindClient(db::Handle& database, const Actor& by, std::int64_t id);
 
 }  // namespace notify::telegram

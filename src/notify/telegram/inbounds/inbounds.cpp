@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
+#include "notify/figures.h"
 #include "notify/telegram/clients/client_card.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/inbounds/search.h"
@@ -23,13 +24,14 @@ Result<std::vector<InboundOverview>> load(db::Handle& database) {
   return inbounds;
 }
 
-// The line with the number of clients is not translated.
 Html describeAll(const Tools& tools) {
   const auto inbounds = load(tools.Database);
   if (!inbounds) return tools.Texts("tgbot.answers.getInboundsFailed");
   Html text;
   for (const InboundOverview& inbound : *inbounds)
-    text += DescribeInbound(tools.Texts, inbound, Html(fmt::format("👥 Clients: {}\r\n", inbound.Clients))) +
+    text += DescribeInbound(
+                tools.Texts, inbound,
+                tools.Texts("tgbot.messages.clientsCount", {{"Count", std::to_string(inbound.Clients)}})) +
             Html("\r\n");
   return text;
 }
@@ -59,9 +61,8 @@ Html cards(const Tools& tools, const std::vector<ClientTraffic>& clients) {
 
 // For the code that a choice among the clients of an inbound sends.
 void chooseClient(const Tools& tools, const Press& press, std::string_view code) {
-  const auto id = ParseInteger(press.Email);
-  if (!id) return tools.Messenger.Answer(press.Query, Quoted(press.Email) + " is no number");
-  const auto inbound = FindInbound(tools, *id);
+  const auto id = ParseInteger(press.Arguments.front());
+  const auto inbound = id ? FindInbound(tools, *id) : std::nullopt;
   const auto refuse = [&](const char* text) { tools.Messenger.Answer(press.Query, tools.Texts.Plain(text)); };
   if (!inbound) return refuse("tgbot.answers.getInboundsFailed");
   const auto clients = loadClients(tools, *id);
@@ -74,7 +75,7 @@ void chooseClient(const Tools& tools, const Press& press, std::string_view code)
   tools.Screens.Show(press.By,
                      {.Kind = ScreenKind::Clients,
                       .Text = DescribeInbound(tools.Texts, *inbound) + Html("\r\n") +
-                              tools.Texts("tgbot.answers.chooseClient", {{"Inbound", inbound->Remark}}),
+                              tools.Texts("tgbot.answers.chooseClient", {{"Inbound", NameOf(*inbound)}}),
                       .Rows = std::move(rows)});
 }
 
@@ -83,7 +84,7 @@ void chooseClient(const Tools& tools, const Press& press, std::string_view code)
 Html DescribeInbound(const Texts& texts, const InboundOverview& inbound, const Html& middle) {
   const std::string expiry =
       inbound.ExpiryTime == 0 ? texts.Plain("tgbot.unlimited") : texts.Time(inbound.ExpiryTime);
-  return texts("tgbot.messages.inbound", {{"Remark", inbound.Remark}}) +
+  return texts("tgbot.messages.inbound", {{"Remark", NameOf(inbound)}}) +
          texts("tgbot.messages.port", {{"Port", std::to_string(inbound.Port)}}) +
          texts("tgbot.messages.traffic", {{"Total", FormatTraffic(inbound.Up + inbound.Down)},
                                           {"Upload", FormatTraffic(inbound.Up)},

@@ -6,9 +6,9 @@
 #include "base/text/as_meant.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
+#include "notify/figures.h"
 #include "notify/telegram/chat/limits.h"
 #include "notify/telegram/clients/client_screens.h"
-#include "notify/telegram/frame/users.h"
 #include "notify/telegram/inbounds/inbounds.h"
 #include "notify/telegram/inbounds/wizard.h"
 #include "store/views/client_search.h"
@@ -16,8 +16,6 @@
 
 namespace notify::telegram {
 namespace {
-
-constexpr std::int64_t pageSize = 50;
 
 constexpr std::int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour, month = 30 * day;
 
@@ -67,11 +65,11 @@ Result<Found> findInbounds(const Tools& tools, const std::string& text, const ch
   Found found;
   std::int64_t matches = 0;
   for (const store::InboundOverview& inbound : inbounds) {
-    const std::string title = inbound.Remark.empty() ? fmt::format("#{}", inbound.Id) : inbound.Remark;
+    const std::string title = NameOf(inbound);
     const std::string all = LowerUnicode(fmt::format("{} {} {}", title, inbound.Protocol, inbound.Port));
     if (!all.contains(wanted) || matches++ < offset) continue;
-    if (std::ssize(found.Results) == pageSize) {
-      found.Next = offset + pageSize;
+    if (std::ssize(found.Results) == MostResults) {
+      found.Next = offset + MostResults;
       break;
     }
     found.Results.push_back(makeResult(
@@ -113,12 +111,12 @@ Result<Found> findClients(const Tools& tools, const Search& search, std::int64_t
   const auto inbound = ParseInteger(search.Inbound);
   if (inbound && std::to_string(*inbound) != search.Inbound) return Found();
   auto clients = TRY(store::SearchClients(
-      tools.Database, {.Text = search.Text, .InboundId = inbound, .Offset = offset, .Most = pageSize + 1},
+      tools.Database, {.Text = search.Text, .InboundId = inbound, .Offset = offset, .Most = MostResults + 1},
       now));
   Found found;
-  if (std::ssize(clients) > pageSize) {
+  if (std::ssize(clients) > MostResults) {
     clients.pop_back();
-    found.Next = offset + pageSize;
+    found.Next = offset + MostResults;
   }
   for (const store::FoundClient& client : clients)
     found.Results.push_back(
@@ -176,7 +174,7 @@ struct Marker {
 };
 
 Marker split(const std::string& text) {
-  for (const std::string_view kind : {"inb", "add", "cl"})
+  for (const std::string_view kind : {"inb", "add", "cl", "none"})
     if (text.size() > kind.size() + 1 && text.starts_with(kind) && text[kind.size()] == ':')
       return {kind, text.substr(kind.size() + 1)};
   return {};
@@ -199,10 +197,7 @@ void AnswerSearch(const Tools& tools, const InlineQuery& query, Level level) {
   }
   if (found->Results.empty() && offset == 0) {
     const std::string title = tools.Texts.Plain("tgbot.inline.noneTitle");
-    found->Results.push_back({.Id = "none",
-                              .Title = title,
-                              .Description = tools.Texts.Plain("tgbot.inline.noneDesc"),
-                              .Text = "none:" + title});
+    found->Results.push_back({.Id = "none", .Title = title, .Text = "none:" + title});
   }
   tools.Messenger.Answer(query, found->Results, found->Next ? std::to_string(found->Next) : "");
 }
@@ -210,15 +205,13 @@ void AnswerSearch(const Tools& tools, const InlineQuery& query, Level level) {
 bool TakeMarker(const WizardTools& tools, const Message& message, const Actor& by) {
   const auto [kind, value] = split(message.Text);
   if (kind.empty()) return false;
-  const bool isAllowed = by.IsAdmin() || (by.Level == Level::Client && kind == "cl" &&
-                                          OwnsClient(tools.Database, by.User, value));
-  if (!isAllowed) return true;
+  if (!by.IsAdmin()) return true;
 
   tools.Messenger.Delete(by, message.Id);
   const auto id = ParseInteger(value);
   if (kind == "cl") ShowClient(tools, by, value);
   else if (id && kind == "add") StartWizard(tools, by, *id);
-  else if (id) showInboundClients(tools, by, *id);
+  else if (id && kind == "inb") showInboundClients(tools, by, *id);
   return true;
 }
 
@@ -234,7 +227,7 @@ std::vector<Action> SearchActions(const Tools& tools) {
            .HasArguments = true,
            .Run =
                [&tools](const Press& press) {
-                 const auto id = ParseInteger(press.Email);
+                 const auto id = ParseInteger(press.Arguments.front());
                  tools.Messenger.Answer(press.Query,
                                         id ? "" : tools.Texts.Plain("tgbot.answers.errorOperation"));
                  if (id) showInboundClients(tools, press.By, *id);

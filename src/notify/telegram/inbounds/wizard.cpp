@@ -4,6 +4,7 @@
 #include "base/random.h"
 #include "base/text/as_meant.h"
 #include "base/text/text.h"
+#include "notify/figures.h"
 #include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/chat/keypad.h"
 #include "notify/telegram/clients/client_screens.h"
@@ -24,7 +25,7 @@ constexpr std::size_t mostInOneColumn = 5;
 using Answer = std::string_view;
 
 ClientDraft newDraft(std::int64_t inbound = 0) {
-  ClientDraft draft{.FirstInbound = inbound, .Email = RandomLowerText(8), .SubId = RandomLowerText(16)};
+  ClientDraft draft{.Email = RandomLowerText(8), .SubId = RandomLowerText(16)};
   if (inbound) draft.InboundIds = {inbound};
   return draft;
 }
@@ -64,24 +65,26 @@ Answer ask(const WizardTools& tools, const Press& press, const TypedField& field
 
 bool isOneWord(std::string_view text) { return text.find_first_of(" \t\r\n\v\f") == text.npos; }
 
-// Returns whether the text will do. An email that won't is shown all the same, to be corrected.
+// Returns whether the text will do. An email that won't is shown all the same, to be corrected. The text is
+// empty if somebody sends a picture.
 bool takeText(ClientDraft& draft, Awaited input, std::string text) {
+  if (text.empty()) return false;
   if (input == Awaited::Comment) {
     draft.Comment = std::move(text);
     return true;
   }
   if (input == Awaited::Email) {
-    if (text.empty()) return false;  // a picture, perhaps
     draft.Email = std::move(text);
     return isOneWord(draft.Email);
   }
-  if (text.empty() || text == "-" || EqualIgnoringCase(text, "none")) {
+  if (text == "-" || text == "0" || EqualIgnoringCase(text, "none")) {
     draft.TelegramId.clear();
     return true;
   }
   const auto id = ParseInteger(text.starts_with('+') ? text.substr(1) : text);
-  if (id) draft.TelegramId = std::to_string(*id);
-  return id.has_value();
+  if (!id || *id <= 0) return false;
+  draft.TelegramId = std::to_string(*id);
+  return true;
 }
 
 // ---- limits
@@ -128,7 +131,7 @@ Answer pressKey(const WizardTools& tools, const Press& press, const LimitField& 
 }
 
 Answer setLimit(const WizardTools& tools, const Press& press, const LimitField& field) {
-  const std::int64_t number = ParseInteger(press.Email).value_or(0);
+  const std::int64_t number = ParseInteger(press.Arguments.front()).value_or(0);
   press.Draft->*field.Value = std::clamp<std::int64_t>(number, 0, KeypadLimit) * field.Unit;
   showDraft(tools, press);
   return "tgbot.answers.successfulOperation";
@@ -142,19 +145,22 @@ bool takesClients(const store::InboundOverview& inbound) {
 
 Answer showInbounds(const WizardTools& tools, const Press& press, std::int64_t from) {
   auto inbounds = store::GetInboundOverviews(tools.Database);
-  if (!inbounds) logger::Warning("GetAllInbounds run failed: {}", inbounds.error().Text);
-  if (!inbounds || inbounds->empty()) return "tgbot.answers.getInboundsFailed";
+  if (!inbounds) {
+    logger::Warning("GetAllInbounds run failed: {}", inbounds.error().Text);
+    return "tgbot.answers.getInboundsFailed";
+  }
 
   const auto isAttached = [&](const store::InboundOverview& inbound) {
     return std::ranges::count(press.Draft->InboundIds, inbound.Id) > 0;
   };
   std::erase_if(*inbounds, [](const auto& inbound) { return !takesClients(inbound); });
+  if (inbounds->empty()) return "tgbot.noInbounds";
   const std::size_t begin = from > 0 && from < std::ssize(*inbounds) ? static_cast<std::size_t>(from) : 0;
   const auto page = std::span(*inbounds).subspan(begin, std::min(inboundsPerPage, inbounds->size() - begin));
   ButtonList list(page.size() > mostInOneColumn ? 2 : 1);
   for (const store::InboundOverview& inbound : page)
     if (!list.Add({.Label = fmt::format("{} {} ({})", isAttached(inbound) ? "✅" : "☐",
-                                        CutText(inbound.Remark, longestRemark), inbound.Protocol),
+                                        CutText(NameOf(inbound), longestRemark), inbound.Protocol),
                    .Data = fmt::format("add_client_toggle_attach {} {}", inbound.Id, begin)}))
       break;
   ButtonRows rows = list.Rows();
@@ -182,10 +188,7 @@ Answer toggleInbound(const WizardTools& tools, const Press& press) {
 }
 
 Answer finishInbounds(const WizardTools& tools, const Press& press) {
-  ClientDraft& draft = *press.Draft;
-  if (draft.FirstInbound == 0 && !draft.InboundIds.empty()) draft.FirstInbound = draft.InboundIds.front();
-  if (draft.FirstInbound == 0) return "tgbot.answers.getInboundsFailed";
-  return showDraft(tools, press);
+  return press.Draft->InboundIds.empty() ? "tgbot.answers.chooseInbound" : showDraft(tools, press);
 }
 
 // ---- beginning and end
@@ -196,16 +199,13 @@ Answer start(const WizardTools& tools, const Press& press) {
 }
 
 Answer startForInbound(const WizardTools& tools, const Press& press) {
-  const auto id = ParseInteger(press.Email);
+  const auto id = ParseInteger(press.Arguments.front());
   if (!id) return "tgbot.answers.errorOperation";
   *press.Draft = newDraft(*id);
   return showDraft(tools, press);
 }
 
 Result<void> add(const WizardTools& tools, const ClientDraft& draft) {
-  std::vector<std::int64_t> inbounds = draft.InboundIds;
-  if (inbounds.empty() && draft.FirstInbound) inbounds = {draft.FirstInbound};
-  if (inbounds.empty()) return Fail("{}", tools.Texts.Plain("tgbot.answers.getInboundsFailed"));
   TRY(tools.Directory.Create({.Client = {.Email = draft.Email,
                                          .LimitIP = draft.LimitIp,
                                          .TotalGB = draft.TotalBytes,
@@ -214,11 +214,12 @@ Result<void> add(const WizardTools& tools, const ClientDraft& draft) {
                                          .TgID = ParseInteger(draft.TelegramId).value_or(0),
                                          .SubID = draft.SubId,
                                          .Comment = draft.Comment},
-                              .InboundIds = std::move(inbounds)}));
+                              .InboundIds = draft.InboundIds}));
   return {};
 }
 
 Answer submit(const WizardTools& tools, const Press& press, bool enable) {
+  if (press.Draft->InboundIds.empty()) return "tgbot.answers.chooseInbound";
   press.Draft->Enable = enable;
   if (const auto added = add(tools, *press.Draft); !added) {
     tools.Messenger.Notice(

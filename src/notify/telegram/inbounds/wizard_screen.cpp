@@ -9,29 +9,26 @@ namespace {
 
 std::string orDash(const std::string& text) { return text.empty() ? "—" : text; }
 
-std::string expiryOf(const Texts& texts, UnixMs expiry, UnixMs now) {
-  if (expiry == 0) return texts.Plain("tgbot.unlimited");
-  if (expiry < 0) return fmt::format("{} {}", -expiry / Day, texts.Plain("tgbot.days"));
-  if (expiry - now > 2 * Day) return texts.Time(expiry);
-  return fmt::format("{} {}", (expiry - now) / Hour, texts.Plain("tgbot.hours"));
-}
-
 std::string namesOf(const Tools& tools, const std::vector<std::int64_t>& ids) {
   const auto remarks = store::GetInboundRemarks(tools.Database);
   return DescribeInbounds(remarks ? *remarks : std::unordered_map<std::int64_t, std::string>(), ids);
 }
 
-// The card is not translated, but its buttons are.
 Html describeDraft(const Tools& tools, const ClientDraft& draft) {
-  const std::string unlimited = "♾️ Unlimited(Reset)";
-  const auto line = [](const char* name, const Html& value) { return Html(name) + value + Html("\r\n"); };
-  return Html("📝 ") + Bold("New client draft") + Html("\r\n") + line("📧 Email: ", Code(draft.Email)) +
-         line("🔗 Attached: ", Html(orDash(namesOf(tools, draft.InboundIds)))) +
-         line("📊 Traffic: ", Html(draft.TotalBytes > 0 ? FormatTraffic(draft.TotalBytes) : unlimited)) +
-         line("📅 Expire: ", Html(expiryOf(tools.Texts, draft.ExpiryTime, tools.Now()))) +
-         line("🔢 IP limit: ", Html(draft.LimitIp > 0 ? std::to_string(draft.LimitIp) : unlimited)) +
-         line("👤 TG user: ", Html(orDash(draft.TelegramId))) +
-         line("💬 Comment: ", Html(orDash(draft.Comment)));
+  const Texts& texts = tools.Texts;
+  const std::string unlimited = texts.Plain("tgbot.unlimited");
+  const auto line = [&](std::string_view label, const std::string& value) {
+    return Html(fmt::format("{}: {}\r\n", texts.Plain(label), value));
+  };
+  const std::string days = fmt::format("{} {}", draft.ExpiryTime / -Day, texts.Plain("tgbot.days"));
+  return texts("tgbot.messages.email", {{"Email", draft.Email}}) +
+         InboundsLine(texts, orDash(namesOf(tools, draft.InboundIds))) +
+         line("tgbot.buttons.limitTraffic", draft.TotalBytes ? FormatTraffic(draft.TotalBytes) : unlimited) +
+         (draft.ExpiryTime ? texts("tgbot.messages.expireIn", {{"Time", days}})
+                           : texts("tgbot.messages.expire", {{"Time", unlimited}})) +
+         line("tgbot.buttons.ipLimit", draft.LimitIp ? std::to_string(draft.LimitIp) : unlimited) +
+         texts("tgbot.messages.TGUser", {{"TelegramID", orDash(draft.TelegramId)}}) +
+         texts("tgbot.messages.comment", {{"Comment", orDash(draft.Comment)}});
 }
 
 ButtonRows buttonsOf(const Texts& texts, const ClientDraft& draft) {

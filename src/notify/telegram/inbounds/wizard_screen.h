@@ -5,7 +5,7 @@
 
 namespace notify::telegram {
 
-inline constexpr UnixMs Hour = 3'600'000, Day = 24 * Hour;
+inline constexpr UnixMs Day = 86'400'000;
 
 // `more` are the buttons of the current step, which stand below the wizard's own.
 void ShowDraft(const Tools& tools, const Recipient& chat, const ClientDraft& draft, ButtonRows more = {});

@@ -116,24 +116,24 @@ std::vector<Action> HomeActions(const Tools& tools) {
   };
   return {
       {.Code = HomeData,
-       .For = Audience::Clients,
+       .Least = Level::Client,
        .Run =
            [&tools](const Press& press) {
              tools.Messenger.Answer(press.Query);
              ShowHome(tools, press.By);
            }},
       {.Code = "hide",
-       .For = Audience::Clients,
+       .Least = Level::Guest,
        .Run = [&tools](const Press& press) { tools.Screens.Hide(press.By, press.Query); }},
       {.Code = "cat:server", .Run = showing(menus()[0])},
       {.Code = "cat:clients", .Run = showing(menus()[1])},
       {.Code = "cat:traffic", .Run = showing(menus()[2])},
       {.Code = "cat:maintenance", .Run = showing(menus()[3])},
       {.Code = "act", .Run = showing(menus()[3])},
-      {.Code = PreviousPageData, .For = Audience::Clients, .Run = turning(-1)},
-      {.Code = NextPageData, .For = Audience::Clients, .Run = turning(1)},
+      {.Code = PreviousPageData, .Least = Level::Client, .Run = turning(-1)},
+      {.Code = NextPageData, .Least = Level::Client, .Run = turning(1)},
       {.Code = NoData,
-       .For = Audience::Clients,
+       .Least = Level::Client,
        .Run = [&tools](const Press& press) { tools.Messenger.Answer(press.Query); }},
   };
 }

@@ -8,7 +8,6 @@
 #include "notify/figures.h"
 #include "notify/telegram/frame/server_figures.h"
 #include "notify/telegram/menus/home.h"
-#include "store/views/inbound_lists.h"
 
 namespace notify::telegram {
 namespace {
@@ -24,36 +23,24 @@ void sendBanLog(const MaintenanceTools& tools, const Recipient& chat) {
   else tools.Messenger.Document(chat, {.Name = "koripl-banned.prev.log", .Path = path}, {});
 }
 
-Html tellReset(const Texts& texts, const std::string& email, const Result<void>& reset) {
-  if (reset) return texts("tgbot.messages.SuccessResetTraffic", {{"ClientEmail", email}});
-  return texts("tgbot.messages.FailedResetTraffic",
-               {{"ClientEmail", email}, {"ErrorMessage", Trim(reset.error().Text)}});
-}
-
-// Returns the report. The end of the process waits for the resets, as half of them would be worse.
-Html resetAll(db::Handle& database, changes::ClientResets& resets, const Texts& texts) {
-  const auto emails = store::GetAllEmails(database);
-  if (!emails) {
-    logger::Warning("Unable to load the clients for the traffic reset: {}", emails.error().Text);
-    return texts("tgbot.answers.errorOperation");
-  }
+// Returns the report.
+Html resetAll(changes::ClientResets& resets, const Texts& texts) {
   const auto reset = resets.ResetAllClientTraffics({});
-  Html report;
-  for (const std::string& email : *emails) report += tellReset(texts, email, reset) + Html("\r\n\r\n");
-  return report + texts("tgbot.messages.FinishProcess");
+  if (reset) return texts("tgbot.messages.FinishProcess");
+  logger::Warning("Telegram bot: traffic reset: {}", Trim(reset.error().Text));
+  return texts("tgbot.commands.restartFailed", {{"Error", Trim(reset.error().Text)}});
 }
 
-// In the background, as the report may take minutes. A reload of the bot doesn't end it halfway.
+// In the background, so that a reload of the bot doesn't end it halfway.
 void resetAllTraffic(const MaintenanceTools& tools, const Press& press) {
   tools.Messenger.Answer(press.Query);
   ShowHome(tools, press.By);
   std::atomic<bool>& isResetting = tools.IsResetting;
   if (isResetting.exchange(true)) return;
-  const auto run = [&isResetting, &database = tools.Database, &resets = tools.Resets,
-                    &notices = tools.Notices, texts = tools.Texts, api = tools.Api, now = tools.Now,
-                    by = press.By](const Context& life) {
+  const auto run = [&isResetting, &resets = tools.Resets, &notices = tools.Notices, texts = tools.Texts,
+                    api = tools.Api, now = tools.Now, by = press.By](const Context& life) {
     Html report;
-    RunGuarded("traffic reset", [&] { report = resetAll(database, resets, texts); });
+    RunGuarded("traffic reset", [&] { report = resetAll(resets, texts); });
     isResetting = false;
     const Messenger messenger(life, {.Api = *api, .Texts = texts, .Notices = notices, .Clock = now});
     messenger.Notice(by, report);

@@ -80,31 +80,6 @@ TEST_F(BotApiTest, WaitsAsLongAsTelegramDemands) {
   EXPECT_FALSE(Api->SendMessage(life, Me, Html("never")));
 }
 
-TEST_F(BotApiTest, ButtonsCarryDataOfAnyLength) {
-  const std::string fits = "client_refresh " + std::string(49, 'a'), tooLong = fits + "a";
-  ASSERT_TRUE(
-      Api->SendMessage({}, Me, Html("text"),
-                       ButtonRows{{{.Label = "Short", .Data = fits}, {.Label = "Long", .Data = tooLong}}}));
-  const auto buttons = Anna.Posts().back().Keyboard.Buttons[0];
-  EXPECT_EQ(buttons[0].Data, fits);
-
-  std::int64_t offset = Api->GetUpdates({}, 0, 0s)->Next;
-  const auto press = [&](const std::string& data) {
-    Anna.SendPress(data);
-    const Updates updates = Api->GetUpdates({}, offset, 5s).value();
-    offset = updates.Next;
-    return std::get<CallbackQuery>(updates.List.at(0)).Data;
-  };
-  EXPECT_EQ(press(buttons[0].Data), fits);
-  EXPECT_EQ(press(buttons[1].Data), tooLong);
-  EXPECT_EQ(press("0123456789abcdef0123456789abcdef"), std::nullopt);
-  EXPECT_EQ(press("0123456789ABCDEF0123456789ABCDEF"), "0123456789ABCDEF0123456789ABCDEF");
-
-  Now += 21 * 60 * 1000;
-  Api->DropOldData();
-  EXPECT_EQ(press(buttons[1].Data), std::nullopt);
-}
-
 TEST_F(BotApiTest, MessagesGoIntoTheTopicOfTheirGroup) {
   Telegram.MakeGroup(-7, {5});
   const auto api = Connect({.Topics = {{-7, 5}}});

@@ -14,7 +14,7 @@ TEST_F(ButtonListTest, TelegramTakesAListHoweverLongItsLabels) {
     for (const std::size_t columns : {1, 2}) {
       ButtonList list(columns);
       int count = 0;
-      while (list.Add({.Label = email, .Data = "client_get_usage " + email})) ++count;
+      while (list.Add({.Label = email, .Data = "client_get_usage 1000000"})) ++count;
       EXPECT_GE(count, 40) << email;
       ButtonRows rows = list.Rows();
       for (const char* id : {"tgbot.buttons.searchClients", "tgbot.buttons.searchInbounds"})

@@ -25,7 +25,6 @@ BotApi::Sources TelegramTest::Transport() {
             return http_.Send(context, std::move(request));
           },
       .Egress = [] { return ""; },
-      .Clock = [this] { return Now.load(); },
       .Pause =
           [this](const Context& context, std::chrono::milliseconds time) {
             {

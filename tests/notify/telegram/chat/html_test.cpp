@@ -44,12 +44,12 @@ TEST(Html, PagesEndBetweenParagraphsOrLinesWhilePossible) {
 }
 
 TEST(Html, NoCutBreaksACharacterAnEscapeOrATag) {
-  EXPECT_THAT(pagesOf("äöü", 3), ElementsAre("ä", "ö", "ü"));
-  EXPECT_THAT(pagesOf("ab&amp;cd", 6), ElementsAre("ab", "&amp;c", "d"));
-  EXPECT_THAT(pagesOf("<b>one\r\n<i>two</i>\r\nthree</b>", 12),
+  EXPECT_THAT(pagesOf("äöü", 2), ElementsAre("äö", "ü"));
+  EXPECT_THAT(pagesOf("😀😀", 3), ElementsAre("😀", "😀"));
+  EXPECT_THAT(pagesOf("ab&amp;cd", 3), ElementsAre("ab&amp;", "cd"));
+  EXPECT_THAT(pagesOf("<b>one\r\n<i>two</i>\r\nthree</b>", 6),
               ElementsAre("<b>one</b>", "<b><i>two</i></b>", "<b>three</b>"));
-  EXPECT_THAT(pagesOf("<code>abcdefghij</code>", 10),
-              ElementsAre("<code>abcd</code>", "<code>efghij</code>", "<code></code>"));
+  EXPECT_THAT(pagesOf("<code>abcdefghij</code>", 6), ElementsAre("<code>abcdef</code>", "<code>ghij</code>"));
 }
 
 // A link with a long key, a list with more formats than Telegram takes, and remarks in all lengths of

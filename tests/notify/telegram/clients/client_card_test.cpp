@@ -30,8 +30,8 @@ TEST(ClientCardTest, TellsAllThatIsKnown) {
             "📧 Email: &lt;anna&gt;\r\n🔗 Inbounds: home, #2\r\n🔘 Enabled: ✅ Yes\r\n"
             "🌐 Connection: ⚪ Offline\r\n🕓 Last Online: " +
                 dateOf(now) +
-                "\r\n💡 Active: ❌ No\r\n📅 Expire Date: ♾ Unlimited(Reset)\r\n"
-                "🔼 Upload: 1.00KB\r\n🔽 Download: 2.00KB\r\n📊 Total: 3.00KB / ♾ Unlimited(Reset)\r\n");
+                "\r\n💡 Active: ❌ No\r\n📅 Expire Date: ♾ Unlimited\r\n"
+                "🔼 Upload: 1.00KB\r\n🔽 Download: 2.00KB\r\n📊 Total: 3.00KB / ♾ Unlimited\r\n");
   EXPECT_THAT(ClientCard(texts, facts, {.Email = "ben"}).Markup(),
               HasSubstr("Connection: 🟢 Online\r\n💡"));
 }

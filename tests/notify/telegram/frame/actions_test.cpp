@@ -9,39 +9,33 @@ using testing::ElementsAre;
 
 TEST(Actions, EveryoneGetsOnlyWhatTheyMayUse) {
   const std::vector<Action> actions = {
-      {.Code = "home", .For = Audience::Clients},
+      {.Code = "hide", .Least = Level::Guest},
+      {.Code = "home", .Least = Level::Client},
       {.Code = "xray_restart"},
-      {.Code = "ip_limit_c", .HasArguments = true},
-      {.Code = "client_qr_links", .For = Audience::Clients},
-      {.Code = "client_qr_links", .HasArguments = true, .For = Audience::Owner},
+      {.Code = "ip_limit_c", .HasArguments = true, .NamesClient = true},
+      {.Code = "client_qr_links", .Least = Level::Client},
+      {.Code = "client_qr_links", .Least = Level::Client, .NamesClient = true},
   };
-  constexpr auto run = ActionChoice::Run, refuse = ActionChoice::Refuse, ignore = ActionChoice::Ignore;
   struct Case {
-    const char* data;
-    decltype(ActionChoice::Verdict) admin, client;
+    const char* Data;
+    std::optional<Level> Least;  // nullopt for nobody
   };
-  for (const Case& each : {Case{"home", run, run},
-                           {"xray_restart", run, ignore},
-                           {"ip_limit_c anna 3", run, ignore},
-                           {"ip_limit_c", refuse, ignore},
-                           {"ip_limit_c ", refuse, ignore},
-                           {"ip_limit_c  3", refuse, ignore},
-                           {"home anna", refuse, ignore},
-                           {"client_qr_links", run, run},
-                           {"client_qr_links anna", run, run},
-                           {"client_qr_links my own", run, run},
-                           {"client_qr_links ben", run, refuse},
-                           {"client_qr_links Anna", run, refuse},
-                           {"client_qr_links ", refuse, ignore},
-                           {"unknown", refuse, ignore},
-                           {"", refuse, ignore}}) {
-    const auto owns = [](const std::string& email) { return email == "anna" || email == "my own"; };
-    EXPECT_EQ(ChooseAction(actions, each.data, Level::Admin, owns).Verdict, each.admin) << each.data;
-    EXPECT_EQ(ChooseAction(actions, each.data, Level::Client, owns).Verdict, each.client) << each.data;
-    EXPECT_EQ(ChooseAction(actions, each.data, Level::Guest, owns).Verdict, ignore) << each.data;
-  }
-  const ActionChoice choice = ChooseAction(actions, "ip_limit_c anna 3", Level::Admin, {});
-  EXPECT_THAT(choice.Arguments, ElementsAre("anna", "3"));
+  for (const auto& [data, least] : {Case{"hide", Level::Guest},
+                                    {"home", Level::Client},
+                                    {"home 5", {}},
+                                    {"xray_restart", Level::Admin},
+                                    {"ip_limit_c 5 3", Level::Admin},
+                                    {"ip_limit_c 5", {}},
+                                    {"ip_limit_c 5 ", {}},
+                                    {"ip_limit_c  3", {}},
+                                    {"client_qr_links", Level::Client},
+                                    {"client_qr_links 5", Level::Client},
+                                    {"client_qr_links ", {}},
+                                    {"unknown", {}},
+                                    {"", {}}})
+    for (const Level level : {Level::Guest, Level::Client, Level::Admin})
+      EXPECT_EQ(ChooseAction(actions, data, level).Chosen != nullptr, least && level >= *least) << data;
+  EXPECT_THAT(ChooseAction(actions, "ip_limit_c 5 3", Level::Admin).Arguments, ElementsAre("5", "3"));
 }
 
 }  // namespace

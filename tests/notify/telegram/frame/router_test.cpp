@@ -37,8 +37,10 @@ class RouterTest : public test::TelegramTest {
   Router::Hooks hooks() {
     return {
         .IsClient = [](std::int64_t user) { return user == 43; },
-        .OwnsClient = [](std::int64_t user,
-                         const std::string& email) { return user == 43 && email == "ben"; },
+        .FindClient = [](const Actor& by, std::int64_t id) -> std::optional<std::string> {
+          if (id == 7 && (by.IsAdmin() || by.User == 43)) return "ben";
+          return id == 8 && by.IsAdmin() ? std::optional("eve") : std::nullopt;
+        },
         .TakeMarker = [](const Message& message, const Actor&) { return message.Text.starts_with("cl:"); },
         .Search =
             [this](const InlineQuery& query, Level level) {
@@ -62,7 +64,7 @@ class RouterTest : public test::TelegramTest {
   }
 
   std::vector<Action> actions() {
-    return {{.Code = "home", .For = Audience::Clients, .Run = [this](auto& press) { answer(press, "home"); }},
+    return {{.Code = "home", .Least = Level::Client, .Run = [this](auto& press) { answer(press, "home"); }},
             {.Code = "restart", .Run = [this](auto& press) { answer(press, "restarted"); }},
             {.Code = "linger",
              .Run =
@@ -72,9 +74,9 @@ class RouterTest : public test::TelegramTest {
                  }},
             {.Code = NextPageData, .Run = [this](auto&) { linger(); }},
             {.Code = "client_links",
-             .HasArguments = true,
-             .For = Audience::Owner,
-             .Run = [this](auto& press) { answer(press, "links of " + press.Email); }},
+             .Least = Level::Client,
+             .NamesClient = true,
+             .Run = [this](auto& press) { answer(press, "links of " + press.Client.Email); }},
             {.Code = "add_client_email", .UsesDraft = true, .Run = [this](auto& press) {
                inputs_.Set(press.By, Awaited::Email);
                press.Draft->Email = "set";
@@ -126,10 +128,10 @@ TEST_F(RouterTest, CommandsAnswerByLevelAndVanish) {
   Carl.Say("/restart");
   Ben.Say("/restart");
   Ben.WaitFor("❗ Unknown command.");
-  Anna.Say("/START@paneltestbot");
+  Anna.Say("/begin@paneltestbot");
   Anna.WaitFor("❗ Unknown command.");
   Anna.Say("/restart");  // fails
-  Anna.Say("/start@PANELtestbot now");
+  Anna.Say("/Start@PANELtestbot now");
   Anna.WaitFor("Welcome");
   Anna.Say("/start@OtherBot");
   ASSERT_TRUE(Telegram.Until([&] { return !Ben.Read().contains("> ") && !Carl.Read().contains("> "); }));
@@ -141,17 +143,19 @@ TEST_F(RouterTest, CommandsAnswerByLevelAndVanish) {
 
 TEST_F(RouterTest, PressesAreAnsweredByLevel) {
   for (test::Person* person : {&Anna, &Ben, &Carl}) person->Say("/start"), person->WaitFor("Welcome");
+  const std::string refused = "❗ Error in operation.";
+  const std::string outdated = "❌ This button is out of date. Please open the main menu again.";
   EXPECT_EQ(press(Anna, "restart"), "restarted");
-  EXPECT_EQ(press(Anna, "client_links ben"), "links of ben");
-  EXPECT_EQ(press(Anna, "nonsense"), "❗ Error in operation.");
-  EXPECT_EQ(press(Anna, std::string(32, 'a')), "❌ Query not found! Please use the command again!");
+  EXPECT_EQ(press(Anna, "client_links 7"), "links of ben");
+  EXPECT_EQ(press(Anna, "client_links 9"), outdated);
+  EXPECT_EQ(press(Anna, "client_links ben"), outdated);  // as an earlier version named him
+  EXPECT_EQ(press(Anna, "nonsense"), refused);
 
-  const std::string dropped = Ben.SendPress("restart");
-  EXPECT_EQ(press(Ben, "client_links ben"), "links of ben");
-  EXPECT_EQ(press(Ben, "client_links anna"), "❗ Error in operation.");
+  EXPECT_EQ(press(Ben, "restart"), refused);
+  EXPECT_EQ(press(Ben, "client_links 7"), "links of ben");
+  EXPECT_EQ(press(Ben, "client_links 8"), outdated);
   EXPECT_EQ(press(Ben, "home"), "home");
-  EXPECT_EQ(Telegram.AnswerTo(dropped), std::nullopt);
-  EXPECT_EQ(press(Carl, "home"), "");
+  EXPECT_THAT(press(Carl, "home"), HasSubstr("Your ChatID: 44"));
 }
 
 TEST_F(RouterTest, TypedTextCountsOnlyWhileTheBotWaitsForIt) {

@@ -244,12 +244,23 @@ export const extension: BulkForm = {
   once: true,
 }
 
+/** Left as it is, none of the fields changes anything. */
+const nothing = ({ limitHwid, flow, adTag }: Partial<ClientValues>) =>
+  limitHwid === undefined && !flow && !adTag ? 'form.required' : undefined
+
 const access = (known: Known): BulkForm => ({
   title: 'bulk.access',
   note: 'bulk.accessNote',
   start: { flow: '', adTag: '' },
   fields: [
-    { key: 'limitHwid', label: 'client.devicesLimit', hint: 'client.devicesLimitHint', type: 'number', optional: true },
+    {
+      key: 'limitHwid',
+      label: 'client.devicesLimit',
+      hint: 'client.devicesLimitHint',
+      type: 'number',
+      optional: true,
+      check: nothing,
+    },
     {
       key: 'flow',
       label: 'client.flow',

@@ -119,6 +119,7 @@ export const serverSections = (server: any): Section[] => [
         type: 'code',
         required: true,
         half: true,
+        refusals: { format: 'fault.address' },
       },
       { key: 'subnetCidr', label: 'inbound.prefix', type: 'number', min: 8, max: 30, half: true },
       {
@@ -126,12 +127,14 @@ export const serverSections = (server: any): Section[] => [
         label: 'inbound.dns',
         type: 'code',
         half: true,
+        refusals: { format: 'fault.address' },
       },
       {
         key: 'secondaryDns',
         label: 'inbound.dns2',
         type: 'code',
         half: true,
+        refusals: { format: 'fault.address' },
       },
       { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 65535, optional: true, half: true },
       { key: 'externalInterface', label: 'awg.interface', type: 'code', example: 'eth0', half: true },
@@ -171,6 +174,7 @@ export const serverSections = (server: any): Section[] => [
         label: 'inbound.secretKey',
         type: 'code',
         changed: (server) => (server.publicKey = ''), // which the panel then derives
+        refusals: { format: 'client.keyFault' },
       },
     ],
   },

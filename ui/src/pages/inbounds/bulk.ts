@@ -10,6 +10,7 @@ import type { InboundRow } from '../../lib/types'
 import { confirmed } from '../../parts/confirm.svelte'
 import { run } from '../clients/bulk'
 import { loadClients } from '../clients/client'
+import { wordsFor } from './form'
 
 const disabling: Deed = {
   title: 'disable',
@@ -31,8 +32,12 @@ async function confirmedToCut(deed: Deed, inbounds: InboundRow[]) {
 }
 
 const setEnable = (action: 'enable' | 'disable', inbounds: InboundRow[]) =>
-  eachOf(action, inbounds, nameOf, ({ id }) =>
-    api.postQuietly(`inbounds/setEnable/${id}`, { enable: action === 'enable' }),
+  eachOf(
+    action,
+    inbounds,
+    nameOf,
+    ({ id }) => api.postQuietly(`inbounds/setEnable/${id}`, { enable: action === 'enable' }),
+    wordsFor,
   )
 
 export async function enable(inbounds: InboundRow[]) {

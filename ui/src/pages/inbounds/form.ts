@@ -1,9 +1,9 @@
-import { api } from '../../lib/api'
+import { api, type Refusal } from '../../lib/api'
 import { t } from '../../lib/i18n.svelte'
 import { hasClients, isOwnServer, trafficResets } from '../../lib/inbounds'
 import { ownNodes } from '../../lib/nodes'
 import type { Inbound } from '../../lib/types'
-import { below, optionsOf, swap, type Field, type Section } from '../../parts/form'
+import { below, blamed, optionsOf, swap, wordsAt, type Field, type Section } from '../../parts/form'
 import { serverSections } from './amneziawg'
 import { warnOfEncryption, warnOfProtocol, warnOfSecurity, warnOfTransport } from './apps'
 import { startProtocol } from './inbound'
@@ -163,6 +163,7 @@ const rest = (inbound: Inbound, takenTags: string[]): Section => ({
       hint: 'inbound.listenHint',
       type: 'code',
       half: true,
+      refusals: { format: 'fault.address', foreign: 'fault.foreignAddress' },
     },
     {
       key: 'tag',
@@ -226,4 +227,11 @@ export function inboundSections(inbound: Inbound, takenTags: string[]): Section[
     ...(isOwnServer(protocol) ? [] : [sniffing(inbound)]),
     rest(inbound, takenTags),
   ].filter(({ values }) => values) // JSON that was edited by hand may lack any part
+}
+
+/** Why the panel has refused an inbound, for where no form has it. */
+export function wordsFor(inbound: Inbound, refusal: Refusal) {
+  const fields: Field<any>[] = [...top(inbound), ...rest(inbound, []).fields]
+  const field = blamed(fields, refusal)
+  return field ? wordsAt(field, inbound, refusal) : refusal.reason
 }

@@ -47,6 +47,12 @@ const accounts: Field<any> = {
 const seconds = { type: 'number', unit: 'unit.seconds', optional: true, half: true } as const
 /** Left empty there is no limit. */
 const upTo = { type: 'number', optional: true, half: true } as const
+const unusedAddress = {
+  type: 'code',
+  hint: 'mtproto.noEffect',
+  half: true,
+  refusals: { format: 'fault.address' },
+} as const
 /** A switch that is on where the record lacks it. */
 const onUnlessOff = (key: string): Field<any>['via'] => ({
   get: (values) => values[key] ?? true,
@@ -81,6 +87,7 @@ export const protocols: Record<string, Protocol> = {
         label: 'password',
         type: 'code',
         verbatim: true,
+        refusals: { size: 'inbound.keySize' },
       },
       networks,
     ],
@@ -97,6 +104,7 @@ export const protocols: Record<string, Protocol> = {
         key: 'secretKey',
         label: 'inbound.secretKey',
         type: 'code',
+        refusals: { format: 'client.keyFault' },
       },
       { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 65535, optional: true, half: true },
       { key: 'dns', label: 'inbound.dns', type: 'code', half: true, example: '1.1.1.1' },
@@ -122,8 +130,16 @@ export const protocols: Record<string, Protocol> = {
         type: 'code',
         rows: 2,
         required: true,
+        refusals: { unknown: 'fault.file' },
       },
-      { key: 'private_key', label: 'tls.key', type: 'code', rows: 2, required: true },
+      {
+        key: 'private_key',
+        label: 'tls.key',
+        type: 'code',
+        rows: 2,
+        required: true,
+        refusals: { unknown: 'fault.file' },
+      },
       { key: 'sni', label: 'tls.name', type: 'code', example: 'example.com' },
       {
         key: 'congestion_control',
@@ -166,12 +182,19 @@ export const protocols: Record<string, Protocol> = {
   mtproto: {
     start: () => ({ fakeTlsDomain: 'www.cloudflare.com' }),
     fields: [
-      { key: 'fakeTlsDomain', label: 'inbound.domain', type: 'code', example: 'www.wikipedia.org' },
+      {
+        key: 'fakeTlsDomain',
+        label: 'inbound.domain',
+        type: 'code',
+        example: 'www.wikipedia.org',
+        check: ({ fakeTlsDomain = '' }) => (/[\s/:]/.test(fakeTlsDomain) ? 'inbound.shareFault' : undefined),
+        refusals: { '': 'inbound.shareFault' },
+      },
       { key: 'routeThroughXray', label: 'inbound.throughCore', type: 'switch' },
     ],
     rare: [
-      { key: 'publicIpv4', label: 'mtproto.ipv4', hint: 'mtproto.noEffect', type: 'code', half: true },
-      { key: 'publicIpv6', label: 'mtproto.ipv6', hint: 'mtproto.noEffect', type: 'code', half: true },
+      { key: 'publicIpv4', label: 'mtproto.ipv4', ...unusedAddress },
+      { key: 'publicIpv6', label: 'mtproto.ipv6', ...unusedAddress },
       {
         key: 'preferIp',
         label: 'mtproto.prefer',
@@ -200,7 +223,12 @@ export const protocols: Record<string, Protocol> = {
         options: optionsOf(['password', 'noauth'], 'auth'),
         warn: ({ auth }) => (auth === 'password' ? undefined : 'inbound.open'),
       },
-      { ...accounts, when: ({ auth }) => auth === 'password' },
+      {
+        ...accounts,
+        warn: undefined,
+        check: ({ accounts }) => (accounts?.length ? undefined : 'form.required'),
+        when: ({ auth }) => auth === 'password',
+      },
       { key: 'udp', label: 'inbound.udp', type: 'switch' },
     ],
   },

@@ -278,12 +278,14 @@ function tls(stream: any, nodeId?: number): Section[] {
               type: 'code',
               check: (one) => (one.certificateFile || one.certificate?.length ? undefined : 'tls.missing'),
               changed: (one, before) => one.certificate?.length && followCertificate(tls, before, one.certificateFile),
+              refusals: { unknown: 'fault.file' },
             },
             {
               key: 'keyFile',
               label: 'tls.key',
               type: 'code',
               check: (one) => (one.keyFile || one.key?.length ? undefined : 'tls.missing'),
+              refusals: { unknown: 'fault.file' },
             },
             {
               key: 'certificate',

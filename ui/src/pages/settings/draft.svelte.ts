@@ -1,9 +1,9 @@
-import { api, ApiError, type Fault, type Refusal } from '../../lib/api'
+import { api, ApiError, type Fault } from '../../lib/api'
 import { loadPresets } from '../../lib/presets'
-import { same } from '../../lib/records'
 import { oweRestart } from '../../lib/restart.svelte'
 import { watchDraft } from '../../lib/unsaved.svelte'
-import { blamed, faultOf, wordsAt } from '../../parts/form'
+import { blamed, faultOf, shown, wordsAt } from '../../parts/form'
+import { LastRefusal } from '../../parts/lastRefusal.svelte'
 import type { Setting, Settings } from './fields/setting'
 import { agreedTo } from './questions'
 import { readSettings, saveSettings } from './store'
@@ -18,9 +18,13 @@ class Draft {
   faulty = $derived(allSettings.filter((setting) => this.fault(setting.key)))
   /** The keys of what was saved last. */
   latest = $state.raw<string[]>([])
-  #last = $state.raw<{ refusal: Refusal; about: Settings }>()
+  #last = new LastRefusal(() => JSON.stringify(this.values))
+  /** The setting that the last refusal is about, if it is one of those that are shown. */
+  refused = $derived(this.#last.refusal && blamed(shown(allSettings, this.values), this.#last.refusal))
   /** Why the last save failed; it holds until something is changed. */
-  refusal = $derived(this.#last && same(this.values, this.#last.about) ? this.#last.refusal : undefined)
+  refusal = $derived(
+    this.refused ? wordsAt(this.refused, this.values, this.#last.refusal!) : this.#last.refusal?.reason,
+  )
 
   /** Takes up what the panel has now, and keeps what was typed since the values were `known`. */
   #take(saved: Settings, known: Settings = {}) {
@@ -40,10 +44,6 @@ class Draft {
     return changed && (setting.when?.(this.values) ?? true) ? faultOf(setting, this.values) : undefined
   }
 
-  /** The words of the refusal if it is about this setting. */
-  refused = (setting: Setting) =>
-    this.refusal && blamed([setting], this.refusal) && wordsAt(setting, this.values, this.refusal)
-
   /** What is wrong with the saved value, while that stands there. */
   stored(setting: Setting) {
     const fault = this.saved?.faults.find(({ field }: Fault) => field === setting.key)
@@ -59,7 +59,7 @@ class Draft {
     // A fault is only left in a setting that a switch has hidden; that one keeps its saved value.
     const changed = this.changed.filter((setting) => !faultOf(setting, sent))
     const changes = Object.fromEntries(changed.map(({ key }) => [key, sent[key]]))
-    this.#last = undefined
+    this.#last.forget()
     if (!(await agreedTo(changes))) return false
     try {
       await saveSettings(changes)
@@ -69,7 +69,7 @@ class Draft {
       this.latest = Object.keys(changes)
     } catch (error) {
       if (!(error instanceof ApiError)) throw error
-      this.#last = { refusal: error, about: { ...this.values } }
+      this.#last.note(error)
     }
     return true
   }

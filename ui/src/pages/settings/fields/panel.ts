@@ -1,6 +1,7 @@
 import { outboundTags } from '../../../lib/outbounds'
 import { mayCutAll } from '../../../lib/outcome'
-import { address, pair, path, ports, prefixes, url, zone } from './checks'
+import { path, prefixes, url, zone } from './checks'
+import { certificate, domain, listen, port } from './server'
 import { atRestart, section, texts, under, words } from './setting'
 
 const outbounds = async () => words(['', ...(await outboundTags().catch(() => []))])
@@ -10,37 +11,16 @@ export const panel = [
     'settings.address',
     atRestart([
       {
-        key: 'webPort',
-        type: 'number',
-        min: 1,
-        max: 65535,
-        check: ports,
-        refusals: { busy: 'port.busy' },
+        ...port('webPort'),
         fixed: ({ hasFixedPort }) => (hasFixedPort ? 'set.webPort.fixed' : undefined),
       },
       { key: 'webBasePath', type: 'code', example: '/', check: path('webBasePath') },
-      {
-        key: 'webDomain',
-        type: 'code',
-        example: 'panel.example.com',
-      },
-      {
-        key: 'webCertFile',
-        type: 'code',
-        example: '/etc/ssl/panel.crt',
-        check: pair('webCertFile', 'webKeyFile'),
-      },
-      { key: 'webKeyFile', type: 'code', example: '/etc/ssl/panel.key', check: pair('webKeyFile', 'webCertFile') },
+      domain('webDomain', 'panel.example.com'),
+      ...certificate('webCertFile', 'webKeyFile', 'panel'),
     ]),
     {
       rare: [
-        {
-          key: 'webListen',
-          type: 'code',
-          example: '127.0.0.1',
-          check: address('webListen'),
-          restart: true,
-        },
+        listen('webListen'),
         { key: 'trustedProxyCIDRs', type: 'lines', check: prefixes('trustedProxyCIDRs') },
         { key: 'sessionMaxAge', type: 'number', min: 1, max: 525600, unit: 'unit.minutes', restart: true },
       ],

@@ -9,7 +9,7 @@ export type Setting = Field<Settings> & {
   restart?: boolean
   /** Why it can't be changed here, if it can't. */
   fixed?: (values: Settings) => TextKey | undefined
-  /** The switch that it belongs to. Who turns that on hears of a fault here, too. */
+  /** The setting that it belongs to. Who changes that hears of a fault here, too. */
   under?: string
 }
 

@@ -1,4 +1,5 @@
-import { address, pair, path, ports, url } from './checks'
+import { path, url } from './checks'
+import { certificate, domain, listen, port } from './server'
 import { atRestart, section, texts, under, type Settings } from './setting'
 import { identity, variables } from './variables'
 
@@ -7,37 +8,14 @@ export const subscription = [
     'settings.subServer',
     atRestart([
       { key: 'subEnable', type: 'switch' },
-      {
-        key: 'subPort',
-        type: 'number',
-        min: 1,
-        max: 65535,
-        check: ports,
-        refusals: { busy: 'port.busy' },
-      },
+      port('subPort'),
       { key: 'subPath', type: 'code', check: path('subPath') },
-      {
-        key: 'subDomain',
-        type: 'code',
-        example: 'sub.example.com',
-      },
-      {
-        key: 'subCertFile',
-        type: 'code',
-        example: '/etc/ssl/sub.crt',
-        check: pair('subCertFile', 'subKeyFile'),
-      },
-      { key: 'subKeyFile', type: 'code', example: '/etc/ssl/sub.key', check: pair('subKeyFile', 'subCertFile') },
+      domain('subDomain', 'sub.example.com'),
+      ...certificate('subCertFile', 'subKeyFile', 'sub'),
     ]),
     {
       rare: [
-        {
-          key: 'subListen',
-          type: 'code',
-          example: '127.0.0.1',
-          check: address('subListen'),
-          restart: true,
-        },
+        listen('subListen'),
         { key: 'subURI', type: 'code', example: 'https://sub.example.com/sub/', check: url('subURI') },
       ],
     },
