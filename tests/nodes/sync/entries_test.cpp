@@ -99,7 +99,7 @@ TEST(EntriesTest, WhatBothSidesHaveChangedOfClientsIsMerged) {
                                              settings(each.There, "there"));
     ASSERT_TRUE(merged) << each.Story;
     std::vector<std::string> people;
-    for (const Client& client : merged->Clients().value())
+    for (const Client& client : merged->Clients().Take())
       people.push_back(fmt::format("{} {}/{}", client.Email, client.TotalGB, client.LimitIP));
     EXPECT_EQ(Join(people, ", "), each.After) << each.Story;
   }

@@ -71,7 +71,7 @@ TEST_P(PendingTest, ResetsAreQueuedForEveryNodeOfAClient) {
   EXPECT_EQ(Queue([](store::Write& write) { return store::QueueNodeResets(write, {}); }), Ids());
   const auto waiting = [&](std::int64_t node) {
     Emails emails;
-    for (const NodePendingReset& reset : store::PendingNodeResets(Database(), node).value())
+    for (const NodePendingReset& reset : store::PendingNodeResets(Database(), node).Take())
       emails.insert(reset.Email);
     return emails;
   };

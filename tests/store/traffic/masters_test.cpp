@@ -46,7 +46,7 @@ TEST_P(GlobalTrafficsTest, NamesThatDifferInCaseAreTwoClients) {
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = "A", .Up = 1}));
   Push("m", {{.Email = "A", .Up = 70}, {.Email = "a", .Up = 8}});
   std::map<std::string, std::int64_t> used;
-  for (const ClientTraffic& row : store::GetAllClientTraffics(Database(), Now).value())
+  for (const ClientTraffic& row : store::GetAllClientTraffics(Database(), Now).Take())
     used[row.Email] = row.Up;
   EXPECT_EQ(used, (std::map<std::string, std::int64_t>{{"A", 70}, {"a", 8}}));
 }
