@@ -1,6 +1,7 @@
 // What it costs a core that the panel knows whose its connections are: 5,000 new ones through a core whose
 // access log it reads, beside a core without one. They go through the stand-in, or through the real core that
-// TEST_REAL_CORE names.
+// TEST_REAL_CORE names. The limit is meant for the latter: a connection costs the stand-in less, and so a
+// line of its log weighs more.
 #include <filesystem>
 #include <thread>
 
@@ -132,7 +133,7 @@ int measure() {
   if (!known.Start() || !unknown.Start()) return 1;
   if (visitAtOnce(known, site) != connections || visitAtOnce(unknown, site) != connections) return 1;
   const char* what = "5,000 new connections whose clients are known, beside unknown ones";
-  return bench::AtMost(
+  return bench::UsuallyAtMost(
              what, 1.05, [&] { return visitAtOnce(known, site); }, [&] { return visitAtOnce(unknown, site); })
              ? 0
              : 1;

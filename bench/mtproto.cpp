@@ -240,7 +240,7 @@ int main() {
 
   bool holds = bench::UsuallyAtLeast("speed of a download over MTProto, beside a bare relay", 0.8, download,
                                      [&] { return bare.Download(); });
-  holds &= bench::AtMost(
+  holds &= bench::UsuallyAtMost(
       "handshakes of a known address over MTProto, 10,000 clients beside one", 1.1,
       [&] { return large.Greet(300); }, [&] { return small.Greet(300); });
   holds &= bench::UsuallyAtLeast(

@@ -61,19 +61,38 @@ bool AtLeast(std::string_view what, double limit, const Subject& subject, const 
              fmt::format("{:.1f} ms against {:.1f}", measured, bare));
 }
 
-// Like AtLeast, for work on several threads. Its speed depends on where the system puts them: the fastest run
-// of many is one that had luck, and says nothing about the next. So each run is compared with its neighbour,
-// and the median counts.
+// The time of `subject` beside that of `yardstick`, for work on several threads. It depends on where the
+// system puts them: the fastest run of many is one that had luck, and says nothing about the next. So each
+// run is compared with its neighbour, and the median counts.
+struct Usual {
+  template <class Subject, class Yardstick>
+  Usual(const Subject& subject, const Yardstick& yardstick) {
+    for (double& ratio : Ratios) {
+      const double measured = Milliseconds(subject);
+      ratio = measured / Milliseconds(yardstick);
+    }
+    std::ranges::sort(Ratios);
+  }
+
+  double Ratio() const { return Ratios[Ratios.size() / 2]; }
+
+  std::array<double, 15> Ratios;
+};
+
+// Like AtMost, for work on several threads.
+template <class Subject, class Yardstick>
+bool UsuallyAtMost(std::string_view what, double limit, const Subject& subject, const Yardstick& yardstick) {
+  const Usual usual(subject, yardstick);
+  return Row(what, usual.Ratio(), Bound::Most, limit,
+             fmt::format("{:.2f} to {:.2f} by run", usual.Ratios.front(), usual.Ratios.back()));
+}
+
+// Like AtLeast, for work on several threads.
 template <class Subject, class Yardstick>
 bool UsuallyAtLeast(std::string_view what, double limit, const Subject& subject, const Yardstick& yardstick) {
-  std::array<double, 15> ratios;
-  for (double& ratio : ratios) {
-    const double measured = Milliseconds(subject);
-    ratio = Milliseconds(yardstick) / measured;
-  }
-  std::ranges::sort(ratios);
-  return Row(what, ratios[ratios.size() / 2], Bound::Least, limit,
-             fmt::format("{:.2f} to {:.2f} by run", ratios.front(), ratios.back()));
+  const Usual usual(subject, yardstick);
+  return Row(what, 1 / usual.Ratio(), Bound::Least, limit,
+             fmt::format("{:.2f} to {:.2f} by run", 1 / usual.Ratios.back(), 1 / usual.Ratios.front()));
 }
 
 // Measures on a new thread, as the panel works: malloc treats the main thread's heap differently.
