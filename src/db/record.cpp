@@ -49,12 +49,17 @@ void readStored(const Row& row, int column, T& list) {
     (void)ReadJson(std::span(&field, 1), fmt::format("{{\"value\":{}}}", text), &list);
 }
 
+template <class T>
+constexpr Passage::Kind kindOf = std::is_same_v<T, std::int64_t>  ? Passage::Kind::Integer
+                                 : std::is_same_v<T, std::string> ? Passage::Kind::Text
+                                                                  : Passage::Kind::Other;
+
 Passage passageOf(const Field& field, const void* blank) {
   return std::visit(
       [&]<class T>(const T* member) {
         return Passage{.Offset = static_cast<std::size_t>(reinterpret_cast<const char*>(member) -
                                                           static_cast<const char*>(blank)),
-                       .IsInteger = std::is_same_v<T, std::int64_t>,
+                       .MemberKind = kindOf<T>,
                        .ToStored =
                            [](const void* value, std::vector<Value>& values) {
                              values.emplace_back(storedForm(*static_cast<const T*>(value)));
@@ -157,9 +162,12 @@ void Read(const Table& table, const Row& row, void* record) {
   int column = 0;
   for (const Passage& passage : table.Passages) {
     void* member = static_cast<char*>(record) + passage.Offset;
-    // Most columns are integers; saving their indirect call saves a tenth of the time.
-    if (passage.IsInteger) *static_cast<std::int64_t*>(member) = row.Integer(column);
-    else passage.FromStored(row, column, member);
+    // Most columns are integers or texts; saving their indirect call saves a tenth of the time.
+    switch (passage.MemberKind) {
+      case Passage::Kind::Integer: *static_cast<std::int64_t*>(member) = row.Integer(column); break;
+      case Passage::Kind::Text: *static_cast<std::string*>(member) = row.Text(column); break;
+      case Passage::Kind::Other: passage.FromStored(row, column, member); break;
+    }
     ++column;
   }
 }

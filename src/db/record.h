@@ -12,8 +12,10 @@ namespace db {
 
 // How one member is converted to and from its column.
 struct Passage {
+  enum class Kind { Integer, Text, Other };
+
   std::size_t Offset = 0;  // of the member in the record
-  bool IsInteger = false;
+  Kind MemberKind = Kind::Other;
   void (*ToStored)(const void* member, std::vector<Value>& values) = nullptr;  // borrows a string
   void (*FromStored)(const Row& row, int column, void* member) = nullptr;
 };
