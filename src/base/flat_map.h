@@ -2,9 +2,7 @@
 // memory, where that of std::unordered_map waits three times. An insertion moves the entries.
 #pragma once
 
-#include <functional>
-
 #include <boost/unordered/unordered_flat_map.hpp>
 
-template <class Key, class Value, class Hash = std::hash<Key>>
+template <class Key, class Value, class Hash = boost::hash<Key>>
 using FlatMap = boost::unordered_flat_map<Key, Value, Hash>;
