@@ -2,7 +2,7 @@
 //
 //   ButtonList list(2);
 //   for (const ClientTraffic& client : clients)
-//     if (!list.Add({.Label = client.Email, .Data = "client_get_usage " + client.Email})) break;
+//     if (!list.Add({.Label = client.Email, .Data = fmt::format("client_get_usage {}", client.Id)})) break;
 #pragma once
 
 #include "notify/telegram/chat/keyboard.h"
