@@ -3,6 +3,7 @@
 #include "api/frame/answer.h"
 #include "api/frame/body_text.h"
 #include "api/frame/callers.h"
+#include "api/frame/state.h"
 #include "api/routes/tables.h"
 #include "base/threads/errand.h"
 #include "store/nodes/pending.h"
@@ -38,10 +39,15 @@ bool changesInbounds(const Route& route) {
 
 web::Response run(const Services& panel, const Route& route, web::Request& request) {
   const UnixMs begun = panel.Now();
+  const auto state = ShownState(panel, route, request);
+  const store::Condition isAsSeen(CheckOfState(panel, route, request));
   Answer answer = handle(panel, route, request);
+  if (!state && answer.Value) answer = state.error();
   const bool isPending = answer.Value && !answer.Whole && changesInbounds(route) &&
                          store::WaitsForNode(panel.Storage.Database, begun);
+  const bool showsState = answer.Value && !answer.Whole && route.Shows;
   web::Response response = ToResponse(panel, route, request, std::move(answer));
+  if (showsState) SayState(response, *state);
   if (isPending) SayNodePending(response);
   return response;
 }

@@ -202,11 +202,10 @@ json::object answerOf(const Route& route, Schemas& schemas) {
   allowNull(result);  // as after a failure
   if (route.Reply.Example)
     if (auto example = ParseJson(route.Reply.Example)) asOwn(result)["example"] = *std::move(example);
-  json::object properties{{"success", typed("boolean")},
-                          {"msg", typed("string")},
-                          {"obj", std::move(result)},
-                          {"nodePending", typed("boolean")},
-                          {"fault", schemas.Of(KindOf<Fault>())}};
+  json::object properties{{"success", typed("boolean")}, {"msg", typed("string")},
+                          {"obj", std::move(result)},    {"nodePending", typed("boolean")},
+                          {"missing", typed("boolean")}, {"fault", schemas.Of(KindOf<Fault>())}};
+  if (route.Shows) properties["state"] = typed("string");
   std::string name = hasResult ? idOf(route) + "Answer" : "Answer";
   name[0] = static_cast<char>(std::toupper(name[0]));
   json::object answer = content("application/json", {{"title", name},
@@ -215,8 +214,8 @@ json::object answerOf(const Route& route, Schemas& schemas) {
                                                      {"required", json::array{"success", "msg"}}});
   answer["description"] =
       "The result. \"success\" is false after a failure, and \"msg\" tells why; \"fault\" names the value of "
-      "the request that is to blame, if it is a single one. With \"nodePending\" a node that is away gets "
-      "the change later.";
+      "the request that is to blame, if it is a single one, and \"missing\" says that something isn't there. "
+      "With \"nodePending\" a node that is away gets the change later.";
   return answer;
 }
 
@@ -280,6 +279,12 @@ json::object describeRoute(const Route& route, Schemas& schemas) {
       parameter["schema"] = std::move(schema);
       if (field.Meaning) parameter["description"] = field.Meaning;
     }
+
+  if (route.Replaces) {
+    add("state", "query");
+    parameters.back().as_object()["description"] =
+        "the state that came with the record; the request is refused if somebody has changed it since";
+  }
 
   json::object operation{{"operationId", idOf(route)},
                          {"tags", json::array{groupOf(route)}},

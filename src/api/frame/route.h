@@ -82,6 +82,11 @@ constexpr JsonShape ListShape(const char* example = nullptr) {
   return shape;
 }
 
+// Reads all that forms change of a record, and nothing that changes by itself, such as counters. `request`
+// names the record in its path.
+using RecordReader = Result<std::string> (*)(const Services& panel, db::Handle& handle,
+                                             const web::Request& request);
+
 // The message id of a failure that has no words of its own.
 inline constexpr const char* WentWrong = "somethingWentWrong";
 
@@ -105,6 +110,10 @@ struct Route {
   bool ListsIssues = false;  // an InvalidBody error is returned with the list of its issues
   bool IsSecret = false;  // the response gets "Cache-Control: no-store"
   const char* File = nullptr;  // name of the form field with an upload, which the handler streams
+
+  // The record that the answer shows, or the one that the request replaces; see api/frame/state.h.
+  RecordReader Shows = nullptr;
+  RecordReader Replaces = nullptr;
 };
 
 // Parses the path parameter ":id", or the named one, as an integer. Fails with BadPathId.

@@ -23,6 +23,9 @@ struct Subscriptions;
 struct Upkeep;
 struct Wings;
 }  // namespace wiring
+namespace db {
+class Handle;
+}  // namespace db
 namespace web {
 class Hub;
 class Languages;

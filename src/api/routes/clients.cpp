@@ -57,22 +57,37 @@ struct ClientDetails {
   }
 };
 
-Result<ClientDetails> detailsOf(const Services& panel, ClientRecord client) {
-  db::Handle& database = panel.Storage.Database;
+Result<ClientDetails> settingsOf(db::Handle& handle, ClientRecord client) {
   ClientDetails details;
-  details.InboundIds = TRY(store::GetInboundIdsForRecord(database, client.Id));
-  details.ExternalLinks = TRY(store::GetExternalLinksForRecord(database, client.Id));
-  client.Flow = TRY(store::EffectiveFlow(database, client.Id));
-  if (const auto traffic = store::GetActiveClientTraffics(database, {client.Email}, panel.Now());
-      traffic && !traffic->empty())
-    details.UsedTraffic = store::UsedTraffic(traffic->front().Up, traffic->front().Down);
+  details.InboundIds = TRY(store::GetInboundIdsForRecord(handle, client.Id));
+  details.ExternalLinks = TRY(store::GetExternalLinksForRecord(handle, client.Id));
+  client.Flow = TRY(store::EffectiveFlow(handle, client.Id));
   json::object addresses;
   for (const auto& [id, list] :
-       TRY(store::TunnelAllowedIPsByInbound(database, client.Email, details.InboundIds)))
+       TRY(store::TunnelAllowedIPsByInbound(handle, client.Email, details.InboundIds)))
     addresses[std::to_string(id)] = list;
   details.TunnelAllowedIPs.Text = CompactJson(addresses);
   details.Client = std::move(client);
   return details;
+}
+
+Result<ClientDetails> detailsOf(const Services& panel, ClientRecord client) {
+  db::Handle& database = panel.Storage.Database;
+  ClientDetails details = TRY(settingsOf(database, std::move(client)));
+  if (const auto traffic = store::GetActiveClientTraffics(database, {details.Client.Email}, panel.Now());
+      traffic && !traffic->empty())
+    details.UsedTraffic = store::UsedTraffic(traffic->front().Up, traffic->front().Down);
+  return details;
+}
+
+Result<std::string> clientAsStored(const Services&, db::Handle& handle, const web::Request& request) {
+  ClientDetails details = TRY(settingsOf(handle, TRY(store::GetRecordByEmail(handle, emailOf(request)))));
+  details.Client.UpdatedAt = 0;
+  for (ClientExternalLink& link : details.ExternalLinks) {
+    link.LastFetchAt = 0;
+    link.LastFetchError.clear();
+  }
+  return ToJson(details).Text;
 }
 
 Result<std::vector<ClientDetails>> detailsOf(const Services& panel, std::vector<ClientRecord> clients) {
@@ -361,7 +376,8 @@ constexpr Route clientRoutes[] = {
      .Handler = getClient,
      .Failed = cantReadClients,
      .Summary = "Read a client with all that belongs to it",
-     .Reply = Shape<ClientDetails>(clientExample)},
+     .Reply = Shape<ClientDetails>(clientExample),
+     .Shows = clientAsStored},
     {.Method = "GET",
      .Pattern = "/clients/get/subId/:subId",
      .Handler = getBySubId,
@@ -428,7 +444,8 @@ constexpr Route clientRoutes[] = {
          "\"client\" that /clients/get shows, with your changes. They count on all inbounds; inboundIds "
          "are those that get the flow, tunnel keys and addresses",
      .Body = Shape<SentClient>(wholeClient),
-     .Query = "inboundIds"},
+     .Query = "inboundIds",
+     .Replaces = clientAsStored},
     {.Method = "POST",
      .Pattern = "/clients/del/:email",
      .Scopes = NodeSync,
@@ -465,7 +482,8 @@ constexpr Route clientRoutes[] = {
      .Succeeded = clientUpdated,
      .Failed = WentWrong,
      .Summary = "Replace the links of others that a client gets",
-     .Body = Shape<ExternalLinksForm>()},
+     .Body = Shape<ExternalLinksForm>(),
+     .Replaces = clientAsStored},
     {.Method = "POST",
      .Pattern = "/clients/ips/:email",
      .Handler = getIps,

@@ -78,6 +78,11 @@ Answer getXraySetting(const Services& panel, web::Request&) {
   return json::value(ToJson(view).Text);  // the page parses it by itself
 }
 
+Result<std::string> templateAsStored(const Services& panel, db::Handle&, const web::Request&) {
+  const store::Settings& settings = panel.Storage.Settings;
+  return TRY(settings.GetXrayConfigTemplate()) + TRY(settings.GetXrayOutboundTestUrl());
+}
+
 struct XraySettingForm {
   RawJson XraySetting;
   std::string OutboundTestUrl;
@@ -240,14 +245,16 @@ constexpr Route coreSettingRoutes[] = {
      .Handler = getXraySetting,
      .Failed = cantReadCoreSettings,
      .Summary = "Read the template of the core's configuration, as a text that holds JSON",
-     .Reply = {.Example = R"("{\"xraySetting\":{},\"inboundTags\":[],\"outboundTestUrl\":\"\"}")"}},
+     .Reply = {.Example = R"("{\"xraySetting\":{},\"inboundTags\":[],\"outboundTestUrl\":\"\"}")"},
+     .Shows = templateAsStored},
     {.Method = "POST",
      .Pattern = "/xray/update",
      .Handler = updateCoreSettings,
      .Succeeded = coreSettingsChanged,
      .Failed = coreSettingsChanged,
      .Summary = "Check and store the template; a running core follows at once",
-     .Body = Shape<XraySettingForm>()},
+     .Body = Shape<XraySettingForm>(),
+     .Replaces = templateAsStored},
     {.Method = "GET",
      .Pattern = "/xray/getDefaultJsonConfig",
      .Handler = getDefaultCoreConfig,

@@ -4,7 +4,9 @@
 #include "api/frame/forms.h"
 #include "api/frame/history.h"
 #include "api/routes/tables.h"
+#include "base/json/copy_fields.h"
 #include "db/record.h"
+#include "store/nodes/rows.h"
 #include "wiring/host.h"
 
 namespace api {
@@ -34,6 +36,14 @@ Answer listNodes(const Services& panel, web::Request&) { return TRY(panel.Nodes.
 
 Answer getNode(const Services& panel, web::Request& request) {
   return TRY(panel.Nodes.Registry.GetById(TRY(PathId(request))));
+}
+
+Result<std::string> nodeAsStored(const Services&, db::Handle& handle, const web::Request& request) {
+  const Node node = TRY(store::GetNode(handle, TRY(PathId(request))));
+  NodeMutationRequest settings;
+  CopyCommon(node, settings);
+  settings.ApiToken = node.ApiToken;
+  return ToJson(settings).Text;
 }
 
 Answer addNode(const Services& panel, web::Request& request) {
@@ -160,7 +170,8 @@ constexpr Route nodeRoutes[] = {
      .Failed = cantReadNodes,
      .BadId = "",
      .Summary = "One node",
-     .Reply = Shape<Node>()},
+     .Reply = Shape<Node>(),
+     .Shows = nodeAsStored},
     {.Method = "GET",
      .Pattern = "/nodes/webCert/:id",
      .Handler = webCert,
@@ -185,7 +196,8 @@ constexpr Route nodeRoutes[] = {
      .BadId = "",
      .Summary = "Change a node; without \"apiToken\" it keeps its token",
      .Body = requestShape,
-     .ListsIssues = true},
+     .ListsIssues = true,
+     .Replaces = nodeAsStored},
     {.Method = "POST",
      .Pattern = "/nodes/del/:id",
      .Handler = removeNode,

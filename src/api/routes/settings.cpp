@@ -31,6 +31,10 @@ Answer getAllSetting(const Services& panel, web::Request&) {
   return TRY(panel.Access.SettingsPage.GetAllSettingView());
 }
 
+Result<std::string> settingsAsStored(const Services& panel, db::Handle&, const web::Request&) {
+  return ToJson(TRY(panel.Storage.Settings.GetAllSetting())).Text;
+}
+
 Answer getDefaultSettings(const Services& panel, web::Request& request) {
   return json::value(TRY(panel.Storage.Settings.GetDefaultSettings(
       TRY(panel.Subscriptions.Collector.PublicHostOf(GetRequestHost(panel, request))))));
@@ -223,7 +227,8 @@ constexpr Route settingRoutes[] = {
      .Handler = getAllSetting,
      .Failed = cantRead,
      .Summary = "Read all settings",
-     .Reply = Shape<store::SettingsView>()},
+     .Reply = Shape<store::SettingsView>(),
+     .Shows = settingsAsStored},
     {.Method = "POST",
      .Pattern = "/setting/defaultSettings",
      .Handler = getDefaultSettings,
@@ -246,7 +251,8 @@ constexpr Route settingRoutes[] = {
      .Failed = settingsChanged,
      .Summary = "Change the settings that are sent; the others keep their values",
      .Body = Shape<UpdateSettingForm>(R"({"pageSize":25})"),
-     .ListsIssues = true},
+     .ListsIssues = true,
+     .Replaces = settingsAsStored},
     {.Method = "POST",
      .Pattern = "/setting/validateRegex",
      .Handler = validateRegex,

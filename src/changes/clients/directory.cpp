@@ -104,7 +104,8 @@ Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffi
         return stored.InboundsOf(*client);
       }
       const InboundIds ids = TRY(store::FindInboundIdsByClientEmail(handle, email));
-      if (ids.empty()) return Fail("client {} not found in any inbound or client record\n", Quoted(email));
+      if (ids.empty())
+        return FailAs(db::NotFound, "client {} not found in any inbound or client record\n", Quoted(email));
       return ids;
     };
     const auto edit = [&](ClientsEdit& inbound) {

@@ -84,8 +84,9 @@ Result<std::int64_t> RenameGroup(Write& write, const std::string& old, const std
       write.Execute("UPDATE client_groups SET name = ?, updated_at = ? WHERE name = ?", to, write.Now, from);
   if (!renamed && renamed.error().Is(db::UniqueViolation))
     return FailAt({"newName", "taken"}, "group already exists\n");
-  TRY(renamed);
-  return replaceGroupValue(write, from, to);
+  const std::int64_t members = TRY(replaceGroupValue(write, from, to));
+  if (TRY(renamed) == 0 && members == 0) return FailAs(db::NotFound, "group not found\n");
+  return members;
 }
 
 Result<std::int64_t> DeleteGroup(Write& write, const std::string& name) {
