@@ -8,6 +8,7 @@
 #include "store/nodes/pending.h"
 #include "web/steps.h"
 #include "wiring/control.h"
+#include "wiring/nodes.h"
 #include "wiring/storage.h"
 
 namespace api {
@@ -40,7 +41,7 @@ web::Response run(const Services& panel, const Route& route, web::Request& reque
   const UnixMs begun = panel.Now();
   Answer answer = handle(panel, route, request);
   const bool isPending = answer.Value && !answer.Whole && changesInbounds(route) &&
-                         store::WaitsForNode(panel.Storage.Database, begun);
+                         store::WaitsForNode(panel.Storage.Database, begun, panel.Nodes.Copies.Shared());
   web::Response response = ToResponse(panel, route, request, std::move(answer));
   if (isPending) SayNodePending(response);
   return response;
