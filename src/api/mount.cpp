@@ -9,6 +9,7 @@
 #include "store/nodes/pending.h"
 #include "web/steps.h"
 #include "wiring/control.h"
+#include "wiring/nodes.h"
 #include "wiring/storage.h"
 
 namespace api {
@@ -44,7 +45,7 @@ web::Response run(const Services& panel, const Route& route, web::Request& reque
   Answer answer = handle(panel, route, request);
   if (!state && answer.Value) answer = state.error();
   const bool isPending = answer.Value && !answer.Whole && changesInbounds(route) &&
-                         store::WaitsForNode(panel.Storage.Database, begun);
+                         store::WaitsForNode(panel.Storage.Database, begun, panel.Nodes.Copies.Shared());
   const bool showsState = answer.Value && !answer.Whole && route.Shows;
   web::Response response = ToResponse(panel, route, request, std::move(answer));
   if (showsState) SayState(response, *state);

@@ -177,6 +177,10 @@ Scheduler::Job followCertificates(changes::Inbounds& inbounds) {
   return [&inbounds](const Context&) { inbounds.FollowCertificates(); };
 }
 
+Scheduler::Job posedSites(outbounds::PosedSites& sites) {
+  return [&sites](const Context& context) { sites.Ask(context); };
+}
+
 Scheduler::Job changeWarpAddress(wiring::Wings& wings) {
   return [&wings](const Context& context) { wings.Outbounds.WarpRotation.Run(context); };
 }
@@ -275,6 +279,9 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 5m",
        .Run = refreshRouting(wings),
        .FirstRun = Job::AtOnceToo},
+      {.Name = "sites of REALITY inbounds",
+       .Schedule = "@every 2m",
+       .Run = posedSites(wings.Outbounds.PosedSites)},
       {.Name = "disk reserve", .Schedule = "@every 1m", .Run = restoreReserve(wings.Storage)},
       {.Name = "clear logs", .Schedule = "@daily", .Run = clearLogs(wings.Storage.Environment)},
       {.Name = "prune core logs", .Schedule = "@every 10m", .Run = pruneCoreLogs(wings.Storage.Environment)},

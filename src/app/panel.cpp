@@ -202,6 +202,10 @@ std::vector<host::Trouble> Panel::troubles() {
   }
   if (std::string reason = subscriptions_.Trouble(); !reason.empty())
     troubles.insert(troubles.begin(), {"subscriptions", std::move(reason)});
+  if (std::string reason = Wings.Outbounds.PosedSites.Trouble(); !reason.empty())
+    troubles.push_back({"reality", std::move(reason)});
+  if (std::string reason = Wings.Nodes.Copies.Trouble(); !reason.empty())
+    troubles.push_back({"copy", std::move(reason)});
   return troubles;
 }
 

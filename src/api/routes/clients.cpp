@@ -18,6 +18,7 @@
 #include "store/views/client_lists.h"
 #include "wiring/changes.h"
 #include "wiring/core.h"
+#include "wiring/nodes.h"
 #include "wiring/storage.h"
 #include "wiring/subscriptions.h"
 
@@ -194,7 +195,9 @@ Answer setExternalLinks(const Services& panel, web::Request& request) {
 Answer nodePending() { return json::value{{"nodePending", true}}; }
 
 Answer orPending(const Services& panel, const Ids& inboundIds) {
-  return store::AnyNodePending(panel.Storage.Database, inboundIds) ? nodePending() : Nothing();
+  return store::AnyNodePending(panel.Storage.Database, inboundIds, panel.Nodes.Copies.Shared())
+             ? nodePending()
+             : Nothing();
 }
 
 struct AddedClient {
@@ -220,7 +223,8 @@ Answer addClient(const Services& panel, web::Request& request) {
   const changes::JoinReport report = ReportOf(joiner);
   return AddedClient{.Outcome = report.Outcome,
                      .Joined = report.Joined,
-                     .NodePending = store::AnyNodePending(panel.Storage.Database, client.InboundIds)};
+                     .NodePending = store::AnyNodePending(panel.Storage.Database, client.InboundIds,
+                                                          panel.Nodes.Copies.Shared())};
 }
 
 Ids inboundIdsOf(const web::Request& request) {
@@ -238,7 +242,9 @@ Answer updateClient(const Services& panel, web::Request& request) {
   TRY(panel.Changes.Directory.UpdateByEmail(
       emailOf(request),
       {.Client = form, .LimitHwid = form.LimitHwid, .InboundIds = inboundIdsOf(request), .Sender = sender}));
-  return store::HasPendingNode(panel.Storage.Database, form.Email) ? nodePending() : Nothing();
+  const bool isPending =
+      store::HasPendingNode(panel.Storage.Database, form.Email, panel.Nodes.Copies.Shared());
+  return isPending ? nodePending() : Nothing();
 }
 
 Answer removeClient(const Services& panel, web::Request& request) {

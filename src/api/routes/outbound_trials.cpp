@@ -104,11 +104,14 @@ Answer scanRealityTarget(const Services&, web::Request& request) {
   const auto form = TRY(ReadBody<ScanForm>(request));
   const std::int64_t version = ParseInteger(form.Xver.Text).value_or(0);
   const bool allowsPrivate = form.AllowPrivate.Text == "true";
-  return TRY(outbounds::ScanRealityTarget(
+  const outbounds::RealityScanResult scanned = TRY(outbounds::ScanRealityTarget(
       request.UntilStop, {.Address = form.Target,
                           .ServerName = form.Sni,
                           .ProxyProtocol = static_cast<int>(std::clamp<std::int64_t>(version, 0, 2)),
                           .Reach = allowsPrivate ? net::Reach::Private : net::Reach::Public}));
+  if (allowsPrivate && scanned.PrivateTarget)
+    logger::Info("reality scan reached private target {} with the operator opt-in", scanned.Target);
+  return scanned;
 }
 
 Answer scanRealityTargets(const Services& panel, web::Request& request) {

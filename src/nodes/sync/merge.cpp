@@ -252,7 +252,8 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
                              .Tombstones = sources_.Tombstones,
                              .WarnOnce = [&](auto& warning) { warnings.insert(warning); }};
   MergePlan plan = TRY(PlanMerge(sources_.Database, context, report));
-  if (followRenames(plan)) plan = TRY(PlanMerge(sources_.Database, context, report));
+  const bool isRenewed = makeUpForRenewals(plan);
+  if (followRenames(plan) || isRenewed) plan = TRY(PlanMerge(sources_.Database, context, report));
   Outcome outcome;
   bool switchesHere = false;
   if (!plan.IsEmpty())
@@ -288,6 +289,13 @@ bool Merger::followRenames(const MergePlan& plan) {
     isAny |= renamed.has_value();
   }
   return isAny;
+}
+
+// Who was extended after his renewal has both. So a client who is due here, too, is renewed before the terms
+// are compared. Returns whether there may have been any.
+bool Merger::makeUpForRenewals(const MergePlan& plan) const {
+  if (plan.LacksRenewals) hooks_.EnforceLimits();
+  return plan.LacksRenewals;
 }
 
 void Merger::noteDifferences(std::int64_t nodeId, std::vector<std::string> differences) {

@@ -55,6 +55,7 @@ struct MergePlan {
   std::vector<std::string> Joining;  // clients that are to be attached, and that no other panel serves
 
   std::map<std::string, std::string> Renamed;  // see FindRenamedThere; to be renamed here before the merge
+  bool LacksRenewals = false;  // of clients whom this panel renews; to be made up for before the merge
 
   std::vector<Inbound> Inbounds;  // stored ones with new values
   std::vector<EntriesPlan> NewInbounds;
