@@ -134,7 +134,6 @@ class Inbounds {
   void applySpread(const std::vector<Inbound>& inbounds);
   void applyFallbacks(std::int64_t id);
   void applyFallbacksOf(const std::vector<std::int64_t>& masters);
-  void renameTag(const std::string& from, const std::string& to);
 
   void noteCertificates(Inbound& inbound) const;
   Result<void> followCertificates(std::int64_t id);
@@ -142,7 +141,6 @@ class Inbounds {
   using NodeAction = std::function<void()>;  // deletes the inbound on its node; empty if not needed
   Result<NodeAction> remove(std::int64_t id, std::vector<std::int64_t>& masters);
   void stop(const Inbound& inbound, runtime::Runtime* target);
-  void forgetTag(const std::string& tag);
 
   static constexpr int nodesAtOnce = 32;
 

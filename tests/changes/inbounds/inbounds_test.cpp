@@ -209,10 +209,14 @@ TEST_P(InboundsTest, ThatCannotServeAreRefused) {
 }
 
 // With each database step failing in turn a change either fails, with nothing stored and no server called,
-// or succeeds and reaches the servers by a call, a debt to the core or a dirty mark.
+// or succeeds and reaches the servers by a call, a debt to the core or a dirty mark. The rules follow the
+// inbound's tag in either case.
 TEST_P(InboundsTest, ChangeNothingWhenAStepFails) {
   const std::int64_t node = AddNode();
   ASSERT_TRUE(Database().Execute("UPDATE nodes SET inbound_sync_mode = 'selected'"));
+  const auto ruleFor = [](const std::string& tag) {
+    return fmt::format(R"({{"routing":{{"rules":[{{"inboundTag":["{}"],"outboundTag":"a"}}]}}}})", tag);
+  };
   int port = 1000;
   const auto next = [&](std::optional<std::int64_t> nodeId) {
     ++port;
@@ -242,6 +246,7 @@ TEST_P(InboundsTest, ChangeNothingWhenAStepFails) {
       Inbound old = added(next(nodeId));
       for (int statement = 0;; ++statement) {
         ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?", false));
+        ASSERT_TRUE(Settings().SetString("xrayTemplateConfig", ruleFor(old.Tag)));
         Calls(), Restarts();
         const auto before = test::Dump(Database());
         FailAt(statement);
@@ -249,6 +254,9 @@ TEST_P(InboundsTest, ChangeNothingWhenAStepFails) {
         const bool hadFailure = FailNoMore();
         EXPECT_EQ(test::Dump(Database()) != before, done) << statement;
         EXPECT_EQ(!Calls().empty() || Restarts() || IsDirty(node), done) << statement;
+        EXPECT_EQ(Settings().GetXrayConfigTemplate().value() == ruleFor(old.Tag),
+                  store::FindInboundIdByTag(Database(), old.Tag).value().has_value())
+            << statement;
         ASSERT_TRUE(done || hadFailure);
         if (!hadFailure) break;
         if (done) old = added(next(nodeId));

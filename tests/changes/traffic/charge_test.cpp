@@ -517,7 +517,7 @@ TEST_P(ChargeTest, WhatTheCoreCountedUntilAPanelEndsWithoutItsDatabaseIsChargedB
   const std::int64_t row = Row("ann").Id;
   core::Names names;
   names.Join("ann", row, "");
-  names.GiveTag("web", id);
+  names.InCore({.InboundConfigs = {{.Tag = "web", .InboundID = id}}});
   const auto panel = [&] {
     return std::make_unique<changes::Charge>(
         changes::Charge::Sources{Storage().Environment, Database(), Writer(), Settings(), Xray(),
