@@ -98,6 +98,7 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
       api::SiteOptions{.BasePath = web::EscapeBasePath(TRY(stored.GetBasePath())),
                        .Domain = settings.WebDomain,
                        .OnlyTls = panel.Wings.Storage.Environment.Get("TOLVI_HSTS") == "true"});
+  front->Tls = tls;
 
   std::unique_ptr<PanelServer> server(new PanelServer(panel, front, zone));
   web::ServerOptions options = front->Site.ServerOptions();

@@ -210,7 +210,8 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   if (inbound.Tag == old.Tag && hasAutomaticTag(old, oldSettings)) inbound.Tag.clear();
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
   draft.Finish();
-  noteCertificates(inbound);
+  // A renewed one is noted when the server gets it (FollowCertificates).
+  if (!NameSameCertificates(old, inbound)) noteCertificates(inbound);
 
   TRY(store::SaveInbound(write, inbound));
   TRY(store::RenameManagedTag(write, old.Tag, inbound.Tag));
