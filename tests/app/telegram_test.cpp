@@ -9,6 +9,7 @@
 #include "base/json/json_members.h"
 #include "db/record.h"
 #include "notify/telegram/clients/client_screens.h"
+#include "notify/telegram/frame/users.h"
 #include "notify/telegram/reports/alerts.h"
 #include "store/directory/rows.h"
 #include "store/traffic/rows.h"
@@ -71,6 +72,13 @@ class TelegramBotTest : public test::PanelTest {
 
   std::int64_t idOf(const std::string& email) const {
     return store::GetClientTrafficByEmail(panel->Panel->Wings.Storage.Database, email, 0).value()->Id;
+  }
+
+  // For which a button made now would change the client.
+  std::string stateOf(const test::Bot& bot, std::int64_t client) const {
+    const auto found =
+        FindClient(panel->Panel->Wings.Storage.Database, {.User = 42, .Level = Level::Admin}, client);
+    return bot.Tools.Handlers.Cards.Of(found->AsSubject());
   }
 
   test::Telegram telegram;
@@ -294,7 +302,7 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
   };
   const std::int64_t id = idOf("ben");
   const auto press = [&](const std::string& code, const std::string& numbers = "") {
-    const std::string query = anna.SendPress(fmt::format("{} {}{}", code, id, numbers));
+    const std::string query = anna.SendPress(fmt::format("{} {}{} #{}", code, id, numbers, stateOf(bot, id)));
     bot.Work();
     return telegram.AnswerTo(query).value_or("(no answer)");
   };
@@ -336,6 +344,36 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
   EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, off, user 43");
   EXPECT_EQ(press("tgid_remove_c"), "✅ ben: Telegram user removed.");
   EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, off, user 0");
+}
+
+TEST_P(TelegramBotTest, TwoTapsAddDaysOnceAlsoIfTheProcessEndsBetweenThem) {
+  AddClients({"ben"}, 0);
+  const std::int64_t id = idOf("ben");
+  const auto days = [&] {
+    return store::GetRecordByEmail(panel->Panel->Wings.Storage.Database, "ben")->ExpiryTime / -86'400'000;
+  };
+  std::string tenMore;
+  {
+    test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+    anna.Say("/start");
+    anna.SendPress(fmt::format("reset_exp {}", id));
+    bot.Work();
+    for (const auto& row : anna.Posts().back().Keyboard.Buttons)
+      for (const test::TelegramButton& button : row)
+        if (button.Label == "Add 10 Days") tenMore = button.Data;
+    for (int tap = 0; tap < 2; ++tap) {
+      anna.SendPress(tenMore);
+      bot.Work();
+    }
+    EXPECT_EQ(days(), 10);
+  }
+  // Telegram may not have heard that the press has arrived.
+  test::Bot next(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  const std::string query = anna.SendPress(tenMore);
+  next.Work();
+  EXPECT_THAT(telegram.AnswerTo(query).value_or(""), HasSubstr("out of date"));
+  EXPECT_THAT(anna.Read(), HasSubstr("[📅 Change Expiry Date]"));
+  EXPECT_EQ(days(), 10);
 }
 
 TEST_P(TelegramBotTest, OldButtonsFollowTheClientWhoseTheyAre) {

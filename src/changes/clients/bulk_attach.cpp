@@ -39,21 +39,28 @@ Result<std::vector<Joiner>> findJoiners(db::Handle& handle, const Emails& emails
   return joiners;
 }
 
-// Takes each inbound that has refused a client off the client's wish. Returns whether there were any.
-bool giveIn(std::vector<Joiner>& joiners, Errors& errors) {
+// Takes the inbounds that have refused these clients off their wishes.
+void giveIn(std::vector<Joiner>& refused, Errors& errors) {
   std::map<std::pair<std::int64_t, std::string>, Emails> refusals;  // by inbound and reason
-  for (Joiner& joiner : joiners) {
-    if (!joiner.Refusal) continue;
+  for (Joiner& joiner : refused) {
     refusals[{joiner.RefusedBy, joiner.Refusal->Text}].push_back(joiner.Wish.Client.Email);
     if (!joiner.RefusedBy) joiner.Wish.InboundIds.clear();
     std::erase(joiner.Wish.InboundIds, joiner.RefusedBy);
+    joiner.RefusedBy = 0;
     joiner.Refusal.reset();
   }
   for (const auto& [refusal, emails] : refusals) {
     const std::string who = emails.size() == 1 ? emails[0] + " -> " : "";
     errors.Add(fmt::format("{}inbound {}: {}", who, refusal.first, refusal.second));
   }
-  return !refusals.empty();
+}
+
+// Moves those who have joined, or were there already, behind `joined`. Those who were refused stay.
+void settle(std::vector<Joiner>& joiners, std::vector<Joiner>& joined) {
+  const auto refused =
+      std::ranges::stable_partition(joiners, [](const Joiner& joiner) { return !joiner.Refusal; });
+  joined.insert(joined.end(), std::move_iterator(joiners.begin()), std::move_iterator(refused.begin()));
+  joiners.erase(joiners.begin(), refused.begin());
 }
 
 }  // namespace
@@ -68,10 +75,19 @@ Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Inb
   auto joiners = TRY(findJoiners(database_, emails, existing, errors));
   for (const std::int64_t id : Without(wanted, existing))
     errors.Add(fmt::format("inbound {}: record not found", id));
-  do TRY(JoinInbounds(turn, inbounds_, joiners, Sender::Panel));
-  while (giveIn(joiners, errors));
+  std::vector<Joiner> settled;
+  while (!joiners.empty()) {
+    const auto joined = JoinInbounds(turn, inbounds_, joiners, Sender::Panel);
+    if (settled.empty()) TRY(joined);
+    if (!joined) {  // the answer must still tell who has joined before
+      errors.Add(joined.error().Text);
+      break;
+    }
+    settle(joiners, settled);
+    giveIn(joiners, errors);
+  }
   for (const std::int64_t id : existing)
-    for (const Joiner& joiner : joiners) {
+    for (const Joiner& joiner : settled) {
       if (!IsAmong(id, joiner.Wish.InboundIds)) continue;
       auto& there = IsAmong(id, joiner.Joined) ? result.Attached : result.Skipped;
       there.push_back(joiner.Wish.Client.Email);

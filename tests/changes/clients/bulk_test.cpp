@@ -127,6 +127,18 @@ TEST_P(BulkTest, AttachingTellsWhoWasThere) {
             R"({"attached":null,"skipped":null,"errors":null})");
 }
 
+TEST_P(BulkTest, AttachingTellsWhoHasComeAlthoughAnInboundRefusesAnother) {
+  const std::string bob(256, 'b');  // longer than TUIC takes
+  AddInbound({.Protocol = "trojan"}, {Named("ann"), Named(bob), Named("eve")});
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("eve")});
+  const auto fast = AddInbound({.Protocol = "tuic"});
+  const auto result = bulk().BulkAttach({"ann", bob, "eve"}, {web, fast}).value();
+  EXPECT_THAT(result.Attached, UnorderedElementsAre("ann", bob, "ann", "eve"));
+  EXPECT_THAT(result.Skipped, ElementsAre("eve"));
+  EXPECT_THAT(result.Errors, ElementsAre(testing::StartsWith(bob + " -> inbound 3: ")));
+  EXPECT_THAT(EmailsOn(fast), ElementsAre("ann", "eve"));
+}
+
 TEST_P(BulkTest, DetachingLeavesClientsAndTraffic) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob"), Named("eve")});
   const auto ssh = AddInbound({.Protocol = "trojan"}, {Named("bob")});

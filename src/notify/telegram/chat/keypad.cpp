@@ -37,7 +37,8 @@ std::string labelOf(const Texts& texts, Limit limit, std::int64_t value) {
 std::string subjectOf(const Keypad& keypad) { return keypad.Subject.empty() ? "" : keypad.Subject + " "; }
 
 std::string confirmData(const Keypad& keypad, std::int64_t value) {
-  return fmt::format("{}_c {}{}", keypad.Code, subjectOf(keypad), value);
+  const std::string data = fmt::format("{}_c {}{}", keypad.Code, subjectOf(keypad), value);
+  return keypad.State.empty() ? data : data + " #" + keypad.State;
 }
 
 }  // namespace

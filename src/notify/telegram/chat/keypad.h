@@ -19,10 +19,11 @@ inline constexpr std::int64_t KeypadLimit = 999'999;
 std::int64_t UpdateNumericInput(std::int64_t current, std::int64_t key);
 
 struct Keypad {
-  // A key sends "CODE_in SUBJECT VALUE KEY", and the confirming button "CODE_c SUBJECT VALUE".
+  // A key sends "CODE_in SUBJECT VALUE KEY", and the confirming button "CODE_c SUBJECT VALUE #STATE".
   std::string Code;
 
   std::string Subject;  // the client's id; "" for none
+  std::string State = "";  // for which the confirming button is made; "" if that changes nothing yet
   std::string CancelData;
   std::string_view ConfirmText;  // the id of a text with the value "Num"
 };

@@ -12,12 +12,6 @@ namespace {
 
 using Show = void (*)(const Tools&, const Recipient& chat, const NamedClient& client);
 
-constexpr std::string_view failed = "tgbot.answers.errorOperation";
-
-void answer(const Tools& tools, const Press& press, std::string_view text) {
-  tools.Messenger.Answer(press.Query, tools.Texts.Plain(text, {{"Email", press.Client.Email}}));
-}
-
 void showCard(const Tools& tools, const Recipient& chat, const NamedClient& client) {
   ShowClient(tools, chat, client.Email);
 }
@@ -67,13 +61,13 @@ constexpr Choice toDisable{"tgbot.buttons.cancel", "client_cancel", "tgbot.butto
                            "client_disable"};
 
 void offer(const Tools& tools, const Press& press, const Choice& choice) {
-  const auto button = [&](std::string_view text, std::string_view code) {
-    return tools.Texts.MakeButton(text, fmt::format("{} {}", code, press.Client.Id));
-  };
+  const std::int64_t id = press.Client.Id;
+  const std::string state = tools.Cards.Of(press.Client.AsSubject());
   tools.Messenger.Answer(press.Query);
-  ShowQuestion(
-      tools, press.By, press.Client.Email,
-      {{button(choice.CancelText, choice.CancelCode)}, {button(choice.ConfirmText, choice.ConfirmCode)}});
+  ShowQuestion(tools, press.By, press.Client.Email,
+               {{tools.Texts.MakeButton(choice.CancelText, fmt::format("{} {}", choice.CancelCode, id))},
+                {tools.Texts.MakeButton(choice.ConfirmText,
+                                        fmt::format("{} {} #{}", choice.ConfirmCode, id, state))}});
 }
 
 void ask(const Tools& tools, const Press& press, const Question& question) {
@@ -129,11 +123,8 @@ constexpr ConfirmedChange changes[] = {
     {"tgid_remove_c", removeUser, ShowTelegramUser},
 };
 
-void change(const ClientTools& tools, const Press& press, const ConfirmedChange& change) {
-  const auto changed = change.Make(tools, press.Client);
-  if (!changed) logger::Warning("Telegram bot: {}: {}", change.Code, Trim(changed.error().Text));
-  answer(tools, press, changed.value_or(failed));
-  change.Screen(tools, press.By, press.Client);
+Result<std::string> make(const ClientTools& tools, const Press& press, const ConfirmedChange& change) {
+  return tools.Texts.Plain(TRY(change.Make(tools, press.Client)), {{"Email", press.Client.Email}});
 }
 
 // ---- limits, which are picked from a list or entered on a keypad
@@ -173,9 +164,10 @@ constexpr LimitKind limits[] = {
      "tgbot.buttons.confirmNumberAdd", setQuota, "tgbot.answers.setTrafficLimitSuccess"},
 };
 
-Keypad keypadOf(const LimitKind& limit, const NamedClient& client) {
+Keypad keypadOf(const Tools& tools, const LimitKind& limit, const NamedClient& client) {
   return {.Code = std::string(limit.Code),
           .Subject = std::to_string(client.Id),
+          .State = tools.Cards.Of(client.AsSubject()),
           .CancelData = fmt::format("client_cancel {}", client.Id),
           .ConfirmText = limit.ConfirmText};
 }
@@ -183,7 +175,7 @@ Keypad keypadOf(const LimitKind& limit, const NamedClient& client) {
 void pickLimit(const Tools& tools, const Press& press, const LimitKind& limit) {
   tools.Messenger.Answer(press.Query);
   ShowQuestion(tools, press.By, press.Client.Email,
-               LimitPicker(tools.Texts, keypadOf(limit, press.Client), limit.Limit, limit.CancelText));
+               LimitPicker(tools.Texts, keypadOf(tools, limit, press.Client), limit.Limit, limit.CancelText));
 }
 
 void enterLimit(const Tools& tools, const Press& press, const LimitKind& limit) {
@@ -191,23 +183,16 @@ void enterLimit(const Tools& tools, const Press& press, const LimitKind& limit) 
   tools.Messenger.Answer(press.Query, step.Answer.empty() ? "" : tools.Texts.Plain(step.Answer));
   if (step.Value)
     ShowQuestion(tools, press.By, press.Client.Email,
-                 NumericKeypad(tools.Texts, keypadOf(limit, press.Client), *step.Value));
+                 NumericKeypad(tools.Texts, keypadOf(tools, limit, press.Client), *step.Value));
 }
 
-Result<void> applyLimit(const ClientTools& tools, const Press& press, const LimitKind& limit) {
-  const auto value = ParseInteger(press.Arguments.front());
-  if (!value) return Fail("{} is no number", Quoted(press.Arguments.front()));
-  return limit.Set(tools, press.Client.Email, *value);
-}
-
-void setLimit(const ClientTools& tools, const Press& press, const LimitKind& limit) {
+Result<std::string> setLimit(const ClientTools& tools, const Press& press, const LimitKind& limit) {
   const std::string& email = press.Client.Email;
-  const auto set = applyLimit(tools, press, limit);
-  if (!set) logger::Warning("Telegram bot: {}: {}", limit.SetCode, Trim(set.error().Text));
-  tools.Messenger.Answer(press.Query,
-                         tools.Texts.Plain(set ? limit.Success : failed,
-                                           {{"Email", email}, {"Count", press.Arguments.front()}}));
-  ShowClient(tools, press.By, email);
+  const std::string& count = press.Arguments.front();
+  const auto value = ParseInteger(count);
+  if (!value) return Fail("{} is no number", Quoted(count));
+  TRY(limit.Set(tools, email, *value));
+  return tools.Texts.Plain(limit.Success, {{"Email", email}, {"Count", count}});
 }
 
 // ---- all of them
@@ -219,15 +204,22 @@ Action makeAction(const ClientTools& tools, std::string_view code, const Row& ro
           }};
 }
 
-template <class Run>
-Action makeLimitAction(const ClientTools& tools, std::string_view code, const LimitKind& limit, Run* run) {
-  Action action = makeAction(tools, code, limit, run);
+template <class Row>
+Action makeChange(const ClientTools& tools, std::string_view code, const Row& row,
+                  Result<std::string> (*change)(const ClientTools&, const Press&, const Row&), Show screen) {
+  return {.Code = code,
+          .NamesClient = true,
+          .Change = [&tools, &row, change](const Press& press) { return change(tools, press, row); },
+          .Show = [&tools, screen](const Press& press) { screen(tools, press.By, press.Client); }};
+}
+
+Action withArguments(Action action) {
   action.HasArguments = true;
   return action;
 }
 
 void open(const Tools& tools, const Press& press, const Opening& opening) {
-  answer(tools, press, opening.Answer);
+  tools.Messenger.Answer(press.Query, tools.Texts.Plain(opening.Answer, {{"Email", press.Client.Email}}));
   opening.Screen(tools, press.By, press.Client);
 }
 
@@ -246,7 +238,8 @@ std::vector<Action> ClientActions(const ClientTools& tools) {
   std::vector<Action> actions;
   for (const Opening& row : openings) actions.push_back(makeAction(tools, row.Code, row, open));
   for (const Question& row : questions) actions.push_back(makeAction(tools, row.Code, row, ask));
-  for (const ConfirmedChange& row : changes) actions.push_back(makeAction(tools, row.Code, row, change));
+  for (const ConfirmedChange& row : changes)
+    actions.push_back(makeChange(tools, row.Code, row, make, row.Screen));
   actions.push_back({.Code = "toggle_enable", .NamesClient = true, .Run = [&tools](const Press& press) {
                        askToSwitch(tools, press);
                      }});
@@ -257,8 +250,8 @@ std::vector<Action> ClientActions(const ClientTools& tools) {
                      }});
   for (const LimitKind& row : limits) {
     actions.push_back(makeAction(tools, row.Code, row, pickLimit));
-    actions.push_back(makeLimitAction(tools, row.EnterCode, row, enterLimit));
-    actions.push_back(makeLimitAction(tools, row.SetCode, row, setLimit));
+    actions.push_back(withArguments(makeAction(tools, row.EnterCode, row, enterLimit)));
+    actions.push_back(withArguments(makeChange(tools, row.SetCode, row, setLimit, showCard)));
   }
   return actions;
 }

@@ -9,10 +9,16 @@ ActionChoice ChooseAction(std::span<const Action> actions, const std::string& da
   const std::string code = std::move(words.front());
   words.erase(words.begin());
   if (std::ranges::count(words, "") > 0) return {};
+  std::string state;
+  if (!words.empty() && words.back().starts_with('#')) {
+    state = words.back().substr(1);
+    words.pop_back();
+  }
   for (const Action& action : actions) {
     const std::size_t least = std::size_t{action.NamesClient} + action.HasArguments;
     const bool isMeant = least == 0 ? words.empty() : words.size() >= least;
-    if (action.Code == code && isMeant) return {level >= action.Least ? &action : nullptr, std::move(words)};
+    if (action.Code == code && isMeant)
+      return {level >= action.Least ? &action : nullptr, std::move(words), std::move(state)};
   }
   return {};
 }

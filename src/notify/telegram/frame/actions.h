@@ -3,16 +3,19 @@
 //   const std::vector<Action> actions = {
 //       {.Code = "home", .Least = Level::Client, .Run = [&](const Press& press) { showHome(press); }},
 //       {.Code = "client_qr_links", .Least = Level::Client, .NamesClient = true, .Run = ...},
-//       {.Code = "ip_limit_c", .HasArguments = true, .NamesClient = true, .Run = ...},
+//       {.Code = "ip_limit_c", .HasArguments = true, .NamesClient = true, .Change = ..., .Show = ...},
 //   };
 //
-// A button that has no row here does nothing, so none can lack its check of rights.
+// A button that has no row here does nothing, so none can lack its check of rights. One with a Change acts
+// once: its data ends with the state for which it was made, "ip_limit_c 7 3 #9f3c01ab", and a press that
+// comes too late only shows the card anew.
 #pragma once
 
 #include <functional>
 #include <span>
 
 #include "notify/telegram/chat/chat_state.h"
+#include "notify/telegram/memory/card_states.h"
 
 namespace notify::telegram {
 
@@ -32,6 +35,9 @@ struct Command {
 struct NamedClient {
   std::int64_t Id = 0;  // of his traffic row
   std::string Email;
+  std::string Values = "";  // all that admins change with buttons
+
+  Subject AsSubject() const { return {std::to_string(Id), Values}; }
 };
 
 // What the data of a pressed button holds: a code and, after a blank each, its arguments.
@@ -49,12 +55,18 @@ struct Action {
   Level Least = Level::Admin;
   bool NamesClient = false;  // by an id in front of the arguments; for whoever is no admin, one of his own
   bool UsesDraft = false;  // holds the actor's draft while it runs
-  std::function<void(const Press&)> Run;  // must answer the press
+  std::function<void(const Press&)> Run = {};  // must answer the press
+
+  // In place of Run, for a button that changes something. Change returns the text that answers the press, and
+  // Show the next card. After a failure, the button can be pressed again.
+  std::function<Result<std::string>(const Press&)> Change = {};
+  std::function<void(const Press&)> Show = {};
 };
 
 struct ActionChoice {
   const Action* Chosen = nullptr;
   std::vector<std::string> Arguments;  // with a client's id
+  std::string State;  // for which the button was made; "" for none
 };
 
 // Finds the action for the data of a button, whoever made that up. Chooses none if nobody knows the data, or

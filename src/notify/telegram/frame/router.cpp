@@ -195,10 +195,28 @@ void Router::runPress(const CallbackQuery& query) {
   Press press{.Query = query, .By = by, .Arguments = std::move(choice.Arguments)};
   if (choice.Chosen->NamesClient && !findClient(press))
     return sources_.Messenger.Answer(query, sources_.Texts.Plain("tgbot.noQuery"));
+  if (choice.Chosen->Change) return change(*choice.Chosen, press, choice.State);
   if (!choice.Chosen->UsesDraft) return choice.Chosen->Run(press);
   const auto draft = sources_.Drafts.Take(press.By);
   press.Draft = &*draft;
   choice.Chosen->Run(press);
+}
+
+void Router::change(const Action& action, const Press& press, const std::string& state) const {
+  const Subject subject = action.NamesClient ? press.Client.AsSubject() : Subject{std::string(action.Code)};
+  const auto answer = [&](const std::string& text) { sources_.Messenger.Answer(press.Query, text); };
+  if (!sources_.Cards.Begin(subject, state)) {
+    answer(sources_.Texts.Plain("tgbot.answers.outdatedCard"));
+    return action.Show(press);
+  }
+  const auto changed = action.Change(press);
+  if (!changed) {
+    sources_.Cards.Undo(subject, state);
+    logger::Warning("Telegram bot: {}: {}", action.Code, Trim(changed.error().Text));
+    return answer(sources_.Texts.Plain("tgbot.answers.errorOperation"));
+  }
+  answer(*changed);
+  action.Show(press);
 }
 
 // A guest may have been a client when he got the button.
@@ -210,9 +228,9 @@ std::string Router::refusal(const Actor& by) const {
 // Takes the client's id out of the arguments.
 bool Router::findClient(Press& press) const {
   const auto id = ParseInteger(press.Arguments.front());
-  auto email = id ? hooks_.FindClient(press.By, *id) : std::nullopt;
-  if (!email) return false;
-  press.Client = {*id, *std::move(email)};
+  auto client = id ? hooks_.FindClient(press.By, *id) : std::nullopt;
+  if (!client) return false;
+  press.Client = *std::move(client);
   press.Arguments.erase(press.Arguments.begin());
   return true;
 }

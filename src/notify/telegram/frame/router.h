@@ -8,8 +8,8 @@
 // Their updates are handled one by one, and their handlers must not wait long. What a chat sends beyond a few
 // waiting updates is dropped. In groups, commands and presses are refused, and all else is ignored.
 //
-// A button can be pressed again until its screen has changed. An admin's second press is only answered, so
-// that nothing is done twice.
+// While a press of an admin is handled, another one of the same button is only answered. What comes later is
+// told by the button's state, see actions.h.
 #pragma once
 
 #include <set>
@@ -33,6 +33,7 @@ class Router {
     ClientDrafts& Drafts;
     const AdminChats& Admins;
     telegram::Inbox& Inbox;
+    CardStates& Cards;
   };
   struct Hooks {
     // Returns the basis of the errand that handles an update.
@@ -41,9 +42,9 @@ class Router {
     // Whether a client of the panel has this Telegram id.
     std::function<bool(std::int64_t user)> IsClient;
 
-    // Returns the email of the client with this traffic row. Returns nullopt if there is none any more, or
-    // none of the actor's own if that is no admin.
-    std::function<std::optional<std::string>(const Actor& by, std::int64_t id)> FindClient;
+    // Returns the client with this traffic row. Returns nullopt if there is none any more, or none of the
+    // actor's own if that is no admin.
+    std::function<std::optional<NamedClient>(const Actor& by, std::int64_t id)> FindClient;
 
     // Handles a text such as "cl:anna", which the user sends by choosing the result of a search. Returns
     // false for any other text.
@@ -83,6 +84,7 @@ class Router {
   bool isForThisBot(const Message& message) const;
   void takeText(const Message& message);
   void runPress(const CallbackQuery& query);
+  void change(const Action& action, const Press& press, const std::string& state) const;
   std::string refusal(const Actor& by) const;
   bool findClient(Press& press) const;
 

@@ -21,7 +21,9 @@ Toolbox::Toolbox(const Context& life, Sources sources)
                       .Clock = sources.Panel.Now}),
       inputs_(sources.Panel.Now),
       alerts_({.Threads = std::max<std::size_t>(admins_.Ids.size(), 1), .Longest = mostAlerts}),
-      Handlers{{texts_, messenger_, sources.Panel.Database, sources.Panel.Xray, sources.Panel.Now}, screens_},
+      Handlers{{texts_, messenger_, sources.Panel.Database, sources.Panel.Xray, sources.Panel.Now},
+               screens_,
+               sources.Memory.Cards},
       Clients{Handlers, sources.Panel.Directory, sources.Panel.ClientResets},
       Links{Handlers, sources.Panel.Settings, sources.Panel.Links},
       Reports{Handlers, sources.Panel.Settings, sources.Panel.Monitor},
@@ -45,6 +47,7 @@ Toolbox::Toolbox(const Context& life, Sources sources)
               .Inputs = inputs_,
               .Drafts = drafts_,
               .Admins = admins_,
-              .Inbox = sources.Memory.Inbox} {}
+              .Inbox = sources.Memory.Inbox,
+              .Cards = sources.Memory.Cards} {}
 
 }  // namespace notify::telegram

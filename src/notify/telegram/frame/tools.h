@@ -36,6 +36,7 @@ struct Basics {
 // For commands and buttons that open a screen.
 struct Tools : Basics {
   telegram::Screens& Screens;
+  const CardStates& Cards;  // for buttons that change something
 };
 
 struct ClientTools : Tools {

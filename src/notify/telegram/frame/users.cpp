@@ -9,12 +9,16 @@ bool IsClient(db::Handle& database, std::int64_t user) {
   return records && !records->empty();
 }
 
-std::optional<std::string> FindClient(db::Handle& database, const Actor& by, std::int64_t id) {
+std::optional<NamedClient> FindClient(db::Handle& database, const Actor& by, std::int64_t id) {
   const auto emails = store::EmailsOfTrafficRows(database, {id});
   if (!emails || !emails->contains(id)) return {};
   const auto client = store::GetRecordByEmail(database, emails->at(id));
   if (!client || !(by.IsAdmin() || client->TgID == by.User)) return {};
-  return client->Email;
+  return NamedClient{
+      .Id = id,
+      .Email = client->Email,
+      .Values = fmt::format("{} {} {} {} {} {}", client->Email, client->Enable, client->LimitIP,
+                            client->TotalGB, client->ExpiryTime, client->TgID)};
 }
 
 }  // namespace notify::telegram

@@ -4,6 +4,7 @@
 #include "notify/telegram/chat/inbox.h"
 #include "notify/telegram/chat/screens.h"
 #include "notify/telegram/memory/broadcast_runner.h"
+#include "notify/telegram/memory/card_states.h"
 #include "notify/telegram/memory/invite_attempts.h"
 #include "notify/telegram/memory/report_memory.h"
 
@@ -13,6 +14,7 @@ struct BotMemory {
   std::string Owner;  // the id of the bot whose updates and messages are remembered
   telegram::Inbox Inbox;
   ScreenMemory Screens;
+  CardStates Cards;
   LiveNotices Notices;
   BroadcastRunner Broadcast;
   InviteAttempts Invites;

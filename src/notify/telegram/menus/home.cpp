@@ -51,6 +51,7 @@ Html summary(const Tools& tools) {
 struct Entry {
   std::string_view label;
   std::string_view code;
+  bool changes = false;  // something, at once
 };
 struct Menu {
   std::string_view name;
@@ -71,7 +72,7 @@ const std::vector<Menu>& menus() {
       {"maintenance",
        {{"tgbot.buttons.dbBackup", "bkp"},
         {"tgbot.buttons.getBanLogs", "ban"},
-        {"tgbot.buttons.restartXray", "xray_restart"},
+        {"tgbot.buttons.restartXray", "xray_restart", true},
         {"tgbot.buttons.ResetAllTraffics", "rst_all"}}},
   };
   return all;
@@ -79,8 +80,10 @@ const std::vector<Menu>& menus() {
 
 void showMenu(const Tools& tools, const Recipient& chat, const Menu& menu) {
   ButtonRows rows;
-  for (const auto& [label, code] : menu.entries)
-    rows.push_back({tools.Texts.MakeButton(label, std::string(code))});
+  for (const auto& [label, code, changes] : menu.entries) {
+    const std::string data(code);
+    rows.push_back({tools.Texts.MakeButton(label, changes ? data + " #" + tools.Cards.Of({data}) : data)});
+  }
   rows.push_back({tools.Texts.MakeButton("tgbot.buttons.back", std::string(HomeData))});
   tools.Screens.Show(chat, {.Text = tools.Texts(fmt::format("tgbot.messages.category_{}", menu.name)),
                             .Rows = std::move(rows)});
@@ -100,6 +103,8 @@ void ShowHome(const Tools& tools, const Actor& actor) {
   if (!actor.IsAdmin()) return ShowOwnClients(tools, actor);
   tools.Screens.Show(actor, {.Text = summary(tools), .Rows = HomeRows(tools.Texts)});
 }
+
+void ShowMaintenance(const Tools& tools, const Recipient& chat) { showMenu(tools, chat, menus()[3]); }
 
 std::vector<Action> HomeActions(const Tools& tools) {
   const auto turning = [&tools](int step) {

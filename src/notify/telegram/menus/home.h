@@ -7,6 +7,9 @@ namespace notify::telegram {
 
 void ShowHome(const Tools& tools, const Actor& actor);
 
+// The menu whose buttons restart the core, for example.
+void ShowMaintenance(const Tools& tools, const Recipient& chat);
+
 // The menus of an admin's home screen.
 ButtonRows HomeRows(const Texts& texts);
 

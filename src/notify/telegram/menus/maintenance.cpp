@@ -12,6 +12,8 @@
 namespace notify::telegram {
 namespace {
 
+constexpr std::string_view resetAllCode = "reset_all_traffics_c";
+
 void sendBanLog(const MaintenanceTools& tools, const Recipient& chat) {
   const std::string path = tools.Environment.GetLogFolder() + "/koripl-banned.prev.log";
   tools.Messenger.Notice(chat,
@@ -33,8 +35,6 @@ Html resetAll(changes::ClientResets& resets, const Texts& texts) {
 
 // In the background, so that a reload of the bot doesn't end it halfway.
 void resetAllTraffic(const MaintenanceTools& tools, const Press& press) {
-  tools.Messenger.Answer(press.Query);
-  ShowHome(tools, press.By);
   std::atomic<bool>& isResetting = tools.IsResetting;
   if (isResetting.exchange(true)) return;
   const auto run = [&isResetting, &resets = tools.Resets, &notices = tools.Notices, texts = tools.Texts,
@@ -60,9 +60,10 @@ Html RestartCore(const Tools& tools) {
 
 void AskToResetTraffic(const Tools& tools, const Recipient& chat) {
   tools.Screens.Show(
-      chat,
-      {.Text = tools.Texts("tgbot.messages.AreYouSure"),
-       .Rows = {{tools.Texts.MakeButton("tgbot.buttons.confirmResetTraffic", "reset_all_traffics_c")}}});
+      chat, {.Text = tools.Texts("tgbot.messages.AreYouSure"),
+             .Rows = {{tools.Texts.MakeButton(
+                 "tgbot.buttons.confirmResetTraffic",
+                 fmt::format("{} #{}", resetAllCode, tools.Cards.Of({std::string(resetAllCode)})))}}});
 }
 
 std::vector<Action> MaintenanceActions(const MaintenanceTools& tools) {
@@ -75,17 +76,21 @@ std::vector<Action> MaintenanceActions(const MaintenanceTools& tools) {
   const auto cancelReset = [](const Tools& tools, const Recipient& chat) {
     tools.Screens.Show(chat, {.Text = tools.Texts("tgbot.messages.cancel"), .Rows = HomeRows(tools.Texts)});
   };
-  const auto restart = [&tools](const Press& press) {
-    tools.Messenger.Answer(press.Query, PlainText(RestartCore(tools)));
-  };
   return {
       {.Code = "ban", .Run = answering(sendBanLog)},
       {.Code = "get_banlogs", .Run = answering(sendBanLog)},
-      {.Code = "xray_restart", .Run = restart},
+      {.Code = "xray_restart",
+       .Change = [&tools](const Press&) { return PlainText(RestartCore(tools)); },
+       .Show = [&tools](const Press& press) { ShowMaintenance(tools, press.By); }},
       {.Code = "rst_all", .Run = answering(AskToResetTraffic)},
       {.Code = "reset_all_traffics", .Run = answering(AskToResetTraffic)},
-      {.Code = "reset_all_traffics_c",
-       .Run = [&tools](const Press& press) { resetAllTraffic(tools, press); }},
+      {.Code = resetAllCode,
+       .Change =
+           [&tools](const Press& press) {
+             resetAllTraffic(tools, press);
+             return "";
+           },
+       .Show = [&tools](const Press& press) { ShowHome(tools, press.By); }},
       {.Code = "reset_all_traffics_cancel", .Run = answering(cancelReset)},
   };
 }

@@ -26,6 +26,7 @@ TEST(Actions, EveryoneGetsOnlyWhatTheyMayUse) {
                                     {"xray_restart", Level::Admin},
                                     {"ip_limit_c 5 3", Level::Admin},
                                     {"ip_limit_c 5", {}},
+                                    {"ip_limit_c 5 #9f3c", {}},
                                     {"ip_limit_c 5 ", {}},
                                     {"ip_limit_c  3", {}},
                                     {"client_qr_links", Level::Client},
@@ -35,7 +36,9 @@ TEST(Actions, EveryoneGetsOnlyWhatTheyMayUse) {
                                     {"", {}}})
     for (const Level level : {Level::Guest, Level::Client, Level::Admin})
       EXPECT_EQ(ChooseAction(actions, data, level).Chosen != nullptr, least && level >= *least) << data;
-  EXPECT_THAT(ChooseAction(actions, "ip_limit_c 5 3", Level::Admin).Arguments, ElementsAre("5", "3"));
+  const ActionChoice choice = ChooseAction(actions, "ip_limit_c 5 3 #9f3c", Level::Admin);
+  EXPECT_THAT(choice.Arguments, ElementsAre("5", "3"));
+  EXPECT_EQ(choice.State, "9f3c");
 }
 
 }  // namespace

@@ -37,9 +37,9 @@ class RouterTest : public test::TelegramTest {
   Router::Hooks hooks() {
     return {
         .IsClient = [](std::int64_t user) { return user == 43; },
-        .FindClient = [](const Actor& by, std::int64_t id) -> std::optional<std::string> {
-          if (id == 7 && (by.IsAdmin() || by.User == 43)) return "ben";
-          return id == 8 && by.IsAdmin() ? std::optional("eve") : std::nullopt;
+        .FindClient = [this](const Actor& by, std::int64_t id) -> std::optional<NamedClient> {
+          if (id == 7 && (by.IsAdmin() || by.User == 43)) return ben();
+          return id == 8 && by.IsAdmin() ? std::optional(NamedClient{8, "eve"}) : std::nullopt;
         },
         .TakeMarker = [](const Message& message, const Actor&) { return message.Text.starts_with("cl:"); },
         .Search =
@@ -63,8 +63,19 @@ class RouterTest : public test::TelegramTest {
             {.Name = "wait", .Run = [this](const CommandCall&) { linger(); }}};
   }
 
+  NamedClient ben() const { return {7, "ben", quota_}; }
+
+  Result<std::string> extend() {
+    if (failures_-- > 0) return Fail("no room");
+    return fmt::format("extended {}", ++extensions_);
+  }
+
   std::vector<Action> actions() {
-    return {{.Code = "home", .Least = Level::Client, .Run = [this](auto& press) { answer(press, "home"); }},
+    return {{.Code = "extend",
+             .NamesClient = true,
+             .Change = [this](auto&) { return extend(); },
+             .Show = [this](auto& press) { messenger_.Notice(press.By, Html("new card")); }},
+            {.Code = "home", .Least = Level::Client, .Run = [this](auto& press) { answer(press, "home"); }},
             {.Code = "restart", .Run = [this](auto& press) { answer(press, "restarted"); }},
             {.Code = "linger",
              .Run =
@@ -96,12 +107,16 @@ class RouterTest : public test::TelegramTest {
   const Context life_;
   std::atomic<bool> go_ = false;
   std::atomic<int> waiting_ = 0;
+  std::atomic<int> failures_ = 0;
+  std::atomic<int> extensions_ = 0;
+  std::string quota_ = "5 GB";
   LiveNotices notices_;
   ScreenMemory memory_;
   AwaitedInputs inputs_{[this] { return Now.load(); }};
   ClientDrafts drafts_;
   const AdminChats admins_ = ParseAdminChats("42, 45, 46, 47, 48, -7").value();
   Inbox inbox_;
+  CardStates cards_;
   const Messenger messenger_{
       life_, {.Api = *Api, .Texts = Texts, .Notices = notices_, .Clock = [this] { return Now.load(); }}};
   Screens screens_{life_,
@@ -115,7 +130,8 @@ class RouterTest : public test::TelegramTest {
                   .Inputs = inputs_,
                   .Drafts = drafts_,
                   .Admins = admins_,
-                  .Inbox = inbox_},
+                  .Inbox = inbox_,
+                  .Cards = cards_},
                  hooks(),
                  commands(),
                  actions()};
@@ -211,6 +227,33 @@ TEST_F(RouterTest, AButtonActsOnceUntilItsScreenHasChanged) {
   EXPECT_TRUE(Telegram.Until([&] { return Telegram.AnswerTo(first) == "done"; }));
   EXPECT_TRUE(Telegram.Until([&] { return press(Anna, "linger") == "done"; }));
   EXPECT_EQ(waiting_, 4);
+}
+
+TEST_F(RouterTest, OneCardChangesOneThingWhoeverPressesItAgain) {
+  for (test::Person* person : {&Anna, &Dora}) person->Say("/start"), person->WaitFor("Welcome");
+  const std::string outdated =
+      "❗ This card was out of date, so your tap has changed nothing. "
+      "Here is how things stand now.";
+  const auto tap = [&](test::Person& person, const std::string& data) {
+    std::string answer;  // it is "" while the router is still busy with the tap before
+    while (answer.empty()) answer = press(person, data);
+    return answer;
+  };
+  const auto button = [&] { return "extend 7 #" + cards_.Of(ben().AsSubject()); };
+  const std::string first = button();
+  failures_ = 1;
+  EXPECT_EQ(tap(Anna, first), "❗ Error in operation.");
+  EXPECT_THAT(Anna.Read(), Not(HasSubstr("new card")));
+  EXPECT_EQ(tap(Anna, first), "extended 1");
+  EXPECT_EQ(tap(Anna, first), outdated);
+  EXPECT_EQ(tap(Dora, first), outdated);
+  Dora.WaitFor("new card");
+  EXPECT_EQ(tap(Anna, "extend 7"), outdated);  // of an earlier version
+
+  const std::string second = button();
+  quota_ = "9 GB";  // somebody changes it on the pages
+  EXPECT_EQ(tap(Dora, second), outdated);
+  EXPECT_EQ(tap(Dora, button()), "extended 2");
 }
 
 TEST_F(RouterTest, WhatHasNotBegunAtTheEndIsLeftForTheNextBot) {

@@ -151,8 +151,11 @@ const disabling: Deed = {
 }
 const enabling: Deed = { title: 'enable', question: 'client.enableAsk', button: 'client.enableCount', harmless: true }
 
+/** Answers whether it was done. */
 async function ask(deed: Deed, path: string, emails: string[]) {
-  if (await confirmedFor(deed, emails)) await run(deed.title, path, { emails })
+  const agreed = await confirmedFor(deed, emails)
+  if (agreed) await run(deed.title, path, { emails })
+  return agreed
 }
 export const remove = (emails: string[]) => ask(deletion, 'clients/bulkDel', emails)
 export const resetTraffic = (emails: string[]) => ask(reset, 'clients/bulkResetTraffic', emails)

@@ -68,6 +68,9 @@ export const enable = (groups: HostGroup[]) => run('enable', 'setEnable', groups
 export async function disable(groups: HostGroup[]) {
   if (await confirmedFor(disabling, namesOf(groups))) await run('disable', 'setEnable', groups, { enable: false })
 }
+/** Answers whether it was done. */
 export async function remove(groups: HostGroup[]) {
-  if (await confirmedFor(deletion, namesOf(groups))) await run('delete', 'del', groups)
+  const agreed = await confirmedFor(deletion, namesOf(groups))
+  if (agreed) await run('delete', 'del', groups)
+  return agreed
 }

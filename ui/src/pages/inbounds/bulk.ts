@@ -51,8 +51,9 @@ export async function disable(inbounds: InboundRow[]) {
   if (await confirmedToCut(disabling, inbounds)) await setEnable('disable', inbounds)
 }
 
+/** Answers whether it was done. */
 export async function remove(inbounds: InboundRow[]) {
-  if (!(await confirmedToCut(deletion, inbounds))) return
+  if (!(await confirmedToCut(deletion, inbounds))) return false
   const names = new Map(inbounds.map((inbound) => [inbound.id, nameOf(inbound)]))
   const { deleted, skipped = [] } = await change(
     api.post<{ deleted: number; skipped?: { id: number; reason: string }[] }>('inbounds/bulkDel', {
@@ -61,6 +62,7 @@ export async function remove(inbounds: InboundRow[]) {
   )
   const left = skipped.map(({ id, reason }) => ({ name: names.get(id)!, reason }))
   tell('delete', deleted, left)
+  return true
 }
 
 export async function removeClients(inbound: InboundRow) {

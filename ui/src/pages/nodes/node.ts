@@ -211,9 +211,11 @@ export const enable = (nodes: Node[]) => setEnable('enable', nodes, true)
 export async function disable(nodes: Node[]) {
   if (await confirmedFor(disabling, nodes.map(nameOf))) await setEnable('disable', nodes, false)
 }
+/** Answers whether it was done. */
 export async function remove(nodes: Node[]) {
-  if (!(await confirmedFor(deletion, nodes.map(nameOf)))) return
-  await eachOf('delete', nodes, nameOf, ({ id }) => api.postQuietly(`nodes/del/${id}`, {}))
+  const agreed = await confirmedFor(deletion, nodes.map(nameOf))
+  if (agreed) await eachOf('delete', nodes, nameOf, ({ id }) => api.postQuietly(`nodes/del/${id}`, {}))
+  return agreed
 }
 
 export async function updatePanels(nodes: Node[]) {

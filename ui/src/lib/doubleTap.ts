@@ -1,0 +1,36 @@
+const soon = 500 // ms
+const near = 30 // px
+
+/** The button, link or field that a tap works on; none for one that only hits text. */
+function controlAt(target: EventTarget | null) {
+  if (!(target instanceof Element)) return null
+  return target.closest('label')?.control ?? target.closest('a, button, input, select, textarea, summary')
+}
+
+/**
+ * The second tap of a double tap is meant for what the first has hit. If something else has come into its place
+ * meanwhile, as the list does where a question was answered, that doesn't get the tap.
+ */
+export function keepDoubleTapsTogether() {
+  let touches = false
+  let last = { time: -soon, x: 0, y: 0, control: null as Element | null }
+
+  function isStray({ timeStamp, detail, clientX, clientY, target }: MouseEvent) {
+    const isSecond = touches
+      ? timeStamp - last.time < soon && Math.hypot(clientX - last.x, clientY - last.y) < near
+      : detail > 1
+    return isSecond && last.control && controlAt(target) !== last.control
+  }
+  function drop(event: MouseEvent) {
+    if (!event.isTrusted) return
+    if (isStray(event)) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    } else if (event.type === 'click') {
+      last = { time: event.timeStamp, x: event.clientX, y: event.clientY, control: controlAt(event.target) }
+    }
+  }
+  addEventListener('pointerdown', ({ pointerType }) => (touches = pointerType === 'touch'), true)
+  addEventListener('mousedown', drop, true) // or the tap would open the keyboard
+  addEventListener('click', drop, true)
+}
