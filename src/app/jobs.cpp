@@ -120,6 +120,10 @@ Scheduler::Job keepAlerts(Panel& panel) {
   return [&panel](const Context&) { panel.KeepAlerts(); };
 }
 
+Scheduler::Job forgetAnswers(Panel& panel) {
+  return [&panel](const Context&) { panel.Repeats.Forget(); };
+}
+
 Scheduler::Job clearLogs(const Environment& environment) {
   return [&environment](const Context&) { host::ClearLogs(environment); };
 }
@@ -300,6 +304,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Setting = "discordRunTime",
        .Run = discordReport(notify)},
       {.Name = "alerts that have not arrived", .Schedule = "@every 10s", .Run = keepAlerts(panel)},
+      {.Name = "answers for repeated requests", .Schedule = "@every 1m", .Run = forgetAnswers(panel)},
       {.Name = "new domain", .Schedule = "@every 10m", .Run = endDomainTrial(wings)},
       {.Name = "CPU check", .Schedule = "@every 1m", .Run = checkCpu(wings)},
       {.Name = "memory check", .Schedule = "@every 1m", .Run = checkMemory(wings)},

@@ -47,7 +47,7 @@ std::string sessionKey(const std::string& loginKey, wiring::Storage& storage) {
 }
 
 api::Services servicesOf(Panel& panel, const Front& front, web::Hub& hub) {
-  api::Services services(panel.Wings, panel.Languages, front.Sessions, hub);
+  api::Services services(panel.Wings, panel.Languages, front.Sessions, hub, panel.Repeats);
   services.Notifiers.TestMail = [&notify = *front.Notify](const Context& context) {
     return notify.Email.TestConnection(context);
   };

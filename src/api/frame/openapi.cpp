@@ -249,14 +249,29 @@ json::object describeRefusals() {
                                 "The API token is unknown, disabled or expired. Callers without any token "
                                 "get 404."}}},
           {"403", refusal("The scope of the API token doesn't include this operation")},
+          {"410", refusal("The change was made when it was first asked for; its result is no longer kept")},
+          {"422", refusal("Another request came with this Idempotency-Key before")},
           {"503", refusal("The panel's database doesn't answer at the moment")}};
+}
+
+json::object describeKey() {
+  return {{"name", "Idempotency-Key"},
+          {"in", "header"},
+          {"schema", typed("string")},
+          {"description",
+           "Any text that you use for this change only, such as the number of an order. If no answer comes, "
+           "repeat the request with the same key: it gets the answer of the first, and the change is made "
+           "once."}};
 }
 
 json::object answersOf(const Route& route, Schemas& schemas) {
   json::object answers{{"200", answerOf(route, schemas)}};
-  for (const auto& [status, refusal] : describeRefusals())
+  for (const auto& [status, refusal] : describeRefusals()) {
+    const bool isForRepeats = status == "410" || status == "422";
+    if (isForRepeats && !ChangesSomething(route)) continue;
     answers[status] =
         json::object{{"$ref", fmt::format("#/components/responses/{}", std::string_view(status))}};
+  }
   return answers;
 }
 
@@ -279,6 +294,8 @@ json::object describeRoute(const Route& route, Schemas& schemas) {
       parameter["schema"] = std::move(schema);
       if (field.Meaning) parameter["description"] = field.Meaning;
     }
+  if (ChangesSomething(route))
+    parameters.push_back(json::object{{"$ref", "#/components/parameters/IdempotencyKey"}});
 
   if (route.Replaces) {
     add("state", "query");
@@ -323,6 +340,7 @@ json::object DescribeApi(const std::vector<std::span<const Route>>& tables, std:
         json::object{{"description", "Current panel"}, {"url", basePath.substr(0, basePath.size() - 1)}}};
   const json::object bearer{{"type", "http"}, {"scheme", "bearer"}};
   document["components"] = json::object{{"securitySchemes", json::object{{"apiToken", bearer}}},
+                                        {"parameters", json::object{{"IdempotencyKey", describeKey()}}},
                                         {"responses", describeRefusals()},
                                         {"schemas", std::move(schemas).Take()}};
   document["security"] = json::array{json::object{{"apiToken", json::array()}}};

@@ -34,9 +34,11 @@ class Sessions;
 
 namespace api {
 
+class Repeats;
+
 struct Services {
   Services(wiring::Wings& wings, const web::Languages& languages, const web::Sessions& sessions,
-           web::Hub& hub);
+           web::Hub& hub, api::Repeats& repeats);
 
   wiring::Storage& Storage;
   wiring::Access& Access;
@@ -54,6 +56,7 @@ struct Services {
   const web::Languages& Languages;
   const web::Sessions& Sessions;
   web::Hub& Hub;
+  api::Repeats& Repeats;
   const Clock Now;
 
   // Schedules a restart of the web server and returns at once.

@@ -246,6 +246,7 @@ constexpr Route coreSettingRoutes[] = {
      .Failed = cantReadCoreSettings,
      .Summary = "Read the template of the core's configuration, as a text that holds JSON",
      .Reply = {.Example = R"("{\"xraySetting\":{},\"inboundTags\":[],\"outboundTestUrl\":\"\"}")"},
+     .ChangesNothing = true,
      .Shows = templateAsStored},
     {.Method = "POST",
      .Pattern = "/xray/update",
@@ -284,7 +285,8 @@ constexpr Route coreSettingRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Read what balancers choose now, by their tags",
      .Body = Shape<BalancersForm>(),
-     .Reply = {.Example = R"({"b":{"tag":"b","running":true,"override":"","selected":["proxy"]}})"}},
+     .Reply = {.Example = R"({"b":{"tag":"b","running":true,"override":"","selected":["proxy"]}})"},
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/xray/balancerOverride",
      .Handler = balancerOverride,
@@ -297,7 +299,8 @@ constexpr Route coreSettingRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Ask the running core where it would send a connection",
      .Body = Shape<RouteTestForm>(),
-     .Reply = Shape<core::RouteTestResult>()},
+     .Reply = Shape<core::RouteTestResult>(),
+     .ChangesNothing = true},
     {.Method = "GET",
      .Pattern = "/xray/geodata/files",
      .Handler = geodataFiles,
@@ -324,7 +327,8 @@ constexpr Route coreSettingRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Tell which tokens of routing rules name nothing that is in the data files",
      .Body = Shape<TokensForm>(),
-     .Reply = ListShape<core::GeodataTokenIssue>()},
+     .Reply = ListShape<core::GeodataTokenIssue>(),
+     .ChangesNothing = true},
 };
 
 }  // namespace

@@ -129,21 +129,24 @@ constexpr Route outboundTrialRoutes[] = {
                 "through a core of its own; mode real measures the first request. A tunnel in use is tested "
                 "through the running core. One that a test would stop for others needs mayInterrupt",
      .Body = Shape<OutboundTestForm>(),
-     .Reply = Shape<outbounds::TestOutboundResult>()},
+     .Reply = Shape<outbounds::TestOutboundResult>(),
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/xray/testOutbounds",
      .Handler = testOutbounds,
      .Failed = WentWrong,
      .Summary = "Test up to 50 outbounds in the same way",
      .Body = Shape<OutboundsTestForm>(),
-     .Reply = ListShape<outbounds::TestOutboundResult>()},
+     .Reply = ListShape<outbounds::TestOutboundResult>(),
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/server/scanRealityTarget",
      .Handler = scanRealityTarget,
      .Failed = cantScan,
      .Summary = "Tell whether a REALITY inbound can pose as a site",
      .Body = {.Example = R"({"target": "example.org:443", "sni": "", "xver": 0, "allowPrivate": false})"},
-     .Reply = Shape<outbounds::RealityScanResult>()},
+     .Reply = Shape<outbounds::RealityScanResult>(),
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/server/scanRealityTargets",
      .Handler = scanRealityTargets,
@@ -151,7 +154,8 @@ constexpr Route outboundTrialRoutes[] = {
      .Summary = "The same for a list of sites, addresses and ranges with commas, or without one for the "
                 "candidates in the settings; the best come first",
      .Body = Shape<ScansForm>(),
-     .Reply = ListShape<outbounds::RealityScanResult>()},
+     .Reply = ListShape<outbounds::RealityScanResult>(),
+     .ChangesNothing = true},
 };
 
 }  // namespace
