@@ -48,10 +48,6 @@ bool keepUnreported(const json::object& ours, const std::function<const json::ob
   return isAny;
 }
 
-SettingsDocument orNone(Result<SettingsDocument> settings) {
-  return settings ? *std::move(settings) : SettingsDocument::Parse("{}").value();
-}
-
 }  // namespace
 
 Result<bool> EntriesPlanner::Plan(InboundRow& row) {
@@ -62,8 +58,8 @@ Result<bool> EntriesPlanner::Plan(InboundRow& row) {
   LiftClientLifecycleInSettings(settings, leaveAlone(row));
   isBehind |= LiftClientLifecycleInSettings(settings, here_.Rows);
 
-  const auto found = here_.Attachments.Here.find(stored.Id);
-  const Emails& attached = found == here_.Attachments.Here.end() ? Emails() : found->second;
+  const auto found = here_.Attached.find(stored.Id);
+  const Emails& attached = found == here_.Attached.end() ? Emails() : found->second;
   const Emails joining = findJoining(attached, settings);
   Emails leaving = attached;
   for (const json::value& entry : settings.Entries()) leaving.erase(Trim(EmailOf(entry)));
@@ -72,7 +68,7 @@ Result<bool> EntriesPlanner::Plan(InboundRow& row) {
   };
   if (isUnchanged()) return noteBehind(stored, isBehind) && settings.Text() == there;
 
-  const SettingsDocument before = orNone(SettingsDocument::Parse(stored.Settings.Text));
+  const SettingsDocument before = ParseOrNone(stored.Settings.Text);
   std::vector<changes::ClientValues> common;
   isBehind |= TRY(keepOwnValues(before, joining, row, common));
   const bool isAsThere = noteBehind(stored, isBehind) && settings.Text() == there;
@@ -126,7 +122,7 @@ Result<void> EntriesPlanner::PlanAdoption(EntriesPlan& adoption) {
   SettingsDocument& settings = *row.Settings;
   LiftClientLifecycleInSettings(settings, here_.Rows);
   const Emails joining = findJoining({}, settings);
-  TRY(keepOwnValues(orNone(Fail("it is new")), joining, row, adoption.Common));
+  TRY(keepOwnValues(ParseOrNone(""), joining, row, adoption.Common));
   for (const json::value& entry : settings.Entries())
     if (joining.contains(Trim(EmailOf(entry)))) adoption.Delta.Changed.emplace_back(EmailOf(entry));
   return {};
@@ -159,8 +155,7 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
   const auto records = TRY(store::ClientRecordsByEmail(handle_, {joining.begin(), joining.end()}));
   std::optional<SettingsDocument> seen;
   const auto findSeen = [&](const json::object& entry) {
-    if (!seen)
-      TakeEmails(stored, seen.emplace(orNone(SettingsDocument::Parse(row.Seen ? row.Seen->Settings : ""))));
+    if (!seen) seen = SettingsSeen(row, plan_);
     return seen->FindClient(EmailOf(entry));
   };
   const auto isChangedThere = [&](const json::object& old, const json::object& entry, const char* key) {

@@ -81,14 +81,9 @@ bool TermsPlanner::isOwnDoing(const json::object& entry, const ClientTraffic& th
 // that is no change by an operator.
 bool TermsPlanner::wasChangedThere(const json::object& entry, const ClientTraffic& there,
                                    const ClientTraffic& ours) {
-  const auto parse = [](const std::string& text) {
-    auto settings = SettingsDocument::Parse(text);
-    return settings ? *std::move(settings) : SettingsDocument::Parse("{}").value();
-  };
   if (!here_) {
-    here_ = parse(inbound_.Here->Settings.Text);
-    seen_ = parse(inbound_.Seen ? inbound_.Seen->Settings : "");
-    TakeEmails(*here_, *seen_);
+    here_ = ParseOrNone(inbound_.Here->Settings.Text);
+    seen_ = SettingsSeen(inbound_, plan_);
   }
   const json::object* before = seen_->FindClient(ours.Email);
   const json::object* now = here_->FindClient(ours.Email);
