@@ -112,7 +112,8 @@ bool Recognition::isChangedLaterThere(const ReportedClient& client) {
 
 // Compares what tells clients apart beside their names, if the inbound has changed there since the last look.
 void Recognition::guess(ReportedClient& client) {
-  if (named_.contains(client.EmailThere)) return client.Row.Email.clear();  // somebody else is called so here
+  const bool hasLeft = client.Inbounds.empty();  // the node only tells what he has used
+  if (hasLeft || named_.contains(client.EmailThere)) return client.Row.Email.clear();  // he is nobody here
   for (const InboundRow* inbound : client.Inbounds) {
     if (!inbound->Here || (inbound->Seen && inbound->Seen->Settings == inbound->There->Settings.Text))
       continue;
