@@ -28,7 +28,8 @@ core::Config withOneInbound() {
                             .Port = test::FreePort(),
                             .Protocol = "vless",
                             .Settings = {R"({"clients":[],"decryption":"none"})"},
-                            .Tag = "in"}};
+                            .Tag = "in",
+                            .InboundID = 1}};
   return config;
 }
 
@@ -62,16 +63,15 @@ int measure() {
     std::size_t done = 0;
     for (const auto& changes : {come, go})
       done += static_cast<std::size_t>(
-          std::ranges::count_if(xray.Live().ChangeUsers("vless", "in", changes), &Result<void>::has_value));
+          std::ranges::count_if(xray.Live().ChangeUsers("vless", 1, changes), &Result<void>::has_value));
     if (done != 2 * clients) throw std::runtime_error("the core refuses clients");
     return done;
   };
   const auto oneByOne = [&] {
     std::size_t done = 0;
     for (const core::AccountChange& change : come)
-      done += xray.Live().AddUser("vless", "in", *change.Next).has_value();
-    for (const core::AccountChange& change : go)
-      done += xray.Live().RemoveUser("in", change.Gone).has_value();
+      done += xray.Live().AddUser("vless", 1, *change.Next).has_value();
+    for (const core::AccountChange& change : go) done += xray.Live().RemoveUser(1, change.Gone).has_value();
     return done;
   };
   return bench::AtMost("5,000 clients told to the core together, beside one by one", 0.5, together, oneByOne)

@@ -2,6 +2,7 @@
 
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
+#include "api/frame/repeats.h"
 #include "base/encoding/encoding.h"
 #include "base/limits/places.h"
 #include "base/logging/stranger_log.h"
@@ -90,7 +91,9 @@ class Attempt {
     SetLoginUser(panel_, request_, *user);
     panel_.Control.DomainTrial.Pass();
     host::RemoveFirstLogin(panel_.Storage.Environment);
-    return Envelope(true, Translate(panel_, request_, "pages.login.toasts.successLogin"));
+    web::Response welcome = Envelope(true, Translate(panel_, request_, "pages.login.toasts.successLogin"));
+    welcome.KeptFor = Repeats::Briefly;  // it holds a cookie, and a two-factor code counts only once
+    return welcome;
   }
 
  private:
@@ -178,14 +181,18 @@ web::Response sponsorLogo(host::Sponsors& source, const web::Request& request) {
 }  // namespace
 
 void MountLogin(web::Router& router, const Services& panel, const LoginSources& sources) {
-  const auto post = [&](const char* pattern, auto handler) {
-    router.Add("POST", pattern, [&panel, handler](web::Request& request) {
-      const Errand errand(panel.Storage.Database.UntilReplaced());
-      return IsForged(panel, request) ? web::Bare(403) : handler(request);
-    });
+  const auto post = [&](const char* pattern, auto handler, std::vector<web::Middleware> steps = {}) {
+    router.Add("POST", pattern, web::Around(std::move(steps), [&panel, handler](web::Request& request) {
+                 const Errand errand(panel.Storage.Database.UntilReplaced());
+                 return IsForged(panel, request) ? web::Bare(403) : handler(request);
+               }));
   };
   const auto places = std::make_shared<LoginPlaces>();
-  post("/login", [&, places](web::Request& request) { return login(panel, sources, *places, request); });
+  const auto withCookie = [&](web::Request& request, const web::Handler& next) {
+    return panel.Sessions.Step(request, next);  // here already, as the answer that is kept needs its cookie
+  };
+  post("/login", [&, places](web::Request& request) { return login(panel, sources, *places, request); },
+       {panel.Repeats.Step(panel), withCookie});
   post("/logout", [&](web::Request& request) { return logout(panel, request); });
   post("/getTwoFactorEnable", [&](web::Request& request) { return getTwoFactorEnable(panel, request); });
 

@@ -3,11 +3,14 @@
 #include "api/frame/answer.h"
 #include "api/frame/body_text.h"
 #include "api/frame/callers.h"
+#include "api/frame/repeats.h"
+#include "api/frame/state.h"
 #include "api/routes/tables.h"
 #include "base/threads/errand.h"
 #include "store/nodes/pending.h"
 #include "web/steps.h"
 #include "wiring/control.h"
+#include "wiring/nodes.h"
 #include "wiring/storage.h"
 
 namespace api {
@@ -36,13 +39,26 @@ bool changesInbounds(const Route& route) {
          (pattern.starts_with("/inbounds/") || pattern.starts_with("/clients/"));
 }
 
+// A refusal changes nothing, so whoever repeats the request may have better luck.
+std::chrono::milliseconds timeForRepeats(const Route& route, const Answer& answer) {
+  if (!answer.Value || answer.Whole) return {};
+  return route.IsSecret ? Repeats::Briefly : Repeats::Long;
+}
+
 web::Response run(const Services& panel, const Route& route, web::Request& request) {
   const UnixMs begun = panel.Now();
+  const auto state = ShownState(panel, route, request);
+  const store::Condition isAsSeen(CheckOfState(panel, route, request));
   Answer answer = handle(panel, route, request);
+  if (!state && answer.Value) answer = state.error();
+  const auto keptFor = timeForRepeats(route, answer);
   const bool isPending = answer.Value && !answer.Whole && changesInbounds(route) &&
-                         store::WaitsForNode(panel.Storage.Database, begun);
+                         store::WaitsForNode(panel.Storage.Database, begun, panel.Nodes.Copies.Shared());
+  const bool showsState = answer.Value && !answer.Whole && route.Shows;
   web::Response response = ToResponse(panel, route, request, std::move(answer));
+  if (showsState) SayState(response, *state);
   if (isPending) SayNodePending(response);
+  response.KeptFor = keptFor;
   return response;
 }
 
@@ -79,13 +95,19 @@ web::Response serveAsErrand(const Services& panel, const Route& route, web::Requ
   return DatabaseIsAway("the database is replaced again and again");
 }
 
+web::Handler handlerOf(const Services& panel, const Route& route) {
+  web::Handler serve = [&panel, &route](web::Request& request) {
+    return serveAsErrand(panel, route, request);
+  };
+  return ChangesSomething(route) ? web::Around({panel.Repeats.Step(panel)}, std::move(serve)) : serve;
+}
+
 }  // namespace
 
 void Mount(web::Router& router, const Services& panel) {
   for (const auto& table : AllTables())
     for (const Route& route : table)
-      router.Add(route.Method, fmt::format("/panel/api{}", route.Pattern),
-                 [&panel, &route](web::Request& request) { return serveAsErrand(panel, route, request); });
+      router.Add(route.Method, fmt::format("/panel/api{}", route.Pattern), handlerOf(panel, route));
 }
 
 }  // namespace api

@@ -120,6 +120,10 @@ Scheduler::Job keepAlerts(Panel& panel) {
   return [&panel](const Context&) { panel.KeepAlerts(); };
 }
 
+Scheduler::Job forgetAnswers(Panel& panel) {
+  return [&panel](const Context&) { panel.Repeats.Forget(); };
+}
+
 Scheduler::Job clearLogs(const Environment& environment) {
   return [&environment](const Context&) { host::ClearLogs(environment); };
 }
@@ -175,6 +179,10 @@ Scheduler::Job refreshRouting(wiring::Wings& wings) {
 
 Scheduler::Job followCertificates(changes::Inbounds& inbounds) {
   return [&inbounds](const Context&) { inbounds.FollowCertificates(); };
+}
+
+Scheduler::Job posedSites(outbounds::PosedSites& sites) {
+  return [&sites](const Context& context) { sites.Ask(context); };
 }
 
 Scheduler::Job changeWarpAddress(wiring::Wings& wings) {
@@ -275,6 +283,9 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 5m",
        .Run = refreshRouting(wings),
        .FirstRun = Job::AtOnceToo},
+      {.Name = "sites of REALITY inbounds",
+       .Schedule = "@every 2m",
+       .Run = posedSites(wings.Outbounds.PosedSites)},
       {.Name = "disk reserve", .Schedule = "@every 1m", .Run = restoreReserve(wings.Storage)},
       {.Name = "clear logs", .Schedule = "@daily", .Run = clearLogs(wings.Storage.Environment)},
       {.Name = "prune core logs", .Schedule = "@every 10m", .Run = pruneCoreLogs(wings.Storage.Environment)},
@@ -293,6 +304,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Setting = "discordRunTime",
        .Run = discordReport(notify)},
       {.Name = "alerts that have not arrived", .Schedule = "@every 10s", .Run = keepAlerts(panel)},
+      {.Name = "answers for repeated requests", .Schedule = "@every 1m", .Run = forgetAnswers(panel)},
       {.Name = "new domain", .Schedule = "@every 10m", .Run = endDomainTrial(wings)},
       {.Name = "CPU check", .Schedule = "@every 1m", .Run = checkCpu(wings)},
       {.Name = "memory check", .Schedule = "@every 1m", .Run = checkMemory(wings)},

@@ -5,6 +5,7 @@
 #include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "base/text/host_port.h"
+#include "base/text/text.h"
 #include "core/program/executable.h"
 #include "core/program/trial_folder.h"
 #include "host/first_login.h"
@@ -196,12 +197,25 @@ void Panel::reloadTelegram() {
 
 std::vector<host::Trouble> Panel::troubles() {
   std::vector<host::Trouble> troubles;
+  std::shared_ptr<web::ServerTls> tls;
   {
     const std::lock_guard lock(frontMutex_);
     if (front_) troubles = front_->Notify->Troubles();
+    if (front_) tls = front_->Tls;
   }
+  // They often have the same certificate.
+  std::set<std::string> certificates = {tls ? tls->Trouble() : "", subscriptions_.CertificateTrouble(),
+                                        Wings.Changes.Inbounds.CertificateTrouble()};
+  certificates.erase("");
+  if (!certificates.empty())
+    troubles.insert(troubles.begin(),
+                    {"certificate", Join({certificates.begin(), certificates.end()}, "; ")});
   if (std::string reason = subscriptions_.Trouble(); !reason.empty())
     troubles.insert(troubles.begin(), {"subscriptions", std::move(reason)});
+  if (std::string reason = Wings.Outbounds.PosedSites.Trouble(); !reason.empty())
+    troubles.push_back({"reality", std::move(reason)});
+  if (std::string reason = Wings.Nodes.Copies.Trouble(); !reason.empty())
+    troubles.push_back({"copy", std::move(reason)});
   return troubles;
 }
 

@@ -7,6 +7,7 @@
 // Start, Restart and Stop must all be called on the same thread.
 #pragma once
 
+#include "api/frame/repeats.h"
 #include "base/limits/login_limiter.h"
 #include "base/threads/worker_pool.h"
 #include "notify/outbox.h"
@@ -89,6 +90,7 @@ class Panel {
   const web::Files FrontEnd;
   const std::string LoginKey;  // see host/login_key.h
   ::LoginLimiter LoginLimiter;
+  api::Repeats Repeats{SteadyClock};
   notify::Outbox Outbox;
   notify::telegram::BotMemory TelegramMemory;
   WorkerPool Workers;

@@ -47,7 +47,7 @@ std::string sessionKey(const std::string& loginKey, wiring::Storage& storage) {
 }
 
 api::Services servicesOf(Panel& panel, const Front& front, web::Hub& hub) {
-  api::Services services(panel.Wings, panel.Languages, front.Sessions, hub);
+  api::Services services(panel.Wings, panel.Languages, front.Sessions, hub, panel.Repeats);
   services.Notifiers.TestMail = [&notify = *front.Notify](const Context& context) {
     return notify.Email.TestConnection(context);
   };
@@ -98,6 +98,7 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
       api::SiteOptions{.BasePath = web::EscapeBasePath(TRY(stored.GetBasePath())),
                        .Domain = settings.WebDomain,
                        .OnlyTls = panel.Wings.Storage.Environment.Get("TOLVI_HSTS") == "true"});
+  front->Tls = tls;
 
   std::unique_ptr<PanelServer> server(new PanelServer(panel, front, zone));
   web::ServerOptions options = front->Site.ServerOptions();

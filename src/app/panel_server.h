@@ -21,6 +21,7 @@ struct Front {
   const std::shared_ptr<wiring::Notify> Notify;
   const api::Services Services;
   const api::Site Site;
+  std::shared_ptr<web::ServerTls> Tls;  // null for plain HTTP
 };
 
 class PanelServer {

@@ -5,6 +5,7 @@
 #include <fcntl.h>
 
 #include "base/files/files.h"
+#include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "core/config/names.h"
@@ -47,11 +48,10 @@ void addRows(People& rows, const json::object& written) {
 }
 
 std::string lineOf(const LastServed::Change& change) {
-  json::object line{{"tag", change.Tag}};
+  json::object line{{"id", change.InboundID}};
   if (!change.Name.empty()) line["name"] = change.Name;
   if (change.User) line["user"] = *change.User;
   if (change.Inbound) line["inbound"] = ParseJson(ToJson(*change.Inbound).Text).value_or(nullptr);
-  if (change.Inbound) line["id"] = change.Inbound->InboundID;
   if (!change.Rows.empty()) line["rows"] = toJson(change.Rows);
   return CompactJson(line) + '\n';
 }
@@ -62,7 +62,7 @@ class Replay {
   Replay(Config& config, People& rows) : config_(config), rows_(rows) {}
 
   void Add(const json::object& change) {
-    const std::string tag(FindText(change, "tag"));
+    const std::string tag = tagOf(change);
     const std::string name(FindText(change, "name"));
     if (const json::object* rows = FindObject(change, "rows")) addRows(rows_, *rows);
     if (name.empty()) return putInbound(tag, change);
@@ -78,6 +78,15 @@ class Replay {
 
  private:
   using Users = std::map<std::string, json::value>;  // null for those who have left
+
+  // Returns the tag that the changed inbound has in the core. Earlier versions have noted that.
+  std::string tagOf(const json::object& change) const {
+    const json::value* id = FindMember(change, "id");
+    for (const InboundConfig& inbound : config_.InboundConfigs)
+      if (id && inbound.InboundID == id->to_number<std::int64_t>()) return inbound.Tag;
+    const std::string_view added = FindText(At(change, "inbound"), "tag");
+    return std::string(added.empty() ? FindText(change, "tag") : added);
+  }
 
   void putInbound(const std::string& tag, const json::object& change) {
     std::erase_if(config_.InboundConfigs, [&](const InboundConfig& inbound) { return inbound.Tag == tag; });

@@ -2,11 +2,11 @@
 // configuration, and who has joined or left since through live changes.
 //
 //   served.Keep(*run->Process->GetConfig());
-//   served.Note({{.Tag = "in-443", .Name = "ann"}});  // she is shut out, and stays so
+//   served.Note({{.InboundID = 3, .Name = "ann"}});  // she is shut out, and stays so
 //   const Config config = TRY(served.Read());
 //
-// Clients have their names in the core (config/names.h) and are known by their traffic rows, so that they pay
-// for what they use then. The relays of the panel's own servers are left out. Thread-safe.
+// Clients and inbounds have their names in the core (config/names.h) and are known by the ids of their rows,
+// so that they pay for what they use then. The relays of the panel's own servers are left out. Thread-safe.
 #pragma once
 
 #include <mutex>
@@ -26,7 +26,7 @@ class LastServed {
   // Adds live changes. A user is in the form of CoreApi::AddUser, or nullopt if he has left; an inbound is
   // null if it was removed. A failure is logged.
   struct Change {
-    std::string Tag;
+    std::int64_t InboundID = 0;
     std::string Name;  // "" for the inbound itself
     std::optional<json::object> User;
     std::shared_ptr<const InboundConfig> Inbound;

@@ -34,6 +34,11 @@ constexpr int pauseOfReadings = 5;
 // A restart cuts off everybody, so one is made for all who leave within this time.
 constexpr auto untilRestart = 3min;
 
+// Says what the core says of an inbound that it doesn't know.
+tl::unexpected<Error> neverThere(std::int64_t inboundId) {
+  return Fail("failed to get handler: inbound {} not found", inboundId);
+}
+
 tl::unexpected<Error> notRunning() { return FailAs(XrayNotRunning, "local xray is not running"); }
 
 bool isThereAlready(const Error& error) { return IsExistingTagErr(error) || IsUserExistsErr(error); }
@@ -139,6 +144,7 @@ void LiveCore::keep(const std::vector<Change>& changes) {
   for (const Change& change : changes) {
     if (!change.Call) continue;
     LastServed::Change& one = kept.emplace_back(change.Kept);
+    if (run) one.InboundID = run->Names->InboundOf(change.Subject.Tag).value_or(0);
     const auto addRow = [&](const std::string& name, auto) {
       if (const auto row = run ? run->Names->PayerOf(name) : std::nullopt) one.Rows.emplace(name, *row);
     };
@@ -149,12 +155,12 @@ void LiveCore::keep(const std::vector<Change>& changes) {
 }
 
 // Writes down who has left a core that is down: it may be started when nobody can tell.
-void LiveCore::keepOut(const std::string& tag, std::span<const AccountChange> changes) {
+void LiveCore::keepOut(std::int64_t inboundId, std::span<const AccountChange> changes) {
   const auto last = sources_.Latest.Get();
   std::vector<LastServed::Change> kept;
   for (const AccountChange& change : changes)
     if (!change.Gone.empty())
-      kept.push_back({.Tag = tag, .Name = last ? last->Names->Of(change.Gone) : change.Gone});
+      kept.push_back({.InboundID = inboundId, .Name = last ? last->Names->Of(change.Gone) : change.Gone});
   sources_.LastServed.Note(kept);
 }
 
@@ -180,14 +186,13 @@ Result<Built> LiveCore::buildInbound(const Run& run, const InboundConfig& inboun
   return std::move(TRY(std::move(built)).Inbounds.front());
 }
 
-Result<void> LiveCore::addBuilt(const InboundConfig& inbound, const Built& built,
-                                const std::string& replaced) {
+Result<void> LiveCore::addBuilt(const InboundConfig& inbound, const Built& built) {
   bool isRefused = false;
   const auto shared = std::make_shared<const InboundConfig>(inbound);
   const auto add = [&](CoreApi& api) -> Result<void> {
     if (const auto run = sources_.Latest.Running()) {
       // A comparison may have brought it since it was stored. Who has connected since must not be cut off.
-      if (replaced.empty() && run->Notes.HasInbound(*run->Process->GetConfig(), inbound.Tag))
+      if (run->Notes.HasInbound(*run->Process->GetConfig(), inbound.Tag))
         return Fail("there is an inbound with the existing tag {}", Quoted(inbound.Tag));
       FreeHttp3Port(*run->Process, inbound);
     }
@@ -199,11 +204,11 @@ Result<void> LiveCore::addBuilt(const InboundConfig& inbound, const Built& built
       change({.Subject = {inbound.Tag},
               .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Inbound = shared},
               .Call = add,
-              .Follow = [&](Roster& served) { served.PutInbound(inbound, replaced); },
-              .Kept = {.Tag = inbound.Tag, .Inbound = shared}});
-  if (added) sources_.Troubles.ForgetLeftOut(inbound.Tag);
+              .Follow = [&](Roster& served) { served.PutInbound(inbound); },
+              .Kept = {.Inbound = shared}});
+  if (added) sources_.Troubles.ForgetLeftOut(inbound.InboundID);
   // One that failed to listen keeps its tag. Once that is gone, it can be left out without a restart.
-  if (isRefused) std::ignore = DelInbound(inbound.Tag);
+  if (isRefused) std::ignore = DelInbound(inbound.InboundID);
   return added;
 }
 
@@ -212,37 +217,44 @@ Result<void> LiveCore::AddInbound(const InboundConfig& stored) {
   if (!run) return notRunning();
   const InboundConfig inbound = TRY(admit(*run, stored));
   const Built built = TRY(buildInbound(*run, inbound));
-  if (awaitsRules(*run)) return {};
-  TakeOver(*run, {&inbound, 1});
-  return addBuilt(inbound, built, "");
+  if (awaitsRules(*run, inbound)) return {};
+  TakeOver(*run);
+  return addBuilt(inbound, built);
 }
 
-Result<void> LiveCore::ReplaceInbound(const std::string& oldTag, const InboundConfig& stored) {
+Result<void> LiveCore::ReplaceInbound(const InboundConfig& stored) {
   const auto run = sources_.Latest.Running();
   if (!run) return notRunning();
   const InboundConfig inbound = TRY(admit(*run, stored));
   const Built built = TRY(buildInbound(*run, inbound));
-  awaitsRules(*run);
-  TakeOver(*run, {&inbound, 1});
+  if (awaitsRules(*run, inbound)) return {};
+  TakeOver(*run);
   // Its clients stay connected until it is known whom its successor lacks.
-  if (removeInbound(oldTag, [](Roster&) {}))
-    logger::Debug("Old inbound deleted on local: {}", oldTag);  // it may not have been there
-  Result<void> added = addBuilt(inbound, built, oldTag);
-  if (!added) run->Served->RemoveInbound(oldTag);
+  if (removeInbound(inbound, [](Roster&) {}))
+    logger::Debug("Old inbound deleted on local: {}", stored.Tag);  // it may not have been there
+  Result<void> added = addBuilt(inbound, built);
+  if (!added) run->Served->RemoveInbound(inbound.Tag);
   return added;
 }
 
-Result<void> LiveCore::DelInbound(const std::string& tag) {
-  return removeInbound(tag, [&](Roster& served) { served.RemoveInbound(tag); });
+Result<void> LiveCore::DelInbound(std::int64_t inboundId) {
+  const auto last = sources_.Latest.Get();
+  if (!last) {
+    sources_.LastServed.Note(std::array{LastServed::Change{.InboundID = inboundId}});
+    return notRunning();
+  }
+  const InboundConfig gone{.Tag = last->Names->Tags().Of(inboundId), .InboundID = inboundId};
+  if (gone.Tag.empty()) return neverThere(inboundId);
+  return removeInbound(gone, [&](Roster& served) { served.RemoveInbound(gone.Tag); });
 }
 
-Result<void> LiveCore::removeInbound(const std::string& tag, const Follow& follow) {
-  sources_.Troubles.ForgetLeftOut(tag);
-  return change({.Subject = {tag},
+Result<void> LiveCore::removeInbound(const InboundConfig& inbound, const Follow& follow) {
+  sources_.Troubles.ForgetLeftOut(inbound.InboundID);
+  return change({.Subject = {inbound.Tag},
                  .Wanted = removed,
-                 .Call = [&](CoreApi& api) { return api.DelInbound(tag); },
+                 .Call = [&](CoreApi& api) { return api.DelInbound(inbound.Tag); },
                  .Follow = follow,
-                 .Kept = {.Tag = tag}});
+                 .Kept = {}});
 }
 
 // Users -----------------------------------------------------------------------------------------------------
@@ -254,7 +266,7 @@ LiveCore::Change LiveCore::addition(const std::string& protocol, const std::stri
           .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Account = LiveAccount(protocol, user)},
           .Call = [=](CoreApi& api) { return api.AddUser(protocol, tag, user); },
           .Follow = [=](Roster& served) { served.AddUser(protocol, tag, user); },
-          .Kept = {.Tag = tag, .Name = name, .User = user}};
+          .Kept = {.Name = name, .User = user}};
 }
 
 LiveCore::Change LiveCore::removal(const std::string& tag, const std::string& name) {
@@ -262,40 +274,42 @@ LiveCore::Change LiveCore::removal(const std::string& tag, const std::string& na
           .Wanted = removed,
           .Call = [=](CoreApi& api) { return api.RemoveUser(tag, name); },
           .Follow = [=](Roster& served) { served.RemoveUser(tag, name); },
-          .Kept = {.Tag = tag, .Name = name}};
+          .Kept = {.Name = name}};
 }
 
-Result<void> LiveCore::AddUser(const std::string& protocol, const std::string& tag,
+Result<void> LiveCore::AddUser(const std::string& protocol, std::int64_t inboundId,
                                const json::object& user) {
-  return ChangeUsers(protocol, tag, std::array{AccountChange{.Next = user}}).front();
+  return ChangeUsers(protocol, inboundId, std::array{AccountChange{.Next = user}}).front();
 }
 
-Result<void> LiveCore::RemoveUser(const std::string& tag, const std::string& email) {
-  return ChangeUsers("", tag, std::array{AccountChange{.Gone = email}}).front();
+Result<void> LiveCore::RemoveUser(std::int64_t inboundId, const std::string& email) {
+  return ChangeUsers("", inboundId, std::array{AccountChange{.Gone = email}}).front();
 }
 
-std::vector<Result<void>> LiveCore::ChangeUsers(const std::string& protocol, const std::string& tag,
+std::vector<Result<void>> LiveCore::ChangeUsers(const std::string& protocol, std::int64_t inboundId,
                                                 std::span<const AccountChange> changes) {
   std::vector<Result<void>> done;
   while (!changes.empty()) {
     const std::size_t count = countDistinct(changes);
-    std::ranges::move(changeDistinct(protocol, tag, changes.first(count)), std::back_inserter(done));
+    std::ranges::move(changeDistinct(protocol, inboundId, changes.first(count)), std::back_inserter(done));
     changes = changes.subspan(count);
   }
   return done;
 }
 
 // First removes all who go, so that it is known who returns with the credential of one who has gone.
-std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, const std::string& tag,
+std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, std::int64_t inboundId,
                                                    std::span<const AccountChange> changes) {
   const auto fail = [&](const Error& error) {
     return std::vector<Result<void>>(changes.size(), tl::unexpected(error));
   };
   const auto run = sources_.Latest.Running();
   if (!run) {
-    keepOut(tag, changes);
+    keepOut(inboundId, changes);
     return fail(notRunning().value());
   }
+  const std::string tag = run->Names->Tags().Of(inboundId);
+  if (tag.empty()) return fail(neverThere(inboundId).value());
   std::vector<std::string> emails;
   for (const AccountChange& change : changes)
     if (change.Next) emails.emplace_back(FindText(*change.Next, "email"));
@@ -340,10 +354,24 @@ std::optional<json::object> LiveCore::admit(Run& run, const std::string& protoco
   return user;
 }
 
-// Whoever is blocked must be so from his first connection on. The comparison brings rules before clients.
-bool LiveCore::awaitsRules(const Run& run) {
-  if (run.Names->FitRules()) return false;
-  sources_.Owed.Add(Debt::Comparison, "rules that name clients", 0s);
+// Whoever is blocked must be so from his first connection on. The comparison brings rules before inbounds and
+// clients.
+bool LiveCore::awaitsRules(const Run& run) { return !run.Names->FitRules() && leaveToComparison(); }
+
+// Also looks for rules that name the inbound, and are stored but on their way, and for those by which the
+// panel keeps clients with accounts out of private networks (assembly/private_networks.h).
+bool LiveCore::awaitsRules(const Run& run, const InboundConfig& inbound) {
+  if (awaitsRules(run)) return true;
+  const auto recorded = run.Process->GetConfig();
+  const InboundConfig* known = FindInbound(*recorded, inbound.Tag);
+  const bool isGuarded = !HasAccounts(inbound) || (known && HasAccounts(*known));
+  const bool isRuled =
+      run.Names->Tags().AreRuled(inbound.Tag) && recorded->RouterConfig != run.Names->Rules();
+  return (!isGuarded || isRuled) && leaveToComparison();
+}
+
+bool LiveCore::leaveToComparison() {
+  sources_.Owed.Add(Debt::Comparison, "rules that name clients or inbounds", 0s);
   return true;
 }
 
@@ -415,9 +443,7 @@ std::vector<Leaver> LiveCore::leaversOf(const Run& run, const std::vector<Visit>
   return leavers;
 }
 
-void LiveCore::TakeOver(Run& run, std::span<const InboundConfig> inbounds) {
-  for (const InboundConfig& inbound : inbounds)
-    if (!run.Names->GiveTag(inbound.Tag, inbound.InboundID)) run.Served->GiveUpTag(inbound.Tag);
+void LiveCore::TakeOver(Run& run) {
   endNow();
   handOver(run);
 }

@@ -1,4 +1,5 @@
-// Changes inbounds and users of the running core, and ends the connections of those who leave it.
+// Changes inbounds and users of the running core, and ends the connections of those who leave it. Inbounds
+// are named by the ids of their rows, as their tags may pass to others meanwhile.
 //
 // Changes take turns and fail with XrayNotRunning if the core is down. If it doesn't answer, they fail too
 // (see CoreApi), and a comparison is owed, which makes up for them.
@@ -30,20 +31,21 @@ class LiveCore {
   };
   explicit LiveCore(Sources sources) : sources_(std::move(sources)) {}
 
-  // Fails if the core refuses the inbound, if its port is taken, or if the core has one with this tag
-  // already.
+  // Fails if the core refuses the inbound, if its port is taken, or if the core has it already. An inbound
+  // for which the core lacks rules is left to a comparison at once.
   Result<void> AddInbound(const InboundConfig& inbound);
 
-  // If the core refuses the new inbound or its port is taken, the old one runs on.
-  Result<void> ReplaceInbound(const std::string& oldTag, const InboundConfig& inbound);
+  // Like AddInbound, in place of the inbound with the same id. If the core refuses the new one or its port is
+  // taken, the old one runs on.
+  Result<void> ReplaceInbound(const InboundConfig& inbound);
 
-  Result<void> DelInbound(const std::string& tag);
-  Result<void> AddUser(const std::string& protocol, const std::string& tag, const json::object& user);
-  Result<void> RemoveUser(const std::string& tag, const std::string& email);
+  Result<void> DelInbound(std::int64_t inboundId);
+  Result<void> AddUser(const std::string& protocol, std::int64_t inboundId, const json::object& user);
+  Result<void> RemoveUser(std::int64_t inboundId, const std::string& email);
 
   // Changes many users of an inbound at the same time, and returns how each change has ended. Changes that
   // concern one email are made in their order. A user who is to be replaced may be missing.
-  std::vector<Result<void>> ChangeUsers(const std::string& protocol, const std::string& tag,
+  std::vector<Result<void>> ChangeUsers(const std::string& protocol, std::int64_t inboundId,
                                         std::span<const AccountChange> changes);
 
   // Ends what those who have left since the last call have open; see Roster::TakeLeavers. What can't be ended
@@ -70,9 +72,9 @@ class LiveCore {
   // Ends visits that were left open over TCP, by somebody who may come back at any time.
   void TidyUp(const std::vector<Visit>& visits) const;
 
-  // Call it before these inbounds come into the core, or any clients in a comparison. Connections that others
-  // still have open under the same tags, ports or names are ended, and charged to those others.
-  void TakeOver(Run& run, std::span<const InboundConfig> inbounds);
+  // Call it before inbounds come into the core, or any clients in a comparison. Connections that others still
+  // have open under the same ports or names are ended, and charged to those others.
+  void TakeOver(Run& run);
 
   // Set while the core is compared with what is stored, or restarted. A live change made meanwhile may come
   // too early or too late for the next core, so another comparison is owed.
@@ -94,8 +96,8 @@ class LiveCore {
   Result<void> change(Change change);
   std::vector<Result<void>> changeAtOnce(const std::vector<Change>& changes);
   void keep(const std::vector<Change>& changes);
-  void keepOut(const std::string& tag, std::span<const AccountChange> changes);
-  std::vector<Result<void>> changeDistinct(const std::string& protocol, const std::string& tag,
+  void keepOut(std::int64_t inboundId, std::span<const AccountChange> changes);
+  std::vector<Result<void>> changeDistinct(const std::string& protocol, std::int64_t inboundId,
                                            std::span<const AccountChange> changes);
   static Change addition(const std::string& protocol, const std::string& tag, const json::object& user);
   static Change removal(const std::string& tag, const std::string& name);
@@ -103,9 +105,11 @@ class LiveCore {
                                     const People& people);
   Result<InboundConfig> admit(Run& run, const InboundConfig& inbound);
   Result<Built> buildInbound(const Run& run, const InboundConfig& inbound);
-  Result<void> addBuilt(const InboundConfig& inbound, const Built& built, const std::string& replaced);
-  Result<void> removeInbound(const std::string& tag, const Follow& follow);
+  Result<void> addBuilt(const InboundConfig& inbound, const Built& built);
+  Result<void> removeInbound(const InboundConfig& inbound, const Follow& follow);
   bool awaitsRules(const Run& run);
+  bool awaitsRules(const Run& run, const InboundConfig& inbound);
+  bool leaveToComparison();
   void endNow();
   void handOver(Run& run);
   static std::vector<Leaver> leaversOf(const Run& run, const std::vector<Visit>& visits, unsigned transports);

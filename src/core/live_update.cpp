@@ -61,7 +61,7 @@ class PlannedInbounds {
     FreeHttp3Port(*run_.Process, *inbound);
     TRY(AddInboundReconciling(*run_.Api, built, tag));
     run_.Notes.Note({tag}, {.Is = Presence::Added, .IsConfirmed = true, .Inbound = inbound});
-    run_.Served->PutInbound(*inbound, tag);
+    run_.Served->PutInbound(*inbound);
     return {};
   }
 
@@ -77,7 +77,7 @@ void follow(Roster& served, const HotDiff& plan, const RelayChanges& relays, con
   for (const UserOp& user : plan.AddedUsers) served.AddUser(user.Protocol, user.Tag, user.User);
   for (const auto& [previous, relay] : relays) {
     const InboundConfig* now = relay ? FindInbound(next, relay->Tag) : nullptr;
-    if (now) served.PutInbound(*now, previous ? previous->Tag : "");
+    if (now) served.PutInbound(*now);
     else if (previous && !FindInbound(next, previous->Tag)) served.RemoveInbound(previous->Tag);
   }
 }
@@ -127,7 +127,7 @@ Result<void> LiveUpdater::apply(const Starter::Turn& turn, const Update& update,
   Run& run = update.Of;
   if (!run.Process->IsRunning()) return FailAs(NeedsRestart, "it has ended");
   const RelayChanges relays = plan.ChangedRelays;
-  sources_.Live.TakeOver(run, update.Next.InboundConfigs);
+  sources_.Live.TakeOver(run);
   const auto staged = sources_.Relays.Stage(*run.Api, update.Running, update.Next, relays);
   if (!relays.empty()) {
     auto rest = ComputeHotDiff(withRelaysOf(staged->Effective, update.Running), staged->Effective);
@@ -194,7 +194,7 @@ Result<void> LiveUpdater::ApplyRelays(const Planning&, const Update& update) {
 
   const Starter::Turn turn = sources_.Starter.Lock();
   if (!run.Process->IsRunning() || sources_.Starter.IsStopped()) return {};
-  sources_.Live.TakeOver(run, next.InboundConfigs);
+  sources_.Live.TakeOver(run);
   const auto staged = sources_.Relays.Stage(*run.Api, recorded, next, plan->ChangedRelays);
   follow(*run.Served, {}, plan->ChangedRelays, staged->Effective);
   record(run, staged->Effective);

@@ -59,6 +59,7 @@ Result<RouteTestResult> TestRoute(const LatestRun& core, const RouteTestRequest&
   const auto run = TRY(core.Reachable());
   RouteTestRequest inCore = request;
   inCore.Email = run->Names->Of(request.Email);
+  inCore.InboundTag = run->Names->Tags().Of(request.InboundTag);
   RouteTestResult result = TRY(run->Api->TestRoute(inCore));
   result.OutboundTag = OperatorsTag(result.OutboundTag);
   return result;

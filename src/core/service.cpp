@@ -27,7 +27,7 @@ constexpr int pauseOfRelays = 5;
 
 // What the running core lacks.
 Config newcomers(const Update& update) {
-  Config added;
+  Config added{.Names = update.Next.Names};
   for (const InboundConfig& inbound : update.Next.InboundConfigs)
     if (!FindInbound(update.Running, inbound.Tag) && !update.Changes.AddedInbound(inbound.Tag))
       added.InboundConfigs.push_back(inbound);
@@ -226,9 +226,13 @@ Result<void> XrayService::applyLive(const Planning& planning, const Update& upda
 // The core's own check binds nothing, and one inbound without its socket ends the whole core.
 Result<void> XrayService::checkBinds(const Update& update) {
   const auto recorded = update.Of.Process->GetConfig();
+  const InboundTags& tags = update.Of.Names->Tags();
   std::vector<std::string> reasons;
-  for (const BindConflict& conflict : BindConflicts(update.Next, recorded.get()))
+  for (BindConflict& conflict : BindConflicts(update.Next, recorded.get())) {
+    conflict.TagA = tags.TodayOf(conflict.TagA);
+    conflict.TagB = tags.TodayOf(conflict.TagB);
     reasons.push_back(conflict.Text());
+  }
   for (const InboundConfig& inbound : update.Next.InboundConfigs) {
     const InboundConfig* old = FindInbound(update.Running, inbound.Tag);
     const bool stays = old && old->Port == inbound.Port && old->Listen == inbound.Listen;
@@ -236,7 +240,7 @@ Result<void> XrayService::checkBinds(const Update& update) {
     const Result<void> bound = TryBind(inbound);
     if (bound) continue;
     troubles_.AwaitPort(inbound);
-    reasons.push_back(fmt::format("inbound {} {}", Quoted(inbound.Tag), bound.error().Text));
+    reasons.push_back(fmt::format("inbound {} {}", Quoted(tags.TodayOf(inbound.Tag)), bound.error().Text));
   }
   if (const Result<void> bound = TryBindMetrics(update.Next, *recorded); !bound)
     reasons.push_back("metrics: " + bound.error().Text);

@@ -21,9 +21,13 @@ constexpr auto pauseBetweenAttempts = 300ms;
 // Worth a retry: the previous core may not have released a port yet.
 constexpr std::string_view couldNotStart = "exit status 255";
 
+// `all` receives them with their tags of today.
 void leaveOut(Config& next, RefusedInbounds refused, RefusedInbounds& all) {
   Omit(next.InboundConfigs, refused);
-  std::ranges::move(refused, std::back_inserter(all));
+  for (RefusedPart& inbound : refused) {
+    if (next.Names) inbound.Tag = next.Names->Tags().TodayOf(inbound.Tag);
+    all.push_back(std::move(inbound));
+  }
 }
 
 // No client needs the metrics page, but the core ends if it doesn't get that port. Returns whether it was
@@ -186,7 +190,9 @@ RefusedInbounds Starter::LeaveOutNewcomers(const Config& newcomers, Config& next
   leaveOutUnbindable(left, leftOut);
   leaveOut(left, FindRefusedInbounds(sources_.Loader, next, left.InboundConfigs), leftOut);
   leaveOut(left, findUnstartable(next, left.InboundConfigs), leftOut);
-  Omit(next.InboundConfigs, leftOut);
+  std::erase_if(next.InboundConfigs, [&](const InboundConfig& inbound) {
+    return FindInbound(newcomers, inbound.Tag) && !FindInbound(left, inbound.Tag);
+  });
   if (!newcomers.Metrics.Text.empty()) leaveOutMetrics(next, leftOut);
   sources_.Troubles.SetLeftOut(leftOut);
   return leftOut;
@@ -196,15 +202,17 @@ RefusedInbounds Starter::LeaveOutNewcomers(const Config& newcomers, Config& next
 RefusedInbounds Starter::findUnstartable(const Config& next, std::span<const InboundConfig> newcomers) const {
   if (auto refused = FindUnstartableInbounds(sources_.Environment, next, newcomers))
     return *std::move(refused);
-  RefusedInbounds earlier = sources_.Troubles.Read().LeftOut;
-  std::erase_if(earlier, [&](const RefusedPart& inbound) {
-    return std::ranges::find(newcomers, inbound.Tag, &InboundConfig::Tag) == newcomers.end();
-  });
-  return earlier;
+  const RefusedInbounds earlier = sources_.Troubles.Read().LeftOut;
+  RefusedInbounds again;
+  for (const InboundConfig& inbound : newcomers)
+    for (const RefusedPart& known : earlier)
+      if (known.InboundID == inbound.InboundID && (known.InboundID || known.Tag == inbound.Tag))
+        again.push_back({inbound.Tag, known.Reason, inbound.InboundID});
+  return again;
 }
 
 Result<void> TestWhole(Loader& loader, const Config& config) {
-  Config tried = config;
+  Config tried = config.Names ? config.Names->Today(config) : config;  // for the words of a refusal
   tried.LogConfig.Text = WithoutLogFiles(config.LogConfig.Text);
   return loader.TestConfig(TRY(WriteConfig(tried)));
 }

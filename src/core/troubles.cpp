@@ -44,23 +44,24 @@ void Troubles::SetLeftOut(RefusedInbounds leftOut) {
   known_.LeftOut = std::move(leftOut);
 }
 
-void Troubles::ForgetLeftOut(const std::string& tag) {
+void Troubles::ForgetLeftOut(std::int64_t inboundId) {
+  const auto isMeant = [&](const auto& inbound) { return inbound.InboundID == inboundId; };
   const std::lock_guard lock(mutex_);
-  std::erase_if(known_.LeftOut, [&](const RefusedPart& inbound) { return inbound.Tag == tag; });
-  awaitingPorts_.erase(tag);
+  std::erase_if(known_.LeftOut, isMeant);
+  std::erase_if(awaitingPorts_, isMeant);
 }
 
 void Troubles::AwaitPort(const InboundConfig& inbound) {
   InboundConfig listener = inbound;
   listener.Settings = {CompactJson(SettingsWithoutClients(inbound.Settings.Text))};
   const std::lock_guard lock(mutex_);
-  awaitingPorts_.insert_or_assign(inbound.Tag, std::move(listener));
+  std::erase_if(awaitingPorts_, [&](const InboundConfig& earlier) { return earlier.Tag == inbound.Tag; });
+  awaitingPorts_.push_back(std::move(listener));
 }
 
 bool Troubles::IsPortFreeAgain() {
   const std::lock_guard lock(mutex_);
-  return std::erase_if(awaitingPorts_,
-                       [](const auto& inbound) { return TryBind(inbound.second).has_value(); });
+  return std::erase_if(awaitingPorts_, [](const auto& inbound) { return TryBind(inbound).has_value(); }) > 0;
 }
 
 std::chrono::seconds Troubles::EndUpdate(bool hasSucceeded) {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <chrono>
-#include <map>
 #include <mutex>
 
 #include "core/trial/refusals.h"
@@ -29,7 +28,7 @@ class Troubles {
 
   // Logs the inbounds that are new in the list.
   void SetLeftOut(RefusedInbounds leftOut);
-  void ForgetLeftOut(const std::string& tag);
+  void ForgetLeftOut(std::int64_t inboundId);
 
   // Records that the inbound isn't served because another program has its port.
   void AwaitPort(const InboundConfig& inbound);
@@ -45,7 +44,7 @@ class Troubles {
   mutable std::mutex mutex_;
   Known known_;
   std::chrono::seconds retryAfter_{};
-  std::map<std::string, InboundConfig> awaitingPorts_;  // by tag; without clients
+  std::vector<InboundConfig> awaitingPorts_;  // without clients
 };
 
 }  // namespace core

@@ -38,7 +38,7 @@ struct AmneziaWGStatus {
 
 // A part of the panel that is switched on and doesn't work.
 struct Trouble {
-  std::string Part;  // "subscriptions", "telegram", "discord" or "database"
+  std::string Part;  // such as "subscriptions" or "telegram"; troublePages in the front end has them all
   std::string Reason;
 
   static std::span<const Field> Fields();

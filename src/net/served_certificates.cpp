@@ -28,8 +28,8 @@ bool isPem(std::string_view source) { return source.contains("-----BEGIN "); }
 std::string versionOf(const std::string& path) {
   struct stat file = {};
   if (stat(path.c_str(), &file) != 0 || !S_ISREG(file.st_mode) || file.st_size > largestFile) return "";
-  return fmt::format("{} {} {} {}.{}", file.st_dev, file.st_ino, file.st_size, file.st_mtim.tv_sec,
-                     file.st_mtim.tv_nsec);
+  return fmt::format("{} {} {} {}.{}", file.st_dev, file.st_ino, file.st_size, file.st_ctim.tv_sec,
+                     file.st_ctim.tv_nsec);
 }
 
 std::optional<ServedCertificate> read(std::string_view pem) {

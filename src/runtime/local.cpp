@@ -27,14 +27,14 @@ Result<void> Local::AddInbound(const Context&, const Inbound& inbound) {
 
 Result<void> Local::DelInbound(const Context&, const Inbound& inbound) {
   if (!IsServedByCore(inbound.Protocol)) return applyServer(inbound);
-  return core_.Live().DelInbound(inbound.Tag);
+  return core_.Live().DelInbound(inbound.Id);
 }
 
 Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, const Inbound& inbound) {
   const bool isCores = IsServedByCore(inbound.Protocol);
   if (!isCores && old.Protocol == inbound.Protocol) return applyServer(inbound);
   if (isCores && IsServedByCore(old.Protocol) && inbound.Enable)
-    return core_.Live().ReplaceInbound(old.Tag, core::GenXrayInboundConfig(inbound));
+    return core_.Live().ReplaceInbound(core::GenXrayInboundConfig(inbound));
   std::ignore = DelInbound(context, old);  // the inbound may not have been running
   letCoreFollow(inbound);
   return inbound.Enable ? AddInbound(context, inbound) : Result<void>();
@@ -43,7 +43,7 @@ Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, co
 std::vector<Result<void>> Local::ChangeAccounts(const Context&, const Inbound& inbound,
                                                 const std::vector<core::AccountChange>& changes) {
   if (IsServedByCore(inbound.Protocol))
-    return core_.Live().ChangeUsers(inbound.Protocol, inbound.Tag, changes);
+    return core_.Live().ChangeUsers(inbound.Protocol, inbound.Id, changes);
   letCoreFollow(inbound);
   return std::vector<Result<void>>(changes.size());
 }

@@ -2,6 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "base/threads/ranked_mutex.h"
+#include "store/condition.h"
 
 namespace store {
 namespace {
@@ -64,14 +65,17 @@ void Writer::keep() {
 }
 
 Result<void> Writer::transact(Write& write, const Work& work) {
+  Condition* const condition = Condition::ofThisThread();
   Result<void> done;
   const std::string panic = panicOf([&] {
-    done = database_.Transaction([&](db::Handle& transaction) {
+    done = database_.Transaction([&](db::Handle& transaction) -> Result<void> {
       write.transaction_ = &transaction;
+      if (condition && condition->check_) TRY(condition->check_(write));
       return work(write);
     });
   });
   if (!panic.empty()) return Fail("{}", panic);
+  if (done && condition) condition->check_ = nullptr;
   return done;
 }
 

@@ -65,8 +65,9 @@ Result<void> Server::serve() {
 
   certificate_.Set(settings.SubURI.empty() ? settings.SubCertFile : "");
   server_.reset();  // one that had to do without the certificate
+  tls_.Set(loadTls({settings.SubCertFile, settings.SubKeyFile, ""}));
   const web::ServerOptions options{
-      .Tls = loadTls({settings.SubCertFile, settings.SubKeyFile, ""}),
+      .Tls = tls_.Get(),
       .AnsweredAtOnce = [site](const web::Request& request) { return site->IsAsset(request); },
       .StallLimit = 30s,
   };
@@ -96,6 +97,11 @@ std::string Server::Trouble() const {
   const auto shown = file.empty() ? std::nullopt : sources_.Certificates.Find(file);
   if (!shown || shown->IsTrusted || !IsServing()) return "";
   return "no authority vouches for their certificate, so apps that check it can't fetch them";
+}
+
+std::string Server::CertificateTrouble() const {
+  const auto tls = tls_.Get();
+  return tls && IsServing() ? tls->Trouble() : "";
 }
 
 bool Server::hasCertificateNow() const { return unloaded_ && web::ServerTls::Load(*unloaded_, clock_); }

@@ -30,6 +30,9 @@ class Server {
   // Thread-safe.
   std::string Trouble() const;
 
+  // Returns why apps are shown another certificate than the configured one, or "". Thread-safe.
+  std::string CertificateTrouble() const;
+
   // Thread-safe.
   bool HoldsPort(std::int64_t port) const { return port == port_; }
 
@@ -53,6 +56,7 @@ class Server {
   std::string failure_;  // of the last attempt to serve, or ""
   std::optional<web::ServerTls::Files> unloaded_;  // configured, but couldn't be loaded
   Guarded<std::string> trouble_;
+  Guarded<std::shared_ptr<web::ServerTls>> tls_;  // null for plain HTTP
   Guarded<std::string> certificate_;  // the file, if apps see it themselves; "" behind a proxy
   std::optional<Tasks> upkeep_;  // present between Start and Stop
 };

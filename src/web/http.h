@@ -1,6 +1,7 @@
 // Requests, responses and handlers.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
@@ -115,6 +116,9 @@ struct Response {
   std::string ContentType = "application/json";  // no header when empty
   std::string Body;
   std::vector<Header> Headers;
+
+  // How long repeats of the request, by their Idempotency-Key, get this answer. With 0 they are carried out.
+  std::chrono::milliseconds KeptFor{};
 
   std::string_view Lasting;  // sent instead of Body, without a copy; must have static lifetime
   std::string File;  // the path of a file that is sent instead of Body

@@ -13,6 +13,7 @@ namespace web {
 namespace {
 
 constexpr std::chrono::milliseconds betweenFileLooks(60'000);
+constexpr std::chrono::milliseconds betweenAttempts(5'000);
 
 template <auto release>
 struct Release {
@@ -90,21 +91,36 @@ Result<std::shared_ptr<ServerTls>> ServerTls::LoadOrStandIn(Files files, Clock c
   logger::Error("Error loading certificates: {}", loaded.error().Text);
   std::shared_ptr<ServerTls> tls(new ServerTls(std::move(files), std::move(clock)));
   tls->loaded_ = tls->state();
+  tls->trouble_ = loaded.error().Text;
   tls->current_ = TRY(tls->makeContext(TRY(net::SelfSigned({"localhost"}))));
   return tls;
 }
 
 std::shared_ptr<ssl_ctx_st> ServerTls::Current() {
-  std::lock_guard lock(mutex_);
-  const UnixMs now = clock_();
-  if (!IsDue(now, nextLook_, betweenFileLooks)) return current_;
-  nextLook_ = now + betweenFileLooks.count();
-  if (std::string found = state(); found != loaded_) {
-    loaded_ = std::move(found);
-    if (auto loaded = loadFiles()) current_ = *std::move(loaded);
-    else logger::Warning("changed certificate not used: {}", loaded.error().Text);
-  }
+  const std::lock_guard lock(mutex_);
+  lookAtFiles();
   return current_;
+}
+
+std::string ServerTls::Trouble() {
+  const std::lock_guard lock(mutex_);
+  lookAtFiles();
+  return trouble_;
+}
+
+// What keeps a file from being read may end without a trace in it, as when its folder is opened.
+void ServerTls::lookAtFiles() {
+  const UnixMs now = clock_();
+  if (!IsDue(now, nextLook_, betweenFileLooks)) return;
+  if (std::string found = state(); found != loaded_ || !trouble_.empty()) {
+    loaded_ = std::move(found);
+    auto loaded = loadFiles();
+    const std::string trouble = loaded ? "" : loaded.error().Text;
+    if (loaded) current_ = *std::move(loaded);
+    else if (trouble != trouble_) logger::Warning("changed certificate not used: {}", trouble);
+    trouble_ = trouble;
+  }
+  nextLook_ = now + (trouble_.empty() ? betweenFileLooks : betweenAttempts).count();
 }
 
 Result<ServerTls::Context> ServerTls::loadFiles() const {
@@ -132,7 +148,7 @@ std::string ServerTls::state() const {
   for (const std::string& path : {files_.Certificate, files_.Key}) {
     struct stat file = {};
     if (stat(path.c_str(), &file) == 0)
-      text += fmt::format("{}.{} {} ", file.st_mtim.tv_sec, file.st_mtim.tv_nsec, file.st_ino);
+      text += fmt::format("{}.{} {} ", file.st_ctim.tv_sec, file.st_ctim.tv_nsec, file.st_ino);
   }
   return text;
 }

@@ -24,14 +24,18 @@ class ServerTls {
   // Like Load, but if the files don't load, logs an error and uses a self-signed certificate made in memory.
   static Result<std::shared_ptr<ServerTls>> LoadOrStandIn(Files files, Clock clock = SystemClock);
 
-  // Returns the context for the next handshake. Changed files are noticed within a minute; if they don't
-  // load, the previous certificate stays in use.
+  // Returns the context for the next handshake. Changed files are noticed within a minute. If they don't
+  // load, the previous certificate stays in use, and they are tried again every five seconds.
   std::shared_ptr<ssl_ctx_st> Current();
+
+  // Returns why the certificate in the files isn't the one in use, or "".
+  std::string Trouble();
 
  private:
   using Context = std::shared_ptr<ssl_ctx_st>;
   ServerTls(Files files, Clock clock) : files_(std::move(files)), clock_(std::move(clock)) {}
 
+  void lookAtFiles();
   Result<Context> loadFiles() const;
   Result<Context> makeContext(const net::KeyPair& pair) const;
 
@@ -43,6 +47,7 @@ class ServerTls {
   std::mutex mutex_;
   Context current_;
   std::string loaded_;
+  std::string trouble_;
   UnixMs nextLook_ = 0;
 };
 

@@ -57,7 +57,7 @@ std::string Sessions::EnsureCsrfToken(Request& request) const {
 
 Response Sessions::Step(Request& request, const Handler& next) const {
   Response response = next(request);
-  if (!request.LoginChanged) return response;
+  if (!std::exchange(request.LoginChanged, false)) return response;
   const Session& session = *request.Login;
   const auto add = [&](std::string_view name, std::string_view value, std::string_view path,
                        std::int64_t maxAge) {

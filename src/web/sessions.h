@@ -35,7 +35,7 @@ class Sessions {
   std::string EnsureCsrfToken(Request& request) const;
 
   // The middleware that sets or clears the cookie. It must wrap every handler that changes a session, and
-  // this object must outlive the wrapped handler.
+  // this object must outlive the wrapped handler. Of several steps around a handler the innermost does it.
   Response Step(Request& request, const Handler& next) const;
 
  private:

@@ -55,6 +55,7 @@ Outbounds::Outbounds(Storage& storage, Servers& servers, Core& core, Outside& ou
            .Tokens = AddressOr(storage.Environment, "TOLVI_PIA_TOKENS",
                                "https://www.privateinternetaccess.com/api/client/v2/token"),
            .Servers = AddressOr(storage.Environment, "TOLVI_PIA_SERVERS",
-                                "https://serverlist.piaservers.net/vpninfo/servers/v6")}) {}
+                                "https://serverlist.piaservers.net/vpninfo/servers/v6")}),
+      PosedSites(storage.Database, SteadyClock) {}
 
 }  // namespace wiring

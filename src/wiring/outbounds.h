@@ -1,6 +1,7 @@
 // The wing of outbounds from elsewhere: subscriptions, accounts at VPN providers, and tests of outbounds.
 #pragma once
 
+#include "outbounds/reality/watch.h"
 #include "outbounds/subscriptions/service.h"
 #include "outbounds/trials/service.h"
 #include "outbounds/vpn/nord.h"
@@ -20,6 +21,7 @@ struct Outbounds {
   outbounds::WarpRotation WarpRotation;
   outbounds::NordService Nord;
   outbounds::PiaService Pia;
+  outbounds::PosedSites PosedSites;
 };
 
 }  // namespace wiring

@@ -6,8 +6,8 @@ namespace {
 std::optional<std::int64_t> portInCore(const core::XrayService& xray, const std::string& inboundTag) {
   if (!xray.IsXrayRunning()) return std::nullopt;
   const auto config = xray.CurrentProcess()->GetConfig();
-  const auto inbound = std::ranges::find(config->InboundConfigs, inboundTag, &core::InboundConfig::Tag);
-  return inbound == config->InboundConfigs.end() ? 0 : inbound->Port;
+  const core::InboundConfig* inbound = FindInbound(*config, config->Names->Tags().Of(inboundTag));
+  return inbound ? inbound->Port : 0;
 }
 
 }  // namespace

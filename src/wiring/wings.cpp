@@ -63,6 +63,7 @@ void Wings::forgetRows() {
   Changes.Tombstones.Clear();
   Runtime.Router.InvalidateNodes();
   Nodes.Tree.RetainEnabledNodeDescendants({});
+  Nodes.Copies.Forget();
   Subscriptions.Inbounds.PurgeAll();
   Subscriptions.Fetches.Forget();
   Changes.Devices.ForgetSightings();

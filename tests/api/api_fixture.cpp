@@ -27,7 +27,8 @@ WiredApi::WiredApi(wiring::Storage& storage, wiring::Wings::Hooks hooks)
     : Wings(storage, notifyingPages(std::move(hooks), Services), &Runtime),
       Sessions("secret", std::chrono::hours(1), storage.Now),
       Hub(storage.Now),
-      Services(Wings, languages(), Sessions, Hub) {
+      Repeats(storage.Now),
+      Services(Wings, languages(), Sessions, Hub, Repeats) {
   api::Mount(Router, Services);
 }
 

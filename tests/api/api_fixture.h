@@ -4,6 +4,7 @@
 //   TEST_P(SettingsApiTest, ...) { EXPECT_EQ(Post("/setting/restartPanel")["success"], true); }
 #pragma once
 
+#include "api/frame/repeats.h"
 #include "api/frame/services.h"
 #include "support/recording_runtime.h"
 #include "web/hub.h"
@@ -23,6 +24,7 @@ struct WiredApi {
   wiring::Wings Wings;
   web::Sessions Sessions;
   web::Hub Hub;
+  api::Repeats Repeats;
   api::Services Services;
   web::Router Router;
 };

@@ -102,6 +102,36 @@ TEST_P(SiteTest, LoginAndLogoutRenewTheCsrfToken) {
   EXPECT_NE(Token(), ofUser);
 }
 
+TEST_P(SiteTest, ASecondTryAfterALostAnswerLogsInAndChangesThePassword) {
+  Now = 59'000;
+  ASSERT_TRUE(Panel().Storage.Settings.SetAll(
+      {{"twoFactorEnable", "true"}, {"twoFactorToken", "GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ"}}));
+  const std::string headers = fmt::format("X-CSRF-Token: {}\r\nIdempotency-Key: 1\r\n", Token());
+  const std::string login = "username=ann&password=right&twoFactorCode=287082";
+  const std::string ofStranger = cookie;
+  Ask("POST /login", headers, login);
+  const std::string ofUser = cookie;  // it may have come although the body of the answer didn't
+  for (const std::string& known : {ofStranger, ofUser}) {
+    cookie = known;
+    EXPECT_TRUE(Ask("POST /login", headers, login).Body.contains("successfully")) << known;
+    EXPECT_EQ(Ask("GET /panel/").Status, 200);
+  }
+
+  Now += 30'000;
+  const std::string change = fmt::format("X-CSRF-Token: {}\r\nX-Requested-With: XMLHttpRequest\r\n", Token());
+  const std::string form =
+      "oldUsername=ann&oldPassword=right&newUsername=ann&newPassword=new&twoFactorCode=359152";
+  const std::string ended = cookie;
+  for (const auto& [key, status] :
+       std::vector<std::pair<const char*, int>>{{"2", 200}, {"2", 200}, {"3", 401}}) {
+    cookie = ended;
+    const test::Answer answer = Ask("POST /panel/api/setting/updateUser",
+                                    fmt::format("{}Idempotency-Key: {}\r\n", change, key), form);
+    EXPECT_EQ(answer.Status, status) << key;
+    EXPECT_EQ(answer.Body.starts_with(R"({"success":true)"), status == 200) << answer.Body;
+  }
+}
+
 TEST_P(SiteTest, KnowsThatItsProxyTakesTls) {
   Open({.OnlyTls = true});
   const test::Answer plain = Ask("GET /");

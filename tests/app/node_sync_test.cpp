@@ -216,6 +216,109 @@ TEST_P(NodeSyncTest, WhatARenamedClientHasUsedWhileItsNodeWasAwayIsCharged) {
   EXPECT_EQ(row("anna"), "35/3");
 }
 
+// What an operator does while the line is down, or just before. Afterwards both panels have the same people,
+// and everybody has paid for what he has used.
+TEST_P(NodeSyncTest, WhateverIsDoneToAClientWhileTheLineIsDownHeStaysHimself) {
+  using Steps = std::vector<std::string>;
+  struct Case {
+    const char* Story;
+    Steps Before;  // the line fails afterwards; the node has heard of them, but hasn't reported
+    Steps Meanwhile;
+    std::string After;  // who is where, with what he has used
+  };
+  const Case cases[] = {
+      {"he gets new keys", {"add ann", "sync"}, {"renew ann"}, "ann on web: 5000"},
+      {"he gets new keys and another name",
+       {"add ann", "sync"},
+       {"renew ann", "rename ann anna"},
+       "anna on web: 5000"},
+      {"he was added a moment ago, and is deleted", {"add ann"}, {"delete ann"}, ""},
+      {"and somebody else gets his name", {"add ann"}, {"delete ann", "add ann"}, "ann on web: 0"},
+      {"he was added a moment ago, and is taken off", {"add ann"}, {"detach ann"}, "ann: 5000"},
+      {"he was added a moment ago, and is renamed", {"add ann"}, {"rename ann anna"}, "anna on web: 5000"},
+      {"and somebody else gets his name, too",
+       {"add ann"},
+       {"rename ann anna", "add ann"},
+       "ann on web: 0, anna on web: 5000"},
+      {"he was renamed a moment ago, and is deleted",
+       {"add ann", "sync", "rename ann anna"},
+       {"delete anna"},
+       ""},
+      {"he was renamed a moment ago, and gets his old name again",
+       {"add ann", "sync", "rename ann anna"},
+       {"rename anna ann"},
+       "ann on web: 5000"},
+      {"he was added and renamed a moment ago, and is deleted",
+       {"add ann", "rename ann anna"},
+       {"delete anna"},
+       ""},
+      {"he was taken off a moment ago, and comes back",
+       {"add ann", "sync", "detach ann"},
+       {"attach ann"},
+       "ann on web: 0"},
+      {"two have swapped their names",
+       {"add ann", "add bob", "sync"},
+       {"rename ann x", "rename bob ann", "rename x bob"},
+       "ann on web: 0, bob on web: 5000"},
+  };
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  addInbound(*master_, "other", test::FreePort(), id_);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  std::map<std::string, std::string> people;  // subscriptions by email
+  int added = 0;
+  const auto act = [&](const std::string& step) {
+    const auto words = Split(step, ' ');
+    const std::string& email = words.back();
+    if (words[0] == "sync") return static_cast<void>(sync(id_)), static_cast<void>(sync(id_));
+    if (words[0] == "add") {
+      people[email] = fmt::format("sub{}", ++added);
+      return call(*master_, "/clients/add",
+                  {{"client", {{"email", email}, {"enable", true}, {"subId", people[email]}}},
+                   {"inboundIds", {web}}});
+    }
+    if (words[0] == "rename") {
+      people[email] = people[words[1]];
+      return call(*master_, "/clients/update/" + words[1],
+                  {{"email", email}, {"enable", true}, {"subId", people[email]}});
+    }
+    if (words[0] == "delete") return call(*master_, "/clients/del/" + email, {});
+    if (words[0] == "renew") {
+      call(*master_, fmt::format("/clients/{}/renewAccess", email), {});
+      people[email] = column(*master_, "SELECT sub_id FROM clients WHERE email = '" + email + "'").at(0);
+      return;
+    }
+    call(*master_, fmt::format("/clients/{}/{}", email, words[0]), {{"inboundIds", {web}}});
+  };
+  for (const Case& each : cases) {
+    SCOPED_TRACE(each.Story);
+    for (const std::string& step : each.Before) act(step);
+    wire_->Now = Wire::State::CutOff;
+    for (const std::string& step : each.Meanwhile) act(step);
+    const auto known = there("SELECT email FROM client_traffics WHERE email LIKE 'ann%'");
+    if (!known.empty()) use(*node_, known[0], 5000, 0);
+    restart(*master_);  // and whatever was only in memory is forgotten
+    wire_->Now = Wire::State::Sound;
+    probe(id_);
+    for (int i = 0; i < 4; ++i) sync(id_);
+    const std::string on =
+        " FROM clients LEFT JOIN client_inbounds ON client_id = clients.id LEFT JOIN inbounds ON inbounds.id "
+        "= "
+        "inbound_id ";
+    EXPECT_EQ(
+        Join(column(*master_, "SELECT clients.email || COALESCE(' on ' || tag, '') || ': ' || up" + on +
+                                  "JOIN client_traffics ON client_traffics.email = clients.email ORDER BY 1"),
+             ", "),
+        each.After);
+    const std::string served =
+        "SELECT clients.email || clients.uuid || tag" + on + "WHERE tag <> '' ORDER BY 1";
+    EXPECT_EQ(there(served), column(*master_, served));
+    EXPECT_THAT(column(*master_, "SELECT name FROM nodes WHERE config_dirty"), IsEmpty());
+    for (const std::string& email : column(*master_, "SELECT email FROM clients")) act("delete " + email);
+    for (int i = 0; i < 2; ++i) sync(id_);
+    EXPECT_THAT(column(*master_, "SELECT email FROM node_client_traffics"), IsEmpty());
+  }
+}
+
 TEST_P(NodeSyncTest, AClientWhoIsRenamedOnTheNodeStaysHimself) {
   const std::int64_t here = addInbound(*master_, "here", test::FreePort());
   const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);

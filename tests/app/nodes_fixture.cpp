@@ -11,7 +11,7 @@ Wire::Wire(std::uint16_t port) : port_(port), server_([this](Peer& peer) { serve
 void Wire::serve(Peer& peer) {
   Line line(port_);
   while (const auto request = peer.ReadRequest()) {
-    const State state = Now;
+    const State state = stateForNext();
     if (state == State::CutOff) return;
     const std::string call = request->substr(0, request->find(" HTTP/"));
     const bool isPush = call.starts_with("POST") && !call.contains("nlines") &&
@@ -26,6 +26,21 @@ void Wire::serve(Peer& peer) {
     if (!answer.Status || (isPush && state == State::LosesAnswers)) return;
     send(peer, answer.Head + answer.Body);
   }
+}
+
+void Wire::FailAfter(int requests, State next) {
+  const std::lock_guard lock(mutex_);
+  left_ = requests;
+  next_ = next;
+}
+
+Wire::State Wire::stateForNext() {
+  const std::lock_guard lock(mutex_);
+  if (left_ && (*left_)-- == 0) {
+    left_.reset();
+    Now = next_;
+  }
+  return Now;
 }
 
 void Wire::send(Peer& peer, std::string_view answer) const {

@@ -17,6 +17,10 @@ class Wire {
     LosesAnswers,  // changes are made, but nobody hears of it
   };
   std::atomic<State> Now = State::Sound;
+
+  // Passes on that many more requests before the state becomes `next`.
+  void FailAfter(int requests, State next);
+
   std::atomic<std::size_t> BytesPerSecond = 0;  // of the answers; 0 for no limit
 
   std::uint16_t Port() const { return server_.Port(); }
@@ -26,11 +30,14 @@ class Wire {
 
  private:
   void serve(Peer& peer);
+  State stateForNext();
   void send(Peer& peer, std::string_view answer) const;
 
   const std::uint16_t port_;
   std::mutex mutex_;
   std::vector<std::string> pushes_;
+  std::optional<int> left_;  // requests until the line fails
+  State next_ = State::Sound;
   SmallServer server_;
 };
 

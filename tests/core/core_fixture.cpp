@@ -1,5 +1,7 @@
 #include "core/core_fixture.h"
 
+#include "base/text/text.h"
+
 namespace test {
 
 core::Config EmptyConfig() {
@@ -29,7 +31,8 @@ core::InboundConfig Vless(const std::string& tag, const std::vector<std::string>
           .Port = port,
           .Protocol = "vless",
           .Settings = {CompactJson({{"clients", clients}, {"decryption", "none"}})},
-          .Tag = tag};
+          .Tag = tag,
+          .InboundID = tag.starts_with("in-") ? ParseInteger(tag.substr(3)).value_or(0) : 0};
 }
 
 CoreTest::CoreTest()

@@ -20,6 +20,8 @@ namespace test {
 
 // A configuration with its API, metrics and two outbounds, and no inbound for clients.
 core::Config EmptyConfig();
+
+// The inbound "in-3" has the id 3.
 core::InboundConfig Vless(const std::string& tag, const std::vector<std::string>& emails,
                           std::int64_t port = FreePort());
 

@@ -16,7 +16,7 @@ TEST(LastServedTest, WhoHasLeftWhileTheDiskWasFullStaysOut) {
 
   const test::Hog hog(disk.Path());
   for (const std::string& client : clients)
-    if (client != "ann") served.Note(std::array{core::LastServed::Change{.Tag = "in-1", .Name = client}});
+    if (client != "ann") served.Note(std::array{core::LastServed::Change{.InboundID = 1, .Name = client}});
   std::vector<std::string> left;
   core::VisitUsers(served.Read().value().InboundConfigs.at(0),
                    [&](const std::string& name, auto) { left.push_back(name); });

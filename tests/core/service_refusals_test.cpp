@@ -56,12 +56,12 @@ class RefusalsTest : public test::CoreTest {
 
 TEST_F(RefusalsTest, AStartLeavesOutTheInboundsThatFailUntilTheyAreMended) {
   std::optional<test::SmallServer> other(std::in_place, [](test::Peer&) {});
-  const core::InboundConfig mended = test::Vless("odd", {});
+  const core::InboundConfig mended = test::Vless("in-2", {});
   Put(test::Vless("taken", {}, other->Port()));
   Put(WithUnknownTransport(mended));
   StartWithBob();
   EXPECT_THAT(xray.GetHealth().LeftOut,
-              ElementsAre(leftOut("taken", "address already in use"), leftOut("odd", "pigeon")));
+              ElementsAre(leftOut("taken", "address already in use"), leftOut("in-2", "pigeon")));
 
   const int first = Id();
   DisableBob();
@@ -70,7 +70,7 @@ TEST_F(RefusalsTest, AStartLeavesOutTheInboundsThatFailUntilTheyAreMended) {
   EXPECT_EQ(xray.GetHealth().LeftOut.size(), 2u);
 
   Put(mended);
-  EXPECT_TRUE(xray.Live().ReplaceInbound("odd", mended));
+  EXPECT_TRUE(xray.Live().ReplaceInbound(mended));
   EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("taken", "")));
   other.reset();
   xray.PayDebts();
@@ -87,13 +87,14 @@ TEST_F(RefusalsTest, AnInboundThatFailsOnlyAtItsStartCostsNoRestartAndReturnsWhe
             .Settings = {fmt::format(
                 R"({{"secretKey":"{0}","peers":[{{"email":"cat","publicKey":"{0}","preSharedKey":"{1}"}}]}})",
                 std::string(64, 'a'), preSharedKey)},
-            .Tag = "tunnel"};
+            .Tag = "tunnel",
+            .InboundID = 2};
   };
   Put(tunnel(""));
   StartWithBob();
   const int first = Id();
   Put(tunnel("YWJj"));
-  EXPECT_FALSE(xray.Live().ReplaceInbound("tunnel", tunnel("YWJj")));
+  EXPECT_FALSE(xray.Live().ReplaceInbound(tunnel("YWJj")));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("tunnel", "preshared key")));
   standin.Give("run", {.Status = 1, .Always = true});  // no trial is possible
@@ -139,7 +140,7 @@ TEST_F(RefusalsTest, ATakenMetricsPortCostsOnlyTheMetrics) {
 
 TEST_F(RefusalsTest, ARefusedSuccessorLeavesTheInboundRunning) {
   StartWithBob();
-  EXPECT_FALSE(xray.Live().ReplaceInbound("in-1", WithUnknownTransport(Stored().InboundConfigs.back())));
+  EXPECT_FALSE(xray.Live().ReplaceInbound(WithUnknownTransport(Stored().InboundConfigs.back())));
   EXPECT_THAT(standin.Calls(), IsEmpty());
 }
 
@@ -150,8 +151,7 @@ TEST_F(RefusalsTest, AnInboundThatIsTooLargeForTheApiRunsUntilARestartReplacesIt
   inbound.Sniffing = {
       fmt::format(R"({{"enabled":true,"domainsExcluded":["{}"]}})", std::string(4 << 20, 'a'))};
   Put(inbound);
-  EXPECT_THAT(xray.Live().ReplaceInbound("in-1", inbound).error().Text,
-              HasSubstr("too many for the core's API"));
+  EXPECT_THAT(xray.Live().ReplaceInbound(inbound).error().Text, HasSubstr("too many for the core's API"));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_THAT(standin.Calls(), IsEmpty());
   EXPECT_NE(Id(), id);
@@ -159,7 +159,7 @@ TEST_F(RefusalsTest, AnInboundThatIsTooLargeForTheApiRunsUntilARestartReplacesIt
 
 TEST_F(RefusalsTest, AHeldBackConfigurationStillCutsOffClients) {
   StartWithBob();
-  const core::InboundConfig late = test::Vless("late", {"cat"});
+  const core::InboundConfig late = test::Vless("in-2", {"cat"});
   Put(late);
   ASSERT_TRUE(xray.Live().AddInbound(late));
   const int first = Id();
@@ -183,8 +183,8 @@ TEST_F(RefusalsTest, ACoreStartsAndRestartsWithoutItsFile) {
   EXPECT_TRUE(xray.RestartXray(Force::Yes));
   EXPECT_NE(Id(), id);
   EXPECT_THAT(Served(), testing::AllOf(HasSubstr("ann"), Not(HasSubstr("bob"))));
-  EXPECT_FALSE(xray.Live().RemoveUser("in-1", "bob"));
-  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "ann"));
+  EXPECT_FALSE(xray.Live().RemoveUser(1, "bob"));
+  EXPECT_TRUE(xray.Live().RemoveUser(1, "ann"));
 }
 
 TEST_F(RefusalsTest, AFailedCoreShowsAsFailedUntilAnotherHasAnswered) {

@@ -31,6 +31,18 @@ class XrayServiceTest : public test::CoreTest {
     });
   }
 
+  // Stores these inbounds, and a rule that blocks the one with this tag.
+  void StoreWithRule(const std::vector<core::InboundConfig>& inbounds, const std::string& tag) {
+    Edit([&](core::Config& config) {
+      config.InboundConfigs.resize(1);
+      std::ranges::copy(inbounds, std::back_inserter(config.InboundConfigs));
+      config.RouterConfig = {
+          fmt::format(R"({{"rules":[{{"inboundTag":["api"],"outboundTag":"api","type":"field"}},)"
+                      R"({{"inboundTag":["{}"],"outboundTag":"blocked","type":"field"}}]}})",
+                      tag)};
+    });
+  }
+
   // As test::Vless lists it.
   static json::object User(const std::string& email) {
     return {{"email", email}, {"id", "d342d11e-d424-4583-b36e-524ab1f0afa4"}};
@@ -133,10 +145,10 @@ TEST_F(XrayServiceTest, ClientsThatLeaveCostNoRestart) {
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 a"));
   EditInbound(1, test::Vless("in-1", {"c"}, inbound.Port));
-  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "b"));
+  EXPECT_TRUE(xray.Live().RemoveUser(1, "b"));
   xray.PayDebts(core::XrayService::Pay::All);
   Edit([](core::Config& config) { config.InboundConfigs.pop_back(); });
-  EXPECT_TRUE(xray.Live().DelInbound("in-1"));
+  EXPECT_TRUE(xray.Live().DelInbound(1));
   xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_EQ(Id(), id);
 }
@@ -157,8 +169,8 @@ TEST_F(XrayServiceTest, ANameIsGivenOnceAsLongAsTheCoreRuns) {
   Start();
   standin.Flow("user>>>ann>>>traffic>>>uplink", 100);
   store(9, next);
-  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "ann"));
-  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", next));
+  EXPECT_TRUE(xray.Live().RemoveUser(1, "ann"));
+  EXPECT_TRUE(xray.Live().AddUser("vless", 1, next));
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann", StartsWith("AddUser in-1 ann~2")));
   standin.Flow("user>>>ann~2>>>traffic>>>uplink", 7);
   standin.Flow("user>>>ann>>>traffic>>>uplink", 10);
@@ -171,8 +183,74 @@ TEST_F(XrayServiceTest, ANameIsGivenOnceAsLongAsTheCoreRuns) {
   EXPECT_THAT(standin.Calls(), IsEmpty()) << "the comparison knows her by that name";
   EXPECT_EQ(ReadFile(core::GetConfigPath(environment)).value(), core::WriteConfig(Stored()).value());
   EXPECT_TRUE(xray.RestartXray(Force::Yes));
-  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "ann"));
+  EXPECT_TRUE(xray.Live().RemoveUser(1, "ann"));
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann")) << "a new core, a new name";
+}
+
+// Rules, counters and connections that go on know an inbound by its tag.
+TEST_F(XrayServiceTest, ATagIsGivenOnceAsLongAsTheCoreRuns) {
+  core::InboundConfig staff = test::Vless("in-1", {"ann"});
+  StoreWithRule({staff}, "in-1");
+  Start();
+  standin.Flow("inbound>>>in-1>>>traffic>>>uplink", 100);
+  staff.Tag = "in-8443";
+  staff.Port = test::FreePort();
+  StoreWithRule({staff}, "in-8443");
+  EXPECT_TRUE(xray.Live().ReplaceInbound(staff));
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveInbound in-1", "AddInbound in-1")) << "its rule holds";
+  EXPECT_EQ(ReadFile(core::GetConfigPath(environment)).value(), core::WriteConfig(Stored()).value());
+
+  core::InboundConfig next = test::Vless("in-1", {"eve"});
+  next.InboundID = 2;
+  StoreWithRule({staff, next}, "in-8443");
+  EXPECT_TRUE(xray.Live().AddInbound(next));
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddInbound in-1~2"));
+  EXPECT_TRUE(xray.Live().DelInbound(1));
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveInbound in-1"));
+  standin.Flow("inbound>>>in-1>>>traffic>>>uplink", 10);
+  standin.Flow("inbound>>>in-1~2>>>traffic>>>uplink", 7);
+  ASSERT_TRUE(xray.ReadCounters());
+  std::map<std::int64_t, std::int64_t> owed;
+  for (const core::Traffic& traffic : xray.Counters().Unbooked().Tags)
+    if (traffic.IsInbound) owed[traffic.InboundID] = traffic.Up;
+  EXPECT_THAT(owed, ElementsAre(testing::Pair(1, 110), testing::Pair(2, 7)));
+
+  StoreWithRule({next}, "nobody");
+  EXPECT_TRUE(xray.RestartXray(Force::Yes));
+  EXPECT_NE(core::FindInbound(*xray.CurrentProcess()->GetConfig(), "in-1"), nullptr)
+      << "a new core, a new name";
+}
+
+TEST_F(XrayServiceTest, RulesKnowAnInboundBeforeItIsThere) {
+  core::InboundConfig inbound = test::Vless("in-1", {"ann"});
+  StoreWithRule({inbound}, "in-2");
+  Start();
+  const auto isLeftToAComparison = [&](const Result<void>& changed, const char* inbound) {
+    EXPECT_TRUE(changed);
+    EXPECT_THAT(standin.Calls(), IsEmpty());
+    xray.PayDebts();
+    EXPECT_THAT(standin.Calls(), testing::Contains(StartsWith(inbound)));
+  };
+  inbound.Tag = "in-2";
+  StoreWithRule({inbound}, "in-2");
+  isLeftToAComparison(xray.Live().ReplaceInbound(inbound), "AddRule");
+
+  // The panel guards private networks by rules for those who come over SOCKS.
+  const core::InboundConfig proxy{.Listen = {R"("127.0.0.1")"},
+                                  .Port = test::FreePort(),
+                                  .Protocol = "socks",
+                                  .Settings = {R"({"auth":"noauth"})"},
+                                  .Tag = "in-3",
+                                  .InboundID = 3};
+  StoreWithRule({inbound, proxy}, "in-2");
+  isLeftToAComparison(xray.Live().AddInbound(proxy), "AddInbound in-3");
+
+  const core::InboundConfig awaited = test::Vless("in-4", {});
+  StoreWithRule({inbound, proxy, test::Vless("in-2", {}, proxy.Port)}, "in-4");
+  EXPECT_FALSE(xray.RestartXray(Force::No)) << "two want one port";
+  StoreWithRule({inbound, proxy, awaited}, "in-4");
+  isLeftToAComparison(xray.Live().AddInbound(awaited), "AddInbound in-4");
 }
 
 // Names in the core, whose owners have changed since the configuration was written, are told apart by their
@@ -190,11 +268,11 @@ TEST_F(XrayServiceTest, WithoutItsDatabaseItServesWhomItServedLast) {
   Start();
   people = {{"ann", 11}, {"bob", 8}, {"eve", 9}, {"joe", 12}};
   const auto join = [&](const char* email) {
-    return xray.Live().AddUser("vless", "in-1", {{"email", email}, {"id", fmt::format("new {}", email)}});
+    return xray.Live().AddUser("vless", 1, {{"email", email}, {"id", fmt::format("new {}", email)}});
   };
-  for (const char* email : {"ann", "bob"}) ASSERT_TRUE(xray.Live().RemoveUser("in-1", email));
+  for (const char* email : {"ann", "bob"}) ASSERT_TRUE(xray.Live().RemoveUser(1, email));
   for (const char* email : {"ann", "joe"}) ASSERT_TRUE(join(email));
-  ASSERT_TRUE(xray.Live().DelInbound("in-2"));
+  ASSERT_TRUE(xray.Live().DelInbound(2));
   people["zoe"] = 13;
   ASSERT_TRUE(xray.Live().AddInbound(test::Vless("in-3", {"eve", "zoe"})));
 
@@ -243,13 +321,13 @@ TEST_F(XrayServiceTest, RulesKnowAClientBeforeHeJoins) {
   store("ann", {{"ann", 7}}, "ann");
   Start();
   store("anna", {{"anna", 7}}, "ann");
-  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "ann"));
-  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", User("anna")));
+  EXPECT_TRUE(xray.Live().RemoveUser(1, "ann"));
+  EXPECT_TRUE(xray.Live().AddUser("vless", 1, User("anna")));
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann", StartsWith("AddUser in-1 ann ")));
   xray.PayDebts();
   EXPECT_THAT(standin.Calls(), testing::Contains(StartsWith("AddRule"))) << "the rule means the next ann";
   store("ann", {{"ann", 9}, {"anna", 7}}, "ann");
-  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", {{"email", "ann"}, {"id", "B"}}));
+  EXPECT_TRUE(xray.Live().AddUser("vless", 1, {{"email", "ann"}, {"id", "B"}}));
   EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 ann~2")));
 }
 
@@ -259,12 +337,12 @@ TEST_F(XrayServiceTest, LiveChangesThatCutNobodyOffCostNoRestart) {
   Start();
   const int id = Id();
   const json::object user = User("a");
-  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "a"));
-  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", user));
-  EXPECT_FALSE(xray.Live().RemoveUser("in-1", "never there"));
-  EXPECT_FALSE(xray.Live().AddUser("vless", "switched off", user));
+  EXPECT_TRUE(xray.Live().RemoveUser(1, "a"));
+  EXPECT_TRUE(xray.Live().AddUser("vless", 1, user));
+  EXPECT_FALSE(xray.Live().RemoveUser(1, "never there"));
+  EXPECT_FALSE(xray.Live().AddUser("vless", 5, user));
   // A restart between the commit and the call has brought these.
-  EXPECT_FALSE(xray.Live().AddUser("vless", "in-1", user));
+  EXPECT_FALSE(xray.Live().AddUser("vless", 1, user));
   EXPECT_FALSE(xray.Live().AddInbound(inbound));
   standin.Calls();
   EXPECT_TRUE(xray.RestartXray(Force::No));
@@ -285,13 +363,13 @@ TEST_F(XrayServiceTest, UndoesLiveChangesThatAreNoLongerStored) {
     EXPECT_TRUE(xray.RestartXray(Force::No));
     return standin.Calls();
   };
-  EXPECT_THAT(undone(xray.Live().RemoveUser("in-1", "a")), ElementsAre(StartsWith("AddUser in-1 a")));
-  EXPECT_THAT(undone(xray.Live().AddUser("vless", "in-1", {{"email", "b"}, {"id", "x"}})),
+  EXPECT_THAT(undone(xray.Live().RemoveUser(1, "a")), ElementsAre(StartsWith("AddUser in-1 a")));
+  EXPECT_THAT(undone(xray.Live().AddUser("vless", 1, {{"email", "b"}, {"id", "x"}})),
               ElementsAre("RemoveUser in-1 b"));
-  ASSERT_TRUE(xray.Live().RemoveUser("in-1", "a"));
-  EXPECT_THAT(undone(xray.Live().AddUser("vless", "in-1", {{"email", "a"}, {"id", "x"}, {"flow", "other"}})),
+  ASSERT_TRUE(xray.Live().RemoveUser(1, "a"));
+  EXPECT_THAT(undone(xray.Live().AddUser("vless", 1, {{"email", "a"}, {"id", "x"}, {"flow", "other"}})),
               ElementsAre("RemoveUser in-1 a", StartsWith("AddUser in-1 a")));
-  EXPECT_THAT(undone(xray.Live().DelInbound("in-1")), ElementsAre("AddInbound in-1"));
+  EXPECT_THAT(undone(xray.Live().DelInbound(1)), ElementsAre("AddInbound in-1"));
   EXPECT_THAT(undone(xray.Live().AddInbound(test::Vless("in-2", {}))), ElementsAre("RemoveInbound in-2"));
   EXPECT_EQ(Id(), id);
 }
@@ -310,7 +388,7 @@ TEST_F(XrayServiceTest, ChangesManyUsersTogetherAndOneOfThemInOrder) {
   };
   std::vector<std::string> expected{"ann", "dora", "ben"};
   for (int i = 0; i < 600; ++i) changes.push_back({.Next = User(expected.emplace_back(std::to_string(i)))});
-  const std::vector<Result<void>> done = xray.Live().ChangeUsers("vless", "in-1", changes);
+  const std::vector<Result<void>> done = xray.Live().ChangeUsers("vless", 1, changes);
   for (std::size_t i = 0; i < changes.size(); ++i) EXPECT_EQ(done[i].has_value(), i != 3) << i;
 
   standin.Calls();
@@ -326,7 +404,7 @@ TEST_F(XrayServiceTest, AChangeThatAConcurrentPlanUndoesIsMadeAgain) {
   EditInbound(1, moved);
   PauseRestart(Force::No);
   EditInbound(1, test::Vless("in-1", {"a", "b"}, moved.Port));
-  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", User("b")));
+  EXPECT_TRUE(xray.Live().AddUser("vless", 1, User("b")));
   EXPECT_TRUE(Resume());
   EXPECT_THAT(standin.Calls(),
               ElementsAre(StartsWith("AddUser in-1 b"), "RemoveInbound in-1", "AddInbound in-1"));
@@ -355,7 +433,7 @@ TEST_F(XrayServiceTest, AnInboundIsSetUpOnceWhetherALiveChangeOrAComparisonIsFas
   PauseRestart(Force::No);
   const core::InboundConfig latest = test::Vless("in-1", {"a", "c"});
   EditInbound(1, latest);
-  EXPECT_TRUE(xray.Live().ReplaceInbound("in-1", latest));
+  EXPECT_TRUE(xray.Live().ReplaceInbound(latest));
   EXPECT_TRUE(Resume());
   xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveInbound in-1", "AddInbound in-1"));
@@ -367,7 +445,7 @@ TEST_F(XrayServiceTest, AChangeThatARestartOvertakesIsMadeUpFor) {
   Start();
   PauseRestart();
   EditInbound(1, test::Vless("in-1", {"a", "b"}, inbound.Port));
-  EXPECT_TRUE(xray.Live().AddUser("vless", "in-1", User("b")));
+  EXPECT_TRUE(xray.Live().AddUser("vless", 1, User("b")));
   EXPECT_TRUE(IsPaused()) << "the change has waited for the check";
   EXPECT_TRUE(Resume());
   standin.Calls();
@@ -392,12 +470,12 @@ TEST_F(XrayServiceTest, ACoreThatDoesNotAnswerIsAskedOnce) {
   EditInbound(1, test::Vless("in-1", {"a", "b"}, inbound.Port));
   standin.Give("AddUser", {.Error = "Deadline Exceeded", .Code = 4});
   for (const char* email : {"a", "b"})
-    EXPECT_FALSE(xray.Live().AddUser("vless", "in-1", {{"email", email}, {"id", "x"}}));
+    EXPECT_FALSE(xray.Live().AddUser("vless", 1, {{"email", email}, {"id", "x"}}));
   EXPECT_THAT(standin.Calls(), SizeIs(1));
   xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(standin.Calls(),
               UnorderedElementsAre(StartsWith("AddUser in-1 a"), StartsWith("AddUser in-1 b")));
-  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "a"));
+  EXPECT_TRUE(xray.Live().RemoveUser(1, "a"));
 }
 
 TEST_F(XrayServiceTest, RestartsWhenALiveChangeFailed) {
@@ -406,14 +484,14 @@ TEST_F(XrayServiceTest, RestartsWhenALiveChangeFailed) {
   Start();
   const int id = Id();
   standin.Give("RemoveInbound", {.Error = "no"});
-  EXPECT_FALSE(xray.Live().DelInbound("in-1"));
+  EXPECT_FALSE(xray.Live().DelInbound(1));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_NE(Id(), id);
 
   // What the next configuration makes up for costs no restart.
   const int second = Id();
   standin.Give("AddUser", {.Error = "no"});
-  EXPECT_FALSE(xray.Live().AddUser("vless", "in-1", {{"email", "b"}, {"id", "x"}}));
+  EXPECT_FALSE(xray.Live().AddUser("vless", 1, {{"email", "b"}, {"id", "x"}}));
   EditInbound(1, test::Vless("in-1", {"a", "b"}, inbound.Port));
   EditInbound(2, test::Vless("in-2", {}));
   standin.Give("AddInbound", {.Error = "no"});
@@ -470,7 +548,7 @@ TEST_F(XrayServiceTest, HoldsBackAnInboundThatWouldNotGetItsSocket) {
   const test::SmallServer other([](test::Peer&) {});
   core::InboundConfig inbound = test::Vless("in-2", {}, other.Port());
   EditInbound(2, inbound);
-  EXPECT_FALSE(xray.Live().ReplaceInbound("in-2", inbound));
+  EXPECT_FALSE(xray.Live().ReplaceInbound(inbound));
   EXPECT_EQ(xray.RestartXray(Force::No).error().Text,
             fmt::format(R"(xray config refused: inbound "in-2" can't bind 127.0.0.1:{} (tcp): )"
                         "address already in use",
@@ -642,11 +720,11 @@ TEST_F(XrayServiceTest, PendingRestartsAreMadeUpFor) {
 }
 
 TEST_F(XrayServiceTest, LiveChangesTryAgainWhenTheConnectionWasLost) {
-  EXPECT_EQ(xray.Live().RemoveUser("in-1", "a").error().Text, "local xray is not running");
+  EXPECT_EQ(xray.Live().RemoveUser(1, "a").error().Text, "local xray is not running");
   EditInbound(1, test::Vless("in-1", {"a"}));
   Start();
   standin.Give("RemoveUser", {.Disconnect = true});
-  EXPECT_TRUE(xray.Live().RemoveUser("in-1", "a"));
+  EXPECT_TRUE(xray.Live().RemoveUser(1, "a"));
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 a", "RemoveUser in-1 a"));
 }
 

@@ -67,7 +67,7 @@ TEST_F(WatchdogTest, OneCoreIsLeftAfterAStorm) {
     (void)xray.RestartXray(Force::No);
   };
   const auto addUser = [&](int i) {
-    (void)xray.Live().AddUser("vless", "in-1", {{"email", fmt::format("u{}", i)}, {"id", "x"}});
+    (void)xray.Live().AddUser("vless", 1, {{"email", fmt::format("u{}", i)}, {"id", "x"}});
     (void)xray.GetXrayTraffic();
   };
   const auto kill = [&](int) {

@@ -18,7 +18,8 @@ class ConnectionsTest : public test::RealCoreTest {
 
   // Takes the client out of the core and ends its connections.
   void CutOff(const std::string& email, const core::Door& door) {
-    EXPECT_TRUE(Panel().Panel->Wings.Core.Xray.Live().RemoveUser(door.Tag, email));
+    const std::int64_t id = CoreProcess()->GetConfig()->Names->InboundOf(door.Tag).value();
+    EXPECT_TRUE(Panel().Panel->Wings.Core.Xray.Live().RemoveUser(id, email));
     EXPECT_THAT(CoreProcess()->GetConnections()->End(std::vector<core::Leaver>{{email, door}}), IsEmpty());
   }
 

@@ -54,7 +54,7 @@ TEST_F(LocalRuntimeTest, ChangesTheRunningCore) {
   ASSERT_TRUE(local.UpdateInbound(context, inbound, renamed));
   renamed.Enable = false;
   ASSERT_TRUE(local.UpdateInbound(context, renamed, renamed));
-  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveInbound in-1", "AddInbound in-2", "RemoveInbound in-2"));
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveInbound in-1", "AddInbound in-1", "RemoveInbound in-1"));
 }
 
 TEST_F(LocalRuntimeTest, AShadowsocksClientGetsTheMethodOfItsInbound) {

@@ -2,9 +2,11 @@
 
 #include <fstream>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
 
 #include "base/files/files.h"
 #include "support/http_client.h"
@@ -108,6 +110,31 @@ TEST_F(TlsTest, ChangedFilesAreUsedWithinAMinute) {
   ASSERT_TRUE(WriteFile(files.Key, "damaged"));
   now += 60'000;
   EXPECT_EQ(ask().Server, "newer");
+}
+
+TEST_F(TlsTest, AKeyIsUsedAsSoonAsItCanBeRead) {
+  // Root can read everything, so this thread gives that up for files.
+  const auto lookAsAnother = [](ServerTls& tls) {
+    const int owner = ::setfsuid(65534);
+    std::string trouble = tls.Trouble();
+    ::setfsuid(owner);
+    return trouble;
+  };
+  ASSERT_EQ(::chmod(folder.Path().c_str(), 0711), 0);
+  UnixMs now = 0;
+  const auto files = write("old");
+  const auto tls = ServerTls::Load(files, [&] { return now; }).value();
+  start(tls);
+  EXPECT_EQ(tls->Trouble(), "");
+  write("new");
+  ASSERT_EQ(::chmod(files.Key.c_str(), 0), 0);
+  now += 60'000;
+  EXPECT_THAT(lookAsAnother(*tls), testing::HasSubstr("key.pem: Permission denied"));
+  EXPECT_EQ(ask().Server, "old");
+  ASSERT_EQ(::chmod(files.Key.c_str(), 0644), 0);
+  now += 5'000;
+  EXPECT_EQ(lookAsAnother(*tls), "");
+  EXPECT_EQ(ask().Server, "new");
 }
 
 TEST_F(TlsTest, APairOfItsOwnStandsInForOneThatDoesNotLoad) {

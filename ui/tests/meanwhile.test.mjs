@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { testsOf } from './operator.mjs'
 import { until } from './panel.mjs'
-import { addClients, addInbound, DAY, enforceLimits, GB } from './samples.mjs'
+import { addClients, addInbound, changeTemplate, DAY, enforceLimits, GB, templateOf } from './samples.mjs'
 
 const onInbounds = testsOf('panel/inbounds')
 const onClients = testsOf('panel/clients')
@@ -10,6 +10,7 @@ const onHosts = testsOf('panel/subscriptions/hosts')
 const onBalancers = testsOf('panel/subscriptions/balancers')
 const onOutbounds = testsOf('panel/outbound')
 const onCore = testsOf('panel/xray')
+const onRouting = testsOf('panel/routing')
 const onSettings = testsOf('panel/settings')
 
 /**
@@ -50,7 +51,7 @@ const clientOf = async (panel, email) => (await panel.get(`clients/get/${email}`
 
 onInbounds('a stored inbound that comes late does not get into the form for a new one', addSome, async (on) => {
   await on.row('main').waitFor()
-  const arrive = await hold(on.page, 'inbounds/list/slim')
+  const arrive = await hold(on.page, 'inbounds/get/1')
   await on.choose('main', 'Edit')
   await on.press('Add inbound')
   await on.field('Name').fill('brand new')
@@ -236,18 +237,188 @@ onClients('a form can be left when its save gets no answer, which then disturbs 
   assert.equal(await on.field('Traffic quota').inputValue(), '7')
 })
 
-onClients('links of other servers that were saved elsewhere are not overwritten unasked', addSome, async (on) => {
-  const [mine, others] = ['a', 'b'].map((name) => `vless://${name}@other.example:443#${name}`)
+onClients('links of other servers are kept beside those that were saved elsewhere', addSome, async (on) => {
+  const [first, mine, others] = ['a', 'b', 'c'].map((name) => `vless://${name}@other.example:443#${name}`)
   const stored = async () => (await on.panel.get('clients/get/anna')).externalLinks.map(({ value }) => value)
+  const save = (...values) =>
+    on.panel.post('clients/anna/externalLinks', {
+      externalLinks: values.map((value) => ({ kind: 'link', value, enable: true })),
+    })
   await on.choose('anna', 'External links')
   await on.press('Add link')
-  await on.field('Link or subscription address').fill(mine)
-  await on.panel.post('clients/anna/externalLinks', { externalLinks: [{ kind: 'link', value: others, enable: true }] })
+  await on.field('Link or subscription address').fill(first)
+  await save(others)
+  await on.finish()
+  assert.deepEqual(await stored(), [others, first])
+
+  await on.choose('anna', 'External links')
+  await on.field('Link or subscription address').first().fill(mine)
+  await save(`${others}2`, first)
   await on.press('Save')
-  await on.dialog.getByText('also changed elsewhere').waitFor()
-  assert.deepEqual(await stored(), [others])
+  await on.agree(`${others}2`, 'Overwrite')
+  assert.deepEqual(await stored(), [mine, first])
+})
+
+// Ann is asked a question; Ben saves something else; Ann agrees.
+
+onClients('who overwrites a value leaves the others that were saved during the question', addSome, async (on) => {
+  const { client } = await on.panel.get('clients/get/anna')
+  const ben = (more) => on.panel.post('clients/update/anna', { ...client, id: client.uuid, ...more })
+  await on.choose('anna', 'Edit')
+  await on.field('Traffic quota').fill('50')
+  await ben({ totalGB: 13 * GB })
+  await on.press('Save')
+  await on.dialog.getByText('Traffic quota: 13 GB').waitFor()
+  await ben({ totalGB: 13 * GB, comment: 'paid' })
   await on.agree('also changed elsewhere', 'Overwrite')
-  assert.deepEqual(await stored(), [mine])
+  const { totalGB, comment } = await clientOf(on.panel, 'anna')
+  assert.deepEqual([totalGB, comment], [50 * GB, 'paid'])
+})
+
+onInbounds('who agrees to void links leaves what was saved during the question', addSome, async (on) => {
+  const stored = await on.panel.get('inbounds/get/1')
+  await on.choose('main', 'Edit')
+  await on.field('Port').fill('8443')
+  await on.press('Save')
+  await on.dialog.getByText('Changed: Port.').waitFor()
+  await on.panel.post('inbounds/update/1', { ...stored, remark: 'Berlin', total: 9 * GB })
+  await on.agree('Changed: Port.', 'Save and invalidate links')
+  const { remark, total, port } = await on.panel.get('inbounds/get/1')
+  assert.deepEqual([remark, total, port], ['Berlin', 9 * GB, 8443])
+})
+
+onCore('who overwrites a part of the template leaves what was saved during the question', addSome, async (on) => {
+  await on.page.getByLabel('Log level').selectOption('info')
+  await changeTemplate(on.panel, ({ log }) => (log.loglevel = 'error'))
+  await on.press('Save')
+  await on.dialog.getByText('log.loglevel: "error"').waitFor()
+  const news = { domain: ['domain:news.example'], outboundTag: 'direct' }
+  await changeTemplate(on.panel, ({ routing }) => routing.rules.push(news))
+  await on.agree('also changed elsewhere', 'Overwrite')
+  await on.page.getByRole('region', { name: 'Save' }).waitFor({ state: 'detached' })
+  const { log, routing } = await templateOf(on.panel)
+  assert.deepEqual([log.loglevel, routing.rules.at(-1)], ['info', news])
+})
+
+onRouting('an open rule stays what it is when others add one before it', addSome, async (on) => {
+  const rule = (name) => ({ domain: [`domain:${name}.example`], outboundTag: 'direct' })
+  await changeTemplate(on.panel, ({ routing }) => routing.rules.push(rule('a')))
+  await on.page.reload()
+  await on.page.getByText('a.example').click()
+  const change = (template) => template.routing.rules.splice(-1, 0, rule('b'))
+  const arrive = await hold(on.page, 'panel/api/xray/')
+  await changeTemplate(on.panel, change)
+  await on.panel.post('xray/outbound-subs', list) // has the page look again
+  await arrive()
+  await on.field('Domains').fill('domain:c.example')
+  await on.finish('Apply')
+  await on.press('Save')
+  await on.page.getByRole('region', { name: 'Save' }).waitFor({ state: 'detached' })
+  const domains = (await templateOf(on.panel)).routing.rules.slice(-2).map(({ domain }) => domain[0])
+  assert.deepEqual(domains, ['domain:b.example', 'domain:c.example'])
+})
+
+onSettings('who changes the same setting as somebody else is asked', addSome, async (on) => {
+  const save = () => on.page.getByRole('region', { name: 'Save' }).getByRole('button', { name: 'Save' }).click()
+  await on.page.locator('#set-pageSize').fill('40')
+  await on.page.locator('#set-expireDiff').fill('5')
+  await on.panel.post('setting/update', { pageSize: 60, trafficDiff: 7 })
+  await save()
+  await on.dialog.getByText(': 60').waitFor()
+  await on.page.keyboard.press('Escape')
+  assert.equal((await on.panel.post('setting/all')).pageSize, 60)
+  await save()
+  await on.agree('also changed elsewhere', 'Overwrite')
+  await on.page.getByRole('region', { name: 'Save' }).waitFor({ state: 'detached' })
+  const { pageSize, expireDiff, trafficDiff } = await on.panel.post('setting/all')
+  assert.deepEqual([pageSize, expireDiff, trafficDiff], [40, 5, 7])
+})
+
+onClients('a new client whose form was left does not take the place of the next one', addSome, async (on) => {
+  await on.page.clock.install()
+  await on.press('Add client')
+  await on.field('Name').fill('carla')
+  await on.dialog.getByLabel('main').check()
+  const arrive = await hold(on.page, 'clients/add')
+  await on.press('Save')
+  await on.dialog.locator('button:disabled').first().waitFor()
+  await on.page.clock.fastForward(15_000)
+  await on.dialog.getByText('may have been made').waitFor()
+  await on.press('Discard changes')
+  await on.press('Add client')
+  await on.field('Name').fill('dora')
+  await arrive()
+  await on.row('carla').waitFor()
+  await on.page.clock.runFor(1000)
+  assert.equal(await on.field('Name').inputValue(), 'dora')
+})
+
+onClients('a slow list shows what has come, however often the clients change', addSome, async (on) => {
+  await on.row('anna').waitFor()
+  // Each answer takes longer than the time to the next question.
+  await on.page.route('**/clients/list/paged*', async (route) => {
+    const response = await route.fetch()
+    await new Promise((resolve) => setTimeout(resolve, 2500))
+    await route.fulfill({ response }).catch(() => {}) // the test may be over
+  })
+  let isOver = false
+  const changing = (async () => {
+    for (let tgId = 1; !isOver; tgId++) {
+      await on.panel.post('clients/update/ben', { ...(await clientOf(on.panel, 'ben')), id: undefined, tgId })
+      await new Promise((resolve) => setTimeout(resolve, 300))
+    }
+  })()
+  try {
+    await on.page.getByLabel('Search').fill('ben')
+    await on.lists('ben')
+    await on.page.locator('.scroll[aria-busy=false]').waitFor({ timeout: 5000 })
+  } finally {
+    isOver = true
+    await changing
+  }
+})
+
+const isGone = 'Somebody may have deleted it meanwhile'
+
+onClients(
+  'who saves a client that somebody has deleted is told so, and can still read what he typed',
+  addSome,
+  async (on) => {
+    await on.choose('ben', 'Edit')
+    await on.field('Traffic quota').fill('50')
+    await on.panel.post('clients/del/ben')
+    await assert.rejects(on.finish(), new RegExp(isGone))
+    assert.equal(await on.field('Traffic quota').inputValue(), '50')
+  },
+)
+
+onClients('an inbound that somebody deletes is not ticked any more', addSome, async (on) => {
+  await on.press('Add client')
+  await on.field('Name').fill('carla')
+  for (const name of ['main', 'web']) await on.dialog.getByLabel(name).check()
+  await on.panel.post('inbounds/del/2')
+  await on.dialog.getByLabel('web').waitFor({ state: 'detached' })
+  await on.finishAdding()
+  assert.deepEqual((await on.panel.get('clients/get/carla')).inboundIds, [1])
+})
+
+onHosts('who saves a host group that somebody has deleted is told so', addSome, async (on) => {
+  const [{ groupId }] = await on.panel.get('hosts/list')
+  await on.choose('cdn', 'Edit')
+  await on.field('Name').fill('proxy')
+  await on.panel.post(`hosts/del/${groupId}`)
+  await assert.rejects(on.finish(), new RegExp(isGone))
+})
+
+onBalancers('a switch changes nothing but itself', addBalancer, async (on) => {
+  await on.row('Auto').waitFor()
+  const arrive = await hold(on.page, 'panel/api/sub-balancers') // the list learns of nothing
+  await on.panel.post('sub-balancers/1', { ...balancer, inboundIds: [1, 2] })
+  await on.row('Auto').getByRole('switch').click()
+  await on.press('Disable')
+  await arrive()
+  await until(async () => !(await on.panel.get('sub-balancers'))[0].enabled)
+  assert.deepEqual((await on.panel.get('sub-balancers'))[0].inboundIds, [1, 2])
 })
 
 onSettings('what is typed while the settings are saved stays', addSome, async (on) => {

@@ -1,6 +1,7 @@
 #include "api/frame/answer.h"
 
 #include "base/logging/logger.h"
+#include "db/record.h"
 #include "web/languages.h"
 
 namespace api {
@@ -46,6 +47,11 @@ web::Response reportFailure(const Services& panel, const web::Request& request, 
   return Envelope(false, fmt::format("{} ({})", message, error), answer.Beside);
 }
 
+// Adds a member to an envelope.
+void say(web::Response& envelope, const std::string& name, const std::string& value) {
+  envelope.Body.insert(envelope.Body.size() - 1, fmt::format(",\"{}\":{}", name, value));
+}
+
 web::Response toResponse(const Services& panel, const Route& route, const web::Request& request,
                          Answer answer) {
   if (answer.Whole) return *std::move(answer.Whole);
@@ -58,6 +64,7 @@ web::Response toResponse(const Services& panel, const Route& route, const web::R
       listsIssues ? listIssues(request, error.Text) : reportFailure(panel, request, answer, message);
   if (!request.Issues.empty()) SayFault(refusal, request.Issues.front());
   else if (error.Fault) SayFault(refusal, *error.Fault);
+  if (error.Is(db::NotFound)) SayMissing(refusal);
   return refusal;
 }
 
@@ -72,13 +79,15 @@ web::Response Envelope(bool success, std::string_view message, const RawJson& ob
   return {.Body = std::move(body)};
 }
 
-void SayFault(web::Response& envelope, const Fault& fault) {
-  envelope.Body.insert(envelope.Body.size() - 1, ",\"fault\":" + ToJson(fault).Text);
+void SayFault(web::Response& envelope, const Fault& fault) { say(envelope, "fault", ToJson(fault).Text); }
+
+void SayMissing(web::Response& envelope) { say(envelope, "missing", "true"); }
+
+void SayState(web::Response& envelope, const std::string& state) {
+  say(envelope, "state", "\"" + state + "\"");
 }
 
-void SayNodePending(web::Response& envelope) {
-  envelope.Body.insert(envelope.Body.size() - 1, R"(,"nodePending":true)");
-}
+void SayNodePending(web::Response& envelope) { say(envelope, "nodePending", "true"); }
 
 web::Response ToResponse(const Services& panel, const Route& route, const web::Request& request,
                          Answer answer) {

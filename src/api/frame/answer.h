@@ -15,6 +15,12 @@ web::Response Envelope(bool success, std::string_view message, const RawJson& ob
 // Adds "fault" to an envelope: the value of the request that is to blame.
 void SayFault(web::Response& envelope, const Fault& fault);
 
+// Adds "missing" to an envelope: what the request is about, or something that it names, isn't there.
+void SayMissing(web::Response& envelope);
+
+// Adds the "state" of the record that an envelope shows; see api/frame/state.h.
+void SayState(web::Response& envelope, const std::string& state);
+
 // Adds "nodePending" to an envelope: a node that is away has yet to get the change.
 void SayNodePending(web::Response& envelope);
 

@@ -202,11 +202,10 @@ json::object answerOf(const Route& route, Schemas& schemas) {
   allowNull(result);  // as after a failure
   if (route.Reply.Example)
     if (auto example = ParseJson(route.Reply.Example)) asOwn(result)["example"] = *std::move(example);
-  json::object properties{{"success", typed("boolean")},
-                          {"msg", typed("string")},
-                          {"obj", std::move(result)},
-                          {"nodePending", typed("boolean")},
-                          {"fault", schemas.Of(KindOf<Fault>())}};
+  json::object properties{{"success", typed("boolean")}, {"msg", typed("string")},
+                          {"obj", std::move(result)},    {"nodePending", typed("boolean")},
+                          {"missing", typed("boolean")}, {"fault", schemas.Of(KindOf<Fault>())}};
+  if (route.Shows) properties["state"] = typed("string");
   std::string name = hasResult ? idOf(route) + "Answer" : "Answer";
   name[0] = static_cast<char>(std::toupper(name[0]));
   json::object answer = content("application/json", {{"title", name},
@@ -215,8 +214,8 @@ json::object answerOf(const Route& route, Schemas& schemas) {
                                                      {"required", json::array{"success", "msg"}}});
   answer["description"] =
       "The result. \"success\" is false after a failure, and \"msg\" tells why; \"fault\" names the value of "
-      "the request that is to blame, if it is a single one. With \"nodePending\" a node that is away gets "
-      "the change later.";
+      "the request that is to blame, if it is a single one, and \"missing\" says that something isn't there. "
+      "With \"nodePending\" a node that is away gets the change later.";
   return answer;
 }
 
@@ -250,14 +249,29 @@ json::object describeRefusals() {
                                 "The API token is unknown, disabled or expired. Callers without any token "
                                 "get 404."}}},
           {"403", refusal("The scope of the API token doesn't include this operation")},
+          {"410", refusal("The change was made when it was first asked for; its result is no longer kept")},
+          {"422", refusal("Another request came with this Idempotency-Key before")},
           {"503", refusal("The panel's database doesn't answer at the moment")}};
+}
+
+json::object describeKey() {
+  return {{"name", "Idempotency-Key"},
+          {"in", "header"},
+          {"schema", typed("string")},
+          {"description",
+           "Any text that you use for this change only, such as the number of an order. If no answer comes, "
+           "repeat the request with the same key: it gets the answer of the first, and the change is made "
+           "once."}};
 }
 
 json::object answersOf(const Route& route, Schemas& schemas) {
   json::object answers{{"200", answerOf(route, schemas)}};
-  for (const auto& [status, refusal] : describeRefusals())
+  for (const auto& [status, refusal] : describeRefusals()) {
+    const bool isForRepeats = status == "410" || status == "422";
+    if (isForRepeats && !ChangesSomething(route)) continue;
     answers[status] =
         json::object{{"$ref", fmt::format("#/components/responses/{}", std::string_view(status))}};
+  }
   return answers;
 }
 
@@ -280,6 +294,14 @@ json::object describeRoute(const Route& route, Schemas& schemas) {
       parameter["schema"] = std::move(schema);
       if (field.Meaning) parameter["description"] = field.Meaning;
     }
+  if (ChangesSomething(route))
+    parameters.push_back(json::object{{"$ref", "#/components/parameters/IdempotencyKey"}});
+
+  if (route.Replaces) {
+    add("state", "query");
+    parameters.back().as_object()["description"] =
+        "the state that came with the record; the request is refused if somebody has changed it since";
+  }
 
   json::object operation{{"operationId", idOf(route)},
                          {"tags", json::array{groupOf(route)}},
@@ -318,6 +340,7 @@ json::object DescribeApi(const std::vector<std::span<const Route>>& tables, std:
         json::object{{"description", "Current panel"}, {"url", basePath.substr(0, basePath.size() - 1)}}};
   const json::object bearer{{"type", "http"}, {"scheme", "bearer"}};
   document["components"] = json::object{{"securitySchemes", json::object{{"apiToken", bearer}}},
+                                        {"parameters", json::object{{"IdempotencyKey", describeKey()}}},
                                         {"responses", describeRefusals()},
                                         {"schemas", std::move(schemas).Take()}};
   document["security"] = json::array{json::object{{"apiToken", json::array()}}};

@@ -82,6 +82,11 @@ constexpr JsonShape ListShape(const char* example = nullptr) {
   return shape;
 }
 
+// Reads all that forms change of a record, and nothing that changes by itself, such as counters. `request`
+// names the record in its path.
+using RecordReader = Result<std::string> (*)(const Services& panel, db::Handle& handle,
+                                             const web::Request& request);
+
 // The message id of a failure that has no words of its own.
 inline constexpr const char* WentWrong = "somethingWentWrong";
 
@@ -103,9 +108,19 @@ struct Route {
   const char* Query = "";  // names of query parameters, separated by spaces
   RecordKind QueryRecord = {};  // each of its fields is a further query parameter
   bool ListsIssues = false;  // an InvalidBody error is returned with the list of its issues
-  bool IsSecret = false;  // the response gets "Cache-Control: no-store"
+  bool IsSecret = false;  // the response gets "Cache-Control: no-store", and is kept briefly for repeats
+  bool ChangesNothing = false;  // although the method isn't GET
   const char* File = nullptr;  // name of the form field with an upload, which the handler streams
+
+  // The record that the answer shows, or the one that the request replaces; see api/frame/state.h.
+  RecordReader Shows = nullptr;
+  RecordReader Replaces = nullptr;
 };
+
+// Returns whether a repeated request must not be carried out again.
+constexpr bool ChangesSomething(const Route& route) {
+  return route.Method != std::string_view("GET") && !route.ChangesNothing;
+}
 
 // Parses the path parameter ":id", or the named one, as an integer. Fails with BadPathId.
 Result<std::int64_t> PathId(const web::Request& request, std::string_view name = "id");

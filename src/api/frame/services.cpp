@@ -5,7 +5,7 @@
 namespace api {
 
 Services::Services(wiring::Wings& wings, const web::Languages& languages, const web::Sessions& sessions,
-                   web::Hub& hub)
+                   web::Hub& hub, api::Repeats& repeats)
     : Storage(wings.Storage),
       Access(wings.Access),
       Servers(wings.Servers),
@@ -21,6 +21,7 @@ Services::Services(wiring::Wings& wings, const web::Languages& languages, const 
       Languages(languages),
       Sessions(sessions),
       Hub(hub),
+      Repeats(repeats),
       Now(wings.Storage.Now),
       RestartPanel(
           [&wings](std::chrono::milliseconds delay) { wings.Host.PanelRestart.RestartPanel(delay); }) {}

@@ -23,6 +23,9 @@ struct Subscriptions;
 struct Upkeep;
 struct Wings;
 }  // namespace wiring
+namespace db {
+class Handle;
+}  // namespace db
 namespace web {
 class Hub;
 class Languages;
@@ -31,9 +34,11 @@ class Sessions;
 
 namespace api {
 
+class Repeats;
+
 struct Services {
   Services(wiring::Wings& wings, const web::Languages& languages, const web::Sessions& sessions,
-           web::Hub& hub);
+           web::Hub& hub, api::Repeats& repeats);
 
   wiring::Storage& Storage;
   wiring::Access& Access;
@@ -51,6 +56,7 @@ struct Services {
   const web::Languages& Languages;
   const web::Sessions& Sessions;
   web::Hub& Hub;
+  api::Repeats& Repeats;
   const Clock Now;
 
   // Schedules a restart of the web server and returns at once.

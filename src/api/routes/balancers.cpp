@@ -85,6 +85,14 @@ Answer listBalancers(const Services& panel, web::Request&) {
   return TRY(store::ListSubBalancers(panel.Storage.Database));
 }
 
+Answer getBalancer(const Services& panel, web::Request& request) {
+  return TRY(store::GetSubBalancer(panel.Storage.Database, TRY(parseID(request))));
+}
+
+Result<std::string> balancerAsStored(const Services&, db::Handle& handle, const web::Request& request) {
+  return ToJson(TRY(store::GetSubBalancer(handle, TRY(parseID(request))))).Text;
+}
+
 Answer createBalancer(const Services& panel, web::Request& request) {
   Submitted given = TRY(readBalancer(request));
   given.Balancer.Enabled = given.Enabled.value_or(true);
@@ -120,6 +128,14 @@ constexpr Route subBalancerRoutes[] = {
      .Summary = "Create a subscription balancer",
      .Body = balancerShape,
      .Reply = Shape<SubBalancer>()},
+    {.Method = "GET",
+     .Pattern = "/sub-balancers/:id",
+     .Handler = getBalancer,
+     .Failed = "pages.settings.subBalancers.toasts.list",
+     .BadId = invalidId,
+     .Summary = "Read a subscription balancer",
+     .Reply = Shape<SubBalancer>(),
+     .Shows = balancerAsStored},
     {.Method = "POST",
      .Pattern = "/sub-balancers/:id",
      .Handler = updateBalancer,
@@ -127,7 +143,8 @@ constexpr Route subBalancerRoutes[] = {
      .BadId = invalidId,
      .Summary = "Replace a subscription balancer; without \"enabled\" it stays on or off",
      .Body = balancerShape,
-     .Reply = Shape<SubBalancer>()},
+     .Reply = Shape<SubBalancer>(),
+     .Replaces = balancerAsStored},
     {.Method = "DELETE",
      .Pattern = "/sub-balancers/:id",
      .Handler = removeBalancer,

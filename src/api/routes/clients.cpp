@@ -18,6 +18,7 @@
 #include "store/views/client_lists.h"
 #include "wiring/changes.h"
 #include "wiring/core.h"
+#include "wiring/nodes.h"
 #include "wiring/storage.h"
 #include "wiring/subscriptions.h"
 
@@ -57,22 +58,37 @@ struct ClientDetails {
   }
 };
 
-Result<ClientDetails> detailsOf(const Services& panel, ClientRecord client) {
-  db::Handle& database = panel.Storage.Database;
+Result<ClientDetails> settingsOf(db::Handle& handle, ClientRecord client) {
   ClientDetails details;
-  details.InboundIds = TRY(store::GetInboundIdsForRecord(database, client.Id));
-  details.ExternalLinks = TRY(store::GetExternalLinksForRecord(database, client.Id));
-  client.Flow = TRY(store::EffectiveFlow(database, client.Id));
-  if (const auto traffic = store::GetActiveClientTraffics(database, {client.Email}, panel.Now());
-      traffic && !traffic->empty())
-    details.UsedTraffic = store::UsedTraffic(traffic->front().Up, traffic->front().Down);
+  details.InboundIds = TRY(store::GetInboundIdsForRecord(handle, client.Id));
+  details.ExternalLinks = TRY(store::GetExternalLinksForRecord(handle, client.Id));
+  client.Flow = TRY(store::EffectiveFlow(handle, client.Id));
   json::object addresses;
   for (const auto& [id, list] :
-       TRY(store::TunnelAllowedIPsByInbound(database, client.Email, details.InboundIds)))
+       TRY(store::TunnelAllowedIPsByInbound(handle, client.Email, details.InboundIds)))
     addresses[std::to_string(id)] = list;
   details.TunnelAllowedIPs.Text = CompactJson(addresses);
   details.Client = std::move(client);
   return details;
+}
+
+Result<ClientDetails> detailsOf(const Services& panel, ClientRecord client) {
+  db::Handle& database = panel.Storage.Database;
+  ClientDetails details = TRY(settingsOf(database, std::move(client)));
+  if (const auto traffic = store::GetActiveClientTraffics(database, {details.Client.Email}, panel.Now());
+      traffic && !traffic->empty())
+    details.UsedTraffic = store::UsedTraffic(traffic->front().Up, traffic->front().Down);
+  return details;
+}
+
+Result<std::string> clientAsStored(const Services&, db::Handle& handle, const web::Request& request) {
+  ClientDetails details = TRY(settingsOf(handle, TRY(store::GetRecordByEmail(handle, emailOf(request)))));
+  details.Client.UpdatedAt = 0;
+  for (ClientExternalLink& link : details.ExternalLinks) {
+    link.LastFetchAt = 0;
+    link.LastFetchError.clear();
+  }
+  return ToJson(details).Text;
 }
 
 Result<std::vector<ClientDetails>> detailsOf(const Services& panel, std::vector<ClientRecord> clients) {
@@ -179,7 +195,9 @@ Answer setExternalLinks(const Services& panel, web::Request& request) {
 Answer nodePending() { return json::value{{"nodePending", true}}; }
 
 Answer orPending(const Services& panel, const Ids& inboundIds) {
-  return store::AnyNodePending(panel.Storage.Database, inboundIds) ? nodePending() : Nothing();
+  return store::AnyNodePending(panel.Storage.Database, inboundIds, panel.Nodes.Copies.Shared())
+             ? nodePending()
+             : Nothing();
 }
 
 struct AddedClient {
@@ -205,7 +223,8 @@ Answer addClient(const Services& panel, web::Request& request) {
   const changes::JoinReport report = ReportOf(joiner);
   return AddedClient{.Outcome = report.Outcome,
                      .Joined = report.Joined,
-                     .NodePending = store::AnyNodePending(panel.Storage.Database, client.InboundIds)};
+                     .NodePending = store::AnyNodePending(panel.Storage.Database, client.InboundIds,
+                                                          panel.Nodes.Copies.Shared())};
 }
 
 Ids inboundIdsOf(const web::Request& request) {
@@ -223,7 +242,9 @@ Answer updateClient(const Services& panel, web::Request& request) {
   TRY(panel.Changes.Directory.UpdateByEmail(
       emailOf(request),
       {.Client = form, .LimitHwid = form.LimitHwid, .InboundIds = inboundIdsOf(request), .Sender = sender}));
-  return store::HasPendingNode(panel.Storage.Database, form.Email) ? nodePending() : Nothing();
+  const bool isPending =
+      store::HasPendingNode(panel.Storage.Database, form.Email, panel.Nodes.Copies.Shared());
+  return isPending ? nodePending() : Nothing();
 }
 
 Answer removeClient(const Services& panel, web::Request& request) {
@@ -361,7 +382,8 @@ constexpr Route clientRoutes[] = {
      .Handler = getClient,
      .Failed = cantReadClients,
      .Summary = "Read a client with all that belongs to it",
-     .Reply = Shape<ClientDetails>(clientExample)},
+     .Reply = Shape<ClientDetails>(clientExample),
+     .Shows = clientAsStored},
     {.Method = "GET",
      .Pattern = "/clients/get/subId/:subId",
      .Handler = getBySubId,
@@ -399,13 +421,15 @@ constexpr Route clientRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Make an encrypted link to the subscription of a client",
      .Reply = {.Example = R"({"encryptedLink":"happ://crypt5/..."})"},
-     .IsSecret = true},
+     .IsSecret = true,
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/clients/renewalPreview",
      .Handler = previewRenewal,
      .Summary = "Tell what the renewal of a client would do",
      .Body = Shape<ClientRenewalPreviewRequest>(),
-     .Reply = Shape<ClientRenewalPreview>()},
+     .Reply = Shape<ClientRenewalPreview>(),
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/clients/add",
      .Scopes = NodeSync,
@@ -428,7 +452,8 @@ constexpr Route clientRoutes[] = {
          "\"client\" that /clients/get shows, with your changes. They count on all inbounds; inboundIds "
          "are those that get the flow, tunnel keys and addresses",
      .Body = Shape<SentClient>(wholeClient),
-     .Query = "inboundIds"},
+     .Query = "inboundIds",
+     .Replaces = clientAsStored},
     {.Method = "POST",
      .Pattern = "/clients/del/:email",
      .Scopes = NodeSync,
@@ -458,19 +483,22 @@ constexpr Route clientRoutes[] = {
      .Succeeded = clientUpdated,
      .Failed = WentWrong,
      .Summary = "Give a client whose link has leaked a new subscription id and new credentials",
-     .Reply = Shape<RenewedAccess>(R"({"subId": "k2h7d9s4m1q8w3x5"})")},
+     .Reply = Shape<RenewedAccess>(R"({"subId": "k2h7d9s4m1q8w3x5"})"),
+     .IsSecret = true},
     {.Method = "POST",
      .Pattern = "/clients/:email/externalLinks",
      .Handler = setExternalLinks,
      .Succeeded = clientUpdated,
      .Failed = WentWrong,
      .Summary = "Replace the links of others that a client gets",
-     .Body = Shape<ExternalLinksForm>()},
+     .Body = Shape<ExternalLinksForm>(),
+     .Replaces = clientAsStored},
     {.Method = "POST",
      .Pattern = "/clients/ips/:email",
      .Handler = getIps,
      .Summary = "List the addresses from which a client was seen",
-     .Reply = ListShape<store::ClientIpInfo>()},
+     .Reply = ListShape<store::ClientIpInfo>(),
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/clients/clearIps/:email",
      .Handler = clearIps,
@@ -481,7 +509,8 @@ constexpr Route clientRoutes[] = {
      .Pattern = "/clients/hwids/:email",
      .Handler = getHwids,
      .Summary = "List the devices of a client",
-     .Reply = ListShape<store::DeviceInfo>()},
+     .Reply = ListShape<store::DeviceInfo>(),
+     .ChangesNothing = true},
     {.Method = "DELETE",
      .Pattern = "/clients/hwids/:email",
      .Handler = clearHwids,
@@ -499,31 +528,36 @@ constexpr Route clientRoutes[] = {
      .Scopes = NodeSync,
      .Handler = getOnlines,
      .Summary = "List the clients that are online",
-     .Reply = {.Example = R"(["ann"])"}},
+     .Reply = {.Example = R"(["ann"])"},
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/clients/onlinesByGuid",
      .Scopes = NodeSync,
      .Handler = getOnlinesByGuid,
      .Summary = "List the clients that are online, by panel",
-     .Reply = {.Example = R"({"GUID":["ann"]})"}},
+     .Reply = {.Example = R"({"GUID":["ann"]})"},
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/clients/clientIpsByGuid",
      .Scopes = NodeSync,
      .Handler = getClientIpsByGuid,
      .Summary = "List the addresses of the clients, by panel",
-     .Reply = {.Example = R"({"GUID":{"ann":[{"ip":"192.0.2.1","timestamp":1767225600}]}})"}},
+     .Reply = {.Example = R"({"GUID":{"ann":[{"ip":"192.0.2.1","timestamp":1767225600}]}})"},
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/clients/activeInbounds",
      .Scopes = NodeSync,
      .Handler = getActiveInbounds,
      .Summary = "List the inbounds that carry traffic, by panel",
-     .Reply = {.Example = R"({"GUID":["inbound-443"]})"}},
+     .Reply = {.Example = R"({"GUID":["inbound-443"]})"},
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/clients/lastOnline",
      .Scopes = NodeSync,
      .Handler = getLastOnline,
      .Summary = "Read when each client was online last",
-     .Reply = {.Example = R"({"ann":1767225600000})"}},
+     .Reply = {.Example = R"({"ann":1767225600000})"},
+     .ChangesNothing = true},
 };
 
 }  // namespace

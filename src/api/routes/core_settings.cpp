@@ -78,6 +78,11 @@ Answer getXraySetting(const Services& panel, web::Request&) {
   return json::value(ToJson(view).Text);  // the page parses it by itself
 }
 
+Result<std::string> templateAsStored(const Services& panel, db::Handle&, const web::Request&) {
+  const store::Settings& settings = panel.Storage.Settings;
+  return TRY(settings.GetXrayConfigTemplate()) + TRY(settings.GetXrayOutboundTestUrl());
+}
+
 struct XraySettingForm {
   RawJson XraySetting;
   std::string OutboundTestUrl;
@@ -240,14 +245,17 @@ constexpr Route coreSettingRoutes[] = {
      .Handler = getXraySetting,
      .Failed = cantReadCoreSettings,
      .Summary = "Read the template of the core's configuration, as a text that holds JSON",
-     .Reply = {.Example = R"("{\"xraySetting\":{},\"inboundTags\":[],\"outboundTestUrl\":\"\"}")"}},
+     .Reply = {.Example = R"("{\"xraySetting\":{},\"inboundTags\":[],\"outboundTestUrl\":\"\"}")"},
+     .ChangesNothing = true,
+     .Shows = templateAsStored},
     {.Method = "POST",
      .Pattern = "/xray/update",
      .Handler = updateCoreSettings,
      .Succeeded = coreSettingsChanged,
      .Failed = coreSettingsChanged,
      .Summary = "Check and store the template; a running core follows at once",
-     .Body = Shape<XraySettingForm>()},
+     .Body = Shape<XraySettingForm>(),
+     .Replaces = templateAsStored},
     {.Method = "GET",
      .Pattern = "/xray/getDefaultJsonConfig",
      .Handler = getDefaultCoreConfig,
@@ -277,7 +285,8 @@ constexpr Route coreSettingRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Read what balancers choose now, by their tags",
      .Body = Shape<BalancersForm>(),
-     .Reply = {.Example = R"({"b":{"tag":"b","running":true,"override":"","selected":["proxy"]}})"}},
+     .Reply = {.Example = R"({"b":{"tag":"b","running":true,"override":"","selected":["proxy"]}})"},
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/xray/balancerOverride",
      .Handler = balancerOverride,
@@ -290,7 +299,8 @@ constexpr Route coreSettingRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Ask the running core where it would send a connection",
      .Body = Shape<RouteTestForm>(),
-     .Reply = Shape<core::RouteTestResult>()},
+     .Reply = Shape<core::RouteTestResult>(),
+     .ChangesNothing = true},
     {.Method = "GET",
      .Pattern = "/xray/geodata/files",
      .Handler = geodataFiles,
@@ -317,7 +327,8 @@ constexpr Route coreSettingRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Tell which tokens of routing rules name nothing that is in the data files",
      .Body = Shape<TokensForm>(),
-     .Reply = ListShape<core::GeodataTokenIssue>()},
+     .Reply = ListShape<core::GeodataTokenIssue>(),
+     .ChangesNothing = true},
 };
 
 }  // namespace

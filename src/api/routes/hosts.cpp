@@ -48,6 +48,10 @@ Answer getHost(const Services& panel, web::Request& request) {
   return TRY(store::GetHostGroup(panel.Storage.Database, groupIdOf(request)));
 }
 
+Result<std::string> hostAsStored(const Services&, db::Handle& handle, const web::Request& request) {
+  return ToJson(TRY(store::GetHostGroup(handle, groupIdOf(request)))).Text;
+}
+
 Answer listByInbound(const Services& panel, web::Request& request) {
   const std::int64_t inboundId = TRY(PathId(request, "inboundId"));
   const auto groups = TRY(store::GetHostGroupsByInbound(panel.Storage.Database, inboundId));
@@ -123,7 +127,8 @@ constexpr Route hostRoutes[] = {
      .Handler = getHost,
      .Failed = "pages.hosts.toasts.obtain",
      .Summary = "Read a host group",
-     .Reply = Shape<HostGroup>()},
+     .Reply = Shape<HostGroup>(),
+     .Shows = hostAsStored},
     {.Method = "GET",
      .Pattern = "/hosts/byInbound/:inboundId",
      .Handler = listByInbound,
@@ -154,7 +159,8 @@ constexpr Route hostRoutes[] = {
      .Summary = "Replace a host group; its hosts keep their ids where they can",
      .Body = groupShape,
      .Reply = ListShape<Host>(),
-     .ListsIssues = true},
+     .ListsIssues = true,
+     .Replaces = hostAsStored},
     {.Method = "POST",
      .Pattern = "/hosts/del/:groupId",
      .Handler = removeHost,

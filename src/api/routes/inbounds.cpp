@@ -74,7 +74,22 @@ Answer getAllLinks(const Services& panel, web::Request& request) {
 }
 
 Answer getInbound(const Services& panel, web::Request& request) {
-  return TRY(listsOf(panel).GetInboundDetail(TRY(PathId(request)), panel.Now()));
+  const std::int64_t id = TRY(PathId(request));
+  if (wantsBare(request)) return store::WithoutClients(TRY(store::GetInbound(panel.Storage.Database, id)));
+  return TRY(listsOf(panel).GetInboundDetail(id, panel.Now()));
+}
+
+// Clients come and go all the time, and an edit of the inbound keeps them.
+Result<std::string> inboundAsStored(const Services&, db::Handle& handle, const web::Request& request) {
+  store::BareInbound inbound = store::WithoutClients(TRY(store::GetInbound(handle, TRY(PathId(request)))));
+  inbound.ClientCount.reset();
+  inbound.Up = inbound.Down = inbound.LastTrafficResetTime = 0;
+  inbound.Certificates = {};
+  return ToJson(inbound).Text;
+}
+
+Result<std::string> fallbacksAsStored(const Services&, db::Handle& handle, const web::Request& request) {
+  return ToJson(TRY(store::GetFallbacksByMaster(handle, TRY(PathId(request))))).Text;
 }
 
 Answer getFallbacks(const Services& panel, web::Request& request) {
@@ -309,15 +324,18 @@ constexpr Route inboundRoutes[] = {
      .Handler = getInbound,
      .Failed = cantReadInbounds,
      .BadId = "",
-     .Summary = "One inbound",
-     .Reply = Shape<Inbound>()},
+     .Summary = "One inbound; with bare=1 without its clients",
+     .Reply = Shape<store::BareInbound>(),
+     .Query = "bare",
+     .Shows = inboundAsStored},
     {.Method = "GET",
      .Pattern = "/inbounds/:id/fallbacks",
      .Handler = getFallbacks,
      .Failed = cantReadInbounds,
      .BadId = "",
      .Summary = "Where an inbound hands connections that are not its own",
-     .Reply = ListShape<InboundFallback>()},
+     .Reply = ListShape<InboundFallback>(),
+     .Shows = fallbacksAsStored},
     {.Method = "POST",
      .Pattern = "/inbounds/add",
      .Scopes = NodeSync,
@@ -327,7 +345,8 @@ constexpr Route inboundRoutes[] = {
      .Summary = "Create an inbound",
      .Body = Shape<Inbound>(inboundExample),
      .Reply = Shape<Inbound>(),
-     .ListsIssues = true},
+     .ListsIssues = true,
+     .IsSecret = true},
     {.Method = "POST",
      .Pattern = "/inbounds/update/:id",
      .Scopes = NodeSync,
@@ -340,7 +359,9 @@ constexpr Route inboundRoutes[] = {
      .Body = Shape<Inbound>(inboundExample),
      .Reply = Shape<store::BareInbound>(),
      .Query = "bare",
-     .ListsIssues = true},
+     .ListsIssues = true,
+     .IsSecret = true,
+     .Replaces = inboundAsStored},
     {.Method = "POST",
      .Pattern = "/inbounds/:id/voided",
      .Handler = findDisagreements,
@@ -348,7 +369,8 @@ constexpr Route inboundRoutes[] = {
      .Summary =
          "What a change of an inbound makes void in the links that were handed out; it changes nothing",
      .Body = Shape<Inbound>(inboundExample),
-     .Reply = {.Example = R"(["port", "keys"])"}},
+     .Reply = {.Example = R"(["port", "keys"])"},
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/inbounds/:id/giveDomain",
      .Handler = giveDomain,
@@ -362,7 +384,8 @@ constexpr Route inboundRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Create an inbound from an exported one",
      .Body = Shape<InboundImportForm>(),
-     .Reply = Shape<Inbound>()},
+     .Reply = Shape<Inbound>(),
+     .IsSecret = true},
     {.Method = "POST",
      .Pattern = "/inbounds/del/:id",
      .Scopes = NodeSync,
@@ -408,7 +431,8 @@ constexpr Route inboundRoutes[] = {
      .Succeeded = inboundUpdated,
      .Failed = WentWrong,
      .Summary = "Replace the fallbacks of an inbound",
-     .Body = Shape<FallbacksForm>()},
+     .Body = Shape<FallbacksForm>(),
+     .Replaces = fallbacksAsStored},
     {.Method = "POST",
      .Pattern = "/inbounds/:id/resetTraffic",
      .Scopes = NodeSync,

@@ -4,7 +4,9 @@
 #include "api/frame/forms.h"
 #include "api/frame/history.h"
 #include "api/routes/tables.h"
+#include "base/json/copy_fields.h"
 #include "db/record.h"
+#include "store/nodes/rows.h"
 #include "wiring/host.h"
 
 namespace api {
@@ -34,6 +36,14 @@ Answer listNodes(const Services& panel, web::Request&) { return TRY(panel.Nodes.
 
 Answer getNode(const Services& panel, web::Request& request) {
   return TRY(panel.Nodes.Registry.GetById(TRY(PathId(request))));
+}
+
+Result<std::string> nodeAsStored(const Services&, db::Handle& handle, const web::Request& request) {
+  const Node node = TRY(store::GetNode(handle, TRY(PathId(request))));
+  NodeMutationRequest settings;
+  CopyCommon(node, settings);
+  settings.ApiToken = node.ApiToken;
+  return ToJson(settings).Text;
 }
 
 Answer addNode(const Services& panel, web::Request& request) {
@@ -160,7 +170,8 @@ constexpr Route nodeRoutes[] = {
      .Failed = cantReadNodes,
      .BadId = "",
      .Summary = "One node",
-     .Reply = Shape<Node>()},
+     .Reply = Shape<Node>(),
+     .Shows = nodeAsStored},
     {.Method = "GET",
      .Pattern = "/nodes/webCert/:id",
      .Handler = webCert,
@@ -176,7 +187,8 @@ constexpr Route nodeRoutes[] = {
      .Summary = "Add a node that can be reached; one with an outbound is stored before it is tried",
      .Body = requestShape,
      .Reply = Shape<Node>(),
-     .ListsIssues = true},
+     .ListsIssues = true,
+     .IsSecret = true},
     {.Method = "POST",
      .Pattern = "/nodes/update/:id",
      .Handler = updateNode,
@@ -185,7 +197,8 @@ constexpr Route nodeRoutes[] = {
      .BadId = "",
      .Summary = "Change a node; without \"apiToken\" it keeps its token",
      .Body = requestShape,
-     .ListsIssues = true},
+     .ListsIssues = true,
+     .Replaces = nodeAsStored},
     {.Method = "POST",
      .Pattern = "/nodes/del/:id",
      .Handler = removeNode,
@@ -208,7 +221,8 @@ constexpr Route nodeRoutes[] = {
      .Summary = "Try to reach a node without storing it; with the \"id\" of a stored one, by its token",
      .Body = requestShape,
      .Reply = Shape<NodeHeartbeat>(),
-     .ListsIssues = true},
+     .ListsIssues = true,
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/nodes/certFingerprint",
      .Handler = certFingerprint,
@@ -216,21 +230,24 @@ constexpr Route nodeRoutes[] = {
      .Summary = "Read the SHA-256 of the certificate that a node presents, to pin it",
      .Body = requestShape,
      .Reply = {.Example = R"("47DEQpj8HBSa+/TImW+5JCeuQeRkm5NMpJWZG3hSuFU=")"},
-     .ListsIssues = true},
+     .ListsIssues = true,
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/nodes/inbounds",
      .Handler = inbounds,
      .Summary = "List the inbounds that a node has, to select from",
      .Body = requestShape,
      .Reply = ListShape<runtime::RemoteInboundOption>(),
-     .ListsIssues = true},
+     .ListsIssues = true,
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/nodes/probe/:id",
      .Handler = probe,
      .Failed = tested,
      .BadId = "",
      .Summary = "Look how a node is now",
-     .Reply = Shape<NodeHeartbeat>()},
+     .Reply = Shape<NodeHeartbeat>(),
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/nodes/updatePanel",
      .Handler = updatePanels,
@@ -251,7 +268,8 @@ constexpr Route nodeRoutes[] = {
      .Handler = mtlsCa,
      .Failed = cantReadNodes,
      .Summary = "The authority of this panel's client certificate, for its nodes to trust",
-     .Reply = authorityShape},
+     .Reply = authorityShape,
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/nodes/mtls/trustCA",
      .Handler = setMtlsTrustCA,

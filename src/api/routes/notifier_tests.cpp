@@ -78,7 +78,8 @@ constexpr Route notifierTestRoutes[] = {
      .Pattern = "/setting/tgBotCapabilities",
      .Handler = tgBotCapabilities,
      .Summary = "Read what the Telegram bot may do",
-     .Reply = Shape<notify::telegram::BotCapabilities>()},
+     .Reply = Shape<notify::telegram::BotCapabilities>(),
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/setting/testDiscord",
      .Handler = testDiscord,
@@ -88,7 +89,8 @@ constexpr Route notifierTestRoutes[] = {
      .Pattern = "/setting/testLdap",
      .Handler = testLdap,
      .Summary = "Ask the LDAP server for its users, and count them and those who may connect",
-     .Reply = Shape<changes::DirectoryTrial>()},
+     .Reply = Shape<changes::DirectoryTrial>(),
+     .ChangesNothing = true},
 };
 
 }  // namespace

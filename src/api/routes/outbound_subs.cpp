@@ -1,6 +1,7 @@
 // Outbounds from share links: a single one, and lists at other servers that are subscribed to.
 #include "api/routes/tables.h"
 #include "base/text/text.h"
+#include "db/record.h"
 #include "model/links/reader.h"
 #include "wiring/outbounds.h"
 
@@ -73,6 +74,25 @@ Answer withId(web::Request& request, const char* failed, const Operation& operat
 Answer listOutboundSubs(const Services& panel, web::Request&) {
   const auto list = panel.Outbounds.Subscriptions.List();
   return list ? Answer(*list) : Answer(list.error()).Saying("Failed to list outbound subscriptions");
+}
+
+Answer getOutboundSub(const Services& panel, web::Request& request) {
+  return withId(request, "Failed to read outbound subscription", [&](std::int64_t id) -> Answer {
+    const auto list = TRY(panel.Outbounds.Subscriptions.List());
+    const auto found = std::ranges::find(list, id, &OutboundSubscription::Id);
+    if (found == list.end()) return FailAs(db::NotFound, "record not found");
+    return *found;
+  });
+}
+
+// Without what is fetched, as that changes by itself.
+Result<std::string> outboundSubAsStored(const Services&, db::Handle& handle, const web::Request& request) {
+  const std::int64_t id = leadingInteger(request.Parameters.at("id")).value_or(0);
+  OutboundSubscription stored = TRY(store::GetOutboundSubscription(handle, id));
+  stored.LastFetchedOutbounds.clear();
+  stored.LastError.clear();
+  stored.LastUpdated = stored.UpdatedAt = 0;
+  return ToJson(stored).Text;
 }
 
 Answer createOutboundSub(const Services& panel, web::Request& request) {
@@ -156,7 +176,8 @@ constexpr Route outboundSubRoutes[] = {
      .Handler = parseLink,
      .Summary = "Read a share link into an outbound, without storing it",
      .Body = Shape<LinkForm>(R"({"link": "trojan://secret@example.org:443#berlin"})"),
-     .Reply = {.Example = R"({"tag": "berlin", "protocol": "trojan"})"}},
+     .Reply = {.Example = R"({"tag": "berlin", "protocol": "trojan"})"},
+     .ChangesNothing = true},
     {.Method = "GET",
      .Pattern = "/xray/outbound-subs",
      .Handler = listOutboundSubs,
@@ -174,12 +195,20 @@ constexpr Route outboundSubRoutes[] = {
      .Summary = "Fetch a list and show its outbounds, without storing anything",
      .Body = {.Example = R"({"url": "https://example.org/list", "userAgent": "", "allowPrivate": false,)"
                          R"( "allowInsecure": false})"},
-     .Reply = outboundList},
+     .Reply = outboundList,
+     .ChangesNothing = true},
+    {.Method = "GET",
+     .Pattern = "/xray/outbound-subs/:id",
+     .Handler = getOutboundSub,
+     .Summary = "Read an outbound subscription, without its outbounds",
+     .Reply = Shape<OutboundSubscription>(),
+     .Shows = outboundSubAsStored},
     {.Method = "POST",
      .Pattern = "/xray/outbound-subs/:id",
      .Handler = updateOutboundSub,
      .Summary = "Change an outbound subscription; its outbounds stay until the next fetch",
-     .Body = subscriptionBody},
+     .Body = subscriptionBody,
+     .Replaces = outboundSubAsStored},
     {.Method = "DELETE",
      .Pattern = "/xray/outbound-subs/:id",
      .Handler = deleteOutboundSub,

@@ -104,11 +104,14 @@ Answer scanRealityTarget(const Services&, web::Request& request) {
   const auto form = TRY(ReadBody<ScanForm>(request));
   const std::int64_t version = ParseInteger(form.Xver.Text).value_or(0);
   const bool allowsPrivate = form.AllowPrivate.Text == "true";
-  return TRY(outbounds::ScanRealityTarget(
+  const outbounds::RealityScanResult scanned = TRY(outbounds::ScanRealityTarget(
       request.UntilStop, {.Address = form.Target,
                           .ServerName = form.Sni,
                           .ProxyProtocol = static_cast<int>(std::clamp<std::int64_t>(version, 0, 2)),
                           .Reach = allowsPrivate ? net::Reach::Private : net::Reach::Public}));
+  if (allowsPrivate && scanned.PrivateTarget)
+    logger::Info("reality scan reached private target {} with the operator opt-in", scanned.Target);
+  return scanned;
 }
 
 Answer scanRealityTargets(const Services& panel, web::Request& request) {
@@ -126,21 +129,24 @@ constexpr Route outboundTrialRoutes[] = {
                 "through a core of its own; mode real measures the first request. A tunnel in use is tested "
                 "through the running core. One that a test would stop for others needs mayInterrupt",
      .Body = Shape<OutboundTestForm>(),
-     .Reply = Shape<outbounds::TestOutboundResult>()},
+     .Reply = Shape<outbounds::TestOutboundResult>(),
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/xray/testOutbounds",
      .Handler = testOutbounds,
      .Failed = WentWrong,
      .Summary = "Test up to 50 outbounds in the same way",
      .Body = Shape<OutboundsTestForm>(),
-     .Reply = ListShape<outbounds::TestOutboundResult>()},
+     .Reply = ListShape<outbounds::TestOutboundResult>(),
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/server/scanRealityTarget",
      .Handler = scanRealityTarget,
      .Failed = cantScan,
      .Summary = "Tell whether a REALITY inbound can pose as a site",
      .Body = {.Example = R"({"target": "example.org:443", "sni": "", "xver": 0, "allowPrivate": false})"},
-     .Reply = Shape<outbounds::RealityScanResult>()},
+     .Reply = Shape<outbounds::RealityScanResult>(),
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/server/scanRealityTargets",
      .Handler = scanRealityTargets,
@@ -148,7 +154,8 @@ constexpr Route outboundTrialRoutes[] = {
      .Summary = "The same for a list of sites, addresses and ranges with commas, or without one for the "
                 "candidates in the settings; the best come first",
      .Body = Shape<ScansForm>(),
-     .Reply = ListShape<outbounds::RealityScanResult>()},
+     .Reply = ListShape<outbounds::RealityScanResult>(),
+     .ChangesNothing = true},
 };
 
 }  // namespace

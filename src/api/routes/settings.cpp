@@ -31,6 +31,10 @@ Answer getAllSetting(const Services& panel, web::Request&) {
   return TRY(panel.Access.SettingsPage.GetAllSettingView());
 }
 
+Result<std::string> settingsAsStored(const Services& panel, db::Handle&, const web::Request&) {
+  return ToJson(TRY(panel.Storage.Settings.GetAllSetting())).Text;
+}
+
 Answer getDefaultSettings(const Services& panel, web::Request& request) {
   return json::value(TRY(panel.Storage.Settings.GetDefaultSettings(
       TRY(panel.Subscriptions.Collector.PublicHostOf(GetRequestHost(panel, request))))));
@@ -223,7 +227,9 @@ constexpr Route settingRoutes[] = {
      .Handler = getAllSetting,
      .Failed = cantRead,
      .Summary = "Read all settings",
-     .Reply = Shape<store::SettingsView>()},
+     .Reply = Shape<store::SettingsView>(),
+     .ChangesNothing = true,
+     .Shows = settingsAsStored},
     {.Method = "POST",
      .Pattern = "/setting/defaultSettings",
      .Handler = getDefaultSettings,
@@ -233,12 +239,14 @@ constexpr Route settingRoutes[] = {
                           R"("datepicker":"gregorian","subEnable":true,"subJsonEnable":false,)"
                           R"("subClashEnable":false,"subPath":"/sub/","subJsonPath":"/json/",)"
                           R"("subClashPath":"/clash/","subURI":"https://panel.example.org:2096/sub/",)"
-                          R"("subJsonURI":"","subClashURI":""})"}},
+                          R"("subJsonURI":"","subClashURI":""})"},
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/setting/factoryDefaults",
      .Handler = getFactoryDefaults,
      .Summary = "Read the built-in default of each setting, as text",
-     .Reply = {.Example = R"({"subPort":"2096","subPath":"/sub/"})"}},
+     .Reply = {.Example = R"({"subPort":"2096","subPath":"/sub/"})"},
+     .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/setting/update",
      .Handler = updateSetting,
@@ -246,12 +254,14 @@ constexpr Route settingRoutes[] = {
      .Failed = settingsChanged,
      .Summary = "Change the settings that are sent; the others keep their values",
      .Body = Shape<UpdateSettingForm>(R"({"pageSize":25})"),
-     .ListsIssues = true},
+     .ListsIssues = true,
+     .Replaces = settingsAsStored},
     {.Method = "POST",
      .Pattern = "/setting/validateRegex",
      .Handler = validateRegex,
      .Summary = "Check a regular expression",
-     .Body = Shape<ValidateRegexForm>()},
+     .Body = Shape<ValidateRegexForm>(),
+     .ChangesNothing = true},
     {.Method = "GET",
      .Pattern = "/setting/leadsHere/:name",
      .Handler = leadsHere,
@@ -287,7 +297,8 @@ constexpr Route settingRoutes[] = {
      .Failed = settingsChanged,
      .Summary = "Make an API token; only this answer shows its text",
      .Body = Shape<ApiTokenCreateForm>(),
-     .Reply = Shape<ApiTokenView>()},
+     .Reply = Shape<ApiTokenView>(),
+     .IsSecret = true},
     {.Method = "POST",
      .Pattern = "/setting/apiTokens/delete/:id",
      .Handler = deleteApiToken,

@@ -37,6 +37,18 @@ std::string Sha256(std::string_view bytes) {
 
 std::string Sha256Hex(std::string_view bytes) { return HexEncode(Sha256(bytes)); }
 
+Sha256Sum::Sha256Sum() : state_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
+  EVP_DigestInit_ex(state_.get(), EVP_sha256(), nullptr);
+}
+
+void Sha256Sum::Add(std::string_view piece) { EVP_DigestUpdate(state_.get(), piece.data(), piece.size()); }
+
+std::string Sha256Sum::Digest() && {
+  std::string digest(SHA256_DIGEST_LENGTH, '\0');
+  EVP_DigestFinal_ex(state_.get(), reinterpret_cast<unsigned char*>(digest.data()), nullptr);
+  return digest;
+}
+
 std::string Md5Hex(std::string_view bytes) {
   unsigned char digest[EVP_MAX_MD_SIZE];
   unsigned int size = 0;

@@ -2,6 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "changes/clients/selection.h"
+#include "model/clients/dates.h"
 #include "model/traffic/renewal.h"
 #include "store/clients/deletion.h"
 #include "store/directory/entries.h"
@@ -31,7 +32,7 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
       return ChangeEntries(inbound, people, [&](const std::string&, json::object& client) {
         if (IsEnabled(client) == enable) return false;
         client["enable"] = enable;
-        client["updated_at"] = inbound.Now;
+        DateDecision(client, inbound.Now);
         return true;
       });
     };

@@ -3,6 +3,7 @@
 #include "base/text/text.h"
 #include "changes/clients/bulk.h"
 #include "changes/clients/fit.h"
+#include "model/clients/dates.h"
 #include "model/clients/rules.h"
 #include "model/protocols/credentials.h"
 #include "model/protocols/readable.h"
@@ -146,7 +147,7 @@ Selection::People Adjustment::Edit(ClientsEdit& edit, const Selection::People& p
   const bool carriesFlow = CarriesFlow(edit.Inbound, edit.Settings.Root());
   return ChangeEntries(edit, people, [&](const std::string& email, json::object& client) {
     if (!adjust(edit, carriesFlow, email, client)) return false;
-    client["updated_at"] = edit.Now;
+    DateDecision(client, edit.Now);
     return true;
   });
 }

@@ -1,5 +1,6 @@
 #include "base/text/text.h"
 #include "changes/clients/bulk.h"
+#include "model/clients/dates.h"
 #include "model/protocols/mtproto.h"
 #include "store/directory/entries.h"
 #include "store/inbounds/rows.h"
@@ -22,7 +23,7 @@ Result<BulkAdjustResult> BulkClients::GiveDomain(std::int64_t inboundId) {
         std::string next = WithFakeTlsDomain(secret, domain);
         if (secret.empty() || next == secret) return false;
         client["secret"] = std::move(next);
-        client["updated_at"] = edit.Now;
+        DateDecision(client, edit.Now);
         return true;
       });
     };

@@ -12,12 +12,25 @@
 #include "store/directory/together.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/pending.h"
+#include "store/nodes/reports.h"
 
 namespace changes {
 namespace {
 
 // An attempt is lost only to somebody else who has committed meanwhile.
 constexpr int mostAttempts = 100;
+
+// The node may do what it is told although nobody hears of it.
+Result<void> notePushes(store::Write& write, const ClientsEdit& change) {
+  std::vector<std::string> emails, moved;
+  for (const ClientSwap& swap : change.Clients) {
+    const std::string& email = swap.After ? swap.After->Email : swap.Before;
+    if (email == swap.Before && swap.After) continue;
+    emails.push_back(email);
+    if (swap.Before.empty() || !swap.After) moved.push_back(email);
+  }
+  return store::NoteClientsOfNode(write, *change.Inbound.NodeID, change.Inbound.Id, emails, moved);
+}
 
 // An inbound with its edit made. It can't move, because Change refers to the other members.
 struct Edited {
@@ -147,6 +160,7 @@ Result<void> Shares::Save(store::Write& write, store::ClientTables& tables, std:
     inbound.Settings.Text = settings.Text();
     TRY(store::SetInboundSettings(write, id, inbound.Settings.Text));
     TRY(store::MarkNodeDirty(write, inbound.NodeID));
+    if (inbound.NodeID && share.Plan.Target && IsPushedOneByOne(change)) TRY(notePushes(write, change));
     changed.push_back({id, inbound.Protocol, settings, DeltaOf(change.Clients)});
   }
   return changed.empty() ? Result<void>() : store::ApplyTogether(write, tables, changed, inboundId);

@@ -4,6 +4,7 @@
 #include "changes/clients/admission.h"
 #include "changes/clients/targets.h"
 #include "db/record.h"
+#include "model/clients/dates.h"
 #include "store/clients/deletion.h"
 #include "store/directory/rows.h"
 #include "store/traffic/ips.h"
@@ -41,7 +42,7 @@ Result<Joiner> Directory::Create(ClientCreatePayload payload, Sender sender, std
     const UnixMs sent = client.UpdatedAt;
     TRY(PrepareNewcomer(client, now));
     if (sender == Sender::Panel) TRY(CheckNewcomersEnd(database_, client));
-    if (sender == Sender::Master && sent) client.UpdatedAt = std::min(sent, now);
+    if (sender == Sender::Master) client.UpdatedAt = DateOfSent(sent, now);
     if (payload.InboundIds.empty())
       return FailAt({"inboundIds", "required"}, "at least one inbound is required\n");
     TRY(TRY(Targets::Find(database_, payload.InboundIds)).CheckGiven(payload.InboundIds, client));
@@ -104,7 +105,8 @@ Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffi
         return stored.InboundsOf(*client);
       }
       const InboundIds ids = TRY(store::FindInboundIdsByClientEmail(handle, email));
-      if (ids.empty()) return Fail("client {} not found in any inbound or client record\n", Quoted(email));
+      if (ids.empty())
+        return FailAs(db::NotFound, "client {} not found in any inbound or client record\n", Quoted(email));
       return ids;
     };
     const auto edit = [&](ClientsEdit& inbound) {

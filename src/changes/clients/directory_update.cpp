@@ -11,6 +11,7 @@
 #include "changes/clients/directory.h"
 #include "changes/clients/targets.h"
 #include "db/record.h"
+#include "model/clients/dates.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
 #include "model/protocols/readable.h"
@@ -115,7 +116,7 @@ Result<std::unique_ptr<Updating>> Updating::Begin(Directory::Update update, cons
   updating->time_ = now;
   if (update.Sender == Sender::Master) {
     const UnixMs sent = update.Client.UpdatedAt;
-    if (sent) updating->time_ = std::min(now, sent);
+    updating->time_ = DateOfSent(sent, now);
     // Another master, or this panel, may have changed the client since.
     if (sent && sent < read.UpdatedAt)
       std::erase_if(updating->changed_, [](const std::string& key) {
@@ -151,7 +152,8 @@ Result<InboundIds> Updating::Plan(db::Handle& handle, const ClientRecord& stored
   isEdit_ = !shared.empty() || (attached_.empty() && !changed_.empty());
   next_ = WithSharedValues(form_, next_);
   next_.CreatedAt = stored_.CreatedAt;
-  next_.UpdatedAt = std::max(time_, stored_.UpdatedAt + (update_.Sender == Sender::Panel ? 1 : 0));
+  next_.UpdatedAt = update_.Sender == Sender::Panel ? DateDecision(stored_.UpdatedAt, time_)
+                                                    : std::max(stored_.UpdatedAt, time_);
   TRY(check(handle, targets));
   return attached_;
 }

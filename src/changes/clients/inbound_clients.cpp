@@ -12,8 +12,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Up to this many clients are pushed to a node one by one. Larger changes are left to the synchronization of
-// the whole inbound.
 constexpr std::size_t mostPushes = 32;
 constexpr auto pushPatience = 4s;
 
@@ -40,7 +38,7 @@ bool managesAllInbounds(db::Handle& handle, std::int64_t nodeId) {
 
 // What is not pushed here is synchronized later, because the write marked the node dirty.
 void tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound, const ClientsEdit& edit) {
-  if (edit.Applied == Applied::ByRestart || edit.Clients.size() > mostPushes) return;
+  if (!IsPushedOneByOne(edit)) return;
   const bool deletes = edit.DeletesClients && managesAllInbounds(handle, *inbound.NodeID);
   for (const ClientSwap& swap : edit.Clients) {
     const bool joinsDisabled = swap.Before.empty() && !swap.After->Enable;
@@ -97,6 +95,10 @@ void logSwaps(const Inbound& inbound, const std::vector<ClientSwap>& swaps,
 bool IsEnabled(const json::object& client) {
   const json::value* enable = client.if_contains("enable");
   return enable && *enable == true;
+}
+
+bool IsPushedOneByOne(const ClientsEdit& edit) {
+  return edit.Applied != Applied::ByRestart && edit.Clients.size() <= mostPushes;
 }
 
 InboundClients::InboundClients(const Sources& sources, Hooks hooks, Clock clock)

@@ -77,6 +77,9 @@ struct ClientsEdit {
   bool DeletesClients = false;
 };
 
+// Whether a node gets the change at once. Larger ones are left to the synchronization of the whole inbound.
+bool IsPushedOneByOne(const ClientsEdit& edit);
+
 inline constexpr ErrorKind UnknownClient;  // the inbound has no such client
 
 // What an operation depends on has changed so that it must begin again from the start.

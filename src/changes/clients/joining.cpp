@@ -7,6 +7,7 @@
 
 #include "changes/clients/admission.h"
 #include "changes/clients/targets.h"
+#include "model/clients/dates.h"
 #include "model/clients/shared.h"
 #include "model/emails.h"
 #include "model/protocols/shadowsocks.h"
@@ -159,7 +160,8 @@ Result<void> Joining::planKnown(Targets& targets, Planned& one) const {
   one.Changed = ChangedValues(before, next);
   one.Joiner.MayGoOn = !before.Enable && !one.Changed.empty();
   if (!one.Changed.empty())
-    next.UpdatedAt = std::max(wish.UpdatedAt, before.UpdatedAt + (sender_ == Sender::Panel ? 1 : 0));
+    next.UpdatedAt = sender_ == Sender::Panel ? DateDecision(before.UpdatedAt, wish.UpdatedAt)
+                                              : std::max(before.UpdatedAt, wish.UpdatedAt);
   for (const std::int64_t id : one.Changed.empty() ? InboundIds() : targets.Existing(one.Others))
     TRY(targets.CheckIdentity(id, next, before));
 

@@ -5,6 +5,7 @@
 #include "base/secrets/wireguard_keys.h"
 #include "changes/clients/directory.h"
 #include "db/record.h"
+#include "model/clients/dates.h"
 #include "model/protocols/mtproto.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/tunnel_clients.h"
@@ -57,7 +58,7 @@ Client withAccess(const ClientsEdit& edit, Client client, const Client& fresh) {
     client.PublicKey = keys.PublicKey;
   }
   replace(client, &Client::PreSharedKey, fresh.PreSharedKey);
-  client.UpdatedAt = std::max(edit.Now, client.UpdatedAt + 1);
+  client.UpdatedAt = DateDecision(client.UpdatedAt, edit.Now);
   return client;
 }
 

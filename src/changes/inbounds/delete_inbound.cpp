@@ -92,16 +92,18 @@ Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, std::vector<std::
     logger::Warning("DelInbound: {}runtime lookup failed, deleting central row anyway: {}",
                     inbound.NodeID ? "node " : "", plan.error().Text);
   const std::shared_ptr<runtime::Runtime> target = plan ? plan->Target : nullptr;
+  bool areRulesChanged = false;
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     const auto followed = TRY(store::FollowingMasters(write, id));
     masters.insert(masters.end(), followed.begin(), followed.end());
     TRY(store::DeleteInbound(write, id));
+    areRulesChanged = TRY(sources_.Template.RemoveInboundTagReferences(write, inbound.Tag));
     return store::MarkNodeDirty(write, inbound.NodeID);
   }));
   hooks_.InvalidateSubData();
 
   if (!inbound.NodeID) stop(inbound, target.get());
-  forgetTag(inbound.Tag);
+  if (areRulesChanged) hooks_.CoreMayLack("rules without inbound " + inbound.Tag, Haste::Soon);
   if (!inbound.NodeID || !target) return NodeAction();
   return NodeAction([this, target, inbound = std::move(inbound)] {
     deleteOn(*target, inbound);
@@ -114,14 +116,6 @@ void Inbounds::stop(const Inbound& inbound, runtime::Runtime* target) {
   const bool isGone = !inbound.Enable || (target && deleteOn(*target, inbound));
   if (!isGone || MtprotoRoutesThroughXray(inbound.Protocol, SettingsWithoutClients(inbound.Settings.Text)))
     hooks_.CoreMayLack("the end of inbound " + inbound.Tag, Haste::Soon);
-}
-
-void Inbounds::forgetTag(const std::string& tag) {
-  if (tag.empty()) return;
-  const auto changed = sources_.Template.RemoveInboundTagReferences(tag);
-  if (!changed)
-    logger::Warning("DelInbound: sync routing on inbound delete failed: {}", changed.error().Text);
-  else if (*changed) hooks_.CoreMayLack("rules without inbound " + tag, Haste::Soon);
 }
 
 }  // namespace changes

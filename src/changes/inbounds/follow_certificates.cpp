@@ -1,21 +1,41 @@
 #include "base/logging/logger.h"
 #include "changes/inbounds/certificates.h"
 #include "changes/inbounds/inbounds.h"
+#include "core/program/process.h"
 #include "db/record.h"
 #include "model/inbounds/certificates.h"
 #include "model/protocols.h"
 #include "runtime/forms.h"
 #include "store/inbounds/rows.h"
 
+// What is stored of an inbound's certificates is what its server shows, and not what lies on the disk. The
+// core reads the files again once an hour. That will do for an ordinary renewal, after which apps accept the
+// old certificate as well as the new one; both count as the same here. Otherwise the core gets the inbound
+// anew before anybody is told of the new certificate. That ends connections over gRPC and UDP, so it is done
+// only then.
+//
+// The core never looks again at files that it couldn't read once. So those who had such files are in
+// `unread_` until they get their inbound anew.
+
 namespace changes {
 namespace {
 
-// Whether apps that have the new pin would be refused by a server that still shows the old certificate.
-bool needsItAtOnce(const Inbound& before, const Inbound& now) {
-  const auto old = CertificatesOf(before), next = CertificatesOf(now);
-  for (std::size_t i = 0; i < std::min(old.size(), next.size()); ++i)
-    if (old[i].Sha256 != next[i].Sha256 && !next[i].IsTrusted) return true;
-  return false;
+using net::ServedCertificate;
+
+constexpr UnixMs untilCoreReads = 60 * 60 * 1000;
+
+// Whether apps that are told of `next` accept a server that shows `shown` until the core has read the files.
+bool passesFor(const ServedCertificate& shown, const ServedCertificate& next, UnixMs now) {
+  if (!next.IsTrusted) return shown.Sha256 == next.Sha256;  // they accept no other
+  const auto isShown = [&](const std::string& name) { return shown.IsFor(name); };
+  return shown.IsTrusted && shown.NotAfter > now + untilCoreReads && std::ranges::all_of(next.Names, isShown);
+}
+
+bool passesFor(const Inbound& before, const Inbound& now, UnixMs moment) {
+  const auto shown = CertificatesOf(before), next = CertificatesOf(now);
+  for (std::size_t i = 0; i < std::min(shown.size(), next.size()); ++i)
+    if (!passesFor(shown[i], next[i], moment)) return false;
+  return true;
 }
 
 }  // namespace
@@ -30,13 +50,21 @@ void Inbounds::noteCertificates(Inbound& inbound) const {
 void Inbounds::FollowCertificates() {
   const auto inbounds = store::GetOwnCertificates(sources_.Database);
   if (!inbounds) return logger::Warning("certificates of inbounds: {}", inbounds.error().Text);
+  std::string trouble;
   for (const Inbound& inbound : *inbounds) {
+    if (!HasReadableCertificates(inbound)) {
+      const auto unread = unread_.Lock();
+      unread->insert(inbound.Id);
+    }
     Inbound now = inbound;
     noteCertificates(now);
     if (now.Certificates == inbound.Certificates) continue;
-    if (const auto followed = followCertificates(inbound.Id); !followed && !followed.error().Is(db::NotFound))
-      logger::Warning("certificate of inbound {}: {}", inbound.Id, followed.error().Text);
+    if (ReadsCertificatesOnce(inbound) && passesFor(inbound, now, clock_())) continue;
+    const auto followed = followCertificates(inbound.Id);
+    if (!followed && !followed.error().Is(db::NotFound)) trouble = followed.error().Text;
   }
+  if (!trouble.empty() && trouble != certificateTrouble_.Get()) logger::Warning("{}", trouble);
+  certificateTrouble_.Set(trouble);
 }
 
 Result<void> Inbounds::followCertificates(std::int64_t id) {
@@ -44,19 +72,30 @@ Result<void> Inbounds::followCertificates(std::int64_t id) {
   const Inbound before = TRY(store::GetInbound(sources_.Database, id));
   Inbound now = before;
   noteCertificates(now);
-  if (!TryCertificates(now, nullptr))
-    return {};  // the new key is still to come, and until then the old pair serves
-  if (now.Enable && IsServedByCore(now.Protocol) && needsItAtOnce(before, now)) {
-    logger::Info("Inbound {} gets its new certificate", now.Tag);
-    const auto local = TRY(sources_.Router.RuntimeFor(std::nullopt));
-    const Inbound form = TRY(runtime::BuildInboundForLocalRuntime(sources_.Database, now));
-    if (const auto replaced = local->UpdateInbound(Context(), before, form); !replaced) {
-      logger::Debug("New certificate on {}: {}", local->Name(), replaced.error().Text);
-      hooks_.CoreMayLack("the new certificate of inbound " + now.Tag, Haste::Soon);
-    }
+  if (const auto usable = CheckRenewedCertificates(now); !usable)
+    return Wrap(usable.error(), "new certificate of inbound {}", now.Tag);
+  if (!IsServedByCore(now.Protocol)) sources_.Router.ApplyLocalServer(id);
+  else if (now.Enable && (unread_.Get().contains(id) || !passesFor(before, now, clock_())))
+    TRY(replaceCertificates(before, now));
+  {
+    const auto unread = unread_.Lock();
+    unread->erase(id);
   }
   TRY(sources_.Writer.Run([&](store::Write& write) { return store::SaveCertificates(write, now); }));
   hooks_.InvalidateSubData();
+  return {};
+}
+
+// A core that isn't running reads the files when it starts.
+Result<void> Inbounds::replaceCertificates(const Inbound& before, const Inbound& now) {
+  const auto local = TRY(sources_.Router.RuntimeFor(std::nullopt));
+  const Inbound form = TRY(runtime::BuildInboundForLocalRuntime(sources_.Database, now));
+  const auto replaced = local->UpdateInbound(Context(), before, form);
+  if (!replaced && !replaced.error().Is(core::XrayNotRunning)) {
+    hooks_.CoreMayLack("inbound " + now.Tag, Haste::Soon);
+    return Wrap(replaced.error(), "new certificate of inbound {}", now.Tag);
+  }
+  logger::Info("Inbound {} has got its new certificate", now.Tag);
   return {};
 }
 

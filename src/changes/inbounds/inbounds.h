@@ -100,9 +100,12 @@ class Inbounds {
   Result<void> ResetAllTraffics();
 
   // Notices when a certificate of this panel's inbounds was renewed, or is now trusted by an authority or no
-  // longer, and updates what subscriptions tell of it. If apps pin the certificate, the core also gets the
-  // new one at once; otherwise it reads the files every hour.
+  // longer, and updates what subscriptions tell of it. If apps that know the new one would refuse the old
+  // one, the core gets it first; otherwise the core reads the files within an hour.
   void FollowCertificates();
+
+  // Returns why a new certificate couldn't be followed the last time, or "".
+  std::string CertificateTrouble() const { return certificateTrouble_.Get(); }
 
   // Replaces the inbound's fallbacks: the destinations of connections that are not its own.
   Result<void> SetFallbacks(std::int64_t id, std::vector<InboundFallback> fallbacks);
@@ -134,21 +137,22 @@ class Inbounds {
   void applySpread(const std::vector<Inbound>& inbounds);
   void applyFallbacks(std::int64_t id);
   void applyFallbacksOf(const std::vector<std::int64_t>& masters);
-  void renameTag(const std::string& from, const std::string& to);
 
   void noteCertificates(Inbound& inbound) const;
   Result<void> followCertificates(std::int64_t id);
+  Result<void> replaceCertificates(const Inbound& before, const Inbound& now);
 
   using NodeAction = std::function<void()>;  // deletes the inbound on its node; empty if not needed
   Result<NodeAction> remove(std::int64_t id, std::vector<std::int64_t>& masters);
   void stop(const Inbound& inbound, runtime::Runtime* target);
-  void forgetTag(const std::string& tag);
 
   static constexpr int nodesAtOnce = 32;
 
   const Sources sources_;
   const Hooks hooks_;
   const Clock clock_;
+  Guarded<std::set<std::int64_t>> unread_;  // see follow_certificates.cpp
+  Guarded<std::string> certificateTrouble_;
 };
 
 }  // namespace changes

@@ -2,6 +2,7 @@
 
 #include "base/text/text.h"
 #include "changes/clients/fit.h"
+#include "model/clients/dates.h"
 #include "model/clients/record.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
@@ -127,8 +128,7 @@ Result<std::vector<Client>> PrepareNewClients(Draft& draft, Sender sender, UnixM
     TRY(normalizeAddresses(protocol, client));
     if (draft.Inbound.DisableFlow) client.Flow.clear();
     if (!client.CreatedAt) client.CreatedAt = now;
-    const bool isDated = sender == Sender::Master && client.UpdatedAt;
-    client.UpdatedAt = isDated ? std::min(client.UpdatedAt, now) : now;
+    client.UpdatedAt = sender == Sender::Master ? DateOfSent(client.UpdatedAt, now) : now;
   }
   TRY(writeBack(draft, clients));
   return clients;

@@ -40,13 +40,14 @@ void repairTgId(json::value& tgId) {
   if (const auto number = ParseInteger(digits)) tgId = *number;
 }
 
+// Leaves its date as it is: the clients of a restored backup are as old as that.
 bool repairClient(json::object& client, UnixMs now) {
+  const json::object before = client;
   client.emplace("email", "");
   if (json::value* tgId = client.if_contains("tgId")) repairTgId(*tgId);
   if (FindText(client, "flow") == "xtls-rprx-direct") client["flow"] = "";
   client.emplace("created_at", now);
-  client["updated_at"] = now;
-  return true;
+  return client != before;
 }
 
 // Creates the missing traffic rows, directory rows and attachments of an inbound's clients.

@@ -34,17 +34,18 @@ bool applyUserOps(runtime::Runtime& core, const Inbound& inbound, const core::Ho
 std::optional<core::HotDiff> userChanges(db::Handle& handle, const Inbound& old, const Inbound& form) {
   if (!old.Enable) return std::nullopt;
   // The core still has the clients whose traffic rows were disabled together with this update.
-  const auto running = runtime::BuildInboundForLocalRuntime(handle, old, runtime::Admitted::Enabled);
+  auto running = runtime::BuildInboundForLocalRuntime(handle, old, runtime::Admitted::Enabled);
   if (!running) return std::nullopt;
+  running->Tag = form.Tag;
   return core::InboundUserOps(core::GenXrayInboundConfig(*running), core::GenXrayInboundConfig(form));
 }
 
-// Most edits, such as of a remark or a limit, don't concern the core; this saves building the accounts of all
+// Most edits, such as of a remark or a tag, don't concern the core; this saves building the accounts of all
 // clients.
 bool isSameForTheCore(const Inbound& a, const Inbound& b) {
   const auto parts = [](const Inbound& inbound) {
-    return std::tie(inbound.Enable, inbound.Tag, inbound.Listen, inbound.Port, inbound.Protocol,
-                    inbound.DisableFlow, inbound.Settings, inbound.StreamSettings, inbound.Sniffing);
+    return std::tie(inbound.Enable, inbound.Listen, inbound.Port, inbound.Protocol, inbound.DisableFlow,
+                    inbound.Settings, inbound.StreamSettings, inbound.Sniffing);
   };
   return parts(a) == parts(b);
 }

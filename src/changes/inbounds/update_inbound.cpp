@@ -193,7 +193,6 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::strin
   if (MtprotoRoutesThroughXray(old.Protocol, oldSettings.Root()) ||
       MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root()))
     hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
-  if (inbound.Tag != old.Tag) renameTag(old.Tag, inbound.Tag);
   hooks_.NotifyPages(Stale::Inbounds);
   return std::move(inbound);
 }
@@ -211,10 +210,12 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   if (inbound.Tag == old.Tag && hasAutomaticTag(old, oldSettings)) inbound.Tag.clear();
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
   draft.Finish();
-  noteCertificates(inbound);
+  // A renewed one is noted when the server gets it (FollowCertificates).
+  if (!NameSameCertificates(old, inbound)) noteCertificates(inbound);
 
   TRY(store::SaveInbound(write, inbound));
   TRY(store::RenameManagedTag(write, old.Tag, inbound.Tag));
+  TRY(sources_.Template.PropagateInboundTagRename(write, old.Tag, inbound.Tag));
   TRY(CheckAmneziaWGClients(write, draft, surroundings.Ports, surroundings.KernelModeLacks));
   TRY(sources_.Tables.SyncInbound(write, inbound.Id, draft.Settings));
   TRY(store::SyncHostsFromExternalProxy(write, inbound.Id, old.StreamSettings.Text,
@@ -224,6 +225,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
 }
 
 void Inbounds::applyUpdate(const Inbound& old, const Inbound& inbound) {
+  if (inbound.Tag != old.Tag) hooks_.CoreMayLack("the tag of inbound " + inbound.Tag, Haste::Soon);
   const auto local = sources_.Router.RuntimeFor(std::nullopt);
   if (!local) return hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
   const Result<void> updated = IsServedByCore(old.Protocol) && IsServedByCore(inbound.Protocol)
@@ -243,12 +245,6 @@ void Inbounds::applySpread(const std::vector<Inbound>& inbounds) {
     if (!IsServedByCore(inbound.Protocol)) sources_.Router.ApplyLocalServer(inbound.Id);
     else hooks_.CoreMayLack("clients whom a master has changed", Haste::AtOnce);
   }
-}
-
-void Inbounds::renameTag(const std::string& from, const std::string& to) {
-  const auto renamed = sources_.Template.PropagateInboundTagRename(from, to);
-  if (!renamed) logger::Warning("UpdateInbound: sync routing on tag rename failed: {}", renamed.error().Text);
-  else if (*renamed) hooks_.CoreMayLack("rules for inbound " + to, Haste::Soon);
 }
 
 }  // namespace changes

@@ -1,6 +1,7 @@
 #include "changes/traffic/lifecycle.h"
 
 #include "changes/clients/inbound_clients.h"
+#include "model/clients/dates.h"
 #include "model/clients/shared.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/traffic/renewal.h"
@@ -27,34 +28,35 @@ Emails emailsOf(const Rows& rows) {
   return emails;
 }
 
-bool addMissingTimestamps(json::object& entry, UnixMs now) {
-  const bool lackedCreation = entry.emplace("created_at", now).second;
-  return entry.emplace("updated_at", now).second || lackedCreation;
-}
-
-// Returns the clients that advance by at least one period, with their new expiry and count.
-std::vector<ClientTraffic> catchUp(std::vector<ClientTraffic> due, UnixMs now, const TimeZone& zone) {
-  std::vector<ClientTraffic> advanced;
+// Returns the clients that advance by at least one period, with their new expiry and count. Who has missed
+// several periods was due when the first of them ended.
+std::vector<store::Renewal> catchUp(std::vector<ClientTraffic> due, UnixMs now, const TimeZone& zone) {
+  std::vector<store::Renewal> renewals;
   for (ClientTraffic& client : due) {
     const CaughtUp reached = CatchUpClientRenewal(client, now, zone);
     if (!reached.Renewals) continue;
-    client.ExpiryTime = reached.Expiry;
+    const UnixMs dueAt = std::exchange(client.ExpiryTime, reached.Expiry);
     client.ResetCount += reached.Renewals;
-    advanced.push_back(std::move(client));
+    renewals.push_back({std::move(client), dueAt});
   }
-  return advanced;
+  return renewals;
 }
 
-Result<void> renewEntries(store::Write& write, const std::vector<ClientTraffic>& clients,
+Result<void> renewEntries(store::Write& write, const std::vector<store::Renewal>& renewals,
                           const People& enabled, TrafficBatch& batch) {
-  std::unordered_map<std::string_view, UnixMs> expiries;
-  for (const ClientTraffic& client : clients) expiries[client.Email] = client.ExpiryTime;
-  const auto attachments = TRY(store::AttachmentsOf(write, emailsOf(clients)));
+  std::unordered_map<std::string_view, const store::Renewal*> byEmail;
+  Emails clients;
+  for (const store::Renewal& renewal : renewals) {
+    byEmail[renewal.Client.Email] = &renewal;
+    clients.push_back(renewal.Client.Email);
+  }
+  const auto attachments = TRY(store::AttachmentsOf(write, clients));
   return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
     People admitted;  // an inbound may list an email twice
     inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
-      entry["expiryTime"] = expiries.at(email);
-      entry["updated_at"] = write.Now;
+      const auto& [client, dueAt] = *byEmail.at(email);
+      entry["expiryTime"] = client.ExpiryTime;
+      TakeDate(entry, dueAt);
       if (!enabled.contains(email)) return true;
       entry["enable"] = true;
       // The core refuses the account of a malformed entry, and then catches up from the directory.
@@ -119,19 +121,15 @@ Result<void> StartDelayedClients(store::Write& write, std::vector<store::ClientL
   People attached;
   for (const store::Attachment& attachment : attachments) attached.insert(attachment.Email);
   std::erase_if(clients, [&](const store::ClientLimits& client) { return !attached.contains(client.Email); });
-  TRY(store::StartClients(write, clients));
+  TRY(store::SetClientLimits(write, clients));
 
   std::unordered_map<std::string_view, UnixMs> expiries;
   for (const store::ClientLimits& client : clients) expiries[client.Email] = *client.ExpiryTime;
   return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
-    if (!inbound.Settings) return;
     inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
       entry["expiryTime"] = expiries.at(email);
-      entry["updated_at"] = write.Now;
       return true;
     });
-    inbound.Settings->ChangeClients(
-        [&](json::object& entry) { return addMissingTimestamps(entry, write.Now); });
   });
 }
 
@@ -142,7 +140,10 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
   std::vector<store::ClientLimits> limits;
   for (const ClientState& client : clients) {
     states[client.Email] = &client;
-    limits.push_back({.Email = client.Email, .ExpiryTime = client.ExpiryTime, .Total = client.Total});
+    limits.push_back({.Email = client.Email,
+                      .ExpiryTime = client.ExpiryTime,
+                      .Total = client.Total,
+                      .DecidedAt = client.DecidedAt});
   }
   TRY(store::SetClientLimits(write, limits));
   Emails on;
@@ -164,6 +165,7 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
       entry["expiryTime"] = state.ExpiryTime;
       entry["enable"] = state.Enable;
       if (state.Total) entry["totalGB"] = *state.Total;
+      TakeDate(entry, state.DecidedAt);
       return entry != before;
     });
   });
@@ -198,22 +200,22 @@ Result<void> AutoRenewClients(store::Write& write, const store::Settings& settin
   const UnixMs now = wholeSeconds(write.Present.Earliest);
   auto due = TRY(store::ClientsDueForRenewal(write, now));
   if (due.empty()) return {};
-  const std::vector<ClientTraffic> advanced = catchUp(std::move(due), now, TRY(settings.GetTimeLocation()));
-  if (advanced.empty()) return {};
+  const std::vector<store::Renewal> renewals = catchUp(std::move(due), now, TRY(settings.GetTimeLocation()));
+  if (renewals.empty()) return {};
 
   Emails enabled;
-  for (const ClientTraffic& client : advanced) {
+  for (const auto& [client, dueAt] : renewals) {
     if (client.ExpiryTime <= now) continue;
     batch.RenewedEmails.push_back(client.Email);
     if (!client.Enable) enabled.push_back(client.Email);
   }
-  TRY(store::SaveRenewals(write, advanced));
+  TRY(store::SaveRenewals(write, renewals));
   TRY(store::ZeroRenewedClients(write, batch.RenewedEmails));
   // A node that gets the new expiry before its own charge has run renews nothing, and would keep its
   // counters.
   TRY(store::QueueNodeResets(write, batch.RenewedEmails));
   if (!enabled.empty()) TRY(store::SetClientsEnabled(write, enabled, true));
-  return renewEntries(write, advanced, People(enabled.begin(), enabled.end()), batch);
+  return renewEntries(write, renewals, People(enabled.begin(), enabled.end()), batch);
 }
 
 Result<void> ResumeClients(store::Write& write, TrafficBatch& batch) {
@@ -224,7 +226,6 @@ Result<void> ResumeClients(store::Write& write, TrafficBatch& batch) {
   return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& there) {
     inbound.ChangeEntries(there, [&](const std::string& email, json::object& entry) {
       entry["enable"] = true;
-      entry["updated_at"] = write.Now;
       inbound.Enabled.push_back(FromJson<Client>(entry).value_or(Client{.Email = email}));
       return true;
     });
@@ -247,7 +248,6 @@ Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch) {
     inbound.ChangeEntries(emails, [&](const std::string&, json::object& entry) {
       if (!IsEnabled(entry)) return false;
       entry["enable"] = false;
-      entry["updated_at"] = wholeSeconds(write.Now);
       return true;
     });
   });

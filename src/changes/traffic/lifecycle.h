@@ -23,6 +23,7 @@ struct ClientState {
   UnixMs ExpiryTime = 0;
   bool Enable = false;
   std::optional<std::int64_t> Total;  // nullopt: the quota stays
+  UnixMs DecidedAt = 0;  // 0 if no operator has decided it
 };
 
 // Gives the clients this expiry, state and quota, whatever their limits say.

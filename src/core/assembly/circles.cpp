@@ -13,21 +13,22 @@ constexpr std::chrono::seconds namePatience(2);
 // Of several inbounds that lead to each other, only the last one is left out.
 RefusedInbounds findCirclesOfInbounds(const Draft& draft, const store::CoreData& data, OwnInbounds& own) {
   RefusedInbounds circles;
-  const auto judgeLast = [&] {
+  const auto judgeLast = [&](std::int64_t inboundId) {
     const std::string circle = own.CircleOf(own.Last());
     if (circle.empty()) return;
-    circles.push_back({own.Last().Tag, "it " + circle});
+    circles.push_back({own.Last().Tag, "it " + circle, inboundId});
     own.RemoveLast();
   };
   for (const InboundConfig& inbound : draft.Inbounds) {
     if (inbound.InboundID) continue;
     own.Add(inbound);
-    judgeLast();
+    judgeLast(0);
   }
   for (const Inbound& inbound : data.Inbounds) {
     const auto fallbacks = data.Fallbacks.find(inbound.Id);
     own.Add(inbound, fallbacks == data.Fallbacks.end() ? json::array() : fallbacks->second);
-    if (IsServedByCore(inbound.Protocol)) judgeLast();  // the proxy for Telegram notices circles by itself
+    // The proxy for Telegram notices circles by itself.
+    if (IsServedByCore(inbound.Protocol)) judgeLast(inbound.Id);
   }
   return circles;
 }

@@ -23,6 +23,7 @@ struct Bridge {
   std::string Tag;
   std::string Target;  // "": the operator's own rules decide
   std::optional<std::int64_t> Port;
+  std::int64_t InboundID = 0;  // of the stored inbound that it serves, or 0
 
   // Parts of the warning that is logged when the bridge is skipped.
   std::string Name;
@@ -47,6 +48,7 @@ void inject(Draft& draft, const Bridge& bridge, json::array& rules) {
   } else {
     if (hasTarget) rules.push_back(EgressRule(draft.Routing, bridge.Tag, bridge.Target));
     draft.Inbounds.push_back(EgressInbound(bridge.Tag, *bridge.Port));
+    draft.Inbounds.back().InboundID = bridge.InboundID;
   }
 }
 
@@ -110,6 +112,7 @@ void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds) {
            {.Tag = inbound.Tag,
             .Target = std::string(FindText(settings, "outboundTag")),
             .Port = port,
+            .InboundID = inbound.Id,
             .Name = "mtproto egress",
             .WhenTaken = "already present in generated config, skipping bridge",
             .WhenNotFound = "skipping injection",

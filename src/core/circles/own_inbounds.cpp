@@ -49,11 +49,7 @@ std::vector<Destination> sitesOf(std::string_view protocol, const json::value& s
     if (site && !std::ranges::count(sites, *site)) sites.push_back(*site);
   };
   if (protocol == "mtproto") sites.push_back(siteOfMtproto(settings));
-  if (FindText(stream, "security") == "reality") {
-    const json::value& reality = At(stream, "realitySettings");
-    const json::value& target = At(reality, "target");
-    add(target.is_null() ? At(reality, "dest") : target);
-  }
+  if (auto site = PosedSite(stream)) sites.push_back(*std::move(site));
   // What has been decrypted never gets through an encrypted inbound again.
   if (const std::string_view security = FindText(stream, "security");
       security != "tls" && security != "reality") {
@@ -71,6 +67,13 @@ bool reaches(const net::LocalAddress& address, const std::string& listen) {
 }
 
 }  // namespace
+
+std::optional<Destination> PosedSite(const json::value& stream) {
+  if (FindText(stream, "security") != "reality") return std::nullopt;
+  const json::value& reality = At(stream, "realitySettings");
+  const json::value& target = At(reality, "target");
+  return destinationIn(target.is_null() ? At(reality, "dest") : target);
+}
 
 void OwnInbounds::Add(const ::Inbound& inbound, const json::array& fallbacks) {
   add({.Tag = inbound.Tag,

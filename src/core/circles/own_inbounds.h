@@ -15,6 +15,9 @@
 
 namespace core {
 
+// Returns the site that an inbound poses as by REALITY; nullopt for none, and for a Unix socket.
+std::optional<Destination> PosedSite(const json::value& stream);
+
 struct OwnInbound {
   std::string Tag;
   std::string Protocol;

@@ -30,6 +30,7 @@ struct InboundConfig {
 struct RefusedPart {
   std::string Tag;
   std::string Reason;
+  std::int64_t InboundID = 0;  // of a stored inbound; not serialized
 
   bool operator==(const RefusedPart&) const = default;
   static std::span<const Field> Fields();

@@ -25,6 +25,11 @@ std::string shortened(const std::string& text, std::size_t size) {
 
 bool areAccounts(const InboundConfig& inbound) { return HasAccounts(inbound) && !inbound.IsRelay; }
 
+void renameUsers(Config& config, const std::function<std::string(const std::string& name)>& nameOf) {
+  for (InboundConfig& inbound : config.InboundConfigs)
+    if (!areAccounts(inbound)) inbound.Settings = RenameUsers(inbound, nameOf);
+}
+
 }  // namespace
 
 // Owners ----------------------------------------------------------------------------------------------------
@@ -57,12 +62,12 @@ bool Owners::IsMeantFor(const std::string& name, std::int64_t owner) const {
 
 // Configurations --------------------------------------------------------------------------------------------
 
-// Each traffic row in `names_` has one name, and `clients_` tells whose each name is. `called_` and `emails_`
-// know only those whose email of today isn't their name; for all others both are the same. `ruled_` and
-// `patterns_` are what the rules said when InCore returned them last. FitRules compares that with whom they
-// would mean now.
+// Each traffic row in `names_` has one name, and `clients_` tells whose each name is. `emails_` tells what
+// the clients are called today. `ruled_` and `patterns_` are what the rules said when InCore returned them
+// last. FitRules compares that with whom they would mean now.
 
 Config Names::InCore(Config config, const FormerName& formerName) {
+  tags_.Enter(config);
   const std::lock_guard lock(mutex_);
   const bool hasRules = !config.RouterConfig.Text.empty();
   if (hasRules) {
@@ -78,16 +83,20 @@ Config Names::InCore(Config config, const FormerName& formerName) {
   const auto isStored = [&](const auto& called) {
     return !config.People || config.People->contains(called.first);
   };
-  if (std::ranges::any_of(called_, isStored))
-    for (InboundConfig& inbound : config.InboundConfigs)
-      if (!areAccounts(inbound))
-        inbound.Settings = RenameUsers(inbound, [this](const std::string& email) { return nameOf(email); });
+  if (std::ranges::any_of(emails_.ByToday(), isStored))
+    renameUsers(config, [this](const std::string& email) { return emails_.NameOf(email); });
   if (!hasRules) return config;
   std::map<std::string, std::vector<std::string>> ruled;
   config.RouterConfig = RenameInRules(
-      config.RouterConfig, [&](const std::string& user) { return ruled[user] = namesInRules(user); });
+      config.RouterConfig, "user", [&](const std::string& user) { return ruled[user] = namesInRules(user); });
   ruled_ = std::move(ruled);
+  rules_ = config.RouterConfig;
   return config;
+}
+
+RawJson Names::Rules() const {
+  const std::lock_guard lock(mutex_);
+  return rules_;
 }
 
 // A client of the same name would share the counter of an account.
@@ -115,17 +124,16 @@ void Names::admit(const Config& config, const FormerName& formerName) {
 }
 
 Config Names::Today(Config config) const {
+  tags_.Leave(config);
   const std::lock_guard lock(mutex_);
-  if (!emails_.empty())
-    for (InboundConfig& inbound : config.InboundConfigs)
-      if (!areAccounts(inbound))
-        inbound.Settings = RenameUsers(inbound, [this](const std::string& name) { return emailOf(name); });
+  if (!emails_.ByName().empty())
+    renameUsers(config, [this](const std::string& name) { return emails_.TodayOf(name); });
   std::unordered_map<std::string_view, std::string> users;
   for (const auto& [user, names] : ruled_)
     for (const std::string& name : names) users.emplace(name, user);
-  config.RouterConfig = RenameInRules(config.RouterConfig, [&](const std::string& name) {
+  config.RouterConfig = RenameInRules(config.RouterConfig, "user", [&](const std::string& name) {
     const auto user = users.find(name);
-    return std::vector{user == users.end() ? emailOf(name) : user->second};
+    return std::vector{user == users.end() ? emails_.TodayOf(name) : user->second};
   });
   config.Names = nullptr;
   return config;
@@ -135,7 +143,7 @@ People Names::KnownPeople() const {
   const std::lock_guard lock(mutex_);
   People people;
   for (const auto& [row, name] : names_)
-    if (std::string email = emailOf(name); !email.empty()) people.emplace(std::move(email), row);
+    if (std::string email = emails_.TodayOf(name); !email.empty()) people.emplace(std::move(email), row);
   return people;
 }
 
@@ -154,7 +162,6 @@ Config NamedAnew(Config config) {
   }
   const auto names = std::make_shared<Names>();
   config = names->InCore(std::move(config));
-  for (const InboundConfig& inbound : config.InboundConfigs) names->GiveTag(inbound.Tag, inbound.InboundID);
   config.Names = names;
   return config;
 }
@@ -173,25 +180,13 @@ const std::string& Names::join(const std::string& email, std::int64_t row, const
     if (!fits(name, email)) name = email;
     take(name, row);
   }
-  note(name, email);
+  emails_.Note(name, email);
   return name;
 }
 
 void Names::take(const std::string& name, std::int64_t owner) {
   clients_.Give(name, owner);
   if (std::string folded = FoldedEmail(name); folded != name) folded_.insert(std::move(folded));
-}
-
-void Names::note(const std::string& name, const std::string& email) {
-  const std::string former = nameOf(email);
-  if (former != name && emailOf(former) == email) emails_[former] = "";
-  if (name == email) {
-    called_.erase(email);
-    emails_.erase(name);
-  } else {
-    called_[email] = name;
-    emails_[name] = email;
-  }
 }
 
 std::string Names::freeName(const std::string& email) const {
@@ -219,25 +214,15 @@ bool Names::fits(const std::string& name, const std::string& email) const {
          });
 }
 
-std::string Names::nameOf(const std::string& email) const {
-  const auto name = called_.find(email);
-  return name == called_.end() ? email : name->second;
-}
-
-std::string Names::emailOf(const std::string& name) const {
-  const auto email = emails_.find(name);
-  return email == emails_.end() ? name : email->second;
-}
-
 // Whoever joins next under an email that nobody has gets the name that is free now.
 std::vector<std::string> Names::namesInRules(const std::string& user) const {
   if (user.starts_with(patternMark)) return {user};
   std::vector<std::string> names;
   const bool isAccount = clients_.Of(user) == Owners::Nobody;
   if (isAccount) names.push_back(user);
-  const std::string name = nameOf(user);
-  if (emailOf(name) == user && name != user) names.push_back(name);
-  else if (!isAccount) names.push_back(emailOf(name) == user ? name : freeName(user));
+  const std::string name = emails_.NameOf(user);
+  if (emails_.TodayOf(name) == user && name != user) names.push_back(name);
+  else if (!isAccount) names.push_back(emails_.TodayOf(name) == user ? name : freeName(user));
   return names;
 }
 
@@ -253,23 +238,24 @@ bool Names::Fits(const std::string& name, const std::string& email) const {
 
 bool Names::FitRules() const {
   const std::lock_guard lock(mutex_);
-  return std::ranges::all_of(ruled_,
-                             [this](const auto& rule) { return namesInRules(rule.first) == rule.second; });
+  return tags_.FitRules() && std::ranges::all_of(ruled_, [this](const auto& rule) {
+           return namesInRules(rule.first) == rule.second;
+         });
 }
 
 std::string Names::Of(const std::string& email) const {
   const std::lock_guard lock(mutex_);
-  return nameOf(email);
+  return emails_.NameOf(email);
 }
 
 std::string Names::EmailOf(const std::string& name) const {
   const std::lock_guard lock(mutex_);
-  return emailOf(name);
+  return emails_.TodayOf(name);
 }
 
-std::unordered_map<std::string, std::string> Names::Emails() const {
+Aliases::Map Names::Emails() const {
   const std::lock_guard lock(mutex_);
-  return emails_;
+  return emails_.ByName();
 }
 
 // Payers ----------------------------------------------------------------------------------------------------
@@ -280,30 +266,23 @@ std::optional<std::int64_t> Names::PayerOf(const std::string& name) const {
 }
 
 std::optional<std::int64_t> Names::InboundOf(const std::string& tag) const {
-  const std::lock_guard lock(mutex_);
-  return inbounds_.Of(tag);
+  const auto inbound = tags_.OwnerOf(tag);
+  return inbound == InboundTags::NoInbound ? Owners::Nobody : inbound;
 }
 
 std::uint64_t Names::Edition() const {
   const std::lock_guard lock(mutex_);
-  return clients_.Edition() + inbounds_.Edition();
-}
-
-bool Names::GiveTag(const std::string& tag, std::int64_t inboundId) {
-  const std::lock_guard lock(mutex_);
-  if (inboundId) inbounds_.Give(tag, inboundId);
-  return !inboundId || inbounds_.Of(tag) == inboundId;
+  return clients_.Edition() + tags_.Edition();
 }
 
 bool Names::AreWaiting() const {
   const std::lock_guard lock(mutex_);
-  return clients_.IsWaiting() || inbounds_.IsWaiting();
+  return clients_.IsWaiting();
 }
 
 void Names::HandOver() {
   const std::lock_guard lock(mutex_);
   clients_.HandOver();
-  inbounds_.HandOver();
 }
 
 }  // namespace core

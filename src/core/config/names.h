@@ -9,8 +9,9 @@
 //
 // Some names pass to others all the same: to whoever returns with the credential of somebody who is gone, as
 // his app may have a connection open on which it opens new ones, and where a pattern in a rule must find
-// people by their emails. Tags go to the next inbound that has them. What is counted until the next HandOver
-// belongs to the former owner.
+// people by their emails. What is counted until the next HandOver belongs to the former owner.
+//
+// The tags of inbounds are kept in the same way, without an exception; see inbound_tags.h.
 //
 // Thread-safe.
 #pragma once
@@ -20,7 +21,7 @@
 #include <unordered_set>
 
 #include "base/text/pattern.h"
-#include "core/config/document.h"
+#include "core/config/inbound_tags.h"
 
 namespace core {
 
@@ -55,7 +56,7 @@ class Names {
   // Returns the name of somebody who isn't served any more and had the credential of this client, or "".
   using FormerName = std::function<std::string(const std::string& protocol, const json::object& client)>;
 
-  // Returns the configuration as the core is to have it. Gives names to those who are new in it.
+  // Returns the configuration as the core is to have it. Gives names and tags to those who are new in it.
   Config InCore(Config stored, const FormerName& formerName = {});
 
   // Returns the name of a client, whose traffic row is `row`. `formerName` is "" or what FormerName returns.
@@ -67,10 +68,13 @@ class Names {
   // Whether rules with patterns find this name where they would find the email.
   bool Fits(const std::string& name, const std::string& email) const;
 
-  // Whether the rules that InCore has returned last still mean the right people.
+  // Whether the rules that InCore has returned last still mean the right people and inbounds.
   bool FitRules() const;
 
-  // Returns a configuration of the core with the emails of today.
+  // Returns the routing that InCore has returned last.
+  RawJson Rules() const;
+
+  // Returns a configuration of the core with the emails and tags of today.
   Config Today(Config running) const;
 
   // Returns all who have a name, by their emails of today.
@@ -86,20 +90,19 @@ class Names {
   std::string EmailOf(const std::string& name) const;
 
   // Returns EmailOf, by name, for all whose email of today isn't their name.
-  std::unordered_map<std::string, std::string> Emails() const;
+  Aliases::Map Emails() const;
+
+  const InboundTags& Tags() const { return tags_; }
 
   // Return the id of the traffic row or inbound that pays for what is counted now. It is Owners::Nobody for
-  // accounts, and nullopt for whom the panel doesn't know.
+  // accounts and for inbounds that aren't stored ones, and nullopt for whom the panel doesn't know.
   std::optional<std::int64_t> PayerOf(const std::string& name) const;
   std::optional<std::int64_t> InboundOf(const std::string& tag) const;
 
   // Rises whenever PayerOf or InboundOf may answer differently. Never 0.
   std::uint64_t Edition() const;
 
-  // An inbound gets this tag. Returns false if another has it until the next HandOver.
-  bool GiveTag(const std::string& tag, std::int64_t inboundId);
-
-  // Whether names or tags wait for HandOver.
+  // Whether names wait for HandOver.
   bool AreWaiting() const;
 
   // Call it when the counters have been read.
@@ -110,28 +113,23 @@ class Names {
   void admit(const Config& config, const FormerName& formerName);
   const std::string& join(const std::string& email, std::int64_t row, const std::string& formerName);
   void take(const std::string& name, std::int64_t owner);
-  void note(const std::string& name, const std::string& email);
   std::string freeName(const std::string& email) const;
   bool isTaken(const std::string& name, const std::string& email) const;
   bool fits(const std::string& name, const std::string& email) const;
-  std::string nameOf(const std::string& email) const;
-  std::string emailOf(const std::string& name) const;
   std::vector<std::string> namesInRules(const std::string& user) const;
 
   mutable std::mutex mutex_;
   Owners clients_;  // traffic rows
-  Owners inbounds_;
   std::unordered_map<std::int64_t, std::string> names_;  // by traffic row
   std::unordered_set<std::string> folded_;  // the names that have capitals, without them
-
-  // Of those whose email isn't their name: the names by email, earlier emails included, and today's emails by
-  // name.
-  std::unordered_map<std::string, std::string> called_;
-  std::unordered_map<std::string, std::string> emails_;
+  Aliases emails_;
 
   // Whom the rules mean by each user that they name.
   std::map<std::string, std::vector<std::string>> ruled_;
+  RawJson rules_;
   std::vector<std::optional<Pattern>> patterns_;  // nullopt for one that can't be read here
+
+  InboundTags tags_;
 };
 
 // Returns the configuration with names for a core that is started with it. Everybody has his email as name

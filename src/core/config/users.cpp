@@ -62,28 +62,28 @@ RawJson RenameUsers(const InboundConfig& inbound,
 
 std::vector<std::string> UsersInRules(const RawJson& routing) {
   std::vector<std::string> users;
-  RenameInRules(routing, [&](const std::string& user) {
+  RenameInRules(routing, "user", [&](const std::string& user) {
     users.push_back(user);
     return std::vector{user};
   });
   return users;
 }
 
-RawJson RenameInRules(const RawJson& routing,
-                      const std::function<std::vector<std::string>(const std::string& user)>& namesOf) {
+RawJson RenameInRules(const RawJson& routing, std::string_view condition,
+                      const std::function<std::vector<std::string>(const std::string& text)>& next) {
   auto section = ParseJsonObject(routing.Text);
   if (!section) return routing;
   bool isChanged = false;
   for (json::value& rule : Elements(*section, "rules")) {
-    json::value* const list = rule.is_object() ? UnifyKey(rule.get_object(), "user") : nullptr;
+    json::value* const list = rule.is_object() ? UnifyKey(rule.get_object(), condition) : nullptr;
     if (!list) continue;
-    const std::vector<std::string> users = TextsOf(*list);
-    std::vector<std::string> names;
-    for (const std::string& user : users)
-      for (std::string& name : namesOf(user))
-        if (std::ranges::find(names, name) == names.end()) names.push_back(std::move(name));
-    if (names == users) continue;
-    *list = json::value_from(names);
+    const std::vector<std::string> before = TextsOf(*list);
+    std::vector<std::string> after;
+    for (const std::string& text : before)
+      for (std::string& one : next(text))
+        if (std::ranges::find(after, one) == after.end()) after.push_back(std::move(one));
+    if (after == before) continue;
+    *list = json::value_from(after);
     isChanged = true;
   }
   return isChanged ? RawJson{CompactJson(*section)} : routing;

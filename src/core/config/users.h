@@ -27,8 +27,9 @@ RawJson RenameUsers(const InboundConfig& inbound,
 // Returns the users whom the rules name, also those with "regexp:" in front.
 std::vector<std::string> UsersInRules(const RawJson& routing);
 
-// Returns the routing with what `namesOf` returns in place of each of these users.
-RawJson RenameInRules(const RawJson& routing,
-                      const std::function<std::vector<std::string>(const std::string& user)>& namesOf);
+// Returns the routing with what `next` returns in place of each text in this condition of the rules: "user"
+// or "inboundTag".
+RawJson RenameInRules(const RawJson& routing, std::string_view condition,
+                      const std::function<std::vector<std::string>(const std::string& text)>& next);
 
 }  // namespace core

@@ -33,23 +33,36 @@ std::string_view inboundIn(std::string_view way) {
   return way.substr(0, end);
 }
 
-}  // namespace
-
-std::optional<AccessLine> ReadAccessLine(std::string_view line) {
+// Reads what all accepted connections have, and returns the rest of the line in `end`.
+std::optional<AccessLine> readStart(std::string_view line, std::string_view& end) {
   if (!cut(line, " ") || !cut(line, " ") || !skip(line, "from ")) return std::nullopt;  // the date and time
   std::string_view source = cut(line, " accepted ").value_or(" ");
   if (source.contains(' ') || !cut(line, " [")) return std::nullopt;
   const auto way = cut(line, "]");
-  const std::size_t email = line.rfind(" email: ");
-  if (!way || email == line.npos) return std::nullopt;
-
-  AccessLine read;
-  read.Name = line.substr(email + std::string_view(" email: ").size());
-  read.InboundTag = inboundIn(*way);
-  read.IsDatagram = skip(source, "udp:");
+  if (!way) return std::nullopt;
+  AccessLine read{.InboundTag = inboundIn(*way), .IsDatagram = skip(source, "udp:")};
   if (!read.IsDatagram) skip(source, "tcp:");
   read.From = readSource(source);
+  end = line;
   return read;
+}
+
+}  // namespace
+
+std::optional<AccessLine> ReadAccessLine(std::string_view line) {
+  constexpr std::string_view before = " email: ";
+  std::string_view end;
+  auto read = readStart(line, end);
+  const std::size_t email = end.rfind(before);
+  if (!read || email == end.npos) return std::nullopt;
+  read->Name = end.substr(email + before.size());
+  return read;
+}
+
+std::string_view InboundTagIn(std::string_view line) {
+  std::string_view end;
+  const auto read = readStart(line, end);
+  return read ? read->InboundTag : std::string_view();
 }
 
 }  // namespace core

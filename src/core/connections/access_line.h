@@ -25,4 +25,8 @@ struct AccessLine {
 // Returns nullopt for any other line, and for a client without a name. The result points into the line.
 std::optional<AccessLine> ReadAccessLine(std::string_view line);
 
+// Returns the tag of the inbound of any connection, also of a client without a name, or "". The result points
+// into the line.
+std::string_view InboundTagIn(std::string_view line);
+
 }  // namespace core

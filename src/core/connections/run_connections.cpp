@@ -57,7 +57,7 @@ std::set<net::Ip> read(const std::vector<std::string>& addresses) {
 // What must end.
 struct RunConnections::Search {
   std::set<std::pair<std::int64_t, net::Endpoint>> Exact;  // with the core's port
-  std::set<net::Endpoint> Anywhere;  // on whatever port of the core
+  std::set<net::Endpoint> Anywhere;  // on whatever port of the core, or at a proxy in front of it
   std::set<std::pair<std::int64_t, net::Ip>> Addresses;  // with the core's port
   std::set<std::int64_t> Ports;
   std::set<std::string> Paths;
@@ -125,10 +125,18 @@ std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
   std::this_thread::sleep_for(logDelay);
   Search search{.Now = clock_()};
   for (const Leaver& leaver : leavers) lookFor(leaver, search);
-  const auto isMeant = [&](const Connection& connection) { return search.IsMeant(connection); };
+  std::set<net::Endpoint> unseen = search.Anywhere;
+  const auto isMeant = [&](const Connection& connection) {
+    unseen.erase(connection.From);
+    return search.IsMeant(connection);
+  };
   const Result<void> ended = search.IsEmpty() ? Result<void>() : sockets_->EndIf(isMeant);
   const Result<void> barred = search.Datagrams.empty() ? Result<void>() : bar(search.Datagrams);
-  if (ended && barred && !search.IsHidden) return {};
+  // Whom the core itself doesn't know was handed on by a proxy in front of it.
+  if (!unseen.empty())
+    for (const net::Endpoint& visitor : EndAtProxies(unseen).value_or(std::set<net::Endpoint>()))
+      unseen.erase(visitor);
+  if (ended && barred && !search.IsHidden && unseen.empty()) return {};
 
   std::vector<Unended> left;
   for (const Leaver& leaver : leavers) {
@@ -137,6 +145,9 @@ std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
     if (!ended && !own.IsEmpty()) left.push_back({leaver, ended.error().Text});
     else if (!barred && !own.Datagrams.empty()) left.push_back({leaver, barred.error().Text});
     else if (own.IsHidden) left.push_back({leaver, "a proxy in front hides his port"});
+    else if (!leaver.Addresses.empty() && !own.Anywhere.empty() &&
+             std::ranges::includes(unseen, own.Anywhere))
+      left.push_back({leaver, "his connection to the proxy in front isn't found"});
   }
   return left;
 }
@@ -155,7 +166,7 @@ void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
     const bool isOnAllPorts = door.HopsPorts && addresses.empty();
     if (door.Transports == Udp || (source.IsDatagram && door.Transports & Udp))
       search.Bar(leaver, {from.Ip, isOnAllPorts ? std::uint16_t(0) : from.Port});
-    else if (door.AcceptsProxyProtocol) search.Anywhere.insert(from);  // on the inbound that hands him on
+    else if (door.AcceptsProxyProtocol) search.Anywhere.insert(from);  // where he is handed on
     else if (from.Port != 0) search.Exact.emplace(door.Port, from);
     else if (!addresses.empty()) search.IsHidden = true;
     else if (search.Now - latest < unseenTime) search.AddAll(leaver);

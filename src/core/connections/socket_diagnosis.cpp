@@ -12,6 +12,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include "base/files/descriptor.h"
 
@@ -107,24 +108,29 @@ bool canDestroy() {
   return destroy(AF_INET, id) == 0;
 }
 
+Result<void> endIf(
+    const std::function<bool(const inet_diag_msg& socket, const net::Endpoint& peer)>& isMeant) {
+  for (const int family : {AF_INET, AF_INET6}) {
+    std::vector<inet_diag_sockid> meant;
+    const auto look = [&](const inet_diag_msg& socket, auto) {
+      if (isMeant(socket, endpointFrom(family, socket.id.idiag_dst, socket.id.idiag_dport)))
+        meant.push_back(socket.id);
+    };
+    if (const int error = ask(requestFor(SOCK_DIAG_BY_FAMILY, NLM_F_DUMP, family), look))
+      return Fail("the kernel doesn't list the connections: {}", std::strerror(error));
+    for (const inet_diag_sockid& socket : meant)
+      if (const int error = destroy(family, socket); error && error != ENOENT)
+        return Fail("the kernel doesn't end a connection: {}", std::strerror(error));
+  }
+  return {};
+}
+
 class Diagnosis : public CoreSockets {
  public:
   Result<void> EndIf(const std::function<bool(const Connection&)>& isMeant) const override {
-    for (const int family : {AF_INET, AF_INET6}) {
-      std::vector<inet_diag_sockid> meant;
-      const auto look = [&](const inet_diag_msg& socket, auto) {
-        if (isMeant({.Port = ntohs(socket.id.idiag_sport),
-                     .Path = "",
-                     .From = endpointFrom(family, socket.id.idiag_dst, socket.id.idiag_dport)}))
-          meant.push_back(socket.id);
-      };
-      if (const int error = ask(requestFor(SOCK_DIAG_BY_FAMILY, NLM_F_DUMP, family), look))
-        return Fail("the kernel doesn't list the connections: {}", std::strerror(error));
-      for (const inet_diag_sockid& socket : meant)
-        if (const int error = destroy(family, socket); error && error != ENOENT)
-          return Fail("the kernel doesn't end a connection: {}", std::strerror(error));
-    }
-    return {};
+    return endIf([&](const inet_diag_msg& socket, const net::Endpoint& peer) {
+      return isMeant({.Port = ntohs(socket.id.idiag_sport), .Path = "", .From = peer});
+    });
   }
 
   Result<void> Filter(const std::map<std::int64_t, DatagramFilter>&) const override {
@@ -141,6 +147,16 @@ class Diagnosis : public CoreSockets {
 std::unique_ptr<CoreSockets> DiagnoseSockets() {
   if (!canDestroy()) return nullptr;
   return std::make_unique<Diagnosis>();
+}
+
+Result<std::set<net::Endpoint>> EndAtProxies(const std::set<net::Endpoint>& visitors) {
+  std::set<net::Endpoint> found;
+  TRY(endIf([&](const inet_diag_msg& socket, const net::Endpoint& peer) {
+    const bool isMeant = socket.idiag_uid != 0 && socket.idiag_uid != ::geteuid() && visitors.contains(peer);
+    if (isMeant) found.insert(peer);
+    return isMeant;
+  }));
+  return found;
 }
 
 Result<std::unordered_map<net::Endpoint, std::chrono::milliseconds>> SilenceByPeer() {

@@ -40,7 +40,6 @@ class RelayGroup {
 
   const RelayChanges& Changes() const { return changes_; }
   std::string_view Protocol() const;  // see ProtocolBehind
-  bool IsChanged() const { return isChanged_; }
 
  private:
   Result<void> shut(servers::RelayGates& gates);

@@ -39,15 +39,6 @@ struct Staged final : StagedRelays {
   BuiltRelays Built;
 };
 
-std::set<std::string> tagsOf(const RelayChanges& changes) {
-  std::set<std::string> tags;
-  for (const auto& [previous, next] : changes) {
-    if (previous) tags.insert(previous->Tag);
-    if (next) tags.insert(next->Tag);
-  }
-  return tags;
-}
-
 void append(RelayChanges& to, const RelayChanges& changes) {
   to.insert(to.end(), changes.begin(), changes.end());
 }
@@ -121,24 +112,13 @@ std::unique_ptr<StagedRelays> RelaySync::Stage(CoreApi& api, const Config& runni
   staged->Built = built_;
   std::vector<Error> failures;
   RelayChanges deferred;
-  const auto defer = [&](const RelayGroup& group, const Error& reason) {
-    failures.push_back(reason);
-    append(deferred, group.Changes());
-  };
   for (RelayChanges& changesOfGroup : GroupRelayChanges(changes)) {
     RelayGroup& group = *staged->Groups.emplace_back(std::make_unique<RelayGroup>(std::move(changesOfGroup)));
-    if (const auto done = group.Stage(api, gates_, built_); !done) defer(group, done.error());
-  }
-
-  // Where the deferred relays hold back the routing, those that it was to follow must wait too.
-  if (WithDeferredRelays(running, next, deferred).RouterConfig != next.RouterConfig)
-    for (const auto& group : staged->Groups) {
-      if (!group->IsChanged() || !RoutingRulesDiffer(running.RouterConfig, next.RouterConfig,
-                                                     tagsOf(group->Changes()), OtherRules::Included))
-        continue;
-      defer(*group, {fmt::format("{} relay update waits for dependent routing", group->Protocol()), {}});
-      if (const auto done = group->Rollback(api, built_); !done) failures.push_back(done.error());
+    if (const auto done = group.Stage(api, gates_, built_); !done) {
+      failures.push_back(done.error());
+      append(deferred, group.Changes());
     }
+  }
   staged->Effective = WithDeferredRelays(running, next, deferred);
 
   RelayChanges untouched = brokenRelays(running);

@@ -66,10 +66,10 @@ void Roster::RemoveInbound(const std::string& tag) {
   left_.push_back({tag, "", 0, removed.mapped().Doors});
 }
 
-void Roster::PutInbound(const InboundConfig& inbound, const std::string& replaced) {
+void Roster::PutInbound(const InboundConfig& inbound) {
   Users users = usersOf(inbound);
   const std::lock_guard lock(mutex_);
-  const auto earlier = places_.extract(replaced);
+  const auto earlier = places_.extract(inbound.Tag);
   Place& place = places_[inbound.Tag];
   place = {.Doors = doorsOf(inbound)};
   for (const auto& [name, credential] : users) join(place, name, credential);
@@ -84,18 +84,6 @@ void Roster::PutInbound(const InboundConfig& inbound, const std::string& replace
   // Nothing tells the connections of accounts apart.
   if (mustAllLeave) left_.push_back({inbound.Tag, "", 0, doors});
   std::ranges::copy(doors, std::back_inserter(place.Doors));
-}
-
-void Roster::GiveUpTag(const std::string& tag) {
-  const std::lock_guard lock(mutex_);
-  for (auto& [present, place] : places_) {
-    if (present == tag) continue;
-    const auto isOther = [&](const auto& door) { return door->Tag != tag; };
-    const auto given = std::ranges::partition(place.Doors, isOther);
-    if (given.empty()) continue;
-    left_.push_back({tag, "", 0, {given.begin(), given.end()}});
-    place.Doors.erase(given.begin(), given.end());
-  }
 }
 
 void Roster::join(Place& place, const std::string& name, Credential credential) {

@@ -30,12 +30,9 @@ class Roster {
   void RemoveUser(const std::string& tag, const std::string& name);
   void RemoveInbound(const std::string& tag);
 
-  // The inbound was added, or has taken the place of the one with the tag `replaced`. Connections to that one
-  // go on for the clients that both have.
-  void PutInbound(const InboundConfig& inbound, const std::string& replaced = "");
-
-  // Whoever came in under this tag must leave, though the inbound may be there under another one.
-  void GiveUpTag(const std::string& tag);
+  // The inbound was added, or has taken the place of the one with this tag. Connections to that one go on for
+  // the clients that both have.
+  void PutInbound(const InboundConfig& inbound);
 
   // Whether somebody has this name on any inbound, or has left so lately that TakeLeavers will tell of him.
   bool Knows(const std::string& name) const;

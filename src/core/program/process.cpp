@@ -18,12 +18,18 @@ namespace {
 constexpr std::chrono::seconds stopTime(2);
 constexpr std::chrono::seconds versionTime(5);
 
-// Returns a line of the core's log with the email that a client has today.
-std::string withEmail(std::string_view line, const Names& names) {
-  const auto read = ReadAccessLine(line);
-  const std::string email = read ? names.EmailOf(std::string(read->Name)) : "";
-  return email.empty() ? std::string(line)
-                       : std::string(line.substr(0, line.size() - read->Name.size())).append(email);
+// Returns a line of the core's log with what the client and the inbound are called today.
+std::string inWordsOfToday(std::string_view line, const Names& names) {
+  std::string shown(line);
+  const auto replace = [&](std::string_view name, const std::string& today) {
+    if (!today.empty())
+      shown.replace(static_cast<std::size_t>(name.data() - line.data()), name.size(), today);
+  };
+  // The client stands behind the inbound.
+  if (const auto read = ReadAccessLine(line)) replace(read->Name, names.EmailOf(std::string(read->Name)));
+  if (const std::string_view tag = InboundTagIn(line); !tag.empty())
+    replace(tag, names.Tags().TodayOf(std::string(tag)));
+  return shown;
 }
 
 }  // namespace
@@ -121,7 +127,7 @@ void Process::followLogs(int child) {
   LogPipes::Hooks hooks{.Accessed = [connections](std::string_view line) { connections->Hear(line); },
                         .Console = LogWriter::WriteAccess};
   if (const auto names = GetConfig()->Names)
-    hooks.Shown = [names](std::string_view line) { return withEmail(line, *names); };
+    hooks.Shown = [names](std::string_view line) { return inWordsOfToday(line, *names); };
   logs_->Begin(hooks);
   std::lock_guard lock(mutex_);
   connections_ = std::move(connections);

@@ -62,7 +62,7 @@ Result<void> TrafficCounters::Read(CoreApi& api, const Names& names, std::chrono
 }
 
 void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& names) {
-  const std::unordered_map<std::string, std::string> emails = names.Emails();
+  const Aliases::Map emails = names.Emails(), tags = names.Tags().Today();
   std::lock_guard lock(mutex_);
   std::vector<std::pair<Kind*, Named*>> grown;
   for (const Counter& counter : counters) {
@@ -84,9 +84,10 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
     counted = counter.Value;
     entry.News.*way += flowed;
     entry.IsNews = true;
-    if (kind == &clients_) {
-      const auto email = emails.find(name);
-      entry.Email = email == emails.end() ? std::nullopt : std::optional(email->second);
+    if (kind != &outbounds_) {
+      const Aliases::Map& aliases = kind == &clients_ ? emails : tags;
+      const auto today = aliases.find(name);
+      entry.Today = today == aliases.end() ? std::nullopt : std::optional(today->second);
     }
     // A client's counters outlive its connections and even the client, so standing still is no use of it.
     if (drops_ || (kind == &clients_ && flowed == 0 && !isNew)) continue;
@@ -150,11 +151,12 @@ CoreTraffic TrafficCounters::News() {
     for (auto& [name, entry] : kind->Entries) {
       if (!std::exchange(entry.IsNews, false)) continue;
       const auto [up, down] = std::exchange(entry.News, {});
-      const std::string& email = entry.Email ? *entry.Email : name;
-      if (kind != &clients_)
+      const std::string& today = entry.Today ? *entry.Today : name;
+      if (today.empty()) continue;
+      if (kind == &clients_) news.Clients.push_back({.Email = today, .Up = up, .Down = down});
+      else
         news.Tags.push_back(
-            {kind == &inbounds_, kind == &outbounds_, std::string(OperatorsTag(name)), up, down});
-      else if (!email.empty()) news.Clients.push_back({.Email = email, .Up = up, .Down = down});
+            {kind == &inbounds_, kind == &outbounds_, std::string(OperatorsTag(today)), up, down});
     }
   return news;
 }

@@ -56,8 +56,8 @@ class TrafficCounters {
   // have been replaced.
   void DropUntilRestart();
 
-  // Returns the traffic since the previous call by the emails of today, for pages and reports, with every
-  // counter that was read. Independent of booking.
+  // Returns the traffic since the previous call by the emails and tags of today, for pages and reports, with
+  // every counter that was read. Independent of booking.
   CoreTraffic News();
 
   // Returns the traffic that has not been booked yet, by traffic row and inbound. Only that of clients whom
@@ -85,7 +85,7 @@ class TrafficCounters {
     bool IsNews = false;
     Bytes Growth;  // within one reading
     bool HasGrown = false;
-    std::optional<std::string> Email = {};  // of today if that isn't the name, "" if there is none
+    std::optional<std::string> Today = {};  // the email or tag if that isn't the name, "" if there is none
     std::optional<std::int64_t> Payer = {};  // as the names told in this edition
     std::uint64_t Edition = 0;
   };

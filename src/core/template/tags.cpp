@@ -1,5 +1,6 @@
 #include "core/template/tags.h"
 
+#include "base/json/json_members.h"
 #include "base/text/text.h"
 
 namespace core {
@@ -19,15 +20,6 @@ bool hasRoutingMatcherValue(const json::value* value) {
 bool hasNonInboundMatchers(const json::value& rule) {
   return std::ranges::any_of(
       matchers, [&](std::string_view key) { return hasRoutingMatcherValue(FindMember(rule, key)); });
-}
-
-std::vector<std::string> inboundTagsOf(const json::value& rule) {
-  if (const std::string_view single = FindText(rule, "inboundTag"); !single.empty())
-    return {std::string(single)};
-  std::vector<std::string> tags;
-  for (const json::value& tag : Elements(rule, "inboundTag"))
-    if (tag.is_string() && !tag.get_string().empty()) tags.emplace_back(tag.get_string());
-  return tags;
 }
 
 json::array* changeableRules(json::value& config) {
@@ -59,7 +51,7 @@ bool RenameInboundTag(json::value& config, std::string_view from, std::string_vi
   bool changed = false;
   if (json::array* rules = changeableRules(config)) {
     for (json::value& rule : *rules) {
-      std::vector<std::string> tags = inboundTagsOf(rule);
+      std::vector<std::string> tags = TextsOf(At(rule, "inboundTag"));
       if (std::ranges::find(tags, from) == tags.end()) continue;
       std::ranges::replace(tags, from, std::string(to));
       rule.get_object()["inboundTag"] = json::value_from(tags);
@@ -79,7 +71,7 @@ bool RemoveInboundTag(json::value& config, std::string_view tag) {
   if (json::array* rules = changeableRules(config)) {
     json::array kept;
     for (json::value& rule : *rules) {
-      std::vector<std::string> tags = inboundTagsOf(rule);
+      std::vector<std::string> tags = TextsOf(At(rule, "inboundTag"));
       if (std::erase(tags, tag) > 0) {
         changed = true;
         if (tags.empty() && !hasNonInboundMatchers(rule)) continue;

@@ -59,23 +59,28 @@ Result<void> Template::SaveXraySetting(const std::string& text, const store::Out
   });
 }
 
-Result<bool> Template::PropagateInboundTagRename(const std::string& from, const std::string& to) {
-  if (from.empty() || to.empty() || from == to) return false;
-  return edit([&](json::value& config) { return RenameInboundTag(config, from, to); });
-}
-
-Result<bool> Template::RemoveInboundTagReferences(const std::string& tag) {
-  if (tag.empty()) return false;
-  return edit([&](json::value& config) { return RemoveInboundTag(config, tag); });
-}
-
 // Another name can't make a good template bad, so there is nothing to validate.
-Result<bool> Template::PropagateClientRename(store::Write& write, const std::string& from,
-                                             const std::string& to) {
+Result<bool> Template::follow(store::Write& write, const std::function<bool(json::value&)>& change) {
   auto config = parse(TRY(settings_.GetStored(write, settingKey)));
-  if (!config || !RenameUser(*config, from, to)) return false;
+  if (!config || !change(*config)) return false;
   TRY(settings_.SetAll(write, {{settingKey, WrittenJson(*config)}}));
   return true;
+}
+
+Result<bool> Template::PropagateInboundTagRename(store::Write& write, const std::string& from,
+                                                 const std::string& to) {
+  if (from.empty() || to.empty() || from == to) return false;
+  return follow(write, [&](json::value& config) { return RenameInboundTag(config, from, to); });
+}
+
+Result<bool> Template::RemoveInboundTagReferences(store::Write& write, const std::string& tag) {
+  if (tag.empty()) return false;
+  return follow(write, [&](json::value& config) { return RemoveInboundTag(config, tag); });
+}
+
+Result<bool> Template::PropagateClientRename(store::Write& write, const std::string& from,
+                                             const std::string& to) {
+  return follow(write, [&](json::value& config) { return RenameUser(config, from, to); });
 }
 
 Result<void> Template::UpdateWarpXraySetting(const WarpData& data, const json::value& registration) {

@@ -25,16 +25,11 @@ class Template {
   // them. Doesn't apply it to the core.
   Result<void> SaveXraySetting(const std::string& text, const store::OutboundRenames& renamed = {});
 
-  // Updates the references to a renamed inbound. Returns whether the template changed, in which case the core
-  // must be updated.
-  Result<bool> PropagateInboundTagRename(const std::string& from, const std::string& to);
-
-  // Removes the references to a deleted inbound (see RemoveInboundTag). Returns whether the template changed,
-  // in which case the core must be updated.
-  Result<bool> RemoveInboundTagReferences(const std::string& tag);
-
-  // Updates the rules for a renamed client. Returns whether the template changed, in which case the core must
-  // be updated.
+  // These have the template follow an inbound or a client in the write that renames or deletes it. They
+  // return whether the template changed, in which case the core must be updated. See RemoveInboundTag for
+  // what becomes of a rule without its inbound.
+  Result<bool> PropagateInboundTagRename(store::Write& write, const std::string& from, const std::string& to);
+  Result<bool> RemoveInboundTagReferences(store::Write& write, const std::string& tag);
   Result<bool> PropagateClientRename(store::Write& write, const std::string& from, const std::string& to);
 
   using WarpData = std::map<std::string, std::string>;
@@ -47,7 +42,8 @@ class Template {
   using Check = Result<std::string> (Template::*)(const std::string& text) const;
   Result<std::string> prepare(const std::string& text) const;
   Result<std::string> prepareAndTry(const std::string& text) const;
-  Result<bool> edit(const std::function<bool(json::value&)>& change, Check check = &Template::prepare);
+  Result<bool> edit(const std::function<bool(json::value&)>& change, Check check);
+  Result<bool> follow(store::Write& write, const std::function<bool(json::value&)>& change);
 
   store::Settings& settings_;
   Loader& loader_;

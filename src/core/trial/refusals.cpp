@@ -24,7 +24,8 @@ using Question = std::function<Result<void>(Inbounds)>;
 
 // `refusal` is the answer about all of these inbounds.
 void bisect(Inbounds inbounds, const Error& refusal, const Question& ask, RefusedInbounds& refused) {
-  if (inbounds.size() == 1) return refused.push_back({inbounds.front().Tag, causeOf(refusal.Text)});
+  if (inbounds.size() == 1)
+    return refused.push_back({inbounds.front().Tag, causeOf(refusal.Text), inbounds.front().InboundID});
   const std::size_t half = inbounds.size() / 2;
   for (const Inbounds some : {inbounds.first(half), inbounds.subspan(half)})
     if (const Result<void> verdict = ask(some); !verdict) bisect(some, verdict.error(), ask, refused);
@@ -50,7 +51,7 @@ RefusedInbounds FindUnbindableInbounds(Inbounds inbounds) {
     Result<void> bound = TryBind(inbound);
     if (const std::string path = SocketPathOf(inbound); !path.empty() && !sockets.insert(path).second)
       bound = Fail("can't bind {}: address already in use", path);
-    if (!bound) refused.push_back({inbound.Tag, bound.error().Text});
+    if (!bound) refused.push_back({inbound.Tag, bound.error().Text, inbound.InboundID});
   }
   return refused;
 }

@@ -2,9 +2,8 @@
 
 #include <fstream>
 
-#include <openssl/evp.h>
-
 #include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
 #include "base/text/text.h"
 
 namespace host {
@@ -45,17 +44,13 @@ Result<std::string> Downloads::FetchDigests(const Context& context, const std::s
 }
 
 Result<std::string> Sha256OfFile(const std::string& path) {
-  const std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> hash(EVP_MD_CTX_new(), EVP_MD_CTX_free);
-  EVP_DigestInit_ex(hash.get(), EVP_sha256(), nullptr);
+  Sha256Sum sum;
   std::ifstream file(path, std::ios::binary);
   std::string piece(filePiece, '\0');
   while (file.read(piece.data(), std::ssize(piece)).gcount() > 0)
-    EVP_DigestUpdate(hash.get(), piece.data(), static_cast<std::size_t>(file.gcount()));
+    sum.Add({piece.data(), static_cast<std::size_t>(file.gcount())});
   if (!file.eof()) return Fail("read {}: {}", path, std::generic_category().message(errno));
-  unsigned char digest[EVP_MAX_MD_SIZE];
-  unsigned size = 0;
-  EVP_DigestFinal_ex(hash.get(), digest, &size);
-  return HexEncode({reinterpret_cast<const char*>(digest), size});
+  return HexEncode(std::move(sum).Digest());
 }
 
 }  // namespace host

@@ -19,10 +19,14 @@ std::span<const Field> NodeClientTraffic::Fields() {
       Column<&NodeClientTraffic::Id>("id", "id"),
       Column<&NodeClientTraffic::NodeId>("node_id", "nodeId"),
       Column<&NodeClientTraffic::Email>("email", "email"),
+      Column<&NodeClientTraffic::ClientId>("client_id", "clientId"),
+      Column<&NodeClientTraffic::RowId>("row_id", "rowId"),
       Column<&NodeClientTraffic::Up>("up", "up"),
       Column<&NodeClientTraffic::Down>("down", "down"),
       Column<&NodeClientTraffic::ResetCount>("reset_count", "resetCount"),
-      Column<&NodeClientTraffic::RowId>("row_id", "rowId"),
+      Column<&NodeClientTraffic::IsBaseline>("is_baseline", "isBaseline"),
+      Column<&NodeClientTraffic::MayLackReset>("may_lack_reset", "mayLackReset"),
+      Column<&NodeClientTraffic::Moved>("moved", "moved"),
   };
   return fields;
 }

@@ -18,17 +18,26 @@ struct ClientGlobalTraffic {
   static std::span<const Field> Fields();
 };
 
-// A client's counters as they were last read from a node.
+// A client of this panel as a node has him: who he is there, and his counters as they were last read.
+// Whatever becomes of his name and his keys, his traffic rows keep their ids, here and there.
 struct NodeClientTraffic {
   std::int64_t Id = 0;
   std::int64_t NodeId = 0;
-  std::string Email;
+  std::string Email;  // there
+  std::int64_t ClientId = 0;  // of his traffic row here, which may be gone; 0: stored by an earlier version
+  std::optional<std::int64_t> RowId;  // of his traffic row there; nullopt: the node hasn't reported it yet
+
   std::int64_t Up = 0;
   std::int64_t Down = 0;
+  std::optional<std::int64_t> ResetCount;  // see ClientTraffic; nullopt: stored by an earlier version
+  bool IsBaseline = true;  // false: the counters say nothing, as after a reset here
+  bool MayLackReset = false;  // the counters may be from before a reset that the node has yet to make
 
-  // Of the node's traffic row, see ClientTraffic. nullopt: stored by an earlier version.
-  std::optional<std::int64_t> ResetCount;
-  std::optional<std::int64_t> RowId;  // nullopt also while the node may lack a reset
+  // The inbounds, by comma-separated ids here, that he was put on or taken off, while the node hasn't been
+  // seen to agree yet.
+  std::string Moved;
+
+  bool operator==(const NodeClientTraffic&) const = default;
 
   static constexpr const char* Table = "node_client_traffics";
   static std::span<const Field> Fields();

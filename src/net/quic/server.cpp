@@ -19,11 +19,9 @@ Result<std::unique_ptr<TlsContext>> tlsFor(const ServerOptions& options) {
 // it.
 class Listener {
  public:
-  Listener(Loop& loop, const ServerOptions& options, std::unique_ptr<TlsContext> tls,
-           Server::Accepted accepted)
+  Listener(Loop& loop, const ServerOptions& options, Server::Accepted accepted)
       : loop_(loop),
         terms_(options.Terms),
-        tls_(std::move(tls)),
         accepted_(std::move(accepted)),
         strangers_(options.Strangers),
         limiter_(options.Strangers.Handshakes) {}
@@ -32,6 +30,7 @@ class Listener {
   Result<void> Listen(const ServerOptions& options);
   Endpoint Local() const { return socket_->Local(); }
   void SetCongestion(Congestion congestion) { terms_.Congestion = congestion; }
+  Result<void> SetKeys(const ServerOptions& options);
 
  private:
   class Seat;
@@ -42,10 +41,13 @@ class Listener {
 
   Loop& loop_;
   Terms terms_;
-  const std::unique_ptr<TlsContext> tls_;
   const Server::Accepted accepted_;
   std::unique_ptr<UdpSocket> socket_;
-  std::optional<StatelessAnswers> stateless_;
+
+  // Those of the latest keys. Each connection keeps those with which it began.
+  std::shared_ptr<const TlsContext> tls_;
+  std::shared_ptr<StatelessAnswers> stateless_;
+
   Strangers strangers_;
   HandshakeLimiter limiter_;
   std::unordered_map<std::string, Seat*, KeyedHash, std::equal_to<>> routes_;  // by connection id
@@ -55,7 +57,8 @@ class Listener {
 // The place of one connection in the listener's tables. It removes itself when its transport has finished.
 class Listener::Seat final : public Transport::Host {
  public:
-  explicit Seat(Listener& listener) : listener_(listener) {}
+  explicit Seat(Listener& listener)
+      : listener_(listener), tls_(listener.tls_), stateless_(listener.stateless_) {}
 
   ~Seat() {
     for (const std::string& id : ids_) listener_.routes_.erase(id);
@@ -66,7 +69,7 @@ class Listener::Seat final : public Transport::Host {
                      const std::optional<ngtcp2_cid>& originalId) {
     place_ = place;
     local_ = path.Local;
-    auto tls = TRY(listener_.tls_->NewSession());
+    auto tls = TRY(tls_->NewSession());
     transport_ = std::make_shared<Transport>(listener_.loop_, *this, listener_.terms_, std::move(tls));
     stranger_ =
         listener_.strangers_.Add(path.Remote.Ip, MomentOf(Timestamp()), [this] { Occupant()->Abandon(); });
@@ -84,7 +87,7 @@ class Listener::Seat final : public Transport::Host {
   ngtcp2_cid IssueId(std::uint8_t* resetToken) override {
     ngtcp2_cid id = RandomId(ServerIdSize);
     while (!route(id)) id = RandomId(ServerIdSize);
-    listener_.stateless_->WriteResetToken(local_, TextOf(id), resetToken);
+    stateless_->WriteResetToken(local_, TextOf(id), resetToken);
     return id;
   }
 
@@ -93,7 +96,7 @@ class Listener::Seat final : public Transport::Host {
   }
 
   void Reset(const Path& path) override {
-    for (const std::string& id : ids_) listener_.stateless_->SendReset(path, id);
+    for (const std::string& id : ids_) stateless_->SendReset(path, id);
   }
 
   void Established() override {
@@ -114,6 +117,8 @@ class Listener::Seat final : public Transport::Host {
   }
 
   Listener& listener_;
+  const std::shared_ptr<const TlsContext> tls_;
+  const std::shared_ptr<StatelessAnswers> stateless_;
   std::list<Seat>::iterator place_;
   Endpoint local_;  // that the client asked
   std::optional<Strangers::Place> stranger_;
@@ -131,7 +136,12 @@ Result<void> Listener::Listen(const ServerOptions& options) {
   };
   socket_ = TRY(UdpSocket::Open(loop_, options.Local, {received}));
   socket_->ForbidFragments();
-  stateless_.emplace(*socket_, options.Keys.KeyPem);
+  return SetKeys(options);
+}
+
+Result<void> Listener::SetKeys(const ServerOptions& options) {
+  tls_ = TRY(tlsFor(options));
+  stateless_ = std::make_shared<StatelessAnswers>(*socket_, options.Keys.KeyPem);
   return {};
 }
 
@@ -182,8 +192,8 @@ Result<void> Server::Check(const ServerOptions& options) {
 }
 
 Result<std::unique_ptr<Server>> Server::Open(Loop& loop, const ServerOptions& options, Accepted accepted) {
-  auto tls = TRY(tlsFor(options));
-  auto listener = std::make_unique<Listener>(loop, options, std::move(tls), std::move(accepted));
+  TRY(Check(options));
+  auto listener = std::make_unique<Listener>(loop, options, std::move(accepted));
   TRY(listener->Listen(options));
   return std::unique_ptr<Server>(new Server(std::move(listener)));
 }
@@ -195,5 +205,7 @@ Server::~Server() = default;
 Endpoint Server::Local() const { return listener_->Local(); }
 
 void Server::SetCongestion(Congestion congestion) { listener_->SetCongestion(congestion); }
+
+Result<void> Server::SetKeys(const ServerOptions& options) { return listener_->SetKeys(options); }
 
 }  // namespace net::quic

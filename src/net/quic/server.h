@@ -42,6 +42,10 @@ class Server {
   // For connections that begin from now on.
   void SetCongestion(Congestion congestion);
 
+  // Takes the keys of these options for connections that begin from now on. Those that are open go on. Fails
+  // like Check, and then changes nothing.
+  Result<void> SetKeys(const ServerOptions& options);
+
  private:
   explicit Server(std::unique_ptr<Listener> listener);
 

@@ -1,5 +1,6 @@
 #include "nodes/sync/copies.h"
 
+#include "base/text/text.h"
 #include "model/inbounds/document.h"
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"
@@ -61,6 +62,29 @@ Result<void> Copies::Check(const Context& context, const Node& node, runtime::Re
   if (isOver) return catchUp(node, guid);
   if (!quiet) TRY(leave(context, remote, guid, *report.Mark));
   return Fail("{}", isShared);
+}
+
+std::vector<std::int64_t> Copies::Shared() const {
+  std::vector<std::int64_t> ids;
+  const std::lock_guard lock(mutex_);
+  for (const auto& [id, sharing] : sharing_)
+    if (sharing.Quiet) ids.push_back(id);
+  return ids;
+}
+
+std::string Copies::Trouble() const {
+  const std::vector<std::int64_t> shared = Shared();
+  if (shared.empty()) return "";
+  const auto nodes = store::GetNodes(sources_.Database);
+  std::vector<std::string> names;
+  for (const Node& node : nodes.value_or(std::vector<Node>()))
+    if (node.Enable && std::ranges::count(shared, node.Id)) names.push_back(node.Name);
+  return Join(names, ", ");
+}
+
+void Copies::Forget() {
+  const std::lock_guard lock(mutex_);
+  sharing_.clear();
 }
 
 Copies::Sharing Copies::sharingOf(std::int64_t nodeId) {

@@ -35,6 +35,16 @@ class Copies {
   Result<void> Renew(const Context& context, runtime::Remote& remote, const runtime::TrafficSnapshot& report,
                      bool hasChanged);
 
+  // Returns the ids of the nodes that another panel with this one's GUID leads, too. Changes there wait until
+  // one of the panels has ended.
+  std::vector<std::int64_t> Shared() const;
+
+  // Returns the names of these nodes, or "".
+  std::string Trouble() const;
+
+  // Call it when the database has been replaced.
+  void Forget();
+
  private:
   // How a node is shared with another panel that has this one's GUID.
   struct Sharing {
@@ -56,7 +66,7 @@ class Copies {
   const Clock clock_;
   const UnixMs startedAt_;
 
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
   std::map<std::int64_t, Sharing> sharing_;  // by node id
 };
 

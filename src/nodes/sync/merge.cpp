@@ -129,21 +129,22 @@ Result<Inbound> Application::insert(const EntriesPlan& adoption) {
 // The clients of a new inbound bring what they have used on the node.
 Result<void> Application::insertClients(const EntriesPlan& adoption, const Inbound& inbound) {
   std::vector<ClientTraffic> rows;
-  std::vector<NodeClientTraffic> baselines;
+  std::vector<NodeClientTraffic> seen;
   const std::unordered_set<std::string> joining(adoption.Delta.Changed.begin(), adoption.Delta.Changed.end());
   for (const ReportedClient& client : plan_.There.Clients) {
     if (!joining.contains(client.Row.Email) || !std::ranges::count(client.Inbounds, adoption.Inbound))
       continue;
     rows.emplace_back(client.Row).InboundId = inbound.Id;
-    baselines.push_back({.NodeId = context_.NodeId,
-                         .Email = client.Row.Email,
-                         .Up = client.Row.Up,
-                         .Down = client.Row.Down,
-                         .ResetCount = client.Row.ResetCount,
-                         .RowId = client.Row.Id});
+    seen.push_back({.NodeId = context_.NodeId,
+                    .Email = client.EmailThere,
+                    .ClientId = client.Known ? client.Known->Row.ClientId : 0,
+                    .RowId = client.Row.Id,
+                    .Up = client.Row.Up,
+                    .Down = client.Row.Down,
+                    .ResetCount = client.Row.ResetCount});
   }
   TRY(store::InsertReportedClients(write_, rows));
-  TRY(store::SaveNodeBaselines(write_, baselines));
+  TRY(store::SaveNodeClients(write_, seen));
   return tables_.ApplyInboundClientDelta(write_, inbound.Id, *adoption.Inbound->Settings, adoption.Delta);
 }
 
@@ -172,8 +173,8 @@ Result<void> Application::updateClients() {
   TRY(store::TakeReportedLimits(write_, clients.Limited));
   TRY(store::TakeReportedRenewals(write_, clients.Renewed));
   TRY(store::InsertReportedClients(write_, clients.New));
-  TRY(store::SaveNodeBaselines(write_, clients.Baselines));
-  return store::ForgetNodeClients(write_, context_.NodeId, clients.Gone);
+  TRY(store::ForgetNodeClients(write_, clients.Gone));
+  return store::SaveNodeClients(write_, clients.Seen);
 }
 
 void Application::takeEntries(const EntriesPlan& entries) {
@@ -252,7 +253,8 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
                              .Tombstones = sources_.Tombstones,
                              .WarnOnce = [&](auto& warning) { warnings.insert(warning); }};
   MergePlan plan = TRY(PlanMerge(sources_.Database, context, report));
-  if (followRenames(plan)) plan = TRY(PlanMerge(sources_.Database, context, report));
+  const bool isRenewed = makeUpForRenewals(plan);
+  if (followRenames(plan) || isRenewed) plan = TRY(PlanMerge(sources_.Database, context, report));
   Outcome outcome;
   bool switchesHere = false;
   if (!plan.IsEmpty())
@@ -280,7 +282,7 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
 // another client here has the email, is taken for a new one. Returns whether any was renamed.
 bool Merger::followRenames(const MergePlan& plan) {
   bool isAny = false;
-  for (const auto& [email, next] : plan.Renamed) {
+  for (const auto& [email, next] : plan.People.Renamed) {
     const auto renamed = sources_.Rename(email, next);
     if (!renamed)
       logger::Debug("node {}: renaming {} to {} failed: {}", plan.Here.Node.Name, email, next,
@@ -288,6 +290,13 @@ bool Merger::followRenames(const MergePlan& plan) {
     isAny |= renamed.has_value();
   }
   return isAny;
+}
+
+// Who was extended after his renewal has both. So a client who is due here, too, is renewed before the terms
+// are compared. Returns whether there may have been any.
+bool Merger::makeUpForRenewals(const MergePlan& plan) const {
+  if (plan.LacksRenewals) hooks_.EnforceLimits();
+  return plan.LacksRenewals;
 }
 
 void Merger::noteDifferences(std::int64_t nodeId, std::vector<std::string> differences) {

@@ -36,8 +36,7 @@ Result<std::vector<Record>> keepHosted(db::Handle& handle, std::int64_t nodeId, 
                                        Result<std::vector<Record>> records) {
   TRY(records);
   std::unordered_set<std::string> hosted;
-  for (auto& [inboundId, emails] : TRY(store::AttachmentsAround(handle, nodeId, {})).Here)
-    hosted.merge(emails);
+  for (auto& [inboundId, emails] : TRY(store::AttachmentsOfNode(handle, nodeId))) hosted.merge(emails);
   std::erase_if(*records, [&](const Record& record) { return !hosted.contains(record.*email); });
   return records;
 }

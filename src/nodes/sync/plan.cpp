@@ -55,20 +55,27 @@ class InboundPlanner {
  public:
   InboundPlanner(db::Handle& handle, const MergeContext& context, const runtime::TrafficSnapshot& report,
                  MergePlan plan)
-      : context_(context), report_(report), plan_(std::move(plan)), entries_(handle, context, plan_) {}
+      : handle_(handle),
+        context_(context),
+        report_(report),
+        plan_(std::move(plan)),
+        entries_(handle, context, plan_) {}
 
   Result<MergePlan> Make();
 
  private:
   Result<void> findPairs();
+  Result<void> findPeople();
+  void recognize();
+  void findMoved();
+  bool isOn(std::int64_t inboundId, const std::string& email) const;
+  bool isSettled(std::int64_t inboundId, const std::string& email) const;
   void judge(InboundRow& row);
   void open(InboundRow& row);
   bool isEmptied(const InboundRow& row) const;
   bool isHadElsewhere(const Inbound& reported) const;
   void noteOtherCounts(const InboundRow& row);
-  void noteFormerEmails(const InboundRow& row);
-  void noteRenames(const InboundRow& row);
-  static bool rebase(InboundRow& row);
+  bool rebase(InboundRow& row) const;
   void noteSeen(const InboundRow& row);
 
   Result<void> planInbound(InboundRow& row);
@@ -79,6 +86,7 @@ class InboundPlanner {
   void forgetLost();
   void planRecovery(const Selection& selection);
 
+  db::Handle& handle_;
   const MergeContext& context_;
   const runtime::TrafficSnapshot& report_;
   MergePlan plan_;
@@ -86,6 +94,7 @@ class InboundPlanner {
   std::vector<InboundRow>& rows_ = plan_.There.Inbounds;
   EntriesPlanner entries_;
   ClientsView view_;
+  std::map<std::int64_t, std::unordered_set<std::string>> moved_;  // emails by inbound id, see findMoved
 };
 
 Result<MergePlan> InboundPlanner::Make() {
@@ -95,6 +104,7 @@ Result<MergePlan> InboundPlanner::Make() {
   view_.MayBeBehind = node.ConfigDirty && !isSettled;
   view_.KeepsLimits = view_.MayBeBehind || (context_.Reconciled && context_.Reconciled->HasPushed);
   TRY(findPairs());
+  TRY(findPeople());
   for (InboundRow& row : rows_) judge(row);
   plan_.Clients = PlanClients(context_, report_, view_, plan_);
   plan_.States.insert(plan_.States.end(), plan_.Clients.Admitted.begin(), plan_.Clients.Admitted.end());
@@ -113,7 +123,6 @@ void InboundPlanner::judge(InboundRow& row) {
     context_.WarnOnce(
         fmt::format("setRemoteTraffic: parse clients for tag {} failed: {}", Quoted(tag), row.Problem));
   const bool isUsable = row.Settings && !context_.IsPending(row.Id);
-  if (row.Here && row.Settings && (view_.MayBeBehind || !isUsable)) noteFormerEmails(row);
   if (row.Here && isUsable) open(row);
   if (row.Here) return;
   if (isHadElsewhere(*row.There)) noteOtherCounts(row);
@@ -124,7 +133,6 @@ void InboundPlanner::judge(InboundRow& row) {
 // If the node may lack changes of this panel, the inbound is of use only beside what the node had before
 // them.
 void InboundPlanner::open(InboundRow& row) {
-  noteRenames(row);
   row.IsBehind = row.Settings->IsChanged();
   const bool isComparable = !view_.MayBeBehind || (row.Seen && !row.Seen->Settings.empty());
   if (isEmptied(row) || !isComparable) return;
@@ -165,6 +173,57 @@ Result<void> InboundPlanner::findPairs() {
   return {};
 }
 
+Result<void> InboundPlanner::findPeople() {
+  plan_.People = FindPeople(here_, plan_.There);
+  std::vector<std::string> emails;
+  for (const ReportedClient& client : plan_.There.Clients) emails.push_back(client.Row.Email);
+  TRY(here_.ReadRows(handle_, std::move(emails)));
+  std::erase_if(plan_.People.Renamed, [&](const auto& client) { return !here_.HasClient(client.first); });
+  recognize();
+  findMoved();
+  return {};
+}
+
+// Whom the node has got from here is the same as on other panels, and so is one with the same credentials. A
+// second master of several nodes would otherwise have the latter on the first of them only.
+void InboundPlanner::recognize() {
+  const auto& others = here_.Elsewhere;
+  for (const ReportedClient& client : plan_.There.Clients) {
+    const auto other = others.find(client.Row.Email);
+    if (other == others.end()) continue;
+    const bool isAlike = !client.Row.SubId.empty() && client.Row.SubId == other->second.SubId &&
+                         client.Row.UUID == other->second.UUID;
+    if (client.Known || isAlike) here_.Recognized.insert(client.Row.Email);
+  }
+}
+
+// Keeps in mind who was put on an inbound or taken off it, until the node has been seen to agree.
+void InboundPlanner::findMoved() {
+  for (const auto& [client, email] : here_.Clients) {
+    if (client.Moved.empty() || !email) continue;
+    std::vector<std::string> pending = CommaList(client.Moved);
+    std::erase_if(pending, [&](const std::string& id) {
+      const std::int64_t inboundId = ParseInteger(id).value_or(0);
+      if (isSettled(inboundId, *email)) return true;
+      moved_[inboundId].insert(*email);
+      return false;
+    });
+    view_.Moved[client.Id] = Join(pending, ",");
+  }
+}
+
+bool InboundPlanner::isOn(std::int64_t inboundId, const std::string& email) const {
+  const auto attached = here_.Attached.find(inboundId);
+  return attached != here_.Attached.end() && attached->second.contains(Trim(email));
+}
+
+bool InboundPlanner::isSettled(std::int64_t inboundId, const std::string& email) const {
+  if (std::ranges::find(here_.Inbounds, inboundId, &Inbound::Id) == here_.Inbounds.end()) return true;
+  const auto row = std::ranges::find(rows_, inboundId, &InboundRow::Id);
+  return row != rows_.end() && row->Settings &&
+         (row->Settings->FindClient(email) != nullptr) == isOn(inboundId, email);
+}
+
 // Whether this panel has the inbound already: as its own, if the node leads this panel in turn, or from
 // another node that is also a node of this one. An inbound that the node has yet to hand on may be either.
 bool InboundPlanner::isHadElsewhere(const Inbound& reported) const {
@@ -184,25 +243,20 @@ void InboundPlanner::noteOtherCounts(const InboundRow& row) {
       view_.CountedElsewhere.insert(std::move(email));
 }
 
-// Until the node is told who has an email now, it counts for the one who had it.
-void InboundPlanner::noteFormerEmails(const InboundRow& row) {
-  if (!row.Seen) return;
-  for (const FormerHolder& former : FindFormerHolders(row.Seen->Settings, row.Here->Settings.Text))
-    if (HasClient(*row.Settings, former.Entry))
-      view_.FormerEmails[std::string(EmailOf(former.Entry))] = former.Renamed ? former.Renamed->Email : "";
-}
-
-// Whoever merely has the same email as a client of other panels is none of this panel's business.
-void InboundPlanner::noteRenames(const InboundRow& row) {
-  if (!row.Seen || row.Seen->Settings == row.There->Settings.Text) return;
-  auto renamed = FindRenamedThere(row.Seen->Settings, row.Here->Settings.Text, row.Settings->Text());
-  std::erase_if(renamed, [&](const auto& client) { return !here_.HasClient(client.first); });
-  plan_.Renamed.merge(std::move(renamed));
-}
-
-// Puts what was changed here on top of the report.
-bool InboundPlanner::rebase(InboundRow& row) {
-  auto merged = MergeSettings(row.Seen->Settings, row.Here->Settings.Text, row.Settings->Text());
+// Puts what was changed here on top of the report. For a client who was put on the inbound or taken off it a
+// moment ago, nobody knows whether the node has heard of that: this panel's word counts.
+bool InboundPlanner::rebase(InboundRow& row) const {
+  SettingsDocument before = SettingsSeen(row, plan_), there = ParseOrNone(row.Settings->Text());
+  if (const auto moved = moved_.find(row.Id); moved != moved_.end()) {
+    const auto isMoved = [&](const json::object& entry) {
+      return moved->second.contains(std::string(EmailOf(entry)));
+    };
+    before.RemoveClients(isMoved);
+    there.RemoveClients([&](const json::object& entry) {
+      return isMoved(entry) && !isOn(row.Id, std::string(EmailOf(entry)));
+    });
+  }
+  auto merged = MergeSettings(before.Text(), row.Here->Settings.Text, there.Text());
   if (!merged) return false;
   row.IsBehind = row.Settings->IsChanged() || !HaveSameClients(*merged, *row.Settings);
   row.Settings = *std::move(merged);
@@ -223,10 +277,10 @@ void InboundPlanner::noteSeen(const InboundRow& row) {
 
 // Whether the node has lost the list of the inbound's clients, which is restored from here.
 bool InboundPlanner::isEmptied(const InboundRow& row) const {
-  const auto attached = here_.Attachments.Here.find(row.Id);
-  return attached != here_.Attachments.Here.end() &&
-         std::ranges::any_of(row.Unlisted,
-                             [&](const auto& email) { return attached->second.contains(email); });
+  const auto attached = here_.Attached.find(row.Id);
+  return attached != here_.Attached.end() && std::ranges::any_of(row.Unlisted, [&](const auto& email) {
+           return attached->second.contains(email);
+         });
 }
 
 Result<void> InboundPlanner::planInbound(InboundRow& row) {
@@ -251,7 +305,7 @@ Result<void> InboundPlanner::planInbound(InboundRow& row) {
     context_.WarnOnce(fmt::format(
         "setRemoteTraffic: node {} reported zero clients for tag {} while the hub has {} attached — keeping "
         "them and re-pushing",
-        context_.NodeId, Quoted(there.Tag), here_.Attachments.Here.at(stored.Id).size()));
+        context_.NodeId, Quoted(there.Tag), here_.Attached.at(stored.Id).size()));
     noteSeen(row);  // or the reconcile would take the node for up to date
     plan_.Unpushed.push_back(stored.Id);
   }
@@ -329,18 +383,6 @@ void InboundPlanner::planVanished() {
   }
 }
 
-// A client with the same credentials here and there is one client. A second master of several nodes would
-// otherwise have it on the first of them only.
-void recognize(const NodeReport& report, StoredNode& here) {
-  const auto& others = here.Attachments.Elsewhere;
-  for (const ReportedClient& client : report.Clients) {
-    const auto other = others.find(client.Row.Email);
-    if (other != others.end() && !client.Row.SubId.empty() && client.Row.SubId == other->second.SubId &&
-        client.Row.UUID == other->second.UUID)
-      here.Recognized.insert(client.Row.Email);
-  }
-}
-
 }  // namespace
 
 bool MergePlan::IsEmpty() const { return OnlyCounts() && Inbounds.empty() && Clients.IsEmpty(); }
@@ -355,11 +397,14 @@ Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context,
                             const runtime::TrafficSnapshot& report) {
   MergePlan plan;
   plan.There = TRY(ReadReport(handle, context.Tombstones, report));
-  std::vector<std::string> emails;
-  for (const ReportedClient& client : plan.There.Clients) emails.push_back(client.Row.Email);
-  plan.Here = TRY(StoredNode::Read(handle, context.NodeId, context.OwnGuid, std::move(emails)));
-  recognize(plan.There, plan.Here);
+  plan.Here = TRY(StoredNode::Read(handle, context.NodeId, context.OwnGuid));
   return InboundPlanner(handle, context, report, std::move(plan)).Make();
+}
+
+SettingsDocument SettingsSeen(const InboundRow& inbound, const MergePlan& plan) {
+  SettingsDocument settings = ParseOrNone(inbound.Seen ? inbound.Seen->Settings : "");
+  TakeNames(plan.People.Seen, settings);
+  return settings;
 }
 
 SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& here) {
@@ -391,7 +436,7 @@ Result<bool> IsCurrent(store::Write& write, const MergePlan& plan) {
     if (!TRY(store::HasSettings(write, entries.Inbound->Id, entries.Inbound->Here->Settings.Text)))
       return false;
   if (plan.Joining.empty()) return true;
-  return TRY(store::AttachmentsAround(write, node.Id, plan.Joining)).Elsewhere.empty();
+  return TRY(store::ClientsElsewhere(write, node.Id, plan.Joining)).empty();
 }
 
 }  // namespace nodes

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "changes/traffic/lifecycle.h"
+#include "nodes/sync/people.h"
 #include "nodes/sync/reconcile.h"
 #include "nodes/sync/report.h"
 #include "nodes/sync/stored_node.h"
@@ -32,8 +33,8 @@ struct ClientsPlan {
   std::vector<ClientTraffic> New;
   std::vector<changes::ClientState> Admitted;  // clients whose quota another panel has reset
   std::vector<store::ClientLimits> Started;  // clients whose time has begun with what they used on this node
-  std::vector<NodeClientTraffic> Baselines;
-  std::vector<std::string> Gone;  // their baselines are obsolete
+  std::vector<NodeClientTraffic> Seen;  // as the node has them
+  std::vector<NodeClientTraffic> Gone;  // whom it has no more, or under another email
 
   bool IsEmpty() const;
   bool OnlyCounts() const;
@@ -54,7 +55,8 @@ struct MergePlan {
   NodeReport There;
   std::vector<std::string> Joining;  // clients that are to be attached, and that no other panel serves
 
-  std::map<std::string, std::string> Renamed;  // see FindRenamedThere; to be renamed here before the merge
+  nodes::People People;  // those whom the node has renamed are to be renamed here before the merge
+  bool LacksRenewals = false;  // of clients whom this panel renews; to be made up for before the merge
 
   std::vector<Inbound> Inbounds;  // stored ones with new values
   std::vector<EntriesPlan> NewInbounds;
@@ -95,6 +97,9 @@ struct MergeContext {
 // Fails with db::NotFound if the node doesn't exist any more.
 Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context,
                             const runtime::TrafficSnapshot& report);
+
+// Returns what the inbound's settings were when last seen, with the emails that the clients have here now.
+SettingsDocument SettingsSeen(const InboundRow& inbound, const MergePlan& plan);
 
 // Returns what is stored about an inbound of the node, so that the next report can be compared with it.
 SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& here);

@@ -15,11 +15,6 @@ bool hasSpent(const ClientTraffic& row, std::int64_t up, std::int64_t down) {
   return row.Total > 0 && store::UsedTraffic(up, down) >= row.Total;
 }
 
-ReportedClient withEmail(ReportedClient client, const std::string& email) {
-  client.Row.Email = email;
-  return client;
-}
-
 // A client's baseline is what his node had counted when he was last charged; he pays for what goes beyond it.
 // Each reported client takes one of these ways: he was renewed there, he was reset there, he has gone on, or
 // he is new. Whichever it is, the baseline then follows the node's counters, so that no byte is charged
@@ -30,17 +25,16 @@ class ClientPlanner {
                 MergePlan& plan)
       : context_(context), report_(report), view_(view), there_(plan.There), here_(plan.Here) {
     for (const NodePendingReset& reset : here_.Resets) resets_.insert(reset.Email);
-    if (here_.Baselines.empty()) latestRow_ = 0;
-    for (const auto& [email, baseline] : here_.Baselines)
-      if (baseline.RowId) latestRow_ = std::max(latestRow_.value_or(0), *baseline.RowId);
+    const auto wasReported = [](const auto& client) { return client.Row.RowId || client.Row.IsBaseline; };
+    if (std::ranges::none_of(here_.Clients, wasReported)) latestRow_ = 0;
+    for (const auto& [client, email] : here_.Clients)
+      if (client.RowId) latestRow_ = std::max(latestRow_.value_or(0), *client.RowId);
   }
 
   ClientsPlan Make() {
-    for (const ReportedClient& reported : there_.Clients) {
-      const auto former = view_.FormerEmails.find(reported.Row.Email);
-      if (former == view_.FormerEmails.end()) plan(reported);
-      else if (!former->second.empty()) plan(withEmail(reported, former->second));
-    }
+    for (const ReportedClient& reported : there_.Clients)
+      if (reported.Row.Email.empty()) planDeleted(reported);
+      else plan(reported);
     if (!view_.MayBeBehind) planGone();
     std::erase_if(here_.Rows, [this](const auto& row) { return isLeftToNode(row.second); });
     return std::move(plan_);
@@ -50,12 +44,13 @@ class ClientPlanner {
 
  private:
   void plan(const ReportedClient& reported);
+  void planDeleted(const ReportedClient& reported);
   void planKnown(const ReportedClient& reported, ClientTraffic& row);
-  bool hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
-  bool isNewThere(const ClientTraffic& there) const;
+  static bool hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline);
+  bool isNewThere(const ReportedClient& reported) const;
   bool isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
-  void takeReset(const ClientTraffic& there, const NodeClientTraffic& baseline, ClientTraffic& row);
-  void takeRenewal(const ClientTraffic& there, ClientTraffic& row);
+  void takeReset(const ReportedClient& reported, ClientTraffic& row);
+  void takeRenewal(const ReportedClient& reported, ClientTraffic& row);
   bool addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged, ClientTraffic& row);
   void planNew(const ReportedClient& reported);
   static void takeEntry(const InboundRow& inbound, ClientTraffic& row);
@@ -63,7 +58,7 @@ class ClientPlanner {
 
   const InboundRow* homeOf(const ReportedClient& reported) const;
   bool isFirstSight(const InboundRow& inbound) const;
-  bool isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const;
+  bool isRenewed(const ReportedClient& reported, const ClientTraffic& row, UnixMs listed) const;
   static UnixMs listedExpiry(const InboundRow& inbound, const std::string& email);
   void start(ClientTraffic& row, UnixMs expiry);
   void startHere(ClientTraffic& row);
@@ -74,7 +69,7 @@ class ClientPlanner {
   std::string endThere(const ClientTraffic& reported, const ClientTraffic& row) const;
   bool isLeftToNode(const ClientTraffic& row) const;
   void takeLimits(const ClientTraffic& reported, ClientTraffic& row);
-  void setBaseline(const ClientTraffic& reported, bool keepsPeaks);
+  void setBaseline(const ReportedClient& reported, bool keepsPeaks);
 
   const MergeContext& context_;
   const runtime::TrafficSnapshot& report_;
@@ -106,26 +101,33 @@ const InboundRow* ClientPlanner::homeOf(const ReportedClient& reported) const {
   return nullptr;
 }
 
+// Nobody pays for him, but he must be found if somebody else gets his email.
+void ClientPlanner::planDeleted(const ReportedClient& reported) {
+  if (!reported.Known || reported.Known->Row.RowId == reported.Row.Id) return;
+  NodeClientTraffic next = reported.Known->Row;
+  next.RowId = reported.Row.Id;
+  plan_.Seen.push_back(std::move(next));
+}
+
 void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
   const bool hasReset = resets_.contains(row.Email);
   const InboundRow* home = homeOf(reported);
-  const auto baseline = here_.Baselines.find(row.Email);
-  const bool isKnown = baseline != here_.Baselines.end();
-  const bool isFollowed = isKnown && home && !hasReset && !here_.IsForeign(row.Email);
+  const NodeClientTraffic* baseline =
+      reported.Known && reported.Known->Row.IsBaseline ? &reported.Known->Row : nullptr;
+  const bool isFollowed = baseline && home && !hasReset;
   const UnixMs listed = isFollowed ? listedExpiry(*home, row.Email) : 0;
-  if (isFollowed && isRenewed(there, row, listed)) return takeRenewal(there, row);
+  if (isFollowed && isRenewed(reported, row, listed)) return takeRenewal(reported, row);
 
-  const bool isOtherRow = !isKnown || (baseline->second.RowId && *baseline->second.RowId != there.Id);
+  const bool isOtherRow = !baseline || (baseline->RowId && *baseline->RowId != there.Id);
   const bool isImported = isOtherRow && HasImportedCounters(there);
-  const bool countsAnew = isImported || (isKnown && hasBegunAnew(there, baseline->second));
-  if (isFollowed && !countsAnew && isReset(there, baseline->second))
-    return takeReset(there, baseline->second, row);
-  // A reset deletes the baseline. What the node reports then may be from before it.
-  const bool isUncharged = !isKnown && home && !hasReset && (isFirstSight(*home) || isNewThere(there));
+  const bool countsAnew = isImported || (baseline && hasBegunAnew(there, *baseline));
+  if (isFollowed && !countsAnew && isReset(there, *baseline)) return takeReset(reported, row);
+  // What the node reports after a reset may be from before it.
+  const bool isUncharged = !baseline && home && !hasReset && (isFirstSight(*home) || isNewThere(reported));
   NodeClientTraffic charged{.Up = there.Up, .Down = there.Down};
   if (!isImported && (countsAnew || isUncharged)) charged = {};
-  else if (!isImported && isKnown) charged = baseline->second;
+  else if (!isImported && baseline) charged = *baseline;
   const bool hasUsed = addGrowth(there, charged, row);
 
   if (!there.Enable && !hasReset && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
@@ -133,11 +135,11 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   if (!keepsLimits) takeLimits(there, row);
   else if (isFollowed && row.ExpiryTime < 0 && listed > 0) start(row, listed);
   if (hasUsed && isFollowed && there.ExpiryTime < 0 && row.ExpiryTime < 0) startHere(row);
-  setBaseline(there, !countsAnew && (hasReset || view_.KeepsLimits));
+  setBaseline(reported, !countsAnew && (hasReset || view_.KeepsLimits));
 }
 
 // Whether the node has renewed the client for itself, or got it anew.
-bool ClientPlanner::hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline) const {
+bool ClientPlanner::hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline) {
   return (baseline.ResetCount && *baseline.ResetCount < there.ResetCount) ||
          (baseline.RowId && *baseline.RowId != there.Id);
 }
@@ -146,7 +148,7 @@ bool ClientPlanner::hasBegunAnew(const ClientTraffic& there, const NodeClientTra
 // except perhaps a push of this panel.
 bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const {
   const bool hasPushed = context_.Reconciled && context_.Reconciled->HasPushed;
-  return baseline.RowId && !hasPushed &&
+  return baseline.RowId && !baseline.MayLackReset && !hasPushed &&
          store::UsedTraffic(there.Up, there.Down) < store::UsedTraffic(baseline.Up, baseline.Down) &&
          !view_.CountedElsewhere.contains(there.Email);
 }
@@ -154,14 +156,15 @@ bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic&
 // Whether the node has got the client from this panel since the last look. The ids of its rows only grow.
 // What a client has used on inbounds of the node's own isn't this panel's business. Whom somebody else has
 // put on the node may have been imported there, with what he has used here: older nodes don't tell.
-bool ClientPlanner::isNewThere(const ClientTraffic& there) const {
-  return latestRow_ && there.Id > *latestRow_ && !report_.OthersClients.contains(there.Email) &&
-         here_.HasClient(there.Email);
+bool ClientPlanner::isNewThere(const ReportedClient& reported) const {
+  return latestRow_ && reported.Row.Id > *latestRow_ &&
+         !report_.OthersClients.contains(reported.EmailThere) && here_.HasClient(reported.Row.Email);
 }
 
 // What was charged for this node before the reset doesn't count any more.
-void ClientPlanner::takeReset(const ClientTraffic& there, const NodeClientTraffic& baseline,
-                              ClientTraffic& row) {
+void ClientPlanner::takeReset(const ReportedClient& reported, ClientTraffic& row) {
+  const ClientTraffic& there = reported.Row;
+  const NodeClientTraffic& baseline = reported.Known->Row;
   if (!row.Enable && hasSpent(row, row.Up, row.Down)) {
     row.Enable = true;
     row.EndedBy.clear();
@@ -172,16 +175,17 @@ void ClientPlanner::takeReset(const ClientTraffic& there, const NodeClientTraffi
   row.LastOnline = std::max(row.LastOnline, there.LastOnline);
   plan_.Renewed.push_back(row);
   isVisible_ = true;
-  setBaseline(there, false);
+  setBaseline(reported, false);
 }
 
-void ClientPlanner::takeRenewal(const ClientTraffic& there, ClientTraffic& row) {
+void ClientPlanner::takeRenewal(const ReportedClient& reported, ClientTraffic& row) {
+  const ClientTraffic& there = reported.Row;
   const auto take = [&](auto... members) { ((row.*members = there.*members), ...); };
   using T = ClientTraffic;
   take(&T::Up, &T::Down, &T::Enable, &T::EndedBy, &T::ExpiryTime, &T::ResetCount, &T::LastOnline);
   plan_.Renewed.push_back(row);
   isVisible_ = true;
-  setBaseline(there, false);
+  setBaseline(reported, false);
 }
 
 // Charges what the node has counted beyond `charged`. Returns whether that is anything.
@@ -201,12 +205,13 @@ bool ClientPlanner::addGrowth(const ClientTraffic& there, const NodeClientTraffi
 
 // Whether the node has renewed the client. Its entry then has the new expiry too. A node whose clock is ahead
 // renews clients too early, and for itself only.
-bool ClientPlanner::isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const {
+bool ClientPlanner::isRenewed(const ReportedClient& reported, const ClientTraffic& row, UnixMs listed) const {
+  const ClientTraffic& there = reported.Row;
   if (!here_.IsRenewedByNodes(row.Email) || !RenewalRuleOf(there).IsSet() || row.ExpiryTime <= 0 ||
       there.ExpiryTime <= row.ExpiryTime || row.ExpiryTime > context_.Latest + clockTolerance)
     return false;
   if (listed > 0 && listed <= row.ExpiryTime) return false;
-  const NodeClientTraffic& baseline = here_.Baselines.at(row.Email);
+  const NodeClientTraffic& baseline = reported.Known->Row;
   return row.ResetCount < there.ResetCount || there.Up < baseline.Up || there.Down < baseline.Down;
 }
 
@@ -264,23 +269,29 @@ void ClientPlanner::takeLimits(const ClientTraffic& there, ClientTraffic& row) {
 
 // While limits are kept, a reset that the node has made already must not lower the baseline: what it counts
 // anew would be charged at each merge.
-void ClientPlanner::setBaseline(const ClientTraffic& there, bool keepsPeaks) {
-  NodeClientTraffic next{.NodeId = context_.NodeId,
-                         .Email = there.Email,
+void ClientPlanner::setBaseline(const ReportedClient& reported, bool keepsPeaks) {
+  const ClientTraffic& there = reported.Row;
+  const NodeClientTraffic* known = reported.Known ? &reported.Known->Row : nullptr;
+  const auto row = here_.Rows.find(there.Email);
+  NodeClientTraffic next{.Id = known ? known->Id : 0,
+                         .NodeId = context_.NodeId,
+                         .Email = reported.EmailThere,
+                         .ClientId = row == here_.Rows.end() ? 0 : row->second.Id,
+                         .RowId = there.Id,
                          .Up = there.Up,
                          .Down = there.Down,
                          .ResetCount = there.ResetCount};
-  const auto known = here_.Baselines.find(there.Email);
-  const NodeClientTraffic* baseline = known == here_.Baselines.end() ? nullptr : &known->second;
-  if (baseline && keepsPeaks) next.Up = std::max(next.Up, baseline->Up);
-  if (baseline && keepsPeaks) next.Down = std::max(next.Down, baseline->Down);
-  const bool isFromBeforeReset =
-      next.Up != there.Up || next.Down != there.Down || resets_.contains(there.Email);
-  if (!isFromBeforeReset) next.RowId = there.Id;
-  if (baseline && next.Up == baseline->Up && next.Down == baseline->Down && next.RowId == baseline->RowId &&
-      next.ResetCount == baseline->ResetCount)
-    return;
-  plan_.Baselines.push_back(std::move(next));
+  if (known && known->IsBaseline && keepsPeaks) {
+    next.Up = std::max(next.Up, known->Up);
+    next.Down = std::max(next.Down, known->Down);
+  }
+  next.MayLackReset = next.Up != there.Up || next.Down != there.Down || resets_.contains(there.Email);
+  if (known)
+    if (const auto moved = view_.Moved.find(known->Id); moved != view_.Moved.end())
+      next.Moved = moved->second;
+  if (known && *known == next) return;
+  if (known && known->Email != next.Email) plan_.Gone.push_back(*known);
+  plan_.Seen.push_back(std::move(next));
 }
 
 // The client may be one that was renamed there and changed here.
@@ -306,23 +317,24 @@ void ClientPlanner::planNew(const ReportedClient& reported) {
   const bool bringsTraffic = isFirstSight(home) || report_.MayKnowMore || HasImportedCounters(row);
   if (!bringsTraffic || view_.CountedElsewhere.contains(row.Email)) row.Up = row.Down = 0;
   plan_.New.push_back(row);
-  setBaseline(reported.Row, false);
+  setBaseline(reported, false);
   here_.Rows.emplace(row.Email, row);
   isVisible_ = true;
 }
 
-// The clients that the node reports no more, though it has told all about their inbounds.
+// Whom the node reports no more, though it has told all about his inbounds.
 void ClientPlanner::planGone() {
-  std::unordered_set<std::string_view> present;
-  for (const ReportedClient& client : there_.Clients) present.insert(client.Row.Email);
+  std::unordered_set<const store::NodeClient*> present;
+  for (const ReportedClient& client : there_.Clients) present.insert(client.Known);
   std::unordered_set<std::int64_t> open;
   for (const InboundRow& inbound : there_.Inbounds)
     if (inbound.IsOpen) open.insert(inbound.Id);
-  for (const auto& [inboundId, attached] : here_.Attachments.Here)
-    if (!open.contains(inboundId)) present.insert(attached.begin(), attached.end());
-  for (const auto& [email, baseline] : here_.Baselines) {
-    if (present.contains(email)) continue;
-    plan_.Gone.push_back(email);
+  std::unordered_set<std::string_view> hidden;  // the clients of inbounds of which nothing is known
+  for (const auto& [inboundId, attached] : here_.Attached)
+    if (!open.contains(inboundId)) hidden.insert(attached.begin(), attached.end());
+  for (const store::NodeClient& client : here_.Clients) {
+    if (present.contains(&client) || hidden.contains(client.Email.value_or(""))) continue;
+    plan_.Gone.push_back(client.Row);
     isVisible_ = true;
   }
 }
@@ -336,7 +348,7 @@ bool ClientPlanner::isLeftToNode(const ClientTraffic& row) const {
 
 }  // namespace
 
-bool ClientsPlan::IsEmpty() const { return OnlyCounts() && Grown.empty() && Baselines.empty(); }
+bool ClientsPlan::IsEmpty() const { return OnlyCounts() && Grown.empty() && Seen.empty(); }
 
 bool ClientsPlan::OnlyCounts() const {
   return Limited.empty() && Renewed.empty() && New.empty() && Started.empty() && Gone.empty();

@@ -12,9 +12,8 @@ struct ClientsView {
 
   std::unordered_set<std::string> CountedElsewhere;  // clients whose traffic isn't charged from this report
 
-  // Clients who have lost their email here, while the node still reports them under it: their present email
-  // by the former one; "" if they were deleted.
-  std::unordered_map<std::string, std::string> FormerEmails;
+  // What remains of NodeClientTraffic::Moved, by the id of that row.
+  std::unordered_map<std::int64_t, std::string> Moved;
 };
 
 // Updates the clients' rows in `plan` to what will be stored, and removes those whose limits the node may

@@ -33,10 +33,6 @@ bool hasLost(const json::object& before, const json::object& entry) {
   });
 }
 
-SettingsDocument orNone(Result<SettingsDocument> settings) {
-  return settings ? *std::move(settings) : SettingsDocument::Parse("{}").value();
-}
-
 }  // namespace
 
 Result<bool> EntriesPlanner::Plan(InboundRow& row) {
@@ -47,8 +43,8 @@ Result<bool> EntriesPlanner::Plan(InboundRow& row) {
   LiftClientLifecycleInSettings(settings, leaveAlone(row));
   isBehind |= LiftClientLifecycleInSettings(settings, here_.Rows);
 
-  const auto found = here_.Attachments.Here.find(stored.Id);
-  const Emails& attached = found == here_.Attachments.Here.end() ? Emails() : found->second;
+  const auto found = here_.Attached.find(stored.Id);
+  const Emails& attached = found == here_.Attached.end() ? Emails() : found->second;
   const Emails joining = findJoining(attached, settings);
   Emails leaving = attached;
   for (const json::value& entry : settings.Entries()) leaving.erase(Trim(EmailOf(entry)));
@@ -57,7 +53,7 @@ Result<bool> EntriesPlanner::Plan(InboundRow& row) {
   };
   if (isUnchanged()) return noteBehind(stored, isBehind) && settings.Text() == there;
 
-  const SettingsDocument before = orNone(SettingsDocument::Parse(stored.Settings.Text));
+  const SettingsDocument before = ParseOrNone(stored.Settings.Text);
   std::vector<changes::ClientValues> common;
   isBehind |= TRY(keepOwnValues(before, joining, row, common));
   const bool isAsThere = noteBehind(stored, isBehind) && settings.Text() == there;
@@ -111,7 +107,7 @@ Result<void> EntriesPlanner::PlanAdoption(EntriesPlan& adoption) {
   SettingsDocument& settings = *row.Settings;
   LiftClientLifecycleInSettings(settings, here_.Rows);
   const Emails joining = findJoining({}, settings);
-  TRY(keepOwnValues(orNone(Fail("it is new")), joining, row, adoption.Common));
+  TRY(keepOwnValues(ParseOrNone(""), joining, row, adoption.Common));
   for (const json::value& entry : settings.Entries())
     if (joining.contains(Trim(EmailOf(entry)))) adoption.Delta.Changed.emplace_back(EmailOf(entry));
   return {};
@@ -145,8 +141,7 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
   std::optional<SettingsDocument> seen;
   const auto isChangedThere = [&](const json::object& old, const json::object& entry, const char* key) {
     if (!here_.Rows.contains(std::string(EmailOf(entry)))) return false;
-    if (!seen)
-      TakeEmails(stored, seen.emplace(orNone(SettingsDocument::Parse(row.Seen ? row.Seen->Settings : ""))));
+    if (!seen) seen = SettingsSeen(row, plan_);
     const json::object* base = seen->FindClient(EmailOf(entry));
     return base ? HasSameMember(*base, old, key) : IsNewer(entry, old);
   };

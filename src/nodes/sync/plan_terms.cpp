@@ -50,7 +50,7 @@ class TermsPlanner {
   void compare(const json::object& entry, const ClientTraffic& there, ClientTraffic& ours);
   bool isOwnDoing(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
   bool wasChangedThere(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours);
-  void take(const Terms& terms, ClientTraffic& ours);
+  void take(const json::object& entry, ClientTraffic& ours);
 
   const MergeContext& context_;
   const InboundRow& inbound_;
@@ -61,8 +61,10 @@ class TermsPlanner {
 
 void TermsPlanner::compare(const json::object& entry, const ClientTraffic& there, ClientTraffic& ours) {
   if (ours.ExpiryTime < 0 && there.ExpiryTime > 0) return;  // his time has begun there; see ClientPlanner
+  plan_.LacksRenewals |= there.ResetCount > ours.ResetCount && ours.ExpiryTime > 0 &&
+                         ours.ExpiryTime <= context_.Latest && !plan_.Here.IsRenewedByNodes(ours.Email);
   if (isOwnDoing(entry, there, ours)) ownDoings_.insert(ours.Email);
-  else if (wasChangedThere(entry, there, ours)) take(termsIn(entry), ours);
+  else if (wasChangedThere(entry, there, ours)) take(entry, ours);
 }
 
 // Whether the node has come to other terms without any operator. If its clock is ahead, it ends clients too
@@ -77,18 +79,13 @@ bool TermsPlanner::isOwnDoing(const json::object& entry, const ClientTraffic& th
 }
 
 // If both sides have changed his terms, the later change counts. Earlier terms that are there again were put
-// back by a master that hasn't heard of the change. The charge dates the client anew when it ends him, but
-// that is no change by an operator.
+// back by a master that hasn't heard of the change. The charge of an older panel dates the client anew when
+// it ends him, but that is no change by an operator.
 bool TermsPlanner::wasChangedThere(const json::object& entry, const ClientTraffic& there,
                                    const ClientTraffic& ours) {
-  const auto parse = [](const std::string& text) {
-    auto settings = SettingsDocument::Parse(text);
-    return settings ? *std::move(settings) : SettingsDocument::Parse("{}").value();
-  };
   if (!here_) {
-    here_ = parse(inbound_.Here->Settings.Text);
-    seen_ = parse(inbound_.Seen ? inbound_.Seen->Settings : "");
-    TakeEmails(*here_, *seen_);
+    here_ = ParseOrNone(inbound_.Here->Settings.Text);
+    seen_ = SettingsSeen(inbound_, plan_);
   }
   const json::object* before = seen_->FindClient(ours.Email);
   const json::object* now = here_->FindClient(ours.Email);
@@ -102,15 +99,19 @@ bool TermsPlanner::wasChangedThere(const json::object& entry, const ClientTraffi
   return wanted == then ? !isPutBack : isLater;
 }
 
-void TermsPlanner::take(const Terms& terms, ClientTraffic& ours) {
+void TermsPlanner::take(const json::object& entry, ClientTraffic& ours) {
+  const Terms terms = termsIn(entry);
   ours.ExpiryTime = terms.ExpiryTime;
   ours.Total = terms.Total;
   const bool isOver = (ours.ExpiryTime > 0 && ours.ExpiryTime <= context_.Latest) ||
                       (ours.Total > 0 && store::UsedTraffic(ours.Up, ours.Down) >= ours.Total);
   ours.Enable = terms.Enable && !isOver;
   if (ours.Enable) ours.EndedBy.clear();
-  plan_.States.push_back(
-      {.Email = ours.Email, .ExpiryTime = ours.ExpiryTime, .Enable = ours.Enable, .Total = ours.Total});
+  plan_.States.push_back({.Email = ours.Email,
+                          .ExpiryTime = ours.ExpiryTime,
+                          .Enable = ours.Enable,
+                          .Total = ours.Total,
+                          .DecidedAt = numberIn(entry, "updated_at")});
 }
 
 }  // namespace

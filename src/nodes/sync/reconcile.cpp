@@ -1,6 +1,7 @@
 #include "nodes/sync/reconcile.h"
 
 #include "base/logging/logger.h"
+#include "base/random.h"
 #include "base/text/text.h"
 #include "db/record.h"
 #include "model/inbounds/document.h"
@@ -9,6 +10,7 @@
 #include "nodes/selection.h"
 #include "nodes/sync/entries.h"
 #include "nodes/sync/pairs.h"
+#include "nodes/sync/people.h"
 #include "nodes/sync/plan.h"
 #include "runtime/forms.h"
 #include "runtime/node/inbound_form.h"
@@ -21,6 +23,7 @@ namespace nodes {
 namespace {
 
 using runtime::RemoteInboundOption;
+using store::NodeClient;
 using store::NodeInbound;
 
 InboundPlace placeOf(const NodeInbound& inbound, const Node& node) {
@@ -48,6 +51,7 @@ class Reconcile {
 
     // Deletions come before pushes, as a new inbound may take the port of a deleted one.
     deleteOthers(context);
+    TRY(freeEmails(context));
     std::ranges::stable_partition(inbounds_, [this](const auto& inbound) { return !waits(inbound); });
     for (const NodeInbound& inbound : inbounds_)
       note(push(context, inbound), "reconcile inbound", inbound.Id, inbound.Tag);
@@ -143,6 +147,7 @@ class Reconcile {
     if (there) return replace(context, *there, place, form.value_or(*inbound));
     if (wasDeletedThere(place)) return {};
     TRY(noteAddition(*inbound));
+    TRY(noteClients(*inbound));
     TRY(remote_.PushNew(context, form.value_or(*inbound), TagOnNode(place.Tag, node_.Id)));
     pushed_.push_back(place.Id);
     return {};
@@ -151,13 +156,14 @@ class Reconcile {
   Result<void> replace(const Context& context, const RemoteInboundOption& there, const NodeInbound& place,
                        const Inbound& inbound) {
     if (place.OriginNodeGuid.empty() && !seenOf(place.Id)) TRY(checkOwner(context, there, inbound));
-    const bool hasFreed = freeEmails(context, there.Id, inbound);
     const std::string tag = wantedTag(place);
     if (tag == there.Tag && isAsSeen(inbound)) {
       remote_.NotePushed(inbound, tag);
       return {};
     }
-    if (!TRY(remote_.Push(context, there.Id, inbound, tag, hasFreed ? "" : stateSeen(inbound.Id)))) return {};
+    TRY(noteClients(inbound));
+    const std::string seen = freed_.contains(inbound.Id) ? "" : stateSeen(inbound.Id);
+    if (!TRY(remote_.Push(context, there.Id, inbound, tag, seen))) return {};
     owners_.erase(there.Tag);
     owners_[tag] = place.Id;
     pushed_.push_back(place.Id);
@@ -184,36 +190,106 @@ class Reconcile {
            EqualJson(SettingsWithoutClients(inbound.Settings.Text), SettingsWithoutClients(seen->Settings));
   }
 
-  // Has the node rename or delete the clients who have given up their emails here. Otherwise what they have
-  // used would be lost with these, or count for those who have them now. Returns whether the inbound may have
-  // changed there by that.
-  bool freeEmails(const Context& context, std::int64_t idThere, const Inbound& inbound) {
-    const SeenInbound* seen = seenOf(inbound.Id);
-    if (!seen || seen->Settings == inbound.Settings.Text) return false;
-    const auto holders = FindFormerHolders(seen->Settings, inbound.Settings.Text);
-    for (const FormerHolder& holder : holders) {
-      const std::string email(EmailOf(holder.Entry));
-      const auto done = holder.Renamed ? remote_.UpdateClient(context, inbound, email, *holder.Renamed)
-                                       : deleteClient(context, idThere, inbound, holder.Entry);
-      if (!done)
-        logger::Debug("reconcile: freeing the email {} on node {} failed: {}", email, node_.Name,
-                      done.error().Text);
-    }
-    return !holders.empty();
+  // Has the node rename the clients who were renamed here, and delete those whose emails others have got.
+  // Otherwise what they have used since would be lost with a push, or count for the others.
+  Result<void> freeEmails(const Context& context) {
+    clients_ = TRY(store::ClientsOfNode(database_, node_.Id));
+    std::vector<NodeClient> renamed, deleted;
+    for (const NodeClient& client : clients_)
+      if (client.Email != client.Row.Email) (client.Email ? renamed : deleted).push_back(client);
+    if (renamed.empty() && deleted.empty()) return {};
+    attached_ = TRY(store::AttachmentsOfNode(database_, node_.Id));
+    for (const NodeClient& client : deleted)
+      if (findHome(client.Row.Email)) log(client, deleteClient(context, client.Row));
+    renameAll(context, std::move(renamed));
+    return {};
   }
 
-  // An earlier reconcile may have deleted the client, and pushed the one that has his email now.
-  Result<void> deleteClient(const Context& context, std::int64_t idThere, const Inbound& inbound,
-                            const json::object& entry) {
+  void log(const NodeClient& client, const Result<void>& done) const {
+    if (!done)
+      logger::Debug("reconcile: freeing the email {} on node {} failed: {}", client.Row.Email, node_.Name,
+                    done.error().Text);
+  }
+
+  // Returns an inbound that the client is on, here and on the node; 0 if there is none.
+  std::int64_t findHome(const std::string& email) const {
+    for (const auto& [inboundId, emails] : attached_)
+      if (emails.contains(email) && findThere(inboundId)) return inboundId;
+    return 0;
+  }
+
+  // Clients may have swapped their emails. Then one of them gets another one for a moment.
+  void renameAll(const Context& context, std::vector<NodeClient> clients) {
+    const auto isFree = [&](const NodeClient& client) {
+      return std::ranges::none_of(clients,
+                                  [&](const auto& other) { return other.Row.Email == client.Email; });
+    };
+    while (!clients.empty()) {
+      const auto free = std::ranges::find_if(clients, isFree);
+      if (free != clients.end()) {
+        log(*free, rename(context, free->Row.Email, *free->Email, *free->Email));
+        clients.erase(free);
+        continue;
+      }
+      NodeClient& first = clients.front();
+      const std::string between = fmt::format("{}-{}", *first.Email, RandomLowerText(8));
+      log(first, rename(context, first.Row.Email, *first.Email, between));
+      first.Row.Email = between;
+    }
+  }
+
+  // `email` is what the client is called here.
+  Result<void> rename(const Context& context, const std::string& from, const std::string& email,
+                      const std::string& to) {
+    const std::int64_t home = findHome(email);
+    if (!home) return {};
+    const Inbound inbound = TRY(store::GetInbound(database_, home));
+    const auto settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+    const json::object* entry = settings.FindClient(email);
+    if (!entry) return {};
+    Client client = TRY(FromJson<Client>(*entry));
+    client.Email = to;
+    for (const auto& [inboundId, emails] : attached_)
+      if (emails.contains(email)) freed_.insert(inboundId);
+    return remote_.UpdateClient(context, inbound, from, client);
+  }
+
+  // The node may have somebody else under this email by now.
+  Result<void> deleteClient(const Context& context, const NodeClientTraffic& client) {
     if (!inboundsThere_) inboundsThere_ = TRY(remote_.ListInbounds(context));
-    const auto there = std::ranges::find(*inboundsThere_, idThere, &Inbound::Id);
-    if (there == inboundsThere_->end() ||
-        !HasClient(TRY(SettingsDocument::Parse(there->Settings.Text)), entry))
-      return {};
-    const std::string email(EmailOf(entry));
-    // The node may have the client on inbounds of its own, too.
-    if (node_.InboundSyncMode == "selected") return remote_.DetachClient(context, inbound, email);
-    return deleted_.insert(email).second ? remote_.DeleteClient(context, email) : Result<void>();
+    const auto isThere = [&](const Inbound& inbound) {
+      return std::ranges::any_of(inbound.ClientStats, [&](const ClientTraffic& row) {
+        return row.Email == client.Email && row.Id == client.RowId;
+      });
+    };
+    for (const auto& [inboundId, there] : pairs_) {
+      const auto inbound = std::ranges::find(*inboundsThere_, there->Id, &Inbound::Id);
+      if (inbound == inboundsThere_->end() || !isThere(*inbound)) continue;
+      freed_.insert(inboundId);
+      // The node may have the client on inbounds of its own, too.
+      if (node_.InboundSyncMode != "selected") return remote_.DeleteClient(context, client.Email);
+      TRY(remote_.DetachClient(context, {.Id = inboundId}, client.Email));
+    }
+    return {};
+  }
+
+  // Notes before the push whom the node is about to have, and to lose.
+  Result<void> noteClients(const Inbound& inbound) {
+    const SeenInbound* seen = seenOf(inbound.Id);
+    SettingsDocument before = ParseOrNone(seen ? seen->Settings : "");
+    TakeNames(NamesSince(clients_), before);
+    const SettingsDocument now = ParseOrNone(inbound.Settings.Text);
+    std::vector<std::string> moved;
+    const auto compare = [&](const SettingsDocument& settings, const SettingsDocument& other) {
+      for (const json::value& entry : settings.Entries())
+        if (!other.FindClient(EmailOf(entry))) moved.emplace_back(EmailOf(entry));
+    };
+    compare(now, before);
+    compare(before, now);
+    if (moved.empty()) return {};
+    return writer_.Run([&](store::Write& write) {
+      return store::NoteClientsOfNode(write, node_.Id, inbound.Id, moved, moved);
+    });
   }
 
   // Notes before the push what the node is about to have, as the answer may get lost.
@@ -256,7 +332,11 @@ class Reconcile {
   std::map<std::int64_t, const RemoteInboundOption*> pairs_;  // by id here, also of inbounds deleted here
   std::unordered_set<std::int64_t> unclear_;
   std::map<std::string, std::int64_t> owners_;  // ids here by tags there, as of now
-  std::unordered_set<std::string> deleted_;  // emails of clients that were deleted on the node
+  std::vector<NodeClient> clients_;
+  std::unordered_map<std::int64_t, std::unordered_set<std::string>>
+      attached_;  // emails by inbound id, if needed
+  std::unordered_set<std::int64_t>
+      freed_;  // ids here of inbounds whose clients were renamed or deleted there
   std::vector<std::int64_t> pushed_;  // what was changed on the node, by id here
   Reconciled done_;
 };

@@ -62,6 +62,7 @@ class Clients {
       const std::int64_t up = std::max(client.Row.Up, store::ClampCounter(row.Up));
       const std::int64_t down = std::max(client.Row.Down, store::ClampCounter(row.Down));
       client.Row = row;
+      client.EmailThere = row.Email;
       client.Row.Up = up;
       client.Row.Down = down;
       if (isListed) client.Inbounds.push_back(&inbound);

@@ -8,6 +8,7 @@
 #include "model/seen_inbound.h"
 #include "runtime/node/snapshot.h"
 #include "store/directory/tombstones.h"
+#include "store/nodes/reports.h"
 
 namespace nodes {
 
@@ -36,8 +37,12 @@ struct InboundRow {
 };
 
 struct ReportedClient {
-  ClientTraffic Row;  // with the largest counters that the node reports for it on any inbound
+  // With the largest counters that the node reports for it on any inbound. The email is the one that the
+  // client has here, or "" if it was deleted here.
+  ClientTraffic Row;
+  std::string EmailThere;
   std::vector<const InboundRow*> Inbounds;  // those that list the client
+  const store::NodeClient* Known = nullptr;  // as the node had the client when last seen
 };
 
 struct NodeReport {
@@ -46,7 +51,7 @@ struct NodeReport {
 };
 
 // Fails if the report can't be trusted at all. `handle` says which texts the database accepts. The snapshot
-// must outlive what is returned. Doesn't fill in what is stored here yet.
+// must outlive what is returned. What is stored here is left to FindPairs and FindPeople.
 Result<NodeReport> ReadReport(const db::Handle& handle, store::ClientTombstones& tombstones,
                               const runtime::TrafficSnapshot& snapshot);
 

@@ -8,8 +8,7 @@
 
 namespace nodes {
 
-Result<StoredNode> StoredNode::Read(db::Handle& handle, std::int64_t nodeId, const std::string& ownGuid,
-                                    std::vector<std::string> emails) {
+Result<StoredNode> StoredNode::Read(db::Handle& handle, std::int64_t nodeId, const std::string& ownGuid) {
   StoredNode here;
   // The node comes first, so that a change that is made while the rest is read voids the plan.
   const std::vector<::Node> nodes = TRY(store::GetNodes(handle));
@@ -22,22 +21,26 @@ Result<StoredNode> StoredNode::Read(db::Handle& handle, std::int64_t nodeId, con
   here.Inbounds = TRY(store::GetWholeInboundsOfNode(handle, nodeId));
   here.Seen = TRY(store::SeenInbounds(handle, nodeId));
   here.Origins = TRY(store::OriginsOfOtherNodes(handle, nodeId));
-  here.Baselines = TRY(store::NodeBaselines(handle, nodeId));
-  here.Attachments = TRY(store::AttachmentsAround(handle, nodeId, emails));
-  for (const auto& [inboundId, attached] : here.Attachments.Here)
-    emails.insert(emails.end(), attached.begin(), attached.end());
-  here.Rows = TRY(store::ClientTrafficsByEmail(handle, emails));
+  here.Clients = TRY(store::ClientsOfNode(handle, nodeId));
+  here.Attached = TRY(store::AttachmentsOfNode(handle, nodeId));
   return here;
 }
 
+Result<void> StoredNode::ReadRows(db::Handle& handle, std::vector<std::string> emails) {
+  Elsewhere = TRY(store::ClientsElsewhere(handle, Node.Id, emails));
+  for (const auto& [inboundId, attached] : Attached)
+    emails.insert(emails.end(), attached.begin(), attached.end());
+  Rows = TRY(store::ClientTrafficsByEmail(handle, emails));
+  return {};
+}
+
 bool StoredNode::HasClient(const std::string& email) const {
-  return std::ranges::any_of(Attachments.Here,
-                             [&](const auto& inbound) { return inbound.second.contains(email); });
+  return std::ranges::any_of(Attached, [&](const auto& inbound) { return inbound.second.contains(email); });
 }
 
 bool StoredNode::IsRenewedByNodes(const std::string& email) const {
-  const auto elsewhere = Attachments.Elsewhere.find(email);
-  return elsewhere == Attachments.Elsewhere.end() || !elsewhere->second.IsHere;
+  const auto elsewhere = Elsewhere.find(email);
+  return elsewhere == Elsewhere.end() || !elsewhere->second.IsHere;
 }
 
 std::string StoredNode::OriginOf(const Inbound& reported) const {

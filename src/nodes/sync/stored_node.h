@@ -10,10 +10,11 @@
 namespace nodes {
 
 struct StoredNode {
-  // Also reads the rows of `emails`, wherever these clients are attached. Fails with db::NotFound if there is
-  // no such node.
-  static Result<StoredNode> Read(db::Handle& handle, std::int64_t nodeId, const std::string& ownGuid,
-                                 std::vector<std::string> emails);
+  // Leaves Rows and Elsewhere empty. Fails with db::NotFound if there is no such node.
+  static Result<StoredNode> Read(db::Handle& handle, std::int64_t nodeId, const std::string& ownGuid);
+
+  // Also reads the rows of `emails`, wherever these clients are attached.
+  Result<void> ReadRows(db::Handle& handle, std::vector<std::string> emails);
 
   // Whether the client is attached to inbounds of other panels only, and the node's client merely has the
   // same email.
@@ -22,7 +23,7 @@ struct StoredNode {
   }
 
   // Whether the client is attached to an inbound of another panel.
-  bool IsShared(const std::string& email) const { return Attachments.Elsewhere.contains(email); }
+  bool IsShared(const std::string& email) const { return Elsewhere.contains(email); }
 
   // Whether the client is attached to one of the node's inbounds.
   bool HasClient(const std::string& email) const;
@@ -40,10 +41,13 @@ struct StoredNode {
   std::vector<SeenInbound> Seen;
   std::unordered_set<std::string> Origins;  // see store::OriginsOfOtherNodes
   std::unordered_map<std::string, ClientTraffic> Rows;  // by email; disabled also if the directory says so
-  std::unordered_map<std::string, NodeClientTraffic> Baselines;  // by email
-  store::NodeAttachments Attachments;
+  std::vector<store::NodeClient> Clients;  // ordered by id
 
-  // Clients of other panels that the node reports with the credentials that they have here.
+  // Which clients are on the node's inbounds, by inbound id, and which of all are elsewhere, too, by email.
+  std::unordered_map<std::int64_t, std::unordered_set<std::string>> Attached;
+  std::unordered_map<std::string, store::ClientElsewhere> Elsewhere;
+
+  // Clients of other panels whom the node has, too.
   std::unordered_set<std::string> Recognized;
 };
 

@@ -82,13 +82,17 @@ void LoadCertificate(Instance& instance) {
 
 std::string StructuralFingerprint(const Instance& instance) {
   TuicServerSettings kept = instance.Server;
-  // A file that can't be read counts as its path, so that it is noticed once it can.
-  for (std::string* setting : {&kept.Certificate, &kept.PrivateKey})
-    *setting = ReadPem(*setting).value_or(*setting);
   // A running server takes these, or only clients need them.
-  for (std::string* setting : {&kept.CongestionControl, &kept.LogLevel, &kept.UDPRelayMode, &kept.SNI})
+  for (std::string* setting : {&kept.Certificate, &kept.PrivateKey, &kept.CongestionControl, &kept.LogLevel,
+                               &kept.UDPRelayMode, &kept.SNI})
     setting->clear();
   return Sha256(fmt::format("{}\n{}", instance.BindTo(), ToJson(kept).Text));
+}
+
+std::string CertificateFingerprint(const Instance& instance) {
+  // A file that can't be read counts as its path, so that it is noticed once it can.
+  const auto contentOf = [](const std::string& setting) { return ReadPem(setting).value_or(setting); };
+  return Sha256(contentOf(instance.Server.Certificate) + contentOf(instance.Server.PrivateKey));
 }
 
 Result<std::string> ReadPem(const std::string& setting) {

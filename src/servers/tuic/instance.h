@@ -41,8 +41,11 @@ Result<Instance> ConfiguredInstanceFromInbound(const Inbound& inbound);
 void LoadCertificate(Instance& instance);
 
 // Returns a text that differs if the server can't take the instance while it runs: it stands for the values
-// that a server keeps for its life, and for the content of the certificate's files.
+// that a server keeps for its life.
 std::string StructuralFingerprint(const Instance& instance);
+
+// Returns a text that differs once the certificate or its key do, also in their files.
+std::string CertificateFingerprint(const Instance& instance);
 
 // Returns the PEM text that a certificate or key setting holds or names.
 Result<std::string> ReadPem(const std::string& setting);

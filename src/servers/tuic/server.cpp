@@ -199,6 +199,13 @@ void Server::UpdateRuntimeSettings(const std::string& tag, const std::string& co
   onLoop([&] { parts_->Configure(tag, congestionControl, logLevel); });
 }
 
+Result<void> Server::UpdateCertificate(const Instance& instance) {
+  const net::quic::ServerOptions options = TRY(optionsFor(instance));
+  Result<void> updated;
+  onLoop([&] { updated = parts_->Quic->SetKeys(options); });
+  return updated;
+}
+
 void Server::UpdateUsers(std::span<const TuicClientSettings> clients) {
   const UserRegistry::Changes changes = parts_->Users.PlanUsers(clients);
   onLoop([&] {

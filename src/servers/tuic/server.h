@@ -40,6 +40,10 @@ class Server {
   void UpdateRuntimeSettings(const std::string& tag, const std::string& congestionControl,
                              const std::string& logLevel);
 
+  // Takes the instance's certificate for connections that begin from now on. Fails if it can't be used, and
+  // then keeps the one that it has.
+  Result<void> UpdateCertificate(const Instance& instance);
+
   // Closes the connections of clients that are gone or have other details, and no others. The clients must be
   // valid.
   void UpdateUsers(std::span<const TuicClientSettings> clients);

@@ -41,7 +41,10 @@ Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
   if (hasNewClients) TRY(UserRegistry::ValidateClients(instance.Clients));
   if (instance.Clients.empty()) return false;
   const bool needsNewServer = running.Structure != StructuralFingerprint(instance);
-  const Result<void> canStart = needsNewServer ? CheckInstance(instance) : Result<void>();
+  const std::string certificate = CertificateFingerprint(instance);
+  const bool hasNewCertificate = running.Certificate != certificate;
+  const Result<void> canStart =
+      needsNewServer || hasNewCertificate ? CheckInstance(instance) : Result<void>();
   if (needsNewServer && canStart) return false;
   running.Server->UpdateRuntimeSettings(instance.Tag, instance.Server.CongestionControl,
                                         instance.Server.LogLevel);
@@ -50,6 +53,10 @@ Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
     running.Clients = instance.Clients;
   }
   TRY(canStart);  // only now, as those who have left must be gone
+  if (hasNewCertificate) {
+    TRY(running.Server->UpdateCertificate(instance));
+    running.Certificate = certificate;
+  }
   return true;
 }
 
@@ -64,7 +71,7 @@ Result<std::unique_ptr<RunningServer>> Servers::start(const Instance& instance) 
   if (!server)
     return Wrap(std::move(server).error(), "tuic: start server on {} for {}", instance.BindTo(), instance.Id);
   return std::make_unique<RunningServer>(*std::move(server), StructuralFingerprint(instance),
-                                         instance.Clients);
+                                         CertificateFingerprint(instance), instance.Clients);
 }
 
 Result<void> Servers::stop(std::int64_t, RunningServer& running) {

@@ -9,6 +9,7 @@ namespace servers::tuic {
 struct RunningServer {
   std::unique_ptr<tuic::Server> Server;
   std::string Structure;  // fingerprint of the instance
+  std::string Certificate;  // its fingerprint, too
   std::vector<TuicClientSettings> Clients;
 };
 

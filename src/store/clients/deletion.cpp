@@ -73,11 +73,11 @@ Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& 
 
 Result<void> MarkSyncOrphans(Write& write, const std::vector<std::string>& emails) {
   if (emails.empty()) return {};
-  TRY(db::Send(write,
-               fmt::format("UPDATE clients SET sync_orphaned_at = ?, updated_at = ? "
-                           "WHERE sync_orphaned_at = 0 AND {} AND NOT {}",
-                           db::In(write, "email"), isAttached),
-               write.Now, write.Now, db::List(emails)));
+  TRY(db::Send(
+      write,
+      fmt::format("UPDATE clients SET sync_orphaned_at = ? WHERE sync_orphaned_at = 0 AND {} AND NOT {}",
+                  db::In(write, "email"), isAttached),
+      write.Now, db::List(emails)));
   return {};
 }
 

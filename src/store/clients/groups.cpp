@@ -5,6 +5,7 @@
 #include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "model/clients/dates.h"
 #include "model/clients/rows.h"
 #include "store/directory/commit.h"
 #include "store/inbounds/rows.h"
@@ -26,6 +27,7 @@ Result<void> regroupSettings(Write& write, const std::vector<std::int64_t>& inbo
       if (!isMember(client) || FindText(client, "group") == group) return false;
       if (group.empty()) client.erase("group");
       else client["group"] = group;
+      DateDecision(client, write.Now);
       return true;
     });
     if (!changed) continue;
@@ -43,11 +45,17 @@ Result<std::vector<std::int64_t>> inboundsOf(Write& write, const std::vector<std
       db::List(emails));
 }
 
+// Returns the statement that moves clients into a group. Binds its name, the time, and what is to follow.
+std::string regroup(const Write& write) {
+  return fmt::format("UPDATE clients SET group_name = ?, updated_at = {} WHERE ",
+                     db::GreatestExpr(write, "updated_at", "?"));
+}
+
 // Moves the members of a group into another, "" for none.
 Result<std::int64_t> replaceGroupValue(Write& write, const std::string& old, const std::string& name) {
   const std::vector<std::string> emails = TRY(EmailsByGroup(write, old));
   if (emails.empty()) return 0;
-  TRY(write.Execute("UPDATE clients SET group_name = ? WHERE group_name = ?", name, old));
+  TRY(write.Execute(regroup(write) + "group_name = ?", name, write.Now, old));
   TRY(regroupSettings(write, TRY(inboundsOf(write, emails)), name,
                       [&](const json::object& client) { return Trim(FindText(client, "group")) == old; }));
   return static_cast<std::int64_t>(emails.size());
@@ -84,8 +92,9 @@ Result<std::int64_t> RenameGroup(Write& write, const std::string& old, const std
       write.Execute("UPDATE client_groups SET name = ?, updated_at = ? WHERE name = ?", to, write.Now, from);
   if (!renamed && renamed.error().Is(db::UniqueViolation))
     return FailAt({"newName", "taken"}, "group already exists\n");
-  TRY(renamed);
-  return replaceGroupValue(write, from, to);
+  const std::int64_t members = TRY(replaceGroupValue(write, from, to));
+  if (TRY(renamed) == 0 && members == 0) return FailAs(db::NotFound, "group not found\n");
+  return members;
 }
 
 Result<std::int64_t> DeleteGroup(Write& write, const std::string& name) {
@@ -108,8 +117,7 @@ Result<std::int64_t> AddToGroup(Write& write, const std::vector<std::string>& em
   const auto left = TRY(write.Query<std::string>(
       "SELECT DISTINCT group_name FROM clients WHERE group_name <> '' AND " + db::In(write, "email"),
       db::List(moving)));
-  TRY(write.Execute("UPDATE clients SET group_name = ? WHERE " + db::In(write, "email"), name,
-                    db::List(moving)));
+  TRY(write.Execute(regroup(write) + db::In(write, "email"), name, write.Now, db::List(moving)));
   TRY(AdjustGroupBaselinesForLeftMembers(write, left));
   const std::unordered_set<std::string> members(moving.begin(), moving.end());
   TRY(regroupSettings(write, TRY(inboundsOf(write, moving)), name, [&](const json::object& client) {

@@ -15,7 +15,8 @@ Result<std::vector<std::string>> EmailsByGroup(db::Handle& handle, const std::st
 // Fails if the group has a row already.
 Result<void> CreateGroup(Write& write, const std::string& name);
 
-// Returns the number of members. Fails if both names have a row.
+// Returns the number of members. Fails if both names have a row, and with db::NotFound if there is no such
+// group.
 Result<std::int64_t> RenameGroup(Write& write, const std::string& old, const std::string& name);
 
 // Deletes the group but not its members. Returns their number.

@@ -14,17 +14,13 @@ Result<bool> hasRow(Write& write, const char* table, const std::string& email) {
   return !rows.empty();
 }
 
-// What nodes have counted for the client, and the resets that they have yet to get.
-Result<void> renameNodeRows(Write& write, const std::string& old, const std::string& email) {
-  for (const char* table : {"node_client_traffics", "node_pending_resets"}) {
-    TRY(db::Send(write,
-                 fmt::format("DELETE FROM {0} WHERE email = ? AND node_id IN "
-                             "(SELECT node_id FROM {0} WHERE email = ?)",
-                             table),
-                 email, old));
-    TRY(db::Send(write, fmt::format("UPDATE {} SET email = ? WHERE email = ?", table), email, old));
-  }
-  return {};
+// Nodes have yet to make these resets.
+Result<void> renamePendingResets(Write& write, const std::string& old, const std::string& email) {
+  TRY(db::Send(write,
+               "DELETE FROM node_pending_resets WHERE email = ? AND node_id IN "
+               "(SELECT node_id FROM node_pending_resets WHERE email = ?)",
+               email, old));
+  return db::Send(write, "UPDATE node_pending_resets SET email = ? WHERE email = ?", email, old);
 }
 
 }  // namespace
@@ -38,7 +34,7 @@ Result<void> RenameClientRows(Write& write, std::int64_t inboundId, const std::s
   } else {
     TRY(UpdateClientStat(write, old, client));
     TRY(UpdateClientIPs(write, old, client.Email));
-    if (old != client.Email) TRY(renameNodeRows(write, old, client.Email));
+    if (old != client.Email) TRY(renamePendingResets(write, old, client.Email));
   }
   if (old == client.Email || TRY(hasRow(write, "clients", client.Email))) return {};
   // What is still counted under the old name, for its other inbounds, leaves the group with that name.

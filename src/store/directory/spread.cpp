@@ -1,6 +1,7 @@
 #include "store/directory/spread.h"
 
 #include "base/logging/logger.h"
+#include "model/clients/dates.h"
 #include "model/clients/shared.h"
 #include "model/inbounds/document.h"
 #include "model/protocols/shadowsocks.h"
@@ -21,7 +22,7 @@ bool follow(SettingsDocument& settings, const StoredClients& clients) {
     const auto changed = ChangedValues(*client, next);
     if (changed.empty()) return false;
     TakeValues(next, changed, entry);
-    entry["updated_at"] = std::max(row->UpdatedAt, client->UpdatedAt);
+    TakeDate(entry, row->UpdatedAt);
     return true;
   });
 }

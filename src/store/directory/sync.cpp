@@ -177,7 +177,7 @@ void Sync::enter(const Part& part) {
       row = ToRecord(client);
       row.ClientHostRuleIds = EffectiveClientHostRuleIds(client);
       if (row.CreatedAt <= 0) row.CreatedAt = write_.Now;
-      if (row.UpdatedAt <= 0) row.UpdatedAt = write_.Now;
+      if (row.UpdatedAt <= 0) row.UpdatedAt = row.CreatedAt;
       created.insert(client.Email);
     } else if (!created.contains(client.Email)) {  // of two new duplicates the first wins
       row = merge(part, row, client);

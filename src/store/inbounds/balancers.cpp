@@ -31,7 +31,7 @@ Result<SubBalancer> SaveSubBalancer(Write& write, SubBalancer balancer) {
 
 Result<void> DeleteSubBalancer(Write& write, std::int64_t id) {
   if (TRY(write.Execute("DELETE FROM sub_balancers WHERE id = ?", id)) == 0)
-    return Fail("sub balancer not found\n");
+    return FailAs(db::NotFound, "sub balancer not found\n");
   return {};
 }
 

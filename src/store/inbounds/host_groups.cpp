@@ -4,6 +4,7 @@
 #include <set>
 
 #include "db/expressions.h"
+#include "db/record.h"
 #include "store/inbounds/hosts.h"
 #include "store/inbounds/rows.h"
 
@@ -52,7 +53,7 @@ Result<std::vector<HostGroup>> GetHostGroupsByInbound(db::Handle& handle, std::i
 
 Result<HostGroup> GetHostGroup(db::Handle& handle, const std::string& groupId) {
   const auto rows = TRY(db::Find<Host>(handle, "WHERE group_id = ? ORDER BY sort_order, id", groupId));
-  if (rows.empty()) return Fail("host not found\n");
+  if (rows.empty()) return FailAs(db::NotFound, "host not found\n");
   return GroupHosts(rows).front();
 }
 
@@ -71,7 +72,7 @@ Result<std::vector<Host>> InsertHosts(Write& write, std::vector<Host> rows) {
 
 Result<std::vector<Host>> ReplaceHostGroup(Write& write, const std::string& groupId, std::vector<Host> rows) {
   auto stored = TRY(db::Find<Host>(write, "WHERE group_id = ? ORDER BY id", groupId));
-  if (stored.empty()) return Fail("host not found\n");
+  if (stored.empty()) return FailAs(db::NotFound, "host not found\n");
   TRY(validateInboundsExist(write, rows));
   std::vector<HostTombstone> gone;
   for (const Host& row : TakeOverHostIds(rows, std::move(stored)))
@@ -97,7 +98,7 @@ Result<void> ReorderHostGroups(Write& write, std::vector<std::string> groupIds) 
   assert(unseen.size() == groupIds.size());
   for (const HostGroup& group : GroupHosts(TRY(db::Find<Host>(write, "ORDER BY id" + db::ForUpdate(write)))))
     if (unseen.erase(group.GroupId) == 0) groupIds.push_back(group.GroupId);
-  if (!unseen.empty()) return Fail("host group not found\n");
+  if (!unseen.empty()) return FailAs(db::NotFound, "host group not found\n");
 
   std::int64_t place = 0;
   for (const std::string& groupId : groupIds)

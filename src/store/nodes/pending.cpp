@@ -28,6 +28,11 @@ Result<std::vector<std::int64_t>> queueMarks(Write& write, const std::string& co
   return std::vector(nodes.begin(), nodes.end());
 }
 
+// The condition that a node gets no changes now. Binds the list of those that are held back.
+std::string isAway(const db::Handle& handle) {
+  return "(NOT nodes.enable OR nodes.status <> 'online' OR " + db::InNumbers(handle, "nodes.id") + ")";
+}
+
 }  // namespace
 
 Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId) {
@@ -40,33 +45,33 @@ Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId) {
   return {};
 }
 
-bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds) {
+bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds,
+                    const NodeIds& heldBack) {
   const auto pending = handle.Query<std::int64_t>(
-      "SELECT nodes.id FROM nodes JOIN inbounds ON inbounds.node_id = nodes.id WHERE "
-      "(NOT nodes.enable OR nodes.status <> 'online') AND " +
-          db::InNumbers(handle, "inbounds.id") + " LIMIT 1",
-      db::List(inboundIds));
+      "SELECT nodes.id FROM nodes JOIN inbounds ON inbounds.node_id = nodes.id WHERE " + isAway(handle) +
+          " AND " + db::InNumbers(handle, "inbounds.id") + " LIMIT 1",
+      db::List(heldBack), db::List(inboundIds));
   return pending && !pending->empty();
 }
 
-bool HasPendingNode(db::Handle& handle, const std::string& email) {
+bool HasPendingNode(db::Handle& handle, const std::string& email, const NodeIds& heldBack) {
   const auto pending = handle.Query<std::int64_t>(
       "SELECT nodes.id FROM nodes JOIN inbounds ON inbounds.node_id = nodes.id "
       "JOIN client_inbounds ON client_inbounds.inbound_id = inbounds.id "
-      "JOIN clients ON clients.id = client_inbounds.client_id "
-      "WHERE (NOT nodes.enable OR nodes.status <> 'online') AND clients.email = ? LIMIT 1",
-      email);
+      "JOIN clients ON clients.id = client_inbounds.client_id WHERE " +
+          isAway(handle) + " AND clients.email = ? LIMIT 1",
+      db::List(heldBack), email);
   return pending && !pending->empty();
 }
 
-bool WaitsForNode(db::Handle& handle, UnixMs since) {
+bool WaitsForNode(db::Handle& handle, UnixMs since, const NodeIds& heldBack) {
   const auto waiting = handle.Query<std::int64_t>(
-      "SELECT id FROM nodes WHERE (NOT enable OR status <> 'online') AND "
-      "((config_dirty AND config_dirty_at >= ?) OR "
-      "id IN (SELECT node_id FROM node_pending_resets WHERE queued_at >= ?) OR "
-      "id IN (SELECT node_id FROM inbounds JOIN node_pending_inbound_resets ON inbound_id = inbounds.id "
-      "WHERE queued_at >= ?)) LIMIT 1",
-      since, since * 1'000'000, since);
+      "SELECT id FROM nodes WHERE " + isAway(handle) +
+          " AND ((config_dirty AND config_dirty_at >= ?) OR "
+          "id IN (SELECT node_id FROM node_pending_resets WHERE queued_at >= ?) OR "
+          "id IN (SELECT node_id FROM inbounds JOIN node_pending_inbound_resets ON inbound_id = inbounds.id "
+          "WHERE queued_at >= ?)) LIMIT 1",
+      db::List(heldBack), since, since * 1'000'000, since);
   return waiting && !waiting->empty();
 }
 

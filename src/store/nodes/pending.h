@@ -13,16 +13,18 @@ namespace store {
 // an inbound of this panel.
 Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId);
 
-// Whether one of the inbounds is on a node that is disabled or not online, so that a change has to wait.
-// Returns false if the query fails.
-bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds);
+using NodeIds = std::vector<std::int64_t>;
+
+// Whether one of the inbounds is on a node that is disabled, not online or among `heldBack`, so that a change
+// has to wait. Returns false if the query fails.
+bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds, const NodeIds& heldBack);
 
 // Like AnyNodePending, for the inbounds that the client is attached to.
-bool HasPendingNode(db::Handle& handle, const std::string& email);
+bool HasPendingNode(db::Handle& handle, const std::string& email, const NodeIds& heldBack);
 
-// Whether a change or a traffic reset made since then waits for a node that is disabled or not online.
-// Returns false if the query fails.
-bool WaitsForNode(db::Handle& handle, UnixMs since);
+// Whether a change or a traffic reset made since then waits for such a node. Returns false if the query
+// fails.
+bool WaitsForNode(db::Handle& handle, UnixMs since, const NodeIds& heldBack);
 
 struct NodeSyncState {
   bool Enable = false;

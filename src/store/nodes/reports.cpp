@@ -2,6 +2,7 @@
 
 #include "base/json/json.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "model/inbounds/tags.h"
 #include "store/inbounds/rows.h"
 #include "store/traffic/counters.h"
@@ -12,6 +13,9 @@
 namespace store {
 namespace {
 
+constexpr const char* isAttachedTo =
+    "FROM clients JOIN client_inbounds link ON link.client_id = clients.id WHERE link.inbound_id";
+
 std::string taking(std::initializer_list<const char*> columns) {
   std::string clause = "ON CONFLICT(email) DO UPDATE SET ";
   for (const char* column : columns) clause += fmt::format("{0} = excluded.{0}, ", column);
@@ -20,28 +24,70 @@ std::string taking(std::initializer_list<const char*> columns) {
 
 }  // namespace
 
-Result<std::unordered_map<std::string, NodeClientTraffic>> NodeBaselines(db::Handle& handle,
-                                                                         std::int64_t nodeId) {
-  std::unordered_map<std::string, NodeClientTraffic> baselines;
-  for (NodeClientTraffic& row : TRY(db::Find<NodeClientTraffic>(handle, "WHERE node_id = ?", nodeId)))
-    baselines.emplace(row.Email, row);
-  return baselines;
+Result<std::vector<NodeClient>> ClientsOfNode(db::Handle& handle, std::int64_t nodeId) {
+  const db::Table& table = db::TableOf<NodeClientTraffic>();
+  const int emailHere = static_cast<int>(table.Columns.size());
+  std::vector<NodeClient> clients;
+  const auto read = [&](const db::Row& row) {
+    NodeClient& client = clients.emplace_back();
+    db::Read(table, row, &client.Row);
+    if (!client.Row.ClientId) client.Email = client.Row.Email;
+    else if (!row.IsNull(emailHere)) client.Email = row.Text(emailHere);
+  };
+  TRY(handle.Run(db::SelectSqlWith(table,
+                                   "(SELECT own.email FROM client_traffics own JOIN clients ON "
+                                   "clients.email = TRIM(own.email) WHERE own.id = client_id)",
+                                   "WHERE node_id = ? ORDER BY id"),
+                 std::array{db::Value(nodeId)}, read));
+  return clients;
 }
 
-Result<void> SaveNodeBaselines(Write& write, const std::vector<NodeClientTraffic>& baselines) {
-  TRY(db::InsertAll(write, baselines,
-                    "ON CONFLICT(node_id, email) DO UPDATE SET up = excluded.up, down = excluded.down, "
-                    "reset_count = excluded.reset_count, row_id = excluded.row_id"));
+Result<void> SaveNodeClients(Write& write, const std::vector<NodeClientTraffic>& clients) {
+  TRY(db::InsertAll(write, clients,
+                    "ON CONFLICT(node_id, email) DO UPDATE SET client_id = excluded.client_id, "
+                    "row_id = excluded.row_id, up = excluded.up, down = excluded.down, "
+                    "reset_count = excluded.reset_count, is_baseline = excluded.is_baseline, "
+                    "may_lack_reset = excluded.may_lack_reset, moved = excluded.moved"));
+  if (std::ranges::all_of(clients, &NodeClientTraffic::ClientId)) return {};
+  TRY(db::Send(write,
+               "UPDATE node_client_traffics SET client_id = own.id FROM client_traffics own "
+               "WHERE client_id = 0 AND own.email = node_client_traffics.email"));
   return {};
 }
 
-Result<void> ForgetNodeClients(Write& write, std::int64_t nodeId, const std::vector<std::string>& emails) {
+Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic>& clients) {
+  if (clients.empty()) return {};
+  std::vector<std::int64_t> ids, rows;
+  for (const NodeClientTraffic& client : clients) {
+    ids.push_back(client.Id);
+    rows.push_back(client.ClientId);
+  }
+  TRY(write.Execute("DELETE FROM node_client_traffics WHERE " + db::InNumbers(write, "id"), db::List(ids)));
+  TRY(write.Execute("DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
+                        db::InNumbers(write, "id"),
+                    db::List(rows)));
+  return {};
+}
+
+// Who has an email there already keeps it until the node reports somebody else.
+Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
+                               const std::vector<std::string>& emails,
+                               const std::vector<std::string>& moved) {
   if (emails.empty()) return {};
   const std::string those = db::In(write, "email");
-  TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ? AND " + those, nodeId,
-                    db::List(emails)));
-  TRY(write.Execute("DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " + those,
-                    db::List(emails)));
+  TRY(db::Send(
+      write,
+      fmt::format("INSERT INTO node_client_traffics(node_id, email, client_id, up, down, is_baseline) "
+                  "SELECT {}, email, id, 0, 0, FALSE FROM client_traffics WHERE {} "
+                  "ON CONFLICT(node_id, email) DO NOTHING",
+                  nodeId, those),
+      db::List(emails)));
+  if (moved.empty()) return {};
+  TRY(db::Send(write,
+               fmt::format("UPDATE node_client_traffics SET moved = COALESCE(moved, '') || '{},' "
+                           "WHERE node_id = ? AND client_id IN (SELECT id FROM client_traffics WHERE {})",
+                           inboundId, those),
+               nodeId, db::List(moved)));
   return {};
 }
 
@@ -138,27 +184,32 @@ Result<std::unordered_set<std::string>> OriginsOfOtherNodes(db::Handle& handle, 
   return std::unordered_set(guids.begin(), guids.end());
 }
 
-Result<NodeAttachments> AttachmentsAround(db::Handle& handle, std::int64_t nodeId,
-                                          const std::vector<std::string>& emails) {
-  const std::string attached =
-      "FROM clients JOIN client_inbounds link ON link.client_id = clients.id WHERE link.inbound_id ";
-  NodeAttachments found;
-  for (auto& [inboundId, email] :
-       TRY((handle.Query<std::int64_t, std::string>("SELECT link.inbound_id, clients.email " + attached +
-                                                        "IN (SELECT id FROM inbounds WHERE node_id = ?)",
-                                                    nodeId))))
-    found.Here[inboundId].insert(std::move(email));
-  if (emails.empty()) return found;
+Result<std::unordered_map<std::int64_t, std::unordered_set<std::string>>> AttachmentsOfNode(
+    db::Handle& handle, std::int64_t nodeId) {
+  std::unordered_map<std::int64_t, std::unordered_set<std::string>> attached;
+  for (auto& [inboundId, email] : TRY((handle.Query<std::int64_t, std::string>(
+           fmt::format(
+               "SELECT link.inbound_id, clients.email {} IN (SELECT id FROM inbounds WHERE node_id = ?)",
+               isAttachedTo),
+           nodeId))))
+    attached[inboundId].insert(std::move(email));
+  return attached;
+}
+
+Result<std::unordered_map<std::string, ClientElsewhere>> ClientsElsewhere(
+    db::Handle& handle, std::int64_t nodeId, const std::vector<std::string>& emails) {
+  std::unordered_map<std::string, ClientElsewhere> elsewhere;
+  if (emails.empty()) return elsewhere;
   for (auto& [email, uuid, subId, isHere] : TRY((handle.Query<std::string, std::string, std::string, bool>(
-           "SELECT clients.email, clients.uuid, clients.sub_id, "
-           "link.inbound_id IN (SELECT id FROM inbounds WHERE node_id IS NULL) " +
-               attached + "NOT IN (SELECT id FROM inbounds WHERE node_id = ?) AND " +
-               db::In(handle, "clients.email"),
+           fmt::format("SELECT clients.email, clients.uuid, clients.sub_id, "
+                       "link.inbound_id IN (SELECT id FROM inbounds WHERE node_id IS NULL) {} "
+                       "NOT IN (SELECT id FROM inbounds WHERE node_id = ?) AND {}",
+                       isAttachedTo, db::In(handle, "clients.email")),
            nodeId, db::List(emails))))) {
-    auto& client = found.Elsewhere[std::move(email)];
+    auto& client = elsewhere[std::move(email)];
     client = {std::move(uuid), std::move(subId), client.IsHere || isHere};
   }
-  return found;
+  return elsewhere;
 }
 
 }  // namespace store

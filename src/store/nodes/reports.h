@@ -1,8 +1,8 @@
 // What a node reports about its clients, as this panel books it.
 //
 // A node reports its own counters, which only grow until it resets them. What they have grown by since its
-// last report is charged. So the reported counters are stored in the same write that charges them: its
-// baselines.
+// last report is charged. So the reported counters are stored in the same write that charges them, as the
+// client's baseline.
 #pragma once
 
 #include <unordered_map>
@@ -15,15 +15,27 @@
 
 namespace store {
 
-// Returns the counters that the node reported last, by email.
-Result<std::unordered_map<std::string, NodeClientTraffic>> NodeBaselines(db::Handle& handle,
-                                                                         std::int64_t nodeId);
+// A client as a node has him, and what he is called here. The latter is nullopt if he was deleted.
+struct NodeClient {
+  NodeClientTraffic Row;
+  std::optional<std::string> Email;
+};
 
-Result<void> SaveNodeBaselines(Write& write, const std::vector<NodeClientTraffic>& baselines);
+// Returns this panel's clients whom the node has, or may have.
+Result<std::vector<NodeClient>> ClientsOfNode(db::Handle& handle, std::int64_t nodeId);
 
-// Forgets the counters of clients that the node reports no more, and deletes the traffic rows of those that
-// aren't in the directory either.
-Result<void> ForgetNodeClients(Write& write, std::int64_t nodeId, const std::vector<std::string>& emails);
+// Stores what the node has reported of these clients. Those without a ClientId are called alike here.
+Result<void> SaveNodeClients(Write& write, const std::vector<NodeClientTraffic>& clients);
+
+// Forgets clients whom the node has no more, and deletes the traffic rows of those who aren't in the
+// directory either.
+Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic>& clients);
+
+// Call it before clients are pushed to an inbound of a node or removed there, or get other emails there, as
+// the answer may get lost. `emails` are those that they have here, and `moved` are those of them whom the
+// push puts on the inbound or takes off it.
+Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
+                               const std::vector<std::string>& emails, const std::vector<std::string>& moved);
 
 // Adds Up and Down to the counters of these clients, and raises their LastOnline. Reads nothing else.
 Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& grown);
@@ -49,21 +61,19 @@ Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t 
 // Returns the GUIDs of the panels whose inbounds this panel has from its other nodes.
 Result<std::unordered_set<std::string>> OriginsOfOtherNodes(db::Handle& handle, std::int64_t nodeId);
 
-// Which clients are on the inbounds of a node, and which of them are elsewhere too.
-struct NodeAttachments {
-  std::unordered_map<std::int64_t, std::unordered_set<std::string>> Here;  // by inbound id
+// Returns the emails of the clients on the node's inbounds, by inbound id.
+Result<std::unordered_map<std::int64_t, std::unordered_set<std::string>>> AttachmentsOfNode(
+    db::Handle& handle, std::int64_t nodeId);
 
-  // A client that is attached to inbounds of other panels.
-  struct Other {
-    std::string UUID;
-    std::string SubId;
-    bool IsHere = false;  // one of these inbounds is this panel's own
-  };
-  std::unordered_map<std::string, Other> Elsewhere;  // by email
+// A client that is attached to inbounds of other panels than a node.
+struct ClientElsewhere {
+  std::string UUID;
+  std::string SubId;
+  bool IsHere = false;  // one of these inbounds is this panel's own
 };
 
-// Returns all attachments to the node's inbounds, and those of the clients in `emails` to others.
-Result<NodeAttachments> AttachmentsAround(db::Handle& handle, std::int64_t nodeId,
-                                          const std::vector<std::string>& emails);
+// Returns those of the clients who are elsewhere, too, by email.
+Result<std::unordered_map<std::string, ClientElsewhere>> ClientsElsewhere(
+    db::Handle& handle, std::int64_t nodeId, const std::vector<std::string>& emails);
 
 }  // namespace store

@@ -76,7 +76,9 @@ Result<void> PushAllAnew(Write& write, std::int64_t nodeId) {
   // Its inbounds are still known by their tags, but what they hold can't be compared with anything.
   TRY(write.Execute("UPDATE node_seen_inbounds SET settings = '', form = '', id_there = 0 WHERE node_id = ?",
                     nodeId));
-  TRY(write.Execute("UPDATE node_client_traffics SET row_id = NULL WHERE node_id = ?", nodeId));
+  // It may give the ids of today's clients to others.
+  TRY(write.Execute("UPDATE node_client_traffics SET row_id = NULL, may_lack_reset = ? WHERE node_id = ?",
+                    true, nodeId));
   return addInboundsAnew(write, nodeId, node.Guid);
 }
 

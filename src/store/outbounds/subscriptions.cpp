@@ -83,7 +83,7 @@ Result<void> MoveOutboundSubscription(Write& write, std::int64_t id, Toward end)
       fmt::format("SELECT id, priority FROM outbound_subscriptions {}", inOrder));
   auto rows = TRY(read);
   const auto row = std::ranges::find(rows, id, [](const auto& row) { return std::get<0>(row); });
-  if (row == rows.end()) return Fail("subscription not found\n");
+  if (row == rows.end()) return FailAs(db::NotFound, "subscription not found\n");
   if (row == (end == Toward::Start ? rows.begin() : rows.end() - 1)) return {};
   std::iter_swap(row, end == Toward::Start ? row - 1 : row + 1);
 

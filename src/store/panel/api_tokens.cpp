@@ -45,7 +45,7 @@ Result<std::string> checkExpected(std::int64_t id, const std::string& expected) 
 }
 
 Result<void> checkChanged(std::int64_t changedRows) {
-  if (changedRows == 0) return Fail("token not found with expected scope\n");
+  if (changedRows == 0) return FailAs(db::NotFound, "token not found with expected scope\n");
   return {};
 }
 

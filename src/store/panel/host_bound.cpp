@@ -3,6 +3,7 @@
 #include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "model/panel/all_setting.h"
 #include "model/panel/rows.h"
 
 namespace store {
@@ -15,6 +16,19 @@ const std::vector<std::string> hostBoundSettingKeys = Split(
     "nodeMtlsCaCertPem nodeMtlsCaKeyPem nodeMtlsClientCertPem nodeMtlsClientKeyPem nodeMtlsClientCertSha256 "
     "nodeMtlsClientCAPem",
     ' ');
+
+// Where clients' apps look for their subscriptions. These settings make sense only together.
+constexpr std::string_view subscriptionAddress[] = {"subDomain",   "subDomainsBefore", "subPort",
+                                                    "subCertFile", "subKeyFile",       "subURI",
+                                                    "subJsonURI",  "subClashURI"};
+
+bool hasSubscriptionAddress(const HostBoundSettings& settings) {
+  return std::ranges::any_of(subscriptionAddress, [&](std::string_view key) {
+    const auto own = settings.find(std::string(key));
+    if (own == settings.end() || own->second.empty()) return false;
+    return key != "subPort" || own->second != std::to_string(AllSetting().SubPort);
+  });
+}
 
 // Without them, the imported nodes would not trust this panel.
 constexpr std::string_view hostBoundKeepIfAbsent[] = {"nodeMtlsCaCertPem", "nodeMtlsCaKeyPem",
@@ -44,7 +58,10 @@ Result<HostBoundSettings> CaptureHostBoundSettings(db::Handle& handle) {
 }
 
 Result<void> RestoreHostBoundSettings(db::Handle& imported, const HostBoundSettings& settings) {
-  for (const std::string& key : hostBoundSettingKeys) TRY(restore(imported, key, settings));
+  const bool keepsSubscriptions = hasSubscriptionAddress(settings);
+  for (const std::string& key : hostBoundSettingKeys)
+    if (keepsSubscriptions || !std::ranges::count(subscriptionAddress, key))
+      TRY(restore(imported, key, settings));
   return {};
 }
 

@@ -17,7 +17,8 @@ using HostBoundSettings = std::map<std::string, std::string>;
 Result<HostBoundSettings> CaptureHostBoundSettings(db::Handle& handle);
 
 // Replaces the imported values with the captured ones. A setting that was absent gets its default, except for
-// the certificates and keys of the nodes' mTLS, which stay as imported.
+// the certificates and keys of the nodes' mTLS, which stay as imported. So does the address of subscriptions,
+// which clients' apps know, if this machine has none of its own.
 Result<void> RestoreHostBoundSettings(db::Handle& imported, const HostBoundSettings& settings);
 
 Result<std::vector<User>> CaptureUsers(db::Handle& handle);

@@ -177,12 +177,18 @@ Result<std::vector<InboundClientIps>> GetAllInboundClientIps(db::Handle& handle)
 }
 
 Result<std::vector<std::string>> NodeHostedEmails(db::Handle& handle, std::int64_t nodeId) {
-  return handle.Query<std::string>("SELECT email FROM node_client_traffics WHERE node_id = ?", nodeId);
+  return handle.Query<std::string>(
+      "SELECT email FROM client_traffics WHERE id IN (SELECT client_id FROM node_client_traffics WHERE "
+      "node_id "
+      "= ?)",
+      nodeId);
 }
 
 Result<std::vector<InboundClientIps>> GetNodeInboundClientIps(db::Handle& handle, std::int64_t nodeId) {
-  return db::Find<InboundClientIps>(
-      handle, "WHERE client_email IN (SELECT email FROM node_client_traffics WHERE node_id = ?)", nodeId);
+  return db::Find<InboundClientIps>(handle,
+                                    "WHERE client_email IN (SELECT email FROM client_traffics WHERE id IN "
+                                    "(SELECT client_id FROM node_client_traffics WHERE node_id = ?))",
+                                    nodeId);
 }
 
 Result<std::string> GetInboundClientIps(db::Handle& handle, const std::string& email, UnixMs now) {

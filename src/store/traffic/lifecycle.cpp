@@ -54,15 +54,6 @@ Result<std::vector<std::tuple<std::string, UnixMs>>> DelayedClients(db::Handle& 
       "SELECT email, expiry_time FROM client_traffics WHERE expiry_time < 0");
 }
 
-Result<void> StartClients(Write& write, const std::vector<ClientLimits>& clients) {
-  TRY(SetClientLimits(write, clients));
-  std::vector<std::string> emails;
-  for (const ClientLimits& client : clients) emails.push_back(client.Email);
-  TRY(db::Send(write, "UPDATE clients SET updated_at = ? WHERE " + db::In(write, "email"), write.Now,
-               db::List(emails)));
-  return {};
-}
-
 Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, UnixMs now) {
   return db::Find<ClientTraffic>(
       handle,
@@ -74,14 +65,14 @@ Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, Unix
       now);
 }
 
-Result<void> SaveRenewals(Write& write, const std::vector<ClientTraffic>& clients) {
+Result<void> SaveRenewals(Write& write, const std::vector<Renewal>& renewals) {
   std::vector<ClientLimits> expiries;
   json::array counts;
-  for (const ClientTraffic& client : clients) {
-    expiries.push_back({.Email = client.Email, .ExpiryTime = client.ExpiryTime});
+  for (const auto& [client, dueAt] : renewals) {
+    expiries.push_back({.Email = client.Email, .ExpiryTime = client.ExpiryTime, .DecidedAt = dueAt});
     counts.push_back(json::array{client.Email, client.ResetCount});
   }
-  TRY(StartClients(write, expiries));
+  TRY(SetClientLimits(write, expiries));
   TRY(db::Send(write,
                fmt::format("UPDATE client_traffics SET reset_count = given.renewals FROM {} "
                            "WHERE email = given.name",
@@ -107,8 +98,7 @@ Result<void> EndClients(Write& write, const std::vector<std::string>& emails, Un
   const std::string those = db::In(write, "email");
   TRY(db::Send(write, fmt::format("UPDATE client_traffics SET {} WHERE {}", ending(), those), now,
                db::List(emails)));
-  TRY(db::Send(write, "UPDATE clients SET enable = FALSE, updated_at = ? WHERE " + those, write.Now,
-               db::List(emails)));
+  TRY(db::Send(write, "UPDATE clients SET enable = FALSE WHERE " + those, db::List(emails)));
   return {};
 }
 

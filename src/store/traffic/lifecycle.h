@@ -19,14 +19,16 @@ Result<std::vector<Attachment>> AttachmentsOf(db::Handle& handle, const std::vec
 // Returns the email and the negative ExpiryTime of the clients whose time starts with their first use.
 Result<std::vector<std::tuple<std::string, UnixMs>>> DelayedClients(db::Handle& handle);
 
-// Like SetClientLimits, and also stamps the directory rows as updated.
-Result<void> StartClients(Write& write, const std::vector<ClientLimits>& clients);
-
 // Returns the expired clients that have a renewal rule, renewals left, and an inbound on this panel.
 Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, UnixMs now);
 
+struct Renewal {
+  ClientTraffic Client;  // as it is to be
+  UnixMs DueAt = 0;
+};
+
 // Stores the ExpiryTime and ResetCount of these clients.
-Result<void> SaveRenewals(Write& write, const std::vector<ClientTraffic>& clients);
+Result<void> SaveRenewals(Write& write, const std::vector<Renewal>& renewals);
 
 // Zeroes the counters of renewed clients and deletes what masters reported for them. The totals of their
 // groups don't change. Unlike a reset, it leaves the nodes' counters alone.

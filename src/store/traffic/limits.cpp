@@ -12,13 +12,18 @@ Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clie
   const auto orNull = [](const auto& number) { return number ? json::value(*number) : json::value(); };
   json::array rows;
   for (const ClientLimits& client : clients)
-    rows.push_back(json::array{client.Email, orNull(client.ExpiryTime), orNull(client.Total)});
+    rows.push_back(
+        json::array{client.Email, orNull(client.ExpiryTime), orNull(client.Total), client.DecidedAt});
   const std::string list = CompactJson(rows);
-  for (const auto& [table, quota] : {std::pair("client_traffics", "total"), {"clients", "total_gb"}})
+  const std::string given = db::Given(write, "email", {"expiry", "quota", "decided"});
+  const std::string dated =
+      ", updated_at = " + db::GreatestExpr(write, "COALESCE(updated_at, 0)", "given.decided");
+  for (const auto& [table, quota, rest] :
+       {std::tuple("client_traffics", "total", std::string()), {"clients", "total_gb", dated}})
     TRY(db::Send(write,
                  fmt::format("UPDATE {0} SET expiry_time = COALESCE(given.expiry, expiry_time), "
-                             "{1} = COALESCE(given.quota, {1}) FROM {2} WHERE {0}.email = given.email",
-                             table, quota, db::Given(write, "email", {"expiry", "quota"})),
+                             "{1} = COALESCE(given.quota, {1}){2} FROM {3} WHERE {0}.email = given.email",
+                             table, quota, rest, given),
                  list));
   return {};
 }
@@ -27,8 +32,7 @@ Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& ema
   const std::string those = db::In(write, "email");
   TRY(db::Send(write, "UPDATE client_traffics SET enable = ?, ended_by = '' WHERE " + those, enable,
                db::List(emails)));
-  TRY(db::Send(write, "UPDATE clients SET enable = ?, updated_at = ? WHERE " + those, enable, write.Now,
-               db::List(emails)));
+  TRY(db::Send(write, "UPDATE clients SET enable = ? WHERE " + those, enable, db::List(emails)));
   return {};
 }
 

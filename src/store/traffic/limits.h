@@ -10,11 +10,12 @@ struct ClientLimits {
   std::string Email;
   std::optional<UnixMs> ExpiryTime;  // nullopt: unchanged
   std::optional<std::int64_t> Total;  // quota in bytes; nullopt: unchanged
+  UnixMs DecidedAt = 0;  // the least date of the directory row; see model/clients/dates.h
 };
 Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clients);
 
-// Switches clients as their operator wants it. For what follows from their limits, see
-// store/traffic/lifecycle.h.
+// Switches clients as their operator wants it, and leaves the date to their entries. For what follows from
+// their limits, see store/traffic/lifecycle.h.
 Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& emails, bool enable);
 
 // Changes only the directory, because traffic rows have no ad tag.

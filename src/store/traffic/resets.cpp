@@ -10,6 +10,7 @@ namespace store {
 namespace {
 
 constexpr const char* zeroed = "UPDATE client_traffics SET up = 0, down = 0";
+constexpr const char* noBaseline = "UPDATE node_client_traffics SET is_baseline = ?";
 
 }  // namespace
 
@@ -35,13 +36,16 @@ Result<std::int64_t> ResetClientTraffics(Write& write, const std::vector<std::st
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   TRY(ClearGlobalTraffic(write, emails));
   const std::string those = db::In(write, "email");
-  TRY(db::Send(write, "DELETE FROM node_client_traffics WHERE " + those, db::List(emails)));
+  TRY(db::Send(
+      write,
+      fmt::format("{} WHERE client_id IN (SELECT id FROM client_traffics WHERE {})", noBaseline, those),
+      false, db::List(emails)));
   return write.Execute(fmt::format("{} WHERE {}", zeroed, those), db::List(emails));
 }
 
 Result<std::int64_t> ResetAllClientTraffics(Write& write) {
   TRY(db::Send(write, "DELETE FROM client_global_traffics"));
-  TRY(db::Send(write, "DELETE FROM node_client_traffics"));
+  TRY(db::Send(write, noBaseline, false));
   return write.Execute(zeroed);
 }
 

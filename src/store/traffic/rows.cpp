@@ -98,8 +98,7 @@ Result<void> UpdateClientStat(Write& write, const std::string& email, const Clie
 Result<void> DelClientStats(Write& write, const std::vector<std::string>& emails) {
   if (emails.empty()) return {};
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
-  for (const char* table :
-       {"client_traffics", "client_global_traffics", "node_client_traffics", "node_pending_resets"})
+  for (const char* table : {"client_traffics", "client_global_traffics", "node_pending_resets"})
     TRY(db::Send(write, fmt::format("DELETE FROM {} WHERE {}", table, db::In(write, "email")),
                  db::List(emails)));
   return {};
@@ -143,10 +142,11 @@ Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const Se
   return putRows(write, inboundId, changed, "");
 }
 
+// No id is used twice, even after its row was deleted: a master knows the client by it.
 Result<void> MarkAsImported(Write& write, const std::vector<std::string>& emails) {
   if (emails.empty()) return {};
   const auto lowest = TRY(write.Query<std::int64_t>("SELECT COALESCE(MIN(id), 0) FROM client_traffics"));
-  std::int64_t id = std::min<std::int64_t>(lowest.at(0), 0);
+  std::int64_t id = std::min(lowest.at(0), -write.Now);
   json::array ids;
   for (const std::string& email : emails) ids.push_back(json::array{email, --id});
   TRY(db::Send(write,

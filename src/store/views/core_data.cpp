@@ -3,6 +3,7 @@
 #include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "model/panel/xray_template.h"
 #include "model/protocols.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/served.h"
@@ -58,9 +59,11 @@ Result<std::vector<NodeEgress>> readNodes(db::Handle& handle) {
 }  // namespace
 
 Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings) {
-  CoreData data{.Template = TRY(settings.GetXrayConfigTemplate())};
-  // One snapshot, so that an inbound from before a change is never combined with its clients from after it.
+  CoreData data;
+  // One snapshot, so that an inbound from before a change is never combined with its clients or rules from
+  // after it.
   TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
+    data.Template = TRY(settings.GetStored(handle, "xrayTemplateConfig")).value_or(DefaultXrayTemplate);
     data.Inbounds = TRY(GetServedInbounds(handle));
     data.Fallbacks = TRY(BuildAllFallbacksJSON(handle));
     TRY(handle.Run("SELECT email, id FROM client_traffics", {},

@@ -44,7 +44,7 @@ struct CoreData {
   std::vector<NodeEgress> Nodes;
 };
 
-// Inbounds, clients and fallbacks come from one consistent snapshot.
+// The template, inbounds, clients and fallbacks come from one consistent snapshot.
 Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings);
 
 // What the panel's own protocol servers need of a traffic row.

@@ -174,6 +174,15 @@ TEST_P(BulkTest, SwitchesClientsWhereverTheyAre) {
   EXPECT_EQ(Restarts(), 0);
 }
 
+// Otherwise a master that repeats the entry's date would seem to be late.
+TEST_P(BulkTest, AClientWhoIsSwitchedHasOneDateEverywhere) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  Now += 1500;
+  ASSERT_TRUE(bulk().BulkSetEnable({"ann"}, false));
+  EXPECT_GE(record("ann").UpdatedAt, Now - 1000);
+  EXPECT_EQ(record("ann").UpdatedAt, StoredClient(web, "ann").UpdatedAt);
+}
+
 TEST_P(BulkTest, ANodeHearsOfEachPeerThatIsSwitchedOn) {
   AddInbound({.Protocol = "wireguard", .Tag = "far", .NodeID = AddNode()},
              {with(Named("ann"), [](Client& ann) { ann.Enable = false; })});

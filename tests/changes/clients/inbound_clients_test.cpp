@@ -112,14 +112,10 @@ TEST_P(InboundClientsTest, AChangeKeepsWhatItDoesNotName) {
 TEST_P(InboundClientsTest, ARenamedClientKeepsItsTraffic) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
   use("ann", 5);
-  // A node has counted her, too, and somebody who had her new name before.
-  ASSERT_TRUE(Database().Execute(
-      "INSERT INTO node_client_traffics(node_id, email, up) VALUES (4, 'ann', 7), (4, 'anna', 900)"));
   const auto id = store::GetRecordByEmail(Database(), "ann")->Id;
   ASSERT_TRUE(update(web, "ann", [](Client& client) { client.Email = "anna"; }));
   EXPECT_EQ(traffic("anna"), "5 0 on");
   EXPECT_EQ(traffic("ann"), "none");
-  EXPECT_THAT(Database().Query<int>("SELECT up FROM node_client_traffics").value(), ElementsAre(7));
   EXPECT_EQ(store::GetRecordByEmail(Database(), "anna")->Id, id);
   EXPECT_THAT(Calls(), ElementsAre("local: RemoveAccount vless-1 ann", "local: AddAccount vless-1 anna"));
 }

@@ -36,7 +36,9 @@ class ResetsTest : public test::TrafficTest {
   }
   void use(const std::string& email, std::int64_t bytes) {
     ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = ? WHERE email = ?", bytes, email));
-    ASSERT_TRUE(db::Insert(Database(), NodeClientTraffic{.NodeId = 1, .Email = email, .Up = bytes}));
+    const auto id = db::First<ClientTraffic>(Database(), "WHERE email = ?", email)->Id;
+    ASSERT_TRUE(
+        db::Insert(Database(), NodeClientTraffic{.NodeId = 1, .Email = email, .ClientId = id, .Up = bytes}));
   }
   std::string state(const std::string& email) {
     const auto traffic = db::First<ClientTraffic>(Database(), "WHERE email = ?", email).value();
@@ -44,8 +46,8 @@ class ResetsTest : public test::TrafficTest {
     return fmt::format("{} {} {}", traffic.Up, traffic.Enable ? "on" : "off", record.Enable ? "on" : "off");
   }
   std::int64_t groupTraffic() { return store::ListGroups(Database()).value().at(0).TrafficUsed; }
-  std::int64_t nodeRows() {
-    return Database().Query<int>("SELECT COUNT(*) FROM node_client_traffics")->at(0);
+  std::int64_t baselines() {
+    return Database().Query<int>("SELECT COUNT(*) FROM node_client_traffics WHERE is_baseline")->at(0);
   }
 
   std::vector<std::string> quotas_;
@@ -66,7 +68,7 @@ TEST_P(ResetsTest, OneClientBeginsAnewEverywhere) {
   EXPECT_EQ(state("ann"), "0 on on");
   EXPECT_TRUE(StoredClient(web, "ann").Enable);
   EXPECT_EQ(groupTraffic(), 150);
-  EXPECT_EQ(nodeRows(), 0);
+  EXPECT_EQ(baselines(), 0);
   EXPECT_EQ(StoredInbound(far).LastTrafficResetTime, Now);
   EXPECT_TRUE(IsDirty(node));
   EXPECT_THAT(nodes_, ElementsAre(node));
@@ -166,7 +168,7 @@ TEST_P(ResetsTest, EverybodyBeginsAnewWithTheGroups) {
   ASSERT_TRUE(Changes().ClientResets.ResetAllTraffics());
   EXPECT_EQ(state("ann"), "0 on on");
   EXPECT_EQ(groupTraffic(), 0);
-  EXPECT_EQ(nodeRows(), 0);
+  EXPECT_EQ(baselines(), 0);
   EXPECT_THAT(quotas_, ElementsAre("*", "*"));
 }
 

@@ -1,6 +1,5 @@
 #include "changes/inbounds/inbounds.h"
 
-#include <filesystem>
 #include <thread>
 
 #include <gmock/gmock.h>
@@ -9,7 +8,6 @@
 #include "changes/changes_fixture.h"
 #include "db/expressions.h"
 #include "db/record.h"
-#include "model/inbounds/certificates.h"
 #include "model/inbounds/hosts.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols.h"
@@ -21,7 +19,6 @@
 #include "support/agreement.h"
 #include "support/json.h"
 #include "support/ports.h"
-#include "support/trusted_certificate.h"
 
 namespace {
 
@@ -209,10 +206,14 @@ TEST_P(InboundsTest, ThatCannotServeAreRefused) {
 }
 
 // With each database step failing in turn a change either fails, with nothing stored and no server called,
-// or succeeds and reaches the servers by a call, a debt to the core or a dirty mark.
+// or succeeds and reaches the servers by a call, a debt to the core or a dirty mark. The rules follow the
+// inbound's tag in either case.
 TEST_P(InboundsTest, ChangeNothingWhenAStepFails) {
   const std::int64_t node = AddNode();
   ASSERT_TRUE(Database().Execute("UPDATE nodes SET inbound_sync_mode = 'selected'"));
+  const auto ruleFor = [](const std::string& tag) {
+    return fmt::format(R"({{"routing":{{"rules":[{{"inboundTag":["{}"],"outboundTag":"a"}}]}}}})", tag);
+  };
   int port = 1000;
   const auto next = [&](std::optional<std::int64_t> nodeId) {
     ++port;
@@ -242,6 +243,7 @@ TEST_P(InboundsTest, ChangeNothingWhenAStepFails) {
       Inbound old = added(next(nodeId));
       for (int statement = 0;; ++statement) {
         ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?", false));
+        ASSERT_TRUE(Settings().SetString("xrayTemplateConfig", ruleFor(old.Tag)));
         Calls(), Restarts();
         const auto before = test::Dump(Database());
         FailAt(statement);
@@ -249,6 +251,9 @@ TEST_P(InboundsTest, ChangeNothingWhenAStepFails) {
         const bool hadFailure = FailNoMore();
         EXPECT_EQ(test::Dump(Database()) != before, done) << statement;
         EXPECT_EQ(!Calls().empty() || Restarts() || IsDirty(node), done) << statement;
+        EXPECT_EQ(Settings().GetXrayConfigTemplate().value() == ruleFor(old.Tag),
+                  store::FindInboundIdByTag(Database(), old.Tag).value().has_value())
+            << statement;
         ASSERT_TRUE(done || hadFailure);
         if (!hadFailure) break;
         if (done) old = added(next(nodeId));
@@ -440,53 +445,6 @@ TEST_P(InboundsTest, OfMtprotoKeepAWayIntoTheCoreOfTheirOwn) {
   Router.Answer = [](const auto&) { return Fail("broken"); };
   added({.Enable = true, .Port = 445, .Protocol = "mtproto", .Settings = {"{}"}});
   EXPECT_EQ(Restarts(), 0) << "the core has no part in these";
-}
-
-TEST_P(InboundsTest, TellWhatTheirCertificatesAreAfterARenewalToo) {
-  const test::TemporaryFolder folder;
-  const auto renew = [&](const net::KeyPair& pair) {
-    for (const auto& [name, text] : {std::pair("c.pem", pair.CertificatePem), {"k.pem", pair.KeyPem}}) {
-      ASSERT_TRUE(WriteFile(folder / "new", text));
-      std::filesystem::rename(folder / "new", folder / name);
-    }
-  };
-  const auto hashOf = [](const net::KeyPair& pair) {
-    return net::CertificateSha256(pair.CertificatePem).value();
-  };
-  const net::KeyPair first = net::SelfSigned({"a.example"}).value(),
-                     second = net::SelfSigned({"b.example"}).value(),
-                     third = net::SelfSigned({"c.example"}).value();
-  renew(first);
-  Inbound inbound = vless(443);
-  inbound.StreamSettings.Text = fmt::format(
-      R"({{"network":"tcp","security":"tls","tlsSettings":{{"certificates":[{{"certificateFile":"{}","keyFile":"{}"}}]}}}})",
-      folder / "c.pem", folder / "k.pem");
-  inbound.Certificates.Text = R"([{"sha256":"of another panel"}])";
-  const std::int64_t id = added(inbound).Id;
-  const auto shown = [&] { return CertificatesOf(StoredInbound(id)).at(0); };
-  EXPECT_EQ(shown().Sha256, hashOf(first));
-  EXPECT_THAT(shown().Earlier, IsEmpty());
-  Calls();
-  Inbounds().FollowCertificates();
-  EXPECT_THAT(Calls(), IsEmpty());
-
-  renew({second.CertificatePem, first.KeyPem});
-  Inbounds().FollowCertificates();
-  EXPECT_EQ(shown().Sha256, hashOf(first)) << "its key is still to come";
-  renew(second);
-  Inbounds().FollowCertificates();
-  EXPECT_EQ(shown().Sha256, hashOf(second));
-  EXPECT_THAT(shown().Earlier, ElementsAre(hashOf(first)));
-  EXPECT_THAT(Calls(), ElementsAre("local: UpdateInbound in-443-tcp")) << "apps pin it, so it counts at once";
-
-  renew(third);
-  const test::TrustedCertificate authority(third);
-  ASSERT_TRUE(edited(id, [](Inbound& inbound) { inbound.Remark = "saved"; }));
-  EXPECT_TRUE(shown().IsTrusted);
-  EXPECT_THAT(shown().Earlier, ElementsAre(hashOf(second), hashOf(first)));
-  std::filesystem::remove(folder / "c.pem");
-  Inbounds().FollowCertificates();
-  EXPECT_EQ(shown().Sha256, hashOf(third)) << "the server goes on with it";
 }
 
 TEST_P(InboundsTest, TakeTheirFallbacksToANewPath) {

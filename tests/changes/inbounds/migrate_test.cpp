@@ -20,11 +20,12 @@ class MigrateTest : public test::ChangesTest {
 };
 
 TEST_P(MigrateTest, BringsClientsOfOlderVersionsIntoTodaysForm) {
-  const std::int64_t id = add({.Protocol = "vless",
-                               .Settings = {R"({"testseed":[1],"clients":[)"
-                                            R"({"email":"ann","id":"i","tgId":"123 456","created_at":5},)"
-                                            R"({"email":"bob","id":"j","flow":"xtls-rprx-direct"}]})"},
-                               .Tag = "a"});
+  const std::int64_t id =
+      add({.Protocol = "vless",
+           .Settings = {R"({"testseed":[1],"clients":[)"
+                        R"({"email":"ann","id":"i","tgId":"123 456","created_at":5,"updated_at":6},)"
+                        R"({"email":"bob","id":"j","flow":"xtls-rprx-direct"}]})"},
+           .Tag = "a"});
   const std::int64_t empty = add({.Protocol = "vless", .Settings = {R"({"clients":null})"}, .Tag = "b"});
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = id, .Email = "ann", .Up = 7}));
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = id, .Email = "nobody"}));
@@ -34,6 +35,7 @@ TEST_P(MigrateTest, BringsClientsOfOlderVersionsIntoTodaysForm) {
   EXPECT_FALSE(settings.as_object().contains("testseed"));
   EXPECT_EQ(settings.at("clients").at(0).at("tgId"), 123456);
   EXPECT_EQ(settings.at("clients").at(0).at("created_at"), 5);
+  EXPECT_EQ(settings.at("clients").at(0).at("updated_at"), 6) << "or a restored backup would count as new";
   EXPECT_EQ(settings.at("clients").at(1).at("created_at"), Now);
   EXPECT_EQ(settings.at("clients").at(1).at("flow"), "");
   EXPECT_EQ(settingsOf(empty).at("clients"), json::array());

@@ -193,6 +193,50 @@ TEST_P(ChargeTest, LimitsDecideWhatBecomesOfAClient) {
   EXPECT_EQ(State("just due and used up"), "on, 30 days left, 0 bytes");
 }
 
+// Other panels take over whatever is newer than what they have.
+TEST_P(ChargeTest, WhatTheLimitsCauseIsNoNewerThanWhatTheOperatorHasDecided) {
+  const UnixMs decided = Now - 50 * Day;
+  const struct {
+    const char* Email;
+    Client Limits;
+    UnixMs Date;
+  } cases[] = {
+      {"begins", {.ExpiryTime = -Day, .Enable = true}, decided},
+      {"ends", {.ExpiryTime = Now, .Enable = true}, decided},
+      {"renewed", {.ExpiryTime = Now - Day, .Enable = true, .Reset = 30}, Now - Day},
+      {"renewed twice and late", {.ExpiryTime = Now - 40 * Day, .Reset = 30}, Now - 40 * Day},
+      {"extended too little", {.ExpiryTime = Now - 60 * Day, .Enable = true, .Reset = 90}, decided},
+  };
+  std::vector<Client> clients;
+  std::map<std::string, std::int64_t> used;
+  for (const auto& one : cases) {
+    clients.push_back(Limited(one.Email, one.Limits));
+    clients.back().UpdatedAt = decided;
+    used[one.Email] = 1;
+  }
+  const auto web = AddInbound({.Protocol = "vless"}, clients);
+  const auto expectDates = [&] {
+    for (const auto& [email, limits, date] : cases) {
+      EXPECT_EQ(StoredClient(web, email).UpdatedAt, date) << email;
+      EXPECT_THAT(Database()
+                      .Query<UnixMs>("SELECT updated_at FROM clients WHERE email = ?", std::string(email))
+                      .value(),
+                  ElementsAre(date))
+          << email;
+    }
+  };
+  EXPECT_TRUE(Use(used));
+  EXPECT_EQ(State("begins"), "on, 1 days left, 1 bytes");
+  EXPECT_EQ(State("ends"), "off, expired, 1 bytes");
+  EXPECT_EQ(State("extended too little"), "on, 30 days left, 0 bytes");
+  expectDates();
+
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET expiry_time = 0 WHERE email = 'ends'"));
+  Traffic().Charge.EnforceLimits();
+  EXPECT_TRUE(Row("ends").Enable);
+  expectDates();
+}
+
 TEST_P(ChargeTest, WhomTheLimitsHaveEndedGoesOnOnceTheyAllowIt) {
   struct Case {
     const char* Email;
@@ -473,7 +517,7 @@ TEST_P(ChargeTest, WhatTheCoreCountedUntilAPanelEndsWithoutItsDatabaseIsChargedB
   const std::int64_t row = Row("ann").Id;
   core::Names names;
   names.Join("ann", row, "");
-  names.GiveTag("web", id);
+  names.InCore({.InboundConfigs = {{.Tag = "web", .InboundID = id}}});
   const auto panel = [&] {
     return std::make_unique<changes::Charge>(
         changes::Charge::Sources{Storage().Environment, Database(), Writer(), Settings(), Xray(),

@@ -139,15 +139,4 @@ TEST_F(NamesTest, PatternsInRulesFindPeopleByTheirEmails) {
   EXPECT_EQ(names_.PayerOf("ann"), 9);
 }
 
-TEST_F(NamesTest, ATagBelongsToTheInboundThatHadItLast) {
-  names_.GiveTag("in-443", 1);
-  names_.GiveTag("in-8443", 1);
-  EXPECT_FALSE(names_.AreWaiting()) << "the port was changed";
-  names_.GiveTag("in-443", 2);
-  EXPECT_EQ(names_.InboundOf("in-443"), 1);
-  names_.HandOver();
-  EXPECT_EQ(names_.InboundOf("in-443"), 2);
-  EXPECT_EQ(names_.InboundOf("in-8443"), 1);
-}
-
 }  // namespace

@@ -5,6 +5,7 @@
 #include <list>
 
 #include <gmock/gmock.h>
+#include <sys/fsuid.h>
 
 #include "core/connections/echo_process.h"
 #include "core/connections/socket_diagnosis.h"
@@ -115,6 +116,30 @@ TEST_F(RunConnectionsTest, AFallbackWithTheProxyProtocolIsFoundAtTheInboundInFro
   connections_.End(std::vector<core::Leaver>{{"ann", behind}});
   EXPECT_FALSE(ann.IsServed());
   EXPECT_TRUE(bob.IsServed());
+}
+
+// As nginx and HAProxy do it, which run as users of their own.
+TEST_F(RunConnectionsTest, WhoComesByAProxyWithTheProxyProtocolIsCutOffThere) {
+  if (::geteuid() != 0 || !core::DiagnoseSockets()) GTEST_SKIP() << "needs root, and INET_DIAG_DESTROY";
+  ::setfsuid(33);
+  const test::EchoProcess proxy;
+  ::setfsuid(0);
+  const test::EchoProcess remoteLogin;
+  const EchoClient ann("127.0.0.1", proxy.Port(), SOCK_STREAM);
+  const EchoClient bob("127.0.0.1", proxy.Port(), SOCK_STREAM);
+  const EchoClient admin("127.0.0.1", remoteLogin.Port(), SOCK_STREAM);
+  Log("ann", ann);
+  Log("ann", admin);  // which she has told the inbound herself, past the proxy
+  core::Door behind = tcp_;
+  behind.AcceptsProxyProtocol = true;
+  const std::vector<core::Leaver> surplus{{"ann", behind, {"127.0.0.1"}}};
+  EXPECT_THAT(connections_.End(surplus), IsEmpty());
+  EXPECT_FALSE(ann.IsServed());
+  EXPECT_TRUE(bob.IsServed());
+  EXPECT_TRUE(admin.IsServed());
+  EXPECT_THAT(connections_.End(surplus), SizeIs(1)) << "she may be connected to a proxy elsewhere";
+  EXPECT_THAT(connections_.End(std::vector<core::Leaver>{{"ann", behind}}), IsEmpty())
+      << "the core is asked later whether she has gone";
 }
 
 TEST_F(RunConnectionsTest, DatagramsAreDroppedForAMinute) {

@@ -85,23 +85,16 @@ RawJson ruleFor(const std::string& inbound, const std::string& outbound) {
                       inbound, outbound)};
 }
 
-TEST_F(RelaySyncTest, RoutingAndOutboundsWaitForARelayThatCannotBeRenamed) {
+TEST_F(RelaySyncTest, AnotherTagReplacesNeitherARelayNorItsRules) {
   Edit([](Config& config) { config.RouterConfig = ruleFor("tuic-7", "direct"); });
   ASSERT_TRUE(service.RestartXray(core::Force::Yes));
   standin.Calls();
   Edit([&](Config& config) {
     config.InboundConfigs.back() = relay(7, "renamed", port);
-    config.RouterConfig = ruleFor("renamed", "late");
-    json::array outbounds = ParseJson(config.OutboundConfigs.Text).value().as_array();
-    outbounds.push_back({{"tag", "late"}, {"protocol", "freedom"}, {"settings", json::object()}});
-    config.OutboundConfigs = {SortedJson(outbounds)};
+    config.RouterConfig = ruleFor("renamed", "direct");
   });
-  standin.Give("AddInbound", {.Error = "no room"});
-  EXPECT_EQ(service.RestartXray(core::Force::No).error().Text, "TUIC relay update: no room");
-  EXPECT_THAT(standin.Calls(), testing::Each(HasSubstr("Inbound ")));
-  EXPECT_EQ(service.CurrentProcess()->GetConfig()->RouterConfig, ruleFor("tuic-7", "direct"));
   EXPECT_TRUE(service.RestartXray(core::Force::No));
-  EXPECT_TRUE(core::Equals(*service.CurrentProcess()->GetConfig(), Stored()));
+  EXPECT_THAT(standin.Calls(), IsEmpty());
 }
 
 TEST_F(RelaySyncTest, NewClientsGetInWhileTheConfigurationIsHeldBack) {
@@ -163,23 +156,14 @@ std::vector<std::string> tagsOf(const Config& config) {
 }
 
 TEST(DeferredRelays, WhatDependsOnThemWaitsToo) {
-  const auto rules = [](const char* tag) {
-    return RawJson{fmt::format(R"({{"rules":[{{"inboundTag":["{}"],"outboundTag":"direct"}}]}})", tag)};
-  };
-  const InboundConfig old = relay(1, "a", 64001), renamed = relay(1, "b", 64001);
+  const InboundConfig old = relay(1, "a", 64001), changed = relay(1, "a", 64001, {"ben"});
   const InboundConfig other = test::Vless("in-1", {}, 64500), inTheWay = test::Vless("in-2", {}, 64001);
-  const Config running{.RouterConfig = rules("a"), .InboundConfigs = {old, other}};
+  const Config running{.InboundConfigs = {old, other}};
 
-  const Config next{.RouterConfig = rules("b"), .InboundConfigs = {renamed, other, inTheWay}};
-  const Config effective = core::WithDeferredRelays(running, next, {{old, {}}, {{}, renamed}});
-  EXPECT_THAT(tagsOf(effective), ElementsAre("in-1", "a"));
-  EXPECT_EQ(effective.RouterConfig, running.RouterConfig);
-
-  const Config unrelated{.RouterConfig = rules("in-1"),
-                         .InboundConfigs = {relay(1, "a", 64001, {"ben"}), other}};
-  const Config kept = core::WithDeferredRelays(running, unrelated, {{old, unrelated.InboundConfigs[0]}});
-  EXPECT_TRUE(core::Equals(kept.InboundConfigs[0], old));
-  EXPECT_EQ(kept.RouterConfig, unrelated.RouterConfig);
+  const Config without{.InboundConfigs = {other, inTheWay}};
+  EXPECT_THAT(tagsOf(core::WithDeferredRelays(running, without, {{old, {}}})), ElementsAre("in-1", "a"));
+  const Config next{.InboundConfigs = {changed, other}};
+  EXPECT_TRUE(core::Equals(core::WithDeferredRelays(running, next, {{old, changed}}), running));
   EXPECT_TRUE(core::Equals(core::WithDeferredRelays(running, next, {}), next));
 }
 

@@ -63,18 +63,10 @@ TEST_F(RosterTest, WhoComesBackWithHisCredentialIsReadmittedAndMayHaveHisName) {
 }
 
 TEST_F(RosterTest, AnInboundThatMovesKeepsItsClients) {
-  roster.PutInbound(inbound("in-3", 3, {user("ann", "A"), user("eve", "E")}), "in-1");
+  roster.PutInbound(inbound("in-1", 3, {user("ann", "A"), user("eve", "E")}));
   EXPECT_THAT(written(roster.TakeLeavers()), ElementsAre("bob@1"));
-  roster.RemoveUser("in-3", "ann");
+  roster.RemoveUser("in-1", "ann");
   EXPECT_THAT(written(roster.TakeLeavers()), UnorderedElementsAre("ann@3", "ann@1"));
-}
-
-TEST_F(RosterTest, AnInboundThatGivesUpItsTagLosesOnlyWhatCameInUnderIt) {
-  roster.PutInbound(inbound("in-3", 3, {user("ann", "A"), user("bob", "B")}), "in-1");
-  roster.GiveUpTag("in-3");
-  EXPECT_THAT(roster.TakeLeavers(), IsEmpty());
-  roster.GiveUpTag("in-1");
-  EXPECT_THAT(written(roster.TakeLeavers()), ElementsAre("all@1"));
 }
 
 // Nothing tells the connections of accounts apart.
@@ -86,9 +78,9 @@ TEST_F(RosterTest, OneAccountThatChangesTakesAllOfItsInboundAlong) {
         .Port = 9, .Protocol = "socks", .Settings = {CompactJson({{"accounts", accounts}})}, .Tag = "socks"};
   };
   roster.PutInbound(proxy("b"));
-  roster.PutInbound(proxy("b"), "socks");
+  roster.PutInbound(proxy("b"));
   EXPECT_THAT(roster.TakeLeavers(), IsEmpty());
-  roster.PutInbound(proxy("new"), "socks");
+  roster.PutInbound(proxy("new"));
   EXPECT_THAT(written(roster.TakeLeavers()), testing::Contains("all@9"));
 }
 

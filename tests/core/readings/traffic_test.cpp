@@ -66,23 +66,26 @@ TEST(TrafficCounters, DropsWhatIsCountedForClientsThatWereReplaced) {
   EXPECT_THAT(written(counters.Unbooked()), ElementsAre("a 5 0"));
 }
 
-TEST(TrafficCounters, BelongToWhoeverHasTheNameWhenTheyAreRead) {
+TEST(TrafficCounters, BelongToWhoeverHasTheName) {
   core::TrafficCounters counters;
   core::Names names;
   names.Join("ann", 7, "");
-  names.GiveTag("in-443", 1);
+  const auto place = [&](const char* tag, std::int64_t inbound) {
+    names.InCore({.InboundConfigs = {{.Tag = tag, .InboundID = inbound}}});
+  };
+  place("in-443", 1);
   const auto take = [&](std::int64_t bytes) {
     counters.Take({{"user>>>ann>>>traffic>>>uplink", bytes}, {"inbound>>>in-443>>>traffic>>>uplink", bytes}},
                   names);
   };
   take(100);
   names.Join("anna", 7, "");
-  names.GiveTag("in-443", 2);
+  place("in-8443", 1);
+  place("in-443", 2);
   take(103);
-  EXPECT_THAT(written(counters.News()), UnorderedElementsAre("in in-443 103 0", "anna 103 0"));
-  names.HandOver();
+  EXPECT_THAT(written(counters.News()), UnorderedElementsAre("in in-8443 103 0", "anna 103 0"));
   take(110);
-  EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("in 1 103 0", "in 2 7 0", "7 110 0"));
+  EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("in 1 110 0", "7 110 0"));
 }
 
 class TrafficTest : public test::CoreTest {};

@@ -33,6 +33,11 @@ class TemplateTest : public test::StoreTest {
 
   std::string stored() { return settings_->GetString(key).value(); }
 
+  Result<bool> forget(const std::string& tag) {
+    return Writer().Run(
+        [&](store::Write& write) { return template_->RemoveInboundTagReferences(write, tag); });
+  }
+
   const Codec codec_;
   test::Loader loader_;
   std::optional<store::Settings> settings_;
@@ -67,13 +72,17 @@ TEST_P(TemplateTest, WrappersAreTakenOffForGood) {
 }
 
 TEST_P(TemplateTest, RulesFollowTheTagsOfInbounds) {
+  const auto rename = [&](const std::string& from, const std::string& to) {
+    return Writer().Run(
+        [&](store::Write& write) { return template_->PropagateInboundTagRename(write, from, to); });
+  };
   ASSERT_TRUE(template_->SaveXraySetting(withRules(apiRule + std::string(R"(, {"inboundTag": ["a"]})"))));
-  EXPECT_EQ(template_->PropagateInboundTagRename("a", "b").value(), true);
+  EXPECT_EQ(rename("a", "b").value(), true);
   EXPECT_EQ(Written(stored()), Written(withRules(apiRule + std::string(R"(, {"inboundTag": ["b"]})"))));
-  EXPECT_EQ(template_->PropagateInboundTagRename("a", "b").value(), false);
-  EXPECT_EQ(template_->RemoveInboundTagReferences("b").value(), true);
+  EXPECT_EQ(rename("a", "b").value(), false);
+  EXPECT_EQ(forget("b").value(), true);
   EXPECT_EQ(Written(stored()), Written(withRules(apiRule)));
-  EXPECT_EQ(template_->RemoveInboundTagReferences("").value(), false);
+  EXPECT_EQ(forget("").value(), false);
 }
 
 TEST_P(TemplateTest, ChangesOfTwoThreadsBothStay) {
@@ -84,8 +93,7 @@ TEST_P(TemplateTest, ChangesOfTwoThreadsBothStay) {
     std::vector<std::jthread> threads;
     for (int thread = 0; thread < 2; ++thread)
       threads.emplace_back([&, thread] {
-        for (int i = thread; i < 20; i += 2)
-          EXPECT_EQ(template_->RemoveInboundTagReferences(fmt::format("a{}", i)).value(), true);
+        for (int i = thread; i < 20; i += 2) EXPECT_EQ(forget(fmt::format("a{}", i)).value(), true);
       });
   }
   EXPECT_EQ(Written(stored()), Written(withRules(apiRule)));

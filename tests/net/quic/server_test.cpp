@@ -236,6 +236,28 @@ TEST_F(QuicServerTest, AfterARestartItResetsTheClientsOfItsFormerSelf) {
   EXPECT_EQ(client->Ended()->Reason, "stateless reset");
 }
 
+TEST_F(QuicServerTest, RenewedKeysHoldForThoseWhoComeLater) {
+  Interpose();
+  Connect();
+  Echo(*served);
+  serverOptions.Keys.KeyPem = "half of a key";
+  EXPECT_FALSE(server->SetKeys(serverOptions));
+  serverOptions.Keys = SelfSigned({"renewed"}).Take();
+  EXPECT_TRUE(server->SetKeys(serverOptions));
+  EXPECT_EQ(Ask(*client, "ping"), "ping");
+  served->Drop(0x100, "gone");
+  Until([&] { return client->Ended().has_value(); });
+  EXPECT_EQ(client->Ended()->Reason, "stateless reset");
+
+  Connect();
+  serverOptions.Local = server->Local();
+  forwarder->Rebind();  // so that the client misses the close, as after a crash
+  server.reset();
+  Listen();
+  EXPECT_EQ(Ask(*client, "anybody there?"), "the connection has ended");
+  EXPECT_EQ(client->Ended()->Reason, "stateless reset") << "its server had the renewed key";
+}
+
 TEST_F(QuicServerTest, ADroppedClientIsResetAlsoIfItMissesTheFirstReset) {
   Interpose();
   Connect();

@@ -9,7 +9,6 @@ namespace {
 
 struct Person {
   const char* Email = "ann";
-  const char* Id = "a";  // tells who it is, whatever the email
   std::int64_t Total = 0;
   std::int64_t LimitIp = 0;
   UnixMs CreatedAt = 0;
@@ -22,8 +21,6 @@ std::string settings(const People& people, const char* side) {
   json::array entries;
   for (const Person& person : people)
     entries.push_back(json::object{{"email", person.Email},
-                                   {"id", person.Id},
-                                   {"subId", person.Id},
                                    {"totalGB", person.Total},
                                    {"limitIp", person.LimitIp},
                                    {"created_at", person.CreatedAt},
@@ -50,26 +47,8 @@ TEST(EntriesTest, WhatBothSidesHaveChangedOfClientsIsMerged) {
        "ann 5/0"},
       {"each has changed something else", {{}}, {{.Total = 5}}, {{.LimitIp = 2}}, "ann 5/2"},
 
-      {"renamed there, and changed here", {{}}, {{.Total = 5}}, {{.Email = "anna"}}, "anna 5/0"},
-      {"renamed here, and changed there", {{}}, {{.Email = "anna"}}, {{.Total = 9}}, "anna 9/0"},
-      {"renamed on both sides, and last there",
-       {{}},
-       {{.Email = "anna", .UpdatedAt = 1}},
-       {{.Email = "anne", .UpdatedAt = 2}},
-       "anne 0/0"},
-      {"renamed on both sides, and last here",
-       {{}},
-       {{.Email = "anna", .UpdatedAt = 2}},
-       {{.Email = "anne", .UpdatedAt = 1}},
-       "anna 0/0"},
-
       {"deleted here, and changed there", {{}}, {}, {{.Total = 9}}, ""},
       {"deleted there, and changed here", {{}}, {{.Total = 5}}, {}, ""},
-      {"deleted here, where somebody else has the email now, and changed there",
-       {{}},
-       {{.Id = "b", .Total = 5}},
-       {{.Total = 9, .LimitIp = 2}},
-       "ann 5/0"},
 
       {"new there", {}, {}, {{.Total = 9}}, "ann 9/0"},
       {"new here", {}, {{.Total = 5}}, {}, "ann 5/0"},

@@ -3,6 +3,7 @@
 #include <future>
 
 #include "base/text/text.h"
+#include "store/clients/renames.h"
 #include "store/traffic/rows.h"
 #include "support/agreement.h"
 
@@ -37,6 +38,24 @@ Inbound Reported(const std::string& tag, std::int64_t port, const std::vector<Th
           .ClientStats = rows};
 }
 
+Result<void> MergeTest::renameClient(store::Write& write, const std::string& email, const std::string& next) {
+  if (!TRY(db::Find<ClientRecord>(write, "WHERE email = ?", next)).empty()) return Fail("it is taken");
+  for (const Inbound& inbound : TRY(db::Find<Inbound>(write, ""))) {
+    auto settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+    if (!settings.ChangeClients([&](json::object& entry) {
+          if (EmailOf(entry) != email) return false;
+          entry["email"] = next;
+          return true;
+        }))
+      continue;
+    TRY(store::RenameClientRows(write, inbound.Id, email, TRY(FromJson<Client>(*settings.FindClient(next)))));
+    TRY(store::SetInboundSettings(write, inbound.Id, settings.Text()));
+    TRY(Tables->SyncInbound(write, inbound.Id, settings));
+    TRY(store::MarkNodeDirty(write, inbound.NodeID));
+  }
+  return {};
+}
+
 void MergeTest::SetUp() {
   StoreTest::SetUp();
   if (IsSkipped()) return;
@@ -45,7 +64,7 @@ void MergeTest::SetUp() {
   Tables.emplace(*Tombstones);
   const auto rename = [this](const std::string& email, const std::string& next) -> Result<void> {
     Renamed = email + " to " + next;
-    return Fail("not here");
+    return Writer().Run([&](store::Write& write) { return renameClient(write, email, next); });
   };
   Merger.emplace(nodes::Merger::Sources{.Database = Database(),
                                         .Writer = Writer(),

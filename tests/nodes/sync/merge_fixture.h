@@ -77,6 +77,8 @@ class MergeTest : public StoreTest {
   bool Agrees = true;  // whether the four places of each client must agree after a merge
 
  private:
+  Result<void> renameClient(store::Write& write, const std::string& email, const std::string& next);
+
   const net::HttpClient http_;
   const Codec codec_;
   const Environment environment_;

@@ -73,8 +73,7 @@ TEST_P(MergedClientsTest, KeepsAResetUntilTheNodeHasMadeIt) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 500, 500}})}), "");
   ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
     TRY(store::QueueNodeResets(write, {"ann"}));
-    TRY(write.Execute("DELETE FROM node_client_traffics"));
-    TRY(write.Execute("UPDATE client_traffics SET up = 0, down = 0"));
+    TRY(store::ResetClientTraffics(write, {"ann"}));
     return {};
   }));
   for (const std::int64_t used : {500, 510, 510, 3, 4})
@@ -135,17 +134,6 @@ TEST_P(MergedClientsTest, ClientsThatWereSwitchedOffStaySoAfterAResetOfAllTraffi
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, false}, {"bob"}})}), "");
   EXPECT_EQ(Column("SELECT email FROM clients WHERE enable"), "bob");
   EXPECT_FALSE(IsDirty()) << "or the node would serve ann again";
-}
-
-TEST_P(MergedClientsTest, ARenamedClientIsChargedForAllThatItUses) {
-  EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 100, 0}, {"old", 7, 0}})}), "");
-  const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
-  for (int i = 0; i < 2; ++i)  // once for each inbound of the client
-    ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
-      TRY(store::RenameClientRows(write, id, "ann", Client{.Email = "anna", .Enable = true}));
-      return {};
-    }));
-  EXPECT_EQ(Column("SELECT email || up FROM node_client_traffics ORDER BY email"), "anna100 old7");
 }
 
 TEST_P(MergedClientsTest, ARenewalReachesTheCountersOfTheClientsNodes) {

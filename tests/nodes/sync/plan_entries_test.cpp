@@ -84,14 +84,30 @@ TEST_P(MergedEntriesTest, SomebodyElseWithTheSameNameIsNeitherRenamedNorDeletedN
   EXPECT_EQ(Row("bob"), "0/0");
   EXPECT_EQ(Merge(report("rob", 9)), "");
   EXPECT_EQ(Renamed, "");
-  EXPECT_EQ(Merge(report("bob", 9)), "");
 
+  // He can't get his old name here, so the node gives him the new one again.
+  EXPECT_EQ(Merge(report("bob", 11)), "");
+  EXPECT_EQ(Row("bob") + " " + Row("rob"), "0/0 2/0");
+  EXPECT_TRUE(IsDirty());
+}
+
+TEST_P(MergedEntriesTest, WhoIsDeletedHereTakesNobodyWithHimWhoHasHisNameOnANode) {
+  AddLocal("here", "bob");
+  Agrees = false;  // the node's bob has an entry here, but no attachment
+  Inbound there = Reported("web", 443, {{"bob"}});
+  auto settings = SettingsDocument::Parse(there.Settings.Text).value();
+  settings.ChangeClients([](json::object& client) {
+    client["id"] = client["subId"] = "there";
+    return true;
+  });
+  there.Settings.Text = settings.Text();
+  EXPECT_EQ(Merge({there}), "");
   Tombstones->Add({{.Email = "bob", .SubID = "here", .UUID = "here"}});
   ASSERT_TRUE(Writer().Run([&](store::Write& write) {
     return store::DeleteClientRecords(write, {db::First<ClientRecord>(write, "WHERE email = 'bob'").value()},
                                       store::TrafficData::Deleted);
   }));
-  EXPECT_EQ(Merge(report("bob", 9)), "");
+  EXPECT_EQ(Merge({there}), "");
   EXPECT_FALSE(IsDirty()) << "the node would lose its bob";
   EXPECT_EQ(Column("SELECT tag FROM inbounds WHERE settings LIKE '%there%'"), "web");
 }

@@ -3,6 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "db/record.h"
+#include "model/clients/record.h"
+#include "model/clients/rows.h"
+#include "model/traffic/client.h"
+#include "model/traffic/rows.h"
 #include "store/nodes/seen.h"
 #include "support/small_node.h"
 #include "support/store_fixture.h"
@@ -227,34 +231,39 @@ TEST_P(ReconcileTest, InboundsThatTakeOverThePortsOfOthersAreNotMixedUp) {
 }
 
 TEST_P(ReconcileTest, WhoeverGetsTheEmailOfAnotherDoesNotInheritItsTraffic) {
-  const auto settings = [](const std::vector<std::string>& clients) {
-    json::array entries;
-    for (const std::string& client : clients) {  // the email, and a digit for the person
-      const std::string who = client.substr(client.size() - 1);
-      entries.push_back(json::object{
-          {"email", client.substr(0, client.size() - 1)}, {"auth", who}, {"subId", who}, {"enable", true}});
-    }
-    return WrittenJson(json::object{{"clients", entries}});
-  };
   const std::int64_t web = add("web", 443, "far-guid");
-  const std::string before = settings({"ann1", "bob2", "kim3"});
-  ASSERT_TRUE(
-      Database().Execute("UPDATE inbounds SET settings = ?", settings({"ann4", "anna1", "bob5", "kim3"})));
-  ASSERT_TRUE(Writer().Run([&](store::Write& write) {
-    return store::SaveSeenInbounds(
-        write, {{.NodeId = record_.Id, .InboundId = web, .IdThere = 3, .Tag = "web", .Settings = before}});
-  }));
-  const auto there = [&](const std::string& now) {
-    small_.Succeed(
-        listCall,
-        WrittenJson(json::array{json::object{{"id", 3}, {"tag", "web"}, {"port", 443}, {"settings", now}}}));
+  see("web", web, 3);
+  json::array entries, rows;
+  // Who has had an email on the node has this one here now, or "" if he was deleted.
+  const auto know = [&](std::int64_t rowThere, const char* before, const std::string& now) {
+    const std::int64_t id = db::Insert(Database(), ClientTraffic{.Email = now}).value();
+    if (now.empty()) (void)Database().Execute("DELETE FROM client_traffics WHERE id = ?", id);
+    ASSERT_TRUE(db::Insert(
+        Database(),
+        NodeClientTraffic{.NodeId = record_.Id, .Email = before, .ClientId = id, .RowId = rowThere}));
+    rows.push_back(json::object{{"id", rowThere}, {"email", before}});
   };
-  there(before);
-  EXPECT_THAT(reconcile(), ElementsAre("POST /panel/api/clients/update/ann?inboundIds=3",
-                                       "POST /panel/api/clients/del/bob", "update/3"));
-  there(settings({"ann4", "anna1", "bob5", "kim3"}));
-  EXPECT_THAT(reconcile(), ElementsAre("POST /panel/api/clients/update/ann?inboundIds=3"))
-      << "bob is another one";
+  const auto attach = [&](const std::string& email) {
+    entries.push_back(json::object{{"email", email}, {"enable", true}});
+    const std::int64_t id = db::Insert(Database(), ClientRecord{.Email = email}).value();
+    ASSERT_TRUE(db::Insert(Database(), ClientInbound{.ClientId = id, .InboundId = web}));
+  };
+  know(1, "ann", "anna");
+  know(2, "bob", "");
+  know(3, "kim", "tom");
+  know(4, "tom", "kim");
+  know(5, "eve", "");
+  for (const char* email : {"anna", "ann", "bob", "tom", "kim"}) attach(email);
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = ?",
+                                 WrittenJson(json::object{{"clients", entries}})));
+  small_.Succeed(listCall, WrittenJson(json::array{json::object{
+                               {"id", 3}, {"tag", "web"}, {"port", 443}, {"clientStats", rows}}}));
+  const auto update = [](const std::string& email) {
+    return testing::MatchesRegex("POST /panel/api/clients/update/" + email + ".inboundIds=3");
+  };
+  EXPECT_THAT(reconcile(), ElementsAre("POST /panel/api/clients/del/bob", update("ann"), update("kim"),
+                                       update("tom"), update("tom-[a-z0-9]*"), "update/3"))
+      << "nobody has the email of eve";
 }
 
 TEST_P(ReconcileTest, AnInboundThatIsDeletedBeforeItWasSeenOnTheNodeIsDeletedThereToo) {

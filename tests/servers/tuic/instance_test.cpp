@@ -49,19 +49,14 @@ TEST(TuicInstance, AnIPv6AddressIsBracketed) {
 }
 
 TEST(TuicInstance, OnlyWhatTakesANewServerChangesItsStructure) {
-  const test::TemporaryFolder folder;
-  const std::string file = folder / "cert.pem";
   Instance instance = InstanceFromInbound(inboundWith("{}")).Take();
-  instance.Server.Certificate = file;
-  const std::string unreadable = StructuralFingerprint(instance);
-  ASSERT_TRUE(WriteFile(file, "one"));
   const std::string first = StructuralFingerprint(instance);
-  EXPECT_NE(first, unreadable);
 
   Instance same = instance;
   same.Tag = "other";
   same.Server.CongestionControl = "cubic";
   same.Server.SNI = "a.example";
+  same.Server.Certificate = "renewed";
   same.Clients.push_back({.UUID = "ab"});
   EXPECT_EQ(StructuralFingerprint(same), first);
 
@@ -71,8 +66,17 @@ TEST(TuicInstance, OnlyWhatTakesANewServerChangesItsStructure) {
   Instance renamed = instance;
   renamed.Server.ALPN = {"h3"};
   EXPECT_NE(StructuralFingerprint(renamed), first);
-  ASSERT_TRUE(WriteFile(file, "two"));
-  EXPECT_NE(StructuralFingerprint(instance), first);
+}
+
+TEST(TuicInstance, ARenewalOfTheCertificatesFilesIsNoticed) {
+  const test::TemporaryFolder folder;
+  Instance instance;
+  instance.Server.Certificate = folder / "cert.pem";
+  std::set<std::string> seen{CertificateFingerprint(instance)};
+  for (const char* content : {"one", "two"}) {
+    ASSERT_TRUE(WriteFile(instance.Server.Certificate, content));
+    EXPECT_TRUE(seen.insert(CertificateFingerprint(instance)).second) << content;
+  }
 }
 
 }  // namespace

@@ -59,6 +59,15 @@ TEST_F(TuicServersTest, OnlyAStructuralChangeInterruptsClients) {
   EXPECT_TRUE(survives(instance));
 }
 
+TEST_F(TuicServersTest, ARenewedCertificateInterruptsNobody) {
+  ASSERT_TRUE(Serve(servers, instance));
+  const net::KeyPair renewed = net::SelfSigned({"renewed"}).value();
+  instance.Server.Certificate = renewed.CertificatePem;
+  instance.Server.PrivateKey = renewed.KeyPem;
+  EXPECT_TRUE(survives(instance));
+  EXPECT_TRUE(survives(instance)) << "a client who comes after the renewal";
+}
+
 TEST_F(TuicServersTest, ACertificateThatIsHalfWrittenInterruptsNobodyButThoseWhoLeave) {
   ASSERT_TRUE(Serve(servers, instance));
   Instance next = instance;

@@ -11,7 +11,7 @@ TEST_P(ClientDeletionTest, DeletesEverythingThatHangsOffAClient) {
   const auto fill = [&] {
     for (const char* email : {"a", "b"}) {
       ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = email, .Up = 10, .Down = 4}));
-      for (const char* table : {"node_client_traffics", "client_global_traffics", "node_pending_resets"})
+      for (const char* table : {"client_global_traffics", "node_pending_resets"})
         ASSERT_TRUE(Database().Execute(fmt::format("INSERT INTO {}(email) VALUES (?)", table), email));
       ASSERT_TRUE(Database().Execute("INSERT INTO inbound_client_ips(client_email) VALUES (?)", email));
       ASSERT_TRUE(db::Insert(Database(), ClientExternalLink{.ClientId = Row(email).Id}));
@@ -22,11 +22,10 @@ TEST_P(ClientDeletionTest, DeletesEverythingThatHangsOffAClient) {
   const std::vector<ClientRecord> leaving{Row("a")};
   const auto rest = [&] {
     std::string rows;
-    for (const char* of :
-         {"email FROM clients", "email FROM client_traffics", "email FROM node_client_traffics",
-          "email FROM client_global_traffics", "email FROM node_pending_resets",
-          "client_email FROM inbound_client_ips", "sub_id FROM client_hwids",
-          "client_id FROM client_external_links", "client_id FROM client_inbounds"})
+    for (const char* of : {"email FROM clients", "email FROM client_traffics",
+                           "email FROM client_global_traffics", "email FROM node_pending_resets",
+                           "client_email FROM inbound_client_ips", "sub_id FROM client_hwids",
+                           "client_id FROM client_external_links", "client_id FROM client_inbounds"})
       rows += Column(fmt::format("SELECT {} ORDER BY 1", of)) + ";";
     return rows;
   };
@@ -34,7 +33,7 @@ TEST_P(ClientDeletionTest, DeletesEverythingThatHangsOffAClient) {
   WriteDespiteFaults([&](store::Write& write) {
     return store::DeleteClientRecords(write, leaving, store::TrafficData::Deleted);
   });
-  EXPECT_EQ(rest(), fmt::format("b;b;b;b;b;b;t;{0};{0};", b));
+  EXPECT_EQ(rest(), fmt::format("b;b;b;b;b;t;{0};{0};", b));
   EXPECT_EQ(Column("SELECT reset_up FROM client_groups"), "-10");
 
   const std::vector<ClientRecord> last{Row("b")};
@@ -42,7 +41,7 @@ TEST_P(ClientDeletionTest, DeletesEverythingThatHangsOffAClient) {
               return store::DeleteClientRecords(write, last, store::TrafficData::Kept);
             }),
             "");
-  EXPECT_EQ(rest(), ";b;b;b;;b;;;;");
+  EXPECT_EQ(rest(), ";b;b;;b;;;;");
 }
 
 TEST_ON_BOTH_ENGINES(ClientDeletionTest);

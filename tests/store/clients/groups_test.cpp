@@ -47,6 +47,8 @@ TEST_P(GroupsTest, ANewNameReachesEveryInbound) {
   EXPECT_EQ(Count([](store::Write& write) { return store::RenameGroup(write, "G", "h"); }),
             "group already exists\n");
   EXPECT_EQ(store::EmailsByGroup(Database(), "G")->size(), 2U);
+  EXPECT_EQ(Count([](store::Write& write) { return store::RenameGroup(write, "gone", "new"); }),
+            "group not found\n");
   EXPECT_EQ(Count([](store::Write& write) { return store::RenameGroup(write, "", "h"); }),
             "old group name is required\n");
   EXPECT_EQ(Count([](store::Write& write) { return store::RenameGroup(write, "h", " "); }),

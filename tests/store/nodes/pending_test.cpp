@@ -52,11 +52,17 @@ TEST_P(PendingTest, ChangesWaitForANodeThatIsNotThere) {
   add(3, "unknown", {.Name = "b"});
   add(4, "disabled", {.Name = "c", .Enable = false, .Status = "online"});
   for (const char* email : {"here", "online", "nobody", " "})
-    EXPECT_FALSE(store::HasPendingNode(Database(), email)) << email;
+    EXPECT_FALSE(store::HasPendingNode(Database(), email, {})) << email;
   for (const char* email : {"unknown", "disabled"})
-    EXPECT_TRUE(store::HasPendingNode(Database(), email)) << email;
-  EXPECT_FALSE(store::AnyNodePending(Database(), {1, 2, 99}));
-  EXPECT_TRUE(store::AnyNodePending(Database(), {1, 4}));
+    EXPECT_TRUE(store::HasPendingNode(Database(), email, {})) << email;
+  EXPECT_FALSE(store::AnyNodePending(Database(), {1, 2, 99}, {}));
+  EXPECT_TRUE(store::AnyNodePending(Database(), {1, 4}, {}));
+
+  const store::NodeIds heldBack =
+      Database().Query<std::int64_t>("SELECT id FROM nodes WHERE name = 'a'").value();
+  EXPECT_FALSE(store::HasPendingNode(Database(), "here", heldBack));
+  EXPECT_TRUE(store::HasPendingNode(Database(), "online", heldBack));
+  EXPECT_TRUE(store::AnyNodePending(Database(), {1, 2}, heldBack));
 }
 
 TEST_P(PendingTest, ResetsAreQueuedForEveryNodeOfAClient) {

@@ -90,8 +90,9 @@ TEST_P(ClientIpsTest, FollowRenamedAndDeletedClients) {
   EXPECT_EQ(rename("a", "b"), "");
   EXPECT_EQ(Stored("b"), "1");
   EXPECT_EQ(Column("SELECT COUNT(*) FROM inbound_client_ips"), "1");
-  ASSERT_TRUE(
-      Database().Execute("INSERT INTO node_client_traffics(node_id, email) VALUES (4, 'b'), (5, 'x')"));
+  const auto id = db::Insert(Database(), ClientTraffic{.Email = "b"}).value();
+  ASSERT_TRUE(Database().Execute(
+      "INSERT INTO node_client_traffics(node_id, email, client_id) VALUES (4, 'b', ?), (5, 'x', 0)", id));
   EXPECT_EQ(store::GetNodeInboundClientIps(Database(), 4)->size(), 1U);
   EXPECT_EQ(store::GetNodeInboundClientIps(Database(), 5)->size(), 0U);
   EXPECT_EQ(Write([](store::Write& write) { return store::DelClientIPs(write, {"b"}); }), "");

@@ -85,7 +85,9 @@ TEST_P(GlobalTrafficsTest, AResetForgetsThem) {
 
 TEST_P(GlobalTrafficsTest, ANodeGetsWhatItsClientsUsed) {
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = "b"}));
-  ASSERT_TRUE(Database().Execute("INSERT INTO node_client_traffics(node_id, email) VALUES (4, 'a')"));
+  ASSERT_TRUE(
+      Database().Execute("INSERT INTO node_client_traffics(node_id, email, client_id) "
+                         "SELECT 4, 'as the node calls her', id FROM client_traffics WHERE email = 'a'"));
   Push("m", {{.Email = "a", .Up = 50}});
   const auto rows = store::GetNodeClientTraffics(Database(), 4, Now).value();
   ASSERT_EQ(rows.size(), 1U);

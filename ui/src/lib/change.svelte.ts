@@ -21,9 +21,8 @@ function warnOfRepeating(error: unknown): never {
 
 /**
  * `await change(api.post(...))` has the page show at once what came of it. It doesn't wait for the panel's word, which
- * some changes don't send and some proxies don't pass; and also a change that failed may be done in part.
+ * some changes don't send and some proxies don't pass; and also a change that failed may be done in part. Lists that are
+ * told to reload while `isChanging` know by that whom they keep waiting.
  */
 export const change = <T>(request: Promise<T>) =>
-  busyWith(request)
-    .catch(warnOfRepeating)
-    .finally(() => live.reloadAll())
+  busyWith(request.finally(() => live.reloadAll())).catch(warnOfRepeating)

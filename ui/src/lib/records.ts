@@ -6,16 +6,26 @@ export function same(a: any, b: any): boolean {
   return alike && keys.every((key) => same(a[key], b[key]))
 }
 
+export const isObject = (value: unknown): value is Record<string, any> =>
+  typeof value === 'object' && !!value && !Array.isArray(value)
+
+/** Something that both sides have changed. */
+export interface Clash {
+  /** Where it is, such as "routing.rules.2"; entries of lists count from 1. */
+  place: string
+  /** What the others have made of it. */
+  now: unknown
+}
+
 export interface Merged<Values> {
   values: Values
-  /** Something was changed on both sides. */
-  clash: boolean
+  clashes: Clash[]
 }
 
 /** Where both sides have changed it, the edit holds. */
 export const mergedWhole = <Value>(edited: Value, start: Value, now: Value): Merged<Value> => ({
   values: edited,
-  clash: !same(now, start) && !same(now, edited),
+  clashes: same(now, start) || same(now, edited) ? [] : [{ place: '', now }],
 })
 
 /**
@@ -29,12 +39,12 @@ export function merged<Values extends object>(
   mergeMember: typeof mergedWhole = mergedWhole,
 ): Merged<Values> {
   const values = { ...now }
-  let clash = false
-  for (const key of Object.keys({ ...start, ...edited }) as (keyof Values)[]) {
+  const clashes: Clash[] = []
+  for (const key of Object.keys({ ...start, ...edited }) as (keyof Values & string)[]) {
     if (same(edited[key], start[key])) continue
     const member = mergeMember(edited[key], start[key], now[key])
     values[key] = member.values
-    clash ||= member.clash
+    clashes.push(...member.clashes.map(({ place, now }) => ({ place: place ? `${key}.${place}` : key, now })))
   }
-  return { values, clash }
+  return { values, clashes }
 }

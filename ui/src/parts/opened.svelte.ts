@@ -5,7 +5,7 @@ let latest = 0
  * gone on to another dialog: then it is dropped.
  *
  *   const edited = new Opened<Inbound>()
- *   <button onclick={() => edited.open(storedInbound(id))}>
+ *   <button onclick={() => edited.open(readInbound(id))}>
  *   {#if edited.subject}<InboundDialog start={edited.subject} close={edited.close} />{/if}
  */
 export class Opened<Subject> {

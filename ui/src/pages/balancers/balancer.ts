@@ -1,7 +1,8 @@
 // A balancer of JSON subscriptions on its way into the form, and back.
-import { api } from '../../lib/api'
+import { api, type Stored } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
 import { nameOf } from '../../lib/inbounds'
+import { untilKept } from '../../lib/kept'
 import { confirmedFor, type Deed } from '../../lib/outcome'
 import { decimalOf } from '../../lib/parse'
 import type { InboundOption } from '../../lib/types'
@@ -31,12 +32,13 @@ export const valuesOf = (balancer: Balancer): BalancerValues => ({
 
 export const listBalancers = () => api.get<Balancer[]>('sub-balancers')
 
-export async function storedBalancer(id: number) {
-  const balancer = (await listBalancers()).find((balancer) => balancer.id === id)
-  return balancer && valuesOf(balancer)
+const pathOf = ({ id }: Pick<Balancer, 'id'>) => (id ? `sub-balancers/${id}` : 'sub-balancers')
+
+export async function storedBalancer(balancer: Pick<Balancer, 'id'>): Promise<Stored<BalancerValues>> {
+  const { record, state } = await api.getStored<Balancer>(pathOf(balancer))
+  return { record: valuesOf(record), state }
 }
 
-const pathOf = ({ id }: Balancer) => (id ? `sub-balancers/${id}` : 'sub-balancers')
 const isWeighted = ({ strategy }: Balancer) => strategy === 'leastLoad'
 
 /** What wasn't edited is sent as it is stored: the form would refuse "1.125" as ambiguous. */
@@ -46,10 +48,10 @@ function weightOf({ typedWeights, memberWeights }: BalancerValues, id: number) {
   return text === String(memberWeights?.[id]) ? memberWeights![id] : decimalOf(text)
 }
 
-export function saveBalancer(values: BalancerValues) {
+export function saveBalancer(values: BalancerValues, _?: BalancerValues, state?: string) {
   const { typedWeights, ...balancer } = values
   const weights = isWeighted(values) ? values.inboundIds!.map((id) => [id, weightOf(values, id)]) : []
-  return change(api.post(pathOf(balancer), { ...balancer, memberWeights: Object.fromEntries(weights) }))
+  return change(api.post(pathOf(balancer), { ...balancer, memberWeights: Object.fromEntries(weights) }, { state }))
 }
 
 const weightField = (inbound: InboundOption): Field<any> => ({
@@ -87,7 +89,12 @@ const deletion: Deed = { title: 'delete', question: 'subBalancers.loseAsk', butt
 
 export async function flip(balancer: Balancer) {
   if (balancer.enabled && !(await confirmedFor(disabling, [balancer.remark]))) return
-  await change(api.post(pathOf(balancer), { ...balancer, enabled: !balancer.enabled }))
+  const path = pathOf(balancer)
+  const save = async () => {
+    const { record, state } = await api.getStored<Balancer>(path)
+    await api.post(path, { ...record, enabled: !balancer.enabled }, { state })
+  }
+  await change(untilKept(save))
 }
 export async function remove(balancer: Balancer) {
   if (await confirmedFor(deletion, [balancer.remark])) await change(api.post(`${pathOf(balancer)}/del`))

@@ -176,7 +176,7 @@ const unanswered = new Map<string, Pick<ClientValues, 'id' | 'subId'>>()
 type Several = ClientValues & { first: number; count: number }
 
 /** Many new clients that differ only in their numbers. */
-export const several = (known: Known, inboundIds: number[], added: (clients: Subscriber[]) => void) => ({
+export const several = (known: Known, inboundIds: number[]) => ({
   start: { ...newClient(inboundIds), email: 'client-', first: 1, count: 10 },
   sections: (values: Several): Section[] => [
     {
@@ -193,7 +193,8 @@ export const several = (known: Known, inboundIds: number[], added: (clients: Sub
     notes(values, known),
     ...hostRules(values, known),
   ],
-  async save({ first, count, inboundIds, ...client }: Several) {
+  /** Returns those who were made. */
+  async save({ first, count, inboundIds, ...client }: Several): Promise<Subscriber[]> {
     const one = (_: unknown, index: number) => {
       const email = `${client.email.trim()}${first + index}`
       const { id, subId } = unanswered.get(email) ?? newClient()
@@ -203,7 +204,7 @@ export const several = (known: Known, inboundIds: number[], added: (clients: Sub
     const all = Array.from({ length: count }, one)
     const left = new Set(await run('bulk.several', 'clients/bulkCreate', all))
     unanswered.clear()
-    added(all.map(({ client }) => client).filter(({ email }) => !left.has(email)))
+    return all.map(({ client }) => client).filter(({ email }) => !left.has(email))
   },
 })
 

@@ -1,5 +1,6 @@
 // A client on its way from the panel into the form, and back.
-import { api } from '../../lib/api'
+import { api, type Stored } from '../../lib/api'
+import { untilKept } from '../../lib/kept'
 import { live } from '../../lib/live.svelte'
 import { letters, uuid } from '../../lib/random'
 import type { Client, ClientCounts, ClientPage, ClientRow } from '../../lib/types'
@@ -53,16 +54,20 @@ interface Details {
   tunnelAllowedIPs: Record<string, string> | null
 }
 
-export async function storedClient(email: string): Promise<ClientValues> {
-  const { client, inboundIds, tunnelAllowedIPs } = await api.get<Details>(`clients/get/${pathOf(email)}`)
+export async function storedClient(email: string): Promise<Stored<ClientValues>> {
+  const { record, state } = await api.getStored<Details>(`clients/get/${pathOf(email)}`)
+  const { client, inboundIds, tunnelAllowedIPs } = record
   const { uuid: id, allowedIPs, createdAt, updatedAt, keepAlive, ...rest } = client
   const addresses = Object.entries(tunnelAllowedIPs ?? {}).map(([inbound, text]) => [inbound, text.split(',')])
   return {
-    ...rest,
-    id,
-    keepAlive: keepAlive || undefined,
-    allowedIPsByInbound: Object.fromEntries(addresses),
-    inboundIds: inboundIds ?? [],
+    record: {
+      ...rest,
+      id,
+      keepAlive: keepAlive || undefined,
+      allowedIPsByInbound: Object.fromEntries(addresses),
+      inboundIds: inboundIds ?? [],
+    },
+    state,
   }
 }
 
@@ -94,6 +99,17 @@ export const renewAccess = async (email: string) =>
 export const createClient = ({ inboundIds, ...client }: ClientValues) =>
   api.post('clients/add', { client: trimmed(client), inboundIds })
 
+/** The values that may differ from inbound to inbound. */
+const ownKeys = [
+  'flow',
+  'privateKey',
+  'publicKey',
+  'preSharedKey',
+  'allowedIPsByInbound',
+  'keepAlive',
+  'forwardedPorts',
+] as const
+
 /**
  * Joins new inbounds only once the new values are accepted: leaving them again could cut all connections. `renamed` is
  * called as soon as the client has its new name.
@@ -101,6 +117,7 @@ export const createClient = ({ inboundIds, ...client }: ClientValues) =>
 export async function updateClient(
   { inboundIds, ...client }: ClientValues,
   stored: ClientValues,
+  state: string | undefined,
   tunnelIds: number[],
   renamed: (email: string) => void,
 ) {
@@ -115,12 +132,17 @@ export async function updateClient(
   const keys = onSeveral ? { privateKey: '', publicKey: '', preSharedKey: '' } : {}
   const values = { ...trimmed(client), ...keys }
   const { email } = values
-  await api.post(`clients/update/${pathOf(stored.email)}`, values)
+  await api.post(`clients/update/${pathOf(stored.email)}`, values, { state })
   renamed(email)
   if (added.length) {
     await move('attach', email, added)
     // Joining doesn't bring a flow or tunnel addresses that only these inbounds take.
-    await api.postQuietly(`clients/update/${pathOf(email)}?inboundIds=${added}`, values)
+    await untilKept(async () => {
+      const { record, state } = await storedClient(email)
+      const { inboundIds, ...now } = record
+      const own = Object.fromEntries(ownKeys.map((key) => [key, values[key]]))
+      await api.postQuietly(`clients/update/${pathOf(email)}`, { ...now, ...own }, { inboundIds: String(added), state })
+    })
   }
   await move('detach', email, gone)
 }

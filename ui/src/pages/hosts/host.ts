@@ -1,5 +1,5 @@
 // A host group on its way from the panel into the form, and back.
-import { api } from '../../lib/api'
+import { api, type Stored } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
 import { confirmedFor, tell, type Deed } from '../../lib/outcome'
 
@@ -37,16 +37,16 @@ export const newGroup = (inboundIds: number[], sortOrder: number) => ({
 })
 
 /** The panel writes the group's port behind each address, where it would win over a new one that is typed. */
-export async function storedGroup(groupId: string): Promise<HostGroup> {
-  const group = await api.get<HostGroup>(`hosts/get/${pathOf(groupId)}`)
+export async function storedGroup(groupId: string): Promise<Stored<HostGroup>> {
+  const { record: group, state } = await api.getStored<HostGroup>(`hosts/get/${pathOf(groupId)}`)
   const withPort = new RegExp(`^(?:\\[(.*)\\]|([^:]*)):${group.port}$`)
   const hosts = (group.hosts ?? []).map((entry) => entry.replace(withPort, '$1$2'))
-  return { ...group, hosts: hosts.some(Boolean) ? hosts : [] }
+  return { record: { ...group, hosts: hosts.some(Boolean) ? hosts : [] }, state }
 }
 
 /** Without an id the group is new. */
-export const saveGroup = (groupId: string, group: HostGroup) =>
-  change(groupId ? api.post(`hosts/update/${pathOf(groupId)}`, group) : api.post('hosts/add', group))
+export const saveGroup = (groupId: string, group: HostGroup, state?: string) =>
+  change(groupId ? api.post(`hosts/update/${pathOf(groupId)}`, group, { state }) : api.post('hosts/add', group))
 
 /** Puts `group` where `other` stands among `all`. */
 export function move(all: HostGroup[], group: HostGroup, other: HostGroup) {

@@ -1,7 +1,6 @@
 // An inbound on its way from the panel into the form, and back. Its clients never come along: they have a page of
 // their own, and the panel keeps them at each change.
-import { api, ApiError } from '../../lib/api'
-import { t } from '../../lib/i18n.svelte'
+import { api, type Stored } from '../../lib/api'
 import { hasClients } from '../../lib/inbounds'
 import { live } from '../../lib/live.svelte'
 import type { Inbound, InboundRow } from '../../lib/types'
@@ -52,23 +51,22 @@ export async function newInbound(ports: number[], nodeId?: number): Promise<Inbo
 }
 
 /** As it is now, which the list may not know yet. */
-export async function storedInbound(id: number): Promise<Inbound> {
-  const found = (await listInbounds()).find((inbound) => inbound.id === id)
-  if (!found) throw new ApiError(t('table.empty'))
-  const { up, down, clientCount, clientStats, fallbackParent, ...inbound } = found
-  return { ...inbound, settings: inbound.settings ?? {} }
+export async function storedInbound(id: number): Promise<Stored<Inbound>> {
+  const { record, state } = await api.getStored<InboundRow>(`inbounds/get/${id}`, { bare: 1 })
+  const { up, down, clientCount, clientStats, fallbackParent, ...inbound } = record
+  return { record: { ...inbound, settings: inbound.settings ?? {} }, state }
 }
 
 /** One like it on another port, without its clients. */
 export async function copyOfInbound(id: number, ports: number[]): Promise<Inbound> {
-  const inbound = await storedInbound(id)
+  const { record: inbound } = await storedInbound(id)
   return { ...inbound, id: undefined, tag: '', port: freePort(ports) }
 }
 
 const text = (value: object | null) => (value ? JSON.stringify(value, null, 2) : '')
 
 /** `stored` is what it replaces; without an id the inbound is new. */
-export function saveInbound(inbound: Inbound, stored: Inbound) {
+export function saveInbound(inbound: Inbound, stored: Inbound, state?: string) {
   const { settings, streamSettings, sniffing } = inbound
   const clients = hasClients(inbound.protocol) ? { clients: [] } : {}
   const record = {
@@ -78,5 +76,7 @@ export function saveInbound(inbound: Inbound, stored: Inbound) {
     streamSettings: text(streamSettings && settled(streamSettings, stored.id && stored.streamSettings)),
     sniffing: text(sniffing),
   }
-  return stored.id ? api.post(`inbounds/update/${stored.id}`, record, { bare: 1 }) : api.post('inbounds/add', record)
+  return stored.id
+    ? api.post(`inbounds/update/${stored.id}`, record, { bare: 1, state })
+    : api.post('inbounds/add', record)
 }

@@ -15,6 +15,14 @@ import TargetScan from './TargetScan.svelte'
 const path: Field<any> = { key: 'path', label: 'stream.path', type: 'code', half: true }
 const host: Field<any> = { key: 'host', label: 'stream.host', type: 'code', half: true, example: 'example.com' }
 const proxyHeader: Field<any> = { key: 'acceptProxyProtocol', label: 'stream.proxyProtocol', type: 'switch' }
+/** A CDN names its visitor in X-Forwarded-For; the core believes that if one of these headers is there. */
+const visitorHeader: Field<any> = {
+  key: 'trustedXForwardedFor',
+  label: 'stream.visitor',
+  hint: 'stream.visitorHint',
+  type: 'list',
+}
+const throughCdns = ['ws', 'httpupgrade', 'grpc', 'xhttp']
 const newPath = () => ({ path: `/${letters(8)}`, host: '' })
 
 /** The core compares it with the decoded path of a request, and takes only "ed" out of its query. */
@@ -409,7 +417,10 @@ export const admittedApps = ({ security, realitySettings }: any): Field<any>[] =
       ])
 
 export function streamSections(stream: any, nodeId?: number): Section[] {
-  const fields = below(`${stream.network}Settings`, transports[stream.network]?.fields ?? [])
+  const fields = [
+    ...below(`${stream.network}Settings`, transports[stream.network]?.fields ?? []),
+    ...below('sockopt', throughCdns.includes(stream.network) ? [visitorHeader] : []),
+  ]
   const summary = ['path', 'host', 'serviceName', 'remoteFolder', 'acceptProxyProtocol']
   return [
     ...(fields.length ? [{ title: 'stream.settings' as const, values: stream, fields, summary }] : []),

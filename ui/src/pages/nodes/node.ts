@@ -1,5 +1,5 @@
 // A node on its way from the panel into the form, and back.
-import { api, ApiError, type Fault } from '../../lib/api'
+import { api, ApiError, type Fault, type Stored } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
 import { t, type TextKey } from '../../lib/i18n.svelte'
 import { loadNodes, ownNodes } from '../../lib/nodes'
@@ -93,10 +93,9 @@ export function valuesOf(node: Node): NodeValues {
   return { ...newNode, ...known, url: urlOf(node), inboundTags: node.inboundTags ?? [] }
 }
 
-export async function storedNode(id: number) {
-  await loadNodes()
-  const node = ownNodes().find((node) => node.id === id)
-  return node && valuesOf(node)
+export async function storedNode(id: number): Promise<Stored<NodeValues>> {
+  const { record, state } = await api.getStored<Node>(`nodes/get/${id}`)
+  return { record: valuesOf(record), state }
 }
 
 /** While the form is not filled in yet, what is missing stands in for itself, as the panel insists on it. */
@@ -183,12 +182,12 @@ async function tried(request: Request, { agreed }: Pick<Progress, 'agreed'>): Pr
   throw new ApiError(`(${error})`, undefined, fault)
 }
 
-export async function saveNode(values: NodeValues, progress: Progress) {
+export async function saveNode(values: NodeValues, progress: Progress, state?: string) {
   const wanted = { ...requestOf(values), id: progress.id }
   const isRetired = wanted.clearApiToken && !wanted.enable
   const request = isRetired ? wanted : await tried(wanted, progress)
   if (wanted.apiToken) await readInbounds(request) // a token that may only watch passes the test
-  if (progress.id) return api.postQuietly(`nodes/update/${progress.id}`, request)
+  if (progress.id) return api.postQuietly(`nodes/update/${progress.id}`, request, { state })
   const known = ownNodes().map(({ id }) => id)
   try {
     await api.postQuietly('nodes/add', request)

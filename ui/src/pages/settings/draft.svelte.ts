@@ -1,12 +1,14 @@
 import { api, ApiError, type Fault } from '../../lib/api'
+import { saveEdit } from '../../lib/kept'
 import { loadPresets } from '../../lib/presets'
 import { oweRestart } from '../../lib/restart.svelte'
 import { watchDraft } from '../../lib/unsaved.svelte'
-import { blamed, faultOf, shown, wordsAt } from '../../parts/form'
+import { blamed, faultOf, savedByOthers, shown, wordsAt } from '../../parts/form'
 import { LastRefusal } from '../../parts/lastRefusal.svelte'
+import { agreedToOverwrite } from '../../parts/overwrite'
 import type { Setting, Settings } from './fields/setting'
 import { agreedTo } from './questions'
-import { readSettings, saveSettings } from './store'
+import { readSettings, saveSettings, storedSettings } from './store'
 import { allSettings, tabOf } from './tabs'
 
 /** What the operator typed and did not save yet; it outlives the page, so that nothing is lost by looking elsewhere. */
@@ -53,16 +55,34 @@ class Draft {
 
   undo = () => (this.values = { ...this.saved })
 
+  /** Only what was changed here is sent. Returns undefined if the operator would rather not overwrite what others saved. */
+  #send = (changed: Setting[], sent: Settings) => {
+    const pick = (settings: Settings): Settings => Object.fromEntries(changed.map(({ key }) => [key, settings[key]]))
+    const fields = changed.map((setting) => ({ ...setting, when: undefined })) // that may look at other settings
+    const sectionsOf = (values: Settings) => [{ values, fields }]
+    return saveEdit({
+      edited: pick(sent),
+      start: pick(this.saved!),
+      look: async () => {
+        const { record, state } = await storedSettings()
+        return { record: pick(record), state }
+      },
+      mayOverwrite: (_, [mine, before, now]) =>
+        agreedToOverwrite(savedByOthers(sectionsOf(mine), sectionsOf(before), sectionsOf(now))),
+      save: (changes, _, state) => saveSettings(changes, state).then(() => changes),
+    })
+  }
+
   /** Answers false if the operator thought better of it. */
   async save() {
     const sent = { ...this.values }
     // A fault is only left in a setting that a switch has hidden; that one keeps its saved value.
     const changed = this.changed.filter((setting) => !faultOf(setting, sent))
-    const changes = Object.fromEntries(changed.map(({ key }) => [key, sent[key]]))
     this.#last.forget()
-    if (!(await agreedTo(changes))) return false
+    if (!(await agreedTo(Object.fromEntries(changed.map(({ key }) => [key, sent[key]]))))) return false
     try {
-      await saveSettings(changes)
+      const changes = await this.#send(changed, sent)
+      if (!changes) return false
       if (changed.some((setting) => setting.restart)) oweRestart(true)
       await loadPresets()
       this.#take(await readSettings(), sent)

@@ -2,6 +2,7 @@
 import { api } from '../../../lib/api'
 import { change } from '../../../lib/change.svelte'
 import { Job } from '../../../lib/job.svelte'
+import { untilKept } from '../../../lib/kept'
 import { confirmedFor, type Deed } from '../../../lib/outcome'
 import type { Field, Section } from '../../../parts/form'
 import type { Item } from '../template/config'
@@ -49,6 +50,7 @@ export function nameOf({ remark, url }: Subscription) {
 }
 
 export const listSubscriptions = async () => (await api.get<SubscriptionRow[] | null>(root)) ?? []
+export const storedSubscription = (id: number) => api.getStored<Subscription>(`${root}/${id}`)
 
 /** Whether the outbound that takes what no rule names may come from it. */
 export const bringsDefault = ({ enabled, prepend, outboundCount }: SubscriptionRow) =>
@@ -92,9 +94,9 @@ export function fetchOf(id: number) {
 export const refresh = (id: number) => fetchOf(id).run(() => change(api.postForm(`${root}/${id}/refresh`)))
 
 /** Fetches what another address or another way to it may have changed. */
-export async function saveSubscription(values: Subscription, stored: Subscription) {
+export async function saveSubscription(values: Subscription, stored: Subscription, state?: string) {
   const path = stored.id ? `${root}/${stored.id}` : root
-  const saved = await change(api.postForm<SubscriptionRow | undefined>(path, formOf(values)))
+  const saved = await change(api.postForm<SubscriptionRow | undefined>(path, formOf(values), { state }))
   const source = ({ url, userAgent, allowPrivate, allowInsecure }: Subscription) =>
     [url, userAgent, allowPrivate, allowInsecure].join()
   const id = stored.id ?? saved?.id
@@ -109,7 +111,11 @@ const deletion: Deed = { title: 'delete', question: 'outboundSubs.loseAsk', butt
 export async function flip(subscription: SubscriptionRow) {
   const { enabled, outboundCount, id } = subscription
   if (enabled && outboundCount && !(await confirmedFor(disabling, [nameOf(subscription)]))) return
-  await change(api.postForm(`${root}/${id}`, formOf({ ...subscription, enabled: !enabled })))
+  const save = async () => {
+    const { record, state } = await storedSubscription(id)
+    await api.postForm(`${root}/${id}`, formOf({ ...record, enabled: !enabled }), { state })
+  }
+  await change(untilKept(save))
 }
 export async function remove(subscription: SubscriptionRow) {
   if (await confirmedFor(deletion, [nameOf(subscription)])) await change(api.postForm(`${root}/${subscription.id}/del`))

@@ -1,5 +1,5 @@
 // The template of the core's configuration, as far as the forms know it. All other members stay as they are.
-import { same } from '../../../lib/records'
+import { isObject, same } from '../../../lib/records'
 
 /** The way to a member: `['routing', 'rules', 2]`. */
 export type Path = (string | number)[]
@@ -24,7 +24,6 @@ export const lists = {
 } satisfies Record<string, Path>
 
 export const pretty = (value: unknown) => JSON.stringify(value, null, 2)
-export const isObject = (value: unknown): value is Item => typeof value === 'object' && !!value && !Array.isArray(value)
 export const isBelow = (path: Path, top: Path) => top.every((step, index) => step === path[index])
 
 export const valueAt = (record: unknown, path: Path): any => path.reduce((value: any, step) => value?.[step], record)

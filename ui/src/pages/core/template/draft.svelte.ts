@@ -1,11 +1,12 @@
 import { api, ApiError, Unanswered } from '../../../lib/api'
 import { t } from '../../../lib/i18n.svelte'
+import { isOvertaken, untilKept } from '../../../lib/kept'
 import { live } from '../../../lib/live.svelte'
+import { mergedDeep } from '../../../lib/merge'
 import { same } from '../../../lib/records'
 import { watchDraft } from '../../../lib/unsaved.svelte'
-import { confirmed } from '../../../parts/confirm.svelte'
+import { agreedToOverwrite, inCode } from '../../../parts/overwrite'
 import { itemsOf, misshapen, needsRestart, pretty, tagsOf, type Config, type Item } from './config'
-import { mergedTemplates } from './merge'
 import { findProblems, withRefusal, type Problem } from './problems'
 import { tokensOf, TokenVerdicts } from './tokens.svelte'
 
@@ -30,7 +31,11 @@ interface Refusal {
   replaced?: Config
 }
 
-const readStored = async (): Promise<Stored> => JSON.parse(await api.postForm<string>('xray/'))
+async function look() {
+  const { record, state } = await api.postStored<string>('xray/')
+  return { record: JSON.parse(record) as Stored, state }
+}
+const readStored = async () => (await look()).record
 const settingsOf = ({ xraySetting, outboundTestUrl }: Stored) => ({ xraySetting, outboundTestUrl })
 const sameSettings = (a: Stored, b: Stored) => same(settingsOf(a), settingsOf(b))
 
@@ -43,6 +48,8 @@ class Draft {
   config = $state<Config>({})
   testUrl = $state('')
   busy = $state(false)
+  /** A dialog knows an entry by its place, so others' changes have to wait until the next save. */
+  hasOpenEntry = false
   verdicts = new TokenVerdicts()
 
   #written = $derived(pretty(this.config))
@@ -124,7 +131,7 @@ class Draft {
     const known = this.stored
     const stored = await readStored()
     if (this.stored !== known) return // a save or a later look was faster
-    if (!this.changed) return this.#take(stored)
+    if (!this.changed && !this.hasOpenEntry) return this.#take(stored)
     const { xraySetting, outboundTestUrl } = this.stored!
     this.stored = { ...stored, xraySetting, outboundTestUrl }
   }
@@ -150,8 +157,10 @@ class Draft {
     if (!this.ready) return
     this.busy = true
     try {
-      const now = await readStored()
-      if (await this.#follow(now)) await this.#send(now)
+      await untilKept(async () => {
+        const { record: now, state } = await look()
+        if (await this.#follow(now)) await this.#send(now, state)
+      })
     } finally {
       this.busy = false
     }
@@ -164,24 +173,26 @@ class Draft {
   async #follow(now: Stored) {
     if (sameSettings(now, this.stored!)) return true
     const edited = { xraySetting: $state.snapshot(this.config), outboundTestUrl: this.testUrl }
-    const { values, clash } = mergedTemplates(edited, settingsOf(this.stored!), settingsOf(now))
-    if (clash && !(await confirmed({ text: t('form.overwriteAsk'), action: t('core.overwrite') }))) return false
+    const { values, clashes } = mergedDeep(edited, settingsOf(this.stored!), settingsOf(now))
+    const there = clashes.map(({ place, now }) => ({ place: place.replace('xraySetting.', ''), now }))
+    if (clashes.length && !(await agreedToOverwrite(inCode(there)))) return false
     this.stored = now
     this.testUrl = values.outboundTestUrl
     this.text = pretty(values.xraySetting)
     return true
   }
 
-  async #send(before: Stored) {
+  async #send(before: Stored, state?: string) {
     const { text, testUrl } = this
     const written = this.#written
     const renamedOutbounds = JSON.stringify(this.#renamed)
     const failure = await api
-      .postForm('xray/update', { xraySetting: text, outboundTestUrl: testUrl, renamedOutbounds })
+      .postForm('xray/update', { xraySetting: text, outboundTestUrl: testUrl, renamedOutbounds }, { state })
       .then(
         () => undefined,
         (error: ApiError) => error,
       )
+    if (isOvertaken(failure)) throw failure
     const after = await readStored()
     const stored = !failure || !sameSettings(after, before)
     const reason = stored && failure instanceof Unanswered ? undefined : failure?.reason // only the answer was lost

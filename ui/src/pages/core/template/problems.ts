@@ -3,7 +3,8 @@ import { t, type TextKey } from '../../../lib/i18n.svelte'
 import { wordsOf } from '../../../lib/parse'
 import { same } from '../../../lib/records'
 import { stepsOf } from '../../../lib/steps'
-import { dialersOf, isObject, itemsOf, lists, tagsOf, textsOf, valueAt } from './config'
+import { isObject } from '../../../lib/records'
+import { dialersOf, itemsOf, lists, tagsOf, textsOf, valueAt } from './config'
 import type { Config, Item, Path } from './config'
 
 export interface Problem {

@@ -1,6 +1,5 @@
-// Two edits of one template. Others may have added a rule while this browser added another: both stay.
-import { merged, mergedWhole, same, type Merged } from '../../../lib/records'
-import { isObject } from './config'
+// Two edits of one record. Others may have added a rule while this browser added another: both stay.
+import { isObject, merged, mergedWhole, same, type Clash, type Merged } from './records'
 
 /** The longest row of entries that both lists have in the same order, as pairs of their places. */
 function commonOf(a: unknown[], b: unknown[]) {
@@ -34,23 +33,22 @@ function editsOf(start: unknown[], edited: unknown[]) {
 
 function mergedLists(edited: unknown[], start: unknown[], now: unknown[]): Merged<unknown[]> {
   const theirs = editsOf(start, now)
-  let clash = false
+  const clashes: Clash[] = []
   const values = editsOf(start, edited).flatMap(({ inPlace, before }, index) => {
     const there = theirs[index]!
     const added = before.filter((one) => !there.before.some((other) => same(one, other)))
     const old = start.slice(index, index + 1)
-    const place = same(inPlace, old)
-      ? { values: there.inPlace, clash: false }
-      : mergedWhole(inPlace, old, there.inPlace)
-    clash ||= place.clash
+    const place = same(inPlace, old) ? { values: there.inPlace, clashes: [] } : mergedWhole(inPlace, old, there.inPlace)
+    if (place.clashes.length) clashes.push({ place: String(index + 1), now: there.inPlace[0] })
     return [...there.before, ...added, ...place.values]
   })
-  return { values, clash }
+  return { values, clashes }
 }
 
-/** As `merged`, but it looks into all sections and lists. An entry of a list, such as a rule, is taken as a whole. */
-export function mergedTemplates(edited: any, start: any, now: any): Merged<any> {
-  if (isObject(edited) && isObject(now)) return merged(edited, start ?? {}, now, mergedTemplates)
+/** As `merged`, but it looks into all members and lists. An entry of a list, such as a rule, is taken as a whole. */
+export function mergedDeep<Value>(edited: Value, start: Value, now: Value): Merged<Value>
+export function mergedDeep(edited: any, start: any, now: any): Merged<any> {
+  if (isObject(edited) && isObject(now)) return merged(edited, start ?? {}, now, mergedDeep)
   if (Array.isArray(edited) && Array.isArray(now)) return mergedLists(edited, start ?? [], now)
   return mergedWhole(edited, start, now)
 }

@@ -1,0 +1,157 @@
+#include "core/config/inbound_tags.h"
+
+#include "base/json/json_members.h"
+#include "base/text/text.h"
+#include "core/config/canonical.h"
+#include "core/config/own_outbounds.h"
+#include "core/config/users.h"
+
+namespace core {
+namespace {
+
+using NextTag = std::function<std::string(const std::string& tag)>;
+
+RawJson renameInLoopbacks(const RawJson& outbounds, const NextTag& next) {
+  json::value list = ParseJson(outbounds.Text).value_or(nullptr);
+  if (!list.is_array()) return outbounds;
+  bool isChanged = false;
+  for (json::value& outbound : list.get_array()) {
+    json::object* settings = FindObject(outbound, "settings");
+    if (!settings || !EqualIgnoringCase(FindText(outbound, "protocol"), "loopback")) continue;
+    json::value* const tag = UnifyKey(*settings, "inboundTag");
+    const std::string before(TextOf(tag));
+    const std::string after = before.empty() ? "" : next(before);
+    if (after == before) continue;
+    *tag = after;
+    isChanged = true;
+  }
+  return isChanged ? RawJson{CompactJson(list)} : outbounds;
+}
+
+// Renames inbounds where rules and loopback outbounds name them. Copies of loopbacks follow their originals.
+void renameReferences(Config& config, const NextTag& next) {
+  const auto withCopies = [&](const std::string& tag) {
+    const std::string original(OperatorsTag(tag));
+    return original == tag ? next(tag) : PublicTwinOf(next(original));
+  };
+  config.RouterConfig = RenameInRules(config.RouterConfig, "inboundTag",
+                                      [&](const std::string& tag) { return std::vector{withCopies(tag)}; });
+  config.OutboundConfigs = renameInLoopbacks(config.OutboundConfigs, withCopies);
+}
+
+}  // namespace
+
+// A tag in the core has an owner from its first inbound on, for good. `aliases_` tells what the inbounds are
+// called today. `ruled_` is whom the rules meant when Enter returned them last; FitRules compares that with
+// whom they would mean now.
+
+void InboundTags::Enter(Config& config) {
+  const std::lock_guard lock(mutex_);
+  for (InboundConfig& inbound : config.InboundConfigs) inbound.Tag = join(inbound);
+  if (config.RouterConfig.Text.empty()) return;
+  ruled_.clear();
+  renameReferences(config, [this](const std::string& tag) { return ruled_[tag] = tagFor(tag); });
+}
+
+void InboundTags::Leave(Config& config) const {
+  const std::lock_guard lock(mutex_);
+  std::unordered_map<std::string_view, std::string_view> named;
+  for (const auto& [tag, inCore] : ruled_) named.emplace(inCore, tag);
+  const auto today = [&](const std::string& inCore) {
+    const std::string tag = aliases_.TodayOf(inCore);
+    return tag.empty() ? inCore : tag;
+  };
+  for (InboundConfig& inbound : config.InboundConfigs) inbound.Tag = today(inbound.Tag);
+  renameReferences(config, [&](const std::string& inCore) {
+    const auto tag = named.find(inCore);
+    return tag == named.end() ? today(inCore) : std::string(tag->second);
+  });
+}
+
+std::string InboundTags::join(const InboundConfig& inbound) {
+  std::string& inCore = tags_[keyOf(inbound)];
+  if (inCore.empty()) {
+    inCore = freeTag(inbound.Tag);
+    owners_.emplace(inCore, inbound.InboundID);
+  } else {
+    follow(aliases_.TodayOf(inCore), inbound.Tag);
+  }
+  aliases_.Note(inCore, inbound.Tag);
+  return inCore;
+}
+
+// A relay isn't the successor of the ordinary inbound that a stored one was before, as it can't take its
+// place in a running core.
+InboundTags::Key InboundTags::keyOf(const InboundConfig& inbound) {
+  return {inbound.InboundID, inbound.IsRelay, inbound.InboundID == NoInbound ? inbound.Tag : ""};
+}
+
+// The stored rules follow an inbound's tag in the write that changes it. A rule that has waited for the new
+// tag has yet to come into the core.
+void InboundTags::follow(const std::string& from, const std::string& to) {
+  if (from == to || !ruled_.contains(from) || ruled_.contains(to)) return;
+  auto rule = ruled_.extract(from);
+  rule.key() = to;
+  ruled_.insert(std::move(rule));
+}
+
+// Whoever comes next under a tag that nobody has gets the one that is free now.
+std::string InboundTags::tagFor(const std::string& tag) const {
+  const std::string inCore = aliases_.NameOf(tag);
+  return owners_.contains(inCore) && aliases_.TodayOf(inCore) == tag ? inCore : freeTag(tag);
+}
+
+std::string InboundTags::freeTag(const std::string& tag) const {
+  const auto isTaken = [&](const std::string& inCore) {
+    return owners_.contains(inCore) || std::ranges::any_of(ruled_, [&](const auto& rule) {
+             return rule.first != tag && rule.second == inCore;
+           });
+  };
+  std::string inCore = tag;
+  for (int number = 2; isTaken(inCore); ++number) inCore = fmt::format("{}~{}", tag, number);
+  return inCore;
+}
+
+bool InboundTags::FitRules() const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::all_of(ruled_, [this](const auto& rule) { return tagFor(rule.first) == rule.second; });
+}
+
+bool InboundTags::AreRuled(const std::string& inCore) const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(ruled_, [&](const auto& rule) { return rule.second == inCore; });
+}
+
+std::string InboundTags::Of(std::int64_t inboundId) const {
+  const std::lock_guard lock(mutex_);
+  const auto tag = tags_.find({inboundId, false, ""});
+  return tag == tags_.end() ? "" : tag->second;
+}
+
+std::string InboundTags::Of(const std::string& tag) const {
+  const std::lock_guard lock(mutex_);
+  return aliases_.NameOf(tag);
+}
+
+std::string InboundTags::TodayOf(const std::string& inCore) const {
+  const std::lock_guard lock(mutex_);
+  return aliases_.TodayOf(inCore);
+}
+
+Aliases::Map InboundTags::Today() const {
+  const std::lock_guard lock(mutex_);
+  return aliases_.ByName();
+}
+
+std::optional<std::int64_t> InboundTags::OwnerOf(const std::string& inCore) const {
+  const std::lock_guard lock(mutex_);
+  const auto owner = owners_.find(inCore);
+  return owner == owners_.end() ? std::nullopt : std::optional(owner->second);
+}
+
+std::uint64_t InboundTags::Edition() const {
+  const std::lock_guard lock(mutex_);
+  return owners_.size();
+}
+
+}  // namespace core

@@ -1,0 +1,73 @@
+// The tags that inbounds have in one run of the core.
+//
+// Routing rules, counters and the access log know an inbound by its tag, which mostly follows its port. So it
+// keeps its first tag there as long as the core runs, and no other inbound gets that: to the core, the next
+// "in-443-tcp" is "in-443-tcp~2". core::Names has one of these and tells how it is used.
+//
+// Thread-safe.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <tuple>
+
+#include "core/config/aliases.h"
+#include "core/config/document.h"
+
+namespace core {
+
+class InboundTags {
+ public:
+  // Of the inbounds that are no stored ones, such as those of the template.
+  static constexpr std::int64_t NoInbound = 0;
+
+  // Gives a configuration the tags that its inbounds have in the core. New inbounds get theirs. If there are
+  // no rules, only the inbounds change.
+  void Enter(Config& stored);
+
+  // Gives a configuration of the core the tags of today.
+  void Leave(Config& running) const;
+
+  // Whether the rules that Enter has returned last still mean the right inbounds.
+  bool FitRules() const;
+
+  // Whether these rules name an inbound with this tag in the core.
+  bool AreRuled(const std::string& tagInCore) const;
+
+  // Returns the tag in the core of a stored inbound, or "" if it has none.
+  std::string Of(std::int64_t inboundId) const;
+
+  // Returns the tag in the core of the inbound that is called so today.
+  std::string Of(const std::string& tag) const;
+
+  // Returns what an inbound is called today, or "" if it is gone and another has its tag.
+  std::string TodayOf(const std::string& tagInCore) const;
+
+  // Returns TodayOf, by tag in the core, for all whose tag there is another.
+  Aliases::Map Today() const;
+
+  // Returns the id of the inbound, NoInbound, or nullopt for a tag that nobody has had.
+  std::optional<std::int64_t> OwnerOf(const std::string& tagInCore) const;
+
+  // Rises whenever OwnerOf may answer differently.
+  std::uint64_t Edition() const;
+
+ private:
+  // The id, whether it is a relay, and without an id the tag.
+  using Key = std::tuple<std::int64_t, bool, std::string>;
+
+  static Key keyOf(const InboundConfig& inbound);
+  std::string join(const InboundConfig& inbound);
+  void follow(const std::string& from, const std::string& to);
+  std::string tagFor(const std::string& tag) const;
+  std::string freeTag(const std::string& tag) const;
+
+  mutable std::mutex mutex_;
+  std::map<Key, std::string> tags_;  // in the core
+  std::unordered_map<std::string, std::int64_t> owners_;  // by tag in the core
+  Aliases aliases_;
+  std::map<std::string, std::string> ruled_;  // the tags in the core by those that rules and loopbacks name
+};
+
+}  // namespace core

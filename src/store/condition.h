@@ -1,0 +1,34 @@
+// Makes the next write of the calling thread depend on what is stored by then: each one fails unless `check`
+// succeeds in it, until one has committed. For whoever has decided on a change by what he has read before.
+//
+//   const store::Condition isAsSeen([&](db::Handle& handle) { return compare(seen, handle); });
+//   return hosts.UpdateHostGroup(groupId, group);
+#pragma once
+
+#include <functional>
+
+#include "db/handle.h"
+
+namespace store {
+
+class Condition {
+ public:
+  using Check = std::function<Result<void>(db::Handle&)>;
+
+  // A null `check` always succeeds.
+  explicit Condition(Check check) : check_(std::move(check)), outer_(std::exchange(ofThisThread(), this)) {}
+  ~Condition() { ofThisThread() = outer_; }
+  Condition(const Condition&) = delete;
+
+ private:
+  friend class Writer;
+  static Condition*& ofThisThread() {
+    thread_local Condition* condition = nullptr;
+    return condition;
+  }
+
+  Check check_;  // null once a write has committed
+  Condition* const outer_;
+};
+
+}  // namespace store

@@ -1,0 +1,417 @@
+// Whatever happens to people while the line to their node fails at any moment, they are the same on both
+// panels in the end, and each pays for exactly what he has used.
+#include <random>
+
+#include "app/nodes_fixture.h"
+#include "base/text/text.h"
+#include "model/inbounds/document.h"
+#include "support/json.h"
+#include "support/ports.h"
+
+namespace {
+
+using test::RunningPanel;
+using test::Wire;
+
+// Uses ------------------------------------------------------------------------------------------------------
+
+// The bytes of each use are a power of 4 of its own, up or down. So a client's counters tell which uses were
+// charged to him, and how often.
+constexpr std::size_t usesInCounter = 30;
+constexpr std::size_t mostUses = 2 * usesInCounter;
+
+ClientTraffic bytesOf(std::size_t use) {
+  const std::int64_t bytes = std::int64_t(1) << (2 * (use % usesInCounter));
+  return use < usesInCounter ? ClientTraffic{.Up = bytes} : ClientTraffic{.Down = bytes};
+}
+
+int timesCharged(const ClientTraffic& row, std::size_t use) {
+  return static_cast<int>((use < usesInCounter ? row.Up : row.Down) >> (2 * (use % usesInCounter))) & 3;
+}
+
+enum class Charged {
+  Once,
+  AtMostOnce,  // nobody can tell whether it was before a reset
+  Never,
+};
+
+struct Use {
+  char Who = 0;
+  Charged Wanted = Charged::Once;
+};
+
+// What is drawn ---------------------------------------------------------------------------------------------
+
+enum class Deed {
+  Add,
+  Rename,
+  NewKeys,
+  Attach,
+  Detach,
+  Delete,
+  Reset,
+  UseHere,
+  UseThere,
+  CutOff,
+  LoseAnswers,
+  FailSoon,
+  Mend,
+  Synchronize,
+  Wait,
+};
+
+// It is carried out as far as the state of the panels allows it, so any part of a sequence is one, too.
+struct Step {
+  Deed What = Deed::Wait;
+  unsigned Whom = 0;
+  unsigned Where = 0;
+};
+
+std::vector<Step> draw(unsigned seed, std::size_t length) {
+  constexpr Deed deeds[] = {
+      Deed::Add,         Deed::Add,         Deed::Add,      Deed::Rename,   Deed::Rename,      Deed::NewKeys,
+      Deed::NewKeys,     Deed::Attach,      Deed::Attach,   Deed::Detach,   Deed::Detach,      Deed::Delete,
+      Deed::Delete,      Deed::Reset,       Deed::UseHere,  Deed::UseThere, Deed::UseThere,    Deed::UseThere,
+      Deed::UseThere,    Deed::CutOff,      Deed::CutOff,   Deed::FailSoon, Deed::LoseAnswers, Deed::Mend,
+      Deed::Synchronize, Deed::Synchronize, Deed::FailSoon, Deed::Wait,
+  };
+  std::mt19937 random(seed);
+  std::vector<Step> steps(length);
+  for (Step& step : steps)
+    step = {.What = deeds[random() % std::size(deeds)],
+            .Whom = static_cast<unsigned>(random()),
+            .Where = static_cast<unsigned>(random())};
+  return steps;
+}
+
+// The panels ------------------------------------------------------------------------------------------------
+
+struct Person {
+  char Name = 0;  // only for this test
+  std::string Email;
+  std::set<std::string> Keys;  // all that he has had
+  std::set<std::size_t> On;  // the inbounds by their places in `inbounds_`
+  bool IsReset = false;  // and the node may not have heard of it
+};
+
+// To try many seeds, or some of them:
+//   NODE_PEOPLE_SEEDS=300 build/debug/app_tests --gtest_filter='*PaysForWhatHeUses*'
+//   NODE_PEOPLE_SEEDS=17-19 ...
+class NodePeopleTest : public test::NodePanelsTest {
+ protected:
+  struct Place {
+    std::string Tag;
+    std::int64_t Id = 0;
+    bool IsFar = false;
+  };
+
+  // Returns what is wrong in the end. `story_` then tells what has happened.
+  std::vector<std::string> complaintsAfter(const std::vector<Step>& steps) {
+    begin();
+    for (const Step& step : steps) take(step);
+    rest();
+    compare();
+    end();
+    return std::exchange(complaints_, {});
+  }
+
+  // Leaves out what doesn't matter for the complaints, as long as there is time.
+  std::vector<Step> shorten(std::vector<Step> steps, std::chrono::steady_clock::time_point until) {
+    for (std::size_t part = steps.size() / 2; part > 0; part /= 2)
+      for (std::size_t from = 0; from < steps.size();) {
+        if (std::chrono::steady_clock::now() > until) return steps;
+        std::vector<Step> rest = steps;
+        const auto begin = rest.begin() + static_cast<std::ptrdiff_t>(from);
+        rest.erase(begin, begin + static_cast<std::ptrdiff_t>(std::min(part, steps.size() - from)));
+        if (complaintsAfter(rest).empty()) from += part;
+        else steps = std::move(rest);
+      }
+    return steps;
+  }
+
+  std::vector<std::string> story_;
+
+ private:
+  void begin() {
+    if (!master_->Panel) master_ = &StartPanel();
+    if (!node_->Panel) node_ = &StartPanel();
+    wire_ = std::make_unique<Wire>(node_->Port);
+    nodeId_ = connect(request(*node_, wire_->Port()));
+    places_ = {{"here", addInbound(*master_, "here", test::FreePort())},
+               {"far", addInbound(*master_, "far", test::FreePort(), nodeId_), true},
+               {"farther", addInbound(*master_, "farther", test::FreePort(), nodeId_), true}};
+    for (int i = 0; i < 2; ++i) sync(nodeId_);
+    people_.clear();
+    uses_.clear();
+    story_.clear();
+    emails_.clear();
+    named_ = 0;
+  }
+
+  void end() {
+    master_->Panel.reset();
+    node_->Panel.reset();
+    wire_.reset();
+  }
+
+  template <class... Args>
+  void tell(fmt::format_string<Args...> format, Args&&... args) {
+    story_.push_back(fmt::format(format, std::forward<Args>(args)...));
+    logger::Info("{}", story_.back());
+  }
+  template <class... Args>
+  void complain(fmt::format_string<Args...> format, Args&&... args) {
+    complaints_.push_back(fmt::format(format, std::forward<Args>(args)...));
+  }
+
+  void ask(const std::string& path, const json::object& body = {}) {
+    const json::object answer = master_->Post(path, body);
+    if (answer.at("success") != true) complain("{} was refused: {}", path, CompactJson(answer));
+  }
+
+  // What happens ------------------------------------------------------------------------------------------
+
+  void take(const Step& step) {
+    const Place& place = places_[step.Where % places_.size()];
+    switch (step.What) {
+      case Deed::Add: return add(step);
+      case Deed::CutOff: tell("the line is cut"); return setLine(Wire::State::CutOff);
+      case Deed::LoseAnswers:
+        tell("the line begins to lose answers");
+        return setLine(Wire::State::LosesAnswers);
+      case Deed::FailSoon:
+        tell("the line is going to {} after {} requests", step.Where % 2 ? "be cut" : "lose answers",
+             step.Whom % 8);
+        return wire_->FailAfter(static_cast<int>(step.Whom % 8),
+                                step.Where % 2 ? Wire::State::CutOff : Wire::State::LosesAnswers);
+      case Deed::Mend: tell("the line is sound"); return setLine(Wire::State::Sound);
+      case Deed::Synchronize: return synchronize();
+      case Deed::Wait: return wait();
+      default: break;
+    }
+    if (people_.empty()) return;
+    Person& person = *std::next(people_.begin(), step.Whom % people_.size());
+    switch (step.What) {
+      case Deed::Rename: return rename(person, step);
+      case Deed::NewKeys:
+        tell("{} gets new keys", person.Name);
+        ask(fmt::format("/clients/{}/renewAccess", person.Email));
+        return noteKeys(person);
+      case Deed::Attach:
+        if (!person.On.insert(step.Where % places_.size()).second) return;
+        tell("{} joins {}", person.Name, place.Tag);
+        return ask(fmt::format("/clients/{}/attach", person.Email), {{"inboundIds", {place.Id}}});
+      case Deed::Detach:
+        if (!person.On.erase(step.Where % places_.size())) return;
+        tell("{} leaves {}", person.Name, place.Tag);
+        return ask(fmt::format("/clients/{}/detach", person.Email), {{"inboundIds", {place.Id}}});
+      case Deed::Delete:
+        tell("{} is deleted", person.Name);
+        ask("/clients/del/" + person.Email);
+        people_.erase(people_.begin() + (&person - people_.data()));
+        return;
+      case Deed::Reset: return reset(person);
+      case Deed::UseHere: return use(person, *master_, "here");
+      default: return use(person, *node_, "at the node");
+    }
+  }
+
+  void setLine(Wire::State state) { wire_->FailAfter(0, state); }
+
+  void add(const Step& step) {
+    std::set<std::size_t> on;
+    for (std::size_t i = 0; i < places_.size(); ++i)
+      if (step.Where >> i & 1) on.insert(i);
+    if (on.empty() || named_ == 26) return;
+    Person& person = people_.emplace_back(
+        Person{.Name = static_cast<char>('a' + named_++), .Email = freeEmail(step), .On = on});
+    json::array ids;
+    for (const std::size_t i : on) ids.push_back(places_[i].Id);
+    tell("{} is added as {} on {}", person.Name, person.Email, namesOf(on));
+    ask("/clients/add", {{"client", {{"email", person.Email}, {"enable", true}}}, {"inboundIds", ids}});
+    noteKeys(person);
+  }
+
+  // Often one that somebody else has had.
+  std::string freeEmail(const Step& step) {
+    std::vector<std::string> former;
+    for (const std::string& email : emails_)
+      if (std::ranges::find(people_, email, &Person::Email) == people_.end()) former.push_back(email);
+    if (!former.empty() && step.Where >> 8 & 1) return former[(step.Where >> 9) % former.size()];
+    return emails_.emplace_back(fmt::format("email{}", emails_.size() + 1));
+  }
+
+  void rename(Person& person, const Step& step) {
+    const std::string next = freeEmail(step);
+    tell("{} is renamed from {} to {}", person.Name, person.Email, next);
+    const std::string subId =
+        column(*master_, "SELECT sub_id FROM clients WHERE email = '" + person.Email + "'").at(0);
+    ask("/clients/update/" + person.Email, {{"email", next}, {"enable", true}, {"subId", subId}});
+    person.Email = next;
+  }
+
+  void noteKeys(Person& person) {
+    person.Keys.merge(std::set<std::string>());
+    for (const std::string& key :
+         column(*master_, "SELECT uuid FROM clients WHERE email = '" + person.Email + "'"))
+      person.Keys.insert(key);
+  }
+
+  // What was charged for him before counts no more.
+  void reset(Person& person) {
+    tell("the traffic of {} is reset", person.Name);
+    const ClientTraffic row = rowOf(person.Email);
+    for (std::size_t i = 0; i < uses_.size(); ++i)
+      if (uses_[i].Who == person.Name && uses_[i].Wanted != Charged::Never)
+        uses_[i].Wanted = timesCharged(row, i) ? Charged::Never : Charged::AtMostOnce;
+    person.IsReset = true;
+    ask("/clients/resetTraffic/" + person.Email);
+  }
+
+  // He is let in wherever one of his keys is.
+  void use(const Person& person, const RunningPanel& panel, std::string_view where) {
+    if (uses_.size() == mostUses) return;
+    for (const auto& [email, key] : peopleOn(panel, "TRUE")) {
+      if (!person.Keys.contains(key)) continue;
+      ClientTraffic traffic = bytesOf(uses_.size());
+      traffic.Email = email;
+      uses_.push_back({person.Name, person.IsReset ? Charged::AtMostOnce : Charged::Once});
+      tell("{} makes use {} {} as {}", person.Name, uses_.size(), where, email);
+      EXPECT_TRUE(panel.Panel->Wings.Traffic.Charge.AddTraffic({}, {traffic}));
+      return;
+    }
+  }
+
+  void synchronize() {
+    tell("the node is synchronized");
+    probe(nodeId_);
+    sync(nodeId_);
+    if (wire_->Now != Wire::State::Sound) return;
+    for (Person& person : people_)
+      person.IsReset &=
+          !column(*master_, "SELECT email FROM node_pending_resets WHERE email = '" + person.Email + "'")
+               .empty();
+  }
+
+  // Long enough that what is remembered for a while is forgotten.
+  void wait() {
+    tell("time passes");
+    for (const RunningPanel* panel : {master_, node_}) panel->Panel->Wings.Changes.Tombstones.Clear();
+  }
+
+  void rest() {
+    setLine(Wire::State::Sound);
+    wait();
+    constexpr int most = 12;
+    int calm = 0;
+    for (int i = 0; i < most && calm < 2; ++i) {
+      synchronize();
+      calm = column(*master_, "SELECT name FROM nodes WHERE config_dirty").empty() ? calm + 1 : 0;
+    }
+    if (calm < 2) complain("the panels don't come to rest");
+  }
+
+  // What ought to be ----------------------------------------------------------------------------------------
+
+  std::string namesOf(const std::set<std::size_t>& places) const {
+    std::string names;
+    for (const std::size_t i : places) names += (names.empty() ? "" : " and ") + places_[i].Tag;
+    return names;
+  }
+
+  // Returns emails and keys.
+  static std::map<std::string, std::string> peopleOn(const RunningPanel& panel, const std::string& inbounds) {
+    std::map<std::string, std::string> people;
+    for (const std::string& text : column(panel, "SELECT settings FROM inbounds WHERE " + inbounds)) {
+      const SettingsDocument settings = SettingsDocument::Parse(text).value();
+      for (const json::value& entry : settings.Entries())
+        people.emplace(EmailOf(entry), FindText(entry, "id"));
+    }
+    return people;
+  }
+
+  ClientTraffic rowOf(const std::string& email) const {
+    const auto rows = master_->Panel->Wings.Storage.Database.Query<std::int64_t, std::int64_t>(
+        "SELECT up, down FROM client_traffics WHERE email = ?", email);
+    return rows->empty() ? ClientTraffic()
+                         : ClientTraffic{.Up = std::get<0>(rows->at(0)), .Down = std::get<1>(rows->at(0))};
+  }
+
+  std::string nameOf(const std::string& key) const {
+    const auto person =
+        std::ranges::find_if(people_, [&](const Person& one) { return one.Keys.contains(key); });
+    return person == people_.end() ? "somebody who is gone" : std::string(1, person->Name);
+  }
+
+  void compare() {
+    for (std::size_t i = 0; i < places_.size(); ++i) {
+      const std::string where = fmt::format("tag = '{}'", places_[i].Tag);
+      const auto here = peopleOn(*master_, where);
+      comparePeople(i, here, "here");
+      if (!places_[i].IsFar) continue;
+      const auto there = peopleOn(*node_, where);
+      comparePeople(i, there, "at the node");
+      if (here != there) complain("the people on {} have other keys at the node", places_[i].Tag);
+    }
+    std::set<std::string> wanted, known;
+    for (const Person& person : people_) wanted.insert(person.Email);
+    for (std::string& email : column(*master_, "SELECT email FROM clients")) known.insert(std::move(email));
+    if (wanted != known)
+      complain("the directory has {} and not {}", Join({known.begin(), known.end()}, " "),
+               Join({wanted.begin(), wanted.end()}, " "));
+    for (const Person& person : people_) compareUses(person);
+  }
+
+  void comparePeople(std::size_t place, const std::map<std::string, std::string>& there,
+                     std::string_view panel) {
+    const std::string& tag = places_[place].Tag;
+    for (const Person& person : people_) {
+      const auto entry = there.find(person.Email);
+      const bool isThere = entry != there.end() && person.Keys.contains(entry->second);
+      if (isThere != person.On.contains(place))
+        complain("{} ({}) is {} {} {}", person.Name, person.Email, isThere ? "still on" : "missing on", tag,
+                 panel);
+    }
+    for (const auto& [email, key] : there)
+      if (std::ranges::find(people_, email, &Person::Email) == people_.end())
+        complain("{} is on {} {} as {}", nameOf(key), tag, panel, email);
+  }
+
+  void compareUses(const Person& person) {
+    const ClientTraffic row = rowOf(person.Email);
+    for (std::size_t i = 0; i < uses_.size(); ++i) {
+      const bool isHis = uses_[i].Who == person.Name;
+      const Charged wanted = isHis ? uses_[i].Wanted : Charged::Never;
+      const int times = timesCharged(row, i);
+      if (times == (wanted == Charged::Once) || (wanted == Charged::AtMostOnce && times < 2)) continue;
+      complain("use {} of {} is charged {} times to {}", i + 1, uses_[i].Who, times, person.Name);
+    }
+  }
+
+  std::unique_ptr<Wire> wire_;
+  std::int64_t nodeId_ = 0;
+  std::vector<Place> places_;
+  std::vector<Person> people_;
+  std::vector<Use> uses_;
+  std::vector<std::string> emails_;  // all that anybody has had
+  int named_ = 0;
+  std::vector<std::string> complaints_;
+};
+
+TEST_P(NodePeopleTest, EverybodyStaysHimselfAndPaysForWhatHeUses) {
+  const char* wanted = std::getenv("NODE_PEOPLE_SEEDS");
+  int first = 1, last = 5;
+  if (wanted && std::sscanf(wanted, "%d-%d", &first, &last) == 1) last = std::exchange(first, 1);
+  for (int seed = first; seed <= last; ++seed) {
+    const auto steps = draw(static_cast<unsigned>(seed), 30);
+    if (complaintsAfter(steps).empty()) continue;
+    const auto shortest = shorten(steps, std::chrono::steady_clock::now() + std::chrono::seconds(60));
+    const auto complaints = complaintsAfter(shortest);
+    ADD_FAILURE() << "seed " << seed << ":\n  " << Join(story_, "\n  ") << "\n\n  "
+                  << Join(complaints, "\n  ");
+  }
+}
+
+TEST_ON_BOTH_ENGINES(NodePeopleTest);
+
+}  // namespace
