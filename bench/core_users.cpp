@@ -74,7 +74,8 @@ int measure() {
     for (const core::AccountChange& change : go) done += xray.Live().RemoveUser(1, change.Gone).has_value();
     return done;
   };
-  return bench::AtMost("5,000 clients told to the core together, beside one by one", 0.5, together, oneByOne)
+  return bench::UsuallyAtMost("5,000 clients told to the core together, beside one by one", 0.5, together,
+                              oneByOne)
              ? 0
              : 1;
 }

@@ -77,6 +77,7 @@ Result<void> Heartbeats::UpdateHeartbeat(const Node& probed, const NodeHeartbeat
     // The Remote remembers what was pushed to the panel that was there before.
     if (!before->Guid.empty() && before->Guid != heartbeat.Guid) router_.InvalidateNode(probed.Id);
   }
+  if (isUpdated(*before, heartbeat)) TRY(pushAgain(probed.Id));
   if (heartbeat.Status != "online") return {};
   const auto add = [&](const char* metric, double value) {
     history_.Append(NodeMetricKey(heartbeat.Id, metric), heartbeat.LastHeartbeat * 1000, value);
@@ -86,6 +87,23 @@ Result<void> Heartbeats::UpdateHeartbeat(const Node& probed, const NodeHeartbeat
   add("mem", heartbeat.MemPct);
   add("netUp", static_cast<double>(heartbeat.NetUp));
   add("netDown", static_cast<double>(heartbeat.NetDown));
+  return {};
+}
+
+// Whether the node has another program than when it was last online.
+bool Heartbeats::isUpdated(const Node& before, const NodeHeartbeat& heartbeat) {
+  if (heartbeat.PanelVersion.empty()) return false;
+  const std::lock_guard lock(mutex_);
+  std::string& known = versions_[heartbeat.Id];
+  const std::string last = std::exchange(known, heartbeat.PanelVersion);
+  const std::string& earlier = last.empty() ? before.PanelVersion : last;
+  return !earlier.empty() && earlier != heartbeat.PanelVersion;
+}
+
+// The node gets what its earlier program couldn't keep.
+Result<void> Heartbeats::pushAgain(std::int64_t nodeId) {
+  TRY(writer_.Run([&](store::Write& write) { return store::MarkNodeDirty(write, nodeId); }));
+  router_.InvalidateNode(nodeId);
   return {};
 }
 

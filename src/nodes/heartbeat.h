@@ -32,6 +32,8 @@ class Heartbeats {
  private:
   Result<void> checkTwins(const NodeHeartbeat& heartbeat,
                           const std::function<bool(std::int64_t nodeId)>& counts) const;
+  bool isUpdated(const Node& before, const NodeHeartbeat& heartbeat);
+  Result<void> pushAgain(std::int64_t nodeId);
   void warnOnDuplicateGuid(const NodeHeartbeat& heartbeat);
 
   db::Database& database_;
@@ -43,6 +45,7 @@ class Heartbeats {
   mutable std::mutex mutex_;
   std::map<std::int64_t, std::string> warnedGuids_;  // by node id
   std::map<std::int64_t, std::string> processes_;  // see NodeHeartbeat::Process, by node id
+  std::map<std::int64_t, std::string> versions_;  // of the nodes' panels when last online, by node id
 };
 
 // A job that runs every 5 s, never twice at a time.

@@ -400,7 +400,7 @@ class NodePeopleTest : public test::NodePanelsTest {
 
 TEST_P(NodePeopleTest, EverybodyStaysHimselfAndPaysForWhatHeUses) {
   const char* wanted = std::getenv("NODE_PEOPLE_SEEDS");
-  int first = 1, last = 5;
+  int first = 1, last = 8;
   if (wanted && std::sscanf(wanted, "%d-%d", &first, &last) == 1) last = std::exchange(first, 1);
   for (int seed = first; seed <= last; ++seed) {
     const auto steps = draw(static_cast<unsigned>(seed), 30);

@@ -181,8 +181,12 @@ TEST_P(OlderCopiesTest, ACopyOfAMasterAndTheOriginalBothStopAndSaySo) {
   }
   EXPECT_THAT(silenceOf(*master_, id_), HasSubstr("identity"));
   EXPECT_THAT(silenceOf(copy, id_), HasSubstr("identity"));
+  for (const RunningPanel* panel : std::array<const RunningPanel*, 2>{&copy, master_})
+    EXPECT_THAT(ToJson(panel->Panel->Wings.Host.Monitor.RefreshStatus().Troubles).Text,
+                HasSubstr(R"("part":"copy","reason":"far)"));
+  const json::object eve{{"client", {{"email", "eve"}, {"enable", true}}}, {"inboundIds", {far_}}};
+  EXPECT_EQ(master_->Post("/clients/add", eve).at("nodePending"), true) << "she can't connect there yet";
   addClient(copy, far_, "bob");
-  addClient(*master_, far_, "eve");
   syncOften(copy, id_, 1);
   syncOften(*master_, id_, 1);
   EXPECT_THAT(there("SELECT email FROM clients"), ElementsAre("ann"));
@@ -190,6 +194,7 @@ TEST_P(OlderCopiesTest, ACopyOfAMasterAndTheOriginalBothStopAndSaySo) {
   copy.Panel.reset();
   syncOften(*master_, id_, 12);
   EXPECT_EQ(silenceOf(*master_, id_), "");
+  EXPECT_EQ(master().Nodes.Copies.Trouble(), "");
   EXPECT_THAT(there("SELECT email FROM clients ORDER BY email"), ElementsAre("ann", "eve"));
 }
 

@@ -99,12 +99,13 @@ TEST_P(InboundTagsTest, WhoeverGetsADeletedInboundsTagNeitherObeysItsRulesNorPay
   EXPECT_EQ(TagOf(next), FindText(old, "tag"));
   const json::object eve = AddClient(next, "eve");
   Reconcile();
-  EXPECT_TRUE(test::ClientApp(eve).Download(1 << 10));
+  EXPECT_TRUE(test::ClientApp(eve).Download());
   EXPECT_TRUE(download.Fetch(5 << 20)) << "nobody ends it";
 
-  Panel().Panel->Wings.Traffic.Charge.BookCoreTraffic();
-  EXPECT_LT(Stored(next).at("down").as_int64(), 100 << 10);
-  EXPECT_GT(Stored(next).at("down").as_int64(), 1 << 10);
+  EXPECT_TRUE(Panel().Panel->Wings.Core.Xray.ReadCounters());
+  Panel().Panel->Wings.Traffic.Charge.SettleTraffic();
+  EXPECT_LT(Stored(next).at("down").as_int64(), 1 << 20);
+  EXPECT_GT(Stored(next).at("down").as_int64(), 100 << 10);
 }
 
 // The panel has rules that keep clients of such an inbound from the machine's own services.

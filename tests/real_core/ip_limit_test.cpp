@@ -1,7 +1,16 @@
 // The IP limit, with real downloads from two addresses.
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/fsuid.h>
+#include <unistd.h>
+
 #include "base/files/files.h"
+#include "core/connections/socket_diagnosis.h"
 #include "core/program/executable.h"
+#include "net/io/socket_address.h"
+#include "outbounds/reality/proxy_header.h"
 #include "real_core/real_core_fixture.h"
+#include "support/small_server.h"
 
 namespace {
 
@@ -21,6 +30,27 @@ class IpLimitTest : public test::RealCoreTest {
     const Context patience = Context().WithTimeout(30s);
     for (const std::string before = attribution(); attribution() == before;)
       ASSERT_TRUE(patience.Sleep(100ms));
+  }
+
+  // Leads the visitor to the port of loopback, which is told who he is.
+  static void HandOn(test::Peer& visitor, std::uint16_t port) {
+    sockaddr_in from{};
+    socklen_t size = sizeof from;
+    ::getpeername(visitor.Descriptor(), reinterpret_cast<sockaddr*>(&from), &size);
+    const net::Endpoint who = net::EndpointOf(reinterpret_cast<const sockaddr&>(from));
+    const auto target = net::SocketAddress::Of({net::Ip::Parse("127.0.0.1").value(), port});
+    const Descriptor core(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (::connect(core.Get(), &target.Any, target.Size()) != 0) return;
+    const std::string header = outbounds::ProxyHeader({who, who}, 1);
+    ::send(core.Get(), header.data(), header.size(), MSG_NOSIGNAL);
+    pollfd ends[] = {{visitor.Descriptor(), POLLIN, 0}, {core.Get(), POLLIN, 0}};
+    char buffer[16 << 10];
+    while (::poll(ends, 2, -1) > 0)
+      for (int i = 0; i < 2; ++i) {
+        const ssize_t got = ends[i].revents ? ::recv(ends[i].fd, buffer, sizeof buffer, 0) : 1;
+        if (got <= 0) return;
+        if (ends[i].revents) ::send(ends[1 - i].fd, buffer, static_cast<std::size_t>(got), MSG_NOSIGNAL);
+      }
   }
 
   // Lives on until `isSo`, for half a minute at most. Meanwhile data comes over the downloads.
@@ -75,6 +105,32 @@ TEST_P(IpLimitTest, TheOlderAddressIsKeptOutAndNobodyElseBehindIt) {
   EXPECT_EQ(ReadFile(core::GetIPLimitLogPath(Panel().Environment)).value_or(""), "");
   Reconcile();
   EXPECT_EQ(CoreProcess(), process);
+}
+
+// As nginx does it, which runs as a user of its own.
+TEST_P(IpLimitTest, BehindAProxyThatNamesHisAddressTheOlderOneIsKeptOutToo) {
+  if (::geteuid() != 0 || !core::DiagnoseSockets()) GTEST_SKIP() << "needs root, and INET_DIAG_DESTROY";
+  const json::object inbound = AddInbound("vless", {{"sockopt", {{"acceptProxyProtocol", true}}}});
+  const auto port = static_cast<std::uint16_t>(inbound.at("port").as_int64());
+  ::setfsuid(33);
+  const test::SmallServer proxy([port](test::Peer& peer) { HandOn(peer, port); });
+  ::setfsuid(0);
+  const auto through = [&](const char* address, json::object outbound) {
+    outbound.at("settings").as_object()["port"] = proxy.Port();
+    return From(address, std::move(outbound));
+  };
+  const json::object ann = AddClient(inbound, "ann", {{"limitIp", 1}});
+  const test::ClientApp neighbour(through("127.0.0.2", AddClient(inbound, "ben")));
+  const test::SlowDownload ben = neighbour.StartDownload();
+  for (int run = 0; run < 2; ++run) awaitRecording();
+
+  const test::ClientApp home(through("127.0.0.2", ann));
+  const test::SlowDownload atHome = home.StartDownload();
+  const test::ClientApp mobile(through("127.0.0.3", ann));
+  const test::SlowDownload away = mobile.StartDownload();
+  EXPECT_TRUE(Until({&away}, [&] { return !atHome.Fetch(1024, 1s); }));
+  EXPECT_TRUE(away.IsAlive());
+  EXPECT_TRUE(ben.IsAlive());
 }
 
 TEST_WITH_REAL_CORE(IpLimitTest);

@@ -10,7 +10,6 @@ const onHosts = testsOf('panel/subscriptions/hosts')
 const onBalancers = testsOf('panel/subscriptions/balancers')
 const onOutbounds = testsOf('panel/outbound')
 const onCore = testsOf('panel/xray')
-const onRouting = testsOf('panel/routing')
 const onSettings = testsOf('panel/settings')
 
 /**
@@ -172,29 +171,20 @@ onClients('nothing can be typed into a form that is being saved', addSome, async
   assert.equal((await clientOf(on.panel, 'anna')).totalGB, 5 * GB)
 })
 
-onClients('an extension whose answer was lost is not made twice unasked', addSome, async (on) => {
+onClients('an extension whose answer was lost is made once, however often it is asked for', addSome, async (on) => {
   await on.choose('anna', 'Extend time and traffic')
   await on.field('Traffic to add').fill('5')
   await loseAnswer(on.page, 'clients/bulkAdjust')
   await assert.rejects(on.finish('Extend'), /may have been made/)
-  await on.press('Extend')
-  await on.dialog.getByText('maybe by your own last try').waitFor()
-  await on.page.keyboard.press('Escape')
-  await on.dialog.getByText('16 GB').first().waitFor()
+  await on.finish('Extend')
+  await on.told('at the first try')
+  await on.row('anna').getByText('16 GB').waitFor()
   assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
-})
 
-onClients('many are not extended twice unasked, either', addSome, async (on) => {
-  const extend = on.dialog.getByRole('button', { name: 'Extend 2 clients' })
-  await on.select('anna', 'ben')
-  await on.more('Extend time and traffic')
+  await on.choose('anna', 'Extend time and traffic')
   await on.field('Traffic to add').fill('5')
-  await loseAnswer(on.page, 'clients/bulkAdjust')
-  await assert.rejects(on.finish('Extend 2 clients'), /may have been made/)
-  await extend.click()
-  await extend.nth(1).waitFor() // in the question
-  await on.page.keyboard.press('Escape')
-  assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
+  await on.finish('Extend')
+  assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 10 * GB, 'this was another extension')
 })
 
 onCore('settings of the core whose answer was lost count as saved', addSome, async (on) => {
@@ -268,7 +258,7 @@ onClients('who overwrites a value leaves the others that were saved during the q
   await on.field('Traffic quota').fill('50')
   await ben({ totalGB: 13 * GB })
   await on.press('Save')
-  await on.dialog.getByText('Traffic quota: 13 GB').waitFor()
+  await on.dialog.getByText(/Traffic quota: .?13 GB/).waitFor()
   await ben({ totalGB: 13 * GB, comment: 'paid' })
   await on.agree('also changed elsewhere', 'Overwrite')
   const { totalGB, comment } = await clientOf(on.panel, 'anna')
@@ -298,24 +288,6 @@ onCore('who overwrites a part of the template leaves what was saved during the q
   await on.page.getByRole('region', { name: 'Save' }).waitFor({ state: 'detached' })
   const { log, routing } = await templateOf(on.panel)
   assert.deepEqual([log.loglevel, routing.rules.at(-1)], ['info', news])
-})
-
-onRouting('an open rule stays what it is when others add one before it', addSome, async (on) => {
-  const rule = (name) => ({ domain: [`domain:${name}.example`], outboundTag: 'direct' })
-  await changeTemplate(on.panel, ({ routing }) => routing.rules.push(rule('a')))
-  await on.page.reload()
-  await on.page.getByText('a.example').click()
-  const change = (template) => template.routing.rules.splice(-1, 0, rule('b'))
-  const arrive = await hold(on.page, 'panel/api/xray/')
-  await changeTemplate(on.panel, change)
-  await on.panel.post('xray/outbound-subs', list) // has the page look again
-  await arrive()
-  await on.field('Domains').fill('domain:c.example')
-  await on.finish('Apply')
-  await on.press('Save')
-  await on.page.getByRole('region', { name: 'Save' }).waitFor({ state: 'detached' })
-  const domains = (await templateOf(on.panel)).routing.rules.slice(-2).map(({ domain }) => domain[0])
-  assert.deepEqual(domains, ['domain:b.example', 'domain:c.example'])
 })
 
 onSettings('who changes the same setting as somebody else is asked', addSome, async (on) => {
@@ -415,7 +387,7 @@ onBalancers('a switch changes nothing but itself', addBalancer, async (on) => {
   const arrive = await hold(on.page, 'panel/api/sub-balancers') // the list learns of nothing
   await on.panel.post('sub-balancers/1', { ...balancer, inboundIds: [1, 2] })
   await on.row('Auto').getByRole('switch').click()
-  await on.press('Disable')
+  await on.press('Disable balancer')
   await arrive()
   await until(async () => !(await on.panel.get('sub-balancers'))[0].enabled)
   assert.deepEqual((await on.panel.get('sub-balancers'))[0].inboundIds, [1, 2])

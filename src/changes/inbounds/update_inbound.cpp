@@ -211,7 +211,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
   draft.Finish();
   // A renewed one is noted when the server gets it (FollowCertificates).
-  if (!NameSameCertificates(old, inbound)) noteCertificates(inbound);
+  if (old.Certificates.Text.empty() || !NameSameCertificates(old, inbound)) noteCertificates(inbound);
 
   TRY(store::SaveInbound(write, inbound));
   TRY(store::RenameManagedTag(write, old.Tag, inbound.Tag));

@@ -53,8 +53,9 @@ struct OnlineUser {
   std::vector<Ip> Ips;
 };
 
-// The most simultaneous calls that are worth it: more save no time. See base/threads/parallel.h.
-inline constexpr int CallsAtOnce = 32;
+// The most simultaneous calls that are worth it. Each has a thread of its own, whose start takes as long as
+// several calls. See base/threads/parallel.h.
+inline constexpr int CallsAtOnce = 8;
 
 class CoreApi {
  public:

@@ -45,7 +45,10 @@ Result<void> keepNewClients(store::Write& write, const Node& node, UnixMs since,
 
 Result<void> Copies::Check(const Context& context, const Node& node, runtime::Remote& remote,
                            runtime::TrafficSnapshot& report) {
-  if (!report.Mark) return checkData(node, report.DataId);
+  if (!report.Mark) {
+    report.MayKnowMore = !report.DataId.empty() && node.DataId.empty();
+    return checkData(node, report.DataId);
+  }
   const std::string guid = TRY(sources_.Settings.GetPanelGuid());
   const std::string noted = TRY(store::NotedMarks(sources_.Database, guid, node.Id));
   report.MayKnowMore = noted.empty();

@@ -8,15 +8,6 @@ UnixMs timeIn(const json::object& entry, const char* key) {
   return time && time->is_int64() ? time->get_int64() : 0;
 }
 
-// Whose form counts of a client that is new on both sides. The node stores what it gets from here by its own
-// clock, and maybe long after it was changed here again. So their times are compared only if each side has
-// made the client by itself.
-bool countsMore(const json::object& there, const json::object& here) {
-  const UnixMs created = timeIn(here, "created_at");
-  const bool isFromHere = created && created == timeIn(there, "created_at");
-  return isFromHere ? timeIn(here, "updated_at") == created : IsNewer(there, here);
-}
-
 }  // namespace
 
 bool HasSameMember(const json::object& a, const json::object& b, const char* key) {
@@ -39,6 +30,14 @@ bool IsNewer(const json::object& entry, const json::object& other) {
   return timeIn(entry, "updated_at") > timeIn(other, "updated_at");
 }
 
+// The node stores what it gets from here by its own clock, and maybe long after it was changed here again. So
+// the times are compared only if each side has made the client by itself.
+bool CountsMore(const json::object& there, const json::object& here) {
+  const UnixMs created = timeIn(here, "created_at");
+  const bool isFromHere = created && created == timeIn(there, "created_at");
+  return isFromHere ? timeIn(here, "updated_at") == created : IsNewer(there, here);
+}
+
 Result<SettingsDocument> MergeSettings(const std::string& base, const std::string& ours,
                                        const std::string& theirs) {
   if (ours == base) return SettingsDocument::Parse(theirs);
@@ -55,7 +54,7 @@ Result<SettingsDocument> MergeSettings(const std::string& base, const std::strin
   });
   merged.ChangeClients([&](json::object& entry) {
     const json::object* theirs = there.FindClient(EmailOf(entry));
-    if (!theirs || before.FindClient(EmailOf(entry)) || !countsMore(*theirs, entry)) return false;
+    if (!theirs || before.FindClient(EmailOf(entry)) || !CountsMore(*theirs, entry)) return false;
     entry = *theirs;
     return true;
   });

@@ -14,6 +14,9 @@ bool TakeMember(const json::object& from, const char* key, json::object& entry);
 // Whether the entry was updated later than the other.
 bool IsNewer(const json::object& entry, const json::object& other);
 
+// Whether the node's form counts of a client that is new on both sides.
+bool CountsMore(const json::object& there, const json::object& here);
+
 // Returns `theirs` with the changes that lead from `base` to `ours`. A client has the same email in all of
 // them. Where both sides have changed the same value, ours counts. A client that one side has deleted is
 // gone, even if the other has changed it meanwhile. Of one that is new on both sides, the later form counts.

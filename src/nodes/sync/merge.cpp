@@ -113,6 +113,8 @@ Result<Inbound> Application::insert(const EntriesPlan& adoption) {
       .StreamSettings = there.StreamSettings,
       .Tag = there.Tag,
       .Sniffing = there.Sniffing,
+      .ShareAddrStrategy = there.ShareAddrStrategy,
+      .ShareAddr = there.ShareAddr,
       .DisableFlow = there.DisableFlow,
       .OriginNodeGuid = origin.empty() || origin == plan_.Here.Node.Guid ? plan_.Here.NodeKey : origin};
   auto inbound = TRY(store::InsertReportedInbound(write_, context_.NodeId, form));

@@ -22,10 +22,14 @@ namespace {
 constexpr std::chrono::seconds resetDelay(30);  // how long a node may take to apply the reset of an inbound
 
 // What a panel pushes of an inbound, and its node may change, beside the settings.
-constexpr std::tuple pushedFields{&Inbound::Enable,   &Inbound::Remark,       &Inbound::SubSortIndex,
-                                  &Inbound::Listen,   &Inbound::Port,         &Inbound::Protocol,
-                                  &Inbound::Total,    &Inbound::ExpiryTime,   &Inbound::StreamSettings,
-                                  &Inbound::Sniffing, &Inbound::TrafficReset, &Inbound::TrafficResetDay};
+constexpr std::tuple pushedFields{&Inbound::Enable,         &Inbound::Remark,
+                                  &Inbound::SubSortIndex,   &Inbound::Listen,
+                                  &Inbound::Port,           &Inbound::Protocol,
+                                  &Inbound::Total,          &Inbound::ExpiryTime,
+                                  &Inbound::StreamSettings, &Inbound::Sniffing,
+                                  &Inbound::TrafficReset,   &Inbound::TrafficResetDay,
+                                  &Inbound::ExcludeFromSub, &Inbound::ShareAddrStrategy,
+                                  &Inbound::ShareAddr,      &Inbound::DisableFlow};
 
 bool isPushedAlike(const Inbound& a, const Inbound& b) {
   return std::apply([&](auto... fields) { return ((a.*fields == b.*fields) && ...); }, pushedFields);
@@ -33,6 +37,23 @@ bool isPushedAlike(const Inbound& a, const Inbound& b) {
 
 void takePushed(const Inbound& from, Inbound& to) {
   std::apply([&](auto... fields) { ((to.*fields = from.*fields), ...); }, pushedFields);
+}
+
+template <class T>
+std::string_view keyOf(T Inbound::*member) {
+  static const Inbound inbound;
+  const auto isIt = [&](const Field& field) {
+    const auto address = [](auto* value) -> const void* { return value; };
+    return field.Of && std::visit(address, field.Of(&inbound)) == &(inbound.*member);
+  };
+  return std::ranges::find_if(Inbound::Fields(), isIt)->Json;
+}
+
+std::string withoutKeys(std::string form, const std::set<std::string_view>& keys) {
+  auto members = keys.empty() ? Fail("all are known") : ParseJsonObject(form);
+  if (!members) return form;
+  for (const std::string_view key : keys) members->erase(key);
+  return CompactJson(*members);
 }
 
 bool isSame(const Inbound& a, const Inbound& b) {
@@ -76,12 +97,12 @@ class InboundPlanner {
   bool isHadElsewhere(const Inbound& reported) const;
   void noteOtherCounts(const InboundRow& row);
   bool rebase(InboundRow& row) const;
-  void noteSeen(const InboundRow& row);
+  void noteSeen(const InboundRow& row, const std::set<std::string_view>& unknown);
 
   Result<void> planInbound(InboundRow& row);
   void takeCounters(const Inbound& there, Inbound& next) const;
-  static Inbound changedThere(const InboundRow& row);
-  void takeFields(const Inbound& there, Inbound& next);
+  std::set<std::string_view> findUnknown(const InboundRow& row) const;
+  void takeFields(const InboundRow& row, const std::set<std::string_view>& unknown, Inbound& next);
   void planVanished();
   void forgetLost();
   void planRecovery(const Selection& selection);
@@ -263,8 +284,9 @@ bool InboundPlanner::rebase(InboundRow& row) const {
   return true;
 }
 
-void InboundPlanner::noteSeen(const InboundRow& row) {
+void InboundPlanner::noteSeen(const InboundRow& row, const std::set<std::string_view>& unknown) {
   SeenInbound next = AsSeen(context_.NodeId, *row.There, *row.Here);
+  next.Form = withoutKeys(std::move(next.Form), unknown);
   const SeenInbound* seen = row.Seen;
   if (!seen) return plan_.Seen.push_back(std::move(next));
   const std::string& tag = row.There->Tag;
@@ -293,10 +315,11 @@ Result<void> InboundPlanner::planInbound(InboundRow& row) {
   next.OriginNodeGuid = here_.OriginOf(there);
   if (!there.Certificates.Text.empty()) next.Certificates = there.Certificates;
   if (row.IsOpen) {
-    takeFields(view_.MayBeBehind ? changedThere(row) : there, next);
+    const std::set<std::string_view> unknown = findUnknown(row);
+    takeFields(row, unknown, next);
     const std::size_t changed = plan_.Entries.size();
     const bool isAsThere = TRY(entries_.Plan(row)) && !view_.MayBeBehind;
-    noteSeen(row);
+    noteSeen(row, unknown);
     if (isAsThere && (plan_.Entries.size() > changed || !isPushedAlike(stored, next))) {
       plan_.Pushed.push_back({next, there.Tag});
       plan_.Pushed.back().Inbound.Settings = there.Settings;
@@ -306,7 +329,7 @@ Result<void> InboundPlanner::planInbound(InboundRow& row) {
         "setRemoteTraffic: node {} reported zero clients for tag {} while the hub has {} attached — keeping "
         "them and re-pushing",
         context_.NodeId, Quoted(there.Tag), here_.Attached.at(stored.Id).size()));
-    noteSeen(row);  // or the reconcile would take the node for up to date
+    noteSeen(row, findUnknown(row));  // or the reconcile would take the node for up to date
     plan_.Unpushed.push_back(stored.Id);
   }
   if (!isSame(stored, next)) plan_.Inbounds.push_back(std::move(next));
@@ -322,26 +345,37 @@ void InboundPlanner::takeCounters(const Inbound& there, Inbound& next) const {
   next.Down = down;
 }
 
-// Returns the inbound with what was changed on the node but not here.
-Inbound InboundPlanner::changedThere(const InboundRow& row) {
-  Inbound next = *row.Here;
-  const auto before = FromJson<Inbound>(row.Seen ? row.Seen->Form : "");
-  if (!before) return next;
-  const auto take = [&](auto field) {
-    if (row.Here->*field == (*before).*field) next.*field = row.There->*field;
+// Returns the keys of the fields that the node can't have changed: an older program doesn't report what it
+// doesn't know, and a newer one must get the value from here first.
+std::set<std::string_view> InboundPlanner::findUnknown(const InboundRow& row) const {
+  std::set<std::string_view> unknown;
+  const std::set<std::string, std::less<>>& reported = report_.InboundKeys;
+  const auto before = ParseJsonObject(row.Seen ? row.Seen->Form : "");
+  const auto check = [&](auto field) {
+    const std::string_view key = keyOf(field);
+    const bool isNew = before && !before->contains(key) && row.Here->*field != row.There->*field;
+    if (isNew || (!reported.empty() && !reported.contains(key))) unknown.insert(key);
   };
-  std::apply([&](auto... fields) { (take(fields), ...); }, pushedFields);
-  return next;
+  std::apply([&](auto... fields) { (check(fields), ...); }, pushedFields);
+  return unknown;
 }
 
-void InboundPlanner::takeFields(const Inbound& there, Inbound& next) {
-  using I = Inbound;
-  const auto differs = [&](auto... members) { return ((next.*members != there.*members) || ...); };
-  plan_.IsVisible |= differs(&I::Remark, &I::Listen, &I::Port, &I::Total, &I::ExpiryTime, &I::Enable);
-  takePushed(there, next);
-  next.SubSortIndex = there.SubSortIndex ? there.SubSortIndex : 1;
-  next.TrafficResetDay = NormalizeTrafficResetDay(there.TrafficResetDay);
+// Takes over what was changed on the node, but not here.
+void InboundPlanner::takeFields(const InboundRow& row, const std::set<std::string_view>& unknown,
+                                Inbound& next) {
+  const Inbound& there = *row.There;
+  const auto before = FromJson<Inbound>(view_.MayBeBehind && row.Seen ? row.Seen->Form : "");
+  const auto take = [&](auto field) {
+    const bool isOurs = view_.MayBeBehind && !(before && next.*field == (*before).*field);
+    if (!isOurs && !unknown.contains(keyOf(field))) next.*field = there.*field;
+  };
+  std::apply([&](auto... fields) { (take(fields), ...); }, pushedFields);
+  next.SubSortIndex = next.SubSortIndex ? next.SubSortIndex : 1;
+  next.TrafficResetDay = NormalizeTrafficResetDay(next.TrafficResetDay);
   next.LastTrafficResetTime = std::max(next.LastTrafficResetTime, there.LastTrafficResetTime);
+  using I = Inbound;
+  const auto differs = [&](auto... members) { return ((next.*members != row.Here->*members) || ...); };
+  plan_.IsVisible |= differs(&I::Remark, &I::Listen, &I::Port, &I::Total, &I::ExpiryTime, &I::Enable);
 }
 
 // Nothing was deleted on a node that has no inbounds at all. As if they were new, it gets back even those
@@ -408,10 +442,7 @@ SettingsDocument SettingsSeen(const InboundRow& inbound, const MergePlan& plan) 
 }
 
 SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& here) {
-  Inbound form{.ExcludeFromSub = there.ExcludeFromSub,
-               .ShareAddrStrategy = there.ShareAddrStrategy,
-               .ShareAddr = there.ShareAddr,
-               .DisableFlow = there.DisableFlow};
+  Inbound form;
   takePushed(there, form);
   return {.NodeId = nodeId,
           .InboundId = here.Id,

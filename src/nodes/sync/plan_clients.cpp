@@ -47,7 +47,7 @@ class ClientPlanner {
   void planDeleted(const ReportedClient& reported);
   void planKnown(const ReportedClient& reported, ClientTraffic& row);
   static bool hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline);
-  bool isNewThere(const ReportedClient& reported) const;
+  bool isNewThere(const ReportedClient& reported, const InboundRow* home) const;
   bool isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
   void takeReset(const ReportedClient& reported, ClientTraffic& row);
   void takeRenewal(const ReportedClient& reported, ClientTraffic& row);
@@ -124,7 +124,8 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const bool countsAnew = isImported || (baseline && hasBegunAnew(there, *baseline));
   if (isFollowed && !countsAnew && isReset(there, *baseline)) return takeReset(reported, row);
   // What the node reports after a reset may be from before it.
-  const bool isUncharged = !baseline && home && !hasReset && (isFirstSight(*home) || isNewThere(reported));
+  const bool isUncharged =
+      !baseline && !hasReset && ((home && isFirstSight(*home)) || isNewThere(reported, home));
   NodeClientTraffic charged{.Up = there.Up, .Down = there.Down};
   if (!isImported && (countsAnew || isUncharged)) charged = {};
   else if (!isImported && baseline) charged = *baseline;
@@ -156,9 +157,10 @@ bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic&
 // Whether the node has got the client from this panel since the last look. The ids of its rows only grow.
 // What a client has used on inbounds of the node's own isn't this panel's business. Whom somebody else has
 // put on the node may have been imported there, with what he has used here: older nodes don't tell.
-bool ClientPlanner::isNewThere(const ReportedClient& reported) const {
-  return latestRow_ && reported.Row.Id > *latestRow_ &&
-         !report_.OthersClients.contains(reported.EmailThere) && here_.HasClient(reported.Row.Email);
+bool ClientPlanner::isNewThere(const ReportedClient& reported, const InboundRow* home) const {
+  const bool isFromHere = reported.Known || (home && here_.HasClient(reported.Row.Email));
+  return latestRow_ && reported.Row.Id > *latestRow_ && isFromHere &&
+         !report_.OthersClients.contains(reported.EmailThere);
 }
 
 // What was charged for this node before the reset doesn't count any more.

@@ -33,6 +33,21 @@ bool hasLost(const json::object& before, const json::object& entry) {
   });
 }
 
+// Keeps the values that the node has never reported of the client, as its program doesn't know these fields.
+// Both omit what is empty, so only `seen`, the entry as last reported, tells them from emptied ones. Returns
+// whether there are any.
+bool keepUnreported(const json::object& ours, const std::function<const json::object*()>& findSeen,
+                    json::object& entry) {
+  bool isAny = false;
+  for (const Field& field : Client::Fields()) {
+    const char* key = field.Json;
+    if (entry.contains(key) || HasSameMember(ours, {}, key)) continue;
+    const json::object* seen = findSeen();
+    if (!seen || !seen->contains(key)) isAny |= TakeMember(ours, key, entry);
+  }
+  return isAny;
+}
+
 }  // namespace
 
 Result<bool> EntriesPlanner::Plan(InboundRow& row) {
@@ -139,10 +154,13 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
   SettingsDocument& settings = *row.Settings;
   const auto records = TRY(store::ClientRecordsByEmail(handle_, {joining.begin(), joining.end()}));
   std::optional<SettingsDocument> seen;
+  const auto findSeen = [&](const json::object& entry) {
+    if (!seen) seen = SettingsSeen(row, plan_);
+    return seen->FindClient(EmailOf(entry));
+  };
   const auto isChangedThere = [&](const json::object& old, const json::object& entry, const char* key) {
     if (!here_.Rows.contains(std::string(EmailOf(entry)))) return false;
-    if (!seen) seen = SettingsSeen(row, plan_);
-    const json::object* base = seen->FindClient(EmailOf(entry));
+    const json::object* base = findSeen(entry);
     return base ? HasSameMember(*base, old, key) : IsNewer(entry, old);
   };
   const bool hasOwnKeys = Shadowsocks2022KeyBytes(FindText(settings.Root(), "method"));
@@ -153,6 +171,8 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
     const json::object known = record == records.end() ? json::object() : entryOf(record->second);
     const json::object* old = record == records.end() ? stored.FindClient(email) : &known;
     if (!old) return false;
+    const bool isKept = keepUnreported(
+        *old, [&] { return findSeen(entry); }, entry);
     json::array difference;
     json::object taken;
     if (here_.IsShared(email))
@@ -170,9 +190,10 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
             isChangedThere(*old, entry, key))
           taken[key] = entry.at(key);
     if (!taken.empty()) common.push_back({.Email = email, .Members = std::move(taken)});
-    bool isChanged = !difference.empty();
+    const bool isPutBack = !difference.empty();
     difference.push_back(json::string(email));
-    if (isChanged) isBehind |= !comesBack(difference);
+    if (isPutBack) isBehind |= !comesBack(difference);
+    bool isChanged = isKept || isPutBack;
     // The node has disabled the client by counters of its own.
     if (here_.IsShared(email) && !here_.Rows.contains(email)) isChanged |= TakeMember(*old, "enable", entry);
     return TakeMember(*old, "comment", entry) || isChanged;

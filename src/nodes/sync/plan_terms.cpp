@@ -89,7 +89,8 @@ bool TermsPlanner::wasChangedThere(const json::object& entry, const ClientTraffi
   }
   const json::object* before = seen_->FindClient(ours.Email);
   const json::object* now = here_->FindClient(ours.Email);
-  const bool isLater = there.EndedBy.empty() && now && (!ours.EndedBy.empty() || IsNewer(entry, *now));
+  const bool isLater = there.EndedBy.empty() && now &&
+                       (!ours.EndedBy.empty() || (before ? IsNewer(entry, *now) : CountsMore(entry, *now)));
   if (!before) return isLater;
   const Terms then = termsIn(*before);
   if (termsIn(entry) == then) return false;

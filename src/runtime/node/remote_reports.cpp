@@ -15,6 +15,17 @@ Result<std::vector<Record>> listOf(const Result<RawJson>& answer, const char* wh
   return records;
 }
 
+// Returns the keys of the first object in a list, or none.
+std::set<std::string, std::less<>> keysOfFirst(std::string_view list) {
+  std::set<std::string, std::less<>> keys;
+  const auto elements = SplitJsonArray(list);
+  const auto members =
+      elements && !elements->empty() ? SplitJsonObject(elements->front()) : Fail("it is empty");
+  if (members)
+    for (const RawMember& member : *members) keys.emplace(member.Key);
+  return keys;
+}
+
 std::vector<std::string> textsOf(const json::value& list) {
   auto texts = json::try_value_to<std::vector<std::string>>(list);
   return texts ? *std::move(texts) : std::vector<std::string>();
@@ -76,8 +87,9 @@ Result<std::vector<Inbound>> Remote::ListInbounds(const Context& context) {
 
 Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context, const std::string& masterGuid) {
   TrafficSnapshot snapshot;
-  snapshot.Inbounds =
-      TRY(listOf<Inbound>(api_.GetChanging(context, "panel/api/inbounds/list", masterGuid), "inbound list"));
+  const auto answer = api_.GetChanging(context, "panel/api/inbounds/list", masterGuid);
+  snapshot.Inbounds = TRY(listOf<Inbound>(answer, "inbound list"));
+  snapshot.InboundKeys = keysOfFirst(answer->Text);
   snapshot.DataId = api_.DataId();
   snapshot.Mark = api_.Mark();
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <unordered_set>
 
 #include "model/inbounds/host_groups.h"
@@ -27,6 +28,7 @@ using ListsByGuid = std::map<std::string, std::vector<std::string>>;
 // of its own.
 struct TrafficSnapshot {
   std::vector<Inbound> Inbounds;  // with their ClientStats
+  std::set<std::string, std::less<>> InboundKeys;  // that the node's program gives them; empty: all
   std::string DataId;  // changes when the node imports a backup; "" from a panel that doesn't tell
   std::optional<std::string> Mark;  // that this master has left there, or ""; nullopt from an older panel
 

@@ -9,7 +9,6 @@ namespace store {
 
 Result<void> AdoptNodesAnew(Write& write) {
   TRY(write.Execute("UPDATE nodes SET config_dirty = ?, data_id = ''", false));
-  TRY(write.Execute("DELETE FROM node_seen_inbounds"));
   return ForgetDataId(write);
 }
 

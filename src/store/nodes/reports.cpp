@@ -149,11 +149,13 @@ Result<void> SaveReportedInbound(Write& write, const Inbound& inbound) {
       "UPDATE inbounds SET up = ?, down = ?, origin_node_guid = ?, enable = ?, remark = ?, "
       "sub_sort_index = ?, listen = ?, port = ?, protocol = ?, total = ?, expiry_time = ?, "
       "stream_settings = ?, sniffing = ?, traffic_reset = ?, traffic_reset_day = ?, "
-      "last_traffic_reset_time = ?, certificates = ? WHERE id = ?",
+      "last_traffic_reset_time = ?, exclude_from_sub = ?, share_addr_strategy = ?, share_addr = ?, "
+      "disable_flow = ?, certificates = ? WHERE id = ?",
       inbound.Up, inbound.Down, inbound.OriginNodeGuid, inbound.Enable, inbound.Remark, inbound.SubSortIndex,
       inbound.Listen, inbound.Port, inbound.Protocol, inbound.Total, inbound.ExpiryTime,
       inbound.StreamSettings.Text, inbound.Sniffing.Text, inbound.TrafficReset, inbound.TrafficResetDay,
-      inbound.LastTrafficResetTime, inbound.Certificates.Text, inbound.Id));
+      inbound.LastTrafficResetTime, inbound.ExcludeFromSub, inbound.ShareAddrStrategy, inbound.ShareAddr,
+      inbound.DisableFlow, inbound.Certificates.Text, inbound.Id));
   return {};
 }
 

@@ -6,6 +6,7 @@
 #include "base/text/text.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
+#include "model/inbounds/inbound.h"
 #include "model/panel/rows.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/stream/checks.h"
@@ -90,12 +91,32 @@ Result<void> dropLoginKey(db::Handle& transaction) {
   return {};
 }
 
+// Earlier versions didn't follow what nodes had changed of these fields, and the next push would take it
+// back. A node that doesn't know a field has its default.
+Result<void> takeFieldsOfNodes(db::Handle& transaction) {
+  for (const auto& [id, form] : TRY((transaction.Query<std::int64_t, std::string>(
+           "SELECT inbound_id, form FROM node_seen_inbounds")))) {
+    const auto there = FromJson<Inbound>(form);
+    if (!there) continue;
+    const auto set = [&, id = id](const char* column, const auto& value) {
+      return transaction.Execute(fmt::format("UPDATE inbounds SET {} = ? WHERE id = ?", column), value, id);
+    };
+    if (there->ExcludeFromSub) TRY(set("exclude_from_sub", true));
+    if (there->DisableFlow) TRY(set("disable_flow", true));
+    if (there->ShareAddrStrategy != Inbound().ShareAddrStrategy)
+      TRY(set("share_addr_strategy", there->ShareAddrStrategy));
+    if (!there->ShareAddr.empty()) TRY(set("share_addr", there->ShareAddr));
+  }
+  return {};
+}
+
 constexpr Migration migrations[] = {
     {"Shadowsocks2022ServerKeys", renewShadowsocks2022Keys},
     {"UsualStreamNames", normalizeStreams},
     {"TrimmedGroupNames", trimGroups},
     {"ReasonsOfEnds", nameEnds},
     {"NoLoginKey", dropLoginKey},
+    {"FieldsOfNodes", takeFieldsOfNodes},
 };
 
 // Inserts the name first: of two panels that start at once, the second blocks here and then finds it taken.

@@ -94,7 +94,7 @@ TEST_P(StateTest, ASaveIsRefusedOnceSomebodyElseHasSaved) {
     const auto before = test::Dump(Database());
     answer = Post(one.Replaces + "?state=" + seen, one.Mine);
     ASSERT_EQ(answer["success"], false) << one.Replaces;
-    EXPECT_EQ(answer["fault"], Json(R"({"field":"state","rule":"changed","param":""})")) << one.Replaces;
+    EXPECT_EQ(answer["fault"], Json(R"({"field":"state","rule":"changed"})")) << one.Replaces;
     EXPECT_EQ(test::Dump(Database()), before) << one.Replaces;
 
     answer = Post(one.Replaces + "?state=" + stateOf(one), one.Mine);

@@ -18,6 +18,11 @@ std::string said(const std::string& message) { return envelope(true, message); }
 std::string failed(const std::string& error) {
   return envelope(false, "Something went wrong (" + error + ")");
 }
+// The answer of a request about something that isn't there.
+std::string missing(std::string answer) {
+  answer.insert(answer.size() - 1, R"(,"missing":true)");
+  return answer;
+}
 // `fault` names the value that is to blame.
 std::string failed(const std::string& error, const std::string& fault) {
   std::string answer = failed(error);
@@ -67,7 +72,7 @@ TEST_P(ClientsApiTest, AClientComesChangesAndGoes) {
   EXPECT_EQ(post("ann/detach", R"({"inboundIds":[1]})"), said("Inbound client has been deleted."));
   EXPECT_EQ(post("ann/attach", R"({"inboundIds":[1]})"), said("Inbound client(s) have been added."));
   EXPECT_EQ(post("del/ann?keepTraffic=true"), said("Inbound client has been deleted."));
-  EXPECT_EQ(post("del/ann"), failed("client \"ann\" not found in any inbound or client record\n"));
+  EXPECT_EQ(post("del/ann"), missing(failed("client \"ann\" not found in any inbound or client record\n")));
   EXPECT_EQ(Written(ParseJson(get("get/ann")).value().at("fault")),
             Written(R"({"field":"email","rule":"unknown"})"));
   EXPECT_EQ(get("traffic/ann"), said(""));
@@ -396,7 +401,7 @@ TEST_P(ClientsApiTest, GroupsAreManaged) {
 TEST_P(ClientsApiTest, HandsOutLinks) {
   create("ann");
   EXPECT_THAT(get("links/ann"), testing::HasSubstr("vless://"));
-  EXPECT_EQ(get("links/nobody"), envelope(false, "Obtain (record not found)"));
+  EXPECT_EQ(get("links/nobody"), missing(envelope(false, "Obtain (record not found)")));
   EXPECT_EQ(get("subLinks/unknown"), gave("[]"));
   for (const char* id : {"0", "x", "1"})
     EXPECT_EQ(post("happLink/" + std::string(id)), failed("happ link unavailable"));

@@ -144,7 +144,8 @@ TEST_P(MergeTest, AfterTheImportOfAnOlderBackupNewerClientsKeepWhatTheyHaveUsed)
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 100, 0}})}), "");
   ASSERT_TRUE(Writer().Run(store::AdoptNodesAnew));
   const std::vector<Inbound> report{Reported("web", 443, {{"ann", 120, 0}, {"today", 500, 7}})};
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(Merge(report), "");
+  ASSERT_TRUE(Merger->SetRemoteTraffic(*Far, {.Inbounds = report, .MayKnowMore = true}, {}));
+  EXPECT_EQ(Merge(report), "");
   EXPECT_EQ(Row("ann") + " " + Row("today"), "120/0 500/7");
 }
 

@@ -162,6 +162,39 @@ TEST_P(MergedInboundsTest, AnInboundThatWasMovedOnTheNodeStaysItselfWhateverIsPe
       << "or a push would change it back";
 }
 
+TEST_P(MergedInboundsTest, FollowsWhatTheNodeHasChangedAndOlderNodesChangeNothingThatTheyDoNotKnow) {
+  const auto stored = [&] {
+    return Column(
+        "SELECT remark || ' ' || share_addr_strategy || ' ' || share_addr || ' ' || traffic_reset FROM "
+        "inbounds "
+        "WHERE exclude_from_sub AND disable_flow");
+  };
+  Inbound there = Reported("web", 443, {});
+  EXPECT_EQ(Merge({there}), "");
+  there.Remark = "there";
+  there.ExcludeFromSub = there.DisableFlow = true;
+  there.ShareAddrStrategy = "custom";
+  there.ShareAddr = "example.com";
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET traffic_reset = 'daily'"));
+  MarkDirty();
+  EXPECT_EQ(Merge({there}), "");
+  EXPECT_EQ(stored(), "there custom example.com daily") << "each side has changed something else";
+
+  Clean();
+  const auto mergeWith = [&](const std::set<std::string, std::less<>>& keys) {
+    EXPECT_TRUE(Merger->SetRemoteTraffic(*Far, {.Inbounds = {there}, .InboundKeys = keys}, Pushed));
+    return stored();
+  };
+  there.Remark = "older";
+  EXPECT_EQ(mergeWith({"remark"}), "older custom example.com daily");
+  for (int i = 0; i < 2; ++i)
+    EXPECT_EQ(mergeWith({}), "older custom example.com daily") << "after its update, it has yet to get it";
+  there.TrafficReset = "daily";
+  EXPECT_EQ(mergeWith({}), "older custom example.com daily");
+  there.TrafficReset = "never";
+  EXPECT_EQ(mergeWith({}), "older custom example.com never");
+}
+
 TEST_P(MergedInboundsTest, ANewTagReachesTheNodeUnlessThatHasChangedItsOwnToo) {
   struct Case {
     const char* There;

@@ -9,6 +9,7 @@
 #include "model/inbounds/inbound.h"
 #include "model/panel/rows.h"
 #include "model/protocols/shadowsocks.h"
+#include "model/seen_inbound.h"
 #include "store/schema/migrations.h"
 #include "store/schema/tables.h"
 #include "support/database_fixture.h"
@@ -42,7 +43,16 @@ TEST_P(InitTest, RunsEachDataMigrationOnce) {
     ASSERT_TRUE(db::Insert(database, ClientGroup{.Name = group, .ResetUp = 1}));
   ASSERT_TRUE(db::Insert(database, Inbound{.StreamSettings = {R"({"network": "raw"})"}, .Tag = "renamed"}));
 
+  const std::int64_t far =
+      db::Insert(database, Inbound{.Tag = "far", .ShareAddr = "old.example.com"}).value();
+  const Inbound there{.ShareAddrStrategy = "custom", .ShareAddr = "example.com", .DisableFlow = true};
+  ASSERT_TRUE(db::Insert(database, SeenInbound{.InboundId = far, .Form = ToJson(there).Text}));
+
   ASSERT_TRUE(store::InitDB(database));
+  EXPECT_EQ(
+      database.Query<std::string>("SELECT share_addr_strategy || share_addr FROM inbounds WHERE disable_flow")
+          .value(),
+      std::vector<std::string>{"customexample.com"});
   EXPECT_EQ(passwordOf(database, "good"), sixteenBytes);
   EXPECT_EQ(passwordOf(database, "classic"), "any");
   EXPECT_THAT(db::First<Inbound>(database, "WHERE tag = 'renamed'")->StreamSettings.Text,

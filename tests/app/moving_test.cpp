@@ -1,0 +1,182 @@
+// A new server takes the place of the main one, with last night's backup, as docs/moving.md tells.
+#include <filesystem>
+
+#include <gmock/gmock.h>
+
+#include "app/nodes_fixture.h"
+#include "base/encoding/encoding.h"
+#include "base/files/files.h"
+#include "db/postgres_tools.h"
+#include "db/sqlite_files.h"
+#include "store/nodes/import.h"
+#include "support/ports.h"
+
+namespace {
+
+using test::RunningPanel;
+using testing::ElementsAreArray;
+
+constexpr UnixMs day = 86'400'000;
+
+class MovingTest : public test::NodePanelsTest {
+ protected:
+  void SetUp() override {
+    PanelTest::SetUp();
+    if (IsSkipped()) return;
+    master_ = &StartPanel(On(GetParam()));
+    node_ = &StartPanel();
+    second_ = &StartPanel();
+    local_ = addInbound(*master_, "local", test::FreePort());
+    for (const RunningPanel* node : {node_, second_}) {
+      ids_.push_back(connect(request(*node, node->Port)));
+      far_.push_back(addInbound(*master_, fmt::format("far{}", far_.size()), test::FreePort(), ids_.back()));
+    }
+    settle(*master_);
+  }
+
+  void settle(const RunningPanel& panel, int runs = 4) const {
+    for (int i = 0; i < runs; ++i) {
+      for (const RunningPanel* one : std::array<const RunningPanel*, 3>{&panel, node_, second_})
+        one->Panel->Wings.Traffic.Charge.EnforceLimits();
+      for (const std::int64_t id : ids_) {
+        probe(panel, id);
+        sync(panel, id);
+      }
+    }
+  }
+
+  // Adds a client on the main server and a node, one on a node alone, and one on two nodes.
+  void addClients(const std::string& name, UnixMs expiry, std::int64_t reset = 0) const {
+    const std::vector<json::array> places{{local_, far_[0]}, {far_[0]}, {far_[0], far_[1]}};
+    for (std::size_t place = 0; place < places.size(); ++place)
+      call(*master_, "/clients/add",
+           {{"client",
+             {{"email", fmt::format("{}-{}", name, place)},
+              {"enable", true},
+              {"totalGB", 100},
+              {"reset", reset},
+              {"expiryTime", expiry}}},
+            {"inboundIds", places[place]}});
+  }
+
+  static json::array named(const std::vector<std::string>& names) {
+    json::array emails;
+    for (const std::string& name : names)
+      for (const int place : {0, 1, 2}) emails.push_back(json::string(fmt::format("{}-{}", name, place)));
+    return emails;
+  }
+
+  // What people have paid for, and whose link opens it. Who is deleted on a node stays on the main server.
+  static std::vector<std::string> paidAt(const RunningPanel& panel) {
+    return column(panel,
+                  "SELECT email || CASE WHEN enable THEN ' on ' ELSE ' off ' END || total_gb || ' ' || "
+                  "expiry_time || ' ' || sub_id || ' ' || uuid FROM clients WHERE id IN "
+                  "(SELECT client_id FROM client_inbounds) AND email <> 'gone-0' ORDER BY email");
+  }
+
+  // Returns last night's backup. Since then everybody has paid for something.
+  std::string liveADay() {
+    const UnixMs now = SystemClock();
+    for (const char* name : {"idle", "longer", "more", "off", "leaked", "gone"}) addClients(name, now + day);
+    settle(*master_);
+    const UnixMs soon = SystemClock() + 5000;
+    for (const char* name : {"renewed", "renewed-longer", "renewed-off"}) addClients(name, soon, 30);
+    settle(*master_, 1);
+    const std::string backup =
+        test::Ask(master_->Port, "GET /panel/api/server/getDb", master_->Authorization).Body;
+    const auto isDue = [](const RunningPanel* panel) {
+      return !column(*panel, "SELECT email FROM client_traffics WHERE reset > 0 AND reset_count = 0").empty();
+    };
+    while (std::ranges::any_of(std::array{master_, node_, second_}, isDue)) settle(*master_, 1);
+
+    addClients("new", now + 9 * day);
+    call(*master_, "/clients/bulkAdjust", {{"emails", named({"longer", "renewed-longer"})}, {"addDays", 30}});
+    call(*master_, "/clients/bulkAdjust", {{"emails", named({"more"})}, {"addBytes", 500}});
+    call(*master_, "/clients/bulkDisable", {{"emails", named({"off", "renewed-off"})}});
+    call(*master_, "/clients/bulkDel", {{"emails", named({"gone"})}});
+    for (const json::value& email : named({"leaked"}))
+      call(*master_, "/clients/" + UrlEncode(std::string(email.as_string())) + "/renewAccess", {});
+    settle(*master_);
+    for (const RunningPanel* panel : {master_, node_, second_}) paid_.push_back(paidAt(*panel));
+    return backup;
+  }
+
+  void expectPaid(const RunningPanel& main) const {
+    EXPECT_THAT(paidAt(main), ElementsAreArray(paid_[0]));
+    EXPECT_THAT(paidAt(*node_), ElementsAreArray(paid_[1]));
+    EXPECT_THAT(paidAt(*second_), ElementsAreArray(paid_[2]));
+  }
+
+  static void restoreOnThePage(RunningPanel& panel, const std::string& backup, std::string authorization) {
+    const test::Answer answer =
+        test::Ask(panel.Port, "POST /panel/api/server/importDB",
+                  panel.Authorization + "Content-Type: multipart/form-data; boundary=mark\r\n",
+                  "--mark\r\nContent-Disposition: form-data; name=db\r\n\r\n" + backup + "\r\n--mark--");
+    ASSERT_THAT(answer.Body, testing::HasSubstr("\"success\":true"));
+    panel.Authorization = std::move(authorization);
+  }
+
+  // The panel keeps its ports, as all are on one machine.
+  static void restoreByHand(RunningPanel& panel, const std::string& backup) {
+    panel.Panel.reset();
+    const Environment& environment = panel.Environment;
+    const std::string file = environment.GetDBFolderPath() + "/last-night";
+    ASSERT_TRUE(WriteFile(file, backup));
+    if (environment.IsPostgres()) {
+      ASSERT_TRUE(db::RestorePostgres(environment.GetDBDSN(), file));
+    } else {
+      ASSERT_TRUE(db::RemoveSQLite(environment.GetDBPath()));
+      std::filesystem::rename(file, environment.GetDBPath());
+    }
+    db::Database database(environment.IsPostgres() ? db::Postgres(environment.GetDBDSN())
+                                                   : db::Sqlite(environment.GetDBPath()));
+    for (const auto& [key, port] : {std::pair("webPort", panel.Port), {"subPort", panel.SubPort}})
+      ASSERT_TRUE(database.Execute("UPDATE settings SET value = ? WHERE key = ?", std::to_string(port), key));
+    if (!environment.IsPostgres()) {
+      ASSERT_TRUE(store::ForgetDataId(database));  // as "migrate-db -restore" does
+    }
+    ASSERT_TRUE(database.Close());
+    restart(panel);
+  }
+
+  RunningPanel* second_ = nullptr;
+  std::int64_t local_ = 0;
+  std::vector<std::int64_t> ids_, far_;  // of the nodes, and of an inbound on each
+  std::vector<std::vector<std::string>> paid_;  // at the main server and at the nodes
+};
+
+TEST_P(MovingTest, ABackupRestoredOnThePageTakesNothingBackWhetherTheOldServerRunsOnOrNot) {
+  const std::string backup = liveADay();
+  RunningPanel& spare = StartPanel(On(GetParam()));
+  restoreOnThePage(spare, backup, master_->Authorization);
+  for (int i = 0; i < 4; ++i) {
+    settle(spare, 1);
+    settle(*master_, 1);
+  }
+  expectPaid(spare);
+  expectPaid(*master_);
+
+  master_->Panel.reset();
+  RunningPanel& last = StartPanel(On(GetParam()));
+  restoreOnThePage(last, backup, master_->Authorization);
+  settle(last);
+  expectPaid(last);
+}
+
+TEST_P(MovingTest, ABackupRestoredByHandTakesNothingBackOnceTheOldServerHasEnded) {
+  const std::string backup = liveADay();
+  RunningPanel& spare = StartPanel(On(GetParam()));
+  restoreByHand(spare, backup);
+  for (int i = 0; i < 4; ++i) {
+    settle(spare, 1);
+    settle(*master_, 1);
+  }
+  expectPaid(*master_);
+  master_->Panel.reset();
+  settle(spare, 12);
+  expectPaid(spare);
+}
+
+TEST_ON_BOTH_ENGINES(MovingTest);
+
+}  // namespace
