@@ -86,7 +86,9 @@ Result<void> Request::ReadBody() {
 Result<std::string> Request::ReadSome() {
   if (BodyFault) return tl::unexpected(*BodyFault);
   if (!Body.empty() || !Incoming) return std::exchange(Body, {});
-  return Incoming->ReadSome();
+  auto piece = Incoming->ReadSome();
+  if (!piece) BodyFault = piece.error();
+  return piece;
 }
 
 Response Bare(int status) { return {.Status = status, .ContentType = ""}; }

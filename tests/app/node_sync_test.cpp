@@ -255,7 +255,11 @@ TEST_P(NodeSyncTest, WhateverIsDoneToAClientWhileTheLineIsDownHeStaysHimself) {
       {"he was taken off a moment ago, and comes back",
        {"add ann", "sync", "detach ann"},
        {"attach ann"},
-       "ann on web: 0"},
+       "ann on web: 5000"},
+      {"somebody gets the name of one who has another by now",
+       {},
+       {"add ann", "add bob", "rename ann anna", "rename bob ann"},
+       "ann on web: 0, anna on web: 0"},
       {"two have swapped their names",
        {"add ann", "add bob", "sync"},
        {"rename ann x", "rename bob ann", "rename x bob"},
@@ -301,12 +305,12 @@ TEST_P(NodeSyncTest, WhateverIsDoneToAClientWhileTheLineIsDownHeStaysHimself) {
     probe(id_);
     for (int i = 0; i < 4; ++i) sync(id_);
     const std::string on =
-        " FROM clients LEFT JOIN client_inbounds ON client_id = clients.id LEFT JOIN inbounds ON inbounds.id "
-        "= "
-        "inbound_id ";
+        " FROM clients LEFT JOIN client_inbounds link ON link.client_id = clients.id "
+        "LEFT JOIN inbounds ON inbounds.id = link.inbound_id ";
     EXPECT_EQ(
-        Join(column(*master_, "SELECT clients.email || COALESCE(' on ' || tag, '') || ': ' || up" + on +
-                                  "JOIN client_traffics ON client_traffics.email = clients.email ORDER BY 1"),
+        Join(column(*master_,
+                    "SELECT clients.email || COALESCE(' on ' || tag, '') || ': ' || client_traffics.up" + on +
+                        "JOIN client_traffics ON client_traffics.email = clients.email ORDER BY 1"),
              ", "),
         each.After);
     const std::string served =

@@ -358,7 +358,8 @@ TEST_P(TelegramBotTest, TwoTapsAddDaysOnceAlsoIfTheProcessEndsBetweenThem) {
     anna.Say("/start");
     anna.SendPress(fmt::format("reset_exp {}", id));
     bot.Work();
-    for (const auto& row : anna.Posts().back().Keyboard.Buttons)
+    const test::TelegramPost question = anna.Posts().back();
+    for (const auto& row : question.Keyboard.Buttons)
       for (const test::TelegramButton& button : row)
         if (button.Label == "Add 10 Days") tenMore = button.Data;
     for (int tap = 0; tap < 2; ++tap) {

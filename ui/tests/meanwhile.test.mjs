@@ -171,29 +171,20 @@ onClients('nothing can be typed into a form that is being saved', addSome, async
   assert.equal((await clientOf(on.panel, 'anna')).totalGB, 5 * GB)
 })
 
-onClients('an extension whose answer was lost is not made twice unasked', addSome, async (on) => {
+onClients('an extension whose answer was lost is made once, however often it is asked for', addSome, async (on) => {
   await on.choose('anna', 'Extend time and traffic')
   await on.field('Traffic to add').fill('5')
   await loseAnswer(on.page, 'clients/bulkAdjust')
   await assert.rejects(on.finish('Extend'), /may have been made/)
-  await on.press('Extend')
-  await on.dialog.getByText('maybe by your own last try').waitFor()
-  await on.page.keyboard.press('Escape')
-  await on.dialog.getByText('16 GB').first().waitFor()
+  await on.finish('Extend')
+  await on.told('at the first try')
+  await on.row('anna').getByText('16 GB').waitFor()
   assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
-})
 
-onClients('many are not extended twice unasked, either', addSome, async (on) => {
-  const extend = on.dialog.getByRole('button', { name: 'Extend 2 clients' })
-  await on.select('anna', 'ben')
-  await on.more('Extend time and traffic')
+  await on.choose('anna', 'Extend time and traffic')
   await on.field('Traffic to add').fill('5')
-  await loseAnswer(on.page, 'clients/bulkAdjust')
-  await assert.rejects(on.finish('Extend 2 clients'), /may have been made/)
-  await extend.click()
-  await extend.nth(1).waitFor() // in the question
-  await on.page.keyboard.press('Escape')
-  assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
+  await on.finish('Extend')
+  assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 10 * GB, 'this was another extension')
 })
 
 onCore('settings of the core whose answer was lost count as saved', addSome, async (on) => {

@@ -151,7 +151,7 @@ web::Response Repeats::carryOut(const Services& panel, Run& run, web::Request& r
     const std::lock_guard lock(mutex_);
     forgetAllBefore(data);  // the answer to an import is kept with the new database
     run.IsRepeatedBy = [first = body->AsRead()](web::Request& other) { return asksFor(first, other); };
-    end(run, response, request.UntilStop.Ended());
+    end(run, response, request.UntilStop.Ended() || request.BodyFault);
   };
   try {
     web::Response response = next(request);

@@ -52,7 +52,7 @@ class Recognition {
 
  private:
   void take(ReportedClient& client, const NodeClient* known);
-  const NodeClient* findByEmail(const ReportedClient& client) const;
+  const NodeClient* findByEmail(const ReportedClient& client);
   void guess(ReportedClient& client);
   const json::value* findUnderOtherEmail(const ReportedClient& client, const InboundRow& inbound);
   bool isRenamedThere(const ReportedClient& client);
@@ -86,13 +86,17 @@ void Recognition::take(ReportedClient& client, const NodeClient* known) {
   named_.insert(client.Row.Email);
 }
 
-// A client whom the node has got from here is known by his email until it reports him. One who has another
-// row there by now was made anew, if he still has this email here; otherwise this is somebody else.
-const NodeClient* Recognition::findByEmail(const ReportedClient& client) const {
-  const NodeClient* known = find(byEmail_, client.EmailThere);
-  if (!known) return nullptr;
-  const bool isReported = known->Row.RowId.value_or(0) && client.Row.Id;
-  return !isReported || known->Email == client.EmailThere ? known : nullptr;
+// A client whom the node has got from here is known by his email until it reports him. He may have got
+// another one here meanwhile, and somebody else his. One who has another row there by now was made anew, if
+// he still has this email here; otherwise this is somebody else.
+const NodeClient* Recognition::findByEmail(const ReportedClient& client) {
+  const std::string& email = client.EmailThere;
+  const NodeClient* known = find(byEmail_, email);
+  if (!known || known->Email == email) return known;
+  if (known->Row.RowId.value_or(0) && client.Row.Id) return nullptr;
+  if (!known->Email || !areAlike(entryThere(client), entryHere(client, email))) return known;
+  const auto successor = std::ranges::find(here_.Clients, email, &NodeClient::Email);
+  return successor == here_.Clients.end() ? nullptr : &*successor;
 }
 
 // The operator's latest word counts. The node may have the name from here, too.

@@ -49,7 +49,7 @@ class ClientPlanner {
   void planKnown(const ReportedClient& reported, ClientTraffic& row);
   static bool hasRenewed(const ClientTraffic& there, const NodeClientTraffic& baseline);
   static bool hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline);
-  bool isNewThere(const ReportedClient& reported) const;
+  bool isNewThere(const ReportedClient& reported, const InboundRow* home) const;
   bool isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
   void letIn(ClientTraffic& row);
   void takeReset(const ReportedClient& reported, ClientTraffic& row);
@@ -132,7 +132,8 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const bool countsAnew = isImported || (baseline && hasBegunAnew(there, *baseline));
   if (isFollowed && !countsAnew && isReset(there, *baseline)) return takeReset(reported, row);
   // What the node reports after a reset may be from before it.
-  const bool isUncharged = !baseline && home && !hasReset && (isFirstSight(*home) || isNewThere(reported));
+  const bool isUncharged =
+      !baseline && !hasReset && ((home && isFirstSight(*home)) || isNewThere(reported, home));
   NodeClientTraffic charged{.Up = there.Up, .Down = there.Down};
   if (!isImported && (countsAnew || isUncharged)) charged = {};
   else if (!isImported && baseline) charged = *baseline;
@@ -167,9 +168,10 @@ bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic&
 // Whether the node has got the client from this panel since the last look. The ids of its rows only grow.
 // What a client has used on inbounds of the node's own isn't this panel's business. Whom somebody else has
 // put on the node may have been imported there, with what he has used here: older nodes don't tell.
-bool ClientPlanner::isNewThere(const ReportedClient& reported) const {
-  return latestRow_ && reported.Row.Id > *latestRow_ &&
-         !report_.OthersClients.contains(reported.EmailThere) && here_.HasClient(reported.Row.Email);
+bool ClientPlanner::isNewThere(const ReportedClient& reported, const InboundRow* home) const {
+  const bool isFromHere = reported.Known || (home && here_.HasClient(reported.Row.Email));
+  return latestRow_ && reported.Row.Id > *latestRow_ && isFromHere &&
+         !report_.OthersClients.contains(reported.EmailThere);
 }
 
 // Call it before the counters of a client are lowered.

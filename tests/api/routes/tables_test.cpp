@@ -178,7 +178,7 @@ TEST(RoutesTest, DescribesBodiesAndParameters) {
     EXPECT_EQ(change.at("responses").at(status).at("$ref"), place);
     EXPECT_TRUE(document.at("components").at("responses").as_object().contains(status));
   }
-  EXPECT_EQ(change.at("parameters").as_array().size(), 3u);
+  EXPECT_EQ(change.at("parameters").as_array().size(), 4u);
   EXPECT_EQ(CompactJson(change.at("requestBody").at("content").at("application/json").at("schema")),
             R"({"$ref":"#/components/schemas/Outer"})");
   const json::value& records = document.at("components").at("schemas");

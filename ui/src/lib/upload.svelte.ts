@@ -10,7 +10,7 @@ export const sentShare = () => (underWay ? share : undefined)
 export const cancelUpload = () => underWay?.abort()
 
 /** For a long body, which travels for minutes on a slow line: unlike `fetch` it tells how far that is. */
-export const upload = (address: string, headers: Headers, body: FormData | string) =>
+export const upload = (address: string, headers: Headers, body: Blob | string) =>
   new Promise<Response>((resolve, reject) => {
     const request = new XMLHttpRequest()
     request.open('POST', address)

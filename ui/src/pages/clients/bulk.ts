@@ -217,14 +217,13 @@ export interface BulkForm {
   start: any
   fields: Field<any>[]
   path: (values: any) => string
-  once?: boolean // as for a `FormDialog`
   /** What the operator must know afterwards, if anything. */
   warning?: (emails: string[]) => Promise<string>
 }
 
 /** What a `FormDialog` needs to ask for it. */
 export const filledFor = (
-  { title, note, button = 'bulk.changeCount', start, fields, path, once, warning }: BulkForm,
+  { title, note, button = 'bulk.changeCount', start, fields, path, warning }: BulkForm,
   emails: string[],
 ) => ({
   title: heading(title, emails),
@@ -233,7 +232,6 @@ export const filledFor = (
   count: emails.length,
   start,
   fields,
-  once,
   save: (values: any) => run(title, path(values), { emails, ...values }, warning && (() => warning(emails))),
 })
 
@@ -245,7 +243,6 @@ export const extension: BulkForm = {
   fields: [daysField, trafficField],
   warning: stillUsedUp,
   path: () => 'clients/bulkAdjust',
-  once: true,
 }
 
 /** Left as it is, none of the fields changes anything. */
