@@ -51,7 +51,6 @@ class ClientPlanner {
   static bool hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline);
   bool isNewThere(const ReportedClient& reported, const InboundRow* home) const;
   bool isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
-  void letIn(ClientTraffic& row);
   void takeReset(const ReportedClient& reported, ClientTraffic& row);
   const ClientGlobalTraffic* findForgottenReset(const ReportedClient& reported,
                                                 const ClientTraffic& row) const;
@@ -174,14 +173,6 @@ bool ClientPlanner::isNewThere(const ReportedClient& reported, const InboundRow*
          !report_.OthersClients.contains(reported.EmailThere);
 }
 
-// Call it before the counters of a client are lowered.
-void ClientPlanner::letIn(ClientTraffic& row) {
-  if (row.Enable || !hasSpent(row, row.Up, row.Down)) return;
-  row.Enable = true;
-  row.EndedBy.clear();
-  plan_.Admitted.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime, .Enable = true});
-}
-
 // Returns what this panel had told the node of a client whom it has reset since its copy of the database was
 // made. A renewal on the node also begins a new count, and its counters tell of that. Of whoever has only
 // come to the node since, the count is new, too: only a reset makes it smaller than the one here.
@@ -196,10 +187,10 @@ const ClientGlobalTraffic* ClientPlanner::findForgottenReset(const ReportedClien
   return isReset ? &told : nullptr;
 }
 
-// The node's counters are charged from when it was told on.
+// The node's counters are charged from when it was told on. Whoever was ended by his quota goes on with the
+// next charge, unless the node knows that he was disabled since.
 void ClientPlanner::takeForgottenReset(const ReportedClient& reported, ClientGlobalTraffic told,
                                        ClientTraffic& row) {
-  letIn(row);
   row.Up = told.Up;
   row.Down = told.Down;
   addGrowth(reported.Row, {.Up = told.OwnUp, .Down = told.OwnDown}, row);
@@ -213,7 +204,11 @@ void ClientPlanner::takeForgottenReset(const ReportedClient& reported, ClientGlo
 void ClientPlanner::takeReset(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
   const NodeClientTraffic& baseline = reported.Known->Row;
-  letIn(row);
+  if (!row.Enable && hasSpent(row, row.Up, row.Down)) {
+    row.Enable = true;
+    row.EndedBy.clear();
+    plan_.Admitted.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime, .Enable = true});
+  }
   row.Up = std::max<std::int64_t>(row.Up - baseline.Up, 0) + there.Up;
   row.Down = std::max<std::int64_t>(row.Down - baseline.Down, 0) + there.Down;
   row.LastOnline = std::max(row.LastOnline, there.LastOnline);
