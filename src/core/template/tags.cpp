@@ -6,22 +6,6 @@
 namespace core {
 namespace {
 
-constexpr std::string_view matchers[] = {"domain",    "domains",    "ip",       "port",     "sourcePort",
-                                         "localPort", "network",    "source",   "sourceIP", "localIP",
-                                         "user",      "vlessRoute", "protocol", "attrs",    "process"};
-
-bool hasRoutingMatcherValue(const json::value* value) {
-  if (!value || value->is_null()) return false;
-  if (value->is_string()) return !value->get_string().empty();
-  if (value->is_array()) return !value->get_array().empty();
-  return !value->is_object() || !value->get_object().empty();
-}
-
-bool hasNonInboundMatchers(const json::value& rule) {
-  return std::ranges::any_of(
-      matchers, [&](std::string_view key) { return hasRoutingMatcherValue(FindMember(rule, key)); });
-}
-
 json::array* changeableRules(json::value& config) {
   json::object* routing = FindObject(config, "routing");
   return routing ? FindArray(*routing, "rules") : nullptr;
@@ -74,9 +58,8 @@ bool RemoveInboundTag(json::value& config, std::string_view tag) {
       std::vector<std::string> tags = TextsOf(At(rule, "inboundTag"));
       if (std::erase(tags, tag) > 0) {
         changed = true;
-        if (tags.empty() && !hasNonInboundMatchers(rule)) continue;
-        if (tags.empty()) rule.get_object().erase("inboundTag");
-        else rule.get_object()["inboundTag"] = json::value_from(tags);
+        if (tags.empty()) continue;
+        rule.get_object()["inboundTag"] = json::value_from(tags);
       }
       kept.push_back(std::move(rule));
     }

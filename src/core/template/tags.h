@@ -8,8 +8,8 @@ namespace core {
 
 bool RenameInboundTag(json::value& config, std::string_view from, std::string_view to);
 
-// A rule that is left without an inbound tag is deleted if it has no other condition. If it has one, the rule
-// stays and then applies to every inbound.
+// A rule that names no other inbound is deleted, whatever other conditions it has: without a tag it would
+// apply to every inbound.
 bool RemoveInboundTag(json::value& config, std::string_view tag);
 
 // Renames a client in the rules that name him by his email.

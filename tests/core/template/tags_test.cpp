@@ -17,9 +17,8 @@ TEST(TemplateTagsTest, RemovedInboundsLeaveNoRuleOfTheirOwn) {
       {R"({"inboundTag": ["a", "b", "a"]}, 5)", R"({"inboundTag": ["b"]})"},
       {R"({"inboundTag": "a", "outboundTag": "o", "type": "field"}, {"inboundTag": "b"})",
        R"({"inboundTag": "b"})"},
-      {R"({"inboundTag": "a", "domain": ["x"]})", R"({"domain": ["x"]})"},
-      {R"({"inboundTag": "a", "port": "", "ip": [], "attrs": {}, "user": null})", ""},
-      {R"({"inboundTag": "a", "port": 0})", R"({"port": 0})"},
+      {R"({"inboundTag": "a", "ip": ["1.2.3.4"]}, {"inboundTag": ["a", "b"], "ip": ["1.2.3.4"]})",
+       R"({"inboundTag": ["b"], "ip": ["1.2.3.4"]})"},
       {R"({"inboundTag": "A"}, {"domain": ["a"]}, 5)", nullptr},
   };
   for (const auto& [before, after] : cases) {
