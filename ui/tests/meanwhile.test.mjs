@@ -187,6 +187,35 @@ onClients('an extension whose answer was lost is made once, however often it is 
   assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 10 * GB, 'this was another extension')
 })
 
+onClients('what was done without an answer and undone since can be done once more', addSome, async (on) => {
+  const disable = async () => {
+    await on.choose('anna', 'Disable')
+    await on.press('Disable 1 client')
+  }
+  const isEnabled = async () => (await clientOf(on.panel, 'anna')).enable
+  await loseAnswer(on.page, 'clients/bulkDisable')
+  await disable()
+  await on.told('may have been made')
+  await on.choose('anna', 'Enable')
+  await on.told('Enable · Done: 1')
+  await disable()
+  await on.told('Disable · Done: 1')
+  assert.equal(await isEnabled(), false)
+
+  await on.panel.post('clients/bulkEnable', { emails: ['anna'] })
+  await loseAnswer(on.page, 'clients/bulkDisable')
+  await disable()
+  await on.told('may have been made')
+  await on.panel.post('clients/bulkEnable', { emails: ['anna'] }) // a partner, of whom this page can't know
+  await on.page.evaluate(() => notices.clear())
+  await disable()
+  await on.told('at the first try')
+  assert.ok(!(await on.page.evaluate(() => [...notices].some((one) => one.textContent.includes('Done')))))
+  await disable()
+  await on.told('Disable · Done: 1')
+  assert.equal(await isEnabled(), false)
+})
+
 onCore('settings of the core whose answer was lost count as saved', addSome, async (on) => {
   await on.page.getByLabel('Log level').selectOption('info')
   await loseAnswer(on.page, 'xray/update')
