@@ -216,6 +216,14 @@ onClients('what was done without an answer and undone since can be done once mor
   assert.equal(await isEnabled(), false)
 })
 
+onClients('a save whose line has died goes over another', addSome, async (on) => {
+  await on.choose('anna', 'Edit')
+  await on.field('Traffic quota').fill('5')
+  await on.page.route('**/clients/update/anna*', () => {}, { times: 1 })
+  await on.finish()
+  assert.equal((await clientOf(on.panel, 'anna')).totalGB, 5 * GB)
+})
+
 onCore('settings of the core whose answer was lost count as saved', addSome, async (on) => {
   await on.page.getByLabel('Log level').selectOption('info')
   await loseAnswer(on.page, 'xray/update')
