@@ -224,6 +224,25 @@ onClients('a save whose line has died goes over another', addSome, async (on) =>
   assert.equal((await clientOf(on.panel, 'anna')).totalGB, 5 * GB)
 })
 
+onClients(
+  'who asks again after the panel has been restarted is told that it may be made twice',
+  addSome,
+  async (on) => {
+    await on.select('anna', 'ben')
+    await on.more('Extend time and traffic')
+    await on.field('Traffic to add').fill('5')
+    await loseAnswer(on.page, 'clients/bulkAdjust')
+    await assert.rejects(on.finish('Extend 2 clients'), /may have been made/)
+    await on.panel.kill()
+    await on.panel.start()
+    await on.press('Extend 2 clients')
+    await on.dialog.getByText('has been restarted since').waitFor()
+    await on.press('Cancel')
+    assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
+    on.page.faults.length = 0 // the panel was away
+  },
+)
+
 onCore('settings of the core whose answer was lost count as saved', addSome, async (on) => {
   await on.page.getByLabel('Log level').selectOption('info')
   await loseAnswer(on.page, 'xray/update')
