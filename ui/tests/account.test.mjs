@@ -64,8 +64,13 @@ test('two-factor login starts with a right code only, is asked for at the login,
   await dialog.getByRole('textbox').fill(code())
   await dialog.getByRole('button', { name: 'Turn on' }).click()
 
+  // One lost answer must not have the login go without the code, or the right password would be called wrong.
+  await page.getByLabel('Two-factor code').waitFor()
+  await page.route('**/getTwoFactorEnable', (route) => route.abort(), { times: 1 })
+  await Promise.all([page.waitForEvent('requestfailed'), page.reload()])
   await page.getByLabel('User name', { exact: true }).fill(username)
   await page.getByLabel('Password').fill(password)
+  await page.getByRole('button', { name: 'Log in' }).click()
   await page.getByLabel('Two-factor code').fill(code())
   await page.getByRole('button', { name: 'Log in' }).click()
   await page.getByRole('link', { name: 'Account' }).click()

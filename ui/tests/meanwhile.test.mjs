@@ -187,6 +187,62 @@ onClients('an extension whose answer was lost is made once, however often it is 
   assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 10 * GB, 'this was another extension')
 })
 
+onClients('what was done without an answer and undone since can be done once more', addSome, async (on) => {
+  const disable = async () => {
+    await on.choose('anna', 'Disable')
+    await on.press('Disable 1 client')
+  }
+  const isEnabled = async () => (await clientOf(on.panel, 'anna')).enable
+  await loseAnswer(on.page, 'clients/bulkDisable')
+  await disable()
+  await on.told('may have been made')
+  await on.choose('anna', 'Enable')
+  await on.told('Enable · Done: 1')
+  await disable()
+  await on.told('Disable · Done: 1')
+  assert.equal(await isEnabled(), false)
+
+  await on.panel.post('clients/bulkEnable', { emails: ['anna'] })
+  await loseAnswer(on.page, 'clients/bulkDisable')
+  await disable()
+  await on.told('may have been made')
+  await on.panel.post('clients/bulkEnable', { emails: ['anna'] }) // a partner, of whom this page can't know
+  await on.page.evaluate(() => notices.clear())
+  await disable()
+  await on.told('at the first try')
+  assert.ok(!(await on.page.evaluate(() => [...notices].some((one) => one.textContent.includes('Done')))))
+  await disable()
+  await on.told('Disable · Done: 1')
+  assert.equal(await isEnabled(), false)
+})
+
+onClients('a save whose line has died goes over another', addSome, async (on) => {
+  await on.choose('anna', 'Edit')
+  await on.field('Traffic quota').fill('5')
+  await on.page.route('**/clients/update/anna*', () => {}, { times: 1 })
+  await on.finish()
+  assert.equal((await clientOf(on.panel, 'anna')).totalGB, 5 * GB)
+})
+
+onClients(
+  'who asks again after the panel has been restarted is told that it may be made twice',
+  addSome,
+  async (on) => {
+    await on.select('anna', 'ben')
+    await on.more('Extend time and traffic')
+    await on.field('Traffic to add').fill('5')
+    await loseAnswer(on.page, 'clients/bulkAdjust')
+    await assert.rejects(on.finish('Extend 2 clients'), /may have been made/)
+    await on.panel.kill()
+    await on.panel.start()
+    await on.press('Extend 2 clients')
+    await on.dialog.getByText('has been restarted since').waitFor()
+    await on.press('Cancel')
+    assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
+    on.page.faults.length = 0 // the panel was away
+  },
+)
+
 onCore('settings of the core whose answer was lost count as saved', addSome, async (on) => {
   await on.page.getByLabel('Log level').selectOption('info')
   await loseAnswer(on.page, 'xray/update')

@@ -1,6 +1,7 @@
 import { Unanswered } from './api'
 import { t } from './i18n.svelte'
 import { live } from './live.svelte'
+import { foundMade, outdateLost } from './repeats'
 
 let underWay = $state(0)
 export const isChanging = () => underWay > 0
@@ -15,6 +16,10 @@ export async function busyWith<T>(work: Promise<T>): Promise<T> {
   }
 }
 
+let wasMade = false
+/** Whether the last change had been made at an earlier try, which the operator has been told. */
+export const wasMadeBefore = () => wasMade
+
 function warnOfRepeating(error: unknown): never {
   throw error instanceof Unanswered ? new Unanswered(t('change.unsure')) : error
 }
@@ -24,5 +29,10 @@ function warnOfRepeating(error: unknown): never {
  * some changes don't send and some proxies don't pass; and also a change that failed may be done in part. Lists that are
  * told to reload while `isChanging` know by that whom they keep waiting.
  */
-export const change = <T>(request: Promise<T>) =>
-  busyWith(request.finally(() => live.reloadAll())).catch(warnOfRepeating)
+export async function change<T>(request: Promise<T>) {
+  const before = foundMade()
+  outdateLost(request)
+  const answer = await busyWith(request.finally(() => live.reloadAll())).catch(warnOfRepeating)
+  wasMade = foundMade() > before
+  return answer
+}

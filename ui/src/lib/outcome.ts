@@ -1,6 +1,6 @@
 import { confirmed } from '../parts/confirm.svelte'
 import { ApiError, type Refusal } from './api'
-import { change } from './change.svelte'
+import { change, wasMadeBefore } from './change.svelte'
 import { count, isolated } from './format.svelte'
 import { t, type TextKey } from './i18n.svelte'
 import { live } from './live.svelte'
@@ -57,8 +57,12 @@ function countsOf(done: number, skipped: Skipped[]) {
   return t('bulk.skipped', { count: count(done), skipped: count(skipped.length), reasons: reasonsOf(skipped) })
 }
 
-/** Tells what became of an action on many: how many were done, which were not and why, and any `warning`. */
+/**
+ * Tells what became of an action on many: how many were done, which were not and why, and any `warning`. What was done
+ * at an earlier try may have been undone since, and is no news.
+ */
 export function tell(action: TextKey, done: number, skipped: Skipped[] = [], warning = '') {
+  if (wasMadeBefore() && !skipped.length && !warning) return
   const text = [t(action), countsOf(done, skipped), warning].filter(Boolean).join(' · ')
   toast(text, skipped.length || warning ? 'error' : undefined)
 }

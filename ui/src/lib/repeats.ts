@@ -9,8 +9,24 @@ type Body = BodyInit | null | undefined
  * once more. While a phone is locked, no time passes here.
  */
 const memory = 15 * 60_000
-/** The keys of changes that have found no answer yet, by what they ask for. */
-const unanswered = new Map<string, string>()
+interface Try {
+  key: string
+  /** Its answer will never come. */
+  isLost?: boolean
+}
+/** The changes that have found no answer yet, by what they ask for. */
+const unanswered = new Map<string, Try>()
+
+/** Once `change` is made, whoever asks again for what was lost before it wants that once more. */
+export function outdateLost(change: Promise<unknown>) {
+  const lost = [...unanswered].filter(([, { isLost }]) => isLost)
+  const forget = () => lost.forEach(([asked, one]) => unanswered.get(asked) === one && unanswered.delete(asked))
+  change.then(forget, () => undefined)
+}
+
+let found = 0
+/** How many changes were asked for again, and had been made at the first try. */
+export const foundMade = () => found
 
 const written = (body: Body) => {
   if (!(body instanceof FormData)) return String(body ?? '')
@@ -47,13 +63,22 @@ function isAnswer({ ok, status }: Response, body: string) {
 export async function sendOnce(path: string, body: Body, send: (key: string, body: Body) => Promise<Response>) {
   const change = `${path}\n${written(body)}`
   const earlier = unanswered.get(change)
-  const key = earlier ?? uuid()
-  const forget = () => unanswered.get(change) === key && unanswered.delete(change)
+  const one: Try = { key: earlier?.key ?? uuid() }
+  const forget = () => unanswered.get(change)?.key === one.key && unanswered.delete(change)
   if (!earlier) setTimeout(forget, memory)
-  unanswered.set(change, key)
-  const response = await send(key, body instanceof FormData ? encoded(body, key) : body)
-  const text = await response.text()
-  if (isAnswer(response, text)) forget()
-  if (earlier && response.headers.has('Idempotent-Replayed')) toast(t('change.once'))
-  return new Response(text, response)
+  unanswered.set(change, one)
+  try {
+    const response = await send(one.key, body instanceof FormData ? encoded(body, one.key) : body)
+    const text = await response.text()
+    one.isLost = !isAnswer(response, text)
+    if (!one.isLost) forget()
+    if (earlier?.isLost && response.headers.has('Idempotent-Replayed')) {
+      found++
+      toast(t('change.once'), 'error')
+    }
+    return new Response(text, response)
+  } catch (error) {
+    one.isLost = true
+    throw error
+  }
 }
