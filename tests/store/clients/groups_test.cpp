@@ -7,8 +7,13 @@ namespace {
 
 class GroupsTest : public test::GroupMembersTest {
  protected:
+  // Returns the entries; in place of the date of a decision, they say "now".
   std::string Clients(std::int64_t inbound) {
-    return SortedJson(ParseJson(store::GetInbound(Database(), inbound)->Settings.Text)->at("clients"));
+    json::value clients = ParseJson(store::GetInbound(Database(), inbound)->Settings.Text)->at("clients");
+    for (json::value& client : clients.get_array())
+      if (json::value* date = client.get_object().if_contains("updated_at"))
+        if (date->to_number<UnixMs>() >= Now) *date = "now";
+    return SortedJson(clients);
   }
   std::string Count(const std::function<Result<std::int64_t>(store::Write&)>& body) {
     const auto count = Writer().Run(body);
@@ -38,8 +43,9 @@ TEST_P(GroupsTest, ANewNameReachesEveryInbound) {
   });
   EXPECT_EQ(List(), "G 2 130 70;");
   EXPECT_EQ(store::EmailsByGroup(Database(), " G"), (std::vector<std::string>{"a", "b"}));
-  EXPECT_EQ(Clients(1), R"([{"email":"a","group":"G","x":1},{"email":"b","group":"G"},{"email":"c"}])");
-  EXPECT_EQ(Clients(2), R"([{"email":"a","group":"G"}])");
+  EXPECT_EQ(Clients(1), R"([{"email":"a","group":"G","updated_at":"now","x":1},)"
+                        R"({"email":"b","group":"G","updated_at":"now"},{"email":"c"}])");
+  EXPECT_EQ(Clients(2), R"([{"email":"a","group":"G","updated_at":"now"}])");
   EXPECT_TRUE(NodeIsDirty());
 
   for (const char* name : {"G", "h"})
@@ -59,7 +65,8 @@ TEST_P(GroupsTest, ADeletedGroupLeavesItsMembers) {
   EXPECT_EQ(Write([](store::Write& write) { return store::CreateGroup(write, "g"); }), "");
   EXPECT_EQ(Count([](store::Write& write) { return store::DeleteGroup(write, "g"); }), "2");
   EXPECT_EQ(List(), "");
-  EXPECT_EQ(Clients(1), R"([{"email":"a","x":1},{"email":"b"},{"email":"c"}])");
+  EXPECT_EQ(Clients(1),
+            R"([{"email":"a","updated_at":"now","x":1},{"email":"b","updated_at":"now"},{"email":"c"}])");
   EXPECT_EQ(Count([](store::Write& write) { return store::DeleteGroup(write, "g"); }), "0");
 }
 
@@ -73,7 +80,7 @@ TEST_P(GroupsTest, ClientsJoinAndLeave) {
     return {};
   });
   EXPECT_EQ(List(), "g 1 30 20;new 2 100 50;");
-  EXPECT_EQ(Clients(3), R"([{"email":"c","group":"new"}])");
+  EXPECT_EQ(Clients(3), R"([{"email":"c","group":"new","updated_at":"now"}])");
   EXPECT_EQ(add({"a"}, "new"), "0");
   EXPECT_EQ(add({"x"}, "empty"), "0");
   EXPECT_EQ(add({}, "nothing"), "0");
@@ -83,7 +90,7 @@ TEST_P(GroupsTest, ClientsJoinAndLeave) {
             }),
             "3");
   EXPECT_EQ(List(), "empty 0 0 0;new 0 0 0;");
-  EXPECT_EQ(Clients(3), R"([{"email":"c"}])");
+  EXPECT_EQ(Clients(3), R"([{"email":"c","updated_at":"now"}])");
 }
 
 TEST_ON_BOTH_ENGINES(GroupsTest);
