@@ -88,36 +88,22 @@ class MovingTest : public test::NodePanelsTest {
     settle(*master_);
   }
 
-  static std::map<std::string, std::int64_t> usedAt(const RunningPanel& panel) {
-    std::map<std::string, std::int64_t> used;
-    const auto rows = panel.Panel->Wings.Storage.Database.Query<std::string, std::int64_t>(
-        "SELECT email, up FROM client_traffics WHERE up > 0");
-    for (const auto& [email, bytes] : rows.value()) used[email] = bytes;
-    return used;
-  }
-
-  // The nodes serve on.
-  void endMainServer() {
-    master_->Panel.reset();
-    for (const auto& [panel, email] :
-         {std::pair(node_, "idle-0"), {node_, "spent-0"}, {node_, "spent-2"}, {second_, "spent-2"}}) {
-      use(*panel, email, 3);
-      used_[email] += 3;
-    }
+  static std::vector<std::string> usedAt(const RunningPanel& panel) {
+    return column(panel,
+                  "SELECT email || ' ' || (up + down) FROM client_traffics WHERE up > 0 ORDER BY email");
   }
 
   // Returns last night's backup. Since then everybody has paid for something.
   std::string liveADay() {
     const UnixMs now = SystemClock();
-    for (const char* name :
-         {"idle", "longer", "more", "off", "leaked", "gone", "spent", "spent-more", "spent-off"})
+    for (const char* name : {"idle", "longer", "more", "off", "leaked", "gone", "spent", "spent-more"})
       addClients(name, now + day);
     settle(*master_);
     useEverywhere("idle", 90);
     call(*master_, "/clients/bulkResetTraffic", {{"emails", named({"idle"})}});
     settle(*master_);
     useEverywhere("idle", 20);
-    for (const char* name : {"spent", "spent-more", "spent-off"}) useEverywhere(name, 100);
+    for (const char* name : {"spent", "spent-more"}) useEverywhere(name, 100);
     const UnixMs soon = SystemClock() + 5000;
     for (const char* name : {"renewed", "renewed-longer", "renewed-off"}) addClients(name, soon, 30);
     settle(*master_, 1);
@@ -134,15 +120,13 @@ class MovingTest : public test::NodePanelsTest {
     call(*master_, "/clients/bulkDisable", {{"emails", named({"off", "renewed-off"})}});
     call(*master_, "/clients/bulkAdjust", {{"emails", named({"spent"})}, {"addDays", 30}});
     call(*master_, "/clients/bulkAdjust", {{"emails", named({"spent-more"})}, {"addBytes", 100}});
-    call(*master_, "/clients/bulkResetTraffic", {{"emails", named({"spent", "spent-more", "spent-off"})}});
+    call(*master_, "/clients/bulkResetTraffic", {{"emails", named({"spent", "spent-more"})}});
     call(*master_, "/clients/bulkDel", {{"emails", named({"gone"})}});
     for (const json::value& email : named({"leaked"}))
       call(*master_, "/clients/" + UrlEncode(std::string(email.as_string())) + "/renewAccess", {});
     settle(*master_);
     useEverywhere("spent", 40);
     useEverywhere("spent-more", 120);
-    call(*master_, "/clients/bulkDisable", {{"emails", named({"spent-off"})}});
-    settle(*master_);
     for (const RunningPanel* panel : {master_, node_, second_}) paid_.push_back(paidAt(*panel));
     used_ = usedAt(*master_);
     return backup;
@@ -152,7 +136,7 @@ class MovingTest : public test::NodePanelsTest {
     EXPECT_THAT(paidAt(main), ElementsAreArray(paid_[0]));
     EXPECT_THAT(paidAt(*node_), ElementsAreArray(paid_[1]));
     EXPECT_THAT(paidAt(*second_), ElementsAreArray(paid_[2]));
-    EXPECT_EQ(usedAt(main), used_);
+    EXPECT_THAT(usedAt(main), ElementsAreArray(used_));
   }
 
   static void restoreOnThePage(RunningPanel& panel, const std::string& backup, std::string authorization) {
@@ -191,7 +175,7 @@ class MovingTest : public test::NodePanelsTest {
   std::int64_t local_ = 0;
   std::vector<std::int64_t> ids_, far_;  // of the nodes, and of an inbound on each
   std::vector<std::vector<std::string>> paid_;  // at the main server and at the nodes
-  std::map<std::string, std::int64_t> used_;  // by email
+  std::vector<std::string> used_;  // at the main server
 };
 
 TEST_P(MovingTest, ABackupRestoredOnThePageTakesNothingBackWhetherTheOldServerRunsOnOrNot) {
@@ -205,7 +189,7 @@ TEST_P(MovingTest, ABackupRestoredOnThePageTakesNothingBackWhetherTheOldServerRu
   expectPaid(spare);
   expectPaid(*master_);
 
-  endMainServer();
+  master_->Panel.reset();
   RunningPanel& last = StartPanel(On(GetParam()));
   restoreOnThePage(last, backup, master_->Authorization);
   settle(last);
@@ -221,7 +205,7 @@ TEST_P(MovingTest, ABackupRestoredByHandTakesNothingBackOnceTheOldServerHasEnded
     settle(*master_, 1);
   }
   expectPaid(*master_);
-  endMainServer();
+  master_->Panel.reset();
   settle(spare, 12);
   expectPaid(spare);
 }

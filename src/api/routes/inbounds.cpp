@@ -6,7 +6,6 @@
 #include "api/frame/forms.h"
 #include "api/frame/typed.h"
 #include "api/routes/tables.h"
-#include "base/text/text.h"
 #include "model/clients/rules.h"
 #include "runtime/node/headers.h"
 #include "store/inbounds/fallbacks.h"

@@ -51,6 +51,7 @@ class ClientPlanner {
   static bool hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline);
   bool isNewThere(const ReportedClient& reported, const InboundRow* home) const;
   bool isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
+  void letIn(ClientTraffic& row);
   void takeReset(const ReportedClient& reported, ClientTraffic& row);
   const ClientGlobalTraffic* findForgottenReset(const ReportedClient& reported,
                                                 const ClientTraffic& row) const;
@@ -173,6 +174,14 @@ bool ClientPlanner::isNewThere(const ReportedClient& reported, const InboundRow*
          !report_.OthersClients.contains(reported.EmailThere);
 }
 
+// Call it before the counters of a client are lowered.
+void ClientPlanner::letIn(ClientTraffic& row) {
+  if (row.Enable || !hasSpent(row, row.Up, row.Down)) return;
+  row.Enable = true;
+  row.EndedBy.clear();
+  plan_.Admitted.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime, .Enable = true});
+}
+
 // Returns what this panel had told the node of a client whom it has reset since its copy of the database was
 // made. A renewal on the node also begins a new count, and its counters tell of that. Of whoever has only
 // come to the node since, the count is new, too: only a reset makes it smaller than the one here.
@@ -187,10 +196,10 @@ const ClientGlobalTraffic* ClientPlanner::findForgottenReset(const ReportedClien
   return isReset ? &told : nullptr;
 }
 
-// The node's counters are charged from when it was told on. Whoever was ended by his quota goes on with the
-// next charge, unless the node knows that he was disabled since.
+// The node's counters are charged from when it was told on.
 void ClientPlanner::takeForgottenReset(const ReportedClient& reported, ClientGlobalTraffic told,
                                        ClientTraffic& row) {
+  letIn(row);
   row.Up = told.Up;
   row.Down = told.Down;
   addGrowth(reported.Row, {.Up = told.OwnUp, .Down = told.OwnDown}, row);
@@ -204,11 +213,7 @@ void ClientPlanner::takeForgottenReset(const ReportedClient& reported, ClientGlo
 void ClientPlanner::takeReset(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
   const NodeClientTraffic& baseline = reported.Known->Row;
-  if (!row.Enable && hasSpent(row, row.Up, row.Down)) {
-    row.Enable = true;
-    row.EndedBy.clear();
-    plan_.Admitted.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime, .Enable = true});
-  }
+  letIn(row);
   row.Up = std::max<std::int64_t>(row.Up - baseline.Up, 0) + there.Up;
   row.Down = std::max<std::int64_t>(row.Down - baseline.Down, 0) + there.Down;
   row.LastOnline = std::max(row.LastOnline, there.LastOnline);
