@@ -56,14 +56,13 @@ Result<void> Copies::Check(const Context& context, const Node& node, runtime::Re
   if (older == store::OlderCopy::There) return bringUpToDate(node, guid, noted, report);
 
   const Sharing before = sharingOf(node.Id);
-  if (older == store::OlderCopy::None && !before.Quiet)
-    return report.MayKnowMore ? recall(context, remote, report) : Result<void>();
-  if (older == store::OlderCopy::Here && !before.HasLeft) return catchUp(node);
+  if (older == store::OlderCopy::None && !before.Quiet) return {};
+  if (older == store::OlderCopy::Here && !before.HasLeft) return catchUp(node, guid);
   const int quiet = older == store::OlderCopy::None ? *before.Quiet + 1 : 0;
   const bool isOver = quiet >= quietRuns;
   setSharing(node.Id, isOver ? Sharing() : Sharing{.HasLeft = true, .Quiet = quiet});
   remote.HoldBack(!isOver);
-  if (isOver) return catchUp(node);
+  if (isOver) return catchUp(node, guid);
   if (!quiet) TRY(leave(context, remote, guid, *report.Mark));
   return Fail("{}", isShared);
 }
@@ -124,23 +123,12 @@ Result<void> Copies::bringUpToDate(const Node& node, const std::string& guid, co
 
 // What this panel has last seen of the node stays, so that the next merge takes over whatever was changed
 // there since then, and nothing that was pending then is done once more.
-Result<void> Copies::catchUp(const Node& node) {
+Result<void> Copies::catchUp(const Node& node, const std::string& guid) {
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(store::ForgetWhatIsPending(write, node.Id, startedAt_));
-    return store::OutdateMarks(write, node.Id);
+    return store::NoteMarks(write, guid, node.Id, {});
   }));
   return Fail("this panel's own database is an older copy; it takes over what the node has");
-}
-
-// An older node tells nothing.
-Result<void> Copies::recall(const Context& context, runtime::Remote& remote,
-                            runtime::TrafficSnapshot& report) const {
-  const auto mark = TRY(store::FindOutdatedMark(sources_.Database, remote.Node().Id));
-  if (!mark) return {};
-  auto told = remote.FetchGlobalClientTraffics(context, mark->MasterGuid, mark->MadeAt);
-  if (!told && told.error().Is(runtime::NodeLacksRoute)) return {};
-  report.Told = TRY(std::move(told));
-  return {};
 }
 
 Result<void> Copies::Renew(const Context& context, runtime::Remote& remote,

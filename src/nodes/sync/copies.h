@@ -27,8 +27,7 @@ class Copies {
   Copies(Sources sources, Clock clock) : sources_(sources), clock_(std::move(clock)), startedAt_(clock_()) {}
 
   // Fails if the report must not be merged, nor anything be pushed in this run, and says why. The node's
-  // record may have changed then. Adds to the report whether the node may know more than this panel, and
-  // what.
+  // record may have changed then. Tells in the report whether the node may know more than this panel.
   Result<void> Check(const Context& context, const Node& node, runtime::Remote& remote,
                      runtime::TrafficSnapshot& report);
 
@@ -56,9 +55,7 @@ class Copies {
   Result<void> checkData(const Node& node, const std::string& dataId);
   Result<void> bringUpToDate(const Node& node, const std::string& guid, const std::string& noted,
                              const runtime::TrafficSnapshot& report);
-  Result<void> catchUp(const Node& node);
-  Result<void> recall(const Context& context, runtime::Remote& remote,
-                      runtime::TrafficSnapshot& report) const;
+  Result<void> catchUp(const Node& node, const std::string& guid);
   Result<void> leave(const Context& context, runtime::Remote& remote, const std::string& guid,
                      const std::string& found);
 

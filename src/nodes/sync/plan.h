@@ -27,7 +27,6 @@ struct EntriesPlan {
 };
 
 struct ClientsPlan {
-  std::vector<ClientGlobalTraffic> Told;  // of clients whose reset this panel has forgotten
   std::vector<ClientTraffic> Grown;  // Up and Down are what is to be added
   std::vector<ClientTraffic> Limited;  // with the limits that the node has changed
   std::vector<ClientTraffic> Renewed;

@@ -16,16 +16,15 @@ bool hasSpent(const ClientTraffic& row, std::int64_t up, std::int64_t down) {
 }
 
 // A client's baseline is what his node had counted when he was last charged; he pays for what goes beyond it.
-// Each reported client takes one of these ways: he was renewed there, he was reset there or by this panel
-// itself, which has forgotten it, he has gone on, or he is new. Whichever it is, the baseline then follows
-// the node's counters, so that no byte is charged twice.
+// Each reported client takes one of these ways: he was renewed there, he was reset there, he has gone on, or
+// he is new. Whichever it is, the baseline then follows the node's counters, so that no byte is charged
+// twice.
 class ClientPlanner {
  public:
   ClientPlanner(const MergeContext& context, const runtime::TrafficSnapshot& report, const ClientsView& view,
                 MergePlan& plan)
       : context_(context), report_(report), view_(view), there_(plan.There), here_(plan.Here) {
     for (const NodePendingReset& reset : here_.Resets) resets_.insert(reset.Email);
-    for (const ClientGlobalTraffic& told : report.Told) told_[told.Email] = &told;
     const auto wasReported = [](const auto& client) { return client.Row.RowId || client.Row.IsBaseline; };
     if (std::ranges::none_of(here_.Clients, wasReported)) latestRow_ = 0;
     for (const auto& [client, email] : here_.Clients)
@@ -47,15 +46,10 @@ class ClientPlanner {
   void plan(const ReportedClient& reported);
   void planDeleted(const ReportedClient& reported);
   void planKnown(const ReportedClient& reported, ClientTraffic& row);
-  static bool hasRenewed(const ClientTraffic& there, const NodeClientTraffic& baseline);
   static bool hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline);
   bool isNewThere(const ReportedClient& reported, const InboundRow* home) const;
   bool isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
-  void letIn(ClientTraffic& row);
   void takeReset(const ReportedClient& reported, ClientTraffic& row);
-  const ClientGlobalTraffic* findForgottenReset(const ReportedClient& reported,
-                                                const ClientTraffic& row) const;
-  void takeForgottenReset(const ReportedClient& reported, ClientGlobalTraffic told, ClientTraffic& row);
   void takeRenewal(const ReportedClient& reported, ClientTraffic& row);
   bool addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged, ClientTraffic& row);
   void planNew(const ReportedClient& reported);
@@ -85,7 +79,6 @@ class ClientPlanner {
   ClientsPlan plan_;
   bool isVisible_ = false;
   std::unordered_set<std::string_view> resets_;  // clients whose reset the node may lack
-  std::unordered_map<std::string_view, const ClientGlobalTraffic*> told_;  // by email there
   std::optional<std::int64_t> latestRow_;  // the highest id of the node's rows as of the last look
   std::unordered_set<std::string> spentThere_;
 };
@@ -125,7 +118,6 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const bool isFollowed = baseline && home && !hasReset;
   const UnixMs listed = isFollowed ? listedExpiry(*home, row.Email) : 0;
   if (isFollowed && isRenewed(reported, row, listed)) return takeRenewal(reported, row);
-  if (const auto* told = findForgottenReset(reported, row)) return takeForgottenReset(reported, *told, row);
 
   const bool isOtherRow = !baseline || (baseline->RowId && *baseline->RowId != there.Id);
   const bool isImported = isOtherRow && HasImportedCounters(there);
@@ -147,13 +139,10 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   setBaseline(reported, !countsAnew && (hasReset || view_.KeepsLimits));
 }
 
-bool ClientPlanner::hasRenewed(const ClientTraffic& there, const NodeClientTraffic& baseline) {
-  return baseline.ResetCount && *baseline.ResetCount < there.ResetCount;
-}
-
 // Whether the node has renewed the client for itself, or got it anew.
 bool ClientPlanner::hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline) {
-  return hasRenewed(there, baseline) || (baseline.RowId && *baseline.RowId != there.Id);
+  return (baseline.ResetCount && *baseline.ResetCount < there.ResetCount) ||
+         (baseline.RowId && *baseline.RowId != there.Id);
 }
 
 // Whether another master has reset the client, or the node's operator: nothing else lowers its counters,
@@ -174,46 +163,15 @@ bool ClientPlanner::isNewThere(const ReportedClient& reported, const InboundRow*
          !report_.OthersClients.contains(reported.EmailThere);
 }
 
-// Call it before the counters of a client are lowered.
-void ClientPlanner::letIn(ClientTraffic& row) {
-  if (row.Enable || !hasSpent(row, row.Up, row.Down)) return;
-  row.Enable = true;
-  row.EndedBy.clear();
-  plan_.Admitted.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime, .Enable = true});
-}
-
-// Returns what this panel had told the node of a client whom it has reset since its copy of the database was
-// made. A renewal on the node also begins a new count, and its counters tell of that. Of whoever has only
-// come to the node since, the count is new, too: only a reset makes it smaller than the one here.
-const ClientGlobalTraffic* ClientPlanner::findForgottenReset(const ReportedClient& reported,
-                                                             const ClientTraffic& row) const {
-  const auto found = told_.find(reported.EmailThere);
-  if (found == told_.end()) return nullptr;
-  const ClientGlobalTraffic& told = *found->second;
-  const bool isReset = reported.Known
-                           ? !hasRenewed(reported.Row, reported.Known->Row)
-                           : store::UsedTraffic(told.Up, told.Down) < store::UsedTraffic(row.Up, row.Down);
-  return isReset ? &told : nullptr;
-}
-
-// The node's counters are charged from when it was told on.
-void ClientPlanner::takeForgottenReset(const ReportedClient& reported, ClientGlobalTraffic told,
-                                       ClientTraffic& row) {
-  letIn(row);
-  row.Up = told.Up;
-  row.Down = told.Down;
-  addGrowth(reported.Row, {.Up = told.OwnUp, .Down = told.OwnDown}, row);
-  told.Email = row.Email;
-  plan_.Told.push_back(std::move(told));
-  isVisible_ = true;
-  setBaseline(reported, false);
-}
-
 // What was charged for this node before the reset doesn't count any more.
 void ClientPlanner::takeReset(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
   const NodeClientTraffic& baseline = reported.Known->Row;
-  letIn(row);
+  if (!row.Enable && hasSpent(row, row.Up, row.Down)) {
+    row.Enable = true;
+    row.EndedBy.clear();
+    plan_.Admitted.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime, .Enable = true});
+  }
   row.Up = std::max<std::int64_t>(row.Up - baseline.Up, 0) + there.Up;
   row.Down = std::max<std::int64_t>(row.Down - baseline.Down, 0) + there.Down;
   row.LastOnline = std::max(row.LastOnline, there.LastOnline);
@@ -333,8 +291,7 @@ void ClientPlanner::setBaseline(const ReportedClient& reported, bool keepsPeaks)
   if (known)
     if (const auto moved = view_.Moved.find(known->Id); moved != view_.Moved.end())
       next.Moved = moved->second;
-  // The reset of those who are told of takes away the baselines that are stored.
-  if (known && *known == next && !told_.contains(reported.EmailThere)) return;
+  if (known && *known == next) return;
   if (known && known->Email != next.Email) plan_.Gone.push_back(*known);
   plan_.Seen.push_back(std::move(next));
 }
@@ -396,7 +353,7 @@ bool ClientPlanner::isLeftToNode(const ClientTraffic& row) const {
 bool ClientsPlan::IsEmpty() const { return OnlyCounts() && Grown.empty() && Seen.empty(); }
 
 bool ClientsPlan::OnlyCounts() const {
-  return Told.empty() && Limited.empty() && Renewed.empty() && New.empty() && Started.empty() && Gone.empty();
+  return Limited.empty() && Renewed.empty() && New.empty() && Started.empty() && Gone.empty();
 }
 
 ClientsPlan PlanClients(const MergeContext& context, const runtime::TrafficSnapshot& report,

@@ -111,11 +111,6 @@ class Remote final : public Runtime {
   Result<void> PushGlobalClientTraffics(const Context& context, const std::string& masterGuid,
                                         const std::vector<ClientTraffic>& traffics);
 
-  // Returns what was pushed so, see store::GlobalTrafficSince.
-  Result<std::vector<ClientGlobalTraffic>> FetchGlobalClientTraffics(const Context& context,
-                                                                     const std::string& masterGuid,
-                                                                     UnixMs since);
-
   enum class Channel { OfNode, Development };
 
   // Has the node update its panel. Returns as soon as that has begun.

@@ -7,7 +7,6 @@
 
 #include "model/inbounds/host_groups.h"
 #include "model/inbounds/inbound.h"
-#include "model/traffic/rows.h"
 
 namespace runtime {
 
@@ -41,10 +40,6 @@ struct TrafficSnapshot {
   std::vector<HostGroup> HostGroups;
   std::unordered_set<std::string> OthersClients;  // emails on inbounds that this panel doesn't manage
   bool MayKnowMore = false;  // than this panel, as nothing is known of what the node had before
-
-  // If this panel has gone back to an older copy of its database: what it had told the node since of clients
-  // whose traffic was reset.
-  std::vector<ClientGlobalTraffic> Told;
 };
 
 // The paths of the certificate that a panel's listener uses. They are files on that panel's machine.

@@ -4,7 +4,6 @@
 #include "db/record.h"
 #include "db/schema.h"
 #include "model/panel/rows.h"
-#include "store/nodes/sync_marks.h"
 
 namespace store {
 
@@ -15,9 +14,8 @@ Result<void> AdoptNodesAnew(Write& write) {
 
 Result<void> ForgetDataId(db::Handle& handle) {
   if (TRY(db::HasTable(handle, "settings"))) TRY(handle.Execute("DELETE FROM settings WHERE key = 'dataId'"));
-  if (!TRY(db::HasTable(handle, "node_sync_marks"))) return {};
-  TRY(handle.Execute("DELETE FROM node_sync_marks WHERE node_id = 0"));  // those of this panel's masters
-  return OutdateMarks(handle);
+  if (TRY(db::HasTable(handle, "node_sync_marks"))) TRY(handle.Execute("DELETE FROM node_sync_marks"));
+  return {};
 }
 
 Result<std::string> DataId(db::Database& database, Writer& writer) {

@@ -8,7 +8,6 @@
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/masters.h"
-#include "store/traffic/resets.h"
 #include "store/traffic/rows.h"
 
 namespace store {
@@ -89,32 +88,6 @@ Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t i
                            "WHERE node_id = ? AND client_id IN (SELECT id FROM client_traffics WHERE {})",
                            inboundId, those),
                nodeId, db::List(moved)));
-  return {};
-}
-
-// Whoever has no baseline was reset here since, with what another node has told. Each node was told nearly
-// the same, and the latest is the largest.
-Result<void> TakeToldTraffic(Write& write, std::int64_t nodeId,
-                             const std::vector<ClientGlobalTraffic>& told) {
-  if (told.empty()) return {};
-  const auto done = TRY(write.Query<std::string>(
-      "SELECT email FROM client_traffics WHERE id IN "
-      "(SELECT client_id FROM node_client_traffics WHERE node_id = ? AND NOT is_baseline)",
-      nodeId));
-  const std::unordered_set<std::string> reset(done.begin(), done.end());
-  std::vector<std::string> emails;
-  json::array rows;
-  for (const ClientGlobalTraffic& client : told) {
-    if (!reset.contains(client.Email)) emails.push_back(client.Email);
-    rows.push_back(json::array{client.Email, client.Up, client.Down});
-  }
-  TRY(ResetClientTraffics(write, emails));
-  TRY(write.Execute(
-      fmt::format("UPDATE client_traffics SET up = {}, down = {} FROM {} WHERE email = given.name",
-                  db::GreatestExpr(write, "up", "given.told_up"),
-                  db::GreatestExpr(write, "down", "given.told_down"),
-                  db::Given(write, "name", {"told_up", "told_down"})),
-      CompactJson(rows)));
   return {};
 }
 

@@ -37,10 +37,6 @@ Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic
 Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
                                const std::vector<std::string>& emails, const std::vector<std::string>& moved);
 
-// Replaces the counters of clients who were reset after this panel's copy of the database was made by what
-// the panel had told the node since. The emails are those that they have here.
-Result<void> TakeToldTraffic(Write& write, std::int64_t nodeId, const std::vector<ClientGlobalTraffic>& told);
-
 // Adds Up and Down to the counters of these clients, and raises their LastOnline. Reads nothing else.
 Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& grown);
 

@@ -10,7 +10,6 @@ namespace {
 
 constexpr std::int64_t thisPanel = 0;
 constexpr const char* none = "-";
-constexpr const char* outdated = "outdated ";  // marks that begin with this are forgotten
 
 // A mark is the time at which it was made, and a random text.
 UnixMs timeOf(std::string_view mark) { return ParseInteger(mark.substr(0, mark.find('-'))).value_or(0); }
@@ -43,8 +42,7 @@ std::string NextMark(const std::string& found, UnixMs now) {
 }
 
 Result<std::string> NotedMarks(db::Handle& handle, const std::string& ownGuid, std::int64_t nodeId) {
-  std::string marks = TRY(find(handle, ownGuid, nodeId));
-  return marks.starts_with(outdated) ? "" : std::move(marks);
+  return find(handle, ownGuid, nodeId);
 }
 
 Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t nodeId,
@@ -52,27 +50,7 @@ Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t no
   std::vector<std::string> texts = marks;
   for (std::string& text : texts)
     if (text.empty()) text = none;
-  TRY(write.Execute("DELETE FROM node_sync_marks WHERE node_id = ? AND master_guid <> ?", nodeId, ownGuid));
   return put(write, ownGuid, nodeId, Join(texts, " "));
-}
-
-// Copies of earlier versions have no other columns.
-Result<void> OutdateMarks(db::Handle& handle, std::optional<std::int64_t> nodeId) {
-  TRY(handle.Execute(fmt::format("UPDATE node_sync_marks SET marks = '{0}' || marks WHERE node_id {1} ? AND "
-                                 "marks <> '' AND marks NOT LIKE '{0}%'",
-                                 outdated, nodeId ? "=" : "<>"),
-                     nodeId.value_or(thisPanel)));
-  return {};
-}
-
-Result<std::optional<OutdatedMark>> FindOutdatedMark(db::Handle& handle, std::int64_t nodeId) {
-  const auto found = TRY((handle.Query<std::string, std::string>(
-      fmt::format("SELECT master_guid, marks FROM node_sync_marks WHERE node_id = ? AND marks LIKE '{}%'",
-                  outdated),
-      nodeId)));
-  if (found.empty()) return std::nullopt;
-  const auto& [guid, marks] = found.front();
-  return OutdatedMark{guid, TimeOfLatest(marks)};
 }
 
 Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGuid) {

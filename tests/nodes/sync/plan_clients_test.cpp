@@ -315,47 +315,6 @@ TEST_P(MergedClientsTest, WhatAClientHadUsedBeforeHeWasImportedOnTheNodeIsNotCha
   EXPECT_EQ(Row("ann") + " " + Row("old") + " " + Row("again") + " " + Row("eve"), "10/0 10/0 9/0 6/0");
 }
 
-TEST_P(MergedClientsTest, AResetThatAnOlderCopyHasForgottenIsMadeUpFor) {
-  struct Case {
-    There Before;
-    There After;
-    std::optional<ClientGlobalTraffic> Told;
-    std::string Used;  // of the 100 bytes that the copy knows of
-  };
-  const Case cases[] = {
-      {{"reset", 10}, {"reset", 8}, {{.Up = 30, .OwnUp = 5}}, "33/0"},
-      {{"used more since", 10}, {"used more since", 150}, {{.Up = 140, .OwnUp = 120}}, "170/0"},
-      {{"unused there", 0}, {"unused there", 0}, {{.Up = 7}}, "7/0"},
-      {{"renewed there", 10}, {.Email = "renewed there", .Up = 8, .ResetCount = 1}, {{.Up = 5}}, "108/0"},
-      {{"not reset", 10}, {"not reset", 12}, {}, "102/0"},
-      {{}, {"reset and put there", 2}, {{.Up = 9, .OwnUp = 1}}, "10/0"},
-      {{}, {"put there", 2}, {{.Up = 109, .OwnUp = 1}}, "100/0"},
-  };
-  std::vector<There> before, after;
-  std::vector<ClientGlobalTraffic> told;
-  for (const Case& one : cases) {
-    if (one.Before.Email.empty()) AddLocal(one.After.Email, one.After.Email);
-    else before.push_back(one.Before);
-    after.push_back(one.After);
-    if (one.Told) told.emplace_back(*one.Told).Email = one.After.Email;
-  }
-  const auto report = [](const std::vector<There>& clients) {
-    Inbound inbound = Reported("web", 443, clients);
-    for (ClientTraffic& client : inbound.ClientStats) client.SubId = client.Email;
-    return std::vector{inbound};
-  };
-  Agrees = false;  // their entries lack what their subscriptions are called
-  EXPECT_EQ(Merge(report(before)), "");
-  ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = email"));
-  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = 100"));
-  ASSERT_TRUE(
-      Merger->SetRemoteTraffic(*Far, {.Inbounds = report(after), .MayKnowMore = true, .Told = told}, {}));
-  for (const Case& one : cases) EXPECT_EQ(Row(one.After.Email), one.Used) << one.After.Email;
-  for (There& client : after) ++client.Up;
-  EXPECT_EQ(Merge(report(after)), "");
-  EXPECT_EQ(Row("reset") + " " + Row("unused there") + " " + Row("put there"), "34/0 8/0 101/0");
-}
-
 TEST_P(MergedClientsTest, ClientsOfAVanishedInboundKeepTheirUsageUntilTheyAreDeleted) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 70, 0}}), Reported("next", 444, {{"bob"}})}), "");
   EXPECT_EQ(Merge({Reported("next", 444, {{"bob"}})}), "");
