@@ -82,6 +82,9 @@ TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
     ASSERT_EQ(answer.at("success"), true) << name << ": " << answer;
     const std::string tag(answer.at("obj").at("tag").as_string());
     const bool isCores = protocol.OwnServer.empty();
+    // The rules that keep guests of HTTP and SOCKS inbounds out of private networks come first.
+    if (isCores && !protocol.HasClients())
+      EXPECT_TRUE(panel.Panel->Wings.Core.Xray.RestartXray(core::Force::No));
     EXPECT_EQ(core.Calls(), isCores ? std::vector{"AddInbound " + tag} : std::vector<std::string>()) << name;
 
     if (isCores && !protocol.HasClients()) reconcileCallsNothing(name);
