@@ -1,4 +1,5 @@
 #include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "changes/inbounds/certificates.h"
 #include "changes/inbounds/inbounds.h"
 #include "core/program/process.h"
@@ -50,7 +51,7 @@ void Inbounds::noteCertificates(Inbound& inbound) const {
 void Inbounds::FollowCertificates() {
   const auto inbounds = store::GetOwnCertificates(sources_.Database);
   if (!inbounds) return logger::Warning("certificates of inbounds: {}", inbounds.error().Text);
-  std::string trouble;
+  std::map<std::string, std::vector<std::string>> tagsWith;  // by what is wrong; many share a certificate
   for (const Inbound& inbound : *inbounds) {
     if (!HasReadableCertificates(inbound)) {
       const auto unread = unread_.Lock();
@@ -61,8 +62,13 @@ void Inbounds::FollowCertificates() {
     if (now.Certificates == inbound.Certificates) continue;
     if (ReadsCertificatesOnce(inbound) && passesFor(inbound, now, clock_())) continue;
     const auto followed = followCertificates(inbound.Id);
-    if (!followed && !followed.error().Is(db::NotFound)) trouble = followed.error().Text;
+    if (!followed && !followed.error().Is(db::NotFound))
+      tagsWith[followed.error().Text].push_back(inbound.Tag);
   }
+  std::vector<std::string> troubles;
+  for (const auto& [reason, tags] : tagsWith)
+    troubles.push_back(fmt::format("new certificate of inbound {}: {}", Join(tags, ", "), reason));
+  const std::string trouble = Join(troubles, "; ");
   if (!trouble.empty() && trouble != certificateTrouble_.Get()) logger::Warning("{}", trouble);
   certificateTrouble_.Set(trouble);
 }
@@ -72,8 +78,7 @@ Result<void> Inbounds::followCertificates(std::int64_t id) {
   const Inbound before = TRY(store::GetInbound(sources_.Database, id));
   Inbound now = before;
   noteCertificates(now);
-  if (const auto usable = CheckRenewedCertificates(now); !usable)
-    return Wrap(usable.error(), "new certificate of inbound {}", now.Tag);
+  TRY(CheckRenewedCertificates(now));
   if (!IsServedByCore(now.Protocol)) sources_.Router.ApplyLocalServer(id);
   else if (now.Enable && (unread_.Get().contains(id) || !passesFor(before, now, clock_())))
     TRY(replaceCertificates(before, now));
@@ -93,7 +98,7 @@ Result<void> Inbounds::replaceCertificates(const Inbound& before, const Inbound&
   const auto replaced = local->UpdateInbound(Context(), before, form);
   if (!replaced && !replaced.error().Is(core::XrayNotRunning)) {
     hooks_.CoreMayLack("inbound " + now.Tag, Haste::Soon);
-    return Wrap(replaced.error(), "new certificate of inbound {}", now.Tag);
+    return replaced;
   }
   logger::Info("Inbound {} has got its new certificate", now.Tag);
   return {};

@@ -51,14 +51,15 @@ Result<std::vector<std::string>> GetAllStreamSettings(db::Handle& handle) {
 
 Result<std::vector<Inbound>> GetOwnCertificates(db::Handle& handle) {
   std::vector<Inbound> inbounds;
-  for (auto& [id, protocol, settings, stream, certificates] :
-       TRY((handle.Query<std::int64_t, std::string, std::string, std::string, std::string>(
-           "SELECT id, protocol, CASE WHEN protocol = 'tuic' THEN settings ELSE '' END, stream_settings, "
-           "COALESCE(certificates, '') FROM inbounds WHERE node_id IS NULL ORDER BY id"))))
+  for (auto& [id, tag, protocol, settings, stream, certificates] :
+       TRY((handle.Query<std::int64_t, std::string, std::string, std::string, std::string, std::string>(
+           "SELECT id, tag, protocol, CASE WHEN protocol = 'tuic' THEN settings ELSE '' END, "
+           "stream_settings, COALESCE(certificates, '') FROM inbounds WHERE node_id IS NULL ORDER BY id"))))
     inbounds.push_back({.Id = id,
                         .Protocol = std::move(protocol),
                         .Settings = {std::move(settings)},
                         .StreamSettings = {std::move(stream)},
+                        .Tag = std::move(tag),
                         .Certificates = {std::move(certificates)}});
   return inbounds;
 }

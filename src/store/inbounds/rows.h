@@ -33,7 +33,7 @@ Result<bool> ServesProtocol(db::Handle& handle, const std::string& protocol);
 // Returns the stream settings of all inbounds as JSON, ordered by inbound id.
 Result<std::vector<std::string>> GetAllStreamSettings(db::Handle& handle);
 
-// Returns this panel's own inbounds with nothing but what tells their certificates.
+// Returns this panel's own inbounds with nothing but their tags and what tells their certificates.
 Result<std::vector<Inbound>> GetOwnCertificates(db::Handle& handle);
 
 Result<void> SaveCertificates(Write& write, const Inbound& inbound);

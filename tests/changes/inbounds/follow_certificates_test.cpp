@@ -169,6 +169,15 @@ TEST_P(FollowCertificatesTest, ACoreThatReadsTheFilesOnceKeepsTheOldOneWhileItIs
   EXPECT_EQ(told(id).Sha256, hashOf(renewed));
 }
 
+TEST_P(FollowCertificatesTest, TheTroubleNamesAllInbounds) {
+  renew(own_);
+  add(withTls(443));
+  add(withTls(444));
+  put("c.pem", authoritys_.CertificatePem);
+  follow();
+  EXPECT_THAT(trouble(), HasSubstr("in-443-tcp, in-444-tcp: "));
+}
+
 TEST_ON_BOTH_ENGINES(FollowCertificatesTest);
 
 }  // namespace
