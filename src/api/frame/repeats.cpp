@@ -99,8 +99,9 @@ web::Response refuseOtherRequest() {
           .Body = R"({"msg":"this Idempotency-Key came with another request before","success":false})"};
 }
 
-web::Response sayItIsAtWork() {
-  web::Response later = web::Bare(503);
+web::Response sayItIsAtWork(const Services& panel, const web::Request& request) {
+  web::Response later = Envelope(false, Translate(panel, request, "stillAtWork"));
+  later.Status = 503;
   later.Headers.push_back({"Retry-After", "5"});
   return later;
 }
@@ -138,7 +139,7 @@ web::Response Repeats::respond(const Services& panel, web::Request& request, con
   for (;;) {
     const auto [run, isFirst] = join(panel, caller, key);
     if (isFirst) return carryOut(panel, *run, request, next);
-    if (!await(*run, request)) return sayItIsAtWork();
+    if (!await(*run, request)) return sayItIsAtWork(panel, request);
     if (auto answer = answerAgain(panel, *run, request)) return *std::move(answer);
   }
 }

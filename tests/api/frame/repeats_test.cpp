@@ -143,7 +143,9 @@ TEST_P(RepeatsTest, ARepeatWaitsForTheFirst) {
     others.push_back(std::async(std::launch::async, [&] { return Ask(slow, Asking("1")); }));
   web::Request left = Asking("1", "days=30", "Bearer a");
   left.Caller.Cancel();
-  EXPECT_EQ(Ask(slow, left).Status, 503);
+  const web::Response later = Ask(slow, left);
+  EXPECT_EQ(later.Status, 503);
+  EXPECT_EQ(test::Json(later.Body).at("success"), false);
   for (const auto& other : others) EXPECT_EQ(other.wait_for(10ms), std::future_status::timeout);
   goOn.set_value();
   EXPECT_EQ(first.get(), "done");
