@@ -251,7 +251,7 @@ json::object describeRefusals() {
           {"403", refusal("The scope of the API token doesn't include this operation")},
           {"410", refusal("The change was made when it was first asked for; its result is no longer kept")},
           {"422", refusal("Another request came with this Idempotency-Key before")},
-          {"503", refusal("The panel's database doesn't answer at the moment")}};
+          {"503", refusal("The database is away, or the same request is still at work: repeat it later")}};
 }
 
 json::object describeKey() {

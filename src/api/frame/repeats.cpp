@@ -9,6 +9,7 @@
 #include <numeric>
 
 #include "api/frame/answer.h"
+#include "api/frame/callers.h"
 #include "base/encoding/hash.h"
 #include "wiring/storage.h"
 
@@ -18,12 +19,25 @@ namespace {
 constexpr std::size_t mostKept = 32 << 20;  // bytes, of all callers together
 constexpr std::size_t longestAnswer = 1 << 20;
 constexpr std::size_t usualSize = 1000;  // of a run, without its key and the body of its answer
+constexpr std::size_t usualBody = 1 << 20;  // of a request
 
 // Returns "" if the caller shows nothing by which he could be known again.
 std::string callerOf(const web::Request& request) {
   const std::string_view token = request.GetHeader("Authorization");
   const std::string_view session = request.GetHeader("X-CSRF-Token");
   return token.empty() && session.empty() ? "" : Sha256(fmt::format("{}\n{}", token, session));
+}
+
+// Reads a body of usual size. A request counts as begun only then, as its line may have died on the way, and
+// its repeats would wait for it. Strangers are refused before their body is read.
+Result<void> awaitBody(const Services& panel, web::Request& request) {
+  if (!request.Incoming || !Authenticate(panel, request).value_or(std::nullopt)) return {};
+  while (request.Incoming && request.Body.size() < usualBody) {
+    const std::string piece = TRY(request.Incoming->ReadSome());
+    if (piece.empty()) request.Incoming = nullptr;
+    request.Body += piece;
+  }
+  return {};
 }
 
 // What a request asks for, without its body, which is added as it is read.
@@ -85,8 +99,9 @@ web::Response refuseOtherRequest() {
           .Body = R"({"msg":"this Idempotency-Key came with another request before","success":false})"};
 }
 
-web::Response sayItIsAtWork() {
-  web::Response later = web::Bare(503);
+web::Response sayItIsAtWork(const Services& panel, const web::Request& request) {
+  web::Response later = Envelope(false, Translate(panel, request, "stillAtWork"));
+  later.Status = 503;
   later.Headers.push_back({"Retry-After", "5"});
   return later;
 }
@@ -120,10 +135,11 @@ web::Response Repeats::respond(const Services& panel, web::Request& request, con
   const std::string_view key = request.GetHeader("Idempotency-Key");
   const std::string caller = callerOf(request);
   if (key.empty() || caller.empty()) return next(request);
+  if (const auto arrived = awaitBody(panel, request); !arrived) return Envelope(false, arrived.error().Text);
   for (;;) {
     const auto [run, isFirst] = join(panel, caller, key);
     if (isFirst) return carryOut(panel, *run, request, next);
-    if (!await(*run, request)) return sayItIsAtWork();
+    if (!await(*run, request)) return sayItIsAtWork(panel, request);
     if (auto answer = answerAgain(panel, *run, request)) return *std::move(answer);
   }
 }

@@ -1,9 +1,10 @@
 // Answers a repeated request like the first, so that a change whose answer got lost isn't made twice.
 //
 // A caller names a change in the header Idempotency-Key, and repeats it with the same key. While the first
-// request is still at work, the repeat waits for it. A key counts for its caller only: for whoever shows the
-// same API token, or the CSRF token of the same session. Neither need be valid any more, as the change itself
-// may have ended it.
+// request is still at work, the repeat waits for it. The first is the one whose body has arrived first,
+// unless that is longer than 1 MiB. A key counts for its caller only: for whoever shows the same API token,
+// or the CSRF token of the same session. Neither need be valid any more, as the change itself may have ended
+// it.
 //
 // Nothing is stored on disk. Lives as long as the process, so that a restart of the web server forgets
 // nothing. Thread-safe.

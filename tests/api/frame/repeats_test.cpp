@@ -95,6 +95,38 @@ TEST_P(RepeatsTest, AnUploadIsKnownHoweverItArrives) {
   EXPECT_EQ(upload(backup + "x", 7000).Status, 422);
 }
 
+// Says when somebody waits for it, and fails as soon as the test tells that its line has died.
+struct SilentBody : web::BodyReader {
+  Result<std::string> ReadSome() override {
+    IsAwaited.set_value();
+    Dies.get_future().wait();
+    return Fail("unexpected EOF");
+  }
+
+  std::promise<void> IsAwaited, Dies;
+};
+
+TEST_P(RepeatsTest, ALineThatDiesSilentlyHoldsUpNobody) {
+  const std::string token = "Bearer " + Panel().Access.ApiTokens.Create("shop", "admin", 0)->Token;
+  // It changes something whatever the body says, like the routes that need none.
+  const web::Handler extend = web::Around({repeats.Step(Panel())}, [this](web::Request&) {
+    return web::Response{.Body = std::to_string(days += 30), .KeptFor = api::Repeats::Long};
+  });
+  const auto silent = std::make_shared<SilentBody>();
+  web::Request dead = Asking("1", "days", token);
+  dead.Incoming = silent;
+  auto first = std::async(std::launch::async, [&] { return extend(dead).Body; });
+  silent->IsAwaited.get_future().wait();
+  auto second =
+      std::async(std::launch::async, [&] { return Ask(extend, Asking("1", "days=30", token)).Body; });
+  const bool isFree = second.wait_for(10s) == std::future_status::ready;
+  silent->Dies.set_value();
+  EXPECT_TRUE(isFree);
+  EXPECT_EQ(second.get(), "30");
+  EXPECT_EQ(test::Json(first.get()).at("success"), false);
+  EXPECT_EQ(days, 30);
+}
+
 TEST_P(RepeatsTest, ARepeatWaitsForTheFirst) {
   std::promise<void> begun, goOn;
   const web::Handler slow = web::Around({repeats.Step(Panel())}, [&](web::Request&) {
@@ -111,7 +143,9 @@ TEST_P(RepeatsTest, ARepeatWaitsForTheFirst) {
     others.push_back(std::async(std::launch::async, [&] { return Ask(slow, Asking("1")); }));
   web::Request left = Asking("1", "days=30", "Bearer a");
   left.Caller.Cancel();
-  EXPECT_EQ(Ask(slow, left).Status, 503);
+  const web::Response later = Ask(slow, left);
+  EXPECT_EQ(later.Status, 503);
+  EXPECT_EQ(test::Json(later.Body).at("success"), false);
   for (const auto& other : others) EXPECT_EQ(other.wait_for(10ms), std::future_status::timeout);
   goOn.set_value();
   EXPECT_EQ(first.get(), "done");
