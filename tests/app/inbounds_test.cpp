@@ -83,8 +83,8 @@ TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
     const std::string tag(answer.at("obj").at("tag").as_string());
     const bool isCores = protocol.OwnServer.empty();
     // The rules that keep guests of HTTP and SOCKS inbounds out of private networks come first.
-    if (isCores && !protocol.HasClients())
-      EXPECT_TRUE(panel.Panel->Wings.Core.Xray.RestartXray(core::Force::No));
+    const bool mayWait = isCores && !protocol.HasClients();
+    EXPECT_TRUE(!mayWait || panel.Panel->Wings.Core.Xray.RestartXray(core::Force::No));
     EXPECT_EQ(core.Calls(), isCores ? std::vector{"AddInbound " + tag} : std::vector<std::string>()) << name;
 
     if (isCores && !protocol.HasClients()) reconcileCallsNothing(name);
