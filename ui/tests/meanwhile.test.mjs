@@ -263,7 +263,7 @@ onClients('clients that were made without an answer count as made in the next tr
   await loseAnswer(on.page, 'clients/bulkCreate')
   await assert.rejects(on.finish(), /may have been made/)
   await on.finishAdding()
-  await on.told('Done: 10')
+  await on.told('at the first try')
 })
 
 onClients('a form can be left when its save gets no answer, which then disturbs no other', addSome, async (on) => {
