@@ -31,7 +31,7 @@ async function hold(page, path) {
   return async () => {
     await until(() => held.length)
     release()
-    for (const request of held) await (await request.response()).finished()
+    for (const request of held) await (await request.response())?.finished() // none for a repeat that was withdrawn
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   }
 }
