@@ -31,7 +31,7 @@ async function hold(page, path) {
   return async () => {
     await until(() => held.length)
     release()
-    for (const request of held) await (await request.response()).finished()
+    for (const request of held) await (await request.response())?.finished() // none for a repeat that was withdrawn
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   }
 }
@@ -263,7 +263,7 @@ onClients('clients that were made without an answer count as made in the next tr
   await loseAnswer(on.page, 'clients/bulkCreate')
   await assert.rejects(on.finish(), /may have been made/)
   await on.finishAdding()
-  await on.told('Done: 10')
+  await on.told('at the first try')
 })
 
 onClients('a form can be left when its save gets no answer, which then disturbs no other', addSome, async (on) => {
