@@ -23,6 +23,8 @@ async function hold(page, path) {
   await page.route(
     (url) => url.pathname.includes(path),
     async (route) => {
+      const key = route.request().headers()['idempotency-key']
+      if (key && held.some((one) => one.headers()['idempotency-key'] === key)) return // the page withdraws its repeat
       held.push(route.request())
       await released
       await route.continue()
@@ -31,7 +33,7 @@ async function hold(page, path) {
   return async () => {
     await until(() => held.length)
     release()
-    for (const request of held) await (await request.response())?.finished() // none for a repeat that was withdrawn
+    for (const request of held) await (await request.response()).finished()
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   }
 }
