@@ -76,6 +76,7 @@ class ClientPlanner {
   bool isLeftToNode(const ClientTraffic& row) const;
   void takeLimits(const ClientTraffic& reported, ClientTraffic& row);
   void setBaseline(const ReportedClient& reported, bool keepsPeaks);
+  void save(const NodeClientTraffic& known, NodeClientTraffic next);
 
   const MergeContext& context_;
   const runtime::TrafficSnapshot& report_;
@@ -112,7 +113,15 @@ const InboundRow* ClientPlanner::homeOf(const ReportedClient& reported) const {
 void ClientPlanner::planDeleted(const ReportedClient& reported) {
   if (!reported.Known || reported.Known->Row.RowId == reported.Row.Id) return;
   NodeClientTraffic next = reported.Known->Row;
+  next.Email = reported.EmailThere;
   next.RowId = reported.Row.Id;
+  save(reported.Known->Row, std::move(next));
+}
+
+void ClientPlanner::save(const NodeClientTraffic& known, NodeClientTraffic next) {
+  // The reset of those who are told of takes away the baselines that are stored.
+  if (known == next && !told_.contains(next.Email)) return;
+  if (known.Email != next.Email) plan_.Gone.push_back(known);
   plan_.Seen.push_back(std::move(next));
 }
 
@@ -330,13 +339,11 @@ void ClientPlanner::setBaseline(const ReportedClient& reported, bool keepsPeaks)
     next.Down = std::max(next.Down, known->Down);
   }
   next.MayLackReset = next.Up != there.Up || next.Down != there.Down || resets_.contains(there.Email);
-  if (known)
-    if (const auto moved = view_.Moved.find(known->Id); moved != view_.Moved.end())
-      next.Moved = moved->second;
-  // The reset of those who are told of takes away the baselines that are stored.
-  if (known && *known == next && !told_.contains(reported.EmailThere)) return;
-  if (known && known->Email != next.Email) plan_.Gone.push_back(*known);
-  plan_.Seen.push_back(std::move(next));
+  if (!known) return plan_.Seen.push_back(std::move(next));
+  next.CreatedAt = known->CreatedAt;
+  if (const auto moved = view_.Moved.find(known->Id); moved != view_.Moved.end()) next.Moved = moved->second;
+  if (view_.MayBeBehind) next.Pushed = known->Pushed;
+  save(*known, std::move(next));
 }
 
 // The client may be one that was renamed there and changed here.
