@@ -3,6 +3,7 @@
 #include "api/frame/answer.h"
 #include "api/frame/body_text.h"
 #include "api/frame/callers.h"
+#include "api/frame/receipts.h"
 #include "api/frame/repeats.h"
 #include "api/frame/state.h"
 #include "api/routes/tables.h"
@@ -37,6 +38,12 @@ bool changesInbounds(const Route& route) {
   const std::string_view pattern = route.Pattern;
   return route.Method != std::string_view("GET") &&
          (pattern.starts_with("/inbounds/") || pattern.starts_with("/clients/"));
+}
+
+// Whether the change, made once more, would add to the first. Each of these is made in one write.
+bool addsUp(const Route& route) {
+  const std::string_view pattern = route.Pattern;
+  return pattern == "/clients/bulkAdjust" || pattern == "/hosts/add";
 }
 
 // A refusal changes nothing, so whoever repeats the request may have better luck.
@@ -75,7 +82,8 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
   return web::UnpackBody(request, [&](web::Request& unpacked) {
     const CsrfToken place = route.File ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
     if (IsForged(panel, unpacked, place)) return web::Bare(403);
-    return run(panel, route, unpacked);
+    const auto make = [&] { return run(panel, route, unpacked); };
+    return addsUp(route) ? MakeOnce(panel, unpacked, make) : make();
   });
 }
 

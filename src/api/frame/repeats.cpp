@@ -21,13 +21,6 @@ constexpr std::size_t longestAnswer = 1 << 20;
 constexpr std::size_t usualSize = 1000;  // of a run, without its key and the body of its answer
 constexpr std::size_t usualBody = 1 << 20;  // of a request
 
-// Returns "" if the caller shows nothing by which he could be known again.
-std::string callerOf(const web::Request& request) {
-  const std::string_view token = request.GetHeader("Authorization");
-  const std::string_view session = request.GetHeader("X-CSRF-Token");
-  return token.empty() && session.empty() ? "" : Sha256(fmt::format("{}\n{}", token, session));
-}
-
 // Reads a body of usual size. A request counts as begun only then, as its line may have died on the way, and
 // its repeats would wait for it. Strangers are refused before their body is read.
 Result<void> awaitBody(const Services& panel, web::Request& request) {
@@ -108,6 +101,18 @@ web::Response sayItIsAtWork(const Services& panel, const web::Request& request) 
 
 }  // namespace
 
+std::string CallerOf(const web::Request& request) {
+  const std::string_view token = request.GetHeader("Authorization");
+  const std::string_view session = request.GetHeader("X-CSRF-Token");
+  return token.empty() && session.empty() ? "" : Sha256(fmt::format("{}\n{}", token, session));
+}
+
+web::Response SayItIsMade(const Services& panel, const web::Request& request) {
+  web::Response gone = Envelope(false, Translate(panel, request, "doneBefore"));
+  gone.Status = 410;
+  return gone;
+}
+
 struct Repeats::Run {
   const Callers::iterator By;
   const std::string Key;
@@ -133,7 +138,7 @@ web::Middleware Repeats::Step(const Services& panel) {
 
 web::Response Repeats::respond(const Services& panel, web::Request& request, const web::Handler& next) {
   const std::string_view key = request.GetHeader("Idempotency-Key");
-  const std::string caller = callerOf(request);
+  const std::string caller = CallerOf(request);
   if (key.empty() || caller.empty()) return next(request);
   if (const auto arrived = awaitBody(panel, request); !arrived) return Envelope(false, arrived.error().Text);
   for (;;) {
@@ -230,10 +235,7 @@ std::optional<web::Response> Repeats::answerAgain(const Services& panel, const R
   lock.unlock();
   if (!answer && !isKept) return {};
   if (!run.IsRepeatedBy(request)) return refuseOtherRequest();
-  if (!answer) {
-    answer = Envelope(false, Translate(panel, request, "doneBefore"));
-    answer->Status = 410;
-  }
+  if (!answer) answer = SayItIsMade(panel, request);
   if (isKept) answer->Headers.push_back({"Idempotent-Replayed", "true"});
   return answer;
 }

@@ -6,8 +6,8 @@
 // or the CSRF token of the same session. Neither need be valid any more, as the change itself may have ended
 // it.
 //
-// Nothing is stored on disk. Lives as long as the process, so that a restart of the web server forgets
-// nothing. Thread-safe.
+// Nothing is stored on disk; what must outlive the process does so by api/frame/receipts.h. Lives as long as
+// the process, so that a restart of the web server forgets nothing. Thread-safe.
 #pragma once
 
 #include <condition_variable>
@@ -22,6 +22,12 @@
 namespace api {
 
 struct Services;
+
+// Returns a digest of what a caller shows by which he is known again, or "" if he shows nothing.
+std::string CallerOf(const web::Request& request);
+
+// The response to a repeat of a change whose answer is gone.
+web::Response SayItIsMade(const Services& panel, const web::Request& request);
 
 class Repeats {
  public:

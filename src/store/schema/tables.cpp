@@ -8,6 +8,7 @@
 #include "model/clients/rows.h"
 #include "model/inbounds/hosts.h"
 #include "model/inbounds/inbound.h"
+#include "model/made_change.h"
 #include "model/node.h"
 #include "model/outbound_subscription.h"
 #include "model/panel/rows.h"
@@ -34,6 +35,7 @@ constexpr db::TableIndex indexes[] = {
     {"idx_master_email", "client_global_traffics", "master_guid, email", Index::Unique},
     {"idx_node_pending_reset", "node_pending_resets", "node_id, email", Index::Unique},
     {"idx_node_seen_inbound", "node_seen_inbounds", "node_id, tag", Index::Unique},
+    {"idx_made_changes_made_at", "made_changes", "made_at"},
     {"idx_node_sync_mark", "node_sync_marks", "master_guid, node_id", Index::Unique},
 };
 
@@ -50,7 +52,7 @@ std::span<const db::Table* const> Tables() {
                   ClientExternalLink, InboundClientIps, InboundFallback, Host, HostTombstone, SubBalancer,
                   OutboundTraffics, OutboundSubscription, Node, NodeClientTraffic, NodeClientIp,
                   ClientGlobalTraffic, NodePendingReset, PendingInboundReset, SeenInbound, SyncMark, ApiToken,
-                  HistoryOfSeeders, TrafficReceipt>();
+                  HistoryOfSeeders, TrafficReceipt, MadeChange>();
 }
 
 Result<void> PrepareSchema(db::Database& database) {

@@ -3,6 +3,8 @@
 #include <future>
 
 #include "api/api_fixture.h"
+#include "db/record.h"
+#include "model/clients/record.h"
 #include "support/json.h"
 
 namespace {
@@ -228,6 +230,32 @@ TEST_P(RepeatsTest, ChangesOfTheApiHaveThemAndQuestionsDont) {
   EXPECT_EQ(post("/setting/all", "{}").at("obj").at("pageSize"), 25);
   ASSERT_TRUE(Panel().Storage.Settings.SetInt("pageSize", 50));
   EXPECT_EQ(post("/setting/all", "{}").at("obj").at("pageSize"), 50);
+}
+
+// Sees to it that the days don't count twice when the panel is killed before it can answer.
+TEST_P(RepeatsTest, AnotherProcessKnowsWhatWasAdded) {
+  const std::string token = "Bearer " + Panel().Access.ApiTokens.Create("shop", "admin", 0)->Token;
+  const UnixMs start = Now + 1'000'000;
+  ASSERT_TRUE(db::Insert(Database(), ClientRecord{.Email = "ann", .ExpiryTime = start}));
+  const auto extend = [&](const web::Router& router, const char* key, const char* email = "ann") {
+    web::Request request{.Method = "POST",
+                         .Target = "/panel/api/clients/bulkAdjust",
+                         .Headers = {{"Authorization", token}, {"Idempotency-Key", key}},
+                         .Body = fmt::format(R"({{"emails":["{}"],"addDays":1}})", email)};
+    return router.Handle(request).Status;
+  };
+  const auto days = [&] {
+    return (db::First<ClientRecord>(Database(), "WHERE email = 'ann'")->ExpiryTime - start) / 86'400'000;
+  };
+  EXPECT_EQ(extend(test::WiredApi(Storage()).Router, "1"), 200);
+  EXPECT_EQ(extend(test::WiredApi(Storage()).Router, "1"), 410);
+  EXPECT_EQ(extend(test::WiredApi(Storage()).Router, "1", "ben"), 200) << "another request";
+  EXPECT_EQ(days(), 1);
+  EXPECT_EQ(extend(test::WiredApi(Storage()).Router, "2"), 200);
+  EXPECT_EQ(days(), 2);
+  Now += 86'400'000;
+  EXPECT_EQ(extend(test::WiredApi(Storage()).Router, "1"), 200);
+  EXPECT_EQ(days(), 3);
 }
 
 TEST_ON_BOTH_ENGINES(RepeatsTest);
