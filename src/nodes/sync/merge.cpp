@@ -172,6 +172,7 @@ Result<void> Application::removeVanished() {
 Result<void> Application::updateClients() {
   const ClientsPlan& clients = plan_.Clients;
   TRY(store::TakeToldTraffic(write_, context_.NodeId, clients.Told));
+  if (!clients.StayOff.empty()) TRY(store::SetClientsEnabled(write_, clients.StayOff, false));
   TRY(store::AddReportedTraffic(write_, clients.Grown));
   TRY(store::TakeReportedLimits(write_, clients.Limited));
   TRY(store::TakeReportedRenewals(write_, clients.Renewed));

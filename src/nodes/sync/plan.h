@@ -28,6 +28,7 @@ struct EntriesPlan {
 
 struct ClientsPlan {
   std::vector<ClientGlobalTraffic> Told;  // of clients whose reset this panel has forgotten
+  std::vector<std::string> StayOff;  // those of them whom an operator has disabled since
   std::vector<ClientTraffic> Grown;  // Up and Down are what is to be added
   std::vector<ClientTraffic> Limited;  // with the limits that the node has changed
   std::vector<ClientTraffic> Renewed;

@@ -1,5 +1,6 @@
 #include "nodes/sync/plan_clients.h"
 
+#include "base/logging/logger.h"
 #include "model/clients/shared.h"
 #include "model/traffic/ended_by.h"
 #include "model/traffic/renewal.h"
@@ -188,12 +189,14 @@ const ClientGlobalTraffic* ClientPlanner::findForgottenReset(const ReportedClien
 }
 
 // The node's counters are charged from when it was told on. Whoever was ended by his quota goes on with the
-// next charge, unless the node knows that he was disabled since.
+// next charge, unless he was disabled since.
 void ClientPlanner::takeForgottenReset(const ReportedClient& reported, ClientGlobalTraffic told,
                                        ClientTraffic& row) {
   row.Up = told.Up;
   row.Down = told.Down;
   addGrowth(reported.Row, {.Up = told.OwnUp, .Down = told.OwnDown}, row);
+  logger::Warning("FORGOTTEN {} there {} '{}' here {} '{}' told {} own {} has {}", row.Email, reported.Row.Enable, reported.Row.EndedBy, row.Enable, row.EndedBy, told.Up, told.OwnUp, reported.Row.Up);
+  if (!reported.Row.Enable && reported.Row.EndedBy.empty()) plan_.StayOff.push_back(row.Email);
   told.Email = row.Email;
   plan_.Told.push_back(std::move(told));
   isVisible_ = true;
