@@ -260,6 +260,18 @@ TEST_P(NodeSyncTest, WhateverIsDoneToAClientWhileTheLineIsDownHeStaysHimself) {
        {},
        {"add ann", "add bob", "rename ann anna", "rename bob ann"},
        "ann on web: 0, anna on web: 0"},
+      {"he has the former name of another, and gets new keys and a name of his own",
+       {"add ann", "rename ann bert", "add ann"},
+       {"rename ann anna", "renew anna"},
+       "anna on web: 5000, bert on web: 0"},
+      {"he has the former name of another, and is deleted",
+       {"add ann", "rename ann bert", "add ann"},
+       {"delete ann"},
+       "bert on web: 0"},
+      {"he has the name of one who was deleted, and gets new keys and a name of his own",
+       {"add ann", "delete ann", "add ann"},
+       {"rename ann anna", "renew anna"},
+       "anna on web: 5000"},
       {"two have swapped their names",
        {"add ann", "add bob", "sync"},
        {"rename ann x", "rename bob ann", "rename x bob"},
@@ -400,6 +412,26 @@ TEST_P(NodeSyncTest, WhatIsChangedHereBeforeANewClientIsReportedCounts) {
   for (int i = 0; i < 3; ++i) sync(id_);
   for (const RunningPanel* panel : {master_, node_})
     EXPECT_THAT(column(*panel, "SELECT email || total_gb FROM clients"), ElementsAre("anna700"));
+}
+
+TEST_P(NodeSyncTest, AValueThatIsSetBackWhileTheLineIsDownStaysSo) {
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  addClient("ann", {web});
+  const auto setLimit = [&](int limit) {
+    call(*master_, "/clients/update/ann",
+         {{"email", "ann"}, {"enable", true}, {"subId", "subann"}, {"limitIp", limit}});
+  };
+  setLimit(2);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  setLimit(3);
+  wire_->Now = Wire::State::CutOff;
+  EXPECT_THAT(there("SELECT 'up to ' || limit_ip FROM clients"), ElementsAre("up to 3"));
+  setLimit(2);
+  wire_->Now = Wire::State::Sound;
+  for (int i = 0; i < 3; ++i) sync(id_);
+  for (const RunningPanel* panel : {master_, node_})
+    EXPECT_THAT(column(*panel, "SELECT 'up to ' || limit_ip FROM clients"), ElementsAre("up to 2"));
 }
 
 TEST_P(NodeSyncTest, WhatClientsUseBeforeTheirFirstReportIsCharged) {

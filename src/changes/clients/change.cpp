@@ -22,14 +22,14 @@ constexpr int mostAttempts = 100;
 
 // The node may do what it is told although nobody hears of it.
 Result<void> notePushes(store::Write& write, const ClientsEdit& change) {
-  std::vector<std::string> emails, moved;
-  for (const ClientSwap& swap : change.Clients) {
-    const std::string& email = swap.After ? swap.After->Email : swap.Before;
-    if (email == swap.Before && swap.After) continue;
-    emails.push_back(email);
-    if (swap.Before.empty() || !swap.After) moved.push_back(email);
-  }
-  return store::NoteClientsOfNode(write, *change.Inbound.NodeID, change.Inbound.Id, emails, moved);
+  std::vector<store::PushedClient> clients;
+  for (const auto& [before, wasEnabled, after] : change.Clients)
+    clients.push_back({.Email = after ? after->Email : before,
+                       .CreatedAt = after ? after->CreatedAt : 0,
+                       .DecidedAt = after ? after->UpdatedAt : 0,
+                       .IsNamed = !after || after->Email != before,
+                       .IsMoved = !after || before.empty()});
+  return store::NoteClientsOfNode(write, *change.Inbound.NodeID, change.Inbound.Id, clients);
 }
 
 // An inbound with its edit made. It can't move, because Change refers to the other members.

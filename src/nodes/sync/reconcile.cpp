@@ -196,7 +196,8 @@ class Reconcile {
     clients_ = TRY(store::ClientsOfNode(database_, node_.Id));
     std::vector<NodeClient> renamed, deleted;
     for (const NodeClient& client : clients_)
-      if (client.Email != client.Row.Email) (client.Email ? renamed : deleted).push_back(client);
+      if (client.Email != client.Row.Email && store::HasName(client.Row))
+        (client.Email ? renamed : deleted).push_back(client);
     if (renamed.empty() && deleted.empty()) return {};
     attached_ = TRY(store::AttachmentsOfNode(database_, node_.Id));
     for (const NodeClient& client : deleted)
@@ -279,17 +280,20 @@ class Reconcile {
     SettingsDocument before = ParseOrNone(seen ? seen->Settings : "");
     TakeNames(NamesSince(clients_), before);
     const SettingsDocument now = ParseOrNone(inbound.Settings.Text);
-    std::vector<std::string> moved;
+    std::vector<store::PushedClient> clients;
     const auto compare = [&](const SettingsDocument& settings, const SettingsDocument& other) {
       for (const json::value& entry : settings.Entries())
-        if (!other.FindClient(EmailOf(entry))) moved.emplace_back(EmailOf(entry));
+        if (entry.is_object() && !other.FindClient(EmailOf(entry)))
+          clients.push_back({.Email = std::string(EmailOf(entry)),
+                             .CreatedAt = CreationIn(entry.get_object()),
+                             .IsNamed = true,
+                             .IsMoved = true});
     };
     compare(now, before);
     compare(before, now);
-    if (moved.empty()) return {};
-    return writer_.Run([&](store::Write& write) {
-      return store::NoteClientsOfNode(write, node_.Id, inbound.Id, moved, moved);
-    });
+    if (clients.empty()) return {};
+    return writer_.Run(
+        [&](store::Write& write) { return store::NoteClientsOfNode(write, node_.Id, inbound.Id, clients); });
   }
 
   // Notes before the push what the node is about to have, as the answer may get lost.

@@ -21,6 +21,9 @@ struct NodeClient {
   std::optional<std::string> Email;
 };
 
+// Whether it is known what the node calls the client.
+inline bool HasName(const NodeClientTraffic& client) { return !client.Email.starts_with(' '); }
+
 // Returns this panel's clients whom the node has, or may have.
 Result<std::vector<NodeClient>> ClientsOfNode(db::Handle& handle, std::int64_t nodeId);
 
@@ -31,11 +34,18 @@ Result<void> SaveNodeClients(Write& write, const std::vector<NodeClientTraffic>&
 // directory either.
 Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic>& clients);
 
-// Call it before clients are pushed to an inbound of a node or removed there, or get other emails there, as
-// the answer may get lost. `emails` are those that they have here, and `moved` are those of them whom the
-// push puts on the inbound or takes off it.
+// What a push does to a client on an inbound of a node.
+struct PushedClient {
+  std::string Email;  // here
+  UnixMs CreatedAt = 0;
+  UnixMs DecidedAt = 0;  // the date of the form that is pushed
+  bool IsNamed = false;  // he gets his email there with this push
+  bool IsMoved = false;  // he is put on the inbound or taken off it
+};
+
+// Call it before the push, as its answer may get lost.
 Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
-                               const std::vector<std::string>& emails, const std::vector<std::string>& moved);
+                               const std::vector<PushedClient>& clients);
 
 // Adds Up and Down to the counters of these clients, and raises their LastOnline. Reads nothing else.
 Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& grown);
