@@ -154,6 +154,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     uses_.clear();
     story_.clear();
     emails_.clear();
+    left_.clear();
     named_ = 0;
   }
 
@@ -253,7 +254,8 @@ class NodePeopleTest : public test::NodePanelsTest {
   std::string freeEmail(const Step& step) {
     std::vector<std::string> former;
     for (const std::string& email : emails_)
-      if (std::ranges::find(people_, email, &Person::Email) == people_.end()) former.push_back(email);
+      if (std::ranges::find(people_, email, &Person::Email) == people_.end() && !left_.contains(email))
+        former.push_back(email);
     if (!former.empty() && step.Where >> 8 & 1) return former[(step.Where >> 9) % former.size()];
     return emails_.emplace_back(fmt::format("email{}", emails_.size() + 1));
   }
@@ -279,13 +281,16 @@ class NodePeopleTest : public test::NodePanelsTest {
 
   // The node's operator changes whom his node has, as soon as the panels are in step.
   void changeThere(Person& person, const Step& step) {
+    if (wire_->Now == Wire::State::Sound) synchronize();
     const bool isInStep = wire_->Now == Wire::State::Sound &&
                           column(*master_, "SELECT name FROM nodes WHERE config_dirty").empty();
     const std::string before = emailOn(*node_, person);
-    if (!isInStep || before != person.Email || person.On.contains(0)) return;
+    if (!isInStep || before != person.Email) return;
     if (step.What == Deed::DeleteThere) {
+      if (person.On.contains(0)) return;
       tell("the node's operator deletes {}", person.Name);
       ask(*node_, "/clients/del/" + before);
+      left_.insert(person.Email);
       return forget(person);
     }
     if (step.What == Deed::RenameThere) {
@@ -424,13 +429,16 @@ class NodePeopleTest : public test::NodePanelsTest {
       comparePeople(i, there, "at the node");
       if (here != there) complain("the people on {} have other keys at the node", places_[i].Tag);
     }
-    std::set<std::string> wanted, known;
+    std::set<std::string> wanted = left_, known = left_;
     for (const Person& person : people_) wanted.insert(person.Email);
     for (std::string& email : column(*master_, "SELECT email FROM clients")) known.insert(std::move(email));
     if (wanted != known)
       complain("the directory has {} and not {}", Join({known.begin(), known.end()}, " "),
                Join({wanted.begin(), wanted.end()}, " "));
-    for (const Person& person : people_) compareUses(person);
+    for (const Person& person : people_) {
+      compareLimits(person);
+      compareUses(person);
+    }
   }
 
   void comparePeople(std::size_t place, const std::map<std::string, std::string>& there,
@@ -446,6 +454,15 @@ class NodePeopleTest : public test::NodePanelsTest {
     for (const auto& [email, key] : there)
       if (std::ranges::find(people_, email, &Person::Email) == people_.end())
         complain("{} is on {} {} as {}", nameOf(key), tag, panel, email);
+  }
+
+  void compareLimits(const Person& person) {
+    for (const RunningPanel* panel : {master_, node_})
+      for (const std::string& limit :
+           column(*panel, "SELECT '' || limit_ip FROM clients WHERE email = '" + person.Email + "'"))
+        if (limit != std::to_string(person.Limit))
+          complain("the limit of {} is {} {}, and not {}", person.Name, limit,
+                   panel == master_ ? "here" : "at the node", person.Limit);
   }
 
   void compareUses(const Person& person) {
@@ -465,6 +482,7 @@ class NodePeopleTest : public test::NodePanelsTest {
   std::vector<Person> people_;
   std::vector<Use> uses_;
   std::vector<std::string> emails_;  // all that anybody has had
+  std::set<std::string> left_;  // by clients who were deleted there; the master keeps these for a while
   int named_ = 0;
   std::vector<std::string> complaints_;
 };

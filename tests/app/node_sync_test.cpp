@@ -96,7 +96,8 @@ TEST_P(NodeSyncTest, OnePanelLeadsAnother) {
   wire_->Now = Wire::State::Sound;
   probe(id_);
   sync(id_);
-  EXPECT_THAT(there("SELECT email || total FROM client_traffics ORDER BY email"), ElementsAre("anna700"));
+  EXPECT_THAT(there("SELECT email || total_gb FROM clients JOIN client_inbounds ON client_id = clients.id"),
+              ElementsAre("anna700"));
 
   for (int i = 0; i < 3; ++i) sync(id_);
   wire_->Pushes();
@@ -330,6 +331,10 @@ TEST_P(NodeSyncTest, WhateverIsDoneToAClientWhileTheLineIsDownHeStaysHimself) {
     EXPECT_EQ(there(served), column(*master_, served));
     EXPECT_THAT(column(*master_, "SELECT name FROM nodes WHERE config_dirty"), IsEmpty());
     for (const std::string& email : column(*master_, "SELECT email FROM clients")) act("delete " + email);
+    for (int i = 0; i < 2; ++i) sync(id_);
+    // The node keeps for a while who has left.
+    for (const char* table : {"clients", "client_traffics"})
+      EXPECT_TRUE(node().Storage.Database.Execute(fmt::format("DELETE FROM {}", table)));
     for (int i = 0; i < 2; ++i) sync(id_);
     EXPECT_THAT(column(*master_, "SELECT email FROM node_client_traffics"), IsEmpty());
   }

@@ -190,18 +190,22 @@ class Reconcile {
            EqualJson(SettingsWithoutClients(inbound.Settings.Text), SettingsWithoutClients(seen->Settings));
   }
 
-  // Has the node rename the clients who were renamed here, and delete those whose emails others have got.
+  // Has the node rename the clients who were renamed here, and delete those who have left if others
+  // have got their emails.
   // Otherwise what they have used since would be lost with a push, or count for the others.
   Result<void> freeEmails(const Context& context) {
     clients_ = TRY(store::ClientsOfNode(database_, node_.Id));
-    std::vector<NodeClient> renamed, deleted;
-    for (const NodeClient& client : clients_)
-      if (client.Email != client.Row.Email && store::HasName(client.Row))
-        (client.Email ? renamed : deleted).push_back(client);
-    if (renamed.empty() && deleted.empty()) return {};
+    std::vector<NodeClient> renamed;
+    for (const NodeClient& client : clients_) {
+      const bool wasReported = client.Row.RowId || client.Row.IsBaseline;  // others may be somebody else there
+      if (wasReported && client.Email != client.Row.Email) renamed.push_back(client);
+    }
+    if (renamed.empty()) return {};
     attached_ = TRY(store::AttachmentsOfNode(database_, node_.Id));
-    for (const NodeClient& client : deleted)
-      if (findHome(client.Row.Email)) log(client, deleteClient(context, client.Row));
+    const auto hasLeft = [&](const NodeClient& client) { return !client.Email || !findHome(*client.Email); };
+    for (const NodeClient& client : renamed)
+      if (hasLeft(client) && findHome(client.Row.Email)) log(client, deleteClient(context, client.Row));
+    std::erase_if(renamed, hasLeft);
     renameAll(context, std::move(renamed));
     return {};
   }

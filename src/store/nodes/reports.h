@@ -21,9 +21,6 @@ struct NodeClient {
   std::optional<std::string> Email;
 };
 
-// Whether it is known what the node calls the client.
-inline bool HasName(const NodeClientTraffic& client) { return !client.Email.starts_with(' '); }
-
 // Returns this panel's clients whom the node has, or may have.
 Result<std::vector<NodeClient>> ClientsOfNode(db::Handle& handle, std::int64_t nodeId);
 
