@@ -273,6 +273,14 @@ TEST_P(NodeSyncTest, WhateverIsDoneToAClientWhileTheLineIsDownHeStaysHimself) {
        {"add ann", "delete ann", "add ann"},
        {"rename ann anna", "renew anna"},
        "anna on web: 5000"},
+      {"somebody gets the name of one who was deleted, and another before the node has heard of that",
+       {"add ann", "sync"},
+       {"delete ann", "add ann", "open line", "rename ann anna"},
+       "anna on web: 0"},
+      {"he has two names behind him, and who has got one of them gets new keys and is taken off",
+       {"add ann", "sync"},
+       {"rename ann bob", "rename bob anna", "open line", "add bob", "cut line", "renew bob", "detach bob"},
+       "anna on web: 5000, bob: 0"},
       {"two have swapped their names",
        {"add ann", "add bob", "sync"},
        {"rename ann x", "rename bob ann", "rename x bob"},
@@ -287,6 +295,8 @@ TEST_P(NodeSyncTest, WhateverIsDoneToAClientWhileTheLineIsDownHeStaysHimself) {
     const auto words = Split(step, ' ');
     const std::string& email = words.back();
     if (words[0] == "sync") return static_cast<void>(sync(id_)), static_cast<void>(sync(id_));
+    if (words[1] == "line")
+      return static_cast<void>(wire_->Now = words[0] == "cut" ? Wire::State::CutOff : Wire::State::Sound);
     if (words[0] == "add") {
       people[email] = fmt::format("sub{}", ++added);
       return call(*master_, "/clients/add",

@@ -70,6 +70,20 @@ Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic
   return {};
 }
 
+Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::vector<PushedClient>& clients) {
+  std::vector<std::string> emails, before;
+  for (const PushedClient& client : clients) {
+    emails.push_back(client.Email);
+    if (!client.Before.empty()) before.push_back(client.Before);
+  }
+  const auto others = TRY(handle.Query<std::int64_t>(
+      fmt::format("SELECT id FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND {} AND "
+                  "client_id NOT IN (SELECT id FROM client_traffics own WHERE {})",
+                  db::In(handle, "email"), db::In(handle, "own.email")),
+      nodeId, db::List(before), db::List(emails)));
+  return !others.empty();
+}
+
 // Who has an email there already keeps it until the node reports somebody else.
 Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
                                const std::vector<PushedClient>& clients) {

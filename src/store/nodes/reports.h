@@ -34,11 +34,16 @@ Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic
 // What a push does to a client on an inbound of a node.
 struct PushedClient {
   std::string Email;  // here
+  std::string Before;  // the email that he had here before; "" for one who is added
   UnixMs CreatedAt = 0;
   UnixMs DecidedAt = 0;  // the date of the form that is pushed
   bool IsNamed = false;  // he gets his email there with this push
   bool IsMoved = false;  // he is put on the inbound or taken off it
 };
+
+// Whether the node is known to have somebody else under one of the emails that these clients had here before
+// they were changed. A call that names them so would hit him.
+Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::vector<PushedClient>& clients);
 
 // Call it before the push, as its answer may get lost.
 Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
