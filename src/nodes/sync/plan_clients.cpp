@@ -166,7 +166,8 @@ bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic&
 // What a client has used on inbounds of the node's own isn't this panel's business. Whom somebody else has
 // put on the node may have been imported there, with what he has used here: older nodes don't tell.
 bool ClientPlanner::isNewThere(const ReportedClient& reported, const InboundRow* home) const {
-  const bool isFromHere = reported.Known || (home && here_.HasClient(reported.Row.Email));
+  const bool mayBeFromHere = report_.MayKnowMore || here_.HasClient(reported.Row.Email);
+  const bool isFromHere = reported.Known || (home && mayBeFromHere);
   return latestRow_ && reported.Row.Id > *latestRow_ && isFromHere &&
          !report_.OthersClients.contains(reported.EmailThere);
 }
