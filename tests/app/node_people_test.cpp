@@ -250,11 +250,15 @@ class NodePeopleTest : public test::NodePanelsTest {
     noteKeys(person, person.Email);
   }
 
-  // Often one that somebody else has had.
+  // Often one that somebody else has had. Names of clients who have left a panel aren't free at once for its
+  // operator.
   std::string freeEmail(const Step& step) {
+    std::vector<std::string> known = column(*master_, "SELECT email FROM clients");
+    if (step.What == Deed::RenameThere)
+      std::ranges::copy(column(*node_, "SELECT email FROM clients"), std::back_inserter(known));
     std::vector<std::string> former;
     for (const std::string& email : emails_)
-      if (std::ranges::find(people_, email, &Person::Email) == people_.end() && !left_.contains(email))
+      if (!std::ranges::count(known, email) && !std::ranges::count(people_, email, &Person::Email))
         former.push_back(email);
     if (!former.empty() && step.Where >> 8 & 1) return former[(step.Where >> 9) % former.size()];
     return emails_.emplace_back(fmt::format("email{}", emails_.size() + 1));
@@ -285,7 +289,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     const bool isInStep = wire_->Now == Wire::State::Sound &&
                           column(*master_, "SELECT name FROM nodes WHERE config_dirty").empty();
     const std::string before = emailOn(*node_, person);
-    if (!isInStep || before != person.Email) return;
+    if (!isInStep || !isFar(person) || before != person.Email) return;
     if (step.What == Deed::DeleteThere) {
       if (person.On.contains(0)) return;
       tell("the node's operator deletes {}", person.Name);
@@ -301,6 +305,10 @@ class NodePeopleTest : public test::NodePanelsTest {
     person.Limit = 4 + step.Where % 3;
     tell("the node's operator sets the limit of {} to {}", person.Name, person.Limit);
     update(*node_, before, {{"limitIp", person.Limit}});
+  }
+
+  bool isFar(const Person& person) const {
+    return std::ranges::any_of(person.On, [&](std::size_t i) { return places_[i].IsFar; });
   }
 
   // Sends the form that the panel's page would send.
@@ -457,7 +465,7 @@ class NodePeopleTest : public test::NodePanelsTest {
   }
 
   void compareLimits(const Person& person) {
-    for (const RunningPanel* panel : {master_, node_})
+    for (const RunningPanel* panel : {master_, isFar(person) ? node_ : master_})
       for (const std::string& limit :
            column(*panel, "SELECT '' || limit_ip FROM clients WHERE email = '" + person.Email + "'"))
         if (limit != std::to_string(person.Limit))

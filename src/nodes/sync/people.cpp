@@ -115,9 +115,11 @@ const NodeClient* Recognition::findByCreation(const ReportedClient& client) cons
 }
 
 // One who has another row there by now was made anew, if he still has this email here; otherwise this is
-// somebody else.
+// somebody else. So is whoever has left the node, if the client who has this email here is on it.
 const NodeClient* Recognition::findByEmail(const ReportedClient& client) const {
   const NodeClient* known = find(byEmail_, client.EmailThere);
+  const bool hasLeft = client.Inbounds.empty();
+  if (known && hasLeft && known->Email && here_.HasClient(*known->Email)) return nullptr;
   if (!known || known->Email == client.EmailThere) return known;
   const bool isOther =
       (known->Row.RowId.value_or(0) && client.Row.Id) || (known->Row.CreatedAt && creationOf(client));
