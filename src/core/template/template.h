@@ -43,12 +43,15 @@ class Template {
   Result<std::string> prepare(const std::string& text) const;
   Result<std::string> prepareAndTry(const std::string& text) const;
   Result<bool> edit(const std::function<bool(json::value&)>& change, Check check);
-  Result<bool> follow(store::Write& write, const std::function<bool(json::value&)>& change);
 
   store::Settings& settings_;
   Loader& loader_;
   const TemplateHooks hooks_;
 };
+
+// Does what the method of this name does, for those who have no Template.
+Result<bool> RemoveInboundTagReferences(store::Write& write, store::Settings& settings,
+                                        const std::string& tag);
 
 // Removes the wrappers {"xraySetting": ...} in which a template may have been saved, up to eight levels deep.
 std::string UnwrapXrayTemplateConfig(std::string text);

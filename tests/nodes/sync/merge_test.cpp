@@ -121,6 +121,18 @@ TEST_P(MergeTest, ClientsOfAnInboundThatTheNodeHasDeletedAreMarkedToo) {
       << "or nothing would ever delete them";
 }
 
+TEST_P(MergeTest, TheRulesForAnInboundGoWhenItsNodeHasDeletedIt) {
+  const auto rulesFor = [](json::array tags) {
+    return CompactJson(json::object{
+        {"routing", {{"rules", {{{"inboundTag", std::move(tags)}, {"outboundTag", "blocked"}}}}}}});
+  };
+  EXPECT_EQ(Merge({Reported("web", 443, {{"ann"}}), Reported("next", 444, {{"bob"}})}), "");
+  ASSERT_TRUE(Settings->SetString("xrayTemplateConfig", rulesFor({"web", "next"})));
+  EXPECT_EQ(Merge({Reported("next", 444, {{"bob"}})}), "");
+  EXPECT_EQ(ParseJson(Settings->GetXrayConfigTemplate().value()).value(),
+            ParseJson(rulesFor({"next"})).value());
+}
+
 TEST_P(MergeTest, AnEditReachesAClientThatTheNodeHasRenamed) {
   const auto named = [](const std::string& email) {
     Inbound inbound = Reported("web", 443, {{email}});
@@ -154,7 +166,8 @@ TEST_P(MergeTest, AfterTheImportOfAnOlderBackupANewerClientPaysForAllHisNodes) {
   const auto report = [](const std::string& tag, std::int64_t up) {
     Inbound inbound = Reported(tag, 443, {{.Email = tag + "s", .RowId = 1}});
     if (!up) return inbound;
-    inbound = Reported(tag, 443, {{.Email = tag + "s", .RowId = 1}, {.Email = "today", .Up = up, .RowId = 2}});
+    inbound =
+        Reported(tag, 443, {{.Email = tag + "s", .RowId = 1}, {.Email = "today", .Up = up, .RowId = 2}});
     auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
     settings.ChangeClients([](json::object& entry) {
       if (EmailOf(entry) != "today") return false;
