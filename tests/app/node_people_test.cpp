@@ -220,6 +220,7 @@ class NodePeopleTest : public test::NodePanelsTest {
       case Deed::Detach:
         if (!person.On.erase(step.Where % places_.size())) return;
         tell("{} leaves {}", person.Name, place.Tag);
+        if (!isFar(person)) forgetNode(person);
         return ask(fmt::format("/clients/{}/detach", emailHere(person)), {{"inboundIds", {place.Id}}});
       case Deed::Delete:
         tell("{} is deleted", person.Name);
@@ -309,6 +310,14 @@ class NodePeopleTest : public test::NodePanelsTest {
 
   bool isFar(const Person& person) const {
     return std::ranges::any_of(person.On, [&](std::size_t i) { return places_[i].IsFar; });
+  }
+
+  // What was changed there, and isn't known here yet, goes with his entry.
+  void forgetNode(Person& person) const {
+    person.Email = emailHere(person);
+    const auto limits =
+        column(*master_, "SELECT '' || limit_ip FROM clients WHERE email = '" + person.Email + "'");
+    person.Limit = ParseInteger(limits.at(0)).value_or(0);
   }
 
   // Sends the form that the panel's page would send.
