@@ -95,10 +95,12 @@ std::string census(db::Database& database) {
                      traffic);
 }
 
-// All rows but those that the traffic job adds by itself.
+// All rows but those that jobs add by themselves: the traffic of outbounds, and when quotas were last reset.
 std::vector<std::string> rowsOf(const RunningPanel& panel) {
   std::vector<std::string> rows = test::Dump(databaseOf(panel));
-  std::erase_if(rows, [](const std::string& row) { return row.starts_with("outbound_traffics|"); });
+  std::erase_if(rows, [](const std::string& row) {
+    return row.starts_with("outbound_traffics|") || row.contains("ResetMade|");
+  });
   return rows;
 }
 
