@@ -108,6 +108,7 @@ Result<void> Starter::start(const Turn& turn, const Planning& planning, Config n
   for (int attempt = 1;; ++attempt) {
     const std::shared_ptr<Run> run = begin(turn, next, served);
     TRY(run->Process->Start());
+    hooks_.Starting();  // while the core reads its configuration
     if (run->Api) AwaitAnswer(*run->Api, [&] { return run->Process->IsRunning(); });
     if (run->Process->IsRunning()) {
       sources_.Troubles.SetFailure("");

@@ -2,9 +2,13 @@
 #include "app/core_panel_fixture.h"
 #include "base/files/files.h"
 #include "core/program/executable.h"
+#include "model/inbounds/certificates.h"
+#include "net/certificates.h"
+#include "store/inbounds/rows.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/small_server.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -97,6 +101,29 @@ TEST_P(CoreControlTest, AKilledCoreComesBackByItself) {
   const std::string second = standin->WaitFor("started");
   EXPECT_NE(second, "");
   EXPECT_NE(second, first);
+}
+
+TEST_P(CoreControlTest, ProfilesKnowTheCertificateThatAStartedCoreHasRead) {
+  const test::TemporaryFolder folder;
+  const auto renew = [&] {
+    const net::KeyPair pair = net::SelfSigned({"a.example"}).value();
+    EXPECT_TRUE(WriteFile(folder / "c.pem", pair.CertificatePem));
+    EXPECT_TRUE(WriteFile(folder / "k.pem", pair.KeyPem));
+    return net::CertificateSha256(pair.CertificatePem).value();
+  };
+  renew();
+  const json::value stream = test::Json(fmt::format(
+      R"({{"security": "tls", "tlsSettings": {{"certificates": [{{"certificateFile": "{}", "keyFile": "{}"}}]}}}})",
+      folder / "c.pem", folder / "k.pem"));
+  const json::object added = Succeed("/inbounds/add", {{"enable", true},
+                                                       {"port", test::FreePort()},
+                                                       {"protocol", "vless"},
+                                                       {"settings", {{"decryption", "none"}}},
+                                                       {"streamSettings", stream}});
+  const std::string renewed = renew();
+  panel->Panel->RestartCore();
+  const std::int64_t id = added.at("obj").at("id").as_int64();
+  EXPECT_EQ(CertificatesOf(store::GetInbound(Wings().Storage.Database, id).value()).at(0).Sha256, renewed);
 }
 
 TEST_P(CoreControlTest, AStormLeavesOneCoreThatRunsWhatIsStored) {

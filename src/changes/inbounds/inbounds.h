@@ -104,6 +104,10 @@ class Inbounds {
   // one, the core gets it first; otherwise the core reads the files within an hour.
   void FollowCertificates();
 
+  // Has subscriptions tell of the certificates that the files hold now. For a core that is starting and reads
+  // them, too.
+  void NoteCertificates();
+
   // Returns why a new certificate couldn't be followed the last time, or "".
   std::string CertificateTrouble() const { return certificateTrouble_.Get(); }
 
