@@ -1,4 +1,6 @@
 // The core of a whole panel, under an operator's mistakes and the machine's.
+#include <future>
+
 #include "app/core_panel_fixture.h"
 #include "base/files/files.h"
 #include "core/program/executable.h"
@@ -93,6 +95,24 @@ TEST_P(CoreControlTest, ATemplateIsNotSavedWhileADamagedCoreCannotJudgeIt) {
               HasSubstr("the core can't be started: "));
   EXPECT_EQ(Wings().Core.Template.GetXraySetting().value(), before);
   EXPECT_TRUE(Xray().IsXrayRunning());
+}
+
+// Its rules come first, and the core is tried with it, while apps already knock.
+TEST_P(CoreControlTest, WhoeverIsTheFirstAtANewInboundStays) {
+  const std::int64_t port = test::FreePort();
+  auto first = std::async(std::launch::async, [&] {
+    for (const Context patience = Context().WithTimeout(std::chrono::seconds(30)); !patience.Ended();) {
+      auto line = std::make_unique<test::Line>(static_cast<std::uint16_t>(port));
+      line->Send({5, 1, 0});
+      if (line->Read(2) == std::string{5, 0}) return line;
+    }
+    throw std::runtime_error("the inbound never opens");
+  });
+  AddInbound("mixed", port, {{"auth", "noauth"}});
+  Xray().PayDebts(core::XrayService::Pay::All);
+  const auto line = first.get();
+  line->Send({5, 1, 0, 1, 127, 0, 0, 1, 0, 9});
+  EXPECT_THAT(line->Read(10), SizeIs(10)) << "it was the trial's";
 }
 
 TEST_P(CoreControlTest, AKilledCoreComesBackByItself) {

@@ -90,7 +90,8 @@ TEST_P(MigrateTest, RulesFollowATagThatIsShortened) {
   add({.Port = 443,
        .Protocol = "vmess",
        .Settings = {"{}"},
-       .StreamSettings = {R"({"security":"tls","tlsSettings":{"settings":{"domains":[{"domain":"a.org"}]}}})"},
+       .StreamSettings =
+           {R"({"security":"tls","tlsSettings":{"settings":{"domains":[{"domain":"a.org"}]}}})"},
        .Tag = "0.0.0.0:443"});
   const auto rulesFor = [](const std::string& tag) {
     const json::object rule{{"inboundTag", json::array{tag}}, {"outboundTag", "blocked"}};
