@@ -10,6 +10,7 @@ const onHosts = testsOf('panel/subscriptions/hosts')
 const onBalancers = testsOf('panel/subscriptions/balancers')
 const onOutbounds = testsOf('panel/outbound')
 const onCore = testsOf('panel/xray')
+const onRouting = testsOf('panel/routing')
 const onSettings = testsOf('panel/settings')
 
 /**
@@ -285,6 +286,26 @@ onClients('a form can be left when its save gets no answer, which then disturbs 
   assert.equal(await on.field('Traffic quota').inputValue(), '7')
 })
 
+onClients('nothing is asked or sent for a form that was left', addSome, async (on) => {
+  await on.page.clock.install()
+  await on.choose('anna', 'Edit')
+  await on.field('Traffic quota').fill('5')
+  await on.panel.post('clients/bulkAdjust', { emails: ['anna'], addBytes: GB })
+  let arrive
+  const late = new Promise((resolve) => (arrive = resolve))
+  await on.page.route('**/clients/get/anna', (route) => late.then(() => route.continue()).catch(() => {})) // withdrawn
+  await on.press('Save')
+  await on.dialog.locator('button:disabled').first().waitFor()
+  await on.page.clock.fastForward(15_000)
+  await on.press('Discard changes')
+  await on.choose('ben', 'Edit')
+  arrive()
+  await on.told('Not saved')
+  assert.equal(await on.page.getByText('also changed elsewhere').count(), 0)
+  assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + GB)
+  assert.equal((await clientOf(on.panel, 'ben')).totalGB, 0)
+})
+
 onClients('links of other servers are kept beside those that were saved elsewhere', addSome, async (on) => {
   const [first, mine, others] = ['a', 'b', 'c'].map((name) => `vless://${name}@other.example:443#${name}`)
   const stored = async () => (await on.panel.get('clients/get/anna')).externalLinks.map(({ value }) => value)
@@ -339,13 +360,39 @@ onCore('who overwrites a part of the template leaves what was saved during the q
   await on.page.getByLabel('Log level').selectOption('info')
   await changeTemplate(on.panel, ({ log }) => (log.loglevel = 'error'))
   await on.press('Save')
-  await on.dialog.getByText('log.loglevel: "error"').waitFor()
+  await on.dialog.getByText('Log level: error (here: info)').waitFor()
   const news = { domain: ['domain:news.example'], outboundTag: 'direct' }
   await changeTemplate(on.panel, ({ routing }) => routing.rules.push(news))
   await on.agree('also changed elsewhere', 'Overwrite')
   await on.page.getByRole('region', { name: 'Save' }).waitFor({ state: 'detached' })
   const { log, routing } = await templateOf(on.panel)
   assert.deepEqual([log.loglevel, routing.rules.at(-1)], ['info', news])
+})
+
+const addNews = (panel) =>
+  changeTemplate(panel, ({ routing }) =>
+    routing.rules.push({ comment: 'News', domain: ['full:news.example', 'full:a.example'], outboundTag: 'direct' }),
+  )
+onRouting('who would overwrite a rule reads which one, and what it says now', addNews, async (on) => {
+  const editNews = async (domains) => {
+    await on.page.getByRole('button', { name: /News/ }).click()
+    await on.field('Domains').fill(domains)
+    await on.finish('Apply')
+  }
+  await editNews('full:news.example\nfull:b.example')
+  await changeTemplate(on.panel, ({ routing }) => {
+    Object.assign(routing.rules.at(-1), { domain: ['full:news.example', 'full:c.example'], outboundTag: 'blocked' })
+  })
+  await on.press('Save')
+  for (const words of ['News · Domains: full:c.example (here: full:b.example)', 'blocked (here: direct)'])
+    await on.dialog.getByText(words).waitFor()
+  await on.press('Cancel')
+
+  await changeTemplate(on.panel, ({ routing }) => routing.rules.pop())
+  await on.press('Save')
+  await on.agree('News: deleted (here: changed)', 'Overwrite')
+  await on.page.getByRole('region', { name: 'Save' }).waitFor({ state: 'detached' })
+  assert.deepEqual((await templateOf(on.panel)).routing.rules.at(-1).domain, ['full:news.example', 'full:b.example'])
 })
 
 onSettings('who changes the same setting as somebody else is asked', addSome, async (on) => {
@@ -438,6 +485,22 @@ onHosts('who saves a host group that somebody has deleted is told so', addSome, 
   await on.field('Name').fill('proxy')
   await on.panel.post(`hosts/del/${groupId}`)
   await assert.rejects(on.finish(), new RegExp(isGone))
+})
+
+async function addHosts(panel) {
+  await addInbound(panel, 'main')
+  for (const remark of 'abcd') await panel.post('hosts/add', { groupId: remark, remark, inboundIds: [1] })
+}
+onHosts('who moves a host group moves nothing else, whatever the order is by then', addHosts, async (on) => {
+  const order = async () => (await on.panel.get('hosts/list')).map(({ remark }) => remark).join(' ')
+  const partner = async (route) => {
+    await on.panel.post('hosts/add', { groupId: 'new', remark: 'new', inboundIds: [1] })
+    await on.panel.post('hosts/reorder', { ids: ['d', 'a', 'new', 'c', 'b'] })
+    await route.continue()
+  }
+  await on.page.route('**/hosts/reorder*', partner, { times: 1 })
+  await on.choose('b', 'Move up')
+  await until(async () => (await order()) === 'd b a new c')
 })
 
 onBalancers('a switch changes nothing but itself', addBalancer, async (on) => {
