@@ -246,6 +246,31 @@ onClients(
   },
 )
 
+onClients('who asks again for what was done, but has no answer left, is sent to look', addSome, async (on) => {
+  await on.choose('anna', 'Extend time and traffic')
+  await on.field('Traffic to add').fill('5')
+  await loseAnswer(on.page, 'clients/bulkAdjust')
+  await assert.rejects(on.finish('Extend'), /may have been made/)
+  await on.page.route('**/clients/bulkAdjust', (route) => route.fulfill({ status: 410, json: { success: false } }))
+  await on.finish('Extend')
+  await on.told('look what came of it')
+  on.page.faults.length = 0 // the browser notes the status
+})
+
+onClients('a panel that is too busy to answer is asked the same once more', addSome, async (on) => {
+  const keys = []
+  on.page.on('request', (one) => one.url().endsWith('bulkDisable') && keys.push(one.headers()['idempotency-key']))
+  const busy = { status: 503, json: { success: false, msg: 'busy' } }
+  await on.page.route('**/clients/bulkDisable', (route) => route.fulfill(busy), { times: 1 })
+  for (const answer of ['may have been made', 'Disable · Done: 1']) {
+    await on.choose('anna', 'Disable')
+    await on.press('Disable 1 client')
+    await on.told(answer)
+  }
+  assert.deepEqual([keys.length, new Set(keys).size], [2, 1])
+  on.page.faults.length = 0
+})
+
 onCore('settings of the core whose answer was lost count as saved', addSome, async (on) => {
   await on.page.getByLabel('Log level').selectOption('info')
   await loseAnswer(on.page, 'xray/update')
