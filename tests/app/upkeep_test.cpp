@@ -54,7 +54,8 @@ test::Answer upload(const RunningPanel& panel, const std::string& file, const st
   const std::string part = "--mark\r\nContent-Disposition: form-data; name=";
   return test::Ask(
       panel.Port, "POST /panel/api/server/importDB",
-      panel.Authorization + "Content-Type: multipart/form-data; boundary=mark\r\n",
+      fmt::format("{}Content-Type: multipart/form-data; boundary=mark\r\nIdempotency-Key: {}\r\n",
+                  panel.Authorization, NewUuid()),
       part + "db\r\n\r\n" + file + "\r\n" + part + "keepHostSettings\r\n\r\n" + keep + "\r\n--mark--");
 }
 
