@@ -228,7 +228,7 @@ onClients('a save whose line has died goes over another', addSome, async (on) =>
 })
 
 onClients(
-  'who asks again after the panel has been restarted is told that it may be made twice',
+  'what was done before the panel was killed is not done again, and who asks is sent to look',
   addSome,
   async (on) => {
     await on.select('anna', 'ben')
@@ -238,24 +238,12 @@ onClients(
     await assert.rejects(on.finish('Extend 2 clients'), /may have been made/)
     await on.panel.kill()
     await on.panel.start()
-    await on.press('Extend 2 clients')
-    await on.dialog.getByText('has been restarted since').waitFor()
-    await on.press('Cancel')
+    await on.finish('Extend 2 clients')
+    await on.told('look what came of it')
     assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
     on.page.faults.length = 0 // the panel was away
   },
 )
-
-onClients('who asks again for what was done, but has no answer left, is sent to look', addSome, async (on) => {
-  await on.choose('anna', 'Extend time and traffic')
-  await on.field('Traffic to add').fill('5')
-  await loseAnswer(on.page, 'clients/bulkAdjust')
-  await assert.rejects(on.finish('Extend'), /may have been made/)
-  await on.page.route('**/clients/bulkAdjust', (route) => route.fulfill({ status: 410, json: { success: false } }))
-  await on.finish('Extend')
-  await on.told('look what came of it')
-  on.page.faults.length = 0 // the browser notes the status
-})
 
 onClients('a panel that is too busy to answer is asked the same once more', addSome, async (on) => {
   const keys = []
@@ -493,6 +481,32 @@ onClients(
     assert.equal(await on.field('Traffic quota').inputValue(), '50')
   },
 )
+
+const rename = async (panel, email, to) =>
+  panel.post(`clients/update/${email}`, { ...(await clientOf(panel, email)), id: undefined, email: to })
+
+onClients('who edits a client whom somebody has renamed meanwhile edits him, and nobody else', addSome, async (on) => {
+  await on.choose('ben', 'Edit')
+  await on.field('Traffic quota').fill('50')
+  await rename(on.panel, 'ben', 'benjamin')
+  await rename(on.panel, 'anna', 'ben')
+  await on.finish()
+  await on.lists('benjamin', 'ben')
+  const quotas = ['benjamin', 'ben'].map(async (name) => (await clientOf(on.panel, name)).totalGB)
+  assert.deepEqual(await Promise.all(quotas), [50 * GB, quota])
+
+  await on.select('ben')
+  await on.press('Delete')
+  await on.dialog.getByText('Delete: ben').first().waitFor()
+  await rename(on.panel, 'ben', 'anna')
+  await rename(on.panel, 'benjamin', 'ben')
+  await on.press('Delete 1 client')
+  await on.told('ben is another client by now')
+  await on.lists('ben', 'anna')
+  await on.press('Delete')
+  await on.agree('Delete: anna', 'Delete 1 client')
+  await on.lists('ben')
+})
 
 onClients('an inbound that somebody deletes is not ticked any more', addSome, async (on) => {
   await on.press('Add client')
