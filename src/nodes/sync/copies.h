@@ -55,7 +55,9 @@ class Copies {
   Result<void> checkData(const Node& node, const std::string& dataId);
   Result<void> bringUpToDate(const Node& node, const std::string& guid, const std::string& noted,
                              const runtime::TrafficSnapshot& report);
-  Result<void> catchUp(const Node& node, const std::string& guid);
+  Result<void> catchUp(const Node& node);
+  Result<void> recallResets(const Context& context, runtime::Remote& remote,
+                            const runtime::TrafficSnapshot& report);
   Result<void> leave(const Context& context, runtime::Remote& remote, const std::string& guid,
                      const std::string& found);
 

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "model/inbounds/host_groups.h"
+#include "model/traffic/rows.h"
 #include "runtime/node/api.h"
 #include "runtime/node/snapshot.h"
 #include "runtime/runtime.h"
@@ -110,6 +111,11 @@ class Remote final : public Runtime {
   // `traffics` holds each client's total over all panels, by which the node enforces quotas.
   Result<void> PushGlobalClientTraffics(const Context& context, const std::string& masterGuid,
                                         const std::vector<ClientTraffic>& traffics);
+
+  // Returns what was pushed so, see store::GlobalTrafficSince.
+  Result<std::vector<ClientGlobalTraffic>> FetchGlobalClientTraffics(const Context& context,
+                                                                     const std::string& masterGuid,
+                                                                     UnixMs since);
 
   enum class Channel { OfNode, Development };
 
