@@ -134,14 +134,14 @@ Result<void> Copies::catchUp(const Node& node) {
 }
 
 // The usual comparison doesn't show a reset if the client had used his quota on another panel. An older node
-// doesn't tell either.
+// refuses to tell.
 Result<void> Copies::recallResets(const Context& context, runtime::Remote& remote,
                                   const runtime::TrafficSnapshot& report) {
   const std::int64_t nodeId = remote.Node().Id;
   const auto mark = TRY(store::FindOutdatedMark(sources_.Database, nodeId));
   if (!mark) return {};
   const auto told = remote.FetchGlobalClientTraffics(context, mark->MasterGuid, mark->MadeAt);
-  if (!told && !told.error().Is(runtime::NodeLacksRoute)) return tl::unexpected(told.error());
+  if (!told && !told.error().Is(runtime::NodeRefused)) return tl::unexpected(told.error());
   return sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     if (told) TRY(store::MakeUpForResets(write, nodeId, report.Inbounds, *told));
     return store::ForgetOutdatedMark(write, nodeId);

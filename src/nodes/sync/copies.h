@@ -28,6 +28,7 @@ class Copies {
 
   // Fails if the report must not be merged, nor anything be pushed in this run, and says why. The node's
   // record may have changed then. Tells in the report whether the node may know more than this panel.
+  // Makes up for the resets of traffic that an older copy of this panel's database lacks.
   Result<void> Check(const Context& context, const Node& node, runtime::Remote& remote,
                      runtime::TrafficSnapshot& report);
 

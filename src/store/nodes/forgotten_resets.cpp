@@ -81,20 +81,25 @@ Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vecto
   std::unordered_map<std::string_view, const NodeClient*> known;
   for (const NodeClient& client : ofNode) known.emplace(client.Row.Email, &client);
 
-  std::vector<std::string> emails;  // here
-  for (const ClientGlobalTraffic& client : told) {
+  const auto knownAs = [&](const ClientGlobalTraffic& client) {
     const auto found = known.find(client.Email);
-    emails.push_back(found == known.end() ? client.Email : found->second->Email.value_or(""));
-  }
+    return found == known.end() ? nullptr : found->second;
+  };
+  const auto emailOf = [&](const ClientGlobalTraffic& client) {
+    const NodeClient* found = knownAs(client);
+    return found ? found->Email.value_or("") : client.Email;
+  };
+
+  std::vector<std::string> emails;
+  for (const ClientGlobalTraffic& client : told) emails.push_back(emailOf(client));
   const auto here = TRY(ClientTrafficsByEmail(write, emails));
   std::vector<ToldClient> clients;
-  for (std::size_t i = 0; i < told.size(); ++i) {
-    const auto row = here.find(emails[i]);
-    const auto reported = there.find(told[i].Email);
-    if (row == here.end() || reported == there.end()) continue;
-    const auto found = known.find(told[i].Email);
-    const ToldClient client{told[i], *reported->second, row->second,
-                            found == known.end() ? nullptr : &found->second->Row};
+  for (const ClientGlobalTraffic& one : told) {
+    const auto reported = there.find(one.Email);
+    const auto row = here.find(emailOf(one));
+    if (reported == there.end() || row == here.end()) continue;
+    const NodeClient* found = knownAs(one);
+    const ToldClient client{one, *reported->second, row->second, found ? &found->Row : nullptr};
     if (isReset(client)) clients.push_back(client);
   }
   return resetAll(write, nodeId, clients);
