@@ -153,6 +153,11 @@ class MovingTest : public test::NodePanelsTest {
     EXPECT_THAT(paidAt(*node_), ElementsAreArray(paid_[1]));
     EXPECT_THAT(paidAt(*second_), ElementsAreArray(paid_[2]));
     EXPECT_EQ(usedAt(main), used_);
+    EXPECT_THAT(column(main,
+                       "SELECT email FROM clients WHERE sync_orphaned_at = 0 AND id NOT IN "
+                       "(SELECT client_id FROM client_inbounds)"),
+                testing::IsEmpty())
+        << "who was deleted since the backup is deleted again soon";
   }
 
   static void restoreOnThePage(RunningPanel& panel, const std::string& backup, std::string authorization) {

@@ -29,7 +29,7 @@ bool isReset(const ToldClient& client) {
 
 NodeClientTraffic baselineOf(const ToldClient& client, std::int64_t nodeId) {
   return {.NodeId = nodeId,
-          .Email = client.Told.Email,
+          .Email = client.Known ? client.Known->Email : client.Told.Email,
           .ClientId = client.Here.Id,
           .RowId = client.There.Id,
           .Up = client.Told.OwnUp,
@@ -69,6 +69,33 @@ Result<void> resetAll(Write& write, std::int64_t nodeId, const std::vector<ToldC
   return SaveNodeClients(write, baselines);
 }
 
+// The node's clients as the copy has them.
+class KnownClients {
+ public:
+  explicit KnownClients(const std::vector<NodeClient>& clients) {
+    for (const NodeClient& client : clients) {
+      if (client.Row.RowId) byRow_.emplace(*client.Row.RowId, &client);
+      else byEmail_.emplace(client.Row.Email, &client);
+    }
+  }
+
+  // Returns null for one who has come there since. Others may have got another name.
+  const NodeClient* Find(const ClientTraffic& there) const {
+    if (const auto found = byRow_.find(there.Id); found != byRow_.end()) return found->second;
+    const auto found = byEmail_.find(there.Email);
+    return found == byEmail_.end() ? nullptr : found->second;
+  }
+
+ private:
+  std::unordered_map<std::int64_t, const NodeClient*> byRow_;
+  std::unordered_map<std::string_view, const NodeClient*> byEmail_;
+};
+
+// Returns what the client is called here, or "" if he was deleted.
+std::string emailOf(const ClientGlobalTraffic& told, const NodeClient* known) {
+  return known ? known->Email.value_or("") : told.Email;
+}
+
 }  // namespace
 
 Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vector<Inbound>& report,
@@ -78,28 +105,22 @@ Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vecto
   for (const Inbound& inbound : report)
     for (const ClientTraffic& row : inbound.ClientStats) there.emplace(row.Email, &row);
   const auto ofNode = TRY(ClientsOfNode(write, nodeId));
-  std::unordered_map<std::string_view, const NodeClient*> known;
-  for (const NodeClient& client : ofNode) known.emplace(client.Row.Email, &client);
+  const KnownClients known(ofNode);
 
-  const auto knownAs = [&](const ClientGlobalTraffic& client) {
-    const auto found = known.find(client.Email);
-    return found == known.end() ? nullptr : found->second;
-  };
-  const auto emailOf = [&](const ClientGlobalTraffic& client) {
-    const NodeClient* found = knownAs(client);
-    return found ? found->Email.value_or("") : client.Email;
-  };
-
+  std::vector<std::pair<const ClientGlobalTraffic*, const NodeClient*>> found;
   std::vector<std::string> emails;
-  for (const ClientGlobalTraffic& client : told) emails.push_back(emailOf(client));
-  const auto here = TRY(ClientTrafficsByEmail(write, emails));
-  std::vector<ToldClient> clients;
   for (const ClientGlobalTraffic& one : told) {
     const auto reported = there.find(one.Email);
-    const auto row = here.find(emailOf(one));
-    if (reported == there.end() || row == here.end()) continue;
-    const NodeClient* found = knownAs(one);
-    const ToldClient client{one, *reported->second, row->second, found ? &found->Row : nullptr};
+    if (reported == there.end()) continue;
+    found.emplace_back(&one, known.Find(*reported->second));
+    emails.push_back(emailOf(one, found.back().second));
+  }
+  const auto here = TRY(ClientTrafficsByEmail(write, emails));
+  std::vector<ToldClient> clients;
+  for (const auto& [one, before] : found) {
+    const auto row = here.find(emailOf(*one, before));
+    if (row == here.end()) continue;
+    const ToldClient client{*one, *there.at(one->Email), row->second, before ? &before->Row : nullptr};
     if (isReset(client)) clients.push_back(client);
   }
   return resetAll(write, nodeId, clients);

@@ -21,6 +21,10 @@ TEST_P(ForgottenResetsTest, OnlyAResetSinceTheCopyWasMadeTakesTheSumThatTheNodeW
       {"has used more since", Baseline{.Up = 10}, {.Up = 140, .OwnUp = 120}, "140 120"},
       {"renewed there", Baseline{.Up = 10, .ResetCount = 0}, {.Up = 30, .OwnUp = 5}, "100 10", 1},
       {"reset, as another node has told", Baseline{.IsBaseline = false}, {.Up = 90, .OwnUp = 5}, "100 5"},
+      {"reset and renamed",
+       Baseline{.Email = "his name then", .RowId = 8, .Up = 10},
+       {.Up = 30, .OwnUp = 5},
+       "30 5"},
       {"put there and reset", {}, {.Up = 30, .OwnUp = 5}, "30 5"},
       {"put there", {}, {.Up = 130, .OwnUp = 5}, "100 "},
   };
@@ -33,12 +37,14 @@ TEST_P(ForgottenResetsTest, OnlyAResetSinceTheCopyWasMadeTakesTheSumThatTheNodeW
     if (known) {
       Baseline row = *known;
       row.NodeId = 4;
-      row.Email = story;
+      if (row.Email.empty()) row.Email = story;
       row.ClientId = id;
       ASSERT_TRUE(db::Insert(Database(), row));
     }
-    told.emplace_back(sum).Email = story;
-    inbound.ClientStats.push_back({.Id = 7, .Enable = true, .Email = story, .ResetCount = renewals});
+    const bool isRenamed = known && !known->Email.empty();
+    told.emplace_back(sum).Email = isRenamed ? "his name there" : story;
+    inbound.ClientStats.push_back(
+        {.Id = isRenamed ? 8 : 7, .Enable = true, .Email = told.back().Email, .ResetCount = renewals});
   }
   told.push_back({.Email = "has left the node"});
   WriteDespiteFaults([&](store::Write& write) { return store::MakeUpForResets(write, 4, {inbound}, told); });
