@@ -69,16 +69,13 @@ Result<void> Copies::Check(const Context& context, const Node& node, runtime::Re
   return Fail("{}", isShared);
 }
 
-std::vector<std::int64_t> Copies::Shared() const {
-  std::vector<std::int64_t> ids;
-  const std::lock_guard lock(mutex_);
-  for (const auto& [id, sharing] : sharing_)
-    if (sharing.Quiet) ids.push_back(id);
-  return ids;
-}
-
 std::string Copies::Trouble() const {
-  const std::vector<std::int64_t> shared = Shared();
+  std::vector<std::int64_t> shared;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& [id, sharing] : sharing_)
+      if (sharing.Quiet) shared.push_back(id);
+  }
   if (shared.empty()) return "";
   const auto nodes = store::GetNodes(sources_.Database);
   std::vector<std::string> names;

@@ -36,11 +36,8 @@ class Copies {
   Result<void> Renew(const Context& context, runtime::Remote& remote, const runtime::TrafficSnapshot& report,
                      bool hasChanged);
 
-  // Returns the ids of the nodes that another panel with this one's GUID leads, too. Changes there wait until
-  // one of the panels has ended.
-  std::vector<std::int64_t> Shared() const;
-
-  // Returns the names of these nodes, or "".
+  // Returns the names of the nodes that another panel with this one's GUID leads, too, or "". Changes there
+  // wait until one of the panels has ended.
   std::string Trouble() const;
 
   // Call it when the database has been replaced.

@@ -100,6 +100,9 @@ class Remote final : public Runtime {
   void HoldBack(bool isHeldBack) { isHeldBack_ = isHeldBack; }
   bool IsHeldBack() const { return isHeldBack_; }
 
+  // Whether changes have to wait: they are held back, or the latest call got no answer.
+  bool IsAway() const { return isHeldBack_ || api_.IsSilent(); }
+
   Result<std::vector<HostGroup>> FetchHostGroups(const Context& context);
   Result<std::vector<InboundClientIps>> FetchAllClientIps(const Context& context);
   Result<store::ClientIpsByGuid> FetchClientIpsByGuid(const Context& context);
