@@ -190,14 +190,13 @@ class Reconcile {
            EqualJson(SettingsWithoutClients(inbound.Settings.Text), SettingsWithoutClients(seen->Settings));
   }
 
-  // Has the node rename the clients who were renamed here, and delete those who have left if others
-  // have got their emails.
-  // Otherwise what they have used since would be lost with a push, or count for the others.
+  // Has the node rename the clients who were renamed here, and delete those who have left if others have got
+  // their emails. Otherwise what they have used since would be lost with a push, or count for the others.
   Result<void> freeEmails(const Context& context) {
     clients_ = TRY(store::ClientsOfNode(database_, node_.Id));
     std::vector<NodeClient> renamed;
     for (const NodeClient& client : clients_) {
-      const bool wasReported = client.Row.RowId || client.Row.IsBaseline;  // others may be somebody else there
+      const bool wasReported = client.Row.RowId || client.Row.IsBaseline;  // or it may be somebody else there
       if (wasReported && client.Email != client.Row.Email) renamed.push_back(client);
     }
     if (renamed.empty()) return {};

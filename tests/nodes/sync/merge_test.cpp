@@ -154,7 +154,8 @@ TEST_P(MergeTest, AfterTheImportOfAnOlderBackupANewerClientPaysForAllHisNodes) {
   const auto report = [](const std::string& tag, std::int64_t up) {
     Inbound inbound = Reported(tag, 443, {{.Email = tag + "s", .RowId = 1}});
     if (!up) return inbound;
-    inbound = Reported(tag, 443, {{.Email = tag + "s", .RowId = 1}, {.Email = "today", .Up = up, .RowId = 2}});
+    inbound =
+        Reported(tag, 443, {{.Email = tag + "s", .RowId = 1}, {.Email = "today", .Up = up, .RowId = 2}});
     auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
     settings.ChangeClients([](json::object& entry) {
       if (EmailOf(entry) != "today") return false;
