@@ -11,7 +11,7 @@
 #include "store/nodes/pending.h"
 #include "web/steps.h"
 #include "wiring/control.h"
-#include "wiring/nodes.h"
+#include "wiring/runtime.h"
 #include "wiring/storage.h"
 
 namespace api {
@@ -55,7 +55,7 @@ web::Response run(const Services& panel, const Route& route, web::Request& reque
   if (!state && answer.Value) answer = state.error();
   const auto keptFor = timeForRepeats(route, answer);
   const bool isPending = answer.Value && !answer.Whole && changesInbounds(route) &&
-                         store::WaitsForNode(panel.Storage.Database, begun, panel.Nodes.Copies.Shared());
+                         store::WaitsForNode(panel.Storage.Database, begun, panel.Runtime.Router.Away());
   const bool showsState = answer.Value && !answer.Whole && route.Shows;
   web::Response response = ToResponse(panel, route, request, std::move(answer));
   if (showsState) SayState(response, *state);

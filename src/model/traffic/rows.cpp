@@ -10,6 +10,10 @@ std::span<const Field> ClientGlobalTraffic::Fields() {
       Column<&ClientGlobalTraffic::Up>("up", "up"),
       Column<&ClientGlobalTraffic::Down>("down", "down"),
       Column<&ClientGlobalTraffic::UpdatedAt>("updated_at", "updatedAt"),
+      Column<&ClientGlobalTraffic::OwnUp>("own_up", "ownUp")
+          .Means("of it, what this panel had counted itself"),
+      Column<&ClientGlobalTraffic::OwnDown>("own_down", "ownDown"),
+      Column<&ClientGlobalTraffic::Since>("since", "since"),
   };
   return fields;
 }
@@ -20,6 +24,7 @@ std::span<const Field> NodeClientTraffic::Fields() {
       Column<&NodeClientTraffic::NodeId>("node_id", "nodeId"),
       Column<&NodeClientTraffic::Email>("email", "email"),
       Column<&NodeClientTraffic::ClientId>("client_id", "clientId"),
+      Column<&NodeClientTraffic::CreatedAt>("created_at", "createdAt"),
       Column<&NodeClientTraffic::RowId>("row_id", "rowId"),
       Column<&NodeClientTraffic::Up>("up", "up"),
       Column<&NodeClientTraffic::Down>("down", "down"),
@@ -27,6 +32,7 @@ std::span<const Field> NodeClientTraffic::Fields() {
       Column<&NodeClientTraffic::IsBaseline>("is_baseline", "isBaseline"),
       Column<&NodeClientTraffic::MayLackReset>("may_lack_reset", "mayLackReset"),
       Column<&NodeClientTraffic::Moved>("moved", "moved"),
+      Column<&NodeClientTraffic::Pushed>("pushed", "pushed"),
   };
   return fields;
 }
