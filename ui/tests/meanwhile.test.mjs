@@ -382,6 +382,18 @@ onCore('who overwrites a part of the template leaves what was saved during the q
   assert.deepEqual([log.loglevel, routing.rules.at(-1)], ['info', news])
 })
 
+onCore('nobody is asked about the template on a page that he has opened since', addSome, async (on) => {
+  await on.page.getByLabel('Log level').selectOption('info')
+  await changeTemplate(on.panel, ({ log }) => (log.loglevel = 'error'))
+  const arrive = await hold(on.page, 'panel/api/xray/')
+  await on.press('Save')
+  await on.page.getByRole('link', { name: 'Clients' }).click()
+  await on.choose('anna', 'Edit')
+  await arrive()
+  assert.equal(await on.page.getByRole('dialog').count(), 1)
+  assert.equal((await templateOf(on.panel)).log.loglevel, 'error')
+})
+
 const addNews = (panel) =>
   changeTemplate(panel, ({ routing }) =>
     routing.rules.push({ comment: 'News', domain: ['full:news.example', 'full:a.example'], outboundTag: 'direct' }),

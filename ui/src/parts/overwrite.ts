@@ -7,12 +7,12 @@ import { confirmed } from './confirm.svelte'
 
 const longest = 80
 const shortened = (text: string) => (text.length > longest ? `${text.slice(0, longest)}…` : text)
-const nameIn = (name: string, there: string, here: string) => t('form.overwriteLine', { name, there, here })
+const line = (name: string, there: string, here: string) => t('form.overwriteLine', { name, there, here })
 
 /** Of a list, only what the `other` side lacks. */
 function inWords(field: Field<any>, value: any, other: any): string {
   if (field.type === 'switch') return t(value ? 'client.enabled' : 'state.deactive')
-  if (field.type === 'number') return String(value ?? '–')
+  if (field.type === 'number') return value || value === 0 ? String(value) : '–'
   if (!value || value.length === 0) return '–'
   if (field.type === 'password' || field.type === 'secret') return '•••'
   if (field.type === 'bytes') return bytes(value)
@@ -30,6 +30,8 @@ const valuesByField = (sections: Section[]) =>
     ),
   )
 
+type Fields = ReturnType<typeof valuesByField>
+
 /**
  * Where an edit differs from what is there now: "Traffic quota: 13 GB (here: 50 GB)". With `start`, only what both have
  * changed since.
@@ -40,28 +42,27 @@ export function differences(edited: Section[], now: Section[], start?: Section[]
     const [own, old] = [mine.get(key)?.value, before.get(key)?.value]
     if (same(value, own) || (start && (same(own, old) || same(value, old)))) return []
     const name = [t(field.label), field.detail && isolated(field.detail)].filter(Boolean).join(' · ')
-    return nameIn(name, inWords(field, value, own), inWords(field, own, value))
+    return line(name, inWords(field, value, own), inWords(field, own, value))
   })
 }
-type Fields = ReturnType<typeof valuesByField>
 
 /** For what no field shows, by the names that the editor has for it. */
 export const inCode = (clashes: Clash[]) =>
   clashes.map(({ place, now, edited }) => {
     const [there, here] = [now, edited].map((value) => isolated(shortened(JSON.stringify(value) ?? '–')))
-    return nameIn(isolated(place), there!, here!)
+    return line(isolated(place), there!, here!)
   })
 
-/** For entry `number` of a list, which `sectionsOf` gives fields; `title` is the list's. */
+/** For an entry of a list, which `sectionsOf` gives fields. `name` tells which one it is. */
 export function entryInWords<Entry>(
   { now, edited, place }: Clash,
   sectionsOf: (entry: Entry) => Section[],
   name: string,
 ): string[] {
   const state = (entry: unknown): TextKey => (entry === undefined ? 'form.entryDeleted' : 'form.entryChanged')
-  if (now === undefined || edited === undefined) return [nameIn(name, t(state(now)), t(state(edited)))]
+  if (now === undefined || edited === undefined) return [line(name, t(state(now)), t(state(edited)))]
   const found = differences(sectionsOf(edited as Entry), sectionsOf(now as Entry))
-  return (found.length ? found : inCode([{ now, edited, place }])).map((line) => `${name} · ${line}`)
+  return (found.length ? found : inCode([{ now, edited, place }])).map((one) => `${name} · ${one}`)
 }
 
 /** Asks before a save takes the place of what others have saved meanwhile; `there` tells what that is. */

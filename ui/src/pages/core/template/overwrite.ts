@@ -28,7 +28,8 @@ function nameOf(entry: unknown) {
 function inWords(clash: Clash): string[] {
   const kind = kinds.find(({ list }) => isIn(clash.place, lists[list].join('.')))
   const number = Number(clash.place.split('.').at(-1))
-  if (!kind || !number) return inCode([clash])
+  const isUnfit = [clash.now, clash.edited].includes(null) // as only the editor can write it
+  if (!kind || !number || isUnfit) return inCode([clash])
   const name = `${t(kind.title)} ${count(number)}${nameOf(clash.edited ?? clash.now)}`
   return entryInWords(clash, (entry: any) => kind.sections(kind.open?.(entry) ?? entry), name)
 }
