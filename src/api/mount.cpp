@@ -3,6 +3,7 @@
 #include "api/frame/answer.h"
 #include "api/frame/body_text.h"
 #include "api/frame/callers.h"
+#include "api/frame/client_ids.h"
 #include "api/frame/repeats.h"
 #include "api/frame/state.h"
 #include "api/routes/tables.h"
@@ -47,9 +48,10 @@ std::chrono::milliseconds timeForRepeats(const Route& route, const Answer& answe
 
 web::Response run(const Services& panel, const Route& route, web::Request& request) {
   const UnixMs begun = panel.Now();
+  const auto found = FollowClient(panel, request);
   const auto state = ShownState(panel, route, request);
   const store::Condition isAsSeen(CheckOfState(panel, route, request));
-  Answer answer = handle(panel, route, request);
+  Answer answer = found ? handle(panel, route, request) : Answer(found.error());
   if (!state && answer.Value) answer = state.error();
   const auto keptFor = timeForRepeats(route, answer);
   const bool isPending = answer.Value && !answer.Whole && changesInbounds(route) &&

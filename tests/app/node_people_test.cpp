@@ -45,18 +45,24 @@ struct Use {
 enum class Deed {
   Add,
   Rename,
+  SwapNames,
   NewKeys,
+  SetLimit,
   Attach,
   Detach,
   Delete,
   Reset,
   UseHere,
   UseThere,
+  RenameThere,
+  SetLimitThere,
+  DeleteThere,
   CutOff,
   LoseAnswers,
   FailSoon,
   Mend,
   Synchronize,
+  Restart,
   Wait,
 };
 
@@ -69,11 +75,13 @@ struct Step {
 
 std::vector<Step> draw(unsigned seed, std::size_t length) {
   constexpr Deed deeds[] = {
-      Deed::Add,         Deed::Add,         Deed::Add,      Deed::Rename,   Deed::Rename,      Deed::NewKeys,
-      Deed::NewKeys,     Deed::Attach,      Deed::Attach,   Deed::Detach,   Deed::Detach,      Deed::Delete,
-      Deed::Delete,      Deed::Reset,       Deed::UseHere,  Deed::UseThere, Deed::UseThere,    Deed::UseThere,
-      Deed::UseThere,    Deed::CutOff,      Deed::CutOff,   Deed::FailSoon, Deed::LoseAnswers, Deed::Mend,
-      Deed::Synchronize, Deed::Synchronize, Deed::FailSoon, Deed::Wait,
+      Deed::Add,         Deed::Add,         Deed::Add,           Deed::Rename,      Deed::Rename,
+      Deed::NewKeys,     Deed::NewKeys,     Deed::Attach,        Deed::Attach,      Deed::Detach,
+      Deed::Detach,      Deed::Delete,      Deed::Delete,        Deed::Reset,       Deed::UseHere,
+      Deed::UseThere,    Deed::UseThere,    Deed::UseThere,      Deed::UseThere,    Deed::CutOff,
+      Deed::CutOff,      Deed::FailSoon,    Deed::LoseAnswers,   Deed::Mend,        Deed::Synchronize,
+      Deed::Synchronize, Deed::FailSoon,    Deed::Wait,          Deed::SwapNames,   Deed::SetLimit,
+      Deed::SetLimit,    Deed::RenameThere, Deed::SetLimitThere, Deed::DeleteThere, Deed::Restart,
   };
   std::mt19937 random(seed);
   std::vector<Step> steps(length);
@@ -90,6 +98,7 @@ struct Person {
   char Name = 0;  // only for this test
   std::string Email;
   std::set<std::string> Keys;  // all that he has had
+  std::int64_t Limit = 0;  // on addresses
   std::set<std::size_t> On;  // the inbounds by their places in `inbounds_`
   bool IsReset = false;  // and the node may not have heard of it
 };
@@ -145,6 +154,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     uses_.clear();
     story_.clear();
     emails_.clear();
+    left_.clear();
     named_ = 0;
   }
 
@@ -164,8 +174,9 @@ class NodePeopleTest : public test::NodePanelsTest {
     complaints_.push_back(fmt::format(format, std::forward<Args>(args)...));
   }
 
-  void ask(const std::string& path, const json::object& body = {}) {
-    const json::object answer = master_->Post(path, body);
+  void ask(const std::string& path, const json::object& body = {}) { ask(*master_, path, body); }
+  void ask(const RunningPanel& panel, const std::string& path, const json::object& body = {}) {
+    const json::object answer = panel.Post(path, body);
     if (answer.at("success") != true) complain("{} was refused: {}", path, CompactJson(answer));
   }
 
@@ -186,6 +197,9 @@ class NodePeopleTest : public test::NodePanelsTest {
                                 step.Where % 2 ? Wire::State::CutOff : Wire::State::LosesAnswers);
       case Deed::Mend: tell("the line is sound"); return setLine(Wire::State::Sound);
       case Deed::Synchronize: return synchronize();
+      case Deed::Restart:
+        tell("the {} is restarted", step.Where % 2 ? "node" : "master");
+        return restart(step.Where % 2 ? *node_ : *master_);
       case Deed::Wait: return wait();
       default: break;
     }
@@ -193,24 +207,28 @@ class NodePeopleTest : public test::NodePanelsTest {
     Person& person = *std::next(people_.begin(), step.Whom % people_.size());
     switch (step.What) {
       case Deed::Rename: return rename(person, step);
-      case Deed::NewKeys:
-        tell("{} gets new keys", person.Name);
-        ask(fmt::format("/clients/{}/renewAccess", person.Email));
-        return noteKeys(person);
+      case Deed::SwapNames: return swapNames(person, people_[step.Where % people_.size()]);
+      case Deed::NewKeys: tell("{} gets new keys", person.Name); return renewKeys(person);
+      case Deed::SetLimit:
+        person.Limit = 1 + step.Where % 3;
+        tell("the limit of {} becomes {}", person.Name, person.Limit);
+        return update(*master_, emailHere(person), {{"limitIp", person.Limit}});
       case Deed::Attach:
         if (!person.On.insert(step.Where % places_.size()).second) return;
         tell("{} joins {}", person.Name, place.Tag);
-        return ask(fmt::format("/clients/{}/attach", person.Email), {{"inboundIds", {place.Id}}});
+        return ask(fmt::format("/clients/{}/attach", emailHere(person)), {{"inboundIds", {place.Id}}});
       case Deed::Detach:
         if (!person.On.erase(step.Where % places_.size())) return;
         tell("{} leaves {}", person.Name, place.Tag);
-        return ask(fmt::format("/clients/{}/detach", person.Email), {{"inboundIds", {place.Id}}});
+        return ask(fmt::format("/clients/{}/detach", emailHere(person)), {{"inboundIds", {place.Id}}});
       case Deed::Delete:
         tell("{} is deleted", person.Name);
-        ask("/clients/del/" + person.Email);
-        people_.erase(people_.begin() + (&person - people_.data()));
-        return;
+        ask("/clients/del/" + emailHere(person));
+        return forget(person);
       case Deed::Reset: return reset(person);
+      case Deed::RenameThere:
+      case Deed::SetLimitThere:
+      case Deed::DeleteThere: return changeThere(person, step);
       case Deed::UseHere: return use(person, *master_, "here");
       default: return use(person, *node_, "at the node");
     }
@@ -229,43 +247,109 @@ class NodePeopleTest : public test::NodePanelsTest {
     for (const std::size_t i : on) ids.push_back(places_[i].Id);
     tell("{} is added as {} on {}", person.Name, person.Email, namesOf(on));
     ask("/clients/add", {{"client", {{"email", person.Email}, {"enable", true}}}, {"inboundIds", ids}});
-    noteKeys(person);
+    noteKeys(person, person.Email);
   }
 
-  // Often one that somebody else has had.
+  // Often one that somebody else has had. Names of clients who have left a panel aren't free at once for its
+  // operator.
   std::string freeEmail(const Step& step) {
+    std::vector<std::string> known = column(*master_, "SELECT email FROM clients");
+    if (step.What == Deed::RenameThere)
+      std::ranges::copy(column(*node_, "SELECT email FROM clients"), std::back_inserter(known));
     std::vector<std::string> former;
     for (const std::string& email : emails_)
-      if (std::ranges::find(people_, email, &Person::Email) == people_.end()) former.push_back(email);
+      if (!std::ranges::count(known, email) && !std::ranges::count(people_, email, &Person::Email))
+        former.push_back(email);
     if (!former.empty() && step.Where >> 8 & 1) return former[(step.Where >> 9) % former.size()];
     return emails_.emplace_back(fmt::format("email{}", emails_.size() + 1));
   }
 
   void rename(Person& person, const Step& step) {
-    const std::string next = freeEmail(step);
-    tell("{} is renamed from {} to {}", person.Name, person.Email, next);
-    const std::string subId =
-        column(*master_, "SELECT sub_id FROM clients WHERE email = '" + person.Email + "'").at(0);
-    ask("/clients/update/" + person.Email, {{"email", next}, {"enable", true}, {"subId", subId}});
-    person.Email = next;
+    const std::string before = emailHere(person);
+    person.Email = freeEmail(step);
+    tell("{} is renamed from {} to {}", person.Name, before, person.Email);
+    update(*master_, before, {{"email", person.Email}});
   }
 
-  void noteKeys(Person& person) {
-    person.Keys.merge(std::set<std::string>());
-    for (const std::string& key :
-         column(*master_, "SELECT uuid FROM clients WHERE email = '" + person.Email + "'"))
+  void swapNames(Person& one, Person& other) {
+    if (&one == &other || emailHere(one) != one.Email || emailHere(other) != other.Email) return;
+    tell("{} and {} swap their names", one.Name, other.Name);
+    const std::string first = one.Email, second = other.Email;
+    const auto rename = [&](Person& person, const std::string& next) {
+      update(*master_, std::exchange(person.Email, next), {{"email", next}});
+    };
+    rename(one, "between");
+    rename(other, first);
+    rename(one, second);
+  }
+
+  // The node's operator changes whom his node has, as soon as the panels are in step.
+  void changeThere(Person& person, const Step& step) {
+    if (wire_->Now == Wire::State::Sound) synchronize();
+    const bool isInStep = wire_->Now == Wire::State::Sound &&
+                          column(*master_, "SELECT name FROM nodes WHERE config_dirty").empty();
+    const std::string before = emailOn(*node_, person);
+    if (!isInStep || !isFar(person) || before != person.Email) return;
+    if (step.What == Deed::DeleteThere) {
+      if (person.On.contains(0)) return;
+      tell("the node's operator deletes {}", person.Name);
+      ask(*node_, "/clients/del/" + before);
+      left_.insert(person.Email);
+      return forget(person);
+    }
+    if (step.What == Deed::RenameThere) {
+      person.Email = freeEmail(step);
+      tell("the node's operator renames {} from {} to {}", person.Name, before, person.Email);
+      return update(*node_, before, {{"email", person.Email}});
+    }
+    person.Limit = 4 + step.Where % 3;
+    tell("the node's operator sets the limit of {} to {}", person.Name, person.Limit);
+    update(*node_, before, {{"limitIp", person.Limit}});
+  }
+
+  bool isFar(const Person& person) const {
+    return std::ranges::any_of(person.On, [&](std::size_t i) { return places_[i].IsFar; });
+  }
+
+  // Sends the form that the panel's page would send.
+  void update(const RunningPanel& panel, const std::string& email, const json::object& changes) {
+    const json::object stored = panel.Get("/clients/get/" + email);
+    json::object form = stored.at("obj").at("client").as_object();
+    for (const auto& change : changes) form[change.key()] = change.value();
+    ask(panel, "/clients/update/" + email, form);
+  }
+
+  void forget(const Person& person) { people_.erase(people_.begin() + (&person - people_.data())); }
+
+  // What the panel calls him: it may have yet to hear of his new name.
+  static std::string emailOn(const RunningPanel& panel, const Person& person) {
+    const auto emails = column(panel, "SELECT email FROM clients WHERE uuid IN ('" +
+                                          Join({person.Keys.begin(), person.Keys.end()}, "','") + "')");
+    return emails.empty() ? "" : emails.front();
+  }
+  std::string emailHere(const Person& person) const { return emailOn(*master_, person); }
+
+  void renewKeys(Person& person) {
+    const std::string email = emailHere(person);
+    ask(fmt::format("/clients/{}/renewAccess", email));
+    noteKeys(person, email);
+  }
+
+  void noteKeys(Person& person, const std::string& email) {
+    for (const std::string& key : column(*master_, "SELECT uuid FROM clients WHERE email = '" + email + "'"))
       person.Keys.insert(key);
   }
 
   // What was charged for him before counts no more.
   void reset(Person& person) {
     tell("the traffic of {} is reset", person.Name);
-    const ClientTraffic row = rowOf(person.Email);
+    const std::string email = emailHere(person);
+    const ClientTraffic row = rowOf(email);
     for (std::size_t i = 0; i < uses_.size(); ++i)
       if (uses_[i].Who == person.Name && uses_[i].Wanted != Charged::Never)
         uses_[i].Wanted = timesCharged(row, i) ? Charged::Never : Charged::AtMostOnce;
     person.IsReset = true;
-    ask("/clients/resetTraffic/" + person.Email);
+    ask("/clients/resetTraffic/" + email);
   }
 
   // He is let in wherever one of his keys is.
@@ -353,13 +437,16 @@ class NodePeopleTest : public test::NodePanelsTest {
       comparePeople(i, there, "at the node");
       if (here != there) complain("the people on {} have other keys at the node", places_[i].Tag);
     }
-    std::set<std::string> wanted, known;
+    std::set<std::string> wanted = left_, known = left_;
     for (const Person& person : people_) wanted.insert(person.Email);
     for (std::string& email : column(*master_, "SELECT email FROM clients")) known.insert(std::move(email));
     if (wanted != known)
       complain("the directory has {} and not {}", Join({known.begin(), known.end()}, " "),
                Join({wanted.begin(), wanted.end()}, " "));
-    for (const Person& person : people_) compareUses(person);
+    for (const Person& person : people_) {
+      compareLimits(person);
+      compareUses(person);
+    }
   }
 
   void comparePeople(std::size_t place, const std::map<std::string, std::string>& there,
@@ -375,6 +462,15 @@ class NodePeopleTest : public test::NodePanelsTest {
     for (const auto& [email, key] : there)
       if (std::ranges::find(people_, email, &Person::Email) == people_.end())
         complain("{} is on {} {} as {}", nameOf(key), tag, panel, email);
+  }
+
+  void compareLimits(const Person& person) {
+    for (const RunningPanel* panel : {master_, isFar(person) ? node_ : master_})
+      for (const std::string& limit :
+           column(*panel, "SELECT '' || limit_ip FROM clients WHERE email = '" + person.Email + "'"))
+        if (limit != std::to_string(person.Limit))
+          complain("the limit of {} is {} {}, and not {}", person.Name, limit,
+                   panel == master_ ? "here" : "at the node", person.Limit);
   }
 
   void compareUses(const Person& person) {
@@ -394,6 +490,7 @@ class NodePeopleTest : public test::NodePanelsTest {
   std::vector<Person> people_;
   std::vector<Use> uses_;
   std::vector<std::string> emails_;  // all that anybody has had
+  std::set<std::string> left_;  // by clients who were deleted there; the master keeps these for a while
   int named_ = 0;
   std::vector<std::string> complaints_;
 };

@@ -96,7 +96,8 @@ TEST_P(NodeSyncTest, OnePanelLeadsAnother) {
   wire_->Now = Wire::State::Sound;
   probe(id_);
   sync(id_);
-  EXPECT_THAT(there("SELECT email || total FROM client_traffics ORDER BY email"), ElementsAre("anna700"));
+  EXPECT_THAT(there("SELECT email || total_gb FROM clients JOIN client_inbounds ON client_id = clients.id"),
+              ElementsAre("anna700"));
 
   for (int i = 0; i < 3; ++i) sync(id_);
   wire_->Pushes();
@@ -278,6 +279,26 @@ TEST_P(NodeSyncTest, WhateverIsDoneToAClientWhileTheLineIsDownHeStaysHimself) {
        {},
        {"add ann", "add bob", "rename ann anna", "rename bob ann"},
        "ann on web: 0, anna on web: 0"},
+      {"he has the former name of another, and gets new keys and a name of his own",
+       {"add ann", "rename ann bert", "add ann"},
+       {"rename ann anna", "renew anna"},
+       "anna on web: 5000, bert on web: 0"},
+      {"he has the former name of another, and is deleted",
+       {"add ann", "rename ann bert", "add ann"},
+       {"delete ann"},
+       "bert on web: 0"},
+      {"he has the name of one who was deleted, and gets new keys and a name of his own",
+       {"add ann", "delete ann", "add ann"},
+       {"rename ann anna", "renew anna"},
+       "anna on web: 5000"},
+      {"somebody gets the name of one who was deleted, and another before the node has heard of that",
+       {"add ann", "sync"},
+       {"delete ann", "add ann", "open line", "rename ann anna"},
+       "anna on web: 0"},
+      {"he has two names behind him, and who has got one of them gets new keys and is taken off",
+       {"add ann", "sync"},
+       {"rename ann bob", "rename bob anna", "open line", "add bob", "cut line", "renew bob", "detach bob"},
+       "anna on web: 5000, bob: 0"},
       {"two have swapped their names",
        {"add ann", "add bob", "sync"},
        {"rename ann x", "rename bob ann", "rename x bob"},
@@ -292,6 +313,8 @@ TEST_P(NodeSyncTest, WhateverIsDoneToAClientWhileTheLineIsDownHeStaysHimself) {
     const auto words = Split(step, ' ');
     const std::string& email = words.back();
     if (words[0] == "sync") return static_cast<void>(sync(id_)), static_cast<void>(sync(id_));
+    if (words[1] == "line")
+      return static_cast<void>(wire_->Now = words[0] == "cut" ? Wire::State::CutOff : Wire::State::Sound);
     if (words[0] == "add") {
       people[email] = fmt::format("sub{}", ++added);
       return call(*master_, "/clients/add",
@@ -336,6 +359,10 @@ TEST_P(NodeSyncTest, WhateverIsDoneToAClientWhileTheLineIsDownHeStaysHimself) {
     EXPECT_EQ(there(served), column(*master_, served));
     EXPECT_THAT(column(*master_, "SELECT name FROM nodes WHERE config_dirty"), IsEmpty());
     for (const std::string& email : column(*master_, "SELECT email FROM clients")) act("delete " + email);
+    for (int i = 0; i < 2; ++i) sync(id_);
+    // The node keeps for a while who has left.
+    for (const char* table : {"clients", "client_traffics"})
+      EXPECT_TRUE(node().Storage.Database.Execute(fmt::format("DELETE FROM {}", table)));
     for (int i = 0; i < 2; ++i) sync(id_);
     EXPECT_THAT(column(*master_, "SELECT email FROM node_client_traffics"), IsEmpty());
   }
@@ -418,6 +445,26 @@ TEST_P(NodeSyncTest, WhatIsChangedHereBeforeANewClientIsReportedCounts) {
   for (int i = 0; i < 3; ++i) sync(id_);
   for (const RunningPanel* panel : {master_, node_})
     EXPECT_THAT(column(*panel, "SELECT email || total_gb FROM clients"), ElementsAre("anna700"));
+}
+
+TEST_P(NodeSyncTest, AValueThatIsSetBackWhileTheLineIsDownStaysSo) {
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  addClient("ann", {web});
+  const auto setLimit = [&](int limit) {
+    call(*master_, "/clients/update/ann",
+         {{"email", "ann"}, {"enable", true}, {"subId", "subann"}, {"limitIp", limit}});
+  };
+  setLimit(2);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  setLimit(3);
+  wire_->Now = Wire::State::CutOff;
+  EXPECT_THAT(there("SELECT 'up to ' || limit_ip FROM clients"), ElementsAre("up to 3"));
+  setLimit(2);
+  wire_->Now = Wire::State::Sound;
+  for (int i = 0; i < 3; ++i) sync(id_);
+  for (const RunningPanel* panel : {master_, node_})
+    EXPECT_THAT(column(*panel, "SELECT 'up to ' || limit_ip FROM clients"), ElementsAre("up to 2"));
 }
 
 TEST_P(NodeSyncTest, WhatClientsUseBeforeTheirFirstReportIsCharged) {

@@ -50,7 +50,9 @@ Answer listInbounds(const Services& panel, web::Request& request) {
   if (wantsBare(request)) return TRY(listsOf(panel).GetBareInbounds(TRY(userOf(panel, request))));
   const std::string master(request.GetHeader(runtime::MasterHeader));
   const std::string mark = master.empty() ? "" : TRY(store::MarkOfMaster(panel.Storage.Database, master));
-  const auto inbounds = TRY(listsOf(panel).GetInbounds(TRY(userOf(panel, request))));
+  const std::int64_t user = TRY(userOf(panel, request));
+  const auto inbounds =
+      TRY(master.empty() ? listsOf(panel).GetInbounds(user) : listsOf(panel).GetReport(user));
   web::Response response = Envelope(true, "", ToJson(inbounds));
   response.Headers.push_back(
       {"X-kor-Data-Id", TRY(store::DataId(panel.Storage.Database, panel.Storage.Writer))});

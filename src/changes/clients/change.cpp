@@ -20,16 +20,21 @@ namespace {
 // An attempt is lost only to somebody else who has committed meanwhile.
 constexpr int mostAttempts = 100;
 
-// The node may do what it is told although nobody hears of it.
-Result<void> notePushes(store::Write& write, const ClientsEdit& change) {
-  std::vector<std::string> emails, moved;
-  for (const ClientSwap& swap : change.Clients) {
-    const std::string& email = swap.After ? swap.After->Email : swap.Before;
-    if (email == swap.Before && swap.After) continue;
-    emails.push_back(email);
-    if (swap.Before.empty() || !swap.After) moved.push_back(email);
-  }
-  return store::NoteClientsOfNode(write, *change.Inbound.NodeID, change.Inbound.Id, emails, moved);
+// Notes before the push what the node is told, as it may do that although nobody hears of it. Returns whether
+// it may be told: if it has others under these names, only its synchronization can tell them apart.
+Result<bool> notePushes(store::Write& write, const ClientsEdit& change) {
+  std::vector<store::PushedClient> clients;
+  for (const auto& [before, wasEnabled, after] : change.Clients)
+    clients.push_back({.Email = after ? after->Email : before,
+                       .Before = before,
+                       .CreatedAt = after ? after->CreatedAt : 0,
+                       .DecidedAt = after ? after->UpdatedAt : 0,
+                       .IsNamed = !after || after->Email != before,
+                       .IsMoved = !after || before.empty()});
+  const std::int64_t nodeId = *change.Inbound.NodeID;
+  if (TRY(store::MayHitOthers(write, nodeId, clients))) return false;
+  TRY(store::NoteClientsOfNode(write, nodeId, change.Inbound.Id, clients));
+  return true;
 }
 
 // An inbound with its edit made. It can't move, because Change refers to the other members.
@@ -160,7 +165,8 @@ Result<void> Shares::Save(store::Write& write, store::ClientTables& tables, std:
     inbound.Settings.Text = settings.Text();
     TRY(store::SetInboundSettings(write, id, inbound.Settings.Text));
     TRY(store::MarkNodeDirty(write, inbound.NodeID));
-    if (inbound.NodeID && share.Plan.Target && IsPushedOneByOne(change)) TRY(notePushes(write, change));
+    const bool isPushed = inbound.NodeID && share.Plan.Target && IsPushedOneByOne(change);
+    if (isPushed && !TRY(notePushes(write, change))) share.Plan.Target = nullptr;
     changed.push_back({id, inbound.Protocol, settings, DeltaOf(change.Clients)});
   }
   return changed.empty() ? Result<void>() : store::ApplyTogether(write, tables, changed, inboundId);

@@ -31,6 +31,15 @@ Result<json::value> parse(const std::optional<std::string>& stored) {
   return TRY(ParseJsonObject(UnwrapXrayTemplateConfig(stored.value_or(DefaultXrayTemplate))));
 }
 
+// Another name can't make a good template bad, so there is nothing to validate.
+Result<bool> follow(store::Write& write, const store::Settings& settings,
+                    const std::function<bool(json::value&)>& change) {
+  auto config = parse(TRY(settings.GetStored(write, settingKey)));
+  if (!config || !change(*config)) return false;
+  TRY(settings.SetAll(write, {{settingKey, WrittenJson(*config)}}));
+  return true;
+}
+
 }  // namespace
 
 std::string UnwrapXrayTemplateConfig(std::string text) {
@@ -59,28 +68,20 @@ Result<void> Template::SaveXraySetting(const std::string& text, const store::Out
   });
 }
 
-// Another name can't make a good template bad, so there is nothing to validate.
-Result<bool> Template::follow(store::Write& write, const std::function<bool(json::value&)>& change) {
-  auto config = parse(TRY(settings_.GetStored(write, settingKey)));
-  if (!config || !change(*config)) return false;
-  TRY(settings_.SetAll(write, {{settingKey, WrittenJson(*config)}}));
-  return true;
-}
-
-Result<bool> Template::PropagateInboundTagRename(store::Write& write, const std::string& from,
-                                                 const std::string& to) {
+Result<bool> PropagateInboundTagRename(store::Write& write, const store::Settings& settings,
+                                       const std::string& from, const std::string& to) {
   if (from.empty() || to.empty() || from == to) return false;
-  return follow(write, [&](json::value& config) { return RenameInboundTag(config, from, to); });
+  return follow(write, settings, [&](json::value& config) { return RenameInboundTag(config, from, to); });
 }
 
 Result<bool> Template::RemoveInboundTagReferences(store::Write& write, const std::string& tag) {
   if (tag.empty()) return false;
-  return follow(write, [&](json::value& config) { return RemoveInboundTag(config, tag); });
+  return follow(write, settings_, [&](json::value& config) { return RemoveInboundTag(config, tag); });
 }
 
 Result<bool> Template::PropagateClientRename(store::Write& write, const std::string& from,
                                              const std::string& to) {
-  return follow(write, [&](json::value& config) { return RenameUser(config, from, to); });
+  return follow(write, settings_, [&](json::value& config) { return RenameUser(config, from, to); });
 }
 
 Result<void> Template::UpdateWarpXraySetting(const WarpData& data, const json::value& registration) {

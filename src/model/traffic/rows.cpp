@@ -24,6 +24,7 @@ std::span<const Field> NodeClientTraffic::Fields() {
       Column<&NodeClientTraffic::NodeId>("node_id", "nodeId"),
       Column<&NodeClientTraffic::Email>("email", "email"),
       Column<&NodeClientTraffic::ClientId>("client_id", "clientId"),
+      Column<&NodeClientTraffic::CreatedAt>("created_at", "createdAt"),
       Column<&NodeClientTraffic::RowId>("row_id", "rowId"),
       Column<&NodeClientTraffic::Up>("up", "up"),
       Column<&NodeClientTraffic::Down>("down", "down"),
@@ -31,6 +32,7 @@ std::span<const Field> NodeClientTraffic::Fields() {
       Column<&NodeClientTraffic::IsBaseline>("is_baseline", "isBaseline"),
       Column<&NodeClientTraffic::MayLackReset>("may_lack_reset", "mayLackReset"),
       Column<&NodeClientTraffic::Moved>("moved", "moved"),
+      Column<&NodeClientTraffic::Pushed>("pushed", "pushed"),
   };
   return fields;
 }

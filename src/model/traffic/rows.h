@@ -31,8 +31,9 @@ struct ClientGlobalTraffic {
 struct NodeClientTraffic {
   std::int64_t Id = 0;
   std::int64_t NodeId = 0;
-  std::string Email;  // there
+  std::string Email;  // there; a blank and his ClientId if somebody else may have it there
   std::int64_t ClientId = 0;  // of his traffic row here, which may be gone; 0: stored by an earlier version
+  UnixMs CreatedAt = 0;  // by his entries on all panels; tells who he is until the node has reported him
   std::optional<std::int64_t> RowId;  // of his traffic row there; nullopt: the node hasn't reported it yet
 
   std::int64_t Up = 0;
@@ -44,6 +45,9 @@ struct NodeClientTraffic {
   // The inbounds, by comma-separated ids here, that he was put on or taken off, while the node hasn't been
   // seen to agree yet.
   std::string Moved;
+
+  // The dates, comma-separated, of the forms that he was pushed in, while the node may lack something.
+  std::string Pushed;
 
   bool operator==(const NodeClientTraffic&) const = default;
 

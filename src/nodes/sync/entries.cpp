@@ -26,16 +26,19 @@ bool TakeMember(const json::object& from, const char* key, json::object& entry) 
   return true;
 }
 
+UnixMs CreationIn(const json::object& entry) { return timeIn(entry, "created_at"); }
+UnixMs DecisionIn(const json::object& entry) { return timeIn(entry, "updated_at"); }
+
 bool IsNewer(const json::object& entry, const json::object& other) {
-  return timeIn(entry, "updated_at") > timeIn(other, "updated_at");
+  return DecisionIn(entry) > DecisionIn(other);
 }
 
 // The node stores what it gets from here by its own clock, and maybe long after it was changed here again. So
 // the times are compared only if each side has made the client by itself.
 bool CountsMore(const json::object& there, const json::object& here) {
-  const UnixMs created = timeIn(here, "created_at");
-  const bool isFromHere = created && created == timeIn(there, "created_at");
-  return isFromHere ? timeIn(here, "updated_at") == created : IsNewer(there, here);
+  const UnixMs created = CreationIn(here);
+  const bool isFromHere = created && created == CreationIn(there);
+  return isFromHere ? DecisionIn(here) == created : IsNewer(there, here);
 }
 
 Result<SettingsDocument> MergeSettings(const std::string& base, const std::string& ours,

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/text/text.h"
 #include "nodes/sync/entries.h"
 
 namespace nodes {
@@ -36,29 +37,37 @@ class Recognition {
     for (const NodeClient& client : here.Clients) {
       if (client.Row.RowId.value_or(0)) byRow_.emplace(*client.Row.RowId, &client);
       byEmail_.emplace(client.Row.Email, &client);
+      if (client.Row.CreatedAt && !client.Row.RowId) byCreation_.emplace(client.Row.CreatedAt, &client);
     }
   }
 
   // Each step matches whom those before it have left.
   People Find() {
     for (ReportedClient& client : report_.Clients) take(client, find(byRow_, client.Row.Id));
+    for (int i = 0; i < 2; ++i)  // of several who were created together, the last remains
+      for (ReportedClient& client : report_.Clients)
+        if (!client.Known) take(client, findByCreation(client));
     for (ReportedClient& client : report_.Clients)
       if (!client.Known) take(client, findByEmail(client));
     for (ReportedClient& client : report_.Clients)
       if (!client.Known) guess(client);
     giveNames();
+    findPushed();
     return std::move(people_);
   }
 
  private:
   void take(ReportedClient& client, const NodeClient* known);
-  const NodeClient* findByEmail(const ReportedClient& client);
+  const NodeClient* findByCreation(const ReportedClient& client) const;
+  const NodeClient* findByEmail(const ReportedClient& client) const;
   void guess(ReportedClient& client);
   const json::value* findUnderOtherEmail(const ReportedClient& client, const InboundRow& inbound);
   bool isRenamedThere(const ReportedClient& client);
   bool isChangedLaterThere(const ReportedClient& client);
   void giveNames();
+  void findPushed();
 
+  UnixMs creationOf(const ReportedClient& client) const;
   static const json::object* entryThere(const ReportedClient& client);
   const json::object* entryHere(const ReportedClient& client, const std::string& email);
   const SettingsDocument& settingsHere(const InboundRow& inbound);
@@ -67,6 +76,7 @@ class Recognition {
   NodeReport& report_;
   std::unordered_map<std::int64_t, const NodeClient*> byRow_;  // by id there
   std::unordered_map<std::string, const NodeClient*> byEmail_;  // there
+  std::unordered_multimap<UnixMs, const NodeClient*> byCreation_;  // those who weren't reported yet
   std::unordered_set<std::int64_t> taken_;  // ids here of the clients who were found
   std::unordered_set<std::string> named_;  // their emails here
   std::unordered_set<std::string> reported_;  // all emails there, if needed
@@ -86,17 +96,34 @@ void Recognition::take(ReportedClient& client, const NodeClient* known) {
   named_.insert(client.Row.Email);
 }
 
-// A client whom the node has got from here is known by his email until it reports him. He may have got
-// another one here meanwhile, and somebody else his. One who has another row there by now was made anew, if
-// he still has this email here; otherwise this is somebody else.
-const NodeClient* Recognition::findByEmail(const ReportedClient& client) {
-  const std::string& email = client.EmailThere;
-  const NodeClient* known = find(byEmail_, email);
-  if (!known || known->Email == email) return known;
-  if (known->Row.RowId.value_or(0) && client.Row.Id) return nullptr;
-  if (!known->Email || !areAlike(entryThere(client), entryHere(client, email))) return known;
-  const auto successor = std::ranges::find(here_.Clients, email, &NodeClient::Email);
-  return successor == here_.Clients.end() ? nullptr : &*successor;
+// Until the node has reported a client whom it has got from here, he is known by the date of his creation:
+// he and others may have got new names and keys since.
+const NodeClient* Recognition::findByCreation(const ReportedClient& client) const {
+  const UnixMs created = creationOf(client);
+  if (!created) return nullptr;
+  const NodeClient* named = find(byEmail_, client.EmailThere);
+  if (named && named->Row.CreatedAt == created) return named;
+  const NodeClient* found = nullptr;
+  const auto [first, last] = byCreation_.equal_range(created);
+  for (auto one = first; one != last; ++one) {
+    const NodeClient& other = *one->second;
+    if (taken_.contains(other.Row.ClientId)) continue;
+    if (found && found->Row.ClientId != other.Row.ClientId) return nullptr;
+    found = &other;
+  }
+  return found;
+}
+
+// One who has another row there by now was made anew, if he still has this email here; otherwise this is
+// somebody else. So is whoever has left the node, if the client who has this email here is on it.
+const NodeClient* Recognition::findByEmail(const ReportedClient& client) const {
+  const NodeClient* known = find(byEmail_, client.EmailThere);
+  const bool hasLeft = client.Inbounds.empty();
+  if (known && hasLeft && known->Email && here_.HasClient(*known->Email)) return nullptr;
+  if (!known || known->Email == client.EmailThere) return known;
+  const bool isOther =
+      (known->Row.RowId.value_or(0) && client.Row.Id) || (known->Row.CreatedAt && creationOf(client));
+  return isOther ? nullptr : known;
 }
 
 // The operator's latest word counts. The node may have the name from here, too.
@@ -157,6 +184,25 @@ void Recognition::giveNames() {
   for (InboundRow& inbound : report_.Inbounds)
     if (inbound.Settings) TakeNames(names, *inbound.Settings);
   people_.Seen.merge(NamesSince(here_.Clients));
+}
+
+// An entry that has the date of a form from here holds nothing that was decided there.
+void Recognition::findPushed() {
+  for (const ReportedClient& client : report_.Clients) {
+    if (!client.Known || client.Known->Row.Pushed.empty()) continue;
+    const std::vector<std::string> dates = CommaList(client.Known->Row.Pushed);
+    for (InboundRow& inbound : report_.Inbounds) {
+      const json::object* entry = inbound.Settings ? inbound.Settings->FindClient(client.Row.Email) : nullptr;
+      if (entry && std::ranges::count(dates, std::to_string(DecisionIn(*entry))))
+        inbound.Pushed.emplace(client.Row.Email, *entry);
+    }
+  }
+}
+
+// Returns 0 if nobody is looked for by this.
+UnixMs Recognition::creationOf(const ReportedClient& client) const {
+  const json::object* entry = byCreation_.empty() ? nullptr : entryThere(client);
+  return entry ? CreationIn(*entry) : 0;
 }
 
 const json::object* Recognition::entryThere(const ReportedClient& client) {

@@ -4,6 +4,7 @@
 #include "base/time/due.h"
 #include "db/expressions.h"
 #include "model/clients/rules.h"
+#include "model/clients/shared.h"
 #include "model/inbounds/tags.h"
 #include "nodes/selection.h"
 #include "nodes/sync/entries.h"
@@ -438,6 +439,16 @@ Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context,
 SettingsDocument SettingsSeen(const InboundRow& inbound, const MergePlan& plan) {
   SettingsDocument settings = ParseOrNone(inbound.Seen ? inbound.Seen->Settings : "");
   TakeNames(plan.People.Seen, settings);
+  if (inbound.Pushed.empty()) return settings;
+  settings.ChangeClients([&](json::object& entry) {
+    const auto pushed = inbound.Pushed.find(std::string(EmailOf(entry)));
+    if (pushed == inbound.Pushed.end()) return false;
+    bool isChanged = false;
+    for (const Field& field : Client::Fields())
+      if (KindOfValue(field.Json) == ClientValue::Shared)
+        isChanged |= TakeMember(pushed->second, field.Json, entry);
+    return isChanged;
+  });
   return settings;
 }
 

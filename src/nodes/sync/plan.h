@@ -98,7 +98,8 @@ struct MergeContext {
 Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context,
                             const runtime::TrafficSnapshot& report);
 
-// Returns what the inbound's settings were when last seen, with the emails that the clients have here now.
+// Returns what the inbound's settings were when last seen, or pushed since, with the emails that the clients
+// have here now.
 SettingsDocument SettingsSeen(const InboundRow& inbound, const MergePlan& plan);
 
 // Returns what is stored about an inbound of the node, so that the next report can be compared with it.

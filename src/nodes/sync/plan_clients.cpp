@@ -70,6 +70,7 @@ class ClientPlanner {
   bool isLeftToNode(const ClientTraffic& row) const;
   void takeLimits(const ClientTraffic& reported, ClientTraffic& row);
   void setBaseline(const ReportedClient& reported, bool keepsPeaks);
+  void save(const NodeClientTraffic& known, NodeClientTraffic next);
 
   const MergeContext& context_;
   const runtime::TrafficSnapshot& report_;
@@ -105,7 +106,14 @@ const InboundRow* ClientPlanner::homeOf(const ReportedClient& reported) const {
 void ClientPlanner::planDeleted(const ReportedClient& reported) {
   if (!reported.Known || reported.Known->Row.RowId == reported.Row.Id) return;
   NodeClientTraffic next = reported.Known->Row;
+  next.Email = reported.EmailThere;
   next.RowId = reported.Row.Id;
+  save(reported.Known->Row, std::move(next));
+}
+
+void ClientPlanner::save(const NodeClientTraffic& known, NodeClientTraffic next) {
+  if (known == next) return;
+  if (known.Email != next.Email) plan_.Gone.push_back(known);
   plan_.Seen.push_back(std::move(next));
 }
 
@@ -158,7 +166,8 @@ bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic&
 // What a client has used on inbounds of the node's own isn't this panel's business. Whom somebody else has
 // put on the node may have been imported there, with what he has used here: older nodes don't tell.
 bool ClientPlanner::isNewThere(const ReportedClient& reported, const InboundRow* home) const {
-  const bool isFromHere = reported.Known || (home && here_.HasClient(reported.Row.Email));
+  const bool mayBeFromHere = report_.MayKnowMore || here_.HasClient(reported.Row.Email);
+  const bool isFromHere = reported.Known || (home && mayBeFromHere);
   return latestRow_ && reported.Row.Id > *latestRow_ && isFromHere &&
          !report_.OthersClients.contains(reported.EmailThere);
 }
@@ -288,12 +297,11 @@ void ClientPlanner::setBaseline(const ReportedClient& reported, bool keepsPeaks)
     next.Down = std::max(next.Down, known->Down);
   }
   next.MayLackReset = next.Up != there.Up || next.Down != there.Down || resets_.contains(there.Email);
-  if (known)
-    if (const auto moved = view_.Moved.find(known->Id); moved != view_.Moved.end())
-      next.Moved = moved->second;
-  if (known && *known == next) return;
-  if (known && known->Email != next.Email) plan_.Gone.push_back(*known);
-  plan_.Seen.push_back(std::move(next));
+  if (!known) return plan_.Seen.push_back(std::move(next));
+  next.CreatedAt = known->CreatedAt;
+  if (const auto moved = view_.Moved.find(known->Id); moved != view_.Moved.end()) next.Moved = moved->second;
+  if (view_.MayBeBehind) next.Pushed = known->Pushed;
+  save(*known, std::move(next));
 }
 
 // The client may be one that was renamed there and changed here.

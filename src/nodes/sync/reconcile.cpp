@@ -190,17 +190,21 @@ class Reconcile {
            EqualJson(SettingsWithoutClients(inbound.Settings.Text), SettingsWithoutClients(seen->Settings));
   }
 
-  // Has the node rename the clients who were renamed here, and delete those whose emails others have got.
-  // Otherwise what they have used since would be lost with a push, or count for the others.
+  // Has the node rename the clients who were renamed here, and delete those who have left if others have got
+  // their emails. Otherwise what they have used since would be lost with a push, or count for the others.
   Result<void> freeEmails(const Context& context) {
     clients_ = TRY(store::ClientsOfNode(database_, node_.Id));
-    std::vector<NodeClient> renamed, deleted;
-    for (const NodeClient& client : clients_)
-      if (client.Email != client.Row.Email) (client.Email ? renamed : deleted).push_back(client);
-    if (renamed.empty() && deleted.empty()) return {};
+    std::vector<NodeClient> renamed;
+    for (const NodeClient& client : clients_) {
+      const bool wasReported = client.Row.RowId || client.Row.IsBaseline;  // or it may be somebody else there
+      if (wasReported && client.Email != client.Row.Email) renamed.push_back(client);
+    }
+    if (renamed.empty()) return {};
     attached_ = TRY(store::AttachmentsOfNode(database_, node_.Id));
-    for (const NodeClient& client : deleted)
-      if (findHome(client.Row.Email)) log(client, deleteClient(context, client.Row));
+    const auto hasLeft = [&](const NodeClient& client) { return !client.Email || !findHome(*client.Email); };
+    for (const NodeClient& client : renamed)
+      if (hasLeft(client) && findHome(client.Row.Email)) log(client, deleteClient(context, client.Row));
+    std::erase_if(renamed, hasLeft);
     renameAll(context, std::move(renamed));
     return {};
   }
@@ -279,17 +283,20 @@ class Reconcile {
     SettingsDocument before = ParseOrNone(seen ? seen->Settings : "");
     TakeNames(NamesSince(clients_), before);
     const SettingsDocument now = ParseOrNone(inbound.Settings.Text);
-    std::vector<std::string> moved;
+    std::vector<store::PushedClient> clients;
     const auto compare = [&](const SettingsDocument& settings, const SettingsDocument& other) {
       for (const json::value& entry : settings.Entries())
-        if (!other.FindClient(EmailOf(entry))) moved.emplace_back(EmailOf(entry));
+        if (entry.is_object() && !other.FindClient(EmailOf(entry)))
+          clients.push_back({.Email = std::string(EmailOf(entry)),
+                             .CreatedAt = CreationIn(entry.get_object()),
+                             .IsNamed = true,
+                             .IsMoved = true});
     };
     compare(now, before);
     compare(before, now);
-    if (moved.empty()) return {};
-    return writer_.Run([&](store::Write& write) {
-      return store::NoteClientsOfNode(write, node_.Id, inbound.Id, moved, moved);
-    });
+    if (clients.empty()) return {};
+    return writer_.Run(
+        [&](store::Write& write) { return store::NoteClientsOfNode(write, node_.Id, inbound.Id, clients); });
   }
 
   // Notes before the push what the node is about to have, as the answer may get lost.

@@ -1,6 +1,7 @@
 // What a node has reported, parsed and checked, beside what this panel stores of the same inbounds.
 #pragma once
 
+#include <unordered_map>
 #include <unordered_set>
 
 #include "db/handle.h"
@@ -21,6 +22,9 @@ struct InboundRow {
   // be used, for the reason in Problem.
   std::optional<SettingsDocument> Settings;
   std::string Problem;
+
+  // The entries, by their emails here, that the node has as this panel has pushed them since the last look.
+  std::unordered_map<std::string, json::object> Pushed;
 
   // If its settings list no clients at all: those that the node has attached to it all the same. It must have
   // lost the list, as whoever removes a client also detaches it.

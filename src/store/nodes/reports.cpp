@@ -47,7 +47,8 @@ Result<void> SaveNodeClients(Write& write, const std::vector<NodeClientTraffic>&
                     "ON CONFLICT(node_id, email) DO UPDATE SET client_id = excluded.client_id, "
                     "row_id = excluded.row_id, up = excluded.up, down = excluded.down, "
                     "reset_count = excluded.reset_count, is_baseline = excluded.is_baseline, "
-                    "may_lack_reset = excluded.may_lack_reset, moved = excluded.moved"));
+                    "may_lack_reset = excluded.may_lack_reset, moved = excluded.moved, "
+                    "created_at = excluded.created_at, pushed = excluded.pushed"));
   if (std::ranges::all_of(clients, &NodeClientTraffic::ClientId)) return {};
   TRY(db::Send(write,
                "UPDATE node_client_traffics SET client_id = own.id FROM client_traffics own "
@@ -69,26 +70,54 @@ Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic
   return {};
 }
 
+Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::vector<PushedClient>& clients) {
+  std::vector<std::string> emails, before;
+  for (const PushedClient& client : clients) {
+    emails.push_back(client.Email);
+    if (!client.Before.empty()) before.push_back(client.Before);
+  }
+  const auto others = TRY(handle.Query<std::int64_t>(
+      fmt::format("SELECT id FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND {} AND "
+                  "client_id NOT IN (SELECT id FROM client_traffics own WHERE {})",
+                  db::In(handle, "email"), db::In(handle, "own.email")),
+      nodeId, db::List(before), db::List(emails)));
+  return !others.empty();
+}
+
 // Who has an email there already keeps it until the node reports somebody else.
 Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
-                               const std::vector<std::string>& emails,
-                               const std::vector<std::string>& moved) {
-  if (emails.empty()) return {};
-  const std::string those = db::In(write, "email");
-  TRY(db::Send(
+                               const std::vector<PushedClient>& clients) {
+  if (clients.empty()) return {};
+  json::array rows;
+  for (const PushedClient& client : clients)
+    rows.push_back(
+        {client.Email, client.CreatedAt, client.DecidedAt, int{client.IsNamed}, int{client.IsMoved}});
+  const std::string given = CompactJson(rows);
+  const std::string people = "FROM client_traffics own JOIN " +
+                             db::Given(write, "name", {"created", "decided", "is_named", "is_moved"}) +
+                             " ON own.email = given.name ";
+  const auto note = [&](const char* email, const std::string& whom) {
+    return db::Send(write,
+                    fmt::format("INSERT INTO node_client_traffics"
+                                "(node_id, email, client_id, created_at, up, down, is_baseline) "
+                                "SELECT {}, {}, own.id, given.created, 0, 0, FALSE {} WHERE {} "
+                                "ON CONFLICT(node_id, email) DO NOTHING",
+                                nodeId, email, people, whom),
+                    given);
+  };
+  TRY(note("own.email", "given.is_named = 1"));
+  TRY(note("' ' || own.id", fmt::format("given.is_named = 1 AND own.id NOT IN "
+                                        "(SELECT client_id FROM node_client_traffics WHERE node_id = {})",
+                                        nodeId)));
+  return db::Send(
       write,
-      fmt::format("INSERT INTO node_client_traffics(node_id, email, client_id, up, down, is_baseline) "
-                  "SELECT {}, email, id, 0, 0, FALSE FROM client_traffics WHERE {} "
-                  "ON CONFLICT(node_id, email) DO NOTHING",
-                  nodeId, those),
-      db::List(emails)));
-  if (moved.empty()) return {};
-  TRY(db::Send(write,
-               fmt::format("UPDATE node_client_traffics SET moved = COALESCE(moved, '') || '{},' "
-                           "WHERE node_id = ? AND client_id IN (SELECT id FROM client_traffics WHERE {})",
-                           inboundId, those),
-               nodeId, db::List(moved)));
-  return {};
+      fmt::format("UPDATE node_client_traffics SET "
+                  "moved = moved || CASE WHEN told.is_moved = 1 THEN '{},' ELSE '' END, "
+                  "pushed = pushed || CASE WHEN told.decided > 0 THEN told.decided || ',' ELSE '' END "
+                  "FROM (SELECT own.id, given.is_moved, given.decided {}) AS told "
+                  "WHERE node_id = {} AND client_id = told.id",
+                  inboundId, people, nodeId),
+      given);
 }
 
 Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& grown) {

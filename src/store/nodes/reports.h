@@ -31,11 +31,23 @@ Result<void> SaveNodeClients(Write& write, const std::vector<NodeClientTraffic>&
 // directory either.
 Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic>& clients);
 
-// Call it before clients are pushed to an inbound of a node or removed there, or get other emails there, as
-// the answer may get lost. `emails` are those that they have here, and `moved` are those of them whom the
-// push puts on the inbound or takes off it.
+// What a push does to a client on an inbound of a node.
+struct PushedClient {
+  std::string Email;  // here
+  std::string Before;  // the email that he had here before; "" for one who is added
+  UnixMs CreatedAt = 0;
+  UnixMs DecidedAt = 0;  // the date of the form that is pushed
+  bool IsNamed = false;  // he gets his email there with this push
+  bool IsMoved = false;  // he is put on the inbound or taken off it
+};
+
+// Whether the node is known to have somebody else under one of the emails that these clients had here before
+// they were changed. A call that names them so would hit him.
+Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::vector<PushedClient>& clients);
+
+// Call it before the push, as its answer may get lost.
 Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
-                               const std::vector<std::string>& emails, const std::vector<std::string>& moved);
+                               const std::vector<PushedClient>& clients);
 
 // Adds Up and Down to the counters of these clients, and raises their LastOnline. Reads nothing else.
 Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& grown);

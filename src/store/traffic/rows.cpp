@@ -120,12 +120,6 @@ Result<std::int64_t> DelOrphanedClientStats(Write& write) {
 
 Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const SettingsDocument& old,
                                   const SettingsDocument& settings) {
-  std::vector<std::string> removed;
-  for (const json::value& client : old.Entries())
-    if (const std::string_view email = EmailOf(client); !email.empty() && !settings.FindClient(email))
-      removed.emplace_back(email);
-  if (!removed.empty()) TRY(DelUnusedClientStats(write, inboundId, removed));
-
   // An entry that has lost its row counts as new, or it would be served without a quota.
   std::vector<std::string> emails;
   for (const json::value& entry : settings.Entries()) emails.emplace_back(EmailOf(entry));

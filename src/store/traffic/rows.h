@@ -36,8 +36,8 @@ Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vec
 // Deletes the rows whose email is neither in the directory nor in any entry. Returns how many it deleted.
 Result<std::int64_t> DelOrphanedClientStats(Write& write);
 
-// Applies the difference between an inbound's old and new settings: adds rows for new entries, updates the
-// limits of changed ones, and calls DelUnusedClientStats for removed ones.
+// Applies the difference between an inbound's old and new settings: adds rows for new entries, and updates
+// the limits of changed ones. Those of removed ones stay, as what they have used may not be charged yet.
 Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const SettingsDocument& old,
                                   const SettingsDocument& settings);
 

@@ -39,6 +39,19 @@ Result<void> loadClientStats(db::Handle& handle, std::vector<Inbound>& inbounds)
   return {};
 }
 
+// An inbound that is deleted hands on what is left of it to the first one.
+Result<void> addLeavers(db::Handle& handle, std::vector<Inbound>& inbounds) {
+  if (inbounds.empty()) return {};
+  for (ClientTraffic& row : TRY(db::Find<ClientTraffic>(
+           handle,
+           "WHERE email IN (SELECT email FROM clients WHERE NOT EXISTS "
+           "(SELECT 1 FROM client_inbounds WHERE client_id = clients.id)) ORDER BY id"))) {
+    const auto last = std::ranges::find(inbounds, row.InboundId, &Inbound::Id);
+    (last == inbounds.end() ? inbounds.front() : *last).ClientStats.push_back(std::move(row));
+  }
+  return {};
+}
+
 template <class... Args>
 Result<std::vector<Inbound>> find(db::Handle& handle, const std::string& rest, const Args&... args) {
   std::vector<Inbound> inbounds = TRY(db::Find<Inbound>(handle, rest, args...));
@@ -93,6 +106,12 @@ Result<std::vector<Inbound>> InboundLists::GetInbounds(std::int64_t userId) cons
   auto inbounds = TRY(find(handle_, "WHERE user_id = ? ORDER BY id", userId));
   annotateFallbackParents(inbounds);
   annotateLocalOriginGuid(inbounds);
+  return inbounds;
+}
+
+Result<std::vector<Inbound>> InboundLists::GetReport(std::int64_t userId) const {
+  auto inbounds = TRY(GetInbounds(userId));
+  TRY(addLeavers(handle_, inbounds));
   return inbounds;
 }
 

@@ -28,6 +28,11 @@ class InboundLists {
   // Returns the user's inbounds with their traffic rows, fallback parents and origins.
   Result<std::vector<Inbound>> GetInbounds(std::int64_t userId) const;
 
+  // Like GetInbounds, for a master. Clients who have left their last inbound are there with what they have
+  // used by then: their rows, without UUID and subscription id, are among those of the inbound that they
+  // joined last.
+  Result<std::vector<Inbound>> GetReport(std::int64_t userId) const;
+
   // Returns one inbound with its traffic rows, raised to what masters reported. Fails with db::NotFound if
   // there is no such inbound.
   Result<Inbound> GetInboundDetail(std::int64_t id, UnixMs now) const;

@@ -149,6 +149,29 @@ TEST_P(MergeTest, AfterTheImportOfAnOlderBackupNewerClientsKeepWhatTheyHaveUsed)
   EXPECT_EQ(Row("ann") + " " + Row("today"), "120/0 500/7");
 }
 
+TEST_P(MergeTest, AfterTheImportOfAnOlderBackupANewerClientPaysForAllHisNodes) {
+  const auto near = AddNode("near");
+  const auto report = [](const std::string& tag, std::int64_t up) {
+    Inbound inbound = Reported(tag, 443, {{.Email = tag + "s", .RowId = 1}});
+    if (!up) return inbound;
+    inbound =
+        Reported(tag, 443, {{.Email = tag + "s", .RowId = 1}, {.Email = "today", .Up = up, .RowId = 2}});
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([](json::object& entry) {
+      if (EmailOf(entry) != "today") return false;
+      entry["id"] = entry["subId"] = "his";
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    inbound.ClientStats.back().UUID = inbound.ClientStats.back().SubId = "his";
+    return inbound;
+  };
+  EXPECT_EQ(Merge({report("web", 0)}) + Merge(*near, {report("mail", 0)}), "");
+  ASSERT_TRUE(Merger->SetRemoteTraffic(*Far, {.Inbounds = {report("web", 500)}, .MayKnowMore = true}, {}));
+  ASSERT_TRUE(Merger->SetRemoteTraffic(*near, {.Inbounds = {report("mail", 30)}, .MayKnowMore = true}, {}));
+  EXPECT_EQ(Row("today"), "530/0");
+}
+
 TEST_P(MergeTest, NothingIsTakenOverFromANodeThatHasRestoredABackup) {
   EXPECT_EQ(
       Merge({Reported("web", 443, {{"ann", 9, 0, true, 700}, {"today"}}), Reported("late", 444, {{"bob"}})}),

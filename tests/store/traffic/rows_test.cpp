@@ -58,10 +58,8 @@ TEST_P(ClientTrafficsTest, AChangedClientKeepsItsCounters) {
 TEST_P(ClientTrafficsTest, RowsFollowSettingsThatWereReplaced) {
   AddInbound(1, "vless", "[]");
   AddInbound(2, "vless", R"([{"email": "elsewhere"}])");
-  for (const char* email : {"gone", "elsewhere", "same", "changed"}) {
+  for (const char* email : {"gone", "elsewhere", "same", "changed"})
     ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = email, .Up = 5}));
-    ASSERT_TRUE(Database().Execute("INSERT INTO inbound_client_ips(client_email) VALUES (?)", email));
-  }
   const auto old =
       SettingsDocument::Parse(
           R"({"clients": [{"email": "gone"}, {"email": "elsewhere"}, {"email": "same", "totalGB": 1}, {"email": "changed"}]})")
@@ -72,9 +70,7 @@ TEST_P(ClientTrafficsTest, RowsFollowSettingsThatWereReplaced) {
           .value();
   WriteDespiteFaults(
       [&](store::Write& write) { return store::UpdateClientTraffics(write, 1, old, settings); });
-  EXPECT_EQ(Emails(), "changed elsewhere new same");
-  EXPECT_EQ(Column("SELECT client_email FROM inbound_client_ips ORDER BY client_email"),
-            "changed elsewhere same");
+  EXPECT_EQ(Emails(), "changed elsewhere gone new same") << "what he has used may not be charged yet";
   EXPECT_EQ(Traffic("changed").Total, 3);
   EXPECT_EQ(Traffic("changed").InboundId, 0);
   EXPECT_EQ(Traffic("changed").Up, 5);

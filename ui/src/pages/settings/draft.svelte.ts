@@ -3,9 +3,9 @@ import { saveEdit } from '../../lib/kept'
 import { loadPresets } from '../../lib/presets'
 import { oweRestart } from '../../lib/restart.svelte'
 import { watchDraft } from '../../lib/unsaved.svelte'
-import { blamed, faultOf, savedByOthers, shown, wordsAt } from '../../parts/form'
+import { blamed, faultOf, shown, wordsAt } from '../../parts/form'
 import { LastRefusal } from '../../parts/lastRefusal.svelte'
-import { agreedToOverwrite } from '../../parts/overwrite'
+import { agreedToOverwrite, differences } from '../../parts/overwrite'
 import type { Setting, Settings } from './fields/setting'
 import { agreedTo } from './questions'
 import { readSettings, saveSettings, storedSettings } from './store'
@@ -68,7 +68,7 @@ class Draft {
         return { record: pick(record), state }
       },
       mayOverwrite: (_, [mine, before, now]) =>
-        agreedToOverwrite(savedByOthers(sectionsOf(mine), sectionsOf(before), sectionsOf(now))),
+        agreedToOverwrite(differences(sectionsOf(mine), sectionsOf(now), sectionsOf(before))),
       save: (changes, _, state) => saveSettings(changes, state).then(() => changes),
     })
   }
