@@ -28,14 +28,16 @@ bool isReset(const ToldClient& client) {
 }
 
 NodeClientTraffic baselineOf(const ToldClient& client, std::int64_t nodeId) {
-  return {.NodeId = nodeId,
-          .Email = client.Known ? client.Known->Email : client.Told.Email,
-          .ClientId = client.Here.Id,
-          .RowId = client.There.Id,
-          .Up = client.Told.OwnUp,
-          .Down = client.Told.OwnDown,
-          .ResetCount = client.There.ResetCount,
-          .Moved = client.Known ? client.Known->Moved : ""};
+  const auto& [told, there, here, known] = client;
+  NodeClientTraffic next = known ? *known : NodeClientTraffic{.NodeId = nodeId, .Email = told.Email};
+  next.ClientId = here.Id;
+  next.RowId = there.Id;
+  next.Up = told.OwnUp;
+  next.Down = told.OwnDown;
+  next.ResetCount = there.ResetCount;
+  next.IsBaseline = true;
+  next.MayLackReset = false;
+  return next;
 }
 
 // Each node was told nearly the same sum, and the latest is the largest.
