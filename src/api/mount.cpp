@@ -3,6 +3,7 @@
 #include "api/frame/answer.h"
 #include "api/frame/body_text.h"
 #include "api/frame/callers.h"
+#include "api/frame/client_ids.h"
 #include "api/frame/repeats.h"
 #include "api/frame/state.h"
 #include "api/routes/tables.h"
@@ -10,7 +11,7 @@
 #include "store/nodes/pending.h"
 #include "web/steps.h"
 #include "wiring/control.h"
-#include "wiring/nodes.h"
+#include "wiring/runtime.h"
 #include "wiring/storage.h"
 
 namespace api {
@@ -47,13 +48,14 @@ std::chrono::milliseconds timeForRepeats(const Route& route, const Answer& answe
 
 web::Response run(const Services& panel, const Route& route, web::Request& request) {
   const UnixMs begun = panel.Now();
+  const auto found = FollowClient(panel, request);
   const auto state = ShownState(panel, route, request);
   const store::Condition isAsSeen(CheckOfState(panel, route, request));
-  Answer answer = handle(panel, route, request);
+  Answer answer = found ? handle(panel, route, request) : Answer(found.error());
   if (!state && answer.Value) answer = state.error();
   const auto keptFor = timeForRepeats(route, answer);
   const bool isPending = answer.Value && !answer.Whole && changesInbounds(route) &&
-                         store::WaitsForNode(panel.Storage.Database, begun, panel.Nodes.Copies.Shared());
+                         store::WaitsForNode(panel.Storage.Database, begun, panel.Runtime.Router.Away());
   const bool showsState = answer.Value && !answer.Whole && route.Shows;
   web::Response response = ToResponse(panel, route, request, std::move(answer));
   if (showsState) SayState(response, *state);

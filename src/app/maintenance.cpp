@@ -51,7 +51,7 @@ Result<std::unique_ptr<wiring::Storage>> OpenStorage(Environment& environment) {
 Result<void> MigrateDB(wiring::Storage& storage) {
   store::ClientTombstones tombstones(storage.Now);
   store::ClientTables tables(tombstones);
-  return changes::MigrateDB(storage.Database, storage.Writer, tables);
+  return changes::MigrateDB(storage.Database, storage.Writer, tables, storage.Settings);
 }
 
 }  // namespace app

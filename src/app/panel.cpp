@@ -197,12 +197,11 @@ void Panel::reloadTelegram() {
 
 std::vector<host::Trouble> Panel::troubles() {
   std::vector<host::Trouble> troubles;
-  std::shared_ptr<web::ServerTls> tls;
   {
     const std::lock_guard lock(frontMutex_);
     if (front_) troubles = front_->Notify->Troubles();
-    if (front_) tls = front_->Tls;
   }
+  const auto tls = Tls.Get();
   // They often have the same certificate.
   std::set<std::string> certificates = {tls ? tls->Trouble() : "", subscriptions_.CertificateTrouble(),
                                         Wings.Changes.Inbounds.CertificateTrouble()};

@@ -17,6 +17,7 @@
 #include "web/files.h"
 #include "web/languages.h"
 #include "web/server.h"
+#include "web/server_tls.h"
 #include "wiring/wings.h"
 
 namespace wiring {
@@ -94,6 +95,7 @@ class Panel {
   notify::Outbox Outbox;
   notify::telegram::BotMemory TelegramMemory;
   WorkerPool Workers;
+  Guarded<std::shared_ptr<web::ServerTls>> Tls;  // of the latest server; null for plain HTTP
 
  private:
   Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::FirstUser> newUser, Hooks hooks);

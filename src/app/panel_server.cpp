@@ -31,11 +31,11 @@ std::string clientAuthorities(const store::Settings& settings) {
   return *bundle;
 }
 
-Result<std::shared_ptr<web::ServerTls>> loadTls(const AllSetting& settings, const store::Settings& stored,
-                                                const Clock& clock) {
+Result<std::shared_ptr<web::ServerTls>> loadTls(const AllSetting& settings, const wiring::Storage& storage,
+                                                const std::shared_ptr<web::ServerTls>& earlier) {
   if (settings.WebCertFile.empty() && settings.WebKeyFile.empty()) return nullptr;
-  return web::ServerTls::LoadOrStandIn({settings.WebCertFile, settings.WebKeyFile, clientAuthorities(stored)},
-                                       clock);
+  return web::ServerTls::LoadOrStandIn(
+      {settings.WebCertFile, settings.WebKeyFile, clientAuthorities(storage.Settings)}, storage.Now, earlier);
 }
 
 // Signs the cookies of logins. It changes with the data, since a restored backup may hold an earlier epoch of
@@ -89,7 +89,8 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
   store::Settings& stored = panel.Wings.Storage.Settings;
   const AllSetting settings = TRY(stored.GetAllSetting());
   const TimeZone zone = TRY(stored.GetTimeLocation());
-  const auto tls = TRY(loadTls(settings, stored, panel.Wings.Storage.Now));
+  const auto tls = TRY(loadTls(settings, panel.Wings.Storage, panel.Tls.Get()));
+  panel.Tls.Set(tls);
   web::Sessions sessions(sessionKey(panel.LoginKey, panel.Wings.Storage),
                          std::chrono::minutes(settings.SessionMaxAge), panel.Wings.Storage.Now);
   panel.Wings.Control.DomainTrial.Start();
@@ -98,7 +99,6 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
       api::SiteOptions{.BasePath = web::EscapeBasePath(TRY(stored.GetBasePath())),
                        .Domain = settings.WebDomain,
                        .OnlyTls = panel.Wings.Storage.Environment.Get("TOLVI_HSTS") == "true"});
-  front->Tls = tls;
 
   std::unique_ptr<PanelServer> server(new PanelServer(panel, front, zone));
   web::ServerOptions options = front->Site.ServerOptions();

@@ -21,7 +21,6 @@ struct Front {
   const std::shared_ptr<wiring::Notify> Notify;
   const api::Services Services;
   const api::Site Site;
-  std::shared_ptr<web::ServerTls> Tls;  // null for plain HTTP
 };
 
 class PanelServer {

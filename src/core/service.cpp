@@ -62,16 +62,17 @@ XrayService::XrayService(const Environment& environment, Loader& loader, ServerR
                    return wanted.value_or(false);
                  },
              .FindPeople = hooks_.FindPeople}),
-      starter_({.Environment = environment_,
-                .Loader = loader_,
-                .Relays = relays,
-                .Latest = latest_,
-                .Counters = counters_,
-                .Online = online_,
-                .Troubles = troubles_,
-                .Owed = owed_,
-                .LastServed = lastServed_},
-               {.GetConfigWith = hooks_.GetConfigWith, .Crashed = hooks_.Crashed}),
+      starter_(
+          {.Environment = environment_,
+           .Loader = loader_,
+           .Relays = relays,
+           .Latest = latest_,
+           .Counters = counters_,
+           .Online = online_,
+           .Troubles = troubles_,
+           .Owed = owed_,
+           .LastServed = lastServed_},
+          {.GetConfigWith = hooks_.GetConfigWith, .Starting = hooks_.Starting, .Crashed = hooks_.Crashed}),
       updater_({.Loader = loader_, .Relays = relays, .Live = live_, .Starter = starter_, .Owed = owed_}) {}
 
 // The core calls back when it ends, so it ends first.

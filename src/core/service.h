@@ -50,6 +50,9 @@ class XrayService {
     // Whether to end the connections of clients that are disabled or removed.
     std::function<Result<bool>()> RestartXrayOnClientDisable;
 
+    // Called while a core starts, which then reads its certificates.
+    std::function<void()> Starting = [] {};
+
     // Called when the core exits unexpectedly. Must not block.
     std::function<void(const Error&)> Crashed;
   };

@@ -7,6 +7,7 @@
 #include "core/program/executable.h"
 #include "core/program/log_section.h"
 #include "core/trial/start.h"
+#include "net/listen_trial.h"
 
 namespace core {
 namespace {
@@ -40,6 +41,20 @@ bool leaveOutMetrics(Config& next, RefusedInbounds& all) {
   next.Metrics = {};
   all.push_back({"metrics", bound.error().Text});
   return true;
+}
+
+// Like FindUnstartableInbounds, but on other ports. On their own, apps would already connect, and be cut off
+// at the end of the trial. Only there does it show whether the core may listen where the panel may not.
+Result<RefusedInbounds> tryElsewhere(const Environment& environment, const Config& next,
+                                     std::span<const InboundConfig> newcomers) {
+  std::vector<InboundConfig> moved(newcomers.begin(), newcomers.end());
+  std::vector<net::ReservedPort> ports;
+  for (InboundConfig& inbound : moved) {
+    if (inbound.Port <= 0 || !MayBind(inbound)) continue;
+    ports.push_back(TRY(net::ReservedPort::Take()));
+    inbound.Port = ports.back().Number();
+  }
+  return FindUnstartableInbounds(environment, next, moved);
 }
 
 }  // namespace
@@ -108,6 +123,7 @@ Result<void> Starter::start(const Turn& turn, const Planning& planning, Config n
   for (int attempt = 1;; ++attempt) {
     const std::shared_ptr<Run> run = begin(turn, next, served);
     TRY(run->Process->Start());
+    hooks_.Starting();  // while the core reads its configuration
     if (run->Api) AwaitAnswer(*run->Api, [&] { return run->Process->IsRunning(); });
     if (run->Process->IsRunning()) {
       sources_.Troubles.SetFailure("");
@@ -200,8 +216,7 @@ RefusedInbounds Starter::LeaveOutNewcomers(const Config& newcomers, Config& next
 
 // If no trial is possible, as on a full disk, those that were left out stay out.
 RefusedInbounds Starter::findUnstartable(const Config& next, std::span<const InboundConfig> newcomers) const {
-  if (auto refused = FindUnstartableInbounds(sources_.Environment, next, newcomers))
-    return *std::move(refused);
+  if (auto refused = tryElsewhere(sources_.Environment, next, newcomers)) return *std::move(refused);
   const RefusedInbounds earlier = sources_.Troubles.Read().LeftOut;
   RefusedInbounds again;
   for (const InboundConfig& inbound : newcomers)

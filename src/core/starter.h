@@ -51,6 +51,9 @@ class Starter {
     // Builds the configuration from what is stored, but with this template.
     std::function<Result<Config>(const std::string& configTemplate)> GetConfigWith;
 
+    // See XrayService::Hooks.
+    std::function<void()> Starting = [] {};
+
     // Called when the core exits unexpectedly. Must not block.
     std::function<void(const Error&)> Crashed;
   };

@@ -68,8 +68,7 @@ std::span<const Field> ServedCertificate::Fields() {
 }
 
 std::optional<ServedCertificate> ServedCertificates::Find(const std::string& source) {
-  if (isPem(source)) return read(source);
-  const std::string version = versionOf(source);
+  const std::string version = isPem(source) ? "text" : versionOf(source);
   if (version.empty()) return std::nullopt;
   const UnixMs now = clock_();
   {
@@ -79,7 +78,7 @@ std::optional<ServedCertificate> ServedCertificates::Find(const std::string& sou
         IsRecent(now, known->second.ReadAt, lifeOfVerdict))
       return known->second.Certificate;
   }
-  auto certificate = read(ReadFile(source).value_or(""));
+  auto certificate = read(isPem(source) ? source : ReadFile(source).value_or(""));
   const auto files = files_.Lock();
   if (files->size() >= mostFiles) files->clear();
   (*files)[source] = {version, now, certificate};

@@ -46,7 +46,7 @@ class ServedCertificates {
   };
 
   const Clock clock_;
-  Guarded<std::map<std::string, Entry>> files_;  // by path
+  Guarded<std::map<std::string, Entry>> files_;  // by path or text
 };
 
 }  // namespace net

@@ -3,17 +3,19 @@
 //
 //   const store::Condition isAsSeen([&](db::Handle& handle) { return compare(seen, handle); });
 //   return hosts.UpdateHostGroup(groupId, group);
+//
+// `check` may also store something, which is part of that write. Where conditions are nested, all must hold.
 #pragma once
 
 #include <functional>
 
-#include "db/handle.h"
+#include "store/writer.h"
 
 namespace store {
 
 class Condition {
  public:
-  using Check = std::function<Result<void>(db::Handle&)>;
+  using Check = std::function<Result<void>(Write&)>;
 
   // A null `check` always succeeds.
   explicit Condition(Check check) : check_(std::move(check)), outer_(std::exchange(ofThisThread(), this)) {}
@@ -25,6 +27,16 @@ class Condition {
   static Condition*& ofThisThread() {
     thread_local Condition* condition = nullptr;
     return condition;
+  }
+
+  static Result<void> checkAll(Write& write) {
+    for (const Condition* each = ofThisThread(); each; each = each->outer_)
+      if (each->check_) TRY(each->check_(write));
+    return {};
+  }
+
+  static void noteCommit() {
+    for (Condition* each = ofThisThread(); each; each = each->outer_) each->check_ = nullptr;
   }
 
   Check check_;  // null once a write has committed

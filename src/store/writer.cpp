@@ -65,17 +65,16 @@ void Writer::keep() {
 }
 
 Result<void> Writer::transact(Write& write, const Work& work) {
-  Condition* const condition = Condition::ofThisThread();
   Result<void> done;
   const std::string panic = panicOf([&] {
     done = database_.Transaction([&](db::Handle& transaction) -> Result<void> {
       write.transaction_ = &transaction;
-      if (condition && condition->check_) TRY(condition->check_(write));
+      TRY(Condition::checkAll(write));
       return work(write);
     });
   });
   if (!panic.empty()) return Fail("{}", panic);
-  if (done && condition) condition->check_ = nullptr;
+  if (done) Condition::noteCommit();
   return done;
 }
 

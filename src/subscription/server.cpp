@@ -63,7 +63,7 @@ Result<void> Server::serve() {
   const auto site = TRY(Site::Open(sources_, settings));
   if (!workers_) workers_.emplace(workers);
 
-  certificate_.Set(settings.SubURI.empty() ? settings.SubCertFile : "");
+  isBehindProxy_ = !settings.SubURI.empty();
   server_.reset();  // one that had to do without the certificate
   tls_.Set(loadTls({settings.SubCertFile, settings.SubKeyFile, ""}));
   const web::ServerOptions options{
@@ -83,7 +83,7 @@ std::shared_ptr<web::ServerTls> Server::loadTls(const web::ServerTls::Files& fil
   unloaded_.reset();
   trouble_.Set("");
   if (files.Certificate.empty() && files.Key.empty()) return nullptr;
-  const auto tls = web::ServerTls::Load(files, clock_);
+  const auto tls = web::ServerTls::Load(files, clock_, tls_.Get());
   if (tls) return *tls;
   logger::Error("Error loading certificates: {}", tls.error().Text);
   trouble_.Set(tls.error().Text);
@@ -93,9 +93,10 @@ std::shared_ptr<web::ServerTls> Server::loadTls(const web::ServerTls::Files& fil
 
 std::string Server::Trouble() const {
   if (std::string trouble = trouble_.Get(); !trouble.empty()) return trouble;
-  const std::string file = certificate_.Get();
-  const auto shown = file.empty() ? std::nullopt : sources_.Certificates.Find(file);
-  if (!shown || shown->IsTrusted || !IsServing()) return "";
+  const auto tls = tls_.Get();
+  if (!tls || isBehindProxy_ || !IsServing()) return "";
+  const auto shown = sources_.Certificates.Find(tls->Shown());
+  if (!shown || shown->IsTrusted) return "";
   return "no authority vouches for their certificate, so apps that check it can't fetch them";
 }
 

@@ -57,7 +57,7 @@ class Server {
   std::optional<web::ServerTls::Files> unloaded_;  // configured, but couldn't be loaded
   Guarded<std::string> trouble_;
   Guarded<std::shared_ptr<web::ServerTls>> tls_;  // null for plain HTTP
-  Guarded<std::string> certificate_;  // the file, if apps see it themselves; "" behind a proxy
+  std::atomic<bool> isBehindProxy_ = false;  // which shows apps a certificate of its own
   std::optional<Tasks> upkeep_;  // present between Start and Stop
 };
 

@@ -78,21 +78,27 @@ Result<void> verifyClients(SSL_CTX* context, const std::string& authorities) {
 
 }  // namespace
 
-Result<std::shared_ptr<ServerTls>> ServerTls::Load(Files files, Clock clock) {
+Result<std::shared_ptr<ServerTls>> ServerTls::Load(Files files, Clock clock,
+                                                   const std::shared_ptr<ServerTls>& earlier) {
   std::shared_ptr<ServerTls> tls(new ServerTls(std::move(files), std::move(clock)));
   tls->loaded_ = tls->state();
-  tls->current_ = TRY(tls->loadFiles());
+  const Result<void> loaded = tls->loadFiles();
+  if (loaded) return tls;
+  if (!earlier || !tls->use(earlier->inUse())) return tl::unexpected(loaded.error());
+  logger::Error("Error loading certificates: {}; the earlier one stays in use", loaded.error().Text);
+  tls->trouble_ = loaded.error().Text;
   return tls;
 }
 
-Result<std::shared_ptr<ServerTls>> ServerTls::LoadOrStandIn(Files files, Clock clock) {
-  auto loaded = Load(files, clock);
+Result<std::shared_ptr<ServerTls>> ServerTls::LoadOrStandIn(Files files, Clock clock,
+                                                            const std::shared_ptr<ServerTls>& earlier) {
+  auto loaded = Load(files, clock, earlier);
   if (loaded) return loaded;
   logger::Error("Error loading certificates: {}", loaded.error().Text);
   std::shared_ptr<ServerTls> tls(new ServerTls(std::move(files), std::move(clock)));
   tls->loaded_ = tls->state();
   tls->trouble_ = loaded.error().Text;
-  tls->current_ = TRY(tls->makeContext(TRY(net::SelfSigned({"localhost"}))));
+  TRY(tls->use(TRY(net::SelfSigned({"localhost"}))));
   return tls;
 }
 
@@ -100,6 +106,13 @@ std::shared_ptr<ssl_ctx_st> ServerTls::Current() {
   const std::lock_guard lock(mutex_);
   lookAtFiles();
   return current_;
+}
+
+std::string ServerTls::Shown() { return inUse().CertificatePem; }
+
+net::KeyPair ServerTls::inUse() {
+  const std::lock_guard lock(mutex_);
+  return pair_;
 }
 
 std::string ServerTls::Trouble() {
@@ -114,19 +127,25 @@ void ServerTls::lookAtFiles() {
   if (!IsDue(now, nextLook_, betweenFileLooks)) return;
   if (std::string found = state(); found != loaded_ || !trouble_.empty()) {
     loaded_ = std::move(found);
-    auto loaded = loadFiles();
+    const Result<void> loaded = loadFiles();
     const std::string trouble = loaded ? "" : loaded.error().Text;
-    if (loaded) current_ = *std::move(loaded);
-    else if (trouble != trouble_) logger::Warning("changed certificate not used: {}", trouble);
+    if (!loaded && trouble != trouble_) logger::Warning("changed certificate not used: {}", trouble);
     trouble_ = trouble;
   }
   nextLook_ = now + (trouble_.empty() ? betweenFileLooks : betweenAttempts).count();
 }
 
-Result<ServerTls::Context> ServerTls::loadFiles() const {
+Result<void> ServerTls::loadFiles() {
   const std::string certificate = TRY(ReadFile(files_.Certificate));
   const std::string key = TRY(ReadFile(files_.Key));
-  return makeContext({certificate, key});
+  return use({certificate, key});
+}
+
+// Leaves everything as it is if the pair can't be used.
+Result<void> ServerTls::use(net::KeyPair pair) {
+  current_ = TRY(makeContext(pair));
+  pair_ = std::move(pair);
+  return {};
 }
 
 Result<ServerTls::Context> ServerTls::makeContext(const net::KeyPair& pair) const {

@@ -19,14 +19,21 @@ class ServerTls {
     std::string ClientAuthorities;  // PEM text; if set, client certificates are requested but never required
   };
 
-  static Result<std::shared_ptr<ServerTls>> Load(Files files, Clock clock = SystemClock);
+  // `earlier` is what the server has used so far, if anything. If the files don't load, logs an error and
+  // goes on with its certificate, and fails if there is none.
+  static Result<std::shared_ptr<ServerTls>> Load(Files files, Clock clock = SystemClock,
+                                                 const std::shared_ptr<ServerTls>& earlier = nullptr);
 
-  // Like Load, but if the files don't load, logs an error and uses a self-signed certificate made in memory.
-  static Result<std::shared_ptr<ServerTls>> LoadOrStandIn(Files files, Clock clock = SystemClock);
+  // Like Load, but in place of a failure logs an error and uses a self-signed certificate made in memory.
+  static Result<std::shared_ptr<ServerTls>> LoadOrStandIn(
+      Files files, Clock clock = SystemClock, const std::shared_ptr<ServerTls>& earlier = nullptr);
 
   // Returns the context for the next handshake. Changed files are noticed within a minute. If they don't
   // load, the previous certificate stays in use, and they are tried again every five seconds.
   std::shared_ptr<ssl_ctx_st> Current();
+
+  // Returns the certificate in use, with its chain, as PEM text.
+  std::string Shown();
 
   // Returns why the certificate in the files isn't the one in use, or "".
   std::string Trouble();
@@ -36,7 +43,9 @@ class ServerTls {
   ServerTls(Files files, Clock clock) : files_(std::move(files)), clock_(std::move(clock)) {}
 
   void lookAtFiles();
-  Result<Context> loadFiles() const;
+  Result<void> loadFiles();
+  Result<void> use(net::KeyPair pair);
+  net::KeyPair inUse();
   Result<Context> makeContext(const net::KeyPair& pair) const;
 
   // A fingerprint of the files that differs once one of them has changed.
@@ -46,6 +55,7 @@ class ServerTls {
   const Clock clock_;
   std::mutex mutex_;
   Context current_;
+  net::KeyPair pair_;  // of `current_`
   std::string loaded_;
   std::string trouble_;
   UnixMs nextLook_ = 0;

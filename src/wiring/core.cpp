@@ -39,6 +39,7 @@ Core::Core(Storage& storage, Servers& servers, Hooks hooks)
             .FindPeople = [&storage](auto& emails) { return peopleCalled(storage.Database, emails); },
             .RestartXrayOnClientDisable =
                 [&storage] { return storage.Settings.Get<&AllSetting::RestartXrayOnClientDisable>(); },
+            .Starting = hooks.Starting,
             .Crashed =
                 [hooks](const Error& error) { hooks.Publish({.Type = "xray.crash", .Data = error.Text}); }}),
       Bridges(Xray.Latest(), *Loader),

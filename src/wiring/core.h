@@ -21,6 +21,7 @@ struct Core {
     std::function<Result<core::SubscriptionOutbounds>()> Subscriptions = [] {  // see core::Builder::Hooks
       return core::SubscriptionOutbounds();
     };
+    std::function<void()> Starting = [] {};  // see core::XrayService::Hooks
     net::OwnHosts::PublicAddresses PublicAddresses = [] { return std::vector<std::string>(); };
   };
   Core(Storage& storage, Servers& servers, Hooks hooks);

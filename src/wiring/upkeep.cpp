@@ -7,11 +7,12 @@
 namespace wiring {
 namespace {
 
-void migrate(db::Database& database, const Clock& clock) {
-  store::Writer writer(database, clock);
-  store::ClientTombstones tombstones(clock);
+void migrate(db::Database& database, const Storage& storage) {
+  store::Writer writer(database, storage.Now);
+  const store::Settings settings(database, writer, storage.Codec, storage.Environment);
+  store::ClientTombstones tombstones(storage.Now);
   store::ClientTables tables(tombstones);
-  (void)changes::MigrateDB(database, writer, tables);  // it has logged a failure
+  (void)changes::MigrateDB(database, writer, tables, settings);  // it has logged a failure
 }
 
 std::shared_ptr<const void> runningProcess(const core::XrayService& xray) {
@@ -51,7 +52,7 @@ Upkeep::Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Contr
               .Database = storage.Database,
               .Codec = storage.Codec,
               .Core = InstalledCore},
-             {.Migrate = [&storage](db::Database& database) { migrate(database, storage.Now); },
+             {.Migrate = [&storage](db::Database& database) { migrate(database, storage); },
               .DatabaseReplaced = std::move(hooks.DatabaseReplaced)}) {}
 
 void Upkeep::RemoveLeftovers() const {

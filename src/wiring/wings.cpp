@@ -33,6 +33,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
            {.Publish = hooks.Publish,
             .SettleTraffic = [this] { Traffic.Charge.SettleTraffic(); },
             .Subscriptions = [this] { return Outbounds.Subscriptions.GetActive(); },
+            .Starting = [this] { Changes.Inbounds.NoteCertificates(); },
             .PublicAddresses = [this] { return publicAddresses(Host.Monitor.PublicAddress.Known()); }}),
       Outside(Storage, Core),
       Outbounds(Storage, Servers, Core, Outside),

@@ -1,10 +1,16 @@
 // The core of a whole panel, under an operator's mistakes and the machine's.
+#include <future>
+
 #include "app/core_panel_fixture.h"
 #include "base/files/files.h"
 #include "core/program/executable.h"
+#include "model/inbounds/certificates.h"
+#include "net/certificates.h"
+#include "store/inbounds/rows.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/small_server.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -91,12 +97,53 @@ TEST_P(CoreControlTest, ATemplateIsNotSavedWhileADamagedCoreCannotJudgeIt) {
   EXPECT_TRUE(Xray().IsXrayRunning());
 }
 
+// Its rules come first, and the core is tried with it, while apps already knock.
+TEST_P(CoreControlTest, WhoeverIsTheFirstAtANewInboundStays) {
+  const std::int64_t port = test::FreePort();
+  auto first = std::async(std::launch::async, [&] {
+    for (const Context patience = Context().WithTimeout(std::chrono::seconds(30)); !patience.Ended();) {
+      auto line = std::make_unique<test::Line>(static_cast<std::uint16_t>(port));
+      line->Send({5, 1, 0});
+      if (line->Read(2) == std::string{5, 0}) return line;
+    }
+    throw std::runtime_error("the inbound never opens");
+  });
+  AddInbound("mixed", port, {{"auth", "noauth"}});
+  Xray().PayDebts(core::XrayService::Pay::All);
+  const auto line = first.get();
+  line->Send({5, 1, 0, 1, 127, 0, 0, 1, 0, 9});
+  EXPECT_THAT(line->Read(10), SizeIs(10)) << "it was the trial's";
+}
+
 TEST_P(CoreControlTest, AKilledCoreComesBackByItself) {
   const std::string first = standin->WaitFor("started");
   standin->Kill();
   const std::string second = standin->WaitFor("started");
   EXPECT_NE(second, "");
   EXPECT_NE(second, first);
+}
+
+TEST_P(CoreControlTest, ProfilesKnowTheCertificateThatAStartedCoreHasRead) {
+  const test::TemporaryFolder folder;
+  const auto renew = [&] {
+    const net::KeyPair pair = net::SelfSigned({"a.example"}).value();
+    EXPECT_TRUE(WriteFile(folder / "c.pem", pair.CertificatePem));
+    EXPECT_TRUE(WriteFile(folder / "k.pem", pair.KeyPem));
+    return net::CertificateSha256(pair.CertificatePem).value();
+  };
+  renew();
+  const json::value stream = test::Json(fmt::format(
+      R"({{"security": "tls", "tlsSettings": {{"certificates": [{{"certificateFile": "{}", "keyFile": "{}"}}]}}}})",
+      folder / "c.pem", folder / "k.pem"));
+  const json::object added = Succeed("/inbounds/add", {{"enable", true},
+                                                       {"port", test::FreePort()},
+                                                       {"protocol", "vless"},
+                                                       {"settings", {{"decryption", "none"}}},
+                                                       {"streamSettings", stream}});
+  const std::string renewed = renew();
+  panel->Panel->RestartCore();
+  const std::int64_t id = added.at("obj").at("id").as_int64();
+  EXPECT_EQ(CertificatesOf(store::GetInbound(Wings().Storage.Database, id).value()).at(0).Sha256, renewed);
 }
 
 TEST_P(CoreControlTest, AStormLeavesOneCoreThatRunsWhatIsStored) {

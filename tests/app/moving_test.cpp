@@ -40,7 +40,7 @@ class MovingTest : public test::NodePanelsTest {
         one->Panel->Wings.Traffic.Charge.EnforceLimits();
       for (const std::int64_t id : ids_) {
         probe(panel, id);
-        sync(panel, id);
+        panel.Panel->Wings.Nodes.Sync.Run(Context(), id, {.GlobalTraffic = true});
       }
     }
   }
@@ -74,11 +74,50 @@ class MovingTest : public test::NodePanelsTest {
                   "(SELECT client_id FROM client_inbounds) AND email <> 'gone-0' ORDER BY email");
   }
 
+  static void use(const RunningPanel& panel, const std::string& email, std::int64_t bytes) {
+    EXPECT_TRUE(panel.Panel->Wings.Traffic.Charge.AddTraffic({}, {{.Email = email, .Up = bytes}}));
+  }
+
+  // Each client uses that much in all, wherever he is.
+  void useEverywhere(const std::string& name, std::int64_t bytes) const {
+    use(*master_, name + "-0", bytes - bytes / 4);
+    use(*node_, name + "-0", bytes / 4);
+    use(*node_, name + "-1", bytes);
+    use(*node_, name + "-2", bytes / 4);
+    use(*second_, name + "-2", bytes - bytes / 4);
+    settle(*master_);
+  }
+
+  static std::map<std::string, std::int64_t> usedAt(const RunningPanel& panel) {
+    std::map<std::string, std::int64_t> used;
+    const auto rows = panel.Panel->Wings.Storage.Database.Query<std::string, std::int64_t>(
+        "SELECT email, up FROM client_traffics WHERE up > 0");
+    for (const auto& [email, bytes] : rows.value()) used[email] = bytes;
+    return used;
+  }
+
+  // The nodes serve on.
+  void endMainServer() {
+    master_->Panel.reset();
+    for (const auto& [panel, email] :
+         {std::pair(node_, "idle-0"), {node_, "spent-0"}, {node_, "spent-2"}, {second_, "spent-2"}}) {
+      use(*panel, email, 3);
+      used_[email] += 3;
+    }
+  }
+
   // Returns last night's backup. Since then everybody has paid for something.
   std::string liveADay() {
     const UnixMs now = SystemClock();
-    for (const char* name : {"idle", "longer", "more", "off", "leaked", "gone"}) addClients(name, now + day);
+    for (const char* name :
+         {"idle", "longer", "more", "off", "leaked", "gone", "spent", "spent-more", "spent-off"})
+      addClients(name, now + day);
     settle(*master_);
+    useEverywhere("idle", 90);
+    call(*master_, "/clients/bulkResetTraffic", {{"emails", named({"idle"})}});
+    settle(*master_);
+    useEverywhere("idle", 20);
+    for (const char* name : {"spent", "spent-more", "spent-off"}) useEverywhere(name, 100);
     const UnixMs soon = SystemClock() + 5000;
     for (const char* name : {"renewed", "renewed-longer", "renewed-off"}) addClients(name, soon, 30);
     settle(*master_, 1);
@@ -93,11 +132,19 @@ class MovingTest : public test::NodePanelsTest {
     call(*master_, "/clients/bulkAdjust", {{"emails", named({"longer", "renewed-longer"})}, {"addDays", 30}});
     call(*master_, "/clients/bulkAdjust", {{"emails", named({"more"})}, {"addBytes", 500}});
     call(*master_, "/clients/bulkDisable", {{"emails", named({"off", "renewed-off"})}});
+    call(*master_, "/clients/bulkAdjust", {{"emails", named({"spent"})}, {"addDays", 30}});
+    call(*master_, "/clients/bulkAdjust", {{"emails", named({"spent-more"})}, {"addBytes", 100}});
+    call(*master_, "/clients/bulkResetTraffic", {{"emails", named({"spent", "spent-more", "spent-off"})}});
     call(*master_, "/clients/bulkDel", {{"emails", named({"gone"})}});
     for (const json::value& email : named({"leaked"}))
       call(*master_, "/clients/" + UrlEncode(std::string(email.as_string())) + "/renewAccess", {});
     settle(*master_);
+    useEverywhere("spent", 40);
+    useEverywhere("spent-more", 120);
+    call(*master_, "/clients/bulkDisable", {{"emails", named({"spent-off"})}});
+    settle(*master_);
     for (const RunningPanel* panel : {master_, node_, second_}) paid_.push_back(paidAt(*panel));
+    used_ = usedAt(*master_);
     return backup;
   }
 
@@ -105,6 +152,12 @@ class MovingTest : public test::NodePanelsTest {
     EXPECT_THAT(paidAt(main), ElementsAreArray(paid_[0]));
     EXPECT_THAT(paidAt(*node_), ElementsAreArray(paid_[1]));
     EXPECT_THAT(paidAt(*second_), ElementsAreArray(paid_[2]));
+    EXPECT_EQ(usedAt(main), used_);
+    EXPECT_THAT(column(main,
+                       "SELECT email FROM clients WHERE sync_orphaned_at = 0 AND id NOT IN "
+                       "(SELECT client_id FROM client_inbounds)"),
+                testing::IsEmpty())
+        << "who was deleted since the backup is deleted again soon";
   }
 
   static void restoreOnThePage(RunningPanel& panel, const std::string& backup, std::string authorization) {
@@ -143,6 +196,7 @@ class MovingTest : public test::NodePanelsTest {
   std::int64_t local_ = 0;
   std::vector<std::int64_t> ids_, far_;  // of the nodes, and of an inbound on each
   std::vector<std::vector<std::string>> paid_;  // at the main server and at the nodes
+  std::map<std::string, std::int64_t> used_;  // by email
 };
 
 TEST_P(MovingTest, ABackupRestoredOnThePageTakesNothingBackWhetherTheOldServerRunsOnOrNot) {
@@ -156,7 +210,7 @@ TEST_P(MovingTest, ABackupRestoredOnThePageTakesNothingBackWhetherTheOldServerRu
   expectPaid(spare);
   expectPaid(*master_);
 
-  master_->Panel.reset();
+  endMainServer();
   RunningPanel& last = StartPanel(On(GetParam()));
   restoreOnThePage(last, backup, master_->Authorization);
   settle(last);
@@ -172,7 +226,7 @@ TEST_P(MovingTest, ABackupRestoredByHandTakesNothingBackOnceTheOldServerHasEnded
     settle(*master_, 1);
   }
   expectPaid(*master_);
-  master_->Panel.reset();
+  endMainServer();
   settle(spare, 12);
   expectPaid(spare);
 }

@@ -108,6 +108,24 @@ TEST_P(NodeSyncTest, OnePanelLeadsAnother) {
   EXPECT_EQ(stateOf(*node_), atRest[1]);
 }
 
+TEST_P(NodeSyncTest, WhoeverAddsAClientInTheFirstSecondsOfAnOutageIsTold) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  sync(id_);
+  const auto waits = [&](const char* email) {
+    const json::object answer = master_->Post(
+        "/clients/add", {{"client", {{"email", email}, {"enable", true}}}, {"inboundIds", {far}}});
+    EXPECT_EQ(answer.at("success"), true) << answer;
+    return answer.contains("nodePending");
+  };
+  EXPECT_FALSE(waits("ann"));
+  wire_->Now = Wire::State::CutOff;
+  EXPECT_TRUE(waits("bob")) << "though no heartbeat has failed yet";
+  wire_->Now = Wire::State::Sound;
+  sync(id_);
+  EXPECT_FALSE(waits("eve"));
+  EXPECT_THAT(there("SELECT email FROM clients ORDER BY email"), ElementsAre("ann", "bob", "eve"));
+}
+
 TEST_P(NodeSyncTest, ARefusedInboundStaysPendingAndHoldsBackNothingElse) {
   test::NewWarnings();
   const std::int64_t port = test::FreePort();

@@ -524,6 +524,97 @@ TEST_P(ProgramTest, KeepsEveryAnsweredChangeWhenItIsKilled) {
   EXPECT_THAT(answered, testing::IsEmpty());
 }
 
+// Works over a line that breaks at random: before the panel has got a request, before it has answered, or in
+// the middle of the answer.
+class Seller {
+ public:
+  Seller(std::uint16_t port, std::string headers) : port_(port), headers_(std::move(headers)) {}
+
+  // Repeats the request until an answer arrives.
+  void Do(const std::string& path, const std::string& body) const {
+    const std::string request = fmt::format(
+        "POST /panel/api{} HTTP/1.1\r\nHost: a\r\n{}Idempotency-Key: {}\r\nContent-Length: {}\r\n\r\n{}",
+        path, headers_, NewUuid(), body.size(), body);
+    for (;;) {
+      test::Line line(port_);
+      const std::int64_t fate = RandomBelow(6);
+      line.Send(fate == 0 ? request.substr(0, RandomBelow(std::ssize(request))) : request);
+      if (fate == 2) line.Read(1);
+      if (fate <= 2) continue;
+      const test::Answer answer = line.ReadAnswer();
+      if (answer.Status == 0 || answer.Status == 503) continue;
+      const bool isDone = answer.Status == 410 || answer.Body.contains(R"("success":true)");
+      EXPECT_TRUE(isDone) << path << body << answer.Status << answer.Body;
+      return;
+    }
+  }
+
+ private:
+  const std::uint16_t port_;
+  const std::string headers_;
+};
+
+TEST_P(ProgramTest, ADaysWorkIsDoneOnceHoweverOftenLinesBreakAndThePanelIsKilled) {
+  const std::string authorization =
+      "Authorization: Bearer " + Call({"setting", "-createToken", "test"}).Output;
+  const std::string headers =
+      authorization.substr(0, authorization.find('\n')) + "\r\nContent-Type: application/json\r\n";
+  const auto ask = [&](const std::string& question) {
+    return test::Json(test::Ask(port, "GET /panel/api" + question, headers).Body).at("obj");
+  };
+  constexpr UnixMs day = 86'400'000;
+  const UnixMs start = SystemClock() + 365 * day;
+  const Seller owner(port, headers);
+  auto panel = Start();
+  owner.Do("/inbounds/add",
+           fmt::format(R"({{"port":{},"protocol":"vless","settings":{{"clients":[],"decryption":"none"}}}})",
+                       test::FreePort()));
+  for (const char* name : {"ann", "ben"})
+    owner.Do("/clients/add",
+             fmt::format(R"({{"client":{{"email":"{}","expiryTime":{}}},"inboundIds":[1]}})", name, start));
+
+  std::map<std::string, std::int64_t> days;
+  std::multiset<std::string> made;
+  std::mutex mutex;
+  std::atomic<int> steps = 0;
+  const auto work = [&](const char* who) {
+    const Seller seller(port, headers);
+    for (int i = 1; i <= 40; ++i, ++steps) {
+      const std::string name = fmt::format("{}{}", who, i);
+      const std::string customer = RandomBelow(2) ? "ann" : "ben";
+      seller.Do("/clients/bulkAdjust", fmt::format(R"({{"emails":["{}"],"addDays":{}}})", customer, i));
+      if (i % 4 == 0) seller.Do("/hosts/add", fmt::format(R"({{"remark":"{}","inboundIds":[1]}})", name));
+      if (i % 4 == 1) seller.Do("/clients/groups/create", fmt::format(R"({{"name":"{}"}})", name));
+      if (i % 4 == 2)
+        seller.Do("/clients/add", fmt::format(R"({{"client":{{"email":"{}"}},"inboundIds":[1]}})", name));
+      if (i % 4 == 3) seller.Do(fmt::format("/clients/del/{}{}", who, i - 1), "");
+      const std::lock_guard lock(mutex);
+      days[customer] += i;
+      if (i % 4 < 2) made.insert(name);
+    }
+  };
+  std::thread first(work, "x"), second(work, "y");
+  for (int kills = 1; kills <= 3; ++kills) {
+    while (steps < kills * 20) std::this_thread::yield();
+    End(std::move(panel), SIGKILL);
+    panel = Start();
+  }
+  first.join();
+  second.join();
+
+  std::multiset<std::string> found;
+  const json::value hosts = ask("/hosts/list"), groups = ask("/clients/groups"),
+                    clients = ask("/clients/list");
+  for (const json::value& host : hosts.as_array()) found.emplace(host.at("remark").as_string());
+  for (const json::value& group : groups.as_array()) found.emplace(group.at("name").as_string());
+  EXPECT_EQ(found, made);
+  EXPECT_EQ(clients.as_array().size(), 2);
+  for (const json::value& client : clients.as_array())
+    EXPECT_EQ((client.at("expiryTime").as_int64() - start) / day,
+              days[std::string(client.at("email").as_string())])
+        << client.at("email");
+}
+
 // Between the commit and the call to the core. The next start makes up for it.
 TEST_P(ProgramTest, ServesEveryStoredInboundAfterItWasKilled) {
   const std::string authorization =

@@ -7,10 +7,13 @@
 #include "net/certificates.h"
 #include "support/ports.h"
 #include "support/temporary_folder.h"
+#include "support/trusted_certificate.h"
 
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 class SubscriptionServerTest : public test::PanelTest {
  protected:
@@ -31,7 +34,7 @@ TEST_P(SubscriptionServerTest, EveryChangeIsInTheNextFetch) {
 
   const std::string id = "00000000-0000-4000-8000-000000000001";
   panel.Post("/clients/update/ann", {{"email", "anna"}, {"id", id}, {"subId", "key"}, {"enable", true}});
-  EXPECT_THAT(links(panel.SubPort), testing::AllOf(HasSubstr(id), HasSubstr("#anna\n")));
+  EXPECT_THAT(links(panel.SubPort), AllOf(HasSubstr(id), HasSubstr("#anna\n")));
   panel.Post("/inbounds/setEnable/1", {{"enable", false}});
   EXPECT_EQ(test::Ask(panel.SubPort, "GET /sub/key").Status, 404);
 
@@ -96,6 +99,28 @@ TEST_P(SubscriptionServerTest, ServesPlainHttpUnlessItsCertificateLoads) {
                                   .AllowPrivate = true,
                                   .Tls = {.CaPem = pair.CertificatePem}});
   EXPECT_EQ(response.value().Status, 200);
+}
+
+TEST_P(SubscriptionServerTest, AReloadBeforeTheRenewedKeyIsThereKeepsTheCertificate) {
+  test::RunningPanel& panel = StartPanel();
+  const test::TemporaryFolder folder;
+  const net::KeyPair pair = net::SelfSigned({"localhost"}).value();
+  const test::TrustedCertificate authority(pair);
+  ASSERT_TRUE(WriteFile(folder / "cert", pair.CertificatePem));
+  ASSERT_TRUE(WriteFile(folder / "key", pair.KeyPem));
+  restartWith(panel, {{"webCertFile", folder / "cert"},
+                      {"webKeyFile", folder / "key"},
+                      {"subCertFile", folder / "cert"},
+                      {"subKeyFile", folder / "key"}});
+  ASSERT_TRUE(WriteFile(folder / "cert", net::SelfSigned({"localhost"}).value().CertificatePem));
+  ASSERT_TRUE(panel.Panel->Restart());
+  for (const std::uint16_t port : {panel.Port, panel.SubPort})
+    EXPECT_TRUE(net::HttpClient().Send({}, {.Url = fmt::format("https://localhost:{}/", port),
+                                            .AllowPrivate = true,
+                                            .Tls = {.CaPem = pair.CertificatePem}}))
+        << port;
+  const auto troubles = panel.Panel->Wings.Host.Monitor.RefreshStatus().Troubles;
+  EXPECT_THAT(ToJson(troubles).Text, AllOf(HasSubstr(R"("certificate")"), Not(HasSubstr("vouches"))));
 }
 
 TEST_ON_BOTH_ENGINES(SubscriptionServerTest);

@@ -95,8 +95,9 @@ TEST_P(TelegramWizardTest, QuickPressesDontMix) {
   for (int i = 0; i < 7; ++i) inbounds.push_back(AddInbound(fmt::format("{}", i)));
   open();
   std::vector<std::string> queries;
-  for (const std::int64_t id : inbounds)
-    queries.push_back(Anna.SendPress(fmt::format("add_client_toggle_attach {}", id)));
+  for (int tap = 0; tap < 2; ++tap)
+    for (const std::int64_t id : inbounds)
+      queries.push_back(Anna.SendPress(fmt::format("add_client_toggle_attach {} 0 on", id)));
   ASSERT_TRUE(Telegram.Until([&] {
     return std::ranges::all_of(queries, [&](auto& query) { return Telegram.AnswerTo(query).has_value(); });
   }));

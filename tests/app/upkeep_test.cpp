@@ -54,7 +54,8 @@ test::Answer upload(const RunningPanel& panel, const std::string& file, const st
   const std::string part = "--mark\r\nContent-Disposition: form-data; name=";
   return test::Ask(
       panel.Port, "POST /panel/api/server/importDB",
-      panel.Authorization + "Content-Type: multipart/form-data; boundary=mark\r\n",
+      fmt::format("{}Content-Type: multipart/form-data; boundary=mark\r\nIdempotency-Key: {}\r\n",
+                  panel.Authorization, NewUuid()),
       part + "db\r\n\r\n" + file + "\r\n" + part + "keepHostSettings\r\n\r\n" + keep + "\r\n--mark--");
 }
 
@@ -95,10 +96,12 @@ std::string census(db::Database& database) {
                      traffic);
 }
 
-// All rows but those that the traffic job adds by itself.
+// All rows but those that jobs add by themselves: the traffic of outbounds, and when quotas were last reset.
 std::vector<std::string> rowsOf(const RunningPanel& panel) {
   std::vector<std::string> rows = test::Dump(databaseOf(panel));
-  std::erase_if(rows, [](const std::string& row) { return row.starts_with("outbound_traffics|"); });
+  std::erase_if(rows, [](const std::string& row) {
+    return row.starts_with("outbound_traffics|") || row.contains("ResetMade|");
+  });
   return rows;
 }
 

@@ -240,6 +240,7 @@ TEST_P(ProtocolsTest, AStoredMixedInboundWithoutAccountsIsNoOpenHttpProxy) {
   const json::object account{{"user", "ann"}, {"pass", "secret"}};
   const json::object inbound =
       AddInbound("mixed", {}, {{"auth", "password"}, {"accounts", json::array{account}}});
+  Reconcile();
   json::object outbound{{"protocol", "http"}, {"settings", account}};
   json::object& server = outbound["settings"].as_object();
   server.insert({{"address", "127.0.0.1"}, {"port", inbound.at("port")}});

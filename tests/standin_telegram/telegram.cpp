@@ -278,8 +278,7 @@ std::chrono::milliseconds Telegram::now() const {
 // ---- updates
 
 void Telegram::queue(json::object update) {
-  const std::int64_t id = ++lastId_;
-  update.emplace("update_id", id);
+  const auto id = update.emplace("update_id", ++lastId_).first->value().to_number<std::int64_t>();
   updates_.emplace_back(id, std::move(update));
 }
 
@@ -421,7 +420,11 @@ Telegram::Answer Telegram::getUpdates(const Call& call) {
     return tl::unexpected(Refusal{409,
                                   "Conflict: can't use getUpdates method while webhook is active; use "
                                   "deleteWebhook to delete the webhook first"});
-  std::erase_if(updates_, [&](const auto& update) { return update.first < call.Number("offset"); });
+  // An offset that is far from where it counts has no meaning for Telegram.
+  const auto isConfirmed = [offset = call.Number("offset")](const auto& update) {
+    return update.first < offset && update.first >= offset - 1000;
+  };
+  std::erase_if(updates_, isConfirmed);
   changed_.wait_for(lock, std::chrono::seconds(call.Number("timeout")),
                     [&] { return closing_ || !updates_.empty() || poll_ != poll; });
   if (poll_ != poll)

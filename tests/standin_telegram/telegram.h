@@ -124,7 +124,7 @@ class Telegram {
   // Answers the next calls, and the poll under way, with these bytes instead. "" closes the connection.
   void Garble(const std::string& answer, int calls);
 
-  // Puts an update into the queue as it is.
+  // Puts an update into the queue as it is. It gets an id unless it has one.
   void Queue(json::object update);
 
   void SetAvatar(const std::string& fileId);

@@ -137,6 +137,25 @@ TEST_F(TlsTest, AKeyIsUsedAsSoonAsItCanBeRead) {
   EXPECT_EQ(ask().Server, "new");
 }
 
+TEST_F(TlsTest, TheNextServerKeepsTheCertificateUntilTheFilesLoad) {
+  UnixMs now = 0;
+  const Clock clock = [&] { return now; };
+  const net::KeyPair authority = net::GenerateNodeCA("master").value();
+  auto files = write("old");
+  const auto earlier = ServerTls::Load(files, clock).value();
+  files.ClientAuthorities = authority.CertificatePem;
+  ASSERT_TRUE(WriteFile(files.Key, "still to come"));
+  const auto next = ServerTls::Load(files, clock, earlier).value();
+  start(next);
+  EXPECT_EQ(ask().Server, "old");
+  EXPECT_EQ(ask(net::IssueClientCert(authority, "node").value()).Text, "true true");
+  EXPECT_THAT(next->Trouble(), testing::HasSubstr("private key"));
+  write("new");
+  now += 5'000;
+  EXPECT_EQ(ask().Server, "new");
+  EXPECT_EQ(next->Trouble(), "");
+}
+
 TEST_F(TlsTest, APairOfItsOwnStandsInForOneThatDoesNotLoad) {
   const ServerTls::Files missing{folder.Path() + "/none.pem", folder.Path() + "/none.pem", ""};
   EXPECT_FALSE(ServerTls::Load(missing));

@@ -10,6 +10,7 @@ const onHosts = testsOf('panel/subscriptions/hosts')
 const onBalancers = testsOf('panel/subscriptions/balancers')
 const onOutbounds = testsOf('panel/outbound')
 const onCore = testsOf('panel/xray')
+const onRouting = testsOf('panel/routing')
 const onSettings = testsOf('panel/settings')
 
 /**
@@ -227,7 +228,7 @@ onClients('a save whose line has died goes over another', addSome, async (on) =>
 })
 
 onClients(
-  'who asks again after the panel has been restarted is told that it may be made twice',
+  'what was done before the panel was killed is not done again, and who asks is sent to look',
   addSome,
   async (on) => {
     await on.select('anna', 'ben')
@@ -237,13 +238,26 @@ onClients(
     await assert.rejects(on.finish('Extend 2 clients'), /may have been made/)
     await on.panel.kill()
     await on.panel.start()
-    await on.press('Extend 2 clients')
-    await on.dialog.getByText('has been restarted since').waitFor()
-    await on.press('Cancel')
+    await on.finish('Extend 2 clients')
+    await on.told('look what came of it')
     assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
     on.page.faults.length = 0 // the panel was away
   },
 )
+
+onClients('a panel that is too busy to answer is asked the same once more', addSome, async (on) => {
+  const keys = []
+  on.page.on('request', (one) => one.url().endsWith('bulkDisable') && keys.push(one.headers()['idempotency-key']))
+  const busy = { status: 503, json: { success: false, msg: 'busy' } }
+  await on.page.route('**/clients/bulkDisable', (route) => route.fulfill(busy), { times: 1 })
+  for (const answer of ['may have been made', 'Disable · Done: 1']) {
+    await on.choose('anna', 'Disable')
+    await on.press('Disable 1 client')
+    await on.told(answer)
+  }
+  assert.deepEqual([keys.length, new Set(keys).size], [2, 1])
+  on.page.faults.length = 0
+})
 
 onCore('settings of the core whose answer was lost count as saved', addSome, async (on) => {
   await on.page.getByLabel('Log level').selectOption('info')
@@ -283,6 +297,26 @@ onClients('a form can be left when its save gets no answer, which then disturbs 
   await arrive()
   await on.row('anna').getByText('5 GB').waitFor()
   assert.equal(await on.field('Traffic quota').inputValue(), '7')
+})
+
+onClients('nothing is asked or sent for a form that was left', addSome, async (on) => {
+  await on.page.clock.install()
+  await on.choose('anna', 'Edit')
+  await on.field('Traffic quota').fill('5')
+  await on.panel.post('clients/bulkAdjust', { emails: ['anna'], addBytes: GB })
+  let arrive
+  const late = new Promise((resolve) => (arrive = resolve))
+  await on.page.route('**/clients/get/anna', (route) => late.then(() => route.continue()).catch(() => {})) // withdrawn
+  await on.press('Save')
+  await on.dialog.locator('button:disabled').first().waitFor()
+  await on.page.clock.fastForward(15_000)
+  await on.press('Discard changes')
+  await on.choose('ben', 'Edit')
+  arrive()
+  await on.told('Not saved')
+  assert.equal(await on.page.getByText('also changed elsewhere').count(), 0)
+  assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + GB)
+  assert.equal((await clientOf(on.panel, 'ben')).totalGB, 0)
 })
 
 onClients('links of other servers are kept beside those that were saved elsewhere', addSome, async (on) => {
@@ -339,13 +373,51 @@ onCore('who overwrites a part of the template leaves what was saved during the q
   await on.page.getByLabel('Log level').selectOption('info')
   await changeTemplate(on.panel, ({ log }) => (log.loglevel = 'error'))
   await on.press('Save')
-  await on.dialog.getByText('log.loglevel: "error"').waitFor()
+  await on.dialog.getByText('Log level: error (here: info)').waitFor()
   const news = { domain: ['domain:news.example'], outboundTag: 'direct' }
   await changeTemplate(on.panel, ({ routing }) => routing.rules.push(news))
   await on.agree('also changed elsewhere', 'Overwrite')
   await on.page.getByRole('region', { name: 'Save' }).waitFor({ state: 'detached' })
   const { log, routing } = await templateOf(on.panel)
   assert.deepEqual([log.loglevel, routing.rules.at(-1)], ['info', news])
+})
+
+onCore('nobody is asked about the template on a page that he has opened since', addSome, async (on) => {
+  await on.page.getByLabel('Log level').selectOption('info')
+  await changeTemplate(on.panel, ({ log }) => (log.loglevel = 'error'))
+  const arrive = await hold(on.page, 'panel/api/xray/')
+  await on.press('Save')
+  await on.page.getByRole('link', { name: 'Clients' }).click()
+  await on.choose('anna', 'Edit')
+  await arrive()
+  assert.equal(await on.page.getByRole('dialog').count(), 1)
+  assert.equal((await templateOf(on.panel)).log.loglevel, 'error')
+})
+
+const addNews = (panel) =>
+  changeTemplate(panel, ({ routing }) =>
+    routing.rules.push({ comment: 'News', domain: ['full:news.example', 'full:a.example'], outboundTag: 'direct' }),
+  )
+onRouting('who would overwrite a rule reads which one, and what it says now', addNews, async (on) => {
+  const editNews = async (domains) => {
+    await on.page.getByRole('button', { name: /News/ }).click()
+    await on.field('Domains').fill(domains)
+    await on.finish('Apply')
+  }
+  await editNews('full:news.example\nfull:b.example')
+  await changeTemplate(on.panel, ({ routing }) => {
+    Object.assign(routing.rules.at(-1), { domain: ['full:news.example', 'full:c.example'], outboundTag: 'blocked' })
+  })
+  await on.press('Save')
+  for (const words of ['News · Domains: full:c.example (here: full:b.example)', 'blocked (here: direct)'])
+    await on.dialog.getByText(words).waitFor()
+  await on.press('Cancel')
+
+  await changeTemplate(on.panel, ({ routing }) => routing.rules.pop())
+  await on.press('Save')
+  await on.agree('News: deleted (here: changed)', 'Overwrite')
+  await on.page.getByRole('region', { name: 'Save' }).waitFor({ state: 'detached' })
+  assert.deepEqual((await templateOf(on.panel)).routing.rules.at(-1).domain, ['full:news.example', 'full:b.example'])
 })
 
 onSettings('who changes the same setting as somebody else is asked', addSome, async (on) => {
@@ -422,6 +494,32 @@ onClients(
   },
 )
 
+const rename = async (panel, email, to) =>
+  panel.post(`clients/update/${email}`, { ...(await clientOf(panel, email)), id: undefined, email: to })
+
+onClients('who edits a client whom somebody has renamed meanwhile edits him, and nobody else', addSome, async (on) => {
+  await on.choose('ben', 'Edit')
+  await on.field('Traffic quota').fill('50')
+  await rename(on.panel, 'ben', 'benjamin')
+  await rename(on.panel, 'anna', 'ben')
+  await on.finish()
+  await on.lists('benjamin', 'ben')
+  const quotas = ['benjamin', 'ben'].map(async (name) => (await clientOf(on.panel, name)).totalGB)
+  assert.deepEqual(await Promise.all(quotas), [50 * GB, quota])
+
+  await on.select('ben')
+  await on.press('Delete')
+  await on.dialog.getByText('Delete: ben').first().waitFor()
+  await rename(on.panel, 'ben', 'anna')
+  await rename(on.panel, 'benjamin', 'ben')
+  await on.press('Delete 1 client')
+  await on.told('ben is another client by now')
+  await on.lists('ben', 'anna')
+  await on.press('Delete')
+  await on.agree('Delete: anna', 'Delete 1 client')
+  await on.lists('ben')
+})
+
 onClients('an inbound that somebody deletes is not ticked any more', addSome, async (on) => {
   await on.press('Add client')
   await on.field('Name').fill('carla')
@@ -438,6 +536,22 @@ onHosts('who saves a host group that somebody has deleted is told so', addSome, 
   await on.field('Name').fill('proxy')
   await on.panel.post(`hosts/del/${groupId}`)
   await assert.rejects(on.finish(), new RegExp(isGone))
+})
+
+async function addHosts(panel) {
+  await addInbound(panel, 'main')
+  for (const remark of 'abcd') await panel.post('hosts/add', { groupId: remark, remark, inboundIds: [1] })
+}
+onHosts('who moves a host group moves nothing else, whatever the order is by then', addHosts, async (on) => {
+  const order = async () => (await on.panel.get('hosts/list')).map(({ remark }) => remark).join(' ')
+  const partner = async (route) => {
+    await on.panel.post('hosts/add', { groupId: 'new', remark: 'new', inboundIds: [1] })
+    await on.panel.post('hosts/reorder', { ids: ['d', 'a', 'new', 'c', 'b'] })
+    await route.continue()
+  }
+  await on.page.route('**/hosts/reorder*', partner, { times: 1 })
+  await on.choose('b', 'Move up')
+  await until(async () => (await order()) === 'd b a new c')
 })
 
 onBalancers('a switch changes nothing but itself', addBalancer, async (on) => {

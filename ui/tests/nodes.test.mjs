@@ -4,6 +4,7 @@ import { test } from 'node:test'
 import { visit } from './browser.mjs'
 import { operate } from './operator.mjs'
 import { startPanel, until } from './panel.mjs'
+import { addInbound } from './samples.mjs'
 
 const refusal = (dialog, words) => dialog.getByRole('alert').getByText(words).waitFor()
 
@@ -98,4 +99,23 @@ test('the certificates of main panels are not forgotten by a stray click', async
   await page.getByText('accepts no main panel by its certificate').waitFor()
   await press('Clear')
   await page.getByText('Some changes take effect after a restart').first().waitFor()
+})
+
+test('who changes an inbound in the first seconds of an outage of its node hears that it waits', async () => {
+  const [main, node] = await Promise.all([startPanel({ withCore: false }), startPanel({ withCore: false })])
+  const { hostname: address, port, pathname: basePath } = new URL(node.site)
+  const access = { scheme: 'http', address, port: Number(port), basePath, apiToken: node.token }
+  await main.post('nodes/add', { name: 'Frankfurt', ...access, enable: true, allowPrivateAddress: true })
+  const [{ id: nodeId }] = await main.get('nodes/list')
+  await addInbound(main, 'abroad', 'vless', { nodeId })
+  const page = await visit('panel/nodes', { panel: main })
+  const { finish, field, choose, told, row } = operate(page)
+  await row('Frankfurt').getByText('Online').waitFor()
+  await until(async () => !(await main.get('nodes/list'))[0].configDirty)
+  await page.getByRole('link', { name: 'Inbounds' }).first().click()
+  await choose('abroad', 'Edit')
+  await field('Name').fill('far away')
+  await node.kill()
+  await finish()
+  await told('The node gets the change as soon as it can be reached.')
 })

@@ -283,6 +283,11 @@ json::object describeRoute(const Route& route, Schemas& schemas) {
   };
   for (const std::string& segment : Split(route.Pattern, '/'))
     if (segment.starts_with(':')) add(segment.substr(1), "path");
+  if (std::string_view(route.Pattern).contains(":email")) {
+    add("id", "query");
+    parameters.back().as_object()["description"] =
+        "the client's number, as /clients/get shows it: then he is meant, whatever he is called by now";
+  }
   for (const std::string& name : Split(route.Query, ' '))
     if (!name.empty()) add(name, "query");
   if (route.QueryRecord.Fields)

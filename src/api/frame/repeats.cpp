@@ -3,6 +3,9 @@
 // request with that key begins another. Whoever waits for a run holds it, and gets the answer that it leaves,
 // or begins another, too.
 //
+// Answers end with the process, which may be killed before it has sent one. So the write that makes a change
+// also leaves a receipt in the database, and a run that finds it changes nothing.
+//
 // Strangers can't fill the memory, as no answer that they get is kept.
 #include "api/frame/repeats.h"
 
@@ -11,6 +14,9 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "base/encoding/hash.h"
+#include "base/logging/logger.h"
+#include "store/condition.h"
+#include "store/panel/made_changes.h"
 #include "wiring/storage.h"
 
 namespace api {
@@ -99,11 +105,50 @@ web::Response refuseOtherRequest() {
           .Body = R"({"msg":"this Idempotency-Key came with another request before","success":false})"};
 }
 
+web::Response sayItIsMade(const Services& panel, const web::Request& request) {
+  web::Response gone = Envelope(false, Translate(panel, request, "doneBefore"));
+  gone.Status = 410;
+  gone.Headers.push_back({"Idempotent-Replayed", "true"});
+  return gone;
+}
+
 web::Response sayItIsAtWork(const Services& panel, const web::Request& request) {
   web::Response later = Envelope(false, Translate(panel, request, "stillAtWork"));
   later.Status = 503;
   later.Headers.push_back({"Retry-After", "5"});
   return later;
+}
+
+// By which the receipt of a request is found, or "" for a body that is still arriving.
+std::string digestOf(const std::string& caller, std::string_view key, const web::Request& request) {
+  if (request.Incoming) return "";
+  Sha256Sum sum = sumOf(request);
+  sum.Add(request.Body);
+  return Sha256Hex(fmt::format("{}\n{}\n{}", caller, key, std::move(sum).Digest()));
+}
+
+void withdraw(const Services& panel, const std::string& receipt) {
+  const auto done =
+      panel.Storage.Writer.Run([&](store::Write& write) { return store::ForgetMade(write, receipt); });
+  if (!done)
+    logger::Warning("whoever repeats a refused change is told that it is made: {}", done.error().Text);
+}
+
+// Makes the change unless an earlier process has made it. A refused one may be tried again.
+web::Response makeOnce(const Services& panel, const std::string& digest, web::Request& request,
+                       const web::Handler& next) {
+  if (digest.empty()) return next(request);
+  const auto isMade = store::IsMade(panel.Storage.Database, digest, panel.Now());
+  if (!isMade) return DatabaseIsAway(isMade.error().Text);
+  if (*isMade) return sayItIsMade(panel, request);
+  bool hasReceipt = false;
+  const store::Condition leavesReceipt([&](store::Write& write) {
+    write.OnCommit([&] { hasReceipt = true; });
+    return store::NoteMade(write, digest);
+  });
+  web::Response response = next(request);
+  if (hasReceipt && response.KeptFor.count() == 0) withdraw(panel, digest);
+  return response;
 }
 
 }  // namespace
@@ -160,6 +205,7 @@ std::pair<std::shared_ptr<Repeats::Run>, bool> Repeats::join(const Services& pan
 
 web::Response Repeats::carryOut(const Services& panel, Run& run, web::Request& request,
                                 const web::Handler& next) {
+  const std::string digest = digestOf(run.By->first, run.Key, request);
   const auto body = std::make_shared<WatchedBody>(request);
   if (request.Incoming) request.Incoming = body;
   const auto finish = [&](const web::Response& response) {
@@ -170,7 +216,7 @@ web::Response Repeats::carryOut(const Services& panel, Run& run, web::Request& r
     end(run, response, request.UntilStop.Ended() || request.BodyFault);
   };
   try {
-    web::Response response = next(request);
+    web::Response response = makeOnce(panel, digest, request, next);
     finish(response);
     return response;
   } catch (...) {
@@ -230,10 +276,7 @@ std::optional<web::Response> Repeats::answerAgain(const Services& panel, const R
   lock.unlock();
   if (!answer && !isKept) return {};
   if (!run.IsRepeatedBy(request)) return refuseOtherRequest();
-  if (!answer) {
-    answer = Envelope(false, Translate(panel, request, "doneBefore"));
-    answer->Status = 410;
-  }
+  if (!answer) return sayItIsMade(panel, request);
   if (isKept) answer->Headers.push_back({"Idempotent-Replayed", "true"});
   return answer;
 }

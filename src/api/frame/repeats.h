@@ -6,8 +6,8 @@
 // or the CSRF token of the same session. Neither need be valid any more, as the change itself may have ended
 // it.
 //
-// Nothing is stored on disk. Lives as long as the process, so that a restart of the web server forgets
-// nothing. Thread-safe.
+// Lives as long as the process, so that a restart of the web server forgets nothing. After the process, the
+// database still tells which changes have been made, and a repeat is refused with 410. Thread-safe.
 #pragma once
 
 #include <condition_variable>

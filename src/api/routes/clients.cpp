@@ -195,7 +195,7 @@ Answer setExternalLinks(const Services& panel, web::Request& request) {
 Answer nodePending() { return json::value{{"nodePending", true}}; }
 
 Answer orPending(const Services& panel, const Ids& inboundIds) {
-  return store::AnyNodePending(panel.Storage.Database, inboundIds, panel.Nodes.Copies.Shared())
+  return store::AnyNodePending(panel.Storage.Database, inboundIds, panel.Runtime.Router.Away())
              ? nodePending()
              : Nothing();
 }
@@ -224,7 +224,7 @@ Answer addClient(const Services& panel, web::Request& request) {
   return AddedClient{.Outcome = report.Outcome,
                      .Joined = report.Joined,
                      .NodePending = store::AnyNodePending(panel.Storage.Database, client.InboundIds,
-                                                          panel.Nodes.Copies.Shared())};
+                                                          panel.Runtime.Router.Away())};
 }
 
 Ids inboundIdsOf(const web::Request& request) {
@@ -243,7 +243,7 @@ Answer updateClient(const Services& panel, web::Request& request) {
       emailOf(request),
       {.Client = form, .LimitHwid = form.LimitHwid, .InboundIds = inboundIdsOf(request), .Sender = sender}));
   const bool isPending =
-      store::HasPendingNode(panel.Storage.Database, form.Email, panel.Nodes.Copies.Shared());
+      store::HasPendingNode(panel.Storage.Database, form.Email, panel.Runtime.Router.Away());
   return isPending ? nodePending() : Nothing();
 }
 

@@ -1,5 +1,6 @@
 // Many clients at once, and their traffic.
 #include "api/frame/body_text.h"
+#include "api/frame/client_ids.h"
 #include "api/frame/typed.h"
 #include "api/routes/tables.h"
 #include "model/meanings.h"
@@ -12,9 +13,11 @@ using Ids = std::vector<std::int64_t>;
 
 struct EmailsForm {
   std::vector<std::string> Emails;
+  Ids ClientIds;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&EmailsForm::Emails>("emails")};
+    static constexpr Field fields[] = {Key<&EmailsForm::Emails>("emails"),
+                                       Key<&EmailsForm::ClientIds>("ids").Means(IdsMeaning)};
     return fields;
   }
 };
@@ -25,10 +28,12 @@ json::value counted(const char* what, std::int64_t count) { return {{what, count
 
 struct AdjustForm : changes::BulkAdjustment {
   std::vector<std::string> Emails;
+  Ids ClientIds;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
         Key<&AdjustForm::Emails>("emails"),
+        Key<&AdjustForm::ClientIds>("ids").Means(IdsMeaning),
         Key<&AdjustForm::AddDays>("addDays").Means(
             "moves the end, also one that has passed; may be negative"),
         Key<&AdjustForm::AddBytes>("addBytes").Means("may be negative"),
@@ -42,25 +47,28 @@ struct AdjustForm : changes::BulkAdjustment {
 
 Answer adjust(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<AdjustForm>(request));
+  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
   return TRY(panel.Changes.BulkClients.BulkAdjust(form.Emails, form));
 }
 
 Answer enable(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<EmailsForm>(request));
+  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
   return TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, true));
 }
 
 Answer disable(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<EmailsForm>(request));
+  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
   return TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, false));
 }
 
-struct DeleteForm {
-  std::vector<std::string> Emails;
+struct DeleteForm : EmailsForm {
   bool KeepTraffic = false;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&DeleteForm::Emails>("emails"),
+                                       Key<&DeleteForm::ClientIds>("ids").Means(IdsMeaning),
                                        Key<&DeleteForm::KeepTraffic>("keepTraffic")};
     return fields;
   }
@@ -68,6 +76,7 @@ struct DeleteForm {
 
 Answer removeClients(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<DeleteForm>(request));
+  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
   return TRY(panel.Changes.BulkClients.BulkDelete(form.Emails, form.KeepTraffic));
 }
 
@@ -79,12 +88,12 @@ Answer createClients(const Services& panel, web::Request& request) {
   return TRY(panel.Changes.BulkClients.BulkCreate(std::move(clients)));
 }
 
-struct AttachForm {
-  std::vector<std::string> Emails;
+struct AttachForm : EmailsForm {
   Ids InboundIds;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&AttachForm::Emails>("emails"),
+                                       Key<&AttachForm::ClientIds>("ids").Means(IdsMeaning),
                                        Key<&AttachForm::InboundIds>("inboundIds")};
     return fields;
   }
@@ -92,11 +101,13 @@ struct AttachForm {
 
 Answer attachClients(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<AttachForm>(request));
+  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
   return TRY(panel.Changes.BulkClients.BulkAttach(form.Emails, form.InboundIds));
 }
 
 Answer detachClients(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<AttachForm>(request));
+  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
   return TRY(panel.Changes.BulkClients.BulkDetach(form.Emails, form.InboundIds));
 }
 
@@ -138,6 +149,7 @@ Answer importClients(const Services& panel, web::Request& request) {
 
 Answer resetTraffics(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<EmailsForm>(request));
+  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
   return counted("affected", TRY(panel.Changes.ClientResets.BulkResetTraffic(form.Emails)));
 }
 

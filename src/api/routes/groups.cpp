@@ -1,6 +1,7 @@
 // Groups of clients.
 #include "store/clients/groups.h"
 
+#include "api/frame/client_ids.h"
 #include "api/routes/tables.h"
 #include "store/traffic/group_totals.h"
 #include "wiring/changes.h"
@@ -63,10 +64,12 @@ Answer resetGroupTraffic(const Services& panel, web::Request& request) {
 
 struct MembersForm {
   std::vector<std::string> Emails;
+  std::vector<std::int64_t> ClientIds;
   std::string Group;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&MembersForm::Emails>("emails"),
+                                       Key<&MembersForm::ClientIds>("ids").Means(IdsMeaning),
                                        Key<&MembersForm::Group>("group")};
     return fields;
   }
@@ -74,11 +77,13 @@ struct MembersForm {
 
 Answer addMembers(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<MembersForm>(request));
+  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
   return affected(TRY(panel.Changes.Groups.AddToGroup(form.Emails, form.Group)));
 }
 
 Answer removeMembers(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<MembersForm>(request));
+  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
   return affected(TRY(panel.Changes.Groups.RemoveFromGroup(form.Emails)));
 }
 

@@ -52,6 +52,12 @@ Result<std::string> hostAsStored(const Services&, db::Handle& handle, const web:
   return ToJson(TRY(store::GetHostGroup(handle, groupIdOf(request)))).Text;
 }
 
+Result<std::string> orderAsStored(const Services&, db::Handle& handle, const web::Request&) {
+  std::string order;
+  for (const HostGroup& group : TRY(store::GetHostGroups(handle))) order += group.GroupId + '\n';
+  return order;
+}
+
 Answer listByInbound(const Services& panel, web::Request& request) {
   const std::int64_t inboundId = TRY(PathId(request, "inboundId"));
   const auto groups = TRY(store::GetHostGroupsByInbound(panel.Storage.Database, inboundId));
@@ -114,8 +120,9 @@ constexpr Route hostRoutes[] = {
      .Scopes = NodeSync,
      .Handler = listHosts,
      .Failed = cantList,
-     .Summary = "List the host groups",
-     .Reply = ListShape<HostGroup>()},
+     .Summary = "List the host groups; their state is that of their order",
+     .Reply = ListShape<HostGroup>(),
+     .Shows = orderAsStored},
     {.Method = "GET",
      .Pattern = "/hosts/raw",
      .Handler = listRows,
@@ -180,7 +187,8 @@ constexpr Route hostRoutes[] = {
      .Succeeded = hostUpdated,
      .Failed = hostUpdated,
      .Summary = "Put these host groups first, in this order",
-     .Body = Shape<ChosenHosts>()},
+     .Body = Shape<ChosenHosts>(),
+     .Replaces = orderAsStored},
     {.Method = "POST",
      .Pattern = "/hosts/bulk/add",
      .Handler = addHost,

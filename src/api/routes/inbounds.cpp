@@ -6,6 +6,7 @@
 #include "api/frame/forms.h"
 #include "api/frame/typed.h"
 #include "api/routes/tables.h"
+#include "base/text/text.h"
 #include "model/clients/rules.h"
 #include "runtime/node/headers.h"
 #include "store/inbounds/fallbacks.h"
@@ -279,10 +280,16 @@ Answer leaveMark(const Services& panel, web::Request& request) {
 
 Answer pushClientTraffics(const Services& panel, web::Request& request) {
   const auto push = TRY(ReadJsonBody<TrafficPush>(request));
-  TRY(panel.Storage.Writer.Run([&](store::Write& write) {
-    return store::AcceptGlobalTraffic(write, push.MasterGuid, push.Traffics);
+  TRY(panel.Storage.Writer.Run([&](store::Write& write) -> Result<void> {
+    const UnixMs markedAt = store::TimeOfLatest(TRY(store::MarkOfMaster(write, push.MasterGuid)));
+    return store::AcceptGlobalTraffic(write, push.MasterGuid, markedAt, push.Traffics);
   }));
   return Answer(Nothing()).Saying("success");
+}
+
+Answer listClientTraffics(const Services& panel, web::Request& request) {
+  const UnixMs since = ParseInteger(request.Query("since")).value_or(0);
+  return TRY(store::GlobalTrafficSince(panel.Storage.Database, request.Query("masterGuid"), since));
 }
 
 constexpr const char* inboundExample =
@@ -457,6 +464,14 @@ constexpr Route inboundRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Tell a node what its master counted for clients",
      .Body = Shape<TrafficPush>()},
+    {.Method = "GET",
+     .Pattern = "/inbounds/clientTraffics",
+     .Scopes = NodeSync,
+     .Handler = listClientTraffics,
+     .Failed = WentWrong,
+     .Summary = "What a master has told of clients who were reset after it had left a mark",
+     .Reply = ListShape<ClientGlobalTraffic>(),
+     .Query = "masterGuid since"},
     {.Method = "POST",
      .Pattern = "/inbounds/mark",
      .Scopes = NodeSync,

@@ -17,6 +17,8 @@
 //
 // The core never looks again at files that it couldn't read once. So those who had such files are in
 // `unread_` until they get their inbound anew.
+//
+// A core that starts reads all files, so what they hold is noted then.
 
 namespace changes {
 namespace {
@@ -71,6 +73,30 @@ void Inbounds::FollowCertificates() {
   const std::string trouble = Join(troubles, "; ");
   if (!trouble.empty() && trouble != certificateTrouble_.Get()) logger::Warning("{}", trouble);
   certificateTrouble_.Set(trouble);
+}
+
+// One write takes the place of the inbounds' locks, whose holders may wait for the core.
+void Inbounds::NoteCertificates() {
+  std::set<std::int64_t> unread;
+  bool hasNews = false;
+  const auto noted = sources_.Writer.Run([&](store::Write& write) -> Result<void> {
+    for (const Inbound& inbound : TRY(store::GetOwnCertificates(write))) {
+      if (!IsServedByCore(inbound.Protocol)) continue;
+      if (!CheckRenewedCertificates(inbound)) {
+        unread.insert(inbound.Id);
+        continue;
+      }
+      Inbound now = inbound;
+      noteCertificates(now);
+      if (now.Certificates == inbound.Certificates) continue;
+      TRY(store::SaveCertificates(write, now));
+      hasNews = true;
+    }
+    return {};
+  });
+  if (!noted) return logger::Warning("certificates of the starting core: {}", noted.error().Text);
+  unread_.Set(std::move(unread));
+  if (hasNews) hooks_.InvalidateSubData();
 }
 
 Result<void> Inbounds::followCertificates(std::int64_t id) {

@@ -53,7 +53,7 @@ class Inbounds {
     store::Writer& Writer;
     const store::Settings& Settings;
     store::ClientTables& Tables;
-    core::Template& Template;  // its routing rules are updated when a tag is renamed or deleted
+    core::Template& Template;  // its routing rules are updated when an inbound is deleted
     const core::Trials& Trials;
     runtime::Router& Router;
     InboundLocks& Locks;
@@ -103,6 +103,10 @@ class Inbounds {
   // longer, and updates what subscriptions tell of it. If apps that know the new one would refuse the old
   // one, the core gets it first; otherwise the core reads the files within an hour.
   void FollowCertificates();
+
+  // Has subscriptions tell of the certificates that the files hold now. For a core that is starting and reads
+  // them, too.
+  void NoteCertificates();
 
   // Returns why a new certificate couldn't be followed the last time, or "".
   std::string CertificateTrouble() const { return certificateTrouble_.Get(); }

@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "changes/inbounds/share_address.h"
+#include "core/template/template.h"
 #include "db/expressions.h"
 #include "db/sqlite_files.h"
 #include "model/inbounds/repairs.h"
@@ -10,6 +11,7 @@
 #include "store/directory/rows.h"
 #include "store/inbounds/legacy.h"
 #include "store/inbounds/rows.h"
+#include "store/inbounds/tags.h"
 #include "store/schema/tables.h"
 #include "store/traffic/rows.h"
 
@@ -124,7 +126,8 @@ Result<bool> moveAllDomains(store::Write& write) {
   return found;
 }
 
-Result<void> shortenTags(store::Write& write) {
+// What names an inbound by its tag follows it.
+Result<void> shortenTags(store::Write& write, const store::Settings& settings) {
   constexpr std::string_view prefix = "0.0.0.0:";
   const auto rows = TRY(store::GetInboundTagsById(write));
   std::unordered_set<std::string> taken;
@@ -132,17 +135,22 @@ Result<void> shortenTags(store::Write& write) {
   for (auto [id, tag] : rows) {
     const std::size_t place = tag.find(prefix);
     if (place == std::string::npos) continue;
+    const std::string before = tag;
     tag.erase(place, prefix.size());
-    if (taken.insert(tag).second) TRY(store::SetInboundTag(write, id, tag));
+    if (!taken.insert(tag).second) continue;
+    TRY(store::SetInboundTag(write, id, tag));
+    TRY(store::RenameManagedTag(write, before, tag));
+    TRY(core::PropagateInboundTagRename(write, settings, before, tag));
   }
   return {};
 }
 
-Result<void> migrationRequirements(store::Write& write, store::ClientTables& tables) {
+Result<void> migrationRequirements(store::Write& write, store::ClientTables& tables,
+                                   const store::Settings& settings) {
   TRY(store::DropRetiredColumns(write));
   TRY(repairShareAddresses(write));
   TRY(repairAllClients(write, tables));
-  return TRY(moveAllDomains(write)) ? shortenTags(write) : Result<void>();
+  return TRY(moveAllDomains(write)) ? shortenTags(write, settings) : Result<void>();
 }
 
 Result<void> removeOrphanedTraffics(store::Write& write) {
@@ -177,8 +185,10 @@ void restoreVisionFlows(db::Database& database, store::Writer& writer, store::Cl
 
 }  // namespace
 
-Result<void> MigrateDB(db::Database& database, store::Writer& writer, store::ClientTables& tables) {
-  const auto migrated = writer.Run([&](store::Write& write) { return migrationRequirements(write, tables); });
+Result<void> MigrateDB(db::Database& database, store::Writer& writer, store::ClientTables& tables,
+                       const store::Settings& settings) {
+  const auto migrated =
+      writer.Run([&](store::Write& write) { return migrationRequirements(write, tables, settings); });
   if (!migrated) logger::Error("MigrationRequirements failed: {}", migrated.error().Text);
   else if (const auto vacuumed = db::Vacuum(database); !vacuumed)
     logger::Warning("VACUUM failed: {}", vacuumed.error().Text);

@@ -4,11 +4,13 @@
 
 #include "db/database.h"
 #include "store/directory/sync.h"
+#include "store/panel/settings.h"
 
 namespace changes {
 
 // Runs the main migration as one write and returns its result. Then, even if that failed, deletes orphaned
 // traffic rows and restores Vision flows; failures of these cleanups are only logged.
-Result<void> MigrateDB(db::Database& database, store::Writer& writer, store::ClientTables& tables);
+Result<void> MigrateDB(db::Database& database, store::Writer& writer, store::ClientTables& tables,
+                       const store::Settings& settings);
 
 }  // namespace changes

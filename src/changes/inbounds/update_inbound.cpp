@@ -215,7 +215,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
 
   TRY(store::SaveInbound(write, inbound));
   TRY(store::RenameManagedTag(write, old.Tag, inbound.Tag));
-  TRY(sources_.Template.PropagateInboundTagRename(write, old.Tag, inbound.Tag));
+  TRY(core::PropagateInboundTagRename(write, sources_.Settings, old.Tag, inbound.Tag));
   TRY(CheckAmneziaWGClients(write, draft, surroundings.Ports, surroundings.KernelModeLacks));
   TRY(sources_.Tables.SyncInbound(write, inbound.Id, draft.Settings));
   TRY(store::SyncHostsFromExternalProxy(write, inbound.Id, old.StreamSettings.Text,

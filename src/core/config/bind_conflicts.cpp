@@ -1,5 +1,6 @@
 #include "core/config/bind_conflicts.h"
 
+#include <array>
 #include <cstring>
 #include <filesystem>
 #include <map>
@@ -48,6 +49,10 @@ void compare(const Socket& a, const Socket& b, std::vector<BindConflict>& confli
                        .ListenB = b.Address.Listen,
                        .Port = a.Inbound->Port,
                        .Shared = shared});
+}
+
+std::string addressOf(const Socket& socket) {
+  return socket.Address.Listen.empty() ? "0.0.0.0" : socket.Address.Listen;
 }
 
 std::string displayListen(const std::string& listen) { return IsAnyListen(listen) ? "*" : listen; }
@@ -162,13 +167,20 @@ std::vector<BindConflict> BindConflicts(const Config& next, const Config* runnin
   return conflicts;
 }
 
+bool MayBind(const InboundConfig& inbound) {
+  const Socket socket = socketOf(inbound);
+  return std::ranges::none_of(std::array{Tcp, Udp}, [&](Transports transport) {
+    return socket.Transports & transport && bindError(addressOf(socket), inbound.Port, transport) == EACCES;
+  });
+}
+
 Result<void> TryBind(const InboundConfig& inbound) {
   if (const std::string path = SocketPathOf(inbound); !path.empty())
     return path.starts_with('/') ? checkSocketFolder(path) : Result<void>();
   // A TUN device has no socket, and a transparent proxy may bind any address.
   if (inbound.Port <= 0 || inbound.Protocol == "tun" || UsesTproxy(inbound)) return {};
   const Socket socket = socketOf(inbound);
-  const std::string address = socket.Address.Listen.empty() ? "0.0.0.0" : socket.Address.Listen;
+  const std::string address = addressOf(socket);
   for (const Transports transport : {Tcp, Udp}) {
     const int error = socket.Transports & transport ? bindError(address, inbound.Port, transport) : 0;
     if (error == EADDRINUSE || error == EADDRNOTAVAIL)

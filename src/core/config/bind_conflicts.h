@@ -35,6 +35,9 @@ std::vector<BindConflict> BindConflicts(const Config& next, const Config* runnin
 // SO_REUSEPORT.
 Result<void> TryBind(const InboundConfig& inbound);
 
+// Whether this process has the right to bind the inbound's port. The core may have more rights, or fewer.
+bool MayBind(const InboundConfig& inbound);
+
 // Returns the address of an inbound of XHTTP over HTTP/3 if there is a UDP socket on it, or nullopt.
 std::optional<net::Endpoint> FindHttp3Socket(const InboundConfig& inbound);
 

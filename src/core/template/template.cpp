@@ -32,7 +32,7 @@ Result<json::value> parse(const std::optional<std::string>& stored) {
 }
 
 // Another name can't make a good template bad, so there is nothing to validate.
-Result<bool> follow(store::Write& write, store::Settings& settings,
+Result<bool> follow(store::Write& write, const store::Settings& settings,
                     const std::function<bool(json::value&)>& change) {
   auto config = parse(TRY(settings.GetStored(write, settingKey)));
   if (!config || !change(*config)) return false;
@@ -68,20 +68,15 @@ Result<void> Template::SaveXraySetting(const std::string& text, const store::Out
   });
 }
 
-Result<bool> Template::PropagateInboundTagRename(store::Write& write, const std::string& from,
-                                                 const std::string& to) {
+Result<bool> PropagateInboundTagRename(store::Write& write, const store::Settings& settings,
+                                       const std::string& from, const std::string& to) {
   if (from.empty() || to.empty() || from == to) return false;
-  return follow(write, settings_, [&](json::value& config) { return RenameInboundTag(config, from, to); });
+  return follow(write, settings, [&](json::value& config) { return RenameInboundTag(config, from, to); });
 }
 
 Result<bool> Template::RemoveInboundTagReferences(store::Write& write, const std::string& tag) {
-  return core::RemoveInboundTagReferences(write, settings_, tag);
-}
-
-Result<bool> RemoveInboundTagReferences(store::Write& write, store::Settings& settings,
-                                        const std::string& tag) {
   if (tag.empty()) return false;
-  return follow(write, settings, [&](json::value& config) { return RemoveInboundTag(config, tag); });
+  return follow(write, settings_, [&](json::value& config) { return RemoveInboundTag(config, tag); });
 }
 
 Result<bool> Template::PropagateClientRename(store::Write& write, const std::string& from,

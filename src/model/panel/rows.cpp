@@ -16,3 +16,11 @@ std::span<const Field> HistoryOfSeeders::Fields() {
   };
   return fields;
 }
+
+std::span<const Field> MadeChange::Fields() {
+  static constexpr Field fields[] = {
+      Column<&MadeChange::Digest>("digest", "digest"),
+      Column<&MadeChange::MadeAt>("made_at", "madeAt").Indexes(),
+  };
+  return fields;
+}

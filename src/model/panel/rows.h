@@ -1,7 +1,8 @@
-// Rows in which the panel keeps its own state: settings and completed migrations.
+// Rows in which the panel keeps its own state: settings, completed migrations, and which changes were made.
 #pragma once
 
 #include "base/json/fields.h"
+#include "base/time/time.h"
 
 // One setting. Access it through store/panel/settings.h, which maintains one row per key.
 struct Setting {
@@ -19,5 +20,15 @@ struct HistoryOfSeeders {
   std::string SeederName;
 
   static constexpr const char* Table = "history_of_seeders";
+  static std::span<const Field> Fields();
+};
+
+// Says that the change of a request was made; see store/panel/made_changes.h.
+struct MadeChange {
+  std::string Digest;  // of the request
+  UnixMs MadeAt = 0;
+
+  static constexpr const char* Table = "made_changes";
+  static constexpr int GivenKey = 1;
   static std::span<const Field> Fields();
 };

@@ -10,6 +10,10 @@ std::span<const Field> ClientGlobalTraffic::Fields() {
       Column<&ClientGlobalTraffic::Up>("up", "up"),
       Column<&ClientGlobalTraffic::Down>("down", "down"),
       Column<&ClientGlobalTraffic::UpdatedAt>("updated_at", "updatedAt"),
+      Column<&ClientGlobalTraffic::OwnUp>("own_up", "ownUp")
+          .Means("of it, what this panel had counted itself"),
+      Column<&ClientGlobalTraffic::OwnDown>("own_down", "ownDown"),
+      Column<&ClientGlobalTraffic::Since>("since", "since"),
   };
   return fields;
 }

@@ -14,6 +14,14 @@ struct ClientGlobalTraffic {
   std::int64_t Down = 0;
   UnixMs UpdatedAt = 0;  // when it was pushed
 
+  // What this node had counted itself by then, which is part of it.
+  std::int64_t OwnUp = 0;
+  std::int64_t OwnDown = 0;
+
+  // The time of the master's mark (store/nodes/sync_marks.h) when it first told of the client, or first after
+  // his latest reset.
+  UnixMs Since = 0;
+
   static constexpr const char* Table = "client_global_traffics";
   static std::span<const Field> Fields();
 };

@@ -2,6 +2,7 @@
 
 #include "base/text/text.h"
 #include "model/inbounds/document.h"
+#include "store/nodes/forgotten_resets.h"
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"
 #include "store/nodes/sync_marks.h"
@@ -56,27 +57,25 @@ Result<void> Copies::Check(const Context& context, const Node& node, runtime::Re
   if (older == store::OlderCopy::There) return bringUpToDate(node, guid, noted, report);
 
   const Sharing before = sharingOf(node.Id);
-  if (older == store::OlderCopy::None && !before.Quiet) return {};
-  if (older == store::OlderCopy::Here && !before.HasLeft) return catchUp(node, guid);
+  if (older == store::OlderCopy::None && !before.Quiet)
+    return report.MayKnowMore ? recallResets(context, remote, report) : Result<void>();
+  if (older == store::OlderCopy::Here && !before.HasLeft) return catchUp(node);
   const int quiet = older == store::OlderCopy::None ? *before.Quiet + 1 : 0;
   const bool isOver = quiet >= quietRuns;
   setSharing(node.Id, isOver ? Sharing() : Sharing{.HasLeft = true, .Quiet = quiet});
   remote.HoldBack(!isOver);
-  if (isOver) return catchUp(node, guid);
+  if (isOver) return catchUp(node);
   if (!quiet) TRY(leave(context, remote, guid, *report.Mark));
   return Fail("{}", isShared);
 }
 
-std::vector<std::int64_t> Copies::Shared() const {
-  std::vector<std::int64_t> ids;
-  const std::lock_guard lock(mutex_);
-  for (const auto& [id, sharing] : sharing_)
-    if (sharing.Quiet) ids.push_back(id);
-  return ids;
-}
-
 std::string Copies::Trouble() const {
-  const std::vector<std::int64_t> shared = Shared();
+  std::vector<std::int64_t> shared;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& [id, sharing] : sharing_)
+      if (sharing.Quiet) shared.push_back(id);
+  }
   if (shared.empty()) return "";
   const auto nodes = store::GetNodes(sources_.Database);
   std::vector<std::string> names;
@@ -123,12 +122,27 @@ Result<void> Copies::bringUpToDate(const Node& node, const std::string& guid, co
 
 // What this panel has last seen of the node stays, so that the next merge takes over whatever was changed
 // there since then, and nothing that was pending then is done once more.
-Result<void> Copies::catchUp(const Node& node, const std::string& guid) {
+Result<void> Copies::catchUp(const Node& node) {
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(store::ForgetWhatIsPending(write, node.Id, startedAt_));
-    return store::NoteMarks(write, guid, node.Id, {});
+    return store::OutdateMarks(write, node.Id);
   }));
   return Fail("this panel's own database is an older copy; it takes over what the node has");
+}
+
+// The usual comparison doesn't show a reset if the client had used his quota on another panel. An older node
+// refuses to tell.
+Result<void> Copies::recallResets(const Context& context, runtime::Remote& remote,
+                                  const runtime::TrafficSnapshot& report) {
+  const std::int64_t nodeId = remote.Node().Id;
+  const auto mark = TRY(store::FindOutdatedMark(sources_.Database, nodeId));
+  if (!mark) return {};
+  const auto told = remote.FetchGlobalClientTraffics(context, mark->MasterGuid, mark->MadeAt);
+  if (!told && !told.error().Is(runtime::NodeRefused)) return tl::unexpected(told.error());
+  return sources_.Writer.Run([&](store::Write& write) -> Result<void> {
+    if (told) TRY(store::MakeUpForResets(write, nodeId, report.Inbounds, *told));
+    return store::ForgetOutdatedMark(write, nodeId);
+  });
 }
 
 Result<void> Copies::Renew(const Context& context, runtime::Remote& remote,

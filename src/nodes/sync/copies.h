@@ -28,6 +28,7 @@ class Copies {
 
   // Fails if the report must not be merged, nor anything be pushed in this run, and says why. The node's
   // record may have changed then. Tells in the report whether the node may know more than this panel.
+  // Makes up for the resets of traffic that an older copy of this panel's database lacks.
   Result<void> Check(const Context& context, const Node& node, runtime::Remote& remote,
                      runtime::TrafficSnapshot& report);
 
@@ -35,11 +36,8 @@ class Copies {
   Result<void> Renew(const Context& context, runtime::Remote& remote, const runtime::TrafficSnapshot& report,
                      bool hasChanged);
 
-  // Returns the ids of the nodes that another panel with this one's GUID leads, too. Changes there wait until
-  // one of the panels has ended.
-  std::vector<std::int64_t> Shared() const;
-
-  // Returns the names of these nodes, or "".
+  // Returns the names of the nodes that another panel with this one's GUID leads, too, or "". Changes there
+  // wait until one of the panels has ended.
   std::string Trouble() const;
 
   // Call it when the database has been replaced.
@@ -55,7 +53,9 @@ class Copies {
   Result<void> checkData(const Node& node, const std::string& dataId);
   Result<void> bringUpToDate(const Node& node, const std::string& guid, const std::string& noted,
                              const runtime::TrafficSnapshot& report);
-  Result<void> catchUp(const Node& node, const std::string& guid);
+  Result<void> catchUp(const Node& node);
+  Result<void> recallResets(const Context& context, runtime::Remote& remote,
+                            const runtime::TrafficSnapshot& report);
   Result<void> leave(const Context& context, runtime::Remote& remote, const std::string& guid,
                      const std::string& found);
 

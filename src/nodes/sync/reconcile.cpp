@@ -191,13 +191,12 @@ class Reconcile {
   }
 
   // Has the node rename the clients who were renamed here, and delete those who have left if others have got
-  // their emails. Otherwise what they have used since would be lost with a push, or count for the others. Who
-  // was never reported is left alone, as somebody else may have the email there.
+  // their emails. Otherwise what they have used since would be lost with a push, or count for the others.
   Result<void> freeEmails(const Context& context) {
     clients_ = TRY(store::ClientsOfNode(database_, node_.Id));
     std::vector<NodeClient> renamed;
     for (const NodeClient& client : clients_) {
-      const bool wasReported = client.Row.RowId || client.Row.IsBaseline;
+      const bool wasReported = client.Row.RowId || client.Row.IsBaseline;  // or it may be somebody else there
       if (wasReported && client.Email != client.Row.Email) renamed.push_back(client);
     }
     if (renamed.empty()) return {};

@@ -162,6 +162,7 @@ Result<net::Response> NodeApi::send(const Context& context, const std::string& p
   if (Node.ApiToken.empty() && Node.TlsVerifyMode != "mtls") return Fail("node has no API token configured");
   const std::string call = request.Method + " " + path;
   auto answer = transport_.Send(context, Node, path, std::move(request));
+  isSilent_ = !answer && !answer.error().Is(net::TooLarge);
   if (!answer && answer.error().Is(net::TooLarge))
     return FailAs(net::TooLarge, "{}: remote response exceeds size limit (cap {} bytes)", call,
                   longestAnswer);

@@ -61,6 +61,9 @@ class NodeApi {
   // Whether the node has answered anything yet.
   bool HasAnswered() const { return hasAnswered_; }
 
+  // Whether the latest call got no answer.
+  bool IsSilent() const { return isSilent_; }
+
   // Whether the node's last answer said that it can run AmneziaWG in the kernel.
   bool SupportsAmneziaWGKernel() const { return supportsAmneziaWGKernel_; }
 
@@ -90,6 +93,7 @@ class NodeApi {
 
   const NodeTransport& transport_;
   std::atomic<bool> hasAnswered_ = false;
+  std::atomic<bool> isSilent_ = false;
   std::atomic<bool> supportsZstd_ = false;
   std::atomic<bool> supportsAmneziaWGKernel_ = false;
   std::atomic<bool> supportsDeltas_ = false;

@@ -56,6 +56,14 @@ Result<void> PanelRouter::applyLocalServer(std::int64_t inboundId) {
   return Wrap(applied.error(), "{}: immediate apply failed for inbound {}", inbound.Protocol, inboundId);
 }
 
+std::vector<std::int64_t> PanelRouter::Away() {
+  std::vector<std::int64_t> ids;
+  const std::lock_guard lock(mutex_);
+  for (const auto& [id, node] : nodes_)
+    if (node->IsAway()) ids.push_back(id);
+  return ids;
+}
+
 void PanelRouter::InvalidateNode(std::int64_t nodeId) {
   const std::lock_guard lock(mutex_);
   nodes_.erase(nodeId);

@@ -26,6 +26,9 @@ class PanelRouter final : public Router {
   // no such node.
   Result<std::shared_ptr<Remote>> RemoteFor(std::int64_t nodeId);
 
+  // Returns the nodes whose Remote is away. Their heartbeat may not have noticed yet.
+  std::vector<std::int64_t> Away();
+
   // Drops the node's Remote. Calls in progress finish on it.
   void InvalidateNode(std::int64_t nodeId);
 

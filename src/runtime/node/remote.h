@@ -6,6 +6,7 @@
 #pragma once
 
 #include "model/inbounds/host_groups.h"
+#include "model/traffic/rows.h"
 #include "runtime/node/api.h"
 #include "runtime/node/snapshot.h"
 #include "runtime/runtime.h"
@@ -99,6 +100,9 @@ class Remote final : public Runtime {
   void HoldBack(bool isHeldBack) { isHeldBack_ = isHeldBack; }
   bool IsHeldBack() const { return isHeldBack_; }
 
+  // Whether changes have to wait: they are held back, or the latest call got no answer.
+  bool IsAway() const { return isHeldBack_ || api_.IsSilent(); }
+
   Result<std::vector<HostGroup>> FetchHostGroups(const Context& context);
   Result<std::vector<InboundClientIps>> FetchAllClientIps(const Context& context);
   Result<store::ClientIpsByGuid> FetchClientIpsByGuid(const Context& context);
@@ -110,6 +114,11 @@ class Remote final : public Runtime {
   // `traffics` holds each client's total over all panels, by which the node enforces quotas.
   Result<void> PushGlobalClientTraffics(const Context& context, const std::string& masterGuid,
                                         const std::vector<ClientTraffic>& traffics);
+
+  // Returns what was pushed so, see store::GlobalTrafficSince.
+  Result<std::vector<ClientGlobalTraffic>> FetchGlobalClientTraffics(const Context& context,
+                                                                     const std::string& masterGuid,
+                                                                     UnixMs since);
 
   enum class Channel { OfNode, Development };
 

@@ -1,4 +1,5 @@
 // What a Remote reads from its node, and what it hands over beside changes.
+#include "base/encoding/encoding.h"
 #include "base/logging/logger.h"
 #include "runtime/node/remote.h"
 
@@ -150,6 +151,14 @@ Result<void> Remote::PushGlobalClientTraffics(const Context& context, const std:
   }
   text += "]}";
   return post(context, "panel/api/inbounds/pushClientTraffics", JsonBody(RawJson{std::move(text)}));
+}
+
+Result<std::vector<ClientGlobalTraffic>> Remote::FetchGlobalClientTraffics(const Context& context,
+                                                                           const std::string& masterGuid,
+                                                                           UnixMs since) {
+  const std::string path =
+      fmt::format("panel/api/inbounds/clientTraffics?masterGuid={}&since={}", UrlEncode(masterGuid), since);
+  return listOf<ClientGlobalTraffic>(api_.Get(context, path), "client traffics");
 }
 
 Result<void> Remote::LeaveMark(const Context& context, const std::string& masterGuid,

@@ -4,6 +4,7 @@
 #include "db/record.h"
 #include "db/schema.h"
 #include "model/panel/rows.h"
+#include "store/nodes/sync_marks.h"
 
 namespace store {
 
@@ -14,8 +15,9 @@ Result<void> AdoptNodesAnew(Write& write) {
 
 Result<void> ForgetDataId(db::Handle& handle) {
   if (TRY(db::HasTable(handle, "settings"))) TRY(handle.Execute("DELETE FROM settings WHERE key = 'dataId'"));
-  if (TRY(db::HasTable(handle, "node_sync_marks"))) TRY(handle.Execute("DELETE FROM node_sync_marks"));
-  return {};
+  if (!TRY(db::HasTable(handle, "node_sync_marks"))) return {};
+  TRY(handle.Execute("DELETE FROM node_sync_marks WHERE node_id = 0"));  // those of this panel's masters
+  return OutdateMarks(handle);
 }
 
 Result<std::string> DataId(db::Database& database, Writer& writer) {

@@ -45,33 +45,32 @@ Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId) {
   return {};
 }
 
-bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds,
-                    const NodeIds& heldBack) {
+bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds, const NodeIds& away) {
   const auto pending = handle.Query<std::int64_t>(
       "SELECT nodes.id FROM nodes JOIN inbounds ON inbounds.node_id = nodes.id WHERE " + isAway(handle) +
           " AND " + db::InNumbers(handle, "inbounds.id") + " LIMIT 1",
-      db::List(heldBack), db::List(inboundIds));
+      db::List(away), db::List(inboundIds));
   return pending && !pending->empty();
 }
 
-bool HasPendingNode(db::Handle& handle, const std::string& email, const NodeIds& heldBack) {
+bool HasPendingNode(db::Handle& handle, const std::string& email, const NodeIds& away) {
   const auto pending = handle.Query<std::int64_t>(
       "SELECT nodes.id FROM nodes JOIN inbounds ON inbounds.node_id = nodes.id "
       "JOIN client_inbounds ON client_inbounds.inbound_id = inbounds.id "
       "JOIN clients ON clients.id = client_inbounds.client_id WHERE " +
           isAway(handle) + " AND clients.email = ? LIMIT 1",
-      db::List(heldBack), email);
+      db::List(away), email);
   return pending && !pending->empty();
 }
 
-bool WaitsForNode(db::Handle& handle, UnixMs since, const NodeIds& heldBack) {
+bool WaitsForNode(db::Handle& handle, UnixMs since, const NodeIds& away) {
   const auto waiting = handle.Query<std::int64_t>(
       "SELECT id FROM nodes WHERE " + isAway(handle) +
           " AND ((config_dirty AND config_dirty_at >= ?) OR "
           "id IN (SELECT node_id FROM node_pending_resets WHERE queued_at >= ?) OR "
           "id IN (SELECT node_id FROM inbounds JOIN node_pending_inbound_resets ON inbound_id = inbounds.id "
           "WHERE queued_at >= ?)) LIMIT 1",
-      db::List(heldBack), since, since * 1'000'000, since);
+      db::List(away), since, since * 1'000'000, since);
   return waiting && !waiting->empty();
 }
 

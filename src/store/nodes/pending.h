@@ -15,16 +15,16 @@ Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId);
 
 using NodeIds = std::vector<std::int64_t>;
 
-// Whether one of the inbounds is on a node that is disabled, not online or among `heldBack`, so that a change
-// has to wait. Returns false if the query fails.
-bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds, const NodeIds& heldBack);
+// Whether one of the inbounds is on a node that is disabled, not online or among `away`, so that a change has
+// to wait. Returns false if the query fails.
+bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds, const NodeIds& away);
 
 // Like AnyNodePending, for the inbounds that the client is attached to.
-bool HasPendingNode(db::Handle& handle, const std::string& email, const NodeIds& heldBack);
+bool HasPendingNode(db::Handle& handle, const std::string& email, const NodeIds& away);
 
 // Whether a change or a traffic reset made since then waits for such a node. Returns false if the query
 // fails.
-bool WaitsForNode(db::Handle& handle, UnixMs since, const NodeIds& heldBack);
+bool WaitsForNode(db::Handle& handle, UnixMs since, const NodeIds& away);
 
 struct NodeSyncState {
   bool Enable = false;

@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::int64_t thisPanel = 0;
 constexpr const char* none = "-";
+constexpr const char* outdated = "outdated ";  // marks that begin with this are forgotten
 
 // A mark is the time at which it was made, and a random text.
 UnixMs timeOf(std::string_view mark) { return ParseInteger(mark.substr(0, mark.find('-'))).value_or(0); }
@@ -42,7 +43,8 @@ std::string NextMark(const std::string& found, UnixMs now) {
 }
 
 Result<std::string> NotedMarks(db::Handle& handle, const std::string& ownGuid, std::int64_t nodeId) {
-  return find(handle, ownGuid, nodeId);
+  std::string marks = TRY(find(handle, ownGuid, nodeId));
+  return marks.starts_with(outdated) ? "" : std::move(marks);
 }
 
 Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t nodeId,
@@ -51,6 +53,31 @@ Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t no
   for (std::string& text : texts)
     if (text.empty()) text = none;
   return put(write, ownGuid, nodeId, Join(texts, " "));
+}
+
+// Copies of earlier versions have no other columns.
+Result<void> OutdateMarks(db::Handle& handle, std::optional<std::int64_t> nodeId) {
+  TRY(handle.Execute(fmt::format("UPDATE node_sync_marks SET marks = '{0}' || marks WHERE node_id {1} ? AND "
+                                 "marks <> '' AND marks NOT LIKE '{0}%'",
+                                 outdated, nodeId ? "=" : "<>"),
+                     nodeId.value_or(thisPanel)));
+  return {};
+}
+
+Result<std::optional<OutdatedMark>> FindOutdatedMark(db::Handle& handle, std::int64_t nodeId) {
+  const auto found = TRY((handle.Query<std::string, std::string>(
+      fmt::format("SELECT master_guid, marks FROM node_sync_marks WHERE node_id = ? AND marks LIKE '{}%'",
+                  outdated),
+      nodeId)));
+  if (found.empty()) return std::nullopt;
+  const auto& [guid, marks] = found.front();
+  return OutdatedMark{guid, TimeOfLatest(marks)};
+}
+
+Result<void> ForgetOutdatedMark(Write& write, std::int64_t nodeId) {
+  TRY(write.Execute(
+      fmt::format("DELETE FROM node_sync_marks WHERE node_id = ? AND marks LIKE '{}%'", outdated), nodeId));
+  return {};
 }
 
 Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGuid) {

@@ -20,7 +20,7 @@ enum class OlderCopy { None, There, Here };
 // noted mark, nothing can be told, and the answer is None.
 OlderCopy CompareMarks(const std::string& noted, const std::string& found);
 
-// Returns when the latest of the noted marks was made.
+// Returns when the latest of the noted marks was made, or 0 if there is none.
 UnixMs TimeOfLatest(const std::string& noted);
 
 // Returns a mark that is later than the one found on the node.
@@ -33,6 +33,18 @@ Result<std::string> NotedMarks(db::Handle& handle, const std::string& ownGuid, s
 // any.
 Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t nodeId,
                        const std::vector<std::string>& marks);
+
+// On the master, whose database is an older copy: the marks that the node may have, or all nodes, don't count
+// any more.
+Result<void> OutdateMarks(db::Handle& handle, std::optional<std::int64_t> nodeId = {});
+
+// The latest mark of which an older copy knows. It tells how old that is.
+struct OutdatedMark {
+  std::string MasterGuid;  // that the panel had then
+  UnixMs MadeAt = 0;
+};
+Result<std::optional<OutdatedMark>> FindOutdatedMark(db::Handle& handle, std::int64_t nodeId);
+Result<void> ForgetOutdatedMark(Write& write, std::int64_t nodeId);
 
 // On the node: returns the latest mark of this master, or "".
 Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGuid);

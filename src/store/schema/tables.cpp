@@ -50,7 +50,7 @@ std::span<const db::Table* const> Tables() {
                   ClientExternalLink, InboundClientIps, InboundFallback, Host, HostTombstone, SubBalancer,
                   OutboundTraffics, OutboundSubscription, Node, NodeClientTraffic, NodeClientIp,
                   ClientGlobalTraffic, NodePendingReset, PendingInboundReset, SeenInbound, SyncMark, ApiToken,
-                  HistoryOfSeeders, TrafficReceipt>();
+                  HistoryOfSeeders, TrafficReceipt, MadeChange>();
 }
 
 Result<void> PrepareSchema(db::Database& database) {

@@ -5,7 +5,6 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/send.h"
-#include "model/traffic/rows.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/ips.h"
 
@@ -36,7 +35,7 @@ Result<void> overlay(db::Handle& handle, std::span<ClientTraffic* const> rows, U
 
 }  // namespace
 
-Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid,
+Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, UnixMs markedAt,
                                  const std::vector<ClientTraffic>& traffics) {
   const std::string guid = Trim(masterGuid);
   std::unordered_map<std::string, const ClientTraffic*> pushed;
@@ -47,23 +46,33 @@ Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid,
   }
   if (guid.empty() || emails.empty()) return {};
   std::vector<ClientGlobalTraffic> rows;
-  for (std::string& email : TRY(write.Query<std::string>(
-           "SELECT email FROM client_traffics WHERE " + db::In(write, "email"), db::List(emails)))) {
+  for (auto& [email, ownUp, ownDown] : TRY((write.Query<std::string, std::int64_t, std::int64_t>(
+           "SELECT email, up, down FROM client_traffics WHERE " + db::In(write, "email"),
+           db::List(emails))))) {
     const ClientTraffic& traffic = *pushed[email];
     rows.push_back({.MasterGuid = guid,
                     .Email = std::move(email),
                     .Up = ClampCounter(traffic.Up),
                     .Down = ClampCounter(traffic.Down),
-                    .UpdatedAt = write.Now});
+                    .UpdatedAt = write.Now,
+                    .OwnUp = ownUp,
+                    .OwnDown = ownDown,
+                    .Since = markedAt});
   }
   TRY(db::InsertAll(
       write, rows,
       fmt::format("ON CONFLICT(master_guid, email) DO UPDATE SET up = excluded.up, "
-                  "down = excluded.down, updated_at = excluded.updated_at WHERE "
+                  "down = excluded.down, updated_at = excluded.updated_at, own_up = excluded.own_up, "
+                  "own_down = excluded.own_down WHERE "
                   "COALESCE({0}up, -1) <> excluded.up OR COALESCE({0}down, -1) <> excluded.down OR "
                   "COALESCE({0}updated_at, 0) <= {1}",
                   "client_global_traffics.", write.Now - refresh)));
   return {};
+}
+
+Result<std::vector<ClientGlobalTraffic>> GlobalTrafficSince(db::Handle& handle, const std::string& masterGuid,
+                                                            UnixMs since) {
+  return db::Find<ClientGlobalTraffic>(handle, "WHERE master_guid = ? AND since > ?", masterGuid, since);
 }
 
 void OverlayGlobalTraffic(db::Handle& handle, std::span<ClientTraffic* const> rows, UnixMs now) {

@@ -6,6 +6,7 @@
 
 #include "model/inbounds/inbound.h"
 #include "model/traffic/client.h"
+#include "model/traffic/rows.h"
 #include "store/writer.h"
 
 namespace store {
@@ -13,8 +14,14 @@ namespace store {
 inline constexpr UnixMs GlobalTrafficLifetime = 24 * 3'600'000;  // older reports are ignored
 
 // Stores a master's report. Reads only Email, Up and Down, and skips clients that have no traffic row here.
-Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid,
+// `markedAt` is when the master's latest mark was made.
+Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, UnixMs markedAt,
                                  const std::vector<ClientTraffic>& traffics);
+
+// Returns what the master has reported of the clients who were reset, or came here, after it had made a mark
+// at `since`. It asks for that when it has gone back to a copy of its database that is as old.
+Result<std::vector<ClientGlobalTraffic>> GlobalTrafficSince(db::Handle& handle, const std::string& masterGuid,
+                                                            UnixMs since);
 
 // Raises Up and Down of rows in memory to the largest values that masters reported. A failure is logged and
 // leaves the rows unchanged.

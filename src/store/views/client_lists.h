@@ -39,6 +39,7 @@ struct ClientPageParams {
 
 // A client on a page, without its credentials.
 struct ClientSlim {
+  std::int64_t Id = 0;
   std::string Email;
   std::string SubID;
   bool Enable = false;

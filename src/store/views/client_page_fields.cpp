@@ -32,6 +32,7 @@ std::span<const Field> ClientPageParams::Fields() {
 
 std::span<const Field> ClientSlim::Fields() {
   static constexpr Field own[] = {
+      Key<&ClientSlim::Id>("id"),
       Key<&ClientSlim::Email>("email"),
       Key<&ClientSlim::SubID>("subId"),
       Key<&ClientSlim::Enable>("enable"),

@@ -3,6 +3,8 @@
 #include <future>
 
 #include "api/api_fixture.h"
+#include "db/record.h"
+#include "model/clients/record.h"
 #include "support/json.h"
 
 namespace {
@@ -116,7 +118,7 @@ TEST_P(RepeatsTest, ALineThatDiesSilentlyHoldsUpNobody) {
   web::Request dead = Asking("1", "days", token);
   dead.Incoming = silent;
   auto first = std::async(std::launch::async, [&] { return extend(dead).Body; });
-  silent->IsAwaited.get_future().wait();
+  EXPECT_EQ(silent->IsAwaited.get_future().wait_for(10s), std::future_status::ready);
   auto second =
       std::async(std::launch::async, [&] { return Ask(extend, Asking("1", "days=30", token)).Body; });
   const bool isFree = second.wait_for(10s) == std::future_status::ready;
@@ -228,6 +230,55 @@ TEST_P(RepeatsTest, ChangesOfTheApiHaveThemAndQuestionsDont) {
   EXPECT_EQ(post("/setting/all", "{}").at("obj").at("pageSize"), 25);
   ASSERT_TRUE(Panel().Storage.Settings.SetInt("pageSize", 50));
   EXPECT_EQ(post("/setting/all", "{}").at("obj").at("pageSize"), 50);
+}
+
+// The panel may be killed before it can answer. Each call is a process of its own.
+TEST_P(RepeatsTest, AnotherProcessKnowsWhatWasMade) {
+  const std::string token = "Bearer " + Panel().Access.ApiTokens.Create("shop", "admin", 0)->Token;
+  const UnixMs start = Now + 1'000'000;
+  ASSERT_TRUE(db::Insert(Database(), ClientRecord{.Email = "ann", .ExpiryTime = start}));
+  const auto post = [&](const char* key, const char* path, const char* body) {
+    web::Request request{.Method = "POST",
+                         .Target = fmt::format("/panel/api{}", path),
+                         .Headers = {{"Authorization", token}, {"Idempotency-Key", key}},
+                         .Body = body};
+    return test::WiredApi(Storage()).Router.Handle(request);
+  };
+  const auto extend = [&](const char* key, const char* emails = R"(["ann"])") {
+    return post(key, "/clients/bulkAdjust", fmt::format(R"({{"emails":{},"addDays":1}})", emails).c_str());
+  };
+  const auto days = [&] {
+    return (db::First<ClientRecord>(Database(), "WHERE email = 'ann'")->ExpiryTime - start) / 86'400'000;
+  };
+  EXPECT_EQ(extend("1").Status, 200);
+  const web::Response again = extend("1");
+  EXPECT_EQ(again.Status, 410);
+  EXPECT_EQ(test::Json(again.Body).at("success"), false);
+  EXPECT_EQ(extend("1", R"(["ben"])").Status, 200) << "another request";
+  EXPECT_EQ(days(), 1);
+  EXPECT_EQ(extend("2").Status, 200);
+  EXPECT_EQ(days(), 2);
+  Now += 86'400'000;
+  EXPECT_EQ(extend("1").Status, 200);
+  EXPECT_EQ(days(), 3);
+
+  // Its own repeat would find the name taken.
+  const char* const group = "/clients/groups/create";
+  EXPECT_EQ(test::Json(post("3", group, R"({"name":"a"})").Body).at("success"), true);
+  EXPECT_EQ(post("3", group, R"({"name":"a"})").Status, 410);
+  EXPECT_EQ(test::Json(post("4", group, R"({"name":"a"})").Body).at("success"), false);
+  ASSERT_TRUE(Panel().Changes.Groups.DeleteGroup("a"));
+  EXPECT_EQ(test::Json(post("4", group, R"({"name":"a"})").Body).at("success"), true) << "it was refused";
+}
+
+// Somebody is refused after part of the work, which he can't know.
+TEST_P(RepeatsTest, ARefusalLeavesNoReceipt) {
+  const web::Handler halfway = web::Around({repeats.Step(Panel())}, [this](web::Request&) {
+    EXPECT_TRUE(Panel().Changes.Groups.CreateGroup(std::to_string(++days)));
+    return web::Response{.Body = "refused"};
+  });
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Ask(halfway, Asking("1")).Body, "refused");
+  EXPECT_EQ(days, 2);
 }
 
 TEST_ON_BOTH_ENGINES(RepeatsTest);

@@ -29,6 +29,7 @@ class StateTest : public test::ApiTest {
     ASSERT_EQ(Post("/inbounds/add", inbound)["success"], true);
     Post("/clients/add", Json(R"({"client":{"email":"ann","subId":"s"},"inboundIds":[1]})"));
     Post("/hosts/add", Json(R"({"groupId":"cdn","remark":"cdn","inboundIds":[1]})"));
+    Post("/hosts/add", Json(R"({"groupId":"own","remark":"own","inboundIds":[1]})"));
     Post("/sub-balancers", Json(R"({"remark":"all","strategy":"random","inboundIds":[1]})"));
     ASSERT_TRUE(db::Insert(Database(), OutboundSubscription{.Url = "http://a.test/"}));
     ASSERT_TRUE(db::Insert(Database(), Node{.Name = "far", .Address = "b.test", .Port = 443}));
@@ -73,6 +74,7 @@ class StateTest : public test::ApiTest {
          with(inbound, "total", 5)},
         {"GET", "/inbounds/1/fallbacks", "/inbounds/1/fallbacks", fallback("/theirs"), fallback("/mine")},
         {"GET", "/hosts/get/cdn", "/hosts/update/cdn", with(host, "remark", "theirs"), with(host, "port", 5)},
+        {"GET", "/hosts/list", "/hosts/reorder", Json(R"({"ids":["own"]})"), Json(R"({"ids":["cdn"]})")},
         {"GET", "/sub-balancers/1", "/sub-balancers/1", with(balancer, "remark", "theirs"),
          with(balancer, "sortOrder", 5)},
         {"GET", "/nodes/get/1", "/nodes/update/1", with(node, "remark", "theirs"),

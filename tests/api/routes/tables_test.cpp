@@ -43,6 +43,7 @@ const std::map<std::string, unsigned> openedRoutes = {
     {"POST /clients/lastOnline", api::NodeSync},
     {"POST /clients/activeInbounds", api::NodeSync},
     {"POST /inbounds/pushClientTraffics", api::NodeSync},
+    {"GET /inbounds/clientTraffics", api::NodeSync},
     {"POST /inbounds/mark", api::NodeSync},
     {"GET /server/clientIps", api::NodeSync},
     {"POST /server/clientIps", api::NodeSync},

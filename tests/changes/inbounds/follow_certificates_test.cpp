@@ -169,6 +169,24 @@ TEST_P(FollowCertificatesTest, ACoreThatReadsTheFilesOnceKeepsTheOldOneWhileItIs
   EXPECT_EQ(told(id).Sha256, hashOf(renewed));
 }
 
+TEST_P(FollowCertificatesTest, ACoreThatStartsHasWhatItCanLoad) {
+  const net::KeyPair renewed = pairOf("c.example");
+  const test::TrustedCertificate authority({authoritys_.CertificatePem + renewed.CertificatePem, ""});
+  renew(own_);
+  const std::int64_t id = add(withTls(443));
+  renew(authoritys_);
+  Changes().Inbounds.NoteCertificates();
+  EXPECT_EQ(told(id).Sha256, hashOf(authoritys_));
+  EXPECT_THAT(follow(), IsEmpty());
+
+  put("c.pem", renewed.CertificatePem);
+  Changes().Inbounds.NoteCertificates();
+  EXPECT_EQ(told(id).Sha256, hashOf(authoritys_)) << "without its key, the core shows none";
+  put("k.pem", renewed.KeyPem);
+  EXPECT_THAT(follow(), ElementsAre("local: UpdateInbound in-443-tcp"));
+  EXPECT_EQ(told(id).Sha256, hashOf(renewed));
+}
+
 TEST_P(FollowCertificatesTest, TheTroubleNamesAllInbounds) {
   renew(own_);
   add(withTls(443));

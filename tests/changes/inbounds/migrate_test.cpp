@@ -15,7 +15,7 @@ using testing::HasSubstr;
 class MigrateTest : public test::ChangesTest {
  protected:
   std::int64_t add(Inbound inbound) { return db::Insert(Database(), inbound).value(); }
-  Result<void> migrate() { return changes::MigrateDB(Database(), Writer(), Tables()); }
+  Result<void> migrate() { return changes::MigrateDB(Database(), Writer(), Tables(), Settings()); }
   json::value settingsOf(std::int64_t id) { return Json(StoredInbound(id).Settings.Text); }
 };
 
@@ -84,6 +84,24 @@ TEST_P(MigrateTest, TurnsNamesForTlsIntoExternalProxies) {
   EXPECT_EQ(StoredInbound(taken).Tag, "0.0.0.0:444") << "somebody has the short one";
   EXPECT_EQ(StoredInbound(taken).ShareAddrStrategy, "node");
   EXPECT_EQ(StoredInbound(taken).ShareAddr, "");
+}
+
+TEST_P(MigrateTest, RulesFollowATagThatIsShortened) {
+  add({.Port = 443,
+       .Protocol = "vmess",
+       .Settings = {"{}"},
+       .StreamSettings =
+           {R"({"security":"tls","tlsSettings":{"settings":{"domains":[{"domain":"a.org"}]}}})"},
+       .Tag = "0.0.0.0:443"});
+  const auto rulesFor = [](const std::string& tag) {
+    const json::object rule{{"inboundTag", json::array{tag}}, {"outboundTag", "blocked"}};
+    return json::value{{"routing", {{"rules", json::array{rule}}}}};
+  };
+  ASSERT_TRUE(Settings().SetAll(
+      {{"xrayTemplateConfig", CompactJson(rulesFor("0.0.0.0:443"))}, {"ldapInboundTags", "a,0.0.0.0:443"}}));
+  ASSERT_TRUE(migrate());
+  EXPECT_EQ(Json(Settings().GetXrayConfigTemplate().value()), rulesFor("443"));
+  EXPECT_EQ(Settings().GetString("ldapInboundTags").value(), "a,443");
 }
 
 TEST_P(MigrateTest, NamesTheInboundThatItCannotRepairAndChangesNone) {

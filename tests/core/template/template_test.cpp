@@ -74,7 +74,7 @@ TEST_P(TemplateTest, WrappersAreTakenOffForGood) {
 TEST_P(TemplateTest, RulesFollowTheTagsOfInbounds) {
   const auto rename = [&](const std::string& from, const std::string& to) {
     return Writer().Run(
-        [&](store::Write& write) { return template_->PropagateInboundTagRename(write, from, to); });
+        [&](store::Write& write) { return core::PropagateInboundTagRename(write, *settings_, from, to); });
   };
   ASSERT_TRUE(template_->SaveXraySetting(withRules(apiRule + std::string(R"(, {"inboundTag": ["a"]})"))));
   EXPECT_EQ(rename("a", "b").value(), true);

@@ -58,11 +58,10 @@ TEST_P(PendingTest, ChangesWaitForANodeThatIsNotThere) {
   EXPECT_FALSE(store::AnyNodePending(Database(), {1, 2, 99}, {}));
   EXPECT_TRUE(store::AnyNodePending(Database(), {1, 4}, {}));
 
-  const store::NodeIds heldBack =
-      Database().Query<std::int64_t>("SELECT id FROM nodes WHERE name = 'a'").value();
-  EXPECT_FALSE(store::HasPendingNode(Database(), "here", heldBack));
-  EXPECT_TRUE(store::HasPendingNode(Database(), "online", heldBack));
-  EXPECT_TRUE(store::AnyNodePending(Database(), {1, 2}, heldBack));
+  const store::NodeIds away = Database().Query<std::int64_t>("SELECT id FROM nodes WHERE name = 'a'").value();
+  EXPECT_FALSE(store::HasPendingNode(Database(), "here", away));
+  EXPECT_TRUE(store::HasPendingNode(Database(), "online", away));
+  EXPECT_TRUE(store::AnyNodePending(Database(), {1, 2}, away));
 }
 
 TEST_P(PendingTest, ResetsAreQueuedForEveryNodeOfAClient) {

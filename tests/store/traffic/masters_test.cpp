@@ -16,13 +16,22 @@ class GlobalTrafficsTest : public test::ClientsTest {
     ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = "a", .Up = 6, .Down = 6}));
   }
   void Push(const char* master, const std::vector<ClientTraffic>& traffics) {
-    EXPECT_EQ(Write([&](store::Write& write) { return store::AcceptGlobalTraffic(write, master, traffics); }),
-              "");
+    EXPECT_EQ(
+        Write([&](store::Write& write) { return store::AcceptGlobalTraffic(write, master, Mark, traffics); }),
+        "");
+  }
+  std::string ToldSince(const char* master, UnixMs mark) {
+    std::string all;
+    for (const auto& told : store::GlobalTrafficSince(Database(), master, mark).Take())
+      all += fmt::format("{} {} {}", told.Email, told.Up, told.OwnUp);
+    return all;
   }
   std::string Shown() {
     const auto rows = store::GetAllClientTraffics(Database(), Now).value();
     return fmt::format("{} {}", rows[0].Up, rows[0].Down);
   }
+
+  UnixMs Mark = 1;  // of the master that pushes
 };
 
 TEST_P(GlobalTrafficsTest, TheLargestOfAllCounts) {
@@ -81,6 +90,20 @@ TEST_P(GlobalTrafficsTest, AResetForgetsThem) {
   Push("n", {{.Email = "a", .Up = 60}});
   EXPECT_EQ(Write([](store::Write& write) { return store::ClearGlobalTraffic(write, {"a"}); }), "");
   EXPECT_EQ(Shown(), "6 6");
+}
+
+TEST_P(GlobalTrafficsTest, AMasterHearsOfResetsSinceAMark) {
+  Push("m", {{.Email = "a", .Up = 50}});
+  Mark = 2;
+  Push("m", {{.Email = "a", .Up = 60}});
+  EXPECT_EQ(ToldSince("m", 1), "") << "she has gone on";
+  EXPECT_EQ(Write([](store::Write& write) { return store::ClearGlobalTraffic(write, {"a"}); }), "");
+  EXPECT_EQ(ToldSince("m", 1), "");
+  for (const std::int64_t up : {7, 9}) {
+    Push("m", {{.Email = "a", .Up = up}});
+    EXPECT_EQ(ToldSince("m", 1), fmt::format("a {} 6", up));
+  }
+  EXPECT_EQ(ToldSince("m", 2) + ToldSince("n", 1), "");
 }
 
 TEST_P(GlobalTrafficsTest, ANodeGetsWhatItsClientsUsed) {

@@ -39,7 +39,7 @@ function mergedLists(edited: unknown[], start: unknown[], now: unknown[]): Merge
     const added = before.filter((one) => !there.before.some((other) => same(one, other)))
     const old = start.slice(index, index + 1)
     const place = same(inPlace, old) ? { values: there.inPlace, clashes: [] } : mergedWhole(inPlace, old, there.inPlace)
-    if (place.clashes.length) clashes.push({ place: String(index + 1), now: there.inPlace[0] })
+    if (place.clashes.length) clashes.push({ place: String(index + 1), now: there.inPlace[0], edited: inPlace[0] })
     return [...there.before, ...added, ...place.values]
   })
   return { values, clashes }

@@ -1,7 +1,7 @@
 import { confirmed } from '../parts/confirm.svelte'
 import { ApiError, type Refusal } from './api'
 import { change, wasMadeBefore } from './change.svelte'
-import { count, isolated } from './format.svelte'
+import { between, count, isolated } from './format.svelte'
 import { t, type TextKey } from './i18n.svelte'
 import { live } from './live.svelte'
 import { toast } from './toast.svelte'
@@ -16,7 +16,7 @@ const firstOf = (texts: string[], between: string) =>
   texts.slice(0, mostNamed).join(between) + (texts.length > mostNamed ? ` … +${count(texts.length - mostNamed)}` : '')
 
 /** "anna, ben, carla … +22" */
-export const listOf = (names: string[]) => firstOf(names.map(isolated), ', ')
+export const listOf = (names: string[]) => firstOf(names.map(isolated), between(','))
 
 /** What is about to be done, and to whom: "Delete: anna, ben, carla … +22". */
 export const heading = (action: TextKey, names: string[]) => `${t(action)}: ${listOf(names)}`
@@ -49,7 +49,7 @@ export function reasonsOf(skipped: Skipped[]) {
   const names = new Map<string, string[]>()
   for (const { name, reason } of skipped) names.get(reason)?.push(name) ?? names.set(reason, [name])
   const reasons = [...names].map(([reason, names]) => [listOf(names), reason.trim()].filter(Boolean).join(': '))
-  return firstOf(reasons, '; ')
+  return firstOf(reasons, between(';'))
 }
 
 function countsOf(done: number, skipped: Skipped[]) {

@@ -13,8 +13,9 @@ export const isObject = (value: unknown): value is Record<string, any> =>
 export interface Clash {
   /** Where it is, such as "routing.rules.2"; entries of lists count from 1. */
   place: string
-  /** What the others have made of it. */
+  /** What the others have made of it; undefined if they have taken it away, as for the edit. */
   now: unknown
+  edited: unknown
 }
 
 export interface Merged<Values> {
@@ -25,7 +26,7 @@ export interface Merged<Values> {
 /** Where both sides have changed it, the edit holds. */
 export const mergedWhole = <Value>(edited: Value, start: Value, now: Value): Merged<Value> => ({
   values: edited,
-  clashes: same(now, start) || same(now, edited) ? [] : [{ place: '', now }],
+  clashes: same(now, start) || same(now, edited) ? [] : [{ place: '', now, edited }],
 })
 
 /**
@@ -44,7 +45,7 @@ export function merged<Values extends object>(
     if (same(edited[key], start[key])) continue
     const member = mergeMember(edited[key], start[key], now[key])
     values[key] = member.values
-    clashes.push(...member.clashes.map(({ place, now }) => ({ place: place ? `${key}.${place}` : key, now })))
+    clashes.push(...member.clashes.map((clash) => ({ ...clash, place: clash.place ? `${key}.${clash.place}` : key })))
   }
   return { values, clashes }
 }

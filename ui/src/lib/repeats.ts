@@ -72,7 +72,7 @@ export async function sendOnce(path: string, body: Body, send: (key: string, bod
     const text = await response.text()
     one.isLost = !isAnswer(response, text)
     if (!one.isLost) forget()
-    if (earlier?.isLost && response.headers.has('Idempotent-Replayed')) {
+    if (earlier?.isLost && response.ok && response.headers.has('Idempotent-Replayed')) {
       found++
       toast(t('change.once'), 'error')
     }

@@ -1,4 +1,4 @@
-import { api, call } from './api'
+import { api } from './api'
 import { t } from './i18n.svelte'
 import { live } from './live.svelte'
 import { base } from './panel'
@@ -49,12 +49,6 @@ const answers = (address: string) =>
     (response) => response.ok,
     () => false,
   )
-
-/** Whether the panel's program is another than the one that this page came from: it dates its pages by its own start. */
-export async function hasRestarted() {
-  const { headers } = await call('panel/')
-  return Date.parse(headers.get('Last-Modified') ?? '') !== Date.parse(document.lastModified)
-}
 
 export const panelAnswers = () => answers(base)
 

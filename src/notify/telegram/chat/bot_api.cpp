@@ -19,6 +19,10 @@ constexpr int mostTries = 3;  // to get an answer
 constexpr int mostFloodAttempts = 6;
 constexpr std::int64_t longestFloodWait = 24 * 60 * 60;
 
+// Telegram counts its updates, but begins anywhere after a week without any. So an id that lies shortly
+// before the offset is of one that has been received, and any other is new.
+constexpr std::int64_t mostRepeated = 1000;
+
 constexpr std::chrono::seconds briefly(15);
 constexpr std::chrono::seconds usually(30);
 constexpr std::chrono::seconds forDocuments(60);
@@ -132,7 +136,9 @@ Result<Updates> BotApi::GetUpdates(const Context& context, std::int64_t offset,
   if (!found.is_array()) return FailAs(NoAnswer, "unexpected answer to getUpdates");
   Updates updates{.Next = offset};
   for (const json::value& element : found.get_array()) {
-    updates.Next = std::max(updates.Next, IntegerOf(At(element, "update_id")) + 1);
+    const std::int64_t id = IntegerOf(At(element, "update_id"));
+    if (id < offset && id >= offset - mostRepeated) continue;
+    updates.Next = id + 1;
     auto update = ParseUpdate(element);
     if (!update) {
       logger::Debug("telegram: skipped an update that the bot doesn't know");
@@ -140,8 +146,6 @@ Result<Updates> BotApi::GetUpdates(const Context& context, std::int64_t offset,
     }
     updates.List.push_back(std::move(*update));
   }
-  if (updates.Next == offset && !found.get_array().empty())
-    return FailAs(NoAnswer, "unexpected updates, which can't be confirmed");
   return updates;
 }
 

@@ -81,7 +81,8 @@ class BotApi {
   // is a server with a private address. May take seconds to look up the server's name.
   static Result<std::unique_ptr<BotApi>> New(const Context& context, Options options, Sources sources);
 
-  // Waits up to `patience` for the first update. Confirms those before `offset`, which don't come again.
+  // Waits up to `patience` for the first update. Confirms those before `offset`, and leaves them out if they
+  // come again all the same.
   Result<Updates> GetUpdates(const Context& context, std::int64_t offset,
                              std::chrono::seconds patience) const;
 

@@ -158,11 +158,14 @@ Answer showInbounds(const WizardTools& tools, const Press& press, std::int64_t f
   const std::size_t begin = from > 0 && from < std::ssize(*inbounds) ? static_cast<std::size_t>(from) : 0;
   const auto page = std::span(*inbounds).subspan(begin, std::min(inboundsPerPage, inbounds->size() - begin));
   ButtonList list(page.size() > mostInOneColumn ? 2 : 1);
-  for (const store::InboundOverview& inbound : page)
-    if (!list.Add({.Label = fmt::format("{} {} ({})", isAttached(inbound) ? "✅" : "☐",
+  for (const store::InboundOverview& inbound : page) {
+    const bool isOn = isAttached(inbound);
+    if (!list.Add({.Label = fmt::format("{} {} ({})", isOn ? "✅" : "☐",
                                         CutText(NameOf(inbound), longestRemark), inbound.Protocol),
-                   .Data = fmt::format("add_client_toggle_attach {} {}", inbound.Id, begin)}))
+                   .Data = fmt::format("add_client_toggle_attach {} {} {}", inbound.Id, begin,
+                                       isOn ? "off" : "on")}))
       break;
+  }
   ButtonRows rows = list.Rows();
   if (inbounds->size() > inboundsPerPage)
     rows.push_back(PageTurns("add_client_attach_more", begin, inboundsPerPage, inbounds->size()));
@@ -177,12 +180,14 @@ Answer turnToInbounds(const WizardTools& tools, const Press& press) {
   return showInbounds(tools, press, ParseInteger(press.Arguments.at(0)).value_or(0));
 }
 
+// The button says what it is for, so that two taps don't undo each other. Those of older versions don't.
 Answer toggleInbound(const WizardTools& tools, const Press& press) {
   const auto id = ParseInteger(press.Arguments.at(0));
   if (!id) return "tgbot.answers.errorOperation";
   std::vector<std::int64_t>& chosen = press.Draft->InboundIds;
-  if (const auto found = std::ranges::find(chosen, *id); found != chosen.end()) chosen.erase(found);
-  else chosen.push_back(*id);
+  const bool isOn = std::erase(chosen, *id) > 0;
+  const bool isWanted = press.Arguments.size() > 2 ? press.Arguments[2] == "on" : !isOn;
+  if (isWanted) chosen.push_back(*id);
   const auto begin = press.Arguments.size() > 1 ? ParseInteger(press.Arguments[1]) : std::nullopt;
   return showInbounds(tools, press, begin.value_or(0));
 }

@@ -90,6 +90,26 @@ TEST_F(PollerTest, NothingComesTwiceEvenIfTelegramDoesntHearOfTheStop) {
   EXPECT_THAT(received(), ElementsAre("once", "next"));
 }
 
+// After a week without updates, Telegram begins to count anywhere.
+TEST_F(PollerTest, TelegramMayCountAnewAndRepeatItself) {
+  const auto say = [&](std::int64_t id, const char* text) {
+    Telegram.Queue({{"update_id", id},
+                    {"message",
+                     {{"message_id", id},
+                      {"text", text},
+                      {"chat", {{"id", Anna.Id}, {"type", "private"}}},
+                      {"from", {{"id", Anna.Id}, {"first_name", "Anna"}}}}}});
+  };
+  say(2'000'000'000, "high");
+  ASSERT_TRUE(waitFor(1));
+  say(5'000, "low");
+  ASSERT_TRUE(waitFor(2));
+  say(5'000, "low");
+  say(5'001, "next");
+  ASSERT_TRUE(waitFor(3));
+  EXPECT_THAT(received(), ElementsAre("high", "low", "next"));
+}
+
 TEST_F(PollerTest, SaysWhyItGetsNothing) {
   const auto stranger = Connect({.Token = "1:" + std::string(35, 'x')});
   Inbox others;

@@ -151,23 +151,27 @@ const disabling: Deed = {
 }
 const enabling: Deed = { title: 'enable', question: 'client.enableAsk', button: 'client.enableCount', harmless: true }
 
+export type Chosen = Pick<ClientRow, 'email' | 'id'>
+export const emailsOf = (clients: Chosen[]) => clients.map(({ email }) => email)
+/** For the body of a request, which is refused if one of the names is somebody else's by then. */
+export const whom = (clients: Chosen[]) => ({ emails: emailsOf(clients), ids: clients.map(({ id }) => id) })
+
 /** Answers whether it was done. */
-async function ask(deed: Deed, path: string, emails: string[]) {
-  const agreed = await confirmedFor(deed, emails)
-  if (agreed) await run(deed.title, path, { emails })
+async function ask(deed: Deed, path: string, clients: Chosen[]) {
+  const agreed = await confirmedFor(deed, emailsOf(clients))
+  if (agreed) await run(deed.title, path, whom(clients))
   return agreed
 }
-export const remove = (emails: string[]) => ask(deletion, 'clients/bulkDel', emails)
-export const resetTraffic = (emails: string[]) => ask(reset, 'clients/bulkResetTraffic', emails)
-export const disable = (emails: string[]) => ask(disabling, 'clients/bulkDisable', emails)
-export const enable = (emails: string[]) => ask(enabling, 'clients/bulkEnable', emails)
+export const remove = (clients: Chosen[]) => ask(deletion, 'clients/bulkDel', clients)
+export const resetTraffic = (clients: Chosen[]) => ask(reset, 'clients/bulkResetTraffic', clients)
+export const disable = (clients: Chosen[]) => ask(disabling, 'clients/bulkDisable', clients)
+export const enable = (clients: Chosen[]) => ask(enabling, 'clients/bulkEnable', clients)
 
 /** Disables or enables one client; only the first needs a question. */
 export async function flip(client: ClientRow) {
-  const emails = [client.email]
-  if (client.enable) return disable(emails)
-  if (stateOf(client) === 'depleted') return toast(t('usedUp', { names: listOf(emails) }), 'error')
-  await run('enable', 'clients/bulkEnable', { emails })
+  if (client.enable) return disable([client])
+  if (stateOf(client) === 'depleted') return toast(t('usedUp', { names: listOf([client.email]) }), 'error')
+  await run('enable', 'clients/bulkEnable', whom([client]))
 }
 
 /** What new clients got in a try that no answer came to: the panel takes them for made if they come again with it. */
@@ -224,15 +228,16 @@ export interface BulkForm {
 /** What a `FormDialog` needs to ask for it. */
 export const filledFor = (
   { title, note, button = 'bulk.changeCount', start, fields, path, warning }: BulkForm,
-  emails: string[],
+  clients: Chosen[],
 ) => ({
-  title: heading(title, emails),
+  title: heading(title, emailsOf(clients)),
   note: note && t(note),
   action: button,
-  count: emails.length,
+  count: clients.length,
   start,
   fields,
-  save: (values: any) => run(title, path(values), { emails, ...values }, warning && (() => warning(emails))),
+  save: (values: any) =>
+    run(title, path(values), { ...whom(clients), ...values }, warning && (() => warning(emailsOf(clients)))),
 })
 
 export const extension: BulkForm = {

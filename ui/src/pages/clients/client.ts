@@ -54,32 +54,35 @@ interface Details {
   tunnelAllowedIPs: Record<string, string> | null
 }
 
-export async function storedClient(email: string): Promise<Stored<ClientValues>> {
-  const { record, state } = await api.getStored<Details>(`clients/get/${pathOf(email)}`)
+/** Without an id it is whoever has the name. */
+export async function storedClient(email: string, id?: number): Promise<Stored<ClientValues> & { id: number }> {
+  const { record, state } = await api.getStored<Details>(`clients/get/${pathOf(email)}`, { id })
   const { client, inboundIds, tunnelAllowedIPs } = record
-  const { uuid: id, allowedIPs, createdAt, updatedAt, keepAlive, ...rest } = client
+  const { uuid, allowedIPs, createdAt, updatedAt, keepAlive, ...rest } = client
   const addresses = Object.entries(tunnelAllowedIPs ?? {}).map(([inbound, text]) => [inbound, text.split(',')])
   return {
     record: {
       ...rest,
-      id,
+      id: uuid,
       keepAlive: keepAlive || undefined,
       allowedIPsByInbound: Object.fromEntries(addresses),
       inboundIds: inboundIds ?? [],
     },
     state,
+    id: client.id,
   }
 }
 
-async function readClient(email: string): Promise<ClientRow> {
+async function readClient(email: string, id?: number): Promise<ClientRow> {
   const [{ client, inboundIds }, traffic] = await Promise.all([
-    api.get<Details>(`clients/get/${pathOf(email)}`),
-    api.get<ClientRow['traffic'] | null>(`clients/traffic/${pathOf(email)}`),
+    api.get<Details>(`clients/get/${pathOf(email)}`, { id }),
+    api.get<ClientRow['traffic'] | null>(`clients/traffic/${pathOf(email)}`, { id }),
   ])
   return { ...client, inboundIds, traffic: traffic ?? undefined }
 }
 /** One client as the list would show it now. */
-export const currentClient = (email: string) => live.countFrom(readClient(email), (client) => statsOf([client]))
+export const currentClient = (email: string, id?: number) =>
+  live.countFrom(readClient(email, id), (client) => statsOf([client]))
 
 export async function linksOf(email: string) {
   return ((await api.get<string[] | null>(`clients/links/${pathOf(email)}`)) ?? []).filter(Boolean)

@@ -8,15 +8,14 @@ import { toast } from '../../lib/toast.svelte'
 import type { ClientRow } from '../../lib/types'
 import { confirmed } from '../../parts/confirm.svelte'
 import { allRows, longestPage, type TableQuery, type TableView } from '../../parts/table'
-import { deletion, resetTraffic, run } from './bulk'
+import { deletion, emailsOf, resetTraffic, run, whom } from './bulk'
 import { loadClients } from './client'
 
-const emailsOf = (clients: ClientRow[]) => clients.map(({ email }) => email)
-const find = async (query: TableQuery) => emailsOf(await busyWith(allRows(loadClients, query)))
+const find = (query: TableQuery) => busyWith(allRows(loadClients, query))
 
 export async function exportFound({ query, narrowed }: TableView) {
   const all = await busyWith(api.get<{ client: { email: string } }[]>('clients/export'))
-  const found = narrowed && new Set(await find(query))
+  const found = narrowed && new Set(emailsOf(await find(query)))
   download('clients.json', JSON.stringify(found ? all.filter(({ client }) => found.has(client.email)) : all))
 }
 
@@ -33,12 +32,12 @@ export async function resetFound({ query, narrowed, found }: TableView) {
 }
 
 /** Looks again after the question: who was extended or given an inbound meanwhile stays. */
-async function deleteSome(title: TextKey, question: TextKey, look: () => Promise<string[]>) {
+async function deleteSome(title: TextKey, question: TextKey, look: () => Promise<ClientRow[]>) {
   const named = await busyWith(look())
   if (!named.length) return toast(`${t(title)} · ${t('bulk.nobody')}`)
-  if (!(await confirmedFor({ ...deletion, title, question }, named))) return
-  const still = new Set(await busyWith(look()))
-  await run(title, 'clients/bulkDel', { emails: named.filter((email) => still.has(email)) })
+  if (!(await confirmedFor({ ...deletion, title, question }, emailsOf(named)))) return
+  const still = new Set((await busyWith(look())).map(({ id }) => id))
+  await run(title, 'clients/bulkDel', whom(named.filter(({ id }) => still.has(id))))
 }
 
 /** The clients who are used up. Those that renew by themselves are only waiting. */
@@ -49,12 +48,12 @@ async function findDepleted(query: TableQuery) {
 
 /** The clients without an inbound. No filter finds them, but sorted by their inbounds they come first. */
 async function findOrphans(query: TableQuery) {
-  const emails: string[] = []
+  const found: ClientRow[] = []
   for (let page = 1; ; page++) {
     const { items } = await loadClients({ ...query, sort: 'inboundIds', order: '', page, pageSize: longestPage })
     const orphans = items.filter(({ inboundIds }) => !inboundIds?.length)
-    emails.push(...emailsOf(orphans))
-    if (orphans.length < longestPage) return emails
+    found.push(...orphans)
+    if (orphans.length < longestPage) return found
   }
 }
 

@@ -1,6 +1,7 @@
 // A host group on its way from the panel into the form, and back.
 import { api, type Stored } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
+import { untilKept } from '../../lib/kept'
 import { confirmedFor, tell, type Deed } from '../../lib/outcome'
 
 /** As far as the pages read it. Empty lists are null. */
@@ -48,13 +49,21 @@ export async function storedGroup(groupId: string): Promise<Stored<HostGroup>> {
 export const saveGroup = (groupId: string, group: HostGroup, state?: string) =>
   change(groupId ? api.post(`hosts/update/${pathOf(groupId)}`, group, { state }) : api.post('hosts/add', group))
 
-/** Puts `group` where `other` stands among `all`. */
-export function move(all: HostGroup[], group: HostGroup, other: HostGroup) {
-  const order = all.map(({ groupId }) => groupId)
-  const ids = order.filter((id) => id !== group.groupId)
-  ids.splice(order.indexOf(other.groupId), 0, group.groupId)
-  return change(api.postQuietly('hosts/reorder', { ids }))
-}
+/** Puts a group before or behind another, in the order that others have given them by now. */
+export const move = ({ groupId }: HostGroup, side: 'before' | 'behind', other: HostGroup) =>
+  change(
+    untilKept(async () => {
+      const { record, state } = await api.getStored<HostGroup[]>('hosts/list')
+      const ids = record.map(({ groupId }) => groupId).filter((id) => id !== groupId)
+      const place = ids.indexOf(other.groupId)
+      if (ids.length === record.length || place < 0) return // deleted, as the list shows now
+      await api.postQuietly(
+        'hosts/reorder',
+        { ids: ids.toSpliced(side === 'before' ? place : place + 1, 0, groupId) },
+        { state },
+      )
+    }),
+  )
 
 const disabling: Deed = { title: 'disable', question: 'hosts.loseAsk', button: 'hosts.disableCount' }
 const deletion: Deed = { title: 'delete', question: 'hosts.loseAsk', button: 'hosts.deleteCount' }

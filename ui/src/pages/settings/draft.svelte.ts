@@ -2,10 +2,11 @@ import { api, ApiError, type Fault } from '../../lib/api'
 import { saveEdit } from '../../lib/kept'
 import { loadPresets } from '../../lib/presets'
 import { oweRestart } from '../../lib/restart.svelte'
+import { route } from '../../lib/router.svelte'
 import { watchDraft } from '../../lib/unsaved.svelte'
-import { blamed, faultOf, savedByOthers, shown, wordsAt } from '../../parts/form'
+import { blamed, faultOf, shown, wordsAt } from '../../parts/form'
 import { LastRefusal } from '../../parts/lastRefusal.svelte'
-import { agreedToOverwrite } from '../../parts/overwrite'
+import { agreedToOverwrite, differences } from '../../parts/overwrite'
 import type { Setting, Settings } from './fields/setting'
 import { agreedTo } from './questions'
 import { readSettings, saveSettings, storedSettings } from './store'
@@ -60,6 +61,7 @@ class Draft {
     const pick = (settings: Settings): Settings => Object.fromEntries(changed.map(({ key }) => [key, settings[key]]))
     const fields = changed.map((setting) => ({ ...setting, when: undefined })) // that may look at other settings
     const sectionsOf = (values: Settings) => [{ values, fields }]
+    const { path } = route()
     return saveEdit({
       edited: pick(sent),
       start: pick(this.saved!),
@@ -67,8 +69,9 @@ class Draft {
         const { record, state } = await storedSettings()
         return { record: pick(record), state }
       },
-      mayOverwrite: (_, [mine, before, now]) =>
-        agreedToOverwrite(savedByOthers(sectionsOf(mine), sectionsOf(before), sectionsOf(now))),
+      // Who has gone to another page isn't asked there: it waits in the draft.
+      mayOverwrite: async (_, [mine, before, now]) =>
+        route().path === path && agreedToOverwrite(differences(sectionsOf(mine), sectionsOf(now), sectionsOf(before))),
       save: (changes, _, state) => saveSettings(changes, state).then(() => changes),
     })
   }

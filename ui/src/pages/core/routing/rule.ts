@@ -94,3 +94,13 @@ export const rules: EntryKind = {
     sectionOf(rule, whereFrom, 'rule.from'),
   ],
 }
+
+/** How the core compares domains with addresses, for all rules. */
+export const strategy: Member = {
+  key: 'routing.domainStrategy',
+  label: 'routing.domains',
+  hint: 'routing.domainsHint',
+  type: 'choice',
+  options: optionsOf(['AsIs', 'IPIfNonMatch', 'IPOnDemand']),
+  whenMissing: 'AsIs',
+}

@@ -3,9 +3,8 @@ import { t } from '../../../lib/i18n.svelte'
 import { isOvertaken, untilKept } from '../../../lib/kept'
 import { live } from '../../../lib/live.svelte'
 import { mergedDeep } from '../../../lib/merge'
-import { same } from '../../../lib/records'
+import { same, type Clash } from '../../../lib/records'
 import { watchDraft } from '../../../lib/unsaved.svelte'
-import { agreedToOverwrite, inCode } from '../../../parts/overwrite'
 import { itemsOf, misshapen, needsRestart, pretty, tagsOf, type Config, type Item } from './config'
 import { findProblems, withRefusal, type Problem } from './problems'
 import { tokensOf, TokenVerdicts } from './tokens.svelte'
@@ -30,6 +29,8 @@ interface Refusal {
   /** The template that it replaced, when the panel took it and only the core didn't. */
   replaced?: Config
 }
+
+type MayOverwrite = (clashes: Clash[], sides: [Config, Config, Config]) => Promise<boolean>
 
 async function look() {
   const { record, state } = await api.postStored<string>('xray/')
@@ -153,13 +154,14 @@ class Draft {
   format = () => (this.#typed = undefined)
   toDefault = async () => (this.text = pretty(await api.get('xray/getDefaultJsonConfig')))
 
-  save = async () => {
+  /** `mayOverwrite` asks when others have changed the same; see `agreedToReplace`. */
+  save = async (mayOverwrite: MayOverwrite) => {
     if (!this.ready) return
     this.busy = true
     try {
       await untilKept(async () => {
         const { record: now, state } = await look()
-        if (await this.#follow(now)) await this.#send(now, state)
+        if (await this.#follow(now, mayOverwrite)) await this.#send(now, state)
       })
     } finally {
       this.busy = false
@@ -170,12 +172,14 @@ class Draft {
    * Another browser may have saved, and the panel itself follows the tags of inbounds: what they changed is added to the
    * draft. False if the operator would rather look before he overwrites some of it.
    */
-  async #follow(now: Stored) {
+  async #follow(now: Stored, mayOverwrite: MayOverwrite) {
     if (sameSettings(now, this.stored!)) return true
     const edited = { xraySetting: $state.snapshot(this.config), outboundTestUrl: this.testUrl }
-    const { values, clashes } = mergedDeep(edited, settingsOf(this.stored!), settingsOf(now))
-    const there = clashes.map(({ place, now }) => ({ place: place.replace('xraySetting.', ''), now }))
-    if (clashes.length && !(await agreedToOverwrite(inCode(there)))) return false
+    const start = settingsOf(this.stored!)
+    const { values, clashes } = mergedDeep(edited, start, settingsOf(now))
+    const inTemplate = clashes.map((clash) => ({ ...clash, place: clash.place.replace('xraySetting.', '') }))
+    const sides = [edited, start, now].map(({ xraySetting }) => xraySetting) as [Config, Config, Config]
+    if (clashes.length && !(await mayOverwrite(inTemplate, sides))) return false
     this.stored = now
     this.testUrl = values.outboundTestUrl
     this.text = pretty(values.xraySetting)

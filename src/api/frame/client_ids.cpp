@@ -1,0 +1,34 @@
+#include "api/frame/client_ids.h"
+
+#include "base/text/text.h"
+#include "store/directory/rows.h"
+#include "wiring/storage.h"
+
+namespace api {
+
+Result<void> FollowClient(const Services& panel, web::Request& request) {
+  const auto email = request.Parameters.find("email");
+  const std::string id = request.Query("id");
+  if (email == request.Parameters.end() || id.empty()) return {};
+  const auto number = ParseInteger(id);
+  if (!number) return FailAt({"id", "format"}, "{} is no number", Quoted(id));
+  email->second = TRY(store::GetRecordByID(panel.Storage.Database, *number)).Email;
+  return {};
+}
+
+store::Condition::Check CheckOfIds(const std::vector<std::string>& emails,
+                                   const std::vector<std::int64_t>& ids) {
+  if (ids.empty()) return nullptr;
+  return [&](db::Handle& handle) -> Result<void> {
+    if (ids.size() != emails.size()) return FailAt({"ids", "format"}, "there must be one id for each email");
+    const auto clients = TRY(store::ClientRecordsByEmail(handle, emails));
+    for (std::size_t i = 0; i < ids.size(); ++i) {
+      const auto client = clients.find(emails[i]);
+      if (client != clients.end() && client->second.Id != ids[i])
+        return FailAt({"ids", "changed", emails[i]}, "{} is another client by now", emails[i]);
+    }
+    return {};
+  };
+}
+
+}  // namespace api

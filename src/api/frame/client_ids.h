@@ -1,0 +1,26 @@
+// Requests name clients by their emails. By the time one arrives, somebody may have renamed a client, and
+// given his email to another. So it may also tell the ids that the caller has seen:
+//
+//   /clients/del/ann?id=17                              client 17, whatever he is called by now
+//   /clients/bulkDel  {"emails": ["ann"], "ids": [17]}  refused if ann is another client by now
+#pragma once
+
+#include "api/frame/route.h"
+#include "store/condition.h"
+
+namespace api {
+
+// Puts the client's present email into the path if the query names an id. Fails with db::NotFound if he is
+// gone.
+Result<void> FollowClient(const Services& panel, web::Request& request);
+
+inline constexpr const char* IdsMeaning =
+    "optional: the number of each client, in the same order. The request is refused if an email is another "
+    "client's by now";
+
+// Refuses a write if somebody else has one of the emails by then. The refusal blames the value "ids", with
+// the rule "changed". Without ids there is nothing to check.
+store::Condition::Check CheckOfIds(const std::vector<std::string>& emails,
+                                   const std::vector<std::int64_t>& ids);
+
+}  // namespace api

@@ -1,0 +1,16 @@
+// Resets of clients' traffic that are missing in an older copy of this panel's database, to which it has gone
+// back. The nodes know them by what the panel had told them since, see store/traffic/masters.h.
+#pragma once
+
+#include "model/inbounds/inbound.h"
+#include "model/traffic/rows.h"
+#include "store/writer.h"
+
+namespace store {
+
+// Makes up for the resets of which `told` knows, with what the clients have used since, on all panels. What
+// the node has counted after it was told is left to the merge of its report, which must follow.
+Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vector<Inbound>& report,
+                             const std::vector<ClientGlobalTraffic>& told);
+
+}  // namespace store
