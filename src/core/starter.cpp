@@ -43,8 +43,9 @@ bool leaveOutMetrics(Config& next, RefusedInbounds& all) {
   return true;
 }
 
-// Like FindUnstartableInbounds, but on other ports. On their own, apps would already connect, and be cut off
-// at the end of the trial. Only there does it show whether the core may listen where the panel may not.
+// Like FindUnstartableInbounds, but on other ports: on their own, apps would already connect, and be cut off
+// when the trial ends. Where the panel may not listen itself, only the port itself tells whether the core
+// may.
 Result<RefusedInbounds> tryElsewhere(const Environment& environment, const Config& next,
                                      std::span<const InboundConfig> newcomers) {
   std::vector<InboundConfig> moved(newcomers.begin(), newcomers.end());

@@ -173,6 +173,33 @@ json::object RealCoreTest::Stored(const json::object& inbound) {
   return panel_->Get(fmt::format("/inbounds/get/{}", inbound.at("id").as_int64())).at("obj").as_object();
 }
 
+void RealCoreTest::LeadToVpn(std::string_view tag, const char* way) {
+  json::value config = Json(panel_->Panel->Wings.Core.Template.GetXraySetting().value());
+  json::array& outbounds = config.at("outbounds").as_array();
+  if (FindText(outbounds.back(), "tag") != "vpn") {
+    outbounds.push_back(json::value(outbounds.front()));
+    outbounds.back().as_object()["tag"] = "vpn";
+    const json::object balancer{{"tag", "vpns"}, {"selector", json::array{"vpn"}}};
+    config.at("routing").as_object()["balancers"] = json::array{balancer};
+  }
+  // A rule that names no address wouldn't lead clients of relays and of SOCKS to loopback.
+  config.at_pointer("/routing/rules")
+      .as_array()
+      .push_back(json::object{{"inboundTag", json::array{tag}},
+                              {"ip", json::array{"192.0.2.0/24"}},
+                              {way, way == std::string_view("outboundTag") ? "vpn" : "vpns"}});
+  Do("/xray/update", {{"xraySetting", CompactJson(config)}});
+}
+
+std::int64_t RealCoreTest::DownloadedBy(std::string_view outbound) {
+  EXPECT_TRUE(panel_->Panel->Wings.Core.Xray.ReadCounters());
+  panel_->Panel->Wings.Traffic.Charge.SettleTraffic();
+  const json::object traffic = panel_->Get("/xray/getOutboundsTraffic");
+  for (const json::value& row : traffic.at("obj").as_array())
+    if (FindText(row, "tag") == outbound) return row.at("down").as_int64();
+  return 0;
+}
+
 void RealCoreTest::Reconcile() {
   core::XrayService& xray = panel_->Panel->Wings.Core.Xray;
   xray.MayLack("what the test has stored");

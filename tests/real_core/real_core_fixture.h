@@ -52,6 +52,13 @@ class RealCoreTest : public PanelTest {
   // Returns the inbound as it is stored now.
   json::object Stored(const json::object& inbound);
 
+  // Saves the template with another rule: what comes through the inbound with this tag leaves by the outbound
+  // "vpn", or for `way` "balancerTag" by a balancer that has only that.
+  void LeadToVpn(std::string_view tag, const char* way = "outboundTag");
+
+  // Returns how much clients have downloaded through the outbound.
+  std::int64_t DownloadedBy(std::string_view outbound);
+
   // Brings the core in sync with what is stored, as the job that pays what is owed to it does.
   void Reconcile();
 

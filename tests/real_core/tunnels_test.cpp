@@ -2,6 +2,7 @@
 #include "db/record.h"
 #include "real_core/real_core_fixture.h"
 #include "real_core/tuic_app.h"
+#include "support/ports.h"
 
 namespace {
 
@@ -143,6 +144,37 @@ TEST_P(TunnelsTest, AnInboundHasTheTrafficOfItsClientsAndNoOther) {
     EXPECT_TRUE(becomes(email, [&](const ClientTraffic& row) {
       return row.Down >= megabyte && used(inbound) == std::pair(row.Up, row.Down);
     })) << email;
+}
+
+TEST_P(TunnelsTest, ClientsKeepTheirWayWhileTheirInboundsMove) {
+  const json::object tuic = addTuicInbound(), amneziawg = addAmneziaWGInbound();
+  addClient(tuic, {{"email", "ann"}});
+  addClient(amneziawg, {{"email", "ben"}});
+  for (const json::object& inbound : {tuic, amneziawg}) LeadToVpn(FindText(inbound, "tag"));
+  Reconcile();
+  const auto core = CoreProcess();
+  const auto expectOneWay = [&](const char* after) {
+    SCOPED_TRACE(after);
+    EXPECT_TRUE(tuicApp(Stored(tuic), "ann").Download(megabyte));
+    EXPECT_TRUE(test::ClientApp(wireguardOutbound(Stored(amneziawg), "ben")).Download(megabyte));
+    EXPECT_EQ(DownloadedBy("direct"), 0);
+  };
+  const auto change = [&](const char* key, const std::function<json::value(const json::object&)>& value) {
+    for (const json::object& inbound : {tuic, amneziawg}) {
+      json::object changed = Stored(inbound);
+      changed[key] = value(inbound);
+      Do(fmt::format("/inbounds/update/{}", inbound.at("id").as_int64()), changed);
+    }
+  };
+  expectOneWay("nothing");
+  change("port", [](auto&) { return test::FreePort(); });
+  expectOneWay("another port");
+  change("tag", [](const json::object& inbound) { return inbound.at("protocol"); });
+  expectOneWay("another tag");
+  Reconcile();
+  expectOneWay("the core has followed");
+  EXPECT_GT(DownloadedBy("vpn"), 7 * megabyte);
+  EXPECT_EQ(CoreProcess(), core);
 }
 
 TEST_WITH_REAL_CORE(TunnelsTest);
