@@ -94,18 +94,28 @@ std::shared_ptr<Connections> connectionsOf(const std::shared_ptr<Run>& run) {
 // an inbound. Each change is written down (LastServed), made, and noted in the run (live/notes.h), in this
 // order and under the turn. After one that met a comparison, another comparison is owed.
 
-Result<void> LiveCore::change(Change change) { return changeAtOnce({std::move(change)}).front(); }
+Result<void> LiveCore::change(const std::shared_ptr<Run>& run, Change change) {
+  return changeAtOnce(run, {std::move(change)}).front();
+}
+
+// Names and tags of one run may belong to others in the next, which a comparison brings up to date.
+bool LiveCore::isCurrent(const std::shared_ptr<Run>& run) {
+  const auto current = sources_.Latest.Running();
+  if (current == run) return run->Api != nullptr;
+  if (current || IsBeingPlanned) sources_.Owed.Add(Debt::Comparison, "a change met a restart", 0s);
+  return false;
+}
 
 // Skips changes without a call.
-std::vector<Result<void>> LiveCore::changeAtOnce(const std::vector<Change>& changes) {
+std::vector<Result<void>> LiveCore::changeAtOnce(const std::shared_ptr<Run>& run,
+                                                 const std::vector<Change>& changes) {
   if (std::ranges::none_of(changes, [](const Change& change) { return change.Call != nullptr; }))
     return std::vector<Result<void>>(changes.size());
   const std::vector<Result<void>> none(changes.size(), notRunning());
   const bool wasPlanned = IsBeingPlanned;
-  keep(changes);
+  keep(*run, changes);
   const std::lock_guard turn(Turn);
-  std::shared_ptr<Run> run = sources_.Latest.Running();
-  if (!run || !run->Api) return none;
+  if (!isCurrent(run)) return none;
   const auto make = [&](std::size_t i) -> Result<void> {
     if (!changes[i].Call) return {};
     TRY(Errand::Check());  // after an import, the core is restarted without what was stored before
@@ -113,8 +123,7 @@ std::vector<Result<void>> LiveCore::changeAtOnce(const std::vector<Change>& chan
   };
   std::vector<Result<void>> done = Parallel(changes.size(), CallsAtOnce, make);
   if (std::ranges::any_of(done, isCutOff)) {
-    run = sources_.Latest.Running();
-    if (!run || !run->Api) return none;
+    if (!isCurrent(run)) return none;
     run->Api->WaitUntilReady(reconnectTime);
     for (std::size_t i = 0; i < done.size(); ++i)
       if (isCutOff(done[i])) done[i] = make(i);
@@ -138,15 +147,14 @@ std::vector<Result<void>> LiveCore::changeAtOnce(const std::vector<Change>& chan
 }
 
 // Writes the changes down before they are made, as they are stored whatever becomes of them here.
-void LiveCore::keep(const std::vector<Change>& changes) {
-  const auto run = sources_.Latest.Get();
+void LiveCore::keep(const Run& run, const std::vector<Change>& changes) {
   std::vector<LastServed::Change> kept;
   for (const Change& change : changes) {
     if (!change.Call) continue;
     LastServed::Change& one = kept.emplace_back(change.Kept);
-    if (run) one.InboundID = run->Names->InboundOf(change.Subject.Tag).value_or(0);
+    one.InboundID = run.Names->InboundOf(change.Subject.Tag).value_or(0);
     const auto addRow = [&](const std::string& name, auto) {
-      if (const auto row = run ? run->Names->PayerOf(name) : std::nullopt) one.Rows.emplace(name, *row);
+      if (const auto row = run.Names->PayerOf(name)) one.Rows.emplace(name, *row);
     };
     if (one.User) addRow(one.Name, nullptr);
     if (one.Inbound) VisitUsers(*one.Inbound, addRow);
@@ -186,26 +194,25 @@ Result<Built> LiveCore::buildInbound(const Run& run, const InboundConfig& inboun
   return std::move(TRY(std::move(built)).Inbounds.front());
 }
 
-Result<void> LiveCore::addBuilt(const InboundConfig& inbound, const Built& built) {
+Result<void> LiveCore::addBuilt(const std::shared_ptr<Run>& run, const InboundConfig& inbound,
+                                const Built& built) {
   bool isRefused = false;
   const auto shared = std::make_shared<const InboundConfig>(inbound);
   const auto add = [&](CoreApi& api) -> Result<void> {
-    if (const auto run = sources_.Latest.Running()) {
-      // A comparison may have brought it since it was stored. Who has connected since must not be cut off.
-      if (run->Notes.HasInbound(*run->Process->GetConfig(), inbound.Tag))
-        return Fail("there is an inbound with the existing tag {}", Quoted(inbound.Tag));
-      FreeHttp3Port(*run->Process, inbound);
-    }
+    // A comparison may have brought it since it was stored. Who has connected since must not be cut off.
+    if (run->Notes.HasInbound(*run->Process->GetConfig(), inbound.Tag))
+      return Fail("there is an inbound with the existing tag {}", Quoted(inbound.Tag));
+    FreeHttp3Port(*run->Process, inbound);
     Result<void> done = api.AddInbound(built);
     isRefused = !done && !isThereAlready(done.error()) && !isSilence(done);
     return done;
   };
   const Result<void> added =
-      change({.Subject = {inbound.Tag},
-              .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Inbound = shared},
-              .Call = add,
-              .Follow = [&](Roster& served) { served.PutInbound(inbound); },
-              .Kept = {.Inbound = shared}});
+      change(run, {.Subject = {inbound.Tag},
+                   .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Inbound = shared},
+                   .Call = add,
+                   .Follow = [&](Roster& served) { served.PutInbound(inbound); },
+                   .Kept = {.Inbound = shared}});
   if (added) sources_.Troubles.ForgetLeftOut(inbound.InboundID);
   // One that failed to listen keeps its tag. Once that is gone, it can be left out without a restart.
   if (isRefused) std::ignore = DelInbound(inbound.InboundID);
@@ -219,7 +226,7 @@ Result<void> LiveCore::AddInbound(const InboundConfig& stored) {
   const Built built = TRY(buildInbound(*run, inbound));
   if (awaitsRules(*run, inbound)) return {};
   TakeOver(*run);
-  return addBuilt(inbound, built);
+  return addBuilt(run, inbound, built);
 }
 
 Result<void> LiveCore::ReplaceInbound(const InboundConfig& stored) {
@@ -230,9 +237,9 @@ Result<void> LiveCore::ReplaceInbound(const InboundConfig& stored) {
   if (awaitsRules(*run, inbound)) return {};
   TakeOver(*run);
   // Its clients stay connected until it is known whom its successor lacks.
-  if (removeInbound(inbound, [](Roster&) {}))
+  if (removeInbound(run, inbound, [](Roster&) {}))
     logger::Debug("Old inbound deleted on local: {}", stored.Tag);  // it may not have been there
-  Result<void> added = addBuilt(inbound, built);
+  Result<void> added = addBuilt(run, inbound, built);
   if (!added) run->Served->RemoveInbound(inbound.Tag);
   return added;
 }
@@ -245,16 +252,17 @@ Result<void> LiveCore::DelInbound(std::int64_t inboundId) {
   }
   const InboundConfig gone{.Tag = last->Names->Tags().Of(inboundId), .InboundID = inboundId};
   if (gone.Tag.empty()) return neverThere(inboundId);
-  return removeInbound(gone, [&](Roster& served) { served.RemoveInbound(gone.Tag); });
+  return removeInbound(last, gone, [&](Roster& served) { served.RemoveInbound(gone.Tag); });
 }
 
-Result<void> LiveCore::removeInbound(const InboundConfig& inbound, const Follow& follow) {
+Result<void> LiveCore::removeInbound(const std::shared_ptr<Run>& run, const InboundConfig& inbound,
+                                     const Follow& follow) {
   sources_.Troubles.ForgetLeftOut(inbound.InboundID);
-  return change({.Subject = {inbound.Tag},
-                 .Wanted = removed,
-                 .Call = [&](CoreApi& api) { return api.DelInbound(inbound.Tag); },
-                 .Follow = follow,
-                 .Kept = {}});
+  return change(run, {.Subject = {inbound.Tag},
+                      .Wanted = removed,
+                      .Call = [&](CoreApi& api) { return api.DelInbound(inbound.Tag); },
+                      .Follow = follow,
+                      .Kept = {}});
 }
 
 // Users -----------------------------------------------------------------------------------------------------
@@ -320,7 +328,7 @@ std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, 
   for (std::size_t i = 0; i < changes.size(); ++i)
     if (!changes[i].Gone.empty() && !isRename(*run, protocol, tag, changes[i], *people))
       steps[i] = removal(tag, run->Names->Of(changes[i].Gone));
-  std::vector<Result<void>> done = changeAtOnce(steps);
+  std::vector<Result<void>> done = changeAtOnce(run, steps);
 
   for (std::size_t i = 0; i < changes.size(); ++i) {
     const bool isGone = steps[i].Call || changes[i].Gone.empty();
@@ -331,7 +339,7 @@ std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, 
     else done[i] = {};
   }
   handOver(*run);
-  std::vector<Result<void>> added = changeAtOnce(steps);
+  std::vector<Result<void>> added = changeAtOnce(run, steps);
   for (std::size_t i = 0; i < changes.size(); ++i)
     if (steps[i].Call) done[i] = std::move(added[i]);
   return done;

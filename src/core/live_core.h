@@ -93,9 +93,10 @@ class LiveCore {
     LiveCore::Follow Follow;
     core::LastServed::Change Kept;
   };
-  Result<void> change(Change change);
-  std::vector<Result<void>> changeAtOnce(const std::vector<Change>& changes);
-  void keep(const std::vector<Change>& changes);
+  Result<void> change(const std::shared_ptr<Run>& run, Change change);
+  std::vector<Result<void>> changeAtOnce(const std::shared_ptr<Run>& run, const std::vector<Change>& changes);
+  bool isCurrent(const std::shared_ptr<Run>& run);
+  void keep(const Run& run, const std::vector<Change>& changes);
   void keepOut(std::int64_t inboundId, std::span<const AccountChange> changes);
   std::vector<Result<void>> changeDistinct(const std::string& protocol, std::int64_t inboundId,
                                            std::span<const AccountChange> changes);
@@ -105,8 +106,9 @@ class LiveCore {
                                     const People& people);
   Result<InboundConfig> admit(Run& run, const InboundConfig& inbound);
   Result<Built> buildInbound(const Run& run, const InboundConfig& inbound);
-  Result<void> addBuilt(const InboundConfig& inbound, const Built& built);
-  Result<void> removeInbound(const InboundConfig& inbound, const Follow& follow);
+  Result<void> addBuilt(const std::shared_ptr<Run>& run, const InboundConfig& inbound, const Built& built);
+  Result<void> removeInbound(const std::shared_ptr<Run>& run, const InboundConfig& inbound,
+                             const Follow& follow);
   bool awaitsRules(const Run& run);
   bool awaitsRules(const Run& run, const InboundConfig& inbound);
   bool leaveToComparison();

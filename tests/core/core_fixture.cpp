@@ -42,6 +42,7 @@ CoreTest::CoreTest()
               return Stored();
             },
             .FindPeople = [this](const std::vector<std::string>& emails) -> Result<core::People> {
+              whenAskedForPeople();
               core::People found;
               for (const std::string& email : emails)
                 if (const auto row = people.find(email); row != people.end()) found.insert(*row);

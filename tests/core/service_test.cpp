@@ -453,6 +453,28 @@ TEST_F(XrayServiceTest, AChangeThatARestartOvertakesIsMadeUpFor) {
   EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 b")));
 }
 
+// What has one name in a core may have another in the next, where no rule would find it under the first.
+TEST_F(XrayServiceTest, AChangeThatWasPreparedForAnEarlierCoreDoesNotReachTheNext) {
+  core::InboundConfig inbound = test::Vless("in-1", {"a"});
+  StoreWithRule({inbound}, "in-1");
+  Start();
+  inbound.Tag = "in-2";
+  inbound.Port = test::FreePort();
+  StoreWithRule({inbound}, "in-2");
+  const auto restart = [this] {
+    whenAskedForPeople = [] {};
+    Start();
+  };
+  whenAskedForPeople = restart;
+  EXPECT_FALSE(xray.Live().ReplaceInbound(inbound));
+  whenAskedForPeople = restart;
+  EXPECT_FALSE(xray.Live().AddUser("vless", 1, User("b")));
+  EXPECT_THAT(standin.Calls(), IsEmpty());
+  StoreWithRule({test::Vless("in-2", {"a", "b"}, inbound.Port)}, "in-2");
+  xray.PayDebts(core::XrayService::Pay::All);
+  EXPECT_THAT(standin.Calls(), Not(IsEmpty()));
+}
+
 TEST_F(XrayServiceTest, TheOperatorDoesNotWaitForTheLoader) {
   Start();
   PauseRestart();
