@@ -86,7 +86,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
     if (IsServedByCore(inbound.Protocol)) hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
   }
   if (MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root()))
-    hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
+    hooks_.CoreMayLack("the way in for inbound " + inbound.Tag, Haste::AtOnce);
   applySpread(others);
   hooks_.NotifyPages(Stale::Inbounds);
   return std::move(inbound);

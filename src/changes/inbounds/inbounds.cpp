@@ -102,8 +102,9 @@ Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
     return {};
   }
   const bool isTaken = plan.Target && switchHere(sources_.Database, *plan.Target, inbound);
-  if (!isTaken || MtprotoRoutesThroughXray(inbound.Protocol, settings))
-    hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
+  if (!isTaken) hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
+  if (MtprotoRoutesThroughXray(inbound.Protocol, settings))
+    hooks_.CoreMayLack("the way in for inbound " + inbound.Tag, Haste::AtOnce);
   return {};
 }
 

@@ -192,7 +192,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::strin
   applySpread(others);
   if (MtprotoRoutesThroughXray(old.Protocol, oldSettings.Root()) ||
       MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root()))
-    hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
+    hooks_.CoreMayLack("the way in for inbound " + inbound.Tag, Haste::AtOnce);
   hooks_.NotifyPages(Stale::Inbounds);
   return std::move(inbound);
 }
