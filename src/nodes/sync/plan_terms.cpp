@@ -96,7 +96,7 @@ bool TermsPlanner::wasChangedThere(const json::object& entry, const ClientTraffi
   if (termsIn(entry) == then) return false;
   Terms wanted = termsOf(ours);
   if (!ours.EndedBy.empty()) wanted.Enable = then.Enable;
-  const bool isPutBack = now && ours.EndedBy.empty() && IsNewer(*now, entry);
+  const bool isPutBack = ours.EndedBy.empty() && IsNewer(*before, entry);
   return wanted == then ? !isPutBack : isLater;
 }
 

@@ -19,6 +19,7 @@ TEST_P(MergedTermsTest, TheLatestChangeOfAClientsTermsCountsOnWhicheverSideItWas
     std::string EndedBy;  // who ended him here, if anything
     std::string After;  // enabled, quota, expiry in days
     bool PushesBack = false;
+    UnixMs SeenAt = 0;  // the date of his terms as last seen there
   };
   const Case cases[] = {
       {"prolonged there", {}, {"ann", 0, 0, true, 100, later}, "", "1 100 20"},
@@ -31,7 +32,15 @@ TEST_P(MergedTermsTest, TheLatestChangeOfAClientsTermsCountsOnWhicheverSideItWas
        {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 10},
        "",
        "1 100 1",
-       true},
+       true,
+       Now - 5},
+      {"prolonged there, and something else changed here since",
+       {{"comment", "pays late"}, {"updated_at", Now - 5}},
+       {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 10},
+       "",
+       "1 100 20",
+       true,
+       Now - 20},
       {"later there than here",
        {{"expiryTime", Now + 5 * Day}, {"updated_at", Now - 10}},
        {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 5},
@@ -44,8 +53,9 @@ TEST_P(MergedTermsTest, TheLatestChangeOfAClientsTermsCountsOnWhicheverSideItWas
        "1 100 5",
        true},
   };
-  for (const auto& [story, here, there, endedBy, after, pushesBack] : cases) {
-    EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 100, soon}})}), "") << story;
+  for (const auto& [story, here, there, endedBy, after, pushesBack, seenAt] : cases) {
+    const There seen{.Email = "ann", .Total = 100, .Expiry = soon, .ChangedAt = seenAt};
+    EXPECT_EQ(Merge({Reported("web", 443, {seen})}), "") << story;
     if (!here.empty()) ChangeHere("ann", here);
     if (!endedBy.empty()) {
       ChangeHere("ann", {{"enable", false}});
