@@ -4,6 +4,7 @@
 #include "base/threads/parallel.h"
 #include "store/nodes/inbound_resets.h"
 #include "store/nodes/pending.h"
+#include "store/nodes/reports.h"
 
 namespace runtime {
 namespace {
@@ -82,7 +83,10 @@ Result<void> NodeResets::deliverInbounds(const Context& context, std::int64_t no
 }
 
 Result<void> NodeResets::deliverClients(const Context& context, std::int64_t nodeId, Runtime& node) {
-  const Resets queued = TRY(store::PendingNodeResets(database_, nodeId));
+  Resets queued = TRY(store::PendingNodeResets(database_, nodeId));
+  if (queued.empty()) return {};
+  const auto unclear = TRY(store::UnclearEmails(database_, nodeId));
+  std::erase_if(queued, [&](const NodePendingReset& reset) { return unclear.contains(reset.Email); });
   for (std::size_t begin = 0; begin < queued.size(); begin += largestBatch) {
     const std::size_t end = std::min(begin + largestBatch, queued.size());
     const Resets batch(queued.begin() + begin, queued.begin() + end);

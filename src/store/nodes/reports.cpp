@@ -84,6 +84,16 @@ Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::ve
   return !others.empty();
 }
 
+Result<std::unordered_set<std::string>> UnclearEmails(db::Handle& handle, std::int64_t nodeId) {
+  std::unordered_set<std::string> unclear;
+  for (const auto& [row, email] : TRY(ClientsOfNode(handle, nodeId))) {
+    if (email == row.Email) continue;
+    unclear.insert(row.Email);
+    if (email) unclear.insert(*email);
+  }
+  return unclear;
+}
+
 // Who has an email there already keeps it until the node reports somebody else.
 Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
                                const std::vector<PushedClient>& clients) {

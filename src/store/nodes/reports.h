@@ -45,6 +45,10 @@ struct PushedClient {
 // they were changed. A call that names them so would hit him.
 Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::vector<PushedClient>& clients);
 
+// Returns the emails, here and there, of those whom the node knows by another than this panel. Until it has
+// reported them anew, a call that names one could hit somebody else, or nobody.
+Result<std::unordered_set<std::string>> UnclearEmails(db::Handle& handle, std::int64_t nodeId);
+
 // Call it before the push, as its answer may get lost.
 Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
                                const std::vector<PushedClient>& clients);
