@@ -40,7 +40,7 @@ class NodeResets {
   Result<void> deliverClients(const Context& context, std::int64_t nodeId, Runtime& node);
   Result<void> deliverTogether(const Context& context, const Resets& resets, Runtime& node);
   Result<void> deliverOneByOne(const Context& context, const Resets& resets, Runtime& node);
-  Result<void> remove(const Resets& delivered);
+  Result<void> remove(const Resets& delivered, bool areMade);
   void deliverNow(const Context& context, std::int64_t nodeId);
 
   db::Database& database_;
