@@ -631,7 +631,7 @@ TEST_F(XrayServiceTest, AnExecutableThatCannotBeRunStopsNoCore) {
 TEST_F(XrayServiceTest, ACoreThatHangsIsReplaced) {
   Start();
   const int id = Id();
-  kill(id, SIGSTOP);
+  Freeze(id);
   for (int look = 0; look < 4 && Id() == id; ++look) xray.CheckAnswer();  // one may still be answered
   EXPECT_NE(Id(), id);
   EXPECT_TRUE(xray.GetHealth().Serves);

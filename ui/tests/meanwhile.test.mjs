@@ -306,7 +306,7 @@ onClients('nothing is asked or sent for a form that was left', addSome, async (o
   await on.panel.post('clients/bulkAdjust', { emails: ['anna'], addBytes: GB })
   let arrive
   const late = new Promise((resolve) => (arrive = resolve))
-  await on.page.route('**/clients/get/anna', (route) => late.then(() => route.continue()).catch(() => {})) // withdrawn
+  await on.page.route('**/clients/get/anna?*', (route) => late.then(() => route.continue()).catch(() => {})) // withdrawn
   await on.press('Save')
   await on.dialog.locator('button:disabled').first().waitFor()
   await on.page.clock.fastForward(15_000)

@@ -70,8 +70,9 @@ test('an old phone shows the page, also in the dark', async () => {
 })
 
 test('with a limit of devices, a client sees who is counted', async () => {
-  const { email, subId, uuid: id, totalGB } = (await panel.get('clients/get/anna')).client
-  const allow = (limitHwid) => panel.post('clients/update/anna', { email, subId, id, totalGB, enable: true, limitHwid })
+  const { email, subId, uuid: id } = (await panel.get('clients/get/anna')).client
+  const served = { email, subId, id, totalGB: 2 ** 40, enable: true } // only then the limit holds
+  const allow = (limitHwid) => panel.post('clients/update/anna', { ...served, limitHwid })
   await allow(1)
   const fetched = async (headers) => (await fetch(`${site}s/key`, { headers })).status
   assert.deepEqual([await fetched({}), await fetched({ 'X-HWID': 'of-a-phone-1' })], [404, 200])

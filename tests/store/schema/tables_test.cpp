@@ -16,7 +16,7 @@ TEST_P(SchemaTest, EveryTableTakesItsRecordsAndGivesTheirDefaults) {
   db::Database database(Fresh());
   ASSERT_TRUE(store::PrepareSchema(database));
   ASSERT_TRUE(store::PrepareSchema(database));  // as at each start
-  EXPECT_EQ(store::Tables().size(), 27U);
+  EXPECT_EQ(store::Tables().size(), 28U);
   // The columns' own defaults are those of a new record.
   for (const db::Table* table : store::Tables()) {
     ASSERT_TRUE(db::Insert(database, *table, table->Blank, "")) << table->Name;
