@@ -59,8 +59,9 @@ class Runtime {
   // Removes a client from all inbounds.
   virtual Result<void> DeleteClient(const Context& context, const std::string& email) = 0;
 
-  virtual Result<void> ResetClientTraffic(const Context& context, const Inbound& inbound,
-                                          const std::string& email) = 0;
+  // A node that is asked again with the same key, as its answer got lost, doesn't reset the client again.
+  virtual Result<void> ResetClientTraffic(const Context& context, const std::string& email,
+                                          const std::string& key) = 0;
   virtual Result<void> ResetInboundTraffic(const Context& context, const Inbound& inbound) = 0;
   virtual Result<void> ResetAllTraffics(const Context& context) = 0;
 
@@ -74,7 +75,8 @@ class Runtime {
   virtual void AdvancePushedInbound(const Inbound& /*old*/, const Inbound& /*inbound*/) {}
 
   // Resets many clients at once, and ignores those that don't exist. Only a node's runtime supports it.
-  virtual Result<void> ResetClientTraffics(const Context&, const std::vector<std::string>& /*emails*/) {
+  virtual Result<void> ResetClientTraffics(const Context&, const std::vector<std::string>& /*emails*/,
+                                           const std::string& /*key*/) {
     return Fail("runtime {} does not support bulk resets", Name());
   }
 };

@@ -32,7 +32,6 @@ Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router
                 .Writer = storage.Writer,
                 .Settings = storage.Settings,
                 .Tables = Tables,
-                .Template = core.Template,
                 .Trials = core.Trials,
                 .Router = router,
                 .Locks = Locks,

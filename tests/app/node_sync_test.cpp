@@ -237,6 +237,30 @@ TEST_P(NodeSyncTest, WhatARenamedClientHasUsedWhileItsNodeWasAwayIsCharged) {
 
 // What an operator does while the line is down, or just before. Afterwards both panels have the same people,
 // and everybody has paid for what he has used.
+TEST_P(NodeSyncTest, WhoeverIsResetPaysForAllThatHeUsesAfterItThoughTheAnswerIsLost) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  addClient("ann", {far});
+  sync(id_);
+  for (const bool isRestarted : {false, true}) {
+    use(*node_, "ann", 500, 0);
+    sync(id_);
+    wire_->Now = Wire::State::LosesAnswers;
+    call(*master_, "/clients/resetTraffic/ann", {});
+    while (there("SELECT up FROM client_traffics") != std::vector<std::string>{"0"})
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    use(*node_, "ann", 700, 1);
+    if (isRestarted) {
+      restart(*node_);
+      restart(*master_);
+    }
+    wire_->Now = Wire::State::Sound;
+    probe(id_);
+    for (int i = 0; i < 2; ++i) sync(id_);
+    EXPECT_EQ(row("ann"), "700/1") << isRestarted;
+    EXPECT_THAT(column(*master_, "SELECT email FROM node_pending_resets"), IsEmpty());
+  }
+}
+
 TEST_P(NodeSyncTest, WhateverIsDoneToAClientWhileTheLineIsDownHeStaysHimself) {
   using Steps = std::vector<std::string>;
   struct Case {

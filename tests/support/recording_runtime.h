@@ -84,11 +84,11 @@ class RecordingRouter : public runtime::Router {
     Result<void> DeleteClient(const Context&, const std::string& email) override {
       return router_.note(fmt::format("{}: DeleteClient {}", name_, email));
     }
-    Result<void> ResetClientTraffic(const Context&, const Inbound& inbound,
-                                    const std::string& email) override {
-      return note("ResetClientTraffic", inbound, email);
+    Result<void> ResetClientTraffic(const Context&, const std::string& email, const std::string&) override {
+      return note("ResetClientTraffic", {}, email);
     }
-    Result<void> ResetClientTraffics(const Context&, const std::vector<std::string>& emails) override {
+    Result<void> ResetClientTraffics(const Context&, const std::vector<std::string>& emails,
+                                     const std::string&) override {
       return router_.note(fmt::format("{}: ResetClientTraffics of {}", name_, emails.size()));
     }
     Result<void> ResetInboundTraffic(const Context&, const Inbound& inbound) override {

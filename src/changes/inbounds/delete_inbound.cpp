@@ -97,7 +97,7 @@ Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, std::vector<std::
     const auto followed = TRY(store::FollowingMasters(write, id));
     masters.insert(masters.end(), followed.begin(), followed.end());
     TRY(store::DeleteInbound(write, id));
-    areRulesChanged = TRY(sources_.Template.RemoveInboundTagReferences(write, inbound.Tag));
+    areRulesChanged = TRY(core::RemoveInboundTagReferences(write, sources_.Settings, inbound.Tag));
     return store::MarkNodeDirty(write, inbound.NodeID);
   }));
   hooks_.InvalidateSubData();

@@ -53,7 +53,6 @@ class Inbounds {
     store::Writer& Writer;
     const store::Settings& Settings;
     store::ClientTables& Tables;
-    core::Template& Template;  // its routing rules are updated when an inbound is deleted
     const core::Trials& Trials;
     runtime::Router& Router;
     InboundLocks& Locks;

@@ -10,6 +10,7 @@
 #include "model/protocols/readable.h"
 #include "model/protocols/shadowsocks.h"
 #include "runtime/forms.h"
+#include "store/nodes/reports.h"
 
 namespace changes {
 namespace {
@@ -83,12 +84,15 @@ Result<std::vector<Client>> changedIn(const SettingsDocument& settings) {
 }
 
 // The node is dirty, so what isn't pushed now is synchronized later.
-Result<void> pushToNode(runtime::Router& router, const TrafficBatch::Edited& edited) {
+Result<void> pushToNode(db::Handle& handle, runtime::Router& router, const TrafficBatch::Edited& edited) {
   if (!edited.Settings) return {};
   const runtime::PushPlan plan = TRY(router.NodePushPlan(edited.Inbound));
   if (!plan.Target) return {};
   const std::vector<Client> changed = TRY(changedIn(*edited.Settings));
   if (changed.size() > mostPushes) return {};
+  const auto unclear = TRY(store::UnclearEmails(handle, *edited.Inbound.NodeID));
+  if (std::ranges::any_of(changed, [&](const Client& client) { return unclear.contains(client.Email); }))
+    return {};
   const Context patience = Context().WithTimeout(pushPatience);
   for (const Client& client : changed)
     TRY(plan.Target->UpdateClient(patience, edited.Inbound, client.Email, client));
@@ -152,7 +156,9 @@ void Charge::tellNodes(const TrafficBatch& batch) {
   for (const auto& [id, edited] : batch.Inbounds)
     if (edited.Inbound.NodeID && !edited.Disabled.empty()) ids.push_back(id);
   if (ids.empty()) return;
-  const auto push = [&](std::int64_t id) { return pushToNode(sources_.Router, batch.Inbounds.at(id)); };
+  const auto push = [&](std::int64_t id) {
+    return pushToNode(sources_.Database, sources_.Router, batch.Inbounds.at(id));
+  };
   for (const Result<void>& pushed : OnInbounds(ids, push)) {
     if (pushed) continue;
     logger::Debug("traffic post-commit remote apply failed: {}", pushed.error().Text);

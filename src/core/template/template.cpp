@@ -74,9 +74,10 @@ Result<bool> PropagateInboundTagRename(store::Write& write, const store::Setting
   return follow(write, settings, [&](json::value& config) { return RenameInboundTag(config, from, to); });
 }
 
-Result<bool> Template::RemoveInboundTagReferences(store::Write& write, const std::string& tag) {
+Result<bool> RemoveInboundTagReferences(store::Write& write, const store::Settings& settings,
+                                        const std::string& tag) {
   if (tag.empty()) return false;
-  return follow(write, settings_, [&](json::value& config) { return RemoveInboundTag(config, tag); });
+  return follow(write, settings, [&](json::value& config) { return RemoveInboundTag(config, tag); });
 }
 
 Result<bool> Template::PropagateClientRename(store::Write& write, const std::string& from,

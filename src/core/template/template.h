@@ -25,10 +25,8 @@ class Template {
   // them. Doesn't apply it to the core.
   Result<void> SaveXraySetting(const std::string& text, const store::OutboundRenames& renamed = {});
 
-  // These have the template follow a deleted inbound and a renamed client, in the write that changes them.
-  // They return whether the template changed, in which case the core must be updated. See RemoveInboundTag
-  // for what becomes of a rule without its inbound.
-  Result<bool> RemoveInboundTagReferences(store::Write& write, const std::string& tag);
+  // Has the template follow a renamed client, in the write that renames him. Returns whether the template
+  // changed, in which case the core must be updated.
   Result<bool> PropagateClientRename(store::Write& write, const std::string& from, const std::string& to);
 
   using WarpData = std::map<std::string, std::string>;
@@ -48,10 +46,13 @@ class Template {
   const TemplateHooks hooks_;
 };
 
-// Has the stored template follow an inbound, in the write that changes its tag. Returns whether the template
-// changed.
+// These have the stored template follow an inbound, in the write that changes its tag or deletes it. They
+// return whether the template changed, in which case the core must be updated. See RemoveInboundTag for what
+// becomes of a rule without its inbound.
 Result<bool> PropagateInboundTagRename(store::Write& write, const store::Settings& settings,
                                        const std::string& from, const std::string& to);
+Result<bool> RemoveInboundTagReferences(store::Write& write, const store::Settings& settings,
+                                        const std::string& tag);
 
 // Removes the wrappers {"xraySetting": ...} in which a template may have been saved, up to eight levels deep.
 std::string UnwrapXrayTemplateConfig(std::string text);

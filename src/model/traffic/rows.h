@@ -40,7 +40,7 @@ struct NodeClientTraffic {
   std::int64_t Down = 0;
   std::optional<std::int64_t> ResetCount;  // see ClientTraffic; nullopt: stored by an earlier version
   bool IsBaseline = true;  // false: the counters say nothing, as after a reset here
-  bool MayLackReset = false;  // the counters may be from before a reset that the node has yet to make
+  bool MayLackReset = false;  // the counters, or a report on its way, may be from before a reset there
 
   // The inbounds, by comma-separated ids here, that he was put on or taken off, while the node hasn't been
   // seen to agree yet.

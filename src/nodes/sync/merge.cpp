@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "changes/traffic/lifecycle.h"
+#include "core/template/template.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/inbounds/tags.h"
@@ -28,12 +29,15 @@ constexpr UnixMs memory = 600'000;  // how long a difference that comes back cou
 // with the next report.
 class Application {
  public:
-  Application(store::Write& write, store::ClientTables& tables, const MergeContext& context,
+  Application(store::Write& write, const Merger::Sources& sources, const MergeContext& context,
               const runtime::TrafficSnapshot& report, MergePlan& plan)
-      : write_(write), tables_(tables), context_(context), report_(report), plan_(plan) {}
+      : write_(write), sources_(sources), context_(context), report_(report), plan_(plan) {}
 
   // Whether clients of this panel's own inbounds were enabled or disabled.
   bool SwitchesHere() const { return switchesHere_; }
+
+  // Whether rules of this panel's core are gone, as their inbounds are.
+  bool RemovesRules() const { return removesRules_; }
 
   Result<void> Run() {
     for (const Inbound& inbound : plan_.Inbounds) TRY(store::SaveReportedInbound(write_, inbound));
@@ -60,13 +64,14 @@ class Application {
   Result<void> markDirty();
 
   store::Write& write_;
-  store::ClientTables& tables_;
+  const Merger::Sources& sources_;
   const MergeContext& context_;
   const runtime::TrafficSnapshot& report_;
   MergePlan& plan_;
   std::vector<std::string> left_;  // the clients that have left an inbound
   std::vector<changes::ClientValues> common_;  // of the entries that are stored
   bool switchesHere_ = false;
+  bool removesRules_ = false;
 };
 
 void Application::adopt(const EntriesPlan& adoption) {
@@ -147,7 +152,8 @@ Result<void> Application::insertClients(const EntriesPlan& adoption, const Inbou
   }
   TRY(store::InsertReportedClients(write_, rows));
   TRY(store::SaveNodeClients(write_, seen));
-  return tables_.ApplyInboundClientDelta(write_, inbound.Id, *adoption.Inbound->Settings, adoption.Delta);
+  return sources_.Tables.ApplyInboundClientDelta(write_, inbound.Id, *adoption.Inbound->Settings,
+                                                 adoption.Delta);
 }
 
 void Application::insertHosts(const Inbound& there, const Inbound& inbound) {
@@ -165,6 +171,7 @@ Result<void> Application::removeVanished() {
     for (std::string& email : TRY(store::AttachedEmails(write_, inbound.Id)))
       left_.push_back(std::move(email));
     TRY(store::DeleteInbound(write_, inbound.Id));
+    removesRules_ |= TRY(core::RemoveInboundTagReferences(write_, sources_.Settings, inbound.Tag));
   }
   return {};
 }
@@ -184,7 +191,7 @@ void Application::takeEntries(const EntriesPlan& entries) {
   const Result<void> done = db::Savepoint(write_, [&]() -> Result<void> {
     const SettingsDocument& settings = *entries.Inbound->Settings;
     TRY(store::SetInboundSettings(write_, id, settings.Text()));
-    TRY(tables_.ApplyInboundClientDelta(write_, id, settings, entries.Delta));
+    TRY(sources_.Tables.ApplyInboundClientDelta(write_, id, settings, entries.Delta));
     for (const std::string& email : entries.Emptied)
       TRY(store::StoreEmptiedValues(write_, TRY(FromJson<Client>(*settings.FindClient(email)))));
     return store::AdjustGroupBaselinesForLeftMembers(write_,
@@ -258,14 +265,15 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
   const bool isRenewed = makeUpForRenewals(plan);
   if (followRenames(plan) || isRenewed) plan = TRY(PlanMerge(sources_.Database, context, report));
   Outcome outcome;
-  bool switchesHere = false;
+  bool switchesHere = false, removesRules = false;
   if (!plan.IsEmpty())
     TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
       if (!TRY(IsCurrent(write, plan))) plan = TRY(PlanMerge(write, context, report));
       write.MustLast = !plan.OnlyCounts();
-      Application application(write, sources_.Tables, context, report, plan);
+      Application application(write, sources_, context, report, plan);
       TRY(application.Run());
       switchesHere = application.SwitchesHere();
+      removesRules = application.RemovesRules();
       outcome.HasChanged = true;
       return {};
     }));
@@ -273,6 +281,7 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
   for (const EntriesPlan& entries : plan.Entries) hooks_.InvalidateSubClients(entries.Inbound->Id);
   if (plan.IsVisible) hooks_.InvalidateSubData();
   if (switchesHere) hooks_.CoreMayLack("clients who were switched at a node", changes::Haste::Soon);
+  if (removesRules) hooks_.CoreMayLack("rules without the inbounds of a node", changes::Haste::Soon);
   noteDifferences(nodeId, std::move(plan.Differences));
   notePushes(node, plan);
   showOnline(plan, report);

@@ -148,6 +148,8 @@ void NodeSync::deliverResets(const Context& context, runtime::Remote& remote) {
 
 NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, runtime::Remote& remote,
                                    const PushState& pushed, Outcome& outcome) {
+  logged("begin after the resets of", node,
+         store::CountFromMadeResets(sources_.Database, sources_.Writer, node.Id));
   sources_.States.Ask(node.Id, clock_());
   auto snapshot = fetch(context, node, remote);
   if (!snapshot) sources_.States.Failed(node.Id, snapshot.error().Text);

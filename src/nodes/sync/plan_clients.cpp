@@ -18,13 +18,16 @@ bool hasSpent(const ClientTraffic& row, std::int64_t up, std::int64_t down) {
 // A client's baseline is what his node had counted when he was last charged; he pays for what goes beyond it.
 // Each reported client takes one of these ways: he was renewed there, he was reset there, he has gone on, or
 // he is new. Whichever it is, the baseline then follows the node's counters, so that no byte is charged
-// twice.
+// twice. Only while the node has yet to make a reset from here, it has none: what is counted before that
+// vanishes, and he pays for all that comes after it.
 class ClientPlanner {
  public:
   ClientPlanner(const MergeContext& context, const runtime::TrafficSnapshot& report, const ClientsView& view,
                 MergePlan& plan)
       : context_(context), report_(report), view_(view), there_(plan.There), here_(plan.Here) {
     for (const NodePendingReset& reset : here_.Resets) resets_.insert(reset.Email);
+    for (const auto& [client, email] : here_.Clients)
+      if (email && !client.IsBaseline && client.MayLackReset) resets_.insert(*email);
     const auto wasReported = [](const auto& client) { return client.Row.RowId || client.Row.IsBaseline; };
     if (std::ranges::none_of(here_.Clients, wasReported)) latestRow_ = 0;
     for (const auto& [client, email] : here_.Clients)
@@ -79,7 +82,7 @@ class ClientPlanner {
   StoredNode& here_;
   ClientsPlan plan_;
   bool isVisible_ = false;
-  std::unordered_set<std::string_view> resets_;  // clients whose reset the node may lack
+  std::unordered_set<std::string_view> resets_;  // clients whose reset the report may lack
   std::optional<std::int64_t> latestRow_;  // the highest id of the node's rows as of the last look
   std::unordered_set<std::string> spentThere_;
 };
@@ -122,8 +125,8 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const bool hasReset = resets_.contains(row.Email);
   const InboundRow* home = homeOf(reported);
   const NodeClientTraffic* baseline =
-      reported.Known && reported.Known->Row.IsBaseline ? &reported.Known->Row : nullptr;
-  const bool isFollowed = baseline && home && !hasReset;
+      !hasReset && reported.Known && reported.Known->Row.IsBaseline ? &reported.Known->Row : nullptr;
+  const bool isFollowed = baseline && home;
   const UnixMs listed = isFollowed ? listedExpiry(*home, row.Email) : 0;
   if (isFollowed && isRenewed(reported, row, listed)) return takeRenewal(reported, row);
 
@@ -131,7 +134,6 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const bool isImported = isOtherRow && HasImportedCounters(there);
   const bool countsAnew = isImported || (baseline && hasBegunAnew(there, *baseline));
   if (isFollowed && !countsAnew && isReset(there, *baseline)) return takeReset(reported, row);
-  // What the node reports after a reset may be from before it.
   const bool isUncharged =
       !baseline && !hasReset && ((home && isFirstSight(*home)) || isNewThere(reported, home));
   NodeClientTraffic charged{.Up = there.Up, .Down = there.Down};
@@ -144,7 +146,7 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   if (!keepsLimits) takeLimits(there, row);
   else if (isFollowed && row.ExpiryTime < 0 && listed > 0) start(row, listed);
   if (hasUsed && isFollowed && there.ExpiryTime < 0 && row.ExpiryTime < 0) startHere(row);
-  setBaseline(reported, !countsAnew && (hasReset || view_.KeepsLimits));
+  setBaseline(reported, !countsAnew && view_.KeepsLimits);
 }
 
 // Whether the node has renewed the client for itself, or got it anew.
@@ -296,7 +298,9 @@ void ClientPlanner::setBaseline(const ReportedClient& reported, bool keepsPeaks)
     next.Up = std::max(next.Up, known->Up);
     next.Down = std::max(next.Down, known->Down);
   }
-  next.MayLackReset = next.Up != there.Up || next.Down != there.Down || resets_.contains(there.Email);
+  next.IsBaseline = !resets_.contains(there.Email);
+  next.MayLackReset = next.IsBaseline ? next.Up != there.Up || next.Down != there.Down
+                                      : known && !known->IsBaseline && known->MayLackReset;
   if (!known) return plan_.Seen.push_back(std::move(next));
   next.CreatedAt = known->CreatedAt;
   if (const auto moved = view_.Moved.find(known->Id); moved != view_.Moved.end()) next.Moved = moved->second;

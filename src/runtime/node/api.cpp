@@ -91,6 +91,7 @@ tl::unexpected<Error> refusal(std::string text, const ErrorKind* kind, std::opti
 }
 
 Result<RawJson> objectIn(net::Response answer, const std::string& call, const NodeBody& body) {
+  if (answer.Status == 410 && !body.Key.empty()) return RawJson();  // it was done already
   if (answer.Status != 200)
     return refusal(fmt::format("{}: {}", call, complaintOf(answer, body)),
                    answer.Status == 404   ? &NodeLacksRoute
@@ -182,6 +183,7 @@ net::Request NodeApi::requestOf(const std::string& method, const NodeBody& body)
     request.Headers.push_back({"X-Config-Sha256", Sha256Hex(body.Text)});
   }
   if (!body.State.empty()) request.Headers.push_back({StateHeader, body.State});
+  if (!body.Key.empty()) request.Headers.push_back({"Idempotency-Key", body.Key});
   if (supportsZstd_ && body.Text.size() >= worthPacking) {
     request.Headers.push_back({"Content-Encoding", "zstd"});
     request.Body = Compress(body.Text);

@@ -26,12 +26,16 @@ inline constexpr ErrorKind ChangedOnNode;
 std::optional<Fault> FaultOfToken(int status);
 
 struct NodeBody {
-  std::string Text;
-  std::string ContentType;  // "" for a request without body
+  std::string Text = {};
+  std::string ContentType = {};  // "" for a request without body
 
   // The StateOf the inbound for which the body was made, or "" if its state doesn't matter. The node refuses
   // the call with ChangedOnNode if the inbound has another state by now. Older panels don't.
   std::string State = {};
+
+  // Names the change, so that a node makes it once although it is asked again. "" for one that may be made
+  // again. Older panels make it each time.
+  std::string Key = {};
 };
 
 NodeBody JsonBody(const json::value& value);

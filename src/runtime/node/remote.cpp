@@ -172,13 +172,16 @@ Result<void> Remote::DeleteClient(const Context& context, const std::string& ema
 
 // Traffic ---------------------------------------------------------------------------------------------------
 
-Result<void> Remote::ResetClientTraffic(const Context& context, const Inbound&, const std::string& email) {
-  return post(context, clientPath("resetTraffic", email));
+Result<void> Remote::ResetClientTraffic(const Context& context, const std::string& email,
+                                        const std::string& key) {
+  return post(context, clientPath("resetTraffic", email), {.Key = key});
 }
 
-Result<void> Remote::ResetClientTraffics(const Context& context, const std::vector<std::string>& emails) {
-  return post(context, "panel/api/clients/bulkResetTraffic",
-              JsonBody(json::object{{"emails", json::value_from(emails)}}));
+Result<void> Remote::ResetClientTraffics(const Context& context, const std::vector<std::string>& emails,
+                                         const std::string& key) {
+  NodeBody body = JsonBody(json::object{{"emails", json::value_from(emails)}});
+  body.Key = key;
+  return post(context, "panel/api/clients/bulkResetTraffic", body);
 }
 
 Result<void> Remote::ResetInboundTraffic(const Context& context, const Inbound& inbound) {

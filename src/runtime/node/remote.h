@@ -49,9 +49,10 @@ class Remote final : public Runtime {
                             const std::string& email) override;
   Result<void> DeleteClient(const Context& context, const std::string& email) override;
 
-  Result<void> ResetClientTraffic(const Context& context, const Inbound& inbound,
-                                  const std::string& email) override;
-  Result<void> ResetClientTraffics(const Context& context, const std::vector<std::string>& emails) override;
+  Result<void> ResetClientTraffic(const Context& context, const std::string& email,
+                                  const std::string& key) override;
+  Result<void> ResetClientTraffics(const Context& context, const std::vector<std::string>& emails,
+                                   const std::string& key) override;
   Result<void> ResetInboundTraffic(const Context& context, const Inbound& inbound) override;
   Result<void> ResetAllTraffics(const Context& context) override;
 

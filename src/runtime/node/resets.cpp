@@ -1,9 +1,12 @@
 #include "runtime/node/resets.h"
 
+#include "base/encoding/encoding.h"
+#include "base/encoding/hash.h"
 #include "base/logging/logger.h"
 #include "base/threads/parallel.h"
 #include "store/nodes/inbound_resets.h"
 #include "store/nodes/pending.h"
+#include "store/nodes/reports.h"
 
 namespace runtime {
 namespace {
@@ -19,11 +22,19 @@ Result<void> oneByOne(const std::vector<Queued>& resets, const auto& send, const
   Result<void> first;
   for (const Queued& reset : resets) {
     const Result<void> done = send(reset);
-    if (done || done.error().Is(MissingOnNode)) TRY(remove(reset));
+    if (done || done.error().Is(MissingOnNode)) TRY(remove(reset, done.has_value()));
     else if (!done.error().Is(NodeRefused)) return done;
     else if (first) first = done;
   }
   return first;
+}
+
+// A queued reset is the same one until the node has made it.
+std::string keyOf(const std::vector<NodePendingReset>& resets) {
+  Sha256Sum sum;
+  for (const NodePendingReset& reset : resets)
+    sum.Add(fmt::format("{} {} {}\n", reset.Id, reset.QueuedAt, reset.Email));
+  return Base64Encode(std::move(sum).Digest());
 }
 
 }  // namespace
@@ -76,13 +87,16 @@ Result<void> NodeResets::deliverInbounds(const Context& context, std::int64_t no
       [&](const store::QueuedInboundReset& reset) {
         return node.ResetInboundTraffic(context, {.Id = reset.Row.InboundId, .Tag = reset.Tag});
       },
-      [&](const store::QueuedInboundReset& reset) {
+      [&](const store::QueuedInboundReset& reset, bool) {
         return writer_.Run([&](store::Write& write) { return store::RemoveInboundReset(write, reset.Row); });
       });
 }
 
 Result<void> NodeResets::deliverClients(const Context& context, std::int64_t nodeId, Runtime& node) {
-  const Resets queued = TRY(store::PendingNodeResets(database_, nodeId));
+  Resets queued = TRY(store::PendingNodeResets(database_, nodeId));
+  if (queued.empty()) return {};
+  const auto unclear = TRY(store::UnclearEmails(database_, nodeId));
+  std::erase_if(queued, [&](const NodePendingReset& reset) { return unclear.contains(reset.Email); });
   for (std::size_t begin = 0; begin < queued.size(); begin += largestBatch) {
     const std::size_t end = std::min(begin + largestBatch, queued.size());
     const Resets batch(queued.begin() + begin, queued.begin() + end);
@@ -95,18 +109,22 @@ Result<void> NodeResets::deliverClients(const Context& context, std::int64_t nod
 Result<void> NodeResets::deliverTogether(const Context& context, const Resets& resets, Runtime& node) {
   std::vector<std::string> emails;
   for (const NodePendingReset& reset : resets) emails.push_back(reset.Email);
-  TRY(node.ResetClientTraffics(context, emails));
-  return remove(resets);
+  TRY(node.ResetClientTraffics(context, emails, keyOf(resets)));
+  return remove(resets, true);
 }
 
 Result<void> NodeResets::deliverOneByOne(const Context& context, const Resets& resets, Runtime& node) {
   return oneByOne(
-      resets, [&](const auto& reset) { return node.ResetClientTraffic(context, {}, reset.Email); },
-      [&](const auto& reset) { return remove({reset}); });
+      resets,
+      [&](const auto& reset) { return node.ResetClientTraffic(context, reset.Email, keyOf({reset})); },
+      [&](const auto& reset, bool isMade) { return remove({reset}, isMade); });
 }
 
-Result<void> NodeResets::remove(const Resets& delivered) {
-  return writer_.Run([&](store::Write& write) { return store::RemoveNodeResets(write, delivered); });
+Result<void> NodeResets::remove(const Resets& delivered, bool areMade) {
+  return writer_.Run([&](store::Write& write) -> Result<void> {
+    if (areMade) TRY(store::NoteMadeResets(write, delivered));
+    return store::RemoveNodeResets(write, delivered);
+  });
 }
 
 void NodeResets::DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds) {

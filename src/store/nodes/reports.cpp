@@ -84,6 +84,43 @@ Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::ve
   return !others.empty();
 }
 
+Result<std::unordered_set<std::string>> UnclearEmails(db::Handle& handle, std::int64_t nodeId) {
+  std::unordered_set<std::string> unclear;
+  for (const auto& [row, email] : TRY(ClientsOfNode(handle, nodeId))) {
+    if (email == row.Email) continue;
+    unclear.insert(row.Email);
+    if (email) unclear.insert(*email);
+  }
+  return unclear;
+}
+
+// A client who was never reported begins with zero anyway.
+Result<void> NoteMadeResets(Write& write, const std::vector<NodePendingReset>& made) {
+  std::vector<std::int64_t> ids;
+  for (const NodePendingReset& reset : made) ids.push_back(reset.Id);
+  return db::Send(write,
+                  "UPDATE node_client_traffics SET is_baseline = FALSE, may_lack_reset = TRUE "
+                  "WHERE row_id IS NOT NULL AND (node_id, client_id) IN "
+                  "(SELECT queued.node_id, own.id FROM node_pending_resets queued "
+                  "JOIN client_traffics own ON own.email = queued.email WHERE " +
+                      db::InNumbers(write, "queued.id") + ")",
+                  db::List(ids));
+}
+
+Result<void> CountFromMadeResets(db::Database& database, Writer& writer, std::int64_t nodeId) {
+  const std::string those = " WHERE node_id = ? AND may_lack_reset AND NOT is_baseline";
+  if (TRY(database.Query<std::int64_t>("SELECT id FROM node_client_traffics" + those + " LIMIT 1", nodeId))
+          .empty())
+    return {};
+  return writer.Run([&](Write& write) {
+    return db::Send(write,
+                    "UPDATE node_client_traffics SET up = 0, down = 0, is_baseline = TRUE, "
+                    "may_lack_reset = FALSE" +
+                        those,
+                    nodeId);
+  });
+}
+
 // Who has an email there already keeps it until the node reports somebody else.
 Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
                                const std::vector<PushedClient>& clients) {

@@ -45,6 +45,17 @@ struct PushedClient {
 // they were changed. A call that names them so would hit him.
 Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::vector<PushedClient>& clients);
 
+// Returns the emails, here and there, of those whom the node knows by another than this panel. Until it has
+// reported them anew, a call that names one could hit somebody else, or nobody.
+Result<std::unordered_set<std::string>> UnclearEmails(db::Handle& handle, std::int64_t nodeId);
+
+// Call it when the node has made these resets, before they leave the queue.
+Result<void> NoteMadeResets(Write& write, const std::vector<NodePendingReset>& made);
+
+// Call it before the node is asked for a report. Whom it has reset by then pays for all that it has counted
+// since. An earlier report may still have his old counters, and charges him nothing.
+Result<void> CountFromMadeResets(db::Database& database, Writer& writer, std::int64_t nodeId);
+
 // Call it before the push, as its answer may get lost.
 Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
                                const std::vector<PushedClient>& clients);

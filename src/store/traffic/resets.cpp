@@ -10,7 +10,8 @@ namespace store {
 namespace {
 
 constexpr const char* zeroed = "UPDATE client_traffics SET up = 0, down = 0";
-constexpr const char* noBaseline = "UPDATE node_client_traffics SET is_baseline = ?";
+constexpr const char* noBaseline =
+    "UPDATE node_client_traffics SET is_baseline = FALSE, may_lack_reset = FALSE";
 
 }  // namespace
 
@@ -39,13 +40,13 @@ Result<std::int64_t> ResetClientTraffics(Write& write, const std::vector<std::st
   TRY(db::Send(
       write,
       fmt::format("{} WHERE client_id IN (SELECT id FROM client_traffics WHERE {})", noBaseline, those),
-      false, db::List(emails)));
+      db::List(emails)));
   return write.Execute(fmt::format("{} WHERE {}", zeroed, those), db::List(emails));
 }
 
 Result<std::int64_t> ResetAllClientTraffics(Write& write) {
   TRY(db::Send(write, "DELETE FROM client_global_traffics"));
-  TRY(db::Send(write, noBaseline, false));
+  TRY(db::Send(write, noBaseline));
   return write.Execute(zeroed);
 }
 

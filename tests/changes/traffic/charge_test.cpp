@@ -410,6 +410,21 @@ TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
   EXPECT_EQ(Restarts(), 1);
 }
 
+TEST_P(ChargeTest, NobodyIsEndedOnANodeInPlaceOfAnother) {
+  const auto node = AddNode();
+  AddInbound({.Protocol = "vless", .NodeID = node},
+             {Limited("ann", {.TotalGB = 10, .Enable = true}), Limited("bob", {.Enable = true})});
+  // They have swapped their names, and the node has yet to hear of it.
+  for (const auto& [email, there] : {std::pair("ann", "bob"), {"bob", "ann"}})
+    ASSERT_TRUE(
+        Database().Execute("INSERT INTO node_client_traffics(node_id, email, client_id) "
+                           "SELECT ?, ?, id FROM client_traffics WHERE email = ?",
+                           node, there, email));
+  EXPECT_TRUE(Use({{"ann", 10}}));
+  EXPECT_THAT(Calls(), IsEmpty());
+  EXPECT_TRUE(IsDirty(node));
+}
+
 TEST_P(ChargeTest, ACrowdThatTheCoreWouldTakeSlowlyIsLeftToARebuild) {
   std::vector<Client> clients;
   for (int i = 0; i < 101; ++i)

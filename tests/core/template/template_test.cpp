@@ -35,7 +35,7 @@ class TemplateTest : public test::StoreTest {
 
   Result<bool> forget(const std::string& tag) {
     return Writer().Run(
-        [&](store::Write& write) { return template_->RemoveInboundTagReferences(write, tag); });
+        [&](store::Write& write) { return core::RemoveInboundTagReferences(write, *settings_, tag); });
   }
 
   const Codec codec_;

@@ -121,6 +121,18 @@ TEST_P(MergeTest, ClientsOfAnInboundThatTheNodeHasDeletedAreMarkedToo) {
       << "or nothing would ever delete them";
 }
 
+TEST_P(MergeTest, TheRulesForAnInboundGoWhenItsNodeHasDeletedIt) {
+  const auto rulesFor = [](json::array tags) {
+    return CompactJson(json::object{
+        {"routing", {{"rules", {{{"inboundTag", std::move(tags)}, {"outboundTag", "blocked"}}}}}}});
+  };
+  EXPECT_EQ(Merge({Reported("web", 443, {{"ann"}}), Reported("next", 444, {{"bob"}})}), "");
+  ASSERT_TRUE(Settings->SetString("xrayTemplateConfig", rulesFor({"web", "next"})));
+  EXPECT_EQ(Merge({Reported("next", 444, {{"bob"}})}), "");
+  EXPECT_EQ(ParseJson(Settings->GetXrayConfigTemplate().value()).value(),
+            ParseJson(rulesFor({"next"})).value());
+}
+
 TEST_P(MergeTest, AnEditReachesAClientThatTheNodeHasRenamed) {
   const auto named = [](const std::string& email) {
     Inbound inbound = Reported("web", 443, {{email}});

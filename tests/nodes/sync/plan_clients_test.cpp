@@ -69,19 +69,28 @@ TEST_P(MergedClientsTest, TakesOverTheLimitsThatTheNodeHasChanged) {
   }
 }
 
-TEST_P(MergedClientsTest, KeepsAResetUntilTheNodeHasMadeIt) {
+TEST_P(MergedClientsTest, AfterAResetAllThatTheNodeCountsIsChargedAndNothingFromBefore) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 500, 500}})}), "");
   ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
     TRY(store::QueueNodeResets(write, {"ann"}));
     TRY(store::ResetClientTraffics(write, {"ann"}));
     return {};
   }));
-  for (const std::int64_t used : {500, 510, 510, 3, 4})
-    EXPECT_EQ(Merge({Reported("web", 443, {{"ann", used, used}})}), "");
-  EXPECT_EQ(Row("ann"), "10/10");
-  ASSERT_TRUE(Database().Execute("DELETE FROM node_pending_resets"));
-  for (const std::int64_t used : {5, 7}) EXPECT_EQ(Merge({Reported("web", 443, {{"ann", used, used}})}), "");
-  EXPECT_EQ(Row("ann"), "12/12");
+  const auto mergeAll = [&](std::initializer_list<std::int64_t> reports) {
+    for (const std::int64_t used : reports)
+      EXPECT_EQ(Merge({Reported("web", 443, {{"ann", used, used}})}), "");
+    return Row("ann");
+  };
+  EXPECT_EQ(mergeAll({500, 510, 3, 4}), "0/0") << "nobody knows yet whether the node has made it";
+  const std::int64_t nodeId = Far->Node().Id;
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    const auto resets = TRY(store::PendingNodeResets(write, nodeId));
+    TRY(store::NoteMadeResets(write, resets));
+    return store::RemoveNodeResets(write, resets);
+  }));
+  EXPECT_EQ(mergeAll({510, 510}), "0/0") << "the report was on its way";
+  ASSERT_TRUE(store::CountFromMadeResets(Database(), Writer(), nodeId));
+  EXPECT_EQ(mergeAll({600, 607}), "607/607");
 }
 
 TEST_P(MergedClientsTest, AResetAlsoLetsInWhoRanOutOnTheNodeUnseen) {

@@ -58,14 +58,14 @@ TEST_F(RemoteTest, ACallIsWhatANodeExpectsOfItsMaster) {
                                         HasSubstr("X-kor-Master-Push: 1\r\n"),
                                         Not(HasSubstr("X-Config-Sha256")), Not(HasSubstr("Content-Type"))));
 
-  EXPECT_EQ(textOf(remote.ResetClientTraffics(Context(), {"ann"})), "");
+  EXPECT_EQ(textOf(remote.ResetClientTraffics(Context(), {"ann"}, "")), "");
   EXPECT_EQ(bodyOf(node.LastRequest()), R"({"emails":["ann"]})");
   EXPECT_THAT(node.LastRequest(), AllOf(HasSubstr("Content-Type: application/json\r\n"),
                                         HasSubstr(Sha256Hex(R"({"emails":["ann"]})"))));
 
   // The node has said by now that it takes zstd.
   const std::vector<std::string> many(100, "a-rather-long-address@example.org");
-  EXPECT_EQ(textOf(remote.ResetClientTraffics(Context(), many)), "");
+  EXPECT_EQ(textOf(remote.ResetClientTraffics(Context(), many, "")), "");
   const std::string sent = Decompress(bodyOf(node.LastRequest()), 1 << 20).value();
   EXPECT_EQ(test::Json(sent).at("emails").as_array().size(), many.size());
   EXPECT_THAT(node.LastRequest(), HasSubstr(Sha256Hex(sent)));
@@ -118,7 +118,7 @@ TEST_F(RemoteTest, OnlyANodeThatRefusesALongBodyWithoutAWordIsSaidToBeTooOld) {
         {"no such client", R"(HTTP 400: "no such client")"}}) {
     node.Do("POST /panel/api/clients/bulkResetTraffic",
             [=](const auto&) { return test::HttpAnswer(words, "400 X"); });
-    EXPECT_THAT(textOf(RemoteOf(node.Record()).ResetClientTraffics(Context(), emails)),
+    EXPECT_THAT(textOf(RemoteOf(node.Record()).ResetClientTraffics(Context(), emails, "")),
                 testing::EndsWith(error));
   }
 }

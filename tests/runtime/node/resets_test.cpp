@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "db/record.h"
+#include "model/clients/record.h"
 #include "model/inbounds/inbound.h"
 #include "store/nodes/inbound_resets.h"
 #include "support/recording_runtime.h"
@@ -61,6 +62,23 @@ TEST_P(NodeResetsTest, WhatWasTakenIsNotSentAgainAfterTheNodeIsCutOff) {
   EXPECT_EQ(deliver(), "timeout");
   EXPECT_EQ(router_.Calls().size(), 2);
   EXPECT_THAT(queued(), ElementsAre("bob", "eve"));
+}
+
+TEST_P(NodeResetsTest, NobodyIsResetInPlaceOfAnother) {
+  const auto addRow = [&](const char* email, const char* there) {
+    ClientTraffic row{.Email = email};
+    row.Id = db::Insert(Database(), row).value();
+    ASSERT_TRUE(db::Insert(Database(), ClientRecord{.Email = email}));
+    ASSERT_TRUE(db::Insert(Database(),
+                           NodeClientTraffic{.NodeId = 3, .Email = there, .ClientId = row.Id, .RowId = 1}));
+  };
+  addRow("ann", "ann");
+  addRow("bob", "eve");
+  addRow("eve", "bob");
+  queue({"ann", "bob", "eve"});
+  EXPECT_EQ(deliver(), "");
+  EXPECT_THAT(router_.Calls(), ElementsAre("node 3: ResetClientTraffic  ann"));
+  EXPECT_THAT(queued(), ElementsAre("bob", "eve")) << "until the node knows them by these names";
 }
 
 TEST_P(NodeResetsTest, InboundsAreResetToo) {
