@@ -42,7 +42,7 @@ CoreTest::CoreTest()
               return Stored();
             },
             .FindPeople = [this](const std::vector<std::string>& emails) -> Result<core::People> {
-              whenAskedForPeople();
+              if (const auto act = std::exchange(whileAChangeIsPrepared, nullptr)) act();
               core::People found;
               for (const std::string& email : emails)
                 if (const auto row = people.find(email); row != people.end()) found.insert(*row);

@@ -47,7 +47,7 @@ class CoreTest : public testing::Test {
   const std::unique_ptr<core::Loader> loader = core::Loader::Create(environment);
   core::ServerRelays relays;
   core::People people;  // whom the panel knows
-  std::function<void()> whenAskedForPeople = [] {};  // as for each live change
+  std::function<void()> whileAChangeIsPrepared;  // runs once
   std::atomic<bool> restartOnClientDisable = true;
   std::atomic<int> crashes = 0;
   std::atomic<bool> isDatabaseAway = false;

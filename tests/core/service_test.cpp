@@ -461,13 +461,9 @@ TEST_F(XrayServiceTest, AChangeThatWasPreparedForAnEarlierCoreDoesNotReachTheNex
   inbound.Tag = "in-2";
   inbound.Port = test::FreePort();
   StoreWithRule({inbound}, "in-2");
-  const auto restart = [this] {
-    whenAskedForPeople = [] {};
-    Start();
-  };
-  whenAskedForPeople = restart;
+  whileAChangeIsPrepared = [this] { Start(); };
   EXPECT_FALSE(xray.Live().ReplaceInbound(inbound));
-  whenAskedForPeople = restart;
+  whileAChangeIsPrepared = [this] { Start(); };
   EXPECT_FALSE(xray.Live().AddUser("vless", 1, User("b")));
   EXPECT_THAT(standin.Calls(), IsEmpty());
   StoreWithRule({test::Vless("in-2", {"a", "b"}, inbound.Port)}, "in-2");

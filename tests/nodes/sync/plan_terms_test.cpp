@@ -39,7 +39,7 @@ TEST_P(MergedTermsTest, TheLatestChangeOfAClientsTermsCountsOnWhicheverSideItWas
        {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 10},
        "",
        "1 100 20",
-       true,
+       false,
        Now - 20},
       {"later there than here",
        {{"expiryTime", Now + 5 * Day}, {"updated_at", Now - 10}},
