@@ -520,6 +520,36 @@ onClients('who edits a client whom somebody has renamed meanwhile edits him, and
   await on.lists('ben')
 })
 
+onClients('what is asked about a client is done to him, though another has his name by then', addSome, async (on) => {
+  const before = [await clientOf(on.panel, 'anna'), await clientOf(on.panel, 'ben')]
+  const idOf = { anna: before[0].id, ben: before[1].id }
+  const current = (name) => on.panel.get(`clients/get/x?id=${idOf[name]}`)
+  /** The two change names. */
+  async function swap() {
+    const [anna, ben] = [(await current('anna')).client.email, (await current('ben')).client.email]
+    await rename(on.panel, anna, 'x')
+    await rename(on.panel, ben, anna)
+    await rename(on.panel, 'x', ben)
+  }
+  await on.choose('anna', 'New link and keys')
+  await on.dialog.getByRole('button', { name: 'New link and keys' }).waitFor()
+  await swap()
+  await on.press('New link and keys')
+  await on.dialog.getByRole('heading', { name: /^Links of/ }).waitFor()
+  const { subId } = (await current('anna')).client
+  await on.dialog.getByText(subId).first().waitFor()
+  assert.notEqual(subId, before[0].subId)
+  assert.equal((await current('ben')).client.subId, before[1].subId)
+  await on.finish('Close')
+
+  await on.choose('ben', 'Edit') // who is anna
+  for (const inbound of ['main', 'web']) await on.dialog.getByLabel(inbound).click()
+  for (const step of ['attach', 'detach'])
+    await on.page.route(`**/${step}*`, (route) => swap().then(() => route.continue()), { times: 1 })
+  await on.finish()
+  assert.deepEqual([(await current('anna')).inboundIds, (await current('ben')).inboundIds], [[2], [1]])
+})
+
 onClients('an inbound that somebody deletes is not ticked any more', addSome, async (on) => {
   await on.press('Add client')
   await on.field('Name').fill('carla')
@@ -590,7 +620,7 @@ onSettings('a refusal is told to who types on meanwhile, and does not take the c
 
 onClients('an edit that was refused leaves nothing behind', addSome, async (on) => {
   const moves = []
-  on.page.on('request', (request) => /(at|de)tach$/.test(request.url()) && moves.push(request.url()))
+  on.page.on('request', (request) => /(at|de)tach\b/.test(request.url()) && moves.push(request.url()))
   await on.choose('anna', 'Edit')
   await on.dialog.getByLabel('web').check()
   await on.field('Name').fill('ben')

@@ -208,7 +208,7 @@ export const several = (known: Known, inboundIds: number[]) => ({
     const all = Array.from({ length: count }, one)
     const left = new Set(await run('bulk.several', 'clients/bulkCreate', all))
     unanswered.clear()
-    return all.map(({ client }) => client).filter(({ email }) => !left.has(email))
+    return all.map(({ client: { email, subId } }) => ({ email, subId })).filter(({ email }) => !left.has(email))
   },
 })
 

@@ -7,9 +7,15 @@ import type { Client, ClientCounts, ClientPage, ClientRow } from '../../lib/type
 import type { TableQuery } from '../../parts/table'
 
 export type ClientValues = Client & { inboundIds: number[] }
-export type Subscriber = Pick<Client, 'email' | 'subId'>
+/** Without an id it is whoever has the name; with it, he is meant whatever he is called by now. */
+export type Whom = Pick<Client, 'email'> & { id?: number }
+export type Subscriber = Whom & Pick<Client, 'subId'>
 
 export const pathOf = encodeURIComponent
+
+/** `aboutClient('clients/get/:email', row)`: each request about one client has its path from here. */
+export const aboutClient = (route: string, { email, id }: Whom) =>
+  route.replace(':email', pathOf(email)) + (id ? `?id=${id}` : '')
 
 const statsOf = (clients: ClientRow[]) => ({
   clients: clients.map(({ email, traffic }) => ({ up: 0, down: 0, lastOnline: 0, ...traffic, email })),
@@ -54,9 +60,8 @@ interface Details {
   tunnelAllowedIPs: Record<string, string> | null
 }
 
-/** Without an id it is whoever has the name. */
-export async function storedClient(email: string, id?: number): Promise<Stored<ClientValues> & { id: number }> {
-  const { record, state } = await api.getStored<Details>(`clients/get/${pathOf(email)}`, { id })
+export async function storedClient(whom: Whom): Promise<Stored<ClientValues> & { id: number }> {
+  const { record, state } = await api.getStored<Details>(aboutClient('clients/get/:email', whom))
   const { client, inboundIds, tunnelAllowedIPs } = record
   const { uuid, allowedIPs, createdAt, updatedAt, keepAlive, ...rest } = client
   const addresses = Object.entries(tunnelAllowedIPs ?? {}).map(([inbound, text]) => [inbound, text.split(',')])
@@ -73,31 +78,30 @@ export async function storedClient(email: string, id?: number): Promise<Stored<C
   }
 }
 
-async function readClient(email: string, id?: number): Promise<ClientRow> {
+async function readClient(whom: Whom): Promise<ClientRow> {
   const [{ client, inboundIds }, traffic] = await Promise.all([
-    api.get<Details>(`clients/get/${pathOf(email)}`, { id }),
-    api.get<ClientRow['traffic'] | null>(`clients/traffic/${pathOf(email)}`, { id }),
+    api.get<Details>(aboutClient('clients/get/:email', whom)),
+    api.get<ClientRow['traffic'] | null>(aboutClient('clients/traffic/:email', whom)),
   ])
   return { ...client, inboundIds, traffic: traffic ?? undefined }
 }
 /** One client as the list would show it now. */
-export const currentClient = (email: string, id?: number) =>
-  live.countFrom(readClient(email, id), (client) => statsOf([client]))
+export const currentClient = (whom: Whom) => live.countFrom(readClient(whom), (client) => statsOf([client]))
 
-export async function linksOf(email: string) {
-  return ((await api.get<string[] | null>(`clients/links/${pathOf(email)}`)) ?? []).filter(Boolean)
+export async function linksOf(whom: Whom) {
+  return ((await api.get<string[] | null>(aboutClient('clients/links/:email', whom))) ?? []).filter(Boolean)
 }
 
 /** Blanks at the ends of its names are left over from pasting. */
-const trimmed = <Values extends Subscriber>(client: Values) => ({
+const trimmed = <Values extends Client>(client: Values) => ({
   ...client,
   email: client.email.trim(),
   subId: client.subId?.trim(), // who edits it as JSON may leave it out
 })
 
 /** Returns the new subscription id. */
-export const renewAccess = async (email: string) =>
-  (await api.post<{ subId: string }>(`clients/${pathOf(email)}/renewAccess`)).subId
+export const renewAccess = async (whom: Whom) =>
+  (await api.post<{ subId: string }>(aboutClient('clients/:email/renewAccess', whom))).subId
 
 export const createClient = ({ inboundIds, ...client }: ClientValues) =>
   api.post('clients/add', { client: trimmed(client), inboundIds })
@@ -118,15 +122,13 @@ const ownKeys = [
  * called as soon as the client has its new name.
  */
 export async function updateClient(
+  id: number,
   { inboundIds, ...client }: ClientValues,
   stored: ClientValues,
   state: string | undefined,
   tunnelIds: number[],
   renamed: (email: string) => void,
 ) {
-  const move = async (way: 'attach' | 'detach', email: string, inboundIds: number[]) => {
-    if (inboundIds.length) await api.postQuietly(`clients/${pathOf(email)}/${way}`, { inboundIds })
-  }
   const added = inboundIds.filter((id) => !stored.inboundIds.includes(id))
   const gone = stored.inboundIds.filter((id) => !inboundIds.includes(id))
 
@@ -134,18 +136,19 @@ export async function updateClient(
   const onSeveral = [...stored.inboundIds, ...added].filter((id) => tunnelIds.includes(id)).length > 1
   const keys = onSeveral ? { privateKey: '', publicKey: '', preSharedKey: '' } : {}
   const values = { ...trimmed(client), ...keys }
-  const { email } = values
-  await api.post(`clients/update/${pathOf(stored.email)}`, values, { state })
-  renamed(email)
+  await api.post(aboutClient('clients/update/:email', { email: stored.email, id }), values, { state })
+  renamed(values.email)
+  const whom = { email: values.email, id }
   if (added.length) {
-    await move('attach', email, added)
+    await api.postQuietly(aboutClient('clients/:email/attach', whom), { inboundIds: added })
     // Joining doesn't bring a flow or tunnel addresses that only these inbounds take.
     await untilKept(async () => {
-      const { record, state } = await storedClient(email)
+      const { record, state } = await storedClient(whom)
       const { inboundIds, ...now } = record
       const own = Object.fromEntries(ownKeys.map((key) => [key, values[key]]))
-      await api.postQuietly(`clients/update/${pathOf(email)}`, { ...now, ...own }, { inboundIds: String(added), state })
+      const query = { inboundIds: String(added), state }
+      await api.postQuietly(aboutClient('clients/update/:email', whom), { ...now, ...own }, query)
     })
   }
-  await move('detach', email, gone)
+  if (gone.length) await api.postQuietly(aboutClient('clients/:email/detach', whom), { inboundIds: gone })
 }

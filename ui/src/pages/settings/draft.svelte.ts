@@ -83,17 +83,19 @@ class Draft {
     const changed = this.changed.filter((setting) => !faultOf(setting, sent))
     this.#last.forget()
     if (!(await agreedTo(Object.fromEntries(changed.map(({ key }) => [key, sent[key]]))))) return false
+    let changes: Settings | undefined
     try {
-      const changes = await this.#send(changed, sent)
-      if (!changes) return false
-      if (changed.some((setting) => setting.restart)) oweRestart(true)
-      await loadPresets()
-      this.#take(await readSettings(), sent)
-      this.latest = Object.keys(changes)
+      changes = await this.#send(changed, sent)
     } catch (error) {
       if (!(error instanceof ApiError)) throw error
       this.#last.note(error)
+      return true
     }
+    if (!changes) return false
+    if (changed.some((setting) => setting.restart)) oweRestart(true)
+    await loadPresets() // if it fails, nobody is told that the save has
+    this.#take(await readSettings(), sent)
+    this.latest = Object.keys(changes)
     return true
   }
 }

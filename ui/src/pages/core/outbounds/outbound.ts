@@ -163,6 +163,7 @@ function rename(from: string, to: string) {
 export const outbounds: EntryKind = {
   list: 'outbounds',
   title: 'menu.outbound',
+  nth: 'outbound.nth',
   note: 'outbounds.note',
   add: 'outbound.add',
   ordered: true,

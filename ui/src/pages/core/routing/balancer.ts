@@ -69,6 +69,7 @@ function observe(balancer: Item) {
 export const balancers: EntryKind = {
   list: 'balancers',
   title: 'balancers',
+  nth: 'balancer.nth',
   note: 'balancers.note',
   add: 'balancer.add',
   blank: () => ({}),

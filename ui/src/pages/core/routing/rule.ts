@@ -84,6 +84,7 @@ const isApiRule = (rule: Item) => rule.outboundTag === 'api' && textsOf(rule.inb
 export const rules: EntryKind = {
   list: 'rules',
   title: 'rules',
+  nth: 'rule.nth',
   note: 'rules.note',
   add: 'rule.add',
   ordered: true,

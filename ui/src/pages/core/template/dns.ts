@@ -15,6 +15,7 @@ const server: Member[] = [
 export const servers: EntryKind = {
   list: 'servers',
   title: 'dns.servers',
+  nth: 'dns.serverNth',
   note: 'dns.serversNote',
   add: 'dns.add',
   ordered: true,

@@ -6,6 +6,8 @@ import type { Item, lists } from './config'
 export interface EntryKind {
   list: keyof typeof lists
   title: TextKey
+  /** Names one entry by its `number`. */
+  nth: TextKey
   note: TextKey
   add: TextKey
   /** The order means something. */

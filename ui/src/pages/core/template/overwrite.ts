@@ -30,7 +30,7 @@ function inWords(clash: Clash): string[] {
   const number = Number(clash.place.split('.').at(-1))
   const isUnfit = [clash.now, clash.edited].includes(null) // as only the editor can write it
   if (!kind || !number || isUnfit) return inCode([clash])
-  const name = `${t(kind.title)} ${count(number)}${nameOf(clash.edited ?? clash.now)}`
+  const name = `${t(kind.nth, { number: count(number) })}${nameOf(clash.edited ?? clash.now)}`
   return entryInWords(clash, (entry: any) => kind.sections(kind.open?.(entry) ?? entry), name)
 }
 
