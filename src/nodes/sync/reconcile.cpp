@@ -196,7 +196,8 @@ class Reconcile {
     clients_ = TRY(store::ClientsOfNode(database_, node_.Id));
     std::vector<NodeClient> renamed;
     for (const NodeClient& client : clients_) {
-      const bool wasReported = client.Row.RowId || client.Row.IsBaseline;  // or it may be somebody else there
+      // Until the node has reported him, somebody else may have his email there.
+      const bool wasReported = client.Row.RowId || client.Row.IsBaseline;
       if (wasReported && client.Email != client.Row.Email) renamed.push_back(client);
     }
     if (renamed.empty()) return {};
