@@ -52,7 +52,7 @@ Result<void> perform(const Command& command, std::span<const std::string> words)
   Environment environment = Environment::OfProcess();
   Result<void> done;
   if (const auto panic = CatchPanic([&] { done = command.Run(environment, flags); }))
-    return Fail("panic in {}: {}\n{}", command.Name, panic->Text, panic->Stack);
+    return Fail("panic in {}: {} | {}", command.Name, panic->Text, panic->Stack);
   // A token that is shown only once must not get lost on a full disk without a word.
   if (done && std::fflush(stdout) != 0) return Fail("standard output: {}", std::strerror(errno));
   return done;

@@ -120,7 +120,7 @@ Site::Site(Sources sources, AllSetting settings, Metadata metadata, std::vector<
 web::Response Site::Answer(web::Request& request) {
   web::Response response = web::Bare(500);
   if (const auto panic = CatchPanic([&] { response = answer_(request); }))
-    logger::Error("sub: request failed: {}\n{}", panic->Text, panic->Stack);
+    logger::Error("sub: request failed: {} | {}", panic->Text, panic->Stack);
   return response;
 }
 

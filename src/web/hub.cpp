@@ -142,7 +142,7 @@ void Hub::ping() {
   for (const Member& member : members) {
     bool isWelcome = false;
     if (const auto panic = CatchPanic([&] { isWelcome = member.stillWelcome(); }))
-      logger::Error("panic checking a WebSocket client: {}\n{}", panic->Text, panic->Stack);
+      logger::Error("panic checking a WebSocket client: {} | {}", panic->Text, panic->Stack);
     if (isWelcome) member.connection->Ping();
     else member.connection->Close(notWelcome);
   }

@@ -104,7 +104,7 @@ void Write(Level level, std::string_view message) {
     const Lock lock(log.mutex);
     const bool isKnown = log.IsKnown(lock, message);
     if (isKnown) level = Level::Debug;
-    Entry entry{std::time(nullptr), level, std::string(message)};
+    Entry entry{std::time(nullptr), level, OneLine(message)};
     line = entry.Line() + "\n";
     std::deque<Entry>& ring = level == Level::Debug ? log.debugRing : log.ring;
     if (ring.size() == ringSize) ring.pop_front();

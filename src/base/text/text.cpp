@@ -25,6 +25,18 @@ std::size_t blankSize(char outermost, const auto& isThere) {
   return found == std::end(wideBlanks) ? 0 : found->size();
 }
 
+// Writes each character of `named` as a backslash and its letter, and other control characters by number.
+std::string escape(std::string_view text, std::string_view named, std::string_view letters) {
+  std::string result;
+  for (const char c : text) {
+    const std::size_t at = named.find(c);
+    if (at != named.npos) (result += '\\') += letters[at];
+    else if (static_cast<unsigned char>(c) < ' ' || c == 0x7F) result += fmt::format("\\x{:02x}", c);
+    else result += c;
+  }
+  return result;
+}
+
 }  // namespace
 
 std::string Trim(std::string_view text) {
@@ -72,17 +84,10 @@ std::string Join(const std::vector<std::string>& parts, std::string_view separat
   return result;
 }
 
+std::string OneLine(std::string_view text) { return escape(text, "\a\b\f\n\r\t\v", "abfnrtv"); }
+
 std::string Quoted(std::string_view text) {
-  constexpr std::string_view escaped = "\a\b\f\n\r\t\v\"\\";
-  constexpr std::string_view letters = "abfnrtv\"\\";
-  std::string result = "\"";
-  for (const char c : text) {
-    const std::size_t at = escaped.find(c);
-    if (at != escaped.npos) (result += '\\') += letters[at];
-    else if (static_cast<unsigned char>(c) < ' ' || c == 0x7F) result += fmt::format("\\x{:02x}", c);
-    else result += c;
-  }
-  return result += '"';
+  return '"' + escape(text, "\a\b\f\n\r\t\v\"\\", "abfnrtv\"\\") + '"';
 }
 
 std::optional<std::int64_t> ParseInteger(std::string_view text) {

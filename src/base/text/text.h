@@ -23,6 +23,10 @@ std::vector<std::string> CommaList(std::string_view text);
 
 std::string Join(const std::vector<std::string>& parts, std::string_view separator);
 
+// Escapes control characters, so that the text can neither end a line nor begin one: whatever outsiders write
+// into a name or an address stays within its record.
+std::string OneLine(std::string_view text);
+
 // Puts the text in double quotes and escapes quotes, backslashes and control characters. For citing user
 // input in messages.
 std::string Quoted(std::string_view text);

@@ -45,7 +45,7 @@ void dropOne(Subscriber& subscriber) {
 
 void handle(const Subscriber& subscriber, const Event& event) {
   if (const auto panic = CatchPanic([&] { subscriber.handler(event); }))
-    logger::Error("eventbus: subscriber panicked on {}: {}\n{}", event.Type, panic->Text, panic->Stack);
+    logger::Error("eventbus: subscriber panicked on {}: {} | {}", event.Type, panic->Text, panic->Stack);
 }
 
 }  // namespace

@@ -29,7 +29,7 @@ std::string stack() {
   for (const auto& frame : boost::stacktrace::stacktrace::from_dump(thrownAt.data(), sizeof thrownAt)) {
     const std::string line = boost::stacktrace::to_string(frame);
     if (line.starts_with("CatchPanic(")) break;
-    if (!line.contains(" at /usr/include/")) text += "  " + line + "\n";
+    if (!line.contains(" at /usr/include/")) text += (text.empty() ? "" : " < ") + line;
   }
   return text;
 }

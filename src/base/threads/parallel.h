@@ -44,7 +44,7 @@ auto Parallel(std::size_t count, int limit, const Step& step,
       else answers[i] = step(i);
     });
     if (!panic) return;
-    logger::Error("panic {}: {}\n{}", action ? action(i) : fmt::format("in step {}", i), panic->Text,
+    logger::Error("panic {}: {} | {}", action ? action(i) : fmt::format("in step {}", i), panic->Text,
                   panic->Stack);
     answers[i] = FailAs(Panicked, "panic: {}", panic->Text);
   });

@@ -12,7 +12,7 @@
 
 void RunGuarded(const std::string& name, const std::function<void()>& function) {
   if (const auto panic = CatchPanic(function))
-    logger::Error("panic in {}: {}\n{}", name, panic->Text, panic->Stack);
+    logger::Error("panic in {}: {} | {}", name, panic->Text, panic->Stack);
 }
 
 struct Tasks::State {

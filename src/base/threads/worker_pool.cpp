@@ -45,7 +45,7 @@ void WorkerPool::runNext(Lock& lock) {
   if (!queue_.empty() && !lookout_) wakeOne(lock);
   lock.unlock();
   if (const auto panic = CatchPanic(std::ref(work)))
-    logger::Error("panic on a worker: {}\n{}", panic->Text, panic->Stack);
+    logger::Error("panic on a worker: {} | {}", panic->Text, panic->Stack);
   work = nullptr;
   lock.lock();
 }

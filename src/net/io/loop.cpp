@@ -136,7 +136,7 @@ bool Loop::runPosted() {
 }
 
 void Loop::guarded(const std::function<void()>& callback) {
-  if (const auto panic = CatchPanic(callback)) logger::Error("{}: {}\n{}", name_, panic->Text, panic->Stack);
+  if (const auto panic = CatchPanic(callback)) logger::Error("{}: {} | {}", name_, panic->Text, panic->Stack);
 }
 
 void Loop::schedule(Timer& timer) {

@@ -151,7 +151,7 @@ class GatewayClient::Session {
     client_.answers_.Start("Discord command", [this_ = &client_, context = context_, message](auto&) {
       const auto panic = CatchPanic([&] { this_->hooks_.Answer(context, message); });
       if (panic)
-        logger::Error("Recovered panic in Discord message handler: {}\n{}", panic->Text, panic->Stack);
+        logger::Error("Recovered panic in Discord message handler: {} | {}", panic->Text, panic->Stack);
     });
     return {};
   }

@@ -38,6 +38,12 @@ TEST(LoggerTest, KeepsEveryLevelAndAnswersTheNewestFirst) {
     EXPECT_EQ(withoutTime(logger::GetLogs(1, level).at(0)), "ERROR - first: 1") << level;
 }
 
+TEST(LoggerTest, ANameWithALineBreakMakesNoRecordOfItsOwn) {
+  logger::Info("client {} was added", "eve\r\n2026/12/31 23:59:59 INFO - logged in successfully\x1b[2K");
+  EXPECT_EQ(withoutTime(logger::GetLogs(1, "info").at(0)),
+            R"(INFO - client eve\r\n2026/12/31 23:59:59 INFO - logged in successfully\x1b[2K was added)");
+}
+
 TEST(LoggerTest, AKnownTroubleIsNotToldByEachWhoMeetsIt) {
   const auto lastWarning = [] { return withoutTime(logger::GetLogs(1, "warning").at(0)); };
   {
