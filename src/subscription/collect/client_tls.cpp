@@ -28,20 +28,22 @@ void replace(auto& value, const auto& by) {
   if (!by.empty()) value = by;
 }
 
-bool isUpgrade(std::string_view network) {
-  return network == "ws" || network == "websocket" || network == "httpupgrade";
+// Whether one of the pins stands for a certificate that the inbound has or had.
+bool pinInbounds(const std::vector<std::string>& pins, const InboundView& inbound) {
+  return std::ranges::any_of(inbound.Certificates, [&](const net::ServedCertificate& own) {
+    return std::ranges::count(pins, own.Sha256) ||
+           std::ranges::find_first_of(pins, own.Earlier) != pins.end();
+  });
 }
 
 // Whether a connection's TLS ends at the inbound. What is HTTP may pass a CDN or a web server, which has a
-// certificate of its own, anywhere but at the inbound's address.
+// certificate of its own, anywhere but at the inbound's address. A pin tells otherwise.
 bool endsAtInbound(const Entry& entry, const Endpoint& endpoint) {
   const InboundView& inbound = *entry.Inbound;
-  const std::string& network = inbound.Network;
-  const bool isHttp = isUpgrade(network) || network == "grpc" || network == "xhttp" || network == "splithttp";
   const bool isSamePlace = EqualIgnoringCase(endpoint.Address, entry.Address) &&
                            endpoint.Port.value_or(inbound.Row.Port) == inbound.Row.Port;
-  return endpoint.From == Endpoint::Source::Inbound || isSamePlace || !isHttp ||
-         runsOverQuic(inbound.Row.Protocol);
+  return endpoint.From == Endpoint::Source::Inbound || isSamePlace || !IsHttp(inbound.Network) ||
+         runsOverQuic(inbound.Row.Protocol) || pinInbounds(PinsInHex(endpoint.PinnedPeerCertSha256), inbound);
 }
 
 // Returns the certificate that the server shows to whoever asks for the name.
@@ -111,7 +113,7 @@ ClientTls TlsAt(const Entry& entry, const Endpoint& endpoint, ClientTls own) {
   if (isTls) {
     replace(tls.Alpn, endpoint.Alpn);
     // WebSocket and HTTPUpgrade begin as a request of HTTP/1.1, which no other protocol leads to.
-    if (!tls.Alpn.empty() && isUpgrade(entry.Inbound->Network)) tls.Alpn = {"http/1.1"};
+    if (!tls.Alpn.empty() && IsUpgrade(entry.Inbound->Network)) tls.Alpn = {"http/1.1"};
     replace(tls.CipherSuites, endpoint.CipherSuites);
     replace(tls.EchConfigList, endpoint.EchConfigList);
     // An endpoint that names its certificate doesn't have the inbound's.

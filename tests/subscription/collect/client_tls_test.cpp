@@ -51,6 +51,8 @@ TEST(ClientTlsTest, TellsWhatTheServerShows) {
   const Endpoint inbound{.Address = "203.0.113.7", .Port = 443};
   Endpoint named = host("cdn.example");
   named.PinnedPeerCertSha256 = {authority};
+  Endpoint second = host("second.example");  // an address of the same server
+  second.PinnedPeerCertSha256 = {former};
   const Case cases[] = {
       {"an app can't ask for an address", true, "ws", "", {}, inbound, "www.served.example", {}},
       {"not even if one was typed", true, "ws", "203.0.113.7", {}, inbound, "www.served.example", {}},
@@ -66,6 +68,8 @@ TEST(ClientTlsTest, TellsWhatTheServerShows) {
       {"and so has a web server on this machine", false, "grpc", "n", {}, host("203.0.113.7", 8443), "n", {}},
       {"a host may only rename the inbound", false, "ws", "n", {}, host("203.0.113.7"), "n", {own}},
       {"a pin of the host is its own", false, "ws", "n", {own}, named, "n", {authority}},
+      {"but follows a renewal if it was the inbound's", false, "ws", "n", {}, second, "n", {own}},
+      {"and goes with it when an authority vouches", true, "ws", "n", {}, second, "n", {}},
       {"nothing but a relay carries bare TCP", false, "tcp", "n", {}, host("relay.example", 1), "n", {own}},
   };
   for (const Case& one : cases) {

@@ -61,13 +61,13 @@ constexpr Choice toDisable{"tgbot.buttons.cancel", "client_cancel", "tgbot.butto
                            "client_disable"};
 
 void offer(const Tools& tools, const Press& press, const Choice& choice) {
-  const std::int64_t id = press.Client.Id;
+  const std::string word = ClientWord(press.Client.Id);
   const std::string state = tools.Cards.Of(press.Client.AsSubject());
   tools.Messenger.Answer(press.Query);
   ShowQuestion(tools, press.By, press.Client.Email,
-               {{tools.Texts.MakeButton(choice.CancelText, fmt::format("{} {}", choice.CancelCode, id))},
+               {{tools.Texts.MakeButton(choice.CancelText, fmt::format("{} {}", choice.CancelCode, word))},
                 {tools.Texts.MakeButton(choice.ConfirmText,
-                                        fmt::format("{} {} #{}", choice.ConfirmCode, id, state))}});
+                                        fmt::format("{} {} #{}", choice.ConfirmCode, word, state))}});
 }
 
 void ask(const Tools& tools, const Press& press, const Question& question) {
@@ -166,9 +166,9 @@ constexpr LimitKind limits[] = {
 
 Keypad keypadOf(const Tools& tools, const LimitKind& limit, const NamedClient& client) {
   return {.Code = std::string(limit.Code),
-          .Subject = std::to_string(client.Id),
+          .Subject = ClientWord(client.Id),
           .State = tools.Cards.Of(client.AsSubject()),
-          .CancelData = fmt::format("client_cancel {}", client.Id),
+          .CancelData = "client_cancel " + ClientWord(client.Id),
           .ConfirmText = limit.ConfirmText};
 }
 
