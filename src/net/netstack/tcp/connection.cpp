@@ -185,8 +185,9 @@ void Connection::receive(const Segment& segment) {
   const Moment present = now();
   if (sender_.Input(segment, present) && isReleased_) deadline_ = present + timeouts_.Linger;
   hasNews_ |= receiver_.Input(segment, memory());
-  if (isReleased_) receiver_.ConsumeAll();
+  if (isReleased_) discard();
   if (sender_.IsFinished() && receiver_.IsFinished()) return endOrderly(present);
+  if (isRefusing()) return finish();
   account();
   // The ACK that ends an exchange needs no turn of its own.
   const bool isQuiet = sender_.IsIdle() && !hasNews_ && !awaitsRoom_ && !out_.Received.IsAckDue;
@@ -278,11 +279,16 @@ void Connection::closeWrite() {
 void Connection::release() {
   isReleased_ = true;
   const Callback changed = std::move(changed_);  // destroyed last: its captures may call this connection
-  receiver_.ConsumeAll();
-  if (phase_ == Phase::Ended || !isConnected_ || !isWriteClosed_) return finish();
+  discard();
+  if (phase_ == Phase::Ended || !isConnected_ || !isWriteClosed_ || isRefusing()) return finish();
   deadline_ = std::min(deadline_, now() + timeouts_.Linger);
   account();
   wake();
+}
+
+void Connection::discard() {
+  hasDiscarded_ |= !receiver_.Peek().empty();
+  receiver_.ConsumeAll();
 }
 
 void Connection::account() {
