@@ -149,13 +149,13 @@ std::size_t Sender::arrive(std::uint64_t begin, std::uint64_t end, Moment now) {
 std::size_t Sender::land(Number number, std::uint64_t end, Moment now) {
   Sent& sent = sent_[number];
   if (sent.State == State::Arrived) return 0;
-  bbr_.Arrive(sent.Departure, sent.Size(), now);
-  const Moment::duration trip = now - sent.Departure.At;
+  bbr_.NoteDelivered(sent.SendState, sent.Size(), now);
+  const Moment::duration trip = now - sent.SendState.SentAt;
   const bool isCertain = sent.EndsAlone && sent.End == end;
   // An acknowledgement that comes too soon after a retransmission is meant for the original.
-  const bool isOriginal = sent.IsResent && !isCertain && trip < bbr_.ShortestTrip();
+  const bool isOriginal = sent.IsResent && !isCertain && trip < bbr_.MinRoundTrip();
   if (sent.State == State::Lost || isOriginal) tolerateMore(now);
-  if (isCertain && sent.Departure.At >= awakeSince_) sample_ = trip;
+  if (isCertain && sent.SendState.SentAt >= awakeSince_) sample_ = trip;
   if (!isOriginal && sent.Order > latestArrived_) {
     latestArrived_ = sent.Order;
     latestIsResent_ = sent.IsResent;
@@ -195,7 +195,7 @@ void Sender::measure(Moment::duration sample, Moment now) {
     roundTrip_ = sample;
     deviation_ = sample / 2;
   }
-  bbr_.Measure(sample, now);
+  bbr_.MeasureRoundTrip(sample, now);
   deviation_ += (std::chrono::abs(sample - roundTrip_) - deviation_) / 4;
   roundTrip_ += (sample - roundTrip_) / 8;
 }
@@ -203,8 +203,9 @@ void Sender::measure(Moment::duration sample, Moment now) {
 Moment Sender::lossDeadline(const Sent& sent) const {
   if (sent.Order > latestArrived_) return Moment::max();
   const bool isOvertaken = sent.Order + overtakingSegments <= latestArrived_;
-  if (isOvertaken && tolerance_ == 0s && !latestIsResent_) return sent.Departure.At;
-  return sent.Departure.At + std::max(latestTrip_, roundTrip_) + std::max(tolerance_, roundTrip_ / 4 + 1ms);
+  if (isOvertaken && tolerance_ == 0s && !latestIsResent_) return sent.SendState.SentAt;
+  return sent.SendState.SentAt + std::max(latestTrip_, roundTrip_) +
+         std::max(tolerance_, roundTrip_ / 4 + 1ms);
 }
 
 Moment Sender::probeDeadline() const {
@@ -213,7 +214,7 @@ Moment Sender::probeDeadline() const {
   if (!fitsPeerWindow(last)) return Moment::max();
   const bool mayBeDelayed = flying_.First == flying_.Last && !recoveringUntil_;
   const auto wait = (2 * roundTrip_ + (mayBeDelayed ? ackDelay_ : probeMargin)) * (1 << probes_);
-  return std::max(last.Departure.At, arrivedAt_) + wait;
+  return std::max(last.SendState.SentAt, arrivedAt_) + wait;
 }
 
 Moment Sender::timeoutDeadline() const {
@@ -225,7 +226,7 @@ Moment Sender::timeoutDeadline() const {
 }
 
 Moment Sender::Deadline() const {
-  const Moment next = std::min(waitsForPace_ ? bbr_.NextAt() : Moment::max(), timeoutDeadline());
+  const Moment next = std::min(waitsForPace_ ? bbr_.NextSendAt() : Moment::max(), timeoutDeadline());
   if (flying_.IsEmpty()) return next;
   return std::min({next, lossDeadline(sent_[flying_.First]), probeDeadline()});
 }
@@ -265,7 +266,7 @@ void Sender::detectLosses(Moment now) {
     const Number number = flying_.First;
     remove(number);
     append(number, State::Lost);
-    bbr_.Lose(sent_[number].Size());
+    bbr_.NoteLost(sent_[number].Size());
     if (!recoveringUntil_) beginRecovery(number, now);
   }
 }
@@ -286,7 +287,7 @@ void Sender::resend(Number number, Moment now) {
 
 void Sender::depart(Number number, Moment now) {
   Sent& sent = sent_[number];
-  sent.Departure = bbr_.Depart(sent.Size(), flyingBytes_, now);
+  sent.SendState = bbr_.NoteSent(sent.Size(), flyingBytes_, now);
   sent.Order = ++transmissions_;
   if (number == sent_.Begin()) waitsSince_ = now;  // the others may arrive one by one without it
   append(number, State::Flying);
@@ -305,12 +306,12 @@ void Sender::Output(Moment now) {
     resend(flying_.Last, now);
   }
   if (!waitsForPace_) bbr_.Rest(now);
-  while (bbr_.NextAt() <= now && sendBurst(now)) {
+  while (bbr_.NextSendAt() <= now && sendBurst(now)) {
   }
   const bool hasMore = !lost_.IsEmpty() || !HasSentAll();
   const bool hasRoom = flyingBytes_ < Window();
-  waitsForPace_ = hasMore && hasRoom && bbr_.NextAt() > now;
-  if (!hasMore && hasRoom) bbr_.NoteSpare(flyingBytes_);
+  waitsForPace_ = hasMore && hasRoom && bbr_.NextSendAt() > now;
+  if (!hasMore && hasRoom) bbr_.NoteApplicationLimited(flyingBytes_);
 
   noteWait(now);
   announceSequence();
@@ -319,7 +320,7 @@ void Sender::Output(Moment now) {
 // Returns whether anything was sent.
 bool Sender::sendBurst(Moment now) {
   const std::uint64_t before = transmissions_;
-  const std::size_t most = std::min(Window(), flyingBytes_ + bbr_.Burst());
+  const std::size_t most = std::min(Window(), flyingBytes_ + bbr_.SendQuantum());
   while (!lost_.IsEmpty() && flyingBytes_ < most && fitsPeerWindow(sent_[lost_.First]))
     resend(lost_.First, now);
   while (!HasSentAll() && sendNext(most, now)) {

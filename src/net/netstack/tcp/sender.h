@@ -72,7 +72,7 @@ class Sender {
   Moment::duration RoundTrip() const { return roundTrip_; }
 
   // The congestion window in bytes.
-  std::size_t Window() const { return bbr_.Window(); }
+  std::size_t Window() const { return bbr_.CongestionWindow(); }
 
  private:
   static constexpr int mostTimeouts = 12;
@@ -86,7 +86,7 @@ class Sender {
     std::uint64_t Begin = 0;  // an offset
     std::uint64_t End = 0;
     std::uint64_t Order = 0;  // counts transmissions
-    Bbr::Departure Departure;
+    Bbr::SendState SendState;
     Number Previous = none;  // in its chain
     Number Next = none;
     netstack::Sender::State State = netstack::Sender::State::Flying;
