@@ -265,7 +265,7 @@ std::size_t Connection::room() const {
   if (phase_ != Phase::Open || isWriteClosed_) return 0;
   const auto left = [](std::size_t most, std::size_t used) { return most - std::min(most, used); };
   if (!mayBuffer()) return left(scarceSegments * sender_.SegmentSize(), sender_.Undelivered());
-  const std::size_t backlog = std::clamp(sender_.Window(), shortestBacklog, longestBacklog);
+  const std::size_t backlog = std::clamp(sender_.CongestionWindow(), shortestBacklog, longestBacklog);
   return std::min(left(backlog, sender_.Unsent()), left(Sender::LargestBacklog, sender_.Undelivered()));
 }
 
@@ -332,7 +332,7 @@ void Connection::expire(Moment now) {
 }
 
 void Connection::output(Moment now) {
-  receiver_.PrepareOutput(memory(), now, sender_.RoundTrip());
+  receiver_.PrepareOutput(memory(), now, sender_.SmoothedRoundTrip());
   sender_.Output(now);
   if (sender_.HasGivenUp(now)) return fail(Error{"connection timed out", {&TimedOut}});
   if (out_.Received.IsAckDue) out_.SendAck();
