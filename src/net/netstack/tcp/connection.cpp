@@ -185,8 +185,9 @@ void Connection::receive(const Segment& segment) {
   const Moment present = now();
   if (sender_.Input(segment, present) && isReleased_) deadline_ = present + timeouts_.Linger;
   hasNews_ |= receiver_.Input(segment, memory());
-  if (isReleased_) receiver_.ConsumeAll();
+  if (isReleased_) discard();
   if (sender_.IsFinished() && receiver_.IsFinished()) return endOrderly(present);
+  if (isRefusing()) return finish();
   account();
   // The ACK that ends an exchange needs no turn of its own.
   const bool isQuiet = sender_.IsIdle() && !hasNews_ && !awaitsRoom_ && !out_.Received.IsAckDue;
@@ -264,7 +265,7 @@ std::size_t Connection::room() const {
   if (phase_ != Phase::Open || isWriteClosed_) return 0;
   const auto left = [](std::size_t most, std::size_t used) { return most - std::min(most, used); };
   if (!mayBuffer()) return left(scarceSegments * sender_.SegmentSize(), sender_.Undelivered());
-  const std::size_t backlog = std::clamp(sender_.Window(), shortestBacklog, longestBacklog);
+  const std::size_t backlog = std::clamp(sender_.CongestionWindow(), shortestBacklog, longestBacklog);
   return std::min(left(backlog, sender_.Unsent()), left(Sender::LargestBacklog, sender_.Undelivered()));
 }
 
@@ -278,11 +279,16 @@ void Connection::closeWrite() {
 void Connection::release() {
   isReleased_ = true;
   const Callback changed = std::move(changed_);  // destroyed last: its captures may call this connection
-  receiver_.ConsumeAll();
-  if (phase_ == Phase::Ended || !isConnected_ || !isWriteClosed_) return finish();
+  discard();
+  if (phase_ == Phase::Ended || !isConnected_ || !isWriteClosed_ || isRefusing()) return finish();
   deadline_ = std::min(deadline_, now() + timeouts_.Linger);
   account();
   wake();
+}
+
+void Connection::discard() {
+  hasDiscarded_ |= !receiver_.Peek().empty();
+  receiver_.ConsumeAll();
 }
 
 void Connection::account() {
@@ -326,7 +332,7 @@ void Connection::expire(Moment now) {
 }
 
 void Connection::output(Moment now) {
-  receiver_.PrepareOutput(memory(), now, sender_.RoundTrip());
+  receiver_.PrepareOutput(memory(), now, sender_.SmoothedRoundTrip());
   sender_.Output(now);
   if (sender_.HasGivenUp(now)) return fail(Error{"connection timed out", {&TimedOut}});
   if (out_.Received.IsAckDue) out_.SendAck();

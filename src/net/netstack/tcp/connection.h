@@ -45,6 +45,11 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   std::size_t room() const;
   void closeWrite();
   void release();
+  void discard();
+
+  // Whether the peer has to learn by a reset that nobody reads what it sends (RFC 1122, 4.2.2.13). First it
+  // gets all that was written, which may tell why.
+  bool isRefusing() const { return hasDiscarded_ && sender_.IsFinished(); }
 
   void begin(Phase phase);
   void greet(Moment now);
@@ -83,6 +88,7 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   bool isWriteClosed_ = false;
   bool closedFirst_ = false;  // this side, so it has to wait for late segments
   bool isReleased_ = false;  // the stream has been destroyed
+  bool hasDiscarded_ = false;  // bytes that the stream has not read
   bool isEnded_ = false;  // by End
   bool awaitsRoom_ = false;  // a write was cut short
   bool hasNews_ = false;  // the user is yet to be notified
