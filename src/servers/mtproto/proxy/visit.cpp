@@ -65,12 +65,12 @@ void Visit::readProxyHeader() {
 }
 
 void Visit::readHello() {
-  const auto received = ReadHello(received_);
-  if (received && !*received && !connection_->AtEnd()) return tellSite();
-  if (!received || !*received || (*received)->Size < received_.size()) return leadAway();
+  const auto hello = hello_.Read(received_);
+  if (hello && !*hello && !connection_->AtEnd()) return tellSite();
+  if (!hello || !*hello) return leadAway();
   timer_.Cancel();
   connection_->OnChange([this] { endIfLeft(); });
-  identify((*received)->Hello);
+  identify(**hello);
 }
 
 void Visit::identify(const Hello& hello) {

@@ -64,6 +64,7 @@ class Visit {
   std::unique_ptr<PendingHandshakes::Place> place_;  // during the handshake
   bool needsProxyHeader_;
   std::string received_;
+  HelloReader hello_;
   std::size_t told_ = 0;  // how many of the received bytes the site has
   std::string domain_;  // of the hello
   std::shared_ptr<Finder::Question> question_;
