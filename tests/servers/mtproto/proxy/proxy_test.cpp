@@ -273,6 +273,7 @@ TEST(MtprotoProxyTest, AddressesBehindAProxyAreTheVisitors) {
     EXPECT_EQ(other.Read(told.size()), told);
     refused.Send(first + "hello");
     EXPECT_EQ(refused.Read(1), "");
+    for (int i = 0; i < 100; ++i) Line(serving.Port).Send(first + "hello");
     without.Send("hello");
     EXPECT_EQ(without.Read(1), "");
   });
