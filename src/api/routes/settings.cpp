@@ -141,11 +141,14 @@ struct UpdateUserForm {
   }
 };
 
-Result<void> checkUserForm(const Services& panel, const web::Request& request,
-                           const std::optional<User>& user, const UpdateUserForm& form) {
-  const bool isName =
-      user && (form.OldUsername == user->Username || AsMeant(form.OldUsername) == user->Username);
-  if (!isName || !CheckPassword(form.OldPassword, user->Password))
+bool fits(const User& user, const std::string& name, const std::string& password) {
+  const bool isName = name == user.Username || AsMeant(name) == user.Username;
+  return isName && CheckPassword(password, user.Password);
+}
+
+Result<void> checkUserForm(const Services& panel, const web::Request& request, bool isHim,
+                           const UpdateUserForm& form) {
+  if (!isHim)
     return FailAt({"oldPassword"}, "{}",
                   Translate(panel, request, "pages.settings.toasts.originalUserPassIncorrect"));
   if (form.NewUsername.empty() || form.NewPassword.empty())
@@ -158,7 +161,10 @@ Answer updateUser(const Services& panel, web::Request& request) {
   const auto form = ReadBody<UpdateUserForm>(request);
   if (!form) return Answer(form.error()).Saying(settingsChanged);
   const auto user = TRY(GetLoginUser(panel, request));
-  if (const auto checked = checkUserForm(panel, request, user, *form); !checked)
+  const bool isHim = user && fits(*user, form->OldUsername, form->OldPassword);
+  // Whoever got no answer, and has logged in with the new password since, asks for it once more.
+  if (user && !isHim && fits(*user, form->NewUsername, form->NewPassword)) return Nothing();
+  if (const auto checked = checkUserForm(panel, request, isHim, *form); !checked)
     return Answer(checked.error()).Saying("pages.settings.toasts.modifyUserError");
   // The session keeps the old login epoch, so it ends at the next request.
   TRY(panel.Access.Users.UpdateUser(user->Id, form->NewUsername, form->NewPassword));
