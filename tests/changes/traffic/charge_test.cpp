@@ -577,6 +577,29 @@ TEST_P(ChargeTest, WhatTheCoreCountedUntilAPanelEndsWithoutItsDatabaseIsChargedB
   EXPECT_EQ(Row("anna").Down, 10);
 }
 
+// The power may fail at any moment.
+TEST_P(ChargeTest, TrafficStaysInItsFileUntilTheDatabaseIsOnTheDisk) {
+  if (Database().IsPostgres()) GTEST_SKIP() << "its commits wait for the disk";
+  const std::string journal = Storage().Environment.GetDBFolderPath() + "/core-traffic-journal";
+  bool isThere = false;
+  db::Source source = db::Sqlite(Database().Path());
+  source.Keep = [&] {
+    isThere = !std::filesystem::is_empty(journal);
+    return Result<void>();
+  };
+  db::Database database(source);
+  store::Writer writer(database, [this] { return Now; });
+  changes::UnchargedTraffic traffic(Xray().Counters(), Storage().Environment);
+  read({{"user>>>ann", 5}});
+  ASSERT_TRUE(traffic.Keep());
+  ASSERT_TRUE(writer.Run([&](store::Write& write) {
+    write.MustLast = false;
+    return traffic.ChargeAll(write, [](const auto&) { return Result<void>(); });
+  }));
+  EXPECT_TRUE(isThere);
+  EXPECT_TRUE(std::filesystem::is_empty(journal));
+}
+
 TEST_P(ChargeTest, CountersThatAnEarlierUseLeftInTheCoreStartNobodysTime) {
   read({{"user>>>ann", 5}, {"user>>>bob", 5}});  // of clients that are deleted
   Traffic().Charge.SettleTraffic();

@@ -4,6 +4,7 @@
 #include <list>
 
 #include <gmock/gmock.h>
+#include <malloc.h>
 #include <sys/resource.h>
 
 #include "base/encoding/encoding.h"
@@ -252,6 +253,7 @@ TEST(MtprotoProxyTest, RecordedAppsReachTheirDataCentres) {
 }
 
 TEST(MtprotoProxyTest, AddressesBehindAProxyAreTheVisitors) {
+  ::mallopt(M_PERTURB, 1);  // whoever uses freed memory finds nonsense there
   test::WithOwnNetwork([] {
     const DataCentres telegram;
     const Parrot site;
@@ -273,7 +275,6 @@ TEST(MtprotoProxyTest, AddressesBehindAProxyAreTheVisitors) {
     EXPECT_EQ(other.Read(told.size()), told);
     refused.Send(first + "hello");
     EXPECT_EQ(refused.Read(1), "");
-    for (int i = 0; i < 100; ++i) Line(serving.Port).Send(first + "hello");
     without.Send("hello");
     EXPECT_EQ(without.Read(1), "");
   });
