@@ -139,7 +139,7 @@ void Connection::receiveReply(const Segment& segment) {
   wake();
 }
 
-// Returns false if the handshake goes on, or has failed, which may have destroyed the connection.
+// Returns false if the handshake goes on or has failed.
 bool Connection::completesHandshake(const Segment& segment) {
   const bool isNext = segment.Sequence == out_.Received.Next;
   if (segment.Opens()) out_.AnswerSyn(peer_);  // a peer that wants another connection resets this one
@@ -166,7 +166,7 @@ void Connection::establish(std::size_t window) {
   sender_.Start(peer_, window, present - startedAt_, timeouts_.Acknowledgement);
 }
 
-// Whether the segment carries something for either half. If not, it may have destroyed the connection.
+// Whether the segment carries something for either half.
 bool Connection::belongs(const Segment& segment) {
   if (segment.Has(Segment::Rst) && segment.Sequence == out_.Received.Next) {
     failByReset(Error{"connection reset by peer", {&Reset}});
@@ -195,7 +195,7 @@ void Connection::receive(const Segment& segment) {
   else wake();
 }
 
-// Both directions are closed. It may destroy the connection.
+// Both directions are closed.
 void Connection::endOrderly(Moment now) {
   undelivered_ = 0;
   phase_ = closedFirst_ ? Phase::TimeWait : Phase::Ended;
@@ -238,15 +238,14 @@ void Connection::fail(const Error& reason) {
   finish();
 }
 
-// It may destroy the connection.
 void Connection::finish() {
-  const auto alive = std::move(self_);
   if (phase_ == Phase::Accepting || phase_ == Phase::Open) out_.SendReset();
   phase_ = Phase::Ended;
   sender_.Clear();
   stopReceiving();
   account();
   wake();
+  ended_();
 }
 
 std::size_t Connection::write(std::string_view bytes) {
@@ -293,7 +292,7 @@ void Connection::discard() {
 
 void Connection::account() {
   if (phase_ == Phase::Open) undelivered_ = sender_.Undelivered();
-  if (isEnded_) return charge({});
+  if (isEnded_ || (phase_ == Phase::Ended && isReleased_)) return charge({});
   charge({.Flows = 1,
           .Handshakes = accepted_ && !isConnected_,
           .BufferedBytes = receiver_.BufferedBytes() + sender_.Memory()});
