@@ -253,7 +253,6 @@ TEST(MtprotoProxyTest, RecordedAppsReachTheirDataCentres) {
 }
 
 TEST(MtprotoProxyTest, AddressesBehindAProxyAreTheVisitors) {
-  ::mallopt(M_PERTURB, 1);  // whoever uses freed memory finds nonsense there
   test::WithOwnNetwork([] {
     const DataCentres telegram;
     const Parrot site;
@@ -275,6 +274,11 @@ TEST(MtprotoProxyTest, AddressesBehindAProxyAreTheVisitors) {
     EXPECT_EQ(other.Read(told.size()), told);
     refused.Send(first + "hello");
     EXPECT_EQ(refused.Read(1), "");
+    ::mallopt(M_PERTURB, 1);  // whoever uses freed memory finds nonsense there, if much is freed at a time
+    std::list<Line> crowd;
+    for (int i = 0; i < 50; ++i) crowd.emplace_back(serving.Port);
+    for (Line& visitor : crowd) visitor.Send(first + "hello");
+    for (Line& visitor : crowd) EXPECT_EQ(visitor.Read(1), "");
     without.Send("hello");
     EXPECT_EQ(without.Read(1), "");
   });
