@@ -26,8 +26,7 @@ Result<std::string> publicKeyOf(const Environment& environment, const std::strin
   return TRY(core::MakeKeyPair(Context().WithTimeout(patience), environment, kind, secret)).Public;
 }
 
-// VLESS encryption
-// --------------------------------------------------------------------------------------------
+// VLESS encryption ------------------------------------------------------------------------------------------
 
 Keys encryptionKeys(const json::value& settings) {
   const auto valueOf = [&](std::string_view key) {
@@ -70,8 +69,7 @@ Result<void> completeEncryption(const Environment& environment, const Inbound* o
   return {};
 }
 
-// REALITY's signature
-// -----------------------------------------------------------------------------------------
+// REALITY's signature ---------------------------------------------------------------------------------------
 
 Keys signatureKeys(const json::value& stream) {
   const json::value& reality = At(stream, "realitySettings");

@@ -117,8 +117,9 @@ Result<void> Draft::Complete(db::Handle& handle, const json::value& stored) {
 }
 
 Result<void> Draft::TakeFallbacks(const json::value& stored) {
-  const json::value& given = At(Settings.Root(), "fallbacks");
-  if (given.is_null() || EqualJson(given, At(stored, "fallbacks"))) return {};
+  // Requests often bring an empty list, which must not take away what the table has.
+  if (Elements(Settings.Root(), "fallbacks").empty()) return {};
+  if (EqualJson(At(Settings.Root(), "fallbacks"), At(stored, "fallbacks"))) return {};
   if (!store::MayHaveFallbacks(Inbound.Protocol, Stream)) return {};
   Fallbacks = TRY(store::FallbacksIn(Settings.Root()));
   Settings.Edit().erase("fallbacks");

@@ -43,8 +43,9 @@ Result<void> dropOtherFallbacks(store::Write& write, std::int64_t id) {
   auto found = store::GetInbound(write, id);
   if (!found && found.error().Is(db::NotFound)) return {};
   const Inbound master = TRY(std::move(found));
-  if (auto settings = ParseJsonObject(master.Settings.Text); settings && settings->erase("fallbacks"))
-    TRY(store::SetInboundSettings(write, id, WrittenJson(*settings)));
+  if (master.Settings.Text.contains("\"fallbacks\""))  // or thousands of clients would be parsed for nothing
+    if (auto settings = ParseJsonObject(master.Settings.Text); settings && settings->erase("fallbacks"))
+      TRY(store::SetInboundSettings(write, id, WrittenJson(*settings)));
   return store::MarkNodeDirty(write, master.NodeID);
 }
 

@@ -490,6 +490,8 @@ TEST_P(InboundsTest, KeepTheFallbacksThatTheirSettingsBring) {
   // Another list in the settings is a new one, and the one that is there already is none.
   ASSERT_TRUE(edited(id, [&](Inbound& edit) { edit.Settings.Text = with(R"([{"dest":"8003"}])"); }));
   EXPECT_THAT(destinations(id), ElementsAre("8003"));
+  ASSERT_TRUE(edited(id, [&](Inbound& edit) { edit.Settings.Text = with("[]"); }));
+  EXPECT_THAT(destinations(id), ElementsAre("8003")) << "a form that knows none";
   const std::string earlier = with(R"([{"dest":8004}])");
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = ?", earlier));
   ASSERT_TRUE(edited(id, [](Inbound& edit) { edit.Remark = "saved"; }));
