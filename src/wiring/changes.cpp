@@ -37,6 +37,7 @@ Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router
                 .Locks = Locks,
                 .ClientLocks = ClientLocks,
                 .Certificates = Certificates,
+                .Environment = storage.Environment,
                 .KernelModeLacks = [&servers] { return servers.KernelReadiness.Lacks(); },
                 .HoldsPort =
                     [&servers](std::int64_t id, std::int64_t port) {

@@ -8,6 +8,7 @@
 #include "api/routes/tables.h"
 #include "base/text/text.h"
 #include "model/clients/rules.h"
+#include "model/protocols/brought.h"
 #include "runtime/node/headers.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
@@ -109,25 +110,43 @@ void dropZeroNode(Inbound& inbound) {
   if (inbound.NodeID == 0) inbound.NodeID.reset();
 }
 
+Result<Inbound> readNewInbound(web::Request& request) {
+  Inbound inbound = TRY(TranslateNew(TRY(ReadBody<BroughtInbound>(request))));
+  TRY(TakeAsMeant(inbound));
+  TRY(CheckGivenEnd(inbound.ExpiryTime, 0));
+  return inbound;
+}
+
 Answer addInbound(const Services& panel, web::Request& request) {
-  Inbound inbound = TRY(ReadBody<Inbound>(request));
   const changes::Sender sender = TRY(SenderOf(panel, request));
-  if (sender == changes::Sender::Panel) {
-    TRY(TakeAsMeant(inbound));
-    TRY(CheckGivenEnd(inbound.ExpiryTime, 0));
-  }
+  Inbound inbound =
+      TRY(sender == changes::Sender::Master ? ReadBody<Inbound>(request) : readNewInbound(request));
   inbound.UserId = TRY(userOf(panel, request));
   dropZeroNode(inbound);
   return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), sender));
 }
 
+Result<Inbound> readEditedInbound(const Services& panel, web::Request& request, std::int64_t id) {
+  BroughtInbound brought;
+  brought.ShareAddrStrategy.clear();  // if not sent, the share address is kept
+  TRY(ReadBodyInto(request, BroughtInbound::Fields(), &brought));
+  Inbound inbound = TRY(TranslateEdited(std::move(brought)));
+  TRY(TakeAsMeant(inbound, [&] { return store::GetInbound(panel.Storage.Database, id); }));
+  return inbound;
+}
+
+Result<Inbound> readSentInbound(web::Request& request) {
+  Inbound inbound{.ShareAddrStrategy = ""};
+  TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
+  return inbound;
+}
+
 Answer updateInbound(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
-  Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // if not sent, the share address is kept
-  TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
   const changes::Sender sender = TRY(SenderOf(panel, request));
-  if (sender == changes::Sender::Panel)
-    TRY(TakeAsMeant(inbound, [&] { return store::GetInbound(panel.Storage.Database, id); }));
+  Inbound inbound = TRY(sender == changes::Sender::Master ? readSentInbound(request)
+                                                          : readEditedInbound(panel, request, id));
+  inbound.Id = id;
   dropZeroNode(inbound);
   auto stored = panel.Changes.Inbounds.UpdateInbound(std::move(inbound), sender,
                                                      std::string(request.GetHeader(runtime::StateHeader)));
@@ -163,9 +182,15 @@ bool isMissing(const Services& panel, std::int64_t nodeId) {
   return nodeIds && !std::ranges::binary_search(*nodeIds, nodeId);
 }
 
+// Shows how the panel understands what was typed or pasted as JSON, which may have been written for the core.
+Answer readInbound(const Services&, web::Request& request) {
+  const auto form = TRY(ReadBody<InboundImportForm>(request));
+  return TRY(TranslateNew(TRY(ReadBroughtInbound(form.Data.Text))));
+}
+
 Answer importInbound(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<InboundImportForm>(request));
-  Inbound inbound = TRY(FromJson<Inbound>(form.Data.Text));
+  Inbound inbound = TRY(TranslateNew(TRY(ReadBroughtInbound(form.Data.Text))));
   // Exports of earlier versions may break the other rules; this one would keep the core from starting.
   for (const Issue& issue : CheckRules(Inbound::Fields(), &inbound))
     if (issue.Field == "port") return Fail("{}", issue.Message);
@@ -387,11 +412,20 @@ constexpr Route inboundRoutes[] = {
      .Summary = "Give the clients of an MTProto inbound its fake-TLS domain; their earlier links end",
      .Reply = Shape<changes::BulkAdjustResult>()},
     {.Method = "POST",
+     .Pattern = "/inbounds/read",
+     .Handler = readInbound,
+     .Failed = WentWrong,
+     .Summary = "Show how the panel understands an inbound that may have been written for the core",
+     .Body = Shape<InboundImportForm>(),
+     .Reply = Shape<Inbound>(),
+     .IsSecret = true,
+     .ChangesNothing = true},
+    {.Method = "POST",
      .Pattern = "/inbounds/import",
      .Handler = importInbound,
      .Succeeded = inboundCreated,
      .Failed = WentWrong,
-     .Summary = "Create an inbound from an exported one",
+     .Summary = "Create an inbound from an exported one, or from one of a core's configuration",
      .Body = Shape<InboundImportForm>(),
      .Reply = Shape<Inbound>(),
      .IsSecret = true},

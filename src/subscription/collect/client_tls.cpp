@@ -1,5 +1,6 @@
 #include "subscription/collect/client_tls.h"
 
+#include "base/json/json_members.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "model/protocols.h"
@@ -81,7 +82,10 @@ void followCertificate(const InboundView& inbound, const std::string& address, C
   const net::ServedCertificate* shown = certificateFor(inbound, name.empty() ? address : name);
   if (!shown) return;
   const bool checksName = !tls.AllowInsecure && tls.VerifyPeerCertByName.empty() && shown->IsTrusted;
-  if (name.empty() && checksName && !shown->IsFor(address)) tls.ServerName = nameIn(*shown);
+  // Apps that are told an address ask for no name, which such a server refuses.
+  const bool needsName = At(At(inbound.Stream, "tlsSettings"), "rejectUnknownSni") == true;
+  const bool isFit = shown->IsFor(address) && !(needsName && net::Address::Parse(WithoutBrackets(address)));
+  if (name.empty() && (needsName || checksName) && !isFit) tls.ServerName = nameIn(*shown);
   tls.Pins = pinsNow(*shown, std::move(tls.Pins));
   tls.IsSelfSigned = !shown->IsTrusted;
 }

@@ -27,6 +27,7 @@ struct Case {
 
   std::string ExpectedName;
   std::vector<std::string> ExpectedPins;
+  bool RefusesUnknownNames = false;
 };
 
 ClientTls tlsFor(const Case& one, const char* protocol = "vless") {
@@ -37,6 +38,7 @@ ClientTls tlsFor(const Case& one, const char* protocol = "vless") {
   view.Security = "tls";
   view.Stream = {{"tlsSettings",
                   {{"serverName", one.ServerName},
+                   {"rejectUnknownSni", one.RefusesUnknownNames},
                    {"settings", {{"pinnedPeerCertSha256", json::value_from(one.Pins)}}}}}};
   Entry entry{.Address = "203.0.113.7"};
   entry.Inbound = std::make_shared<const InboundView>(std::move(view));
@@ -60,6 +62,17 @@ TEST(ClientTlsTest, TellsWhatTheServerShows) {
       {"and for this name", true, "ws", "", {}, {.Address = "vpn.served.example"}, "", {}},
       {"a name that was chosen stays", true, "ws", "other.example", {}, inbound, "other.example", {}},
       {"nobody else vouches for it", false, "ws", "", {}, inbound, "", {own}},
+      {"this server wants a name",
+       true,
+       "tcp",
+       "",
+       {},
+       {.Address = "203.0.113.9"},
+       "www.served.example",
+       {},
+       true},
+      {"nobody's, too", false, "tcp", "", {}, inbound, "www.served.example", {own}, true},
+      {"which the address may be", false, "tcp", "", {}, {.Address = "served.example"}, "", {own}, true},
       {"a stored pin follows a renewal", false, "ws", "n", {former}, inbound, "n", {own}},
       {"and goes when an authority vouches", true, "ws", "n", {former}, inbound, "n", {}},
       {"as does that of the certificate itself", true, "ws", "n", {own}, inbound, "n", {}},
