@@ -14,6 +14,7 @@
 #include "store/inbounds/rows.h"
 #include "store/nodes/import.h"
 #include "store/nodes/sync_marks.h"
+#include "store/traffic/calendars.h"
 #include "store/traffic/masters.h"
 #include "store/views/inbound_lists.h"
 #include "store/views/inbound_options.h"
@@ -303,6 +304,21 @@ Answer leaveMark(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
+struct KeptCalendar {
+  std::string TimeZone;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&KeptCalendar::TimeZone>("timeZone")};
+    return fields;
+  }
+};
+
+Answer takeCalendar(const Services& panel, web::Request& request) {
+  const auto told = TRY(ReadJsonBody<store::MasterCalendar>(request));
+  return KeptCalendar{TRY(panel.Storage.Writer.Run(
+      [&](store::Write& write) { return store::TakeCalendar(write, panel.Storage.Settings, told); }))};
+}
+
 Answer pushClientTraffics(const Services& panel, web::Request& request) {
   const auto push = TRY(ReadJsonBody<TrafficPush>(request));
   TRY(panel.Storage.Writer.Run([&](store::Write& write) -> Result<void> {
@@ -513,6 +529,16 @@ constexpr Route inboundRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Leave a mark by which a master recognizes an older copy of the node's database",
      .Body = Shape<MarkForm>()},
+    {.Method = "POST",
+     .Pattern = "/inbounds/calendar",
+     .Scopes = NodeSync,
+     .Handler = takeCalendar,
+     .Failed = WentWrong,
+     .Summary =
+         "Tell a node the time zone by which days and months end for what its master leads there. It answers "
+         "with the one that it keeps to",
+     .Body = Shape<store::MasterCalendar>(),
+     .Reply = Shape<KeptCalendar>()},
 };
 
 }  // namespace

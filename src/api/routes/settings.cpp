@@ -11,6 +11,7 @@
 #include "model/panel/xray_template.h"
 #include "net/international_name.h"
 #include "net/url.h"
+#include "store/traffic/calendars.h"
 #include "wiring/access.h"
 #include "wiring/control.h"
 #include "wiring/host.h"
@@ -36,8 +37,12 @@ Result<std::string> settingsAsStored(const Services& panel, db::Handle&, const w
 }
 
 Answer getDefaultSettings(const Services& panel, web::Request& request) {
-  return json::value(TRY(panel.Storage.Settings.GetDefaultSettings(
-      TRY(panel.Subscriptions.Collector.PublicHostOf(GetRequestHost(panel, request))))));
+  json::object presets = TRY(panel.Storage.Settings.GetDefaultSettings(
+      TRY(panel.Subscriptions.Collector.PublicHostOf(GetRequestHost(panel, request)))));
+  const auto calendars =
+      TRY(store::Calendars::Read(panel.Storage.Database, panel.Storage.Settings, panel.Now()));
+  presets["timeZone"] = calendars.Main().Zone().Name();
+  return json::value(std::move(presets));
 }
 
 Answer getFactoryDefaults(const Services& panel, web::Request&) {
@@ -241,11 +246,13 @@ constexpr Route settingRoutes[] = {
      .Handler = getDefaultSettings,
      .Failed = cantRead,
      .Summary = "Read the values with which forms are preset",
-     .Reply = {.Example = R"({"expireDiff":0,"trafficDiff":0,"pageSize":25,"webCertFile":"","webKeyFile":"",)"
-                          R"("datepicker":"gregorian","subEnable":true,"subJsonEnable":false,)"
-                          R"("subClashEnable":false,"subPath":"/sub/","subJsonPath":"/json/",)"
-                          R"("subClashPath":"/clash/","subURI":"https://panel.example.org:2096/sub/",)"
-                          R"("subJsonURI":"","subClashURI":""})"},
+     .Reply =
+         {.Example =
+              R"({"expireDiff":0,"trafficDiff":0,"pageSize":25,"webCertFile":"","webKeyFile":"",)"
+              R"("datepicker":"gregorian","timeZone":"Europe/Berlin","subEnable":true,"subJsonEnable":false,)"
+              R"("subClashEnable":false,"subPath":"/sub/","subJsonPath":"/json/",)"
+              R"("subClashPath":"/clash/","subURI":"https://panel.example.org:2096/sub/",)"
+              R"("subJsonURI":"","subClashURI":""})"},
      .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/setting/factoryDefaults",

@@ -97,6 +97,7 @@ NodeSync::Outcome NodeSync::Run(const Context& context, std::int64_t nodeId, Due
     sources_.Online.ClearNodeOnlineClients(nodeId);
     return outcome;
   }
+  tellCalendar(context, *node, **remote);
   if (due.ClientIps) exchangeClientIps(context, *node, **remote);
   if (due.GlobalTraffic) pushGlobalTraffic(context, *node, **remote);
   return outcome;
@@ -190,6 +191,12 @@ Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const N
 }
 
 // What panels tell each other now and then -----------------------------------------------------------------
+
+void NodeSync::tellCalendar(const Context& context, const Node& node, runtime::Remote& remote) {
+  const std::string guid = sources_.Settings.GetPanelGuid().value_or("");
+  if (!guid.empty())
+    logged("tell the calendar to", node, sources_.Calendars.Tell(context, node, remote, guid, clock_()));
+}
 
 void NodeSync::exchangeClientIps(const Context& context, const Node& node, runtime::Remote& remote) {
   const auto ofHosted = [&](auto ips) {

@@ -10,6 +10,7 @@
 #include "runtime/node/api.h"
 #include "runtime/node/snapshot.h"
 #include "runtime/runtime.h"
+#include "store/traffic/calendars.h"
 #include "store/traffic/ips.h"
 
 namespace runtime {
@@ -96,6 +97,9 @@ class Remote final : public Runtime {
 
   // See store/nodes/sync_marks.h.
   Result<void> LeaveMark(const Context& context, const std::string& masterGuid, const std::string& mark);
+
+  // See store/traffic/calendars.h. Returns the time zone by which the node goes.
+  Result<std::string> TellCalendar(const Context& context, const store::MasterCalendar& calendar);
 
   // While it is held back, the router hands it to nobody, and changes wait.
   void HoldBack(bool isHeldBack) { isHeldBack_ = isHeldBack; }

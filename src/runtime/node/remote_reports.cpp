@@ -167,6 +167,12 @@ Result<void> Remote::LeaveMark(const Context& context, const std::string& master
               JsonBody(json::object{{"masterGuid", masterGuid}, {"mark", mark}}));
 }
 
+Result<std::string> Remote::TellCalendar(const Context& context, const store::MasterCalendar& calendar) {
+  const RawJson answer = TRY(api_.Post(context, "panel/api/inbounds/calendar", JsonBody(ToJson(calendar))));
+  const auto kept = ParseJsonObject(answer.Text);
+  return kept ? std::string(FindText(*kept, "timeZone")) : "";
+}
+
 Result<void> Remote::UpdatePanel(const Context& context, Channel channel) {
   return post(context, "panel/api/server/updatePanel",
               channel == Channel::Development ? FormBody({{"dev", "true"}}) : NodeBody());

@@ -7,6 +7,7 @@
 #include "store/inbounds/rows.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
+#include "store/traffic/lifecycle.h"
 #include "store/traffic/masters.h"
 #include "store/traffic/rows.h"
 
@@ -268,14 +269,15 @@ Result<std::unordered_map<std::string, ClientElsewhere>> ClientsElsewhere(
     db::Handle& handle, std::int64_t nodeId, const std::vector<std::string>& emails) {
   std::unordered_map<std::string, ClientElsewhere> elsewhere;
   if (emails.empty()) return elsewhere;
-  for (auto& [email, uuid, subId, isHere] : TRY((handle.Query<std::string, std::string, std::string, bool>(
+  for (auto& [email, uuid, subId, isRenewedHere] :
+       TRY((handle.Query<std::string, std::string, std::string, bool>(
            fmt::format("SELECT clients.email, clients.uuid, clients.sub_id, "
-                       "link.inbound_id IN (SELECT id FROM inbounds WHERE node_id IS NULL) {} "
+                       "link.inbound_id IN (SELECT id FROM inbounds WHERE {}) {} "
                        "NOT IN (SELECT id FROM inbounds WHERE node_id = ?) AND {}",
-                       isAttachedTo, db::In(handle, "clients.email")),
+                       RenewedHere, isAttachedTo, db::In(handle, "clients.email")),
            nodeId, db::List(emails))))) {
     auto& client = elsewhere[std::move(email)];
-    client = {std::move(uuid), std::move(subId), client.IsHere || isHere};
+    client = {std::move(uuid), std::move(subId), client.IsRenewedHere || isRenewedHere};
   }
   return elsewhere;
 }

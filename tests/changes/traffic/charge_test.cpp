@@ -153,7 +153,7 @@ TEST_P(ChargeTest, LimitsDecideWhatBecomesOfAClient) {
        {.ExpiryTime = Now - Day, .Enable = true, .ResetDay = 2},
        5,
        "on, 31 days left, 0 bytes",
-       2},
+       1},
       {"just due", {.ExpiryTime = Now - 400, .Enable = true, .Reset = 30}, 5, "on, expired, 5 bytes"},
       {"just due and used up",
        {.TotalGB = 5, .ExpiryTime = Now - 400, .Enable = true, .Reset = 30},

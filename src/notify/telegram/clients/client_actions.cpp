@@ -2,6 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "base/text/text.h"
+#include "model/clients/rules.h"
 #include "notify/telegram/chat/keypad.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "store/directory/rows.h"
@@ -140,8 +141,9 @@ Result<void> setQuota(const ClientTools& tools, const std::string& email, std::i
 }
 
 Result<void> addDays(const ClientTools& tools, const std::string& email, std::int64_t days) {
-  return tools.Directory.ChangeClientExpiryByEmail(
-      email, [&](UnixMs current) { return ExtendExpiry(current, days, tools.Now()); });
+  return tools.Directory.ChangeClientExpiryByEmail(email, [&](UnixMs current) {
+    return ExtendExpiry(current, days, tools.Now(), Calendar(tools.Texts.Zone()));
+  });
 }
 
 // The list is opened with Code, the keypad with EnterCode, and both send a value with SetCode.
@@ -225,13 +227,14 @@ void open(const Tools& tools, const Press& press, const Opening& opening) {
 
 }  // namespace
 
-UnixMs ExtendExpiry(UnixMs current, std::int64_t days, UnixMs now) {
+UnixMs ExtendExpiry(UnixMs current, std::int64_t days, UnixMs now, const Calendar& calendar) {
   constexpr std::int64_t day = 86'400'000;
   constexpr std::int64_t most = std::int64_t{1} << 60;
   if (days <= 0) return 0;
   const std::int64_t added = std::min(days, most / day) * day;
   if (current <= 0) return std::max(current, -most) - added;
-  return current < now / 1000 * 1000 ? -added : std::min(current, most) + added;
+  if (current < now / 1000 * 1000) return -added;
+  return added > LatestExpiry - current ? LatestExpiry : calendar.DaysAfter(current, days);
 }
 
 std::vector<Action> ClientActions(const ClientTools& tools) {
