@@ -118,7 +118,7 @@ TEST_F(CoreApiTest, TestsRoutes) {
 
 TEST_F(CoreApiTest, NobodyWaitsForACoreThatHangs) {
   const int id = standin.Running().front();
-  kill(id, SIGSTOP);
+  Freeze(id);
   EXPECT_TRUE(api->QueryStats(std::chrono::hours(1)).error().Is(core::Unanswered));
   EXPECT_TRUE(api->DelInbound("in-1").error().Is(core::Unanswered));
   kill(id, SIGCONT);
