@@ -54,6 +54,7 @@ class ClientPlanner {
   bool isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
   void takeReset(const ReportedClient& reported, ClientTraffic& row);
   void takeRenewal(const ReportedClient& reported, ClientTraffic& row);
+  void takeAll(const ReportedClient& reported, const ClientTraffic& row);
   bool addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged, ClientTraffic& row);
   void planNew(const ReportedClient& reported);
   static void takeEntry(const InboundRow& inbound, ClientTraffic& row);
@@ -124,6 +125,7 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const ClientTraffic& there = reported.Row;
   const bool hasReset = resets_.contains(row.Email);
   const InboundRow* home = homeOf(reported);
+  if (home && view_.Newcomers.contains(row.Email)) return takeAll(reported, row);
   const NodeClientTraffic* baseline =
       !hasReset && reported.Known && reported.Known->Row.IsBaseline ? &reported.Known->Row : nullptr;
   const bool isFollowed = baseline && home;
@@ -196,6 +198,10 @@ void ClientPlanner::takeRenewal(const ReportedClient& reported, ClientTraffic& r
   const auto take = [&](auto... members) { ((row.*members = there.*members), ...); };
   using T = ClientTraffic;
   take(&T::Up, &T::Down, &T::Enable, &T::EndedBy, &T::ExpiryTime, &T::ResetCount, &T::LastOnline);
+  takeAll(reported, row);
+}
+
+void ClientPlanner::takeAll(const ReportedClient& reported, const ClientTraffic& row) {
   plan_.Renewed.push_back(row);
   isVisible_ = true;
   setBaseline(reported, false);

@@ -80,6 +80,7 @@ Result<bool> EntriesPlanner::Plan(InboundRow& row) {
     const json::object* old = before.FindClient(email);
     const bool isChanged = attached.contains(Trim(email)) && !(old && EqualJson(*old, entry));
     if (joining.contains(Trim(email)) || isChanged) plan.Delta.Changed.push_back(email);
+    if (view_.Newcomers.contains(email)) plan.Emptied.push_back(email);
     if (!isChanged || !old) continue;
     if (hasLost(*old, entry.get_object())) plan.Emptied.push_back(email);
     if (!HasSameMember(*old, entry.get_object(), "group")) plan.LeftGroups.emplace(FindText(*old, "group"));
@@ -167,6 +168,7 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
   bool isBehind = false;
   settings.ChangeClients([&](json::object& entry) {
     const std::string email(EmailOf(entry));
+    if (view_.Newcomers.contains(email)) return false;
     const auto record = records.find(Trim(email));
     const json::object known = record == records.end() ? json::object() : entryOf(record->second);
     const json::object* old = record == records.end() ? stored.FindClient(email) : &known;
