@@ -134,6 +134,7 @@ Result<MergePlan> InboundPlanner::Make() {
   const Node& node = here_.Node;
   const bool isSettled = context_.Reconciled && context_.ReconciledAt == node.ConfigDirtyAt;
   view_.MayBeBehind = node.ConfigDirty && !isSettled;
+  view_.MayKnowMore = report_.MayKnowMore;
   view_.KeepsLimits = view_.MayBeBehind || (context_.Reconciled && context_.Reconciled->HasPushed);
   TRY(findPairs());
   TRY(findPeople());
