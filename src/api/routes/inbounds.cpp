@@ -277,7 +277,7 @@ Answer resetAllInboundTraffics(const Services& panel, web::Request&) {
 
 struct TrafficPush {
   std::string MasterGuid;
-  std::vector<ClientTraffic> Traffics;
+  std::vector<ClientGlobalTraffic> Traffics;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&TrafficPush::MasterGuid>("masterGuid"),

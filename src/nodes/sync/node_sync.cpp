@@ -234,7 +234,7 @@ Result<void> NodeSync::mergeClientIpsByGuid(const Node& node, const store::Clien
 void NodeSync::pushGlobalTraffic(const Context& context, const Node& node, runtime::Remote& remote) {
   const std::string guid = sources_.Settings.GetPanelGuid().value_or("");
   if (guid.empty()) return;
-  const auto traffics = keepHosted(sources_.Database, node.Id, &ClientTraffic::Email,
+  const auto traffics = keepHosted(sources_.Database, node.Id, &ClientGlobalTraffic::Email,
                                    store::GetNodeClientTraffics(sources_.Database, node.Id, clock_()));
   if (!logged("load globals for", node, traffics) || traffics->empty()) return;
   const auto pushed = remote.PushGlobalClientTraffics(context, guid, *traffics);

@@ -55,6 +55,7 @@ class ClientPlanner {
   bool isByOtherCalendar(const ReportedClient& reported) const;
   void takeReset(const ReportedClient& reported, ClientTraffic& row);
   void takeRenewal(const ReportedClient& reported, ClientTraffic& row);
+  void takeAll(const ReportedClient& reported, const ClientTraffic& row);
   bool addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged, ClientTraffic& row);
   void planNew(const ReportedClient& reported);
   static void takeEntry(const InboundRow& inbound, ClientTraffic& row);
@@ -125,6 +126,7 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const ClientTraffic& there = reported.Row;
   const bool hasReset = resets_.contains(row.Email);
   const InboundRow* home = homeOf(reported);
+  if (home && view_.Newcomers.contains(row.Email)) return takeAll(reported, row);
   const NodeClientTraffic* baseline =
       !hasReset && reported.Known && reported.Known->Row.IsBaseline ? &reported.Known->Row : nullptr;
   const bool isFollowed = baseline && home;
@@ -213,6 +215,10 @@ void ClientPlanner::takeRenewal(const ReportedClient& reported, ClientTraffic& r
   const auto take = [&](auto... members) { ((row.*members = there.*members), ...); };
   using T = ClientTraffic;
   take(&T::Up, &T::Down, &T::Enable, &T::EndedBy, &T::ExpiryTime, &T::LastOnline);
+  takeAll(reported, row);
+}
+
+void ClientPlanner::takeAll(const ReportedClient& reported, const ClientTraffic& row) {
   plan_.Renewed.push_back(row);
   isVisible_ = true;
   setBaseline(reported, false);

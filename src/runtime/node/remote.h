@@ -118,7 +118,7 @@ class Remote final : public Runtime {
 
   // `traffics` holds each client's total over all panels, by which the node enforces quotas.
   Result<void> PushGlobalClientTraffics(const Context& context, const std::string& masterGuid,
-                                        const std::vector<ClientTraffic>& traffics);
+                                        const std::vector<ClientGlobalTraffic>& traffics);
 
   // Returns what was pushed so, see store::GlobalTrafficSince.
   Result<std::vector<ClientGlobalTraffic>> FetchGlobalClientTraffics(const Context& context,

@@ -77,12 +77,20 @@ Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::ve
     emails.push_back(client.Email);
     if (!client.Before.empty()) before.push_back(client.Before);
   }
-  const auto others = TRY(handle.Query<std::int64_t>(
-      fmt::format("SELECT id FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND {} AND "
-                  "client_id NOT IN (SELECT id FROM client_traffics own WHERE {})",
-                  db::In(handle, "email"), db::In(handle, "own.email")),
-      nodeId, db::List(before), db::List(emails)));
-  return !others.empty();
+  std::unordered_map<std::string, std::int64_t> ids;
+  for (auto& [email, id] : TRY((handle.Query<std::string, std::int64_t>(
+           "SELECT email, id FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)))))
+    ids[std::move(email)] = id;
+  std::unordered_map<std::string, std::int64_t> there;
+  for (auto& [email, id] : TRY((handle.Query<std::string, std::int64_t>(
+           "SELECT email, client_id FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND " +
+               db::In(handle, "email"),
+           nodeId, db::List(before)))))
+    there[std::move(email)] = id;
+  return std::ranges::any_of(clients, [&](const PushedClient& client) {
+    const auto holder = there.find(client.Before);
+    return holder != there.end() && holder->second != ids[client.Email];
+  });
 }
 
 Result<std::unordered_set<std::string>> UnclearEmails(db::Handle& handle, std::int64_t nodeId) {
