@@ -203,9 +203,7 @@ void ClientPlanner::takeReset(const ReportedClient& reported, ClientTraffic& row
   row.Up = std::max<std::int64_t>(row.Up - baseline.Up, 0) + there.Up;
   row.Down = std::max<std::int64_t>(row.Down - baseline.Down, 0) + there.Down;
   row.LastOnline = std::max(row.LastOnline, there.LastOnline);
-  plan_.Renewed.push_back(row);
-  isVisible_ = true;
-  setBaseline(reported, false);
+  takeAll(reported, row);
 }
 
 // The node has counted only the renewals that it has made itself.
