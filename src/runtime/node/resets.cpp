@@ -14,7 +14,7 @@ namespace runtime {
 namespace {
 
 constexpr int nodesAtOnce = 32;
-constexpr std::chrono::seconds patience(4);
+constexpr std::chrono::seconds answerPatience(4);
 constexpr std::size_t largestBatch = 400;
 constexpr std::size_t mostOneByOne = 32;
 
@@ -138,7 +138,7 @@ void NodeResets::DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds) 
     Parallel(nodeIds.size(), nodesAtOnce, [&](std::size_t i) { deliverNow(context, nodeIds[i]); });
     end->set_value();
   });
-  hasEnded.wait_for(patience);
+  hasEnded.wait_for(answerPatience);
 }
 
 void NodeResets::deliverNow(const Context& context, std::int64_t nodeId) {
