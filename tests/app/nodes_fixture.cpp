@@ -1,5 +1,7 @@
 #include "app/nodes_fixture.h"
 
+#include <regex>
+
 #include "support/http_client.h"
 
 namespace test {
@@ -22,7 +24,8 @@ void Wire::serve(Peer& peer) {
       pushes_.push_back(call);
     }
     line.Send(*request);
-    const Answer answer = line.ReadAnswer();
+    Answer answer = line.ReadAnswer();
+    if (HidesClock) answer.Head = std::regex_replace(answer.Head, std::regex("\r\nDate:[^\r]*"), "");
     if (!answer.Status || (isPush && state == State::LosesAnswers)) return;
     send(peer, answer.Head + answer.Body);
   }

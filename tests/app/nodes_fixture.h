@@ -22,6 +22,7 @@ class Wire {
   void FailAfter(int requests, State next);
 
   std::atomic<std::size_t> BytesPerSecond = 0;  // of the answers; 0 for no limit
+  std::atomic<bool> HidesClock = false;  // of the panel, which then passes for right
 
   std::uint16_t Port() const { return server_.Port(); }
 

@@ -1,11 +1,20 @@
 #include "app/panel_fixture.h"
 
 #include "base/random.h"
+#include "store/schema/init.h"
 #include "support/json.h"
 #include "support/ports.h"
 
 namespace test {
 namespace {
+
+Result<std::unique_ptr<app::Panel>> open(const Environment& environment, const Clock& clock) {
+  if (!clock) return app::Panel::Open(environment, {});
+  auto storage = std::make_unique<wiring::Storage>(environment, TRY(Codec::FromEnvironment(environment)),
+                                                   TRY(store::FindDatabase(environment)), clock);
+  TRY(store::InitDB(storage->Database));
+  return app::Panel::Open(std::move(storage), {});
+}
 
 db::Database server() { return db::Database(db::Postgres(std::getenv("TEST_POSTGRES_DSN"))); }
 
@@ -19,9 +28,9 @@ void FreeCorePorts(wiring::Storage& storage) {
   EXPECT_TRUE(storage.Settings.SetString("xrayTemplateConfig", CompactJson(config)));
 }
 
-RunningPanel::RunningPanel(std::map<std::string, std::string> variables)
+RunningPanel::RunningPanel(std::map<std::string, std::string> variables, const Clock& clock)
     : Environment(std::move(variables)),
-      Panel(app::Panel::Open(Environment, {}).value()),
+      Panel(open(Environment, clock).value()),
       Port(static_cast<std::uint16_t>(FreePort())),
       SubPort(static_cast<std::uint16_t>(FreePort())) {
   EXPECT_TRUE(Panel->Wings.Storage.Settings.SetInt("subPort", SubPort));

@@ -15,7 +15,8 @@ namespace test {
 void FreeCorePorts(wiring::Storage& storage);
 
 struct RunningPanel {
-  explicit RunningPanel(std::map<std::string, std::string> variables);
+  // Without a clock it has that of the machine.
+  explicit RunningPanel(std::map<std::string, std::string> variables, const Clock& clock = {});
 
   // Calls the API with an admin token and returns the envelope.
   json::object Get(const std::string& path) const;
@@ -43,8 +44,8 @@ class PanelTest : public DatabaseTest {
   std::map<std::string, std::string> On(Engine engine);
 
   RunningPanel& StartPanel() { return StartPanel(FreshVariables()); }
-  RunningPanel& StartPanel(std::map<std::string, std::string> variables) {
-    return *panels_.emplace_back(std::make_unique<RunningPanel>(std::move(variables)));
+  RunningPanel& StartPanel(std::map<std::string, std::string> variables, const Clock& clock = {}) {
+    return *panels_.emplace_back(std::make_unique<RunningPanel>(std::move(variables), clock));
   }
 
  private:

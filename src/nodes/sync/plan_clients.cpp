@@ -206,10 +206,11 @@ void ClientPlanner::takeReset(const ReportedClient& reported, ClientTraffic& row
   takeAll(reported, row);
 }
 
-// The node has counted only the renewals that it has made itself.
+// The node may have counted fewer renewals than this panel, as it got him later.
 void ClientPlanner::takeRenewal(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
-  row.ResetCount += there.ResetCount - reported.Known->Row.ResetCount.value_or(row.ResetCount);
+  const std::int64_t since = there.ResetCount - reported.Known->Row.ResetCount.value_or(there.ResetCount);
+  row.ResetCount = std::max(row.ResetCount + since, there.ResetCount);
   const auto take = [&](auto... members) { ((row.*members = there.*members), ...); };
   using T = ClientTraffic;
   take(&T::Up, &T::Down, &T::Enable, &T::EndedBy, &T::ExpiryTime, &T::LastOnline);

@@ -6,7 +6,7 @@ namespace store {
 namespace {
 
 constexpr const char* key = "calendarsOfMasters";  // a setting that only this file knows
-constexpr UnixMs longestSilence = 7 * 86'400'000;
+constexpr UnixMs longestSilence = UnixMs{30} * 86'400'000;
 constexpr std::size_t mostMasters = 16;
 
 // The clock may have been ahead when the master came.

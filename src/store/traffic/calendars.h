@@ -1,7 +1,7 @@
 // By which calendar whose paid time ends. See model/traffic/calendar.h for what a calendar is.
 //
 // A master tells its nodes its calendar, and what it leads there. Of several masters, a node keeps to the one
-// that came first, for all that any of them leads. Who hasn't come for a week counts no more. What no master
+// that came first, for all that any of them leads. Who hasn't come for 30 days counts no more. What no master
 // leads has the calendar of this panel's own time zone.
 #pragma once
 

@@ -50,14 +50,14 @@ TEST_P(CalendarsTest, OfSeveralMastersANodeKeepsToOneUntilItComesNoMore) {
 
   Now -= 40'000;  // the clock is set back
   EXPECT_EQ(Zones(), "UTC UTC UTC Europe/Berlin");
-  Now += 6 * day;
+  Now += 29 * day;
   EXPECT_EQ(Tell("ben's", "Asia/Tokyo", {}), "UTC");
   EXPECT_EQ(Zones(), "UTC UTC UTC UTC");
   Now += 2 * day;
   EXPECT_EQ(Zones(), "Asia/Tokyo Asia/Tokyo Asia/Tokyo Asia/Tokyo");
   EXPECT_EQ(Tell("ann's", "UTC", {1}), "Asia/Tokyo");
   EXPECT_EQ(Tell("ben's", "Mars/Olympus", {}), "UTC");
-  Now += 8 * day;
+  Now += 31 * day;
   EXPECT_EQ(Zones(), "Europe/Berlin Europe/Berlin Europe/Berlin Europe/Berlin");
 }
 
