@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <malloc.h>
 #include <sys/sysinfo.h>
+#include <unistd.h>
 
 #include "app/commands.h"
 
@@ -10,9 +11,9 @@ int main(int count, char** words) {
   mallopt(M_ARENA_MAX, 2 * get_nprocs());
 
   // Reopens closed standard streams. Otherwise the log file could get one of their descriptors, and with it
-  // the first user's password.
+  // the first user's password. Nothing can be written to a closed output, so a command notices it.
   for (int stream = 0; stream <= 2; ++stream)
-    if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);
+    if (fcntl(stream, F_GETFD) < 0) open("/dev/null", stream == STDOUT_FILENO ? O_RDONLY : O_RDWR);
   const std::vector<std::string> arguments(words + 1, words + count);
   return app::RunCommandLine(arguments);
 }

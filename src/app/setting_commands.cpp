@@ -1,3 +1,5 @@
+#include <csignal>
+#include <cstring>
 #include <filesystem>
 
 #include <unistd.h>
@@ -5,6 +7,8 @@
 #include "app/commands.h"
 #include "app/maintenance.h"
 #include "app/running_panel.h"
+#include "base/encoding/hash.h"
+#include "base/text/as_meant.h"
 #include "base/text/text.h"
 #include "db/record.h"
 #include "host/first_login.h"
@@ -20,7 +24,7 @@ constexpr Flag settingFlags[] = {
     {"show", nullptr, "show these settings and the user's name"},
     {"reset", nullptr, "take the panel back to its first address, port and path"},
     {"username", "NAME", "the user's new name, together with -password"},
-    {"password", "TEXT", "the user's new password; ends two-factor login and all sessions"},
+    {"password", "TEXT", "the user's password; a new one ends two-factor login and all sessions"},
     {"resetTwoFactor", nullptr, "turn two-factor login off"},
     {"webListen", "ADDRESS", "where the panel listens; \"\" for every address"},
     {"webPort", "PORT", "the panel's port"},
@@ -60,6 +64,7 @@ struct Services {
   // Shown once everything is stored. Scripts find a new token in the first line.
   std::string Told;
   std::string Remarks;
+  std::string NewToken;  // its id
 };
 
 // The panel's port may come from the environment in place of the settings.
@@ -92,9 +97,16 @@ Result<void> warnOfFaults(store::SettingsPage& page) {
 Result<void> changeUser(Services& panel, const Flags& flags) {
   TRY(panel.Storage.Writer.Run(store::EnsureFirstUser));
   const User user = TRY(panel.Access.Users.GetFirstUser());
-  const std::string name = flags.Has("username") ? Trim(flags.Text("username")) : user.Username;
+  const std::string name = flags.Has("username") ? AsMeant(flags.Text("username")) : user.Username;
+  // A script may set the login each night. That must not log anybody out.
+  if (name == user.Username && CheckPassword(flags.Text("password"), user.Password)) {
+    panel.Remarks += fmt::format("The user {} has this password already; nothing has changed.\n", name);
+    return {};
+  }
+  const bool hadTwoFactor = TRY(panel.Storage.Settings.Get<&AllSetting::TwoFactorEnable>());
   TRY(panel.Access.Users.UpdateUser(user.Id, name, flags.Text("password")));
-  panel.Remarks += fmt::format("The user {} has the new password.\n", name);
+  panel.Remarks += fmt::format("The user {} has the new password. All browsers are logged out.\n", name);
+  if (hadTwoFactor) panel.Remarks += "Two-factor login is off.\n";
   return {};
 }
 
@@ -111,6 +123,7 @@ Result<void> useTokens(Services& panel, const Flags& flags) {
     const auto token =
         TRY(panel.Access.ApiTokens.Create(flags.Text("createToken"), flags.Text("tokenScope"), 0));
     panel.Told += token.Token + "\n";
+    panel.NewToken = std::to_string(token.Id);
   }
   if (!flags.IsOn("listTokens")) return {};
   for (const ApiTokenView& token : TRY(panel.Access.ApiTokens.List()))
@@ -154,19 +167,33 @@ Result<void> apply(Services& panel, const Flags& flags) {
   return {};
 }
 
+// A new token that nobody has seen doesn't stay.
+Result<void> tell(wiring::Storage& storage, const std::string& text, const std::string& newToken) {
+  std::signal(SIGPIPE, SIG_IGN);  // the reader may have gone
+  fmt::print("{}", text);
+  if (std::fflush(stdout) == 0) return {};
+  const std::string reason = std::strerror(errno);
+  if (newToken.empty()) return Fail("standard output: {}", reason);
+  Services panel(storage);
+  if (const auto deleted = deleteToken(panel, newToken); !deleted)
+    return Fail("standard output: {}; delete the token {}, which nobody has seen: {}", reason, newToken,
+                deleted.error().Text);
+  return Fail("standard output: {}; the new token was deleted again, as nobody has seen it", reason);
+}
+
 Result<void> setting(Environment& environment, const Flags& flags) {
   TRY(checkSettings(flags));
   const auto storage = TRY(OpenStorage(environment));
-  std::string told;
+  std::string told, newToken;
   TRY(storage->AllOrNothing([&](wiring::Storage& part) -> Result<void> {
     Services panel{part};
     TRY(apply(panel, flags));
     told = panel.Told + panel.Remarks;
+    newToken = panel.NewToken;
     return {};
   }));
   if (flags.Has("password")) host::RemoveFirstLogin(environment);
-  fmt::print("{}", told);
-  return {};
+  return tell(*storage, told, newToken);
 }
 
 constexpr Flag certFlags[] = {
