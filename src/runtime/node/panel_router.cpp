@@ -37,8 +37,9 @@ Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {
   if (!inbound.NodeID) return PushPlan{.Target = local_};
   const store::NodeSyncState state = TRY(store::GetNodeSyncState(database_, *inbound.NodeID));
   if (!state.Enable || state.Status == "offline") return PushPlan{.MarkDirty = true};
+  // A node that is merely silent stays the target: whom a push concerns must be noted, as it may hear of it.
   const auto node = RemoteFor(*inbound.NodeID);
-  if (!node || (*node)->IsAway()) return PushPlan{.MarkDirty = true};
+  if (!node || (*node)->IsHeldBack()) return PushPlan{.MarkDirty = true};
   // Until the node has reported the inbound, only its synchronization knows what to push.
   if (!TRY(store::IdOnNode(database_, inbound.Id))) return PushPlan{.MarkDirty = true};
   return PushPlan{.Target = *node};
