@@ -30,7 +30,7 @@ class Server {
   // warning.
   static Result<std::unique_ptr<Server>> Start(const Options& options, const Instance& instance);
 
-  // Ends all flows, and sends nothing more.
+  // Ends all flows, and tells the clients by resets.
   ~Server();
 
   // Applies everything but the MTU and the server's own addresses. Clients that stay as they are notice
