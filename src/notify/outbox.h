@@ -27,6 +27,9 @@ struct Addressee {
   auto operator<=>(const Addressee&) const = default;
 };
 
+// No alert will reach this recipient until somebody sets that right.
+inline constexpr ErrorKind InVain;
+
 class Outbox {
  public:
   // Returns false if the context ended first.
@@ -35,7 +38,7 @@ class Outbox {
       : clock_(std::move(clock)), sleep_(std::move(sleep)) {}
 
   // Delivers from now on, until End, and begins with what is left. `send` runs on a thread for each
-  // recipient.
+  // recipient. If it fails with InVain, what waits for that recipient is dropped.
   using Send = std::function<Result<void>(const Context&, const Addressee&, const Alert&)>;
   void Begin(Send send);
 
@@ -72,6 +75,7 @@ class Outbox {
   std::optional<Alert> take(const Addressee& to);
   void giveUpOld(const Addressee& to, Queue& queue) const;
   void settle(const Addressee& to, Alert alert, bool hasArrived);
+  void giveUp(const Addressee& to, const std::string& reason);
   void startWorker(const Addressee& to, Queue& queue);
 
   const Clock clock_;
