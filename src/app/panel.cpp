@@ -215,6 +215,8 @@ std::vector<host::Trouble> Panel::troubles() {
     troubles.insert(troubles.begin(), {"subscriptions", std::move(reason)});
   if (std::string reason = Wings.Outbounds.PosedSites.Trouble(); !reason.empty())
     troubles.push_back({"reality", std::move(reason)});
+  if (std::string reason = Wings.Traffic.LdapSync.Trouble(); !reason.empty())
+    troubles.push_back({"ldap", std::move(reason)});
   if (std::string reason = Wings.Nodes.Copies.Trouble(); !reason.empty())
     troubles.push_back({"copy", std::move(reason)});
   return troubles;

@@ -8,6 +8,7 @@
 #include "base/limits/places.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
+#include "net/client_stream.h"
 #include "net/dial.h"
 
 namespace net {
@@ -16,8 +17,11 @@ namespace {
 constexpr std::chrono::seconds longestConnect(10);
 constexpr std::chrono::seconds longestCall(60);
 constexpr std::chrono::seconds longestLogin(10);  // a person waits at a page
-constexpr int pageSize = 500;  // entries
+constexpr int largestPage = 500;  // entries; servers may allow fewer
 constexpr std::size_t mostLogins = 16;  // at a time, as anybody may cause them
+
+// The server gives nobody so much at once.
+constexpr ErrorKind LimitExceeded;
 
 std::string orElse(const std::string& text, const char* otherwise) { return text.empty() ? otherwise : text; }
 
@@ -83,12 +87,12 @@ class Directory {
   // last. A server that knows no pages answers with everything.
   Result<Messages> SearchPage(const LdapServer& server, const std::string& filter,
                               const std::vector<std::string>& attributes, std::string& cookie) {
-    berval place = {cookie.size(), cookie.data()};
-    LDAPControl* paging = nullptr;
-    TRY(Check("search", ldap_create_page_control(ldap_, pageSize, &place, 0, &paging)));
-    const std::unique_ptr<LDAPControl, decltype(&ldap_control_free)> owner(paging, ldap_control_free);
-    Messages page = TRY(Search(server, filter, attributes, paging));
-    cookie = TRY(nextCookie(page.get()));
+    auto page = searchPage(server, filter, attributes, cookie);
+    while (!page && page.error().Is(LimitExceeded) && cookie.empty() && pageSize_ > 1) {
+      pageSize_ /= 4;
+      page = searchPage(server, filter, attributes, cookie);
+    }
+    if (page) cookie = TRY(nextCookie(page->get()));
     return page;
   }
 
@@ -117,7 +121,9 @@ class Directory {
     if (ldap_) ldap_get_option(ldap_, LDAP_OPT_DIAGNOSTIC_MESSAGE, &detail);
     const std::string more = detail && *detail ? fmt::format(" ({})", detail) : "";
     ldap_memfree(detail);
-    return Fail("ldap {}: {}{}", action, LowerAscii(ldap_err2string(code)), more);
+    auto error = Fail("ldap {}: {}{}", action, LowerAscii(ldap_err2string(code)), more);
+    if (code == LDAP_ADMINLIMIT_EXCEEDED) error.value().Kinds.push_back(&LimitExceeded);
+    return error;
   }
 
  private:
@@ -140,7 +146,28 @@ class Directory {
     ldap_set_option(ldap_, LDAP_OPT_X_TLS_REQUIRE_CERT, &demand);
     if (!server.InsecureSkipVerify) ldap_set_option(ldap_, LDAP_OPT_X_TLS_CACERTFILE, machinesAuthorities());
     ldap_set_option(ldap_, LDAP_OPT_X_TLS_NEWCTX, &client);
-    return Check("connect", ldap_install_tls(ldap_));
+    const Result<void> secured = Check("connect", ldap_install_tls(ldap_));
+    if (!secured && !context_.Ended()) TRY(checkCertificate(server));
+    return secured;
+  }
+
+  // The library doesn't tell why it refuses a certificate.
+  Result<void> checkCertificate(const LdapServer& server) {
+    ClientStream stream(
+        TRY(Dial(context_, server.Host, static_cast<std::uint16_t>(server.Port), Reach::Private)));
+    const auto session =
+        stream.StartTls(context_, {.Host = server.Host, .AnyCertificate = server.InsecureSkipVerify});
+    if (!session) return Wrap(session.error(), "ldap connect");
+    return {};
+  }
+
+  Result<Messages> searchPage(const LdapServer& server, const std::string& filter,
+                              const std::vector<std::string>& attributes, std::string& cookie) {
+    berval place = {cookie.size(), cookie.data()};
+    LDAPControl* paging = nullptr;
+    TRY(Check("search", ldap_create_page_control(ldap_, pageSize_, &place, 0, &paging)));
+    const std::unique_ptr<LDAPControl, decltype(&ldap_control_free)> owner(paging, ldap_control_free);
+    return Search(server, filter, attributes, paging);
   }
 
   Result<std::string> nextCookie(LDAPMessage* page) {
@@ -160,19 +187,19 @@ class Directory {
   const Context context_;
   LDAP* ldap_ = nullptr;
   std::unique_ptr<Context::Watch> watch_;
+  int pageSize_ = largestPage;
 };
 
 }  // namespace
 
-Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, const LdapServer& server,
-                                                    const LdapFlags& flags) {
+Result<LdapUsers> FetchVlessFlags(const Context& context, const LdapServer& server, const LdapFlags& flags) {
   const std::string user = orElse(server.UserAttr, "mail");
   const std::string flag = orElse(flags.Attribute, "vless_enabled");
   const std::string filter = orElse(server.UserFilter, "(objectClass=person)");
   const auto directory = TRY(Directory::Connect(context, server));
   LDAP* const handle = directory->Handle();
 
-  std::map<std::string, bool> users;
+  LdapUsers users;
   bool hasFlags = flags.Invert;  // such a flag may be set only while somebody is locked out
   std::string cookie;
   do {
@@ -184,7 +211,7 @@ Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, cons
       hasFlags |= value.has_value();
       const bool truthy =
           std::ranges::find(flags.TruthyValues, value.value_or("")) != flags.TruthyValues.end();
-      users[*name] = truthy != flags.Invert;
+      users.emplace(*name, truthy != flags.Invert);
     }
   } while (!cookie.empty());
   if (!users.empty() && !hasFlags) return Fail("no user has the attribute {}", Quoted(flag));

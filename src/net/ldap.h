@@ -29,11 +29,13 @@ struct LdapFlags {
   bool operator==(const LdapFlags&) const = default;
 };
 
+// Whether each is allowed. Several entries may have one name.
+using LdapUsers = std::multimap<std::string, bool>;
+
 // Returns, by user name, whether the attribute has one of the truthy values, or the opposite with `Invert`.
 // Fails if the server cuts its answer short, or if no user at all has the attribute: its name may be
 // mistyped. With `Invert` that means that everybody is allowed.
-Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, const LdapServer& server,
-                                                    const LdapFlags& flags);
+Result<LdapUsers> FetchVlessFlags(const Context& context, const LdapServer& server, const LdapFlags& flags);
 
 // Returns true if exactly one LDAP entry has that name and a bind as that entry with the password succeeds.
 // An empty password is always wrong. Takes ten seconds at most, and fails at once while many others wait.

@@ -150,6 +150,10 @@ void Outbox::serve(const Context& context, const Addressee& to) {
       continue;
     }
     const auto sent = send_(context, to, *alert);
+    if (!sent && sent.error().Is(InVain)) {
+      giveUp(to, sent.error().Text);
+      continue;
+    }
     settle(to, *std::move(alert), sent.has_value());
     if (sent) {
       pause = firstPause;
@@ -214,6 +218,14 @@ void Outbox::settle(const Addressee& to, Letter letter, bool hasArrived) {
   const std::chrono::milliseconds wait =
       firstGathering * (1 << std::min(pace.Sent - mostSingles, mostDoublings));
   pace.Next = now + wait.count();
+}
+
+void Outbox::giveUp(const Addressee& to, const std::string& reason) {
+  const std::lock_guard lock(mutex_);
+  Queue& queue = queues_[to];
+  logger::Warning("{} alerts for {} are dropped: {}", queue.Waiting.size() + 1, to.Address, reason);
+  queue.UnderWay.reset();
+  queue.Waiting.clear();
 }
 
 Result<void> Outbox::Store(const std::string& path) const {

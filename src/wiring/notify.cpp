@@ -116,7 +116,8 @@ void Notify::ReloadDiscord() {
 }
 
 std::vector<host::Trouble> Notify::Troubles() const {
-  std::vector<host::Trouble> troubles = {{"telegram", Telegram.Trouble()}, {"discord", gateway_.Refusal()}};
+  std::vector<host::Trouble> troubles = {
+      {"telegram", Telegram.Trouble()}, {"discord", gateway_.Refusal()}, {"mail", Email.Trouble()}};
   std::erase_if(troubles, [](const host::Trouble& trouble) { return trouble.Reason.empty(); });
   return troubles;
 }

@@ -29,7 +29,7 @@ struct Notify {
   // Lets the commands end that admins have given in Discord, and takes no more.
   void EndCommands() { gateway_.End(); }
 
-  // Returns what is wrong with the bots that are switched on.
+  // Returns what is wrong with the channels that are switched on.
   std::vector<host::Trouble> Troubles() const;
 
   // Ends the messages that are under way; alerts among them stay in the outbox. Nothing is sent afterwards.

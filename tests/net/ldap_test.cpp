@@ -48,7 +48,7 @@ class LdapTest : public testing::Test {
 
 TEST_F(LdapTest, ReadsTheFlagOfEachUser) {
   net::LdapFlags flags{.Attribute = "departmentNumber", .TruthyValues = {"true", "yes"}};
-  using Users = std::map<std::string, bool>;
+  using Users = net::LdapUsers;
   EXPECT_EQ(net::FetchVlessFlags({}, server, flags).value(),
             (Users{{"ann@test", true}, {"bob@test", false}, {"cy@test", false}}));
   flags.Invert = true;
@@ -71,6 +71,8 @@ TEST(LdapPagesTest, ALongAnswerComesWholeOrNotAtAll) {
   const net::LdapFlags flags{.Attribute = "sn"};
   const test::LdapServer cutsPages(many, "size=500 size.prtotal=unlimited");
   EXPECT_EQ(net::FetchVlessFlags({}, cutsPages.Access(), flags).value().size(), 1200);
+  const test::LdapServer givesLittle(many, "size=500 size.pr=40 size.prtotal=unlimited");
+  EXPECT_EQ(net::FetchVlessFlags({}, givesLittle.Access(), flags).value().size(), 1200);
   const test::LdapServer cutsAll(many, "700");
   EXPECT_EQ(net::FetchVlessFlags({}, cutsAll.Access(), flags).error().Text,
             "ldap search: size limit exceeded");
@@ -104,13 +106,14 @@ TEST_F(LdapTest, ChecksTheServersCertificate) {
   server.UserAttr = "cn";
   const auto refused = net::CheckLogin({}, server, "Ann", "ann-password");
   ASSERT_FALSE(refused);
-  EXPECT_THAT(refused.error().Text, testing::StartsWith("ldap connect: "));
+  EXPECT_EQ(refused.error().Text, "ldap connect: tls: failed to verify certificate: self-signed certificate");
 
   setenv("SSL_CERT_FILE", (slapd.Folder / "certificate.pem").c_str(),
          1);  // in place of the machine's authorities
   EXPECT_EQ(net::CheckLogin({}, server, "Ann", "ann-password").value_or(false), true);
   server.Host = "localhost";  // the same server under a name that its certificate lacks
-  EXPECT_FALSE(net::CheckLogin({}, server, "Ann", "ann-password"));
+  EXPECT_EQ(net::CheckLogin({}, server, "Ann", "ann-password").error().Text,
+            "ldap connect: tls: failed to verify certificate: hostname mismatch");
   unsetenv("SSL_CERT_FILE");
 
   server.InsecureSkipVerify = true;

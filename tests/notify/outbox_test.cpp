@@ -171,6 +171,21 @@ TEST_F(OutboxTest, StrangersKeepNoAlertFromArriving) {
   EXPECT_EQ(received.front(), "ann " + KindOf(crash()));
 }
 
+TEST_F(OutboxTest, WhomNothingWillReachIsTriedOnce) {
+  for (int i = 0; i < 3; ++i) outbox.Post(ann, crash());
+  outbox.Begin([this](const Context&, const Addressee& to, const Alert&) -> Result<void> {
+    const std::lock_guard lock(mutex);
+    ++tries;
+    received.push_back(to.Address);
+    return to == bob ? Result<void>() : FailAs(InVain, "550 no such user");
+  });
+  await([&] { return tries == 1; });
+  outbox.Post(bob, crash());
+  await([&] { return received.back() == "bob"; });
+  outbox.End();
+  EXPECT_THAT(received, ElementsAre("ann", "bob"));
+}
+
 TEST_F(OutboxTest, AGreylistedMailArrives) {
   test::MailServer server(test::MailServer::Plain);
   test::StoredSettings stored({{"smtpHost", "127.0.0.1"},

@@ -59,7 +59,7 @@ Answer testDiscord(const Services& panel, web::Request& request) {
 }
 
 Answer testLdap(const Services& panel, web::Request& request) {
-  return TRY(changes::TryDirectory(request.UntilStop, panel.Storage.Settings));
+  return TRY(changes::TryDirectory(request.UntilStop, panel.Storage.Settings, panel.Storage.Database));
 }
 
 constexpr Route notifierTestRoutes[] = {
@@ -88,7 +88,7 @@ constexpr Route notifierTestRoutes[] = {
     {.Method = "POST",
      .Pattern = "/setting/testLdap",
      .Handler = testLdap,
-     .Summary = "Ask the LDAP server for its users, and count them and those who may connect",
+     .Summary = "Ask the LDAP server for its users, and tell how many will be able to connect",
      .Reply = Shape<changes::DirectoryTrial>(),
      .ChangesNothing = true},
 };

@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
+#include "model/clients/rules.h"
 #include "model/emails.h"
 #include "store/directory/names.h"
 #include "store/directory/rows.h"
@@ -53,6 +54,27 @@ net::LdapFlags flagsOf(const AllSetting& settings) {
   return flags;
 }
 
+bool managesClients(const AllSetting& settings) { return !CommaList(settings.LdapInboundTags).empty(); }
+
+// Nobody needs the flag for a login, and an inverted one may be missing.
+Result<net::LdapUsers> fetchUsers(const Context& context, const AllSetting& settings) {
+  const net::LdapFlags flags = managesClients(settings) ? flagsOf(settings) : net::LdapFlags{.Invert = true};
+  return net::FetchVlessFlags(context, store::LdapServerOf(settings), flags);
+}
+
+// Where several entries have one name, in any letter case, one with the right is enough. Adds their names to
+// `doubles`.
+std::map<std::string, bool> mergeEntries(const net::LdapUsers& entries, std::set<std::string>& doubles) {
+  std::map<std::string, bool> users;
+  std::unordered_map<std::string, std::string> names;  // by their folded form
+  for (const auto& [entry, isAllowed] : entries) {
+    const auto& [place, isNew] = names.emplace(FoldedEmail(entry), entry);
+    users[place->second] |= isAllowed;
+    if (!isNew) doubles.insert(place->second);
+  }
+  return users;
+}
+
 Client buildClient(const std::string& email, const AllSetting& settings, UnixMs now) {
   const std::int64_t days = std::min(settings.LdapDefaultExpiryDays, mostDays);
   const auto quota = std::clamp<std::int64_t>(settings.LdapDefaultTotalGB, 0, db::LargestCounter / gibibyte);
@@ -65,41 +87,67 @@ Client buildClient(const std::string& email, const AllSetting& settings, UnixMs 
 
 }  // namespace
 
-Result<DirectoryTrial> TryDirectory(const Context& context, const store::Settings& stored) {
+std::span<const Field> DirectoryTrial::Fields() {
+  static constexpr Field fields[] = {
+      Key<&DirectoryTrial::Users>("users"), Key<&DirectoryTrial::Allowed>("allowed"),
+      Key<&DirectoryTrial::Strangers>("strangers"), Key<&DirectoryTrial::Stranger>("stranger")};
+  return fields;
+}
+
+Result<DirectoryTrial> TryDirectory(const Context& context, const store::Settings& stored,
+                                    db::Handle& database) {
   const AllSetting settings = TRY(readLdapSettings(stored));
-  const bool manages = !CommaList(settings.LdapInboundTags).empty();
-  // Nobody needs the flag for a login, and an inverted one may be missing.
-  const net::LdapFlags flags = manages ? flagsOf(settings) : net::LdapFlags{.Invert = true};
-  const auto users = TRY(net::FetchVlessFlags(context, store::LdapServerOf(settings), flags));
-  const auto allowed = std::ranges::count_if(users, [](const auto& user) { return user.second; });
-  return DirectoryTrial{.Users = std::ssize(users), .Allowed = manages ? allowed : 0};
+  std::set<std::string> doubles;
+  const auto users = mergeEntries(TRY(fetchUsers(context, settings)), doubles);
+  DirectoryTrial trial{.Users = std::ssize(users)};
+  if (!managesClients(settings)) return trial;
+  std::vector<std::string> allowed;
+  for (const auto& [name, isAllowed] : users)
+    if (isAllowed) allowed.push_back(name);
+  const auto clients = TRY(store::ClientNames::Find(database, allowed, {}));
+  for (const std::string& name : allowed) {
+    const bool canConnect = clients.HolderOf(name) ||
+                            (settings.LdapAutoCreate && ValidateClientFields(buildClient(name, settings, 0)));
+    if (canConnect) ++trial.Allowed;
+    else if (++trial.Strangers == 1) trial.Stranger = name;
+  }
+  return trial;
 }
 
 void LdapSyncJob::Run(const Context& context) {
   const auto isEnabled = sources_.Settings.Get<&AllSetting::LdapEnable>();
   if (!isEnabled) logger::Warning("LDAP disabled or failed to fetch flag: {}", isEnabled.error().Text);
-  if (!isEnabled.value_or(false)) return;
+  if (!isEnabled.value_or(false)) return trouble_.Set("");
   logger::Info("LDAP sync job started");
-  if (const auto synced = sync(context); !synced) logger::Warning("{}", synced.error().Text);
+  const auto synced = sync(context);
+  if (context.Ended()) return;
+  if (!synced) logger::Warning("{}", synced.error().Text);
+  trouble_.Set(synced ? "" : synced.error().Text);
 }
 
 Result<void> LdapSyncJob::sync(const Context& context) {
   const auto settings = readLdapSettings(sources_.Settings);
   if (!settings) return Wrap(settings.error(), "Failed to read the LDAP settings");
-  const net::LdapFlags flags = flagsOf(*settings);
-  const auto users = net::FetchVlessFlags(context, store::LdapServerOf(*settings), flags);
-  if (!users) return Wrap(users.error(), "LDAP fetch failed");
-  logger::Info("Fetched {} LDAP flags", users->size());
-  TRY(checkFlags(flags, *users));
+  const auto entries = fetchUsers(context, *settings);
+  if (!entries) return Wrap(entries.error(), "LDAP fetch failed");
+  logger::Info("Fetched {} LDAP flags", entries->size());
+  if (!managesClients(*settings)) return {};
+  std::set<std::string> doubles;
+  const Users users = mergeEntries(*entries, doubles);
+  if (!doubles.empty() && doubles != doubles_)
+    logger::Warning("LDAP has several entries for {}; one that allows access is enough",
+                    Join({doubles.begin(), doubles.end()}, ", "));
+  doubles_ = std::move(doubles);
+  TRY(checkFlags(flagsOf(*settings), users));
   const auto targets = findTargets(CommaList(settings->LdapInboundTags));
   if (!targets) return Wrap(targets.error(), "Failed to get inbounds");
 
-  const Names listed = FoldedEmails(*users, &Users::value_type::first);
+  const Names listed = FoldedEmails(users, &Users::value_type::first);
   const auto isFamiliar = listsTheClients(listed, *targets);
   if (!isFamiliar) return Wrap(isFamiliar.error(), "Failed to get the clients of the managed inbounds");
 
   if (!targets->Ids.empty()) {
-    const auto plan = planFor(*users);
+    const auto plan = planFor(users);
     if (!plan) return Wrap(plan.error(), "Failed to get the clients of LDAP users");
     if (settings->LdapAutoCreate) createClients(plan->Missing, *settings, *targets);
     if (settings->LdapAutoCreate && !*isFamiliar) strangers_.merge(FoldedEmails(plan->Missing));
@@ -108,15 +156,15 @@ Result<void> LdapSyncJob::sync(const Context& context) {
     batchSetEnable(plan->Disable, false);
   }
   if (settings->LdapAutoDelete) {
-    if (!autoDeleteSafeForFetch(users->size())) return {};
+    if (!autoDeleteSafeForFetch(users.size())) return {};
     if (!*isFamiliar)
       return Fail(
           "LDAP auto-delete skipped: hardly any client is among the {} users; is the user attribute right?",
-          users->size());
+          users.size());
     for (std::size_t i = 0; i < targets->Ids.size(); ++i)
       deleteClientsNotInLDAP(targets->Ids[i], targets->Tags[i], listed);
   }
-  lastFlagCount_ = users->size();
+  lastFlagCount_ = users.size();
   if (*isFamiliar) lastListed_ = listed;
   return {};
 }

@@ -12,8 +12,10 @@
 // whether a user is allowed; the job disables nobody by a flag that has never allowed anybody.
 #pragma once
 
+#include <set>
 #include <unordered_set>
 
+#include "base/threads/guarded.h"
 #include "changes/clients/bulk.h"
 #include "net/ldap.h"
 #include "store/panel/settings.h"
@@ -22,17 +24,18 @@ namespace changes {
 
 struct DirectoryTrial {
   std::int64_t Users = 0;
-  std::int64_t Allowed = 0;  // 0 if no inbounds are managed: then LDAP only serves for logins
 
-  static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&DirectoryTrial::Users>("users"),
-                                       Key<&DirectoryTrial::Allowed>("allowed")};
-    return fields;
-  }
+  // All that follow are 0 if no inbounds are managed: then LDAP only serves for logins.
+  std::int64_t Allowed = 0;  // who have a client, or get one
+  std::int64_t Strangers = 0;  // who are allowed to connect, but have no client and get none
+  std::string Stranger;  // the name of one
+
+  static std::span<const Field> Fields();
 };
 
-// Asks the LDAP server as the job does, and changes nothing.
-Result<DirectoryTrial> TryDirectory(const Context& context, const store::Settings& settings);
+// Asks the LDAP server as the job does, and tells what its next run will make of the answer. Changes nothing.
+Result<DirectoryTrial> TryDirectory(const Context& context, const store::Settings& settings,
+                                    db::Handle& database);
 
 class LdapSyncJob {
  public:
@@ -46,6 +49,9 @@ class LdapSyncJob {
   // Does nothing while LDAP is disabled. Logs its failures. Call it without any lock, and from one thread at
   // a time.
   void Run(const Context& context);
+
+  // Returns why the last run did nothing, or "". Those who have left keep their access meanwhile.
+  std::string Trouble() const { return trouble_.Get(); }
 
  private:
   using Users = std::map<std::string, bool>;  // whether each is allowed
@@ -81,6 +87,8 @@ class LdapSyncJob {
   std::optional<net::LdapFlags> provenFlags_;  // those that allowed somebody last
   std::size_t lastFlagCount_ = 0;  // of the last run whose answer was plausible
   Names lastListed_;  // by the last answer that listed the clients
+  std::set<std::string> doubles_;  // who had several entries in the last run
+  Guarded<std::string> trouble_;
   Names strangers_;  // clients made for an answer that didn't, so they can't vouch for the next
 };
 

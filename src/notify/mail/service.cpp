@@ -3,7 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "notify/mail/message.h"
-#include "notify/mail/smtp.h"
+#include "notify/outbox.h"
 
 namespace notify {
 namespace {
@@ -54,15 +54,12 @@ Mail mailOf(const Access& access, const std::string& subject, const std::string&
   return {.From = access.From.Address, .To = access.To, .Message = BuildMessage(letter, now, TimeZone())};
 }
 
-Result<void> deliver(const Context& context, const SmtpServer& server, const Mail& mail) {
+Result<std::vector<RefusedRecipient>> deliver(const Context& context, const SmtpServer& server,
+                                              const Mail& mail) {
   SmtpSession session(server);
   TRY(session.Connect(context.WithTimeout(10s)));
   TRY(session.LogIn(context));
-  const auto refused = TRY(session.Deliver(context, mail));
-  if (refused.size() == mail.To.size()) return Fail("{}", refused.front().Reason);
-  for (const RefusedRecipient& recipient : refused)
-    logger::Warning("The mail server refuses {}: {}", recipient.Address, recipient.Reason);
-  return {};
+  return session.Deliver(context, mail);
 }
 
 // Whether the text has the sign, and not just as a part of a longer number, such as a port.
@@ -122,10 +119,37 @@ Result<void> EmailService::Send(const Context& context, const std::vector<std::s
     return Fail("unknown SMTP encryption type: {}", access.Security);
 
   const Context dialogue = context.WithTimeout(longestDialogue);
-  const auto sent = deliver(dialogue, access.Server, mailOf(access, subject, html, clock_()));
-  if (!sent && dialogue.Ended() && !context.Ended())
+  const auto refused = deliver(dialogue, access.Server, mailOf(access, subject, html, clock_()));
+  if (!refused && dialogue.Ended() && !context.Ended())
     return FailAs(Expired, "smtp connection timed out after 30s");
-  return sent;
+  if (!refused) return tl::unexpected(refused.error());
+  note(access.To, *refused);
+  if (refused->size() == access.To.size()) {
+    Error error{refused->front().Reason, {}};
+    if (std::ranges::all_of(*refused, &RefusedRecipient::IsForGood)) error.Kinds.push_back(&InVain);
+    return tl::unexpected(std::move(error));
+  }
+  for (const RefusedRecipient& recipient : *refused)
+    logger::Warning("The mail server refuses {}: {}", recipient.Address, recipient.Reason);
+  return {};
+}
+
+void EmailService::note(const std::vector<std::string>& tried,
+                        const std::vector<RefusedRecipient>& refused) const {
+  const auto refusals = refusals_.Lock();
+  for (const std::string& address : tried) refusals->erase(address);
+  for (const RefusedRecipient& recipient : refused)
+    if (recipient.IsForGood()) refusals->emplace(recipient.Address, recipient.Reason);
+}
+
+std::string EmailService::Trouble() const {
+  const auto refusals = refusals_.Get();
+  if (refusals.empty() || !settings_.GetBool("smtpEnable").value_or(false)) return "";
+  std::vector<std::string> troubles;
+  for (const std::string& address : readAccess(settings_).To)
+    if (const auto refusal = refusals.find(address); refusal != refusals.end())
+      troubles.push_back(fmt::format("{}: {}", address, refusal->second));
+  return Join(troubles, "; ");
 }
 
 MailTest EmailService::TestConnection(const Context& context) const {
@@ -143,6 +167,7 @@ MailTest EmailService::TestConnection(const Context& context) const {
   const Mail mail = mailOf(access, testSubject, testHtml, clock_());
   const auto refused = session.Deliver(dialogue, mail);
   if (!refused) return failedAt("send", refused.error());
+  note(mail.To, *refused);
   MailTest test{.Success = refused->size() < mail.To.size(), .Stage = "send", .Msg = "smtpTestSuccess"};
   if (!test.Success) test.Msg = classifySMTPError(refused->front().Reason);
   for (const auto& [address, reason] : *refused)

@@ -2,7 +2,8 @@
 // another.
 #pragma once
 
-#include "base/threads/context.h"
+#include "base/threads/guarded.h"
+#include "notify/mail/smtp.h"
 #include "store/panel/settings.h"
 
 namespace notify {
@@ -22,16 +23,24 @@ class EmailService {
   EmailService(const store::Settings& settings, Clock clock)
       : settings_(settings), clock_(std::move(clock)) {}
 
-  // Succeeds if the server takes the mail for any recipient; the log names the others. Takes at most 30 s.
+  // Succeeds if the server takes the mail for any recipient; the log names the others. Fails with InVain if
+  // it refuses them all for good. Takes at most 30 s.
   Result<void> Send(const Context& context, const std::vector<std::string>& recipients,
                     const std::string& subject, const std::string& html) const;
 
   // Sends a test mail, and tells in which stage it failed. The cause goes to the log. Takes at most 35 s.
   MailTest TestConnection(const Context& context) const;
 
+  // Returns which of the operator's recipients the server has refused for good when they were tried last,
+  // with its reasons, or "".
+  std::string Trouble() const;
+
  private:
+  void note(const std::vector<std::string>& tried, const std::vector<RefusedRecipient>& refused) const;
+
   const store::Settings& settings_;
   const Clock clock_;
+  mutable Guarded<std::map<std::string, std::string>> refusals_;  // for good, by address
 };
 
 }  // namespace notify

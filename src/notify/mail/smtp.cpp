@@ -10,6 +10,7 @@
 namespace notify {
 namespace {
 
+constexpr std::chrono::seconds longestLeave(1);
 constexpr std::size_t longestReplyLine = 8 << 10;
 constexpr std::size_t mostLines = 100;
 
@@ -39,6 +40,10 @@ std::string transparent(std::string_view message) {
 
 }  // namespace
 
+SmtpSession::~SmtpSession() {
+  if (stream_ && !isLost_) std::ignore = ask(Context().WithTimeout(longestLeave), "QUIT");
+}
+
 Result<void> SmtpSession::Connect(const Context& context) {
   auto socket = net::Dial(context, server_.Host, server_.Port, net::Reach::Private);
   if (!socket && socket.error().Is(Expired)) return FailAs(Expired, "connection timeout");
@@ -46,7 +51,7 @@ Result<void> SmtpSession::Connect(const Context& context) {
   stream_.emplace(*std::move(socket));
   if (server_.Secured != SmtpServer::Tls) return {};
   if (const auto session = stream_->StartTls(context, {.Host = server_.Host}); !session)
-    return tl::unexpected(readable(session.error()));
+    return tl::unexpected(lose(session.error()));
   return {};
 }
 
@@ -58,7 +63,7 @@ Result<void> SmtpSession::LogIn(const Context& context) {
     TRY(ask(context, "STARTTLS"));
     received_.clear();  // whatever came in clear text with the reply is not the server's word
     if (const auto session = stream_->StartTls(context, {.Host = server_.Host}); !session)
-      return tl::unexpected(readable(session.error()));
+      return tl::unexpected(lose(session.error()));
     extensions_ = TRY(greet(context)).Lines;
   }
   if (server_.Username.empty() || server_.Password.empty()) return {};
@@ -121,7 +126,7 @@ Result<SmtpSession::Reply> SmtpSession::ask(const Context& context, std::string_
 }
 
 Result<void> SmtpSession::send(const Context& context, const std::string& bytes) {
-  if (const auto sent = stream_->Write(context, bytes); !sent) return tl::unexpected(readable(sent.error()));
+  if (const auto sent = stream_->Write(context, bytes); !sent) return tl::unexpected(lose(sent.error()));
   return {};
 }
 
@@ -144,7 +149,7 @@ Result<std::string> SmtpSession::readLine(const Context& context) {
   while ((end = received_.find('\n')) == received_.npos) {
     if (received_.size() > longestReplyLine) return Fail("not an SMTP server");
     const auto more = stream_->Read(context);
-    if (!more) return tl::unexpected(readable(more.error()));
+    if (!more) return tl::unexpected(lose(more.error()));
     if (more->empty()) return Fail("EOF");
     received_ += *more;
   }
@@ -153,8 +158,10 @@ Result<std::string> SmtpSession::readLine(const Context& context) {
   return line;
 }
 
-// A server that waits for TLS says nothing, so the port helps to tell what is wrong.
-Error SmtpSession::readable(Error error) const {
+// Returns the error in readable words. A server that waits for TLS says nothing, so the port helps to tell
+// what is wrong.
+Error SmtpSession::lose(Error error) {
+  isLost_ = true;
   if (!error.Is(Expired)) return error;
   if (stream_->OverTls()) return Error{"timeout: the server is silent", {&Expired}};
   return Error{fmt::format("timeout: {} is silent", JoinHostPort(server_.Host, server_.Port)), {&Expired}};

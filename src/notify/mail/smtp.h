@@ -5,7 +5,8 @@
 //   TRY(session.LogIn(context));
 //   TRY(session.Deliver(context, mail));
 //
-// Destroying the session closes the connection. No error holds the password.
+// Destroying the session takes leave of the server, for a second at most, and closes the connection. No error
+// holds the password.
 #pragma once
 
 #include "net/client_stream.h"
@@ -31,12 +32,16 @@ struct Mail {
 
 struct RefusedRecipient {
   std::string Address;
-  std::string Reason;  // in the server's words
+  std::string Reason;  // in the server's words, behind its code
+
+  // Whether the server will refuse him again.
+  bool IsForGood() const { return Reason.starts_with('5'); }
 };
 
 class SmtpSession {
  public:
   explicit SmtpSession(SmtpServer server) : server_(std::move(server)) {}
+  ~SmtpSession();
 
   // Connects, including the TLS handshake with SmtpServer::Tls.
   Result<void> Connect(const Context& context);
@@ -61,12 +66,13 @@ class SmtpSession {
   Result<void> send(const Context& context, const std::string& bytes);
   Result<Reply> readReply(const Context& context, int wanted);
   Result<std::string> readLine(const Context& context);
-  Error readable(Error error) const;
+  Error lose(Error error);
   bool offers(std::string_view extension) const;
   bool offersLogin(std::string_view mechanism) const;
 
   const SmtpServer server_;
   std::optional<net::ClientStream> stream_;
+  bool isLost_ = false;
   std::string received_;
   std::vector<std::string> extensions_;
 };

@@ -44,9 +44,9 @@ class LdapSyncTest : public test::ChangesTest {
     std::string entries;
     for (const auto& [name, flag] : users)
       entries += fmt::format(
-          "dn: cn={0},dc=test\nobjectClass: inetOrgPerson\nsn: x\nuid: id-{0}\nmail: {0}\ndescription: "
+          "dn: cn={2},dc=test\nobjectClass: inetOrgPerson\nsn: x\nuid: id-{0}\nmail: {0}\ndescription: "
           "{1}\n\n",
-          name, flag);
+          name, flag, entries.size());
     const test::LdapServer slapd(entries);
     Set({{"ldapPort", std::to_string(slapd.Port)}});
     act();
@@ -101,17 +101,45 @@ TEST_P(LdapSyncTest, ClientsFollowTheirFlagsButStayOffWhenTheyHaveExpired) {
 TEST_P(LdapSyncTest, ATrialCountsTheUsersAndChangesNobody) {
   const auto inbound = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
   const auto trial = [&] {
-    const auto tried = changes::TryDirectory({}, Settings());
-    return tried ? fmt::format("{} of {}", tried->Allowed, tried->Users) : tried.error().Text;
+    const auto tried = changes::TryDirectory({}, Settings(), Database());
+    if (!tried) return tried.error().Text;
+    const auto& [users, allowed, strangers, stranger] = *tried;
+    return fmt::format("{} of {}", allowed, users) +
+           (strangers ? fmt::format(", not {} such as {}", strangers, stranger) : "");
   };
-  With({{"ann", "yes"}, {"bob", "no"}, {"carl", "yes"}}, [&] {
-    EXPECT_EQ(trial(), "2 of 3");
+  With({{"Ann", "yes"}, {"bob", "no"}, {"carl", "yes"}, {"Doe, Jane", "yes"}}, [&] {
+    EXPECT_EQ(trial(), "1 of 4, not 2 such as Doe, Jane");
+    Set({{"ldapAutoCreate", "true"}});
+    EXPECT_EQ(trial(), "2 of 4, not 1 such as Doe, Jane");
     Set({{"ldapFlagField", "descripton"}});
     EXPECT_EQ(trial(), "no user has the attribute \"descripton\"");
     Set({{"ldapInboundTags", ""}});  // then nobody needs one to log in
-    EXPECT_EQ(trial(), "0 of 3");
+    EXPECT_EQ(trial(), "0 of 4");
   });
   EXPECT_THAT(EnabledOn(inbound), ElementsAre("ann", "bob"));
+}
+
+TEST_P(LdapSyncTest, OfTwoEntriesWithOneNameOneWithTheRightIsEnough) {
+  const auto inbound = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
+  for (const Users& users : {Users{{"Ann", "yes"}, {"ann", "no"}, {"bob", "no"}},
+                             Users{{"Ann", "no"}, {"ann", "yes"}, {"bob", "no"}}}) {
+    Sync(users);
+    EXPECT_THAT(EnabledOn(inbound), ElementsAre("ann"));
+    Calls();
+    Sync(users);
+    EXPECT_THAT(Calls(), IsEmpty()) << "somebody is switched off and on";
+  }
+  EXPECT_THAT(test::NewWarnings(), Contains(HasSubstr("several entries for Ann; one")));
+}
+
+TEST_P(LdapSyncTest, WhatKeepsLeaversInIsToldUntilItIsMended) {
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
+  Set({{"ldapPassword", "expired"}});
+  Sync({{"ann", "yes"}});
+  EXPECT_EQ(job->Trouble(), "LDAP fetch failed: ldap bind: invalid credentials");
+  Set({{"ldapPassword", "reader-password"}});
+  Sync({{"ann", "yes"}});
+  EXPECT_EQ(job->Trouble(), "");
 }
 
 TEST_P(LdapSyncTest, AMistypedFlagAttributeSwitchesNobodyOff) {

@@ -6,6 +6,7 @@
 
 #include "base/text/text.h"
 #include "notify/mail/mail_fixture.h"
+#include "notify/outbox.h"
 #include "notify/settings_fixture.h"
 #include "support/small_server.h"
 #include "support/trusted_certificate.h"
@@ -89,6 +90,13 @@ TEST_F(EmailServiceTest, TellsWhatTheServerRefuses) {
   Set({{"smtpPassword", "secret"}, {"smtpTo", "refused@example.org"}});
   EXPECT_EQ(Test(), "send smtpErrorRelay");
   EXPECT_EQ(Send(), "550 5.7.1 relaying denied");
+  EXPECT_TRUE(service.Send({}, {"refused@example.org"}, "", "").error().Is(notify::InVain));
+  EXPECT_FALSE(service.Send({}, {"late@example.org"}, "", "").error().Is(notify::InVain));
+  EXPECT_EQ(service.Trouble(), "");
+  Set({{"smtpEnable", "true"}});
+  EXPECT_EQ(service.Trouble(), "refused@example.org: 550 5.7.1 relaying denied");
+  Set({{"smtpTo", "ann@example.org"}});
+  EXPECT_EQ(service.Trouble(), "");
   SetServer(test::FreePort(), "starttls");
   EXPECT_EQ(Test(), "connect smtpErrorRefused");
 }
