@@ -94,7 +94,8 @@ class ClientFieldsTest : public test::NodePanelsTest {
   }
 
   json::value add(const std::string& tag, const std::string& protocol, const json::value& nodeId) {
-    const json::object settings{{"decryption", "mlkem768x25519plus"}};  // so that VLESS takes a flow
+    const json::object settings{{"decryption", "mlkem768x25519plus"},  // so that VLESS takes a flow
+                                {"encryption", "mlkem768x25519plus"}};
     const json::object answer = master_->Post("/inbounds/add", {{"enable", true},
                                                                 {"port", test::FreePort()},
                                                                 {"protocol", protocol},

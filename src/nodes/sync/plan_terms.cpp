@@ -81,10 +81,10 @@ bool TermsPlanner::isOwnDoing(const json::object& entry, const ClientTraffic& th
 }
 
 // Whether the node has renewed him since the last look, and no operator has decided anything since. It may go
-// by another calendar, or have counted fewer renewals than this panel. An older one dates the renewal by when
-// it was made, which is a few seconds after it was due.
+// by another calendar, or have counted fewer renewals than this panel. An older one, which knows no other
+// than its own, dates the renewal by when it was made, a few seconds after it was due.
 bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& reported) {
-  constexpr UnixMs delay = 60'000;
+  const UnixMs delay = plan_.Here.Node.HasOtherCalendar ? 60'000 : 0;
   const std::int64_t count = reported.Row.ResetCount;
   if (!reported.Known || count <= reported.Known->Row.ResetCount.value_or(count)) return false;
   readSettings();

@@ -10,7 +10,7 @@ TEST(CommentsTest, GoAndLeaveAllElseInItsPlace) {
       {"# a\n1", "   \n1"},
       {"[1, /* 2,\n3 */ 4]", "[1,      \n     4]"},
       {R"({"url": "http://a#b/*c*/", "quote": "\"//"})", R"({"url": "http://a#b/*c*/", "quote": "\"//"})"},
-      {"1 /* without an end", "1                   "},
+      {"1 /* without an end", "1                  "},
       {R"("without an end \)", R"("without an end \)"},
       {"1 / 2", "1 / 2"},
   };

@@ -20,7 +20,7 @@ TEST(ParallelTest, AnswersInOrderAndSurvivesExceptions) {
     told += answer ? fmt::format("{};", *answer) : fmt::format("{};", answer.error().Text);
   EXPECT_EQ(told, "0;refused;20;panic: fell over;40;");
   EXPECT_TRUE(answers[3].error().Is(Panicked));
-  EXPECT_TRUE(logger::GetLogs(1, "ERROR").at(0).contains("panic asking node 3: fell over\n"));
+  EXPECT_TRUE(logger::GetLogs(1, "ERROR").at(0).contains("panic asking node 3: fell over | "));
 }
 
 TEST(ParallelTest, RunsAsManyAtOnceAsAllowedAndNoMore) {

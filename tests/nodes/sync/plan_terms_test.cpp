@@ -120,6 +120,7 @@ TEST_P(MergedTermsTest, ARenewalByAnotherCalendarIsNoDecision) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 0, due, 30, 0, due - Day}})}), "");
   ChangeHere("ann", {{"expiryTime", ours}, {"updated_at", due}});
   Clean();
+  ASSERT_TRUE(Database().Execute("UPDATE nodes SET has_other_calendar = TRUE"));
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 0, midnightThere, 30, 1, due + 5000}})}), "");
   EXPECT_EQ(Column("SELECT expiry_time FROM client_traffics"), std::to_string(ours));
   EXPECT_TRUE(IsDirty());
