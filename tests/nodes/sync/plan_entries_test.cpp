@@ -163,45 +163,35 @@ TEST_P(MergedEntriesTest, WhatWasChangedHereOfAClientCountsMoreThanWhatTheNodeHa
   }
 }
 
+// The node has this comment on all of its clients.
+std::vector<Inbound> reportWith(const char* comment, const std::vector<There>& clients) {
+  Inbound inbound = Reported("web", 443, clients);
+  auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+  settings.ChangeClients([&](json::object& client) {
+    client["comment"] = comment;
+    return true;
+  });
+  inbound.Settings.Text = settings.Text();
+  return {inbound};
+}
+
 TEST_P(MergedEntriesTest, EachPanelHasCommentsOfItsOwn) {
-  const auto report = [](const char* comment) {
-    Inbound inbound = Reported("web", 443, {{"ann"}});
-    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
-    settings.ChangeClients([&](json::object& client) {
-      client["comment"] = comment;
-      return true;
-    });
-    inbound.Settings.Text = settings.Text();
-    return std::vector{inbound};
-  };
-  EXPECT_EQ(Merge(report("pays late")), "");
+  EXPECT_EQ(Merge(reportWith("pays late", {{"ann"}})), "");
   ChangeHere("ann", {{"comment", "from Ghent"}});
   Clean();
-  EXPECT_EQ(Merge(report("pays at once")), "");
+  EXPECT_EQ(Merge(reportWith("pays at once", {{"ann"}})), "");
   EXPECT_EQ(Column("SELECT comment FROM clients"), "from Ghent");
   EXPECT_FALSE(IsDirty()) << "the node keeps its own";
 }
 
 TEST_P(MergedEntriesTest, AfterTheImportOfAnOlderBackupTheNodesNamesAndCommentsCount) {
-  const auto report = [](const std::vector<There>& clients, const char* comment) {
-    Inbound inbound = Reported("web", 443, clients);
-    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
-    settings.ChangeClients([&](json::object& client) {
-      client["comment"] = comment;
-      return true;
-    });
-    inbound.Settings.Text = settings.Text();
-    return std::vector{inbound};
-  };
-  EXPECT_EQ(Merge(report({{.Email = "ann", .Up = 1, .RowId = 1},
-                          {.Email = "bob", .Up = 2, .RowId = 2},
-                          {.Email = "eve", .Up = 3, .RowId = 3}},
-                         "then")),
+  EXPECT_EQ(Merge(reportWith("then", {{.Email = "ann", .Up = 1, .RowId = 1},
+                                      {.Email = "bob", .Up = 2, .RowId = 2},
+                                      {.Email = "eve", .Up = 3, .RowId = 3}})),
             "");
-  const auto now = report({{.Email = "bob", .Up = 1, .ChangedAt = 9, .RowId = 1},
-                           {.Email = "eve", .Up = 2, .ChangedAt = 9, .RowId = 2},
-                           {.Email = "ann", .Up = 3, .ChangedAt = 9, .RowId = 3}},
-                          "now");
+  const auto now = reportWith("now", {{.Email = "bob", .Up = 1, .ChangedAt = 9, .RowId = 1},
+                                      {.Email = "eve", .Up = 2, .ChangedAt = 9, .RowId = 2},
+                                      {.Email = "ann", .Up = 3, .ChangedAt = 9, .RowId = 3}});
   ASSERT_TRUE(Merger->SetRemoteTraffic(*Far, {.Inbounds = now, .MayKnowMore = true}, {}));
   EXPECT_EQ(Row("bob") + " " + Row("eve") + " " + Row("ann"), "1/0 2/0 3/0");
   EXPECT_EQ(Column("SELECT comment FROM clients"), "now now now");
