@@ -2,9 +2,8 @@
 //
 //   if something has changed here:  the node's report -> merge -> reconcile
 //   always:                         traffic resets -> the node's report -> merge
-//   now and then:                   this panel's calendar, addresses of clients, and their traffic on all
-//   panels, by which the node
-//                                   enforces quotas
+//   now and then:                   this panel's calendar, addresses of clients, and what they have used on
+//                                   all panels, by which the node enforces quotas
 //
 // The merge before the reconcile takes over what the node's operator, other masters and the node itself have
 // changed. A push then overwrites nothing that this panel hasn't seen.
