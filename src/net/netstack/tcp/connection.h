@@ -62,7 +62,9 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   void failByReset(const Error& reason);
   void fail(const Error& reason);
   void finish();
-  Memory memory() const { return mayBuffer() ? Memory::Plenty : Memory::Scarce; }
+
+  // Nobody reads what a released connection receives, so its peer needn't send much of it.
+  Memory memory() const { return mayBuffer() && !isReleased_ ? Memory::Plenty : Memory::Scarce; }
   void account();
 
   void wake();
