@@ -1,5 +1,8 @@
 // Downloads over lines as phones have them: from the tunnels' TCP, beside the kernel's over the same line.
 // The client is the kernel. Needs root, for networks of its own.
+//
+// bench_lines 150 0.02 0.05 tries another line: a delay of 150 ms in each direction, 2 % of the packets lost
+// and 5 % late.
 #include <random>
 
 #include <fcntl.h>
@@ -68,9 +71,9 @@ class Line {
   ~Line() {
     loop_->Call([this] {
       watches_.clear();
-      timer_.reset();
       uploads_.clear();
       stack_.reset();
+      timer_.reset();
     });
   }
 
@@ -141,7 +144,8 @@ void download(const net::Endpoint& source) {
   if (heard != size) throw std::runtime_error("the download broke off");
 }
 
-int measure() {
+// `asked` are the numbers after the program's name.
+int measure(std::span<char*> asked) {
   Descriptor far;
   std::optional<test::SmallServer> kernel;
   test::WithOwnNetwork([&] {
@@ -166,6 +170,13 @@ int measure() {
     return bench::Row(what, own / kernels, bench::Bound::Most, 2,
                       fmt::format("{:.0f} ms against {:.0f}", own / downloads, kernels / downloads));
   };
+  if (!asked.empty()) {
+    const auto number = [&](std::size_t i) { return i < asked.size() ? std::stod(asked[i]) : 0; };
+    const std::chrono::milliseconds delay(static_cast<int>(number(0)));
+    return compare("a tunnel's download over this line, beside the kernel's", {delay, number(1), number(2)})
+               ? 0
+               : 1;
+  }
   const bool late =
       compare("a tunnel's download with 5 % of the packets late, beside the kernel's", {.Late = 0.05});
   const bool lossy = compare("a tunnel's download at 40 ms with 1 % lost, beside the kernel's",
@@ -175,8 +186,8 @@ int measure() {
 
 }  // namespace
 
-int main() {
+int main(int count, char** words) {
   int status = 1;
-  test::WithOwnNetwork([&] { status = measure(); });
+  test::WithOwnNetwork([&] { status = measure(std::span(words, count).subspan(1)); });
   return status;
 }

@@ -13,6 +13,7 @@
 #include "base/process/child_process.h"
 #include "base/text/text.h"
 #include "net/io/tcp_listener.h"
+#include "servers/mtproto/proxy/hello.h"
 #include "servers/mtproto/proxy/proxy.h"
 #include "servers/mtproto/proxy/telegram_fixture.h"
 #include "servers/mtproto/servers.h"
@@ -197,6 +198,29 @@ class Flood {
   std::jthread thread_;
 };
 
+// Strangers can cut a hello into records of one byte, and send each in a packet of its own.
+bool hellosInPieces() {
+  using namespace servers::mtproto;
+  const std::string hello = TelegramApp::HelloWith(secretOf(0));
+  const std::string onePart = RecordHeader(RecordType::Handshake, Tls12, 1);
+  std::string records;
+  for (const char byte : std::string_view(hello).substr(RecordHeaderSize)) records += onePart + byte;
+  const auto read = [&](std::size_t packet) {
+    constexpr int times = 200;
+    int whole = 0;
+    for (int i = 0; i < times; ++i) {
+      HelloReader reader;
+      for (std::size_t size = packet; size <= records.size(); size += packet)
+        whole += reader.Read(std::string_view(records).substr(0, size)).Take().has_value();
+    }
+    if (whole != times) throw std::runtime_error("a hello was not read");
+    return whole;
+  };
+  return bench::AtMost(
+      "reading a hello in 500 packets, beside the same in one", 4, [&] { return read(onePart.size() + 1); },
+      [&] { return read(records.size()); });
+}
+
 // Returns the megabytes that only this process has. The panel runs the same executable, so they share that.
 double ownMemory(int process) {
   std::int64_t kilobytes = 0;
@@ -238,8 +262,9 @@ int main() {
   const Served small(1, site.Port()), large(10'000, site.Port());
   const auto download = [&] { return large.Download(); };
 
-  bool holds = bench::UsuallyAtLeast("speed of a download over MTProto, beside a bare relay", 0.8, download,
-                                     [&] { return bare.Download(); });
+  bool holds = hellosInPieces();
+  holds &= bench::UsuallyAtLeast("speed of a download over MTProto, beside a bare relay", 0.8, download,
+                                 [&] { return bare.Download(); });
   holds &= bench::UsuallyAtMost(
       "handshakes of a known address over MTProto, 10,000 clients beside one", 1.1,
       [&] { return large.Greet(300); }, [&] { return small.Greet(300); });

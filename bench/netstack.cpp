@@ -25,7 +25,11 @@ class Pair {
       };
       client_ = *Stack::Open(loop, options, {.Send = [this](auto packet) { server_->Input(packet); }});
       server_ = *Stack::Open(loop, options,
-                             {.Send = [this](auto packet) { client_->Input(packet); }, .Accepted = accept});
+                             {.Send =
+                                  [this](auto packet) {
+                                    if (client_) client_->Input(packet);
+                                  },
+                              .Accepted = accept});
       connect();
     });
   }

@@ -69,7 +69,7 @@ class Attempt {
     const Places::Place place = places_.Take(network_);
     if (!place) {
       logger::WarnAboutStranger("login refused, as many are being checked: IP={}", Quoted(address_));
-      return refuse("somethingWentWrong");
+      return refuse("manyLogins");
     }
     const std::string name = limitedName();
     const LoginLimiter::Permit permit = sources_.Limiter.Allow(network_, name);

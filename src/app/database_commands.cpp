@@ -109,6 +109,7 @@ Result<void> restore(const std::string& file, const std::string& destination) {
   return makeDatabase(destination, [&](const std::string& path) -> Result<void> {
     TRY(kind == host::ImportKind::SqliteFile ? backUp(file, path) : db::RestoreSQLite(file, path));
     if (kind == host::ImportKind::SqliteFile) TRY(db::ValidateSQLiteDB(path));
+    TRY(store::PrepareSQLiteForMigration(path));
     // Otherwise the masters of this panel would take what it lacks now as deleted.
     db::Database restored(db::ForeignSqlite(path));
     TRY(store::ForgetDataId(restored));

@@ -185,8 +185,12 @@ Scheduler::Job changeWarpAddress(wiring::Wings& wings) {
   return [&wings](const Context& context) { wings.Outbounds.WarpRotation.Run(context); };
 }
 
-Scheduler::Job telegramReport(wiring::Notify& notify) {
-  return [&notify](const Context&) {
+// While the bot is off, nothing is missed.
+Scheduler::Job telegramReport(Panel& panel, wiring::Notify& notify) {
+  return [&panel, &notify](const Context&) {
+    wiring::Storage& storage = panel.Wings.Storage;
+    if (!storage.Settings.Get<&AllSetting::TgBotEnable>().value_or(true))
+      panel.TelegramMemory.Reports.Notes.Begin(storage.Now(), {});
     notify.Telegram.Run("Telegram notify", notify::telegram::SendScheduledReport);
   };
 }
@@ -290,7 +294,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "Telegram notify",
        .Schedule = "@daily",
        .Setting = "tgRunTime",
-       .Run = telegramReport(notify)},
+       .Run = telegramReport(panel, notify)},
       {.Name = "ended clients",
        .Schedule = "@every 10s",
        .Run = tellEndedClients(wings.Storage, notify),

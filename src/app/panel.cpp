@@ -111,7 +111,7 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
       FrontEnd(web::FrontEndFiles()),
       LoginKey(host::LoadLoginKey(storage_->Environment)),
       LoginLimiter(storage_->Now),
-      Outbox(storage_->Now),
+      Outbox(SteadyClock),
       Workers(workers),
       subscriptions_(subscriptionSources(Wings, FrontEnd), storage_->Now) {}
 
@@ -130,6 +130,8 @@ Result<void> Panel::Start() {
     hasLoadedAlerts_ = true;
     if (const auto loaded = Outbox.Load(alertsFile()); !loaded)
       logger::Warning("read the alerts that have not arrived: {}", loaded.error().Text);
+    TelegramMemory.Reports.Notes.Open(storage_->Environment.GetDBFolderPath() + "/telegram-report");
+    DiscordReport.Open(storage_->Environment.GetDBFolderPath() + "/discord-report");
     Wings.Upkeep.RemoveLeftovers();
     core::RemoveTrialFolders(storage_->Environment);
   }

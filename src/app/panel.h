@@ -94,6 +94,7 @@ class Panel {
   api::Repeats Repeats{SteadyClock};
   notify::Outbox Outbox;
   notify::telegram::BotMemory TelegramMemory;
+  notify::ReportNotes DiscordReport;
   WorkerPool Workers;
   Guarded<std::shared_ptr<web::ServerTls>> Tls;  // of the latest server; null for plain HTTP
 

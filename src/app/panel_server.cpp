@@ -72,8 +72,8 @@ Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
     : Events(panel.Wings.Storage.Now),
       Hub(panel.Wings.Storage.Now),
       Sessions(std::move(sessions)),
-      Notify(
-          std::make_shared<wiring::Notify>(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory)),
+      Notify(std::make_shared<wiring::Notify>(panel.Wings, panel.Languages, panel.Outbox,
+                                              panel.TelegramMemory, panel.DiscordReport)),
       Services(servicesOf(panel, *this, Hub)),
       Site(Services, {panel.LoginLimiter, Events}, {panel.FrontEnd, panel.ProcessStart}, std::move(options)) {
   wiring::Notify::Subscribe(Notify, Events);
@@ -114,6 +114,9 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
 void PanelServer::StartJobs() {
   front_->Notify->ReloadDiscord();
   tasks_.Start("Telegram bot", [&notify = *front_->Notify](const Context&) { notify.ReloadTelegram(); });
+  tasks_.Start("rest of a Discord report", [&notify = *front_->Notify](const Context& context) {
+    notify::FinishScheduledReport(context, notify.DiscordSources);
+  });
   ScheduleJobs(PeriodicJobs(panel_, front_->Hub, *front_->Notify), panel_.Wings.Storage.Settings, scheduler_,
                tasks_);
 }

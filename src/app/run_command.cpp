@@ -58,7 +58,7 @@ Result<db::Claim> claimDatabase(const Environment& environment) {
 // Takes the claim again after the database server has restarted, and tells if another panel was faster.
 void keepClaim(db::Claim& claim, const Context& context) {
   bool isAlone = true;
-  while (context.Sleep(10s)) {
+  while (context.Sleep(5s)) {
     const auto kept = claim.Keep();
     if (!kept && !kept.error().Is(db::Taken)) continue;  // the server is away
     if (!kept && isAlone)

@@ -6,7 +6,6 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "base/threads/errand.h"
-#include "base/threads/parallel.h"
 #include "core/config/bind_conflicts.h"
 #include "core/config/users.h"
 #include "core/live/http3_port.h"
@@ -94,8 +93,10 @@ std::shared_ptr<Connections> connectionsOf(const std::shared_ptr<Run>& run) {
 // an inbound. Each change is written down (LastServed), made, and noted in the run (live/notes.h), in this
 // order and under the turn. After one that met a comparison, another comparison is owed.
 
-Result<void> LiveCore::change(const std::shared_ptr<Run>& run, Change change) {
-  return changeAtOnce(run, {std::move(change)}).front();
+Result<void> LiveCore::change(const std::shared_ptr<Run>& run, Change change,
+                              const std::function<Result<void>(CoreApi&)>& call) {
+  const auto calls = [&](CoreApi& api, auto&) { return std::vector{call(api)}; };
+  return changeAtOnce(run, {std::move(change)}, calls).front();
 }
 
 // Names and tags of one run may belong to others in the next, which a comparison brings up to date.
@@ -106,31 +107,37 @@ bool LiveCore::isCurrent(const std::shared_ptr<Run>& run) {
   return false;
 }
 
-// Skips changes without a call.
-std::vector<Result<void>> LiveCore::changeAtOnce(const std::shared_ptr<Run>& run,
-                                                 const std::vector<Change>& changes) {
-  if (std::ranges::none_of(changes, [](const Change& change) { return change.Call != nullptr; }))
-    return std::vector<Result<void>>(changes.size());
+// Succeeds where there is no change.
+std::vector<Result<void>> LiveCore::changeAtOnce(const std::shared_ptr<Run>& run, const Changes& changes,
+                                                 const Calls& calls) {
+  std::vector<Result<void>> done(changes.size());
+  std::vector<std::size_t> due;  // the places of changes that no core has answered
+  for (std::size_t i = 0; i < changes.size(); ++i)
+    if (changes[i]) due.push_back(i);
+  if (due.empty()) return done;
   const std::vector<Result<void>> none(changes.size(), notRunning());
   const bool wasPlanned = IsBeingPlanned;
   keep(*run, changes);
   const std::lock_guard turn(Turn);
   if (!isCurrent(run)) return none;
-  const auto make = [&](std::size_t i) -> Result<void> {
-    if (!changes[i].Call) return {};
-    TRY(Errand::Check());  // after an import, the core is restarted without what was stored before
-    return changes[i].Call(*run->Api);
+  const auto make = [&] {
+    std::vector<UserOp> users;
+    for (const std::size_t i : due) users.push_back(changes[i]->User);
+    // After an import, the core is restarted without what was stored before.
+    const Result<void> valid = Errand::Check();
+    const auto made = valid ? calls(*run->Api, users) : std::vector<Result<void>>(due.size(), valid);
+    for (std::size_t i = 0; i < due.size(); ++i) done[due[i]] = made[i];
+    std::erase_if(due, [&](std::size_t i) { return !isCutOff(done[i]); });
   };
-  std::vector<Result<void>> done = Parallel(changes.size(), CallsAtOnce, make);
-  if (std::ranges::any_of(done, isCutOff)) {
+  make();
+  if (!due.empty()) {
     if (!isCurrent(run)) return none;
     run->Api->WaitUntilReady(reconnectTime);
-    for (std::size_t i = 0; i < done.size(); ++i)
-      if (isCutOff(done[i])) done[i] = make(i);
+    make();
   }
   for (std::size_t i = 0; i < done.size(); ++i) {
-    const Change& made = changes[i];
-    if (!made.Call) continue;
+    if (!changes[i]) continue;
+    const Change& made = *changes[i];
     if (const auto presence = presenceAfter(done[i], made.Wanted.Is))
       run->Notes.Note(made.Subject, *presence == made.Wanted.Is ? made.Wanted : LiveNote{*presence});
     if (done[i]) made.Follow(*run->Served);
@@ -147,12 +154,12 @@ std::vector<Result<void>> LiveCore::changeAtOnce(const std::shared_ptr<Run>& run
 }
 
 // Writes the changes down before they are made, as they are stored whatever becomes of them here.
-void LiveCore::keep(const Run& run, const std::vector<Change>& changes) {
+void LiveCore::keep(const Run& run, const Changes& changes) {
   std::vector<LastServed::Change> kept;
-  for (const Change& change : changes) {
-    if (!change.Call) continue;
-    LastServed::Change& one = kept.emplace_back(change.Kept);
-    one.InboundID = run.Names->InboundOf(change.Subject.Tag).value_or(0);
+  for (const std::optional<Change>& change : changes) {
+    if (!change) continue;
+    LastServed::Change& one = kept.emplace_back(change->Kept);
+    one.InboundID = run.Names->InboundOf(change->Subject.Tag).value_or(0);
     const auto addRow = [&](const std::string& name, auto) {
       if (const auto row = run.Names->PayerOf(name)) one.Rows.emplace(name, *row);
     };
@@ -208,11 +215,12 @@ Result<void> LiveCore::addBuilt(const std::shared_ptr<Run>& run, const InboundCo
     return done;
   };
   const Result<void> added =
-      change(run, {.Subject = {inbound.Tag},
-                   .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Inbound = shared},
-                   .Call = add,
-                   .Follow = [&](Roster& served) { served.PutInbound(inbound); },
-                   .Kept = {.Inbound = shared}});
+      change(run,
+             {.Subject = {inbound.Tag},
+              .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Inbound = shared},
+              .Follow = [&](Roster& served) { served.PutInbound(inbound); },
+              .Kept = {.Inbound = shared}},
+             add);
   if (added) sources_.Troubles.ForgetLeftOut(inbound.InboundID);
   // One that failed to listen keeps its tag. Once that is gone, it can be left out without a restart.
   if (isRefused) std::ignore = DelInbound(inbound.InboundID);
@@ -258,31 +266,28 @@ Result<void> LiveCore::DelInbound(std::int64_t inboundId) {
 Result<void> LiveCore::removeInbound(const std::shared_ptr<Run>& run, const InboundConfig& inbound,
                                      const Follow& follow) {
   sources_.Troubles.ForgetLeftOut(inbound.InboundID);
-  return change(run, {.Subject = {inbound.Tag},
-                      .Wanted = removed,
-                      .Call = [&](CoreApi& api) { return api.DelInbound(inbound.Tag); },
-                      .Follow = follow,
-                      .Kept = {}});
+  return change(run, {.Subject = {inbound.Tag}, .Wanted = removed, .Follow = follow, .Kept = {}},
+                [&](CoreApi& api) { return api.DelInbound(inbound.Tag); });
 }
 
 // Users -----------------------------------------------------------------------------------------------------
 
-LiveCore::Change LiveCore::addition(const std::string& protocol, const std::string& tag,
-                                    const json::object& user) {
-  const std::string name(FindText(user, "email"));
-  return {.Subject = {tag, name},
-          .Wanted = {.Is = Presence::Added, .IsConfirmed = true, .Account = LiveAccount(protocol, user)},
-          .Call = [=](CoreApi& api) { return api.AddUser(protocol, tag, user); },
-          .Follow = [=](Roster& served) { served.AddUser(protocol, tag, user); },
-          .Kept = {.Name = name, .User = user}};
+LiveCore::Change LiveCore::addition(const UserOp& user) {
+  return {.Subject = {user.Tag, user.Email},
+          .Wanted = {.Is = Presence::Added,
+                     .IsConfirmed = true,
+                     .Account = LiveAccount(user.Protocol, user.User)},
+          .Follow = [=](Roster& served) { served.AddUser(user.Protocol, user.Tag, user.User); },
+          .Kept = {.Name = user.Email, .User = user.User},
+          .User = user};
 }
 
-LiveCore::Change LiveCore::removal(const std::string& tag, const std::string& name) {
-  return {.Subject = {tag, name},
+LiveCore::Change LiveCore::removal(const UserOp& user) {
+  return {.Subject = {user.Tag, user.Email},
           .Wanted = removed,
-          .Call = [=](CoreApi& api) { return api.RemoveUser(tag, name); },
-          .Follow = [=](Roster& served) { served.RemoveUser(tag, name); },
-          .Kept = {.Name = name}};
+          .Follow = [=](Roster& served) { served.RemoveUser(user.Tag, user.Email); },
+          .Kept = {.Name = user.Email},
+          .User = user};
 }
 
 Result<void> LiveCore::AddUser(const std::string& protocol, std::int64_t inboundId,
@@ -324,26 +329,27 @@ std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, 
   const Result<People> people = emails.empty() ? People() : sources_.FindPeople(emails);
   if (!people) return fail(people.error());
 
-  std::vector<Change> steps(changes.size());
+  Changes steps(changes.size());
   for (std::size_t i = 0; i < changes.size(); ++i)
     if (!changes[i].Gone.empty() && !isRename(*run, protocol, tag, changes[i], *people))
-      steps[i] = removal(tag, run->Names->Of(changes[i].Gone));
-  std::vector<Result<void>> done = changeAtOnce(run, steps);
+      steps[i] = removal({.Tag = tag, .Email = run->Names->Of(changes[i].Gone)});
+  std::vector<Result<void>> done = changeAtOnce(run, steps, &CoreApi::RemoveUsers);
 
   for (std::size_t i = 0; i < changes.size(); ++i) {
-    const bool isGone = steps[i].Call || changes[i].Gone.empty();
-    steps[i] = {};
+    const bool isGone = steps[i] || changes[i].Gone.empty();
+    steps[i].reset();
     if (!changes[i].Next || (!done[i] && !IsMissingUserErr(done[i].error()))) continue;
     const auto user = admit(*run, protocol, *changes[i].Next, *people);
     if (isGone && user) {
-      run->Served->Expect(tag, std::string(FindText(*user, "email")));
-      steps[i] = addition(protocol, tag, *user);
+      const std::string name(FindText(*user, "email"));
+      run->Served->Expect(tag, name);
+      steps[i] = addition({tag, protocol, name, *user});
     } else done[i] = {};
   }
   handOver(*run);
-  std::vector<Result<void>> added = changeAtOnce(run, steps);
+  std::vector<Result<void>> added = changeAtOnce(run, steps, &CoreApi::AddUsers);
   for (std::size_t i = 0; i < changes.size(); ++i)
-    if (steps[i].Call) done[i] = std::move(added[i]);
+    if (steps[i]) done[i] = std::move(added[i]);
   return done;
 }
 

@@ -94,24 +94,27 @@ class LiveCore {
   RankedMutex<LockRank::CoreLiveChange> Turn;
 
  private:
-  using Call = std::function<Result<void>(CoreApi&)>;
   using Follow = std::function<void(Roster&)>;
   struct Change {
     LiveSubject Subject;
     LiveNote Wanted;
-    LiveCore::Call Call;
     LiveCore::Follow Follow;
     core::LastServed::Change Kept;
+    UserOp User = {};  // empty for an inbound
   };
-  Result<void> change(const std::shared_ptr<Run>& run, Change change);
-  std::vector<Result<void>> changeAtOnce(const std::shared_ptr<Run>& run, const std::vector<Change>& changes);
+  using Changes = std::vector<std::optional<Change>>;
+  using Calls = std::function<std::vector<Result<void>>(CoreApi&, const std::vector<UserOp>& users)>;
+  Result<void> change(const std::shared_ptr<Run>& run, Change change,
+                      const std::function<Result<void>(CoreApi&)>& call);
+  std::vector<Result<void>> changeAtOnce(const std::shared_ptr<Run>& run, const Changes& changes,
+                                         const Calls& calls);
   bool isCurrent(const std::shared_ptr<Run>& run);
-  void keep(const Run& run, const std::vector<Change>& changes);
+  void keep(const Run& run, const Changes& changes);
   void keepOut(std::int64_t inboundId, std::span<const AccountChange> changes);
   std::vector<Result<void>> changeDistinct(const std::string& protocol, std::int64_t inboundId,
                                            std::span<const AccountChange> changes);
-  static Change addition(const std::string& protocol, const std::string& tag, const json::object& user);
-  static Change removal(const std::string& tag, const std::string& name);
+  static Change addition(const UserOp& user);
+  static Change removal(const UserOp& user);
   std::optional<json::object> admit(Run& run, const std::string& protocol, const json::object& client,
                                     const People& people);
   Result<InboundConfig> admit(Run& run, const InboundConfig& inbound);

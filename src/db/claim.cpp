@@ -6,10 +6,16 @@
 #include <sys/file.h>
 
 #include "base/process/environment.h"
+#include "base/threads/uninterruptible.h"
 #include "db/database.h"
+#include "db/postgres_sessions.h"
 
 namespace db {
 namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto longestRenewal = 5s;
 
 constexpr const char* lastStatement = "SET LOCAL idle_in_transaction_session_timeout = 0";
 
@@ -22,25 +28,42 @@ Result<Descriptor> lockFolder(const std::string& path) {
   return folder;
 }
 
-// The lock belongs to a transaction that stays open, because a connection pooler may keep the session itself
-// for other clients. With the keepalives, the server soon notices that a machine has lost power.
-Result<std::unique_ptr<Handle>> lockSchema(std::unique_ptr<Handle> connection) {
-  TRY(connection->Execute("BEGIN"));
-  TRY(connection->Execute("SET LOCAL lock_timeout = '3s'"));
-  TRY(connection->Execute("SET LOCAL tcp_keepalives_idle = 5"));
-  TRY(connection->Execute("SET LOCAL tcp_keepalives_interval = 5"));
-  const auto locked = connection->Execute(
-      "SELECT pg_advisory_xact_lock(hashtext('running panel'), hashtext(current_schema()))");
-  if (!locked && locked.error().Is(Unreachable)) return tl::unexpected(locked.error());
-  if (!locked)
-    return FailAs(Taken, "another panel is running on this PostgreSQL database: {}", locked.error().Text);
+// `function` takes the lock, alone or shared.
+Result<void> lockSchema(Handle& connection, const char* function) {
+  const auto locked = connection.Execute(
+      fmt::format("SELECT {}(hashtext('running panel'), hashtext(current_schema()))", function));
+  if (locked) return {};
+  if (locked.error().Is(Unreachable)) return tl::unexpected(locked.error());
+  return FailAs(Taken, "another panel is running on this PostgreSQL database: {}", locked.error().Text);
+}
+
+// Begins a transaction that shares the lock. With the keepalives, the server soon notices that a machine has
+// lost power.
+Result<void> begin(Handle& connection) {
+  TRY(connection.Execute("BEGIN"));
+  TRY(connection.Execute("SET LOCAL lock_timeout = '3s'"));
+  TRY(connection.Execute("SET LOCAL tcp_keepalives_idle = 5"));
+  TRY(connection.Execute("SET LOCAL tcp_keepalives_interval = 5"));
+  TRY(lockSchema(connection, "pg_advisory_xact_lock_shared"));
   // This comes last, as the snapshot of a SELECT would stay until the next statement, and VACUUM could remove
   // no dead rows meanwhile.
-  TRY(connection->Execute(lastStatement));
-  return connection;
+  TRY(connection.Execute(lastStatement));
+  return {};
+}
+
+// Fails with Taken unless the transaction is the only one that shares the lock.
+Result<void> checkAlone(Handle& transaction) {
+  TRY(transaction.Execute("SAVEPOINT alone"));
+  TRY(lockSchema(transaction, "pg_advisory_xact_lock"));
+  TRY(transaction.Execute("ROLLBACK TO SAVEPOINT alone"));  // shares the lock again
+  return {};
 }
 
 }  // namespace
+
+// On PostgreSQL the claim is a lock, which belongs to an open transaction, because a connection pooler may
+// keep the session itself for other clients. A panel that starts needs the lock for a moment alone; then it
+// shares it, so that its next transaction can begin before the last one ends, and nobody gets in between.
 
 Result<Claim> Claim::Take(const Environment& environment) {
   Claim claim;
@@ -48,16 +71,43 @@ Result<Claim> Claim::Take(const Environment& environment) {
     claim.folder_ = TRY(lockFolder(environment.GetDBFolderPath()));
     return claim;
   }
-  claim.connect_ = Postgres(environment.GetDBDSN()).Open;
-  claim.transaction_ = TRY(lockSchema(TRY(claim.connect_())));
+  const std::string dsn = environment.GetDBDSN();
+  claim.connect_ = Postgres(dsn).Open;
+  claim.isPooled_ = TRY(IsPooled(dsn));
+  TRY(claim.takeLock());
   return claim;
 }
 
 Result<void> Claim::Keep() {
-  if (!connect_ || (transaction_ && transaction_->Execute(lastStatement))) return {};
+  if (!connect_) return {};
+  if (transaction_ && (isPooled_ ? renew() : transaction_->Execute(lastStatement).has_value())) return {};
   transaction_.reset();
-  transaction_ = TRY(lockSchema(TRY(connect_())));
+  spare_.reset();
+  return takeLock();
+}
+
+Result<void> Claim::takeLock() {
+  std::shared_ptr<Handle> connection = TRY(connect_());
+  TRY(begin(*connection));
+  TRY(checkAlone(*connection));
+  transaction_ = std::move(connection);
   return {};
+}
+
+// Begins the next transaction and ends the last one, for which a pooler that is to stop would wait. Such a
+// pooler doesn't begin the next one any more.
+bool Claim::renew() {
+  using Begun = Result<std::shared_ptr<Handle>>;
+  const auto next = AwaitCall<Begun>(Context().WithTimeout(longestRenewal),
+                                     [connect = connect_, connection = spare_]() mutable -> Begun {
+                                       if (!connection) connection = TRY(connect());
+                                       TRY(begin(*connection));
+                                       return connection;
+                                     });
+  const bool wasHeld = transaction_->Execute("COMMIT").has_value();
+  if (!wasHeld || !next || !*next) return false;
+  spare_ = std::exchange(transaction_, **next);
+  return true;
 }
 
 }  // namespace db

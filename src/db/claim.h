@@ -25,15 +25,20 @@ class Claim {
   // The claim ends with this object and with the process.
   static Result<Claim> Take(const Environment& environment);
 
-  // Takes the claim again if it was lost, as when the PostgreSQL server has restarted. Call it now and then.
-  // Fails with Taken if another panel has it by now. Until then both write: the claim is there to refuse a
-  // second panel at its start, not to guard each write.
+  // Takes the claim again if it was lost, as when the PostgreSQL server has restarted. Call it every few
+  // seconds, as a connection pooler can't stop in between. Fails with Taken if another panel has it by now.
+  // Until then both write: the claim is there to refuse a second panel at its start, not to guard each write.
   Result<void> Keep();
 
  private:
+  Result<void> takeLock();
+  bool renew();
+
   Descriptor folder_;
   std::function<Result<std::unique_ptr<Handle>>()> connect_;  // empty on SQLite
-  std::unique_ptr<Handle> transaction_;
+  bool isPooled_ = false;
+  std::shared_ptr<Handle> transaction_;
+  std::shared_ptr<Handle> spare_;  // the connection of the transaction before
 };
 
 }  // namespace db

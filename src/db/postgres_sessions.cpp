@@ -5,10 +5,11 @@
 namespace db {
 
 Result<void> FreeTables(Handle& connection) {
-  // A backup, for example, has only read them, but keeps them from being replaced until it ends.
+  // A backup, for example, has only read them, but keeps them from being replaced until it ends. The server's
+  // own processes have no user. An ordinary role learns no more than name and program of others' sessions.
   const auto users = [](bool arePanel) {
     return fmt::format(
-        " FROM pg_stat_activity WHERE backend_type = 'client backend' AND pid <> pg_backend_pid() AND "
+        " FROM pg_stat_activity WHERE usesysid IS NOT NULL AND pid <> pg_backend_pid() AND "
         "(usename = current_user AND application_name = current_setting('application_name')) = {} AND "
         "pid IN (SELECT pid FROM pg_locks JOIN pg_class ON oid = relation WHERE "
         "relnamespace = current_schema()::regnamespace AND "

@@ -5,6 +5,7 @@
 
 #include "base/process/child_process.h"
 #include "base/text/text.h"
+#include "db/database.h"
 
 namespace db {
 namespace {
@@ -49,6 +50,12 @@ Result<PgConnection> connectionOf(const std::string& dsn) {
   return connection;
 }
 
+// Asks for a text of the session that the panel has with this DSN.
+Result<std::string> ask(const std::string& dsn, const std::string& expression) {
+  const auto connection = TRY(Postgres(dsn).Open());
+  return TRY(connection->Query<std::string>("SELECT " + expression)).at(0);
+}
+
 // The server's details of an error quote the failing row, which may hold secrets.
 std::string withoutRows(std::string_view errors) {
   return Trim(errors.substr(0, std::min(errors.find("\nDETAIL:"), errors.find("\nCONTEXT:"))));
@@ -91,9 +98,10 @@ Result<PgConnection> PgConnEnv(const std::string& dsn) {
 
 Result<void> DumpPostgres(const Context& context, const std::string& dsn, const std::string& destination) {
   const PgConnection connection = TRY(connectionOf(dsn));
-  const std::vector<std::string> arguments = {"--format=custom", "--no-owner",        "--no-privileges",
-                                              "--dbname",        connection.Database, "--file",
-                                              destination};
+  const std::string schema = TRY(ask(dsn, "quote_ident(current_schema())"));
+  const std::vector<std::string> arguments = {
+      "--format=custom", "--no-owner",        "--no-privileges", "--table=" + schema + ".*",
+      "--dbname",        connection.Database, "--file",          destination};
   const Finished finished = TRY(runTool(context, pgDump, arguments, connection.Environment));
   if (finished.Status == 0) return {};
   auto error = Fail("pg_dump failed: {}: {}", finished.Describe(), Trim(finished.Errors));
@@ -116,9 +124,10 @@ Result<std::set<std::string>> InspectPostgresArchive(Handle& database, const std
 
 Result<void> RestorePostgres(const std::string& dsn, const std::string& archive) {
   const PgConnection connection = TRY(connectionOf(dsn));
+  const std::string schema = TRY(ask(dsn, "current_schema()"));
   const std::vector<std::string> arguments = {
-      "--clean",  "--if-exists",       "--no-owner", "--no-privileges", "--single-transaction",
-      "--dbname", connection.Database, archive};
+      "--clean",  "--if-exists", "--no-owner", "--no-privileges",   "--single-transaction",
+      "--schema", schema,        "--dbname",   connection.Database, archive};
   const Context patience = Context().WithTimeout(longestRestore);
   const Finished finished = TRY(runTool(patience, pgRestore, arguments, connection.Environment));
   if (finished.Status == 0) return {};

@@ -1,4 +1,5 @@
-// Archives of a whole PostgreSQL database, made and restored by pg_dump and pg_restore from the search path.
+// Archives of the schema that holds the panel's tables, made and restored by pg_dump and pg_restore from the
+// search path. The database may hold others, which the panel can't even read.
 //
 // The programs get the connection through their environment, never on their command line. Error messages
 // contain no part of the DSN.
@@ -30,7 +31,8 @@ Result<void> DumpPostgres(const Context& context, const std::string& dsn, const 
 // put into the schema that `database` uses. Fails if the archive is damaged or too new for pg_restore.
 Result<std::set<std::string>> InspectPostgresArchive(Handle& database, const std::string& archive);
 
-// Replaces everything that the archive holds, in one transaction. It waits for other open transactions.
+// Replaces the tables that the archive holds, in one transaction. The schema itself stays, with what others
+// have in it. It waits for other open transactions.
 Result<void> RestorePostgres(const std::string& dsn, const std::string& archive);
 
 // Explains why the pg_restore of `version`, which may be "", printed `errors` for an archive.

@@ -1,18 +1,10 @@
 #include "host/keys.h"
 
 #include "base/text/text.h"
-#include "core/program/executable.h"
+#include "core/program/key_pair.h"
 
 namespace host {
 namespace {
-
-// "PrivateKey: A" and "Password: B". The labels change between versions of the core.
-template <class Pair>
-Result<Pair> parseXrayKeyPairOutput(const std::vector<std::string>& lines) {
-  if (lines.size() < 2 || !lines[0].contains(':') || !lines[1].contains(':'))
-    return Fail("unexpected key generator output\n");
-  return Pair{Trim(Split(lines[0], ':')[1]), Trim(Split(lines[1], ':')[1])};
-}
 
 std::string unquoted(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of("\" "), text.size()));
@@ -120,16 +112,18 @@ Result<std::vector<std::string>> KeyGenerator::linesOf(std::vector<std::string> 
   return Split(finished.Output, '\n');
 }
 
-Result<X25519Response> KeyGenerator::GetNewX25519Cert() const {
-  return parseXrayKeyPairOutput<X25519Response>(TRY(linesOf({"x25519"})));
+template <class Pair>
+Result<Pair> KeyGenerator::newPair(const char* kind) const {
+  core::KeyPair pair = TRY(core::MakeKeyPair(context_, environment_, kind));
+  return Pair{std::move(pair.Secret), std::move(pair.Public)};
 }
 
-Result<MLDSA65Response> KeyGenerator::GetNewmldsa65() const {
-  return parseXrayKeyPairOutput<MLDSA65Response>(TRY(linesOf({"mldsa65"})));
-}
+Result<X25519Response> KeyGenerator::GetNewX25519Cert() const { return newPair<X25519Response>("x25519"); }
+
+Result<MLDSA65Response> KeyGenerator::GetNewmldsa65() const { return newPair<MLDSA65Response>("mldsa65"); }
 
 Result<MLKEM768Response> KeyGenerator::GetNewmlkem768() const {
-  return parseXrayKeyPairOutput<MLKEM768Response>(TRY(linesOf({"mlkem768"})));
+  return newPair<MLKEM768Response>("mlkem768");
 }
 
 Result<EchResponse> KeyGenerator::GetNewEchCert(const std::string& serverName) const {

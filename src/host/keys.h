@@ -66,6 +66,8 @@ class KeyGenerator {
   Result<VlessEncResponse> GetNewVlessEnc() const;
 
  private:
+  template <class Pair>
+  Result<Pair> newPair(const char* kind) const;
   Result<std::vector<std::string>> linesOf(std::vector<std::string> arguments) const;
 
   const Environment& environment_;

@@ -28,6 +28,7 @@ std::span<const Field> Node::Fields() {
       Column<&Node::OutboundTag>("outbound_tag", "outboundTag"),
       Column<&Node::Guid>("guid", "guid").Indexes(),
       Column<&Node::DataId>("data_id", nullptr),
+      Column<&Node::HasOtherCalendar>("has_other_calendar", nullptr),
       Column<&Node::Status>("status", "status"),
       Column<&Node::LastHeartbeat>("last_heartbeat", "lastHeartbeat").Means(InUnixSeconds),
       Column<&Node::LatencyMs>("latency_ms", "latencyMs"),

@@ -51,6 +51,7 @@ struct Node : NodeHealth {
   std::string OutboundTag;
   std::string Guid;
   std::string DataId;  // see store::NoteNodeData
+  bool HasOtherCalendar = false;  // than this panel, which therefore renews the node's clients itself
   std::string Status = "unknown";  // "unknown", "online", "offline"
 
   bool ConfigDirty = false;  // changes of its inbounds have yet to be pushed to it

@@ -33,8 +33,9 @@ bool isLogin(const Alert& alert) {
 }
 
 // Returns the last of them, with the names of all.
-Alert combine(const std::vector<Alert>& alerts) {
-  Alert all = alerts.back();
+template <class Letter>
+Letter combine(const std::vector<Letter>& alerts) {
+  Letter all = alerts.back();
   const auto subject = SubjectOf(all);
   if (!subject || alerts.size() == 1) return all;
   std::vector<std::string> names;
@@ -46,16 +47,6 @@ Alert combine(const std::vector<Alert>& alerts) {
   names.resize(names.size() - unnamed);
   all.Facts = {{*subject, Join(names, ", ") + (unnamed ? fmt::format(" (+{})", unnamed) : "")}};
   return all;
-}
-
-void drop(const Addressee& to, std::deque<Alert>& waiting) {
-  auto alert = std::find_if(waiting.rbegin(), waiting.rend(), std::mem_fn(&Alert::IsByStranger));
-  if (alert == waiting.rend()) {
-    logger::Warning("too many alerts wait for {}, the oldest is dropped", to.Address);
-    waiting.pop_front();
-  } else {
-    waiting.erase(std::prev(alert.base()));
-  }
 }
 
 struct StoredFact {
@@ -74,18 +65,20 @@ struct StoredAlert {
   std::int64_t About = 0;
   std::vector<StoredFact> Facts;
   UnixMs Time = 0;
+  UnixMs Waited = 0;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&StoredAlert::Channel>("channel"),
-                                       Key<&StoredAlert::Address>("address"),
-                                       Key<&StoredAlert::About>("about"),
-                                       Nested<&StoredAlert::Facts>("facts"), Key<&StoredAlert::Time>("time")};
+    static constexpr Field fields[] = {
+        Key<&StoredAlert::Channel>("channel"), Key<&StoredAlert::Address>("address"),
+        Key<&StoredAlert::About>("about"),     Nested<&StoredAlert::Facts>("facts"),
+        Key<&StoredAlert::Time>("time"),       Key<&StoredAlert::Waited>("waited")};
     return fields;
   }
 };
 
-StoredAlert toStore(const Addressee& to, const Alert& alert) {
-  StoredAlert stored{static_cast<int>(to.Channel), to.Address, static_cast<int>(alert.About), {}, alert.Time};
+StoredAlert toStore(const Addressee& to, const Alert& alert, UnixMs waited) {
+  StoredAlert stored{
+      static_cast<int>(to.Channel), to.Address, static_cast<int>(alert.About), {}, alert.Time, waited};
   for (const auto& [what, value] : alert.Facts) stored.Facts.push_back({static_cast<int>(what), value});
   return stored;
 }
@@ -119,12 +112,24 @@ void Outbox::End() {
   tasks.reset();
 }
 
-void Outbox::Post(const Addressee& to, Alert alert) {
+void Outbox::Post(const Addressee& to, Alert alert) { post(to, {std::move(alert), clock_()}); }
+
+void Outbox::post(const Addressee& to, Letter letter) {
   const std::lock_guard lock(mutex_);
   Queue& queue = queues_[to];
-  queue.Waiting.push_back(std::move(alert));
+  queue.Waiting.push_back(std::move(letter));
   if (queue.Waiting.size() > longestQueue) drop(to, queue.Waiting);
   startWorker(to, queue);
+}
+
+void Outbox::drop(const Addressee& to, std::deque<Letter>& waiting) {
+  auto alert = std::find_if(waiting.rbegin(), waiting.rend(), std::mem_fn(&Alert::IsByStranger));
+  if (alert == waiting.rend()) {
+    logger::Warning("too many alerts wait for {}, the oldest is dropped", to.Address);
+    waiting.pop_front();
+  } else {
+    waiting.erase(std::prev(alert.base()));
+  }
 }
 
 void Outbox::startWorker(const Addressee& to, Queue& queue) {
@@ -164,7 +169,7 @@ bool Outbox::isDone(const Context& context, Queue& queue) {
 }
 
 // Returns what is due, if anything is.
-std::optional<Alert> Outbox::take(const Addressee& to) {
+std::optional<Outbox::Letter> Outbox::take(const Addressee& to) {
   const std::lock_guard lock(mutex_);
   Queue& queue = queues_[to];
   giveUpOld(to, queue);
@@ -181,7 +186,7 @@ std::optional<Alert> Outbox::take(const Addressee& to) {
     queue.Waiting.erase(next);
     return queue.UnderWay;
   }
-  std::vector<Alert> alike;
+  std::vector<Letter> alike;
   std::ranges::copy_if(queue.Waiting, std::back_inserter(alike), isAlike);
   std::erase_if(queue.Waiting, isAlike);
   queue.UnderWay = combine(alike);
@@ -191,18 +196,18 @@ std::optional<Alert> Outbox::take(const Addressee& to) {
 void Outbox::giveUpOld(const Addressee& to, Queue& queue) const {
   const UnixMs now = clock_();
   const auto dropped = std::erase_if(
-      queue.Waiting, [&](const Alert& alert) { return !IsRecent(now, alert.Time, longestLife); });
+      queue.Waiting, [&](const Letter& letter) { return !IsRecent(now, letter.Since, longestLife); });
   if (dropped) logger::Warning("{} alerts for {} have not arrived for hours", dropped, to.Address);
 }
 
-void Outbox::settle(const Addressee& to, Alert alert, bool hasArrived) {
+void Outbox::settle(const Addressee& to, Letter letter, bool hasArrived) {
   const std::lock_guard lock(mutex_);
   Queue& queue = queues_[to];
   queue.UnderWay.reset();
   // Last, so that one which can't be sent as it is holds up no other.
-  if (!hasArrived) return queue.Waiting.push_back(std::move(alert));
+  if (!hasArrived) return queue.Waiting.push_back(std::move(letter));
   const UnixMs now = clock_();
-  Pace& pace = queue.Paces[alert.About];
+  Pace& pace = queue.Paces[letter.About];
   if (!IsRecent(now, pace.Last, quietTime)) pace = {};
   pace.Last = now;
   if (++pace.Sent < mostSingles) return;
@@ -216,8 +221,11 @@ Result<void> Outbox::Store(const std::string& path) const {
   {
     const std::lock_guard lock(mutex_);
     for (const auto& [to, queue] : queues_) {
-      if (queue.UnderWay) alerts.push_back(toStore(to, *queue.UnderWay));
-      for (const Alert& alert : queue.Waiting) alerts.push_back(toStore(to, alert));
+      const auto add = [&, &to = to](const Letter& letter) {
+        alerts.push_back(toStore(to, letter, clock_() - letter.Since));
+      };
+      if (queue.UnderWay) add(*queue.UnderWay);
+      std::ranges::for_each(queue.Waiting, add);
     }
   }
   if (!alerts.empty()) return WriteFile(path, ToJson(alerts).Text, 0600);
@@ -233,7 +241,8 @@ Result<void> Outbox::Load(const std::string& path) {
   std::filesystem::remove(path, error);
   for (const StoredAlert& stored : TRY(ListFromJson<StoredAlert>(*text)))
     if (std::cmp_less(stored.About, Occasions))  // a newer panel may know more
-      Post({static_cast<Channel>(stored.Channel), stored.Address}, fromStored(stored));
+      post({static_cast<Channel>(stored.Channel), stored.Address},
+           {fromStored(stored), clock_() - stored.Waited});
   return {};
 }
 

@@ -29,7 +29,8 @@ struct Addressee {
 
 class Outbox {
  public:
-  // Returns false if the context ended first.
+  // `clock` tells ages alone, so it should be one that nobody can set. Sleep returns false if the context
+  // ended first.
   using Sleep = std::function<bool(const Context&, std::chrono::milliseconds)>;
   explicit Outbox(Clock clock, Sleep sleep = &Context::Sleep)
       : clock_(std::move(clock)), sleep_(std::move(sleep)) {}
@@ -54,6 +55,10 @@ class Outbox {
   Result<void> Load(const std::string& path);
 
  private:
+  struct Letter : Alert {
+    UnixMs Since = 0;  // when it began to wait
+  };
+
   // How often one occasion is told.
   struct Pace {
     int Sent = 0;  // in a row
@@ -61,17 +66,19 @@ class Outbox {
     UnixMs Next = 0;
   };
   struct Queue {
-    std::deque<Alert> Waiting;
-    std::optional<Alert> UnderWay;
+    std::deque<Letter> Waiting;
+    std::optional<Letter> UnderWay;
     std::map<Occasion, Pace> Paces;
     bool IsServed = false;
   };
 
   void serve(const Context& context, const Addressee& to);
   bool isDone(const Context& context, Queue& queue);
-  std::optional<Alert> take(const Addressee& to);
+  void post(const Addressee& to, Letter letter);
+  std::optional<Letter> take(const Addressee& to);
   void giveUpOld(const Addressee& to, Queue& queue) const;
-  void settle(const Addressee& to, Alert alert, bool hasArrived);
+  void settle(const Addressee& to, Letter letter, bool hasArrived);
+  static void drop(const Addressee& to, std::deque<Letter>& waiting);
   void startWorker(const Addressee& to, Queue& queue);
 
   const Clock clock_;

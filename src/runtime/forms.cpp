@@ -1,22 +1,16 @@
 #include "runtime/forms.h"
 
 #include "core/assembly/inbound_config.h"
-#include "model/stream/rules.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/traffic/rows.h"
 
 namespace runtime {
 namespace {
 
-bool mayHaveFallbacks(const Inbound& inbound) {
-  if (inbound.Protocol != "vless" && inbound.Protocol != "trojan") return false;
-  const auto stream = ParseJson(inbound.StreamSettings.Text);
-  return stream && StreamSupportsFallbacks(*stream);
-}
-
 // Returns whether the inbound has stored fallbacks. If not, any "fallbacks" in its settings are kept.
 Result<bool> mergeFallbacks(db::Handle& handle, const Inbound& inbound, json::object& settings) {
-  if (!mayHaveFallbacks(inbound)) return false;
+  if (!store::MayHaveFallbacks(inbound.Protocol, ParseJson(inbound.StreamSettings.Text).value_or(nullptr)))
+    return false;
   json::array fallbacks = TRY(store::BuildFallbacksJSON(handle, inbound.Id));
   if (fallbacks.empty()) return false;
   settings["fallbacks"] = std::move(fallbacks);

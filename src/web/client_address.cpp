@@ -55,7 +55,7 @@ std::string ClientAddress(const Request& request, std::string_view trusted) {
   if (!IsTrustedProxy(peer, trusted)) return peer;
   const std::string real = extractAddress(request.JoinedHeader("X-Real-IP"));
   const std::string forwarded = forwardedFor(request.JoinedHeader("X-Forwarded-For"), trusted);
-  if (!real.empty() && !forwarded.empty() && real != forwarded) return peer;
+  if (!real.empty() && !forwarded.empty() && real != forwarded && !IsTrustedProxy(real, trusted)) return peer;
   if (!forwarded.empty()) return forwarded;
   return real.empty() ? peer : real;
 }

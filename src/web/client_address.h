@@ -10,8 +10,9 @@ namespace web {
 
 bool IsTrustedProxy(std::string_view address, std::string_view trusted);
 
-// Uses X-Forwarded-For or X-Real-IP, and the connection's peer if neither is present or they disagree.
-// Returns "unknown" if the request has no valid peer address.
+// Uses X-Forwarded-For or X-Real-IP, and the connection's peer if neither is present or they disagree. An
+// X-Real-IP that is itself a trusted proxy doesn't count then: it is another one on the way. Returns
+// "unknown" if the request has no valid peer address.
 std::string ClientAddress(const Request& request, std::string_view trusted);
 
 // Returns what counts as one client in limits: an IPv4 address itself, and the first 64 bits of an IPv6

@@ -18,8 +18,8 @@ Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router
                      hooks, storage.Now),
       Directory(storage.Database, storage.Writer, InboundClients, ClientLocks, Tombstones, core.Template,
                 hooks, storage.Now),
-      BulkClients(storage.Database, storage.Writer, InboundClients, ClientLocks, Tombstones, hooks,
-                  storage.Now),
+      BulkClients(storage.Database, storage.Writer, InboundClients, ClientLocks, Tombstones, storage.Settings,
+                  hooks, storage.Now),
       ClientResets(storage.Database, storage.Writer, ClientLocks, hooks),
       ClientTransfer(storage.Database, storage.Writer, storage.Settings, BulkClients, ClientLocks, Tombstones,
                      hooks, storage.Now),
@@ -37,6 +37,7 @@ Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router
                 .Locks = Locks,
                 .ClientLocks = ClientLocks,
                 .Certificates = Certificates,
+                .Environment = storage.Environment,
                 .KernelModeLacks = [&servers] { return servers.KernelReadiness.Lacks(); },
                 .HoldsPort =
                     [&servers](std::int64_t id, std::int64_t port) {

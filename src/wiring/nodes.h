@@ -25,6 +25,7 @@ struct Nodes {
   nodes::NodeHeartbeatJob HeartbeatJob;
   nodes::Merger Merger;
   nodes::Copies Copies;
+  nodes::ToldCalendars ToldCalendars;
   nodes::NodeSync Sync;
   nodes::NodeTrafficSyncJob TrafficSyncJob;
   web::ChangingAnswers Reports;  // that this panel gives as a node

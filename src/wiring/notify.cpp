@@ -32,7 +32,7 @@ notify::telegram::BotApi::Sources telegramTransport(const Wings& wings) {
 // keep this one alive for a while. The outbox goes over to the new one, so that only the first Stop may end
 // it. Once `life_` has ended, no reload starts a bot: ReloadDiscord and Stop take turns by `reloading_`.
 Notify::Notify(Wings& wings, const web::Languages& languages, notify::Outbox& outbox,
-               notify::telegram::BotMemory& telegramMemory)
+               notify::telegram::BotMemory& telegramMemory, notify::ReportNotes& discordReport)
     : Email(wings.Storage.Settings, wings.Storage.Now),
       Discord(
           {.Settings = wings.Storage.Settings,
@@ -48,6 +48,7 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::Outbox& ou
                      .Monitor = wings.Host.Monitor,
                      .Backups = wings.Upkeep.Backups,
                      .Discord = Discord,
+                     .Notes = discordReport,
                      .Now = wings.Storage.Now},
       TelegramSources{.Environment = wings.Storage.Environment,
                       .Database = wings.Storage.Database,

@@ -14,9 +14,9 @@
 namespace wiring {
 
 struct Notify {
-  // The languages, the outbox and the bot's memory must outlive it, and whoever still sends.
+  // The languages, the outbox, the bot's memory and the notes must outlive it, and whoever still sends.
   Notify(Wings& wings, const web::Languages& languages, notify::Outbox& outbox,
-         notify::telegram::BotMemory& telegramMemory);
+         notify::telegram::BotMemory& telegramMemory, notify::ReportNotes& discordReport);
   ~Notify() { Stop(); }
 
   // Has all channels told of the events from now on, and of what has not arrived yet.

@@ -1,5 +1,7 @@
 #include "wiring/storage.h"
 
+#include <filesystem>
+
 #include "base/time/timekeeper.h"
 #include "store/schema/init.h"
 
@@ -22,6 +24,9 @@ Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment)
   const auto source = store::FindDatabase(environment);
   if (!source) return Wrap(source.error(), "Error initializing database");
   const auto keeper = std::make_shared<Timekeeper>(environment.GetDBFolderPath() + "/clock");
+  // Earlier versions kept this file for a full disk, on which the database now needs the room for its update.
+  std::error_code ignored;
+  std::filesystem::remove(environment.GetDBFolderPath() + "/disk-reserve", ignored);
   auto storage = std::make_unique<Storage>(environment, *std::move(codec), *source, SystemClock,
                                            [keeper] { return keeper->Look(); });
   if (const auto ready = store::InitDB(storage->Database); !ready)

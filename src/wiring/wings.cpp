@@ -65,6 +65,7 @@ void Wings::forgetRows() {
   Runtime.Router.InvalidateNodes();
   Nodes.Tree.RetainEnabledNodeDescendants({});
   Nodes.Copies.Forget();
+  Nodes.ToldCalendars.Forget();
   Subscriptions.Inbounds.PurgeAll();
   Subscriptions.Fetches.Forget();
   Changes.Devices.ForgetSightings();

@@ -20,7 +20,8 @@ TEST_P(JobsTest, APanelWithoutACoreHasItsFolderReadyAndWaitsQuietly) {
   EXPECT_TRUE(std::filesystem::is_directory(variables.at("TOLVI_BIN_FOLDER")));
 
   web::Hub hub(panel.Wings.Storage.Now);
-  wiring::Notify notify(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory);
+  wiring::Notify notify(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory,
+                        panel.DiscordReport);
   const auto runJobs = [&] {
     panel.Wings.Core.Xray.MayLack("an inbound");
     for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) job.Run(Context());
@@ -35,7 +36,8 @@ TEST_P(JobsTest, ADomainIsTakenBackIfNobodyComesUnderIt) {
   test::RunningPanel& running = StartPanel();
   app::Panel& panel = *running.Panel;
   web::Hub hub(panel.Wings.Storage.Now);
-  wiring::Notify notify(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory);
+  wiring::Notify notify(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory,
+                        panel.DiscordReport);
   const auto endTrial = [&] {
     for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify))
       if (job.Name == std::string_view("new domain")) job.Run(Context());

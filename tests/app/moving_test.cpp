@@ -34,15 +34,22 @@ class MovingTest : public test::NodePanelsTest {
     settle(*master_);
   }
 
-  void settle(const RunningPanel& panel, int runs = 4) const {
+  void settle(const RunningPanel& panel, int runs = 4) const { settle(panel, ids_, runs); }
+  void settle(const RunningPanel& panel, const std::vector<std::int64_t>& ids, int runs = 4) const {
     for (int i = 0; i < runs; ++i) {
       for (const RunningPanel* one : std::array<const RunningPanel*, 3>{&panel, node_, second_})
         one->Panel->Wings.Traffic.Charge.EnforceLimits();
-      for (const std::int64_t id : ids_) {
+      for (const std::int64_t id : ids) {
         probe(panel, id);
         panel.Panel->Wings.Nodes.Sync.Run(Context(), id, {.GlobalTraffic = true});
       }
     }
+  }
+
+  void addClient(const std::string& email, const std::vector<std::int64_t>& inbounds) const {
+    call(*master_, "/clients/add",
+         {{"client", {{"email", email}, {"enable", true}, {"totalGB", 1000}}},
+          {"inboundIds", json::value_from(inbounds)}});
   }
 
   // Adds a client on the main server and a node, one on a node alone, and one on two nodes.
@@ -99,10 +106,16 @@ class MovingTest : public test::NodePanelsTest {
   // The nodes serve on.
   void endMainServer() {
     master_->Panel.reset();
-    for (const auto& [panel, email] :
-         {std::pair(node_, "idle-0"), {node_, "spent-0"}, {node_, "spent-2"}, {second_, "spent-2"}}) {
-      use(*panel, email, 3);
-      used_[email] += 3;
+    for (const auto& [panel, email] : {std::pair(node_, "idle-0"),
+                                       {node_, "spent-0"},
+                                       {node_, "spent-2"},
+                                       {second_, "spent-2"},
+                                       {node_, "spreads"},
+                                       {second_, "spreads"},
+                                       {node_, "again"},
+                                       {second_, "again"}}) {
+      use(*panel, email, 7);
+      used_[email] += 7;
     }
   }
 
@@ -120,7 +133,12 @@ class MovingTest : public test::NodePanelsTest {
     for (const char* name : {"spent", "spent-more", "spent-off"}) useEverywhere(name, 100);
     const UnixMs soon = SystemClock() + 5000;
     for (const char* name : {"renewed", "renewed-longer", "renewed-off"}) addClients(name, soon, 30);
-    settle(*master_, 1);
+    addClient("spreads", {far_[0]});
+    addClient("again", far_);
+    settle(*master_, 2);
+    for (const RunningPanel* node : {node_, second_}) use(*node, "again", 30);
+    use(*node_, "spreads", 10);
+    settle(*master_, 2);
     const std::string backup =
         test::Ask(master_->Port, "GET /panel/api/server/getDb", master_->Authorization).Body;
     const auto isDue = [](const RunningPanel* panel) {
@@ -129,6 +147,10 @@ class MovingTest : public test::NodePanelsTest {
     while (std::ranges::any_of(std::array{master_, node_, second_}, isDue)) settle(*master_, 1);
 
     addClients("new", now + 9 * day);
+    call(*master_, "/clients/spreads/attach", {{"inboundIds", {far_[1]}}});
+    call(*master_, "/clients/del/again", {});
+    settle(*master_);
+    addClient("again", far_);
     call(*master_, "/clients/bulkAdjust", {{"emails", named({"longer", "renewed-longer"})}, {"addDays", 30}});
     call(*master_, "/clients/bulkAdjust", {{"emails", named({"more"})}, {"addBytes", 500}});
     call(*master_, "/clients/bulkDisable", {{"emails", named({"off", "renewed-off"})}});
@@ -141,6 +163,10 @@ class MovingTest : public test::NodePanelsTest {
     settle(*master_);
     useEverywhere("spent", 40);
     useEverywhere("spent-more", 120);
+    for (const char* email : {"spreads", "again"}) {
+      use(*node_, email, 1);
+      use(*second_, email, 2);
+    }
     call(*master_, "/clients/bulkDisable", {{"emails", named({"spent-off"})}});
     settle(*master_);
     for (const RunningPanel* panel : {master_, node_, second_}) paid_.push_back(paidAt(*panel));
@@ -211,10 +237,15 @@ TEST_P(MovingTest, ABackupRestoredOnThePageTakesNothingBackWhetherTheOldServerRu
   expectPaid(*master_);
 
   endMainServer();
-  RunningPanel& last = StartPanel(On(GetParam()));
-  restoreOnThePage(last, backup, master_->Authorization);
-  settle(last);
-  expectPaid(last);
+  spare.Panel.reset();
+  for (const std::int64_t first : ids_) {  // the other node is reached later
+    RunningPanel& last = StartPanel(On(GetParam()));
+    restoreOnThePage(last, backup, master_->Authorization);
+    settle(last, std::vector{first});
+    settle(last);
+    expectPaid(last);
+    last.Panel.reset();
+  }
 }
 
 TEST_P(MovingTest, ABackupRestoredByHandTakesNothingBackOnceTheOldServerHasEnded) {

@@ -108,7 +108,7 @@ TEST_P(NodeSyncTest, OnePanelLeadsAnother) {
   EXPECT_EQ(stateOf(*node_), atRest[1]);
 }
 
-TEST_P(NodeSyncTest, WhoeverAddsAClientInTheFirstSecondsOfAnOutageIsTold) {
+TEST_P(NodeSyncTest, WhoeverChangesAClientInTheFirstSecondsOfAnOutageIsTold) {
   const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
   sync(id_);
   const auto waits = [&](const char* email) {
@@ -117,9 +117,14 @@ TEST_P(NodeSyncTest, WhoeverAddsAClientInTheFirstSecondsOfAnOutageIsTold) {
     EXPECT_EQ(answer.at("success"), true) << answer;
     return answer.contains("nodePending");
   };
+  const auto resetWaits = [&] {
+    return master_->Post("/clients/resetTraffic/ann", {}).contains("nodePending");
+  };
   EXPECT_FALSE(waits("ann"));
+  EXPECT_FALSE(resetWaits());
   wire_->Now = Wire::State::CutOff;
-  EXPECT_TRUE(waits("bob")) << "though no heartbeat has failed yet";
+  EXPECT_TRUE(resetWaits()) << "though no heartbeat has failed yet";
+  EXPECT_TRUE(waits("bob"));
   wire_->Now = Wire::State::Sound;
   sync(id_);
   EXPECT_FALSE(waits("eve"));

@@ -28,6 +28,7 @@
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/postgres_relay.h"
+#include "support/small_disk.h"
 #include "support/small_server.h"
 #include "support/standin_core.h"
 #include "support/temporary_folder.h"
@@ -92,6 +93,7 @@ TEST_P(ProgramTest, AnswersCommands) {
   ASSERT_TRUE(WriteFile(folder + "/certificate", pair.CertificatePem));
   ASSERT_TRUE(WriteFile(folder + "/key", pair.KeyPem));
   ASSERT_TRUE(WriteFile(folder + "/empty", ""));
+  ASSERT_TRUE(db::Database(db::Sqlite(folder + "/shop.db")).Execute("CREATE TABLE orders(id INTEGER)"));
 
   const struct {
     std::vector<std::string> Words;
@@ -149,6 +151,7 @@ TEST_P(ProgramTest, AnswersCommands) {
       {{"migrate-db", "-restore", folder + "/empty", "-dst", folder + "/new.db"},
        1,
        "the dump holds no table"},
+      {{"migrate-db", "-restore", folder + "/shop.db", "-dst", folder + "/new.db"}, 1, "not a korvo panel"},
       {{"migrate-db", "-dump", folder + "/dump", "-src", folder + "/key"}, 1, "file is not a database"},
       {{"pgclient", "x"}, 2, "major version"},
   };
@@ -251,6 +254,22 @@ TEST_P(ProgramTest, DumpsAndRestoresADatabase) {
   variables["TOLVI_DB_FOLDER"] = folder + "-new";
   variables["TOLVI_DB_TYPE"] = "";
   EXPECT_THAT(Call({"setting", "-show"}).Output, HasSubstr("webDomain: kept.org"));
+}
+
+TEST_P(ProgramTest, UpdatesADatabaseOnAFullDisk) {
+  const test::SmallDisk disk("size=64m");
+  if (!disk || GetParam() == test::Engine::Postgres) GTEST_SKIP() << "not root, or has no disk of its own";
+  variables["TOLVI_DB_FOLDER"] = disk.Path();
+  ASSERT_EQ(Call({"setting", "-webDomain", "kept.org"}).Status, 0);
+  const std::string reserve = disk.Path() + "/disk-reserve";  // of an earlier version
+  ASSERT_TRUE(WriteFile(reserve, std::string(8 << 20, 'x')));
+  ASSERT_TRUE(db::Database(db::Sqlite(disk.Path() + "/tolvi.db")).Execute("DROP TABLE made_changes"));
+  std::ofstream logs(disk.Path() + "/logs");
+  while (logs << std::string(4096, 'x') << std::flush) {
+  }
+  const Finished shown = Call({"setting", "-show"});
+  EXPECT_THAT(shown.Output, HasSubstr("webDomain: kept.org")) << shown.Errors;
+  EXPECT_FALSE(std::filesystem::exists(reserve));
 }
 
 // As the page and the bots hand it out.

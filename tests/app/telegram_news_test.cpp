@@ -1,6 +1,7 @@
 // What the Telegram bot says by itself, and what admins send through it to all clients.
 #include "app/telegram_fixture.h"
 #include "base/encoding/encoding.h"
+#include "base/files/files.h"
 #include "notify/telegram/reports/ended_clients.h"
 #include "notify/telegram/reports/nightly.h"
 #include "store/directory/rows.h"
@@ -258,6 +259,35 @@ TEST_P(TelegramNewsTest, ARestartDuringTheReportLeavesNoAdminWithoutIt) {
   ASSERT_TRUE(Panel->Panel->Restart());
   Anna.WaitFor("Date&Time");
   Ben.WaitFor("Date&Time");
+}
+
+TEST_P(TelegramNewsTest, AReportThatFellIntoARestartComesOnceAfterwards) {
+  for (test::Person* person : {&Anna, &Ben}) {
+    person->Say("/id");
+    person->WaitFor("Your ID");
+  }
+  Save({{"tgBotChatId", "42, 43"}});
+  const auto count = [](const test::Person& person) {
+    const std::string chat = person.Read();
+    int reports = 0;
+    for (std::size_t i = 0; (i = chat.find("Date&Time", i)) != chat.npos; ++i) ++reports;
+    return reports;
+  };
+  const auto restart = [&](UnixMs lastReport, const std::string& parts) {
+    Panel->Panel.reset();
+    ASSERT_TRUE(WriteFile(Panel->Environment.GetDBFolderPath() + "/telegram-report",
+                          std::to_string(lastReport) + "\n" + parts));
+    Panel->Panel = app::Panel::Open(Panel->Environment, {}).value();
+    ASSERT_TRUE(Panel->Panel->Start());
+  };
+  constexpr UnixMs day = 86'400'000;
+  restart(SystemClock() - 5 * day, "");
+  EXPECT_TRUE(Telegram.Until([&] { return count(Anna) == 1 && count(Ben) == 1; }));
+
+  // The panel was killed between the two.
+  restart(SystemClock(), "+chat 42\n+chat 43\n-chat 42\n");
+  EXPECT_TRUE(Telegram.Until([&] { return count(Ben) == 2; }));
+  EXPECT_EQ(count(Anna), 1);
 }
 
 TEST_ON_BOTH_ENGINES(TelegramNewsTest);

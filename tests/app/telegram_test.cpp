@@ -276,7 +276,7 @@ TEST_P(TelegramBotTest, NobodyReachesTheClientsOfOthersByHand) {
     return text;
   };
   const std::string before = state();
-  const std::string id = fmt::format(" {}", idOf("anna"));
+  const std::string id = " " + ClientWord(idOf("anna"));
   for (test::Person* person : {&ben, &carl}) {
     person->Say("/start");
     bot.Work();
@@ -302,7 +302,8 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
   };
   const std::int64_t id = idOf("ben");
   const auto press = [&](const std::string& code, const std::string& numbers = "") {
-    const std::string query = anna.SendPress(fmt::format("{} {}{} #{}", code, id, numbers, stateOf(bot, id)));
+    const std::string query =
+        anna.SendPress(fmt::format("{} {}{} #{}", code, ClientWord(id), numbers, stateOf(bot, id)));
     bot.Work();
     return telegram.AnswerTo(query).value_or("(no answer)");
   };
@@ -356,7 +357,7 @@ TEST_P(TelegramBotTest, TwoTapsAddDaysOnceAlsoIfTheProcessEndsBetweenThem) {
   {
     test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
     anna.Say("/start");
-    anna.SendPress(fmt::format("reset_exp {}", id));
+    anna.SendPress("reset_exp " + ClientWord(id));
     bot.Work();
     const test::TelegramPost question = anna.Posts().back();
     for (const auto& row : question.Keyboard.Buttons)
@@ -385,7 +386,7 @@ TEST_P(TelegramBotTest, OldButtonsFollowTheClientWhoseTheyAre) {
   const auto press = [&] {
     // Each time a new process, as the buttons of a message outlive the panel.
     test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
-    const std::string query = anna.SendPress(fmt::format("client_refresh {}", id));
+    const std::string query = anna.SendPress("client_refresh " + ClientWord(id));
     bot.Work();
     bot.Work();  // confirms the first
     return telegram.AnswerTo(query).value_or("(no answer)");

@@ -1,5 +1,9 @@
 #include "core/core_fixture.h"
 
+#include <csignal>
+
+#include <sys/wait.h>
+
 #include "base/text/text.h"
 
 namespace test {
@@ -55,6 +59,12 @@ void CoreTest::Start() {
   const Result<void> started = xray.RestartXray(core::Force::Yes);
   ASSERT_TRUE(started) << started.error().Text;
   standin.Calls();
+}
+
+void CoreTest::Freeze(int id) {
+  kill(id, SIGSTOP);
+  siginfo_t state;
+  ASSERT_EQ(waitid(P_PID, id, &state, WSTOPPED | WNOWAIT), 0);
 }
 
 core::Config CoreTest::Stored() const {

@@ -32,6 +32,9 @@ class CoreTest : public testing::Test {
   // Starts the core, and clears the calls recorded so far.
   void Start();
 
+  // Stops the process until SIGCONT. Its threads might still answer for a moment after a mere SIGSTOP.
+  static void Freeze(int id);
+
   core::Config Stored() const;
   void Store(core::Config config);
   template <class Change>

@@ -4,8 +4,6 @@
 #include <filesystem>
 #include <future>
 
-#include <sys/wait.h>
-
 #include "base/files/files.h"
 #include "core/config/users.h"
 #include "core/core_fixture.h"
@@ -49,13 +47,6 @@ class XrayServiceTest : public test::CoreTest {
   }
 
   int Id() const { return standin.Running().empty() ? 0 : standin.Running().front(); }
-
-  // Its threads may still answer for a moment after the signal.
-  static void Freeze(int id) {
-    kill(id, SIGSTOP);
-    siginfo_t state;
-    ASSERT_EQ(waitid(P_PID, id, &state, WSTOPPED | WNOWAIT), 0);
-  }
 
   // A restart that has read what is stored and waits for the core's check, until Resume.
   void PauseRestart(Force force = Force::Yes) {

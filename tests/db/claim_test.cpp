@@ -1,11 +1,14 @@
 #include "db/claim.h"
 
+#include <thread>
+
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 #include "base/process/environment.h"
 #include "db/database.h"
+#include "support/postgres_pooler.h"
 
 namespace {
 
@@ -63,6 +66,20 @@ TEST_F(ClaimTest, IsTakenAgainAfterTheServerHasRestarted) {
     EXPECT_TRUE(kept.error().Is(db::Taken)) << kept.error().Text;
   }
   EXPECT_TRUE(claim.Keep());
+}
+
+TEST_F(ClaimTest, APoolerCanStopAtAnyTimeAndNobodyGetsInBetween) {
+  if (!test::PostgresPooler::IsInstalled()) GTEST_SKIP() << "needs pgbouncer";
+  test::PostgresPooler pooler(Variables.Get("TOLVI_DB_DSN"));
+  const Environment pooled{{{"TOLVI_DB_TYPE", "postgres"}, {"TOLVI_DB_DSN", pooler.Dsn()}}};
+  db::Claim claim = db::Claim::Take(pooled).value();
+  {
+    std::jthread rival([this](const std::stop_token& stop) {
+      while (!stop.stop_requested()) EXPECT_TRUE(IsTaken());
+    });
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(claim.Keep());
+  }
+  EXPECT_TRUE(pooler.Stop([&] { std::ignore = claim.Keep(); })) << "it waits for the claim's transaction";
 }
 
 }  // namespace

@@ -91,6 +91,14 @@ TEST_F(OutboxTest, AfterHoursItIsGivenUp) {
   EXPECT_THAT(received, ElementsAre(HasSubstr("late")));
 }
 
+// It was set back by 40 s or by hours since then, or forward.
+TEST_F(OutboxTest, ItIsNotGivenUpForWhatTheClockSays) {
+  begin();
+  for (const UnixMs ahead : {40'000L, 10 * 3'600'000L, -10 * 3'600'000L})
+    outbox.Post(ann, {.About = Occasion::CoreCrash, .Time = now + ahead});
+  await([&] { return received.size() == 3; });
+}
+
 TEST_F(OutboxTest, WhatHasNotArrivedSurvivesTheServerAndTheProcess) {
   const test::TemporaryFolder folder;
   broken = {"ann"};
@@ -100,7 +108,11 @@ TEST_F(OutboxTest, WhatHasNotArrivedSurvivesTheServerAndTheProcess) {
   ASSERT_TRUE(outbox.Store(folder / "killed"));
   outbox.End();
   ASSERT_TRUE(outbox.Store(folder / "alerts"));
-  EXPECT_EQ(ReadFile(folder / "killed").value(), ReadFile(folder / "alerts").value());
+  const auto stored = [&](const char* file) {
+    const std::string text = ReadFile(folder / file).value();
+    return text.substr(0, text.find("waited"));
+  };
+  EXPECT_EQ(stored("killed"), stored("alerts"));
   broken.clear();
   Outbox next([this] { return now.load(); });
   ASSERT_TRUE(next.Load(folder / "alerts"));

@@ -30,7 +30,7 @@ class Calls {
       : core_(core), control_(control), service_(std::move(service)) {}
 
   template <class Work>
-  grpc::Status Run(grpc::ServerContext* context, const std::string& name, const std::string& arguments,
+  grpc::Status Run(grpc::ServerContextBase* context, const std::string& name, const std::string& arguments,
                    Work work) {
     if (!core_.ServesApi(service_)) return {grpc::StatusCode::UNIMPLEMENTED, "unknown service " + service_};
     control_.Log(arguments.empty() ? name : name + " " + arguments);
@@ -79,7 +79,9 @@ std::string describe(const xray::common::serial::TypedMessage& account) {
   return text;
 }
 
-class HandlerService final : public handler::HandlerService::Service, Calls {
+class HandlerService final
+    : public handler::HandlerService::WithCallbackMethod_AlterInbound<handler::HandlerService::Service>,
+      Calls {
  public:
   HandlerService(Core& core, Control& control) : Calls(core, control, "HandlerService") {}
 
@@ -95,8 +97,16 @@ class HandlerService final : public handler::HandlerService::Service, Calls {
     return Run(context, "RemoveInbound", request->tag(), [&] { return core_.RemoveInbound(request->tag()); });
   }
 
-  grpc::Status AlterInbound(grpc::ServerContext* context, const handler::AlterInboundRequest* request,
-                            handler::AlterInboundResponse*) override {
+  // Thousands of these may come at once. A thread for each would take longer than the call.
+  grpc::ServerUnaryReactor* AlterInbound(grpc::CallbackServerContext* context,
+                                         const handler::AlterInboundRequest* request,
+                                         handler::AlterInboundResponse*) override {
+    grpc::ServerUnaryReactor* const reactor = context->DefaultReactor();
+    reactor->Finish(alter(context, request));
+    return reactor;
+  }
+
+  grpc::Status alter(grpc::ServerContextBase* context, const handler::AlterInboundRequest* request) {
     handler::RemoveUserOperation removal;
     if (request->operation().type() == removal.GetTypeName()) {
       removal.ParseFromString(request->operation().value());

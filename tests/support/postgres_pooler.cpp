@@ -1,5 +1,7 @@
 #include "support/postgres_pooler.h"
 
+#include <csignal>
+
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -47,6 +49,16 @@ PostgresPooler::PostgresPooler(const std::string& dsn, int sessions) {
   const Context patience = Context().WithTimeout(30s);
   while (!db::Database(db::Postgres(Dsn())).Execute("SELECT 1"))
     if (!patience.Sleep(10ms)) throw std::runtime_error("pgbouncer did not start");
+}
+
+bool PostgresPooler::Stop(const std::function<void()>& meanwhile) {
+  process_->Signal(SIGINT);
+  const Context patience = Context().WithTimeout(20s);
+  while (process_->Running() && !patience.Ended()) {
+    meanwhile();
+    process_->WaitFor(100ms);
+  }
+  return !process_->Running();
 }
 
 std::string PostgresPooler::Dsn() const {

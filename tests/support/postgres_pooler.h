@@ -22,6 +22,10 @@ class PostgresPooler {
 
   std::string Dsn() const;
 
+  // Ends it as a service manager does: it waits for all transactions. Returns whether they ended in time,
+  // while `meanwhile` runs again and again.
+  bool Stop(const std::function<void()>& meanwhile);
+
  private:
   const TemporaryFolder folder_;
   const std::int64_t port_ = FreePort();

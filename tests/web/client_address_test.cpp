@@ -24,6 +24,11 @@ TEST(ClientAddressTest, BelievesOnlyTrustedProxies) {
        {{"X-Forwarded-For", "1.2.3.4"}, {"x-forwarded-for", "198.51.100.7"}},
        "198.51.100.7"},
       {loopback, "::1", {{"X-Real-IP", "198.51.100.7"}, {"X-Forwarded-For", "198.51.100.8"}}, "::1"},
+      // A CDN in front of nginx, and a visitor who has sent a false address through it.
+      {wider,
+       "::ffff:127.0.0.1",
+       {{"X-Real-IP", "10.0.0.1"}, {"X-Forwarded-For", "1.2.3.4, 198.51.100.7, 10.0.0.1"}},
+       "198.51.100.7"},
       {loopback,
        "::1",
        {{"X-Real-IP", "198.51.100.7"}, {"X-Forwarded-For", "198.51.100.7:80"}},

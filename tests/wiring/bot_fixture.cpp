@@ -23,7 +23,7 @@ BotApi::Sources QuickTransport(Telegram& telegram, wiring::Wings& wings) {
 }
 
 Bot::Bot(wiring::Wings& wings, const web::Languages& languages, BotApi::Sources transport)
-    : notify_(wings, languages, outbox_, memory_),
+    : notify_(wings, languages, outbox_, memory_, discordReport_),
       toolbox_({}, {.Api = BotApi::New({}, {.Token = Telegram().Token}, std::move(transport)).value(),
                     .Admins = ParseAdminChats("42").value(),
                     .Language = "en-US",

@@ -27,6 +27,7 @@ class Bot {
  private:
   notify::Outbox outbox_{SystemClock};
   notify::telegram::BotMemory memory_;
+  notify::ReportNotes discordReport_;
   const wiring::Notify notify_;
   const notify::telegram::Toolbox toolbox_;
 

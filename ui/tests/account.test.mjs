@@ -73,11 +73,15 @@ test('two-factor login starts with a right code only, is asked for at the login,
   await page.getByLabel('User name', { exact: true }).fill(username)
   await page.getByLabel('Password').fill(password)
   await page.getByRole('button', { name: 'Log in' }).click()
-  await page.getByLabel('Two-factor code').fill(code())
+  const used = code()
+  await page.getByLabel('Two-factor code').fill(used)
   await page.getByRole('button', { name: 'Log in' }).click()
   await page.getByRole('link', { name: 'Account' }).click()
   await page.getByRole('button', { name: 'Turn off' }).click()
-  await dialog.getByLabel('Two-factor code').fill(code(30_000)) // Each works once; the login took the present one.
+  await dialog.getByLabel('Two-factor code').fill(used)
+  await dialog.getByRole('button', { name: 'Turn off' }).click()
+  await dialog.getByText('This code has been used already.').waitFor()
+  await dialog.getByLabel('Two-factor code').fill(code(30_000))
   await dialog.getByRole('button', { name: 'Turn off' }).click()
   await page.getByRole('button', { name: 'Set up' }).waitFor()
 })
@@ -107,4 +111,36 @@ test('new credentials need the old ones and end the session', async () => {
   await page.getByLabel('Password').fill('new and long')
   await page.getByRole('button', { name: 'Log in' }).click()
   await page.getByRole('link', { name: 'Account' }).waitFor()
+})
+
+test('who changes the password just as the panel dies is not told that it is wrong', async () => {
+  const panel = await startPanel({ withCore: false })
+  const page = await visit('panel/account', { panel })
+  const fill = (label, value) => page.getByLabel(label, { exact: true }).fill(value)
+  const change = page.getByRole('button', { name: 'Change' })
+  await page.route(
+    '**/updateUser',
+    async (route) => {
+      await route.fetch()
+      await panel.kill()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+  await fill('Current user name', username)
+  await fill('Current password', password)
+  await fill('New password', 'new and long')
+  await fill('New password again', 'new and long')
+  await change.click()
+  await page.getByRole('alert').getByText('does not answer').waitFor()
+  await panel.start()
+
+  // The page finds by itself that the session has ended.
+  const login = page.getByRole('dialog', { name: 'Please log in again' })
+  await login.getByLabel('User name').fill(username)
+  await login.getByLabel('Password').fill('new and long')
+  await login.getByRole('button', { name: 'Log in' }).click()
+  await login.waitFor({ state: 'detached' })
+  await change.click()
+  await page.waitForURL(`${panel.site}panel/`)
 })

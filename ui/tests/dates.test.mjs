@@ -21,3 +21,26 @@ test('a moment that no calendar holds leaves the page standing', async () => {
   const { moment } = await load('src/lib/format.svelte.ts')
   assert.equal(moment(1.8e18), '–')
 })
+
+test("days are those of the panel's time zone, whatever the browser's is", async () => {
+  const { daysLater, momentOf, setZone, shown } = await load('src/lib/zone.svelte.ts')
+  const cases = [
+    // Zone, what its clocks show, and when that is.
+    ['Asia/Tehran', '2026-04-30T23:59:59', '2026-04-30T20:29:59'],
+    ['Pacific/Kiritimati', '2026-05-01T00:00:00', '2026-04-30T10:00:00'],
+    ['Pacific/Honolulu', '2026-04-30T23:59:59', '2026-05-01T09:59:59'],
+    // The clocks skip an hour, or show it twice.
+    ['Europe/Berlin', '2026-03-29T02:30:00', '2026-03-29T01:30:00', '2026-03-29T03:30:00'],
+    ['Europe/Berlin', '2026-10-25T02:30:00', '2026-10-25T00:30:00'],
+    ['America/Havana', '2026-03-08T00:00:00', '2026-03-08T05:00:00', '2026-03-08T01:00:00'],
+    ['America/Havana', '2026-11-01T00:30:00', '2026-11-01T04:30:00'],
+  ]
+  for (const [zone, local, utc, back = local] of cases) {
+    setZone(zone)
+    assert.equal(new Date(momentOf(Date.parse(`${local}Z`))).toISOString().slice(0, 19), utc, `${zone} ${local}`)
+    assert.equal(new Date(shown(Date.parse(`${utc}Z`))).toISOString().slice(0, 19), back, `${zone} ${utc}`)
+  }
+  setZone('Europe/Berlin')
+  const end = momentOf(Date.parse('2026-03-15T23:59:59Z'))
+  assert.equal(daysLater(end, 30), momentOf(Date.parse('2026-04-14T23:59:59Z')))
+})

@@ -269,6 +269,31 @@ onClients('a date alone lasts to the end of its day, and half a date is refused'
   assert.equal((await clientOf(on.panel, 'bob')).expiryTime, 0)
 })
 
+/** An earlier version has stored the end of a day without its seconds. */
+async function addInTehran(panel) {
+  await panel.post('setting/update', { timeLocation: 'Asia/Tehran' })
+  const expiryTime = Date.parse('2090-04-30T23:59:00+03:30')
+  await addClients(panel, [await addInbound(panel, 'main')], [{ email: 'anna', expiryTime, resetDay: 1 }])
+}
+
+onClients("a day ends by the panel's clock, wherever the browser is", addInTehran, async (on) => {
+  const session = await on.page.context().newCDPSession(on.page)
+  for (const [timezoneId, day] of [
+    ['Pacific/Kiritimati', '15'],
+    ['Pacific/Honolulu', '16'],
+  ]) {
+    await session.send('Emulation.setTimezoneOverride', { timezoneId })
+    await on.page.reload()
+    await on.choose('anna', 'Edit')
+    await on.dialog.getByText('Asia/Tehran').waitFor()
+    await on.field('Expiry').focus()
+    await on.page.keyboard.type(`03${day}2091`)
+    await on.finish()
+    const { expiryTime } = await clientOf(on.panel, 'anna')
+    assert.equal(expiryTime, Date.parse(`2091-03-${day}T23:59:59+03:30`), timezoneId)
+  }
+})
+
 onClients('fields stay under the cursor while they are retyped', addMain, async (on) => {
   await on.choose('anna', 'Edit')
   await keys(on.field('Traffic quota'), 'End', '5', 'Backspace')

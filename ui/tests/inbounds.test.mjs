@@ -146,6 +146,29 @@ onPage('an address that this server lacks is shown at its field', nothing, async
   }
 })
 
+onPage('an inbound that was written for the core is served with its users', nothing, async (on) => {
+  const users = [{ id: '5783a3e7-e373-51cd-8642-c83782b807c5', email: 'ann' }]
+  const published = { port: '8443', protocol: 'vless', settings: { users, decryption: 'none' } }
+  await on.press('Add inbound')
+  await on.press('JSON')
+  await on.field('JSON').fill(`// one server\n${JSON.stringify(published)}`)
+  await on.press('Form')
+  assert.equal(await on.field('Port').inputValue(), '8443')
+  assert.equal(await on.field('Transport').inputValue(), 'tcp')
+  await on.finish()
+  const { settings, port } = await on.panel.get('inbounds/get/1')
+  assert.equal(port, 8443)
+  assert.deepEqual(
+    settings.clients.map(({ email, enable }) => [email, enable]),
+    [['ann', true]],
+  )
+
+  await on.choose('in-8443-tcp', 'Edit')
+  await on.press('JSON')
+  await on.field('JSON').fill(JSON.stringify(published))
+  await assert.rejects(on.finish(), /Clients are added and changed on their own page/)
+})
+
 onPage('form and JSON show the same, and broken JSON is not sent', nothing, async (on) => {
   await on.press('Add inbound')
   await on.field('Name').fill('from the form')

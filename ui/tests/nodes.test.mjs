@@ -90,6 +90,33 @@ test('an operator adds a node in spite of mistakes, and manages it like this ser
   await told('The node gets the change as soon as it can be reached.')
 })
 
+test('a node whose path looks like a page is added and edited', async () => {
+  const [main, node] = await Promise.all([
+    startPanel({ withCore: false }),
+    startPanel({ withCore: false, basePath: '/panel/' }),
+  ])
+  const page = await visit('panel/nodes', { panel: main })
+  const { press, field, dialog, finish, choose, row } = operate(page)
+  const add = async (name) => {
+    await press('Add node')
+    await field('Address of its panel').fill(node.site)
+    await field('API token of its panel').fill(node.token)
+    await field('Name').fill(name)
+    await press('Save')
+    await press('Connect anyway')
+  }
+  await add('Frankfurt')
+  await row('Frankfurt').waitFor()
+  await choose('Frankfurt', 'Edit')
+  await field('Comment').fill('rented')
+  await finish()
+  assert.equal((await main.get('nodes/list'))[0].remark, 'rented')
+
+  await page.route('**/nodes/list', (route) => route.abort())
+  await add('Paris')
+  await refusal(dialog, 'one of your nodes already')
+})
+
 test('the certificates of main panels are not forgotten by a stray click', async () => {
   const panel = await startPanel({ withCore: false })
   const page = await visit('panel/nodes', { panel })

@@ -119,15 +119,18 @@ web::Response sayItIsAtWork(const Services& panel, const web::Request& request) 
   return later;
 }
 
-// By which the receipt of a request is found, or "" for a body that is still arriving.
-std::string digestOf(const std::string& caller, std::string_view key, const web::Request& request) {
-  if (request.Incoming) return "";
+// Returns nullopt for a body that is still arriving. Nobody can guess a password in the request from its
+// digest, as the key and the caller's secrets are in it, too.
+std::optional<store::Receipt> receiptOf(const std::string& caller, std::string_view key,
+                                        const web::Request& request) {
+  if (request.Incoming) return {};
   Sha256Sum sum = sumOf(request);
   sum.Add(request.Body);
-  return Sha256Hex(fmt::format("{}\n{}\n{}", caller, key, std::move(sum).Digest()));
+  const std::string name = fmt::format("{}\n{}", caller, key);
+  return store::Receipt{Sha256Hex(name), Sha256Hex(fmt::format("{}\n{}", name, std::move(sum).Digest()))};
 }
 
-void withdraw(const Services& panel, const std::string& receipt) {
+void withdraw(const Services& panel, const store::Receipt& receipt) {
   const auto done =
       panel.Storage.Writer.Run([&](store::Write& write) { return store::ForgetMade(write, receipt); });
   if (!done)
@@ -135,19 +138,20 @@ void withdraw(const Services& panel, const std::string& receipt) {
 }
 
 // Makes the change unless an earlier process has made it. A refused one may be tried again.
-web::Response makeOnce(const Services& panel, const std::string& digest, web::Request& request,
-                       const web::Handler& next) {
-  if (digest.empty()) return next(request);
-  const auto isMade = store::IsMade(panel.Storage.Database, digest, panel.Now());
-  if (!isMade) return DatabaseIsAway(isMade.error().Text);
-  if (*isMade) return sayItIsMade(panel, request);
+web::Response makeOnce(const Services& panel, const std::optional<store::Receipt>& receipt,
+                       web::Request& request, const web::Handler& next) {
+  if (!receipt) return next(request);
+  const auto made = store::FindMade(panel.Storage.Database, receipt->Key, panel.Now());
+  if (!made) return DatabaseIsAway(made.error().Text);
+  if (*made == receipt->Request) return sayItIsMade(panel, request);
+  if (!made->empty()) return refuseOtherRequest();
   bool hasReceipt = false;
   const store::Condition leavesReceipt([&](store::Write& write) {
     write.OnCommit([&] { hasReceipt = true; });
-    return store::NoteMade(write, digest);
+    return store::NoteMade(write, *receipt);
   });
   web::Response response = next(request);
-  if (hasReceipt && response.KeptFor.count() == 0) withdraw(panel, digest);
+  if (hasReceipt && response.KeptFor.count() == 0) withdraw(panel, *receipt);
   return response;
 }
 
@@ -205,7 +209,7 @@ std::pair<std::shared_ptr<Repeats::Run>, bool> Repeats::join(const Services& pan
 
 web::Response Repeats::carryOut(const Services& panel, Run& run, web::Request& request,
                                 const web::Handler& next) {
-  const std::string digest = digestOf(run.By->first, run.Key, request);
+  const auto receipt = receiptOf(run.By->first, run.Key, request);
   const auto body = std::make_shared<WatchedBody>(request);
   if (request.Incoming) request.Incoming = body;
   const auto finish = [&](const web::Response& response) {
@@ -216,7 +220,7 @@ web::Response Repeats::carryOut(const Services& panel, Run& run, web::Request& r
     end(run, response, request.UntilStop.Ended() || request.BodyFault);
   };
   try {
-    web::Response response = makeOnce(panel, digest, request, next);
+    web::Response response = makeOnce(panel, receipt, request, next);
     finish(response);
     return response;
   } catch (...) {

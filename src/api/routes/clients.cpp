@@ -12,6 +12,7 @@
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
 #include "store/nodes/pending.h"
+#include "store/traffic/calendars.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
@@ -148,7 +149,9 @@ Answer getTraffic(const Services& panel, web::Request& request) {
 
 Answer previewRenewal(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ClientRenewalPreviewRequest>(request));
-  return TRY(PreviewClientRenewal(form, panel.Now(), TRY(panel.Storage.Settings.GetTimeLocation())));
+  const auto calendars =
+      TRY(store::Calendars::Read(panel.Storage.Database, panel.Storage.Settings, panel.Now()));
+  return TRY(PreviewClientRenewal(form, panel.Now(), calendars.Main()));
 }
 
 // Links --------------------------------------------------------------------------------------------------

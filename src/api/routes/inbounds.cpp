@@ -8,11 +8,13 @@
 #include "api/routes/tables.h"
 #include "base/text/text.h"
 #include "model/clients/rules.h"
+#include "model/protocols/brought.h"
 #include "runtime/node/headers.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/import.h"
 #include "store/nodes/sync_marks.h"
+#include "store/traffic/calendars.h"
 #include "store/traffic/masters.h"
 #include "store/views/inbound_lists.h"
 #include "store/views/inbound_options.h"
@@ -109,25 +111,43 @@ void dropZeroNode(Inbound& inbound) {
   if (inbound.NodeID == 0) inbound.NodeID.reset();
 }
 
+Result<Inbound> readNewInbound(web::Request& request) {
+  Inbound inbound = TRY(TranslateNew(TRY(ReadBody<BroughtInbound>(request))));
+  TRY(TakeAsMeant(inbound));
+  TRY(CheckGivenEnd(inbound.ExpiryTime, 0));
+  return inbound;
+}
+
 Answer addInbound(const Services& panel, web::Request& request) {
-  Inbound inbound = TRY(ReadBody<Inbound>(request));
   const changes::Sender sender = TRY(SenderOf(panel, request));
-  if (sender == changes::Sender::Panel) {
-    TRY(TakeAsMeant(inbound));
-    TRY(CheckGivenEnd(inbound.ExpiryTime, 0));
-  }
+  Inbound inbound =
+      TRY(sender == changes::Sender::Master ? ReadBody<Inbound>(request) : readNewInbound(request));
   inbound.UserId = TRY(userOf(panel, request));
   dropZeroNode(inbound);
   return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), sender));
 }
 
+Result<Inbound> readEditedInbound(const Services& panel, web::Request& request, std::int64_t id) {
+  BroughtInbound brought;
+  brought.ShareAddrStrategy.clear();  // if not sent, the share address is kept
+  TRY(ReadBodyInto(request, BroughtInbound::Fields(), &brought));
+  Inbound inbound = TRY(TranslateEdited(std::move(brought)));
+  TRY(TakeAsMeant(inbound, [&] { return store::GetInbound(panel.Storage.Database, id); }));
+  return inbound;
+}
+
+Result<Inbound> readSentInbound(web::Request& request) {
+  Inbound inbound{.ShareAddrStrategy = ""};
+  TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
+  return inbound;
+}
+
 Answer updateInbound(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
-  Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // if not sent, the share address is kept
-  TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
   const changes::Sender sender = TRY(SenderOf(panel, request));
-  if (sender == changes::Sender::Panel)
-    TRY(TakeAsMeant(inbound, [&] { return store::GetInbound(panel.Storage.Database, id); }));
+  Inbound inbound = TRY(sender == changes::Sender::Master ? readSentInbound(request)
+                                                          : readEditedInbound(panel, request, id));
+  inbound.Id = id;
   dropZeroNode(inbound);
   auto stored = panel.Changes.Inbounds.UpdateInbound(std::move(inbound), sender,
                                                      std::string(request.GetHeader(runtime::StateHeader)));
@@ -163,9 +183,15 @@ bool isMissing(const Services& panel, std::int64_t nodeId) {
   return nodeIds && !std::ranges::binary_search(*nodeIds, nodeId);
 }
 
+// Shows how the panel understands what was typed or pasted as JSON, which may have been written for the core.
+Answer readInbound(const Services&, web::Request& request) {
+  const auto form = TRY(ReadBody<InboundImportForm>(request));
+  return TRY(TranslateNew(TRY(ReadBroughtInbound(form.Data.Text))));
+}
+
 Answer importInbound(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<InboundImportForm>(request));
-  Inbound inbound = TRY(FromJson<Inbound>(form.Data.Text));
+  Inbound inbound = TRY(TranslateNew(TRY(ReadBroughtInbound(form.Data.Text))));
   // Exports of earlier versions may break the other rules; this one would keep the core from starting.
   for (const Issue& issue : CheckRules(Inbound::Fields(), &inbound))
     if (issue.Field == "port") return Fail("{}", issue.Message);
@@ -251,7 +277,7 @@ Answer resetAllInboundTraffics(const Services& panel, web::Request&) {
 
 struct TrafficPush {
   std::string MasterGuid;
-  std::vector<ClientTraffic> Traffics;
+  std::vector<ClientGlobalTraffic> Traffics;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&TrafficPush::MasterGuid>("masterGuid"),
@@ -276,6 +302,21 @@ Answer leaveMark(const Services& panel, web::Request& request) {
   TRY(panel.Storage.Writer.Run(
       [&](store::Write& write) { return store::LeaveMark(write, form.MasterGuid, form.Mark); }));
   return Nothing();
+}
+
+struct KeptCalendar {
+  std::string TimeZone;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&KeptCalendar::TimeZone>("timeZone")};
+    return fields;
+  }
+};
+
+Answer takeCalendar(const Services& panel, web::Request& request) {
+  const auto told = TRY(ReadJsonBody<store::MasterCalendar>(request));
+  return KeptCalendar{TRY(panel.Storage.Writer.Run(
+      [&](store::Write& write) { return store::TakeCalendar(write, panel.Storage.Settings, told); }))};
 }
 
 Answer pushClientTraffics(const Services& panel, web::Request& request) {
@@ -387,11 +428,20 @@ constexpr Route inboundRoutes[] = {
      .Summary = "Give the clients of an MTProto inbound its fake-TLS domain; their earlier links end",
      .Reply = Shape<changes::BulkAdjustResult>()},
     {.Method = "POST",
+     .Pattern = "/inbounds/read",
+     .Handler = readInbound,
+     .Failed = WentWrong,
+     .Summary = "Show how the panel understands an inbound that may have been written for the core",
+     .Body = Shape<InboundImportForm>(),
+     .Reply = Shape<Inbound>(),
+     .IsSecret = true,
+     .ChangesNothing = true},
+    {.Method = "POST",
      .Pattern = "/inbounds/import",
      .Handler = importInbound,
      .Succeeded = inboundCreated,
      .Failed = WentWrong,
-     .Summary = "Create an inbound from an exported one",
+     .Summary = "Create an inbound from an exported one, or from one of a core's configuration",
      .Body = Shape<InboundImportForm>(),
      .Reply = Shape<Inbound>(),
      .IsSecret = true},
@@ -479,6 +529,16 @@ constexpr Route inboundRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Leave a mark by which a master recognizes an older copy of the node's database",
      .Body = Shape<MarkForm>()},
+    {.Method = "POST",
+     .Pattern = "/inbounds/calendar",
+     .Scopes = NodeSync,
+     .Handler = takeCalendar,
+     .Failed = WentWrong,
+     .Summary =
+         "Tell a node the time zone by which days and months end for what its master leads there. It answers "
+         "with the one that it keeps to",
+     .Body = Shape<store::MasterCalendar>(),
+     .Reply = Shape<KeptCalendar>()},
 };
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "model/panel/xray_template.h"
 #include "net/international_name.h"
 #include "net/url.h"
+#include "store/traffic/calendars.h"
 #include "wiring/access.h"
 #include "wiring/control.h"
 #include "wiring/host.h"
@@ -36,8 +37,12 @@ Result<std::string> settingsAsStored(const Services& panel, db::Handle&, const w
 }
 
 Answer getDefaultSettings(const Services& panel, web::Request& request) {
-  return json::value(TRY(panel.Storage.Settings.GetDefaultSettings(
-      TRY(panel.Subscriptions.Collector.PublicHostOf(GetRequestHost(panel, request))))));
+  json::object presets = TRY(panel.Storage.Settings.GetDefaultSettings(
+      TRY(panel.Subscriptions.Collector.PublicHostOf(GetRequestHost(panel, request)))));
+  const auto calendars =
+      TRY(store::Calendars::Read(panel.Storage.Database, panel.Storage.Settings, panel.Now()));
+  presets["timeZone"] = calendars.Main().Zone().Name();
+  return json::value(std::move(presets));
 }
 
 Answer getFactoryDefaults(const Services& panel, web::Request&) {
@@ -141,11 +146,14 @@ struct UpdateUserForm {
   }
 };
 
-Result<void> checkUserForm(const Services& panel, const web::Request& request,
-                           const std::optional<User>& user, const UpdateUserForm& form) {
-  const bool isName =
-      user && (form.OldUsername == user->Username || AsMeant(form.OldUsername) == user->Username);
-  if (!isName || !CheckPassword(form.OldPassword, user->Password))
+bool fits(const User& user, const std::string& name, const std::string& password) {
+  const bool isName = name == user.Username || AsMeant(name) == user.Username;
+  return isName && CheckPassword(password, user.Password);
+}
+
+Result<void> checkUserForm(const Services& panel, const web::Request& request, bool isHim,
+                           const UpdateUserForm& form) {
+  if (!isHim)
     return FailAt({"oldPassword"}, "{}",
                   Translate(panel, request, "pages.settings.toasts.originalUserPassIncorrect"));
   if (form.NewUsername.empty() || form.NewPassword.empty())
@@ -158,7 +166,10 @@ Answer updateUser(const Services& panel, web::Request& request) {
   const auto form = ReadBody<UpdateUserForm>(request);
   if (!form) return Answer(form.error()).Saying(settingsChanged);
   const auto user = TRY(GetLoginUser(panel, request));
-  if (const auto checked = checkUserForm(panel, request, user, *form); !checked)
+  const bool isHim = user && fits(*user, form->OldUsername, form->OldPassword);
+  // Whoever got no answer, and has logged in with the new password since, asks for it once more.
+  if (user && !isHim && fits(*user, form->NewUsername, form->NewPassword)) return Nothing();
+  if (const auto checked = checkUserForm(panel, request, isHim, *form); !checked)
     return Answer(checked.error()).Saying("pages.settings.toasts.modifyUserError");
   // The session keeps the old login epoch, so it ends at the next request.
   TRY(panel.Access.Users.UpdateUser(user->Id, form->NewUsername, form->NewPassword));
@@ -235,11 +246,13 @@ constexpr Route settingRoutes[] = {
      .Handler = getDefaultSettings,
      .Failed = cantRead,
      .Summary = "Read the values with which forms are preset",
-     .Reply = {.Example = R"({"expireDiff":0,"trafficDiff":0,"pageSize":25,"webCertFile":"","webKeyFile":"",)"
-                          R"("datepicker":"gregorian","subEnable":true,"subJsonEnable":false,)"
-                          R"("subClashEnable":false,"subPath":"/sub/","subJsonPath":"/json/",)"
-                          R"("subClashPath":"/clash/","subURI":"https://panel.example.org:2096/sub/",)"
-                          R"("subJsonURI":"","subClashURI":""})"},
+     .Reply =
+         {.Example =
+              R"({"expireDiff":0,"trafficDiff":0,"pageSize":25,"webCertFile":"","webKeyFile":"",)"
+              R"("datepicker":"gregorian","timeZone":"Europe/Berlin","subEnable":true,"subJsonEnable":false,)"
+              R"("subClashEnable":false,"subPath":"/sub/","subJsonPath":"/json/",)"
+              R"("subClashPath":"/clash/","subURI":"https://panel.example.org:2096/sub/",)"
+              R"("subJsonURI":"","subClashURI":""})"},
      .ChangesNothing = true},
     {.Method = "POST",
      .Pattern = "/setting/factoryDefaults",

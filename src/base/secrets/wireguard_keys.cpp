@@ -4,7 +4,6 @@
 
 #include <openssl/evp.h>
 
-#include "base/encoding/encoding.h"
 #include "base/random.h"
 
 namespace {
@@ -40,9 +39,9 @@ WireguardKeypair GenerateWireguardKeypair() {
   return {Base64Encode(secret), Base64Encode(publicKeyOf(secret))};
 }
 
-Result<std::string> PublicKeyFromPrivate(std::string_view key) {
+Result<std::string> PublicKeyFromPrivate(std::string_view key, Base64 form) {
   if (key.empty()) return Fail("wireguard: empty key");
-  return Base64Encode(publicKeyOf(TRY(keyBytes(key))));
+  return Base64Encode(publicKeyOf(TRY(keyBytes(key))), form);
 }
 
 Result<std::string> KeyToHex(std::string_view key) {

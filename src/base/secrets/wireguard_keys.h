@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/result.h"
+#include "base/encoding/encoding.h"
 
 // Keys in standard base64.
 struct WireguardKeypair {
@@ -13,8 +13,8 @@ struct WireguardKeypair {
 };
 WireguardKeypair GenerateWireguardKeypair();
 
-// Returns the public key in standard base64.
-Result<std::string> PublicKeyFromPrivate(std::string_view key);
+// REALITY and the encryption of VLESS have such keys, too, and write them in URL-safe base64 without padding.
+Result<std::string> PublicKeyFromPrivate(std::string_view key, Base64 form = Base64::Standard);
 
 // Returns "" for an empty key.
 Result<std::string> KeyToHex(std::string_view key);

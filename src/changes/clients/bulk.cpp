@@ -14,12 +14,14 @@
 namespace changes {
 
 BulkClients::BulkClients(db::Database& database, store::Writer& writer, InboundClients& inbounds,
-                         ClientLocks& locks, store::ClientTombstones& tombstones, Hooks hooks, Clock clock)
+                         ClientLocks& locks, store::ClientTombstones& tombstones,
+                         const store::Settings& settings, Hooks hooks, Clock clock)
     : database_(database),
       writer_(writer),
       inbounds_(inbounds),
       locks_(locks),
       tombstones_(tombstones),
+      settings_(settings),
       hooks_(std::move(hooks)),
       clock_(std::move(clock)) {}
 

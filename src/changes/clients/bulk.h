@@ -12,6 +12,7 @@
 #include "changes/clients/inbound_ids.h"
 #include "changes/clients/joining.h"
 #include "changes/clients/selection.h"
+#include "store/panel/settings.h"
 
 namespace changes {
 
@@ -62,7 +63,8 @@ struct BulkCreateResult {
 };
 
 struct BulkAdjustment {
-  std::int64_t AddDays = 0;  // may be negative; clients without an expiry are reported as skipped
+  std::int64_t AddDays = 0;  // of the calendar, so an end keeps its time of day; may be negative. Clients
+                             // without an expiry are reported as skipped
   std::int64_t AddBytes = 0;  // may be negative; clients without a quota are reported as skipped
   std::string Flow;  // "" keeps the flow, "none" removes it
   std::string AdTag;  // "" keeps the ad tag, "none" removes it
@@ -72,7 +74,7 @@ struct BulkAdjustment {
 class BulkClients {
  public:
   BulkClients(db::Database& database, store::Writer& writer, InboundClients& inbounds, ClientLocks& locks,
-              store::ClientTombstones& tombstones, Hooks hooks, Clock clock);
+              store::ClientTombstones& tombstones, const store::Settings& settings, Hooks hooks, Clock clock);
 
   using Emails = std::vector<std::string>;
 
@@ -121,6 +123,7 @@ class BulkClients {
   InboundClients& inbounds_;
   ClientLocks& locks_;
   store::ClientTombstones& tombstones_;
+  const store::Settings& settings_;
   const Hooks hooks_;
   const Clock clock_;
 };

@@ -8,6 +8,7 @@
 #include "model/protocols/credentials.h"
 #include "model/protocols/readable.h"
 #include "store/clients/devices.h"
+#include "store/traffic/calendars.h"
 #include "store/traffic/limits.h"
 
 namespace changes {
@@ -17,7 +18,8 @@ using Emails = std::vector<std::string>;
 using People = std::unordered_set<std::string>;
 
 struct Wishes {
-  std::int64_t Time = 0;  // ms
+  std::int64_t Days = 0;
+  std::int64_t Time = 0;  // the same in ms
   std::int64_t Bytes = 0;
   std::optional<std::string> Flow;
   std::optional<std::string> AdTag;
@@ -27,7 +29,7 @@ struct Wishes {
 };
 
 Result<Wishes> wishesOf(const BulkAdjustment& adjustment) {
-  Wishes wishes{.Bytes = adjustment.AddBytes, .LimitHwid = adjustment.LimitHwid};
+  Wishes wishes{.Days = adjustment.AddDays, .Bytes = adjustment.AddBytes, .LimitHwid = adjustment.LimitHwid};
   if (__builtin_mul_overflow(adjustment.AddDays, 86'400'000, &wishes.Time))
     return Fail("addDays is out of range\n");
   const std::string flow = Trim(adjustment.Flow);
@@ -77,7 +79,8 @@ struct Takers {
 
 class Adjustment {
  public:
-  Adjustment(Wishes wishes, Selection& selection) : wishes_(std::move(wishes)), selection_(selection) {}
+  Adjustment(Wishes wishes, const Calendar& calendar, Selection& selection)
+      : wishes_(std::move(wishes)), calendar_(calendar), selection_(selection) {}
 
   // See Selection::Operation.
   void Plan();
@@ -102,6 +105,7 @@ class Adjustment {
   void reportRefused(const Takers& takers, const char* reason, std::vector<SkippedClient>& skipped) const;
 
   const Wishes wishes_;
+  const Calendar calendar_;
   Selection& selection_;
   std::unordered_map<std::string, store::ClientLimits> limits_;  // new ones, by email
   std::int64_t adjusted_ = 0;
@@ -130,6 +134,7 @@ void Adjustment::plan(const ClientRecord& client) {
     limits.ExpiryTime =
         change(client.ExpiryTime, isDelayed ? -wishes_.Time : wishes_.Time,
                {"expiryTime", "unlimited expiry", exceeded, "addDays is out of range", LatestExpiry});
+    if (limits.ExpiryTime > 0) limits.ExpiryTime = calendar_.DaysAfter(client.ExpiryTime, wishes_.Days);
   }
   if (wishes_.Bytes)
     limits.Total = change(
@@ -233,9 +238,10 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
   return ChangingClients(hooks_, [&]() -> Result<BulkAdjustResult> {
     if (emails.empty()) return BulkAdjustResult();
     const Wishes wishes = TRY(wishesOf(wanted));
+    const auto calendars = TRY(store::Calendars::Read(database_, settings_, clock_()));
     const auto turn = locks_.LockClients(emails);
     Selection selection(emails);
-    Adjustment adjustment(wishes, selection);
+    Adjustment adjustment(wishes, calendars.Main(), selection);
     const Selection::Operation operation{
         .Plan = [&] { adjustment.Plan(); },
         .Where = [&](auto& client, auto& attached) { return adjustment.Where(client, attached); },

@@ -1,5 +1,6 @@
 #include "base/logging/logger.h"
 #include "changes/inbounds/certificates.h"
+#include "changes/inbounds/client_keys.h"
 #include "changes/inbounds/inbounds.h"
 #include "changes/inbounds/incoming_clients.h"
 #include "changes/inbounds/share_address.h"
@@ -10,6 +11,7 @@
 #include "runtime/forms.h"
 #include "store/clients/deletion.h"
 #include "store/directory/attachments.h"
+#include "store/inbounds/fallbacks.h"
 #include "store/inbounds/hosts.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
@@ -54,11 +56,15 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
     TRY(TryCertificates(inbound, nullptr));
   }
   TRY(draft.Complete(sources_.Database, nullptr));
+  if (sender == Sender::Panel) {
+    TRY(CompleteClientKeys(sources_.Environment, nullptr, draft));
+    TRY(draft.TakeFallbacks(nullptr));
+  }
   if (inbound.NodeID)
     TRY(store::CheckNodeCanHostProtocol(sources_.Database, *inbound.NodeID, inbound.Protocol));
   TRY(NormalizeInboundShareAddressStrict(inbound));
   TRY(checkTrafficRows(inbound.ClientStats));
-  std::vector<Client> clients = TRY(PrepareNewClients(draft, sender, clock_()));
+  std::vector<Client> clients = TRY(PrepareNewClients(sources_.Database, draft, sender, clock_()));
   if (sender == Sender::Panel) TRY(CheckNewClients(draft, clients));
   draft.Finish();
   inbound.Certificates.Text.clear();
@@ -98,6 +104,7 @@ Result<void> Inbounds::insert(store::Write& write, Draft& draft, std::vector<Cli
   TRY(store::CheckPortConflict(write, inbound, draft.Settings.Root(), surroundings.Ports));
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
   TRY(insertWithFreeRelay(write, draft));
+  if (draft.Fallbacks) TRY(store::SetFallbacksByMaster(write, inbound.Id, *draft.Fallbacks));
   TRY(CheckAmneziaWGClients(write, draft, surroundings.Ports, surroundings.KernelModeLacks));
 
   TRY(store::AddClientStatsOfInbound(write, inbound, std::move(clients)));

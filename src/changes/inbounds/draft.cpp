@@ -1,5 +1,6 @@
 #include "changes/inbounds/draft.h"
 
+#include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "model/clients/rules.h"
 #include "model/inbounds/settings.h"
@@ -13,6 +14,7 @@
 #include "model/stream/rules.h"
 #include "net/listen_trial.h"
 #include "servers/amneziawg/device_text.h"
+#include "store/inbounds/fallbacks.h"
 #include "store/inbounds/ports.h"
 
 namespace changes {
@@ -112,6 +114,16 @@ Result<void> Draft::Complete(db::Handle& handle, const json::value& stored) {
   if (protocol == "mtproto") return completeMtproto(handle, Inbound, stored, Settings);
   if (protocol == "amneziawg") return completeAmneziaWG(stored, Settings);
   return ValidateShadowsocks2022Inbound(protocol, Settings.Root());
+}
+
+Result<void> Draft::TakeFallbacks(const json::value& stored) {
+  // Requests often bring an empty list, which must not take away what the table has.
+  if (Elements(Settings.Root(), "fallbacks").empty()) return {};
+  if (EqualJson(At(Settings.Root(), "fallbacks"), At(stored, "fallbacks"))) return {};
+  if (!store::MayHaveFallbacks(Inbound.Protocol, Stream)) return {};
+  Fallbacks = TRY(store::FallbacksIn(Settings.Root()));
+  Settings.Edit().erase("fallbacks");
+  return {};
 }
 
 std::vector<std::string> Draft::Emails() const {

@@ -20,6 +20,10 @@ struct Draft {
   // inbound that this one replaces, or null for a new one.
   Result<void> Complete(db::Handle& handle, const json::value& stored);
 
+  // Takes the fallbacks out of the settings into Fallbacks, as they have a table of their own. Leaves those
+  // alone that `stored` has, too: the settings of the inbound that this one replaces, or null for a new one.
+  Result<void> TakeFallbacks(const json::value& stored);
+
   // Serializes Settings back into Inbound.
   void Finish() { Inbound.Settings.Text = Settings.Text(); }
 
@@ -32,6 +36,7 @@ struct Draft {
   ::Inbound Inbound;
   SettingsDocument Settings;
   json::value Stream;  // null if the stream settings are empty or don't parse
+  std::optional<std::vector<InboundFallback>> Fallbacks;  // to store; nullopt: those that are there stay
 };
 
 }  // namespace changes

@@ -37,15 +37,15 @@ void switchOnNode(runtime::Runtime& node, const Inbound& inbound) {
                     told.error().Text);
 }
 
-// Fallback rows are sent to a node inside the settings, and the node reports those settings back. That copy
-// is removed here, or it would outlive the rows.
-Result<void> dropFallbacksOfNode(store::Write& write, std::int64_t id) {
+// The settings may hold fallbacks, too: an earlier version left them there, and a node reports them in its
+// settings. They are removed, or they would outlive the rows.
+Result<void> dropOtherFallbacks(store::Write& write, std::int64_t id) {
   auto found = store::GetInbound(write, id);
   if (!found && found.error().Is(db::NotFound)) return {};
   const Inbound master = TRY(std::move(found));
-  if (!master.NodeID) return {};
-  if (auto settings = ParseJsonObject(master.Settings.Text); settings && settings->erase("fallbacks"))
-    TRY(store::SetInboundSettings(write, id, WrittenJson(*settings)));
+  if (master.Settings.Text.contains("\"fallbacks\""))  // or thousands of clients would be parsed for nothing
+    if (auto settings = ParseJsonObject(master.Settings.Text); settings && settings->erase("fallbacks"))
+      TRY(store::SetInboundSettings(write, id, WrittenJson(*settings)));
   return store::MarkNodeDirty(write, master.NodeID);
 }
 
@@ -67,10 +67,10 @@ Result<Inbounds::Surroundings> Inbounds::readSurroundings(const Draft& draft, co
 Result<void> Inbounds::tryToServe(Draft& draft, const Inbound* old) const {
   if (!draft.Inbound.Enable) return {};
   draft.Finish();
-  if (!old) return tryServers({draft.Inbound}, nullptr);
-  const json::array fallbacks = TRY(store::BuildFallbacksJSON(sources_.Database, old->Id));
-  const core::Candidate before{*old, fallbacks};
-  return tryServers({draft.Inbound, fallbacks}, old->Enable ? &before : nullptr);
+  json::array fallbacks = old ? TRY(store::BuildFallbacksJSON(sources_.Database, old->Id)) : json::array();
+  const core::Candidate before{old ? *old : Inbound(), fallbacks};
+  if (draft.Fallbacks) fallbacks = store::SampleFallbacksJSON(draft.Inbound.Id, *draft.Fallbacks);
+  return tryServers({draft.Inbound, std::move(fallbacks)}, old && old->Enable ? &before : nullptr);
 }
 
 Result<void> Inbounds::tryServers(const core::Candidate& inbound, const core::Candidate* before) const {
@@ -137,7 +137,7 @@ Result<void> Inbounds::SetFallbacks(std::int64_t id, std::vector<InboundFallback
   }
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(store::SetFallbacksByMaster(write, id, std::move(fallbacks)));
-    return dropFallbacksOfNode(write, id);
+    return dropOtherFallbacks(write, id);
   }));
   hooks_.InvalidateSubData();
   applyFallbacks(id);

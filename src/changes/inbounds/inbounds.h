@@ -58,6 +58,7 @@ class Inbounds {
     InboundLocks& Locks;
     changes::ClientLocks& ClientLocks;
     net::ServedCertificates& Certificates;
+    const ::Environment& Environment;
 
     // Returns what the host lacks to serve AmneziaWG inbounds in its kernel. May take 20 s.
     std::function<std::vector<std::string>()> KernelModeLacks = [] { return std::vector<std::string>(); };

@@ -1,5 +1,7 @@
 #include "changes/inbounds/incoming_clients.h"
 
+#include "base/json/json_members.h"
+#include "base/random.h"
 #include "base/text/text.h"
 #include "changes/clients/fit.h"
 #include "model/clients/dates.h"
@@ -8,6 +10,7 @@
 #include "model/clients/shared.h"
 #include "model/emails.h"
 #include "model/inbounds/repairs.h"
+#include "model/protocols.h"
 #include "model/protocols/credentials.h"
 #include "model/protocols/readable.h"
 #include "model/protocols/shadowsocks.h"
@@ -66,6 +69,33 @@ void keepKeys(Client& client, const ClientRecord& stored) {
   client.PreSharedKey = stored.PreSharedKey;
 }
 
+// Whether nothing speaks against it: the core lets one person in with the same credentials everywhere.
+bool mayBeSame(const Client& client, const ClientRecord& known, bool hasOwnKeys) {
+  const auto agree = [](const std::string& a, const std::string& b) {
+    return a.empty() || b.empty() || a == b;
+  };
+  return agree(client.ID, known.UUID) && agree(client.Auth, known.Auth) &&
+         (hasOwnKeys || agree(client.Password, known.Password));
+}
+
+// Somebody else of the same name gets an id of his own, for which the write refuses him.
+Result<void> giveSubscriptions(db::Handle& handle, const Draft& draft, std::vector<Client>& clients) {
+  std::vector<std::string> emails;
+  for (const Client& client : clients)
+    if (client.SubID.empty()) emails.push_back(client.Email);
+  if (emails.empty()) return {};
+  const auto records = TRY(store::ClientRecordsByEmail(handle, emails));
+  const bool ownKeys = hasOwnKeys(draft.Inbound.Protocol, draft.Settings);
+  for (Client& client : clients) {
+    if (!client.SubID.empty()) continue;
+    const auto known = records.find(client.Email);
+    if (known != records.end() && mayBeSame(client, known->second, ownKeys))
+      client.SubID = known->second.SubID;
+    if (client.SubID.empty()) client.SubID = RandomLowerText(16);
+  }
+  return {};
+}
+
 Result<void> giveCredentials(db::Handle& handle, const Earlier& earlier, const Draft& draft,
                              std::vector<Client>& clients) {
   std::vector<std::string> emails;
@@ -100,6 +130,19 @@ Result<void> giveAddresses(db::Handle& handle, const Earlier& earlier, const Dra
                               TRY(store::OtherTunnelAllowedIPs(handle, draft.Inbound.Id, peers)), clients);
 }
 
+// Earlier versions stored what they didn't read as clients, and the core may serve it. Nobody else comes in
+// by the core's names for clients.
+void keepUntranslated(const Earlier& earlier, Draft& draft) {
+  const ProtocolInfo* info = FindProtocol(draft.Inbound.Protocol);
+  if (!info || !info->HasClients()) return;
+  for (const char* key : {"users", "peers"}) {
+    const json::value& stored = At(earlier.Settings.Root(), key);
+    if (At(draft.Settings.Root(), key) == stored) continue;
+    if (stored.is_null() || draft.Inbound.Protocol != earlier.Protocol) draft.Settings.Edit().erase(key);
+    else draft.Settings.Edit()[key] = stored;
+  }
+}
+
 // Clients of one protocol may share what tells them apart on another. Those who did so before go on.
 Result<void> checkIdentities(const Earlier& earlier, const std::string& protocol,
                              const std::vector<Client>& clients) {
@@ -114,7 +157,7 @@ Result<void> checkIdentities(const Earlier& earlier, const std::string& protocol
 
 }  // namespace
 
-Result<std::vector<Client>> PrepareNewClients(Draft& draft, Sender sender, UnixMs now) {
+Result<std::vector<Client>> PrepareNewClients(db::Handle& handle, Draft& draft, Sender sender, UnixMs now) {
   const std::string& protocol = draft.Inbound.Protocol;
   NormalizeLegacyClientSettings(draft.Settings);
   NormalizeShadowsocksClientKeys(draft.Settings);
@@ -130,6 +173,7 @@ Result<std::vector<Client>> PrepareNewClients(Draft& draft, Sender sender, UnixM
     if (!client.CreatedAt) client.CreatedAt = now;
     client.UpdatedAt = sender == Sender::Master ? DateOfSent(client.UpdatedAt, now) : now;
   }
+  if (sender == Sender::Panel) TRY(giveSubscriptions(handle, draft, clients));
   TRY(writeBack(draft, clients));
   return clients;
 }
@@ -169,6 +213,7 @@ Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, Sender sender, s
 Result<void> KeepEarlierClients(db::Handle& handle, const Earlier& earlier, Draft& draft) {
   const std::string& protocol = draft.Inbound.Protocol;
   draft.Settings.KeepStoredClients(earlier.Settings);
+  keepUntranslated(earlier, draft);
   const bool dropsOwnKeys =
       hasOwnKeys(earlier.Protocol, earlier.Settings) && !hasOwnKeys(protocol, draft.Settings);
   if (protocol == earlier.Protocol && !dropsOwnKeys) return {};

@@ -8,8 +8,9 @@
 
 namespace changes {
 
-// Validates the clients of a new inbound, normalizes their entries in the draft, and returns them.
-Result<std::vector<Client>> PrepareNewClients(Draft& draft, Sender sender, UnixMs now);
+// Validates the clients of a new inbound, normalizes their entries in the draft, and returns them. Those who
+// come without a subscription id get one: the one that they have, if the panel knows them already.
+Result<std::vector<Client>> PrepareNewClients(db::Handle& handle, Draft& draft, Sender sender, UnixMs now);
 
 // Fails if the core can't read a client of a new inbound or tell two apart, and unless every enabled client
 // of an AmneziaWG inbound has an address, and none has another's. Clients that a master sends aren't checked:

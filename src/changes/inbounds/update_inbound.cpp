@@ -2,6 +2,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "changes/inbounds/certificates.h"
+#include "changes/inbounds/client_keys.h"
 #include "changes/inbounds/inbounds.h"
 #include "changes/inbounds/incoming_clients.h"
 #include "changes/inbounds/replace_in_core.h"
@@ -156,6 +157,8 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::strin
   if (sender == Sender::Panel) {
     TRY(CheckGivenEnd(inbound.ExpiryTime, old.ExpiryTime));
     TRY(checkCertificates(old, inbound));
+    TRY(CompleteClientKeys(sources_.Environment, &old, draft));
+    TRY(draft.TakeFallbacks(oldSettings.Root()));
   } else {
     TRY(CheckSentClients({old.Protocol, oldSettings}, draft));
   }
@@ -184,7 +187,9 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::strin
     TRY(dismiss(write, leaving, joining));
     TRY(verdict);
     TRY(store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress));
-    return moveFallbacks(write, old, draft);
+    auto masters = TRY(moveFallbacks(write, old, draft));
+    if (draft.Fallbacks) masters.push_back(inbound.Id);
+    return masters;
   }));
   hooks_.InvalidateSubData();
 
@@ -214,6 +219,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   if (old.Certificates.Text.empty() || !NameSameCertificates(old, inbound)) noteCertificates(inbound);
 
   TRY(store::SaveInbound(write, inbound));
+  if (draft.Fallbacks) TRY(store::SetFallbacksByMaster(write, inbound.Id, *draft.Fallbacks));
   TRY(store::RenameManagedTag(write, old.Tag, inbound.Tag));
   TRY(core::PropagateInboundTagRename(write, sources_.Settings, old.Tag, inbound.Tag));
   TRY(CheckAmneziaWGClients(write, draft, surroundings.Ports, surroundings.KernelModeLacks));

@@ -6,6 +6,7 @@
 #include "model/protocols/shadowsocks.h"
 #include "model/traffic/renewal.h"
 #include "store/nodes/pending.h"
+#include "store/traffic/calendars.h"
 #include "store/traffic/rows.h"
 
 namespace changes {
@@ -15,7 +16,7 @@ using Emails = std::vector<std::string>;
 using People = std::unordered_set<std::string>;
 
 // How long after its expiry a client is left to its renewal. That works in whole seconds, and may round the
-// expiry up by one. A client that only nodes serve is renewed by them, and their report takes a while.
+// expiry up by one. A client whom his nodes renew waits for their report, which takes a while.
 constexpr UnixMs renewalDelay = 2'000;
 constexpr UnixMs nodeRenewalDelay = 15'000;
 
@@ -30,10 +31,14 @@ Emails emailsOf(const Rows& rows) {
 
 // Returns the clients that advance by at least one period, with their new expiry and count. Who has missed
 // several periods was due when the first of them ended.
-std::vector<store::Renewal> catchUp(std::vector<ClientTraffic> due, UnixMs now, const TimeZone& zone) {
+Result<std::vector<store::Renewal>> catchUp(store::Write& write, std::vector<ClientTraffic> due, UnixMs now,
+                                            const store::Calendars& calendars) {
+  const People led = TRY(calendars.LedClients(write, emailsOf(due)));
   std::vector<store::Renewal> renewals;
   for (ClientTraffic& client : due) {
-    const CaughtUp reached = CatchUpClientRenewal(client, now, zone);
+    const store::Leader leader =
+        led.contains(client.Email) ? store::Leader::Master : store::Leader::ThisPanel;
+    const CaughtUp reached = CatchUpClientRenewal(client, now, calendars.Of(leader));
     if (!reached.Renewals) continue;
     const UnixMs dueAt = std::exchange(client.ExpiryTime, reached.Expiry);
     client.ResetCount += reached.Renewals;
@@ -82,15 +87,15 @@ Result<People> awaitingRenewal(store::Write& write, const std::vector<ClientTraf
   People renewable;
   for (const ClientTraffic& client : depleted)
     if (isRenewable(client)) renewable.insert(client.Email);
-  People local;
-  People onlyOnNodes;
+  People here;
+  People byNodes;
   for (const store::Attachment& attachment : attachments)
     if (renewable.contains(attachment.Email))
-      (attachment.IsLocal ? local : onlyOnNodes).insert(attachment.Email);
-  std::erase_if(onlyOnNodes, [&](const std::string& email) { return local.contains(email); });
+      (attachment.IsRenewedHere ? here : byNodes).insert(attachment.Email);
+  std::erase_if(byNodes, [&](const std::string& email) { return here.contains(email); });
 
   People spared;
-  for (const auto& [people, delay] : {std::pair(&local, renewalDelay), {&onlyOnNodes, nodeRenewalDelay}}) {
+  for (const auto& [people, delay] : {std::pair(&here, renewalDelay), {&byNodes, nodeRenewalDelay}}) {
     if (people->empty()) continue;
     const Emails emails(people->begin(), people->end());
     for (const std::string& email : TRY(store::DepletedEmails(write, emails, write.Present.Earliest - delay)))
@@ -200,7 +205,8 @@ Result<void> AutoRenewClients(store::Write& write, const store::Settings& settin
   const UnixMs now = wholeSeconds(write.Present.Earliest);
   auto due = TRY(store::ClientsDueForRenewal(write, now));
   if (due.empty()) return {};
-  const std::vector<store::Renewal> renewals = catchUp(std::move(due), now, TRY(settings.GetTimeLocation()));
+  const auto calendars = TRY(store::Calendars::Read(write, settings, write.Now));
+  const std::vector<store::Renewal> renewals = TRY(catchUp(write, std::move(due), now, calendars));
   if (renewals.empty()) return {};
 
   Emails enabled;

@@ -77,32 +77,40 @@ void PeriodicResets::Run() {
                                        {"daily", "dailyResetMade", dateAt, dayLength, onEachDate},
                                        {"weekly", "weeklyResetMade", dateAt, dayLength, onSundays},
                                        {"monthly", "monthlyResetMade", dateAt, dayLength, MonthlyResetDue}};
-  const auto zone = sources_.Settings.GetTimeLocation();
-  for (const Period& period : periods)
-    if (const auto done = zone ? catchUp(period, *zone) : tl::unexpected(zone.error()); !done)
-      logger::Warning("Failed to make {} traffic resets: {}", period.Policy, done.error().Text);
+  const auto calendars = store::Calendars::Read(sources_.Database, sources_.Settings, clock_().Now);
+  if (!calendars) return logger::Warning("Failed to make traffic resets: {}", calendars.error().Text);
+  for (const store::Leader leader : {store::Leader::ThisPanel, store::Leader::Master})
+    for (const Period& period : periods) {
+      if (leader == store::Leader::Master && !calendars->HasMaster()) continue;
+      if (const auto done = catchUp(period, {period.Policy, leader, *calendars}); !done)
+        logger::Warning("Failed to make {} traffic resets: {}", period.Policy, done.error().Text);
+    }
 }
 
-Result<void> PeriodicResets::catchUp(const Period& period, const TimeZone& zone) {
+Result<void> PeriodicResets::catchUp(const Period& period, const Group& group) {
   const Present present = clock_();
+  const TimeZone& zone = group.Calendars.Of(group.Leader).Zone();
   const UnixMs current = period.At(present.Earliest, zone);
-  const auto mark = Mark::Read(TRY(sources_.Settings.GetStored(period.Mark)).value_or(""));
-  const auto setMark = [&] {
-    return sources_.Settings.SetString(period.Mark, mark.value_or(Mark()).At(current));
-  };
-  // Nothing tells a new panel what it has missed, nor one whose clock was ahead.
-  if (!mark || mark->Last - current > period.Length) return present.IsCertain() ? setMark() : Result<void>();
+  const bool isLed = group.Leader == store::Leader::Master;
+  const std::string key = period.Mark + std::string(isLed ? "OfMaster" : "");
+  const auto mark = Mark::Read(TRY(sources_.Settings.GetStored(key)).value_or(""));
+  const auto setMark = [&] { return sources_.Settings.SetString(key, mark.value_or(Mark()).At(current)); };
+  // Nothing tells a new panel what it has missed, nor one whose clock was ahead. A mark from before the
+  // master came is that of an earlier one.
+  const bool isOutdated = mark && isLed && mark->Last < period.At(group.Calendars.LedSince(), zone);
+  if (!mark || isOutdated || mark->Last - current > period.Length)
+    return present.IsCertain() ? setMark() : Result<void>();
   const UnixMs last = mark->Later <= current ? std::max(mark->Last, mark->Later) : mark->Last;
   if (current - last < period.Length) return {};
 
   const IsDue isDue = [&](std::int64_t resetDay) { return period.IsDue(last, current, resetDay); };
-  Progress progress = unfinished_.Get()[period.Policy];
-  const bool hasInbounds = TRY(resetInbounds(period.Policy, isDue, progress));
-  const bool hasClients = TRY(resetClients(period.Policy, isDue, progress));
+  Progress progress = unfinished_.Get()[key];
+  const bool hasInbounds = TRY(resetInbounds(group, isDue, progress));
+  const bool hasClients = TRY(resetClients(group, isDue, progress));
   const bool isOver = (hasInbounds && hasClients) || ++progress.Tries >= mostTries;
   const auto note = [&](Progress done) {
     const auto unfinished = unfinished_.Lock();
-    (*unfinished)[period.Policy] = std::move(done);
+    (*unfinished)[key] = std::move(done);
   };
   note(std::move(progress));
   if (!isOver) return {};
@@ -112,15 +120,15 @@ Result<void> PeriodicResets::catchUp(const Period& period, const TimeZone& zone)
 }
 
 // Returns whether all inbounds that are due have been reset.
-Result<bool> PeriodicResets::resetInbounds(const std::string& policy, const IsDue& isDue,
-                                           Progress& progress) {
-  std::vector<Inbound> inbounds = TRY(store::GetInboundsByTrafficReset(sources_.Database, policy));
+Result<bool> PeriodicResets::resetInbounds(const Group& group, const IsDue& isDue, Progress& progress) {
+  std::vector<Inbound> inbounds = TRY(store::GetInboundsByTrafficReset(sources_.Database, group.Policy));
   std::erase_if(inbounds, [&](const Inbound& inbound) {
-    return !isDue(inbound.TrafficResetDay) || progress.Inbounds.contains(inbound.Id);
+    return group.Calendars.LeaderOf(inbound.Id) != group.Leader || !isDue(inbound.TrafficResetDay) ||
+           progress.Inbounds.contains(inbound.Id);
   });
   if (inbounds.empty()) return true;
 
-  logger::Info("Running periodic traffic reset job for period: {} ({} matching inbounds)", policy,
+  logger::Info("Running periodic traffic reset job for period: {} ({} matching inbounds)", group.Policy,
                inbounds.size());
   const auto answers = Parallel(
       inbounds.size(), inboundsAtOnce, [&](std::size_t i) { return resetInbound(inbounds[i]); },
@@ -146,15 +154,19 @@ bool PeriodicResets::resetInbound(const Inbound& inbound) {
 
 // Resets the clients who have a cycle of their own, all at once: one by one, their inbounds would be
 // rewritten for each of them. Returns whether it is done.
-Result<bool> PeriodicResets::resetClients(const std::string& policy, const IsDue& isDue, Progress& progress) {
+Result<bool> PeriodicResets::resetClients(const Group& group, const IsDue& isDue, Progress& progress) {
   if (progress.HasClients) return true;
   std::vector<std::string> emails;
   for (const store::ClientResetCycle& client :
-       TRY(store::GetClientsByTrafficReset(sources_.Database, policy)))
+       TRY(store::GetClientsByTrafficReset(sources_.Database, group.Policy)))
     if (isDue(client.TrafficResetDay) && (client.Enable || client.Depleted())) emails.push_back(client.Email);
+  const auto led = TRY(group.Calendars.LedClients(sources_.Database, emails));
+  std::erase_if(emails, [&](const std::string& email) {
+    return led.contains(email) != (group.Leader == store::Leader::Master);
+  });
   if (emails.empty()) return true;
 
-  logger::Info("Running periodic traffic reset job for period: {} ({} matching clients)", policy,
+  logger::Info("Running periodic traffic reset job for period: {} ({} matching clients)", group.Policy,
                emails.size());
   const auto count = sources_.ClientResets.BulkResetTraffic(emails);
   if (!count)

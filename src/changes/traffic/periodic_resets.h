@@ -9,10 +9,9 @@
 #include <set>
 
 #include "base/threads/guarded.h"
-#include "base/time/time_zone.h"
 #include "changes/clients/resets.h"
 #include "changes/inbounds/inbounds.h"
-#include "store/panel/settings.h"
+#include "store/traffic/calendars.h"
 
 namespace changes {
 
@@ -32,8 +31,8 @@ class PeriodicResets {
   PeriodicResets(Sources sources, PresentClock clock)
       : sources_(std::move(sources)), clock_(std::move(clock)) {}
 
-  // Makes the resets that have become due in the panel's zone since the last call. Logs its failures, and
-  // tries them again when it is called next. Thread-safe.
+  // Makes the resets that have become due since the last call, each by the calendar of its inbound or client.
+  // Logs its failures, and tries them again when it is called next. Thread-safe.
   void Run();
 
   // Call it when the database has been replaced.
@@ -43,6 +42,13 @@ class PeriodicResets {
   struct Period;
   using IsDue = std::function<bool(std::int64_t resetDay)>;
 
+  // Those who have a reset policy and go by one calendar.
+  struct Group {
+    std::string Policy;
+    store::Leader Leader;
+    const store::Calendars& Calendars;
+  };
+
   // What is done already of a period's resets while others have failed.
   struct Progress {
     std::set<std::int64_t> Inbounds;
@@ -50,14 +56,14 @@ class PeriodicResets {
     int Tries = 0;
   };
 
-  Result<void> catchUp(const Period& period, const TimeZone& zone);
-  Result<bool> resetInbounds(const std::string& policy, const IsDue& isDue, Progress& progress);
+  Result<void> catchUp(const Period& period, const Group& group);
+  Result<bool> resetInbounds(const Group& group, const IsDue& isDue, Progress& progress);
   bool resetInbound(const Inbound& inbound);
-  Result<bool> resetClients(const std::string& policy, const IsDue& isDue, Progress& progress);
+  Result<bool> resetClients(const Group& group, const IsDue& isDue, Progress& progress);
 
   const Sources sources_;
   const PresentClock clock_;
-  Guarded<std::map<std::string, Progress>> unfinished_;  // by policy
+  Guarded<std::map<std::string, Progress>> unfinished_;  // by the setting that holds the mark
 };
 
 }  // namespace changes

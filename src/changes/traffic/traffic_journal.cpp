@@ -1,5 +1,6 @@
 #include "changes/traffic/traffic_journal.h"
 
+#include <cstring>
 #include <filesystem>
 
 #include <fcntl.h>
@@ -19,6 +20,12 @@ std::vector<std::string> roomsOf(const std::string& folder) {
   std::vector<std::string> rooms;
   for (int i = 1; i <= 8; ++i) rooms.push_back(fmt::format("{}.room-{}", folder, i));
   return rooms;
+}
+
+// Returns once the names of the folder's files would survive a power cut.
+bool keepNames(const std::string& folder) {
+  const Descriptor opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  return opened && ::fsync(opened.Get()) == 0;
 }
 
 Descriptor openRoom(const std::string& path, int flags = 0) {
@@ -50,8 +57,7 @@ bool TrafficJournal::writeToRoom(const std::string& path, const std::string& tex
     if (::renameat2(AT_FDCWD, room.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) != 0 &&
         ::rename(room.c_str(), path.c_str()) != 0)
       continue;
-    const Descriptor folder(::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    return folder && ::fsync(folder.Get()) == 0;
+    return keepNames(folder_);
   }
   return false;
 }
@@ -78,7 +84,9 @@ Result<std::vector<std::string>> TrafficJournal::List() const {
 Result<void> TrafficJournal::Remove(const std::string& id) const {
   std::error_code error;
   std::filesystem::remove(pathOf(id), error);
-  return error ? Fail("remove {}: {}", pathOf(id), error.message()) : Result<void>();
+  if (error) return Fail("remove {}: {}", pathOf(id), error.message());
+  if (!keepNames(folder_)) return Fail("remove {}: {}", pathOf(id), std::strerror(errno));
+  return {};
 }
 
 Result<void> TrafficJournal::Clear() const {

@@ -28,7 +28,7 @@ class TrafficJournal {
     return batch;
   }
 
-  // Passes if there is no such batch.
+  // Returns once the batch would be gone after a power cut, too. Passes if there is no such batch.
   Result<void> Remove(const std::string& id) const;
 
   // Deletes all batches.

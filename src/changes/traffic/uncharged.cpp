@@ -73,7 +73,7 @@ bool hasBytes(const core::CoreTraffic& traffic) {
 
 // Traffic is in the counters until a write that charges it is about to commit. From then on it is a sent
 // batch, until a commit is known to have succeeded: whether the database has it tells its receipt. A batch on
-// disk is a copy, whose file goes before its receipt.
+// disk is a copy. Its file goes once the database would survive a power cut, and then its receipt.
 
 UnchargedTraffic::UnchargedTraffic(core::TrafficCounters& counters, const Environment& environment)
     : counters_(counters),
@@ -94,7 +94,6 @@ Result<void> UnchargedTraffic::ChargeAll(store::Write& write, const Add& add) {
     write.OnCommit([this, idle = next.Traffic] { counters_.Book(idle); });
     return add(next.Traffic);
   }
-  write.MustLast |= hasFiles_;  // as they are deleted when this has committed
   for (const std::string& id : charged_) TRY(store::DeleteReceipt(write, id));
   for (const Batch& batch : sent_)
     if (TRY(store::AddReceipt(write, batch.ID))) TRY(add(batch.Traffic));
@@ -103,20 +102,30 @@ Result<void> UnchargedTraffic::ChargeAll(store::Write& write, const Add& add) {
   counters_.Book(next.Traffic);
   sent_.push_back(std::move(next));
   nextID_ = NewUuid();
-  write.OnCommit([this] { settle(); });
+  write.OnCommit([this, &write, forgotten = charged_.size()] { settle(write, forgotten); });
   return {};
 }
 
-void UnchargedTraffic::settle() {
+// The write has committed, and with it the deletion of the first receipts of `charged_`.
+void UnchargedTraffic::settle(store::Write& write, std::size_t forgotten) {
   const std::lock_guard lock(mutex_);
-  charged_.clear();
-  for (const Batch& batch : std::exchange(sent_, {})) {
-    const Result<void> removed = hasFiles_ ? journal_.Remove(batch.ID) : Result<void>();
-    if (removed) charged_.push_back(batch.ID);
-    else logger::Warning("traffic journal: {}", removed.error().Text);
+  charged_.erase(charged_.begin(), charged_.begin() + static_cast<std::ptrdiff_t>(forgotten));
+  std::vector<std::string> ids;
+  for (const Batch& batch : std::exchange(sent_, {})) ids.push_back(batch.ID);
+  if (std::exchange(hasFiles_, false)) {
+    write.MustLast = true;
+    write.AfterCommit([this, ids = std::move(ids)] { removeFiles(ids); });
+  } else {
+    std::ranges::move(ids, std::back_inserter(charged_));
   }
-  hasFiles_ = false;
   journal_.KeepRoom();
+}
+
+void UnchargedTraffic::removeFiles(const std::vector<std::string>& ids) {
+  const std::lock_guard lock(mutex_);
+  for (const std::string& id : ids)
+    if (const auto removed = journal_.Remove(id)) charged_.push_back(id);
+    else logger::Warning("traffic journal: {}", removed.error().Text);
 }
 
 Result<void> UnchargedTraffic::Keep() {

@@ -39,7 +39,8 @@ class UnchargedTraffic {
   };
 
   void readJournal();
-  void settle();
+  void settle(store::Write& write, std::size_t forgotten);
+  void removeFiles(const std::vector<std::string>& ids);
 
   core::TrafficCounters& counters_;
   const TrafficJournal journal_;

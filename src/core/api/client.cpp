@@ -30,10 +30,27 @@ void packInto(xray::common::serial::TypedMessage* message, const Built& built) {
   message->set_value(built.Bytes);
 }
 
+// Returns a request that changes the users of an inbound.
 template <class Operation>
-Built toBuilt(const Operation& operation) {
-  return {operation.GetTypeName(), operation.SerializeAsString()};
+std::string alteration(const std::string& tag, const Operation& operation) {
+  handler::AlterInboundRequest request;
+  request.set_tag(tag);
+  packInto(request.mutable_operation(), {operation.GetTypeName(), operation.SerializeAsString()});
+  return request.SerializeAsString();
 }
+
+// Returns nullopt for a protocol without accounts.
+Result<std::optional<handler::AddUserOperation>> additionOf(const UserOp& user) {
+  const std::string email = TRY(GetRequiredUserString(user.User, "email"));
+  const std::optional<Built> account = TRY(BuildUserAccount(user.Protocol, user.User));
+  if (!account) return std::nullopt;
+  handler::AddUserOperation addition;
+  addition.mutable_user()->set_email(email);
+  packInto(addition.mutable_user()->mutable_account(), *account);
+  return addition;
+}
+
+bool isSilence(const Result<std::string>& answer) { return !answer && answer.error().Is(Unanswered); }
 
 class GrpcApi final : public CoreApi {
  public:
@@ -50,7 +67,7 @@ class GrpcApi final : public CoreApi {
   // Any answer will do, also that there is no such balancer.
   bool Answers(milliseconds patience) override {
     const auto answer = client_.Ask(patience);
-    isSilent_ = !answer && answer.error().Is(Unanswered);
+    isSilent_ = isSilence(answer);
     return answer || !(isSilent_ || answer.error().Is(Unavailable));
   }
 
@@ -97,25 +114,38 @@ class GrpcApi final : public CoreApi {
     return {};
   }
 
-  Result<void> AddUser(const std::string& protocol, const std::string& tag,
-                       const json::object& user) override {
-    const std::string email = TRY(GetRequiredUserString(user, "email"));
-    const std::optional<Built> account = TRY(BuildUserAccount(protocol, user));
-    if (!account) return {};
-    // Plain Shadowsocks would accept a second user with the same email.
-    if (account->Type == "xray.proxy.shadowsocks.Account") (void)RemoveUser(tag, email);
-    handler::AddUserOperation operation;
-    operation.mutable_user()->set_email(email);
-    packInto(operation.mutable_user()->mutable_account(), *account);
-    return alterInbound(tag, toBuilt(operation), 10s);
+  std::vector<Result<void>> AddUsers(std::span<const UserOp> users) override {
+    std::vector<Result<void>> done(users.size());
+    std::vector<std::size_t> places;  // of those who have accounts
+    std::vector<std::string> requests;
+    std::vector<UserOp> doubles;
+    for (std::size_t i = 0; i < users.size(); ++i) {
+      const auto addition = additionOf(users[i]);
+      if (!addition) done[i] = tl::unexpected(addition.error());
+      if (!addition || !*addition) continue;
+      places.push_back(i);
+      requests.push_back(alteration(users[i].Tag, **addition));
+      if ((*addition)->user().account().type() == "xray.proxy.shadowsocks.Account")
+        doubles.push_back({.Tag = users[i].Tag, .Email = (*addition)->user().email()});
+    }
+    std::ignore = RemoveUsers(doubles);  // plain Shadowsocks would accept a second user with the same email
+    const auto answers = callEach(handlerService, "AlterInbound", requests, 10s);
+    for (std::size_t i = 0; i < places.size(); ++i)
+      if (!answers[i]) done[places[i]] = tl::unexpected(answers[i].error());
+    return done;
   }
 
-  Result<void> RemoveUser(const std::string& tag, const std::string& email) override {
-    handler::RemoveUserOperation operation;
-    operation.set_email(email);
-    const Result<void> removed = alterInbound(tag, toBuilt(operation), 5s);
-    if (!removed) return Wrap(removed.error(), "failed to remove user");
-    return {};
+  std::vector<Result<void>> RemoveUsers(std::span<const UserOp> users) override {
+    std::vector<std::string> requests;
+    for (const UserOp& user : users) {
+      handler::RemoveUserOperation removal;
+      removal.set_email(user.Email);
+      requests.push_back(alteration(user.Tag, removal));
+    }
+    std::vector<Result<void>> done;
+    for (const auto& answer : callEach(handlerService, "AlterInbound", requests, 5s))
+      done.push_back(answer ? Result<void>() : Wrap(answer.error(), "failed to remove user"));
+    return done;
   }
 
   Result<std::vector<Counter>> QueryStats(milliseconds patience) override {
@@ -185,10 +215,18 @@ class GrpcApi final : public CoreApi {
  private:
   Result<std::string> call(std::string_view service, std::string_view method,
                            const google::protobuf::MessageLite& request, milliseconds patience) {
-    if (isSilent_) return FailAs(Unanswered, "the core does not answer");
-    auto answer = client_.Call(fmt::format("{}{}", service, method), request.SerializeAsString(), patience);
-    if (!answer && answer.error().Is(Unanswered)) isSilent_ = true;
-    return answer;
+    return std::move(callEach(service, method, {request.SerializeAsString()}, patience).front());
+  }
+
+  std::vector<Result<std::string>> callEach(std::string_view service, std::string_view method,
+                                            const std::vector<std::string>& requests, milliseconds patience) {
+    if (requests.empty()) return {};
+    if (isSilent_)
+      return std::vector<Result<std::string>>(requests.size(),
+                                              FailAs(Unanswered, "the core does not answer"));
+    auto answers = client_.Call(fmt::format("{}{}", service, method), requests, patience);
+    if (std::ranges::any_of(answers, isSilence)) isSilent_ = true;
+    return answers;
   }
 
   template <class Response>
@@ -204,14 +242,6 @@ class GrpcApi final : public CoreApi {
                    google::protobuf::MessageLite& response) {
     if (!response.ParseFromString(TRY(call(service, method, request, patience))))
       return Fail("the core's answer to {} is damaged", method);
-    return {};
-  }
-
-  Result<void> alterInbound(const std::string& tag, const Built& operation, milliseconds patience) {
-    handler::AlterInboundRequest request;
-    request.set_tag(tag);
-    packInto(request.mutable_operation(), operation);
-    TRY(call(handlerService, "AlterInbound", request, patience));
     return {};
   }
 
@@ -238,6 +268,14 @@ std::span<const Field> RouteTestResult::Fields() {
 Result<std::shared_ptr<CoreApi>> CoreApi::Connect(std::int64_t port) {
   if (port < 1 || port > 65535) return Fail("invalid Xray API port: {}", port);
   return std::make_shared<GrpcApi>(port);
+}
+
+Result<void> CoreApi::AddUser(const std::string& protocol, const std::string& tag, const json::object& user) {
+  return AddUsers(std::array{UserOp{.Tag = tag, .Protocol = protocol, .User = user}}).front();
+}
+
+Result<void> CoreApi::RemoveUser(const std::string& tag, const std::string& email) {
+  return RemoveUsers(std::array{UserOp{.Tag = tag, .Email = email}}).front();
 }
 
 bool IsMissingHandlerErr(const Error& error) {

@@ -53,9 +53,13 @@ struct OnlineUser {
   std::vector<Ip> Ips;
 };
 
-// The most simultaneous calls that are worth it. Each has a thread of its own, whose start takes as long as
-// several calls. See base/threads/parallel.h.
-inline constexpr int CallsAtOnce = 8;
+// A user who joins an inbound or leaves it.
+struct UserOp {
+  std::string Tag;
+  std::string Protocol;
+  std::string Email;
+  json::object User;  // has "email" and the fields that BuildUserAccount reads; empty if he leaves
+};
 
 class CoreApi {
  public:
@@ -82,13 +86,15 @@ class CoreApi {
   // Does nothing if there is no such rule.
   virtual Result<void> RemoveRule(const std::string& ruleTag) = 0;
 
-  // Adds a user to the inbound `tag`. `user` has "email" and the fields that BuildUserAccount reads. Does
-  // nothing for a protocol without accounts.
-  virtual Result<void> AddUser(const std::string& protocol, const std::string& tag,
-                               const json::object& user) = 0;
+  // Adds users in any order, so none may occur twice, and returns how each addition has ended. Does nothing
+  // for a protocol without accounts.
+  virtual std::vector<Result<void>> AddUsers(std::span<const UserOp> users) = 0;
 
-  // The user's open connections are not closed. Times out after 5 s.
-  virtual Result<void> RemoveUser(const std::string& tag, const std::string& email) = 0;
+  // Like AddUsers. The users' open connections are not closed. Times out after 5 s.
+  virtual std::vector<Result<void>> RemoveUsers(std::span<const UserOp> users) = 0;
+
+  Result<void> AddUser(const std::string& protocol, const std::string& tag, const json::object& user);
+  Result<void> RemoveUser(const std::string& tag, const std::string& email);
 
   // Returns all counters without resetting them. `patience` is the timeout.
   virtual Result<std::vector<Counter>> QueryStats(std::chrono::milliseconds patience) = 0;

@@ -17,6 +17,9 @@ using namespace std::chrono_literals;
 
 constexpr auto untilSilent = 1s;
 
+// HTTP/2 advises servers to take at least 100 at a time. The question must find a place among them.
+constexpr std::size_t callsAtOnce = 64;
+
 // A message travels behind a byte that tells whether it is compressed, and four with its size.
 constexpr std::size_t prefixSize = 5;
 
@@ -202,32 +205,45 @@ Result<GrpcClient::ConnectionPtr> GrpcClient::connect(const Context& life) const
   return std::make_unique<Connection>(*std::move(socket));
 }
 
-Result<std::string> GrpcClient::Call(const std::string& method, const std::string& request,
-                                     std::chrono::milliseconds patience) const {
-  return call(method, request, patience, 500ms);
-}
-
 Result<std::string> GrpcClient::Ask(std::chrono::milliseconds patience) const {
-  return call(question_, "", patience, patience);
+  return std::move(Call(question_, {""}, patience, patience).front());
 }
 
-Result<std::string> GrpcClient::call(const std::string& method, const std::string& request,
-                                     std::chrono::milliseconds patience,
-                                     std::chrono::milliseconds untilAsked) const {
+std::vector<Result<std::string>> GrpcClient::Call(const std::string& method,
+                                                  const std::vector<std::string>& requests,
+                                                  std::chrono::milliseconds patience,
+                                                  std::chrono::milliseconds untilAsked) const {
+  std::vector<Exchange> exchanges;
+  for (const std::string& request : requests) exchanges.push_back({.Request = framed(request)});
+  const Result<void> done = carryOut(method, exchanges, patience, untilAsked);
+  std::vector<Result<std::string>> answers;
+  for (Exchange& exchange : exchanges)
+    answers.push_back(exchange.IsOver ? std::move(exchange).Outcome() : tl::unexpected(done.error()));
+  return answers;
+}
+
+// Waits for the exchanges in their order, while those behind are on their way. Fails if some are not over.
+Result<void> GrpcClient::carryOut(const std::string& method, std::vector<Exchange>& exchanges,
+                                  std::chrono::milliseconds patience,
+                                  std::chrono::milliseconds untilAsked) const {
   const auto silence = FailAs(Unanswered, "the core does not answer");
-  const Context life = Context().WithTimeout(patience);
-  Exchange exchange{.Request = framed(request)};
+  Context life = Context().WithTimeout(patience);
   ConnectionPtr connection = TRY(connect(life));
-  TRY(connection->Begin(method, exchange));
-  while (!TRY(connection->Work(life.WithTimeout(untilAsked), exchange))) {
-    if (life.Ended()) return silence;
-    Exchange question{.Request = framed("")};
-    TRY(connection->Begin(question_, question));
-    if (!TRY(connection->Work(Context().WithTimeout(untilSilent), question))) return silence;
+  std::size_t begun = 0;
+  for (std::size_t i = 0; i < exchanges.size(); ++i) {
+    while (begun < std::min(i + callsAtOnce, exchanges.size()))
+      TRY(connection->Begin(method, exchanges[begun++]));
+    while (!TRY(connection->Work(life.WithTimeout(untilAsked), exchanges[i]))) {
+      if (life.Ended()) return silence;
+      Exchange question{.Request = framed("")};
+      TRY(connection->Begin(question_, question));
+      if (!TRY(connection->Work(Context().WithTimeout(untilSilent), question))) return silence;
+    }
+    life = Context().WithTimeout(patience);
   }
   const auto idle = idle_.Lock();
   idle->push_back(std::move(connection));
-  return std::move(exchange).Outcome();
+  return {};
 }
 
 }  // namespace core

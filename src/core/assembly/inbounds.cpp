@@ -6,6 +6,7 @@
 #include "model/emails.h"
 #include "model/protocols.h"
 #include "model/stream/rules.h"
+#include "store/inbounds/fallbacks.h"
 
 namespace core {
 namespace {
@@ -139,8 +140,7 @@ InboundConfig build(Parsed inbound, const store::CoreData& data) {
     settings["clients"] = std::move(clients);
 
   const json::array& fallbacks = partOf(data.Fallbacks, inbound.Stored.Id);
-  if (!fallbacks.empty() && (protocol == "vless" || protocol == "trojan") &&
-      StreamSupportsFallbacks(inbound.Stream))
+  if (!fallbacks.empty() && store::MayHaveFallbacks(protocol, inbound.Stream))
     settings["fallbacks"] = fallbacks;
 
   return ToCoreForm(inbound.Stored, std::move(inbound.Settings), std::move(inbound.Stream));

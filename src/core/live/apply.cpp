@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "base/threads/parallel.h"
+#include "base/logging/logger.h"
 
 namespace core {
 namespace {
@@ -13,9 +13,10 @@ Result<void> unlessMissing(Result<void> removed) {
   return {};
 }
 
-template <class Add, class Remove>
-Result<void> addReconciling(bool (*isInTheWay)(const Error&), const Add& add, const Remove& remove) {
-  Result<void> added = add();
+// Removes what is in the way of something that was to be added, and adds it again.
+template <class Remove, class Add>
+Result<void> reconcile(Result<void> added, bool (*isInTheWay)(const Error&), const Remove& remove,
+                       const Add& add) {
   if (added || !isInTheWay(added.error())) return added;
   TRY(unlessMissing(remove()));
   return add();
@@ -29,12 +30,26 @@ bool succeeds(const Result<void>& done, fmt::format_string<Args...> step, Args&&
   return false;
 }
 
-bool changeUsers(const std::vector<UserOp>& users, const char* action,
-                 const std::function<Result<void>(const UserOp&)>& change) {
-  const std::vector<Result<void>> done =
-      Parallel(users.size(), CallsAtOnce, [&](std::size_t i) { return change(users[i]); });
+bool removeUsers(CoreApi& api, const std::vector<UserOp>& users) {
+  const std::vector<Result<void>> removed = api.RemoveUsers(users);
   for (std::size_t i = 0; i < users.size(); ++i)
-    if (!succeeds(done[i], "{} user [{}] on [{}]", action, users[i].Email, users[i].Tag)) return false;
+    if (!succeeds(unlessMissing(removed[i]), "remove user [{}] on [{}]", users[i].Email, users[i].Tag))
+      return false;
+  return true;
+}
+
+// Replaces users who have the same email.
+bool addUsers(CoreApi& api, const std::vector<UserOp>& users) {
+  const std::vector<Result<void>> added = api.AddUsers(users);
+  for (std::size_t i = 0; i < users.size(); ++i) {
+    const auto& [tag, protocol, email, user] = users[i];
+    const Result<void> done = reconcile(
+        added[i], IsUserExistsErr, [&] { return api.RemoveUser(tag, email); },
+        [&] { return api.AddUser(protocol, tag, user); });
+    // A live change may have replaced his inbound since the plan was made. It brings the clients itself, and
+    // another comparison is owed after it.
+    if (!succeeds(unlessMissing(done), "add user [{}] on [{}]", email, tag)) return false;
+  }
   return true;
 }
 
@@ -68,10 +83,7 @@ bool add(CoreApi& api, const HotDiff& diff, const BuiltPieces& built, const HotD
   for (std::size_t i = 0; i < built.Inbounds.size(); ++i)
     if (!succeeds(hooks.AddInbound(diff.AddedInbounds[i].Tag, built.Inbounds[i]), "add inbound"))
       return false;
-  // A live change may have replaced his inbound since the plan was made. It brings the clients itself, and
-  // another comparison is owed after it.
-  return changeUsers(diff.AddedUsers, "add",
-                     [&](const UserOp& user) { return unlessMissing(AddUserReconciling(api, user)); });
+  return addUsers(api, diff.AddedUsers);
 }
 
 }  // namespace
@@ -94,9 +106,7 @@ bool ApplyHotDiff(CoreApi& api, Router& router, const HotDiff& diff, const Built
   // under another name, which the new rules know, miss as little as possible.
   bool areGone = false;
   const auto ready = [&] {
-    areGone = changeUsers(diff.RemovedUsers, "remove", [&](const UserOp& user) {
-      return unlessMissing(api.RemoveUser(user.Tag, user.Email));
-    });
+    areGone = removeUsers(api, diff.RemovedUsers);
     hooks.Routed();
   };
   return removeInbounds(diff, hooks) && route(api, router, diff, built, ready) && areGone &&
@@ -107,20 +117,16 @@ Result<void> RemoveInboundIfThere(CoreApi& api, const std::string& tag) {
   return unlessMissing(api.DelInbound(tag));
 }
 
-Result<void> AddUserReconciling(CoreApi& api, const UserOp& user) {
-  return addReconciling(
-      IsUserExistsErr, [&] { return api.AddUser(user.Protocol, user.Tag, user.User); },
-      [&] { return api.RemoveUser(user.Tag, user.Email); });
-}
-
 Result<void> AddInboundReconciling(CoreApi& api, const Built& inbound, const std::string& tag) {
-  return addReconciling(
-      IsExistingTagErr, [&] { return api.AddInbound(inbound); }, [&] { return api.DelInbound(tag); });
+  const auto add = [&] { return api.AddInbound(inbound); };
+  return reconcile(
+      add(), IsExistingTagErr, [&] { return api.DelInbound(tag); }, add);
 }
 
 Result<void> AddOutboundReconciling(CoreApi& api, const Built& outbound, const std::string& tag) {
-  return addReconciling(
-      IsExistingTagErr, [&] { return api.AddOutbound(outbound); }, [&] { return api.DelOutbound(tag); });
+  const auto add = [&] { return api.AddOutbound(outbound); };
+  return reconcile(
+      add(), IsExistingTagErr, [&] { return api.DelOutbound(tag); }, add);
 }
 
 }  // namespace core

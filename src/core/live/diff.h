@@ -23,13 +23,6 @@ namespace core {
 // - a client who has left and can't be cut off in any other way (endings.h)
 inline constexpr ErrorKind NeedsRestart;
 
-struct UserOp {
-  std::string Tag;
-  std::string Protocol;
-  std::string Email;
-  json::object User;  // empty for a removal
-};
-
 // An inbound or outbound to add.
 struct Handler {
   std::string Tag;

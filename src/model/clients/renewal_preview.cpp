@@ -18,12 +18,14 @@ Result<void> check(const ClientRenewalPreviewRequest& request) {
   return {};
 }
 
-Result<void> renew(const ClientTraffic& client, UnixMs now, const TimeZone& zone,
+Result<void> renew(const ClientTraffic& client, UnixMs now, const Calendar& calendar,
                    ClientRenewalPreview& preview) {
-  const UnixMs end = CanonicalRenewalExpiry(client.ExpiryTime, RenewalRuleOf(client), zone);
+  const TimeZone& zone = calendar.Zone();
+  const UnixMs day = CanonicalRenewalExpiry(client.ExpiryTime, RenewalRuleOf(client), calendar);
+  const UnixMs end = day - client.ExpiryTime <= 1000 ? day : client.ExpiryTime;
   preview.RenewAt = FormatRfc3339(end, zone);
   preview.ValidThrough = FormatRfc3339((client.ExpiryTime - 1) / 1000 * 1000, zone);
-  const CaughtUp next = CatchUpClientRenewal(client, std::max(now, end + 1), zone);
+  const CaughtUp next = CatchUpClientRenewal(client, std::max(now, end + 1), calendar);
   const bool isUsedUp = client.ResetMax > 0 && client.ResetCount >= client.ResetMax;
   if (next.Renewals == 0 && client.ResetWeekday > 0 && !isUsedUp) return Fail("{}", noFutureExpiry);
   preview.Renewals = next.Renewals;
@@ -35,9 +37,9 @@ Result<void> renew(const ClientTraffic& client, UnixMs now, const TimeZone& zone
 }  // namespace
 
 Result<ClientRenewalPreview> PreviewClientRenewal(const ClientRenewalPreviewRequest& request, UnixMs now,
-                                                  const TimeZone& zone) {
+                                                  const Calendar& calendar) {
   TRY(check(request));
-  ClientRenewalPreview preview{.TimeZone = zone.Name(), .DelayedStart = request.ExpiryTime < 0};
+  ClientRenewalPreview preview{.TimeZone = calendar.Zone().Name(), .DelayedStart = request.ExpiryTime < 0};
   const ClientTraffic client{.ExpiryTime = request.ExpiryTime,
                              .Reset = request.Reset,
                              .ResetDay = request.ResetDay,
@@ -46,11 +48,11 @@ Result<ClientRenewalPreview> PreviewClientRenewal(const ClientRenewalPreviewRequ
                              .ResetCount = request.ResetCount};
   const RenewalRule rule = RenewalRuleOf(client);
   if (rule.ResetDay > 0 || rule.ResetWeekday > 0) {
-    preview.SuggestedExpiryTime = NextClientRenewal(now, rule, zone);
+    preview.SuggestedExpiryTime = NextClientRenewal(now, rule, calendar);
     if (preview.SuggestedExpiryTime <= now) return Fail("{}", noFutureExpiry);
-    preview.SuggestedExpiry = FormatRfc3339(preview.SuggestedExpiryTime, zone);
+    preview.SuggestedExpiry = FormatRfc3339(preview.SuggestedExpiryTime, calendar.Zone());
   }
-  if (client.ExpiryTime > 0 && rule.IsSet()) TRY(renew(client, now, zone, preview));
+  if (client.ExpiryTime > 0 && rule.IsSet()) TRY(renew(client, now, calendar, preview));
   return preview;
 }
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/json/fields.h"
-#include "base/time/time_zone.h"
+#include "model/traffic/calendar.h"
 
 // Members mean the same as in ClientTraffic (model/traffic/client.h).
 struct ClientRenewalPreviewRequest {
@@ -33,4 +33,4 @@ struct ClientRenewalPreview {
 
 // Fails if the request is invalid, or if a monthly or weekly rule has no future date.
 Result<ClientRenewalPreview> PreviewClientRenewal(const ClientRenewalPreviewRequest& request, UnixMs now,
-                                                  const TimeZone& zone);
+                                                  const Calendar& calendar);

@@ -20,6 +20,7 @@ std::span<const Field> HistoryOfSeeders::Fields() {
 std::span<const Field> MadeChange::Fields() {
   static constexpr Field fields[] = {
       Column<&MadeChange::Digest>("digest", "digest"),
+      Column<&MadeChange::Request>("request", "request"),
       Column<&MadeChange::MadeAt>("made_at", "madeAt").Indexes(),
   };
   return fields;

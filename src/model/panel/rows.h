@@ -25,7 +25,8 @@ struct HistoryOfSeeders {
 
 // Says that the change of a request was made; see store/panel/made_changes.h.
 struct MadeChange {
-  std::string Digest;  // of the request
+  std::string Digest;  // of the key that came with the request
+  std::string Request;  // the digest of the request itself
   UnixMs MadeAt = 0;
 
   static constexpr const char* Table = "made_changes";

@@ -61,6 +61,14 @@ std::string_view TransportHost(const json::value& settings) {
   return host.empty() ? SearchHost(FindMember(settings, "headers")) : host;
 }
 
+bool IsUpgrade(std::string_view network) {
+  return network == "ws" || network == "websocket" || network == "httpupgrade";
+}
+
+bool IsHttp(std::string_view network) {
+  return IsUpgrade(network) || network == "grpc" || network == "xhttp" || network == "splithttp";
+}
+
 bool IsXhttpDefault(std::string_view option, std::string_view text) {
   return (option == "scMaxEachPostBytes" && text == "1000000") ||
          (option == "scMinPostsIntervalMs" && text == "30");

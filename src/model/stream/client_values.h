@@ -14,6 +14,12 @@ std::string_view SearchHost(const json::value* headers);
 // Returns the "host" in the settings of a transport on HTTP, or else the one among its "headers".
 std::string_view TransportHost(const json::value& settings);
 
+// Whether the transport begins as a request of HTTP/1.1.
+bool IsUpgrade(std::string_view network);
+
+// Whether the transport is HTTP, so that a CDN or a web server can stand before the inbound.
+bool IsHttp(std::string_view network);
+
 // Whether the text is the value that the core assumes for this XHTTP option anyway.
 bool IsXhttpDefault(std::string_view option, std::string_view text);
 

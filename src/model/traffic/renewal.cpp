@@ -50,28 +50,30 @@ RenewalRule RenewalRuleOf(const ClientTraffic& client) {
   return {client.Reset, client.ResetDay, client.ResetWeekday};
 }
 
-UnixMs NextClientRenewal(UnixMs moment, const RenewalRule& rule, const TimeZone& zone) {
+UnixMs NextClientRenewal(UnixMs moment, const RenewalRule& rule, const Calendar& calendar) {
   if (moment > LatestRenewal) return moment;
-  const UnixMs next = nextRenewal(moment, rule, zone);
+  const UnixMs next = nextRenewal(moment, rule, calendar.Zone());
   return next > LatestRenewal ? moment : next;
 }
 
-UnixMs CanonicalRenewalExpiry(UnixMs expiry, const RenewalRule& rule, const TimeZone& zone) {
+UnixMs CanonicalRenewalExpiry(UnixMs expiry, const RenewalRule& rule, const Calendar& calendar) {
   if (rule.ResetDay <= 0 && rule.ResetWeekday <= 0) return expiry;
-  const UnixMs next = NextClientRenewal(expiry, rule, zone);
-  return expiry < next && expiry >= next - 1000 ? next : expiry;
+  const UnixMs next = NextClientRenewal(expiry, rule, calendar);
+  return expiry < next && expiry > calendar.DaysAfter(next, -1) ? next : expiry;
 }
 
-CaughtUp CatchUpClientRenewal(const ClientTraffic& client, UnixMs now, const TimeZone& zone) {
+// A client is renewed when his time is over, even if that is a while before the day for which it stands.
+CaughtUp CatchUpClientRenewal(const ClientTraffic& client, UnixMs now, const Calendar& calendar) {
   const CaughtUp unchanged{.Expiry = client.ExpiryTime};
   const RenewalRule rule = RenewalRuleOf(client);
   if (!rule.IsSet() || client.ExpiryTime <= 0) return unchanged;
-  CaughtUp reached{.Expiry = CanonicalRenewalExpiry(client.ExpiryTime, rule, zone)};
+  CaughtUp reached = unchanged;
   while (reached.Expiry < now) {
     if (client.ResetMax > 0 && client.ResetCount + reached.Renewals >= client.ResetMax) break;
-    const UnixMs next = NextClientRenewal(reached.Expiry, rule, zone);
-    if (next <= reached.Expiry) return unchanged;
+    const UnixMs end = CanonicalRenewalExpiry(reached.Expiry, rule, calendar);
+    const UnixMs next = NextClientRenewal(end, rule, calendar);
+    if (next <= end) return unchanged;
     reached = {next, reached.Renewals + 1};
   }
-  return reached.Renewals ? reached : unchanged;
+  return reached;
 }

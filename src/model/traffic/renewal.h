@@ -1,7 +1,7 @@
 // Computes the next expiry of a client that is renewed automatically.
 #pragma once
 
-#include "base/time/time_zone.h"
+#include "model/traffic/calendar.h"
 #include "model/traffic/client.h"
 
 // When a client is renewed. If several members are set, ResetDay takes precedence, then ResetWeekday.
@@ -17,11 +17,12 @@ RenewalRule RenewalRuleOf(const ClientTraffic& client);
 inline constexpr UnixMs LatestRenewal = 253'402'214'400'000;  // 9999-12-31; no renewal goes beyond it
 
 // Returns the first expiry after `moment`. A result that is not later than `moment` means that there is none.
-UnixMs NextClientRenewal(UnixMs moment, const RenewalRule& rule, const TimeZone& zone);
+UnixMs NextClientRenewal(UnixMs moment, const RenewalRule& rule, const Calendar& calendar);
 
-// Under a monthly or weekly rule, rounds an expiry in the last second before a renewal day up to the start of
-// that day. Returns any other expiry unchanged.
-UnixMs CanonicalRenewalExpiry(UnixMs expiry, const RenewalRule& rule, const TimeZone& zone);
+// Under a monthly or weekly rule, an expiry less than a day before a renewal day stands for that day: it was
+// typed as the last minute of the day before, or is the midnight of another time zone. So it uses up one
+// renewal, and not two. Returns the start of that day, and any other expiry unchanged.
+UnixMs CanonicalRenewalExpiry(UnixMs expiry, const RenewalRule& rule, const Calendar& calendar);
 
 struct CaughtUp {
   UnixMs Expiry = 0;
@@ -29,4 +30,4 @@ struct CaughtUp {
 };
 
 // Computes the expiry after as many renewals as it takes to reach `now`, or as many as ResetMax still allows.
-CaughtUp CatchUpClientRenewal(const ClientTraffic& client, UnixMs now, const TimeZone& zone);
+CaughtUp CatchUpClientRenewal(const ClientTraffic& client, UnixMs now, const Calendar& calendar);

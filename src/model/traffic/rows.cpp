@@ -10,9 +10,9 @@ std::span<const Field> ClientGlobalTraffic::Fields() {
       Column<&ClientGlobalTraffic::Up>("up", "up"),
       Column<&ClientGlobalTraffic::Down>("down", "down"),
       Column<&ClientGlobalTraffic::UpdatedAt>("updated_at", "updatedAt"),
-      Column<&ClientGlobalTraffic::OwnUp>("own_up", "ownUp")
-          .Means("of it, what this panel had counted itself"),
-      Column<&ClientGlobalTraffic::OwnDown>("own_down", "ownDown"),
+      Column<&ClientGlobalTraffic::BesideUp>("beside_up", "besideUp")
+          .Means("of it, what none of the master's nodes counts"),
+      Column<&ClientGlobalTraffic::BesideDown>("beside_down", "besideDown"),
       Column<&ClientGlobalTraffic::Since>("since", "since"),
   };
   return fields;

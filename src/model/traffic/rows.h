@@ -14,9 +14,9 @@ struct ClientGlobalTraffic {
   std::int64_t Down = 0;
   UnixMs UpdatedAt = 0;  // when it was pushed
 
-  // What this node had counted itself by then, which is part of it.
-  std::int64_t OwnUp = 0;
-  std::int64_t OwnDown = 0;
+  // Of it, what none of the master's nodes counts, see TrafficBesideNodes in store/traffic/masters.h.
+  std::int64_t BesideUp = 0;
+  std::int64_t BesideDown = 0;
 
   // The time of the master's mark (store/nodes/sync_marks.h) when it first told of the client, or first after
   // his latest reset.

@@ -1,5 +1,6 @@
 #include "net/io/loop.h"
 
+#include <cassert>
 #include <cerrno>
 #include <cstring>
 #include <future>
@@ -17,6 +18,8 @@ namespace {
 
 constexpr int eventsPerRound = 64;
 constexpr std::size_t longestThreadName = 15;
+
+thread_local Loop* ofThisThread = nullptr;
 
 Moment now() { return std::chrono::steady_clock::now(); }
 
@@ -58,7 +61,7 @@ Loop::~Loop() {
   thread_.join();
 }
 
-void Loop::Post(std::move_only_function<void()> work) {
+void Loop::Post(Work work) {
   const std::lock_guard lock(mutex_);
   if (posted_.empty()) eventfd_write(bell_.Get(), 1);
   posted_.push_back(std::move(work));
@@ -76,6 +79,7 @@ void Loop::Call(const std::function<void()>& work) {
 }
 
 void Loop::run() {
+  ofThisThread = this;
   pthread_setname_np(pthread_self(), name_.substr(0, longestThreadName).c_str());
   while (!stopping_) {
     wait();
@@ -136,7 +140,19 @@ bool Loop::runPosted() {
 }
 
 void Loop::guarded(const std::function<void()>& callback) {
-  if (const auto panic = CatchPanic(callback)) logger::Error("{}: {} | {}", name_, panic->Text, panic->Stack);
+  const auto run = [&](const std::function<void()>& work) {
+    if (const auto panic = CatchPanic(work)) logger::Error("{}: {} | {}", name_, panic->Text, panic->Stack);
+  };
+  run(callback);
+  while (!next_.empty())
+    for (const std::weak_ptr<Work>& next : std::exchange(next_, {}))
+      if (const auto work = next.lock()) run([&] { (*work)(); });
+}
+
+// Only the owner of the work keeps it alive until then.
+void Loop::runNext(std::weak_ptr<Work> work) {
+  assert(ofThisThread);
+  ofThisThread->next_.push_back(std::move(work));
 }
 
 void Loop::schedule(Timer& timer) {

@@ -22,6 +22,8 @@ using Moment = std::chrono::steady_clock::time_point;
 
 class Timer;
 class Watch;
+template <class... Outcome>
+class LastCall;
 
 class Loop {
  public:
@@ -31,8 +33,10 @@ class Loop {
   // Runs the work that is still queued, then joins the thread.
   ~Loop();
 
+  using Work = std::move_only_function<void()>;
+
   // Queues the work and returns at once. Work runs in the order of posting. Thread-safe.
-  void Post(std::move_only_function<void()> work);
+  void Post(Work work);
 
   // Runs the work on the loop and waits for it; on the loop's own thread it runs directly. Thread-safe.
   void Call(const std::function<void()>& work);
@@ -40,6 +44,8 @@ class Loop {
  private:
   friend class Timer;
   friend class Watch;
+  template <class... Outcome>
+  friend class LastCall;
 
   explicit Loop(std::string name);
   void run();
@@ -49,6 +55,7 @@ class Loop {
   void runTimers();
   bool runPosted();
   void guarded(const std::function<void()>& callback);
+  static void runNext(std::weak_ptr<Work> work);
   void schedule(Timer& timer);
   void unschedule(Timer& timer);
   void settle(std::size_t place);
@@ -62,9 +69,10 @@ class Loop {
   bool stopping_ = false;
   std::vector<Timer*> timers_;  // a binary heap, the earliest first
   std::vector<Watch*> ready_;  // of the current round; null if removed meanwhile
+  std::vector<std::weak_ptr<Work>> next_;  // for when the present callback has returned
 
   std::mutex mutex_;
-  std::vector<std::move_only_function<void()>> posted_;
+  std::vector<Work> posted_;
 
   std::thread thread_;
 };

@@ -101,8 +101,8 @@ Result<std::unique_ptr<Stack>> Stack::Open(Loop& loop, Options options, Hooks ho
 Stack::Stack(std::unique_ptr<Parts> parts) : parts_(std::move(parts)) {}
 
 Stack::~Stack() {
-  parts_->Ground.Outbox->Close();
   parts_->Ground.Table->EndAll(Error{"the tunnel was closed", {&Closed}});
+  parts_->Ground.Outbox->Close();
 }
 
 void Stack::Input(std::string_view bytes) {

@@ -52,7 +52,8 @@ class Stack {
   // A hook may call the stack or destroy it. Bytes are valid during the call. In a path, Local is the address
   // and port that the peer has asked for.
   struct Hooks {
-    // A packet for the tunnel, no larger than the MTU. Called from the loop, never from inside a call.
+    // A packet for the tunnel, no larger than the MTU. Called from the loop, and from inside no call but the
+    // destructor.
     std::function<void(std::string_view packet)> Send;
 
     // Follows each batch of Send calls.
@@ -70,7 +71,8 @@ class Stack {
   // Fails if the MTU is out of range.
   static Result<std::unique_ptr<Stack>> Open(Loop& loop, Options options, Hooks hooks);
 
-  // Fails all flows with Closed; their users are notified from the loop. It sends nothing, not even resets.
+  // Fails all flows with Closed; their users are notified from the loop. It calls `Send` for the resets that
+  // tell the peers, unless that hook itself destroys the stack.
   ~Stack();
 
   // Processes a packet from the tunnel. One that is malformed is dropped.

@@ -1,6 +1,7 @@
 #include "nodes/sync/merge.h"
 
 #include "base/logging/logger.h"
+#include "base/random.h"
 #include "base/text/text.h"
 #include "changes/traffic/lifecycle.h"
 #include "core/template/template.h"
@@ -262,8 +263,12 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
                              .Tombstones = sources_.Tombstones,
                              .WarnOnce = [&](auto& warning) { warnings.insert(warning); }};
   MergePlan plan = TRY(PlanMerge(sources_.Database, context, report));
-  const bool isRenewed = makeUpForRenewals(plan);
-  if (followRenames(plan) || isRenewed) plan = TRY(PlanMerge(sources_.Database, context, report));
+  if (makeUpForRenewals(plan)) plan = TRY(PlanMerge(sources_.Database, context, report));
+  if (!plan.People.Renamed.empty()) {
+    const std::lock_guard lock(renames_);  // another node may have told of the same ones
+    plan = TRY(PlanMerge(sources_.Database, context, report));
+    if (followRenames(plan)) plan = TRY(PlanMerge(sources_.Database, context, report));
+  }
   Outcome outcome;
   bool switchesHere = false, removesRules = false;
   if (!plan.IsEmpty())
@@ -293,12 +298,26 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
 // another client here has the email, is taken for a new one. Returns whether any was renamed.
 bool Merger::followRenames(const MergePlan& plan) {
   bool isAny = false;
-  for (const auto& [email, next] : plan.People.Renamed) {
+  const auto rename = [&](const std::string& email, const std::string& next) {
     const auto renamed = sources_.Rename(email, next);
     if (!renamed)
       logger::Debug("node {}: renaming {} to {} failed: {}", plan.Here.Node.Name, email, next,
                     renamed.error().Text);
     isAny |= renamed.has_value();
+  };
+  std::map<std::string, std::string> left = plan.People.Renamed;
+  while (!left.empty()) {
+    const auto isFree = [&](const auto& client) { return !left.contains(client.second); };
+    auto client = std::ranges::find_if(left, isFree);
+    if (client == left.end()) {  // they have swapped their names
+      client = left.begin();
+      const std::string between = fmt::format("{}-{}", client->second, RandomLowerText(8));
+      left[between] = client->second;
+      client->second = between;
+    }
+    const auto [email, next] = *client;
+    left.erase(client);
+    rename(email, next);
   }
   return isAny;
 }

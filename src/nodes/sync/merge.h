@@ -61,6 +61,8 @@ class Merger {
   const changes::Hooks hooks_;
   const PresentClock clock_;
 
+  std::mutex renames_;  // held while clients are renamed as a node tells
+
   std::mutex mutex_;
   std::map<std::int64_t, std::set<std::string>> warnings_;  // of the latest merge, by node id
   std::map<std::int64_t, std::map<std::string, UnixMs>> corrected_;  // see MergeContext, by node id

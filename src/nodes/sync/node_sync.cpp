@@ -97,6 +97,7 @@ NodeSync::Outcome NodeSync::Run(const Context& context, std::int64_t nodeId, Due
     sources_.Online.ClearNodeOnlineClients(nodeId);
     return outcome;
   }
+  tellCalendar(context, *node, **remote);
   if (due.ClientIps) exchangeClientIps(context, *node, **remote);
   if (due.GlobalTraffic) pushGlobalTraffic(context, *node, **remote);
   return outcome;
@@ -191,6 +192,12 @@ Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const N
 
 // What panels tell each other now and then -----------------------------------------------------------------
 
+void NodeSync::tellCalendar(const Context& context, const Node& node, runtime::Remote& remote) {
+  const std::string guid = sources_.Settings.GetPanelGuid().value_or("");
+  if (!guid.empty())
+    logged("tell the calendar to", node, sources_.Calendars.Tell(context, node, remote, guid, clock_()));
+}
+
 void NodeSync::exchangeClientIps(const Context& context, const Node& node, runtime::Remote& remote) {
   const auto ofHosted = [&](auto ips) {
     return keepHosted(sources_.Database, node.Id, &InboundClientIps::ClientEmail, std::move(ips));
@@ -227,7 +234,7 @@ Result<void> NodeSync::mergeClientIpsByGuid(const Node& node, const store::Clien
 void NodeSync::pushGlobalTraffic(const Context& context, const Node& node, runtime::Remote& remote) {
   const std::string guid = sources_.Settings.GetPanelGuid().value_or("");
   if (guid.empty()) return;
-  const auto traffics = keepHosted(sources_.Database, node.Id, &ClientTraffic::Email,
+  const auto traffics = keepHosted(sources_.Database, node.Id, &ClientGlobalTraffic::Email,
                                    store::GetNodeClientTraffics(sources_.Database, node.Id, clock_()));
   if (!logged("load globals for", node, traffics) || traffics->empty()) return;
   const auto pushed = remote.PushGlobalClientTraffics(context, guid, *traffics);

@@ -2,7 +2,8 @@
 //
 //   if something has changed here:  the node's report -> merge -> reconcile
 //   always:                         traffic resets -> the node's report -> merge
-//   now and then:                   addresses of clients, and their traffic on all panels, by which the node
+//   now and then:                   this panel's calendar, addresses of clients, and their traffic on all
+//   panels, by which the node
 //                                   enforces quotas
 //
 // The merge before the reconcile takes over what the node's operator, other masters and the node itself have
@@ -15,6 +16,7 @@
 #include "changes/turns.h"
 #include "nodes/sync/copies.h"
 #include "nodes/sync/merge.h"
+#include "nodes/sync/told_calendars.h"
 #include "nodes/sync_states.h"
 #include "runtime/node/panel_router.h"
 #include "runtime/node/resets.h"
@@ -31,6 +33,7 @@ class NodeSync {
     runtime::NodeResets& Resets;
     nodes::Merger& Merger;
     nodes::Copies& Copies;
+    nodes::ToldCalendars& Calendars;
     core::OnlineClients& Online;
     nodes::SyncStates& States;
   };
@@ -59,6 +62,7 @@ class NodeSync {
   Progress merge(const Context& context, const Node& node, runtime::Remote& remote, const PushState& pushed,
                  Outcome& outcome);
   Result<runtime::TrafficSnapshot> fetch(const Context& context, const Node& node, runtime::Remote& remote);
+  void tellCalendar(const Context& context, const Node& node, runtime::Remote& remote);
   void exchangeClientIps(const Context& context, const Node& node, runtime::Remote& remote);
   void fetchClientIpsByGuid(const Context& context, const Node& node, runtime::Remote& remote);
   Result<void> mergeClientIpsByGuid(const Node& node, const store::ClientIpsByGuid& ips);

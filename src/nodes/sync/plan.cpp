@@ -13,6 +13,7 @@
 #include "nodes/sync/plan_entries.h"
 #include "nodes/sync/plan_terms.h"
 #include "store/directory/commit.h"
+#include "store/directory/rows.h"
 #include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 #include "store/traffic/counters.h"
@@ -38,6 +39,14 @@ bool isPushedAlike(const Inbound& a, const Inbound& b) {
 
 void takePushed(const Inbound& from, Inbound& to) {
   std::apply([&](auto... fields) { ((to.*fields = from.*fields), ...); }, pushedFields);
+}
+
+UnixMs createdThere(const ReportedClient& client) {
+  for (const InboundRow* inbound : client.Inbounds)
+    if (const json::object* entry =
+            inbound->Settings ? inbound->Settings->FindClient(client.Row.Email) : nullptr)
+      return CreationIn(*entry);
+  return 0;
 }
 
 template <class T>
@@ -81,7 +90,7 @@ class InboundPlanner {
         context_(context),
         report_(report),
         plan_(std::move(plan)),
-        entries_(handle, context, plan_) {}
+        entries_(handle, context, view_, plan_) {}
 
   Result<MergePlan> Make();
 
@@ -89,6 +98,7 @@ class InboundPlanner {
   Result<void> findPairs();
   Result<void> findPeople();
   void recognize();
+  Result<void> findNewcomers();
   void findMoved();
   bool isOn(std::int64_t inboundId, const std::string& email) const;
   bool isSettled(std::int64_t inboundId, const std::string& email) const;
@@ -124,6 +134,7 @@ Result<MergePlan> InboundPlanner::Make() {
   const Node& node = here_.Node;
   const bool isSettled = context_.Reconciled && context_.ReconciledAt == node.ConfigDirtyAt;
   view_.MayBeBehind = node.ConfigDirty && !isSettled;
+  view_.MayKnowMore = report_.MayKnowMore;
   view_.KeepsLimits = view_.MayBeBehind || (context_.Reconciled && context_.Reconciled->HasPushed);
   TRY(findPairs());
   TRY(findPeople());
@@ -202,7 +213,38 @@ Result<void> InboundPlanner::findPeople() {
   TRY(here_.ReadRows(handle_, std::move(emails)));
   std::erase_if(plan_.People.Renamed, [&](const auto& client) { return !here_.HasClient(client.first); });
   recognize();
+  TRY(findNewcomers());
   findMoved();
+  return {};
+}
+
+// Somebody was deleted on the node, and another client made there who has his name. If no other panel has the
+// former, the latter takes his place here, and owes nothing for him.
+Result<void> InboundPlanner::findNewcomers() {
+  std::unordered_map<std::string, const ReportedClient*> others;
+  std::vector<std::string> emails;
+  for (const ReportedClient& client : plan_.There.Clients) {
+    const std::string& email = client.Row.Email;
+    const bool hasOtherRow = client.Known ? client.Known->Row.RowId.value_or(client.Row.Id) != client.Row.Id
+                                          : !here_.HasClient(email);
+    if (!hasOtherRow || client.Inbounds.empty() || here_.IsShared(email) || !here_.Rows.contains(email))
+      continue;
+    others[email] = &client;
+    emails.push_back(email);
+  }
+  if (emails.empty()) return {};
+  for (const auto& [email, record] : TRY(store::ClientRecordsByEmail(handle_, emails))) {
+    const ReportedClient& client = *others.at(email);
+    const UnixMs created = createdThere(client);
+    if (client.Row.SubId == record.SubID || !created || created == record.CreatedAt) continue;
+    ClientTraffic& row = here_.Rows.at(email);
+    const std::int64_t id = row.Id, inboundId = row.InboundId;
+    row = client.Row;
+    row.Id = id;
+    row.InboundId = inboundId;
+    if (HasImportedCounters(client.Row)) row.Up = row.Down = 0;
+    view_.Newcomers.insert(email);
+  }
   return {};
 }
 

@@ -52,8 +52,10 @@ class ClientPlanner {
   static bool hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline);
   bool isNewThere(const ReportedClient& reported, const InboundRow* home) const;
   bool isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
+  bool isByOtherCalendar(const ReportedClient& reported) const;
   void takeReset(const ReportedClient& reported, ClientTraffic& row);
   void takeRenewal(const ReportedClient& reported, ClientTraffic& row);
+  void takeAll(const ReportedClient& reported, const ClientTraffic& row);
   bool addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged, ClientTraffic& row);
   void planNew(const ReportedClient& reported);
   static void takeEntry(const InboundRow& inbound, ClientTraffic& row);
@@ -124,6 +126,7 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const ClientTraffic& there = reported.Row;
   const bool hasReset = resets_.contains(row.Email);
   const InboundRow* home = homeOf(reported);
+  if (home && view_.Newcomers.contains(row.Email)) return takeAll(reported, row);
   const NodeClientTraffic* baseline =
       !hasReset && reported.Known && reported.Known->Row.IsBaseline ? &reported.Known->Row : nullptr;
   const bool isFollowed = baseline && home;
@@ -132,8 +135,10 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
 
   const bool isOtherRow = !baseline || (baseline->RowId && *baseline->RowId != there.Id);
   const bool isImported = isOtherRow && HasImportedCounters(there);
-  const bool countsAnew = isImported || (baseline && hasBegunAnew(there, *baseline));
-  if (isFollowed && !countsAnew && isReset(there, *baseline)) return takeReset(reported, row);
+  bool countsAnew = isImported || (baseline && hasBegunAnew(there, *baseline));
+  const bool isForgiven = isFollowed && !countsAnew && isReset(there, *baseline);
+  if (isForgiven && !isByOtherCalendar(reported)) return takeReset(reported, row);
+  countsAnew |= isForgiven;
   const bool isUncharged =
       !baseline && !hasReset && ((home && isFirstSight(*home)) || isNewThere(reported, home));
   NodeClientTraffic charged{.Up = there.Up, .Down = there.Down};
@@ -164,6 +169,18 @@ bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic&
          !view_.CountedElsewhere.contains(there.Email);
 }
 
+// Whether a reset may have been made because a day or month has ended there, but not here. This panel makes
+// such resets by its own calendar.
+bool ClientPlanner::isByOtherCalendar(const ReportedClient& reported) const {
+  return here_.Node.HasOtherCalendar &&
+         std::ranges::any_of(reported.Inbounds, [&](const InboundRow* inbound) {
+           const json::object* entry = inbound->Settings->FindClient(reported.Row.Email);
+           const std::string own(entry ? FindText(*entry, "trafficReset") : "");
+           const auto isSet = [](const std::string& policy) { return !policy.empty() && policy != "never"; };
+           return isSet(inbound->There->TrafficReset) || isSet(own);
+         });
+}
+
 // Whether the node has got the client from this panel since the last look. The ids of its rows only grow.
 // What a client has used on inbounds of the node's own isn't this panel's business. Whom somebody else has
 // put on the node may have been imported there, with what he has used here: older nodes don't tell.
@@ -186,16 +203,20 @@ void ClientPlanner::takeReset(const ReportedClient& reported, ClientTraffic& row
   row.Up = std::max<std::int64_t>(row.Up - baseline.Up, 0) + there.Up;
   row.Down = std::max<std::int64_t>(row.Down - baseline.Down, 0) + there.Down;
   row.LastOnline = std::max(row.LastOnline, there.LastOnline);
-  plan_.Renewed.push_back(row);
-  isVisible_ = true;
-  setBaseline(reported, false);
+  takeAll(reported, row);
 }
 
+// The node has counted only the renewals that it has made itself.
 void ClientPlanner::takeRenewal(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
+  row.ResetCount += there.ResetCount - reported.Known->Row.ResetCount.value_or(row.ResetCount);
   const auto take = [&](auto... members) { ((row.*members = there.*members), ...); };
   using T = ClientTraffic;
-  take(&T::Up, &T::Down, &T::Enable, &T::EndedBy, &T::ExpiryTime, &T::ResetCount, &T::LastOnline);
+  take(&T::Up, &T::Down, &T::Enable, &T::EndedBy, &T::ExpiryTime, &T::LastOnline);
+  takeAll(reported, row);
+}
+
+void ClientPlanner::takeAll(const ReportedClient& reported, const ClientTraffic& row) {
   plan_.Renewed.push_back(row);
   isVisible_ = true;
   setBaseline(reported, false);
@@ -220,8 +241,10 @@ bool ClientPlanner::addGrowth(const ClientTraffic& there, const NodeClientTraffi
 // renews clients too early, and for itself only.
 bool ClientPlanner::isRenewed(const ReportedClient& reported, const ClientTraffic& row, UnixMs listed) const {
   const ClientTraffic& there = reported.Row;
-  if (!here_.IsRenewedByNodes(row.Email) || !RenewalRuleOf(there).IsSet() || row.ExpiryTime <= 0 ||
-      there.ExpiryTime <= row.ExpiryTime || row.ExpiryTime > context_.Latest + clockTolerance)
+  const bool hasNoneLeft = row.ResetMax > 0 && row.ResetCount >= row.ResetMax;
+  if (hasNoneLeft || !here_.IsRenewedByNodes(row.Email) || !RenewalRuleOf(there).IsSet() ||
+      row.ExpiryTime <= 0 || there.ExpiryTime <= row.ExpiryTime ||
+      row.ExpiryTime > context_.Latest + clockTolerance)
     return false;
   if (listed > 0 && listed <= row.ExpiryTime) return false;
   const NodeClientTraffic& baseline = reported.Known->Row;

@@ -10,7 +10,12 @@ struct ClientsView {
   bool MayBeBehind = false;  // the node may lack changes of this panel
   bool KeepsLimits = false;  // only traffic counts
 
+  bool MayKnowMore = false;  // see runtime::TrafficSnapshot
+
   std::unordered_set<std::string> CountedElsewhere;  // clients whose traffic isn't charged from this report
+
+  // Clients who have the names of others, whom the node has no more. The plan has their own rows already.
+  std::unordered_set<std::string> Newcomers;
 
   // What remains of NodeClientTraffic::Moved, by the id of that row.
   std::unordered_map<std::int64_t, std::string> Moved;

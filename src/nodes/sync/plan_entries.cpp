@@ -80,6 +80,7 @@ Result<bool> EntriesPlanner::Plan(InboundRow& row) {
     const json::object* old = before.FindClient(email);
     const bool isChanged = attached.contains(Trim(email)) && !(old && EqualJson(*old, entry));
     if (joining.contains(Trim(email)) || isChanged) plan.Delta.Changed.push_back(email);
+    if (view_.Newcomers.contains(email)) plan.Emptied.push_back(email);
     if (!isChanged || !old) continue;
     if (hasLost(*old, entry.get_object())) plan.Emptied.push_back(email);
     if (!HasSameMember(*old, entry.get_object(), "group")) plan.LeftGroups.emplace(FindText(*old, "group"));
@@ -146,9 +147,10 @@ EntriesPlanner::Emails EntriesPlanner::findJoining(const Emails& attached, const
   return joining;
 }
 
-// Comments are this panel's own. What a client of several panels has in common is taken over if it was
-// changed on the node, and added to `common`. Otherwise this panel's values are put back, except for
-// credentials. Returns whether the node lacks any of that.
+// Comments are this panel's own, unless it has gone back to an older backup: then the node has what was
+// entered here since. What a client of several panels has in common is taken over if it was changed on the
+// node, and added to `common`. Otherwise this panel's values are put back, except for credentials. Returns
+// whether the node lacks any of that.
 Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const Emails& joining,
                                            InboundRow& row, std::vector<changes::ClientValues>& common) {
   SettingsDocument& settings = *row.Settings;
@@ -167,6 +169,7 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
   bool isBehind = false;
   settings.ChangeClients([&](json::object& entry) {
     const std::string email(EmailOf(entry));
+    if (view_.Newcomers.contains(email)) return false;
     const auto record = records.find(Trim(email));
     const json::object known = record == records.end() ? json::object() : entryOf(record->second);
     const json::object* old = record == records.end() ? stored.FindClient(email) : &known;
@@ -189,6 +192,9 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
         if (!FindText(entry, key).empty() && !HasSameMember(*old, entry, key) &&
             isChangedThere(*old, entry, key))
           taken[key] = entry.at(key);
+    const bool takesComment =
+        view_.MayKnowMore && !HasSameMember(*old, entry, "comment") && isChangedThere(*old, entry, "comment");
+    if (takesComment) taken["comment"] = json::string(FindText(entry, "comment"));
     if (!taken.empty()) common.push_back({.Email = email, .Members = std::move(taken)});
     const bool isPutBack = !difference.empty();
     difference.push_back(json::string(email));
@@ -196,7 +202,7 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
     bool isChanged = isKept || isPutBack;
     // The node has disabled the client by counters of its own.
     if (here_.IsShared(email) && !here_.Rows.contains(email)) isChanged |= TakeMember(*old, "enable", entry);
-    return TakeMember(*old, "comment", entry) || isChanged;
+    return (!takesComment && TakeMember(*old, "comment", entry)) || isChanged;
   });
   return isBehind;
 }

@@ -1,15 +1,15 @@
 // The part of a merge that concerns the clients that inbounds list in their settings.
 #pragma once
 
-#include "nodes/sync/plan.h"
+#include "nodes/sync/plan_clients.h"
 
 namespace nodes {
 
 // Adds what it plans to `plan`, and updates the clients' rows there to what will be stored.
 class EntriesPlanner {
  public:
-  EntriesPlanner(db::Handle& handle, const MergeContext& context, MergePlan& plan)
-      : handle_(handle), context_(context), plan_(plan) {}
+  EntriesPlanner(db::Handle& handle, const MergeContext& context, const ClientsView& view, MergePlan& plan)
+      : handle_(handle), context_(context), view_(view), plan_(plan) {}
 
   // Edits the settings of a stored inbound into the form that is to be stored. Returns whether the node has
   // exactly that.
@@ -31,6 +31,7 @@ class EntriesPlanner {
 
   db::Handle& handle_;
   const MergeContext& context_;
+  const ClientsView& view_;
   MergePlan& plan_;
   StoredNode& here_ = plan_.Here;
 };

@@ -32,25 +32,26 @@ class TermsPlanner {
       : context_(context), inbound_(inbound), plan_(plan) {}
 
   std::unordered_set<std::string> Run() {
-    std::unordered_map<std::string_view, const ClientTraffic*> rowsThere;
+    std::unordered_map<std::string_view, const ReportedClient*> reported;
     for (const json::value& entry : inbound_.Settings->Entries()) {
       const auto row = plan_.Here.Rows.find(std::string(EmailOf(entry)));
       if (row == plan_.Here.Rows.end() || !entry.is_object() || plan_.Here.IsForeign(row->first)) continue;
       if (termsIn(entry.get_object()) == termsOf(row->second)) continue;
-      if (rowsThere.empty())
-        for (const ReportedClient& client : plan_.There.Clients)
-          rowsThere.emplace(client.Row.Email, &client.Row);
-      const auto there = rowsThere.find(row->first);
-      if (there != rowsThere.end()) compare(entry.get_object(), *there->second, row->second);
+      if (reported.empty())
+        for (const ReportedClient& client : plan_.There.Clients) reported.emplace(client.Row.Email, &client);
+      const auto there = reported.find(row->first);
+      if (there != reported.end()) compare(entry.get_object(), *there->second, row->second);
     }
     return std::move(ownDoings_);
   }
 
  private:
-  void compare(const json::object& entry, const ClientTraffic& there, ClientTraffic& ours);
+  void compare(const json::object& entry, const ReportedClient& reported, ClientTraffic& ours);
+  bool isRenewal(const json::object& entry, const ReportedClient& reported);
   bool isOwnDoing(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
   bool wasChangedThere(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours);
   void take(const json::object& entry, ClientTraffic& ours);
+  void readSettings();
 
   const MergeContext& context_;
   const InboundRow& inbound_;
@@ -59,11 +60,12 @@ class TermsPlanner {
   std::unordered_set<std::string> ownDoings_;
 };
 
-void TermsPlanner::compare(const json::object& entry, const ClientTraffic& there, ClientTraffic& ours) {
+void TermsPlanner::compare(const json::object& entry, const ReportedClient& reported, ClientTraffic& ours) {
+  const ClientTraffic& there = reported.Row;
   if (ours.ExpiryTime < 0 && there.ExpiryTime > 0) return;  // his time has begun there; see ClientPlanner
   plan_.LacksRenewals |= there.ResetCount > ours.ResetCount && ours.ExpiryTime > 0 &&
                          ours.ExpiryTime <= context_.Latest && !plan_.Here.IsRenewedByNodes(ours.Email);
-  if (isOwnDoing(entry, there, ours)) ownDoings_.insert(ours.Email);
+  if (isOwnDoing(entry, there, ours) || isRenewal(entry, reported)) ownDoings_.insert(ours.Email);
   else if (wasChangedThere(entry, there, ours)) take(entry, ours);
 }
 
@@ -78,15 +80,30 @@ bool TermsPlanner::isOwnDoing(const json::object& entry, const ClientTraffic& th
   return !terms.Enable && isEnded && terms.ExpiryTime == ours.ExpiryTime && terms.Total == ours.Total;
 }
 
+// Whether the node has renewed him since the last look, and no operator has decided anything since. It may go
+// by another calendar, or have counted fewer renewals than this panel. An older one dates the renewal by when
+// it was made, which is a few seconds after it was due.
+bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& reported) {
+  constexpr UnixMs delay = 60'000;
+  const std::int64_t count = reported.Row.ResetCount;
+  if (!reported.Known || count <= reported.Known->Row.ResetCount.value_or(count)) return false;
+  readSettings();
+  const json::object* before = seen_->FindClient(reported.Row.Email);
+  return before && numberIn(entry, "updated_at") <= numberIn(*before, "expiryTime") + delay;
+}
+
+void TermsPlanner::readSettings() {
+  if (here_) return;
+  here_ = ParseOrNone(inbound_.Here->Settings.Text);
+  seen_ = SettingsSeen(inbound_, plan_);
+}
+
 // If both sides have changed his terms, the later change counts. Earlier terms that are there again were put
 // back by a master that hasn't heard of the change. The charge of an older panel dates the client anew when
 // it ends him, but that is no change by an operator.
 bool TermsPlanner::wasChangedThere(const json::object& entry, const ClientTraffic& there,
                                    const ClientTraffic& ours) {
-  if (!here_) {
-    here_ = ParseOrNone(inbound_.Here->Settings.Text);
-    seen_ = SettingsSeen(inbound_, plan_);
-  }
+  readSettings();
   const json::object* before = seen_->FindClient(ours.Email);
   const json::object* now = here_->FindClient(ours.Email);
   const bool isLater = there.EndedBy.empty() && now &&

@@ -40,7 +40,7 @@ bool StoredNode::HasClient(const std::string& email) const {
 
 bool StoredNode::IsRenewedByNodes(const std::string& email) const {
   const auto elsewhere = Elsewhere.find(email);
-  return elsewhere == Elsewhere.end() || !elsewhere->second.IsHere;
+  return !Node.HasOtherCalendar && (elsewhere == Elsewhere.end() || !elsewhere->second.IsRenewedHere);
 }
 
 std::string StoredNode::OriginOf(const Inbound& reported) const {

@@ -5,6 +5,7 @@
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "notify/figures.h"
+#include "store/traffic/calendars.h"
 #include "store/traffic/rows.h"
 #include "store/views/card_details.h"
 #include "store/views/overview.h"
@@ -179,8 +180,9 @@ class Command {
 
   std::string expiryOf(const ClientTraffic& client) const {
     constexpr std::int64_t day = 86'400'000;
+    const auto calendars = store::Calendars::Read(panel_.Database, panel_.Settings, panel_.Now());
     if (client.ExpiryTime > 0)
-      return FormatTime(client.ExpiryTime, panel_.Settings.GetTimeLocation().value_or(TimeZone()));
+      return FormatTime(client.ExpiryTime, calendars ? calendars->Main().Zone() : TimeZone());
     if (client.ExpiryTime < 0) return fmt::format("{} {}", client.ExpiryTime / -day, text_("tgbot.days"));
     return text_("unlimited");
   }

@@ -87,11 +87,11 @@ Embed buildReport(const DiscordSources& panel) {
   return report;
 }
 
-}  // namespace
+Result<void> sendSummary(const Context& context, const DiscordSources& panel) {
+  return panel.Discord.SendMessage(context, {.Embeds = {buildReport(panel)}});
+}
 
-Result<void> SendReport(const Context& context, const DiscordSources& panel) {
-  TRY(panel.Discord.SendMessage(context, {.Embeds = {buildReport(panel)}}));
-  if (!panel.Settings.GetBool("discordBotBackup").value_or(false)) return {};
+Result<void> sendBackup(const Context& context, const DiscordSources& panel) {
   const auto database = panel.Backups.GetDb(context, "");
   if (!database) logger::Warning("Discord report: failed to get DB backup: {}", database.error().Text);
   const std::vector<FileAttachment> files = Attachments(panel, database);
@@ -99,10 +99,61 @@ Result<void> SendReport(const Context& context, const DiscordSources& panel) {
   return panel.Discord.SendMessageWithFiles(context, {}, files);
 }
 
+bool isOn(const DiscordSources& panel) {
+  return panel.Settings.GetBool("discordBotEnable").value_or(false) && panel.Xray.IsXrayRunning();
+}
+
+bool hasBackup(const DiscordSources& panel) {
+  return panel.Settings.GetBool("discordBotBackup").value_or(false);
+}
+
+// The parts of a report, as its notes call them. If the panel ends while the summary is under way, that may
+// have arrived.
+constexpr const char* summary = "summary";
+constexpr const char* backup = "backup";
+
+void sendRest(const Context& life, const DiscordSources& panel) {
+  const Context context = life.WithTimeout(std::chrono::minutes(1));
+  for (const std::string& part : panel.Notes.Left()) {
+    if (life.Ended()) return;
+    if (part == summary) panel.Notes.CrossOff(part);
+    const auto sent = part == summary ? sendSummary(context, panel) : sendBackup(context, panel);
+    if (sent) panel.Notes.CrossOff(part);
+    else logger::Warning("DiscordNotifyJob: failed to send status report: {}", sent.error().Text);
+  }
+  if (!life.Ended()) panel.Notes.GiveUp();
+}
+
+void sendAll(const Context& life, const DiscordSources& panel) {
+  panel.Notes.Begin(panel.Now(),
+                    hasBackup(panel) ? ReportNotes::Parts{summary, backup} : ReportNotes::Parts{summary});
+  sendRest(life, panel);
+}
+
+}  // namespace
+
+Result<void> SendReport(const Context& context, const DiscordSources& panel) {
+  TRY(sendSummary(context, panel));
+  return hasBackup(panel) ? sendBackup(context, panel) : Result<void>();
+}
+
 void SendScheduledReport(const Context& context, const DiscordSources& panel) {
-  if (!panel.Settings.GetBool("discordBotEnable").value_or(false) || !panel.Xray.IsXrayRunning()) return;
-  const auto sent = SendReport(context.WithTimeout(std::chrono::minutes(1)), panel);
-  if (!sent) logger::Warning("DiscordNotifyJob: failed to send status report: {}", sent.error().Text);
+  if (panel.Notes.IsMadeUpFor()) return;
+  if (isOn(panel)) sendAll(context, panel);
+  else panel.Notes.Begin(panel.Now(), {});
+}
+
+void FinishScheduledReport(const Context& context, const DiscordSources& panel) {
+  if (!panel.Settings.GetBool("discordBotEnable").value_or(false)) return;
+  const auto zone = panel.Settings.GetTimeLocation();
+  const auto schedule = panel.Settings.GetString("discordRunTime");
+  const bool hasMissed = zone && schedule && panel.Notes.HasMissed(*schedule, *zone, panel.Now());
+  const Context patience =
+      context.WithTimeout(std::chrono::minutes(5));  // until the core of a new panel runs
+  while (hasMissed && !isOn(panel))
+    if (!patience.Sleep(std::chrono::seconds(1))) return;
+  if (hasMissed) sendAll(context, panel);
+  else sendRest(context, panel);
 }
 
 std::vector<FileAttachment> Attachments(const DiscordSources& panel,

@@ -6,6 +6,7 @@
 #include "host/monitor.h"
 #include "host/upkeep/backups.h"
 #include "notify/discord/service.h"
+#include "notify/report_notes.h"
 
 namespace notify {
 
@@ -18,6 +19,7 @@ struct DiscordSources {
   host::Monitor& Monitor;
   const host::Backups& Backups;
   const DiscordService& Discord;
+  ReportNotes& Notes;
   const Clock Now;
 };
 
@@ -27,6 +29,10 @@ Result<void> SendReport(const Context& context, const DiscordSources& panel);
 // Posts the report on the operator's schedule, unless bot or core are off. Takes at most a minute. A failure
 // goes to the log.
 void SendScheduledReport(const Context& context, const DiscordSources& panel);
+
+// Makes up for a report that fell into a time without a panel, once however many there were. Otherwise posts
+// the rest of one that the panel's end has interrupted. Call it when the panel begins.
+void FinishScheduledReport(const Context& context, const DiscordSources& panel);
 
 // Returns the backup of the database and the core's configuration, as far as they exist. The backup must stay
 // until they are sent.

@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "notify/telegram/chat/trial.h"
+#include "store/traffic/calendars.h"
 
 namespace notify::telegram {
 namespace {
@@ -77,7 +78,9 @@ void BotLife::apply() {
   if (life_.Ended()) return;
   const auto stored = settings_.GetAllSetting();
   if (!stored) return logger::Warning("reload Telegram bot failed: {}", stored.error().Text);
-  const BotSettings wanted = settingsOf(*stored, settings_.GetTimeLocation().value_or(TimeZone()));
+  const PanelServices& panel = sources_.Panel;
+  const auto calendars = store::Calendars::Read(panel.Database, settings_, panel.Now());
+  const BotSettings wanted = settingsOf(*stored, calendars ? calendars->Main().Zone() : TimeZone());
   const auto old = bot();
   // After a restart of the server there is no old one, though it may be the same bot.
   const bool isSame =

@@ -38,7 +38,7 @@ Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {
   const store::NodeSyncState state = TRY(store::GetNodeSyncState(database_, *inbound.NodeID));
   if (!state.Enable || state.Status == "offline") return PushPlan{.MarkDirty = true};
   const auto node = RemoteFor(*inbound.NodeID);
-  if (!node || (*node)->IsHeldBack()) return PushPlan{.MarkDirty = true};
+  if (!node || (*node)->IsAway()) return PushPlan{.MarkDirty = true};
   // Until the node has reported the inbound, only its synchronization knows what to push.
   if (!TRY(store::IdOnNode(database_, inbound.Id))) return PushPlan{.MarkDirty = true};
   return PushPlan{.Target = *node};

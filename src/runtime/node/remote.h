@@ -10,6 +10,7 @@
 #include "runtime/node/api.h"
 #include "runtime/node/snapshot.h"
 #include "runtime/runtime.h"
+#include "store/traffic/calendars.h"
 #include "store/traffic/ips.h"
 
 namespace runtime {
@@ -97,6 +98,9 @@ class Remote final : public Runtime {
   // See store/nodes/sync_marks.h.
   Result<void> LeaveMark(const Context& context, const std::string& masterGuid, const std::string& mark);
 
+  // See store/traffic/calendars.h. Returns the time zone by which the node goes.
+  Result<std::string> TellCalendar(const Context& context, const store::MasterCalendar& calendar);
+
   // While it is held back, the router hands it to nobody, and changes wait.
   void HoldBack(bool isHeldBack) { isHeldBack_ = isHeldBack; }
   bool IsHeldBack() const { return isHeldBack_; }
@@ -114,7 +118,7 @@ class Remote final : public Runtime {
 
   // `traffics` holds each client's total over all panels, by which the node enforces quotas.
   Result<void> PushGlobalClientTraffics(const Context& context, const std::string& masterGuid,
-                                        const std::vector<ClientTraffic>& traffics);
+                                        const std::vector<ClientGlobalTraffic>& traffics);
 
   // Returns what was pushed so, see store::GlobalTrafficSince.
   Result<std::vector<ClientGlobalTraffic>> FetchGlobalClientTraffics(const Context& context,

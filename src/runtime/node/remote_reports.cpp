@@ -140,14 +140,21 @@ Result<void> Remote::PushAllClientIps(const Context& context, const std::vector<
 }
 
 Result<void> Remote::PushGlobalClientTraffics(const Context& context, const std::string& masterGuid,
-                                              const std::vector<ClientTraffic>& traffics) {
+                                              const std::vector<ClientGlobalTraffic>& traffics) {
   std::string text = R"({"masterGuid":)";
   AppendJsonString(text, masterGuid);
   text += R"(,"traffics":[)";
-  for (const ClientTraffic& client : traffics) {  // of tens of thousands, the node needs no more than this
+  const auto append = [&](const char* key, std::int64_t bytes) {
+    fmt::format_to(std::back_inserter(text), R"(,"{}":{})", key, bytes);
+  };
+  for (const auto& client : traffics) {  // of tens of thousands, the node needs no more than this
     text += &client == traffics.data() ? R"({"email":)" : R"(,{"email":)";
     AppendJsonString(text, client.Email);
-    fmt::format_to(std::back_inserter(text), R"(,"up":{},"down":{}}})", client.Up, client.Down);
+    append("up", client.Up);
+    append("down", client.Down);
+    if (client.BesideUp) append("besideUp", client.BesideUp);
+    if (client.BesideDown) append("besideDown", client.BesideDown);
+    text += '}';
   }
   text += "]}";
   return post(context, "panel/api/inbounds/pushClientTraffics", JsonBody(RawJson{std::move(text)}));
@@ -165,6 +172,12 @@ Result<void> Remote::LeaveMark(const Context& context, const std::string& master
                                const std::string& mark) {
   return post(context, "panel/api/inbounds/mark",
               JsonBody(json::object{{"masterGuid", masterGuid}, {"mark", mark}}));
+}
+
+Result<std::string> Remote::TellCalendar(const Context& context, const store::MasterCalendar& calendar) {
+  const RawJson answer = TRY(api_.Post(context, "panel/api/inbounds/calendar", JsonBody(ToJson(calendar))));
+  const auto kept = ParseJsonObject(answer.Text);
+  return kept ? std::string(FindText(*kept, "timeZone")) : "";
 }
 
 Result<void> Remote::UpdatePanel(const Context& context, Channel channel) {

@@ -1,5 +1,7 @@
 #include "runtime/node/resets.h"
 
+#include <future>
+
 #include "base/encoding/encoding.h"
 #include "base/encoding/hash.h"
 #include "base/logging/logger.h"
@@ -12,6 +14,7 @@ namespace runtime {
 namespace {
 
 constexpr int nodesAtOnce = 32;
+constexpr std::chrono::seconds answerPatience(4);
 constexpr std::size_t largestBatch = 400;
 constexpr std::size_t mostOneByOne = 32;
 
@@ -129,9 +132,13 @@ Result<void> NodeResets::remove(const Resets& delivered, bool areMade) {
 
 void NodeResets::DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds) {
   if (nodeIds.empty()) return;
-  deliveries_.Start("node resets", [this, nodeIds](const Context& context) {
+  const auto end = std::make_shared<std::promise<void>>();
+  const std::future<void> hasEnded = end->get_future();
+  deliveries_.Start("node resets", [this, nodeIds, end](const Context& context) {
     Parallel(nodeIds.size(), nodesAtOnce, [&](std::size_t i) { deliverNow(context, nodeIds[i]); });
+    end->set_value();
   });
+  hasEnded.wait_for(answerPatience);
 }
 
 void NodeResets::deliverNow(const Context& context, std::int64_t nodeId) {

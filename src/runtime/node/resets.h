@@ -24,8 +24,8 @@ class NodeResets {
   // Returns the first failure. If a delivery to the node is under way already, that one sends it all.
   Result<void> DeliverNodeResets(const Context& context, std::int64_t nodeId, Runtime& node);
 
-  // Begins to deliver to these nodes and returns at once, so that a slow node never holds up a change. What
-  // fails is logged and left to the nodes' synchronization.
+  // Delivers to these nodes, but waits for a slow one only a few seconds. What fails is logged and left to
+  // the nodes' synchronization.
   void DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds);
 
  private:

@@ -3,7 +3,8 @@
 namespace servers::amneziawg {
 namespace {
 
-constexpr std::size_t mostWaitingBytes = 128 << 10;
+// All flows that a client may have can open at once, each with a whole packet.
+constexpr std::size_t mostWaitingBytes = 2 << 20;
 
 // Whether the client with this peer's key needs no change but in his addresses.
 bool isSame(const Client& client, const UsablePeer& peer) {

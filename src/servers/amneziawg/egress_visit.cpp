@@ -100,26 +100,25 @@ EgressAssociation::Flow* EgressAssociation::findOrOpen(const net::Endpoint& targ
 
 // Connections -----------------------------------------------------------------------------------------------
 
-EgressVisit::EgressVisit(EgressSources& sources, std::unique_ptr<net::TcpSocket> core,
-                         std::function<void()> ended)
+EgressVisit::EgressVisit(EgressSources& sources, std::unique_ptr<net::TcpSocket> core, net::LastCall<> ended)
     : sources_(sources),
       ended_(std::move(ended)),
       visit_(sources.Password),
       core_(std::move(core)),
-      timer_(sources.Loop, [this] { end(); }) {
+      timer_(sources.Loop, [this] { ended_(); }) {
   timer_.SetAt(std::chrono::steady_clock::now() + loginTimeout);
   core_->OnChange([this] { proceed(); });
 }
 
 void EgressVisit::proceed() {
-  if (core_->Failure() || core_->AtEnd()) return end();
+  if (core_->Failure() || core_->AtEnd()) return ended_();
   while (!visit_.Wanted()) {
     const SocksVisit::Step step = visit_.Receive(core_->Peek());
     core_->Consume(step.Taken);
     core_->Write(step.Answer);  // so short that it always fits
     if (step.IsOver && !visit_.Wanted()) {
       core_->CloseWrite();
-      return end();
+      return ended_();
     }
     if (step.Taken == 0) return;
     if (visit_.Wanted()) return perform(*visit_.Wanted());
@@ -170,9 +169,9 @@ void EgressVisit::checkTunnel() {
   if (!tunnel_->IsConnected()) return;
   core_->Write(AnswerOf(SocksReply::Granted));
   const auto ignore = [](std::size_t) {};
-  copy_ =
-      std::make_unique<TwoWayCopy>(sources_.Loop, std::move(core_), std::move(tunnel_),
-                                   TwoWayCopy::Hooks{ignore, ignore, [this] { end(); }}, TwoWayCopy::AtOnce);
+  copy_ = std::make_unique<TwoWayCopy>(sources_.Loop, std::move(core_), std::move(tunnel_),
+                                       TwoWayCopy::Hooks{ignore, ignore, [this] { ended_(); }},
+                                       TwoWayCopy::AtOnce);
 }
 
 void EgressVisit::associate() {
@@ -189,12 +188,7 @@ void EgressVisit::associate() {
 void EgressVisit::refuse(SocksReply reply) {
   core_->Write(AnswerOf(reply));
   core_->CloseWrite();
-  end();
-}
-
-void EgressVisit::end() const {
-  const auto ended = ended_;  // it destroys the visit
-  ended();
+  ended_();
 }
 
 }  // namespace servers::amneziawg

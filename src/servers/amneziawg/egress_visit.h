@@ -59,8 +59,8 @@ class EgressAssociation {
 
 class EgressVisit {
  public:
-  // Calls `ended` once, from the loop. It should destroy the visit.
-  EgressVisit(EgressSources& sources, std::unique_ptr<net::TcpSocket> core, std::function<void()> ended);
+  // `ended` should destroy the visit.
+  EgressVisit(EgressSources& sources, std::unique_ptr<net::TcpSocket> core, net::LastCall<> ended);
   EgressVisit(const EgressVisit&) = delete;
 
  private:
@@ -70,10 +70,9 @@ class EgressVisit {
   void checkTunnel();
   void associate();
   void refuse(SocksReply reply);
-  void end() const;
 
   EgressSources& sources_;
-  const std::function<void()> ended_;
+  net::LastCall<> ended_;
   SocksVisit visit_;
   std::string tag_;
   std::string target_;  // for warnings

@@ -11,7 +11,7 @@
 namespace servers::amneziawg {
 namespace {
 
-constexpr std::size_t mostUnsentBytes = 1 << 20;
+constexpr std::size_t mostUnsentBytes = 16 << 20;
 
 // With the headers, prefix and padding of a tunnel it fits a line of 1,280 bytes. Apps on such a line send
 // larger packets nevertheless, and lose them.

@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/random.h"
 #include "base/text/text.h"
+#include "net/io/last_call.h"
 #include "servers/amneziawg/dns_message.h"
 
 namespace servers::amneziawg {
@@ -40,6 +41,7 @@ class TunnelResolver::Lookup {
       : resolver_(resolver),
         host_(std::move(host)),
         began_(now()),
+        done_([this](const Result<net::Ip>& address) { resolver_.finish(host_, address); }),
         timer_(resolver.loop_, [this] { proceed(); }) {
     if (resolver.hasIPv4_ || !resolver.hasIPv6_) types_.push_back(DnsType::A);
     if (resolver.hasIPv6_ || !resolver.hasIPv4_) types_.push_back(DnsType::AAAA);
@@ -80,34 +82,27 @@ class TunnelResolver::Lookup {
     return {};
   }
 
-  // It runs inside the stack, so the result is handed on from the timer.
   void receive(std::string_view message) {
     const auto reply = ReadDnsReply(message, types_.front());
-    if (!reply || reply->Id != id_ || result_) return;
-    timer_.Cancel();
-    if (reply->Address) result_ = *reply->Address;
-    else
-      result_ = Fail("dns {} (type {}): rcode={} answers={}", Quoted(host_), nameOf(types_.front()),
-                     reply->Code, reply->Answers);
-    settling_.SetAt({});
-  }
-
-  void settle() {
-    const Result<net::Ip> result = *std::exchange(result_, std::nullopt);
-    if (result) end(result);
-    else fail(result);
+    if (!reply || reply->Id != id_) return;
+    if (reply->Address) return end(*reply->Address);
+    fail(Fail("dns {} (type {}): rcode={} answers={}", Quoted(host_), nameOf(types_.front()), reply->Code,
+              reply->Answers));
   }
 
   // Goes on with the next type. The error of the first is the one that counts.
   void fail(const Result<net::Ip>& failure) {
     if (!failure_) failure_ = failure.error();
+    if (types_.size() == 1) return end(tl::unexpected(*failure_));
     types_.erase(types_.begin());
-    if (types_.empty()) return end(tl::unexpected(*failure_));
     sent_ = 0;
     proceed();
   }
 
-  void end(const Result<net::Ip>& result) { resolver_.finish(host_, result); }
+  void end(const Result<net::Ip>& result) {
+    timer_.Cancel();
+    done_(result);
+  }
 
   TunnelResolver& resolver_;
   const std::string host_;
@@ -116,10 +111,9 @@ class TunnelResolver::Lookup {
   std::uint16_t id_ = 0;
   int sent_ = 0;  // queries for the current type
   std::optional<Error> failure_;
-  std::optional<Result<net::Ip>> result_;
+  net::LastCall<Result<net::Ip>> done_;
   std::unique_ptr<net::netstack::UdpFlow> flow_;
   net::Timer timer_;
-  net::Timer settling_{resolver_.loop_, [this] { settle(); }};
 };
 
 TunnelResolver::TunnelResolver(net::Loop& loop, Tunnel::Stack& stack, const std::vector<net::Ip>& addresses,

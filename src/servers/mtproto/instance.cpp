@@ -1,5 +1,8 @@
 #include "servers/mtproto/instance.h"
 
+#include <sys/socket.h>
+
+#include "base/files/descriptor.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "model/protocols/credentials.h"
@@ -49,6 +52,11 @@ Result<std::vector<Secret>> readSecrets(const json::value& settings, std::vector
   const auto repeated = std::ranges::unique(secrets, {}, &Secret::Email);
   secrets.erase(repeated.begin(), repeated.end());
   return secrets;
+}
+
+const char* everyAddress() {
+  const Descriptor socket(::socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  return socket ? "::" : "0.0.0.0";
 }
 
 // TOML knows fewer escapes than Quoted writes.
@@ -122,7 +130,7 @@ void renderSecrets(Toml& toml, std::span<const Secret> secrets) {
 
 }  // namespace
 
-std::string Instance::BindTo() const { return JoinHostPort(Listen.empty() ? "0.0.0.0" : Listen, Port); }
+std::string Instance::BindTo() const { return JoinHostPort(Listen.empty() ? everyAddress() : Listen, Port); }
 
 Result<Instance> InstanceFromInbound(const Inbound& inbound, std::vector<std::string>& warnings) {
   if (inbound.Protocol != "mtproto") return Fail("mtproto: inbound {} has another protocol", inbound.Id);

@@ -21,12 +21,12 @@ struct Secret {
 struct Instance {
   std::int64_t Id = 0;
   std::string Tag;
-  std::string Listen;  // "" is every IPv4 address
+  std::string Listen;  // "" is every address of this machine
   std::int64_t Port = 0;
   MtprotoServer Server;
   std::vector<Secret> Secrets;  // by email
 
-  // For example "0.0.0.0:443" or "[::1]:443".
+  // For example "192.0.2.1:443" or "[::]:443", which takes IPv4 as well.
   std::string BindTo() const;
 };
 

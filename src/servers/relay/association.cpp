@@ -21,13 +21,9 @@ RelayAssociation::RelayAssociation(net::Loop& loop, const Relay& relay, const st
       source_(relay.SourceFor(email)),
       pending_(pending),
       hooks_(std::move(hooks)),
-      dial_(
-          std::make_unique<RelayDial>(loop, relay, SocksRequest::Command::Associate, email, anyTarget(),
-                                      [this](Result<RelayDial::Opened> opened) { open(std::move(opened)); })),
-      ending_(loop, [this] {
-        const auto ended = hooks_.Ended;  // it may destroy the association
-        ended(std::move(reason_));
-      }) {}
+      dial_(std::make_unique<RelayDial>(
+          loop, relay, SocksRequest::Command::Associate, email, anyTarget(),
+          [this](Result<RelayDial::Opened> opened) { open(std::move(opened)); })) {}
 
 RelayAssociation::~RelayAssociation() {
   for (const Waiting& datagram : waiting_) pending_.Return(costOf(datagram));
@@ -50,9 +46,9 @@ Result<void> RelayAssociation::Send(const Address& target, std::string_view payl
 std::size_t RelayAssociation::costOf(const Waiting& datagram) { return datagram.Size + costOfWaiting; }
 
 void RelayAssociation::open(Result<RelayDial::Opened> opened) {
-  const auto dial = std::move(dial_);
-  if (!opened) return end(tl::unexpected(std::move(opened).error()));
-  if (!opened->Bound.Name.empty()) return end(tl::unexpected(Error{relay_.Texts.BoundToName, {}}));
+  dial_.reset();
+  if (!opened) return hooks_.Ended(tl::unexpected(std::move(opened).error()));
+  if (!opened->Bound.Name.empty()) return hooks_.Ended(tl::unexpected(Error{relay_.Texts.BoundToName, {}}));
 
   const net::Ip& host = opened->Bound.Ip.IsUnspecified() ? relay_.Address.Ip : opened->Bound.Ip;
   remote_ = {host, opened->Bound.Port};
@@ -61,7 +57,8 @@ void RelayAssociation::open(Result<RelayDial::Opened> opened) {
   // reach.
   auto socket = net::UdpSocket::Open(loop_, {source_}, {receive});
   if (!socket)
-    return end(Wrap(std::move(socket).error(), fmt::runtime(relay_.Texts.DiallingUdp), remote_.Text()));
+    return hooks_.Ended(
+        Wrap(std::move(socket).error(), fmt::runtime(relay_.Texts.DiallingUdp), remote_.Text()));
   socket_ = *std::move(socket);
   socket_->ShrinkBuffers();
   control_ = std::move(opened->Connection);
@@ -78,7 +75,7 @@ void RelayAssociation::open(Result<RelayDial::Opened> opened) {
 void RelayAssociation::receive(const net::Path& path, std::span<char> datagram) {
   if (path.Remote != remote_) return;
   const auto unpacked = UnpackDatagram(relay_.Texts, {datagram.data(), datagram.size()});
-  if (!unpacked) return end(tl::unexpected(unpacked.error()));
+  if (!unpacked) return hooks_.Ended(tl::unexpected(unpacked.error()));
   hooks_.Received(unpacked->Source, unpacked->Payload);
 }
 
@@ -88,16 +85,9 @@ void RelayAssociation::transmit(std::string_view packed, std::size_t size) {
 }
 
 void RelayAssociation::checkControl() {
-  if (const auto failure = control_->Failure()) return end(tl::unexpected(*failure));
+  if (const auto failure = control_->Failure()) return hooks_.Ended(tl::unexpected(*failure));
   control_->Consume(control_->Peek().size());
-  if (control_->AtEnd()) end({});
-}
-
-// The user is told from a timer, as the socket must not be destroyed while it hands over a datagram.
-void RelayAssociation::end(Result<void> reason) {
-  if (ending_.IsSet()) return;
-  reason_ = std::move(reason);
-  ending_.SetAt({});
+  if (control_->AtEnd()) hooks_.Ended({});
 }
 
 }  // namespace servers

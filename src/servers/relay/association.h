@@ -26,8 +26,8 @@ class RelayAssociation {
     std::function<void(const Address& source, std::string_view payload)> Received;
 
     // It could not be opened, broke off, or was closed by the core, which is no failure: the core does so
-    // after a while without datagrams. Called once, from the loop, and may destroy the association.
-    std::function<void(Result<void> reason)> Ended;
+    // after a while without datagrams.
+    net::LastCall<Result<void>> Ended;
   };
 
   // The relay and `pending`, from which waiting datagrams are taken, must outlive it.
@@ -44,7 +44,6 @@ class RelayAssociation {
   void receive(const net::Path& path, std::span<char> datagram);
   void transmit(std::string_view packed, std::size_t size);
   void checkControl();
-  void end(Result<void> reason);
 
   struct Waiting {
     std::string Packed;
@@ -56,14 +55,12 @@ class RelayAssociation {
   const Relay& relay_;
   const net::Ip source_;
   ByteBudget& pending_;
-  const Hooks hooks_;
+  Hooks hooks_;
   std::deque<Waiting> waiting_;
   std::unique_ptr<RelayDial> dial_;
   std::unique_ptr<net::Stream> control_;  // the core ends the association when this is closed
   std::unique_ptr<net::UdpSocket> socket_;  // null until the relay has answered
   net::Endpoint remote_;
-  Result<void> reason_;
-  net::Timer ending_;
 };
 
 }  // namespace servers

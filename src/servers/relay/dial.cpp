@@ -18,8 +18,7 @@ net::Ip Relay::SourceFor(const std::string& email) const {
 }
 
 RelayDial::RelayDial(net::Loop& loop, const Relay& relay, SocksRequest::Command command,
-                     const std::string& email, const Address& target,
-                     std::function<void(Result<Opened>)> done)
+                     const std::string& email, const Address& target, net::LastCall<Result<Opened>> done)
     : loop_(loop),
       relay_(relay),
       source_(relay.SourceFor(email)),
@@ -35,13 +34,13 @@ RelayDial::RelayDial(net::Loop& loop, const Relay& relay, SocksRequest::Command 
 void RelayDial::enter(const std::string& email) {
   const auto admitted = [this](const std::string& account) { connect(account); };
   place_ = relay_.Gate->Enter(loop_, relay_.InboundId, email, admitted);
-  if (!place_) failLater({relay_.Texts.ManyWaiting, {}});
+  if (!place_) finish(tl::unexpected(Error{relay_.Texts.ManyWaiting, {}}));
 }
 
 void RelayDial::connect(const std::string& account) {
   request_.emplace(relay_.Texts, command_, account, relay_.Password, target_);
   auto socket = net::TcpSocket::Connect(loop_, relay_.Address, source_);
-  if (!socket) return failLater(broken(socket.error().Text));
+  if (!socket) return finish(tl::unexpected(broken(socket.error().Text)));
   connection_ = *std::move(socket);
   connection_->OnChange([this] { proceed(); });
   setDeadline();
@@ -68,22 +67,15 @@ void RelayDial::proceed() {
 void RelayDial::finish(Result<Opened> result) {
   timer_.Cancel();
   place_.reset();
-  const auto connection = std::move(connection_);  // absent if it was opened
-  std::exchange(done_, nullptr)(std::move(result));
+  connection_.reset();  // unless it was opened
+  done_(std::move(result));
 }
 
 void RelayDial::setDeadline() { timer_.SetAt(std::chrono::steady_clock::now() + patience); }
 
 void RelayDial::expire() {
-  if (!failure_ && connection_) failure_ = broken("timeout");
-  if (!failure_) failure_ = Error{"context deadline exceeded", {&Expired}};
-  finish(tl::unexpected(*failure_));
-}
-
-// For the calls that come from the constructor, in which `done` must not run.
-void RelayDial::failLater(Error error) {
-  failure_ = std::move(error);
-  timer_.SetAt({});
+  const Error late{"context deadline exceeded", {&Expired}};
+  finish(tl::unexpected(connection_ ? broken("timeout") : late));
 }
 
 // The error of a connection that ended too early.

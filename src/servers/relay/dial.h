@@ -2,6 +2,7 @@
 // clients into the core: core/assembly/relays.h adds the relays to the core's configuration.
 #pragma once
 
+#include "net/io/last_call.h"
 #include "net/io/tcp_socket.h"
 #include "servers/relay/gate.h"
 #include "servers/relay/socks.h"
@@ -34,10 +35,9 @@ class RelayDial {
   };
 
   // Waits up to 10 s for the gate, and then as long for the connection and the relay's answer. The core
-  // routes the connection as that of the client `email`, of 1 to 255 bytes. `done` is called once, from the
-  // loop, and may destroy the dial. The relay must outlive it.
+  // routes the connection as that of the client `email`, of 1 to 255 bytes. The relay must outlive the dial.
   RelayDial(net::Loop& loop, const Relay& relay, SocksRequest::Command command, const std::string& email,
-            const Address& target, std::function<void(Result<Opened>)> done);
+            const Address& target, net::LastCall<Result<Opened>> done);
   RelayDial(const RelayDial&) = delete;
 
  private:
@@ -47,7 +47,6 @@ class RelayDial {
   void finish(Result<Opened> result);
   void setDeadline();
   void expire();
-  void failLater(Error error);
   Error broken(const std::string& why) const;
 
   net::Loop& loop_;
@@ -57,8 +56,7 @@ class RelayDial {
   const Address target_;
   std::optional<SocksRequest> request_;  // once the relay is dialled
   std::string unsent_ = SocksRequest::Greeting();
-  std::function<void(Result<Opened>)> done_;
-  std::optional<Error> failure_;
+  net::LastCall<Result<Opened>> done_;
   std::unique_ptr<RelayGate::Place> place_;
   std::unique_ptr<net::Stream> connection_;
   net::Timer timer_;

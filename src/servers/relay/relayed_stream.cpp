@@ -6,28 +6,23 @@ RelayedStream::RelayedStream(net::Loop& loop, const Relay& relay, const std::str
                              const Address& target, std::unique_ptr<net::Stream> client, Hooks hooks)
     : loop_(loop), hooks_(std::move(hooks)), client_(std::move(client)) {
   client_->OnChange([this] {
-    if (client_->Failure()) end({});
+    if (client_->Failure()) hooks_.Ended({});
   });
   dial_ = std::make_unique<RelayDial>(loop, relay, SocksRequest::Command::Connect, email, target,
                                       [this](Result<RelayDial::Opened> opened) { open(std::move(opened)); });
 }
 
 void RelayedStream::open(Result<RelayDial::Opened> opened) {
-  const auto dial = std::move(dial_);
+  dial_.reset();
   if (!opened) {
     client_->CloseWrite();
-    return end(tl::unexpected(std::move(opened).error()));
+    return hooks_.Ended(tl::unexpected(std::move(opened).error()));
   }
   hooks_.Opened();
-  copy_ = std::make_unique<TwoWayCopy>(
-      loop_, std::move(client_), std::move(opened->Connection),
-      TwoWayCopy::Hooks{
-          .Uploaded = hooks_.Uploaded, .Downloaded = hooks_.Downloaded, .Ended = [this] { end({}); }});
-}
-
-void RelayedStream::end(Result<void> reason) const {
-  const auto ended = hooks_.Ended;  // it may destroy this object
-  ended(std::move(reason));
+  copy_ = std::make_unique<TwoWayCopy>(loop_, std::move(client_), std::move(opened->Connection),
+                                       TwoWayCopy::Hooks{.Uploaded = hooks_.Uploaded,
+                                                         .Downloaded = hooks_.Downloaded,
+                                                         .Ended = [this] { hooks_.Ended({}); }});
 }
 
 }  // namespace servers

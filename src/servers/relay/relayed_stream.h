@@ -16,9 +16,8 @@ class RelayedStream {
     std::function<void(std::size_t count)> Uploaded = [](std::size_t) {};
     std::function<void(std::size_t count)> Downloaded = [](std::size_t) {};
 
-    // Called once, from the loop, and may destroy the object; destroying it closes both ends. The reason is
-    // an error if the relay could not be opened.
-    std::function<void(Result<void> reason)> Ended;
+    // The reason is an error if the relay could not be opened. Destroying the object closes both ends.
+    net::LastCall<Result<void>> Ended;
   };
 
   // The relay must outlive it. For `email` and `target`, see RelayDial.
@@ -28,10 +27,9 @@ class RelayedStream {
 
  private:
   void open(Result<RelayDial::Opened> opened);
-  void end(Result<void> reason) const;
 
   net::Loop& loop_;
-  const Hooks hooks_;
+  Hooks hooks_;
   std::unique_ptr<net::Stream> client_;  // until the relay has answered
   std::unique_ptr<RelayDial> dial_;
   std::unique_ptr<TwoWayCopy> copy_;

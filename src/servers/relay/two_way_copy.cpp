@@ -80,8 +80,7 @@ milliseconds TwoWayCopy::patience() const {
 
 void TwoWayCopy::end() {
   report();
-  const auto ended = hooks_.Ended;  // it may destroy the copy
-  ended();
+  hooks_.Ended();
 }
 
 void TwoWayCopy::check() {

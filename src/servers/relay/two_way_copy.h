@@ -2,7 +2,7 @@
 // have ended or the connection is beyond hope. It belongs to the thread of its loop.
 #pragma once
 
-#include "net/io/loop.h"
+#include "net/io/last_call.h"
 #include "net/io/stream.h"
 
 namespace servers {
@@ -14,9 +14,8 @@ class TwoWayCopy {
     std::function<void(std::size_t count)> Uploaded;
     std::function<void(std::size_t count)> Downloaded;
 
-    // Called once, from the loop. It should destroy the copy, which closes both ends. A peer that did not get
-    // everything sees a reset.
-    std::function<void()> Ended;
+    // It should destroy the copy, which closes both ends. A peer that did not get everything sees a reset.
+    net::LastCall<> Ended;
   };
 
   // When the other side learns that the client has ended its upload: once it has sent nothing for so long.
@@ -45,7 +44,7 @@ class TwoWayCopy {
 
   const std::unique_ptr<net::Stream> client_;
   const std::unique_ptr<net::Stream> relay_;
-  const Hooks hooks_;
+  Hooks hooks_;
   const std::chrono::milliseconds uploadEnds_;
   const std::chrono::milliseconds mostQuiet_;
   Count uploaded_;

@@ -13,7 +13,7 @@ namespace {
 using logger::Level;
 
 constexpr std::int64_t longestTimeout = 3600;  // seconds
-constexpr std::size_t mostUnsentBytes = 1 << 20;
+constexpr std::size_t mostUnsentBytes = 16 << 20;
 
 constexpr RelayTexts texts{
     .Dialling = "tuic socks: dial relay {}",

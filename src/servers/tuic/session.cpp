@@ -40,8 +40,8 @@ void Session::Close(std::uint64_t code, std::string_view reason) { connection_->
 
 void Session::run() {
   if (connection_->Ended()) {
-    const auto ended = hooks_.Ended;  // it destroys this session
-    return ended();
+    requests_.clear();  // they would be read once more
+    return hooks_.Ended();
   }
   while (user_ || requests_.size() < mostRequestsOfStranger) {
     auto stream = connection_->AcceptStream();

@@ -24,8 +24,8 @@ class Session {
     // The client has logged in; User returns it.
     std::function<void()> LoggedIn;
 
-    // The connection has ended. Called once, from the loop, and should destroy the session.
-    std::function<void()> Ended;
+    // The connection has ended. It should destroy the session.
+    net::LastCall<> Ended;
   };
   Session(const Sources& sources, std::unique_ptr<net::quic::Connection> connection, Hooks hooks);
   Session(const Session&) = delete;
@@ -66,7 +66,7 @@ class Session {
   void tick();
 
   const Sources sources_;
-  const Hooks hooks_;
+  Hooks hooks_;
   std::shared_ptr<tuic::User> user_;
   UnixMs lastHeard_ = 0;
   std::unique_ptr<net::quic::Connection> connection_;

@@ -4,7 +4,7 @@ namespace servers::tuic {
 namespace {
 
 constexpr std::size_t mostAssociations = 256;
-constexpr std::size_t mostWaitingBytes = 128 << 10;
+constexpr std::size_t mostWaitingBytes = 512 << 10;  // all associations can open at once, each with a packet
 constexpr std::chrono::seconds longestIdle(300);
 
 // With the longest header, a fragment still fits the smallest datagram that QUIC guarantees.

@@ -1,8 +1,10 @@
 #include "store/inbounds/fallbacks.h"
 
+#include "base/json/json_members.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "db/record.h"
+#include "model/inbounds/settings.h"
 #include "model/ports.h"
 #include "model/stream/rules.h"
 
@@ -40,6 +42,12 @@ std::string addressOf(const Row& row) {
   if (listen.starts_with('/'))
     return listen.substr(0, listen.find(','));  // the file's permissions may follow
   return JoinHostPort(IsAnyListen(listen) ? "127.0.0.1" : listen, *row.ChildPort);
+}
+
+// Returns what the core makes of a destination that has no type.
+std::string_view typeOf(std::string_view destination) {
+  if (destination == "serve-ws-none") return "serve";
+  return destination.starts_with('/') || destination.starts_with('@') ? "unix" : "tcp";
 }
 
 std::optional<json::object> toJson(const Row& row) {
@@ -92,8 +100,35 @@ json::array SampleFallbacksJSON(std::int64_t masterId, const std::vector<Inbound
   return fallbacks;
 }
 
+bool MayHaveFallbacks(std::string_view protocol, const json::value& stream) {
+  return (protocol == "vless" || protocol == "trojan") && StreamSupportsFallbacks(stream);
+}
+
+Result<std::vector<InboundFallback>> FallbacksIn(const json::value& settings) {
+  std::vector<InboundFallback> fallbacks;
+  for (const json::value& one : Elements(settings, "fallbacks")) {
+    const json::value& dest = At(one, "dest");
+    const std::string to = dest.is_number() ? CompactJson(dest) : std::string(TextOf(&dest));
+    if (const std::string_view type = FindText(one, "type"); !type.empty() && type != typeOf(to))
+      return FailAt({"fallbacks"}, "fallback to {}: the panel can't keep the type {}", Quoted(to),
+                    Quoted(type));
+    fallbacks.push_back({.Name = std::string(FindText(one, "name")),
+                         .Alpn = std::string(FindText(one, "alpn")),
+                         .Path = std::string(FindText(one, "path")),
+                         .Dest = to,
+                         .Xver = IntegerOf(At(one, "xver")),
+                         .SortOrder = std::ssize(fallbacks)});
+  }
+  return fallbacks;
+}
+
 Result<std::vector<InboundFallback>> GetFallbacksByMaster(db::Handle& handle, std::int64_t masterId) {
-  return db::Find<InboundFallback>(handle, "WHERE master_id = ? ORDER BY sort_order, id", masterId);
+  auto rows = TRY(db::Find<InboundFallback>(handle, "WHERE master_id = ? ORDER BY sort_order, id", masterId));
+  if (!rows.empty()) return rows;
+  for (const std::string& text :
+       TRY(handle.Query<std::string>("SELECT settings FROM inbounds WHERE id = ?", masterId)))
+    rows = TRY(FallbacksIn(SettingsWithoutClients(text)));
+  return rows;
 }
 
 Result<void> SetFallbacksByMaster(Write& write, std::int64_t masterId, std::vector<InboundFallback> rows) {

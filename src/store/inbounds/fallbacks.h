@@ -19,6 +19,15 @@ Result<std::unordered_map<std::int64_t, json::array>> BuildAllFallbacksJSON(db::
 // Like BuildFallbacksJSON, for rows that are not stored yet. Every child is given the same made-up address.
 json::array SampleFallbacksJSON(std::int64_t masterId, const std::vector<InboundFallback>& rows);
 
+// Whether an inbound of this protocol with this stream has the fallbacks of the table. Others have only what
+// their settings say.
+bool MayHaveFallbacks(std::string_view protocol, const json::value& stream);
+
+// Returns the "fallbacks" that settings have, as the core writes them. Fails for one that the table can't
+// hold.
+Result<std::vector<InboundFallback>> FallbacksIn(const json::value& settings);
+
+// Returns those of the inbound's settings if the table has none.
 Result<std::vector<InboundFallback>> GetFallbacksByMaster(db::Handle& handle, std::int64_t masterId);
 
 // Replaces the inbound's fallbacks. Skips rows that have neither a destination nor another inbound as child.

@@ -1,11 +1,16 @@
+// A client's traffic is what his nodes count, and the rest, which was used beside them. The nodes still have
+// their part. So the rest is all that must be put right, and his sum is exact as soon as they have reported,
+// in whatever order they come back.
 #include "store/nodes/forgotten_resets.h"
 
 #include "base/json/json.h"
 #include "db/expressions.h"
+#include "db/send.h"
 #include "store/nodes/reports.h"
 #include "store/traffic/counters.h"
+#include "store/traffic/group_totals.h"
 #include "store/traffic/limits.h"
-#include "store/traffic/resets.h"
+#include "store/traffic/masters.h"
 #include "store/traffic/rows.h"
 
 namespace store {
@@ -17,71 +22,93 @@ struct ToldClient {
   const ClientTraffic& There;
   const ClientTraffic& Here;
   const NodeClientTraffic* Known = nullptr;
+  Bytes Beside;  // as the copy has it
 };
 
-// A node is also told anew of whoever was renewed there, which its counters tell, and of whoever has come
-// there: only a reset makes the sum smaller than the one here.
+// Whether another node has told of him already, see correct. What he has used here since then counts, too.
+bool isCorrected(const ToldClient& client) { return client.Known && !client.Known->ResetCount; }
+
+// A node is also told anew of whoever was renewed there, for which this panel makes up by itself, and of
+// whoever has come there: then only a reset makes the rest smaller than the one here.
 bool isReset(const ToldClient& client) {
-  if (client.Known)
-    return client.Known->ResetCount.value_or(client.There.ResetCount) >= client.There.ResetCount;
-  return UsedTraffic(client.Told.Up, client.Told.Down) < UsedTraffic(client.Here.Up, client.Here.Down);
+  const auto& [told, there, here, known, beside] = client;
+  if (known) return known->ResetCount.value_or(there.ResetCount) >= there.ResetCount;
+  return UsedTraffic(told.BesideUp, told.BesideDown) < UsedTraffic(beside.Up, beside.Down);
 }
 
-NodeClientTraffic baselineOf(const ToldClient& client, std::int64_t nodeId) {
-  const auto& [told, there, here, known] = client;
-  NodeClientTraffic next = known ? *known : NodeClientTraffic{.NodeId = nodeId, .Email = told.Email};
-  next.ClientId = here.Id;
-  next.RowId = there.Id;
-  next.Up = told.OwnUp;
-  next.Down = told.OwnDown;
-  next.ResetCount = there.ResetCount;
+// Returns the sum without what this node counts, which the merge of its report is to add.
+Bytes sumOf(const ToldClient& client) {
+  const auto& [told, there, here, known, beside] = client;
+  const bool isCharged = known && known->IsBaseline;
+  const auto add = [&](std::int64_t onNodes, std::int64_t charged, std::int64_t rest, std::int64_t restHere) {
+    onNodes -= isCharged ? charged : 0;
+    if (isCorrected(client)) rest = std::max(rest, restHere);
+    return rest < 0 ? ClampCounter(onNodes + rest) : UsedTraffic(onNodes, rest);
+  };
+  return {add(here.Up - beside.Up, known ? known->Up : 0, told.BesideUp, beside.Up),
+          add(here.Down - beside.Down, known ? known->Down : 0, told.BesideDown, beside.Down)};
+}
+
+NodeClientTraffic baselineOf(const ToldClient& client) {
+  NodeClientTraffic next = *client.Known;
+  next.ClientId = client.Here.Id;
+  next.Up = next.Down = 0;
+  next.ResetCount = client.There.ResetCount;
   next.IsBaseline = true;
   next.MayLackReset = false;
   return next;
 }
 
-// Each node was told nearly the same sum, and the latest is the largest.
-Result<void> raiseCounters(Write& write, const std::vector<ToldClient>& clients) {
+Result<void> saveSums(Write& write, const std::vector<ToldClient>& clients) {
   json::array sums;
-  for (const auto& [told, there, here, known] : clients)
-    sums.push_back(json::array{here.Email, told.Up, told.Down});
-  TRY(write.Execute(
-      fmt::format("UPDATE client_traffics SET up = {}, down = {} FROM {} WHERE email = given.name",
-                  db::GreatestExpr(write, "up", "given.told_up"),
-                  db::GreatestExpr(write, "down", "given.told_down"),
-                  db::Given(write, "name", {"told_up", "told_down"})),
-      CompactJson(sums)));
-  return {};
+  std::vector<std::string> emails;
+  for (const ToldClient& client : clients) {
+    const auto [up, down] = sumOf(client);
+    sums.push_back(json::array{client.Here.Email, up, down});
+    emails.push_back(client.Here.Email);
+  }
+  TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
+  TRY(ClearGlobalTraffic(write, emails));
+  TRY(write.Execute("UPDATE client_traffics SET up = given.next_up, down = given.next_down FROM " +
+                        db::Given(write, "name", {"next_up", "next_down"}) + " WHERE email = given.name",
+                    CompactJson(sums)));
+  return AdjustGroupBaselinesForRestoredTraffic(write, emails);
 }
 
-// Whoever has no baseline was reset with what another node has told. Who was ended by his quota goes on with
-// the next charge, unless an operator has disabled him since.
-Result<void> resetAll(Write& write, std::int64_t nodeId, const std::vector<ToldClient>& clients) {
-  std::vector<std::string> reset, disabled;
+// Who was ended by his quota goes on with the next charge, unless an operator has disabled him since. That a
+// client's other nodes have no ResetCount tells them that he was corrected.
+Result<void> correct(Write& write, const std::vector<ToldClient>& clients) {
+  std::vector<std::int64_t> corrected;
+  std::vector<std::string> disabled;
   std::vector<NodeClientTraffic> baselines;
   for (const ToldClient& client : clients) {
-    const auto& [told, there, here, known] = client;
-    if (!known || known->IsBaseline) reset.push_back(here.Email);
+    const auto& [told, there, here, known, beside] = client;
+    if (known) baselines.push_back(baselineOf(client));
+    if (isCorrected(client)) continue;
+    corrected.push_back(here.Id);
     if (!here.Enable && !there.Enable && there.EndedBy.empty()) disabled.push_back(here.Email);
-    baselines.push_back(baselineOf(client, nodeId));
   }
-  TRY(ResetClientTraffics(write, reset));
+  TRY(saveSums(write, clients));
   TRY(SetClientsEnabled(write, disabled, false));
-  TRY(raiseCounters(write, clients));
+  TRY(db::Send(
+      write, "UPDATE node_client_traffics SET reset_count = NULL WHERE " + db::InNumbers(write, "client_id"),
+      db::List(corrected)));
   return SaveNodeClients(write, baselines);
 }
 
 // The node's clients as the copy has them.
 class KnownClients {
  public:
-  explicit KnownClients(const std::vector<NodeClient>& clients) {
+  KnownClients(const std::vector<NodeClient>& clients, const std::unordered_set<std::int64_t>& reported) {
     for (const NodeClient& client : clients) {
-      if (client.Row.RowId) byRow_.emplace(*client.Row.RowId, &client);
+      if (client.Row.RowId && reported.contains(*client.Row.RowId))
+        byRow_.emplace(*client.Row.RowId, &client);
       else byEmail_.emplace(client.Row.Email, &client);
     }
   }
 
-  // Returns null for one who has come there since. Others may have got another name.
+  // Returns null for one who has come there since. Others may have got another name, or were deleted and made
+  // anew.
   const NodeClient* Find(const ClientTraffic& there) const {
     if (const auto found = byRow_.find(there.Id); found != byRow_.end()) return found->second;
     const auto found = byEmail_.find(there.Email);
@@ -90,7 +117,7 @@ class KnownClients {
 
  private:
   std::unordered_map<std::int64_t, const NodeClient*> byRow_;
-  std::unordered_map<std::string_view, const NodeClient*> byEmail_;
+  std::unordered_map<std::string_view, const NodeClient*> byEmail_;  // whose rows are gone, or aren't known
 };
 
 // Returns what the client is called here, or "" if he was deleted.
@@ -104,10 +131,12 @@ Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vecto
                              const std::vector<ClientGlobalTraffic>& told) {
   if (told.empty()) return {};
   std::unordered_map<std::string_view, const ClientTraffic*> there;
+  std::unordered_set<std::int64_t> rows;
   for (const Inbound& inbound : report)
-    for (const ClientTraffic& row : inbound.ClientStats) there.emplace(row.Email, &row);
+    for (const ClientTraffic& row : inbound.ClientStats)
+      if (there.emplace(row.Email, &row).second) rows.insert(row.Id);
   const auto ofNode = TRY(ClientsOfNode(write, nodeId));
-  const KnownClients known(ofNode);
+  const KnownClients known(ofNode, rows);
 
   std::vector<std::pair<const ClientGlobalTraffic*, const NodeClient*>> found;
   std::vector<std::string> emails;
@@ -118,14 +147,17 @@ Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vecto
     emails.push_back(emailOf(one, found.back().second));
   }
   const auto here = TRY(ClientTrafficsByEmail(write, emails));
+  const auto beside = TRY(TrafficBesideNodes(write, emails));
   std::vector<ToldClient> clients;
   for (const auto& [one, before] : found) {
-    const auto row = here.find(emailOf(*one, before));
+    const std::string email = emailOf(*one, before);
+    const auto row = here.find(email);
     if (row == here.end()) continue;
-    const ToldClient client{*one, *there.at(one->Email), row->second, before ? &before->Row : nullptr};
+    const ToldClient client{*one, *there.at(one->Email), row->second, before ? &before->Row : nullptr,
+                            beside.at(email)};
     if (isReset(client)) clients.push_back(client);
   }
-  return resetAll(write, nodeId, clients);
+  return clients.empty() ? Result<void>() : correct(write, clients);
 }
 
 }  // namespace store

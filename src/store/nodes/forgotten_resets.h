@@ -8,8 +8,8 @@
 
 namespace store {
 
-// Makes up for the resets of which `told` knows, with what the clients have used since, on all panels. What
-// the node has counted after it was told is left to the merge of its report, which must follow.
+// Makes up for the resets of which `told` knows. Whatever the node has counted for these clients since then
+// is left to the merge of its report, which must follow.
 Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vector<Inbound>& report,
                              const std::vector<ClientGlobalTraffic>& told);
 

@@ -66,10 +66,10 @@ bool HasPendingNode(db::Handle& handle, const std::string& email, const NodeIds&
 bool WaitsForNode(db::Handle& handle, UnixMs since, const NodeIds& away) {
   const auto waiting = handle.Query<std::int64_t>(
       "SELECT id FROM nodes WHERE " + isAway(handle) +
-          " AND ((config_dirty AND config_dirty_at >= ?) OR "
+          " AND config_dirty AND config_dirty_at >= ? OR "
           "id IN (SELECT node_id FROM node_pending_resets WHERE queued_at >= ?) OR "
           "id IN (SELECT node_id FROM inbounds JOIN node_pending_inbound_resets ON inbound_id = inbounds.id "
-          "WHERE queued_at >= ?)) LIMIT 1",
+          "WHERE queued_at >= ?) LIMIT 1",
       db::List(away), since, since * 1'000'000, since);
   return waiting && !waiting->empty();
 }

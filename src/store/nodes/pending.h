@@ -22,8 +22,8 @@ bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inbound
 // Like AnyNodePending, for the inbounds that the client is attached to.
 bool HasPendingNode(db::Handle& handle, const std::string& email, const NodeIds& away);
 
-// Whether a change or a traffic reset made since then waits for such a node. Returns false if the query
-// fails.
+// Whether a change made since then waits for such a node, or a traffic reset for any. Returns false if the
+// query fails.
 bool WaitsForNode(db::Handle& handle, UnixMs since, const NodeIds& away);
 
 struct NodeSyncState {

@@ -7,6 +7,7 @@
 #include "store/inbounds/rows.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
+#include "store/traffic/lifecycle.h"
 #include "store/traffic/masters.h"
 #include "store/traffic/rows.h"
 
@@ -76,12 +77,20 @@ Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::ve
     emails.push_back(client.Email);
     if (!client.Before.empty()) before.push_back(client.Before);
   }
-  const auto others = TRY(handle.Query<std::int64_t>(
-      fmt::format("SELECT id FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND {} AND "
-                  "client_id NOT IN (SELECT id FROM client_traffics own WHERE {})",
-                  db::In(handle, "email"), db::In(handle, "own.email")),
-      nodeId, db::List(before), db::List(emails)));
-  return !others.empty();
+  std::unordered_map<std::string, std::int64_t> ids;
+  for (auto& [email, id] : TRY((handle.Query<std::string, std::int64_t>(
+           "SELECT email, id FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)))))
+    ids[std::move(email)] = id;
+  std::unordered_map<std::string, std::int64_t> there;
+  for (auto& [email, id] : TRY((handle.Query<std::string, std::int64_t>(
+           "SELECT email, client_id FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND " +
+               db::In(handle, "email"),
+           nodeId, db::List(before)))))
+    there[std::move(email)] = id;
+  return std::ranges::any_of(clients, [&](const PushedClient& client) {
+    const auto holder = there.find(client.Before);
+    return holder != there.end() && holder->second != ids[client.Email];
+  });
 }
 
 Result<std::unordered_set<std::string>> UnclearEmails(db::Handle& handle, std::int64_t nodeId) {
@@ -268,14 +277,15 @@ Result<std::unordered_map<std::string, ClientElsewhere>> ClientsElsewhere(
     db::Handle& handle, std::int64_t nodeId, const std::vector<std::string>& emails) {
   std::unordered_map<std::string, ClientElsewhere> elsewhere;
   if (emails.empty()) return elsewhere;
-  for (auto& [email, uuid, subId, isHere] : TRY((handle.Query<std::string, std::string, std::string, bool>(
+  for (auto& [email, uuid, subId, isRenewedHere] :
+       TRY((handle.Query<std::string, std::string, std::string, bool>(
            fmt::format("SELECT clients.email, clients.uuid, clients.sub_id, "
-                       "link.inbound_id IN (SELECT id FROM inbounds WHERE node_id IS NULL) {} "
+                       "link.inbound_id IN (SELECT id FROM inbounds WHERE {}) {} "
                        "NOT IN (SELECT id FROM inbounds WHERE node_id = ?) AND {}",
-                       isAttachedTo, db::In(handle, "clients.email")),
+                       RenewedHere, isAttachedTo, db::In(handle, "clients.email")),
            nodeId, db::List(emails))))) {
     auto& client = elsewhere[std::move(email)];
-    client = {std::move(uuid), std::move(subId), client.IsHere || isHere};
+    client = {std::move(uuid), std::move(subId), client.IsRenewedHere || isRenewedHere};
   }
   return elsewhere;
 }

@@ -92,7 +92,7 @@ Result<std::unordered_map<std::int64_t, std::unordered_set<std::string>>> Attach
 struct ClientElsewhere {
   std::string UUID;
   std::string SubId;
-  bool IsHere = false;  // one of these inbounds is this panel's own
+  bool IsRenewedHere = false;  // because of one of these inbounds
 };
 
 // Returns those of the clients who are elsewhere, too, by email.

@@ -91,6 +91,11 @@ Result<bool> NoteNodeData(Write& write, std::int64_t nodeId, const std::string& 
   return true;
 }
 
+Result<void> NoteCalendar(Write& write, std::int64_t nodeId, bool isOther) {
+  TRY(write.Execute("UPDATE nodes SET has_other_calendar = ? WHERE id = ?", isOther, nodeId));
+  return {};
+}
+
 Result<void> ForgetWhatIsPending(Write& write, std::int64_t nodeId, UnixMs until) {
   TRY(write.Execute("UPDATE nodes SET config_dirty = ? WHERE id = ? AND config_dirty_at <= ?", false, nodeId,
                     until));

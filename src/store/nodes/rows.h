@@ -44,6 +44,9 @@ Result<void> PushAllAnew(Write& write, std::int64_t nodeId);
 // backup was restored there, and then has done what PushAllAnew does.
 Result<bool> NoteNodeData(Write& write, std::int64_t nodeId, const std::string& dataId);
 
+// Records whether the node goes by another calendar than this panel, as an older one does.
+Result<void> NoteCalendar(Write& write, std::int64_t nodeId, bool isOther);
+
 // Drops what this panel's database says that the node has yet to get, up to this time. For a database that is
 // an older copy: the node has got it long since.
 Result<void> ForgetWhatIsPending(Write& write, std::int64_t nodeId, UnixMs until);

@@ -10,20 +10,20 @@ constexpr UnixMs dayOfChange = 24 * 60 * 60 * 1000;
 
 }  // namespace
 
-Result<bool> IsMade(db::Handle& handle, const std::string& digest, UnixMs now) {
-  const auto times = TRY(handle.Query<std::int64_t>(
-      "SELECT made_at FROM made_changes WHERE digest = ? AND made_at > ?", digest, now - dayOfChange));
-  return !times.empty();
+Result<std::string> FindMade(db::Handle& handle, const std::string& key, UnixMs now) {
+  const auto requests = TRY(handle.Query<std::string>(
+      "SELECT request FROM made_changes WHERE digest = ? AND made_at > ?", key, now - dayOfChange));
+  return requests.empty() ? "" : requests.front();
 }
 
-Result<void> NoteMade(Write& write, const std::string& digest) {
+Result<void> NoteMade(Write& write, const Receipt& receipt) {
   TRY(write.Execute("DELETE FROM made_changes WHERE made_at <= ?", write.Now - dayOfChange));
-  TRY(db::Insert(write, MadeChange{digest, write.Now}, "ON CONFLICT DO NOTHING"));
+  TRY(db::Insert(write, MadeChange{receipt.Key, receipt.Request, write.Now}, "ON CONFLICT DO NOTHING"));
   return {};
 }
 
-Result<void> ForgetMade(Write& write, const std::string& digest) {
-  TRY(write.Execute("DELETE FROM made_changes WHERE digest = ?", digest));
+Result<void> ForgetMade(Write& write, const Receipt& receipt) {
+  TRY(write.Execute("DELETE FROM made_changes WHERE digest = ?", receipt.Key));
   return {};
 }
 

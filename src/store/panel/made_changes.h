@@ -6,12 +6,19 @@
 
 namespace store {
 
-Result<bool> IsMade(db::Handle& handle, const std::string& digest, UnixMs now);
+// The digests of a key and of the request that came with it.
+struct Receipt {
+  std::string Key;
+  std::string Request;
+};
+
+// Returns the request whose change was made with the key, or "" if there is none.
+Result<std::string> FindMade(db::Handle& handle, const std::string& key, UnixMs now);
 
 // Says that this write makes the change.
-Result<void> NoteMade(Write& write, const std::string& digest);
+Result<void> NoteMade(Write& write, const Receipt& receipt);
 
 // For a change that was refused after all.
-Result<void> ForgetMade(Write& write, const std::string& digest);
+Result<void> ForgetMade(Write& write, const Receipt& receipt);
 
 }  // namespace store

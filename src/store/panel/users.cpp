@@ -31,6 +31,10 @@ bool checkPassword(const std::string& password, const std::string& hash, Users::
   return fits;
 }
 
+tl::unexpected<Error> refusal(const char* rule, const char* text) {
+  return FailAt({"twoFactorCode", rule}, Error{text, {&InvalidTwoFactorCode}});
+}
+
 }  // namespace
 
 Result<User> Users::GetFirstUser() { return db::First<User>(database_, "ORDER BY id"); }
@@ -73,24 +77,23 @@ Result<bool> Users::passwordFits(const Context& context, const User& user, const
 
 Result<void> Users::VerifyTwoFactorCode(const std::string& code) {
   if (!TRY(settings_.Get<&AllSetting::TwoFactorEnable>())) return {};
-  const auto used = useCode("settings", code);
-  return used ? used : FailAt({"twoFactorCode"}, used.error());
+  return useCode("settings", code);
 }
 
 Result<void> Users::useCode(const char* place, const std::string& code) {
   const std::string secret = TRY(settings_.Get<&AllSetting::TwoFactorToken>());
-  const auto wrong = FailAs(InvalidTwoFactorCode, "invalid two factor code\n");
+  const auto wrong = refusal("", "invalid two factor code\n");
   const std::string typed = Trim(code);
   if (typed.empty()) return wrong;
 
   constexpr const char* anyone = "";  // a thief may use many addresses
   if (!codes_.Allow(anyone, place).IsAllowed)
-    return FailAs(InvalidTwoFactorCode, "too many wrong two-factor codes; try again in 15 minutes");
+    return refusal("blocked", "too many wrong two-factor codes; try again in 15 minutes");
   const auto number = CheckTotp(secret, typed, clock_());
   if (!number) return wrong;
   if (!isFirstUse(Sha256Hex(fmt::format("{} {}", secret, *number)).substr(0, 16))) {
     codes_.Forgive(anyone, place);
-    return FailAs(InvalidTwoFactorCode, "this two-factor code has been used already; wait for the next one");
+    return refusal("used", "this two-factor code has been used already; wait for the next one");
   }
   codes_.RegisterSuccess(anyone, place);
   return {};

@@ -6,10 +6,13 @@
 #include "base/text/text.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
+#include "model/inbounds/hosts.h"
 #include "model/inbounds/inbound.h"
 #include "model/panel/rows.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/stream/checks.h"
+#include "model/stream/client_tls.h"
+#include "model/stream/client_values.h"
 #include "model/traffic/ended_by.h"
 
 namespace store {
@@ -65,17 +68,22 @@ Result<void> trimGroups(db::Handle& transaction) {
   return {};
 }
 
-// Nothing else tells any more who was switched off by the charge, and goes on when he is extended.
+// Earlier versions leave no reason when the charge switches somebody off, and go by none when he is on again.
+// Whoever was switched off by hand was so before his time was up.
 Result<void> nameEnds(db::Handle& transaction) {
-  for (const char* table : {"client_traffics", "inbounds"})
+  constexpr const char* spent = "total > 0 AND up >= total - down";
+  constexpr const char* wasOffBefore =
+      "email IN (SELECT email FROM clients WHERE updated_at > 0 AND updated_at < expiry_time)";
+  for (const auto& [table, isExempt] : {std::pair("client_traffics", wasOffBefore), {"inbounds", "FALSE"}}) {
     TRY(transaction.Execute(
-        fmt::format(
-            "UPDATE {} SET ended_by = CASE WHEN total > 0 AND up >= total - down THEN '{}' ELSE '{}' END "
-            "WHERE NOT enable AND ((expiry_time > 0 AND expiry_time <= ?) OR (total > 0 AND up >= total - "
-            "down))",
-            table, EndedByQuota, EndedByExpiry),
+        fmt::format("UPDATE {} SET ended_by = '' WHERE enable AND ended_by <> ''", table)));
+    TRY(transaction.Execute(
+        fmt::format("UPDATE {} SET ended_by = CASE WHEN {} THEN '{}' ELSE '{}' END WHERE NOT enable AND "
+                    "ended_by = '' AND (({}) OR (expiry_time > 0 AND expiry_time <= ? AND NOT {}))",
+                    table, spent, EndedByQuota, EndedByExpiry, spent, isExempt),
         SystemClock()));
-  // Earlier versions forgot to switch some of them on in one place, when their limits allowed it again.
+  }
+  // They also forgot to switch some of them on in one place, when their limits allowed it again.
   TRY(transaction.Execute(
       fmt::format("UPDATE client_traffics SET ended_by = '{}' WHERE NOT enable AND ended_by = '' "
                   "AND email IN (SELECT email FROM clients WHERE enable)",
@@ -110,19 +118,44 @@ Result<void> takeFieldsOfNodes(db::Handle& transaction) {
   return {};
 }
 
+// Earlier versions told apps the hash of an inbound's certificate at each of its hosts. Now a host of which a
+// CDN may be in charge has to pin it.
+Result<void> pinCertificates(db::Handle& transaction) {
+  const auto inbounds =
+      TRY((transaction.Query<std::int64_t, std::string>("SELECT id, stream_settings FROM inbounds")));
+  for (const auto& [id, text] : inbounds) {
+    const json::value stream = ParseJson(text).value_or(json::value());
+    if (FindText(stream, "security") != "tls" || !IsHttp(FindText(stream, "network"))) continue;
+    const std::vector<std::string> pins = TlsOfInbound("tls", stream, RealityNames::First).Pins;
+    if (pins.empty()) continue;
+    for (Host& host : TRY(db::Find<Host>(transaction, "WHERE inbound_id = ? AND address <> ''", id))) {
+      if (!host.PinnedPeerCertSha256.empty() || !host.VerifyPeerCertByName.empty()) continue;
+      host.PinnedPeerCertSha256 = pins;
+      TRY(db::Save(transaction, host));
+    }
+  }
+  return {};
+}
+
+using enum Migration::Runs;
+
 constexpr Migration migrations[] = {
     {"Shadowsocks2022ServerKeys", renewShadowsocks2022Keys},
     {"UsualStreamNames", normalizeStreams},
     {"TrimmedGroupNames", trimGroups},
-    {"ReasonsOfEnds", nameEnds},
-    {"NoLoginKey", dropLoginKey},
+    {"ReasonsOfEnds", nameEnds, AfterEachOlderVersion},
+    {"NoLoginKey", dropLoginKey, AfterEachOlderVersion},
     {"FieldsOfNodes", takeFieldsOfNodes},
+    {"PinsOfHosts", pinCertificates},
 };
 
-// Inserts the name first: of two panels that start at once, the second blocks here and then finds it taken.
-Result<void> runOnce(db::Handle& transaction, const Migration& migration) {
-  if (TRY(db::Insert(transaction, HistoryOfSeeders{.SeederName = migration.Name}, "ON CONFLICT DO NOTHING")))
-    return migration.Body(transaction);
+Result<void> record(db::Handle& handle, const Migration& migration) {
+  TRY(db::Insert(handle, HistoryOfSeeders{.SeederName = migration.Name}, "ON CONFLICT DO NOTHING"));
+  return {};
+}
+
+Result<void> forget(db::Handle& handle, const Migration& migration) {
+  TRY(handle.Execute("DELETE FROM history_of_seeders WHERE seeder_name = ?", std::string(migration.Name)));
   return {};
 }
 
@@ -131,21 +164,30 @@ Result<void> runOnce(db::Handle& transaction, const Migration& migration) {
 std::span<const Migration> Migrations() { return migrations; }
 
 Result<void> RunMigrations(db::Database& database, std::span<const Migration> migrations) {
-  // Even an insert that does nothing is a write, which would keep the panel from starting on a full disk.
-  const std::vector<HistoryOfSeeders> done = TRY(db::Find<HistoryOfSeeders>(database, ""));
-  for (const Migration& migration : migrations) {
-    if (std::ranges::find(done, migration.Name, &HistoryOfSeeders::SeederName) != done.end()) continue;
-    auto run = database.Transaction([&](db::Handle& handle) { return runOnce(handle, migration); });
-    if (!run) return Wrap(std::move(run).error(), "data migration {}", migration.Name);
-  }
-  return {};
+  // Even a write that changes nothing would keep the panel from starting on a full disk.
+  const std::vector<HistoryOfSeeders> records = TRY(db::Find<HistoryOfSeeders>(database, ""));
+  const auto isRecorded = [&](const Migration& migration) {
+    return std::ranges::find(records, migration.Name, &HistoryOfSeeders::SeederName) != records.end();
+  };
+  std::size_t known = migrations.size();
+  while (known > 0 && !isRecorded(migrations[known - 1])) --known;
+  const auto earlier = migrations.first(migrations.size() - 1);
+  const bool hadOlderVersion = std::ranges::any_of(migrations.first(known ? known - 1 : 0), isRecorded);
+  if (known == migrations.size() && !hadOlderVersion) return {};
+  return database.Transaction([&](db::Handle& transaction) -> Result<void> {
+    for (std::size_t i = 0; i < migrations.size(); ++i) {
+      const Migration& migration = migrations[i];
+      if (i < known && !(hadOlderVersion && migration.When == AfterEachOlderVersion)) continue;
+      auto run = migration.Body(transaction);
+      if (!run) return Wrap(std::move(run).error(), "data migration {}", migration.Name);
+    }
+    for (const Migration& migration : earlier) TRY(forget(transaction, migration));
+    return record(transaction, migrations.back());
+  });
 }
 
 Result<void> RecordMigrations(db::Database& database, std::span<const Migration> migrations) {
-  std::vector<HistoryOfSeeders> records;
-  for (const Migration& migration : migrations) records.push_back({.SeederName = migration.Name});
-  TRY(db::InsertAll(database, records, "ON CONFLICT DO NOTHING"));
-  return {};
+  return record(database, migrations.back());
 }
 
 }  // namespace store

@@ -34,18 +34,20 @@ constexpr const char* attachments =
     "JOIN inbounds ON inbounds.id = link.inbound_id";
 
 // The node's column lies behind the settings, and reading it for each attachment would walk through them.
-constexpr const char* isLocal = "link.inbound_id IN (SELECT id FROM inbounds WHERE node_id IS NULL)";
+std::string isRenewedHere() {
+  return fmt::format("link.inbound_id IN (SELECT id FROM inbounds WHERE {})", RenewedHere);
+}
 
 }  // namespace
 
 Result<std::vector<Attachment>> AttachmentsOf(db::Handle& handle, const std::vector<std::string>& emails) {
   std::vector<Attachment> found;
   if (emails.empty()) return found;
-  for (auto& [email, inboundId, local] : TRY((handle.Query<std::string, std::int64_t, bool>(
-           fmt::format("SELECT clients.email, link.inbound_id, {} {} WHERE {} ORDER BY clients.id", isLocal,
-                       attachments, db::In(handle, "clients.email")),
+  for (auto& [email, inboundId, renewed] : TRY((handle.Query<std::string, std::int64_t, bool>(
+           fmt::format("SELECT clients.email, link.inbound_id, {} {} WHERE {} ORDER BY clients.id",
+                       isRenewedHere(), attachments, db::In(handle, "clients.email")),
            db::List(emails)))))
-    found.push_back({std::move(email), inboundId, local});
+    found.push_back({std::move(email), inboundId, renewed});
   return found;
 }
 
@@ -61,7 +63,7 @@ Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, Unix
                   "AND (reset > 0 OR reset_day > 0 OR reset_weekday > 0) "
                   "AND (reset_max <= 0 OR reset_count < reset_max) "
                   "AND EXISTS (SELECT 1 {} WHERE clients.email = client_traffics.email AND {})",
-                  attachments, isLocal),
+                  attachments, isRenewedHere()),
       now);
 }
 

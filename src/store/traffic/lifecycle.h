@@ -7,10 +7,15 @@
 
 namespace store {
 
+// An SQL condition for inbounds whose clients are renewed by this panel: its own, and those of nodes that go
+// by another calendar. All other nodes renew their clients themselves, and this panel takes that over.
+inline constexpr const char* RenewedHere =
+    "(node_id IS NULL OR node_id IN (SELECT id FROM nodes WHERE has_other_calendar))";
+
 struct Attachment {
   std::string Email;
   std::int64_t InboundId = 0;
-  bool IsLocal = false;  // the inbound is this panel's own, not a node's
+  bool IsRenewedHere = false;  // see RenewedHere
 };
 
 // Returns the attachments of these clients to existing inbounds.
@@ -19,7 +24,7 @@ Result<std::vector<Attachment>> AttachmentsOf(db::Handle& handle, const std::vec
 // Returns the email and the negative ExpiryTime of the clients whose time starts with their first use.
 Result<std::vector<std::tuple<std::string, UnixMs>>> DelayedClients(db::Handle& handle);
 
-// Returns the expired clients that have a renewal rule, renewals left, and an inbound on this panel.
+// Returns the expired clients that have a renewal rule, renewals left, and an inbound that is renewed here.
 Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, UnixMs now);
 
 struct Renewal {

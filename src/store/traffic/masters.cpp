@@ -7,6 +7,7 @@
 #include "db/send.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/ips.h"
+#include "store/traffic/rows.h"
 
 namespace store {
 namespace {
@@ -36,35 +37,34 @@ Result<void> overlay(db::Handle& handle, std::span<ClientTraffic* const> rows, U
 }  // namespace
 
 Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, UnixMs markedAt,
-                                 const std::vector<ClientTraffic>& traffics) {
+                                 const std::vector<ClientGlobalTraffic>& traffics) {
   const std::string guid = Trim(masterGuid);
-  std::unordered_map<std::string, const ClientTraffic*> pushed;
+  std::unordered_map<std::string, const ClientGlobalTraffic*> pushed;
   std::vector<std::string> emails;
-  for (const ClientTraffic& traffic : traffics) {
+  for (const ClientGlobalTraffic& traffic : traffics) {
     if (traffic.Email.empty()) continue;
     if (pushed.insert_or_assign(traffic.Email, &traffic).second) emails.push_back(traffic.Email);
   }
   if (guid.empty() || emails.empty()) return {};
   std::vector<ClientGlobalTraffic> rows;
-  for (auto& [email, ownUp, ownDown] : TRY((write.Query<std::string, std::int64_t, std::int64_t>(
-           "SELECT email, up, down FROM client_traffics WHERE " + db::In(write, "email"),
-           db::List(emails))))) {
-    const ClientTraffic& traffic = *pushed[email];
+  for (const std::string& email : TRY(EmailsWithTrafficRow(write, emails))) {
+    const ClientGlobalTraffic& traffic = *pushed[email];
     rows.push_back({.MasterGuid = guid,
-                    .Email = std::move(email),
+                    .Email = email,
                     .Up = ClampCounter(traffic.Up),
                     .Down = ClampCounter(traffic.Down),
                     .UpdatedAt = write.Now,
-                    .OwnUp = ownUp,
-                    .OwnDown = ownDown,
+                    .BesideUp = traffic.BesideUp,
+                    .BesideDown = traffic.BesideDown,
                     .Since = markedAt});
   }
   TRY(db::InsertAll(
       write, rows,
       fmt::format("ON CONFLICT(master_guid, email) DO UPDATE SET up = excluded.up, "
-                  "down = excluded.down, updated_at = excluded.updated_at, own_up = excluded.own_up, "
-                  "own_down = excluded.own_down WHERE "
+                  "down = excluded.down, updated_at = excluded.updated_at, beside_up = excluded.beside_up, "
+                  "beside_down = excluded.beside_down WHERE "
                   "COALESCE({0}up, -1) <> excluded.up OR COALESCE({0}down, -1) <> excluded.down OR "
+                  "{0}beside_up <> excluded.beside_up OR {0}beside_down <> excluded.beside_down OR "
                   "COALESCE({0}updated_at, 0) <= {1}",
                   "client_global_traffics.", write.Now - refresh)));
   return {};
@@ -93,12 +93,42 @@ void OverlayGlobalTraffic(db::Handle& handle, std::vector<Inbound>& inbounds, Un
   OverlayGlobalTraffic(handle, pointers, now);
 }
 
-Result<std::vector<ClientTraffic>> GetNodeClientTraffics(db::Handle& handle, std::int64_t nodeId,
-                                                         UnixMs now) {
+Result<std::vector<ClientGlobalTraffic>> GetNodeClientTraffics(db::Handle& handle, std::int64_t nodeId,
+                                                               UnixMs now) {
   const auto emails = TRY(NodeHostedEmails(handle, nodeId));
   auto rows = TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)));
+  const auto beside = TRY(TrafficBesideNodes(handle, emails));
   OverlayGlobalTraffic(handle, rows, now);
-  return rows;
+  std::vector<ClientGlobalTraffic> traffics;
+  for (const ClientTraffic& row : rows) {
+    const auto rest = beside.find(row.Email);
+    const auto [up, down] = rest == beside.end() ? Bytes() : rest->second;
+    traffics.push_back(
+        {.Email = row.Email, .Up = row.Up, .Down = row.Down, .BesideUp = up, .BesideDown = down});
+  }
+  return traffics;
+}
+
+Result<std::unordered_map<std::string, Bytes>> TrafficBesideNodes(db::Handle& handle,
+                                                                  const std::vector<std::string>& emails) {
+  std::unordered_map<std::string, Bytes> beside, onNodes;
+  for (const auto& [email, up, down, there] :
+       TRY((handle.Query<std::string, std::int64_t, std::int64_t, bool>(
+           fmt::format("SELECT email, up, down, FALSE FROM client_traffics WHERE {} UNION ALL "
+                       "SELECT own.email, there.up, there.down, TRUE FROM client_traffics own "
+                       "JOIN node_client_traffics there ON there.client_id = own.id AND there.is_baseline "
+                       "WHERE {}",
+                       db::In(handle, "email"), db::In(handle, "own.email")),
+           db::List(emails), db::List(emails))))) {
+    Bytes& sum = (there ? onNodes : beside)[email];
+    sum = {sum.Up + std::min(ClampCounter(up), db::LargestCounter - sum.Up),
+           sum.Down + std::min(ClampCounter(down), db::LargestCounter - sum.Down)};
+  }
+  for (const auto& [email, sum] : onNodes) {
+    beside[email].Up -= sum.Up;
+    beside[email].Down -= sum.Down;
+  }
+  return beside;
 }
 
 Result<void> ClearGlobalTraffic(Write& write, const std::vector<std::string>& emails) {

@@ -13,10 +13,10 @@ namespace store {
 
 inline constexpr UnixMs GlobalTrafficLifetime = 24 * 3'600'000;  // older reports are ignored
 
-// Stores a master's report. Reads only Email, Up and Down, and skips clients that have no traffic row here.
+// Stores a master's report, as GetNodeClientTraffics makes it. Skips clients that have no traffic row here.
 // `markedAt` is when the master's latest mark was made.
 Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, UnixMs markedAt,
-                                 const std::vector<ClientTraffic>& traffics);
+                                 const std::vector<ClientGlobalTraffic>& traffics);
 
 // Returns what the master has reported of the clients who were reset, or came here, after it had made a mark
 // at `since`. It asks for that when it has gone back to a copy of its database that is as old.
@@ -31,8 +31,20 @@ void OverlayGlobalTraffic(db::Handle& handle, std::vector<ClientTraffic>& rows, 
 // Overlays the ClientStats of each inbound.
 void OverlayGlobalTraffic(db::Handle& handle, std::vector<Inbound>& inbounds, UnixMs now);
 
-// Returns the traffic rows that this panel, as master, pushes to a node: those of the node's clients.
-Result<std::vector<ClientTraffic>> GetNodeClientTraffics(db::Handle& handle, std::int64_t nodeId, UnixMs now);
+// Returns what this panel, as master, pushes to a node: what the node's clients have used on all panels.
+Result<std::vector<ClientGlobalTraffic>> GetNodeClientTraffics(db::Handle& handle, std::int64_t nodeId,
+                                                               UnixMs now);
+
+struct Bytes {
+  std::int64_t Up = 0;
+  std::int64_t Down = 0;
+};
+
+// Returns the part of the clients' traffic, by email, that isn't in the counters of their nodes as last
+// charged: what they have used on this panel itself, and on nodes that have them no more. It is less than 0
+// if nodes have counted more than was charged for them.
+Result<std::unordered_map<std::string, Bytes>> TrafficBesideNodes(db::Handle& handle,
+                                                                  const std::vector<std::string>& emails);
 
 // Deletes what all masters reported for these clients.
 Result<void> ClearGlobalTraffic(Write& write, const std::vector<std::string>& emails);

@@ -1,5 +1,7 @@
 #include "store/views/subscription.h"
 
+#include <array>
+
 #include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
@@ -8,6 +10,18 @@
 
 namespace store {
 namespace {
+
+// Returns the destinations by which fallbacks lead to an inbound that only this machine reaches.
+std::array<std::string, 4> destinationsOf(const Inbound& inbound) {
+  const std::string& listen = inbound.Listen;
+  std::array<std::string, 4> destinations;
+  if (listen.starts_with('@') || listen.starts_with('/'))
+    destinations.fill(listen.substr(0, listen.find(',')));  // the file's permissions may follow
+  else
+    for (std::size_t i = 0; const char* host : {"", "127.0.0.1:", "localhost:", "[::1]:"})
+      destinations[i++] = host + std::to_string(inbound.Port);
+  return destinations;
+}
 
 bool fallsBackTo(const Inbound& inbound, const std::string& destination) {
   const json::value settings = SettingsWithoutClients(inbound.Settings.Text);
@@ -64,10 +78,13 @@ Result<SharedInbound> ReadSharedInbound(db::Handle& handle, std::int64_t id) {
 
 Result<std::optional<Inbound>> FindFallbackMaster(db::Handle& handle, const Inbound& child) {
   // Of several, one that is enabled comes first, and one that was deleted last.
+  const auto [bare, ipv4, name, ipv6] = destinationsOf(child);
   const auto masters = TRY(handle.Query<std::int64_t>(
       "SELECT master_id FROM inbound_fallbacks f LEFT JOIN inbounds i ON i.id = master_id WHERE child_id = ? "
+      "OR "
+      "(i.id <> ? AND dest IN (?, ?, ?, ?) AND COALESCE(i.node_id, 0) = ?) "
       "ORDER BY CASE WHEN i.id IS NULL THEN 2 WHEN i.enable THEN 0 ELSE 1 END, f.sort_order, f.id LIMIT 1",
-      child.Id));
+      child.Id, child.Id, bare, ipv4, name, ipv6, child.NodeID.value_or(0)));
   if (!masters.empty()) {
     auto found = TRY(db::Find<Inbound>(handle, "WHERE id = ?", masters.front()));
     if (found.empty()) return Inbound();

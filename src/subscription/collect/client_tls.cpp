@@ -1,5 +1,6 @@
 #include "subscription/collect/client_tls.h"
 
+#include "base/json/json_members.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "model/protocols.h"
@@ -28,20 +29,22 @@ void replace(auto& value, const auto& by) {
   if (!by.empty()) value = by;
 }
 
-bool isUpgrade(std::string_view network) {
-  return network == "ws" || network == "websocket" || network == "httpupgrade";
+// Whether one of the pins stands for a certificate that the inbound has or had.
+bool pinInbounds(const std::vector<std::string>& pins, const InboundView& inbound) {
+  return std::ranges::any_of(inbound.Certificates, [&](const net::ServedCertificate& own) {
+    return std::ranges::count(pins, own.Sha256) ||
+           std::ranges::find_first_of(pins, own.Earlier) != pins.end();
+  });
 }
 
 // Whether a connection's TLS ends at the inbound. What is HTTP may pass a CDN or a web server, which has a
-// certificate of its own, anywhere but at the inbound's address.
+// certificate of its own, anywhere but at the inbound's address. A pin tells otherwise.
 bool endsAtInbound(const Entry& entry, const Endpoint& endpoint) {
   const InboundView& inbound = *entry.Inbound;
-  const std::string& network = inbound.Network;
-  const bool isHttp = isUpgrade(network) || network == "grpc" || network == "xhttp" || network == "splithttp";
   const bool isSamePlace = EqualIgnoringCase(endpoint.Address, entry.Address) &&
                            endpoint.Port.value_or(inbound.Row.Port) == inbound.Row.Port;
-  return endpoint.From == Endpoint::Source::Inbound || isSamePlace || !isHttp ||
-         runsOverQuic(inbound.Row.Protocol);
+  return endpoint.From == Endpoint::Source::Inbound || isSamePlace || !IsHttp(inbound.Network) ||
+         runsOverQuic(inbound.Row.Protocol) || pinInbounds(PinsInHex(endpoint.PinnedPeerCertSha256), inbound);
 }
 
 // Returns the certificate that the server shows to whoever asks for the name.
@@ -79,7 +82,10 @@ void followCertificate(const InboundView& inbound, const std::string& address, C
   const net::ServedCertificate* shown = certificateFor(inbound, name.empty() ? address : name);
   if (!shown) return;
   const bool checksName = !tls.AllowInsecure && tls.VerifyPeerCertByName.empty() && shown->IsTrusted;
-  if (name.empty() && checksName && !shown->IsFor(address)) tls.ServerName = nameIn(*shown);
+  // Apps that are told an address ask for no name, which such a server refuses.
+  const bool needsName = At(At(inbound.Stream, "tlsSettings"), "rejectUnknownSni") == true;
+  const bool isFit = shown->IsFor(address) && !(needsName && net::Address::Parse(WithoutBrackets(address)));
+  if (name.empty() && (needsName || checksName) && !isFit) tls.ServerName = nameIn(*shown);
   tls.Pins = pinsNow(*shown, std::move(tls.Pins));
   tls.IsSelfSigned = !shown->IsTrusted;
 }
@@ -111,7 +117,7 @@ ClientTls TlsAt(const Entry& entry, const Endpoint& endpoint, ClientTls own) {
   if (isTls) {
     replace(tls.Alpn, endpoint.Alpn);
     // WebSocket and HTTPUpgrade begin as a request of HTTP/1.1, which no other protocol leads to.
-    if (!tls.Alpn.empty() && isUpgrade(entry.Inbound->Network)) tls.Alpn = {"http/1.1"};
+    if (!tls.Alpn.empty() && IsUpgrade(entry.Inbound->Network)) tls.Alpn = {"http/1.1"};
     replace(tls.CipherSuites, endpoint.CipherSuites);
     replace(tls.EchConfigList, endpoint.EchConfigList);
     // An endpoint that names its certificate doesn't have the inbound's.

@@ -101,7 +101,8 @@ void ExternalSources::Refresh(const Context& context) {
   RunParallel(stored->size(), mostFetches, [&](std::size_t i) {
     const store::ExternalSubscription& one = (*stored)[i];
     if (context.Ended()) return;
-    if (const Entry entry = claim({one.Url, one.HasDelivered})) refresh(context, one.Url, *entry);
+    if (const Claim claimed = claim({one.Url, one.HasDelivered}); claimed.IsGranted)
+      refresh(context, one.Url, *claimed.Of);
   });
 }
 
@@ -125,28 +126,29 @@ bool ExternalSources::isDue(const std::string& url) {
   return known == known_.end() || IsDue(sources_.Now(), known->second->DueAt, lifeOfLinks);
 }
 
-// Returns null unless the source is due and nobody else fetches it. Otherwise the caller must call refresh.
-ExternalSources::Entry ExternalSources::claim(const Wanted& wanted) {
+// Grants the source if it is due and nobody else fetches it. Then the caller must call refresh.
+ExternalSources::Claim ExternalSources::claim(const Wanted& wanted) {
   const UnixMs now = sources_.Now();
   const std::lock_guard lock(mutex_);
   Entry& entry = known_[wanted.Url];
   if (!entry)
     entry = std::make_shared<Source>(
         Source{.MissedUntil = wanted.HasDelivered ? now + patienceOfApps.count() : 0});
-  if (entry->IsFetching || !IsDue(now, entry->DueAt, lifeOfLinks)) return nullptr;
+  if (entry->IsFetching || !IsDue(now, entry->DueAt, lifeOfLinks)) return {entry};
   entry->IsFetching = true;
-  return entry;
+  return {entry, true};
 }
 
 ExternalSources::Entry ExternalSources::begin(const Wanted& wanted) {
-  const Entry claimed = claim(wanted);
-  const auto fetch = [this, url = wanted.Url, claimed](const Context& context) {
-    refresh(context, url, *claimed);
+  const Claim claimed = claim(wanted);
+  const auto fetch = [this, url = wanted.Url, source = claimed.Of](const Context& context) {
+    refresh(context, url, *source);
   };
-  const bool isStarted = claimed && tasks_.Start("external subscription", fetch);
-  const std::lock_guard lock(mutex_);
-  if (claimed && !isStarted) claimed->IsFetching = false;
-  return known_[wanted.Url];
+  if (claimed.IsGranted && !tasks_.Start("external subscription", fetch)) {
+    const std::lock_guard lock(mutex_);
+    claimed.Of->IsFetching = false;
+  }
+  return claimed.Of;
 }
 
 // Returns whether apps may have links of the source that it has just failed to deliver.

@@ -68,11 +68,15 @@ class ExternalSources {
     bool IsFetching = false;
   };
   using Entry = std::shared_ptr<Source>;
+  struct Claim {
+    Entry Of;  // never null
+    bool IsGranted = false;
+  };
 
   std::string fileOf(const std::string& url) const;
   Links lastGood(const std::string& url);
   bool isDue(const std::string& url);
-  Entry claim(const Wanted& wanted);
+  Claim claim(const Wanted& wanted);
   Entry begin(const Wanted& wanted);
   bool waitFor(const Source& source, std::chrono::steady_clock::time_point start);
   void refresh(const Context& context, const std::string& url, Source& source);

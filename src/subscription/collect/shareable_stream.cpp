@@ -1,6 +1,7 @@
 #include "subscription/collect/shareable_stream.h"
 
 #include "base/json/json_members.h"
+#include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
@@ -36,6 +37,37 @@ void removeSecrets(json::object& security) {
   }
 }
 
+// The public key follows from the private one, whatever was typed beside it.
+void tellPublicKey(json::object& stream) {
+  json::object* reality = FindObject(stream, "realitySettings");
+  if (!reality) return;
+  const auto key = PublicKeyFromPrivate(FindText(*reality, "privateKey"), Base64::UrlUnpadded);
+  if (key) EnsureObject(*reality, "settings")["publicKey"] = *key;
+}
+
+void swapMembers(json::object& object, std::string_view one, std::string_view other) {
+  json::value* a = object.if_contains(one);
+  json::value* b = object.if_contains(other);
+  if (a && b) return a->swap(*b);
+  if (!a && !b) return;
+  json::value moved = a ? *a : *b;
+  object.erase(a ? one : other);
+  object.emplace(a ? other : one, std::move(moved));
+}
+
+// What goes up for the server comes down for its clients.
+void turnRates(json::object& stream) {
+  if (json::object* kcp = FindObject(stream, "kcpSettings"))
+    swapMembers(*kcp, "uplinkCapacity", "downlinkCapacity");
+  VisitObjects(stream, [](std::string_view key, json::object& quic) {
+    if (key != "quicParams") return;
+    swapMembers(quic, "brutalUp", "brutalDown");
+    // The core refuses it without a rate for sending.
+    if (FindText(quic, "congestion") == "force-brutal" && !quic.contains("brutalUp"))
+      quic.erase("congestion");
+  });
+}
+
 // A REALITY inbound runs without its TCP masks. Fragmenting is the only one that needs no counterpart.
 void dropMasksThatRealityLacks(json::object& stream) {
   json::object* finalmask = FindObject(stream, "finalmask");
@@ -62,6 +94,8 @@ void spreadXhttpExtra(json::object& stream) {
 }  // namespace
 
 json::object ShareableStream(json::object stream) {
+  tellPublicKey(stream);
+  turnRates(stream);
   dropMasksThatRealityLacks(stream);
   StripIncompleteXmcMasks(stream);
   spreadXhttpExtra(stream);

@@ -254,7 +254,7 @@ TEST_P(RepeatsTest, AnotherProcessKnowsWhatWasMade) {
   const web::Response again = extend("1");
   EXPECT_EQ(again.Status, 410);
   EXPECT_EQ(test::Json(again.Body).at("success"), false);
-  EXPECT_EQ(extend("1", R"(["ben"])").Status, 200) << "another request";
+  EXPECT_EQ(extend("1", R"(["ben"])").Status, 422) << "another request";
   EXPECT_EQ(days(), 1);
   EXPECT_EQ(extend("2").Status, 200);
   EXPECT_EQ(days(), 2);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "api/api_fixture.h"
+#include "base/json/comments.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
 #include "support/json.h"
@@ -217,6 +218,51 @@ TEST_P(InboundsApiTest, ImportWhatAnotherPanelExported) {
   ASSERT_TRUE(row);
   EXPECT_TRUE(row->Enable);
   EXPECT_EQ(row->Up, 7);
+}
+
+TEST_P(InboundsApiTest, TakeWhatWasWrittenForTheCore) {
+  constexpr const char* published = R"(// a bare inbound
+    {"port": "443", "protocol": "trojan", "settings": {"users": [{"password": "p", "email": "ann"}]}})";
+  const auto clientOf = [](const json::value& inbound) { return inbound.at("settings").at("clients").at(0); };
+  const json::object read = Post("/inbounds/read", {{"data", published}});
+  EXPECT_EQ(clientOf(read.at("obj")).at("enable"), true);
+  EXPECT_THAT(Get("/inbounds/list")["obj"].as_array(), testing::IsEmpty()) << "it only reads";
+
+  const json::value imported = Post("/inbounds/import", {{"data", published}})["obj"];
+  EXPECT_EQ(imported.at("enable"), true);
+  EXPECT_EQ(clientOf(imported).at("enable"), true);
+  const json::value subId = clientOf(imported).at("subId");
+  EXPECT_FALSE(subId.as_string().empty());
+
+  // In the core, whoever has the same name and password is the same everywhere.
+  json::object other = Json(WithoutComments(published)).as_object();
+  other["port"] = 444;
+  EXPECT_EQ(clientOf(Post("/inbounds/add", other)["obj"]).at("subId"), subId);
+  other["port"] = 445;
+  other["settings"] = Json(R"({"users": [{"password": "q", "email": "ann"}]})");
+  EXPECT_THAT(Post("/inbounds/add", other)["msg"].as_string().c_str(), HasSubstr("Duplicate email: ann"));
+
+  // A list that an edit brings may be old, under whatever name.
+  ASSERT_EQ(Post("/clients/del/ann")["success"], true);
+  other["port"] = 443;
+  ASSERT_EQ(Post("/inbounds/update/1", other)["success"], true);
+  const json::value settings = Get("/inbounds/get/1")["obj"].at("settings");
+  EXPECT_EQ(settings, Json(R"({"clients": []})"));
+}
+
+TEST_P(InboundsApiTest, WhatAMasterSendsIsNotTranslated) {
+  const std::string token = Panel().Access.ApiTokens.Create("master", "node-sync", 0)->Token;
+  json::object inbound = vless(443);
+  inbound["settings"] = R"({"clients":[{"email":"ann","id":"1"}],"decryption":"none"})";
+  inbound["streamSettings"] = R"({"security":"none"})";
+  const web::Response answer =
+      Send({.Method = "POST",
+            .Target = "/panel/api/inbounds/add",
+            .Headers = {{"Authorization", "Bearer " + token}, {"Content-Type", "application/json"}},
+            .Body = CompactJson(inbound)});
+  const json::value added = Json(answer.Body).at("obj");
+  EXPECT_EQ(added.at("settings").at("clients").at(0).at("enable"), false);
+  EXPECT_EQ(added.at("streamSettings"), Json(R"({"security":"none"})"));
 }
 
 TEST_P(InboundsApiTest, OpenPagesHearOfChanges) {

@@ -160,7 +160,9 @@ TEST_P(SettingsApiTest, ChangesTheUser) {
   EXPECT_EQ(update(form), failed + "(The new username and password are empty)");
   EXPECT_EQ(Epoch(), 0);
   form["newPassword"] = "new";
-  EXPECT_EQ(update(form), "You have successfully changed the credentials of the administrator.");
+  const std::string changed = "You have successfully changed the credentials of the administrator.";
+  EXPECT_EQ(update(form), changed);
+  EXPECT_EQ(update(form), changed) << "asked for again, after the answer was lost";
   EXPECT_EQ(Epoch(), 1);
   EXPECT_TRUE(Panel().Access.Users.CheckUser(Context(), "eve", "new", ""));
 }

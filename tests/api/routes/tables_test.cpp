@@ -45,6 +45,7 @@ const std::map<std::string, unsigned> openedRoutes = {
     {"POST /inbounds/pushClientTraffics", api::NodeSync},
     {"GET /inbounds/clientTraffics", api::NodeSync},
     {"POST /inbounds/mark", api::NodeSync},
+    {"POST /inbounds/calendar", api::NodeSync},
     {"GET /server/clientIps", api::NodeSync},
     {"POST /server/clientIps", api::NodeSync},
     {"POST /clients/clientIpsByGuid", api::NodeSync},

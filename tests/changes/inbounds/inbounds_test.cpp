@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/encoding/encoding.h"
 #include "base/secrets/wireguard_keys.h"
 #include "changes/changes_fixture.h"
 #include "db/expressions.h"
@@ -16,6 +17,8 @@
 #include "net/io/udp_socket.h"
 #include "store/clients/deletion.h"
 #include "store/directory/rows.h"
+#include "store/inbounds/fallbacks.h"
+#include "store/views/subscription.h"
 #include "support/agreement.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -461,6 +464,74 @@ TEST_P(InboundsTest, TakeTheirFallbacksToANewPath) {
   ASSERT_TRUE(edited(id, [&](Inbound& inbound) { inbound.StreamSettings.Text = over("/new"); }));
   EXPECT_THAT(column("SELECT path FROM inbound_fallbacks ORDER BY id"), ElementsAre("/new", "/own"));
   EXPECT_THAT(Calls(), ElementsAre(HasSubstr("UpdateInbound"), "local: UpdateInbound in-443-tcp"));
+}
+
+TEST_P(InboundsTest, KeepTheFallbacksThatTheirSettingsBring) {
+  const auto destinations = [&](std::int64_t id) {
+    std::vector<std::string> found;
+    for (const InboundFallback& one : store::GetFallbacksByMaster(Database(), id).value())
+      found.push_back(one.Path + one.Dest);
+    return found;
+  };
+  const auto with = [](const char* fallbacks) {
+    return fmt::format(R"({{"clients":[],"decryption":"none","fallbacks":{}}})", fallbacks);
+  };
+  Inbound inbound = vless(443);
+  inbound.StreamSettings = {R"({"network":"tcp","security":"reality","realitySettings":{}})"};
+  inbound.Settings.Text = with(R"([{"dest":8001},{"path":"/ws","dest":"127.0.0.1:8002","xver":1}])");
+  const std::int64_t id = added(inbound).Id;
+  EXPECT_THAT(destinations(id), ElementsAre("8001", "/ws127.0.0.1:8002"));
+  EXPECT_THAT(StoredInbound(id).Settings.Text, testing::Not(HasSubstr("fallbacks")));
+  const std::int64_t behind =
+      AddInbound({.Enable = true, .Listen = "127.0.0.1", .Port = 8002, .Protocol = "vless"});
+  EXPECT_EQ(store::FindFallbackMaster(Database(), StoredInbound(behind))->value().Id, id)
+      << "its clients come through the other";
+
+  // Another list in the settings is a new one, and the one that is there already is none.
+  ASSERT_TRUE(edited(id, [&](Inbound& edit) { edit.Settings.Text = with(R"([{"dest":"8003"}])"); }));
+  EXPECT_THAT(destinations(id), ElementsAre("8003"));
+  ASSERT_TRUE(edited(id, [&](Inbound& edit) { edit.Settings.Text = with("[]"); }));
+  EXPECT_THAT(destinations(id), ElementsAre("8003")) << "a form that knows none";
+  const std::string earlier = with(R"([{"dest":8004}])");
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = ?", earlier));
+  ASSERT_TRUE(edited(id, [](Inbound& edit) { edit.Remark = "saved"; }));
+  EXPECT_THAT(destinations(id), ElementsAre("8003"));
+
+  // An earlier version left them in the settings, from where whoever adds one takes them along.
+  ASSERT_TRUE(Database().Execute("DELETE FROM inbound_fallbacks"));
+  EXPECT_THAT(destinations(id), ElementsAre("8004"));
+  auto more = store::GetFallbacksByMaster(Database(), id).value();
+  more.push_back({.Path = "/more", .Dest = "8005"});
+  ASSERT_TRUE(Inbounds().SetFallbacks(id, more));
+  EXPECT_THAT(destinations(id), ElementsAre("8004", "/more8005"));
+  ASSERT_TRUE(Inbounds().SetFallbacks(id, {}));
+  EXPECT_THAT(destinations(id), IsEmpty());
+}
+
+TEST_P(InboundsTest, TellClientsTheKeyThatFitsTheirs) {
+  const WireguardKeypair one = GenerateWireguardKeypair(), other = GenerateWireguardKeypair();
+  const auto urlSafe = [](const std::string& key) {
+    return Base64Encode(Base64Decode(key).value(), Base64::UrlUnpadded);
+  };
+  const auto settings = [&](const std::string& secret, const std::string& told) {
+    const std::string decryption = "mlkem768x25519plus.native.600s.100-111-1111." + urlSafe(secret);
+    return CompactJson(json::object{{"decryption", decryption}, {"encryption", told}});
+  };
+  const auto toldOf = [](const Inbound& inbound) {
+    return std::string(FindText(ParseJson(inbound.Settings.Text).value(), "encryption"));
+  };
+  Inbound inbound = vless(443);
+  inbound.Settings.Text = settings(one.PrivateKey, "none");
+  const Inbound stored = added(inbound);
+  const std::string told = "mlkem768x25519plus.native.0rtt." + urlSafe(one.PublicKey);
+  EXPECT_EQ(toldOf(stored), told);
+  const auto next = [&](const std::string& text) {
+    return toldOf(edited(stored.Id, [&](Inbound& edit) { edit.Settings.Text = text; }).value());
+  };
+  EXPECT_EQ(next(settings(one.PrivateKey, "typed")), "typed");
+  EXPECT_EQ(next(settings(other.PrivateKey, "typed")),
+            "mlkem768x25519plus.native.0rtt." + urlSafe(other.PublicKey));
+  EXPECT_EQ(next(R"({"decryption":"none"})"), "");
 }
 
 TEST_P(InboundsTest, TakeFallbacksAndRoutingRulesAlong) {

@@ -153,7 +153,7 @@ TEST_P(ChargeTest, LimitsDecideWhatBecomesOfAClient) {
        {.ExpiryTime = Now - Day, .Enable = true, .ResetDay = 2},
        5,
        "on, 31 days left, 0 bytes",
-       2},
+       1},
       {"just due", {.ExpiryTime = Now - 400, .Enable = true, .Reset = 30}, 5, "on, expired, 5 bytes"},
       {"just due and used up",
        {.TotalGB = 5, .ExpiryTime = Now - 400, .Enable = true, .Reset = 30},
@@ -575,6 +575,29 @@ TEST_P(ChargeTest, WhatTheCoreCountedUntilAPanelEndsWithoutItsDatabaseIsChargedB
   charge->ForgetUncharged();  // a backup is restored
   charge->SettleTraffic();
   EXPECT_EQ(Row("anna").Down, 10);
+}
+
+// The power may fail at any moment.
+TEST_P(ChargeTest, TrafficStaysInItsFileUntilTheDatabaseIsOnTheDisk) {
+  if (Database().IsPostgres()) GTEST_SKIP() << "its commits wait for the disk";
+  const std::string journal = Storage().Environment.GetDBFolderPath() + "/core-traffic-journal";
+  bool isThere = false;
+  db::Source source = db::Sqlite(Database().Path());
+  source.Keep = [&] {
+    isThere = !std::filesystem::is_empty(journal);
+    return Result<void>();
+  };
+  db::Database database(source);
+  store::Writer writer(database, [this] { return Now; });
+  changes::UnchargedTraffic traffic(Xray().Counters(), Storage().Environment);
+  read({{"user>>>ann", 5}});
+  ASSERT_TRUE(traffic.Keep());
+  ASSERT_TRUE(writer.Run([&](store::Write& write) {
+    write.MustLast = false;
+    return traffic.ChargeAll(write, [](const auto&) { return Result<void>(); });
+  }));
+  EXPECT_TRUE(isThere);
+  EXPECT_TRUE(std::filesystem::is_empty(journal));
 }
 
 TEST_P(ChargeTest, CountersThatAnEarlierUseLeftInTheCoreStartNobodysTime) {

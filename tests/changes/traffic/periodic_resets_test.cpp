@@ -198,6 +198,37 @@ TEST_P(PeriodicResetsTest, ADamagedInboundCostsOthersNoReset) {
   EXPECT_EQ(State("eve"), "on, 0 bytes");
 }
 
+// The panel is a node in UTC, and its master in Tehran leads one of its inbounds.
+TEST_P(PeriodicResetsTest, WhatAMasterLeadsIsResetAtItsMidnight) {
+  const auto daily = [](const char* email) {
+    return Limited(email, {.Enable = true, .TrafficReset = "daily"});
+  };
+  const auto led =
+      AddInbound({.TrafficReset = "daily", .Protocol = "vless"}, {Named("led"), daily("on both")});
+  AddInbound({.Protocol = "vless"}, {daily("own"), daily("on both")});
+  ASSERT_TRUE(Settings().SetString("timeLocation", "UTC"));
+  Now = At("2026-01-10 12:00");
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) {
+    return store::TakeCalendar(write, Settings(),
+                               {.MasterGuid = "m", .TimeZone = "Asia/Tehran", .Inbounds = {led}});
+  }));
+  Run();
+  for (const auto& [time, reset] : {std::pair("2026-01-10 20:29", ""),
+                                    {"2026-01-10 20:31", "led on both"},
+                                    {"2026-01-10 23:59", ""},
+                                    {"2026-01-11 00:01", "own"},
+                                    {"2026-01-11 20:31", "led on both"}}) {
+    ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = 5"));
+    Now = At(time);
+    Run();
+    const auto emails =
+        Database()
+            .Query<std::string>("SELECT email FROM client_traffics WHERE up = 0 ORDER BY email")
+            .value();
+    EXPECT_EQ(Join(emails, " "), reset) << time;
+  }
+}
+
 TEST_ON_BOTH_ENGINES(PeriodicResetsTest);
 
 }  // namespace

@@ -77,6 +77,26 @@ TEST_F(CoreApiTest, AddsAndRemovesUsers) {
   EXPECT_FALSE(api->RemoveUser("ss", "a"));
 }
 
+TEST_F(CoreApiTest, EachOfManyUsersGetsHisOwnAnswer) {
+  std::vector<core::UserOp> users;
+  for (int i = 0; i < 300; ++i) {
+    const std::string email = std::to_string(i);
+    users.push_back({"in-1", "vless", email, {{"email", email}, {"id", "x"}}});
+  }
+  users[7].Tag = "?";
+  users[150].User.erase("id");
+  users[299].Email = "a";  // who is there already
+  users[299].User["email"] = "a";
+  const auto failures = [](const std::vector<Result<void>>& done) {
+    std::vector<std::size_t> places;
+    for (std::size_t i = 0; i < done.size(); ++i)
+      if (!done[i]) places.push_back(i);
+    return places;
+  };
+  EXPECT_THAT(failures(api->AddUsers(users)), ElementsAre(7, 150, 299));
+  EXPECT_THAT(failures(api->RemoveUsers(users)), ElementsAre(7, 150));
+}
+
 TEST_F(CoreApiTest, TestsRoutes) {
   const auto test = [&](const core::RouteTestRequest& request) {
     const auto result = api->TestRoute(request);
@@ -98,7 +118,7 @@ TEST_F(CoreApiTest, TestsRoutes) {
 
 TEST_F(CoreApiTest, NobodyWaitsForACoreThatHangs) {
   const int id = standin.Running().front();
-  kill(id, SIGSTOP);
+  Freeze(id);
   EXPECT_TRUE(api->QueryStats(std::chrono::hours(1)).error().Is(core::Unanswered));
   EXPECT_TRUE(api->DelInbound("in-1").error().Is(core::Unanswered));
   kill(id, SIGCONT);

@@ -9,7 +9,7 @@ constexpr UnixMs day = 86'400'000;
 constexpr UnixMs midDecember = newYear - 17 * day;
 
 std::string preview(const ClientRenewalPreviewRequest& request, UnixMs now = midDecember) {
-  const auto preview = PreviewClientRenewal(request, now, TimeZone::Utc());
+  const auto preview = PreviewClientRenewal(request, now, Calendar(TimeZone::Utc()));
   if (!preview) return preview.error().Text;
   return fmt::format("{}|{}|{}|{}|{}x{}{}", preview->RenewAt, preview->ValidThrough, preview->NextExpiry,
                      preview->SuggestedExpiry, preview->Renewals, preview->CanRenew ? "" : " no",
@@ -21,6 +21,8 @@ TEST(RenewalPreviewTest, TellsWhatTheRulesWouldDo) {
       "2030-01-01T00:00:00Z|2029-12-31T23:59:59Z|2030-02-01T00:00:00Z|2030-01-01T00:00:00Z|1x";
   EXPECT_EQ(preview({.ExpiryTime = newYear, .ResetDay = 1}), monthly);
   EXPECT_EQ(preview({.ExpiryTime = newYear - 500, .ResetDay = 1}), monthly);
+  EXPECT_EQ(preview({.ExpiryTime = newYear - 60'000, .ResetDay = 1}),
+            "2029-12-31T23:59:00Z|2029-12-31T23:58:59Z|2030-02-01T00:00:00Z|2030-01-01T00:00:00Z|1x");
   EXPECT_EQ(preview({.ExpiryTime = newYear, .Reset = 30}),
             "2030-01-01T00:00:00Z|2029-12-31T23:59:59Z|2030-01-31T00:00:00Z||1x");
   EXPECT_EQ(preview({.ExpiryTime = newYear - 30 * day, .Reset = 7}),

@@ -44,18 +44,48 @@ TEST(RenewalTest, FindsTheNextEnd) {
   };
   for (const auto& [name, moment, rule, next] : cases) {
     const TimeZone zone = TimeZone::Load(name).value();
-    EXPECT_EQ(FormatTime(NextClientRenewal(at(moment, zone), rule, zone), zone), next)
+    EXPECT_EQ(FormatTime(NextClientRenewal(at(moment, zone), rule, Calendar(zone)), zone), next)
         << name << " " << moment;
   }
 }
 
-TEST(RenewalTest, AnEndJustBeforeADayStandsForTheDay) {
-  const TimeZone utc = TimeZone::Utc();
-  const UnixMs midnight = at("2026-04-15 00:00");
-  EXPECT_EQ(CanonicalRenewalExpiry(midnight - 1000, {.ResetDay = 15}, utc), midnight);
-  EXPECT_EQ(CanonicalRenewalExpiry(midnight - 1001, {.ResetDay = 15}, utc), midnight - 1001);
-  EXPECT_EQ(CanonicalRenewalExpiry(midnight, {.ResetDay = 15}, utc), midnight);
-  EXPECT_EQ(CanonicalRenewalExpiry(midnight - 500, {.Reset = 15}, utc), midnight - 500);
+// Who had two renewals left is served until the second of them ends, wherever his end was typed.
+TEST(RenewalTest, AnEndShortlyBeforeARenewalDayUsesUpOneRenewal) {
+  constexpr RenewalRule first{.ResetDay = 1}, friday{.ResetWeekday = 5}, days{.Reset = 30};
+  const struct {
+    const char* Panel;
+    const char* Browser;  // in whose zone the end was typed
+    const char* End;
+    RenewalRule Rule;
+    const char* Last;
+  } cases[] = {
+      {"UTC", "UTC", "2026-04-30 23:59:59", first, "2026-07-01 00:00:00"},
+      {"UTC", "UTC", "2026-04-30 23:59:00", first, "2026-07-01 00:00:00"},
+      {"UTC", "UTC", "2026-05-01 00:00:00", first, "2026-07-01 00:00:00"},
+      {"UTC", "Asia/Tehran", "2026-04-30 23:59:59", first, "2026-07-01 00:00:00"},
+      {"UTC", "Asia/Tehran", "2026-05-01 00:00:00", friday, "2026-05-15 00:00:00"},
+      {"UTC", "Pacific/Honolulu", "2026-04-30 23:59:59", first, "2026-07-01 00:00:00"},
+      {"Asia/Tehran", "UTC", "2026-05-01 00:00:00", first, "2026-07-01 00:00:00"},
+      {"Asia/Tehran", "Pacific/Kiritimati", "2026-04-30 23:59:00", first, "2026-07-01 00:00:00"},
+      {"Pacific/Honolulu", "Asia/Tehran", "2026-05-01 00:00:00", first, "2026-07-01 00:00:00"},
+      // Berlin's clocks change in the night after that, and the day before has 25 hours.
+      {"Europe/Berlin", "Asia/Tokyo", "2026-03-29 00:00:00", {.ResetDay = 29}, "2026-05-29 00:00:00"},
+      {"Europe/Berlin", "Europe/Berlin", "2026-10-25 00:30:00", {.ResetDay = 26}, "2026-12-26 00:00:00"},
+      // The whole day before has been paid, too.
+      {"UTC", "UTC", "2026-04-30 00:00:00", first, "2026-06-01 00:00:00"},
+      {"UTC", "UTC", "2026-04-30 23:59:00", days, "2026-06-29 23:59:00"},
+  };
+  for (const auto& [panel, browser, end, rule, last] : cases) {
+    const TimeZone zone = TimeZone::Load(panel).value();
+    const ClientTraffic client{.ExpiryTime = at(end, TimeZone::Load(browser).value()),
+                               .Reset = rule.Reset,
+                               .ResetDay = rule.ResetDay,
+                               .ResetWeekday = rule.ResetWeekday,
+                               .ResetMax = 2};
+    const auto after = [&](UnixMs now) { return CatchUpClientRenewal(client, now, Calendar(zone)); };
+    EXPECT_EQ(after(client.ExpiryTime + 1000).Renewals, 1) << panel << " " << end;
+    EXPECT_EQ(FormatTime(after(at("2030-01-01 00:00")).Expiry, zone), last) << panel << " " << end;
+  }
 }
 
 TEST(RenewalTest, CatchesUp) {
@@ -84,7 +114,7 @@ TEST(RenewalTest, CatchesUp) {
       {"a period beyond all time", {.ExpiryTime = now - day, .Reset = 1LL << 60}, now - day, 0},
   };
   for (const auto& [what, client, expiry, renewals] : cases) {
-    const CaughtUp reached = CatchUpClientRenewal(client, now, TimeZone::Utc());
+    const CaughtUp reached = CatchUpClientRenewal(client, now, Calendar(TimeZone::Utc()));
     EXPECT_EQ(reached.Expiry, expiry) << what;
     EXPECT_EQ(reached.Renewals, renewals) << what;
   }

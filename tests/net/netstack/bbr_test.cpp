@@ -13,18 +13,18 @@ TEST(BbrTest, SmallAnswersBetweenPausesDoNotSlowDownALargeOne) {
   constexpr auto trip = 50ms;
   Bbr bbr;
   bbr.Start(segment, trip);
-  const std::size_t window = bbr.Window(), burst = bbr.Burst();
+  const std::size_t window = bbr.CongestionWindow(), burst = bbr.SendQuantum();
   Moment now = Moment() + 1h;
   for (int i = 0; i < 30; ++i) {
-    const Bbr::Departure departure = bbr.Depart(answer, 0, now);
-    bbr.NoteSpare(answer);
+    const Bbr::SendState sendState = bbr.NoteSent(answer, 0, now);
+    bbr.NoteApplicationLimited(answer);
     now += trip;
-    bbr.Arrive(departure, answer, now);
-    bbr.Measure(trip, now);
+    bbr.NoteDelivered(sendState, answer, now);
+    bbr.MeasureRoundTrip(trip, now);
     bbr.Update(0, now);
   }
-  EXPECT_GE(bbr.Window(), window);
-  EXPECT_GE(bbr.Burst(), burst);
+  EXPECT_GE(bbr.CongestionWindow(), window);
+  EXPECT_GE(bbr.SendQuantum(), burst);
 }
 
 }  // namespace

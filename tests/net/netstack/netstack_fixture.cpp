@@ -97,8 +97,12 @@ void Join(Host& a, Host& b, Faults faults) {
   }
 }
 
+// A stack that ends still sends resets, but what its wire refers to may be gone.
 Site::~Site() {
-  On([&] { hosts_.clear(); });
+  On([&] {
+    for (Host& host : hosts_) host.Wire = [](std::string_view) {};
+    hosts_.clear();
+  });
 }
 
 bool Site::Until(const std::function<bool()>& condition) {

@@ -97,6 +97,27 @@ TEST_F(StackTcpTest, AStreamDestroyedWithoutCloseWriteResetsItsPeerWhichKeepsWha
   });
 }
 
+// It hears why, and that nobody reads the rest.
+TEST_F(StackTcpTest, APeerWhoseUploadIsRefusedGetsTheAnswerAndThenAReset) {
+  const std::string answer = Noise(300'000, 1);
+  for (const double lost : {0., 0.05}) {
+    Restart({}, {.Lost = lost});
+    On([&] {
+      server->Answer = [&] { return Talker{.Text = answer, .Reads = false}; };
+      client->Connect(site, {.Text = Noise(60 << 20, 2)});
+    });
+    ASSERT_TRUE(
+        Until([&] { return !server->Accepted.empty() && server->Accepted[0].Written == answer.size(); }));
+    On([&] { server->Accepted.clear(); });
+    ASSERT_TRUE(Until([&] { return client->Connected[0].FailedWith(Reset); }));
+    On([&] {
+      EXPECT_TRUE(client->Connected[0].Heard == answer);
+      EXPECT_LT(client->Connected[0].Written, 20 << 20);
+      EXPECT_EQ(server->Stack->Used(), Usage());
+    });
+  }
+}
+
 TEST_F(StackTcpTest, AConnectionIsRefusedOrTimesOut) {
   On([&] {
     server->Stack = Stack::Open(*Loop, {}, {.Send = server->Wire}).Take();

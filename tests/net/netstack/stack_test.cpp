@@ -180,6 +180,17 @@ TEST_F(StackTest, StreamsOutliveTheirStackAndHearOfItsEndFromTheLoop) {
   EXPECT_TRUE(Until([&] { return client->Connected.empty(); }));
 }
 
+// Otherwise it would wait for minutes, as it has nothing to send.
+TEST_F(StackTest, APeerThatOnlyListensLearnsAtOnceThatTheStackHasEnded) {
+  On([&] {
+    server->Answer = [] { return Talker{.Text = "news", .Closes = false}; };
+    client->Connect(site, {.Closes = false});
+  });
+  ASSERT_TRUE(Until([&] { return client->Connected[0].Heard == "news"; }));
+  On([&] { server->Stack.reset(); });
+  EXPECT_TRUE(Until([&] { return client->Connected[0].FailedWith(Reset); }));
+}
+
 // Whatever the server's n-th callback is, it does the damage.
 TEST_F(StackTest, AnyCallbackMayDestroyTheStreamsOrTheStack) {
   std::vector<std::unique_ptr<TcpStream>> streams;

@@ -268,6 +268,42 @@ TEST_P(MergedClientsTest, WhatBecameOfADeletedClientDoesNotConcernTheOneThatHasI
   EXPECT_EQ(Row("ann"), "0/0");
 }
 
+TEST_P(MergedClientsTest, WhoeverGetsTheNameOfAClientWhoWasDeletedOnTheNodePaysNothingForHim) {
+  const auto report = [](const There& client, const char* subId, UnixMs createdAt) {
+    Inbound inbound = Reported("web", 443, {{.Email = "bob", .RowId = 1}, client});
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([&](json::object& entry) {
+      if (EmailOf(entry) != client.Email) return false;
+      entry["id"] = entry["subId"] = subId;
+      entry["created_at"] = createdAt;
+      if (subId == std::string("old")) entry["group"] = "friends";
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    inbound.ClientStats.back().UUID = inbound.ClientStats.back().SubId = subId;
+    return std::vector{inbound};
+  };
+  for (const bool isGoneSeen : {true, false}) {
+    const std::string email = isGoneSeen ? "ann" : "eve";
+    EXPECT_EQ(Merge(report({.Email = email, .Total = 100, .RowId = 2}, "old", 1000)), "");
+    const There old{.Email = email, .Up = 90, .Down = 30, .Enable = false, .Total = 100, .RowId = 2};
+    EXPECT_EQ(Merge(report(old, "old", 1000)), "");
+    EXPECT_EQ(Row(email), "90/30");
+    if (isGoneSeen) {
+      EXPECT_EQ(Merge({Reported("web", 443, {{.Email = "bob", .RowId = 1}})}), "");
+    }
+    for (const std::int64_t up : {5, 8}) {
+      const There next{.Email = email, .Up = up, .Total = 200, .RowId = 3};
+      EXPECT_EQ(Merge(report(next, "new", 2000)), "");
+      EXPECT_EQ(Row(email), fmt::format("{}/0", up));
+      EXPECT_EQ(Column("SELECT sub_id || total_gb || group_name FROM clients WHERE enable AND email = '" +
+                       email + "'"),
+                "new200");
+    }
+    EXPECT_FALSE(IsDirty()) << "the node has him as he is";
+  }
+}
+
 TEST_P(MergedClientsTest, ARenewalThatTheNodeMadeWhileItWasAwayIsKept) {
   const UnixMs next = Now + 30 * Day;
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 50, 49, true, 100, Now - 1, 30}})}), "");

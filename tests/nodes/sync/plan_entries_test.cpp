@@ -182,6 +182,31 @@ TEST_P(MergedEntriesTest, EachPanelHasCommentsOfItsOwn) {
   EXPECT_FALSE(IsDirty()) << "the node keeps its own";
 }
 
+TEST_P(MergedEntriesTest, AfterTheImportOfAnOlderBackupTheNodesNamesAndCommentsCount) {
+  const auto report = [](const std::vector<There>& clients, const char* comment) {
+    Inbound inbound = Reported("web", 443, clients);
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([&](json::object& client) {
+      client["comment"] = comment;
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    return std::vector{inbound};
+  };
+  EXPECT_EQ(Merge(report({{.Email = "ann", .Up = 1, .RowId = 1},
+                          {.Email = "bob", .Up = 2, .RowId = 2},
+                          {.Email = "eve", .Up = 3, .RowId = 3}},
+                         "then")),
+            "");
+  const auto now = report({{.Email = "bob", .Up = 1, .ChangedAt = 9, .RowId = 1},
+                           {.Email = "eve", .Up = 2, .ChangedAt = 9, .RowId = 2},
+                           {.Email = "ann", .Up = 3, .ChangedAt = 9, .RowId = 3}},
+                          "now");
+  ASSERT_TRUE(Merger->SetRemoteTraffic(*Far, {.Inbounds = now, .MayKnowMore = true}, {}));
+  EXPECT_EQ(Row("bob") + " " + Row("eve") + " " + Row("ann"), "1/0 2/0 3/0");
+  EXPECT_EQ(Column("SELECT comment FROM clients"), "now now now");
+}
+
 TEST_P(MergedEntriesTest, AClientThatWasRenamedOnOneSideIsNotDoubled) {
   const auto settings = [](const std::vector<std::string>& emails, const std::string& comment,
                            UnixMs changedAt = 0) {

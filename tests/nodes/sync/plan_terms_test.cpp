@@ -114,6 +114,17 @@ TEST_P(MergedTermsTest, WhatAnOperatorChangesOnANodeWhoseClockIsAheadCounts) {
             "longer0" + std::to_string(Day) + " more70");
 }
 
+// The node's midnight is a few hours after that of this panel, so it would renew twice.
+TEST_P(MergedTermsTest, ARenewalByAnotherCalendarIsNoDecision) {
+  const UnixMs due = Now - Day / 24, midnightThere = due + Day / 8, ours = due + 30 * Day;
+  EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 0, due, 30, 0, due - Day}})}), "");
+  ChangeHere("ann", {{"expiryTime", ours}, {"updated_at", due}});
+  Clean();
+  EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 0, midnightThere, 30, 1, due + 5000}})}), "");
+  EXPECT_EQ(Column("SELECT expiry_time FROM client_traffics"), std::to_string(ours));
+  EXPECT_TRUE(IsDirty());
+}
+
 TEST_ON_BOTH_ENGINES(MergedTermsTest);
 
 }  // namespace

@@ -35,6 +35,29 @@ TEST_F(AmneziaWGTest, CarriesConnectionsAndDatagramsIntoTheCore) {
   EXPECT_THAT(later, testing::IsEmpty());
 }
 
+// As when a file sharer starts. Their first packets wait until the core has opened so many associations. It
+// may lose a few.
+TEST_F(AmneziaWGTest, HundredsOfFlowsMayOpenAtOnce) {
+  constexpr std::size_t count = 900, most = count * 9 / 10;
+  Start();
+  const UdpEcho udp;
+  Visitor anna(instance, 2, Port());
+  ASSERT_EQ(anna.Ask(udp.Port(), "the tunnel is open"), "the tunnel is open");
+  std::vector<std::unique_ptr<net::netstack::UdpFlow>> flows;
+  std::atomic<std::size_t> answers = 0;
+  anna.With([&](Tunnel& tunnel) {
+    const net::Endpoint target{net::Ip::Parse("192.0.2.7").Take(), udp.Port()};
+    while (flows.size() < count) {
+      flows.push_back(tunnel.Inside().ConnectUdp(target, 30s, {[&](std::string_view) { ++answers; }}).Take());
+      EXPECT_TRUE(flows.back()->Send(noise(1200)));
+    }
+  });
+  for (const Context patience = Context().WithTimeout(20s); answers < most && patience.Sleep(10ms);) {
+  }
+  EXPECT_GE(answers, most);
+  anna.With([&](Tunnel&) { flows.clear(); });
+}
+
 TEST_F(AmneziaWGTest, EachClientEntersTheCoreByItsOwnName) {
   instance.Peers[1].Email = "nobody";  // has no account
   Start();

@@ -7,6 +7,7 @@
 #include <signal.h>
 
 #include "base/text/text.h"
+#include "net/dial.h"
 #include "net/listen_trial.h"
 #include "servers/mtproto/proxy/serve.h"
 #include "servers/mtproto/proxy/telegram_fixture.h"
@@ -86,6 +87,13 @@ TEST_F(MtprotoServersTest, AChangeOfClientsInterruptsNoOther) {
   instance.Server.Debug = true;
   ASSERT_TRUE(Serve(servers, instance));
   EXPECT_EQ(say(ann, "hello"), "") << "this takes a new process";
+}
+
+TEST_F(MtprotoServersTest, AnInboundWithoutAnAddressListensOnThoseOfBothFamilies) {
+  instance.Listen = "";
+  ASSERT_TRUE(Serve(servers, instance));
+  EXPECT_EQ(say(connect('1'), "hello"), "hello");
+  EXPECT_TRUE(net::Dial({}, "::1", static_cast<std::uint16_t>(instance.Port), net::Reach::Private));
 }
 
 TEST_F(MtprotoServersTest, EachByteIsReturnedOnce) {

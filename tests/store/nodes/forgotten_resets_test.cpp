@@ -6,34 +6,40 @@ namespace {
 
 class ForgottenResetsTest : public test::ClientsTest {};
 
-TEST_P(ForgottenResetsTest, OnlyAResetSinceTheCopyWasMadeTakesTheSumThatTheNodeWasTold) {
+TEST_P(ForgottenResetsTest, OnlyWhatAClientHasUsedBesideHisNodesSinceHisResetIsTakenFromWhatANodeWasTold) {
   using Told = ClientGlobalTraffic;
   using Baseline = NodeClientTraffic;
   struct Case {
     const char* Story;  // and the client's email
     std::optional<Baseline> Known;  // in the copy, in which he has used 100 bytes
-    Told Sum;
+    Told Rest;
     std::string After;  // his sum, and what is charged of what the node has counted
     std::int64_t Renewals = 0;  // on the node
+    std::int64_t Elsewhere = 0;  // of his bytes, those that another node counts
   };
+  const Baseline ten{.RowId = 7, .Up = 10, .ResetCount = 0};
   const Case cases[] = {
-      {"reset", Baseline{.Up = 10}, {.Up = 30, .OwnUp = 5}, "30 5"},
-      {"has used more since", Baseline{.Up = 10}, {.Up = 140, .OwnUp = 120}, "140 120"},
-      {"renewed there", Baseline{.Up = 10, .ResetCount = 0}, {.Up = 30, .OwnUp = 5}, "100 10", 1},
-      {"reset, as another node has told", Baseline{.IsBaseline = false}, {.Up = 90, .OwnUp = 5}, "100 5"},
-      {"reset and renamed",
-       Baseline{.Email = "his name then", .RowId = 8, .Up = 10},
-       {.Up = 30, .OwnUp = 5},
-       "30 5"},
-      {"put there and reset", {}, {.Up = 30, .OwnUp = 5}, "30 5"},
-      {"put there", {}, {.Up = 130, .OwnUp = 5}, "100 "},
+      {"reset", ten, {.BesideUp = 30}, "30 0"},
+      {"reset, and on another node, too", ten, {.BesideUp = 30}, "50 0", 0, 20},
+      {"reset, as another node has told", Baseline{.RowId = 7, .Up = 10}, {.BesideUp = 60}, "90 0"},
+      {"reset, and another node has told less", Baseline{.RowId = 7, .Up = 10}, {.BesideUp = 95}, "95 0"},
+      {"reset and renamed", Baseline{.Email = "then", .RowId = 8, .Up = 10, .ResetCount = 0}, {}, "0 0"},
+      {"made anew", Baseline{.RowId = 6, .Up = 10, .ResetCount = 0}, {.BesideUp = 4}, "4 0"},
+      {"renewed there", ten, {.BesideUp = 30}, "100 10", 1},
+      {"put there and reset", {}, {.BesideUp = 30}, "30 "},
+      {"put there", {}, {.BesideUp = 130}, "100 "},
+      {"put there from another node", {}, {.BesideUp = 5}, "100 ", 0, 95},
   };
   std::vector<Told> told;
   Inbound inbound;
-  for (const auto& [story, known, sum, after, renewals] : cases) {
+  for (const auto& [story, known, rest, after, renewals, elsewhere] : cases) {
     ASSERT_TRUE(db::Insert(Database(), ClientRecord{.Email = story, .Enable = true}));
     const std::int64_t id =
         db::Insert(Database(), ClientTraffic{.Enable = true, .Email = story, .Up = 100}).value();
+    if (elsewhere) {
+      ASSERT_TRUE(
+          db::Insert(Database(), Baseline{.NodeId = 5, .Email = story, .ClientId = id, .Up = elsewhere}));
+    }
     if (known) {
       Baseline row = *known;
       row.NodeId = 4;
@@ -42,16 +48,16 @@ TEST_P(ForgottenResetsTest, OnlyAResetSinceTheCopyWasMadeTakesTheSumThatTheNodeW
       ASSERT_TRUE(db::Insert(Database(), row));
     }
     const bool isRenamed = known && !known->Email.empty();
-    told.emplace_back(sum).Email = isRenamed ? "his name there" : story;
+    told.emplace_back(rest).Email = isRenamed ? "his name there" : story;
     inbound.ClientStats.push_back(
-        {.Id = isRenamed ? 8 : 7, .Enable = true, .Email = told.back().Email, .ResetCount = renewals});
+        {.Id = isRenamed ? 8 : 100 + id, .Enable = true, .Email = told.back().Email, .ResetCount = renewals});
   }
   told.push_back({.Email = "has left the node"});
   WriteDespiteFaults([&](store::Write& write) { return store::MakeUpForResets(write, 4, {inbound}, told); });
   for (const Case& one : cases)
     EXPECT_EQ(Column(fmt::format("SELECT client_traffics.up || ' ' || COALESCE(CAST(charged.up AS TEXT), '') "
                                  "FROM client_traffics LEFT JOIN node_client_traffics charged ON "
-                                 "client_id = client_traffics.id AND is_baseline "
+                                 "client_id = client_traffics.id AND is_baseline AND node_id = 4 "
                                  "WHERE client_traffics.email = '{}'",
                                  one.Story)),
               one.After)

@@ -92,8 +92,7 @@ TEST_P(UsersTest, ACodeWorksOnce) {
   Users.emplace(Database(), Writer(), *Settings, TestClock(), nullptr);  // a restart
   EXPECT_EQ(Check("ann", "right", "287082"), "invalid 2fa code");
   for (int i = 0; i < 6; ++i)  // no guesses, so they block nothing
-    EXPECT_EQ(Users->VerifyTwoFactorCode("287082").error().Text,
-              "this two-factor code has been used already; wait for the next one");
+    EXPECT_EQ(Users->VerifyTwoFactorCode("287082").error().Fault->Rule, "used");
   Now = 1'111'111'109'000;
   EXPECT_TRUE(Users->VerifyTwoFactorCode("081804"));
   EXPECT_EQ(Check("ann", "right", "081804"), "invalid 2fa code");

@@ -6,6 +6,7 @@
 #include "db/record.h"
 #include "model/clients/record.h"
 #include "model/clients/rows.h"
+#include "model/inbounds/hosts.h"
 #include "model/inbounds/inbound.h"
 #include "model/panel/rows.h"
 #include "model/protocols/shadowsocks.h"
@@ -48,7 +49,32 @@ TEST_P(InitTest, RunsEachDataMigrationOnce) {
   const Inbound there{.ShareAddrStrategy = "custom", .ShareAddr = "example.com", .DisableFlow = true};
   ASSERT_TRUE(db::Insert(database, SeenInbound{.InboundId = far, .Form = ToJson(there).Text}));
 
+  const std::string hash(64, 'a'), own(64, 'b');
+  const auto addWebSocket = [&](const char* tag, const std::string& pins) {
+    return db::Insert(database, Inbound{.StreamSettings = {fmt::format(
+                                            R"({{"network": "ws", "security": "tls", "tlsSettings":
+                                               {{"settings": {{"pinnedPeerCertSha256": [{}]}}}}}})",
+                                            pins)},
+                                        .Tag = tag})
+        .value();
+  };
+  const std::int64_t pinned = addWebSocket("pinned", "\"" + hash + "\""), open = addWebSocket("open", "");
+  for (const auto& [inbound, address, pin] :
+       {std::tuple(pinned, "second.org", ""), {pinned, "named.org", own.c_str()}, {open, "cdn.org", ""}}) {
+    Host host;
+    host.InboundId = inbound;
+    host.Address = address;
+    if (*pin) host.PinnedPeerCertSha256 = {pin};
+    ASSERT_TRUE(db::Insert(database, host));
+  }
+
   ASSERT_TRUE(store::InitDB(database));
+  const auto pinsOf = [&](const char* address) {
+    return db::First<Host>(database, "WHERE address = ?", address)->PinnedPeerCertSha256;
+  };
+  EXPECT_THAT(pinsOf("second.org"), testing::ElementsAre(hash));
+  EXPECT_THAT(pinsOf("named.org"), testing::ElementsAre(own));
+  EXPECT_THAT(pinsOf("cdn.org"), testing::IsEmpty());
   EXPECT_EQ(
       database.Query<std::string>("SELECT share_addr_strategy || share_addr FROM inbounds WHERE disable_flow")
           .value(),
@@ -69,10 +95,52 @@ TEST_P(InitTest, RunsEachDataMigrationOnce) {
   EXPECT_EQ(passwordOf(database, "later"), sixteenBytes);
 }
 
-TEST_P(InitTest, ANewDatabaseOnlyRecordsTheMigrations) {
+// The operator goes back to an older version, and updates again.
+TEST_P(InitTest, UnderstandsWhatAnOlderVersionWritesEachTime) {
   db::Database database(Fresh());
   ASSERT_TRUE(store::InitDB(database));
-  EXPECT_EQ(db::Find<HistoryOfSeeders>(database, "")->size(), store::Migrations().size());
+  const UnixMs end = SystemClock() - 1000;
+  const struct {
+    const char* Email;
+    ClientTraffic Traffic;  // after the older version
+    UnixMs ChangedAt;  // when he was switched off
+    std::string Means;
+  } cases[] = {
+      {"expired", {.ExpiryTime = end}, end + 500, "expiry"},
+      {"spent", {.Up = 5, .ExpiryTime = end + 99'999'999, .Total = 5}, end, "quota"},
+      {"paid and on again", {.Enable = true, .Total = 5, .EndedBy = "quota"}, end, ""},
+      {"ended before", {.Up = 5, .Total = 5, .EndedBy = "quota"}, 1, "quota"},
+      {"off by hand", {.ExpiryTime = end + 99'999'999, .Total = 5}, end, ""},
+      {"off by hand, then expired", {.ExpiryTime = end}, end - 500, ""},
+  };
+  for (int visit = 0; visit < 2; ++visit) {
+    for (const char* name : {"Shadowsocks2022ServerKeys", "UsualStreamNames", "TrimmedGroupNames"})
+      ASSERT_TRUE(db::Insert(database, HistoryOfSeeders{.SeederName = name}));
+    ASSERT_TRUE(database.Execute("DELETE FROM clients") && database.Execute("DELETE FROM client_traffics"));
+    for (const auto& [email, traffic, changedAt, means] : cases) {
+      ClientTraffic row = traffic;
+      row.Email = email;
+      ASSERT_TRUE(db::Insert(database, row));
+      ASSERT_TRUE(db::Insert(
+          database,
+          ClientRecord{
+              .Email = email, .ExpiryTime = row.ExpiryTime, .Enable = row.Enable, .UpdatedAt = changedAt}));
+    }
+    for (int start = 0; start < 2; ++start) {
+      ASSERT_TRUE(store::InitDB(database));
+      for (const auto& [email, traffic, changedAt, means] : cases)
+        EXPECT_EQ(db::First<ClientTraffic>(database, "WHERE email = ?", email)->EndedBy, means) << email;
+    }
+  }
+}
+
+TEST_P(InitTest, ANewDatabaseNeedsNoMigration) {
+  db::Database database(Fresh());
+  ASSERT_TRUE(store::InitDB(database));
+  const std::vector<std::string> before = test::Dump(database);
+  EXPECT_EQ(db::Find<HistoryOfSeeders>(database, "")->size(), 1);
+  ASSERT_TRUE(store::InitDB(database));
+  EXPECT_EQ(test::Dump(database), before);
 }
 
 TEST_P(InitTest, AFailedMigrationLeavesNothingAndRunsAgain) {

@@ -15,7 +15,7 @@ class GlobalTrafficsTest : public test::ClientsTest {
     if (IsSkipped()) return;
     ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = "a", .Up = 6, .Down = 6}));
   }
-  void Push(const char* master, const std::vector<ClientTraffic>& traffics) {
+  void Push(const char* master, const std::vector<ClientGlobalTraffic>& traffics) {
     EXPECT_EQ(
         Write([&](store::Write& write) { return store::AcceptGlobalTraffic(write, master, Mark, traffics); }),
         "");
@@ -23,7 +23,7 @@ class GlobalTrafficsTest : public test::ClientsTest {
   std::string ToldSince(const char* master, UnixMs mark) {
     std::string all;
     for (const auto& told : store::GlobalTrafficSince(Database(), master, mark).Take())
-      all += fmt::format("{} {} {}", told.Email, told.Up, told.OwnUp);
+      all += fmt::format("{} {} {}", told.Email, told.Up, told.BesideUp);
     return all;
   }
   std::string Shown() {
@@ -100,8 +100,8 @@ TEST_P(GlobalTrafficsTest, AMasterHearsOfResetsSinceAMark) {
   EXPECT_EQ(Write([](store::Write& write) { return store::ClearGlobalTraffic(write, {"a"}); }), "");
   EXPECT_EQ(ToldSince("m", 1), "");
   for (const std::int64_t up : {7, 9}) {
-    Push("m", {{.Email = "a", .Up = up}});
-    EXPECT_EQ(ToldSince("m", 1), fmt::format("a {} 6", up));
+    Push("m", {{.Email = "a", .Up = up, .BesideUp = 3}});
+    EXPECT_EQ(ToldSince("m", 1), fmt::format("a {} 3", up));
   }
   EXPECT_EQ(ToldSince("m", 2) + ToldSince("n", 1), "");
 }
@@ -109,12 +109,13 @@ TEST_P(GlobalTrafficsTest, AMasterHearsOfResetsSinceAMark) {
 TEST_P(GlobalTrafficsTest, ANodeGetsWhatItsClientsUsed) {
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = "b"}));
   ASSERT_TRUE(
-      Database().Execute("INSERT INTO node_client_traffics(node_id, email, client_id) "
-                         "SELECT 4, 'as the node calls her', id FROM client_traffics WHERE email = 'a'"));
+      Database().Execute("INSERT INTO node_client_traffics(node_id, email, client_id, up) "
+                         "SELECT 4, 'as the node calls her', id, 2 FROM client_traffics WHERE email = 'a'"));
   Push("m", {{.Email = "a", .Up = 50}});
   const auto rows = store::GetNodeClientTraffics(Database(), 4, Now).value();
   ASSERT_EQ(rows.size(), 1U);
   EXPECT_EQ(rows[0].Up, 50);
+  EXPECT_EQ(rows[0].BesideUp, 4) << "of her own 6, the node counts 2";
 }
 
 TEST_ON_BOTH_ENGINES(GlobalTrafficsTest);

@@ -27,6 +27,7 @@ struct Case {
 
   std::string ExpectedName;
   std::vector<std::string> ExpectedPins;
+  bool RefusesUnknownNames = false;
 };
 
 ClientTls tlsFor(const Case& one, const char* protocol = "vless") {
@@ -37,6 +38,7 @@ ClientTls tlsFor(const Case& one, const char* protocol = "vless") {
   view.Security = "tls";
   view.Stream = {{"tlsSettings",
                   {{"serverName", one.ServerName},
+                   {"rejectUnknownSni", one.RefusesUnknownNames},
                    {"settings", {{"pinnedPeerCertSha256", json::value_from(one.Pins)}}}}}};
   Entry entry{.Address = "203.0.113.7"};
   entry.Inbound = std::make_shared<const InboundView>(std::move(view));
@@ -51,6 +53,8 @@ TEST(ClientTlsTest, TellsWhatTheServerShows) {
   const Endpoint inbound{.Address = "203.0.113.7", .Port = 443};
   Endpoint named = host("cdn.example");
   named.PinnedPeerCertSha256 = {authority};
+  Endpoint second = host("second.example");  // an address of the same server
+  second.PinnedPeerCertSha256 = {former};
   const Case cases[] = {
       {"an app can't ask for an address", true, "ws", "", {}, inbound, "www.served.example", {}},
       {"not even if one was typed", true, "ws", "203.0.113.7", {}, inbound, "www.served.example", {}},
@@ -58,6 +62,17 @@ TEST(ClientTlsTest, TellsWhatTheServerShows) {
       {"and for this name", true, "ws", "", {}, {.Address = "vpn.served.example"}, "", {}},
       {"a name that was chosen stays", true, "ws", "other.example", {}, inbound, "other.example", {}},
       {"nobody else vouches for it", false, "ws", "", {}, inbound, "", {own}},
+      {"this server wants a name",
+       true,
+       "tcp",
+       "",
+       {},
+       {.Address = "203.0.113.9"},
+       "www.served.example",
+       {},
+       true},
+      {"nobody's, too", false, "tcp", "", {}, inbound, "www.served.example", {own}, true},
+      {"which the address may be", false, "tcp", "", {}, {.Address = "served.example"}, "", {own}, true},
       {"a stored pin follows a renewal", false, "ws", "n", {former}, inbound, "n", {own}},
       {"and goes when an authority vouches", true, "ws", "n", {former}, inbound, "n", {}},
       {"as does that of the certificate itself", true, "ws", "n", {own}, inbound, "n", {}},
@@ -66,6 +81,8 @@ TEST(ClientTlsTest, TellsWhatTheServerShows) {
       {"and so has a web server on this machine", false, "grpc", "n", {}, host("203.0.113.7", 8443), "n", {}},
       {"a host may only rename the inbound", false, "ws", "n", {}, host("203.0.113.7"), "n", {own}},
       {"a pin of the host is its own", false, "ws", "n", {own}, named, "n", {authority}},
+      {"but follows a renewal if it was the inbound's", false, "ws", "n", {}, second, "n", {own}},
+      {"and goes with it when an authority vouches", true, "ws", "n", {}, second, "n", {}},
       {"nothing but a relay carries bare TCP", false, "tcp", "n", {}, host("relay.example", 1), "n", {own}},
   };
   for (const Case& one : cases) {

@@ -147,6 +147,18 @@ TEST_P(ExternalSourcesTest, SlowSourcesAreFetchedTogetherAndHoldOnlyAFewCallers)
   EXPECT_EQ(server.Connections(), slow);
 }
 
+// Its row is gone, but apps still ask, again and again.
+TEST_P(ExternalSourcesTest, ASourceMayBeRemovedWhileAppsAskForIt) {
+  std::atomic<bool> ends = false;
+  std::vector<std::future<void>> apps;
+  for (int i = 0; i < 4; ++i)
+    apps.push_back(std::async(std::launch::async, [&] {
+      while (!ends) get("none");
+    }));
+  for (int i = 0; i < 2000; ++i) sources().Refresh({});
+  ends = true;
+}
+
 TEST_ON_BOTH_ENGINES(ExternalSourcesTest);
 
 }  // namespace

@@ -37,6 +37,17 @@ TEST(ShareableStreamTest, DescribesTheStreamAsTheCoreRunsIt) {
       {R"({"xhttpSettings": {"path": "/", "xPaddingKey": "unread",
                              "extra": {"path": "/unread", "xPaddingBytes": "9", "sessionKey": "k"}}})",
        R"({"xhttpSettings": {"path": "/", "xPaddingBytes": "9", "sessionIDKey": "k"}})"},
+      // What goes up for the server comes down for its clients.
+      {R"({"kcpSettings": {"uplinkCapacity": 50, "downlinkCapacity": 100}})",
+       R"({"kcpSettings": {"uplinkCapacity": 100, "downlinkCapacity": 50}})"},
+      {R"({"finalmask": {"quicParams": {"brutalUp": "9 mbps", "brutalDown": "1 mbps"}}})",
+       R"({"finalmask": {"quicParams": {"brutalUp": "1 mbps", "brutalDown": "9 mbps"}}})"},
+      {R"({"finalmask": {"quicParams": {"brutalUp": "9 mbps", "congestion": "force-brutal"}}})",
+       R"({"finalmask": {"quicParams": {"brutalDown": "9 mbps"}}})"},
+      // This is the public key of the private one, whatever somebody has typed beside it.
+      {R"({"realitySettings": {"privateKey": "CFHjWcTbZ0NHVapF_KWlq45mVakzRtXU8Y-fk55MI1A",
+                               "settings": {"publicKey": "another"}}})",
+       R"({"realitySettings": {"settings": {"publicKey": "sqKn4SSQU-U6H47R0dFtjCaMASz5_LGqH4qH97WAdUI"}}})"},
       {R"({"tlsSettings": {"certificates": [{"usage": "verify", "certificate": ["authority"]}]}})",
        R"({"tlsSettings": {"certificates": [{"usage": "verify", "certificate": ["authority"]}]}})"},
   };

@@ -37,6 +37,7 @@ export function keepDoubleTapsTogether() {
     if (closesMenu || isStray(event)) {
       event.preventDefault()
       event.stopImmediatePropagation()
+      if (closesMenu) last.control = null // whoever opens it again at once makes no double tap
     } else if (event.type === 'click') {
       last = { time: event.timeStamp, x: event.clientX, y: event.clientY, control: controlAt(event.target) }
     }

@@ -37,6 +37,10 @@ export function bytesOf(text: string) {
 /** The code of a second factor; apps show it in two halves. */
 export const codeOf = (text: string) => western(text).replace(/\s/g, '')
 
+/** JSON without the comments that the core allows. Everything else keeps its place, also in messages about faults. */
+export const withoutComments = (json: string) =>
+  json.replace(/("(?:\\.|[^"\\])*")|\/\/.*|#.*|\/\*[^]*?\*\//g, (all, text) => text ?? all.replace(/./g, ' '))
+
 export const linesOf = (text: string) => text.split('\n').flatMap((line) => asMeant(line) || [])
 
 /** Apart at blanks, commas and semicolons. A regular expression may hold those, and goes on to the end of its line. */

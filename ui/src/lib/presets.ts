@@ -1,11 +1,13 @@
 import { api } from './api'
 import { setCalendar } from './format.svelte'
 import { t } from './i18n.svelte'
+import { setZone } from './zone.svelte'
 
 /** What the operator's settings say about lists and forms. */
 export interface Presets {
   pageSize: number
   datepicker: string
+  timeZone: string
   expireDiff: number
   trafficDiff: number
   subEnable: boolean
@@ -30,4 +32,5 @@ export function expiringSetUp() {
 export async function loadPresets() {
   loaded = await api.post<Presets>('setting/defaultSettings').catch(() => ({}))
   setCalendar(loaded.datepicker)
+  setZone(loaded.timeZone)
 }

@@ -1,5 +1,5 @@
 // The question before a save takes the place of what others have saved meanwhile. It tells both, in the form's words.
-import { bytes, count, isolated, listed, moment } from '../lib/format.svelte'
+import { bytes, digits, isolated, listed, moment } from '../lib/format.svelte'
 import { t, type TextKey } from '../lib/i18n.svelte'
 import { same, type Clash } from '../lib/records'
 import { asWord, labelsOf, shown, valueOf, type Field, type Section } from './form'
@@ -12,7 +12,7 @@ const line = (name: string, there: string, here: string) => t('form.overwriteLin
 /** Of a list, only what the `other` side lacks. */
 function inWords(field: Field<any>, value: any, other: any): string {
   if (field.type === 'switch') return t(value ? 'client.enabled' : 'state.deactive')
-  if (field.type === 'number') return value || value === 0 ? String(value) : '–'
+  if (field.type === 'number') return value || value === 0 ? digits(value) : '–'
   if (!value || value.length === 0) return '–'
   if (field.type === 'password' || field.type === 'secret') return '•••'
   if (field.type === 'bytes') return bytes(value)

@@ -10,6 +10,7 @@
 #include <chrono>
 
 #include "net/io/endpoint.h"
+#include "net/io/last_call.h"
 #include "net/io/stream.h"
 
 namespace net::netstack {
@@ -36,13 +37,13 @@ class TcpStream : public Stream {
 // Exchanges datagrams with one remote endpoint. It may outlive its stack.
 class UdpFlow {
  public:
-  // A hook may destroy the flow or the stack.
   struct Hooks {
-    // Called from inside Stack::Input. The bytes are valid during the call.
+    // Called from inside Stack::Input. It may destroy the flow or the stack. The bytes are valid during the
+    // call.
     std::function<void(std::string_view datagram)> Received;
 
-    // Called once, from the loop, when the flow has failed. Nothing is received afterwards.
-    std::function<void(const Error& error)> Ended = [](const Error&) {};
+    // The flow has failed. Nothing is received afterwards.
+    LastCall<Error> Ended = [](const Error&) {};
   };
 
   virtual ~UdpFlow() = default;

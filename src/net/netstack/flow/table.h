@@ -86,10 +86,10 @@ class Flow {
  public:
   Flow(const Flow&) = delete;
 
-  // Fails the flow at once, without calling its user. It may destroy this flow, but no other.
+  // Fails the flow at once. Its user is told, and the flow perhaps destroyed, when the loop's present
+  // callback has returned.
   virtual void End(const Error& reason) = 0;
 
-  // It may destroy this flow.
   virtual void OnIcmp(const IcmpError& error) = 0;
 
  protected:

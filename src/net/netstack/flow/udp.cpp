@@ -43,14 +43,14 @@ Result<void> SendDatagram(Outbox& outbox, const Path& path, std::string_view pay
 }
 
 // An association is open until End, which may come from inside any call to the stack. From then on it
-// receives nothing and counts as nothing, and its timer tells the user from the loop. The timer of an open
-// one watches for silence.
+// receives nothing and counts as nothing.
 UdpAssociation::UdpAssociation(const Ground& ground, const Path& path, std::chrono::milliseconds idleTimeout,
                                Hooks hooks)
     : Flow(ground.Table, Protocol::Udp, path),
       outbox_(ground.Outbox),
       idleTimeout_(idleTimeout),
-      hooks_(std::make_shared<Hooks>(std::move(hooks))),
+      received_(std::make_shared<std::function<void(std::string_view)>>(std::move(hooks.Received))),
+      ended_(std::move(hooks.Ended)),
       deadline_(now() + idleTimeout),
       timer_(ground.Loop, [this] { expire(); }) {
   timer_.SetAt(deadline_);
@@ -58,8 +58,8 @@ UdpAssociation::UdpAssociation(const Ground& ground, const Path& path, std::chro
 
 void UdpAssociation::Input(std::string_view payload) {
   deadline_ = now() + idleTimeout_;
-  const auto hooks = hooks_;
-  hooks->Received(payload);
+  const auto received = received_;
+  (*received)(payload);
 }
 
 Result<void> UdpAssociation::Send(std::string_view datagram) {
@@ -72,7 +72,8 @@ void UdpAssociation::End(const Error& reason) {
   failure_ = reason;
   stopReceiving();
   charge({});
-  timer_.SetAt({});
+  timer_.Cancel();
+  ended_(reason);
 }
 
 void UdpAssociation::OnIcmp(const IcmpError& error) {
@@ -80,10 +81,8 @@ void UdpAssociation::OnIcmp(const IcmpError& error) {
 }
 
 void UdpAssociation::expire() {
-  if (!failure_ && now() < deadline_) return timer_.SetAt(deadline_);
-  if (!failure_) return End(Error{"timed out", {&TimedOut}});
-  const auto hooks = hooks_;
-  hooks->Ended(Error(*failure_));
+  if (now() < deadline_) return timer_.SetAt(deadline_);
+  End(Error{"timed out", {&TimedOut}});
 }
 
 }  // namespace net::netstack

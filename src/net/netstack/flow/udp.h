@@ -21,7 +21,7 @@ class UdpAssociation final : public UdpFlow, public Flow {
  public:
   UdpAssociation(const Ground& ground, const Path& path, std::chrono::milliseconds idleTimeout, Hooks hooks);
 
-  // It may destroy the association.
+  // The user may destroy the association meanwhile.
   void Input(std::string_view payload);
 
   Result<void> Send(std::string_view datagram) override;
@@ -33,7 +33,8 @@ class UdpAssociation final : public UdpFlow, public Flow {
 
   const std::shared_ptr<Outbox> outbox_;
   const std::chrono::milliseconds idleTimeout_;
-  const std::shared_ptr<const Hooks> hooks_;  // shared with a call in progress
+  const std::shared_ptr<const std::function<void(std::string_view)>> received_;  // shared with a running call
+  LastCall<Error> ended_;
   Moment deadline_;
   std::optional<Error> failure_;
   Timer timer_;

@@ -71,6 +71,7 @@ void Outbox::Flush() {
     if (hooks_ && !entry.IsDropped) hooks->Send(rest.substr(0, entry.Size));
     rest.remove_prefix(entry.Size);
   }
+  leaving_.Entries.clear();
   if (leaving_.Bytes.capacity() > largestSpareBuffer)
     std::exchange(leaving_, {});  // assigning would not free it
   if (hooks_) hooks->BatchEnded();
@@ -82,6 +83,7 @@ void Outbox::DropTo(const Ip& destination) {
 }
 
 void Outbox::Close() {
+  if (leaving_.Entries.empty()) Flush();
   hooks_.reset();
   timer_.Cancel();
   waiting_ = {};

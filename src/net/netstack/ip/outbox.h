@@ -53,7 +53,7 @@ class Outbox : public std::enable_shared_from_this<Outbox> {
   // Drops what is queued for this address.
   void DropTo(const Ip& destination);
 
-  // No hook is called afterwards.
+  // Hands over what is queued, unless a hook is calling. No hook is called afterwards.
   void Close();
 
  private:

@@ -139,7 +139,7 @@ void Connection::receiveReply(const Segment& segment) {
   wake();
 }
 
-// Returns false if the handshake goes on, or has failed, which may have destroyed the connection.
+// Returns false if the handshake goes on or has failed.
 bool Connection::completesHandshake(const Segment& segment) {
   const bool isNext = segment.Sequence == out_.Received.Next;
   if (segment.Opens()) out_.AnswerSyn(peer_);  // a peer that wants another connection resets this one
@@ -166,7 +166,7 @@ void Connection::establish(std::size_t window) {
   sender_.Start(peer_, window, present - startedAt_, timeouts_.Acknowledgement);
 }
 
-// Whether the segment carries something for either half. If not, it may have destroyed the connection.
+// Whether the segment carries something for either half.
 bool Connection::belongs(const Segment& segment) {
   if (segment.Has(Segment::Rst) && segment.Sequence == out_.Received.Next) {
     failByReset(Error{"connection reset by peer", {&Reset}});
@@ -185,8 +185,9 @@ void Connection::receive(const Segment& segment) {
   const Moment present = now();
   if (sender_.Input(segment, present) && isReleased_) deadline_ = present + timeouts_.Linger;
   hasNews_ |= receiver_.Input(segment, memory());
-  if (isReleased_) receiver_.ConsumeAll();
+  if (isReleased_) discard();
   if (sender_.IsFinished() && receiver_.IsFinished()) return endOrderly(present);
+  if (isRefusing()) return finish();
   account();
   // The ACK that ends an exchange needs no turn of its own.
   const bool isQuiet = sender_.IsIdle() && !hasNews_ && !awaitsRoom_ && !out_.Received.IsAckDue;
@@ -194,7 +195,7 @@ void Connection::receive(const Segment& segment) {
   else wake();
 }
 
-// Both directions are closed. It may destroy the connection.
+// Both directions are closed.
 void Connection::endOrderly(Moment now) {
   undelivered_ = 0;
   phase_ = closedFirst_ ? Phase::TimeWait : Phase::Ended;
@@ -237,15 +238,14 @@ void Connection::fail(const Error& reason) {
   finish();
 }
 
-// It may destroy the connection.
 void Connection::finish() {
-  const auto alive = std::move(self_);
   if (phase_ == Phase::Accepting || phase_ == Phase::Open) out_.SendReset();
   phase_ = Phase::Ended;
   sender_.Clear();
   stopReceiving();
   account();
   wake();
+  ended_();
 }
 
 std::size_t Connection::write(std::string_view bytes) {
@@ -264,7 +264,7 @@ std::size_t Connection::room() const {
   if (phase_ != Phase::Open || isWriteClosed_) return 0;
   const auto left = [](std::size_t most, std::size_t used) { return most - std::min(most, used); };
   if (!mayBuffer()) return left(scarceSegments * sender_.SegmentSize(), sender_.Undelivered());
-  const std::size_t backlog = std::clamp(sender_.Window(), shortestBacklog, longestBacklog);
+  const std::size_t backlog = std::clamp(sender_.CongestionWindow(), shortestBacklog, longestBacklog);
   return std::min(left(backlog, sender_.Unsent()), left(Sender::LargestBacklog, sender_.Undelivered()));
 }
 
@@ -278,16 +278,21 @@ void Connection::closeWrite() {
 void Connection::release() {
   isReleased_ = true;
   const Callback changed = std::move(changed_);  // destroyed last: its captures may call this connection
-  receiver_.ConsumeAll();
-  if (phase_ == Phase::Ended || !isConnected_ || !isWriteClosed_) return finish();
+  discard();
+  if (phase_ == Phase::Ended || !isConnected_ || !isWriteClosed_ || isRefusing()) return finish();
   deadline_ = std::min(deadline_, now() + timeouts_.Linger);
   account();
   wake();
 }
 
+void Connection::discard() {
+  hasDiscarded_ |= !receiver_.Peek().empty();
+  receiver_.ConsumeAll();
+}
+
 void Connection::account() {
   if (phase_ == Phase::Open) undelivered_ = sender_.Undelivered();
-  if (isEnded_) return charge({});
+  if (isEnded_ || (phase_ == Phase::Ended && isReleased_)) return charge({});
   charge({.Flows = 1,
           .Handshakes = accepted_ && !isConnected_,
           .BufferedBytes = receiver_.BufferedBytes() + sender_.Memory()});
@@ -326,7 +331,7 @@ void Connection::expire(Moment now) {
 }
 
 void Connection::output(Moment now) {
-  receiver_.PrepareOutput(memory(), now, sender_.RoundTrip());
+  receiver_.PrepareOutput(memory(), now, sender_.SmoothedRoundTrip());
   sender_.Output(now);
   if (sender_.HasGivenUp(now)) return fail(Error{"connection timed out", {&TimedOut}});
   if (out_.Received.IsAckDue) out_.SendAck();

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "net/io/callback.h"
+#include "net/io/last_call.h"
 #include "net/netstack/flow/table.h"
 #include "net/netstack/tcp/receiver.h"
 #include "net/netstack/tcp/sender.h"
@@ -26,10 +27,9 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   // Only for Connect and Accept.
   Connection(const Ground& ground, const Path& path, std::chrono::milliseconds handshakeTimeout);
 
-  // It may destroy the connection.
   void Input(const Segment& segment);
 
-  // Ends the connection if it is in TIME-WAIT, which may destroy it, and returns whether it did.
+  // Ends the connection if it is in TIME-WAIT, and returns whether it did.
   bool GiveWay();
 
   void End(const Error& reason) override;
@@ -45,6 +45,11 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   std::size_t room() const;
   void closeWrite();
   void release();
+  void discard();
+
+  // Whether the peer has to learn by a reset that nobody reads what it sends (RFC 1122, 4.2.2.13). First it
+  // gets all that was written, which may tell why.
+  bool isRefusing() const { return hasDiscarded_ && sender_.IsFinished(); }
 
   void begin(Phase phase);
   void greet(Moment now);
@@ -74,6 +79,7 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   Receiver receiver_{out_};
   Sender sender_{out_};
   std::shared_ptr<Connection> self_;  // set until it has ended
+  LastCall<> ended_ = [this] { self_.reset(); };  // which mostly destroys it
 
   Accepted accepted_;  // set until the stream is handed over
   Callback changed_;
@@ -83,6 +89,7 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   bool isWriteClosed_ = false;
   bool closedFirst_ = false;  // this side, so it has to wait for late segments
   bool isReleased_ = false;  // the stream has been destroyed
+  bool hasDiscarded_ = false;  // bytes that the stream has not read
   bool isEnded_ = false;  // by End
   bool awaitsRoom_ = false;  // a write was cut short
   bool hasNews_ = false;  // the user is yet to be notified

@@ -24,6 +24,9 @@ class ReceiveBuffer {
   // The offset of the first missing byte.
   std::uint64_t Received() const { return received_; }
 
+  // The offset after the last byte that has arrived, be it beyond gaps.
+  std::uint64_t Furthest() const { return islands_.empty() ? received_ : islands_.rbegin()->second; }
+
   std::size_t Readable() const { return received_ - consumed_; }
   bool HasGaps() const { return !islands_.empty(); }
   std::size_t Memory() const;

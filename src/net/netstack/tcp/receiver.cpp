@@ -48,13 +48,15 @@ bool Receiver::Input(const Segment& segment, Memory memory) {
   if (out_.Received.IsAckDue && arrived_ <= segmentsWithOwnAck) out_.SendAck();
   const std::uint64_t before = buffer_.Received();
   const bool hadGaps = buffer_.HasGaps();
-  store(static_cast<std::int64_t>(before) + ahead, segment, memory);
+  const std::int64_t offset = static_cast<std::int64_t>(before) + ahead;
+  const bool isFurthest = std::cmp_greater_equal(offset + std::ssize(segment.Payload), buffer_.Furthest());
+  store(offset, segment, memory);
   const std::size_t gained = buffer_.Received() - before;
   isFinished_ = end_ == buffer_.Received();
   out_.Received.Next += gained + isFinished_;
   publish(memory);
   if (ahead + std::ssize(segment.Payload) <= 0) publishDuplicate(segment);
-  hasMore_ = !segment.IsPushed && knownWindow() > out_.LargestPayload();
+  if (isFurthest) hasMore_ = !segment.IsPushed && knownWindow() > out_.LargestPayload();
 
   out_.Received.IsAckDue = true;
   const bool isAckUrgent = isFinished_ || hadGaps || gained == 0 || ++arrived_ % segmentsPerAck == 0;

@@ -55,7 +55,7 @@ class Receiver {
   std::optional<std::uint64_t> end_;  // the offset of the FIN
   bool isFinished_ = false;  // all up to the FIN has arrived
   int arrived_ = 0;  // segments since the last output
-  bool hasMore_ = false;  // the peer, which has sent a part of it and had room for the next
+  bool hasMore_ = false;  // the peer, whose furthest segment was not its last and left room for the next
   bool isShut_ = false;  // the peer is told so, although it has room
   Moment measuredSince_;
   std::uint64_t consumedBefore_ = 0;  // at measuredSince_

@@ -1,8 +1,9 @@
 #include "net/netstack/tcp/sender.h"
 
 // What is written has three parts: up to `acknowledged_`, which is forgotten; up to `next_`, which is sent;
-// and the rest. `sent_` holds the second part as segments without gaps between them. Each of them is flying,
-// or lost and waiting to be resent, or has arrived beyond one that has not. The first two kinds are chained.
+// and the rest. `sent_` holds the second part as segments without gaps between them. Each of them is in
+// flight, or lost and waiting to be resent, or was delivered beyond one that was not. The first two kinds are
+// chained.
 //
 // After a timeout all that is not acknowledged counts as unsent again. So `next_` may go back, and an ACK may
 // reach beyond it, but never beyond `highest_`.
@@ -14,7 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t smallestSegment = 256;  // whatever the peer asks for
 constexpr int overtakingSegments = 3;  // show a loss while none has been late
-constexpr Moment::duration longestTolerance = 100ms;  // or a round trip
+constexpr Moment::duration largestReorderingWindow = 100ms;  // or a round trip
 constexpr int mostProbes = 3;
 constexpr int patience = 1500;  // times the delay of an ACK
 constexpr Moment::duration probeMargin = 10ms;
@@ -37,9 +38,9 @@ void Sender::Start(const Terms& peer, std::size_t window, Moment::duration hands
   ackDelay_ = ackDelay;
 
   // A longer handshake has probably lost a segment. Either way the first segment of data is measured afresh.
-  const Moment::duration trip = std::min(handshake, longestHandshake);
-  bbr_.Start(segmentSize_, trip);
-  measure(trip, {});
+  const Moment::duration roundTrip = std::min(handshake, longestHandshake);
+  bbr_.Start(segmentSize_, roundTrip);
+  measure(roundTrip, {});
   isMeasured_ = false;
 }
 
@@ -56,7 +57,7 @@ void Sender::append(Number number, State state) {
   sent.Previous = std::exchange(chain.Last, number);
   sent.Next = none;
   (sent.Previous == none ? chain.First : sent_[sent.Previous].Next) = number;
-  if (state == State::Flying) flyingBytes_ += sent.Size();
+  if (state == State::InFlight) bytesInFlight_ += sent.Size();
 }
 
 void Sender::remove(Number number) {
@@ -64,7 +65,7 @@ void Sender::remove(Number number) {
   Chain& chain = chainOf(sent.State);
   (sent.Previous == none ? chain.First : sent_[sent.Previous].Next) = sent.Next;
   (sent.Next == none ? chain.Last : sent_[sent.Next].Previous) = sent.Previous;
-  if (sent.State == State::Flying) flyingBytes_ -= sent.Size();
+  if (sent.State == State::InFlight) bytesInFlight_ -= sent.Size();
 }
 
 bool Sender::Input(const Segment& segment, Moment now) {
@@ -72,28 +73,28 @@ bool Sender::Input(const Segment& segment, Moment now) {
   const std::uint64_t windowBefore = windowEnd_;
   const bool wasBlocked = isBlocked();
   if (timeoutDeadline() < now) awakeSince_ = now;
-  std::size_t arrived = ahead > 0 ? acknowledge(acknowledged_ + ahead, now) : 0;
+  std::size_t delivered = ahead > 0 ? acknowledge(acknowledged_ + ahead, now) : 0;
   if (ahead >= 0) updateWindow(segment, ahead > 0);
   if (hasSack_ && !segment.Options.empty()) {
     for (const SackBlock& sack : segment.SackBlocks()) {
       const std::uint32_t from = sack.Begin - sequenceOf(acknowledged_);
       const std::uint32_t to = sack.End - sequenceOf(acknowledged_);
       if (from < to && to <= next_ - acknowledged_)
-        arrived += arrive(acknowledged_ + from, acknowledged_ + to, now);
+        delivered += acknowledgeSelectively(acknowledged_ + from, acknowledged_ + to, now);
     }
-    if (segment.ReportsDuplicate()) tolerateMore(now);
+    if (segment.ReportsDuplicate()) widenReorderingWindow(now);
   }
   if (recoveringUntil_ && acknowledged_ >= *recoveringUntil_) recoveringUntil_.reset();
 
-  if (ahead > 0 || arrived > 0) {
-    arrivedAt_ = now;
+  if (ahead > 0 || delivered > 0) {
+    deliveredAt_ = now;
     if (ahead > 0) waitsSince_ = now;
     probes_ = duplicateAcks_ = unanswered_ = 0;
     if (sample_) {
       measure(*std::exchange(sample_, std::nullopt), now);
       timeouts_ = 0;
     }
-    bbr_.Update(flyingBytes_, now);
+    bbr_.Update(bytesInFlight_, now);
   } else if (!hasSack_ && ahead == 0 && segment.Payload.empty() && windowEnd_ == windowBefore) {
     if (!sent_.IsEmpty() && ++duplicateAcks_ == overtakingSegments) beginRecovery(sent_.Begin(), now);
   }
@@ -107,15 +108,15 @@ bool Sender::Input(const Segment& segment, Moment now) {
   return ahead > 0;
 }
 
-// Forgets what lies before this offset, and returns the size of the segments that this tells have arrived.
+// Forgets what lies before this offset, and returns the size of the segments that this tells were delivered.
 std::size_t Sender::acknowledge(std::uint64_t until, Moment now) {
   std::size_t bytes = 0;
   for (; !sent_.IsEmpty() && sent_[sent_.Begin()].End <= until; sent_.Pop())
-    bytes += land(sent_.Begin(), until, now);
+    bytes += deliver(sent_.Begin(), until, now);
   if (!sent_.IsEmpty()) {
     Sent& first = sent_[sent_.Begin()];
     const std::size_t part = until - std::min(until, first.Begin);
-    if (first.State == State::Flying) flyingBytes_ -= part;
+    if (first.State == State::InFlight) bytesInFlight_ -= part;
     first.Begin += part;
   }
   acknowledged_ = until;
@@ -125,8 +126,8 @@ std::size_t Sender::acknowledge(std::uint64_t until, Moment now) {
   return bytes;
 }
 
-// Returns the size of the segments that lie wholly in the range and were not known to have arrived.
-std::size_t Sender::arrive(std::uint64_t begin, std::uint64_t end, Moment now) {
+// Returns the size of the segments that lie wholly in the range and were not known to be delivered.
+std::size_t Sender::acknowledgeSelectively(std::uint64_t begin, std::uint64_t end, Moment now) {
   Number first = sent_.Begin();
   for (Number last = sent_.End(); first < last;) {
     const Number middle = first + (last - first) / 2;
@@ -136,33 +137,33 @@ std::size_t Sender::arrive(std::uint64_t begin, std::uint64_t end, Moment now) {
   std::size_t bytes = 0;
   Number number = first;
   while (number < sent_.End() && sent_[number].End <= end) {
-    bytes += land(number, end, now);
-    number += sent_[number].Arrived;
+    bytes += deliver(number, end, now);
+    number += sent_[number].DeliveredRun;
   }
   // The next ACK will probably report them again.
-  if (number > first) sent_[first].Arrived = static_cast<std::uint32_t>(number - first);
+  if (number > first) sent_[first].DeliveredRun = static_cast<std::uint32_t>(number - first);
   return bytes;
 }
 
-// Notes that a segment has arrived, as the peer has reported for all up to `end`. Returns its size unless
+// Notes that a segment was delivered, as the peer has reported for all up to `end`. Returns its size unless
 // that was known.
-std::size_t Sender::land(Number number, std::uint64_t end, Moment now) {
+std::size_t Sender::deliver(Number number, std::uint64_t end, Moment now) {
   Sent& sent = sent_[number];
-  if (sent.State == State::Arrived) return 0;
-  bbr_.Arrive(sent.Departure, sent.Size(), now);
-  const Moment::duration trip = now - sent.Departure.At;
+  if (sent.State == State::Delivered) return 0;
+  bbr_.NoteDelivered(sent.SendState, sent.Size(), now);
+  const Moment::duration roundTrip = now - sent.SendState.SentAt;
   const bool isCertain = sent.EndsAlone && sent.End == end;
   // An acknowledgement that comes too soon after a retransmission is meant for the original.
-  const bool isOriginal = sent.IsResent && !isCertain && trip < bbr_.ShortestTrip();
-  if (sent.State == State::Lost || isOriginal) tolerateMore(now);
-  if (isCertain && sent.Departure.At >= awakeSince_) sample_ = trip;
-  if (!isOriginal && sent.Order > latestArrived_) {
-    latestArrived_ = sent.Order;
+  const bool isOriginal = sent.IsResent && !isCertain && roundTrip < bbr_.MinRoundTrip();
+  if (sent.State == State::Lost || isOriginal) widenReorderingWindow(now);
+  if (isCertain && sent.SendState.SentAt >= awakeSince_) sample_ = roundTrip;
+  if (!isOriginal && sent.Order > latestDelivered_) {
+    latestDelivered_ = sent.Order;
     latestIsResent_ = sent.IsResent;
-    latestTrip_ = trip;
+    latestRoundTrip_ = roundTrip;
   }
   remove(number);
-  sent.State = State::Arrived;
+  sent.State = State::Delivered;
   return sent.Size();
 }
 
@@ -182,52 +183,54 @@ void Sender::announceSequence() {
   out_.Sequence = sequenceOf(std::max(acknowledged_, std::min(highest_, windowEnd_)));
 }
 
-// A segment was thought lost and has arrived after all.
-void Sender::tolerateMore(Moment now) {
-  if (now - toleratedMoreAt_ < roundTrip_) return;
-  toleratedMoreAt_ = now;
-  tolerance_ = std::clamp(2 * tolerance_, roundTrip_ / 4 + 1ms, std::max(roundTrip_, longestTolerance));
+// A segment was thought lost and was delivered after all.
+void Sender::widenReorderingWindow(Moment now) {
+  if (now - widenedAt_ < smoothedRoundTrip_) return;
+  widenedAt_ = now;
+  reorderingWindow_ = std::clamp(2 * reorderingWindow_, smoothedRoundTrip_ / 4 + 1ms,
+                                 std::max(smoothedRoundTrip_, largestReorderingWindow));
 }
 
 // As in RFC 6298.
 void Sender::measure(Moment::duration sample, Moment now) {
   if (!std::exchange(isMeasured_, true)) {
-    roundTrip_ = sample;
-    deviation_ = sample / 2;
+    smoothedRoundTrip_ = sample;
+    roundTripVariation_ = sample / 2;
   }
-  bbr_.Measure(sample, now);
-  deviation_ += (std::chrono::abs(sample - roundTrip_) - deviation_) / 4;
-  roundTrip_ += (sample - roundTrip_) / 8;
+  bbr_.MeasureRoundTrip(sample, now);
+  roundTripVariation_ += (std::chrono::abs(sample - smoothedRoundTrip_) - roundTripVariation_) / 4;
+  smoothedRoundTrip_ += (sample - smoothedRoundTrip_) / 8;
 }
 
 Moment Sender::lossDeadline(const Sent& sent) const {
-  if (sent.Order > latestArrived_) return Moment::max();
-  const bool isOvertaken = sent.Order + overtakingSegments <= latestArrived_;
-  if (isOvertaken && tolerance_ == 0s && !latestIsResent_) return sent.Departure.At;
-  return sent.Departure.At + std::max(latestTrip_, roundTrip_) + std::max(tolerance_, roundTrip_ / 4 + 1ms);
+  if (sent.Order > latestDelivered_) return Moment::max();
+  const bool isOvertaken = sent.Order + overtakingSegments <= latestDelivered_;
+  if (isOvertaken && reorderingWindow_ == 0s && !latestIsResent_) return sent.SendState.SentAt;
+  return sent.SendState.SentAt + std::max(latestRoundTrip_, smoothedRoundTrip_) +
+         std::max(reorderingWindow_, smoothedRoundTrip_ / 4 + 1ms);
 }
 
 Moment Sender::probeDeadline() const {
-  if (flying_.IsEmpty() || probes_ == mostProbes) return Moment::max();
-  const Sent& last = sent_[flying_.Last];
+  if (inFlight_.IsEmpty() || probes_ == mostProbes) return Moment::max();
+  const Sent& last = sent_[inFlight_.Last];
   if (!fitsPeerWindow(last)) return Moment::max();
-  const bool mayBeDelayed = flying_.First == flying_.Last && !recoveringUntil_;
-  const auto wait = (2 * roundTrip_ + (mayBeDelayed ? ackDelay_ : probeMargin)) * (1 << probes_);
-  return std::max(last.Departure.At, arrivedAt_) + wait;
+  const bool mayBeDelayed = inFlight_.First == inFlight_.Last && !recoveringUntil_;
+  const auto wait = (2 * smoothedRoundTrip_ + (mayBeDelayed ? ackDelay_ : probeMargin)) * (1 << probes_);
+  return std::max(last.SendState.SentAt, deliveredAt_) + wait;
 }
 
 Moment Sender::timeoutDeadline() const {
   if (waitsSince_ == Moment::max()) return waitsSince_;
-  const Moment::duration first = roundTrip_ + std::max(4 * deviation_, ackDelay_);
+  const Moment::duration first = smoothedRoundTrip_ + std::max(4 * roundTripVariation_, ackDelay_);
   // Probes of a closed window are answered, and would keep a phone awake.
   const int doublings = std::min(timeouts_, isBlocked() ? mostTimeouts : mostDoublings);
   return waitsSince_ + std::min(first * (1 << doublings), longestTimeout);
 }
 
 Moment Sender::Deadline() const {
-  const Moment next = std::min(waitsForPace_ ? bbr_.NextAt() : Moment::max(), timeoutDeadline());
-  if (flying_.IsEmpty()) return next;
-  return std::min({next, lossDeadline(sent_[flying_.First]), probeDeadline()});
+  const Moment next = std::min(waitsForPace_ ? bbr_.NextSendAt() : Moment::max(), timeoutDeadline());
+  if (inFlight_.IsEmpty()) return next;
+  return std::min({next, lossDeadline(sent_[inFlight_.First]), probeDeadline()});
 }
 
 // Whether only the peer's closed window keeps bytes from it.
@@ -261,11 +264,11 @@ bool Sender::HasGivenUp(Moment now) const {
 }
 
 void Sender::detectLosses(Moment now) {
-  while (!flying_.IsEmpty() && lossDeadline(sent_[flying_.First]) <= now) {
-    const Number number = flying_.First;
+  while (!inFlight_.IsEmpty() && lossDeadline(sent_[inFlight_.First]) <= now) {
+    const Number number = inFlight_.First;
     remove(number);
     append(number, State::Lost);
-    bbr_.Lose(sent_[number].Size());
+    bbr_.NoteLost(sent_[number].Size());
     if (!recoveringUntil_) beginRecovery(number, now);
   }
 }
@@ -273,7 +276,7 @@ void Sender::detectLosses(Moment now) {
 // The first retransmission doesn't wait until the window has room.
 void Sender::beginRecovery(Number firstLost, Moment now) {
   recoveringUntil_ = next_;
-  tolerance_ -= tolerance_ / 16;
+  reorderingWindow_ -= reorderingWindow_ / 16;
   if (fitsPeerWindow(sent_[firstLost])) resend(firstLost, now);
 }
 
@@ -286,10 +289,10 @@ void Sender::resend(Number number, Moment now) {
 
 void Sender::depart(Number number, Moment now) {
   Sent& sent = sent_[number];
-  sent.Departure = bbr_.Depart(sent.Size(), flyingBytes_, now);
+  sent.SendState = bbr_.NoteSent(sent.Size(), bytesInFlight_, now);
   sent.Order = ++transmissions_;
   if (number == sent_.Begin()) waitsSince_ = now;  // the others may arrive one by one without it
-  append(number, State::Flying);
+  append(number, State::InFlight);
 
   const std::size_t size = std::min(sent.End, buffer_.End()) - sent.Begin;
   const bool isLast = sent.Begin + size == buffer_.End();
@@ -302,15 +305,15 @@ void Sender::Output(Moment now) {
   detectLosses(now);
   if (probeDeadline() <= now) {
     ++probes_;
-    resend(flying_.Last, now);
+    resend(inFlight_.Last, now);
   }
   if (!waitsForPace_) bbr_.Rest(now);
-  while (bbr_.NextAt() <= now && sendBurst(now)) {
+  while (bbr_.NextSendAt() <= now && sendBurst(now)) {
   }
   const bool hasMore = !lost_.IsEmpty() || !HasSentAll();
-  const bool hasRoom = flyingBytes_ < Window();
-  waitsForPace_ = hasMore && hasRoom && bbr_.NextAt() > now;
-  if (!hasMore && hasRoom) bbr_.NoteSpare(flyingBytes_);
+  const bool hasRoom = bytesInFlight_ < CongestionWindow();
+  waitsForPace_ = hasMore && hasRoom && bbr_.NextSendAt() > now;
+  if (!hasMore && hasRoom) bbr_.NoteApplicationLimited(bytesInFlight_);
 
   noteWait(now);
   announceSequence();
@@ -319,8 +322,8 @@ void Sender::Output(Moment now) {
 // Returns whether anything was sent.
 bool Sender::sendBurst(Moment now) {
   const std::uint64_t before = transmissions_;
-  const std::size_t most = std::min(Window(), flyingBytes_ + bbr_.Burst());
-  while (!lost_.IsEmpty() && flyingBytes_ < most && fitsPeerWindow(sent_[lost_.First]))
+  const std::size_t most = std::min(CongestionWindow(), bytesInFlight_ + bbr_.SendQuantum());
+  while (!lost_.IsEmpty() && bytesInFlight_ < most && fitsPeerWindow(sent_[lost_.First]))
     resend(lost_.First, now);
   while (!HasSentAll() && sendNext(most, now)) {
   }
@@ -342,11 +345,11 @@ bool Sender::sendNext(std::size_t most, Moment now) {
   const std::size_t room = windowEnd_ - std::min(windowEnd_, next_);
   std::size_t size = std::min({Unsent(), segmentSize_, out_.LargestPayload()});
   if (size > room) {
-    // While an ACK is under way, it may still widen the window.
+    // While something is in flight, its ACK may still widen the window.
     if (room == 0 || next_ > acknowledged_) return false;
     size = room;
   }
-  if (flyingBytes_ + size > most) return false;
+  if (bytesInFlight_ + size > most) return false;
   size = shifted(size);
   const bool ends = closes_ && next_ + size == buffer_.End();
   const std::uint64_t end = next_ + size + ends;
@@ -360,8 +363,8 @@ bool Sender::sendNext(std::size_t most, Moment now) {
 
 void Sender::forgetSent() {
   sent_.Clear();
-  flying_ = lost_ = {};
-  flyingBytes_ = 0;
+  inFlight_ = lost_ = {};
+  bytesInFlight_ = 0;
 }
 
 void Sender::Clear() {

@@ -62,17 +62,17 @@ class Sender {
   // Whether the FIN has been acknowledged.
   bool IsFinished() const { return closes_ && acknowledged_ == end(); }
 
-  // Whether the segment that begins with this number is under way.
+  // Whether the segment that begins with this number was sent and is not acknowledged.
   bool HasSent(std::uint32_t sequence) const {
     return sequence - sequenceOf(acknowledged_) < next_ - acknowledged_;
   }
 
   std::size_t Memory() const { return buffer_.Memory() + sent_.Memory(); }
   std::size_t SegmentSize() const { return segmentSize_; }
-  Moment::duration RoundTrip() const { return roundTrip_; }
+  Moment::duration SmoothedRoundTrip() const { return smoothedRoundTrip_; }
 
   // The congestion window in bytes.
-  std::size_t Window() const { return bbr_.Window(); }
+  std::size_t CongestionWindow() const { return bbr_.CongestionWindow(); }
 
  private:
   static constexpr int mostTimeouts = 12;
@@ -80,19 +80,19 @@ class Sender {
   using Number = std::uint64_t;  // of a segment in sent_
   static constexpr Number none = -1;
 
-  enum class State : std::uint8_t { Flying, Lost, Arrived };
+  enum class State : std::uint8_t { InFlight, Lost, Delivered };
 
   struct Sent {
     std::uint64_t Begin = 0;  // an offset
     std::uint64_t End = 0;
     std::uint64_t Order = 0;  // counts transmissions
-    Bbr::Departure Departure;
+    Bbr::SendState SendState;
     Number Previous = none;  // in its chain
     Number Next = none;
-    netstack::Sender::State State = netstack::Sender::State::Flying;
+    netstack::Sender::State State = netstack::Sender::State::InFlight;
     bool IsResent = false;
     bool EndsAlone = true;  // no other transmission has ended there
-    std::uint32_t Arrived = 1;  // how many have arrived from this one on, at least
+    std::uint32_t DeliveredRun = 1;  // how many were delivered from this one on, at least
 
     std::size_t Size() const { return End - Begin; }
   };
@@ -108,16 +108,16 @@ class Sender {
   std::uint64_t end() const { return buffer_.End() + closes_; }
   std::uint32_t sequenceOf(std::uint64_t offset) const { return first_ + static_cast<std::uint32_t>(offset); }
 
-  Chain& chainOf(State state) { return state == State::Flying ? flying_ : lost_; }
+  Chain& chainOf(State state) { return state == State::InFlight ? inFlight_ : lost_; }
   void append(Number number, State state);
   void remove(Number number);
 
   std::size_t acknowledge(std::uint64_t until, Moment now);
-  std::size_t arrive(std::uint64_t begin, std::uint64_t end, Moment now);
-  std::size_t land(Number number, std::uint64_t end, Moment now);
+  std::size_t acknowledgeSelectively(std::uint64_t begin, std::uint64_t end, Moment now);
+  std::size_t deliver(Number number, std::uint64_t end, Moment now);
   void updateWindow(const Segment& segment, bool isNew);
   void announceSequence();
-  void tolerateMore(Moment now);
+  void widenReorderingWindow(Moment now);
   void measure(Moment::duration sample, Moment now);
   Moment lossDeadline(const Sent& sent) const;
   Moment probeDeadline() const;
@@ -154,21 +154,21 @@ class Sender {
 
   Bbr bbr_;
   NumberedQueue<Sent> sent_;  // by offset, from the first that is not acknowledged
-  Chain flying_;  // in the order of transmission
+  Chain inFlight_;  // in the order of transmission
   Chain lost_;  // waiting to be resent
-  std::size_t flyingBytes_ = 0;
+  std::size_t bytesInFlight_ = 0;
   bool waitsForPace_ = false;
 
   std::uint64_t transmissions_ = 0;
-  std::uint64_t latestArrived_ = 0;  // the highest Order that is known to have arrived
-  Moment::duration latestTrip_{};  // of that one
-  bool latestIsResent_ = false;  // so perhaps it was the original that arrived
-  Moment::duration tolerance_{};  // how late a segment may be; 0 until one was
-  Moment toleratedMoreAt_;
-  Moment arrivedAt_;
+  std::uint64_t latestDelivered_ = 0;  // the highest Order of those that were
+  Moment::duration latestRoundTrip_{};  // of that one
+  bool latestIsResent_ = false;  // so perhaps it was the original
+  Moment::duration reorderingWindow_{};  // how late a segment may be; 0 until one was
+  Moment widenedAt_;  // that window
+  Moment deliveredAt_;
   std::optional<std::uint64_t> recoveringUntil_;  // the offset whose ACK ends the recovery
   int duplicateAcks_ = 0;
-  int probes_ = 0;  // since the last arrival
+  int probes_ = 0;  // for losses at the tail, since something was delivered
 
   Moment waitsSince_ = Moment::max();  // for an answer; max() while none is due
   int timeouts_ = 0;  // since the round trip was measured or a closed window has opened
@@ -177,8 +177,8 @@ class Sender {
   Moment awakeSince_;  // a timeout passed unnoticed before, as the process stood still
 
   bool isMeasured_ = false;
-  Moment::duration roundTrip_{};  // smoothed
-  Moment::duration deviation_{};
+  Moment::duration smoothedRoundTrip_{};
+  Moment::duration roundTripVariation_{};
   Moment::duration ackDelay_{};
   std::optional<Moment::duration> sample_;  // the last since the round trip was measured
 };

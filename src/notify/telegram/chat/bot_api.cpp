@@ -325,7 +325,7 @@ Result<json::value> BotApi::call(const Context& context, std::string_view method
     }
     if (demand.Wait > waiting.Remaining()) return answer;
     logger::Warning("telegram: {} has to wait {} s", method, demand.Wait.count());
-    if (!Pause(waiting, demand.Wait)) return tl::unexpected(waiting.Check().error());
+    if (!Pause(waiting, demand.Wait)) return answer;
   }
 }
 

@@ -2,7 +2,7 @@
 //
 //   ButtonList list(2);
 //   for (const ClientTraffic& client : clients)
-//     if (!list.Add({.Label = client.Email, .Data = fmt::format("client_get_usage {}", client.Id)})) break;
+//     if (!list.Add({.Label = client.Email, .Data = "client_get_usage " + ClientWord(client.Id)})) break;
 #pragma once
 
 #include "notify/telegram/chat/keyboard.h"

@@ -22,7 +22,7 @@ struct Keypad {
   // A key sends "CODE_in SUBJECT VALUE KEY", and the confirming button "CODE_c SUBJECT VALUE #STATE".
   std::string Code;
 
-  std::string Subject;  // the client's id; "" for none
+  std::string Subject;  // the client's word; "" for none
   std::string State = "";  // for which the confirming button is made; "" if that changes nothing yet
   std::string CancelData;
   std::string_view ConfirmText;  // the id of a text with the value "Num"

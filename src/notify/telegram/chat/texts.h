@@ -28,6 +28,8 @@ class Texts {
     return PlainText((*this)(id, parameters));
   }
 
+  const TimeZone& Zone() const { return zone_; }
+
   // "2026-01-31 14:05:09"
   std::string Time(UnixMs moment) const { return FormatTime(moment, zone_); }
 

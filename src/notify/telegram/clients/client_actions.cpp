@@ -2,6 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "base/text/text.h"
+#include "model/clients/rules.h"
 #include "notify/telegram/chat/keypad.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "store/directory/rows.h"
@@ -61,13 +62,13 @@ constexpr Choice toDisable{"tgbot.buttons.cancel", "client_cancel", "tgbot.butto
                            "client_disable"};
 
 void offer(const Tools& tools, const Press& press, const Choice& choice) {
-  const std::int64_t id = press.Client.Id;
+  const std::string word = ClientWord(press.Client.Id);
   const std::string state = tools.Cards.Of(press.Client.AsSubject());
   tools.Messenger.Answer(press.Query);
   ShowQuestion(tools, press.By, press.Client.Email,
-               {{tools.Texts.MakeButton(choice.CancelText, fmt::format("{} {}", choice.CancelCode, id))},
+               {{tools.Texts.MakeButton(choice.CancelText, fmt::format("{} {}", choice.CancelCode, word))},
                 {tools.Texts.MakeButton(choice.ConfirmText,
-                                        fmt::format("{} {} #{}", choice.ConfirmCode, id, state))}});
+                                        fmt::format("{} {} #{}", choice.ConfirmCode, word, state))}});
 }
 
 void ask(const Tools& tools, const Press& press, const Question& question) {
@@ -140,8 +141,9 @@ Result<void> setQuota(const ClientTools& tools, const std::string& email, std::i
 }
 
 Result<void> addDays(const ClientTools& tools, const std::string& email, std::int64_t days) {
-  return tools.Directory.ChangeClientExpiryByEmail(
-      email, [&](UnixMs current) { return ExtendExpiry(current, days, tools.Now()); });
+  return tools.Directory.ChangeClientExpiryByEmail(email, [&](UnixMs current) {
+    return ExtendExpiry(current, days, tools.Now(), Calendar(tools.Texts.Zone()));
+  });
 }
 
 // The list is opened with Code, the keypad with EnterCode, and both send a value with SetCode.
@@ -166,9 +168,9 @@ constexpr LimitKind limits[] = {
 
 Keypad keypadOf(const Tools& tools, const LimitKind& limit, const NamedClient& client) {
   return {.Code = std::string(limit.Code),
-          .Subject = std::to_string(client.Id),
+          .Subject = ClientWord(client.Id),
           .State = tools.Cards.Of(client.AsSubject()),
-          .CancelData = fmt::format("client_cancel {}", client.Id),
+          .CancelData = "client_cancel " + ClientWord(client.Id),
           .ConfirmText = limit.ConfirmText};
 }
 
@@ -225,13 +227,14 @@ void open(const Tools& tools, const Press& press, const Opening& opening) {
 
 }  // namespace
 
-UnixMs ExtendExpiry(UnixMs current, std::int64_t days, UnixMs now) {
+UnixMs ExtendExpiry(UnixMs current, std::int64_t days, UnixMs now, const Calendar& calendar) {
   constexpr std::int64_t day = 86'400'000;
   constexpr std::int64_t most = std::int64_t{1} << 60;
   if (days <= 0) return 0;
   const std::int64_t added = std::min(days, most / day) * day;
   if (current <= 0) return std::max(current, -most) - added;
-  return current < now / 1000 * 1000 ? -added : std::min(current, most) + added;
+  if (current < now / 1000 * 1000) return -added;
+  return added > LatestExpiry - current ? LatestExpiry : calendar.DaysAfter(current, days);
 }
 
 std::vector<Action> ClientActions(const ClientTools& tools) {

@@ -70,7 +70,7 @@ void ShowClient(const Tools& tools, const Recipient& chat, const std::string& em
 
 ButtonRows ClientRows(const Texts& texts, std::int64_t id) {
   const auto button = [&](const char* label, const char* code) {
-    return texts.MakeButton(label, fmt::format("{} {}", code, id));
+    return texts.MakeButton(label, fmt::format("{} {}", code, ClientWord(id)));
   };
   return {{button("tgbot.buttons.refresh", "client_refresh")},
           {button("tgbot.buttons.resetTraffic", "reset_traffic"),
@@ -92,12 +92,12 @@ void ShowQuestion(const Tools& tools, const Recipient& chat, const std::string& 
 
 void ShowAddresses(const Tools& tools, const Recipient& chat, const NamedClient& client) {
   const Texts& texts = tools.Texts;
-  const std::string id = std::to_string(client.Id);
+  const std::string word = ClientWord(client.Id);
   tools.Screens.Show(
       chat, {.Kind = ScreenKind::Client,
              .Text = ClientHeading(client.Email) + addressLog(tools, client.Email) + RefreshedOn(tools),
-             .Rows = {{texts.MakeButton("tgbot.buttons.refresh", "ips_refresh " + id)},
-                      {texts.MakeButton("tgbot.buttons.clearIPs", "clear_ips " + id)},
+             .Rows = {{texts.MakeButton("tgbot.buttons.refresh", "ips_refresh " + word)},
+                      {texts.MakeButton("tgbot.buttons.clearIPs", "clear_ips " + word)},
                       {ClientCardButton(texts, client.Id)}}});
 }
 
@@ -105,15 +105,15 @@ void ShowTelegramUser(const Tools& tools, const Recipient& chat, const NamedClie
   const auto record = store::GetRecordByEmail(tools.Database, client.Email);
   if (!record) return tellMissing(tools, chat);
   const Texts& texts = tools.Texts;
-  const std::string id = std::to_string(client.Id);
+  const std::string word = ClientWord(client.Id);
   const std::string user = record->TgID ? std::to_string(record->TgID) : texts.Plain("tgbot.noValue");
   tools.Screens.Show(
       chat, {.Kind = ScreenKind::Client,
              .Text = ClientHeading(client.Email) + texts("tgbot.messages.TGUser", {{"TelegramID", user}}) +
                      RefreshedOn(tools),
-             .Rows = {{texts.MakeButton("tgbot.buttons.selectTGUser", "tgid_pick " + id)},
-                      {texts.MakeButton("tgbot.buttons.refresh", "tgid_refresh " + id)},
-                      {texts.MakeButton("tgbot.buttons.removeTGUser", "tgid_remove " + id)},
+             .Rows = {{texts.MakeButton("tgbot.buttons.selectTGUser", "tgid_pick " + word)},
+                      {texts.MakeButton("tgbot.buttons.refresh", "tgid_refresh " + word)},
+                      {texts.MakeButton("tgbot.buttons.removeTGUser", "tgid_remove " + word)},
                       {ClientCardButton(texts, client.Id)}}});
 }
 
@@ -153,12 +153,12 @@ void TakePickedUsers(const ClientTools& tools, const Message& message, const Act
 ButtonRows ClientButtons(std::string_view code, std::span<const ClientTraffic> clients, std::size_t columns) {
   ButtonList list(columns);
   for (const ClientTraffic& client : clients)
-    if (!list.Add({.Label = client.Email, .Data = fmt::format("{} {}", code, client.Id)})) break;
+    if (!list.Add({.Label = client.Email, .Data = fmt::format("{} {}", code, ClientWord(client.Id))})) break;
   return list.Rows();
 }
 
 Button ClientCardButton(const Texts& texts, std::int64_t id) {
-  return texts.MakeButton("tgbot.buttons.clientCard", fmt::format("client_get_usage {}", id));
+  return texts.MakeButton("tgbot.buttons.clientCard", "client_get_usage " + ClientWord(id));
 }
 
 Html ClientHeading(const std::string& email, const std::string& title) {

@@ -72,9 +72,8 @@ void showSubscription(const LinkTools& tools, const Actor& actor, const NamedCli
   if (!addresses->Json.empty()) text += texts("tgbot.messages.jsonURL", {{"URL", addresses->Json}});
   text += RefreshedOn(tools);
   ButtonRows rows = {
-      {texts.MakeButton("tgbot.buttons.individualLinks",
-                        "client_individual_links " + std::to_string(client.Id))},
-      {texts.MakeButton("tgbot.buttons.qrCode", "client_qr_links " + std::to_string(client.Id))}};
+      {texts.MakeButton("tgbot.buttons.individualLinks", "client_individual_links " + ClientWord(client.Id))},
+      {texts.MakeButton("tgbot.buttons.qrCode", "client_qr_links " + ClientWord(client.Id))}};
   if (actor.IsAdmin()) rows.push_back({ClientCardButton(texts, client.Id)});
   tools.Screens.Show(actor, {.Kind = ScreenKind::Links, .Text = std::move(text), .Rows = std::move(rows)});
 }
@@ -102,7 +101,7 @@ void showCodes(const LinkTools& tools, const Actor& actor, const NamedClient& cl
               .Text = ClientHeading(client.Email, title) +
                       texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}}) + sheet->Legend,
               .Rows = {{texts.MakeButton("tgbot.buttons.individualLinks",
-                                         "client_individual_links " + std::to_string(client.Id))}},
+                                         "client_individual_links " + ClientWord(client.Id))}},
               .Picture = sheet->Picture});
 }
 

@@ -4,6 +4,12 @@
 
 namespace notify::telegram {
 
+std::string ClientWord(std::int64_t id) { return "/" + std::to_string(id); }
+
+std::optional<std::int64_t> IdInClientWord(std::string_view word) {
+  return word.starts_with('/') ? ParseInteger(word.substr(1)) : std::nullopt;
+}
+
 ActionChoice ChooseAction(std::span<const Action> actions, const std::string& data, Level level) {
   std::vector<std::string> words = Split(data, ' ');
   const std::string code = std::move(words.front());

@@ -7,7 +7,7 @@
 //   };
 //
 // A button that has no row here does nothing, so none can lack its check of rights. One with a Change acts
-// once: its data ends with the state for which it was made, "ip_limit_c 7 3 #9f3c01ab", and a press that
+// once: its data ends with the state for which it was made, "ip_limit_c /7 3 #9f3c01ab", and a press that
 // comes too late only shows the card anew.
 #pragma once
 
@@ -40,6 +40,13 @@ struct NamedClient {
   Subject AsSubject() const { return {std::to_string(Id), Values}; }
 };
 
+// Names the client with this traffic row in the data of a button: "/17". Buttons of earlier versions hold an
+// email in its place, which has no slash, so they find nobody, even if a client is called "17".
+std::string ClientWord(std::int64_t id);
+
+// Returns the id in such a word.
+std::optional<std::int64_t> IdInClientWord(std::string_view word);
+
 // What the data of a pressed button holds: a code and, after a blank each, its arguments.
 struct Press {
   const CallbackQuery& Query;
@@ -53,7 +60,7 @@ struct Action {
   std::string_view Code;
   bool HasArguments = false;
   Level Least = Level::Admin;
-  bool NamesClient = false;  // by an id in front of the arguments; for whoever is no admin, one of his own
+  bool NamesClient = false;  // by his word in front of the arguments; for whoever is no admin, one of his own
   bool UsesDraft = false;  // holds the actor's draft while it runs
   std::function<void(const Press&)> Run = {};  // must answer the press
 
@@ -65,7 +72,7 @@ struct Action {
 
 struct ActionChoice {
   const Action* Chosen = nullptr;
-  std::vector<std::string> Arguments;  // with a client's id
+  std::vector<std::string> Arguments;  // with a client's word
   std::string State;  // for which the button was made; "" for none
 };
 

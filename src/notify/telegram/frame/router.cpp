@@ -225,9 +225,9 @@ std::string Router::refusal(const Actor& by) const {
   return sources_.Texts.Plain("tgbot.answers.askToAddUserId", {{"TgUserID", std::to_string(by.User)}});
 }
 
-// Takes the client's id out of the arguments.
+// Takes the client's word out of the arguments.
 bool Router::findClient(Press& press) const {
-  const auto id = ParseInteger(press.Arguments.front());
+  const auto id = IdInClientWord(press.Arguments.front());
   auto client = id ? hooks_.FindClient(press.By, *id) : std::nullopt;
   if (!client) return false;
   press.Client = *std::move(client);

@@ -6,9 +6,9 @@
 
 namespace notify::telegram {
 
-void ReportMemory::Send(const std::function<void(Rest& rest)>& send) {
+void ReportMemory::Send(const std::function<void(ReportNotes& notes)>& send) {
   if (isSending_.exchange(true)) return;
-  RunGuarded("Telegram report", [&] { send(rest_); });
+  RunGuarded("Telegram report", [&] { send(Notes); });
   isSending_ = false;
 }
 

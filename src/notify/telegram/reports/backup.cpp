@@ -58,16 +58,20 @@ void answer(const BackupTools& tools, const Press& press) {
 
 }  // namespace
 
-void SendBackupToAdmins(const BackupTools& tools) {
+void SendBackups(const BackupTools& tools, const std::vector<std::int64_t>& chats,
+                 const std::function<void(std::int64_t chat)>& sent) {
   const auto backup = makeBackup(tools);
   const Html summary = heading(tools) + Html("\r\n\r\n") + DepleteReport(tools, ReadMargin(tools.Settings));
-  const std::vector<std::int64_t>& chats = tools.Admins.Ids;
   Parallel(chats.size(), chatsAtOnce, [&](std::size_t i) {
     const Recipient to{chats[i], Patience::News};
     if (tools.Life.Ended()) return;
-    if (backup) send(tools, to, *backup, summary);
-    else tellFailure(tools, to);
+    if (!backup) tellFailure(tools, to);
+    if (!backup || send(tools, to, *backup, summary)) sent(to.Chat);
   });
+}
+
+void SendBackupToAdmins(const BackupTools& tools) {
+  SendBackups(tools, tools.Admins.Ids, [](std::int64_t) {});
 }
 
 std::vector<Action> BackupActions(const BackupTools& tools) {

@@ -11,7 +11,7 @@ constexpr std::chrono::seconds lastPatience(10);
 }  // namespace
 
 Dial::Dial(net::Loop& loop, std::vector<net::Endpoint> addresses, const Relay* upstream,
-           std::string firstBytes, std::function<void(Outcome outcome)> done)
+           std::string firstBytes, net::LastCall<Outcome> done)
     : loop_(loop),
       addresses_(std::move(addresses)),
       upstream_(upstream),
@@ -25,7 +25,7 @@ Dial::Dial(net::Loop& loop, std::vector<net::Endpoint> addresses, const Relay* u
 void Dial::tryNext() {
   relayed_.reset();
   connection_.reset();
-  if (addresses_.empty()) return std::exchange(done_, nullptr)(tl::unexpected(failure_));
+  if (addresses_.empty()) return done_(tl::unexpected(failure_));
   const net::Endpoint address = addresses_.back();
   addresses_.pop_back();
   timer_.SetAt(std::chrono::steady_clock::now() + (addresses_.empty() ? lastPatience : patience));
@@ -64,7 +64,7 @@ void Dial::proceed() {
   if (!unsent_.empty()) return;
   timer_.Cancel();
   connection_->OnChange({});
-  std::exchange(done_, nullptr)(std::move(connection_));
+  done_(std::move(connection_));
 }
 
 }  // namespace servers::mtproto

@@ -11,10 +11,9 @@ class Dial {
   // A connection without a callback, which may hold received bytes already, or why no address answers.
   using Outcome = Result<std::unique_ptr<net::Stream>>;
 
-  // With an `upstream` the way leads through it, and never around it. It must outlive the dial. `done` is
-  // called once, from the loop, and may destroy the dial.
+  // With an `upstream` the way leads through it, and never around it. It must outlive the dial.
   Dial(net::Loop& loop, std::vector<net::Endpoint> addresses, const Relay* upstream, std::string firstBytes,
-       std::function<void(Outcome outcome)> done);
+       net::LastCall<Outcome> done);
   Dial(const Dial&) = delete;
 
  private:
@@ -28,7 +27,7 @@ class Dial {
   std::vector<net::Endpoint> addresses_;  // yet to be tried, the next one last
   const Relay* const upstream_;
   std::string unsent_;
-  std::function<void(Outcome outcome)> done_;
+  net::LastCall<Outcome> done_;
   Error failure_{"timeout", {}};  // of the last address
   std::unique_ptr<RelayDial> relayed_;
   std::unique_ptr<net::Stream> connection_;

@@ -16,15 +16,6 @@ constexpr std::size_t sessionIdSize = 32;
 constexpr std::size_t messageHeaderSize = 4;
 constexpr char clientHello = 1;
 
-// Returns the message's size with its header, or 0 as long as that is unknown.
-std::size_t messageSize(std::string_view message) {
-  FieldReader reader(message);
-  reader.Byte();
-  const std::size_t high = reader.Byte();
-  const std::size_t low = reader.Short();
-  return reader.IsCutShort() ? 0 : messageHeaderSize + (high << 16 | low);
-}
-
 std::string firstModernCipher(std::string_view ciphers) {
   for (std::size_t i = 0; i + 1 < ciphers.size(); i += 2)
     if (ciphers[i] == '\x13') return std::string(ciphers.substr(i, 2));
@@ -72,10 +63,9 @@ bool Hello::IsMadeWith(const SecretKey& key) const {
 }
 
 // Programs against censorship cut the message into several records.
-Result<std::optional<ReceivedHello>> ReadHello(std::string_view bytes) {
-  std::string message;
-  std::string_view rest = bytes;
-  while (messageSize(message) == 0 || message.size() < messageSize(message)) {
+Result<std::optional<Hello>> HelloReader::Read(std::string_view received) {
+  while (size() == 0 || message_.size() < size()) {
+    const std::string_view rest = received.substr(taken_);
     FieldReader reader(rest);
     const std::uint8_t type = reader.Byte();
     const std::uint8_t major = reader.Byte();
@@ -83,15 +73,24 @@ Result<std::optional<ReceivedHello>> ReadHello(std::string_view bytes) {
     const std::size_t length = reader.Short();
     if (!rest.empty() && type != static_cast<std::uint8_t>(RecordType::Handshake)) return Fail("no TLS");
     if (reader.IsCutShort()) return std::nullopt;
-    if (major != 3 || length == 0 || message.size() + length > longest) return Fail("no hello");
-    message += reader.Bytes(length);
+    if (major != 3 || length == 0 || message_.size() + length > longest) return Fail("no hello");
+    const std::string_view part = reader.Bytes(length);
     if (reader.IsCutShort()) return std::nullopt;
-    if (message[0] != clientHello || messageSize(message) > longest) return Fail("no hello");
-    rest = reader.Rest();
+    message_ += part;
+    taken_ += RecordHeaderSize + length;
+    if (message_[0] != clientHello || size() > longest) return Fail("no hello");
   }
-  if (message.size() > messageSize(message)) return Fail("more than a hello");
-  Hello hello = TRY(readMessage(message));
-  return ReceivedHello{std::move(hello), bytes.size() - rest.size()};
+  if (message_.size() > size() || taken_ < received.size()) return Fail("more than a hello");
+  return readMessage(message_);
+}
+
+// Returns the message's size with its header, or 0 as long as that is unknown.
+std::size_t HelloReader::size() const {
+  FieldReader reader(message_);
+  reader.Byte();
+  const std::size_t high = reader.Byte();
+  const std::size_t low = reader.Short();
+  return reader.IsCutShort() ? 0 : messageHeaderSize + (high << 16 | low);
 }
 
 std::string AnswerTo(const Hello& hello, const SecretKey& key, const AnswerParts& parts) {

@@ -25,14 +25,21 @@ struct Hello {
   std::string_view Mark() const { return std::string_view(Digest).substr(0, 16); }
 };
 
-struct ReceivedHello {
-  mtproto::Hello Hello;
-  std::size_t Size = 0;  // of the bytes that it took
-};
+// Reads the beginning of a connection as it arrives, each byte once: whoever sends a few at a time, in
+// records as small, costs no more than others.
+class HelloReader {
+ public:
+  // Takes all that has arrived so far, with what it was given before. Returns nullopt if more must arrive
+  // first. Fails for everything that no client of ours sends, as it says nothing after its hello until it is
+  // answered.
+  Result<std::optional<Hello>> Read(std::string_view received);
 
-// Reads the beginning of a connection. Returns nullopt if more must arrive first. Fails for everything that
-// no client of ours sends.
-Result<std::optional<ReceivedHello>> ReadHello(std::string_view bytes);
+ private:
+  std::size_t size() const;
+
+  std::string message_;  // from the records that have arrived whole
+  std::size_t taken_ = 0;  // bytes of these records
+};
 
 struct AnswerParts {
   std::string KeyShare;  // an X25519 public key

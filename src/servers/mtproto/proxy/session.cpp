@@ -22,7 +22,7 @@ Session::Session(const Sources& sources, std::unique_ptr<net::Stream> connection
       hooks_(std::move(hooks)),
       client_(std::move(client)),
       stream_(std::make_unique<ClientStream>(std::move(connection), std::move(answer))),
-      timer_(sources.Loop, [this] { end(); }) {
+      timer_(sources.Loop, [this] { hooks_.Ended(); }) {
   stream_->OnChange([this] { readHeader(); });
   endAfter(headerPatience);
 }
@@ -48,7 +48,7 @@ void Session::serve(ClientHeader header) {
   const std::int64_t most = sources_.Settings.MaxConnections;
   const std::vector<net::Endpoint> addresses =
       InOrder(AddressesOf(header.Centre), sources_.Settings.Addresses);
-  if (addresses.empty() || (most > 0 && sources_.Served >= most)) return end();
+  if (addresses.empty() || (most > 0 && sources_.Served >= most)) return hooks_.Ended();
   isServed_ = true;
   ++client_->Connections;
   ++sources_.Served;
@@ -62,13 +62,13 @@ void Session::serve(ClientHeader header) {
       [this, centre = header.Centre](Dial::Outcome connection) {
         if (!connection) {
           logger::Info("data centre {}: {}", centre, connection.error().Text);
-          return end();
+          return hooks_.Ended();
         }
         copy_ = std::make_unique<TwoWayCopy>(
             sources_.Loop, std::move(stream_), *std::move(connection),
             TwoWayCopy::Hooks{.Uploaded = [this](std::size_t bytes) { count(client_->BytesIn, bytes); },
                               .Downloaded = [this](std::size_t bytes) { count(client_->BytesOut, bytes); },
-                              .Ended = [this] { end(); }},
+                              .Ended = [this] { hooks_.Ended(); }},
             TwoWayCopy::AtOnce, mostQuiet);
       });
 }
@@ -87,16 +87,11 @@ void Session::count(std::atomic<std::int64_t>& direction, std::size_t bytes) con
 }
 
 void Session::endIfLeft() {
-  if (stream_->Failure() || stream_->AtEnd()) end();
+  if (stream_->Failure() || stream_->AtEnd()) hooks_.Ended();
 }
 
 void Session::endAfter(std::chrono::milliseconds time) {
   timer_.SetAt(std::chrono::steady_clock::now() + time);
-}
-
-void Session::end() {
-  const auto ended = hooks_.Ended;  // it destroys this object
-  ended();
 }
 
 }  // namespace servers::mtproto

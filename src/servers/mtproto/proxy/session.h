@@ -20,7 +20,7 @@ class Session {
   };
   struct Hooks {
     std::function<void()> UsedUp;  // the client has no quota left
-    std::function<void()> Ended;  // comes once, and should destroy the session
+    net::LastCall<> Ended;  // it should destroy the session
   };
 
   // Sends the answer first.
@@ -38,10 +38,9 @@ class Session {
   void count(std::atomic<std::int64_t>& direction, std::size_t bytes) const;
   void endIfLeft();
   void endAfter(std::chrono::milliseconds time);
-  void end();
 
   const Sources sources_;
-  const Hooks hooks_;
+  Hooks hooks_;
   const ClientPtr client_;
   std::unique_ptr<ClientStream> stream_;  // until the data centre has answered
   std::string header_;

@@ -38,43 +38,39 @@ Visit::Visit(const Sources& sources, std::unique_ptr<net::TcpSocket> connection,
       timer_(sources.Loop, [this] { (this->*next_)(); }) {
   connection_->OnChange([this] { receive(); });
   wait(beforeAnnouncing, &Visit::announce);
-  if (needsProxyHeader_) return;
+  if (!needsProxyHeader_) enter();
+}
+
+// Turns the visitor away if too many come from his address.
+void Visit::enter() {
   place_ = sources_.Pending.Enter(path_.Remote.Ip);
-  if (place_) return;
-  connection_->OnChange({});
-  wait(0s, &Visit::end);
+  if (!place_) hooks_.Ended();
 }
 
 void Visit::receive() {
   takeAll(*connection_, received_);
-  if (connection_->Failure()) return end();
-  if (needsProxyHeader_ && !readProxyHeader()) return;
-  readHello();
+  if (connection_->Failure()) return hooks_.Ended();
+  if (needsProxyHeader_) readProxyHeader();
+  if (place_) readHello();
 }
 
-// Returns whether the visitor's own bytes follow.
-bool Visit::readProxyHeader() {
+void Visit::readProxyHeader() {
   const auto header = ReadProxyHeader(received_);
-  if (header && !*header && !connection_->AtEnd()) return false;
-  if (!header || !*header) {
-    end();
-    return false;
-  }
+  if (header && !*header && !connection_->AtEnd()) return;
+  if (!header || !*header) return hooks_.Ended();
   needsProxyHeader_ = false;
   received_.erase(0, (*header)->Size);
   if ((*header)->Visit) path_ = *(*header)->Visit;
-  place_ = sources_.Pending.Enter(path_.Remote.Ip);
-  if (!place_) end();
-  return place_ != nullptr;
+  enter();
 }
 
 void Visit::readHello() {
-  const auto received = ReadHello(received_);
-  if (received && !*received && !connection_->AtEnd()) return tellSite();
-  if (!received || !*received || (*received)->Size < received_.size()) return leadAway();
+  const auto hello = hello_.Read(received_);
+  if (hello && !*hello && !connection_->AtEnd()) return tellSite();
+  if (!hello || !*hello) return leadAway();
   timer_.Cancel();
   connection_->OnChange([this] { endIfLeft(); });
-  identify((*received)->Hello);
+  identify(**hello);
 }
 
 void Visit::identify(const Hello& hello) {
@@ -101,7 +97,7 @@ void Visit::admit(const Hello& hello, const ClientPtr& client) {
                                 {.KeyShare = Base64Decode(GenerateWireguardKeypair().PublicKey).value(),
                                  .Noise = RandomBytes(sources_.SiteOf(domain_)->AnswerSize())});
   hooks_.Admitted(net::TcpSocket::Release(std::move(connection_)), client, std::move(answer));
-  end();
+  hooks_.Ended();
 }
 
 // Many sites close silent connections after a fixed time. So the site sees whoever hesitates from the
@@ -124,7 +120,7 @@ void Visit::takeSite(Dial::Outcome connection) {
   dial_.reset();
   if (!connection) {
     if (Site* const unreachable = sources_.SiteOf(domain_)) unreachable->Distrust();
-    if (isStranger_) end();
+    if (isStranger_) hooks_.Ended();
     return;
   }
   site_ = *std::move(connection);
@@ -155,12 +151,12 @@ void Visit::leadAway() {
   question_.reset();
   timer_.Cancel();
   connection_->OnChange([this] {
-    if (connection_->Failure()) end();
+    if (connection_->Failure()) hooks_.Ended();
   });
   Site* const site = sources_.SiteOf(domain_);
-  if (needsProxyHeader_ || !site || site->RecognizeItself(received_)) return end();
+  if (needsProxyHeader_ || !site || site->RecognizeItself(received_)) return hooks_.Ended();
   if (site->CurrentState() == Site::State::LookingUp) return wait(siteLookUp, &Visit::leadAway);
-  if (site->CurrentState() == Site::State::Missing) return end();
+  if (site->CurrentState() == Site::State::Missing) return hooks_.Ended();
 
   isStranger_ = true;
   hooks_.LedAway();
@@ -172,18 +168,14 @@ void Visit::converse() {
   copy_ = std::make_unique<TwoWayCopy>(
       sources_.Loop, std::make_unique<RereadStream>(received_.substr(told_), std::move(connection_)),
       std::move(site_),
-      TwoWayCopy::Hooks{
-          .Uploaded = [](std::size_t) {}, .Downloaded = [](std::size_t) {}, .Ended = [this] { end(); }},
+      TwoWayCopy::Hooks{.Uploaded = [](std::size_t) {},
+                        .Downloaded = [](std::size_t) {},
+                        .Ended = [this] { hooks_.Ended(); }},
       TwoWayCopy::AtOnce);
 }
 
-void Visit::end() {
-  const auto ended = hooks_.Ended;  // it destroys this object
-  ended();
-}
-
 void Visit::endIfLeft() {
-  if (connection_->Failure() || connection_->AtEnd()) end();
+  if (connection_->Failure() || connection_->AtEnd()) hooks_.Ended();
 }
 
 void Visit::wait(std::chrono::milliseconds time, void (Visit::*next)()) {

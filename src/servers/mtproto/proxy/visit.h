@@ -30,7 +30,7 @@ class Visit {
     std::function<void(Descriptor connection, ClientPtr client, std::string answer)> Admitted;
 
     std::function<void()> LedAway;  // it is a stranger's, and on its way to the site
-    std::function<void()> Ended;  // comes once, and should destroy the visit
+    net::LastCall<> Ended;  // it should destroy the visit
   };
 
   Visit(const Sources& sources, std::unique_ptr<net::TcpSocket> connection, const net::Path& path,
@@ -40,8 +40,9 @@ class Visit {
   bool IsStranger() const { return isStranger_; }
 
  private:
+  void enter();
   void receive();
-  bool readProxyHeader();
+  void readProxyHeader();
   void readHello();
   void identify(const Hello& hello);
   void admit(const Hello& hello, const ClientPtr& client);
@@ -53,17 +54,17 @@ class Visit {
   void hangUp();
   void leadAway();
   void converse();
-  void end();
   void endIfLeft();
   void wait(std::chrono::milliseconds time, void (Visit::*next)());
 
   const Sources sources_;
-  const Hooks hooks_;
+  Hooks hooks_;
   net::Path path_;
   std::unique_ptr<net::TcpSocket> connection_;  // until copy_ takes it over
   std::unique_ptr<PendingHandshakes::Place> place_;  // during the handshake
   bool needsProxyHeader_;
   std::string received_;
+  HelloReader hello_;
   std::size_t told_ = 0;  // how many of the received bytes the site has
   std::string domain_;  // of the hello
   std::shared_ptr<Finder::Question> question_;

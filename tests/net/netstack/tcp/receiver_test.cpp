@@ -91,6 +91,11 @@ TEST_F(ReceiverTest, APeerThatStopsInTheMiddleOfAnUploadIsMadeToProbeItsWindow) 
 
   windowAfter({.Sequence = 8, .Payload = "end", .IsPushed = true});
   EXPECT_GT(ask(11), 0);
+
+  // The last segment arrived before one that had to be sent again.
+  windowAfter({.Sequence = 15, .Payload = "last", .IsPushed = true});
+  windowAfter({.Sequence = 11, .Payload = "lost", .IsPushed = false});
+  EXPECT_GT(ask(19), 0);
 }
 
 }  // namespace

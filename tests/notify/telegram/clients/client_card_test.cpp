@@ -71,12 +71,15 @@ TEST(ClientCardTest, TellsWhenAClientExpires) {
 }
 
 TEST(ClientCardTest, DaysAreAddedToWhatIsLeft) {
-  EXPECT_EQ(ExtendExpiry(now + day, 30, now), now + 31 * day);
-  EXPECT_EQ(ExtendExpiry(now - day, 30, now), -30 * day);  // from the next use on
-  EXPECT_EQ(ExtendExpiry(0, 30, now), -30 * day);
-  EXPECT_EQ(ExtendExpiry(-10 * day, 30, now), -40 * day);
-  EXPECT_EQ(ExtendExpiry(now + day, 0, now), 0);
-  EXPECT_GT(ExtendExpiry(now + day, std::numeric_limits<std::int64_t>::max(), now), now);
+  const auto extended = [](UnixMs end, std::int64_t days) {
+    return ExtendExpiry(end, days, now, Calendar(TimeZone::Utc()));
+  };
+  EXPECT_EQ(extended(now + day, 30), now + 31 * day);
+  EXPECT_EQ(extended(now - day, 30), -30 * day);  // from the next use on
+  EXPECT_EQ(extended(0, 30), -30 * day);
+  EXPECT_EQ(extended(-10 * day, 30), -40 * day);
+  EXPECT_EQ(extended(now + day, 0), 0);
+  EXPECT_GT(extended(now + day, std::numeric_limits<std::int64_t>::max()), now);
 }
 
 }  // namespace

@@ -162,14 +162,15 @@ TEST_F(RouterTest, PressesAreAnsweredByLevel) {
   const std::string refused = "❗ Error in operation.";
   const std::string outdated = "❌ This button is out of date. Please open the main menu again.";
   EXPECT_EQ(press(Anna, "restart"), "restarted");
-  EXPECT_EQ(press(Anna, "client_links 7"), "links of ben");
-  EXPECT_EQ(press(Anna, "client_links 9"), outdated);
-  EXPECT_EQ(press(Anna, "client_links ben"), outdated);  // as an earlier version named him
+  EXPECT_EQ(press(Anna, "client_links /7"), "links of ben");
+  EXPECT_EQ(press(Anna, "client_links /9"), outdated);
+  for (const char* email : {"ben", "7"})  // earlier versions named a client so
+    EXPECT_EQ(press(Anna, fmt::format("client_links {}", email)), outdated) << email;
   EXPECT_EQ(press(Anna, "nonsense"), refused);
 
   EXPECT_EQ(press(Ben, "restart"), refused);
-  EXPECT_EQ(press(Ben, "client_links 7"), "links of ben");
-  EXPECT_EQ(press(Ben, "client_links 8"), outdated);
+  EXPECT_EQ(press(Ben, "client_links /7"), "links of ben");
+  EXPECT_EQ(press(Ben, "client_links /8"), outdated);
   EXPECT_EQ(press(Ben, "home"), "home");
   EXPECT_THAT(press(Carl, "home"), HasSubstr("Your ChatID: 44"));
 }
@@ -239,7 +240,7 @@ TEST_F(RouterTest, OneCardChangesOneThingWhoeverPressesItAgain) {
     while (answer.empty()) answer = press(person, data);
     return answer;
   };
-  const auto button = [&] { return "extend 7 #" + cards_.Of(ben().AsSubject()); };
+  const auto button = [&] { return "extend /7 #" + cards_.Of(ben().AsSubject()); };
   const std::string first = button();
   failures_ = 1;
   EXPECT_EQ(tap(Anna, first), "❗ Error in operation.");
@@ -248,7 +249,7 @@ TEST_F(RouterTest, OneCardChangesOneThingWhoeverPressesItAgain) {
   EXPECT_EQ(tap(Anna, first), outdated);
   EXPECT_EQ(tap(Dora, first), outdated);
   Dora.WaitFor("new card");
-  EXPECT_EQ(tap(Anna, "extend 7"), outdated);  // of an earlier version
+  EXPECT_EQ(tap(Anna, "extend /7"), outdated);  // as an earlier version made it
 
   const std::string second = button();
   quota_ = "9 GB";  // somebody changes it on the pages

@@ -31,23 +31,24 @@ TEST(MtprotoConversationsTest, AHelloIsReadInWhateverPiecesItComes) {
     SCOPED_TRACE(recorded.Name);
     const std::string bytes = recorded.Events[0].Bytes;
     for (const std::string& sent : {bytes, withRecordsOf(100, bytes), withRecordsOf(1, bytes)}) {
+      HelloReader reader;
       for (std::size_t size = 0; size < sent.size(); size += 1 + size / 9) {
-        const auto part = ReadHello(std::string_view(sent).substr(0, size));
+        const auto part = reader.Read(std::string_view(sent).substr(0, size));
         ASSERT_TRUE(part && !*part) << size;
       }
-      const auto received = ReadHello(sent + "more");
-      ASSERT_TRUE(received && *received);
-      EXPECT_EQ((*received)->Size, sent.size());
-      EXPECT_EQ((*received)->Hello.Domain, "www.example.org");
-      EXPECT_TRUE((*received)->Hello.IsMadeWith(SecretKey(recorded.Key())));
-      EXPECT_FALSE((*received)->Hello.IsMadeWith(SecretKey(std::string(16, 'x'))));
+      const auto hello = reader.Read(sent);
+      ASSERT_TRUE(hello && *hello);
+      EXPECT_EQ((*hello)->Domain, "www.example.org");
+      EXPECT_TRUE((*hello)->IsMadeWith(SecretKey(recorded.Key())));
+      EXPECT_FALSE((*hello)->IsMadeWith(SecretKey(std::string(16, 'x'))));
+      EXPECT_FALSE(HelloReader().Read(sent + "more")) << "no client goes on before the answer";
     }
   }
 }
 
 TEST(MtprotoConversationsTest, ClientsGetTheRecordedAnswer) {
   for (const Conversation& recorded : RecordedConversations()) {
-    const Hello hello = (**ReadHello(recorded.Events[0].Bytes)).Hello;
+    const Hello hello = **HelloReader().Read(recorded.Events[0].Bytes);
     EXPECT_EQ(AnswerTo(hello, SecretKey(recorded.Key()), {recorded.KeyShare, recorded.Noise}),
               recorded.Events[1].Bytes)
         << recorded.Name;
@@ -89,13 +90,13 @@ TEST(MtprotoConversationsTest, TheDataCentreAnswersAsTheClientExpects) {
 TEST(MtprotoConversationsTest, OthersHaveNoSecret) {
   const Conversation recorded = RecordedConversations().front();
   for (const std::string& bytes : RecordedStrangers()) {
-    const auto received = ReadHello(bytes);
-    EXPECT_FALSE(received && (*received)->Hello.IsMadeWith(SecretKey(recorded.Key())));
+    const auto hello = HelloReader().Read(bytes);
+    EXPECT_FALSE(hello && (*hello)->IsMadeWith(SecretKey(recorded.Key())));
   }
   for (const char* bytes : {"GET / HTTP/1.0\r\n\r\n", "\x16\x03\x01\x00", "\x15", "\x16\x03\x01\x02\x05\x02",
                             "\x16\x02\x01\x02\x05"}) {
-    const auto received = ReadHello(bytes);
-    EXPECT_TRUE(!received || !*received) << bytes;
+    const auto hello = HelloReader().Read(bytes);
+    EXPECT_TRUE(!hello || !*hello) << bytes;
   }
 }
 

@@ -4,6 +4,7 @@
 #include <list>
 
 #include <gmock/gmock.h>
+#include <malloc.h>
 #include <sys/resource.h>
 
 #include "base/encoding/encoding.h"
@@ -273,6 +274,11 @@ TEST(MtprotoProxyTest, AddressesBehindAProxyAreTheVisitors) {
     EXPECT_EQ(other.Read(told.size()), told);
     refused.Send(first + "hello");
     EXPECT_EQ(refused.Read(1), "");
+    ::mallopt(M_PERTURB, 1);  // whoever uses freed memory finds nonsense there, if much is freed at a time
+    std::list<Line> crowd;
+    for (int i = 0; i < 50; ++i) crowd.emplace_back(serving.Port);
+    for (Line& visitor : crowd) visitor.Send(first + "hello");
+    for (Line& visitor : crowd) EXPECT_EQ(visitor.Read(1), "");
     without.Send("hello");
     EXPECT_EQ(without.Read(1), "");
   });

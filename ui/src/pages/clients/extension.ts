@@ -6,6 +6,7 @@ import { live } from '../../lib/live.svelte'
 import { listOf } from '../../lib/outcome'
 import type { ClientRow } from '../../lib/types'
 import { DAY } from '../../lib/units'
+import { daysLater } from '../../lib/zone.svelte'
 import type { Field } from '../../parts/form'
 import { allRows } from '../../parts/table'
 import { loadClients } from './client'
@@ -48,11 +49,14 @@ export function fromToday({ expiryTime }: ClientRow, { addDays, addBytes }: Exte
 /** A limit keeps its sign: the panel makes none where there is none, and takes none away. */
 const moved = (limit: number, by: number) => (Math.sign(limit + by) === Math.sign(limit) ? limit + by : limit)
 
+/** By how much days change an end, or the time from the first use on. */
+const byDays = (end: number, days: number) => (end > 0 ? daysLater(end, days) - end : -days * DAY)
+
 /** The client as the panel will leave it. */
 export function extended(client: ClientRow, { addDays, addBytes }: Extension): ClientRow {
   return {
     ...client,
-    expiryTime: moved(client.expiryTime, Math.sign(client.expiryTime) * addDays * DAY),
+    expiryTime: moved(client.expiryTime, byDays(client.expiryTime, addDays)),
     totalGB: moved(client.totalGB, addBytes),
     enable: client.enable || Boolean(client.traffic?.endedBy),
   }

@@ -1,8 +1,10 @@
 // An inbound on its way from the panel into the form, and back. Its clients never come along: they have a page of
 // their own, and the panel keeps them at each change.
-import { api, type Stored } from '../../lib/api'
+import { api, ApiError, type Stored } from '../../lib/api'
+import { t } from '../../lib/i18n.svelte'
 import { hasClients } from '../../lib/inbounds'
 import { live } from '../../lib/live.svelte'
+import { withoutComments } from '../../lib/parse'
 import type { Inbound, InboundRow } from '../../lib/types'
 import { freePort } from './keys'
 import { protocols } from './protocols'
@@ -50,11 +52,22 @@ export async function newInbound(ports: number[], nodeId?: number): Promise<Inbo
   return inbound
 }
 
+function forForm({ up, down, clientCount, clientStats, fallbackParent, ...inbound }: InboundRow): Inbound {
+  return { ...inbound, settings: inbound.settings ?? {} }
+}
+
 /** As it is now, which the list may not know yet. */
 export async function storedInbound(id: number): Promise<Stored<Inbound>> {
   const { record, state } = await api.getStored<InboundRow>(`inbounds/get/${id}`, { bare: 1 })
-  const { up, down, clientCount, clientStats, fallbackParent, ...inbound } = record
-  return { record: { ...inbound, settings: inbound.settings ?? {} }, state }
+  return { record: forForm(record), state }
+}
+
+/** JSON may have been written for the core, and only a new inbound may bring its clients along. */
+export async function readInbound(data: string, id?: number): Promise<Inbound> {
+  JSON.parse(withoutComments(data)) // whatever is no JSON is told in the form's own words
+  const inbound = forForm(await api.post<InboundRow>('inbounds/read', { data }))
+  if (id && inbound.settings.clients?.length) throw new ApiError(t('inbound.clientsElsewhere'))
+  return { ...inbound, id }
 }
 
 /** One like it on another port, without its clients. */

@@ -1,7 +1,7 @@
 import { isLocal } from '../../lib/links'
 import { outboundTags } from '../../lib/outbounds'
 import { optionsOf, type Field, type Option, type Section } from '../../parts/form'
-import { placeOf, readInbounds, readPin, requestOf, type NodeValues } from './node'
+import { askNode, placeOf, readInbounds, readPin, requestOf, type NodeValues } from './node'
 
 const main: Field<NodeValues>[] = [
   {
@@ -79,7 +79,7 @@ const connection = (values: NodeValues): Section => ({
 
 /** `known` are the inbounds that the node has, as far as it was asked. */
 export function nodeSections(values: NodeValues, known: Option[], learn: (inbounds: Option[]) => void): Section[] {
-  const read = async () => learn(await readInbounds(requestOf(values)))
+  const read = async () => learn(await askNode(values, readInbounds))
   return [
     { values, fields: main },
     connection(values),

@@ -46,29 +46,37 @@ function decoded(path: string) {
   }
 }
 
-/** Reads what was copied from the browser while it showed any page of that panel. */
-export function placeOf(text: string): Place | undefined {
+/**
+ * Reads what was copied from the browser while it showed any page of that panel. An address that ends in "panel" has two
+ * readings: it is that of the first page, or, less likely, the path of the panel itself.
+ */
+function placesOf(text: string): Place[] {
   const withScheme = /^[a-z]+:\/\//i.test(text.trim()) ? text.trim() : `https://${text.trim()}`
-  if (!URL.canParse(withScheme)) return undefined
+  if (!URL.canParse(withScheme)) return []
   const { protocol, hostname, port, pathname } = new URL(withScheme)
   const usualPort = usualPorts[protocol]
-  if (!usualPort || !/^[^%\s]+$/.test(hostname)) return undefined // some browsers escape what can't be a name
-  const folders = decoded(pathname).split('/')
-  const basePath = folders.slice(0, folders.includes('panel') ? folders.lastIndexOf('panel') : undefined).join('/')
-  return {
+  if (!usualPort || !/^[^%\s]+$/.test(hostname)) return [] // some browsers escape what can't be a name
+  const folders = decoded(pathname).replace(/\/+$/, '').split('/')
+  const pages = folders.lastIndexOf('panel')
+  const paths = pages < 0 ? [folders] : [folders.slice(0, pages)]
+  if (pages === folders.length - 1) paths.push(folders)
+  return paths.map((path) => ({
     scheme: protocol.slice(0, -1),
     address: hostname,
     port: Number(port) || usualPort,
-    basePath: basePath.replace(/\/*$/, '/'),
-  }
+    basePath: path.join('/').replace(/\/*$/, '/'),
+  }))
 }
+export const placeOf = (text: string): Place | undefined => placesOf(text)[0]
 
 export function addressOf({ address, port }: Pick<Place, 'address' | 'port'>) {
   return `${address.includes(':') ? `[${address}]` : address}:${port}`
 }
 
+/** As `placeOf` reads it: the address of the first page where that of the panel would look like one. */
 export function urlOf(place: Place) {
-  return `${place.scheme}://${addressOf(place)}${place.basePath}`
+  const page = place.basePath.endsWith('/panel/') ? 'panel/' : ''
+  return `${place.scheme}://${addressOf(place)}${place.basePath}${page}`
 }
 
 export const newNode: NodeValues = {
@@ -99,8 +107,7 @@ export async function storedNode(id: number): Promise<Stored<NodeValues>> {
 }
 
 /** While the form is not filled in yet, what is missing stands in for itself, as the panel insists on it. */
-export function requestOf({ url, apiToken, hasApiToken, ...rest }: NodeValues) {
-  const place = placeOf(url)
+export function requestOf({ url, apiToken, hasApiToken, ...rest }: NodeValues, place = placeOf(url)) {
   return {
     ...rest,
     ...place,
@@ -110,6 +117,18 @@ export function requestOf({ url, apiToken, hasApiToken, ...rest }: NodeValues) {
   }
 }
 type Request = ReturnType<typeof requestOf>
+
+/** Asks at the likelier of the places that the address may mean, and at the other if no panel answers there. */
+export async function askNode<Answer>(values: NodeValues, ask: (request: Request) => Promise<Answer>) {
+  const [place, other] = placesOf(values.url)
+  try {
+    return await ask(requestOf(values, place))
+  } catch (error) {
+    const isElsewhere = error instanceof ApiError && error.fault?.field === 'address' && !error.fault.rule
+    if (!other || !isElsewhere) throw error
+    return ask(requestOf(values, other))
+  }
+}
 
 interface Probe {
   status: 'online' | 'offline'
@@ -183,16 +202,19 @@ async function tried(request: Request, { agreed }: Pick<Progress, 'agreed'>): Pr
 }
 
 export async function saveNode(values: NodeValues, progress: Progress, state?: string) {
-  const wanted = { ...requestOf(values), id: progress.id }
-  const isRetired = wanted.clearApiToken && !wanted.enable
-  const request = isRetired ? wanted : await tried(wanted, progress)
-  if (wanted.apiToken) await readInbounds(request) // a token that may only watch passes the test
+  const { id } = progress
+  const isRetired = values.apiToken === null && !values.enable
+  const request = isRetired
+    ? { ...requestOf(values), id }
+    : await askNode(values, (request) => tried({ ...request, id }, progress))
+  if (request.apiToken) await readInbounds(request) // a token that may only watch passes the test
   if (progress.id) return api.postQuietly(`nodes/update/${progress.id}`, request, { state })
   const known = ownNodes().map(({ id }) => id)
   try {
     await api.postQuietly('nodes/add', request)
   } catch (error) {
-    const added = (await loadNodes()).find(({ id, name }) => name === request.name && id && !known.includes(id))
+    const nodes = await loadNodes().catch(ownNodes) // the refusal is told, whatever becomes of this look
+    const added = nodes.find(({ id, name }) => name === request.name && id && !known.includes(id))
     progress.id = added?.id ?? 0 // one with an outbound is stored before it is tried
     throw error
   }

@@ -1,0 +1,29 @@
+#include "store/nodes/reports.h"
+
+#include "store/clients_fixture.h"
+
+namespace {
+
+class ReportsTest : public test::ClientsTest {};
+
+TEST_P(ReportsTest, ACallThatNamesClientsMayHitOthersUntilTheNodeHasTheirNewNames) {
+  std::map<std::string, std::int64_t> ids;
+  for (const char* email : {"ann", "bob", "eve"})
+    ids[email] = db::Insert(Database(), ClientTraffic{.Email = email}).value();
+  for (const auto& [there, email] : {std::pair("bob", "ann"), {"ann", "bob"}, {"eve", "eve"}})
+    ASSERT_TRUE(
+        db::Insert(Database(), NodeClientTraffic{.NodeId = 4, .Email = there, .ClientId = ids.at(email)}));
+  const auto mayHitOthers = [&](const std::vector<store::PushedClient>& clients, std::int64_t node = 4) {
+    return store::MayHitOthers(Database(), node, clients).value();
+  };
+  const store::PushedClient ann{.Email = "ann", .Before = "ann"}, bob{.Email = "bob", .Before = "bob"};
+  EXPECT_TRUE(mayHitOthers({ann}));
+  EXPECT_TRUE(mayHitOthers({ann, bob})) << "they have swapped their names";
+  EXPECT_FALSE(mayHitOthers({ann, bob}, 5));
+  EXPECT_FALSE(mayHitOthers({{.Email = "eve", .Before = "eve"}, {.Email = "new"}}));
+  EXPECT_TRUE(mayHitOthers({{.Email = "eve", .Before = "ann"}}));
+}
+
+TEST_ON_BOTH_ENGINES(ReportsTest);
+
+}  // namespace
