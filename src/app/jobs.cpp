@@ -82,11 +82,7 @@ Scheduler::Job trafficResets(wiring::Wings& wings) {
 }
 
 Scheduler::Job clientAddresses(wiring::Wings& wings) {
-  return [&limit = wings.Traffic.IpLimit](const Context& context) {
-    const Context untilNext = context.WithTimeout(700ms);  // the last chase takes a while, too
-    limit.Run();
-    while (limit.IsKeepingOut() && untilNext.Sleep(300ms)) limit.Chase();
-  };
+  return [&limit = wings.Traffic.IpLimit](const Context&) { limit.Run(); };
 }
 
 Scheduler::Job ldapSync(wiring::Wings& wings) {

@@ -335,8 +335,10 @@ std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, 
     steps[i] = {};
     if (!changes[i].Next || (!done[i] && !IsMissingUserErr(done[i].error()))) continue;
     const auto user = admit(*run, protocol, *changes[i].Next, *people);
-    if (isGone && user) steps[i] = addition(protocol, tag, *user);
-    else done[i] = {};
+    if (isGone && user) {
+      run->Served->Expect(tag, std::string(FindText(*user, "email")));
+      steps[i] = addition(protocol, tag, *user);
+    } else done[i] = {};
   }
   handOver(*run);
   std::vector<Result<void>> added = changeAtOnce(run, steps);
@@ -391,9 +393,28 @@ bool LiveCore::EndLeavers(std::chrono::milliseconds settled) {
   run->Endings.Readmit(run->Served->TakeReturned());  // first, as they may have left again since
   const std::vector<Leaver> leavers = run->Served->TakeLeavers(settled);
   std::string reason = sources_.EndsConnections() ? run->Endings.End(leavers) : "";
-  if (reason.empty() && run->Api) reason = run->Endings.Check(*run->Api, sources_.Counters);
+  if (reason.empty() && run->Api) reason = run->Endings.Check(*run->Api, sources_.Counters, tellOf(*run));
   if (!reason.empty()) sources_.Owed.Add(Debt::Restart, reason, untilRestart);
   return !leavers.empty();
+}
+
+Tell LiveCore::tellOf(const Run& run) const {
+  return [this, names = run.Names](const std::string& name, const std::string& what) {
+    sources_.Tell(names->EmailOf(name), what);
+  };
+}
+
+void LiveCore::EndFloods() const {
+  const auto run = sources_.Latest.Running();
+  if (!run) return;
+  const auto load = [&]() -> CoreLoad {
+    const auto [used, total] = sources_.GetMemory();
+    // Elsewhere it is others who use up the memory.
+    const bool isCores = 2 * run->Process->MemoryInUse() > total;
+    return {.Descriptors = run->Process->DescriptorsInUse(),
+            .Memory = isCores ? static_cast<double>(used) / static_cast<double>(total) : 0};
+  };
+  run->Floods.Check(load, tellOf(*run));
 }
 
 void LiveCore::endNow() {
@@ -416,6 +437,7 @@ std::vector<std::pair<LiveCore::Visit, std::string>> LiveCore::KeepOut(
   const auto run = sources_.Latest.Running();
   const auto connections = connectionsOf(run);
   if (!connections) return left;
+  for (const Visit& visit : visits) run->Served->KeepOut(run->Names->Of(visit.Email), visit.Address);
   for (const Unended& one : connections->End(leaversOf(*run, visits, Tcp | Udp)))
     left.push_back({{run->Names->EmailOf(one.Leaver.Name), one.Leaver.Addresses.front()}, one.Reason});
   return left;
@@ -424,7 +446,9 @@ std::vector<std::pair<LiveCore::Visit, std::string>> LiveCore::KeepOut(
 void LiveCore::LetIn(const std::vector<Visit>& visits) const {
   const auto run = sources_.Latest.Running();
   const auto connections = connectionsOf(run);
-  if (connections) connections->Readmit(leaversOf(*run, visits, Udp));
+  if (!connections) return;
+  for (const Visit& visit : visits) run->Served->LetIn(run->Names->Of(visit.Email), visit.Address);
+  connections->Readmit(leaversOf(*run, visits, Udp));
 }
 
 void LiveCore::TidyUp(const std::vector<Visit>& visits) const {
@@ -433,21 +457,14 @@ void LiveCore::TidyUp(const std::vector<Visit>& visits) const {
   if (connections) connections->End(leaversOf(*run, visits, Tcp));
 }
 
-// Each visit is barred and let in by itself, so it gets a credential of its own.
 std::vector<Leaver> LiveCore::leaversOf(const Run& run, const std::vector<Visit>& visits,
                                         unsigned transports) {
   std::vector<Leaver> leavers;
-  for (const Visit& visit : visits) {
-    const std::string name = run.Names->Of(visit.Email);
-    for (Door& door : run.Served->DoorsOf(name)) {
-      door.Transports &= transports;
-      if (door.Transports == 0) continue;
-      leavers.push_back({.Name = name,
-                         .Door = std::move(door),
-                         .Addresses = {visit.Address},
-                         .Credential = std::hash<std::string>()(name + '\n' + visit.Address)});
+  for (const Visit& visit : visits)
+    for (Leaver& leaver : run.Served->VisitsOf(run.Names->Of(visit.Email), visit.Address)) {
+      leaver.Door.Transports &= transports;
+      if (leaver.Door.Transports != 0) leavers.push_back(std::move(leaver));
     }
-  }
   return leavers;
 }
 

@@ -26,6 +26,12 @@ class LiveCore {
     // Whether the connections of clients that leave are to be ended.
     std::function<bool()> EndsConnections;
 
+    // Tells the operator what a client did to others.
+    std::function<void(const std::string& email, const std::string& what)> Tell;
+
+    // Returns the machine's memory in use and altogether, in bytes.
+    std::function<std::pair<std::int64_t, std::int64_t>()> GetMemory;
+
     // Returns the traffic rows of clients by their emails of today.
     std::function<Result<People>(const std::vector<std::string>& emails)> FindPeople;
   };
@@ -52,6 +58,9 @@ class LiveCore {
   // is owed a restart, which waits a few minutes for others. Returns whether there was anybody.
   bool EndLeavers(std::chrono::milliseconds settled);
 
+  // Keeps a client from using up the core; see Floods.
+  void EndFloods() const;
+
   // See Connections::TakeSightings. The names are the clients' emails here.
   std::vector<Sighting> TakeSightings(std::vector<std::string> watched) const;
 
@@ -62,11 +71,12 @@ class LiveCore {
     auto operator<=>(const Visit&) const = default;
   };
 
-  // Ends the visits of clients who stay in the core, and may come from other addresses. Others behind the
-  // same address don't notice. Returns the visits that couldn't be ended, with the reason.
+  // Ends the visits of clients who stay in the core, and may come from other addresses, and until LetIn each
+  // new one as soon as it begins. Others behind the same address don't notice. Returns the visits that
+  // couldn't be ended, with the reason.
   std::vector<std::pair<Visit, std::string>> KeepOut(const std::vector<Visit>& visits) const;
 
-  // Lets the datagrams pass again that KeepOut has barred.
+  // Undoes KeepOut.
   void LetIn(const std::vector<Visit>& visits) const;
 
   // Ends visits that were left open over TCP, by somebody who may come back at any time.
@@ -113,6 +123,7 @@ class LiveCore {
   bool awaitsRules(const Run& run, const InboundConfig& inbound);
   bool leaveToComparison();
   void endNow();
+  Tell tellOf(const Run& run) const;
   void handOver(Run& run);
   static std::vector<Leaver> leaversOf(const Run& run, const std::vector<Visit>& visits, unsigned transports);
 

@@ -142,6 +142,7 @@ Result<void> LiveUpdater::apply(const Starter::Turn& turn, const Update& update,
   const HotDiffHooks hooks{.Routed = [&] { turn->Reapply(*run.Api, run.Router, staged->Effective); },
                            .RemoveInbound = std::bind_front(&PlannedInbounds::Remove, &inbounds),
                            .AddInbound = std::bind_front(&PlannedInbounds::Add, &inbounds)};
+  for (const UserOp& user : plan.AddedUsers) run.Served->Expect(user.Tag, user.Email);
   const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built, hooks);
   {
     const std::lock_guard noted(sources_.Live.Turn);  // a concurrent live change must have made its note

@@ -10,6 +10,7 @@
 #include "core/config/egress_bridge.h"
 #include "core/config/names.h"
 #include "core/live/endings.h"
+#include "core/live/floods.h"
 #include "core/live/notes.h"
 #include "core/live/router.h"
 #include "core/program/process.h"
@@ -23,7 +24,8 @@ struct Run {
         Names(Process->GetConfig()->Names),
         Served(std::move(served)),
         Router(Process->GetConfig()->RouterConfig),
-        Endings([this] { return Process->GetConnections(); }, Served) {
+        Endings([this] { return Process->GetConnections(); }, Served),
+        Floods([this] { return Process->GetConnections(); }, Served) {
     assert(Names);
   }
 
@@ -39,6 +41,7 @@ struct Run {
   const std::shared_ptr<Roster> Served;
   core::Router Router;
   core::Endings Endings;
+  core::Floods Floods;
   std::shared_ptr<CoreApi> Api;  // null without an API port
   LiveNotes Notes;
   std::atomic<bool> TellsOnline = false;  // this core has reported online users

@@ -61,6 +61,8 @@ XrayService::XrayService(const Environment& environment, Loader& loader, ServerR
                      logger::Warning("get RestartXrayOnClientDisable failed: {}", wanted.error().Text);
                    return wanted.value_or(false);
                  },
+             .Tell = hooks_.Tell,
+             .GetMemory = hooks_.GetMemory,
              .FindPeople = hooks_.FindPeople}),
       starter_(
           {.Environment = environment_,
@@ -96,6 +98,7 @@ Result<void> XrayService::CatchUp(const std::string& what) {
 void XrayService::PayDebts(Pay pay) {
   if (pay == Pay::All) owed_.MakeAllDue();
   live_.EndLeavers(pay == Pay::All ? 0s : 1s);
+  live_.EndFloods();
   if (owed_.IsDue(Debt::Relays) && std::chrono::steady_clock::now() >= relaysRestUntil_.load())
     followRelays();
   if (troubles_.IsPortFreeAgain()) owed_.Add(Debt::Retry, "a port is free again", 0s);

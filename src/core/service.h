@@ -50,6 +50,12 @@ class XrayService {
     // Whether to end the connections of clients that are disabled or removed.
     std::function<Result<bool>()> RestartXrayOnClientDisable;
 
+    // Tells the operator what a client did to others. Must not block.
+    std::function<void(const std::string& email, const std::string& what)> Tell = [](auto&, auto&) {};
+
+    // Returns the machine's memory in use and altogether, in bytes.
+    std::function<std::pair<std::int64_t, std::int64_t>()> GetMemory = [] { return std::pair(0, 1); };
+
     // Called while a core starts, which then reads its certificates.
     std::function<void()> Starting = [] {};
 

@@ -124,6 +124,8 @@ Result<void> Starter::start(const Turn& turn, const Planning& planning, Config n
   for (int attempt = 1;; ++attempt) {
     const std::shared_ptr<Run> run = begin(turn, next, served);
     TRY(run->Process->Start());
+    if (const auto connections = run->Process->GetConnections())
+      connections->Watch([served](const Arrival& arrival) { return served->UnwelcomeAt(arrival); });
     hooks_.Starting();  // while the core reads its configuration
     if (run->Api) AwaitAnswer(*run->Api, [&] { return run->Process->IsRunning(); });
     if (run->Process->IsRunning()) {

@@ -1,6 +1,9 @@
 #include "wiring/core.h"
 
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/program/executable.h"
+#include "host/machine.h"
 #include "store/traffic/charge.h"
 
 namespace wiring {
@@ -39,6 +42,16 @@ Core::Core(Storage& storage, Servers& servers, Hooks hooks)
             .FindPeople = [&storage](auto& emails) { return peopleCalled(storage.Database, emails); },
             .RestartXrayOnClientDisable =
                 [&storage] { return storage.Settings.Get<&AllSetting::RestartXrayOnClientDisable>(); },
+            .Tell =
+                [hooks](auto& email, auto& what) {
+                  logger::Warning("client {}: {}", Quoted(email), what);
+                  hooks.Publish({.Type = "client.disturbs", .Source = email, .Data = what});
+                },
+            .GetMemory =
+                [] {
+                  const auto memory = host::Machine().GetMemory().value_or(host::Usage());
+                  return std::pair(memory.Current, std::max<std::int64_t>(memory.Total, 1));
+                },
             .Starting = hooks.Starting,
             .Crashed =
                 [hooks](const Error& error) { hooks.Publish({.Type = "xray.crash", .Data = error.Text}); }}),

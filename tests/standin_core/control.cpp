@@ -132,8 +132,9 @@ void Control::change(const std::function<void(json::object&)>& edit) const {
 }
 
 void Obey(const Order& order) {
-  fputs(order.Print.c_str(), stdout);
-  fflush(stdout);
+  FILE* const stream = order.Print.starts_with("panic: ") ? stderr : stdout;
+  fputs(order.Print.c_str(), stream);
+  fflush(stream);
   if (order.Status) _exit(*order.Status);
 }
 

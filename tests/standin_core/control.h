@@ -12,7 +12,7 @@ namespace standin {
 // Overrides the behaviour of one command ("run", "test", "convert", "version", "x25519" ...) or API call
 // ("AddInbound" ...).
 struct Order {
-  std::string Print;  // printed to standard output first; "panic: ..." simulates a crash
+  std::string Print;  // printed to standard output first, or to standard error if it begins with "panic: "
   std::optional<int> Status;  // exits the program with this status
   std::string Error;  // fails the call with this message
   int Code = 2;  // the gRPC status of that error; for "metrics" the HTTP status

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include "base/text/text.h"
 #include "standin_core/credentials.h"
@@ -389,14 +390,16 @@ Count Core::counter(std::string kind, const std::string& name, std::string direc
 
 void Core::logAccess(const Flow& flow, const Way& way, const Socket& client) const {
   const std::string path(FindText(Member(document_, "log"), "access"));
-  if (path.empty() || path == "none") return;
+  if (path == "none") return;
   char time[32];
   const std::time_t now = std::time(nullptr);
   std::tm local{};
   std::strftime(time, sizeof(time), "%Y/%m/%d %H:%M:%S.000000", localtime_r(&now, &local));
-  std::ofstream(path, std::ios::app) << fmt::format(
-      "{} from {} accepted tcp:{}:{} [{} -> {}]{}\n", time, PeerOf(client, true), flow.Host, flow.Port,
-      flow.InboundTag, way.OutboundTag, flow.User.empty() ? "" : " email: " + flow.User);
+  const std::string record = fmt::format("{} from {} accepted tcp:{}:{} [{} -> {}]{}\n", time,
+                                         PeerOf(client, true), flow.Host, flow.Port, flow.InboundTag,
+                                         way.OutboundTag, flow.User.empty() ? "" : " email: " + flow.User);
+  if (path.empty()) std::ignore = ::write(STDOUT_FILENO, record.data(), record.size());
+  else std::ofstream(path, std::ios::app) << record;
 }
 
 }  // namespace standin

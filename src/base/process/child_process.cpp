@@ -73,13 +73,15 @@ class Child : public ChildProcess {
 
  private:
   void follow() {
-    const auto take = [&](std::string_view line) {
-      if (listener_.Line) RunGuarded("output of a child process", [&] { listener_.Line(line); });
+    const auto hand = [](const auto& listener, std::string_view text) {
+      if (listener) RunGuarded("output of a child process", [&] { listener(text); });
     };
+    const auto take = [&](std::string_view line) { hand(listener_.Line, line); };
     Lines lines[2];
     Finished finished;
     finished.Status = launched_.Follow(-1, [&](int stream, std::string_view bytes) {
-      lines[stream].Add(bytes, take);
+      if (stream == 0 && listener_.Record) hand(listener_.Record, bytes);
+      else lines[stream].Add(bytes, take);
       return true;
     });
     for (Lines& rest : lines) rest.Finish(take);
@@ -123,5 +125,6 @@ Result<Finished> RunCommand(const Context& context, const Command& command, std:
 }
 
 Result<std::unique_ptr<ChildProcess>> ChildProcess::Start(const Command& command, Listener listener) {
-  return std::make_unique<Child>(TRY(Launched::Start(command)), std::move(listener));
+  const auto output = listener.Record ? Launched::Output::Records : Launched::Output::Bytes;
+  return std::make_unique<Child>(TRY(Launched::Start(command, output)), std::move(listener));
 }

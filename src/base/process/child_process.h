@@ -42,6 +42,10 @@ class ChildProcess {
     // Receives each line of standard output and standard error, without its line break.
     std::function<void(std::string_view line)> Line;
 
+    // If set, receives what the child writes to standard output, in place of Line: each write by itself, up
+    // to 64 KiB of it. So line breaks from strangers can't make lines of their own.
+    std::function<void(std::string_view record)> Record = {};
+
     // Called once, after the last line. Only `Status` is filled in.
     std::function<void(const Finished& finished)> Ended;
   };

@@ -4,11 +4,13 @@
 #include <cstring>
 #include <filesystem>
 #include <future>
+#include <thread>
 
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
@@ -23,6 +25,8 @@ extern "C" {  // missing from the header
 
 namespace {
 
+constexpr std::chrono::milliseconds betweenRecords(5);
+
 struct Pipe {
   Descriptor read;
   Descriptor write;
@@ -31,6 +35,17 @@ struct Pipe {
 Result<Pipe> makePipe() {
   int ends[2];
   if (::pipe2(ends, O_CLOEXEC) != 0) return Fail("pipe: {}", std::strerror(errno));
+  return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
+}
+
+// Every write arrives by itself. The kernel may give it less room than is asked for.
+Result<Pipe> makeRecordPipe() {
+  constexpr int room = 4 << 20;
+  int ends[2];
+  if (::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0)
+    return Fail("socketpair: {}", std::strerror(errno));
+  if (::setsockopt(ends[1], SOL_SOCKET, SO_SNDBUFFORCE, &room, sizeof room) != 0)
+    ::setsockopt(ends[1], SOL_SOCKET, SO_SNDBUF, &room, sizeof room);
   return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
 }
 
@@ -138,10 +153,10 @@ int statusOf(pid_t child) {
 
 }  // namespace
 
-Result<Launched> Launched::Start(const Command& command) {
+Result<Launched> Launched::Start(const Command& command, Output how) {
   Plan plan = TRY(planFor(command));
   const Descriptor input = TRY(makeInput(command.Input));
-  Pipe output = TRY(makePipe());
+  Pipe output = TRY(how == Output::Records ? makeRecordPipe() : makePipe());
   Pipe errors = TRY(makePipe());
   Pipe report = TRY(makePipe());
   plan.streams[0] = input.Get();
@@ -167,6 +182,7 @@ Result<Launched> Launched::Start(const Command& command) {
   for (const int stream : {output.read.Get(), errors.read.Get()}) ::fcntl(stream, F_SETFL, O_NONBLOCK);
   launched.streams_[0] = std::move(output.read);
   launched.streams_[1] = std::move(errors.read);
+  launched.output_ = how;
   return launched;
 }
 
@@ -185,6 +201,8 @@ int Launched::Follow(int wake, const std::function<bool(int stream, std::string_
                      {process_.Get(), POLLIN, 0},
                      {wake, POLLIN, 0}};
   while (!events[2].revents) {
+    // Waking up for every record would cost more than the record.
+    if (output_ == Output::Records && events[0].revents) std::this_thread::sleep_for(betweenRecords);
     if (::poll(events, std::size(events), -1) < 0) continue;
     if (events[3].revents) {
       Signal(SIGKILL);

@@ -9,7 +9,9 @@
 
 class Launched {
  public:
-  static Result<Launched> Start(const Command& command);
+  // Of Records, each write of the child to its standard output arrives by itself.
+  enum class Output { Bytes, Records };
+  static Result<Launched> Start(const Command& command, Output output = Output::Bytes);
 
   int Id() const { return id_; }
 
@@ -25,4 +27,5 @@ class Launched {
   int id_ = 0;
   Descriptor process_;
   Descriptor streams_[2];
+  Output output_ = Output::Bytes;
 };

@@ -37,7 +37,7 @@ CheckClientIpJob::CheckClientIpJob(Sources sources, Clock clock, Clock steadyClo
 
 // Every second the job hears where data comes from (`limited_`) and judges it; every 10 s it reads the limits
 // again and records who is connected (`observed_`). Whoever has lost his limit stays in `limited_` until he
-// is let in, and a while longer. Chase judges nobody.
+// is let in, and a while longer.
 
 void CheckClientIpJob::Run() {
   listen();
@@ -59,16 +59,11 @@ void CheckClientIpJob::listen() {
     for (const auto& [email, limit] : limits_) watched.push_back(email);
   else
     for (const auto& [email, places] : limited_) watched.push_back(email);
-  hearCore(std::move(watched));
-}
-
-std::vector<core::Sighting> CheckClientIpJob::hearCore(std::vector<std::string> watched) {
-  std::vector<core::Sighting> sightings = sources_.TakeSightings(std::move(watched));
+  const std::vector<core::Sighting> sightings = sources_.TakeSightings(std::move(watched));
   const UnixMs now = steadyClock_();
   for (const core::Sighting& sighting : sightings)
     if (limits_.contains(sighting.Name))
       limited_[sighting.Name].Hear(sighting.Address, now - sighting.Ago.count(), Witness::Core);
-  return sightings;
 }
 
 void CheckClientIpJob::listenToServers() {
@@ -232,24 +227,6 @@ void CheckClientIpJob::enforce() {
   std::erase_if(bans, [this](const Ban& one) { return !isUsedOnlyBy(one.Email, one.Address); });
   bans_.Publish(bans, clock_());
   std::erase_if(limited_, [](const auto& one) { return one.second.IsEmpty(); });
-  isKeepingOut_ = std::ranges::any_of(limited_, [](const auto& one) { return one.second.KeepsOutAny(); });
-}
-
-// Whoever is kept out tries again and again, and a short download would be over before the next run. Ending
-// it takes a look at all of the core's sockets, so it is done less often where they are many.
-void CheckClientIpJob::Chase() {
-  constexpr int pause = 4;  // times as long as the chase
-  const UnixMs start = steadyClock_();
-  if (start < mayChaseFrom_) return;
-  Visits back;
-  for (const core::Sighting& sighting : hearCore({}))
-    if (const auto places = limited_.find(sighting.Name);
-        places != limited_.end() && places->second.IsKeptOut(sighting.Address))
-      back.push_back({sighting.Name, sighting.Address});
-  if (back.empty()) return;
-  sources_.KeepOut(back);  // what can't be ended is told by the next run
-  const UnixMs end = steadyClock_();
-  mayChaseFrom_ = end + pause * (end - start);
 }
 
 // Looks at everybody who was connected within the last half hour: a ban hits all behind an address.

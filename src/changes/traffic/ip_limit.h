@@ -46,13 +46,6 @@ class CheckClientIpJob {
   // Call it every second, without any lock, and from one thread at a time. Logs its failures.
   void Run();
 
-  // Whether any client is kept out from any address, as of the last run.
-  bool IsKeepingOut() const { return isKeepingOut_; }
-
-  // Ends what clients have opened since the last run from addresses that are kept out already. Call it now
-  // and then between two runs, never beside one. It has nothing to do unless IsKeepingOut.
-  void Chase();
-
  private:
   using Witness = Whereabouts::Witness;
 
@@ -67,7 +60,6 @@ class CheckClientIpJob {
   void recordLocalAttribution();
 
   void hear(const std::string& email, const std::vector<ClientIpEntry>& entries, Witness witness);
-  std::vector<core::Sighting> hearCore(std::vector<std::string> watched);
   void listen();
   void listenToServers();
   void enforce();
@@ -79,8 +71,6 @@ class CheckClientIpJob {
   BanLog bans_;
   UnixMs lastIpPrune_ = 0;
   std::optional<UnixMs> lastRecord_;
-  bool isKeepingOut_ = false;
-  UnixMs mayChaseFrom_ = 0;
   bool isSkipping_ = false;
 
   store::IpLimits limits_;

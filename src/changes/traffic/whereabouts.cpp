@@ -65,8 +65,12 @@ void Whereabouts::Hear(const std::string& address, UnixMs moment, Witness witnes
 }
 
 Whereabouts::Verdict Whereabouts::Judge(std::int64_t limit, const IpLimitAllowlist& allowlist, UnixMs now) {
-  std::erase_if(addresses_, [&](const auto& one) { return now - one.second.Latest > longSilence; });
   Verdict verdict;
+  std::erase_if(addresses_, [&](const auto& one) {
+    const bool isForgotten = now - one.second.Latest > longSilence;
+    if (isForgotten && one.second.IsKeptOut) verdict.Welcome.push_back(one.first);
+    return isForgotten;
+  });
   Places v4;
   Places v6;
   for (auto& one : addresses_) {
@@ -116,10 +120,6 @@ std::optional<UnixMs> Whereabouts::LastHeard(const std::string& address) const {
 bool Whereabouts::IsKeptOut(const std::string& address) const {
   const auto known = addresses_.find(address);
   return known != addresses_.end() && known->second.IsKeptOut;
-}
-
-bool Whereabouts::KeepsOutAny() const {
-  return std::ranges::any_of(addresses_, [](const auto& one) { return one.second.IsKeptOut; });
 }
 
 bool Whereabouts::IsServedByPanel(const std::string& address) const {

@@ -48,9 +48,6 @@ class Whereabouts {
   // Whether data from there is beyond the limit.
   bool IsKeptOut(const std::string& address) const;
 
-  // Whether IsKeptOut holds for any address.
-  bool KeepsOutAny() const;
-
   // Whether it was a protocol server of the panel that heard the client there last.
   bool IsServedByPanel(const std::string& address) const;
 

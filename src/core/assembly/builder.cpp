@@ -24,6 +24,7 @@ Result<Config> Builder::build(store::CoreData data) const {
   MergeSubscriptionOutbounds(draft.Outbounds, readSubscriptions());
   ConvertOutbounds(draft.Outbounds);
   DropXDriveOutboundsRefusedByCore(draft.Outbounds, sources_.CoreLoader);
+  TagAllOutbounds(draft.Outbounds);
 
   std::ranges::move(BuildInbounds(data), std::back_inserter(draft.Inbounds));
   DropInboundsRefusedByXDrive(draft.Inbounds);

@@ -6,6 +6,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "core/assembly/outbound_config.h"
+#include "core/config/canonical.h"
 
 namespace core {
 namespace {
@@ -27,12 +28,19 @@ std::string portsOf(const RawJson& metricsSection, const std::vector<InboundConf
   return Join(texts, ",");
 }
 
-json::array blocking(const std::string& ports) {
-  return {json::object{
+json::object blocking(const std::string& ports) {
+  return {
       {"action", "block"},
       {"ip", json::array{"0.0.0.0/8", "127.0.0.0/8", "::/127"}},  // "::" leads to this machine too
       {"port", ports},
-  }};
+  };
+}
+
+// Whether one of the rules decides about everything that no other takes.
+bool decideAll(const json::array& rules) {
+  return std::ranges::any_of(rules, [](const json::value& rule) {
+    return !FindMember(rule, "ip") && !FindMember(rule, "port") && !FindMember(rule, "network");
+  });
 }
 
 }  // namespace
@@ -73,6 +81,15 @@ void DropXDriveOutboundsRefusedByCore(json::value& outbounds, Loader& loader) {
   *list = std::move(kept);
 }
 
+void TagAllOutbounds(json::value& outbounds) {
+  json::array* list = outbounds.if_array();
+  if (!list) return;
+  int count = 0;
+  for (json::value& outbound : *list)
+    if (json::object* members = outbound.if_object(); members && TextOf(UnifyKey(*members, "tag")).empty())
+      (*members)["tag"] = fmt::format("tolvi-untagged-{}", ++count);
+}
+
 int RemoveTakenTags(SubscriptionOutbounds& subscriptions, const json::value& own) {
   std::set<std::string, std::less<>> taken;
   if (const json::array* list = own.if_array())
@@ -101,11 +118,12 @@ void HideCorePorts(Draft& draft) {
   json::array* outbounds = draft.Outbounds.if_array();
   const std::string ports = portsOf(draft.Rest.Metrics, draft.Inbounds);
   if (!outbounds || ports.empty()) return;
-  const json::array rules = blocking(ports);
   for (json::value& outbound : *outbounds) {
     if (!EqualIgnoringCase(FindText(outbound, "protocol"), "freedom")) continue;
     json::object& settings = EnsureObject(outbound.get_object(), "settings");
-    if (Elements(settings, "finalRules").empty()) settings["finalRules"] = rules;
+    json::value& rules = settings["finalRules"];
+    if (!rules.is_array()) rules = json::array();
+    if (!decideAll(rules.get_array())) rules.get_array().push_back(blocking(ports));
   }
 }
 
@@ -116,10 +134,10 @@ void HideMovedPorts(Config& config, const std::string& hidden) {
   if (ports == hidden) return;
   json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(nullptr);
   if (!outbounds.is_array()) return;
-  const json::array rules = blocking(hidden);
   for (json::value& outbound : outbounds.get_array())
     if (json::object* settings = FindObject(outbound, "settings"))
-      if (json::array* own = FindArray(*settings, "finalRules"); own && *own == rules) *own = blocking(ports);
+      if (json::array* rules = FindArray(*settings, "finalRules"))
+        std::ranges::replace(*rules, json::value(blocking(hidden)), json::value(blocking(ports)));
   config.OutboundConfigs = {SortedJson(std::move(outbounds))};
 }
 

@@ -19,6 +19,10 @@ void ConvertOutbounds(json::value& outbounds);
 // outbound would keep the whole core from starting. May start a process.
 void DropXDriveOutboundsRefusedByCore(json::value& outbounds, Loader& loader);
 
+// Gives a tag to each outbound that has none: only so does the access log tell by which inbound a connection
+// came.
+void TagAllOutbounds(json::value& outbounds);
+
 // The outbounds that the enabled outbound subscriptions add to those of the template.
 struct SubscriptionOutbounds {
   std::vector<json::value> First;  // placed before the template's
@@ -33,8 +37,9 @@ int RemoveTakenTags(SubscriptionOutbounds& subscriptions, const json::value& own
 void MergeSubscriptionOutbounds(json::value& outbounds, SubscriptionOutbounds subscriptions);
 
 // Keeps clients from the core's API and metrics, which ask for no login: blocks both in each "freedom"
-// outbound that has no "finalRules". A routing rule on addresses doesn't match a name that leads to them, and
-// the core blocks private addresses by itself only for some protocols, not for what comes through a relay.
+// outbound, unless its "finalRules" decide about everything. A routing rule on addresses doesn't match a name
+// that leads to them, and the core blocks private addresses by itself only for some protocols, not for what
+// comes through a relay.
 void HideCorePorts(Draft& draft);
 
 // Returns the ports of the core's API and metrics.

@@ -26,43 +26,56 @@ net::Endpoint readSource(std::string_view text) {
   return net::Endpoint::Parse(std::string(text.substr(0, zone)).append(end)).value_or(net::Endpoint());
 }
 
-// "in-443 >> direct", or "->" or "==>" between the tags, which may contain spaces.
-std::string_view inboundIn(std::string_view way) {
+// Returns "in-443" for a way such as "in-443 >> direct", whose tags may contain spaces, and nullopt for any
+// other text.
+std::optional<std::string_view> inboundIn(std::string_view way) {
   std::size_t end = way.npos;
   for (const std::string_view arrow : {" >> ", " -> ", " ==> "}) end = std::min(end, way.find(arrow));
+  if (end == way.npos) return std::nullopt;
   return way.substr(0, end);
 }
 
-// Reads what all accepted connections have, and returns the rest of the line in `end`.
-std::optional<AccessLine> readStart(std::string_view line, std::string_view& end) {
+// Returns the inbound of the way in brackets with which the text ends, or nullopt if it ends otherwise. The
+// tags of outbounds may have brackets, too, and the visited site's name any text.
+std::optional<std::string_view> inboundAtEnd(std::string_view text) {
+  if (!text.ends_with(']')) return std::nullopt;
+  text.remove_suffix(1);
+  for (std::size_t at = text.rfind(" ["); at != text.npos; at = text.substr(0, at).rfind(" ["))
+    if (const auto inbound = inboundIn(text.substr(at + 2))) return inbound;
+  return std::nullopt;
+}
+
+// Reads what all accepted connections have. Removes that from the line, up to the site.
+std::optional<AccessLine> readStart(std::string_view& line) {
   if (!cut(line, " ") || !cut(line, " ") || !skip(line, "from ")) return std::nullopt;  // the date and time
   std::string_view source = cut(line, " accepted ").value_or(" ");
-  if (source.contains(' ') || !cut(line, " [")) return std::nullopt;
-  const auto way = cut(line, "]");
-  if (!way) return std::nullopt;
-  AccessLine read{.InboundTag = inboundIn(*way), .IsDatagram = skip(source, "udp:")};
+  if (source.contains(' ')) return std::nullopt;
+  AccessLine read{.IsDatagram = skip(source, "udp:")};
   if (!read.IsDatagram) skip(source, "tcp:");
   read.From = readSource(source);
-  end = line;
   return read;
 }
 
 }  // namespace
 
+// What the core itself has written last is the way and the client's name. The site before it is the client's
+// choice, and may look like both.
+
 std::optional<AccessLine> ReadAccessLine(std::string_view line) {
   constexpr std::string_view before = " email: ";
-  std::string_view end;
-  auto read = readStart(line, end);
-  const std::size_t email = end.rfind(before);
-  if (!read || email == end.npos) return std::nullopt;
-  read->Name = end.substr(email + before.size());
+  auto read = readStart(line);
+  const std::size_t email = line.rfind(before);
+  if (!read || email == line.npos || inboundAtEnd(line)) return std::nullopt;
+  const auto inbound = inboundAtEnd(line.substr(0, email));
+  if (!inbound) return std::nullopt;
+  read->InboundTag = *inbound;
+  read->Name = line.substr(email + before.size());
   return read;
 }
 
 std::string_view InboundTagIn(std::string_view line) {
-  std::string_view end;
-  const auto read = readStart(line, end);
-  return read ? read->InboundTag : std::string_view();
+  if (const auto read = ReadAccessLine(line)) return read->InboundTag;
+  return readStart(line) ? inboundAtEnd(line).value_or("") : "";
 }
 
 }  // namespace core

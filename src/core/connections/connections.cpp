@@ -2,10 +2,32 @@
 
 #include "core/config/socket_files.h"
 #include "model/ports.h"
-#include "model/stream/client_values.h"
 #include "model/stream/rules.h"
 
 namespace core {
+namespace {
+
+// Looks at the text alone, as the settings may hold thousands of clients.
+bool hasFallbacks(std::string_view settings) {
+  constexpr std::string_view key = "\"fallbacks\"";
+  const std::size_t at = settings.find(key);
+  if (at == settings.npos) return false;
+  const std::string_view list = settings.substr(at + key.size());
+  const std::size_t first = list.find_first_not_of(" \t\r\n:[");
+  return first != list.npos && list[first] == '{';
+}
+
+// XHTTP opens connections of its own for what a client sends. Visitors of a fallback are nobody's clients,
+// and a proxy in front may tell the core another source.
+bool namesAll(const InboundConfig& inbound, const json::value& stream) {
+  const std::string_view network = FindText(stream, "network");
+  const json::object* options = FindObject(stream, "sockopt");
+  return network != "xhttp" && network != "splithttp" && !AcceptsProxyProtocol(stream) &&
+         !(options && !Elements(*options, "trustedXForwardedFor").empty()) &&
+         !hasFallbacks(inbound.Settings.Text);
+}
+
+}  // namespace
 
 Door DoorOf(const InboundConfig& inbound) {
   const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(nullptr);
@@ -19,7 +41,7 @@ Door DoorOf(const InboundConfig& inbound) {
           .SocketPath = SocketPathOf(inbound),
           .Transports = StreamUsesUdp(stream) ? Udp : InboundTransports(inbound.Protocol, stream, settings),
           .AcceptsProxyProtocol = AcceptsProxyProtocol(stream),
-          .HopsPorts = !HysteriaHopPorts(stream).empty()};
+          .NamesAll = namesAll(inbound, stream)};
 }
 
 bool EndsWithItsUser(const Door& door) { return door.Protocol == "wireguard"; }

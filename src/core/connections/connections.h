@@ -8,12 +8,14 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "core/config/document.h"
+#include "core/connections/openings.h"
 #include "net/io/endpoint.h"
 
 namespace core {
@@ -29,8 +31,8 @@ struct Door {
   // A proxy in front tells the core where clients come from.
   bool AcceptsProxyProtocol = false;
 
-  // The apps change their ports while they are connected.
-  bool HopsPorts = false;
+  // The access log names the source of each connection over TCP that a client uses.
+  bool NamesAll = false;
 };
 Door DoorOf(const InboundConfig& inbound);
 
@@ -66,6 +68,15 @@ struct Sighting {
   std::chrono::milliseconds Ago{};
 };
 
+// Somebody has opened a connection, or a flow within one.
+struct Arrival {
+  std::string Name;  // in the core
+  std::string InboundTag;
+  std::string Address;  // as the core lists it
+
+  auto operator<=>(const Arrival&) const = default;
+};
+
 class Connections {
  public:
   virtual ~Connections() = default;
@@ -85,6 +96,20 @@ class Connections {
   // When an inbound is removed, the core ends what is connected over UDP. For the rest, call this with "" and
   // without addresses.
   virtual std::vector<Unended> End(std::span<const Leaver> leavers) = 0;
+
+  // Passes everybody who arrives from now on to `judge`, and ends at once what that returns, as End does.
+  // Call it once. `judge` runs on another thread.
+  using Judge = std::function<std::vector<Leaver>(const Arrival& arrival)>;
+  virtual void Watch(Judge judge) = 0;
+
+  // Ends the connections over TCP to these doors that have been in use for seconds although the access log
+  // names nobody there, as when a call goes on over another connection than the one on which it began. Does
+  // nothing where honest connections may have no name, either. Finds them at the second call, seconds later.
+  virtual void EndNameless(std::span<const Door> doors) = 0;
+
+  // Returns who has opened by far the most flows within the last five minutes, and counts him anew. The name
+  // is empty if nobody stands out.
+  virtual Opener TakeGreediest() = 0;
 
   // Lets the datagrams of clients pass again who were cut off by End, and are served again with the same
   // credential. What they had open over UDP goes on.

@@ -1,6 +1,6 @@
 #include "core/connections/run_connections.h"
 
-#include <condition_variable>
+#include <cassert>
 
 #include <linux/filter.h>
 
@@ -25,6 +25,14 @@ constexpr auto logDelay = 50ms;
 UnixMs barTime(const Door& door) { return std::chrono::milliseconds(FadingTime(door) + 20s).count(); }
 
 constexpr auto tidyTime = 5s;
+
+// Ending somebody takes a look at all of the core's sockets, so it is done less often where they are many:
+// after a pause that is so many times as long.
+constexpr int pauseOfWatch = 4;
+
+// Within this time a client has shown who he is, and somebody who uses a connection is heard again.
+constexpr UnixMs untilNamed = 3'000;
+constexpr auto inUse = 5s;
 
 constexpr std::size_t mostHeard = 1'000'000;
 
@@ -106,9 +114,46 @@ void RunConnections::Hear(std::string_view line) {
   if (!read) return;
   const UnixMs now = clock_();
   visits_.Add(*read, now);
+  openings_.Add(read->Name, now);
+  if (isWatched_) {
+    const std::lock_guard lock(arriving_);
+    arrived_.emplace(read->Name, read->InboundTag, read->From.Ip);
+    hasArrived_.notify_one();
+  }
   if (isThisMachine(read->From.Ip) || read->From.Ip.IsUnspecified()) return;
   const auto heard = heard_.Lock();
   (*heard)[{std::string(read->Name), read->From.Ip}] = now;
+}
+
+void RunConnections::Watch(Judge judge) {
+  assert(!isWatched_);
+  isWatched_ = true;
+  watching_ =
+      std::jthread([this, judge = std::move(judge)](const std::stop_token& stop) { keepWatch(stop, judge); });
+}
+
+void RunConnections::keepWatch(const std::stop_token& stop, const Judge& judge) {
+  const auto now = [] { return std::chrono::steady_clock::now(); };
+  while (!stop.stop_requested()) {
+    Arrivals arrived;
+    {
+      std::unique_lock lock(arriving_);
+      hasArrived_.wait(lock, stop, [this] { return !arrived_.empty(); });
+      arrived_.swap(arrived);
+    }
+    std::vector<Leaver> unwelcome;
+    for (const auto& [name, inboundTag, ip] : arrived)
+      std::ranges::move(judge({name, inboundTag, Bracketed(ip.Text())}), std::back_inserter(unwelcome));
+    // Where a proxy hides his port, others would end with him, as often as he likes.
+    std::erase_if(unwelcome, [this](const Leaver& leaver) {
+      const auto sources = visits_.Of(leaver.Name, leaver.Door.Tag);
+      return std::ranges::any_of(sources, [](const auto& one) { return one.first.From.Port == 0; });
+    });
+    if (unwelcome.empty()) continue;
+    const auto start = now();
+    RunGuarded("the core's connections", [&] { end(unwelcome); });
+    std::this_thread::sleep_for(pauseOfWatch * (now() - start));
+  }
 }
 
 void RunConnections::Follow(const Config& config) {
@@ -123,6 +168,10 @@ void RunConnections::Follow(const Config& config) {
 
 std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
   std::this_thread::sleep_for(logDelay);
+  return end(leavers);
+}
+
+std::vector<Unended> RunConnections::end(std::span<const Leaver> leavers) {
   Search search{.Now = clock_()};
   for (const Leaver& leaver : leavers) lookFor(leaver, search);
   std::set<net::Endpoint> unseen = search.Anywhere;
@@ -162,15 +211,37 @@ void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
   for (const auto& [source, latest] : visits_.Of(leaver.Name, door.Tag, which)) {
     const net::Endpoint& from = source.From;
     if (!addresses.empty() && !addresses.contains(from.Ip)) continue;
-    // Whoever stays, and only has to leave an address, may share that with others.
-    const bool isOnAllPorts = door.HopsPorts && addresses.empty();
-    if (door.Transports == Udp || (source.IsDatagram && door.Transports & Udp))
-      search.Bar(leaver, {from.Ip, isOnAllPorts ? std::uint16_t(0) : from.Port});
+    if (door.Transports == Udp || (source.IsDatagram && door.Transports & Udp)) search.Bar(leaver, from);
     else if (door.AcceptsProxyProtocol) search.Anywhere.insert(from);  // where he is handed on
     else if (from.Port != 0) search.Exact.emplace(door.Port, from);
     else if (!addresses.empty()) search.IsHidden = true;
     else if (search.Now - latest < unseenTime) search.AddAll(leaver);
   }
+}
+
+void RunConnections::EndNameless(std::span<const Door> doors) {
+  std::set<std::int64_t> ports;
+  for (const Door& door : doors)
+    if (door.NamesAll && door.Transports & Tcp && door.SocketPath.empty()) ports.insert(door.Port);
+  const auto silences = SilenceByPeer();
+  if (ports.empty() || !silences) return;
+  const std::set<net::Endpoint> named = visits_.Sources();
+  const auto before = nameless_.Lock();
+  const UnixMs now = clock_();
+  std::map<net::Endpoint, UnixMs> found;
+  const auto isMeant = [&](const Connection& connection) {
+    const net::Endpoint& from = connection.From;
+    const auto silence = silences->find(from);
+    if (!ports.contains(connection.Port) || isThisMachine(from.Ip) || named.contains(from) ||
+        silence == silences->end() || silence->second > inUse)
+      return false;
+    const auto known = before->find(from);
+    const UnixMs since = known == before->end() ? now : known->second;
+    found.emplace(from, since);
+    return now - since >= untilNamed;
+  };
+  (void)sockets_->EndIf(isMeant);
+  *before = std::move(found);
 }
 
 Result<void> RunConnections::bar(const Bars& bars) {

@@ -1,6 +1,7 @@
 // The connections of one core, from its access log and its sockets.
 #pragma once
 
+#include <condition_variable>
 #include <functional>
 #include <map>
 #include <thread>
@@ -17,13 +18,16 @@ class RunConnections : public Connections {
   explicit RunConnections(std::unique_ptr<CoreSockets> sockets, Clock clock = SteadyClock);
   ~RunConnections() override;
 
-  // Takes a line of the access log. Never waits for anything slow.
+  // Takes a record of the access log. Never waits for anything slow.
   void Hear(std::string_view line);
 
   // Call it when the core has started with this configuration, or changed to it.
   void Follow(const Config& config);
 
   std::vector<Unended> End(std::span<const Leaver> leavers) override;
+  void Watch(Judge judge) override;
+  void EndNameless(std::span<const Door> doors) override;
+  Opener TakeGreediest() override { return openings_.TakeGreediest(clock_()); }
   void Readmit(std::span<const Leaver> returned) override;
   std::vector<Sighting> TakeSightings(const std::vector<std::string>& watched) override;
   Result<void> Retire(const net::Endpoint& address) override { return sockets_->Retire(address); }
@@ -45,6 +49,11 @@ class RunConnections : public Connections {
 
   Heard takeHeard();
 
+  using Arrivals = std::set<std::tuple<std::string, std::string, net::Ip>>;  // names, inbounds and addresses
+
+  void keepWatch(const std::stop_token& stop, const Judge& judge);
+  std::vector<Unended> end(std::span<const Leaver> leavers);
+
   struct Search;
   void lookFor(const Leaver& leaver, Search& search) const;
   Result<void> bar(const Bars& bars);
@@ -56,6 +65,7 @@ class RunConnections : public Connections {
   const std::unique_ptr<CoreSockets> sockets_;
   const Clock clock_;
   Visits visits_;
+  Openings openings_;
 
   // The latest moments since TakeSightings, by name and address.
   Guarded<Heard> heard_;
@@ -65,6 +75,15 @@ class RunConnections : public Connections {
 
   Guarded<Bars> barred_;  // held while filters are attached
 
+  // The connections without a name that the last call of EndNameless has found, and since when.
+  Guarded<std::map<net::Endpoint, UnixMs>> nameless_;
+
+  std::atomic<bool> isWatched_ = false;
+  std::mutex arriving_;
+  std::condition_variable_any hasArrived_;
+  Arrivals arrived_;  // since they were judged last
+
+  std::jthread watching_;
   std::jthread tidying_;
 };
 

@@ -46,6 +46,14 @@ std::set<net::Endpoint> Visits::SourcesOf(const std::string& name) const {
   return sources;
 }
 
+std::set<net::Endpoint> Visits::Sources() const {
+  std::set<net::Endpoint> sources;
+  const std::lock_guard lock(mutex_);
+  for (const auto& [visit, moment] : moments_)
+    if (!visit.Source.IsDatagram) sources.insert(visit.Source.From);
+  return sources;
+}
+
 bool Visits::IsCrowded() const {
   const std::lock_guard lock(mutex_);
   return moments_.size() >= std::max(crowd_, smallestCrowd);

@@ -35,6 +35,9 @@ class Visits {
   // Returns the sources whose latest visitor the client is, on whatever inbound.
   std::set<net::Endpoint> SourcesOf(const std::string& name) const;
 
+  // Returns all sources over TCP, whoever has come from there.
+  std::set<net::Endpoint> Sources() const;
+
   // Whether so many have come since the last call of Forget that it is time for the next.
   bool IsCrowded() const;
 

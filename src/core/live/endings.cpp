@@ -1,37 +1,53 @@
 #include "core/live/endings.h"
 
-#include "base/logging/logger.h"
 #include "base/text/text.h"
+#include "model/ports.h"
 
-// Whoever was cut off is noted in `ended_`, once for each door, until his time to look has come. If he has
-// gone by then, he is forgotten. If not, he is cut off once more and noted again, each time together with
-// more others, until only a restart of the core is left. A new end moves the time to look for all his doors.
+// Whoever was cut off stays in `gone_` until he is served again, as he may still have a connection that the
+// access log doesn't name. The counters tell when he uses it. A new end moves his time to look.
 
 namespace core {
 namespace {
 
 using namespace std::chrono_literals;
 
-// Whoever moves bytes within this time before he is looked for hasn't gone.
-constexpr auto watchTime = 12s;
+// What was on its way is counted by then, over most protocols.
+constexpr auto untilFirstLook = 10s;
+
+// The counters are read every 5 s.
+constexpr auto betweenLooks = 6s;
+
+// How often he must have been found before others may be cut off with him. The first looks end what is his.
+constexpr int looksForOthers = 4;
+
+// Others behind his address have no service over UDP for a minute when it is barred.
+constexpr auto untilAddresses = 5min;
+
+constexpr auto betweenSteps = 10min;
 
 std::string named(const Leaver& leaver) {
   return leaver.Name.empty() ? "inbound " + Quoted(leaver.Door.Tag) : "client " + Quoted(leaver.Name);
 }
 
-// Returns who must end next, or nullopt if nothing is left to try. Nobody knows the connections of somebody
-// who was missed, so others end with him, at first as few as possible.
-std::optional<Leaver> widened(const Leaver& leaver, int tries, const std::vector<std::string>& addresses) {
-  switch (tries) {
-    case 0: {
-      Leaver missed = leaver;
-      missed.IsMissed = true;
-      return missed;
-    }
-    case 1: return Leaver{.Door = leaver.Door, .Addresses = addresses};
-    case 2: return Leaver{.Door = leaver.Door};
-    default: return std::nullopt;
-  }
+// Returns whom each step ends, beginning with the fewest. Nobody knows the connections of somebody who goes
+// on, so others may end with him.
+std::vector<std::vector<Leaver>> stepsFor(const std::vector<Leaver>& doors,
+                                          const std::vector<std::string>& addresses) {
+  std::vector<std::vector<Leaver>> steps(1, doors);
+  for (Leaver& leaver : steps.front()) leaver.IsMissed = true;
+  for (const Leaver& leaver : doors) steps.push_back({{.Door = leaver.Door, .Addresses = addresses}});
+  for (const Leaver& leaver : doors) steps.push_back({{.Door = leaver.Door}});
+  return steps;
+}
+
+// Whether it ends anything: datagrams can only be dropped by address.
+bool isOfUse(const std::vector<Leaver>& step) {
+  const Leaver& first = step.front();
+  return first.IsMissed || !first.Addresses.empty() || first.Door.Transports & Tcp;
+}
+
+bool barsAddresses(const std::vector<Leaver>& step) {
+  return !step.front().Addresses.empty() && step.front().Door.Transports & Udp;
 }
 
 }  // namespace
@@ -40,9 +56,12 @@ std::string Endings::End(const std::vector<Leaver>& leavers) {
   if (leavers.empty()) return "";
   const auto connections = connections_();
   if (!connections) return "";
-  const std::vector<Unended> left = connections->End(leavers);
   for (const Leaver& leaver : leavers)
-    if (!leaver.Name.empty() && !leaver.IsMissed && !EndsWithItsUser(leaver.Door)) note(leaver);
+    if (!leaver.Name.empty() && !EndsWithItsUser(leaver.Door)) {
+      served_->KeepAway(leaver);
+      note(leaver);
+    }
+  const std::vector<Unended> left = connections->End(leavers);
   if (left.empty()) return "";
   return fmt::format("{} may still be connected: {}", named(left.front().Leaver), left.front().Reason);
 }
@@ -55,57 +74,85 @@ void Endings::Readmit(const std::vector<Leaver>& returned) {
 void Endings::note(const Leaver& leaver) {
   const std::lock_guard lock(mutex_);
   const Moment now = clock_();
-  ended_.insert_or_assign({leaver.Name, leaver.Door.Tag, leaver.Door.Port}, Ended{leaver, now});
-  for (auto ended = ended_.lower_bound({leaver.Name, "", 0});
-       ended != ended_.end() && std::get<0>(ended->first) == leaver.Name; ++ended) {
-    ended->second.Look = now + FadingTime(ended->second.Leaver.Door);
-    ended->second.Counted.reset();
-  }
+  Gone& gone = gone_[leaver.Name];
+  std::erase_if(gone.Doors, [&](const Leaver& one) {
+    return one.Door.Tag == leaver.Door.Tag && one.Door.Port == leaver.Door.Port;
+  });
+  gone.Doors.push_back(leaver);
+  gone = {.Doors = std::move(gone.Doors), .Since = now, .Look = now + untilFirstLook};
 }
 
-std::vector<Endings::Ended> Endings::takeDue(const TrafficCounters& counters) {
-  std::vector<Ended> due;
+// Returns those whose bytes were counted since the last look.
+Endings::People Endings::takeMoving(const TrafficCounters& counters) {
+  People moving;
   const std::lock_guard lock(mutex_);
   const Moment now = clock_();
-  for (auto entry = ended_.begin(); entry != ended_.end();) {
-    Ended& ended = entry->second;
-    if (!ended.Counted && now >= ended.Look - watchTime)
-      ended.Counted = counters.CountedFor(ended.Leaver.Name);
-    const bool isDue = now >= ended.Look;
-    if (isDue) due.push_back(ended);
-    entry = isDue ? ended_.erase(entry) : std::next(entry);
-  }
-  return due;
-}
-
-std::string Endings::Check(CoreApi& api, const TrafficCounters& counters) {
-  std::vector<Ended> due = takeDue(counters);
-  std::erase_if(due, [&](const Ended& ended) { return served_->Knows(ended.Leaver.Name); });
-  if (due.empty()) return "";
-  const auto online = api.GetUsersStats();
-  if (!online) return "";
-  std::vector<Leaver> missed;
-  std::string reason;
-  for (const Ended& ended : due) {
-    const Leaver& leaver = ended.Leaver;
-    const auto user = std::ranges::find(*online, leaver.Name, &OnlineUser::Email);
-    if (user == online->end() && counters.CountedFor(leaver.Name) == ended.Counted) continue;
-    if (leaver.Door.Protocol == "shadowsocks") {
-      missed.push_back(leaver);  // before its datagrams are let through again
+  for (auto one = gone_.begin(); one != gone_.end();) {
+    auto& [name, gone] = *one;
+    if (now < gone.Look) {
+      ++one;
       continue;
     }
-    std::vector<std::string> addresses;
-    if (user != online->end())
-      for (const OnlineUser::Ip& ip : user->Ips) addresses.push_back(ip.Address);
-    if (auto next = widened(leaver, ended.Tries, addresses)) {
-      missed.push_back(*std::move(next));
-      const std::lock_guard lock(mutex_);
-      ended_.emplace(Place{leaver.Name, leaver.Door.Tag, leaver.Door.Port},
-                     Ended{leaver, clock_() + FadingTime(leaver.Door), {}, ended.Tries + 1});
-    } else reason = fmt::format("{} is still connected", named(leaver));
+    if (served_->Knows(name)) {
+      one = gone_.erase(one);
+      continue;
+    }
+    const std::int64_t counted = counters.CountedFor(name);
+    const bool isMoving = gone.Counted && *gone.Counted != counted;
+    gone.Counted = counted;
+    gone.Look = now + betweenLooks;
+    gone.Looks = isMoving ? gone.Looks + 1 : 0;
+    if (isMoving) moving.insert(*one);
+    ++one;
   }
-  const std::string unended = End(missed);
-  return reason.empty() ? unended : reason;
+  return moving;
+}
+
+std::string Endings::Check(CoreApi& api, const TrafficCounters& counters, const Tell& tell) {
+  const auto connections = connections_();
+  const People moving = connections ? takeMoving(counters) : People();
+  if (moving.empty()) return "";
+  std::vector<Leaver> again;
+  std::vector<Door> doors;
+  for (const auto& [name, gone] : moving)
+    for (const Leaver& leaver : gone.Doors) {
+      if (leaver.Door.Transports & Udp) again.push_back(leaver);  // datagrams are dropped only for a while
+      doors.push_back(leaver.Door);
+    }
+  if (!again.empty()) connections->End(again);
+  connections->EndNameless(doors);
+  return widen(api, moving, tell);
+}
+
+// Makes the next step for one of them, if it is time. Returns why a restart must follow, or "".
+std::string Endings::widen(CoreApi& api, const People& moving, const Tell& tell) {
+  const Moment now = clock_();
+  const auto due =
+      std::ranges::find_if(moving, [](const auto& one) { return one.second.Looks >= looksForOthers; });
+  if (now < mayWidenFrom_ || due == moving.end()) return "";
+  const auto& [name, gone] = *due;
+  const auto online = api.GetUsersStats();
+  if (!online) return "";
+  std::vector<std::string> addresses;
+  if (const auto user = std::ranges::find(*online, name, &OnlineUser::Email); user != online->end())
+    for (const OnlineUser::Ip& ip : user->Ips) addresses.push_back(ip.Address);
+
+  const auto steps = stepsFor(gone.Doors, addresses);
+  const auto next =
+      std::find_if(steps.begin() + std::min(gone.Steps, std::ssize(steps)), steps.end(), isOfUse);
+  const bool isRestart = next == steps.end();
+  if (!isRestart && barsAddresses(*next) && now - gone.Since < untilAddresses) return "";
+  {
+    const std::lock_guard lock(mutex_);
+    mayWidenFrom_ = now + betweenSteps;
+    if (const auto known = gone_.find(name); known != gone_.end())
+      known->second.Steps = next - steps.begin() + 1;
+  }
+  if (isRestart) return fmt::format("client {} is still connected", Quoted(name));
+  tell(name,
+       "his access has ended, but he was still connected; connections of others may have ended with his");
+  const std::vector<Unended> left = connections_()->End(*next);
+  return left.empty() ? "" : left.front().Reason;
 }
 
 }  // namespace core

@@ -10,13 +10,16 @@
 
 namespace core {
 
+// Tells the operator what a client did to others, by his name in the core.
+using Tell = std::function<void(const std::string& name, const std::string& what)>;
+
 class Endings {
  public:
   using Moment = std::chrono::steady_clock::time_point;
 
   // `connections` returns null until the core has been started.
   using FindConnections = std::function<std::shared_ptr<Connections>()>;
-  Endings(FindConnections connections, std::shared_ptr<const Roster> served,
+  Endings(FindConnections connections, std::shared_ptr<Roster> served,
           std::function<Moment()> clock = std::chrono::steady_clock::now)
       : connections_(std::move(connections)), served_(std::move(served)), clock_(std::move(clock)) {}
 
@@ -26,28 +29,33 @@ class Endings {
   // For those who are served again before the end is complete.
   void Readmit(const std::vector<Leaver>& returned);
 
-  // Looks whether somebody is still connected who was cut off a while ago: the core lists him, or counts his
-  // bytes, as it never lists who comes by a proxy on this machine. If so, ends what he may share with others,
-  // then everything from his addresses, then everything on his inbound, and if that doesn't help either,
-  // returns why a restart must. Call it every second.
-  std::string Check(CoreApi& api, const TrafficCounters& counters);
+  // Looks whether the core still counts bytes of somebody who was cut off. If so, ends what nobody else uses:
+  // what the access log has named since, and what it names nowhere. Where that doesn't help, ends what he may
+  // share with others, then everything from his addresses, then everything on one of his inbounds after the
+  // other, at most one of these in ten minutes. In the end returns why a restart must. Call it every second.
+  std::string Check(CoreApi& api, const TrafficCounters& counters, const Tell& tell);
 
  private:
-  using Place = std::tuple<std::string, std::string, std::int64_t>;  // a name, and a door's tag and port
-  struct Ended {
-    core::Leaver Leaver;
-    Moment Look;  // not before the client's last end, on whatever inbound, shows its effect
-    std::optional<std::int64_t> Counted = {};  // his bytes shortly before
-    int Tries = 0;  // after the first, which has missed him
+  struct Gone {
+    std::vector<Leaver> Doors;  // one for each that he has left
+    Moment Since;  // his last end, on whatever inbound
+    Moment Look;
+    std::optional<std::int64_t> Counted = {};  // his bytes at the last look
+    int Looks = 0;  // in a row that have found him moving bytes
+    std::ptrdiff_t Steps = 0;  // that were made for him, and may have ended others
   };
+  using People = std::map<std::string, Gone>;  // by name
+
   void note(const Leaver& leaver);
-  std::vector<Ended> takeDue(const TrafficCounters& counters);
+  People takeMoving(const TrafficCounters& counters);
+  std::string widen(CoreApi& api, const People& moving, const Tell& tell);
 
   const FindConnections connections_;
-  const std::shared_ptr<const Roster> served_;
+  const std::shared_ptr<Roster> served_;
   const std::function<Moment()> clock_;
   std::mutex mutex_;
-  std::map<Place, Ended> ended_;
+  People gone_;  // until they are served again
+  Moment mayWidenFrom_{};
 };
 
 }  // namespace core

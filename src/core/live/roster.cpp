@@ -8,6 +8,9 @@
 // TakeLeavers has told of him. His credential stays in `formerNames_` as long as the core runs: whoever comes
 // with it later is in `returned_` until TakeReturned has told of him, as he may have a connection open. A
 // place keeps the doors of the inbounds that it has replaced, through which such connections may have come.
+//
+// Whoever was cut off is in `gone_` until he is back on that inbound, since he may have opened a connection
+// that he uses much later.
 
 namespace core {
 
@@ -49,7 +52,7 @@ Roster::Doors Roster::doorsOf(const InboundConfig& inbound) {
 
 void Roster::AddUser(const std::string& protocol, const std::string& tag, const json::object& user) {
   const std::lock_guard lock(mutex_);
-  join(places_[tag], std::string(FindText(user, "email")), credentialOf(protocol, user));
+  join(tag, std::string(FindText(user, "email")), credentialOf(protocol, user));
 }
 
 void Roster::RemoveUser(const std::string& tag, const std::string& name) {
@@ -72,7 +75,7 @@ void Roster::PutInbound(const InboundConfig& inbound) {
   const auto earlier = places_.extract(inbound.Tag);
   Place& place = places_[inbound.Tag];
   place = {.Doors = doorsOf(inbound)};
-  for (const auto& [name, credential] : users) join(place, name, credential);
+  for (const auto& [name, credential] : users) join(inbound.Tag, name, credential);
   if (!earlier) return;
   const auto& [doors, had] = earlier.mapped();
   bool mustAllLeave = HasReverseClient(inbound);
@@ -86,8 +89,10 @@ void Roster::PutInbound(const InboundConfig& inbound) {
   std::ranges::copy(doors, std::back_inserter(place.Doors));
 }
 
-void Roster::join(Place& place, const std::string& name, Credential credential) {
+void Roster::join(const std::string& tag, const std::string& name, Credential credential) {
+  Place& place = places_[tag];
   place.Users[name] = credential;
+  gone_.erase({tag, name});
   if (formerNames_.contains(credential)) add(returned_, name, credential, place.Doors);
 }
 
@@ -111,13 +116,61 @@ bool Roster::Knows(const std::string& name) const {
   return serves(name) || std::ranges::find(left_, name, &Left::Name) != left_.end();
 }
 
-std::vector<Door> Roster::DoorsOf(const std::string& name) const {
-  std::vector<Door> doors;
-  const std::lock_guard lock(mutex_);
+// Each visit is barred and let in by itself, so it gets a credential of its own.
+std::vector<Leaver> Roster::visitsOf(const std::string& name, const std::string& address) const {
+  std::vector<Leaver> visits;
   for (const auto& [tag, place] : places_)
     if (place.Users.contains(name))
-      for (const auto& door : place.Doors) doors.push_back(*door);
-  return doors;
+      add(visits, name, std::hash<std::string>()(name + '\n' + address), place.Doors);
+  for (Leaver& visit : visits) visit.Addresses = {address};
+  return visits;
+}
+
+std::vector<Leaver> Roster::VisitsOf(const std::string& name, const std::string& address) const {
+  const std::lock_guard lock(mutex_);
+  return visitsOf(name, address);
+}
+
+std::vector<Leaver> Roster::ConnectionsOf(const std::string& name) const {
+  std::vector<Leaver> connections;
+  const std::lock_guard lock(mutex_);
+  for (const auto& [tag, place] : places_)
+    if (place.Users.contains(name)) add(connections, name, 0, place.Doors);
+  return connections;
+}
+
+void Roster::KeepOut(const std::string& name, const std::string& address) {
+  const std::lock_guard lock(mutex_);
+  keptOut_.emplace(name, address);
+}
+
+void Roster::LetIn(const std::string& name, const std::string& address) {
+  const std::lock_guard lock(mutex_);
+  keptOut_.erase({name, address});
+}
+
+std::vector<Leaver> Roster::UnwelcomeAt(const Arrival& arrival) const {
+  const std::lock_guard lock(mutex_);
+  const auto gone = gone_.find({arrival.InboundTag, arrival.Name});
+  if (gone != gone_.end()) return gone->second;
+  if (!keptOut_.contains({arrival.Name, arrival.Address})) return {};
+  return visitsOf(arrival.Name, arrival.Address);
+}
+
+void Roster::KeepAway(const Leaver& leaver) {
+  const std::lock_guard lock(mutex_);
+  const auto place = places_.find(leaver.Door.Tag);
+  if (place != places_.end() && place->second.Users.contains(leaver.Name)) return;
+  std::vector<Leaver>& doors = gone_[{leaver.Door.Tag, leaver.Name}];
+  const auto known =
+      std::ranges::find(doors, leaver.Door.Port, [](const Leaver& one) { return one.Door.Port; });
+  if (known == doors.end()) doors.push_back(leaver);
+  else *known = leaver;
+}
+
+void Roster::Expect(const std::string& tag, const std::string& name) {
+  const std::lock_guard lock(mutex_);
+  gone_.erase({tag, name});
 }
 
 std::string Roster::FormerName(const std::string& protocol, const json::object& client) const {

@@ -12,7 +12,9 @@
 #pragma once
 
 #include <chrono>
+#include <map>
 #include <mutex>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -37,8 +39,24 @@ class Roster {
   // Whether somebody has this name on any inbound, or has left so lately that TakeLeavers will tell of him.
   bool Knows(const std::string& name) const;
 
-  // Returns the doors of the inbounds that serve somebody with this name.
-  std::vector<Door> DoorsOf(const std::string& name) const;
+  // Returns what somebody with this name has open from one of his addresses, on all inbounds that serve him.
+  std::vector<Leaver> VisitsOf(const std::string& name, const std::string& address) const;
+
+  // Returns all that somebody with this name has open.
+  std::vector<Leaver> ConnectionsOf(const std::string& name) const;
+
+  // Make UnwelcomeAt return such visits, and no longer.
+  void KeepOut(const std::string& name, const std::string& address);
+  void LetIn(const std::string& name, const std::string& address);
+
+  // Makes UnwelcomeAt return the leaver, unless somebody with his name is served there again.
+  void KeepAway(const Leaver& leaver);
+
+  // Returns what must end when this client opens a flow, because he has no right to it.
+  std::vector<Leaver> UnwelcomeAt(const Arrival& arrival) const;
+
+  // Undoes KeepAway. Call it before somebody comes into the core, as he may arrive before AddUser.
+  void Expect(const std::string& tag, const std::string& name);
 
   // Returns who has left since the last call. Leaves out those who were still served `settled` ago: a client
   // who gets another password is away for a moment.
@@ -75,7 +93,8 @@ class Roster {
   static void add(std::vector<Leaver>& leavers, const std::string& name, Credential credential,
                   const Doors& doors);
   bool serves(const std::string& name) const;
-  void join(Place& place, const std::string& name, Credential credential);
+  std::vector<Leaver> visitsOf(const std::string& name, const std::string& address) const;
+  void join(const std::string& tag, const std::string& name, Credential credential);
   void leave(const std::string& tag, const std::string& name, Credential credential, const Doors& doors);
 
   mutable std::mutex mutex_;
@@ -83,6 +102,8 @@ class Roster {
   std::vector<Left> left_;
   std::vector<Leaver> returned_;
   std::unordered_map<Credential, std::string> formerNames_;  // of those who have left; may be served again
+  std::map<std::pair<std::string, std::string>, std::vector<Leaver>> gone_;  // by tag and name
+  std::set<std::pair<std::string, std::string>> keptOut_;  // names and addresses
 };
 
 }  // namespace core

@@ -7,8 +7,6 @@
 namespace core {
 namespace {
 
-constexpr std::string_view timeFormat = "0000/00/00 00:00:00.000000 ";
-
 // The core ignores the letter case of keys, and the last one counts.
 std::string take(json::object& section, std::string_view key) {
   std::string text;
@@ -56,6 +54,13 @@ std::string mask6(std::string_view address, int bits) {
 
 }  // namespace
 
+bool BeginsWithTime(std::string_view record) {
+  constexpr std::string_view format = "0000/00/00 00:00:00.000000 ";
+  static_assert(format.size() == TimeLength);
+  return std::ranges::equal(record.substr(0, TimeLength), format,
+                            [](char c, char like) { return like == '0' ? c >= '0' && c <= '9' : c == like; });
+}
+
 AddressMask::AddressMask(int bits4, int bits6)
     : bits4_(bits4),
       bits6_(bits6),
@@ -74,12 +79,11 @@ std::optional<AddressMask> AddressMask::Read(std::string_view setting) {
 }
 
 std::string AddressMask::Apply(std::string_view line) const {
-  const auto isAlike = [](char c, char like) { return like == '0' ? c >= '0' && c <= '9' : c == like; };
-  if (!std::ranges::equal(line.substr(0, timeFormat.size()), timeFormat, isAlike)) return std::string(line);
-  std::string masked = v4_.Replace(line.substr(timeFormat.size()),
-                                   [&](std::string_view address) { return mask4(address, bits4_); });
+  if (!BeginsWithTime(line)) return std::string(line);
+  std::string masked =
+      v4_.Replace(line.substr(TimeLength), [&](std::string_view address) { return mask4(address, bits4_); });
   masked = v6_.Replace(masked, [&](std::string_view address) { return mask6(address, bits6_); });
-  return masked.insert(0, line.substr(0, timeFormat.size()));
+  return masked.insert(0, line.substr(0, TimeLength));
 }
 
 LogSection::LogSection(std::string_view text) {
@@ -99,10 +103,10 @@ LogSection::LogSection(std::string_view text) {
   if (Access.Is == LogTarget::None) take(rest_, "dnsLog");
 }
 
-std::string LogSection::With(const std::string& access, const std::string& error) const {
+std::string LogSection::ForCore() const {
   json::object section = rest_;
-  section["access"] = access;
-  section["error"] = !error.empty() ? error : Error.Is == LogTarget::None ? "none" : Error.Path;
+  section["access"] = "";
+  section["error"] = Error.Is == LogTarget::None ? "none" : "";
   return CompactJson(section);
 }
 

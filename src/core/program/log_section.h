@@ -9,6 +9,10 @@
 
 namespace core {
 
+// The length of the time at the beginning of each record: "2026/01/02 15:04:05.279923 ".
+inline constexpr std::size_t TimeLength = 27;
+bool BeginsWithTime(std::string_view record);
+
 // Hides parts of the addresses in a log, as the setting "maskAddress" asks for.
 class AddressMask {
  public:
@@ -37,9 +41,8 @@ struct LogSection {
   // Reads the section "log" as the operator has written it.
   explicit LogSection(std::string_view text);
 
-  // Returns the section for a core that writes into these files, and masks nothing. "" keeps the error log as
-  // it is.
-  std::string With(const std::string& access, const std::string& error) const;
+  // Returns the section for a core that writes both logs to its standard output, and masks nothing.
+  std::string ForCore() const;
 
   LogTarget Access;
   LogTarget Error;

@@ -9,6 +9,7 @@
 #include "base/logging/logger.h"
 #include "base/random.h"
 #include "base/text/text.h"
+#include "core/program/log_section.h"
 
 namespace core {
 namespace {
@@ -32,11 +33,8 @@ struct CoreLine {
 };
 
 std::optional<CoreLine> split(std::string_view line) {
-  constexpr std::string_view time = "0000/00/00 00:00:00.000000 [";
-  if (line.size() <= time.size()) return std::nullopt;
-  for (std::size_t i = 0; i < time.size(); ++i)
-    if (time[i] == '0' ? line[i] < '0' || line[i] > '9' : line[i] != time[i]) return std::nullopt;
-  line.remove_prefix(time.size());
+  if (!BeginsWithTime(line) || !line.substr(TimeLength).starts_with('[')) return std::nullopt;
+  line.remove_prefix(TimeLength + 1);
   const std::size_t end = line.find(']');
   if (end == 0 || end == line.npos || end + 2 >= line.size() || line[end + 1] != ' ') return std::nullopt;
   return CoreLine{line.substr(0, end), line.substr(end + 2)};
@@ -89,7 +87,7 @@ void LogWriter::WriteAccess(std::string_view line) {
 void LogWriter::log(const std::string& line) {
   if (line.empty() || tellsOfStatusOne(line)) return;
   const auto parts = split(line);
-  remember(parts ? "" : line);
+  if (crash_.empty()) remember(parts ? "" : line);
   const Entry entry = entryFor(line, parts);
   if (reports_.empty()) return logger::Debug("XRAY on trial: {}", entry.Text);
   logger::Write(entry.Level, fmt::format("XRAY: {}", entry.Text));

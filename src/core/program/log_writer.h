@@ -1,7 +1,7 @@
 // Forwards the core's output to the panel's log, line by line, and saves it as a report when the core
 // crashes.
 //
-// Write and Flush must be called from one thread. The others are thread-safe.
+// Write, WriteRecord and Flush must be called from one thread. The others are thread-safe.
 #pragma once
 
 #include <mutex>
@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "base/result.h"
+#include "base/text/text.h"
 
 namespace core {
 
@@ -18,7 +19,11 @@ class LogWriter {
   // trial: there are no reports, and its output is logged at the level Debug.
   explicit LogWriter(std::string reports) : reports_(std::move(reports)) {}
 
+  // Takes a line in which a crash may begin.
   void Write(std::string_view line);
+
+  // Takes a line with text from strangers, which never begins a crash.
+  void WriteRecord(std::string_view line) { log(Trim(line)); }
 
   // Forwards a line of the access log, which is no reason for an exit.
   static void WriteAccess(std::string_view line);

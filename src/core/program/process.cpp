@@ -1,7 +1,9 @@
 #include "core/program/process.h"
 
 #include <csignal>
+#include <filesystem>
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "base/files/files.h"
@@ -62,7 +64,7 @@ Result<void> Process::start() {
   const std::string logFolder = environment_.GetLogFolder();
   if (const auto made = MakeFolder(logFolder); !made)
     logger::Warning("Failed to create log folder: {}", made.error().Text);
-  std::unique_ptr<LogPipes> logs = openLogs();
+  std::unique_ptr<CoreLogs> logs = openLogs();
   const Command command = TRY(commandWith(logs.get()));
   RemoveStaleSockets(*GetConfig());
   {
@@ -71,11 +73,10 @@ Result<void> Process::start() {
     intentionalStop_ = false;
     running_ = true;
   }
-  const auto hear = [this, logs = logs.get()](std::string_view line) {
-    output_.Write(logs ? logs->Masked(line) : line);
-  };
-  auto child = ChildProcess::Start(
-      command, {.Line = hear, .Ended = [this](const Finished& finished) { ended(finished); }});
+  ChildProcess::Listener listener{.Line = [this](std::string_view line) { output_.Write(line); },
+                                  .Ended = [this](const Finished& finished) { ended(finished); }};
+  if (logs) listener.Record = [logs = logs.get()](std::string_view record) { logs->Take(record); };
+  auto child = ChildProcess::Start(command, std::move(listener));
   if (!child) {
     std::lock_guard lock(mutex_);
     running_ = false;
@@ -95,7 +96,7 @@ Result<void> Process::start() {
 
 // The file is for people, and for a start without the database. The core has other names for some clients,
 // and logs elsewhere.
-Result<Command> Process::commandWith(const LogPipes* logs) const {
+Result<Command> Process::commandWith(const CoreLogs* logs) const {
   const Result<void> written = PersistConfig();
   if (!ownConfigPath_.empty()) {
     TRY(written);
@@ -108,14 +109,13 @@ Result<Command> Process::commandWith(const LogPipes* logs) const {
   if (!written) logger::Warning("{}", written.error().Text);
   Command command = CoreCommand(environment_, {"-c", "stdin:"});
   command.Input = *std::move(text);
-  if (logs) command.Descriptors = logs->Descriptors();
   return command;
 }
 
 // Returns null for a core that keeps its logs to itself.
-std::unique_ptr<LogPipes> Process::openLogs() const {
+std::unique_ptr<CoreLogs> Process::openLogs() const {
   if (!ownConfigPath_.empty()) return nullptr;
-  auto logs = LogPipes::Open(GetConfig()->LogConfig.Text);
+  auto logs = CoreLogs::Open(GetConfig()->LogConfig.Text);
   if (logs) return *std::move(logs);
   logger::Warning("The panel can't tell whose connections Xray has: {}", logs.error().Text);
   return nullptr;
@@ -124,11 +124,12 @@ std::unique_ptr<LogPipes> Process::openLogs() const {
 void Process::followLogs(int child) {
   auto connections = std::make_shared<RunConnections>(CoreSockets::Of(child));
   connections->Follow(*GetConfig());
-  LogPipes::Hooks hooks{.Accessed = [connections](std::string_view line) { connections->Hear(line); },
-                        .Console = LogWriter::WriteAccess};
+  CoreLogs::Hooks hooks{.Accessed = [connections](std::string_view line) { connections->Hear(line); },
+                        .Console = LogWriter::WriteAccess,
+                        .Output = [this](std::string_view line) { output_.WriteRecord(line); }};
   if (const auto names = GetConfig()->Names)
     hooks.Shown = [names](std::string_view line) { return inWordsOfToday(line, *names); };
-  logs_->Begin(hooks);
+  logs_->Begin(std::move(hooks));
   std::lock_guard lock(mutex_);
   connections_ = std::move(connections);
 }
@@ -211,6 +212,23 @@ std::shared_ptr<const Config> Process::GetConfig() const {
 std::shared_ptr<Connections> Process::GetConnections() const {
   std::lock_guard lock(mutex_);
   return connections_;
+}
+
+double Process::DescriptorsInUse() const {
+  const std::lock_guard lock(mutex_);
+  rlimit limit{};
+  if (!child_ || ::prlimit(child_->Id(), RLIMIT_NOFILE, nullptr, &limit) != 0 || limit.rlim_cur == 0)
+    return 0;
+  std::error_code error;
+  const std::filesystem::directory_iterator open(fmt::format("/proc/{}/fd", child_->Id()), error);
+  return static_cast<double>(std::distance(begin(open), end(open))) / static_cast<double>(limit.rlim_cur);
+}
+
+std::int64_t Process::MemoryInUse() const {
+  const std::lock_guard lock(mutex_);
+  if (!child_) return 0;
+  const auto pages = Split(ReadFile(fmt::format("/proc/{}/statm", child_->Id())).value_or(""), ' ');
+  return pages.size() < 2 ? 0 : ParseInteger(pages[1]).value_or(0) * ::sysconf(_SC_PAGESIZE);
 }
 
 void Process::SetConfig(Config config) {

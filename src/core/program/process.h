@@ -15,7 +15,7 @@
 #include "base/process/environment.h"
 #include "core/config/document.h"
 #include "core/connections/run_connections.h"
-#include "core/program/log_pipes.h"
+#include "core/program/core_logs.h"
 #include "core/program/log_writer.h"
 
 namespace core {
@@ -69,6 +69,12 @@ class Process {
   // Start, and for a temporary core.
   std::shared_ptr<Connections> GetConnections() const;
 
+  // Returns the part of its descriptors that the core uses, from 0 to 1.
+  double DescriptorsInUse() const;
+
+  // Returns how many bytes of memory the core uses.
+  std::int64_t MemoryInUse() const;
+
   // Records the configuration after a live change. Affects neither the core nor the file.
   void SetConfig(Config config);
 
@@ -77,8 +83,8 @@ class Process {
 
  private:
   Result<void> start();
-  Result<Command> commandWith(const LogPipes* logs) const;
-  std::unique_ptr<LogPipes> openLogs() const;
+  Result<Command> commandWith(const CoreLogs* logs) const;
+  std::unique_ptr<CoreLogs> openLogs() const;
   void followLogs(int child);
   void ended(const Finished& finished);
   void refreshVersion();
@@ -98,7 +104,7 @@ class Process {
   bool running_ = false;
   std::atomic<bool> intentionalStop_ = false;
   std::shared_ptr<RunConnections> connections_;
-  std::unique_ptr<LogPipes> logs_;  // ends after the core, which writes into them
+  std::unique_ptr<CoreLogs> logs_;  // ends after the core, whose records it takes
   std::unique_ptr<ChildProcess> child_;  // declared last, as its exit callback uses the members above
 };
 

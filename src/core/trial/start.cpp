@@ -41,7 +41,7 @@ Result<void> run(const Environment& environment, std::string config, CoreApi& ap
   };
   Command command = CoreCommand(environment, {"-c", "stdin:"});
   command.Input = std::move(config);
-  auto child = TRY(ChildProcess::Start(command, {hear, ended}));
+  auto child = TRY(ChildProcess::Start(command, {.Line = hear, .Ended = ended}));
   AwaitAnswer(api, [&] { return child->Running(); });
   if (child->Running()) return {};
   child.reset();  // waits for the callbacks

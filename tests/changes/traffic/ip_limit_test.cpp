@@ -118,22 +118,16 @@ TEST_P(IpLimitTest, TheOlderOfTwoAddressesIsKeptOutWithoutFail2ban) {
   EXPECT_THAT(Live(60), ElementsAre("tidy up ann 192.0.2.2"));
 }
 
-TEST_P(IpLimitTest, ShortDownloadsOfWhoeverIsKeptOutAreEndedBetweenTheRuns) {
+// Until then the core ends whatever begins there.
+TEST_P(IpLimitTest, WhereNothingComesFromAnyMoreNobodyIsKeptOut) {
   AddInbound({.Protocol = "vless"}, {WithLimit("ann")});
   Connect("ann", "192.0.2.1");
   Live();
   Connect("ann", "192.0.2.2");
-  Live();
-  const auto soon = [this](const char* address) {
-    sightings = {{"ann", address, 0ms}};
-    calls.clear();
-    Now += 300;
-    job->Chase();
-    return calls;
-  };
-  EXPECT_THAT(soon("192.0.2.1"), ElementsAre("keep out ann 192.0.2.1"));
-  EXPECT_THAT(soon("192.0.2.2"), IsEmpty());
-  EXPECT_THAT(soon("192.0.2.3"), IsEmpty()) << "who is new waits for the next run";
+  EXPECT_THAT(Live(), ElementsAre("keep out ann 192.0.2.1"));
+  Disconnect();
+  Connect("ann", "192.0.2.2");
+  EXPECT_THAT(Live(125), ElementsAre("let in ann 192.0.2.1"));
 }
 
 TEST_P(IpLimitTest, OnlyWhatThePanelCannotEndIsBannedAndNeverWhereOthersAre) {

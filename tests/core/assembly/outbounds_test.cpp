@@ -39,6 +39,13 @@ TEST(OutboundsTest, SubscriptionsNeverTakeATagTwice) {
   }
 }
 
+TEST(OutboundsTest, EachHasATagForTheAccessLog) {
+  json::value outbounds = Json(R"([{}, {"tag": ""}, {"Tag": "own"}, {"tag": "direct"}, 5])");
+  core::TagAllOutbounds(outbounds);
+  EXPECT_EQ(Written(outbounds), Written(R"([{"tag": "tolvi-untagged-1"}, {"tag": "tolvi-untagged-2"},
+                                            {"tag": "own"}, {"tag": "direct"}, 5])"));
+}
+
 TEST(OutboundsTest, NoClientReachesTheApiThroughAnOutboundWithoutRules) {
   core::Draft draft;
   draft.Inbounds = {{.Port = 443, .Tag = "in-443"}, {.Port = 62789, .Tag = "api"}};
@@ -52,6 +59,10 @@ TEST(OutboundsTest, NoClientReachesTheApiThroughAnOutboundWithoutRules) {
             Written(R"([{"protocol": "Freedom", "settings": {"finalRules": [{"action": "block",
                 "ip": ["0.0.0.0/8", "127.0.0.0/8", "::/127"], "port": "11111,62789"}]}},
                 {"protocol": "vless"}, 5])"));
+  EXPECT_EQ(
+      harden(R"([{"protocol": "freedom", "settings": {"finalRules": [{"action": "block", "port": "22"}]}}])"),
+      Written(R"([{"protocol": "freedom", "settings": {"finalRules": [{"action": "block", "port": "22"},
+                {"action": "block", "ip": ["0.0.0.0/8", "127.0.0.0/8", "::/127"], "port": "11111,62789"}]}}])"));
   constexpr const char* own =
       R"([{"protocol": "freedom", "settings": {"finalRules": [{"action": "allow"}]}}])";
   EXPECT_EQ(harden(own), Written(own));

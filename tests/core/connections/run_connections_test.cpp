@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 #include <sys/fsuid.h>
 
+#include "base/threads/context.h"
 #include "core/connections/echo_process.h"
 #include "core/connections/socket_diagnosis.h"
 #include "model/ports.h"
@@ -236,15 +237,60 @@ TEST_F(RunConnectionsTest, AConnectionIsHeardWhileItIsInUse) {
   EXPECT_THAT(heard({"ann", "bob"}), testing::ElementsAre("ann 127.0.0.2"));
 }
 
-TEST_F(RunConnectionsTest, WhoHopsPortsIsDroppedOnAll) {
-  const EchoClient ann("127.0.0.1", core_.Port(), SOCK_DGRAM);
-  const EchoClient v6("::1", core_.Port(), SOCK_DGRAM);
-  core::Door hopping = udp_;
-  hopping.HopsPorts = true;
-  Log("ann", "127.0.0.1:1");
-  connections_.End(std::vector<core::Leaver>{{"ann", hopping}});
-  EXPECT_FALSE(ann.IsServed(soon));
-  EXPECT_TRUE(v6.IsServed());
+// Each port that the log names for a client who hops is barred, and nobody else's.
+TEST_F(RunConnectionsTest, WhoHasNoRightToBeThereIsEndedAsSoonAsHeComes) {
+  connections_.Watch([this](const core::Arrival& arrival) -> std::vector<core::Leaver> {
+    if (arrival.Name != "ann" || arrival.Address != "127.0.0.2") return {};
+    return {{"ann", tcp_}, {"ann", udp_}};
+  });
+  for (const int type : {SOCK_STREAM, SOCK_DGRAM})
+    for (int hop = 0; hop < 2; ++hop) {
+      const EchoClient ann("127.0.0.1", core_.Port(), type, "127.0.0.2");
+      const EchoClient bob("127.0.0.1", core_.Port(), type, "127.0.0.2");
+      EXPECT_TRUE(ann.IsServed());
+      Log("bob", bob);
+      Log("ann", ann);
+      const Context patience = Context().WithTimeout(std::chrono::seconds(10));
+      while (ann.IsServed(soon)) ASSERT_TRUE(patience.Sleep(std::chrono::milliseconds(1)));
+      EXPECT_TRUE(bob.IsServed());
+    }
+}
+
+TEST_F(RunConnectionsTest, WhereAProxyHidesHisPortHeTakesNobodyAlongWheneverHeComes) {
+  std::atomic<int> judged = 0;
+  core::RunConnections connections(core::CoreSockets::Of(core_.Id()));
+  connections.Watch([&](const core::Arrival& arrival) -> std::vector<core::Leaver> {
+    ++judged;
+    return {{arrival.Name, tcp_}};
+  });
+  const EchoClient bob("127.0.0.1", core_.Port(), SOCK_STREAM, "127.0.0.2");
+  const Context patience = Context().WithTimeout(std::chrono::seconds(10));
+  for (int visit = 1; visit <= 3; ++visit) {
+    connections.Hear(
+        "2026/01/02 15:04:05.279923 from 198.51.100.7:0 accepted tcp:a:1 [in -> out] email: ann");
+    while (judged < visit) ASSERT_TRUE(patience.Sleep(std::chrono::milliseconds(1)));
+    EXPECT_TRUE(bob.IsServed());
+  }
+}
+
+TEST_F(RunConnectionsTest, WhatIsInUseWithoutANameEndsAtTheSecondLook) {
+  core::Door door = tcp_;
+  door.NamesAll = true;
+  const EchoClient nameless("127.0.0.1", core_.Port(), SOCK_STREAM, "127.0.0.2");
+  const EchoClient bob("127.0.0.1", core_.Port(), SOCK_STREAM, "127.0.0.2");
+  const EchoClient proxy("127.0.0.1", core_.Port(), SOCK_STREAM);
+  Log("bob", bob);
+  const auto look = [&](const core::Door& at) {
+    EXPECT_TRUE(bob.IsServed());
+    EXPECT_TRUE(proxy.IsServed());
+    const bool isServed = nameless.IsServed();
+    connections_.EndNameless(std::vector{at});
+    now_ += 6'000;
+    return isServed;
+  };
+  EXPECT_TRUE(look(tcp_) && look(tcp_) && look(tcp_)) << "honest connections may have no name there";
+  EXPECT_TRUE(look(door) && look(door));
+  EXPECT_FALSE(look(door));
 }
 
 TEST_F(RunConnectionsTest, WhereTheSocketsAreOutOfReachTheKernelEndsConnectionsOverTcp) {

@@ -2,6 +2,8 @@
 
 #include "base/text/text.h"
 #include "core/core_fixture.h"
+#include "core/live/floods.h"
+#include "model/ports.h"
 
 namespace {
 
@@ -19,6 +21,11 @@ class Recorded final : public core::Connections {
     if (Refusal.empty()) return {};
     return {{leavers.front(), Refusal}};
   }
+  void Watch(Judge) override {}
+  void EndNameless(std::span<const core::Door> doors) override {
+    for (const core::Door& door : doors) Ended.push_back("the nameless at " + door.Tag);
+  }
+  core::Opener TakeGreediest() override { return std::exchange(Greediest, {}); }
   void Readmit(std::span<const core::Leaver>) override {}
   std::vector<core::Sighting> TakeSightings(const std::vector<std::string>&) override { return {}; }
   Result<void> Retire(const net::Endpoint&) override { return {}; }
@@ -26,26 +33,29 @@ class Recorded final : public core::Connections {
 
   std::vector<std::string> Ended;
   std::string Refusal;
+  core::Opener Greediest;
 };
 
 class EndingsTest : public test::CoreTest {
  protected:
-  // Returns why a restart must follow.
-  std::string CheckAfter(std::chrono::seconds time) {
-    connections_->Ended.clear();
-    now_ += time;
+  static core::Leaver LeaverAt(const char* name, const char* protocol, unsigned transports = Tcp) {
+    return {name, {.Tag = protocol, .Protocol = protocol, .Transports = transports}};
+  }
+
+  // Returns what ended meanwhile, each once. The client goes on if `isMoving`, and an idle one stays
+  // connected.
+  std::vector<std::string> Live(std::chrono::seconds time, bool isMoving = true) {
     const auto api = core::CoreApi::Connect(xray.CurrentProcess()->GetAPIPort()).value();
-    return endings_.Check(*api, counters_);
-  }
-
-  static core::Leaver LeaverAt(const char* name, const char* protocol) {
-    return {name, {.Tag = protocol, .Protocol = protocol}};
-  }
-
-  void List(const std::vector<const char*>& names) {
-    json::object online;
-    for (const char* name : names) online[name] = {{"192.0.2.1", 7}};
-    standin.Set("online", online);
+    connections_->Ended.clear();
+    for (const auto end = now_ + time; now_ < end;) {
+      now_ += 5s;
+      bytes_ += isMoving;
+      counters_.Take({{"user>>>ann>>>traffic>>>uplink", bytes_}, {"user>>>idle>>>traffic>>>uplink", 7}});
+      reason_ = endings_.Check(*api, counters_, [this](auto& name, auto&) { told_.push_back(name); });
+    }
+    std::ranges::sort(connections_->Ended);
+    connections_->Ended.erase(std::ranges::unique(connections_->Ended).begin(), connections_->Ended.end());
+    return connections_->Ended;
   }
 
   const std::shared_ptr<Recorded> connections_ = std::make_shared<Recorded>();
@@ -54,6 +64,9 @@ class EndingsTest : public test::CoreTest {
       std::make_shared<core::Roster>(core::Config{.InboundConfigs = {test::Vless("in-1", {"moved"})}});
   core::Endings::Moment now_{};
   core::Endings endings_{[this] { return connections_; }, served_, [this] { return now_; }};
+  std::int64_t bytes_ = 0;
+  std::string reason_;  // why a restart must follow
+  std::vector<std::string> told_;
 };
 
 TEST_F(EndingsTest, TellWhatOnlyARestartCanEnd) {
@@ -65,59 +78,62 @@ TEST_F(EndingsTest, TellWhatOnlyARestartCanEnd) {
   EXPECT_EQ(endings_.End({ann}), R"(client "ann" may still be connected: operation not permitted)");
 }
 
-TEST_F(EndingsTest, WhoeverTheCoreStillServesIsLookedForEverFurther) {
+TEST_F(EndingsTest, WhoeverGoesOnTakesOthersAlongAsLateAndAsSeldomAsPossible) {
   Start();
-  EXPECT_EQ(endings_.End({LeaverAt("ann", "vless"), LeaverAt("gone", "vless"), LeaverAt("moved", "vless"),
-                          LeaverAt("bob", "wireguard"), LeaverAt("eve", "shadowsocks")}),
-            "");
-  List({"ann", "moved", "bob", "eve"});
-  EXPECT_EQ(CheckAfter(39s), "");
-  EXPECT_THAT(connections_->Ended, IsEmpty());
-  for (const char* next : {"missed ann at vless from ", " at vless from 192.0.2.1", " at vless from "}) {
-    EXPECT_EQ(CheckAfter(next[0] == 'm' ? 1s : 40s), "");
-    EXPECT_THAT(connections_->Ended, ElementsAre(next));
+  standin.Set("online", json::object{{"ann", {{"192.0.2.1", 7}}}, {"idle", {{"192.0.2.1", 7}}}});
+  endings_.End({LeaverAt("ann", "vless"), LeaverAt("ann", "hysteria", Udp), LeaverAt("idle", "vless")});
+  EXPECT_THAT(Live(10s), IsEmpty());
+  const std::vector<std::string> his{"ann at hysteria from ", "the nameless at hysteria",
+                                     "the nameless at vless"};
+  EXPECT_EQ(Live(20s), his);
+  EXPECT_THAT(told_, IsEmpty());
+  const std::vector<std::vector<std::string>> steps{
+      {"missed ann at hysteria from ", "missed ann at vless from "},
+      {" at vless from 192.0.2.1"},
+      {" at hysteria from 192.0.2.1"},
+      {" at vless from "}};
+  std::size_t count = 0;
+  for (const auto& step : steps) {
+    std::vector<std::string> expected = his;
+    std::ranges::copy(step, std::back_inserter(expected));
+    std::ranges::sort(expected);
+    EXPECT_EQ(Live(10min), expected);
+    EXPECT_EQ(told_.size(), ++count);
+    EXPECT_EQ(reason_, "");
   }
-  EXPECT_EQ(CheckAfter(40s), R"(client "ann" is still connected)");
-  EXPECT_EQ(CheckAfter(140s), "");
-  EXPECT_THAT(connections_->Ended, ElementsAre("eve at shadowsocks from "));
-  EXPECT_EQ(CheckAfter(1h), "");
-  EXPECT_THAT(connections_->Ended, ElementsAre("eve at shadowsocks from "));
+  for (int i = 0; i < 10 && reason_.empty(); ++i) Live(5s);
+  EXPECT_EQ(reason_, R"(client "ann" is still connected)");
 }
 
-// Behind one address, others would be cut off with him.
-TEST_F(EndingsTest, ALaterEndIsNoMissedOne) {
+TEST_F(EndingsTest, WhoMovesNothingAndWhoIsServedAgainDisturbNobody) {
   Start();
-  List({"ann"});
-  const auto isLeftAlone = [&](std::chrono::seconds time) {
-    EXPECT_EQ(CheckAfter(time), "");
-    return connections_->Ended.empty();
-  };
-  const json::object ann{{"email", "ann"}, {"id", "A"}};
-  endings_.End({LeaverAt("ann", "hysteria")});
-  served_->AddUser("vless", "in-1", ann);
-  EXPECT_TRUE(isLeftAlone(39s));
-  served_->RemoveUser("in-1", "ann");
-  EXPECT_TRUE(isLeftAlone(1s)) << "nobody has cut her off yet";
-  endings_.End(served_->TakeLeavers());
-  EXPECT_TRUE(isLeftAlone(39s));
-  EXPECT_FALSE(isLeftAlone(1s)) << "but now she should be gone";
+  standin.Set("online", json::object{{"ann", {{"192.0.2.1", 7}}}});
+  endings_.End({LeaverAt("ann", "vless"), LeaverAt("ann", "wireguard")});
+  EXPECT_THAT(Live(1h, false), IsEmpty());
+  EXPECT_THAT(Live(15s), testing::Contains("the nameless at vless")) << "however late";
+  served_->AddUser("vless", "in-1", {{"email", "ann"}, {"id", "A"}});
+  EXPECT_THAT(Live(1h), IsEmpty());
 }
 
-TEST_F(EndingsTest, WhoComesByAProxyOnThisMachineIsToldByHisBytes) {
-  Start();
-  const auto count = [&](std::int64_t bytes) {
-    counters_.Take({{"user>>>ann>>>traffic>>>uplink", bytes}, {"user>>>bob>>>traffic>>>uplink", 7}});
+TEST_F(EndingsTest, OnlyWhoUsesUpTheCoreIsCutOffAndMayReturn) {
+  core::Floods floods([this] { return connections_; }, served_, [this] { return now_; });
+  core::CoreLoad load;
+  const auto look = [&] {
+    now_ += 5s;
+    connections_->Ended.clear();
+    connections_->Greediest = {"moved", 24'000};
+    floods.Check([&] { return load; }, [this](auto& name, auto&) { told_.push_back(name); });
+    return connections_->Ended;
   };
-  count(1);
-  endings_.End({LeaverAt("ann", "vless"), LeaverAt("bob", "vless")});
-  count(2);
-  CheckAfter(30s);
-  count(3);
-  CheckAfter(10s);
-  EXPECT_THAT(connections_->Ended, ElementsAre("missed ann at vless from "));
-  CheckAfter(30s);
-  CheckAfter(10s);
-  EXPECT_THAT(connections_->Ended, IsEmpty());
+  EXPECT_THAT(look(), IsEmpty());
+  load.Descriptors = 0.95;
+  EXPECT_THAT(look(), ElementsAre("moved at in-1 from "));
+  EXPECT_THAT(look(), ElementsAre("moved at in-1 from "));
+  EXPECT_THAT(served_->UnwelcomeAt({"moved", "in-1", "192.0.2.1"}), IsEmpty());
+  load = {.Memory = 0.95};
+  EXPECT_THAT(look(), ElementsAre("moved at in-1 from "));
+  EXPECT_THAT(look(), IsEmpty()) << "memory comes back late";
+  EXPECT_THAT(told_, testing::Each("moved"));
 }
 
 }  // namespace

@@ -62,6 +62,33 @@ TEST_F(RosterTest, WhoComesBackWithHisCredentialIsReadmittedAndMayHaveHisName) {
   EXPECT_EQ(formerName("B"), "");
 }
 
+TEST_F(RosterTest, WhoHasLeftOrIsKeptOutIsUnwelcomeUntilHeIsBack) {
+  const auto unwelcome = [&](const char* name, const char* address = "192.0.2.1") {
+    return written(roster.UnwelcomeAt({name, "in-1", address}));
+  };
+  const auto leave = [&](const char* name) {
+    roster.RemoveUser("in-1", name);
+    for (const core::Leaver& leaver : roster.TakeLeavers()) roster.KeepAway(leaver);
+  };
+  EXPECT_THAT(unwelcome("ann"), IsEmpty());
+  EXPECT_THAT(unwelcome("never there"), IsEmpty());
+  leave("ann");
+  leave("bob");
+  EXPECT_THAT(unwelcome("ann"), ElementsAre("ann@1"));
+  roster.Expect("in-1", "ann");
+  roster.AddUser("vless", "in-1", user("bob", "new"));
+  EXPECT_THAT(unwelcome("ann"), IsEmpty());
+  EXPECT_THAT(unwelcome("bob"), IsEmpty());
+  roster.KeepAway({"bob", {.Tag = "in-1", .Port = 1}});
+  EXPECT_THAT(unwelcome("bob"), IsEmpty()) << "he was cut off with his old password";
+
+  roster.KeepOut("bob", "192.0.2.1");
+  EXPECT_THAT(unwelcome("bob"), ElementsAre("bob@1"));
+  EXPECT_THAT(unwelcome("bob", "192.0.2.2"), IsEmpty());
+  roster.LetIn("bob", "192.0.2.1");
+  EXPECT_THAT(unwelcome("bob"), IsEmpty());
+}
+
 TEST_F(RosterTest, AnInboundThatMovesKeepsItsClients) {
   roster.PutInbound(inbound("in-1", 3, {user("ann", "A"), user("eve", "E")}));
   EXPECT_THAT(written(roster.TakeLeavers()), ElementsAre("bob@1"));

@@ -9,29 +9,29 @@ std::string tell(const core::LogTarget& target) {
   return target.Is == core::LogTarget::Console ? "console" : "none";
 }
 
-TEST(LogSection, GivesTheCoreAnotherAccessLogAndKeepsTheRest) {
+TEST(LogSection, LeadsBothLogsToThePanelAndKeepsTheRest) {
   const struct {
     const char* Text;
     const char *Access, *Error, *ForTheCore;
   } cases[] = {
-      {"", "none", "console", R"({"access":"A","error":""})"},
-      {"null", "none", "console", R"({"access":"A","error":""})"},
-      {"{}", "console", "console", R"({"access":"A","error":""})"},
+      {"", "none", "console", R"({"access":"","error":""})"},
+      {"null", "none", "console", R"({"access":"","error":""})"},
+      {"{}", "console", "console", R"({"access":"","error":""})"},
       {R"({"access":"none","dnsLog":true,"loglevel":"info"})", "none", "console",
-       R"({"loglevel":"info","access":"A","error":""})"},
+       R"({"loglevel":"info","access":"","error":""})"},
       {R"({"access":"/a.log","error":"/e.log","dnsLog":true})", "/a.log", "/e.log",
-       R"({"dnsLog":true,"access":"A","error":"/e.log"})"},
-      {R"({"access":"/a.log","error":"none"})", "/a.log", "none", R"({"access":"A","error":"none"})"},
-      {R"({"access":"/a.log","loglevel":"None"})", "none", "none", R"({"access":"A","error":"none"})"},
+       R"({"dnsLog":true,"access":"","error":""})"},
+      {R"({"access":"/a.log","error":"none"})", "/a.log", "none", R"({"access":"","error":"none"})"},
+      {R"({"access":"/a.log","loglevel":"None"})", "none", "none", R"({"access":"","error":"none"})"},
       {R"({"access":"/dev/stdout","maskAddress":"half"})", "console", "console",
-       R"({"access":"A","error":""})"},
-      {R"({"access":"none","Access":"/a.log"})", "/a.log", "console", R"({"access":"A","error":""})"},
+       R"({"access":"","error":""})"},
+      {R"({"access":"none","Access":"/a.log"})", "/a.log", "console", R"({"access":"","error":""})"},
   };
   for (const auto& [text, access, error, forTheCore] : cases) {
     const core::LogSection section(text);
     EXPECT_EQ(tell(section.Access), access) << text;
     EXPECT_EQ(tell(section.Error), error) << text;
-    EXPECT_EQ(section.With("A", ""), forTheCore) << text;
+    EXPECT_EQ(section.ForCore(), forTheCore) << text;
   }
 }
 

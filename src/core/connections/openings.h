@@ -1,0 +1,33 @@
+// Who has opened how many flows lately. Thread-safe.
+#pragma once
+
+#include <deque>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+
+#include "base/time/time.h"
+
+namespace core {
+
+struct Opener {
+  std::string Name;
+  std::size_t Flows = 0;
+};
+
+class Openings {
+ public:
+  void Add(std::string_view name, UnixMs now);
+
+  // Returns who has opened by far the most flows within five minutes, after which the core closes silent
+  // ones, and counts him anew. The name is empty if nobody stands out.
+  Opener TakeGreediest(UnixMs now);
+
+ private:
+  using Counts = std::unordered_map<std::string, std::size_t>;
+
+  std::mutex mutex_;
+  std::deque<std::pair<UnixMs, Counts>> minutes_;  // with the moment at which each began
+};
+
+}  // namespace core
