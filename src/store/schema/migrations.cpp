@@ -68,19 +68,27 @@ Result<void> trimGroups(db::Handle& transaction) {
   return {};
 }
 
-// Earlier versions leave no reason when the charge switches somebody off, and go by none when he is on again.
-// Whoever was switched off by hand was so before his time was up.
+// Earlier versions leave no reason when the charge switches somebody off, and go by none that a later version
+// left: whoever has one and is on, or could be, was prolonged meanwhile. Whoever was switched off by hand was so
+// before his time was up.
 Result<void> nameEnds(db::Handle& transaction) {
   constexpr const char* spent = "total > 0 AND up >= total - down";
+  constexpr const char* spentAnywhere =
+      "total > 0 AND (up >= total - down OR EXISTS (SELECT 1 FROM client_global_traffics AS told WHERE "
+      "told.email = client_traffics.email AND told.up >= client_traffics.total - told.down))";
   constexpr const char* wasOffBefore =
       "email IN (SELECT email FROM clients WHERE updated_at > 0 AND updated_at < expiry_time)";
-  for (const auto& [table, isExempt] : {std::pair("client_traffics", wasOffBefore), {"inbounds", "FALSE"}}) {
+  constexpr const char* expired = "expiry_time > 0 AND expiry_time <= ?";
+  for (const auto& [table, isSpent, isExempt] :
+       {std::tuple("client_traffics", spentAnywhere, wasOffBefore), {"inbounds", spent, "FALSE"}}) {
     TRY(transaction.Execute(
-        fmt::format("UPDATE {} SET ended_by = '' WHERE enable AND ended_by <> ''", table)));
+        fmt::format("UPDATE {} SET ended_by = '' WHERE ended_by <> '' AND (enable OR NOT (({}) OR ({})))",
+                    table, isSpent, expired),
+        SystemClock()));
     TRY(transaction.Execute(
         fmt::format("UPDATE {} SET ended_by = CASE WHEN {} THEN '{}' ELSE '{}' END WHERE NOT enable AND "
-                    "ended_by = '' AND (({}) OR (expiry_time > 0 AND expiry_time <= ? AND NOT {}))",
-                    table, spent, EndedByQuota, EndedByExpiry, spent, isExempt),
+                    "ended_by = '' AND (({}) OR ({} AND NOT {}))",
+                    table, isSpent, EndedByQuota, EndedByExpiry, isSpent, expired, isExempt),
         SystemClock()));
   }
   // They also forgot to switch some of them on in one place, when their limits allowed it again.
