@@ -66,6 +66,15 @@ onPage('a new REALITY inbound admits all apps, and an older one tells that it do
   assert.equal(await lowest(1), '1.8.0')
 })
 
+const addWithAnna = async (panel) => addClients(panel, [await addInbound(panel, 'bare')], ['anna'])
+
+onPage("REALITY's public key follows from the private one, as links tell it", addWithAnna, async (on) => {
+  const [link] = await on.panel.get('clients/links/anna')
+  await on.choose('bare', 'Edit')
+  await on.unfold('REALITY for clients')
+  assert.equal(await on.field('Public key').inputValue(), new URL(link).searchParams.get('pbk'))
+})
+
 const handMade = {
   vless: {
     settings: { clients: [], decryption: 'none', odd: { nothing: null, half: 0.5 } },
