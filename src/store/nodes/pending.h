@@ -46,6 +46,9 @@ Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vecto
 // Like QueueNodeResets, for all clients.
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write);
 
+// Queues the reset of each client for this node only.
+Result<void> QueueResetsOnNode(Write& write, std::int64_t nodeId, const std::vector<std::string>& emails);
+
 // Returns the node's queued resets, in the order in which they were first queued.
 Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle, std::int64_t nodeId);
 
