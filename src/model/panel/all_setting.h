@@ -45,7 +45,7 @@ struct AllSetting {
   std::int64_t TgCpu = 80;
   std::int64_t TgMemory = 80;
   std::string TgLang = "en-US";
-  std::string TgEnabledEvents = "login.attempt,cpu.high,xray.crash,node.down";
+  std::string TgEnabledEvents = "login.attempt,cpu.high,xray.crash,node.down,client.disturbs";
 
   // E-mail
   bool SmtpEnable = false;
@@ -57,7 +57,7 @@ struct AllSetting {
   std::string SmtpFromName;
   std::string SmtpTo;
   std::string SmtpEncryptionType = "starttls";
-  std::string SmtpEnabledEvents = "login.attempt,cpu.high,xray.crash,node.down";
+  std::string SmtpEnabledEvents = "login.attempt,cpu.high,xray.crash,node.down,client.disturbs";
   std::int64_t SmtpCpu = 80;
   std::int64_t SmtpMemory = 80;
 
@@ -71,7 +71,7 @@ struct AllSetting {
   std::int64_t DiscordCpu = 80;
   std::int64_t DiscordMemory = 80;
   std::string DiscordLang = "en-US";
-  std::string DiscordEnabledEvents = "login.attempt,cpu.high,xray.crash,node.down";
+  std::string DiscordEnabledEvents = "login.attempt,cpu.high,xray.crash,node.down,client.disturbs";
 
   // Thresholds, time zone, two-factor login
   std::int64_t OutboundDownThreshold = 3;

@@ -167,6 +167,15 @@ Result<void> noteTuicCertificates(db::Handle& transaction) {
   return {};
 }
 
+// Whoever was told of what is usual is told of what has become usual.
+Result<void> extendAlerts(db::Handle& transaction) {
+  constexpr const char* before = "login.attempt,cpu.high,xray.crash,node.down";
+  TRY(transaction.Execute(
+      "UPDATE settings SET value = value || ',client.disturbs' WHERE key LIKE '%EnabledEvents' AND value = ?",
+      std::string(before)));
+  return {};
+}
+
 using enum Migration::Runs;
 
 constexpr Migration migrations[] = {
@@ -178,6 +187,7 @@ constexpr Migration migrations[] = {
     {"FieldsOfNodes", takeFieldsOfNodes},
     {"PinsOfHosts", pinCertificates},
     {"CertificatesOfTuic", noteTuicCertificates, AfterEachOlderVersion},
+    {"AlertsOfDisturbances", extendAlerts},
 };
 
 Result<void> record(db::Handle& handle, const Migration& migration) {
