@@ -286,7 +286,7 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
   log(nodeId, std::move(warnings));
   for (const EntriesPlan& entries : plan.Entries) hooks_.InvalidateSubClients(entries.Inbound->Id);
   if (plan.IsVisible) hooks_.InvalidateSubData();
-  if (switchesHere) hooks_.CoreMayLack("clients who were switched at a node", changes::Haste::Soon);
+  if (switchesHere) hooks_.CoreMayLack("clients who were switched at a node", changes::Haste::AtOnce);
   if (removesRules) hooks_.CoreMayLack("rules without the inbounds of a node", changes::Haste::Soon);
   noteDifferences(nodeId, std::move(plan.Differences));
   notePushes(node, plan);

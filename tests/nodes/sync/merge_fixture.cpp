@@ -73,7 +73,8 @@ void MergeTest::SetUp() {
                                         .Tombstones = *Tombstones,
                                         .Online = Online,
                                         .Rename = rename},
-                 changes::Hooks(), TestClock());
+                 changes::Hooks{.CoreMayLack = [this](auto&, changes::Haste haste) { CoreMayLack = haste; }},
+                 TestClock());
   Far = AddNode("far");
 }
 

@@ -74,6 +74,8 @@ class MergeTest : public StoreTest {
   std::shared_ptr<runtime::Remote> Far;
   nodes::PushState Pushed;  // what the merges are told of the reconcile before them
   std::string Renamed;  // the client whom the merge has last renamed here
+  std::optional<changes::Haste>
+      CoreMayLack;  // how soon the core is to follow the last merge that concerns it
   bool Agrees = true;  // whether the four places of each client must agree after a merge
 
  private:

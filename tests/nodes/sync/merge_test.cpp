@@ -114,6 +114,15 @@ TEST_P(MergeTest, ShowsWhoIsOnlineUnderThisPanelsNames) {
   EXPECT_EQ(Online.GetOnlineClientsByGuid("own").count(NodeKey(Far->Node().Id)), 1);
 }
 
+TEST_P(MergeTest, WhoeverIsSwitchedOffOnANodeIsCutOffHereAtOnce) {
+  EXPECT_EQ(Merge({Reported("web", 443, {{"ann"}})}), "");
+  AddLocal("here", "ann");
+  EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, false}})}), "");
+  EXPECT_EQ(Column("SELECT tag FROM inbounds WHERE settings LIKE '%\"enable\": false%' ORDER BY tag"),
+            "here web");
+  EXPECT_EQ(CoreMayLack, changes::Haste::AtOnce);
+}
+
 TEST_P(MergeTest, ClientsOfAnInboundThatTheNodeHasDeletedAreMarkedToo) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann"}, {"bob"}}), Reported("next", 444, {{"bob"}})}), "");
   EXPECT_EQ(Merge({Reported("next", 444, {{"bob"}})}), "");
