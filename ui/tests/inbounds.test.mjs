@@ -172,6 +172,11 @@ onPage('an inbound that was written for the core is served with its users', noth
     [['ann', true]],
   )
 
+  await on.press('Add inbound')
+  await on.press('JSON')
+  await on.field('JSON').fill(JSON.stringify(published))
+  await assert.rejects(on.finish(), { message: 'Port 8443 is already used by “in-8443-tcp”' })
+  await on.press('Discard changes')
   await on.choose('in-8443-tcp', 'Edit')
   await on.press('JSON')
   await on.field('JSON').fill(JSON.stringify(published))
