@@ -57,7 +57,8 @@ class CalendarYearTest : public test::NodePanelsTest {
 struct Rule {
   const char* Name;
   json::object Values;
-  bool (*IsDueOn)(const CivilTime& date);  // in Tehran
+  bool (*IsDueOn)(const CivilTime& date) = nullptr;  // in Tehran
+  int Days = 0;  // from one end to the next, whatever the date
 };
 
 bool isFirst(const CivilTime& date) { return date.Day == 1; }
@@ -72,6 +73,7 @@ const Rule rules[] = {{"1st", {{"resetDay", 1}}, isFirst},
                       {"15th", {{"resetDay", 15}}, isMiddle},
                       {"31st", {{"resetDay", 31}}, isLast},
                       {"weekly", {{"resetWeekday", 1}}, isMonday},
+                      {"10-days", {{"reset", 10}}, nullptr, 10},
                       {"daily", {{"resetDay", 1}, {"trafficReset", "daily"}}, isFirst}};
 
 struct Customer {
@@ -87,8 +89,8 @@ TEST_P(CalendarYearTest, NobodyGetsADayOrAQuotaMoreOrLessThanTheMastersCalendarS
     return tehran.Moment({.Year = date.Year, .Month = date.Month, .Day = date.Day + days});
   };
   const auto nextEnd = [&](const Rule& rule, const CivilTime& date) {
-    int days = 1;
-    while (!rule.IsDueOn(tehran.At(daysAfter(date, days)))) ++days;
+    int days = rule.IsDueOn ? 1 : rule.Days;
+    while (rule.IsDueOn && !rule.IsDueOn(tehran.At(daysAfter(date, days)))) ++days;
     return daysAfter(date, days);
   };
 
@@ -126,10 +128,11 @@ TEST_P(CalendarYearTest, NobodyGetsADayOrAQuotaMoreOrLessThanTheMastersCalendarS
     const CivilTime today = tehran.At(daysAfter(tehran.At(now_), 1));
     now_ = daysAfter(today, 0) + 3 * second;
     for (auto& [email, customer] : customers) {
-      if (customer.Rule->Values.contains("trafficReset")) customer.Used = 0;
-      if (!customer.Rule->IsDueOn(today)) continue;
+      const Rule& rule = *customer.Rule;
+      if (rule.Values.contains("trafficReset")) customer.Used = 0;
+      if (rule.IsDueOn ? !rule.IsDueOn(today) : customer.End > now_) continue;
       ++customer.Renewals;
-      customer.End = nextEnd(*customer.Rule, today);
+      customer.End = rule.IsDueOn ? nextEnd(rule, today) : customer.End + rule.Days * day;
       customer.Used = 0;
     }
     if (!isFirst(today) && !isMiddle(today) && !isLast(today)) continue;

@@ -61,8 +61,9 @@ Result<void> completeEncryption(const Environment& environment, const Inbound* o
   if (!keys.Secret.empty()) {
     auto encryption = encryptionFor(environment, keys.Secret);
     if (!encryption)
-      return FailAt({"encryption"},
-                    Wrap(std::move(encryption).error(), "what clients need is unknown").value());
+      return FailAt({"encryption"}, Wrap(std::move(encryption).error(),
+                                         "no \"encryption\" is given, and the core can't compute it")
+                                        .value());
     told = *std::move(encryption);
   }
   draft.Settings.Edit()["encryption"] = told;

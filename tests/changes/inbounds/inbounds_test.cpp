@@ -532,6 +532,12 @@ TEST_P(InboundsTest, TellClientsTheKeyThatFitsTheirs) {
   EXPECT_EQ(next(settings(other.PrivateKey, "typed")),
             "mlkem768x25519plus.native.0rtt." + urlSafe(other.PublicKey));
   EXPECT_EQ(next(R"({"decryption":"none"})"), "");
+
+  Inbound large = vless(444);  // only the core can compute what belongs to such a key, and there is none
+  large.Settings.Text = R"({"decryption":"mlkem768x25519plus.native.600s.)" + std::string(86, 'A') + R"("})";
+  const auto refused = Inbounds().AddInbound(large, changes::Sender::Panel);
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error().Fault->Field, "encryption");
 }
 
 TEST_P(InboundsTest, TakeFallbacksAndRoutingRulesAlong) {
