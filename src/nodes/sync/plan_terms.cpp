@@ -49,8 +49,9 @@ class TermsPlanner {
   void compare(const json::object& entry, const ReportedClient& reported, ClientTraffic& ours);
   bool isRenewal(const json::object& entry, const ReportedClient& reported);
   bool isOwnDoing(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
-  bool wasChangedThere(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours);
-  void take(const json::object& entry, ClientTraffic& ours);
+  bool isEndedThere(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
+  void takeChanges(const json::object& entry, const ClientTraffic& reported, ClientTraffic& ours);
+  void take(const Terms& terms, const json::object& entry, ClientTraffic& ours);
   void readSettings();
 
   const MergeContext& context_;
@@ -66,7 +67,7 @@ void TermsPlanner::compare(const json::object& entry, const ReportedClient& repo
   plan_.LacksRenewals |= there.ResetCount > ours.ResetCount && ours.ExpiryTime > 0 &&
                          ours.ExpiryTime <= context_.Latest && !plan_.Here.IsRenewedByNodes(ours.Email);
   if (isOwnDoing(entry, there, ours) || isRenewal(entry, reported)) ownDoings_.insert(ours.Email);
-  else if (wasChangedThere(entry, there, ours)) take(entry, ours);
+  else takeChanges(entry, there, ours);
 }
 
 // Whether the node has come to other terms without any operator. If its clock is ahead, it ends clients too
@@ -75,9 +76,14 @@ bool TermsPlanner::isOwnDoing(const json::object& entry, const ClientTraffic& th
                               const ClientTraffic& ours) const {
   if (there.ResetCount > ours.ResetCount && there.ExpiryTime > ours.ExpiryTime) return true;
   const Terms terms = termsIn(entry);
-  const bool isEnded = !there.EndedBy.empty() || numberIn(entry, "updated_at") > context_.Latest ||
-                       (ours.Total > 0 && store::UsedTraffic(there.Up, there.Down) >= ours.Total);
-  return !terms.Enable && isEnded && terms.ExpiryTime == ours.ExpiryTime && terms.Total == ours.Total;
+  return isEndedThere(entry, there, ours) && terms.ExpiryTime == ours.ExpiryTime && terms.Total == ours.Total;
+}
+
+bool TermsPlanner::isEndedThere(const json::object& entry, const ClientTraffic& there,
+                                const ClientTraffic& ours) const {
+  return !changes::IsEnabled(entry) &&
+         (!there.EndedBy.empty() || numberIn(entry, "updated_at") > context_.Latest ||
+          (ours.Total > 0 && store::UsedTraffic(there.Up, there.Down) >= ours.Total));
 }
 
 // Whether the node has renewed him since the last look, and no operator has decided anything since. It may go
@@ -98,27 +104,41 @@ void TermsPlanner::readSettings() {
   seen_ = SettingsSeen(inbound_, plan_);
 }
 
-// If both sides have changed his terms, the later change counts. Earlier terms that are there again were put
-// back by a master that hasn't heard of the change. The charge of an older panel dates the client anew when
-// it ends him, but that is no change by an operator.
-bool TermsPlanner::wasChangedThere(const json::object& entry, const ClientTraffic& there,
-                                   const ClientTraffic& ours) {
+// Takes over each of his terms that was changed there only. Of one that both sides have changed, the later
+// change counts. Earlier terms that are there again were put back by a master that hasn't heard of the
+// change. The charge of an older panel dates the client anew when it ends him, but that is no change by an
+// operator.
+void TermsPlanner::takeChanges(const json::object& entry, const ClientTraffic& reported,
+                               ClientTraffic& ours) {
   readSettings();
   const json::object* before = seen_->FindClient(ours.Email);
   const json::object* now = here_->FindClient(ours.Email);
-  const bool isLater = there.EndedBy.empty() && now &&
+  const bool isLater = reported.EndedBy.empty() && now &&
                        (!ours.EndedBy.empty() || (before ? IsNewer(entry, *now) : CountsMore(entry, *now)));
-  if (!before) return isLater;
+  Terms there = termsIn(entry);
+  if (!before) {
+    if (isLater) take(there, entry, ours);
+    return;
+  }
   const Terms then = termsIn(*before);
-  if (termsIn(entry) == then) return false;
-  Terms wanted = termsOf(ours);
-  if (!ours.EndedBy.empty()) wanted.Enable = then.Enable;
   const bool isPutBack = ours.EndedBy.empty() && IsNewer(*before, entry);
-  return wanted == then ? !isPutBack : isLater;
+  Terms next = termsOf(ours);
+  if (!ours.EndedBy.empty()) next.Enable = then.Enable;
+  if (isEndedThere(entry, reported, ours)) there.Enable = then.Enable;
+  bool isAny = false;
+  const auto merge = [&](auto term) {
+    if (there.*term == then.*term || there.*term == next.*term) return;
+    if (next.*term == then.*term ? isPutBack : !isLater) return;
+    next.*term = there.*term;
+    isAny = true;
+  };
+  merge(&Terms::ExpiryTime);
+  merge(&Terms::Total);
+  merge(&Terms::Enable);
+  if (isAny) take(next, entry, ours);
 }
 
-void TermsPlanner::take(const json::object& entry, ClientTraffic& ours) {
-  const Terms terms = termsIn(entry);
+void TermsPlanner::take(const Terms& terms, const json::object& entry, ClientTraffic& ours) {
   ours.ExpiryTime = terms.ExpiryTime;
   ours.Total = terms.Total;
   const bool isOver = (ours.ExpiryTime > 0 && ours.ExpiryTime <= context_.Latest) ||

@@ -9,6 +9,14 @@ namespace {
 
 using Dates = std::map<std::string, UnixMs>;
 
+// The time always increases, so that a delivery in progress can detect that the reset was queued again.
+Result<void> save(Write& write, const std::vector<NodePendingReset>& resets) {
+  TRY(db::InsertAll(write, resets,
+                    "ON CONFLICT(node_id, email) DO UPDATE SET queued_at = " +
+                        db::GreatestExpr(write, "excluded.queued_at", "node_pending_resets.queued_at + 1")));
+  return {};
+}
+
 // Resets are dated now, unless `dates` has the email.
 Result<std::vector<std::int64_t>> queueMarks(Write& write, const std::string& condition,
                                              const std::string& list, const Dates& dates = {}) {
@@ -26,10 +34,7 @@ Result<std::vector<std::int64_t>> queueMarks(Write& write, const std::string& co
     resets.push_back({.NodeId = node, .Email = email, .QueuedAt = queuedAt * 1'000'000});
     nodes.insert(node);
   }
-  // The time always increases, so that a delivery in progress can detect that the reset was queued again.
-  TRY(db::InsertAll(write, resets,
-                    "ON CONFLICT(node_id, email) DO UPDATE SET queued_at = " +
-                        db::GreatestExpr(write, "excluded.queued_at", "node_pending_resets.queued_at + 1")));
+  TRY(save(write, resets));
   return std::vector(nodes.begin(), nodes.end());
 }
 
@@ -105,6 +110,13 @@ Result<void> QueueRenewalResets(Write& write, const std::map<std::string, UnixMs
   for (const auto& [email, dueAt] : renewed) emails.push_back(email);
   TRY(queueMarks(write, "AND " + db::In(write, "clients.email"), db::List(emails), renewed));
   return {};
+}
+
+Result<void> QueueResetsOnNode(Write& write, std::int64_t nodeId, const std::vector<std::string>& emails) {
+  std::vector<NodePendingReset> resets;
+  for (const std::string& email : emails)
+    resets.push_back({.NodeId = nodeId, .Email = email, .QueuedAt = write.Now * 1'000'000});
+  return save(write, resets);
 }
 
 Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle, std::int64_t nodeId) {

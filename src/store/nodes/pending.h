@@ -51,6 +51,9 @@ Result<void> QueueRenewalResets(Write& write, const std::map<std::string, UnixMs
 // Like QueueNodeResets, for all clients.
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write);
 
+// Queues the reset of each client for this node only.
+Result<void> QueueResetsOnNode(Write& write, std::int64_t nodeId, const std::vector<std::string>& emails);
+
 // Returns the node's queued resets, in the order in which they were first queued.
 Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle, std::int64_t nodeId);
 

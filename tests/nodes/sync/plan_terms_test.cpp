@@ -10,7 +10,7 @@ using test::There;
 
 class MergedTermsTest : public test::MergeTest {};
 
-TEST_P(MergedTermsTest, TheLatestChangeOfAClientsTermsCountsOnWhicheverSideItWasMade) {
+TEST_P(MergedTermsTest, TheLatestChangeOfEachTermCountsOnWhicheverSideItWasMade) {
   const UnixMs soon = Now + Day, later = Now + 20 * Day;
   struct Case {
     const char* Story;
@@ -20,6 +20,7 @@ TEST_P(MergedTermsTest, TheLatestChangeOfAClientsTermsCountsOnWhicheverSideItWas
     std::string After;  // enabled, quota, expiry in days
     bool PushesBack = false;
     UnixMs SeenAt = 0;  // the date of his terms as last seen there
+    bool WasOff = false;  // when last seen there
   };
   const Case cases[] = {
       {"prolonged there", {}, {"ann", 0, 0, true, 100, later}, "", "1 100 20"},
@@ -52,10 +53,37 @@ TEST_P(MergedTermsTest, TheLatestChangeOfAClientsTermsCountsOnWhicheverSideItWas
        "",
        "1 100 5",
        true},
+      {"prolonged here, and more quota there before",
+       {{"expiryTime", Now + 5 * Day}, {"updated_at", Now - 5}},
+       {.Email = "ann", .Total = 900, .Expiry = soon, .ChangedAt = Now - 10},
+       "",
+       "1 900 5",
+       true},
+      {"prolonged here, and switched off there before",
+       {{"expiryTime", Now + 5 * Day}, {"updated_at", Now - 5}},
+       {.Email = "ann", .Enable = false, .Total = 100, .Expiry = soon, .ChangedAt = Now - 10},
+       "",
+       "0 100 5",
+       true},
+      {"prolonged here, and ended there by a clock that is ahead",
+       {{"expiryTime", Now + 5 * Day}, {"updated_at", Now - 5}},
+       {.Email = "ann", .Enable = false, .Total = 100, .Expiry = soon, .ChangedAt = Now + 400 * Day},
+       "",
+       "1 100 5",
+       true},
+      {"on again here and there, prolonged there, and renamed here since",
+       {{"updated_at", Now - 5}},
+       {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 10},
+       "",
+       "1 100 20",
+       false,
+       Now - 20,
+       true},
   };
-  for (const auto& [story, here, there, endedBy, after, pushesBack, seenAt] : cases) {
-    const There seen{.Email = "ann", .Total = 100, .Expiry = soon, .ChangedAt = seenAt};
+  for (const auto& [story, here, there, endedBy, after, pushesBack, seenAt, wasOff] : cases) {
+    const There seen{.Email = "ann", .Enable = !wasOff, .Total = 100, .Expiry = soon, .ChangedAt = seenAt};
     EXPECT_EQ(Merge({Reported("web", 443, {seen})}), "") << story;
+    if (wasOff) ChangeHere("ann", {{"enable", true}});
     if (!here.empty()) ChangeHere("ann", here);
     if (!endedBy.empty()) {
       ChangeHere("ann", {{"enable", false}});
