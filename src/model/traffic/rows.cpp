@@ -14,6 +14,8 @@ std::span<const Field> ClientGlobalTraffic::Fields() {
           .Means("of it, what none of the master's nodes counts"),
       Column<&ClientGlobalTraffic::BesideDown>("beside_down", "besideDown"),
       Column<&ClientGlobalTraffic::Since>("since", "since"),
+      Column<&ClientGlobalTraffic::IsLastPeriod>("is_last_period", "isLastPeriod")
+          .Means("whether the client has no renewals left"),
   };
   return fields;
 }

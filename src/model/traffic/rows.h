@@ -22,6 +22,8 @@ struct ClientGlobalTraffic {
   // his latest reset.
   UnixMs Since = 0;
 
+  bool IsLastPeriod = false;  // he has no renewals left, however few of them this panel has counted
+
   static constexpr const char* Table = "client_global_traffics";
   static std::span<const Field> Fields();
 };

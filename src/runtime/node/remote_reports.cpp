@@ -154,6 +154,7 @@ Result<void> Remote::PushGlobalClientTraffics(const Context& context, const std:
     append("down", client.Down);
     if (client.BesideUp) append("besideUp", client.BesideUp);
     if (client.BesideDown) append("besideDown", client.BesideDown);
+    if (client.IsLastPeriod) text += R"(,"isLastPeriod":true)";
     text += '}';
   }
   text += "]}";

@@ -29,6 +29,13 @@ std::string ending() {
       EndedByExpiry, EndedByQuota);
 }
 
+// Who came to this panel when he had used up some of his renewals has more left by its count than he has. A
+// master that hasn't come for a month counts no more.
+constexpr const char* hasNoneLeft =
+    "EXISTS (SELECT 1 FROM client_global_traffics AS told WHERE told.email = client_traffics.email "
+    "AND told.is_last_period AND told.updated_at > ?)";
+constexpr UnixMs masterMemory = UnixMs{30} * 86'400'000;
+
 constexpr const char* attachments =
     "FROM clients JOIN client_inbounds link ON link.client_id = clients.id "
     "JOIN inbounds ON inbounds.id = link.inbound_id";
@@ -61,11 +68,11 @@ Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, Unix
       handle,
       fmt::format("WHERE expiry_time > 0 AND expiry_time <= ? "
                   "AND (reset > 0 OR reset_day > 0 OR reset_weekday > 0) "
-                  "AND (reset_max <= 0 OR reset_count < reset_max) "
+                  "AND (reset_max <= 0 OR reset_count < reset_max) AND NOT {} "
                   "AND EXISTS (SELECT 1 {} WHERE clients.email = client_traffics.email "
                   "AND (client_traffics.expiry_time <= ? OR {}))",
-                  attachments, isRenewedHere()),
-      now, overdue);
+                  hasNoneLeft, attachments, isRenewedHere()),
+      now, now - masterMemory, overdue);
 }
 
 Result<void> SaveRenewals(Write& write, const std::vector<Renewal>& renewals) {

@@ -56,15 +56,17 @@ Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, Un
                     .UpdatedAt = write.Now,
                     .BesideUp = traffic.BesideUp,
                     .BesideDown = traffic.BesideDown,
-                    .Since = markedAt});
+                    .Since = markedAt,
+                    .IsLastPeriod = traffic.IsLastPeriod});
   }
   TRY(db::InsertAll(
       write, rows,
       fmt::format("ON CONFLICT(master_guid, email) DO UPDATE SET up = excluded.up, "
                   "down = excluded.down, updated_at = excluded.updated_at, beside_up = excluded.beside_up, "
-                  "beside_down = excluded.beside_down WHERE "
+                  "beside_down = excluded.beside_down, is_last_period = excluded.is_last_period WHERE "
                   "COALESCE({0}up, -1) <> excluded.up OR COALESCE({0}down, -1) <> excluded.down OR "
                   "{0}beside_up <> excluded.beside_up OR {0}beside_down <> excluded.beside_down OR "
+                  "{0}is_last_period <> excluded.is_last_period OR "
                   "COALESCE({0}updated_at, 0) <= {1}",
                   "client_global_traffics.", write.Now - refresh)));
   return {};
@@ -103,8 +105,12 @@ Result<std::vector<ClientGlobalTraffic>> GetNodeClientTraffics(db::Handle& handl
   for (const ClientTraffic& row : rows) {
     const auto rest = beside.find(row.Email);
     const auto [up, down] = rest == beside.end() ? Bytes() : rest->second;
-    traffics.push_back(
-        {.Email = row.Email, .Up = row.Up, .Down = row.Down, .BesideUp = up, .BesideDown = down});
+    traffics.push_back({.Email = row.Email,
+                        .Up = row.Up,
+                        .Down = row.Down,
+                        .BesideUp = up,
+                        .BesideDown = down,
+                        .IsLastPeriod = row.ResetMax > 0 && row.ResetCount >= row.ResetMax});
   }
   return traffics;
 }

@@ -371,6 +371,19 @@ TEST_P(ChargeTest, EachMastersFreshReportCountsAloneUntilARenewal) {
   EXPECT_THAT(Calls(), ElementsAre("local: AddAccount vless-1 fresh"));
 }
 
+// He came to this node when his master had renewed him for the last time.
+TEST_P(ChargeTest, ANodeRenewsNobodyWhoHasNoRenewalsLeftAtHisMaster) {
+  const Client limits{.ExpiryTime = Now - 3000, .Enable = true, .Reset = 30, .ResetMax = 2};
+  AddInbound({.Protocol = "vless"}, {Limited("ann", limits), Limited("bob", limits)});
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) {
+    return store::AcceptGlobalTraffic(write, "master", 0,
+                                      {{.Email = "ann", .IsLastPeriod = true}, {.Email = "bob"}});
+  }));
+  Use();
+  EXPECT_EQ(State("ann"), "off, expired, 0 bytes");
+  EXPECT_EQ(State("bob"), "on, 30 days left, 0 bytes");
+}
+
 TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
   const Client limits{.TotalGB = 10, .ExpiryTime = Now + Day, .Enable = true, .Reset = 30};
   const std::vector clients{Limited("ann", limits), Limited("bob", limits), Named("eve")};
