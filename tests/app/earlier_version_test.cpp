@@ -3,8 +3,7 @@
 // operators must know it.
 //
 // The folder earlier_version is made anew after each release, with the released program:
-// - database.sql is a dump (tolvi migrate-db -dump) of a database with all protocols, and clients in all
-// states;
+// - database.sql, by tolvi migrate-db -dump, has inbounds of all protocols and clients in all states;
 // - profiles.txt holds its answers to apps and to the clients' page;
 // - node.txt holds what a node of the same version answered it.
 #include <regex>
