@@ -56,12 +56,14 @@ class Attempt {
           web::Request& request, LoginForm form)
       : panel_(panel),
         sources_(sources),
-        browser_(panel.Sessions.IsKnownBrowser(request) ? Browser::Known : Browser::Unknown),
-        places_(browser_ == Browser::Known ? places.OfKnownBrowsers : places.OfStrangers),
         request_(request),
         form_(std::move(form)),
+        token_(tokenOfBrowser()),
+        browser_(token_.empty() ? Browser::Unknown : Browser::Known),
+        places_(browser_ == Browser::Known ? places.OfKnownBrowsers : places.OfStrangers),
         address_(GetRemoteIp(panel, request)),
-        network_(web::NetworkOf(address_)) {}
+        network_(web::NetworkOf(address_)),
+        counted_(browser_ == Browser::Known ? "browser " + token_ : network_) {}
 
   web::Response Answer() {
     if (form_.Username.empty()) return refuse("pages.login.toasts.emptyUsername");
@@ -72,7 +74,7 @@ class Attempt {
       return refuse("manyLogins");
     }
     const std::string name = limitedName();
-    const LoginLimiter::Permit permit = sources_.Limiter.Allow(network_, name);
+    const LoginLimiter::Permit permit = sources_.Limiter.Allow(counted_, name);
     if (!permit.IsAllowed) return fail("too many failed attempts", permit.BlockedUntil);
 
     const auto user = panel_.Access.Users.CheckUser(request_.UntilStop, form_.Username, form_.Password,
@@ -82,10 +84,10 @@ class Attempt {
       if (user.error().Is(store::InvalidCredentials)) return fail("invalid credentials", permit.BlockedUntil);
       // The database failed, which is not the caller's fault.
       logger::Error("login: {}", user.error().Text);
-      sources_.Limiter.Forgive(network_, name);
+      sources_.Limiter.Forgive(counted_, name);
       return refuse("somethingWentWrong");
     }
-    sources_.Limiter.RegisterSuccess(network_, name);
+    sources_.Limiter.RegisterSuccess(counted_, name);
     logger::Info("logged in successfully: username={}, IP={}", Quoted(form_.Username), Quoted(address_));
     notify("success", "");
     SetLoginUser(panel_, request_, *user);
@@ -97,6 +99,17 @@ class Attempt {
   }
 
  private:
+  // Returns what tells this browser from others if the user has logged in with it before, or "" for a
+  // stranger's. A new password makes strangers of all.
+  std::string tokenOfBrowser() const {
+    const web::Session latest = panel_.Sessions.LatestLogin(request_);
+    if (latest.UserId == 0) return "";
+    const auto user = panel_.Access.Users.GetUser(latest.UserId);
+    const bool isHis =
+        user && user->LoginEpoch == latest.LoginEpoch && AsMeant(user->Username) == AsMeant(form_.Username);
+    return isHis ? latest.CsrfToken : "";
+  }
+
   // Under which the limiter counts failures. It changes with the password, so that an operator who has
   // mistyped the old one too often gets in with a new one at once.
   std::string limitedName() const {
@@ -132,12 +145,17 @@ class Attempt {
 
   const Services& panel_;
   const LoginSources& sources_;
-  const Browser browser_;
-  const Places& places_;
   web::Request& request_;
   const LoginForm form_;
+  const std::string token_;
+  const Browser browser_;
+  const Places& places_;
   const std::string address_;
   const std::string network_;
+
+  // Where failures count together. Strangers may have the operator's address, as clients of his proxy do, and
+  // must not lock him out.
+  const std::string counted_;
 };
 
 web::Response login(const Services& panel, const LoginSources& sources, const LoginPlaces& places,

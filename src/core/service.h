@@ -56,7 +56,7 @@ class XrayService {
     // Returns the machine's memory in use and altogether, in bytes.
     std::function<std::pair<std::int64_t, std::int64_t>()> GetMemory = [] { return std::pair(0, 1); };
 
-    // Called while a core starts, which then reads its certificates.
+    // Called before a core starts, and so before it reads its certificates.
     std::function<void()> Starting = [] {};
 
     // Called when the core exits unexpectedly. Must not block.

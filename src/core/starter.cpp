@@ -86,6 +86,7 @@ Result<void> Starter::Replace(const Planning& planning, const Config& config) {
   const auto served = std::make_shared<Roster>(next);  // while the old core still serves
   const Turn turn = Lock();
   if (isStopped_) return {};
+  hooks_.Starting();
   const std::shared_ptr<Run> run = sources_.Latest.Running();
   if (run) sources_.Relays.Invalidate(*run->Process->GetConfig());
   sources_.Relays.Invalidate(next);
@@ -126,7 +127,6 @@ Result<void> Starter::start(const Turn& turn, const Planning& planning, Config n
     TRY(run->Process->Start());
     if (const auto connections = run->Process->GetConnections())
       connections->Watch([served](const Arrival& arrival) { return served->UnwelcomeAt(arrival); });
-    hooks_.Starting();  // while the core reads its configuration
     if (run->Api) AwaitAnswer(*run->Api, [&] { return run->Process->IsRunning(); });
     if (run->Process->IsRunning()) {
       sources_.Troubles.SetFailure("");

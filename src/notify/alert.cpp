@@ -46,6 +46,12 @@ Alert crashAlert(const Event& event) {
   return {Occasion::CoreCrash, error ? Facts{{Fact::Error, *error}} : Facts()};
 }
 
+Alert disturbanceAlert(const Event& event) {
+  Alert alert{Occasion::Disturbance, {{Fact::Client, event.Source}}};
+  if (const auto* what = std::any_cast<std::string>(&event.Data)) add(alert.Facts, Fact::Error, *what);
+  return alert;
+}
+
 Alert loginAlert(const Event& event) {
   const auto* data = std::any_cast<LoginEventData>(&event.Data);
   if (!data) return {Occasion::FailedLogin, {{Fact::Source, event.Source}}};
@@ -61,6 +67,7 @@ std::optional<Alert> factsOf(const Event& event, const EventFilter& filter) {
   if (event.Type == "outbound.up" || event.Type == "outbound.down") return outboundAlert(event);
   if (event.Type == "cpu.high" || event.Type == "memory.high") return loadAlert(event, filter);
   if (event.Type == "xray.crash") return crashAlert(event);
+  if (event.Type == "client.disturbs") return disturbanceAlert(event);
   if (event.Type == "login.attempt") return loginAlert(event);
   return std::nullopt;
 }
@@ -70,7 +77,8 @@ bool namesSubject(Fact fact) {
     case Fact::Node:
     case Fact::Outbound:
     case Fact::Address:
-    case Fact::Source: return true;
+    case Fact::Source:
+    case Fact::Client: return true;
     case Fact::Error:
     case Fact::Delay:
     case Fact::Percent:

@@ -20,6 +20,7 @@ enum class Occasion {
   MemoryHigh,
   Login,
   FailedLogin,
+  Disturbance,  // by a client
   Count  // how many there are
 };
 inline constexpr std::size_t Occasions = static_cast<std::size_t>(Occasion::Count);
@@ -36,6 +37,7 @@ enum class Fact {
   Reason,
   Time,  // local
   Source,  // of a login about which nothing else is known
+  Client,  // his email
   Count  // how many there are
 };
 inline constexpr std::size_t KindsOfFacts = static_cast<std::size_t>(Fact::Count);

@@ -17,9 +17,8 @@ constexpr int secondsBetweenAttempts = 5;
 }  // namespace
 
 // Start makes the first attempt to serve. From then until Stop, only the upkeep's thread opens and closes the
-// server; what others read is atomic or Guarded. While `failure_` is set, or the certificate of `unloaded_`
-// is missing, it tries again every five seconds. The listener outlives Stop, until a start finds another port
-// or subscriptions switched off.
+// server; what others read is atomic or Guarded. While `failure_` is set, it tries again every five seconds.
+// The listener outlives Stop, until a start finds another port or subscriptions switched off.
 
 void Server::Start() {
   if (upkeep_) return;
@@ -27,7 +26,7 @@ void Server::Start() {
   upkeep_.emplace().Start("subscription server", [this](const Context& context) {
     for (int second = 1; context.Sleep(1s); ++second) {
       storeVisits();
-      if (second % secondsBetweenAttempts == 0 && (!failure_.empty() || hasCertificateNow())) tryToServe();
+      if (second % secondsBetweenAttempts == 0 && !failure_.empty()) tryToServe();
     }
   });
 }
@@ -64,8 +63,7 @@ Result<void> Server::serve() {
   if (!workers_) workers_.emplace(workers);
 
   isBehindProxy_ = !settings.SubURI.empty();
-  server_.reset();  // one that had to do without the certificate
-  tls_.Set(loadTls({settings.SubCertFile, settings.SubKeyFile, ""}));
+  tls_.Set(TRY(loadTls({settings.SubCertFile, settings.SubKeyFile, ""})));
   const web::ServerOptions options{
       .Tls = tls_.Get(),
       .AnsweredAtOnce = [site](const web::Request& request) { return site->IsAsset(request); },
@@ -73,22 +71,17 @@ Result<void> Server::serve() {
   };
   server_ = TRY(web::Server::Start(
       listener_, options, [site](web::Request& request) { return site->Answer(request); }, *workers_));
+  trouble_.Set("");
   logger::Info("Sub server running {} on {}:{}", options.Tls ? "HTTPS" : "HTTP",
                net::HostWithoutPort(settings.SubListen), listener_->Port());
   return {};
 }
 
-// Returns null for plain HTTP, which also serves until the files can be loaded.
-std::shared_ptr<web::ServerTls> Server::loadTls(const web::ServerTls::Files& files) {
-  unloaded_.reset();
-  trouble_.Set("");
+// Returns null for plain HTTP. Links that hold credentials never go that way while a certificate is
+// configured.
+Result<std::shared_ptr<web::ServerTls>> Server::loadTls(const web::ServerTls::Files& files) const {
   if (files.Certificate.empty() && files.Key.empty()) return nullptr;
-  const auto tls = web::ServerTls::Load(files, clock_, tls_.Get());
-  if (tls) return *tls;
-  logger::Error("Error loading certificates: {}", tls.error().Text);
-  trouble_.Set(tls.error().Text);
-  unloaded_ = files;
-  return nullptr;
+  return web::ServerTls::LoadOrStandIn(files, clock_, tls_.Get());
 }
 
 std::string Server::Trouble() const {
@@ -104,8 +97,6 @@ std::string Server::CertificateTrouble() const {
   const auto tls = tls_.Get();
   return tls && IsServing() ? tls->Trouble() : "";
 }
-
-bool Server::hasCertificateNow() const { return unloaded_ && web::ServerTls::Load(*unloaded_, clock_); }
 
 Result<void> Server::listen(const AllSetting& settings) {
   const std::string place = fmt::format("{} {}", settings.SubListen, settings.SubPort);

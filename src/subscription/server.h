@@ -39,8 +39,7 @@ class Server {
  private:
   void tryToServe();
   Result<void> serve();
-  std::shared_ptr<web::ServerTls> loadTls(const web::ServerTls::Files& files);
-  bool hasCertificateNow() const;
+  Result<std::shared_ptr<web::ServerTls>> loadTls(const web::ServerTls::Files& files) const;
   Result<void> listen(const AllSetting& settings);
   void closeListener();
   void storeVisits();
@@ -54,7 +53,6 @@ class Server {
   std::optional<WorkerPool> workers_;
   std::unique_ptr<web::Server> server_;
   std::string failure_;  // of the last attempt to serve, or ""
-  std::optional<web::ServerTls::Files> unloaded_;  // configured, but couldn't be loaded
   Guarded<std::string> trouble_;
   Guarded<std::shared_ptr<web::ServerTls>> tls_;  // null for plain HTTP
   std::atomic<bool> isBehindProxy_ = false;  // which shows apps a certificate of its own

@@ -12,7 +12,7 @@
 namespace web {
 namespace {
 
-constexpr std::chrono::milliseconds betweenFileLooks(60'000);
+constexpr std::chrono::milliseconds betweenFileLooks(10'000);
 constexpr std::chrono::milliseconds betweenAttempts(5'000);
 
 template <auto release>

@@ -28,7 +28,7 @@ class ServerTls {
   static Result<std::shared_ptr<ServerTls>> LoadOrStandIn(
       Files files, Clock clock = SystemClock, const std::shared_ptr<ServerTls>& earlier = nullptr);
 
-  // Returns the context for the next handshake. Changed files are noticed within a minute. If they don't
+  // Returns the context for the next handshake. Changed files are noticed within ten seconds. If they don't
   // load, the previous certificate stays in use, and they are tried again every five seconds.
   std::shared_ptr<ssl_ctx_st> Current();
 

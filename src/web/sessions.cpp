@@ -10,7 +10,9 @@
 namespace web {
 namespace {
 
-constexpr std::string_view knownMark = "known browser";
+// Stand before what is signed. With its dots, no cookie of a known browser passes as a session.
+constexpr std::string_view sessionMark;
+constexpr std::string_view knownMark = "known.browser.";
 constexpr std::chrono::seconds knownFor = std::chrono::years(1);
 
 std::string attributes(const Request& request, std::string_view path, std::int64_t maxAge) {
@@ -29,16 +31,17 @@ Sessions::Sessions(std::string secret, std::chrono::seconds maxAge, Clock clock)
 }
 
 const Session& Sessions::Read(Request& request) const {
-  if (!request.Login) request.Login = parse(request.Cookie(cookieName(request)));
+  if (!request.Login) request.Login = parse(request.Cookie(cookieName(request)), sessionMark, maxAge_);
   return *request.Login;
 }
 
 bool Sessions::HasLogin(const Request& request) const {
-  return (request.Login ? *request.Login : parse(request.Cookie(cookieName(request)))).UserId != 0;
+  if (request.Login) return request.Login->UserId != 0;
+  return parse(request.Cookie(cookieName(request)), sessionMark, maxAge_).UserId != 0;
 }
 
-bool Sessions::IsKnownBrowser(const Request& request) const {
-  return EqualInConstantTime(request.Cookie(knownName(request)), sign(knownMark));
+Session Sessions::LatestLogin(const Request& request) const {
+  return parse(request.Cookie(knownName(request)), knownMark, knownFor);
 }
 
 void Sessions::Write(Request& request, Session session) const {
@@ -68,7 +71,9 @@ Response Sessions::Step(Request& request, const Handler& next) const {
     const std::string payload =
         fmt::format("{}.{}.{}.{}", clock_() / 1000, session.UserId, session.LoginEpoch, session.CsrfToken);
     add(cookieName(request), payload + "." + sign(payload), request.BasePath, maxAge_.count());
-    if (session.UserId != 0) add(knownName(request), sign(knownMark), request.BasePath, knownFor.count());
+    if (session.UserId != 0)
+      add(knownName(request), payload + "." + sign(std::string(knownMark) + payload), request.BasePath,
+          knownFor.count());
     return response;
   }
   add(cookieName(request), "", request.BasePath, 0);
@@ -86,15 +91,16 @@ std::string Sessions::sign(std::string_view payload) const {
   return Base64Encode(HmacSha256(secret_, payload), Base64::UrlUnpadded);
 }
 
-Session Sessions::parse(std::string_view cookie) const {
+Session Sessions::parse(std::string_view cookie, std::string_view mark, std::chrono::seconds maxAge) const {
   const auto dot = cookie.rfind('.');
-  if (dot == cookie.npos || !EqualInConstantTime(sign(cookie.substr(0, dot)), cookie.substr(dot + 1)))
-    return {};
-  const std::vector<std::string> parts = Split(cookie.substr(0, dot), '.');
+  if (dot == cookie.npos) return {};
+  const std::string payload(cookie.substr(0, dot));
+  if (!EqualInConstantTime(sign(std::string(mark) + payload), cookie.substr(dot + 1))) return {};
+  const std::vector<std::string> parts = Split(payload, '.');
   if (parts.size() != 4) return {};
   const auto number = [&](int part) { return std::strtoll(parts[part].c_str(), nullptr, 10); };
   const std::int64_t age = clock_() / 1000 - number(0);
-  if (age >= maxAge_.count()) return {};
+  if (age >= maxAge.count()) return {};
   return {.UserId = number(1), .LoginEpoch = number(2), .CsrfToken = parts[3]};
 }
 

@@ -4,7 +4,7 @@
 // with and without TLS, since a browser lets no plain answer replace a cookie that came over TLS.
 //
 // A handler reads and changes the session of its request; the middleware Step then sends the new cookie. A
-// login also leaves a cookie that tells for a year that this browser is no stranger's.
+// login also leaves a cookie that tells for a year who has logged in with this browser.
 #pragma once
 
 #include <chrono>
@@ -25,8 +25,9 @@ class Sessions {
   // Whether the cookie says that a user is logged in. The user may have been logged out since.
   bool HasLogin(const Request& request) const;
 
-  // Whether somebody has logged in with this browser within the last year.
-  bool IsKnownBrowser(const Request& request) const;
+  // Returns the latest login with this browser, whether or not it has ended since. Its token is that of no
+  // other login. The session is empty if nobody has logged in within the last year.
+  Session LatestLogin(const Request& request) const;
 
   void Write(Request& request, Session session) const;
   void Clear(Request& request) const { Write(request, {}); }
@@ -42,7 +43,7 @@ class Sessions {
   std::string cookieName(const Request& request) const;
   std::string knownName(const Request& request) const;
   std::string sign(std::string_view payload) const;
-  Session parse(std::string_view cookie) const;
+  Session parse(std::string_view cookie, std::string_view mark, std::chrono::seconds maxAge) const;
 
   std::string secret_;
   std::chrono::seconds maxAge_;

@@ -162,6 +162,30 @@ TEST_P(SiteTest, ANewPasswordLetsInWhoMistypedTheOldOne) {
   EXPECT_TRUE(Login("ann", "new").contains(R"("success":true)"));
 }
 
+// As a client of the proxy, through which the operator comes, too.
+TEST_P(SiteTest, WhoGuessesAtTheSameAddressDoesNotLockOutABrowserThatIsKnown) {
+  const std::string head =
+      Ask("POST /login", "X-CSRF-Token: " + Token() + "\r\n", "username=ann&password=right").Head;
+  const std::size_t end = head.find("_known=");
+  ASSERT_NE(end, head.npos);
+  const std::size_t begin = head.rfind(' ', end) + 1;
+  const std::string known = "Cookie: " + head.substr(begin, head.find(';', end) - begin) + "\r\n";
+  cookie.clear();
+  const auto isLetIn = [&](const std::string& headers) {
+    return Login("ann", "right", headers).contains("successfully");
+  };
+  for (int i = 0; i < 5; ++i) Login("ann", "wrong");
+  EXPECT_FALSE(isLetIn(""));
+  EXPECT_TRUE(isLetIn(known));
+  for (int i = 0; i < 5; ++i) Login("ann", "wrong", known);
+  EXPECT_FALSE(isLetIn(known)) << "its guesses are counted as well";
+
+  store::Users& users = Panel().Access.Users;
+  ASSERT_TRUE(users.UpdateUser(users.GetFirstUser()->Id, "ann", "right"));
+  for (int i = 0; i < 5; ++i) Login("ann", "wrong");
+  EXPECT_FALSE(isLetIn(known)) << "whoever had the old password may have its cookie";
+}
+
 TEST_P(SiteTest, BlocksGuessersAndTellsWhoListens) {
   std::vector<std::string> expected(5, "login.attempt &lt;ann&gt; fail invalid credentials");
   expected.push_back("login.attempt &lt;ann&gt; fail too many failed attempts");

@@ -65,6 +65,13 @@ class OlderCopiesTest : public test::NodePanelsTest {
          {{"email", email}, {"enable", true}, {"subId", subId}, {"totalGB", total}, {"expiryTime", expiry}});
   }
 
+  static void rename(const RunningPanel& panel, const std::string& email, const std::string& next) {
+    const std::string subId =
+        column(panel, "SELECT sub_id FROM clients WHERE email = '" + email + "'").front();
+    call(panel, "/clients/update/" + email,
+         {{"email", next}, {"enable", true}, {"subId", subId}, {"totalGB", 100}});
+  }
+
   static void use(const RunningPanel& panel, const std::string& email, std::int64_t bytes) {
     EXPECT_TRUE(panel.Panel->Wings.Traffic.Charge.AddTraffic({}, {{.Email = email, .Up = bytes}}));
   }
@@ -116,6 +123,41 @@ TEST_P(OlderCopiesTest, ANodeThatGoesBackInTimeIsBroughtUpToDate) {
   use(*node_, "ann", 5);
   syncOften(*master_, id_);
   EXPECT_THAT(clientsOf(*master_), ElementsAre("ann 700 55", "bob 100 0", "new 100 0"));
+}
+
+TEST_P(OlderCopiesTest, WhateverHasBecomeOfClientsSinceANodesCopyEachKeepsHisNameAndPaysForHimself) {
+  const std::vector<std::string> emails{"ann", "bob", "eve", "joe", "zoe"};
+  for (const std::string& email : emails) addClient(*master_, far_, email);
+  syncOften(*master_, id_);
+  for (const std::string& email : emails) use(*node_, email, 50);
+  syncOften(*master_, id_);
+  keepCopy(*node_);
+  for (const auto& [email, next] : {std::pair("ann", "x"), {"bob", "ann"}, {"x", "bob"}, {"zoe", "zara"}})
+    rename(*master_, email, next);
+  call(*master_, "/clients/resetTraffic/eve", {});
+  call(*master_, "/clients/del/joe", {});
+  addClient(*master_, far_, "joe");
+  syncOften(*master_, id_);
+  use(*node_, "joe", 7);
+  use(*node_, "ann", 1);
+  syncOften(*master_, id_);
+  const auto subIds = [](const RunningPanel& panel) {
+    return column(panel, "SELECT email || ' ' || sub_id FROM clients ORDER BY email");
+  };
+  const std::vector<std::string> before = subIds(*master_);
+  EXPECT_THAT(clientsOf(*master_),
+              ElementsAre("ann 100 51", "bob 100 50", "eve 100 0", "joe 100 7", "zara 100 50"));
+
+  goBack(*node_);
+  syncOften(*master_, id_, 6);
+  EXPECT_THAT(clientsOf(*master_),
+              ElementsAre("ann 100 51", "bob 100 50", "eve 100 0", "joe 100 7", "zara 100 50"));
+  EXPECT_EQ(subIds(*master_), before);
+  EXPECT_EQ(subIds(*node_), before);
+  for (const char* email : {"ann", "bob", "eve", "joe", "zara"}) use(*node_, email, 3);
+  syncOften(*master_, id_);
+  EXPECT_THAT(clientsOf(*master_),
+              ElementsAre("ann 100 54", "bob 100 53", "eve 100 3", "joe 100 10", "zara 100 53"));
 }
 
 TEST_P(OlderCopiesTest, AMasterThatGoesBackInTimeLearnsFromItsNode) {

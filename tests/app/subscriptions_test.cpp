@@ -81,23 +81,26 @@ TEST_P(SubscriptionServerTest, ThePanelGetsAPortThatBothWant) {
   EXPECT_THAT(links(panel.SubPort), HasSubstr("vless://"));
 }
 
-TEST_P(SubscriptionServerTest, ServesPlainHttpUnlessItsCertificateLoads) {
+TEST_P(SubscriptionServerTest, ServesNoPlainHttpWhileItsKeyCannotBeRead) {
   test::RunningPanel& panel = StartPanel();
   panel.AddAnn();
   const test::TemporaryFolder folder;
   const net::KeyPair pair = net::SelfSigned({"localhost"}).value();
   ASSERT_TRUE(WriteFile(folder / "cert", pair.CertificatePem));
   restartWith(panel, {{"subCertFile", folder / "cert"}, {"subKeyFile", folder / "key"}});
-  EXPECT_EQ(test::Ask(panel.SubPort, "GET /sub/key").Status, 200);
+  EXPECT_EQ(test::Ask(panel.SubPort, "GET /sub/key").Status, 307);
+  const auto fetch = [&] {
+    return net::HttpClient().Send({}, {.Url = fmt::format("https://localhost:{}/sub/key", panel.SubPort),
+                                       .AllowPrivate = true,
+                                       .Tls = {.CaPem = pair.CertificatePem}});
+  };
+  EXPECT_FALSE(fetch());
 
   ASSERT_TRUE(WriteFile(folder / "key", pair.KeyPem));
-  const auto status = [&] { return test::Ask(panel.SubPort, "GET /sub/key").Status; };
-  while (status() == 200) std::this_thread::sleep_for(std::chrono::milliseconds(200));
-  EXPECT_EQ(status(), 307);
-  const auto response =
-      net::HttpClient().Send({}, {.Url = fmt::format("https://localhost:{}/sub/key", panel.SubPort),
-                                  .AllowPrivate = true,
-                                  .Tls = {.CaPem = pair.CertificatePem}});
+  const Context patience = Context().WithTimeout(std::chrono::seconds(30));
+  auto response = fetch();
+  for (; !response && patience.Sleep(std::chrono::milliseconds(200)); response = fetch()) {
+  }
   EXPECT_EQ(response.value().Status, 200);
 }
 

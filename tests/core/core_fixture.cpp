@@ -53,6 +53,7 @@ CoreTest::CoreTest()
               return found;
             },
             .RestartXrayOnClientDisable = [this]() -> Result<bool> { return restartOnClientDisable.load(); },
+            .Starting = [this] { beforeACoreStarts(); },
             .Crashed = [this](const Error&) { ++crashes; }}) {}
 
 void CoreTest::Start() {

@@ -51,6 +51,7 @@ class CoreTest : public testing::Test {
   core::ServerRelays relays;
   core::People people;  // whom the panel knows
   std::function<void()> whileAChangeIsPrepared;  // runs once
+  std::function<void()> beforeACoreStarts = [] {};
   std::atomic<bool> restartOnClientDisable = true;
   std::atomic<int> crashes = 0;
   std::atomic<bool> isDatabaseAway = false;

@@ -77,6 +77,16 @@ TEST_F(XrayServiceTest, StartsTheCoreWithWhatIsStored) {
   EXPECT_THAT(standin.Running(), SizeIs(1));
 }
 
+// Whoever notes what is in files that a core reads must not note what came later.
+TEST_F(XrayServiceTest, TellsOfAStartBeforeTheCoreReadsAnything) {
+  std::vector<int> running;
+  beforeACoreStarts = [&] { running.push_back(Id()); };
+  Start();
+  const int first = Id();
+  ASSERT_TRUE(xray.RestartXray(Force::Yes));
+  EXPECT_THAT(running, ElementsAre(0, first));
+}
+
 TEST_F(XrayServiceTest, StoppedByTheOperatorItStaysSoUntilForced) {
   EXPECT_TRUE(xray.StopXray().error().Is(core::XrayNotRunning));
   Start();

@@ -95,20 +95,20 @@ TEST_F(TlsTest, PlainRequestsAreSentToHttps) {
   EXPECT_EQ(garbage.ReadAnswer().Status, 400);
 }
 
-TEST_F(TlsTest, ChangedFilesAreUsedWithinAMinute) {
+TEST_F(TlsTest, ChangedFilesAreUsedWithinTenSeconds) {
   UnixMs now = 0;
   const auto files = write("old");
   start(ServerTls::Load(files, [&] { return now; }).value());
   EXPECT_EQ(ask().Server, "old");
   write("new");
   EXPECT_EQ(ask().Server, "old");
-  now += 60'000;
+  now += 10'000;
   EXPECT_EQ(ask().Server, "new");
   write("newer");
   now -= 3'600'000;  // the clock was ahead
   EXPECT_EQ(ask().Server, "newer");
   ASSERT_TRUE(WriteFile(files.Key, "damaged"));
-  now += 60'000;
+  now += 10'000;
   EXPECT_EQ(ask().Server, "newer");
 }
 
@@ -128,7 +128,7 @@ TEST_F(TlsTest, AKeyIsUsedAsSoonAsItCanBeRead) {
   EXPECT_EQ(tls->Trouble(), "");
   write("new");
   ASSERT_EQ(::chmod(files.Key.c_str(), 0), 0);
-  now += 60'000;
+  now += 10'000;
   EXPECT_THAT(lookAsAnother(*tls), testing::HasSubstr("key.pem: Permission denied"));
   EXPECT_EQ(ask().Server, "old");
   ASSERT_EQ(::chmod(files.Key.c_str(), 0644), 0);

@@ -47,16 +47,33 @@ TEST_F(SessionsTest, ASessionLivesInItsCookieUntilItIsTooOld) {
 TEST_F(SessionsTest, ABrowserStaysKnownAfterTheLogout) {
   web::Request request{.BasePath = "/a/"};
   sessions.EnsureCsrfToken(request);
-  EXPECT_FALSE(sessions.IsKnownBrowser(after(request)));
-  sessions.Write(request, {.UserId = 5});
+  EXPECT_EQ(sessions.LatestLogin(after(request)), web::Session());
+  const web::Session login{.UserId = 5, .LoginEpoch = 2, .CsrfToken = "token"};
+  sessions.Write(request, login);
   web::Request next = after(request);
-  EXPECT_TRUE(sessions.IsKnownBrowser(next));
+  now += 2 * 3'600'000;
+  EXPECT_EQ(sessions.LatestLogin(next), login);
+  EXPECT_EQ(sessions.Read(next), web::Session()) << "it has been too long";
   cookies.clear();
   sessions.Clear(next);
   after(next);
   EXPECT_THAT(cookies, testing::Each(testing::Not(testing::HasSubstr("_known="))));
   next.Headers.back().Value.back() ^= 1;
-  EXPECT_FALSE(sessions.IsKnownBrowser(next));
+  EXPECT_EQ(sessions.LatestLogin(next), web::Session());
+}
+
+TEST_F(SessionsTest, TheCookieOfAKnownBrowserLogsNobodyIn) {
+  web::Request request;
+  sessions.Write(request, {.UserId = 5, .CsrfToken = "token"});
+  const web::Request next = after(request);
+  const std::string& known = next.Headers.at(1).Value;
+  const std::string value = known.substr(known.rfind('=') + 1);
+  const std::string name = next.Headers[0].Value.substr(0, next.Headers[0].Value.rfind('='));
+  for (const char* mark : {"", "known.browser."}) {
+    web::Request sly{.Headers = {{"Cookie", name + "=" + mark + value}}};
+    EXPECT_FALSE(sessions.HasLogin(sly));
+    EXPECT_EQ(sessions.Read(sly), web::Session());
+  }
 }
 
 TEST_F(SessionsTest, PanelsAtOneAddressDontLogEachOtherOut) {

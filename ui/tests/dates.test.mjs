@@ -23,7 +23,7 @@ test('a moment that no calendar holds leaves the page standing', async () => {
 })
 
 test("days are those of the panel's time zone, whatever the browser's is", async () => {
-  const { daysLater, momentOf, setZone, shown } = await load('src/lib/zone.svelte.ts')
+  const { daysLater, endOfDay, momentOf, setZone, shown } = await load('src/lib/zone.svelte.ts')
   const cases = [
     // Zone, what its clocks show, and when that is.
     ['Asia/Tehran', '2026-04-30T23:59:59', '2026-04-30T20:29:59'],
@@ -40,6 +40,13 @@ test("days are those of the panel's time zone, whatever the browser's is", async
     assert.equal(new Date(momentOf(Date.parse(`${local}Z`))).toISOString().slice(0, 19), utc, `${zone} ${local}`)
     assert.equal(new Date(shown(Date.parse(`${utc}Z`))).toISOString().slice(0, 19), back, `${zone} ${utc}`)
   }
+  // The clocks are set back at midnight, or forward.
+  setZone('Africa/Cairo')
+  for (const [day, end] of [
+    ['2027-10-28', '2027-10-28T21:59:59'],
+    ['2027-04-29', '2027-04-29T21:59:59'],
+  ])
+    assert.equal(new Date(endOfDay(Date.parse(day))).toISOString().slice(0, 19), end)
   setZone('Europe/Berlin')
   const end = momentOf(Date.parse('2026-03-15T23:59:59Z'))
   assert.equal(daysLater(end, 30), momentOf(Date.parse('2026-04-14T23:59:59Z')))

@@ -66,6 +66,15 @@ onPage('a new REALITY inbound admits all apps, and an older one tells that it do
   assert.equal(await lowest(1), '1.8.0')
 })
 
+const addWithAnna = async (panel) => addClients(panel, [await addInbound(panel, 'bare')], ['anna'])
+
+onPage("REALITY's public key follows from the private one, as links tell it", addWithAnna, async (on) => {
+  const [link] = await on.panel.get('clients/links/anna')
+  await on.choose('bare', 'Edit')
+  await on.unfold('REALITY for clients')
+  assert.equal(await on.field('Public key').inputValue(), new URL(link).searchParams.get('pbk'))
+})
+
 const handMade = {
   vless: {
     settings: { clients: [], decryption: 'none', odd: { nothing: null, half: 0.5 } },
@@ -163,6 +172,11 @@ onPage('an inbound that was written for the core is served with its users', noth
     [['ann', true]],
   )
 
+  await on.press('Add inbound')
+  await on.press('JSON')
+  await on.field('JSON').fill(JSON.stringify(published))
+  await assert.rejects(on.finish(), { message: 'Port 8443 is already used by “in-8443-tcp”' })
+  await on.press('Discard changes')
   await on.choose('in-8443-tcp', 'Edit')
   await on.press('JSON')
   await on.field('JSON').fill(JSON.stringify(published))

@@ -6,6 +6,7 @@
 #include "api/frame/forms.h"
 #include "api/frame/typed.h"
 #include "api/routes/tables.h"
+#include "base/json/comments.h"
 #include "base/text/text.h"
 #include "model/clients/rules.h"
 #include "model/protocols/brought.h"
@@ -111,7 +112,16 @@ void dropZeroNode(Inbound& inbound) {
   if (inbound.NodeID == 0) inbound.NodeID.reset();
 }
 
+// Whoever brings an inbound from the core's configuration may have left its comments in.
+Result<void> dropComments(web::Request& request) {
+  TRY(request.ReadBody());
+  if (CheckJson(request.Body)) return {};
+  if (std::string bare = WithoutComments(request.Body); CheckJson(bare)) request.Body = std::move(bare);
+  return {};
+}
+
 Result<Inbound> readNewInbound(web::Request& request) {
+  TRY(dropComments(request));
   Inbound inbound = TRY(TranslateNew(TRY(ReadBody<BroughtInbound>(request))));
   TRY(TakeAsMeant(inbound));
   TRY(CheckGivenEnd(inbound.ExpiryTime, 0));
@@ -130,6 +140,7 @@ Answer addInbound(const Services& panel, web::Request& request) {
 Result<Inbound> readEditedInbound(const Services& panel, web::Request& request, std::int64_t id) {
   BroughtInbound brought;
   brought.ShareAddrStrategy.clear();  // if not sent, the share address is kept
+  TRY(dropComments(request));
   TRY(ReadBodyInto(request, BroughtInbound::Fields(), &brought));
   Inbound inbound = TRY(TranslateEdited(std::move(brought)));
   TRY(TakeAsMeant(inbound, [&] { return store::GetInbound(panel.Storage.Database, id); }));

@@ -18,7 +18,8 @@
 // The core never looks again at files that it couldn't read once. So those who had such files are in
 // `unread_` until they get their inbound anew.
 //
-// A core that starts reads all files, so what they hold is noted then.
+// A core that starts reads all files, so what they hold is noted just before. A file that is replaced in
+// between counts as renewed while the core runs.
 
 namespace changes {
 namespace {

@@ -104,8 +104,8 @@ class Inbounds {
   // one, the core gets it first; otherwise the core reads the files within an hour.
   void FollowCertificates();
 
-  // Has subscriptions tell of the certificates that the files hold now. For a core that is starting and reads
-  // them, too.
+  // Has subscriptions tell of the certificates that the files hold now. Call it before a core starts: what it
+  // reads is then the same, or newer, which FollowCertificates notices.
   void NoteCertificates();
 
   // Returns why a new certificate couldn't be followed the last time, or "".

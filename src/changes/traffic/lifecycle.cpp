@@ -15,10 +15,14 @@ namespace {
 using Emails = std::vector<std::string>;
 using People = std::unordered_set<std::string>;
 
+// How long a client whom his nodes renew waits for their report. Then he is renewed here, too: nobody may
+// lose paid time, or be told that it is over, because a node is down.
+constexpr UnixMs nodePatience = 15'000;
+
 // How long after its expiry a client is left to its renewal. That works in whole seconds, and may round the
-// expiry up by one. A client whom his nodes renew waits for their report, which takes a while.
+// expiry up by one.
 constexpr UnixMs renewalDelay = 2'000;
-constexpr UnixMs nodeRenewalDelay = 15'000;
+constexpr UnixMs nodeRenewalDelay = nodePatience + renewalDelay;
 
 UnixMs wholeSeconds(UnixMs moment) { return moment / 1000 * 1000; }
 
@@ -203,23 +207,25 @@ Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues
 
 Result<void> AutoRenewClients(store::Write& write, const store::Settings& settings, TrafficBatch& batch) {
   const UnixMs now = wholeSeconds(write.Present.Earliest);
-  auto due = TRY(store::ClientsDueForRenewal(write, now));
+  auto due = TRY(store::ClientsDueForRenewal(write, now, now - nodePatience));
   if (due.empty()) return {};
   const auto calendars = TRY(store::Calendars::Read(write, settings, write.Now));
   const std::vector<store::Renewal> renewals = TRY(catchUp(write, std::move(due), now, calendars));
   if (renewals.empty()) return {};
 
   Emails enabled;
+  std::map<std::string, UnixMs> resets;
   for (const auto& [client, dueAt] : renewals) {
     if (client.ExpiryTime <= now) continue;
     batch.RenewedEmails.push_back(client.Email);
+    resets[client.Email] = dueAt;
     if (!client.Enable) enabled.push_back(client.Email);
   }
   TRY(store::SaveRenewals(write, renewals));
   TRY(store::ZeroRenewedClients(write, batch.RenewedEmails));
   // A node that gets the new expiry before its own charge has run renews nothing, and would keep its
   // counters.
-  TRY(store::QueueNodeResets(write, batch.RenewedEmails));
+  TRY(store::QueueRenewalResets(write, resets));
   if (!enabled.empty()) TRY(store::SetClientsEnabled(write, enabled, true));
   return renewEntries(write, renewals, People(enabled.begin(), enabled.end()), batch);
 }

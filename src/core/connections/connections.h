@@ -107,8 +107,8 @@ class Connections {
   // nothing where honest connections may have no name, either. Finds them at the second call, seconds later.
   virtual void EndNameless(std::span<const Door> doors) = 0;
 
-  // Returns who has opened by far the most flows within the last five minutes, and counts him anew. The name
-  // is empty if nobody stands out.
+  // Returns who has by far the most flows open, as far as the access log tells, and counts him anew. The name
+  // is empty if nobody stands out. May take as long as End.
   virtual Opener TakeGreediest() = 0;
 
   // Lets the datagrams of clients pass again who were cut off by End, and are served again with the same

@@ -9,17 +9,28 @@ namespace {
 constexpr UnixMs minute = 60'000;
 constexpr UnixMs window = 5 * minute;
 
-// Where the core may open few descriptors, as many use it up.
-constexpr std::size_t fewest = 1000;
-
+constexpr std::size_t busyHousehold = 1000;
 constexpr std::size_t timesTheUsual = 10;
 
 }  // namespace
 
+Opener GreediestOf(FlowCounts flows, std::size_t fewest) {
+  if (flows.empty()) return {};
+  const auto most = std::ranges::max_element(flows, {}, [](const auto& one) { return one.second; });
+  const Opener greediest{most->first, most->second};
+  flows.erase(most);
+  std::vector<std::size_t> others;
+  for (const auto& [name, count] : flows) others.push_back(count);
+  const auto middle = others.begin() + std::ssize(others) / 2;
+  std::ranges::nth_element(others, middle);
+  const std::size_t usual = others.empty() ? 0 : *middle;
+  return greediest.Flows < std::max(fewest, timesTheUsual * usual) ? Opener() : greediest;
+}
+
 void Openings::Add(std::string_view name, UnixMs now) {
   const std::lock_guard lock(mutex_);
   if (minutes_.empty() || now - minutes_.back().first >= minute) {
-    minutes_.emplace_back(now, Counts());
+    minutes_.emplace_back(now, FlowCounts());
     while (now - minutes_.front().first > window) minutes_.pop_front();
   }
   ++minutes_.back().second[std::string(name)];
@@ -27,20 +38,11 @@ void Openings::Add(std::string_view name, UnixMs now) {
 
 Opener Openings::TakeGreediest(UnixMs now) {
   const std::lock_guard lock(mutex_);
-  Counts all;
+  FlowCounts all;
   for (const auto& [begin, counts] : minutes_)
     if (now - begin <= window)
       for (const auto& [name, count] : counts) all[name] += count;
-  if (all.empty()) return {};
-  const auto most = std::ranges::max_element(all, {}, [](const auto& one) { return one.second; });
-  const Opener greediest{most->first, most->second};
-  all.erase(most);
-  std::vector<std::size_t> others;
-  for (const auto& [name, flows] : all) others.push_back(flows);
-  const auto middle = others.begin() + std::ssize(others) / 2;
-  std::ranges::nth_element(others, middle);
-  const std::size_t usual = others.empty() ? 0 : *middle;
-  if (greediest.Flows < std::max(fewest, timesTheUsual * usual)) return {};
+  Opener greediest = GreediestOf(std::move(all), busyHousehold);
   for (auto& [begin, counts] : minutes_) counts.erase(greediest.Name);
   return greediest;
 }

@@ -15,6 +15,11 @@ struct Opener {
   std::size_t Flows = 0;
 };
 
+using FlowCounts = std::unordered_map<std::string, std::size_t>;  // by name
+
+// Returns who has by far the most flows, and at least `fewest`. The name is empty if nobody stands out.
+Opener GreediestOf(FlowCounts flows, std::size_t fewest);
+
 class Openings {
  public:
   void Add(std::string_view name, UnixMs now);
@@ -24,10 +29,8 @@ class Openings {
   Opener TakeGreediest(UnixMs now);
 
  private:
-  using Counts = std::unordered_map<std::string, std::size_t>;
-
   std::mutex mutex_;
-  std::deque<std::pair<UnixMs, Counts>> minutes_;  // with the moment at which each began
+  std::deque<std::pair<UnixMs, FlowCounts>> minutes_;  // with the moment at which each began
 };
 
 }  // namespace core

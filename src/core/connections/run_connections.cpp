@@ -34,6 +34,9 @@ constexpr int pauseOfWatch = 4;
 constexpr UnixMs untilNamed = 3'000;
 constexpr auto inUse = 5s;
 
+// Apps have fewer flows open at once.
+constexpr std::size_t manyFlows = 200;
+
 constexpr std::size_t mostHeard = 1'000'000;
 
 // An app that is in use connects more often.
@@ -242,6 +245,15 @@ void RunConnections::EndNameless(std::span<const Door> doors) {
   };
   (void)sockets_->EndIf(isMeant);
   *before = std::move(found);
+}
+
+Opener RunConnections::TakeGreediest() {
+  if (Opener hasty = openings_.TakeGreediest(clock_()); !hasty.Name.empty()) return hasty;
+  // Who keeps his flows in use can open them slowly. They end with their connection at the latest.
+  forgetVisits();
+  Opener patient = GreediestOf(visits_.Flows(), manyFlows);
+  visits_.CountAnew(patient.Name);
+  return patient;
 }
 
 Result<void> RunConnections::bar(const Bars& bars) {

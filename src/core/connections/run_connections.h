@@ -27,7 +27,7 @@ class RunConnections : public Connections {
   std::vector<Unended> End(std::span<const Leaver> leavers) override;
   void Watch(Judge judge) override;
   void EndNameless(std::span<const Door> doors) override;
-  Opener TakeGreediest() override { return openings_.TakeGreediest(clock_()); }
+  Opener TakeGreediest() override;
   void Readmit(std::span<const Leaver> returned) override;
   std::vector<Sighting> TakeSightings(const std::vector<std::string>& watched) override;
   Result<void> Retire(const net::Endpoint& address) override { return sockets_->Retire(address); }

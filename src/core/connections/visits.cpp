@@ -9,13 +9,15 @@ constexpr UnixMs hiddenTime = 24 * 60 * 60 * 1000;
 
 }  // namespace
 
-// `visitors_` names the latest visitor of each source that has a port, and only while `moments_` has his
+// `visitors_` names the latest visitor of each source that has a port, and only while `visits_` has his
 // visit. Where it names nobody, whoever has come from that source may still be there.
 
 void Visits::Add(const AccessLine& line, UnixMs now) {
   const Source source{line.From, line.IsDatagram};
   const std::lock_guard lock(mutex_);
-  moments_[{std::string(line.Name), std::string(line.InboundTag), source}] = now;
+  Visit& visit = visits_[{std::string(line.Name), std::string(line.InboundTag), source}];
+  visit.Latest = now;
+  ++visit.Flows;
   // Without a port it is everybody's behind an address.
   if (line.From.Port != 0) visitors_[{std::string(line.InboundTag), source}] = line.Name;
 }
@@ -24,13 +26,13 @@ std::map<Visits::Source, UnixMs> Visits::Of(const std::string& name, const std::
                                             Which which) const {
   std::map<Source, UnixMs> sources;
   const std::lock_guard lock(mutex_);
-  for (auto visit = moments_.lower_bound({name, inboundTag, {}});
-       visit != moments_.end() && visit->first.Name == name && visit->first.InboundTag == inboundTag;
+  for (auto visit = visits_.lower_bound({name, inboundTag, {}});
+       visit != visits_.end() && visit->first.Name == name && visit->first.InboundTag == inboundTag;
        ++visit) {
-    const auto& [source, moment] = std::pair(visit->first.Source, visit->second);
+    const Source& source = visit->first.Source;
     const auto latest = visitors_.find({inboundTag, source});
     if (which == Which::All || latest == visitors_.end() || latest->second == name)
-      sources.emplace(source, moment);
+      sources.emplace(source, visit->second.Latest);
   }
   return sources;
 }
@@ -38,8 +40,8 @@ std::map<Visits::Source, UnixMs> Visits::Of(const std::string& name, const std::
 std::set<net::Endpoint> Visits::SourcesOf(const std::string& name) const {
   std::set<net::Endpoint> sources;
   const std::lock_guard lock(mutex_);
-  for (auto visit = moments_.lower_bound({name, "", {}});
-       visit != moments_.end() && visit->first.Name == name; ++visit) {
+  for (auto visit = visits_.lower_bound({name, "", {}}); visit != visits_.end() && visit->first.Name == name;
+       ++visit) {
     const auto latest = visitors_.find({visit->first.InboundTag, visit->first.Source});
     if (latest != visitors_.end() && latest->second == name) sources.insert(visit->first.Source.From);
   }
@@ -49,21 +51,35 @@ std::set<net::Endpoint> Visits::SourcesOf(const std::string& name) const {
 std::set<net::Endpoint> Visits::Sources() const {
   std::set<net::Endpoint> sources;
   const std::lock_guard lock(mutex_);
-  for (const auto& [visit, moment] : moments_)
-    if (!visit.Source.IsDatagram) sources.insert(visit.Source.From);
+  for (const auto& [key, visit] : visits_)
+    if (!key.Source.IsDatagram) sources.insert(key.Source.From);
   return sources;
+}
+
+FlowCounts Visits::Flows() const {
+  FlowCounts flows;
+  const std::lock_guard lock(mutex_);
+  for (const auto& [key, visit] : visits_) flows[key.Name] += visit.Flows;
+  return flows;
+}
+
+void Visits::CountAnew(const std::string& name) {
+  const std::lock_guard lock(mutex_);
+  for (auto visit = visits_.lower_bound({name, "", {}}); visit != visits_.end() && visit->first.Name == name;
+       ++visit)
+    visit->second.Flows = 0;
 }
 
 bool Visits::IsCrowded() const {
   const std::lock_guard lock(mutex_);
-  return moments_.size() >= std::max(crowd_, smallestCrowd);
+  return visits_.size() >= std::max(crowd_, smallestCrowd);
 }
 
 void Visits::Forget(const std::set<net::Endpoint>& open, UnixMs then,
                     const std::function<bool(const std::string& inboundTag)>& isHidden) {
   const std::lock_guard lock(mutex_);
   std::vector<UnixMs> moments;  // of the hidden sources of one client on one inbound
-  for (auto first = moments_.begin(); first != moments_.end();) {
+  for (auto first = visits_.begin(); first != visits_.end();) {
     const auto isSame = [&](const Key& key) {
       return key.Name == first->first.Name && key.InboundTag == first->first.InboundTag;
     };
@@ -73,8 +89,8 @@ void Visits::Forget(const std::set<net::Endpoint>& open, UnixMs then,
     };
     moments.clear();
     auto end = first;
-    for (; end != moments_.end() && isSame(end->first); ++end)
-      if (isHiddenAt(end->first.Source)) moments.push_back(end->second);
+    for (; end != visits_.end() && isSame(end->first); ++end)
+      if (isHiddenAt(end->first.Source)) moments.push_back(end->second.Latest);
     UnixMs oldest = then - hiddenTime;
     if (moments.size() > hiddenKept) {
       const auto last = moments.begin() + hiddenKept - 1;
@@ -82,21 +98,22 @@ void Visits::Forget(const std::set<net::Endpoint>& open, UnixMs then,
       oldest = std::max(oldest, *last);
     }
     while (first != end) {
-      const auto& [key, moment] = *first;
+      const Key& key = first->first;
+      const UnixMs moment = first->second.Latest;
       const bool isGone =
           isHiddenAt(key.Source) ? moment < oldest : moment < then && !open.contains(key.Source.From);
       if (const auto latest = visitors_.find({key.InboundTag, key.Source});
           isGone && latest != visitors_.end() && latest->second == key.Name)
         visitors_.erase(latest);
-      first = isGone ? moments_.erase(first) : std::next(first);
+      first = isGone ? visits_.erase(first) : std::next(first);
     }
   }
-  crowd_ = 2 * moments_.size();
+  crowd_ = 2 * visits_.size();
 }
 
 std::size_t Visits::Size() const {
   const std::lock_guard lock(mutex_);
-  return moments_.size();
+  return visits_.size();
 }
 
 }  // namespace core

@@ -11,6 +11,7 @@
 
 #include "base/time/time.h"
 #include "core/connections/access_line.h"
+#include "core/connections/openings.h"
 
 namespace core {
 
@@ -38,6 +39,12 @@ class Visits {
   // Returns all sources over TCP, whoever has come from there.
   std::set<net::Endpoint> Sources() const;
 
+  // Returns how many flows each client has opened on connections that weren't forgotten. Some may have ended.
+  FlowCounts Flows() const;
+
+  // Begins to count the client's flows at 0.
+  void CountAnew(const std::string& name);
+
   // Whether so many have come since the last call of Forget that it is time for the next.
   bool IsCrowded() const;
 
@@ -57,10 +64,15 @@ class Visits {
     auto operator<=>(const Key&) const = default;
   };
 
+  struct Visit {
+    UnixMs Latest = 0;
+    std::size_t Flows = 0;
+  };
+
   using Place = std::pair<std::string, Source>;  // with the inbound's tag
 
   mutable std::mutex mutex_;
-  std::map<Key, UnixMs> moments_;  // of the latest visit of each
+  std::map<Key, Visit> visits_;
   std::map<Place, std::string> visitors_;  // the latest of each source
   std::size_t crowd_ = 0;  // the size at which IsCrowded
 };

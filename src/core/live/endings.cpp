@@ -30,18 +30,23 @@ std::string named(const Leaver& leaver) {
 }
 
 // Returns whom each step ends, beginning with the fewest. Nobody knows the connections of somebody who goes
-// on, so others may end with him.
+// on, so others may end with him. Only over TCP do several people share one.
 std::vector<std::vector<Leaver>> stepsFor(const std::vector<Leaver>& doors,
                                           const std::vector<std::string>& addresses) {
-  std::vector<std::vector<Leaver>> steps(1, doors);
-  for (Leaver& leaver : steps.front()) leaver.IsMissed = true;
-  for (const Leaver& leaver : doors) steps.push_back({{.Door = leaver.Door, .Addresses = addresses}});
+  std::vector<std::vector<Leaver>> steps(1);
+  for (const Leaver& leaver : doors)
+    if (leaver.Door.Transports & Tcp) steps.front().emplace_back(leaver).IsMissed = true;
+  for (const Leaver& leaver : doors) {
+    steps.emplace_back();
+    if (!addresses.empty()) steps.back().push_back({.Door = leaver.Door, .Addresses = addresses});
+  }
   for (const Leaver& leaver : doors) steps.push_back({{.Door = leaver.Door}});
   return steps;
 }
 
 // Whether it ends anything: datagrams can only be dropped by address.
 bool isOfUse(const std::vector<Leaver>& step) {
+  if (step.empty()) return false;
   const Leaver& first = step.front();
   return first.IsMissed || !first.Addresses.empty() || first.Door.Transports & Tcp;
 }

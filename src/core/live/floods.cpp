@@ -25,8 +25,7 @@ void Floods::Check(const std::function<CoreLoad()>& load, const Tell& tell) {
   if (found.Descriptors < runsShort) mayLookFrom_ = now + untilFreed;
   connections->End(served_->ConnectionsOf(greediest.Name));
   tell(greediest.Name,
-       fmt::format("he opened {} connections within 5 minutes, which used up the core; they were ended",
-                   greediest.Flows));
+       fmt::format("he had opened {} connections, which used up the core; they were ended", greediest.Flows));
 }
 
 }  // namespace core

@@ -36,10 +36,17 @@ Result<void> readPort(std::string_view text, void* record) {
 }
 
 Result<void> readProtocol(std::string_view text, void* record) {
-  std::string& protocol = broughtOf(record).Protocol = plain(text);
+  std::string& protocol = broughtOf(record).Protocol = LowerAscii(plain(text));  // as the core reads it
   if (protocol == "socks") protocol = "mixed";
   if (protocol == "dokodemo-door") protocol = "tunnel";
   return {};
+}
+
+// The core, too, refuses an inbound at which nobody can arrive.
+Result<void> checkPort(const BroughtInbound& brought) {
+  const bool isSocket = brought.Listen.starts_with('/') || brought.Listen.starts_with('@');
+  if (brought.Port || isSocket || brought.Protocol == "tun") return {};
+  return FailAt({"port", "required"}, "the inbound needs a port");
 }
 
 // Users -----------------------------------------------------------------------------------------------------
@@ -105,8 +112,11 @@ Result<void> takeSharedPassword(json::object& settings) {
         "who have keys of their own (\"clients\")");
   const std::string password(FindText(settings, "password")), email(FindText(settings, "email"));
   if (password.empty()) return FailAt({"password", "required"}, "the Shadowsocks server needs a password");
+  json::object user{{"password", password}, {"email", email}};
+  if (const json::value& level = At(settings, "level"); !level.is_null()) user["level"] = level;
   settings.erase("email");
-  settings["clients"] = json::array{json::object{{"password", password}, {"email", email}}};
+  settings.erase("level");
+  settings["clients"] = json::array{std::move(user)};
   return {};
 }
 
@@ -146,6 +156,20 @@ Result<json::value> read(const RawJson& document) {
   return Trim(document.Text).empty() ? json::value() : ParseJson(document.Text);
 }
 
+// The core reads names in any case.
+void lowerNames(json::object& stream) {
+  for (const char* key : {"network", "method", "security"})
+    if (json::value* name = stream.if_contains(key); name && name->is_string())
+      *name = LowerAscii(name->get_string());
+}
+
+// Published inbounds are older than the core's rule by which REALITY refuses all apps but current ones of its
+// own, unless it is told the lowest version.
+void admitAllApps(json::value& stream) {
+  json::object* reality = FindObject(stream, "realitySettings");
+  if (reality && FindText(*reality, "minClientVer").empty()) (*reality)["minClientVer"] = "1.8.0";
+}
+
 // The core assumes what isn't said; links and forms want to know it.
 void completeStream(std::string_view protocol, json::value& stream) {
   const ProtocolInfo* info = FindProtocol(protocol);
@@ -153,6 +177,7 @@ void completeStream(std::string_view protocol, json::value& stream) {
   if (stream.is_null() && info->HasClients()) stream = json::object();
   json::object* members = stream.if_object();
   if (!members) return;
+  lowerNames(*members);
   if (FindText(*members, "network").empty() && FindText(*members, "method").empty())
     (*members)["network"] = "tcp";
   if (FindText(*members, "security").empty()) (*members)["security"] = "none";
@@ -192,12 +217,14 @@ Result<BroughtInbound> ReadBroughtInbound(std::string_view text) {
 }
 
 Result<Inbound> TranslateNew(BroughtInbound brought) {
+  if (brought.IsCores) TRY(checkPort(brought));
   dropComments(brought);
   json::value settings = TRY(read(brought.Settings)), stream = TRY(read(brought.StreamSettings));
   const json::value settingsBefore = settings, streamBefore = stream;
   if (settings.is_null()) settings = json::object();
   if (json::object* members = settings.if_object()) TRY(takeUsers(brought, *members, stream));
   completeStream(brought.Protocol, stream);
+  if (brought.IsCores) admitAllApps(stream);
   replace(brought.Settings, settingsBefore, settings);
   replace(brought.StreamSettings, streamBefore, stream);
   return std::move(static_cast<Inbound&>(brought));

@@ -56,6 +56,12 @@ std::string_view SearchHost(const json::value* headers) {
   return {};
 }
 
+bool FitsObfsPlugin(const json::value& header) {
+  if (FindText(header, "type") != "http") return false;
+  const auto paths = Elements(At(header, "request"), "path");
+  return paths.empty() || std::ranges::find(paths, json::value("/")) != paths.end();
+}
+
 std::string_view TransportHost(const json::value& settings) {
   const std::string_view host = FindText(settings, "host");
   return host.empty() ? SearchHost(FindMember(settings, "headers")) : host;

@@ -14,6 +14,10 @@ std::string_view SearchHost(const json::value* headers);
 // Returns the "host" in the settings of a transport on HTTP, or else the one among its "headers".
 std::string_view TransportHost(const json::value& settings);
 
+// Whether a header of the TCP transport can be spoken by apps that know it only as Shadowsocks' plugin for
+// obfuscation, which always requests "/".
+bool FitsObfsPlugin(const json::value& header);
+
 // Whether the transport begins as a request of HTTP/1.1.
 bool IsUpgrade(std::string_view network);
 

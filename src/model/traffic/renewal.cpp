@@ -38,10 +38,11 @@ UnixMs nextWeeklyRenewal(UnixMs moment, std::int64_t resetWeekday, const TimeZon
   return moment;
 }
 
-UnixMs nextRenewal(UnixMs moment, const RenewalRule& rule, const TimeZone& zone) {
-  if (rule.ResetDay > 0) return nextCalendarRenewal(moment, rule.ResetDay, zone);
-  if (rule.ResetWeekday > 0) return nextWeeklyRenewal(moment, rule.ResetWeekday, zone);
-  return rule.Reset > 0 && rule.Reset <= LatestRenewal / day ? moment + rule.Reset * day : moment;
+UnixMs nextRenewal(UnixMs moment, const RenewalRule& rule, const Calendar& calendar) {
+  if (rule.ResetDay > 0) return nextCalendarRenewal(moment, rule.ResetDay, calendar.Zone());
+  if (rule.ResetWeekday > 0) return nextWeeklyRenewal(moment, rule.ResetWeekday, calendar.Zone());
+  const bool isPossible = rule.Reset > 0 && rule.Reset <= (LatestRenewal - moment) / day;
+  return isPossible ? calendar.DaysAfter(moment, rule.Reset) : moment;
 }
 
 }  // namespace
@@ -52,7 +53,7 @@ RenewalRule RenewalRuleOf(const ClientTraffic& client) {
 
 UnixMs NextClientRenewal(UnixMs moment, const RenewalRule& rule, const Calendar& calendar) {
   if (moment > LatestRenewal) return moment;
-  const UnixMs next = nextRenewal(moment, rule, calendar.Zone());
+  const UnixMs next = nextRenewal(moment, rule, calendar);
   return next > LatestRenewal ? moment : next;
 }
 

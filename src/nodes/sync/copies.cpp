@@ -2,7 +2,9 @@
 
 #include "base/text/text.h"
 #include "model/inbounds/document.h"
+#include "nodes/sync/entries.h"
 #include "store/nodes/forgotten_resets.h"
+#include "store/nodes/reports.h"
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"
 #include "store/nodes/sync_marks.h"
@@ -25,21 +27,43 @@ constexpr const char* isShared =
     "another panel with this panel's identity leads the node, too, so neither changes anything there. One of "
     "them runs on a copy of the other's database: end it";
 
-// Whoever was put on the node after it went back in time isn't known here, and must not be taken for one who
-// was deleted here. So what is noted as seen of his inbound lacks only him. Either panel may have dated the
-// clients, so those of a node whose clock is behind can't be told.
-Result<void> keepNewClients(store::Write& write, const Node& node, UnixMs since,
-                            const runtime::TrafficSnapshot& report) {
+// Returns the emails of those who were put on the node after it had gone back in time. Either panel may have
+// dated them, so those of a node whose clock is behind can't be told.
+std::unordered_set<std::string> addedSince(const Node& node, UnixMs since,
+                                           const runtime::TrafficSnapshot& report) {
   const UnixMs latestKnown = since + std::max<std::int64_t>(node.ClockAheadSecs, 0) * 1000;
+  std::unordered_set<std::string> added;
   for (const Inbound& inbound : report.Inbounds) {
-    auto seen = SettingsDocument::Parse(inbound.Settings.Text);
-    const bool hasNew = seen && seen->RemoveClients([&](const json::object& entry) {
-      const json::value* created = entry.if_contains("created_at");
-      return created && created->is_int64() && created->get_int64() > latestKnown;
-    });
-    if (hasNew) TRY(store::SetSeenSettings(write, node.Id, inbound.Tag, seen->Text()));
+    const SettingsDocument settings = ParseOrNone(inbound.Settings.Text);
+    for (const json::value& entry : settings.Entries())
+      if (entry.is_object() && CreationIn(entry.get_object()) > latestKnown) added.emplace(EmailOf(entry));
+  }
+  return added;
+}
+
+// They aren't known here, and must not be taken for clients who were deleted here. So what is noted as seen
+// of their inbounds lacks only them.
+Result<void> keepNewClients(store::Write& write, const Node& node,
+                            const std::unordered_set<std::string>& added,
+                            const runtime::TrafficSnapshot& report) {
+  for (const Inbound& inbound : report.Inbounds) {
+    SettingsDocument seen = ParseOrNone(inbound.Settings.Text);
+    const bool hasNew = seen.RemoveClients(
+        [&](const json::object& entry) { return added.contains(std::string(EmailOf(entry))); });
+    if (hasNew) TRY(store::SetSeenSettings(write, node.Id, inbound.Tag, seen.Text()));
   }
   return {};
+}
+
+// The clients of the copy. Those who were added since may have got the ids of others.
+std::vector<ClientTraffic> clientsOfCopy(const std::unordered_set<std::string>& added,
+                                         const runtime::TrafficSnapshot& report) {
+  std::vector<ClientTraffic> clients;
+  std::unordered_set<std::int64_t> ids;
+  for (const Inbound& inbound : report.Inbounds)
+    for (const ClientTraffic& row : inbound.ClientStats)
+      if (!added.contains(row.Email) && ids.insert(row.Id).second) clients.push_back(row);
+  return clients;
 }
 
 }  // namespace
@@ -113,7 +137,10 @@ Result<void> Copies::bringUpToDate(const Node& node, const std::string& guid, co
                                    const runtime::TrafficSnapshot& report) {
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(store::PushAllAnew(write, node.Id));
-    TRY(keepNewClients(write, node, store::TimeOfLatest(noted), report));
+    TRY(store::SetSeenIds(write, node.Id, report.Inbounds));
+    const auto added = addedSince(node, store::TimeOfLatest(noted), report);
+    TRY(store::FollowOlderCopy(write, node.Id, clientsOfCopy(added, report)));
+    TRY(keepNewClients(write, node, added, report));
     return store::NoteMarks(write, guid, node.Id, {*report.Mark});
   }));
   sources_.Router.InvalidateNode(node.Id);  // it remembers what was pushed before

@@ -185,6 +185,7 @@ Result<void> Application::updateClients() {
   TRY(store::TakeReportedRenewals(write_, clients.Renewed));
   TRY(store::InsertReportedClients(write_, clients.New));
   TRY(store::ForgetNodeClients(write_, clients.Gone));
+  TRY(store::RemoveNodeResets(write_, clients.Void));
   return store::SaveNodeClients(write_, clients.Seen);
 }
 

@@ -12,6 +12,7 @@
 namespace nodes {
 namespace {
 
+constexpr UnixMs resetPatience = 10'000;  // within which a reset is made before anybody has used much
 constexpr const char* incomplete = ", continuing with traffic pull";
 
 // Returns whether the step succeeded. `step` begins a sentence that ends with the node's name.
@@ -85,8 +86,8 @@ NodeSync::Outcome NodeSync::Run(const Context& context, std::int64_t nodeId, Due
   }
   if (!HaveSameAddress((*remote)->Node(), *node)) return outcome;  // changed just now
 
-  const bool isSeen =
-      !isNewChange(*node) || merge(context, *node, **remote, {}, outcome) != Progress::NoAnswer;
+  const bool mustLook = isNewChange(*node) || hasOldResets(*node);
+  const bool isSeen = !mustLook || merge(context, *node, **remote, {}, outcome) != Progress::NoAnswer;
   if (!isSeen) {
     sources_.Online.ClearNodeOnlineClients(nodeId);
     return outcome;
@@ -108,6 +109,13 @@ bool NodeSync::isNewChange(const Node& node) {
   const std::lock_guard lock(mutex_);
   const auto last = reconciledAt_.find(node.Id);
   return node.ConfigDirty && (last == reconciledAt_.end() || last->second != node.ConfigDirtyAt);
+}
+
+// Whether the node may have made a reset by itself, with a renewal, while it was away. To make it again would
+// forgive the client what he has used there since.
+bool NodeSync::hasOldResets(const Node& node) const {
+  const auto hasOld = store::HasResetsBefore(sources_.Database, node.Id, clock_() - resetPatience);
+  return logged("look for resets of", node, hasOld) && *hasOld;
 }
 
 // What this panel has changed ------------------------------------------------------------------------------

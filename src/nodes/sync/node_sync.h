@@ -55,6 +55,7 @@ class NodeSync {
   enum class Progress { Merged, Failed, NoAnswer };
 
   bool isNewChange(const Node& node);
+  bool hasOldResets(const Node& node) const;
   PushState reconcile(const Context& context, const Node& node, runtime::Remote& remote, Outcome& outcome);
   void noteRefusals(const Node& node, const Reconciled& reconciled);
   void deliverResets(const Context& context, runtime::Remote& remote);

@@ -3,6 +3,7 @@
 #include "model/clients/shared.h"
 #include "model/traffic/ended_by.h"
 #include "model/traffic/renewal.h"
+#include "nodes/sync/entries.h"
 #include "store/directory/rows.h"
 #include "store/traffic/counters.h"
 
@@ -26,6 +27,7 @@ class ClientPlanner {
                 MergePlan& plan)
       : context_(context), report_(report), view_(view), there_(plan.There), here_(plan.Here) {
     for (const NodePendingReset& reset : here_.Resets) resets_.insert(reset.Email);
+    dropMadeResets();
     for (const auto& [client, email] : here_.Clients)
       if (email && !client.IsBaseline && client.MayLackReset) resets_.insert(*email);
     const auto wasReported = [](const auto& client) { return client.Row.RowId || client.Row.IsBaseline; };
@@ -46,6 +48,7 @@ class ClientPlanner {
   bool IsVisible() const { return isVisible_; }
 
  private:
+  void dropMadeResets();
   void plan(const ReportedClient& reported);
   void planDeleted(const ReportedClient& reported);
   void planKnown(const ReportedClient& reported, ClientTraffic& row);
@@ -88,6 +91,26 @@ class ClientPlanner {
   std::optional<std::int64_t> latestRow_;  // the highest id of the node's rows as of the last look
   std::unordered_set<std::string> spentThere_;
 };
+
+// Whoever was renewed on the node after a reset was queued here has been reset there, too: what he has used
+// since is charged. A renewal has the date at which it was due, here and there.
+void ClientPlanner::dropMadeResets() {
+  if (here_.Resets.empty()) return;
+  std::unordered_map<std::string_view, UnixMs> renewedAt;
+  for (const ReportedClient& client : there_.Clients) {
+    const auto seen = client.Known ? client.Known->Row.ResetCount : std::nullopt;
+    if (!seen || client.Row.ResetCount <= *seen) continue;
+    for (const InboundRow* inbound : client.Inbounds)
+      if (const json::object* entry = inbound->Settings->FindClient(client.Row.Email))
+        renewedAt[client.Row.Email] = std::max(renewedAt[client.Row.Email], DecisionIn(*entry));
+  }
+  for (const NodePendingReset& reset : here_.Resets) {
+    const auto renewed = renewedAt.find(reset.Email);
+    if (renewed == renewedAt.end() || renewed->second < reset.QueuedAt / 1'000'000) continue;
+    resets_.erase(reset.Email);
+    plan_.Void.push_back(reset);
+  }
+}
 
 void ClientPlanner::plan(const ReportedClient& reported) {
   if (here_.IsForeign(reported.Row.Email)) return;  // what he uses is none of this panel's business
@@ -386,7 +409,7 @@ bool ClientPlanner::isLeftToNode(const ClientTraffic& row) const {
 
 }  // namespace
 
-bool ClientsPlan::IsEmpty() const { return OnlyCounts() && Grown.empty() && Seen.empty(); }
+bool ClientsPlan::IsEmpty() const { return OnlyCounts() && Grown.empty() && Seen.empty() && Void.empty(); }
 
 bool ClientsPlan::OnlyCounts() const {
   return Limited.empty() && Renewed.empty() && New.empty() && Started.empty() && Gone.empty();

@@ -23,6 +23,7 @@ constexpr Form forms[] = {
     {Occasion::MemoryHigh, "discord.alerts.memoryHigh", Color::Orange},
     {Occasion::Login, "discord.alerts.loginSuccess", Color::Green},
     {Occasion::FailedLogin, "discord.alerts.loginFailed", Color::Red},
+    {Occasion::Disturbance, "discord.alerts.clientDisturbs", Color::Orange},
 };
 static_assert(std::size(forms) == Occasions);
 
@@ -44,6 +45,7 @@ constexpr struct {
     {.Fact = Fact::Reason, .Name = "discord.fields.reason", .Inline = false},
     {Fact::Time, "discord.fields.time"},
     {Fact::Source, "discord.fields.source"},
+    {Fact::Client, "tgbot.screens.client"},
 };
 static_assert(std::size(fields) == KindsOfFacts);
 

@@ -24,6 +24,7 @@ constexpr Form forms[] = {
     {Occasion::MemoryHigh, "tgbot.messages.memoryThreshold", "email.statusHigh", "orange"},
     {Occasion::Login, "tgbot.messages.loginSuccess", "email.statusSuccess", "green"},
     {Occasion::FailedLogin, "tgbot.messages.loginFailed", "email.statusFailed", "red"},
+    {Occasion::Disturbance, "tgbot.messages.eventClientDisturbs", "email.statusHigh", "orange"},
 };
 static_assert(std::size(forms) == Occasions);
 
@@ -37,6 +38,7 @@ constexpr std::pair<Fact, const char*> labels[] = {
     {Fact::Username, "email.labelUsername"},
     {Fact::Address, "email.labelIP"},
     {Fact::Source, "email.labelSource"},
+    {Fact::Client, nullptr},
     {Fact::Percent, nullptr},
     {Fact::Threshold, nullptr},
     {Fact::Time, nullptr},
@@ -52,6 +54,7 @@ constexpr const char* document = R"(<html><body style="font-family:monospace;fon
 std::string titleOf(const Alert& alert, const char* id, const Translator& text) {
   return text(id, {{"Name", ValueOf(alert, Fact::Node)},
                    {"Tag", ValueOf(alert, Fact::Outbound)},
+                   {"Client", ValueOf(alert, Fact::Client)},
                    {"Percent", ValueOf(alert, Fact::Percent)},
                    {"Threshold", ValueOf(alert, Fact::Threshold)}});
 }

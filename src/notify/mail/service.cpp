@@ -44,6 +44,7 @@ Access readAccess(const store::Settings& settings) {
                            .Password = text("smtpPassword")},
                 .Security = text("smtpEncryptionType"),
                 .To = CommaList(text("smtpTo"))};
+  if (access.Security == "tls") access.Server.Secured = SmtpServer::Tls;
   const std::string from = Trim(text("smtpFrom"));
   access.From = senderOf(from.empty() ? access.Server.Username : from, text("smtpFromName"));
   return access;
@@ -114,15 +115,18 @@ Result<void> EmailService::Send(const Context& context, const std::vector<std::s
   if (access.Server.Host.empty()) return Fail("smtp host not configured");
   if (access.From.Address.empty()) return Fail("smtp from not configured");
   if (access.To.empty()) return Fail("no recipients configured");
-  if (access.Security == "tls") access.Server.Secured = SmtpServer::Tls;
-  else if (access.Security != "starttls" && access.Security != "none")
+  constexpr std::string_view securities[] = {"tls", "starttls", "none"};
+  if (std::ranges::find(securities, access.Security) == std::end(securities))
     return Fail("unknown SMTP encryption type: {}", access.Security);
 
   const Context dialogue = context.WithTimeout(longestDialogue);
-  const auto refused = deliver(dialogue, access.Server, mailOf(access, subject, html, clock_()));
-  if (!refused && dialogue.Ended() && !context.Ended())
-    return FailAs(Expired, "smtp connection timed out after 30s");
-  if (!refused) return tl::unexpected(refused.error());
+  auto refused = deliver(dialogue, access.Server, mailOf(access, subject, html, clock_()));
+  if (!refused && context.Ended()) return tl::unexpected(refused.error());
+  if (!refused && dialogue.Ended()) refused = FailAs(Expired, "smtp connection timed out after 30s");
+  if (!refused) {
+    failure_.Set({access.Server, refused.error().Text});
+    return tl::unexpected(refused.error());
+  }
   note(access.To, *refused);
   if (refused->size() == access.To.size()) {
     Error error{refused->front().Reason, {}};
@@ -136,6 +140,7 @@ Result<void> EmailService::Send(const Context& context, const std::vector<std::s
 
 void EmailService::note(const std::vector<std::string>& tried,
                         const std::vector<RefusedRecipient>& refused) const {
+  failure_.Set({});
   const auto refusals = refusals_.Lock();
   for (const std::string& address : tried) refusals->erase(address);
   for (const RefusedRecipient& recipient : refused)
@@ -143,10 +148,14 @@ void EmailService::note(const std::vector<std::string>& tried,
 }
 
 std::string EmailService::Trouble() const {
+  const Failure failure = failure_.Get();
   const auto refusals = refusals_.Get();
-  if (refusals.empty() || !settings_.GetBool("smtpEnable").value_or(false)) return "";
+  if (failure.Reason.empty() && refusals.empty()) return "";
+  if (!settings_.GetBool("smtpEnable").value_or(false)) return "";
+  const Access access = readAccess(settings_);
+  if (!failure.Reason.empty() && failure.Server == access.Server) return failure.Reason;
   std::vector<std::string> troubles;
-  for (const std::string& address : readAccess(settings_).To)
+  for (const std::string& address : access.To)
     if (const auto refusal = refusals.find(address); refusal != refusals.end())
       troubles.push_back(fmt::format("{}: {}", address, refusal->second));
   return Join(troubles, "; ");
@@ -157,8 +166,6 @@ MailTest EmailService::TestConnection(const Context& context) const {
   if (access.Server.Host.empty()) return {.Stage = "connect", .Msg = "smtpHostNotConfigured"};
   if (access.From.Address.empty()) return {.Stage = "send", .Msg = "smtpFromNotConfigured"};
   if (access.To.empty()) return {.Stage = "send", .Msg = "smtpNoRecipients"};
-  if (access.Security == "tls") access.Server.Secured = SmtpServer::Tls;
-  else if (access.Security != "starttls") access.Server.Secured = SmtpServer::Plain;
   SmtpSession session(access.Server);
   if (const auto done = session.Connect(context.WithTimeout(5s)); !done)
     return failedAt("connect", done.error());

@@ -24,22 +24,30 @@ class EmailService {
       : settings_(settings), clock_(std::move(clock)) {}
 
   // Succeeds if the server takes the mail for any recipient; the log names the others. Fails with InVain if
-  // it refuses them all for good. Takes at most 30 s.
+  // it refuses them all, or the login, for good. Takes at most 30 s.
   Result<void> Send(const Context& context, const std::vector<std::string>& recipients,
                     const std::string& subject, const std::string& html) const;
 
-  // Sends a test mail, and tells in which stage it failed. The cause goes to the log. Takes at most 35 s.
+  // Sends a test mail in the same way as others, and tells in which stage it failed. The cause goes to the
+  // log. Takes at most 35 s.
   MailTest TestConnection(const Context& context) const;
 
-  // Returns which of the operator's recipients the server has refused for good when they were tried last,
+  // Returns why the last mail didn't leave, unless the server or the login has been changed since. If it did,
+  // returns which of the operator's recipients the server has refused for good when they were tried last,
   // with its reasons, or "".
   std::string Trouble() const;
 
  private:
+  struct Failure {
+    SmtpServer Server;
+    std::string Reason;  // "" after a success
+  };
+
   void note(const std::vector<std::string>& tried, const std::vector<RefusedRecipient>& refused) const;
 
   const store::Settings& settings_;
   const Clock clock_;
+  mutable Guarded<Failure> failure_;
   mutable Guarded<std::map<std::string, std::string>> refusals_;  // for good, by address
 };
 

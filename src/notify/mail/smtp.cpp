@@ -6,6 +6,7 @@
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "net/dial.h"
+#include "notify/outbox.h"
 
 namespace notify {
 namespace {
@@ -115,8 +116,10 @@ Result<void> SmtpSession::askSecretly(const Context& context, const std::string&
                                       const std::string& secret, int wanted) {
   const auto reply = ask(context, command + secret, wanted);
   if (reply) return {};
-  if (reply.error().Text.contains(secret)) return Fail("{} login refused", reply.error().Text.substr(0, 3));
-  return tl::unexpected(reply.error());
+  Error error = reply.error();
+  if (error.Text.contains(secret)) error.Text = error.Text.substr(0, 3) + " login refused";
+  if (error.Is(Refused) && error.Text.starts_with('5')) error.Kinds.push_back(&InVain);
+  return tl::unexpected(std::move(error));
 }
 
 Result<SmtpSession::Reply> SmtpSession::ask(const Context& context, std::string_view line, int wanted) {

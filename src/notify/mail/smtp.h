@@ -14,14 +14,16 @@
 namespace notify {
 
 struct SmtpServer {
-  // Upgrades uses TLS if the server offers it, and Plain never does.
-  enum Security { Tls, Upgrades, Plain };
+  // Upgrades uses TLS if the server offers it.
+  enum Security { Tls, Upgrades };
 
   std::string Host;
   std::uint16_t Port = 587;
   Security Secured = Upgrades;
   std::string Username;  // logs in only with both name and password
   std::string Password;
+
+  bool operator==(const SmtpServer&) const = default;
 };
 
 struct Mail {
@@ -46,7 +48,8 @@ class SmtpSession {
   // Connects, including the TLS handshake with SmtpServer::Tls.
   Result<void> Connect(const Context& context);
 
-  // Exchanges greetings and sends name and password, but never in clear text to another machine.
+  // Exchanges greetings and sends name and password, but never in clear text to another machine. Fails with
+  // InVain if the server refuses them for good: many lock an account after a few wrong passwords.
   Result<void> LogIn(const Context& context);
 
   // Returns the recipients that the server refuses. The others get the mail, if there are any.

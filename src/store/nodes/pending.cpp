@@ -7,8 +7,19 @@
 namespace store {
 namespace {
 
+using Dates = std::map<std::string, UnixMs>;
+
+// The time always increases, so that a delivery in progress can detect that the reset was queued again.
+Result<void> save(Write& write, const std::vector<NodePendingReset>& resets) {
+  TRY(db::InsertAll(write, resets,
+                    "ON CONFLICT(node_id, email) DO UPDATE SET queued_at = " +
+                        db::GreatestExpr(write, "excluded.queued_at", "node_pending_resets.queued_at + 1")));
+  return {};
+}
+
+// Resets are dated now, unless `dates` has the email.
 Result<std::vector<std::int64_t>> queueMarks(Write& write, const std::string& condition,
-                                             const std::string& list) {
+                                             const std::string& list, const Dates& dates = {}) {
   const std::string sql =
       "SELECT DISTINCT inbounds.node_id, clients.email FROM clients "
       "JOIN client_inbounds ON client_id = clients.id "
@@ -18,13 +29,12 @@ Result<std::vector<std::int64_t>> queueMarks(Write& write, const std::string& co
   std::vector<NodePendingReset> resets;
   std::unordered_set<std::int64_t> nodes;
   for (const auto& [node, email] : pairs) {
-    resets.push_back({.NodeId = node, .Email = email, .QueuedAt = write.Now * 1'000'000});
+    const auto date = dates.find(email);
+    const UnixMs queuedAt = date == dates.end() ? write.Now : date->second;
+    resets.push_back({.NodeId = node, .Email = email, .QueuedAt = queuedAt * 1'000'000});
     nodes.insert(node);
   }
-  // The time always increases, so that a delivery in progress can detect that the reset was queued again.
-  TRY(db::InsertAll(write, resets,
-                    "ON CONFLICT(node_id, email) DO UPDATE SET queued_at = " +
-                        db::GreatestExpr(write, "excluded.queued_at", "node_pending_resets.queued_at + 1")));
+  TRY(save(write, resets));
   return std::vector(nodes.begin(), nodes.end());
 }
 
@@ -95,11 +105,33 @@ Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vecto
 
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write) { return queueMarks(write, "", ""); }
 
+Result<void> QueueRenewalResets(Write& write, const std::map<std::string, UnixMs>& renewed) {
+  std::vector<std::string> emails;
+  for (const auto& [email, dueAt] : renewed) emails.push_back(email);
+  TRY(queueMarks(write, "AND " + db::In(write, "clients.email"), db::List(emails), renewed));
+  return {};
+}
+
+Result<void> QueueResetsOnNode(Write& write, std::int64_t nodeId, const std::vector<std::string>& emails) {
+  std::vector<NodePendingReset> resets;
+  for (const std::string& email : emails)
+    resets.push_back({.NodeId = nodeId, .Email = email, .QueuedAt = write.Now * 1'000'000});
+  return save(write, resets);
+}
+
 Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle, std::int64_t nodeId) {
   return db::Find<NodePendingReset>(handle, "WHERE node_id = ? ORDER BY id", nodeId);
 }
 
+Result<bool> HasResetsBefore(db::Handle& handle, std::int64_t nodeId, UnixMs time) {
+  const auto old = TRY(handle.Query<std::int64_t>(
+      "SELECT id FROM node_pending_resets WHERE node_id = ? AND queued_at < ? LIMIT 1", nodeId,
+      time * 1'000'000));
+  return !old.empty();
+}
+
 Result<void> RemoveNodeResets(Write& write, const std::vector<NodePendingReset>& delivered) {
+  if (delivered.empty()) return {};
   std::vector<std::int64_t> ids;
   std::vector<std::string> states;
   for (const NodePendingReset& reset : delivered) {

@@ -2,6 +2,7 @@
 // resets of clients, which are queued. store/nodes/inbound_resets.h has the queue of inbounds.
 #pragma once
 
+#include <map>
 #include <unordered_set>
 
 #include "model/traffic/rows.h"
@@ -43,11 +44,21 @@ Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt);
 // Queues the reset of each client for every node that serves it. Returns the ids of those nodes.
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails);
 
+// Like QueueNodeResets, for clients who were renewed, by their emails, with when that was due. Such a reset
+// is void once the node has renewed the client by itself.
+Result<void> QueueRenewalResets(Write& write, const std::map<std::string, UnixMs>& renewed);
+
 // Like QueueNodeResets, for all clients.
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write);
 
+// Queues the reset of each client for this node only.
+Result<void> QueueResetsOnNode(Write& write, std::int64_t nodeId, const std::vector<std::string>& emails);
+
 // Returns the node's queued resets, in the order in which they were first queued.
 Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle, std::int64_t nodeId);
+
+// Whether a reset has been waiting for the node since before that time.
+Result<bool> HasResetsBefore(db::Handle& handle, std::int64_t nodeId, UnixMs time);
 
 // Removes delivered resets from the queue, except those that were queued again since they were read.
 Result<void> RemoveNodeResets(Write& write, const std::vector<NodePendingReset>& delivered);

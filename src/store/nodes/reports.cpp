@@ -5,6 +5,7 @@
 #include "db/send.h"
 #include "model/inbounds/tags.h"
 #include "store/inbounds/rows.h"
+#include "store/nodes/pending.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/lifecycle.h"
@@ -55,6 +56,40 @@ Result<void> SaveNodeClients(Write& write, const std::vector<NodeClientTraffic>&
                "UPDATE node_client_traffics SET client_id = own.id FROM client_traffics own "
                "WHERE client_id = 0 AND own.email = node_client_traffics.email"));
   return {};
+}
+
+Result<void> FollowOlderCopy(Write& write, std::int64_t nodeId, const std::vector<ClientTraffic>& there) {
+  const std::vector<NodeClient> clients = TRY(ClientsOfNode(write, nodeId));
+  std::unordered_map<std::int64_t, const NodeClient*> byRow;
+  std::unordered_set<std::string_view> emails;
+  for (const NodeClient& client : clients) {
+    if (client.Row.RowId) byRow.emplace(*client.Row.RowId, &client);
+    emails.insert(client.Row.Email);
+  }
+  std::vector<NodeClientTraffic> found;
+  std::vector<std::string> reset;
+  for (const ClientTraffic& row : there) {
+    const auto client = byRow.find(row.Id);
+    const bool isKnown = client != byRow.end();
+    if (!isKnown && !emails.contains(row.Email)) continue;
+    NodeClientTraffic& next = found.emplace_back(NodeClientTraffic{.NodeId = nodeId,
+                                                                   .Email = row.Email,
+                                                                   .ClientId = -row.Id,
+                                                                   .RowId = row.Id,
+                                                                   .Up = row.Up,
+                                                                   .Down = row.Down,
+                                                                   .ResetCount = row.ResetCount});
+    if (!isKnown) continue;  // he was deleted here since, and somebody else has got his email
+    const auto& [before, email] = *client->second;
+    next.ClientId = before.ClientId;
+    next.CreatedAt = before.CreatedAt;
+    const bool isReset =
+        !before.IsBaseline || UsedTraffic(row.Up, row.Down) > UsedTraffic(before.Up, before.Down);
+    if (isReset && email) reset.push_back(*email);
+  }
+  TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ?", nodeId));
+  TRY(SaveNodeClients(write, found));
+  return QueueResetsOnNode(write, nodeId, reset);
 }
 
 Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic>& clients) {

@@ -27,6 +27,11 @@ Result<std::vector<NodeClient>> ClientsOfNode(db::Handle& handle, std::int64_t n
 // Stores what the node has reported of these clients. Those without a ClientId are called alike here.
 Result<void> SaveNodeClients(Write& write, const std::vector<NodeClientTraffic>& clients);
 
+// Call it when the node has gone back to an older copy of its database, which has these clients. Their rows
+// have kept their ids, so each is found again whatever he is called there. What the copy has counted was
+// charged before, and whoever was reset since then is to be reset there once more.
+Result<void> FollowOlderCopy(Write& write, std::int64_t nodeId, const std::vector<ClientTraffic>& there);
+
 // Forgets clients whom the node has no more, and deletes the traffic rows of those who aren't in the
 // directory either.
 Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic>& clients);

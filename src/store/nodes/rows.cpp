@@ -76,9 +76,6 @@ Result<void> PushAllAnew(Write& write, std::int64_t nodeId) {
   // Its inbounds are still known by their tags, but what they hold can't be compared with anything.
   TRY(write.Execute("UPDATE node_seen_inbounds SET settings = '', form = '', id_there = 0 WHERE node_id = ?",
                     nodeId));
-  // It may give the ids of today's clients to others.
-  TRY(write.Execute("UPDATE node_client_traffics SET row_id = NULL, may_lack_reset = ? WHERE node_id = ?",
-                    true, nodeId));
   return addInboundsAnew(write, nodeId, node.Guid);
 }
 
@@ -88,6 +85,9 @@ Result<bool> NoteNodeData(Write& write, std::int64_t nodeId, const std::string& 
   TRY(write.Execute("UPDATE nodes SET data_id = ? WHERE id = ?", dataId, nodeId));
   if (node.DataId.empty()) return false;
   TRY(PushAllAnew(write, nodeId));
+  // It may give the ids of today's clients to others.
+  TRY(write.Execute("UPDATE node_client_traffics SET row_id = NULL, may_lack_reset = ? WHERE node_id = ?",
+                    true, nodeId));
   return true;
 }
 

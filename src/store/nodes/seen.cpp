@@ -38,6 +38,13 @@ Result<void> SaveSeenInbounds(Write& write, const std::vector<SeenInbound>& inbo
   return {};
 }
 
+Result<void> SetSeenIds(Write& write, std::int64_t nodeId, const std::vector<Inbound>& there) {
+  for (const Inbound& inbound : there)
+    TRY(write.Execute("UPDATE node_seen_inbounds SET id_there = ? WHERE node_id = ? AND tag = ?", inbound.Id,
+                      nodeId, inbound.Tag));
+  return {};
+}
+
 Result<void> SetSeenSettings(Write& write, std::int64_t nodeId, const std::string& tag,
                              const std::string& settings) {
   TRY(write.Execute("UPDATE node_seen_inbounds SET settings = ? WHERE node_id = ? AND tag = ?", settings,

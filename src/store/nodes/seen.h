@@ -5,6 +5,7 @@
 #include <map>
 #include <unordered_set>
 
+#include "model/inbounds/inbound.h"
 #include "model/seen_inbound.h"
 #include "store/writer.h"
 
@@ -23,6 +24,9 @@ Result<std::unordered_set<std::int64_t>> SeenIdsOfStored(db::Handle& handle, std
 
 // Replaces what was seen of the same inbounds, and under the same tags.
 Result<void> SaveSeenInbounds(Write& write, const std::vector<SeenInbound>& inbounds);
+
+// Notes the ids of inbounds that the node was known to have under these tags.
+Result<void> SetSeenIds(Write& write, std::int64_t nodeId, const std::vector<Inbound>& there);
 
 // Replaces only the settings that the node had under this tag, if it had any.
 Result<void> SetSeenSettings(Write& write, std::int64_t nodeId, const std::string& tag,

@@ -6,10 +6,12 @@
 #include "base/text/text.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
+#include "model/inbounds/certificates.h"
 #include "model/inbounds/hosts.h"
-#include "model/inbounds/inbound.h"
+#include "model/inbounds/settings.h"
 #include "model/panel/rows.h"
 #include "model/protocols/shadowsocks.h"
+#include "model/protocols/tuic.h"
 #include "model/stream/checks.h"
 #include "model/stream/client_tls.h"
 #include "model/stream/client_values.h"
@@ -68,19 +70,27 @@ Result<void> trimGroups(db::Handle& transaction) {
   return {};
 }
 
-// Earlier versions leave no reason when the charge switches somebody off, and go by none when he is on again.
-// Whoever was switched off by hand was so before his time was up.
+// Earlier versions leave no reason when the charge switches somebody off, and go by none that a later version
+// left: whoever has one and is on, or could be, was prolonged meanwhile. Whoever was switched off by hand was
+// so before his time was up.
 Result<void> nameEnds(db::Handle& transaction) {
   constexpr const char* spent = "total > 0 AND up >= total - down";
+  constexpr const char* spentAnywhere =
+      "total > 0 AND (up >= total - down OR EXISTS (SELECT 1 FROM client_global_traffics AS told WHERE "
+      "told.email = client_traffics.email AND told.up >= client_traffics.total - told.down))";
   constexpr const char* wasOffBefore =
       "email IN (SELECT email FROM clients WHERE updated_at > 0 AND updated_at < expiry_time)";
-  for (const auto& [table, isExempt] : {std::pair("client_traffics", wasOffBefore), {"inbounds", "FALSE"}}) {
+  constexpr const char* expired = "expiry_time > 0 AND expiry_time <= ?";
+  for (const auto& [table, isSpent, isExempt] :
+       {std::tuple("client_traffics", spentAnywhere, wasOffBefore), {"inbounds", spent, "FALSE"}}) {
     TRY(transaction.Execute(
-        fmt::format("UPDATE {} SET ended_by = '' WHERE enable AND ended_by <> ''", table)));
+        fmt::format("UPDATE {} SET ended_by = '' WHERE ended_by <> '' AND (enable OR NOT (({}) OR ({})))",
+                    table, isSpent, expired),
+        SystemClock()));
     TRY(transaction.Execute(
         fmt::format("UPDATE {} SET ended_by = CASE WHEN {} THEN '{}' ELSE '{}' END WHERE NOT enable AND "
-                    "ended_by = '' AND (({}) OR (expiry_time > 0 AND expiry_time <= ? AND NOT {}))",
-                    table, spent, EndedByQuota, EndedByExpiry, spent, isExempt),
+                    "ended_by = '' AND (({}) OR ({} AND NOT {}))",
+                    table, isSpent, EndedByQuota, EndedByExpiry, isSpent, expired, isExempt),
         SystemClock()));
   }
   // They also forgot to switch some of them on in one place, when their limits allowed it again.
@@ -118,14 +128,18 @@ Result<void> takeFieldsOfNodes(db::Handle& transaction) {
   return {};
 }
 
-// Earlier versions told apps the hash of an inbound's certificate at each of its hosts. Now a host of which a
-// CDN may be in charge has to pin it.
+// Earlier versions told apps the hash of an inbound's certificate at each of its hosts, or that of the
+// inbound before it. Now a host of which a CDN may be in charge has to pin it.
 Result<void> pinCertificates(db::Handle& transaction) {
-  const auto inbounds =
-      TRY((transaction.Query<std::int64_t, std::string>("SELECT id, stream_settings FROM inbounds")));
-  for (const auto& [id, text] : inbounds) {
-    const json::value stream = ParseJson(text).value_or(json::value());
-    if (FindText(stream, "security") != "tls" || !IsHttp(FindText(stream, "network"))) continue;
+  const auto inbounds = TRY((transaction.Query<std::int64_t, std::string, std::string>(
+      "SELECT id, stream_settings, COALESCE((SELECT front.stream_settings FROM inbound_fallbacks "
+      "JOIN inbounds AS front ON front.id = master_id WHERE child_id = inbounds.id AND "
+      "(inbounds.listen LIKE '127.%' OR inbounds.listen LIKE '@%') ORDER BY sort_order LIMIT 1), "
+      "stream_settings) FROM inbounds")));
+  for (const auto& [id, own, met] : inbounds) {
+    const json::value stream = ParseJson(met).value_or(json::value());
+    if (FindText(stream, "security") != "tls") continue;
+    if (!IsHttp(FindText(ParseJson(own).value_or(json::value()), "network"))) continue;
     const std::vector<std::string> pins = TlsOfInbound("tls", stream, RealityNames::First).Pins;
     if (pins.empty()) continue;
     for (Host& host : TRY(db::Find<Host>(transaction, "WHERE inbound_id = ? AND address <> ''", id))) {
@@ -133,6 +147,22 @@ Result<void> pinCertificates(db::Handle& transaction) {
       host.PinnedPeerCertSha256 = pins;
       TRY(db::Save(transaction, host));
     }
+  }
+  return {};
+}
+
+// Earlier versions looked at the certificate of a TUIC server whenever they told apps of it. Nodes of such a
+// version don't report theirs.
+Result<void> noteTuicCertificates(db::Handle& transaction) {
+  net::ServedCertificates certificates(SystemClock);
+  for (Inbound& inbound : TRY(db::Find<Inbound>(transaction, "WHERE protocol = 'tuic'"))) {
+    const auto server = TuicServerOf(SettingsWithoutClients(inbound.Settings.Text));
+    if (!server || (inbound.NodeID && !server->Certificate.contains('\n'))) continue;  // a file over there
+    auto shown = certificates.Find(server->Certificate);
+    if (!shown) continue;
+    SetCertificates(inbound, {*std::move(shown)});
+    TRY(transaction.Execute("UPDATE inbounds SET certificates = ? WHERE id = ?", inbound.Certificates.Text,
+                            inbound.Id));
   }
   return {};
 }
@@ -147,6 +177,7 @@ constexpr Migration migrations[] = {
     {"NoLoginKey", dropLoginKey, AfterEachOlderVersion},
     {"FieldsOfNodes", takeFieldsOfNodes},
     {"PinsOfHosts", pinCertificates},
+    {"CertificatesOfTuic", noteTuicCertificates, AfterEachOlderVersion},
 };
 
 Result<void> record(db::Handle& handle, const Migration& migration) {

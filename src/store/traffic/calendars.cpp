@@ -53,7 +53,11 @@ Result<std::string> TakeCalendar(Write& write, const Settings& settings, MasterC
 }
 
 Result<Calendars> Calendars::Read(db::Handle& handle, const Settings& settings, UnixMs now) {
-  Calendars calendars(Calendar(TRY(settings.GetTimeLocation())));
+  return Read(handle, settings, Calendar(TRY(settings.GetTimeLocation())), now);
+}
+
+Result<Calendars> Calendars::Read(db::Handle& handle, const Settings& settings, Calendar own, UnixMs now) {
+  Calendars calendars(own);
   const std::vector<MasterCalendar> masters = TRY(present(handle, settings, now));
   if (masters.empty()) return calendars;
   calendars.masters_ = Calendar(TRY(TimeZone::Load(masters.front().TimeZone)));

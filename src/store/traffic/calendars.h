@@ -35,6 +35,9 @@ class Calendars {
  public:
   static Result<Calendars> Read(db::Handle& handle, const Settings& settings, UnixMs now);
 
+  // For a caller who has read this panel's own time zone already.
+  static Result<Calendars> Read(db::Handle& handle, const Settings& settings, Calendar own, UnixMs now);
+
   // By which this panel's pages show and take days, and which it tells its own nodes: a master's if one leads
   // all that is here.
   const Calendar& Main() const { return Of(leadsAll_ ? Leader::Master : Leader::ThisPanel); }

@@ -56,15 +56,16 @@ Result<std::vector<std::tuple<std::string, UnixMs>>> DelayedClients(db::Handle& 
       "SELECT email, expiry_time FROM client_traffics WHERE expiry_time < 0");
 }
 
-Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, UnixMs now) {
+Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, UnixMs now, UnixMs overdue) {
   return db::Find<ClientTraffic>(
       handle,
       fmt::format("WHERE expiry_time > 0 AND expiry_time <= ? "
                   "AND (reset > 0 OR reset_day > 0 OR reset_weekday > 0) "
                   "AND (reset_max <= 0 OR reset_count < reset_max) "
-                  "AND EXISTS (SELECT 1 {} WHERE clients.email = client_traffics.email AND {})",
+                  "AND EXISTS (SELECT 1 {} WHERE clients.email = client_traffics.email "
+                  "AND (client_traffics.expiry_time <= ? OR {}))",
                   attachments, isRenewedHere()),
-      now);
+      now, overdue);
 }
 
 Result<void> SaveRenewals(Write& write, const std::vector<Renewal>& renewals) {

@@ -8,7 +8,8 @@
 namespace store {
 
 // An SQL condition for inbounds whose clients are renewed by this panel: its own, and those of nodes that go
-// by another calendar. All other nodes renew their clients themselves, and this panel takes that over.
+// by another calendar. All other nodes renew their clients themselves, and this panel takes that over, unless
+// they are silent.
 inline constexpr const char* RenewedHere =
     "(node_id IS NULL OR node_id IN (SELECT id FROM nodes WHERE has_other_calendar))";
 
@@ -24,8 +25,9 @@ Result<std::vector<Attachment>> AttachmentsOf(db::Handle& handle, const std::vec
 // Returns the email and the negative ExpiryTime of the clients whose time starts with their first use.
 Result<std::vector<std::tuple<std::string, UnixMs>>> DelayedClients(db::Handle& handle);
 
-// Returns the expired clients that have a renewal rule, renewals left, and an inbound that is renewed here.
-Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, UnixMs now);
+// Returns the clients that have expired by `now`, and have a renewal rule, renewals left, and an inbound that
+// is renewed here. Those whom only nodes renew are among them if they have expired by `overdue`.
+Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, UnixMs now, UnixMs overdue);
 
 struct Renewal {
   ClientTraffic Client;  // as it is to be

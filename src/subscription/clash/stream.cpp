@@ -20,20 +20,13 @@ json::object httpOptions(const json::value& settings) {
   return options;
 }
 
-// The obfuscation plugin always requests "/".
-bool tcpHeaderAcceptsRootPath(const json::value& request) {
-  const auto paths = Elements(request, "path");
-  return paths.empty() || std::ranges::find(paths, json::value("/")) != paths.end();
-}
-
 // Clash has an HTTP header only as the obfuscation plugin of Shadowsocks.
 bool applyTcpHeader(json::object& proxy, const json::value& header) {
   const std::string_view type = FindText(header, "type");
   if (type.empty() || type == "none") return true;
-  const json::value& request = At(header, "request");
-  if (FindText(proxy, "type") != "ss" || type != "http" || !tcpHeaderAcceptsRootPath(request)) return false;
+  if (FindText(proxy, "type") != "ss" || !FitsObfsPlugin(header)) return false;
   json::object options{{"mode", "http"}};
-  SetIfGiven(options, "host", Trim(SearchHost(FindMember(request, "headers"))));
+  SetIfGiven(options, "host", Trim(SearchHost(FindMember(At(header, "request"), "headers"))));
   proxy["plugin"] = "obfs";
   proxy["plugin-opts"] = std::move(options);
   return true;

@@ -8,6 +8,7 @@
 #include "model/protocols/tunnel_clients.h"
 #include "net/http_url.h"
 #include "store/directory/attachments.h"
+#include "store/traffic/calendars.h"
 #include "subscription/collect/external_links.h"
 #include "subscription/collect/inbound_views.h"
 #include "subscription/collect/reach.h"
@@ -39,6 +40,15 @@ store::Settings::Texts defaultsOf(const store::Settings& settings) {
                           "subTrafficDepletedTemplate", "subCalendarExpireInclusive", "timeLocation"})
     defaults[key] = all.at(key);
   return defaults;
+}
+
+// Whoever is on an inbound that a master leads is told its days.
+TimeZone zoneOf(const store::Calendars& calendars, std::span<const Subscriber> subscribers) {
+  for (const Subscriber& one : subscribers)
+    for (const ClientInbound& attachment : one.Attachments)
+      if (calendars.LeaderOf(attachment.InboundId) == store::Leader::Master)
+        return calendars.Of(store::Leader::Master).Zone();
+  return calendars.Main().Zone();
 }
 
 // Returns the host of a URL, or "".
@@ -118,14 +128,13 @@ Collector::Collector(Sources sources)
 Result<Content> Collector::Collect(const Query& query) const {
   Content content;
   std::vector<Subscriber> subscribers;
-  store::Settings::Texts settings;
+  Options options;
   TRY(sources_.Database.Snapshot([&](db::Handle& snapshot) -> Result<void> {
     subscribers = TRY(store::ReadSubscribers(snapshot, query.SubId));
-    if (!subscribers.empty()) settings = TRY(store::ReadSettingTexts(snapshot, defaults_));
+    if (!subscribers.empty()) options = TRY(readOptions(snapshot, query.Host, query.For, subscribers));
     return {};
   }));
   if (subscribers.empty()) return content;
-  const Options options = TRY(optionsOf(settings, query.Host, query.For));
   const UnixMs now = options.Names.Now;
 
   std::set<std::string> emails;  // of the clients whose traffic counts
@@ -154,12 +163,13 @@ Result<Content> Collector::Collect(const Query& query) const {
   content.Names = Names(options.Names);
   content.Owner = ToClient(subscribers.front().Record);
   content.PublicHost = options.PublicHost;
+  content.Zone = options.Names.Zone;
   return content;
 }
 
 Result<Content> Collector::OfClient(const std::string& host, const std::string& email) const {
   const Subscriber subscriber = TRY(store::ReadSubscriber(sources_.Database, email));
-  const Options options = TRY(readOptions(host, Audience::Reader));
+  const Options options = TRY(readOptions(sources_.Database, host, Audience::Reader, {&subscriber, 1}));
   Walk walk(sources_.Database, {.Address = options.Address});
   for (const ClientInbound& attachment : subscriber.Attachments) {
     const auto inbound = TRY(sources_.Inbounds.Get(attachment.InboundId));
@@ -171,7 +181,7 @@ Result<Content> Collector::OfClient(const std::string& host, const std::string& 
 }
 
 Result<Content> Collector::OfInbounds(const std::string& host, std::int64_t userId) const {
-  const Options options = TRY(readOptions(host, Audience::Reader));
+  const Options options = TRY(readOptions(sources_.Database, host, Audience::Reader));
   Walk walk(sources_.Database, {.Address = options.Address});
   for (const std::int64_t id : TRY(store::InboundIdsOfUser(sources_.Database, userId))) {
     const auto inbound = TRY(sources_.Inbounds.Get(id));
@@ -186,23 +196,22 @@ Result<Content> Collector::OfInbounds(const std::string& host, std::int64_t user
 }
 
 Result<std::string> Collector::PublicHostOf(const std::string& requestHost) const {
-  return TRY(readOptions(requestHost, Audience::Reader)).PublicHost;
+  return TRY(readOptions(sources_.Database, requestHost, Audience::Reader)).PublicHost;
 }
 
-Result<Collector::Options> Collector::readOptions(const std::string& host, Audience audience) const {
-  return optionsOf(TRY(store::ReadSettingTexts(sources_.Database, defaults_)), host, audience);
-}
-
-Result<Collector::Options> Collector::optionsOf(const store::Settings::Texts& stored, const std::string& host,
-                                                Audience audience) const {
+Result<Collector::Options> Collector::readOptions(db::Handle& handle, const std::string& host,
+                                                  Audience audience,
+                                                  std::span<const Subscriber> subscribers) const {
+  const store::Settings::Texts stored = TRY(store::ReadSettingTexts(handle, defaults_));
   const auto filled = [&](const char* key) { return (stored.at(key).empty() ? defaults_ : stored).at(key); };
   const auto isOn = [&](const char* key) {
     bool value = false;
     return ReadText(filled(key), value) && value;
   };
 
-  // The page and the bot tell dates in this zone, too.
-  const TimeZone zone = TimeZone::Load(filled("timeLocation")).value_or(TimeZone());
+  const UnixMs now = sources_.Now();
+  const Calendar own(TimeZone::Load(filled("timeLocation")).value_or(TimeZone()));
+  const TimeZone zone = zoneOf(TRY(store::Calendars::Read(handle, sources_.Settings, own, now)), subscribers);
   const std::string domain = stored.at(stored.at("subDomain").empty() ? "webDomain" : "subDomain");
   Options options{
       .PublicHost = PublicHost(host, {domain, hostOf(stored.at("subURI"))}, sources_.OwnAddress),
@@ -211,7 +220,7 @@ Result<Collector::Options> Collector::optionsOf(const store::Settings::Texts& st
                 .For = audience,
                 .ShowIdentityOnAllLinks = isOn("subShowIdentityOnAllLinks"),
                 .HasInfoEntry = audience == Audience::App && isOn("subInfoNodeEnable"),
-                .Now = sources_.Now(),
+                .Now = now,
                 .Zone = zone},
       .Info = {filled("remarkTemplate"), filled("subExpiredTemplate"), filled("subTrafficDepletedTemplate"),
                zone},

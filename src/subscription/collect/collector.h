@@ -5,7 +5,7 @@
 #pragma once
 
 #include "db/share.h"
-#include "store/panel/settings.h"
+#include "store/views/subscription.h"
 #include "subscription/collect/content.h"
 
 namespace subscription {
@@ -51,9 +51,8 @@ class Collector {
  private:
   struct Options;
 
-  Result<Options> optionsOf(const store::Settings::Texts& stored, const std::string& host,
-                            Audience audience) const;
-  Result<Options> readOptions(const std::string& host, Audience audience) const;
+  Result<Options> readOptions(db::Handle& handle, const std::string& host, Audience audience,
+                              std::span<const store::Subscriber> subscribers = {}) const;
 
   const Sources sources_;
   const store::Settings::Texts defaults_;

@@ -59,6 +59,7 @@ struct Content {
   std::string Userinfo;  // the value of the header "Subscription-Userinfo"
 
   Client Owner;  // the first client with the subscription id
+  TimeZone Zone;  // in which the clients' days begin
   std::string PublicHost;  // the request's host, unless clients can't reach that and a domain is configured
 };
 

@@ -1,8 +1,10 @@
 #include "subscription/links/stream_links.h"
 
 #include "base/encoding/encoding.h"
+#include "base/json/json_members.h"
 #include "base/text/host_port.h"
 #include "model/protocols/client_values.h"
+#include "model/stream/client_values.h"
 #include "model/stream/rules.h"
 #include "subscription/collect/account.h"
 #include "subscription/collect/client_tls.h"
@@ -123,7 +125,8 @@ std::vector<std::string> GenTrojanLink(const Entry& entry, Names& names) {
 std::vector<std::string> GenShadowsocksLink(const Entry& entry, Names& names) {
   const InboundView& inbound = *entry.Inbound;
   LinkParams params = ShareNetworkParams(inbound);
-  if (inbound.Network == "tcp" && params.contains("headerType")) useObfsPlugin(params);
+  if (inbound.Network == "tcp" && FitsObfsPlugin(At(At(inbound.Stream, "tcpSettings"), "header")))
+    useObfsPlugin(params);
   const std::string start = "ss://" + shadowsocksUserinfo(inbound.Settings, entry.Client.Password);
   return writeLinks(entry, names, params,
                     [&](const Endpoint&, const ClientTls&, LinkParams&) { return start; });

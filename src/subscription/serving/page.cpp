@@ -78,7 +78,7 @@ Result<json::object> Page::Context(const Content& content, const std::vector<Sha
       {"subSupportUrl", metadata.SupportUrl},
       {"announce", metadata.Announce},
       {"subUpdates", now.SubUpdates},
-      {"timeZone", TRY(sources_.Settings.GetTimeLocation()).Name()},
+      {"timeZone", content.Zone.Name()},
       {"datepicker", now.Datepicker.empty() ? "gregorian" : now.Datepicker},
       {"links", json::value_from(lines)},
       {"emails", json::value_from(emails)},

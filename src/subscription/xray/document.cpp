@@ -1,6 +1,7 @@
 #include "subscription/xray/document.h"
 
 #include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "store/inbounds/balancers.h"
 #include "subscription/collect/client_tls.h"
 #include "subscription/xray/balancers.h"
@@ -65,10 +66,11 @@ std::vector<SubJsonService::Group> SubJsonService::groupsOf(Content& content,
     const ClientTls own = TlsOf(entry, RealityNames::Random);
     Group group{&entry.Inbound->Row, {}};
     for (const Endpoint& endpoint : entry.Endpoints)
-      if (auto outbound = ProxyOutbound(entry, endpoint, stream, own, mux_))
-        group.Configurations.push_back(
-            Configuration(frame, content.Names.EndpointRemark(entry, endpoint, entry.Inbound->Network),
-                          only(*std::move(outbound))));
+      if (auto outbound = ProxyOutbound(entry, endpoint, stream, own, mux_)) {
+        std::string name = content.Names.EndpointRemark(entry, endpoint, entry.Inbound->Network);
+        if (Trim(name).empty()) name = entry.Inbound->Row.Tag;  // apps would show a blank line
+        group.Configurations.push_back(Configuration(frame, name, only(*std::move(outbound))));
+      }
     if (!group.Configurations.empty()) groups.push_back(std::move(group));
   }
   return groups;

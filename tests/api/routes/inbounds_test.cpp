@@ -242,6 +242,14 @@ TEST_P(InboundsApiTest, TakeWhatWasWrittenForTheCore) {
   other["settings"] = Json(R"({"users": [{"password": "q", "email": "ann"}]})");
   EXPECT_THAT(Post("/inbounds/add", other)["msg"].as_string().c_str(), HasSubstr("Duplicate email: ann"));
 
+  const std::string token = Panel().Access.ApiTokens.Create("program", "admin", 0)->Token;
+  const web::Response commented =
+      Send({.Method = "POST",
+            .Target = "/panel/api/inbounds/add",
+            .Headers = {{"Authorization", "Bearer " + token}, {"Content-Type", "application/json"}},
+            .Body = R"({"port": 446, /* the old one */ "protocol": "http"} # kept)"});
+  EXPECT_EQ(Json(commented.Body).at("success"), true) << commented.Body;
+
   // A list that an edit brings may be old, under whatever name.
   ASSERT_EQ(Post("/clients/del/ann")["success"], true);
   other["port"] = 443;

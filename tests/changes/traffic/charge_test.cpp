@@ -346,15 +346,14 @@ TEST_P(ChargeTest, NobodyStartsEndsOrGoesOnForATimeThatIsInDoubt) {
   EXPECT_TRUE(StoredInbound(web).Enable);
 }
 
-TEST_P(ChargeTest, AClientThatOnlyNodesServeIsLeftToTheirRenewalForAWhile) {
-  ASSERT_TRUE(Settings().SetBool("restartXrayOnClientDisable", false));
+TEST_P(ChargeTest, AClientOfASilentNodeIsRenewedHereAndNotEnded) {
   AddInbound({.Protocol = "vless", .NodeID = AddNode()},
              {Limited("ann", {.ExpiryTime = Now - 14'000, .Enable = true, .Reset = 30})});
   EXPECT_FALSE(Use());
-  EXPECT_EQ(State("ann"), "on, expired, 0 bytes");
+  EXPECT_EQ(State("ann"), "on, expired, 0 bytes") << "the node's report may be on its way";
   Now += 1000;
-  EXPECT_TRUE(Use());
-  EXPECT_EQ(State("ann"), "off, expired, 0 bytes");
+  EXPECT_FALSE(Use());
+  EXPECT_EQ(State("ann"), "on, 30 days left, 0 bytes");
 }
 
 TEST_P(ChargeTest, EachMastersFreshReportCountsAloneUntilARenewal) {

@@ -73,6 +73,22 @@ TEST_F(RunConnectionsTest, WhoHadThePortEarlierTakesNobodyAlong) {
   }
 }
 
+// So few in any five minutes that only those which are still open tell.
+TEST_F(RunConnectionsTest, WhoOpensManyFlowsSlowlyStandsOutForAsLongAsHeHasThem) {
+  std::optional<EchoClient> ann(std::in_place, "127.0.0.1", core_.Port(), SOCK_STREAM);
+  const EchoClient bob("127.0.0.1", core_.Port(), SOCK_STREAM);
+  const auto openSlowly = [&] {
+    for (int i = 0; i < 300; ++i, now_ += 2'000) Log("ann", *ann);
+    for (int i = 0; i < 20; ++i) Log("bob", bob);
+  };
+  openSlowly();
+  EXPECT_EQ(connections_.TakeGreediest().Name, "ann");
+  EXPECT_EQ(connections_.TakeGreediest().Name, "");
+  openSlowly();
+  ann.reset();
+  EXPECT_EQ(connections_.TakeGreediest().Name, "");
+}
+
 TEST_F(RunConnectionsTest, ARemovedInboundTakesItsConnectionsAndNoOthers) {
   const test::EchoProcess other;
   const EchoClient ann("127.0.0.1", core_.Port(), SOCK_STREAM);

@@ -60,6 +60,18 @@ TEST(Visits, WithoutAVisibleConnectionTheNewestAreKeptForADay) {
   EXPECT_EQ(visits.Size(), 0);
 }
 
+TEST(Visits, TellWhoHasManyFlowsOnHisConnections) {
+  core::Visits visits;
+  for (int flow = 0; flow < 3; ++flow) visits.Add({"ann", "in", peer(1)}, 1);
+  visits.Add({"ann", "other", peer(2)}, 1);
+  visits.Add({"anna", "in", peer(3)}, 1);
+  EXPECT_EQ(visits.Flows(), (core::FlowCounts{{"ann", 4}, {"anna", 1}}));
+  visits.Forget({peer(2), peer(3)}, 2, [](const std::string&) { return false; });
+  EXPECT_EQ(visits.Flows(), (core::FlowCounts{{"ann", 1}, {"anna", 1}}));
+  visits.CountAnew("ann");
+  EXPECT_EQ(visits.Flows(), (core::FlowCounts{{"ann", 0}, {"anna", 1}}));
+}
+
 TEST(Visits, AreCrowdedOnceTheyHaveDoubled) {
   core::Visits visits;
   std::uint16_t port = 0;

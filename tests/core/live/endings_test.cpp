@@ -87,11 +87,10 @@ TEST_F(EndingsTest, WhoeverGoesOnTakesOthersAlongAsLateAndAsSeldomAsPossible) {
                                      "the nameless at vless"};
   EXPECT_EQ(Live(20s), his);
   EXPECT_THAT(told_, IsEmpty());
-  const std::vector<std::vector<std::string>> steps{
-      {"missed ann at hysteria from ", "missed ann at vless from "},
-      {" at vless from 192.0.2.1"},
-      {" at hysteria from 192.0.2.1"},
-      {" at vless from "}};
+  const std::vector<std::vector<std::string>> steps{{"missed ann at vless from "},
+                                                    {" at vless from 192.0.2.1"},
+                                                    {" at hysteria from 192.0.2.1"},
+                                                    {" at vless from "}};
   std::size_t count = 0;
   for (const auto& step : steps) {
     std::vector<std::string> expected = his;
@@ -102,6 +101,29 @@ TEST_F(EndingsTest, WhoeverGoesOnTakesOthersAlongAsLateAndAsSeldomAsPossible) {
     EXPECT_EQ(reason_, "");
   }
   for (int i = 0; i < 10 && reason_.empty(); ++i) Live(5s);
+  EXPECT_EQ(reason_, R"(client "ann" is still connected)");
+}
+
+// As with port hopping.
+TEST_F(EndingsTest, WhoGoesOnOverUdpTakesHisAddressAlongAfterFiveMinutes) {
+  Start();
+  standin.Set("online", json::object{{"ann", {{"192.0.2.1", 7}}}});
+  endings_.End({LeaverAt("ann", "hysteria", Udp)});
+  const std::vector<std::string> his{"ann at hysteria from ", "the nameless at hysteria"};
+  EXPECT_EQ(Live(290s), his);
+  EXPECT_THAT(Live(20s), testing::Contains(" at hysteria from 192.0.2.1"));
+  EXPECT_EQ(Live(9min), his);
+}
+
+// As after a change of the network during a call.
+TEST_F(EndingsTest, WhoseAddressIsUnknownTakesEachInboundAlongOnce) {
+  Start();
+  endings_.End({LeaverAt("ann", "vless"), LeaverAt("ann", "trojan")});
+  Live(15min);
+  EXPECT_THAT(connections_->Ended, testing::Contains(" at vless from "));
+  EXPECT_THAT(Live(10min), testing::AllOf(testing::Contains(" at trojan from "),
+                                          testing::Not(testing::Contains(" at vless from "))));
+  for (int i = 0; i < 120 && reason_.empty(); ++i) Live(5s);
   EXPECT_EQ(reason_, R"(client "ann" is still connected)");
 }
 

@@ -31,6 +31,26 @@ TEST(BroughtInboundTest, HasWhatTheCoreAssumes) {
       {"id": "two", "enable": true, "flow": "xtls-rprx-vision", "email": "two@a.org"}]})"));
 }
 
+TEST(BroughtInboundTest, IsWhatTheCoreReadsInItsNames) {
+  const Inbound inbound = translated(R"({"port": 1, "protocol": "VLESS",
+      "streamSettings": {"network": "WS", "security": "TLS"}})")
+                              .value();
+  EXPECT_EQ(inbound.Protocol, "vless");
+  EXPECT_EQ(Written(inbound.StreamSettings.Text), Written(R"({"network": "ws", "security": "tls"})"));
+}
+
+TEST(BroughtInboundTest, WithRealityAdmitsAllAppsUnlessItSaysWhich) {
+  const auto lowest = [](std::string_view more) {
+    const Inbound inbound =
+        translated(fmt::format(R"({{"port": 1, "protocol": "vless", {}}})", more)).value();
+    return std::string(FindText(Json(inbound.StreamSettings.Text).at("realitySettings"), "minClientVer"));
+  };
+  const std::string own = R"("streamSettings": {"security": "reality", "realitySettings": {}})";
+  EXPECT_EQ(lowest(own), "1.8.0");
+  EXPECT_EQ(lowest(R"("streamSettings": {"realitySettings": {"minClientVer": "26.3.27"}})"), "26.3.27");
+  EXPECT_EQ(lowest(R"("enable": true, )" + own), "") << "the panel's own, which says it where it is meant";
+}
+
 TEST(BroughtInboundTest, KeepsEverybodyWhomTheCoreLetsIn) {
   const struct {
     const char* Protocol;
@@ -50,11 +70,12 @@ TEST(BroughtInboundTest, KeepsEverybodyWhomTheCoreLetsIn) {
        R"({"auth": "password", "accounts": [{"user": "u", "pass": "p"}]})"},
   };
   for (const auto& [protocol, settings, expected] : cases)
-    EXPECT_EQ(Written(translated(fmt::format(R"({{"protocol": "{}", "settings": {}}})", protocol, settings))
+    EXPECT_EQ(Written(translated(fmt::format(R"({{"port": 1, "protocol": "{}", "settings": {}}})", protocol,
+                                             settings))
                           ->Settings.Text),
               Written(expected));
 
-  const Inbound hysteria = translated(R"({"protocol": "hysteria", "settings": {"version": 2},
+  const Inbound hysteria = translated(R"({"port": 1, "protocol": "hysteria", "settings": {"version": 2},
       "streamSettings": {"network": "hysteria", "hysteriaSettings": {"auth": "p", "version": 2}}})")
                                .value();
   EXPECT_EQ(Json(hysteria.Settings.Text).at("clients").at(0).at("auth"), "p");
@@ -67,16 +88,20 @@ TEST(BroughtInboundTest, IsRefusedForWhatCannotBeKept) {
       {R"({"protocol": "vless", "port": "1000-2000"})",
        "port \"1000-2000\": the panel serves an inbound on one port"},
       {R"({"protocol": "vless", "port": "env:PORT"})", "on one port"},
-      {R"({"protocol": "shadowsocks", "settings": {"method": "2022-blake3-aes-128-gcm", "password": "k"}})",
+      {R"({"protocol": "vless"})", "needs a port"},
+      {R"({"port": 1, "protocol": "shadowsocks", "settings": {"method": "2022-blake3-aes-128-gcm", "password": "k"}})",
        "one key for everybody"},
-      {R"({"protocol": "shadowsocks", "settings": {"method": "2022-blake3-aes-128-gcm",
+      {R"({"port": 1, "protocol": "shadowsocks", "settings": {"method": "aes-128-gcm", "password": "k", "level": 1}})",
+       "level 0, not 1"},
+      {R"({"port": 1, "protocol": "shadowsocks", "settings": {"method": "2022-blake3-aes-128-gcm",
            "clients": [{"email": "a", "password": "k", "address": "b.org", "port": 1}]}})",
        "relay"},
-      {R"({"protocol": "shadowsocks",
+      {R"({"port": 1, "protocol": "shadowsocks",
            "settings": {"clients": [{"method": "aes-128-gcm"}, {"method": "aes-256-gcm"}]}})",
        "one method"},
-      {R"({"protocol": "vless", "settings": {"clients": [{"email": "a", "level": 1}]}})", "level 0, not 1"},
-      {R"({"protocol": "vless", "settings": {"clients": [{"email": "a", "testseed": [1]}]}})",
+      {R"({"port": 1, "protocol": "vless", "settings": {"clients": [{"email": "a", "level": 1}]}})",
+       "level 0, not 1"},
+      {R"({"port": 1, "protocol": "vless", "settings": {"clients": [{"email": "a", "testseed": [1]}]}})",
        "\"testseed\""},
   };
   for (const auto& [text, told] : cases) {

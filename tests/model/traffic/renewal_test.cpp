@@ -38,8 +38,9 @@ TEST(RenewalTest, FindsTheNextEnd) {
       {"America/Havana", "2026-03-05 00:00", {.ResetWeekday = 7}, "2026-03-08 01:00:00"},
       // A zone that crossed the date line had no 30th, a Friday.
       {"Pacific/Apia", "2011-12-26 00:00", {.ResetWeekday = 5}, "2012-01-06 00:00:00"},
-      // The period keeps its length when the clocks change, a date its midnight.
-      {"Europe/Berlin", "2026-03-28 12:00", {.Reset = 1}, "2026-03-29 13:00:00"},
+      // The clocks change in between.
+      {"Europe/Berlin", "2026-03-15 23:59:59", {.Reset = 30}, "2026-04-14 23:59:59"},
+      {"Europe/Berlin", "2026-10-15 23:59:59", {.Reset = 30}, "2026-11-14 23:59:59"},
       {"Europe/Berlin", "2026-10-25 01:00", monday, "2026-10-26 00:00:00"},
   };
   for (const auto& [name, moment, rule, next] : cases) {

@@ -163,6 +163,30 @@ TEST_P(MergedClientsTest, ARenewalReachesTheCountersOfTheClientsNodes) {
       << "or the node would disable her by her old traffic";
 }
 
+TEST_P(MergedClientsTest, ARenewalHereForgivesNothingThatWasUsedOnANodeSinceItsOwn) {
+  const UnixMs end = Now - Day;
+  const UnixMs next = end + 30 * Day;
+  const auto report = [&](const std::vector<There>& clients) {
+    return std::vector{Reported("web", 443, clients)};
+  };
+  const auto before = [&](const char* email, std::int64_t up = 50) {
+    return There{email, up, 0, true, 0, end, 30, 0, end - Day};
+  };
+  const auto renewed = [&](const char* email) { return There{email, 30, 0, true, 0, next, 30, 1, end}; };
+  EXPECT_EQ(Merge(report({before("ann"), before("bob"), before("eve")})), "");
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    changes::TrafficBatch batch;
+    TRY(changes::AutoRenewClients(write, *Settings, batch));
+    TRY(store::QueueNodeResets(write, {"eve"}));  // the operator resets her once more
+    return batch.Store(write);
+  }));
+  EXPECT_EQ(Merge(report({renewed("ann"), before("bob", 70), renewed("eve")})), "");
+  EXPECT_EQ(Row("ann"), "30/0");
+  EXPECT_EQ(Row("bob"), "0/0") << "the node hasn't renewed him yet";
+  EXPECT_EQ(Row("eve"), "0/0");
+  EXPECT_EQ(Column("SELECT email FROM node_pending_resets ORDER BY email"), "bob eve");
+}
+
 TEST_P(MergedClientsTest, ATimeThatBeginsOnANodeWithAWrongClockEndsByThisOne) {
   AddLocal("here", "both");
   ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = email"));

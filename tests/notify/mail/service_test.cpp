@@ -52,7 +52,7 @@ TEST_F(EmailServiceTest, DeliversInEachWayOfSecurity) {
     bool OverTls;
   } cases[] = {
       {MailServer::Upgrades, "starttls", "sent", "send smtpTestSuccess!", true},
-      {MailServer::Upgrades, "none", "sent", "auth smtpErrorUnknown", true},  // the test never upgrades
+      {MailServer::Upgrades, "none", "sent", "send smtpTestSuccess!", true},
       {MailServer::Tls, "tls", "sent", "send smtpTestSuccess!", true},
       {MailServer::Plain, "starttls", "sent", "send smtpTestSuccess!", false},
       {MailServer::Plain, "none", "sent", "send smtpTestSuccess!", false},
@@ -99,6 +99,24 @@ TEST_F(EmailServiceTest, TellsWhatTheServerRefuses) {
   EXPECT_EQ(service.Trouble(), "");
   SetServer(test::FreePort(), "starttls");
   EXPECT_EQ(Test(), "connect smtpErrorRefused");
+}
+
+// Many servers lock the account after a few.
+TEST_F(EmailServiceTest, AWrongPasswordIsToldAndNotTriedAgain) {
+  MailServer server(MailServer::Plain);
+  SetServer(server.Port, "none");
+  Set({{"smtpEnable", "true"}, {"smtpUsername", "me"}, {"smtpPassword", "expired"}});
+  EXPECT_TRUE(service.Send({}, {"ann@example.org"}, "", "").error().Is(notify::InVain));
+  EXPECT_THAT(service.Trouble(), StartsWith("535 "));
+  Set({{"smtpPassword", "secret"}});
+  EXPECT_EQ(service.Trouble(), "");
+
+  SetServer(test::FreePort(), "none");
+  EXPECT_FALSE(service.Send({}, {"ann@example.org"}, "", "").error().Is(notify::InVain));
+  EXPECT_THAT(service.Trouble(), HasSubstr("connection refused"));
+  SetServer(server.Port, "none");
+  EXPECT_EQ(Send(), "sent");
+  EXPECT_EQ(service.Trouble(), "");
 }
 
 TEST_F(EmailServiceTest, ARefusedRecipientCostsTheOthersNothing) {

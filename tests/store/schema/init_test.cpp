@@ -112,6 +112,7 @@ TEST_P(InitTest, UnderstandsWhatAnOlderVersionWritesEachTime) {
       {"ended before", {.Up = 5, .Total = 5, .EndedBy = "quota"}, 1, "quota"},
       {"off by hand", {.ExpiryTime = end + 99'999'999, .Total = 5}, end, ""},
       {"off by hand, then expired", {.ExpiryTime = end}, end - 500, ""},
+      {"ended, prolonged and then off by hand", {.Total = 5, .EndedBy = "quota"}, end, ""},
   };
   for (int visit = 0; visit < 2; ++visit) {
     for (const char* name : {"Shadowsocks2022ServerKeys", "UsualStreamNames", "TrimmedGroupNames"})

@@ -6,6 +6,7 @@
 #include "db/record.h"
 #include "model/node.h"
 #include "net/own_address.h"
+#include "store/traffic/calendars.h"
 #include "subscription/subscription_fixture.h"
 #include "support/http_server.h"
 
@@ -279,6 +280,26 @@ TEST_P(CollectorTest, SumsLimitsOnlyWhereAllClientsAgree) {
     Execute(fmt::format("UPDATE clients SET reset_day = {}", one.ResetDay));
     EXPECT_EQ(Collect().Userinfo, "upload=0; download=0; " + one.Expected);
   }
+}
+
+TEST_P(CollectorTest, OnANodeDaysAreThoseOfThePanelThatManagesTheClient) {
+  constexpr UnixMs midnight = 1'769'891'400'000;  // the 1st of February in Tehran
+  Set("timeLocation", "America/New_York");
+  Set("remarkTemplate", "{{EXPIRE_DATE}}");
+  const auto own = vless(), managed = vless();
+  const auto seenOn = [&](const char* email, const std::vector<std::int64_t>& inboundIds) {
+    Execute("DELETE FROM clients");
+    AddClient({.Email = email, .ExpiryTime = midnight}, inboundIds);
+    const Content content = Collect();
+    return names(content).at(0) + " " + content.Zone.Name();
+  };
+  const auto take = [&](store::Write& write) {
+    return store::TakeCalendar(write, Wings().Storage.Settings,
+                               {.MasterGuid = "master", .TimeZone = "Asia/Tehran", .Inbounds = {managed}});
+  };
+  ASSERT_TRUE(Wings().Storage.Writer.Run(take));
+  EXPECT_EQ(seenOn("ann", {own}), "2026-01-31 America/New_York");
+  EXPECT_EQ(seenOn("bob", {own, managed}), "2026-02-01 Asia/Tehran");
 }
 
 TEST_P(CollectorTest, AChangedClientIsInTheNextFetchAndOnlyATunnelIsReadAgain) {

@@ -157,6 +157,9 @@ TEST(ShareLinksTest, Shadowsocks) {
         over("tcp", R"("tcpSettings": {"header": {"type": "http", "request": {"headers": {"Host": "h"}}}})"),
         legacy},
        start + "example.org:443?plugin=obfs-local%3Bobfs%3Dhttp%3Bobfs-host%3Dh#in-ann"},
+      {{"shadowsocks",  // the plugin would ask for another path, and the server or a fallback refuse it
+        over("tcp", R"("tcpSettings": {"header": {"type": "http", "request": {"path": ["/a"]}}})"), legacy},
+       start + "example.org:443?headerType=http&host=&path=%2Fa&type=tcp#in-ann"},
       {{"shadowsocks",
         over("tcp"),
         legacy,

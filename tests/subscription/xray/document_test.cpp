@@ -183,7 +183,8 @@ TEST_P(JsonDocumentTest, AnInboundsOwnPortHoppingWins) {
 }
 
 TEST_P(JsonDocumentTest, ExternalLinksFollowAndTheInfoEntryLeads) {
-  Content content{.Entries = {entryOf(R"({"protocol": "trojan"})", {.Remark = "own"})},
+  Content content{.Entries = {entryOf(R"({"protocol": "trojan"})", {.Remark = "own"}),
+                              entryOf(R"({"protocol": "trojan"})", {.Tag = "nameless"})},
                   .External = {{std::string("vless://") + uuid + "@example.org:80", "", "ann"},
                                {"junk://x", "junk"},
                                {"trojan://p@example.org:443?type=h2", "removed"},
@@ -191,11 +192,13 @@ TEST_P(JsonDocumentTest, ExternalLinksFollowAndTheInfoEntryLeads) {
                                {"trojan://p@example.org:443?fp=none", "named"},
                                {"hysteria2://p@example.org:443?mport=1-9", "hopping"}},
                   .Info = {InfoEntry::Info, "info"}};
-  EXPECT_THAT(remarks(configurations(content)), ElementsAre("info", "own", "ann", "named", "hopping"));
+  EXPECT_THAT(remarks(configurations(content)),
+              ElementsAre("info", "own", "nameless", "ann", "named", "hopping"));
   EXPECT_EQ(Written(configurations(content).back().at_pointer("/outbounds/0/streamSettings/finalmask")),
             Written(R"({"quicParams": {"udpHop": {"ports": "1-9", "interval": "5-10"}}})"));
   content.Info.Is = InfoEntry::Depleted;
-  EXPECT_THAT(remarks(configurations(content)), ElementsAre("info", "own", "ann", "named", "hopping"));
+  EXPECT_THAT(remarks(configurations(content)),
+              ElementsAre("info", "own", "nameless", "ann", "named", "hopping"));
 
   SubJsonService service({}, Database(), Wings().Subscriptions.JsonRouting);
   Content withheld{.Exists = true, .Info = {InfoEntry::Info, "info"}};

@@ -46,6 +46,9 @@ export function momentOf(local: number): number {
   return local - (isRight(before) || !isRight(after) ? before : after)
 }
 
+/** The last second of the day that begins with this. The clocks may show its last hour twice. */
+export const endOfDay = (local: number) => momentOf(local + DAY) - 1000
+
 /** The same time of day so many days later. */
 export const daysLater = (ms: number, days: number) => momentOf(shown(ms) + days * DAY)
 

@@ -42,6 +42,8 @@ Html expiryLine(const Texts& texts, const ClientTraffic& client, UnixMs now) {
   if (client.ExpiryTime == 0) return on(texts.Plain("tgbot.unlimited"));
   if (client.ExpiryTime < 0) return in(counted(texts, client.ExpiryTime / (-1000 * day), "tgbot.days"));
   const std::int64_t left = client.ExpiryTime / 1000 - now / 1000;
+  if (left < hour && client.Enable)
+    return in(counted(texts, std::max<std::int64_t>(left, 0) / minute, "tgbot.minutes"));
   if (left <= 2 * day && client.Enable) return in(counted(texts, left / hour, "tgbot.hours"));
   const std::string date = texts.Time(client.ExpiryTime);
   return on(left > 0 ? fmt::format("{} ({})", date, remaining(texts, left)) : date);

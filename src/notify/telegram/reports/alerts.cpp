@@ -24,6 +24,7 @@ constexpr Form forms[] = {
     {Occasion::MemoryHigh, "🔴 ", "tgbot.messages.memoryThreshold"},
     {Occasion::Login, "", "tgbot.messages.loginSuccess"},
     {Occasion::FailedLogin, "", "tgbot.messages.eventLoginFallback"},
+    {Occasion::Disturbance, "🟠 ", "tgbot.messages.eventClientDisturbs"},
 };
 static_assert(std::size(forms) == Occasions);
 
@@ -49,6 +50,7 @@ Html FormatAlert(const Texts& texts, const Alert& alert) {
   Html text = Bold("📡 " + HostName(unknownHost)) + Html("\n") + Html(form.Sign) +
               texts(form.Text, {{"Name", value(Fact::Node)},
                                 {"Tag", value(Fact::Outbound)},
+                                {"Client", value(Fact::Client)},
                                 {"Percent", value(Fact::Percent)},
                                 {"Threshold", value(Fact::Threshold)},
                                 {"Source", value(Fact::Source)}});

@@ -56,6 +56,7 @@ TEST(ClientCardTest, TellsWhenAClientExpires) {
   } cases[] = {
       {-3 * day, true, "Expires In: 3 Days"},
       {now + 30 * hour, true, "Expires In: 30 Hours"},
+      {now + hour - 60'000, true, "Expires In: 59 Minutes"},
       {now + 30 * hour, false, "Expire Date: " + dateOf(now + 30 * hour) + " (1 Days 6 Hours )"},
       {now + 49 * hour + 60'000, true,
        "Expire Date: " + dateOf(now + 49 * hour + 60'000) + " (2 Days 1 Hours 1 Minutes)"},

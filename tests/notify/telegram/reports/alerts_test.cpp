@@ -23,6 +23,8 @@ TEST(TelegramAlerts, TellEachEventInItsWords) {
        head + "Outbound out is DOWN\nError: &lt;refused&gt;\nDelay: 7ms"},
       {{"xray.crash", "", std::string("exit 1")}, head + "🔥 Xray CRASHED\nError: exit 1"},
       {{"xray.crash", "", std::string()}, head + "🔥 Xray CRASHED"},
+      {{"client.disturbs", "ann", std::string("too much")},
+       head + "🟠 Client ann disturbed others\nError: too much"},
       {{"cpu.high", "", SystemMetricData{.Percent = 91.5}},
        head + "🔴 CPU Load 91.50% exceeds the threshold of 80%"},
       {{"login.attempt", "192.0.2.1"}, head + "Login failed from 192.0.2.1"},

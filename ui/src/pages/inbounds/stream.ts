@@ -381,17 +381,25 @@ function reality(stream: any): Section[] {
       title: 'reality.clients',
       values: reality,
       summary: ['fingerprint'],
-      fields: below('settings', [
-        { key: 'publicKey', label: 'inbound.publicKey', type: 'code' },
+      fields: [
         {
-          key: 'fingerprint',
-          label: 'reality.fingerprint',
-          type: 'choice',
-          options: optionsOf(fingerprints.filter((name) => name !== 'android')), // it lacks TLS 1.3
-          half: true,
+          key: 'publicKey',
+          label: 'inbound.publicKey',
+          type: 'code',
+          readonly: true,
+          via: { get: ({ privateKey }) => publicRealityKey(privateKey?.trim() ?? ''), set: () => {} },
         },
-        { key: 'spiderX', label: 'reality.spider', type: 'code', half: true },
-      ]),
+        ...below('settings', [
+          {
+            key: 'fingerprint',
+            label: 'reality.fingerprint',
+            type: 'choice',
+            options: optionsOf(fingerprints.filter((name) => name !== 'android')), // it lacks TLS 1.3
+            half: true,
+          },
+          { key: 'spiderX', label: 'reality.spider', type: 'code', half: true },
+        ]),
+      ],
     },
     signature(reality),
   ]

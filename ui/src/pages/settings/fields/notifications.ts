@@ -6,6 +6,7 @@ const events = texts([
   ['cpu.high', 'event.cpu'],
   ['memory.high', 'event.memory'],
   ['xray.crash', 'event.crash'],
+  ['client.disturbs', 'event.client'],
   ['outbound.down', 'event.outboundDown'],
   ['outbound.up', 'event.outboundUp'],
   ['node.down', 'event.nodeDown'],
