@@ -56,7 +56,7 @@ Result<void> Local::AddClient(const Context& context, const Inbound& inbound, co
 }
 
 Result<void> Local::UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                                 const Client& client) {
+                                 const Client& client, UnixMs /*since*/) {
   TRY(DetachClient(context, inbound, oldEmail));
   return AddClient(context, inbound, client);
 }

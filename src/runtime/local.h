@@ -28,7 +28,7 @@ class Local final : public Runtime {
 
   Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) override;
   Result<void> UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                            const Client& client) override;
+                            const Client& client, UnixMs since) override;
   Result<void> DetachClient(const Context& context, const Inbound& inbound,
                             const std::string& email) override;
 

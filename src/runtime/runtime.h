@@ -48,9 +48,10 @@ class Runtime {
   // Adds a client to an inbound.
   virtual Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) = 0;
 
-  // Replaces the client that has `oldEmail` in the inbound.
+  // Replaces the client that has `oldEmail` in the inbound. `since` is the date of the form that this one was
+  // made from, or 0: a node that has changed him later refuses.
   virtual Result<void> UpdateClient(const Context& context, const Inbound& inbound,
-                                    const std::string& oldEmail, const Client& client) = 0;
+                                    const std::string& oldEmail, const Client& client, UnixMs since) = 0;
 
   // Removes a client from one inbound. Succeeds if there is no such client.
   virtual Result<void> DetachClient(const Context& context, const Inbound& inbound,

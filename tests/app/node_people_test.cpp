@@ -48,6 +48,7 @@ enum class Deed {
   SwapNames,
   NewKeys,
   SetLimit,
+  SetQuota,
   Attach,
   Detach,
   Delete,
@@ -57,6 +58,8 @@ enum class Deed {
   RenameThere,
   SetLimitThere,
   DeleteThere,
+  ProlongThere,
+  SetTelegramThere,
   CutOff,
   LoseAnswers,
   FailSoon,
@@ -75,13 +78,14 @@ struct Step {
 
 std::vector<Step> draw(unsigned seed, std::size_t length) {
   constexpr Deed deeds[] = {
-      Deed::Add,         Deed::Add,         Deed::Add,           Deed::Rename,      Deed::Rename,
-      Deed::NewKeys,     Deed::NewKeys,     Deed::Attach,        Deed::Attach,      Deed::Detach,
-      Deed::Detach,      Deed::Delete,      Deed::Delete,        Deed::Reset,       Deed::UseHere,
-      Deed::UseThere,    Deed::UseThere,    Deed::UseThere,      Deed::UseThere,    Deed::CutOff,
-      Deed::CutOff,      Deed::FailSoon,    Deed::LoseAnswers,   Deed::Mend,        Deed::Synchronize,
-      Deed::Synchronize, Deed::FailSoon,    Deed::Wait,          Deed::SwapNames,   Deed::SetLimit,
-      Deed::SetLimit,    Deed::RenameThere, Deed::SetLimitThere, Deed::DeleteThere, Deed::Restart,
+      Deed::Add,         Deed::Add,         Deed::Add,           Deed::Rename,       Deed::Rename,
+      Deed::NewKeys,     Deed::NewKeys,     Deed::Attach,        Deed::Attach,       Deed::Detach,
+      Deed::Detach,      Deed::Delete,      Deed::Delete,        Deed::Reset,        Deed::UseHere,
+      Deed::UseThere,    Deed::UseThere,    Deed::UseThere,      Deed::UseThere,     Deed::CutOff,
+      Deed::CutOff,      Deed::FailSoon,    Deed::LoseAnswers,   Deed::Mend,         Deed::Synchronize,
+      Deed::Synchronize, Deed::FailSoon,    Deed::Wait,          Deed::SwapNames,    Deed::SetLimit,
+      Deed::SetLimit,    Deed::RenameThere, Deed::SetLimitThere, Deed::DeleteThere,  Deed::Restart,
+      Deed::SetQuota,    Deed::SetQuota,    Deed::ProlongThere,  Deed::ProlongThere, Deed::SetTelegramThere,
   };
   std::mt19937 random(seed);
   std::vector<Step> steps(length);
@@ -94,11 +98,15 @@ std::vector<Step> draw(unsigned seed, std::size_t length) {
 
 // The panels ------------------------------------------------------------------------------------------------
 
+// Values of a client by their keys in forms and their columns.
+constexpr std::pair<const char*, const char*> valueColumns[] = {
+    {"limitIp", "limit_ip"}, {"totalGB", "total_gb"}, {"expiryTime", "expiry_time"}, {"tgId", "tg_id"}};
+
 struct Person {
   char Name = 0;  // only for this test
   std::string Email;
   std::set<std::string> Keys;  // all that he has had
-  std::int64_t Limit = 0;  // on addresses
+  std::map<std::string, std::int64_t> Values;  // by key
   std::set<std::size_t> On;  // the inbounds by their places in `inbounds_`
   bool IsReset = false;  // and the node may not have heard of it
 };
@@ -209,10 +217,8 @@ class NodePeopleTest : public test::NodePanelsTest {
       case Deed::Rename: return rename(person, step);
       case Deed::SwapNames: return swapNames(person, people_[step.Where % people_.size()]);
       case Deed::NewKeys: tell("{} gets new keys", person.Name); return renewKeys(person);
-      case Deed::SetLimit:
-        person.Limit = 1 + step.Where % 3;
-        tell("the limit of {} becomes {}", person.Name, person.Limit);
-        return update(*master_, emailHere(person), {{"limitIp", person.Limit}});
+      case Deed::SetLimit: return set(person, *master_, "limitIp", 1 + step.Where % 3);
+      case Deed::SetQuota: return set(person, *master_, "totalGB", (std::int64_t{1} << 61) + step.Where % 3);
       case Deed::Attach:
         if (!person.On.insert(step.Where % places_.size()).second) return;
         tell("{} joins {}", person.Name, place.Tag);
@@ -230,6 +236,8 @@ class NodePeopleTest : public test::NodePanelsTest {
       case Deed::RenameThere:
       case Deed::SetLimitThere:
       case Deed::DeleteThere: return changeThere(person, step);
+      case Deed::ProlongThere: return setThere(person, "expiryTime", 4'000'000'000'000 + step.Where % 3);
+      case Deed::SetTelegramThere: return setThere(person, "tgId", 1 + step.Where % 3);
       case Deed::UseHere: return use(person, *master_, "here");
       default: return use(person, *node_, "at the node");
     }
@@ -303,9 +311,26 @@ class NodePeopleTest : public test::NodePanelsTest {
       tell("the node's operator renames {} from {} to {}", person.Name, before, person.Email);
       return update(*node_, before, {{"email", person.Email}});
     }
-    person.Limit = 4 + step.Where % 3;
-    tell("the node's operator sets the limit of {} to {}", person.Name, person.Limit);
-    update(*node_, before, {{"limitIp", person.Limit}});
+    set(person, *node_, "limitIp", 4 + step.Where % 3);
+  }
+
+  // What nobody changes here may be changed there at any time. Until the master has seen an entry, only one
+  // form of it counts.
+  void setThere(Person& person, const char* key, std::int64_t value) {
+    const std::string email = emailOn(*node_, person);
+    const auto seen =
+        column(*master_, "SELECT tag_here FROM node_seen_inbounds WHERE settings LIKE '%\"" + email + "\"%'");
+    const auto isSeen = [&](std::size_t i) {
+      return !places_[i].IsFar || std::ranges::count(seen, places_[i].Tag);
+    };
+    if (!email.empty() && isFar(person) && std::ranges::all_of(person.On, isSeen))
+      set(person, *node_, key, value);
+  }
+
+  void set(Person& person, const RunningPanel& panel, const char* key, std::int64_t value) {
+    tell("{} of {} becomes {} {}", key, person.Name, value, &panel == master_ ? "here" : "at the node");
+    person.Values[key] = value;
+    update(panel, emailOn(panel, person), {{key, value}});
   }
 
   bool isFar(const Person& person) const {
@@ -315,9 +340,14 @@ class NodePeopleTest : public test::NodePanelsTest {
   // What was changed there, and isn't known here yet, goes with his entry.
   void forgetNode(Person& person) const {
     person.Email = emailHere(person);
-    const auto limits =
-        column(*master_, "SELECT '' || limit_ip FROM clients WHERE email = '" + person.Email + "'");
-    person.Limit = ParseInteger(limits.at(0)).value_or(0);
+    for (const auto& [key, name] : valueColumns) person.Values[key] = valuesOf(*master_, person, name).at(0);
+  }
+
+  static std::vector<std::int64_t> valuesOf(const RunningPanel& panel, const Person& person,
+                                            const char* name) {
+    return panel.Panel->Wings.Storage.Database
+        .Query<std::int64_t>(fmt::format("SELECT {} FROM clients WHERE email = ?", name), person.Email)
+        .value();
   }
 
   // Sends the form that the panel's page would send.
@@ -453,7 +483,7 @@ class NodePeopleTest : public test::NodePanelsTest {
       complain("the directory has {} and not {}", Join({known.begin(), known.end()}, " "),
                Join({wanted.begin(), wanted.end()}, " "));
     for (const Person& person : people_) {
-      compareLimits(person);
+      compareValues(person);
       compareUses(person);
     }
   }
@@ -473,13 +503,14 @@ class NodePeopleTest : public test::NodePanelsTest {
         complain("{} is on {} {} as {}", nameOf(key), tag, panel, email);
   }
 
-  void compareLimits(const Person& person) {
+  void compareValues(const Person& person) {
     for (const RunningPanel* panel : {master_, isFar(person) ? node_ : master_})
-      for (const std::string& limit :
-           column(*panel, "SELECT '' || limit_ip FROM clients WHERE email = '" + person.Email + "'"))
-        if (limit != std::to_string(person.Limit))
-          complain("the limit of {} is {} {}, and not {}", person.Name, limit,
-                   panel == master_ ? "here" : "at the node", person.Limit);
+      for (const auto& [key, name] : valueColumns)
+        for (const std::int64_t value : valuesOf(*panel, person, name)) {
+          const auto wanted = person.Values.find(key);
+          if (value != (wanted == person.Values.end() ? 0 : wanted->second))
+            complain("{} of {} is {} {}", key, person.Name, value, panel == master_ ? "here" : "at the node");
+        }
   }
 
   void compareUses(const Person& person) {

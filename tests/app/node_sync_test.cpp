@@ -126,7 +126,7 @@ TEST_P(NodeSyncTest, WhoeverChangesAClientInTheFirstSecondsOfAnOutageIsTold) {
   EXPECT_TRUE(resetWaits()) << "though no heartbeat has failed yet";
   EXPECT_TRUE(waits("bob"));
   wire_->Now = Wire::State::Sound;
-  sync(id_);
+  for (int i = 0; i < 2; ++i) sync(id_);
   EXPECT_FALSE(waits("eve"));
   EXPECT_THAT(there("SELECT email FROM clients ORDER BY email"), ElementsAre("ann", "bob", "eve"));
 }
@@ -474,6 +474,22 @@ TEST_P(NodeSyncTest, WhatIsChangedHereBeforeANewClientIsReportedCounts) {
   for (int i = 0; i < 3; ++i) sync(id_);
   for (const RunningPanel* panel : {master_, node_})
     EXPECT_THAT(column(*panel, "SELECT email || total_gb FROM clients"), ElementsAre("anna700"));
+}
+
+TEST_P(NodeSyncTest, WhatBothOperatorsChangeOfAClientInTheSameSecondsCounts) {
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  addClient("ann", {web});
+  for (int i = 0; i < 2; ++i) sync(id_);
+  const auto change = [](const RunningPanel& panel, const char* key, int value) {
+    call(panel, "/clients/update/ann",
+         {{"email", "ann"}, {"enable", true}, {"subId", "subann"}, {key, value}});
+  };
+  change(*node_, "limitIp", 3);
+  change(*master_, "totalGB", 700);
+  for (int i = 0; i < 3; ++i) sync(id_);
+  for (const RunningPanel* panel : {master_, node_})
+    EXPECT_THAT(column(*panel, "SELECT limit_ip || ' ' || total_gb FROM clients"), ElementsAre("3 700"));
 }
 
 TEST_P(NodeSyncTest, AValueThatIsSetBackWhileTheLineIsDownStaysSo) {

@@ -393,7 +393,7 @@ TEST_P(TelegramBotTest, OldButtonsFollowTheClientWhoseTheyAre) {
   };
   anna.Say("/start");
   EXPECT_EQ(press(), "✅ ann: Client refreshed.");
-  ASSERT_TRUE(directory.RenameByEmail("ann", longName));
+  ASSERT_TRUE(directory.RenameByEmail("ann", longName, SystemClock()));
   EXPECT_EQ(press(), "✅ " + longName + ": Client refreshed.");
   ASSERT_TRUE(directory.DeleteByEmail(longName, false));
   AddClients({"eve"}, 0);

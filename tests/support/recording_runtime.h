@@ -75,7 +75,7 @@ class RecordingRouter : public runtime::Router {
       return note("AddClient", inbound, client.Email);
     }
     Result<void> UpdateClient(const Context&, const Inbound& inbound, const std::string& old,
-                              const Client& client) override {
+                              const Client& client, UnixMs /*since*/) override {
       return note("UpdateClient", inbound, old == client.Email ? old : old + " " + client.Email);
     }
     Result<void> DetachClient(const Context&, const Inbound& inbound, const std::string& email) override {

@@ -8,6 +8,7 @@
 #include "model/clients/renewal_preview.h"
 #include "model/clients/sent.h"
 #include "model/meanings.h"
+#include "runtime/node/headers.h"
 #include "store/clients/external_links.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
@@ -242,9 +243,15 @@ Answer updateClient(const Services& panel, web::Request& request) {
   const changes::Sender sender = TRY(SenderOf(panel, request));
   const auto stored = [&] { return store::GetRecordByEmail(panel.Storage.Database, emailOf(request)); };
   if (sender == changes::Sender::Panel) TRY(TakeAsMeant(form, stored));
-  TRY(panel.Changes.Directory.UpdateByEmail(
-      emailOf(request),
-      {.Client = form, .LimitHwid = form.LimitHwid, .InboundIds = inboundIdsOf(request), .Sender = sender}));
+  const auto updated = panel.Changes.Directory.UpdateByEmail(
+      emailOf(request), {.Client = form,
+                         .LimitHwid = form.LimitHwid,
+                         .InboundIds = inboundIdsOf(request),
+                         .Sender = sender,
+                         .Since = ParseInteger(request.GetHeader(runtime::StateHeader)).value_or(0)});
+  if (!updated && updated.error().Is(changes::ChangedSince))
+    return web::Response{.Status = 409, .Body = updated.error().Text};
+  TRY(updated);
   const bool isPending =
       store::HasPendingNode(panel.Storage.Database, form.Email, panel.Runtime.Router.Away());
   return isPending ? nodePending() : Nothing();

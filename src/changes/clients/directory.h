@@ -18,6 +18,9 @@
 
 namespace changes {
 
+// The client has been changed since the form that a master's new one was made from.
+inline constexpr ErrorKind ChangedSince;
+
 class Directory {
  public:
   Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds, ClientLocks& locks,
@@ -38,19 +41,22 @@ class Directory {
     changes::InboundIds InboundIds = {};
 
     changes::Sender Sender = Sender::Panel;
+
+    UnixMs Since = 0;  // the date of the form that a master has made this one from; 0 if it doesn't tell
   };
 
   // Changes only the values that differ from what is stored when the operation begins. If a master sends an
   // older state of the client than is stored, only the email and the inbounds' own values count. Fails with
-  // db::NotFound for an unknown client.
+  // db::NotFound for an unknown client, and with ChangedSince if a master doesn't know his latest form.
   Result<void> UpdateByEmail(const std::string& email, const Update& update);
 
   // For a client whose link has got into the wrong hands: gives him a new subscription id, which is returned,
   // and new credentials on all his inbounds. Fails with db::NotFound for an unknown client.
   Result<std::string> RenewAccessByEmail(const std::string& email);
 
-  // Fails with db::NotFound for an unknown client, and if another one has the email `next`.
-  Result<void> RenameByEmail(const std::string& email, const std::string& next);
+  // Takes over a name that a node's operator has given the client at that moment. Fails with db::NotFound for
+  // an unknown client, and if another one has the email `next`.
+  Result<void> RenameByEmail(const std::string& email, const std::string& next, UnixMs decidedAt);
 
   // Deletes the client from all his inbounds and from the directory, even if he has no row there.
   Result<void> DeleteByEmail(const std::string& email, bool keepsTraffic);

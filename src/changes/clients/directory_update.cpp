@@ -116,6 +116,8 @@ Result<std::unique_ptr<Updating>> Updating::Begin(Directory::Update update, cons
   updating->time_ = now;
   if (update.Sender == Sender::Master) {
     const UnixMs sent = update.Client.UpdatedAt;
+    if (update.Since && read.UpdatedAt > update.Since && read.UpdatedAt != sent)
+      return FailAs(ChangedSince, "client {} has been changed meanwhile", read.Email);
     updating->time_ = DateOfSent(sent, now);
     // Another master, or this panel, may have changed the client since.
     if (sent && sent < read.UpdatedAt)
@@ -248,11 +250,13 @@ Result<void> Directory::UpdateByEmail(const std::string& email, const Update& up
   return this->update(turn, email, update.Client.Email, [&](const Client&) { return update; });
 }
 
-Result<void> Directory::RenameByEmail(const std::string& email, const std::string& next) {
+// The node mustn't take the form that it gets now for its own, which has the date itself.
+Result<void> Directory::RenameByEmail(const std::string& email, const std::string& next, UnixMs decidedAt) {
   const auto turn = locks_.LockClients({email, next});
   return update(turn, email, next, [&](Client client) {
     client.Email = next;
-    return Update{.Client = std::move(client)};
+    client.UpdatedAt = decidedAt + 1;
+    return Update{.Client = std::move(client), .Sender = Sender::Master};
   });
 }
 

@@ -2,9 +2,11 @@
 
 #include "base/logging/logger.h"
 #include "core/api/client.h"
+#include "model/clients/dates.h"
 #include "model/protocols.h"
 #include "model/protocols/shadowsocks.h"
 #include "runtime/forms.h"
+#include "runtime/node/api.h"
 #include "store/nodes/rows.h"
 
 namespace changes {
@@ -20,14 +22,16 @@ const char* actionOf(const ClientSwap& swap) {
   return swap.Before.empty() ? "adding" : "updating";
 }
 
-Result<void> pushToNode(runtime::Runtime& node, const Inbound& inbound, const ClientSwap& swap,
-                        bool deletes) {
+// `before` is the inbound's settings before the change.
+Result<void> pushToNode(runtime::Runtime& node, const Inbound& inbound, const ClientSwap& swap, bool deletes,
+                        const SettingsDocument& before) {
   const Context patience = Context().WithTimeout(pushPatience);
   if (!swap.After)
     return deletes ? node.DeleteClient(patience, swap.Before)
                    : node.DetachClient(patience, inbound, swap.Before);
-  if (!swap.Before.empty()) return node.UpdateClient(patience, inbound, swap.Before, *swap.After);
-  return node.AddClient(patience, inbound, *swap.After);
+  if (swap.Before.empty()) return node.AddClient(patience, inbound, *swap.After);
+  const json::object* old = before.FindClient(swap.Before);
+  return node.UpdateClient(patience, inbound, swap.Before, *swap.After, old ? DateOf(*old) : 0);
 }
 
 // Whether all inbounds of the node are this panel's. If not, the client may be on others there.
@@ -39,16 +43,19 @@ bool managesAllInbounds(db::Handle& handle, std::int64_t nodeId) {
 // What is not pushed here is synchronized later, because the write marked the node dirty.
 void tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound, const ClientsEdit& edit) {
   if (!IsPushedOneByOne(edit)) return;
+  const auto before = SettingsDocument::Parse(edit.Settings.Base());
+  if (!before) return;
   const bool deletes = edit.DeletesClients && managesAllInbounds(handle, *inbound.NodeID);
   for (const ClientSwap& swap : edit.Clients) {
     const bool joinsDisabled = swap.Before.empty() && !swap.After->Enable;
     if (joinsDisabled) return;
-    const auto pushed = pushToNode(node, inbound, swap, deletes);
+    const auto pushed = pushToNode(node, inbound, swap, deletes, *before);
     if (pushed) continue;
-    // The node may have renamed or deleted the client itself.
-    const bool isMissing = pushed.error().Is(runtime::MissingOnNode);
+    // The node may have changed, renamed or deleted the client itself.
+    const bool isOvertaken =
+        pushed.error().Is(runtime::MissingOnNode) || pushed.error().Is(runtime::ChangedOnNode);
     return logger::Write(
-        isMissing ? logger::Level::Debug : logger::Level::Warning,
+        isOvertaken ? logger::Level::Debug : logger::Level::Warning,
         fmt::format("Error in {} client on {}: {}", actionOf(swap), node.Name(), pushed.error().Text));
   }
   Inbound old = inbound;

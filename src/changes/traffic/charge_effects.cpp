@@ -95,7 +95,7 @@ Result<void> pushToNode(db::Handle& handle, runtime::Router& router, const Traff
     return {};
   const Context patience = Context().WithTimeout(pushPatience);
   for (const Client& client : changed)
-    TRY(plan.Target->UpdateClient(patience, edited.Inbound, client.Email, client));
+    TRY(plan.Target->UpdateClient(patience, edited.Inbound, client.Email, client, 0));
   Inbound before = edited.Inbound;
   Inbound after = edited.Inbound;
   before.Settings.Text = edited.Settings->Base();

@@ -13,6 +13,9 @@
 #include "base/json/json.h"
 #include "base/time/time.h"
 
+// Returns the date of the latest decision about the client with this entry; 0 if it has none.
+UnixMs DateOf(const json::object& entry);
+
 // Returns the date of a decision that is made now about a client who has the date `before`. It is the later
 // one, whatever the clock says.
 UnixMs DateDecision(UnixMs before, UnixMs now);

@@ -1,14 +1,8 @@
 #include "nodes/sync/entries.h"
 
+#include "model/clients/dates.h"
+
 namespace nodes {
-namespace {
-
-UnixMs timeIn(const json::object& entry, const char* key) {
-  const json::value* time = entry.if_contains(key);
-  return time && time->is_int64() ? time->get_int64() : 0;
-}
-
-}  // namespace
 
 bool HasSameMember(const json::object& a, const json::object& b, const char* key) {
   const auto isBlank = [](const json::value* value) {
@@ -26,19 +20,19 @@ bool TakeMember(const json::object& from, const char* key, json::object& entry) 
   return true;
 }
 
-UnixMs CreationIn(const json::object& entry) { return timeIn(entry, "created_at"); }
-UnixMs DecisionIn(const json::object& entry) { return timeIn(entry, "updated_at"); }
-
-bool IsNewer(const json::object& entry, const json::object& other) {
-  return DecisionIn(entry) > DecisionIn(other);
+UnixMs CreationIn(const json::object& entry) {
+  const json::value* time = entry.if_contains("created_at");
+  return time && time->is_int64() ? time->get_int64() : 0;
 }
+
+bool IsNewer(const json::object& entry, const json::object& other) { return DateOf(entry) > DateOf(other); }
 
 // The node stores what it gets from here by its own clock, and maybe long after it was changed here again. So
 // the times are compared only if each side has made the client by itself.
 bool CountsMore(const json::object& there, const json::object& here) {
   const UnixMs created = CreationIn(here);
   const bool isFromHere = created && created == CreationIn(there);
-  return isFromHere ? DecisionIn(here) == created : IsNewer(there, here);
+  return isFromHere ? DateOf(here) == created : IsNewer(there, here);
 }
 
 Result<SettingsDocument> MergeSettings(const std::string& base, const std::string& ours,

@@ -11,10 +11,8 @@ bool HasSameMember(const json::object& a, const json::object& b, const char* key
 // Gives the entry the member as `from` has it. Returns whether that has changed anything.
 bool TakeMember(const json::object& from, const char* key, json::object& entry);
 
-// These return when the client was created, and when it was last decided about him, or 0. Panels tell each
-// other both.
+// Returns when the client was created, or 0. Panels tell each other.
 UnixMs CreationIn(const json::object& entry);
-UnixMs DecisionIn(const json::object& entry);
 
 // Whether the entry was updated later than the other.
 bool IsNewer(const json::object& entry, const json::object& other);

@@ -7,6 +7,7 @@
 #include "core/template/template.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "model/clients/dates.h"
 #include "model/inbounds/tags.h"
 #include "store/clients/deletion.h"
 #include "store/directory/rows.h"
@@ -241,6 +242,14 @@ Tree renameKeys(const Tree& tree, const std::function<std::string(const std::str
   return renamed;
 }
 
+// Returns when the node has last decided anything about the client who has this email here.
+UnixMs decidedThere(const MergePlan& plan, const std::string& email) {
+  for (const InboundRow& inbound : plan.There.Inbounds)
+    if (const json::object* entry = inbound.Settings ? inbound.Settings->FindClient(email) : nullptr)
+      return DateOf(*entry);
+  return 0;
+}
+
 }  // namespace
 
 Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
@@ -299,14 +308,16 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
 // another client here has the email, is taken for a new one. Returns whether any was renamed.
 bool Merger::followRenames(const MergePlan& plan) {
   bool isAny = false;
+  std::map<std::string, std::string> left = plan.People.Renamed;
+  std::map<std::string, UnixMs> decided;  // by the new name
+  for (const auto& [email, next] : left) decided[next] = decidedThere(plan, email);
   const auto rename = [&](const std::string& email, const std::string& next) {
-    const auto renamed = sources_.Rename(email, next);
+    const auto renamed = sources_.Rename(email, next, decided[next]);
     if (!renamed)
       logger::Debug("node {}: renaming {} to {} failed: {}", plan.Here.Node.Name, email, next,
                     renamed.error().Text);
     isAny |= renamed.has_value();
   };
-  std::map<std::string, std::string> left = plan.People.Renamed;
   while (!left.empty()) {
     const auto isFree = [&](const auto& client) { return !left.contains(client.second); };
     auto client = std::ranges::find_if(left, isFree);
@@ -314,6 +325,7 @@ bool Merger::followRenames(const MergePlan& plan) {
       client = left.begin();
       const std::string between = fmt::format("{}-{}", client->second, RandomLowerText(8));
       left[between] = client->second;
+      decided[between] = decided[client->second];
       client->second = between;
     }
     const auto [email, next] = *client;

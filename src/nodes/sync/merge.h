@@ -31,8 +31,9 @@ class Merger {
     store::ClientTombstones& Tombstones;
     core::OnlineClients& Online;
 
-    // Renames a client on all inbounds, with all that belongs to it. May wait for nodes.
-    std::function<Result<void>(const std::string& email, const std::string& next)> Rename;
+    // Renames a client on all inbounds, with all that belongs to it, as was decided at that moment. May wait
+    // for nodes.
+    std::function<Result<void>(const std::string& email, const std::string& next, UnixMs decidedAt)> Rename;
   };
   Merger(Sources sources, changes::Hooks hooks, PresentClock clock)
       : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}

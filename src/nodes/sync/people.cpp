@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/text/text.h"
+#include "model/clients/dates.h"
 #include "nodes/sync/entries.h"
 
 namespace nodes {
@@ -193,7 +194,7 @@ void Recognition::findPushed() {
     const std::vector<std::string> dates = CommaList(client.Known->Row.Pushed);
     for (InboundRow& inbound : report_.Inbounds) {
       const json::object* entry = inbound.Settings ? inbound.Settings->FindClient(client.Row.Email) : nullptr;
-      if (entry && std::ranges::count(dates, std::to_string(DecisionIn(*entry))))
+      if (entry && std::ranges::count(dates, std::to_string(DateOf(*entry))))
         inbound.Pushed.emplace(client.Row.Email, *entry);
     }
   }

@@ -1,5 +1,6 @@
 #include "nodes/sync/plan_clients.h"
 
+#include "model/clients/dates.h"
 #include "model/clients/shared.h"
 #include "model/traffic/ended_by.h"
 #include "model/traffic/renewal.h"
@@ -102,7 +103,7 @@ void ClientPlanner::dropMadeResets() {
     if (!seen || client.Row.ResetCount <= *seen) continue;
     for (const InboundRow* inbound : client.Inbounds)
       if (const json::object* entry = inbound->Settings->FindClient(client.Row.Email))
-        renewedAt[client.Row.Email] = std::max(renewedAt[client.Row.Email], DecisionIn(*entry));
+        renewedAt[client.Row.Email] = std::max(renewedAt[client.Row.Email], DateOf(*entry));
   }
   for (const NodePendingReset& reset : here_.Resets) {
     const auto renewed = renewedAt.find(reset.Email);

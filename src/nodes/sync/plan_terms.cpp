@@ -1,6 +1,7 @@
 #include "nodes/sync/plan_terms.h"
 
 #include "changes/clients/inbound_clients.h"
+#include "model/clients/dates.h"
 #include "nodes/sync/entries.h"
 #include "store/traffic/counters.h"
 
@@ -82,7 +83,7 @@ bool TermsPlanner::isOwnDoing(const json::object& entry, const ClientTraffic& th
 bool TermsPlanner::isEndedThere(const json::object& entry, const ClientTraffic& there,
                                 const ClientTraffic& ours) const {
   return !changes::IsEnabled(entry) &&
-         (!there.EndedBy.empty() || numberIn(entry, "updated_at") > context_.Latest ||
+         (!there.EndedBy.empty() || DateOf(entry) > context_.Latest ||
           (ours.Total > 0 && store::UsedTraffic(there.Up, there.Down) >= ours.Total));
 }
 
@@ -95,7 +96,7 @@ bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& re
   if (!reported.Known || count <= reported.Known->Row.ResetCount.value_or(count)) return false;
   readSettings();
   const json::object* before = seen_->FindClient(reported.Row.Email);
-  return before && numberIn(entry, "updated_at") <= numberIn(*before, "expiryTime") + delay;
+  return before && DateOf(entry) <= numberIn(*before, "expiryTime") + delay;
 }
 
 void TermsPlanner::readSettings() {
@@ -123,7 +124,7 @@ void TermsPlanner::takeChanges(const json::object& entry, const ClientTraffic& r
   const Terms then = termsIn(*before);
   const bool isPutBack = ours.EndedBy.empty() && IsNewer(*before, entry);
   Terms next = termsOf(ours);
-  if (!ours.EndedBy.empty()) next.Enable = then.Enable;
+  next.Enable |= !ours.EndedBy.empty();  // nobody has switched him off
   if (isEndedThere(entry, reported, ours)) there.Enable = then.Enable;
   bool isAny = false;
   const auto merge = [&](auto term) {
@@ -149,7 +150,7 @@ void TermsPlanner::take(const Terms& terms, const json::object& entry, ClientTra
                           .ExpiryTime = ours.ExpiryTime,
                           .Enable = ours.Enable,
                           .Total = ours.Total,
-                          .DecidedAt = numberIn(entry, "updated_at")});
+                          .DecidedAt = DateOf(entry)});
 }
 
 }  // namespace

@@ -204,16 +204,19 @@ class Reconcile {
     attached_ = TRY(store::AttachmentsOfNode(database_, node_.Id));
     const auto hasLeft = [&](const NodeClient& client) { return !client.Email || !findHome(*client.Email); };
     for (const NodeClient& client : renamed)
-      if (hasLeft(client) && findHome(client.Row.Email)) log(client, deleteClient(context, client.Row));
+      if (hasLeft(client) && findHome(client.Row.Email))
+        TRY(unlessRefused(client, deleteClient(context, client.Row)));
     std::erase_if(renamed, hasLeft);
-    renameAll(context, std::move(renamed));
-    return {};
+    return renameAll(context, std::move(renamed));
   }
 
-  void log(const NodeClient& client, const Result<void>& done) const {
-    if (!done)
-      logger::Debug("reconcile: freeing the email {} on node {} failed: {}", client.Row.Email, node_.Name,
-                    done.error().Text);
+  // A node that refuses gets the inbounds all the same. If it doesn't answer, nobody knows who has the email.
+  Result<void> unlessRefused(const NodeClient& client, const Result<void>& done) const {
+    if (done) return {};
+    if (!done.error().Is(runtime::NodeRefused)) return done;
+    logger::Debug("reconcile: freeing the email {} on node {} failed: {}", client.Row.Email, node_.Name,
+                  done.error().Text);
+    return {};
   }
 
   // Returns an inbound that the client is on, here and on the node; 0 if there is none.
@@ -224,7 +227,7 @@ class Reconcile {
   }
 
   // Clients may have swapped their emails. Then one of them gets another one for a moment.
-  void renameAll(const Context& context, std::vector<NodeClient> clients) {
+  Result<void> renameAll(const Context& context, std::vector<NodeClient> clients) {
     const auto isFree = [&](const NodeClient& client) {
       return std::ranges::none_of(clients,
                                   [&](const auto& other) { return other.Row.Email == client.Email; });
@@ -232,15 +235,16 @@ class Reconcile {
     while (!clients.empty()) {
       const auto free = std::ranges::find_if(clients, isFree);
       if (free != clients.end()) {
-        log(*free, rename(context, free->Row.Email, *free->Email, *free->Email));
+        TRY(unlessRefused(*free, rename(context, free->Row.Email, *free->Email, *free->Email)));
         clients.erase(free);
         continue;
       }
       NodeClient& first = clients.front();
       const std::string between = fmt::format("{}-{}", *first.Email, RandomLowerText(8));
-      log(first, rename(context, first.Row.Email, *first.Email, between));
+      TRY(unlessRefused(first, rename(context, first.Row.Email, *first.Email, between)));
       first.Row.Email = between;
     }
+    return {};
   }
 
   // `email` is what the client is called here.
@@ -256,7 +260,7 @@ class Reconcile {
     client.Email = to;
     for (const auto& [inboundId, emails] : attached_)
       if (emails.contains(email)) freed_.insert(inboundId);
-    return remote_.UpdateClient(context, inbound, from, client);
+    return remote_.UpdateClient(context, inbound, from, client, 0);
   }
 
   // The node may have somebody else under this email by now.

@@ -19,7 +19,7 @@ namespace runtime {
 // for the counters of 250,000 clients.
 inline constexpr std::size_t MostBesideAnswer = 64 << 20;
 
-// Also NodeRefused: the inbound has changed on the node since it reported it.
+// Also NodeRefused: the inbound or client has changed on the node since it reported it.
 inline constexpr ErrorKind ChangedOnNode;
 
 // Blames the node's API token if an answer has this status because of it.
@@ -29,8 +29,9 @@ struct NodeBody {
   std::string Text = {};
   std::string ContentType = {};  // "" for a request without body
 
-  // The StateOf the inbound for which the body was made, or "" if its state doesn't matter. The node refuses
-  // the call with ChangedOnNode if the inbound has another state by now. Older panels don't.
+  // What the body was made for, or "" if that doesn't matter: the StateOf the inbound, or the date of the
+  // client's form. The node refuses the call with ChangedOnNode if it has something later by now. Older
+  // panels don't.
   std::string State = {};
 
   // Names the change, so that a node makes it once although it is asked again. "" for one that may be made

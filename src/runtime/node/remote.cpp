@@ -33,6 +33,13 @@ Result<void> Remote::post(const Context& context, const std::string& path, const
   return {};
 }
 
+// An operator waits for this. So a node that was silent a moment ago is left to its synchronization, which
+// goes on asking.
+Result<void> Remote::tell(const Context& context, const std::string& path, const NodeBody& body) {
+  if (api_.IsSilent()) return Fail("node {} doesn't answer", Node().Name);
+  return post(context, path, body);
+}
+
 Result<std::int64_t> Remote::idOf(const Inbound& inbound) const {
   const std::int64_t id = TRY(idThere_(inbound.Id));
   if (!id) return FailAs(NodeRefused, "node {} has yet to report inbound {}", Node().Name, inbound.Tag);
@@ -53,14 +60,14 @@ Result<void> Remote::Delete(const Context& context, std::int64_t idThere) {
 
 Result<void> Remote::UpdateInbound(const Context& context, const Inbound&, const Inbound& inbound) {
   const std::int64_t id = TRY(idOf(inbound));
-  return post(context, fmt::format("panel/api/inbounds/setEnable/{}", id),
+  return tell(context, fmt::format("panel/api/inbounds/setEnable/{}", id),
               JsonBody(json::object{{"enable", inbound.Enable}}));
 }
 
 Result<void> Remote::SetInboundSubSortIndex(const Context& context, const Inbound& inbound,
                                             std::int64_t index) {
   const std::int64_t id = TRY(idOf(inbound));
-  return post(context, inboundPath(id, "subSortIndex"), FormBody({{"subSortIndex", std::to_string(index)}}));
+  return tell(context, inboundPath(id, "subSortIndex"), FormBody({{"subSortIndex", std::to_string(index)}}));
 }
 
 Result<void> Remote::PushNew(const Context& context, const Inbound& inbound, const std::string& tag) {
@@ -135,7 +142,7 @@ Result<void> Remote::checkAmneziaWGKernel(const Context& context, const Inbound&
 // even if it then is what it was before.
 Result<void> Remote::changeClient(const Context& context, const Inbound& inbound, const std::string& path,
                                   const NodeBody& body) {
-  const auto done = post(context, path, body);
+  const auto done = tell(context, path, body);
   if (!done) ForgetPushed(inbound.Id);
   return done;
 }
@@ -148,10 +155,12 @@ Result<void> Remote::AddClient(const Context& context, const Inbound& inbound, c
 }
 
 Result<void> Remote::UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                                  const Client& client) {
+                                  const Client& client, UnixMs since) {
   const std::int64_t id = TRY(idOf(inbound));
+  NodeBody body = JsonBody(ToJson(client));
+  if (since) body.State = std::to_string(since);
   const std::string path = clientPath("update", oldEmail.empty() ? client.Email : oldEmail);
-  return changeClient(context, inbound, fmt::format("{}?inboundIds={}", path, id), JsonBody(ToJson(client)));
+  return changeClient(context, inbound, fmt::format("{}?inboundIds={}", path, id), body);
 }
 
 Result<void> Remote::DetachClient(const Context& context, const Inbound& inbound, const std::string& email) {
@@ -163,7 +172,7 @@ Result<void> Remote::DetachClient(const Context& context, const Inbound& inbound
 
 Result<void> Remote::DeleteClient(const Context& context, const std::string& email) {
   if (email.empty()) return {};
-  const auto deleted = unlessMissing(post(context, clientPath("del", email)));
+  const auto deleted = unlessMissing(tell(context, clientPath("del", email)));
   if (deleted) return {};
   const std::lock_guard lock(mutex_);
   pushed_.clear();

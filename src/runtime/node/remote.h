@@ -45,7 +45,7 @@ class Remote final : public Runtime {
 
   Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) override;
   Result<void> UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                            const Client& client) override;
+                            const Client& client, UnixMs since) override;
   Result<void> DetachClient(const Context& context, const Inbound& inbound,
                             const std::string& email) override;
   Result<void> DeleteClient(const Context& context, const std::string& email) override;
@@ -145,6 +145,7 @@ class Remote final : public Runtime {
   Result<void> changeClient(const Context& context, const Inbound& inbound, const std::string& path,
                             const NodeBody& body);
   Result<void> post(const Context& context, const std::string& path, const NodeBody& body = {});
+  Result<void> tell(const Context& context, const std::string& path, const NodeBody& body = {});
 
   NodeApi api_;
   const IdThere idThere_;

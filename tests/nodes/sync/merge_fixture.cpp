@@ -62,7 +62,7 @@ void MergeTest::SetUp() {
   Settings.emplace(Database(), Writer(), codec_, environment_);
   Tombstones.emplace(TestClock());
   Tables.emplace(*Tombstones);
-  const auto rename = [this](const std::string& email, const std::string& next) -> Result<void> {
+  const auto rename = [this](const std::string& email, const std::string& next, UnixMs) -> Result<void> {
     Renamed = email + " to " + next;
     return Writer().Run([&](store::Write& write) { return renameClient(write, email, next); });
   };

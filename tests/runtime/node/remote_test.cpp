@@ -283,7 +283,7 @@ TEST_F(RemoteTest, ClientsAreChangedByTheirEmails) {
   const json::value added = test::Json(bodyOf(node.LastRequest()));
   EXPECT_EQ(added.at("client").at("email"), "a/n n");
   EXPECT_EQ(added.at("inboundIds"), json::array{3});
-  EXPECT_EQ(textOf(remote.UpdateClient(Context(), web(), "", ann)), "");
+  EXPECT_EQ(textOf(remote.UpdateClient(Context(), web(), "", ann, 0)), "");
   EXPECT_EQ(textOf(remote.DetachClient(Context(), web(), "bob")), "");
   EXPECT_EQ(textOf(remote.DeleteClient(Context(), "")), "");
   EXPECT_THAT(node.Calls(), ElementsAre("POST /panel/api/clients/add",
