@@ -550,6 +550,26 @@ onClients('what is asked about a client is done to him, though another has his n
   assert.deepEqual([(await current('anna')).inboundIds, (await current('ben')).inboundIds], [[2], [1]])
 })
 
+const addGroup = async (panel) => {
+  await addSome(panel)
+  await panel.post('clients/groups/create', { name: 'trial' })
+}
+
+onClients('who moves clients into a group that somebody has renamed does not bring it back', addGroup, async (on) => {
+  await on.select('anna')
+  await on.more('Set group')
+  await on.panel.post('clients/groups/rename', { oldName: 'trial', newName: 'test' })
+  await on.field('Group').fill('trial')
+  await assert.rejects(on.finish('Change 1 client'), /Somebody may have deleted it/)
+  await on.field('Group').fill('fresh')
+  await on.finish('Change 1 client')
+  const groups = await on.panel.get('clients/groups')
+  assert.deepEqual(
+    groups.map(({ name }) => name),
+    ['fresh', 'test'],
+  )
+})
+
 onClients('an inbound that somebody deletes is not ticked any more', addSome, async (on) => {
   await on.press('Add client')
   await on.field('Name').fill('carla')

@@ -44,7 +44,10 @@ Result<std::int64_t> Groups::DeleteGroup(const std::string& name) {
 }
 
 Result<void> Groups::ResetGroupTraffic(const std::string& name) {
-  return change([&](store::Write& write) { return store::ResetGroupTraffic(write, name); });
+  return change([&](store::Write& write) -> Result<void> {
+    TRY(store::CheckGroup(write, name));
+    return store::ResetGroupTraffic(write, name);
+  });
 }
 
 Result<std::int64_t> Groups::AddToGroup(const std::vector<std::string>& emails, const std::string& group) {

@@ -23,7 +23,8 @@ class Groups {
   // Deletes the group, whose members stay. Returns their number.
   Result<std::int64_t> DeleteGroup(const std::string& name);
 
-  // The group's traffic starts at zero; the counters of its members stay.
+  // The group's traffic starts at zero; the counters of its members stay. Fails with db::NotFound if there is
+  // no such group.
   Result<void> ResetGroupTraffic(const std::string& name);
 
   // Creates the group if needed. Returns how many of the clients were not in it before.

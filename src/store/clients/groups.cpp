@@ -75,6 +75,14 @@ Result<std::vector<std::string>> EmailsByGroup(db::Handle& handle, const std::st
   return handle.Query<std::string>("SELECT email FROM clients WHERE group_name = ? ORDER BY email", group);
 }
 
+Result<void> CheckGroup(db::Handle& handle, const std::string& name) {
+  const std::string group = TRY(required(name, "group name"));
+  const auto rows = TRY(db::Find<ClientGroup>(handle, "WHERE name = ?", group));
+  if (rows.empty() && TRY(EmailsByGroup(handle, group)).empty())
+    return FailAs(db::NotFound, "group not found\n");
+  return {};
+}
+
 Result<void> CreateGroup(Write& write, const std::string& name) {
   const std::string group = TRY(required(name, "group name"));
   const std::int64_t id =

@@ -12,6 +12,9 @@ namespace store {
 // Returns the members' emails, sorted.
 Result<std::vector<std::string>> EmailsByGroup(db::Handle& handle, const std::string& name);
 
+// Fails with db::NotFound if there is no such group.
+Result<void> CheckGroup(db::Handle& handle, const std::string& name);
+
 // Fails if the group has a row already.
 Result<void> CreateGroup(Write& write, const std::string& name);
 

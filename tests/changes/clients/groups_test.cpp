@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "changes/changes_fixture.h"
+#include "db/record.h"
 #include "store/clients/groups.h"
 
 namespace {
@@ -50,6 +51,14 @@ TEST_P(GroupsTest, ABlankBehindTheNameMakesNoOtherGroup) {
   EXPECT_EQ(StoredClient(web, "bob").Group, "family");
   EXPECT_EQ(Changes().Groups.RenameGroup("family ", "friends").value(), 2);
   for (const char* email : {"ann", "bob"}) EXPECT_EQ(StoredClient(web, email).Group, "friends");
+}
+
+TEST_P(GroupsTest, AResetBringsNoGroupBackThatSomebodyHasRenamed) {
+  ASSERT_TRUE(Changes().Groups.CreateGroup("old"));
+  ASSERT_TRUE(Changes().Groups.RenameGroup("old", "new"));
+  EXPECT_TRUE(Changes().Groups.ResetGroupTraffic("old").error().Is(db::NotFound));
+  EXPECT_TRUE(Changes().Groups.CreateGroup("old"));
+  EXPECT_TRUE(Changes().Groups.ResetGroupTraffic("old"));
 }
 
 TEST_ON_BOTH_ENGINES(GroupsTest);

@@ -221,13 +221,15 @@ export interface BulkForm {
   start: any
   fields: Field<any>[]
   path: (values: any) => string
+  /** What the route is told beside the values. */
+  more?: (values: any) => object
   /** What the operator must know afterwards, if anything. */
   warning?: (emails: string[]) => Promise<string>
 }
 
 /** What a `FormDialog` needs to ask for it. */
 export const filledFor = (
-  { title, note, button = 'bulk.changeCount', start, fields, path, warning }: BulkForm,
+  { title, note, button = 'bulk.changeCount', start, fields, path, more, warning }: BulkForm,
   clients: Chosen[],
 ) => ({
   title: heading(title, emailsOf(clients)),
@@ -237,7 +239,12 @@ export const filledFor = (
   start,
   fields,
   save: (values: any) =>
-    run(title, path(values), { ...whom(clients), ...values }, warning && (() => warning(emailsOf(clients)))),
+    run(
+      title,
+      path(values),
+      { ...whom(clients), ...values, ...more?.(values) },
+      warning && (() => warning(emailsOf(clients))),
+    ),
 })
 
 export const extension: BulkForm = {
@@ -301,6 +308,7 @@ export function bulkForms(known: Known): BulkForm[] {
       start: { group: '' },
       fields: [{ ...groupField(known), hint: 'bulk.groupHint' }],
       path: ({ group }) => (group.trim() ? 'clients/groups/bulkAdd' : 'clients/groups/bulkRemove'),
+      more: ({ group }) => ({ known: known.groups.includes(group.trim()) }),
     },
     access(known),
   ]
