@@ -147,7 +147,7 @@ test('a secret is shown as set, kept by other changes, and goes only on purpose'
   await saveAll()
   await secret.getByText('Set').waitFor()
 
-  await page.getByRole('button', { name: 'Clear' }).click()
+  await page.getByRole('button', { name: 'Clear', exact: true }).click()
   await page.getByLabel('Discord bot').uncheck()
   await saveAll()
   await page.getByLabel('Discord bot').check()
