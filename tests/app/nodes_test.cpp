@@ -49,7 +49,7 @@ TEST_P(NodesTest, EveryChangeReachesTheNodeAtOnceOrWithTheNextReconcile) {
     const auto stored = db::First<Inbound>(master().Storage.Database, "WHERE id = ?", inbound).value();
     return remote->Push(Context(), 1, stored, "web", "").value();
   };
-  EXPECT_FALSE(push());
+  EXPECT_FALSE(push() && push());  // once in vain if the panel's own synchronization has come between
   ASSERT_TRUE(master().Storage.Database.Execute("UPDATE inbounds SET remark = 'new'"));
   EXPECT_TRUE(push());
   EXPECT_THAT(there("SELECT remark FROM inbounds"), ElementsAre("new"));
