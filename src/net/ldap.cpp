@@ -84,11 +84,11 @@ class Directory {
   }
 
   // Searches for the page that `cookie` names, "" for the first, and sets it to the next one's, "" after the
-  // last. A server that knows no pages answers with everything.
+  // last. A server that knows no pages answers with everything, and one that forbids them is asked for that.
   Result<Messages> SearchPage(const LdapServer& server, const std::string& filter,
                               const std::vector<std::string>& attributes, std::string& cookie) {
     auto page = searchPage(server, filter, attributes, cookie);
-    while (!page && page.error().Is(LimitExceeded) && cookie.empty() && pageSize_ > 1) {
+    while (!page && page.error().Is(LimitExceeded) && cookie.empty() && pageSize_ > 0) {
       pageSize_ /= 4;
       page = searchPage(server, filter, attributes, cookie);
     }
@@ -163,6 +163,7 @@ class Directory {
 
   Result<Messages> searchPage(const LdapServer& server, const std::string& filter,
                               const std::vector<std::string>& attributes, std::string& cookie) {
+    if (pageSize_ == 0) return Search(server, filter, attributes);
     berval place = {cookie.size(), cookie.data()};
     LDAPControl* paging = nullptr;
     TRY(Check("search", ldap_create_page_control(ldap_, pageSize_, &place, 0, &paging)));
@@ -187,7 +188,7 @@ class Directory {
   const Context context_;
   LDAP* ldap_ = nullptr;
   std::unique_ptr<Context::Watch> watch_;
-  int pageSize_ = largestPage;
+  int pageSize_ = largestPage;  // 0 for one answer without pages
 };
 
 }  // namespace

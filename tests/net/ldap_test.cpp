@@ -73,6 +73,8 @@ TEST(LdapPagesTest, ALongAnswerComesWholeOrNotAtAll) {
   EXPECT_EQ(net::FetchVlessFlags({}, cutsPages.Access(), flags).value().size(), 1200);
   const test::LdapServer givesLittle(many, "size=500 size.pr=40 size.prtotal=unlimited");
   EXPECT_EQ(net::FetchVlessFlags({}, givesLittle.Access(), flags).value().size(), 1200);
+  const test::LdapServer forbidsPages(many, "size=2000 size.prtotal=disabled");
+  EXPECT_EQ(net::FetchVlessFlags({}, forbidsPages.Access(), flags).value().size(), 1200);
   const test::LdapServer cutsAll(many, "700");
   EXPECT_EQ(net::FetchVlessFlags({}, cutsAll.Access(), flags).error().Text,
             "ldap search: size limit exceeded");

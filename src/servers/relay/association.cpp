@@ -9,6 +9,9 @@ constexpr std::size_t costOfWaiting = 256;  // beside the payload
 // The core cuts off what a datagram has beyond this, without a word.
 constexpr std::size_t largestDatagram = 8192;
 
+// Even among 10,000 associations, hardly any finds no port of its own by then.
+constexpr int mostDials = 8;
+
 // With this, the relay takes datagrams from whatever port they come.
 Address anyTarget() { return {.Ip = net::Ip::FromBytes({"\0\0\0\0", 4})}; }
 
@@ -18,12 +21,12 @@ RelayAssociation::RelayAssociation(net::Loop& loop, const Relay& relay, const st
                                    ByteBudget& pending, Hooks hooks)
     : loop_(loop),
       relay_(relay),
+      email_(email),
       source_(relay.SourceFor(email)),
       pending_(pending),
-      hooks_(std::move(hooks)),
-      dial_(std::make_unique<RelayDial>(
-          loop, relay, SocksRequest::Command::Associate, email, anyTarget(),
-          [this](Result<RelayDial::Opened> opened) { open(std::move(opened)); })) {}
+      hooks_(std::move(hooks)) {
+  dial();
+}
 
 RelayAssociation::~RelayAssociation() {
   for (const Waiting& datagram : waiting_) pending_.Return(costOf(datagram));
@@ -45,10 +48,17 @@ Result<void> RelayAssociation::Send(const Address& target, std::string_view payl
 
 std::size_t RelayAssociation::costOf(const Waiting& datagram) { return datagram.Size + costOfWaiting; }
 
+void RelayAssociation::dial() {
+  ++dials_;
+  dial_ = std::make_unique<RelayDial>(loop_, relay_, SocksRequest::Command::Associate, email_, anyTarget(),
+                                      [this](Result<RelayDial::Opened> opened) { open(std::move(opened)); });
+}
+
 void RelayAssociation::open(Result<RelayDial::Opened> opened) {
   dial_.reset();
   if (!opened) return hooks_.Ended(tl::unexpected(std::move(opened).error()));
   if (!opened->Bound.Name.empty()) return hooks_.Ended(tl::unexpected(Error{relay_.Texts.BoundToName, {}}));
+  if (!takePort(opened->Bound.Port)) return dial();
 
   const net::Ip& host = opened->Bound.Ip.IsUnspecified() ? relay_.Address.Ip : opened->Bound.Ip;
   remote_ = {host, opened->Bound.Port};
@@ -70,6 +80,14 @@ void RelayAssociation::open(Result<RelayDial::Opened> opened) {
     pending_.Return(costOf(datagram));
   }
   waiting_.clear();
+}
+
+// Returns false if another association has the port. Earlier cores have one port for all of them, the
+// relay's.
+bool RelayAssociation::takePort(std::uint16_t port) {
+  if (!relay_.Gate || port == relay_.Address.Port) return true;
+  port_ = relay_.Gate->Ports().Take(port);
+  return port_ || dials_ == mostDials;
 }
 
 void RelayAssociation::receive(const net::Path& path, std::span<char> datagram) {

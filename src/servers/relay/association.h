@@ -40,7 +40,9 @@ class RelayAssociation {
   Result<void> Send(const Address& target, std::string_view payload);
 
  private:
+  void dial();
   void open(Result<RelayDial::Opened> opened);
+  bool takePort(std::uint16_t port);
   void receive(const net::Path& path, std::span<char> datagram);
   void transmit(std::string_view packed, std::size_t size);
   void checkControl();
@@ -53,11 +55,14 @@ class RelayAssociation {
 
   net::Loop& loop_;
   const Relay& relay_;
+  const std::string email_;
   const net::Ip source_;
   ByteBudget& pending_;
   Hooks hooks_;
   std::deque<Waiting> waiting_;
   std::unique_ptr<RelayDial> dial_;
+  int dials_ = 0;
+  std::unique_ptr<UdpPorts::Place> port_;  // null if the association may share it
   std::unique_ptr<net::Stream> control_;  // the core ends the association when this is closed
   std::unique_ptr<net::UdpSocket> socket_;  // null until the relay has answered
   net::Endpoint remote_;

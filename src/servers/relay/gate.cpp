@@ -114,7 +114,7 @@ void RelayUpdate::FinishUnready(std::int64_t inboundId) && {
 RelayGate* RelayGates::At(std::int64_t port) {
   if (!FindRelayedProtocol(port)) return nullptr;
   const std::lock_guard lock(mutex_);
-  const auto [gate, isNew] = gates_.try_emplace(port);
+  const auto [gate, isNew] = gates_.try_emplace(port, ports_);
   if (isNew) gate->second.SetAccountOf(accountOf_);
   return &gate->second;
 }

@@ -20,6 +20,7 @@
 #include <unordered_set>
 
 #include "net/io/loop.h"
+#include "servers/relay/udp_ports.h"
 
 namespace servers {
 
@@ -31,6 +32,9 @@ class RelayUpdate;
 // whoever dials finds the relay as the last update described it, until he has logged in.
 class RelayGate {
  public:
+  explicit RelayGate(std::shared_ptr<UdpPorts> ports = std::make_shared<UdpPorts>())
+      : ports_(std::move(ports)) {}
+
   // A dial that waits or has been admitted. Destroying it takes it out of the gate; do so when the dial has
   // logged in at the relay. It belongs to the thread of its loop, and must not outlive the gate.
   class Place;
@@ -46,6 +50,9 @@ class RelayGate {
   // Call it again when emails have changed.
   using AccountOf = std::function<std::string(const std::string& email)>;
   void SetAccountOf(AccountOf accountOf);
+
+  // All relays of a core share them.
+  UdpPorts& Ports() const { return *ports_; }
 
   // Whether the relay was ready for this inbound at the end of the last update.
   bool ReadyFor(std::int64_t inboundId) const;
@@ -75,6 +82,7 @@ class RelayGate {
   void leave(Dials::iterator place);
   void endUpdate(const std::function<void()>& change);
 
+  const std::shared_ptr<UdpPorts> ports_;
   mutable std::mutex mutex_;
   std::condition_variable changed_;  // for BeginUpdate
   Dials dials_;
@@ -128,6 +136,7 @@ class RelayGates {
 
  private:
   std::mutex mutex_;
+  const std::shared_ptr<UdpPorts> ports_ = std::make_shared<UdpPorts>();
   std::map<std::int64_t, RelayGate> gates_;  // by port
   RelayGate::AccountOf accountOf_ = std::identity();
 };

@@ -109,6 +109,7 @@ class AmneziaWGTest : public testing::Test {
   Server::Options options{.RelayPassword = "password", .Listen = net::Ip::Parse("127.0.0.1").Take()};
   RelayCore core{{"anna", "ben"}, options.RelayPassword};
   Instance instance = TwoClients();
+  RelayGate gate;
   std::unique_ptr<Server> server;
 
   test::SmallServer echo{Echo};

@@ -35,27 +35,36 @@ TEST_F(AmneziaWGTest, CarriesConnectionsAndDatagramsIntoTheCore) {
   EXPECT_THAT(later, testing::IsEmpty());
 }
 
-// As when a file sharer starts. Their first packets wait until the core has opened so many associations. It
-// may lose a few.
+// As when a file sharer starts. Their first packets wait until the core has opened so many associations. A
+// packet may be lost on the way, but no flow may be deaf.
 TEST_F(AmneziaWGTest, HundredsOfFlowsMayOpenAtOnce) {
-  constexpr std::size_t count = 900, most = count * 9 / 10;
+  constexpr std::size_t count = 900;
+  gate.BeginUpdate(std::chrono::steady_clock::now()).Take().Finish(instance.Id, {"anna"});
+  options.Gate = &gate;
   Start();
   const UdpEcho udp;
   Visitor anna(instance, 2, Port());
   ASSERT_EQ(anna.Ask(udp.Port(), "the tunnel is open"), "the tunnel is open");
-  std::vector<std::unique_ptr<net::netstack::UdpFlow>> flows;
-  std::atomic<std::size_t> answers = 0;
+  const net::Endpoint target{net::Ip::Parse("192.0.2.7").Take(), udp.Port()};
+  std::map<std::size_t, std::unique_ptr<net::netstack::UdpFlow>> deaf;
+  std::vector<std::unique_ptr<net::netstack::UdpFlow>> answered;
+  std::set<std::size_t> heard;
   anna.With([&](Tunnel& tunnel) {
-    const net::Endpoint target{net::Ip::Parse("192.0.2.7").Take(), udp.Port()};
-    while (flows.size() < count) {
-      flows.push_back(tunnel.Inside().ConnectUdp(target, 30s, {[&](std::string_view) { ++answers; }}).Take());
-      EXPECT_TRUE(flows.back()->Send(noise(1200)));
-    }
+    for (std::size_t i = 0; i < count; ++i)
+      deaf[i] =
+          tunnel.Inside().ConnectUdp(target, 30s, {[&, i](std::string_view) { heard.insert(i); }}).Take();
   });
-  for (const Context patience = Context().WithTimeout(20s); answers < most && patience.Sleep(10ms);) {
-  }
-  EXPECT_GE(answers, most);
-  anna.With([&](Tunnel&) { flows.clear(); });
+  for (const Context patience = Context().WithTimeout(60s); !deaf.empty() && patience.Sleep(1s);)
+    anna.With([&](Tunnel&) {
+      for (const std::size_t i : std::exchange(heard, {}))
+        if (const auto flow = deaf.extract(i)) answered.push_back(std::move(flow.mapped()));
+      for (const auto& [i, flow] : deaf) EXPECT_TRUE(flow->Send(noise(1200)));
+    });
+  EXPECT_EQ(deaf.size(), 0);
+  anna.With([&](Tunnel&) {
+    deaf.clear();
+    answered.clear();
+  });
 }
 
 TEST_F(AmneziaWGTest, EachClientEntersTheCoreByItsOwnName) {
