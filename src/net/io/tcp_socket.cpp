@@ -65,7 +65,7 @@ TcpSocket::TcpSocket(Loop& loop, Descriptor socket)
     : socket_(std::move(socket)), watch_(loop, socket_.Get(), [this] { ready(); }) {}
 
 TcpSocket::~TcpSocket() {
-  if (destroyed_) *destroyed_ = true;
+  if (call_) call_->Stream = nullptr;
   if (socket_ && !closedWrite_)
     trySetOption(socket_, SOL_SOCKET, SO_LINGER, linger{.l_onoff = 1, .l_linger = 0});
 }
@@ -103,15 +103,17 @@ void TcpSocket::CloseWrite() {
 
 void TcpSocket::ready() {
   const bool hasRoom = std::exchange(wantsRoom_, false);
-  if (receive() || hasRoom) {
-    bool destroyed = false;
-    destroyed_ = &destroyed;
-    changed_.Run();
-    if (destroyed) return;
-    destroyed_ = nullptr;
-    keepUnread();
-  }
-  wait();
+  if (!receive() && !hasRoom) return wait();
+  Call call{this};
+  call_ = &call;
+  changed_.Run();
+}
+
+TcpSocket::Call::~Call() {
+  if (!Stream) return;
+  Stream->call_ = nullptr;
+  Stream->keepUnread();
+  Stream->wait();
 }
 
 // Returns whether bytes, the end or a failure have arrived.
@@ -134,7 +136,7 @@ void TcpSocket::keepUnread() {
 // Watches for what is wanted now. Inside ready() that waits until the user is done, as it changes with each
 // call and watching costs a system call.
 void TcpSocket::wait() {
-  if (destroyed_) return;
+  if (call_) return;
   const bool reads = unread_.empty() && !receivedAll_ && !failure_;
   const Watch::For events = reads ? (wantsRoom_ ? Watch::For::Both : Watch::For::Reading)
                                   : (wantsRoom_ ? Watch::For::Writing : Watch::For::Nothing);

@@ -48,6 +48,12 @@ class TcpSocket final : public Stream {
   std::optional<Error> Failure() const override { return AtEnd() ? writeFailure_ : failure_; }
 
  private:
+  // Lasts while ready() calls the user, who may destroy the stream or throw.
+  struct Call {
+    TcpSocket* Stream;  // null if it was destroyed
+    ~Call();
+  };
+
   TcpSocket(Loop& loop, Descriptor socket);
   void ready();
   bool receive();
@@ -63,7 +69,7 @@ class TcpSocket final : public Stream {
   bool closedWrite_ = false;
   std::optional<Error> writeFailure_;
   std::optional<Error> failure_;
-  bool* destroyed_ = nullptr;  // set while ready() calls the user
+  Call* call_ = nullptr;
   Watch watch_;
 };
 

@@ -1,5 +1,7 @@
 #include "net/io/tcp_socket.h"
 
+#include <future>
+
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -24,6 +26,38 @@ TEST(TcpSocketTest, OnlyConnectionsInsideTheMachineLeaveTheSystemsCongestionCont
     AvoidPacing(socket, Ip::Parse(address).Take());
     EXPECT_EQ(congestionControlOf(socket), expected) << address;
   }
+}
+
+// Otherwise what it left unread would be overwritten by what the next stream receives.
+TEST(TcpSocketTest, AStreamOutlivesACallbackThatThrows) {
+  const auto loop = Loop::Start("test").Take();
+  Descriptor peers[2];
+  std::unique_ptr<TcpSocket> streams[2];
+  std::promise<void> thrown, received;
+  loop->Call([&] {
+    for (int i = 0; i < 2; ++i) {
+      int ends[2];
+      ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
+      peers[i] = Descriptor(ends[0]);
+      streams[i] = TcpSocket::Take(*loop, Descriptor(ends[1])).Take();
+    }
+    streams[0]->OnChange([&] {
+      if (streams[0]->Peek().empty()) return;
+      thrown.set_value();
+      throw std::runtime_error("thrown on purpose");
+    });
+    streams[1]->OnChange([&] {
+      if (!streams[1]->Peek().empty()) received.set_value();
+    });
+  });
+  ASSERT_EQ(write(peers[0].Get(), "first", 5), 5);
+  thrown.get_future().wait();
+  ASSERT_EQ(write(peers[1].Get(), "other", 5), 5);
+  received.get_future().wait();
+  loop->Call([&] {
+    EXPECT_EQ(streams[0]->Peek(), "first");
+    for (auto& stream : streams) stream.reset();
+  });
 }
 
 }  // namespace

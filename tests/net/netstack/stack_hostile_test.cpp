@@ -245,9 +245,19 @@ TEST_F(StackHostileTest, APeerCannotHaveTheWholeWindowResentForEachAck) {
 TEST_F(StackHostileTest, WhatAPeerMakesTheStackHoldCountsAgainstItsLimit) {
   constexpr std::uint32_t size = 600'000;
   const Path path{EndpointOf("192.0.2.7:80"), EndpointOf("10.8.1.2:9")};
-  std::uint32_t first = 0, end = 0;
-  const auto acknowledge = [&](std::uint32_t until) {
-    server->Stack->Input(PacketOf({path, 1, until, Segment::Ack, 65535}));
+  constexpr std::uint32_t segmentSize = 257;
+  std::uint32_t first = 0, end = 0, acknowledged = 0;
+  const auto acknowledge = [&](std::uint32_t until, std::string_view options = {}) {
+    acknowledged = until;
+    server->Stack->Input(PacketOf({path, 1, until, Segment::Ack, 65535, options}));
+  };
+  // Claims to lack one segment. A slow machine, too, sends all others then.
+  const auto acknowledgeOthers = [&] {
+    std::string options{1, 1, 5, 10};
+    options.resize(12);
+    Write32(&options[4], acknowledged + segmentSize);
+    Write32(&options[8], first + end);
+    acknowledge(acknowledged, options);
   };
   On([&] {
     server->Answer = [] { return Talker{.Text = Noise(size, 1), .Closes = false}; };
@@ -256,8 +266,9 @@ TEST_F(StackHostileTest, WhatAPeerMakesTheStackHoldCountsAgainstItsLimit) {
       if (segment.Has(Segment::Syn)) first = segment.Sequence + 1;
       else end = std::max<std::uint32_t>(end, segment.Sequence - first + segment.Payload.size());
       if (end <= size / 2) acknowledge(first + end);
+      else if (first + end > acknowledged + segmentSize) acknowledgeOthers();
     };
-    const std::string_view options = "\2\4\1\1\3\3\7\1";  // MSS 257, window scale 7
+    const std::string_view options = "\2\4\1\1\3\3\7\1\4\2\1\1";  // MSS 257, window scale 7, SACK
     server->Stack->Input(PacketOf({.Path = path, .Flags = Segment::Syn, .Options = options}));
   });
   EXPECT_TRUE(Until([&] { return end == size; }));

@@ -99,16 +99,20 @@ TEST_F(TuicServerTest, ACommandMayArriveInPieces) {
   EXPECT_EQ(stream->Peek(), "slow\n");
 }
 
-TEST_F(TuicServerTest, WhoCannotLogInIsTurnedAway) {
+TEST_F(TuicServerTest, WhoSaysNothingIsTurnedAway) {
   instance.Server.AuthenticationTimeout = 1;
   const auto silent = Reach();
+  EXPECT_EQ(EndOf(*silent), "0x100 tuic: authentication timeout");
+}
+
+TEST_F(TuicServerTest, WhoCannotLogInIsTurnedAway) {
+  instance.Server.AuthenticationTimeout = 60;  // for slow machines
   const auto forger = Reach();
   Send(*forger, LogInWith(BytesOf(anna), std::string(32, 'x')));
   EXPECT_EQ(EndOf(*forger), "0x100 tuic: authentication failed");
   const auto stranger = Reach();
   Send(*stranger, LogInWith("sixteen bytes....", std::string(32, 'x')).substr(0, 50));
   EXPECT_EQ(EndOf(*stranger), "0x100 tuic: authentication failed");
-  EXPECT_EQ(EndOf(*silent), "0x100 tuic: authentication timeout");
 
   const auto client = LogIn(anna);
   Send(*client, LogInWith(BytesOf(anna), TokenOf(*client, anna)));
