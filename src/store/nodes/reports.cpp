@@ -193,8 +193,8 @@ Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t i
   return db::Send(
       write,
       fmt::format("UPDATE node_client_traffics SET "
-                  "moved = moved || CASE WHEN told.is_moved = 1 THEN '{},' ELSE '' END, "
-                  "pushed = pushed || CASE WHEN told.decided > 0 THEN told.decided || ',' ELSE '' END "
+                  "moved = moved || CASE WHEN told.is_moved = 1 THEN ',{}' ELSE '' END, "
+                  "pushed = pushed || CASE WHEN told.decided > 0 THEN ',' || told.decided ELSE '' END "
                   "FROM (SELECT own.id, given.is_moved, given.decided {}) AS told "
                   "WHERE node_id = {} AND client_id = told.id",
                   inboundId, people, nodeId),

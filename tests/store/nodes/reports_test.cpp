@@ -24,6 +24,23 @@ TEST_P(ReportsTest, ACallThatNamesClientsMayHitOthersUntilTheNodeHasTheirNewName
   EXPECT_TRUE(mayHitOthers({{.Email = "eve", .Before = "ann"}}));
 }
 
+TEST_P(ReportsTest, WhatAPushDoesIsNotedBesideWhatEarlierOnesDid) {
+  const std::int64_t ann = db::Insert(Database(), ClientTraffic{.Email = "ann"}).value();
+  ASSERT_TRUE(db::Insert(
+      Database(),
+      NodeClientTraffic{.NodeId = 4, .Email = "ann", .ClientId = ann, .Moved = "3", .Pushed = "100"}));
+  for (const std::int64_t inbound : {3, 7})
+    EXPECT_EQ(Write([&](store::Write& write) {
+                return store::NoteClientsOfNode(
+                    write, 4, inbound,
+                    {{.Email = "ann", .Before = "ann", .DecidedAt = 200 + inbound, .IsMoved = true}});
+              }),
+              "");
+  const auto noted = db::First<NodeClientTraffic>(Database(), "WHERE node_id = ?", 4).value();
+  EXPECT_EQ(CommaList(noted.Moved), (std::vector<std::string>{"3", "3", "7"}));
+  EXPECT_EQ(CommaList(noted.Pushed), (std::vector<std::string>{"100", "203", "207"}));
+}
+
 TEST_ON_BOTH_ENGINES(ReportsTest);
 
 }  // namespace
