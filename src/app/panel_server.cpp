@@ -5,7 +5,7 @@
 #include "base/logging/logger.h"
 #include "net/url.h"
 #include "notify/telegram/reports/backup.h"
-#include "store/nodes/import.h"
+#include "store/nodes/data_id.h"
 #include "web/base_path.h"
 
 namespace app {

@@ -22,7 +22,7 @@
 #include "model/inbounds/inbound.h"
 #include "net/certificates.h"
 #include "net/dial.h"
-#include "store/nodes/import.h"
+#include "store/nodes/data_id.h"
 #include "support/database_fixture.h"
 #include "support/http_client.h"
 #include "support/json.h"

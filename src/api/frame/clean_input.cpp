@@ -1,4 +1,4 @@
-#include "api/frame/typed.h"
+#include "api/frame/clean_input.h"
 
 #include <set>
 
@@ -33,7 +33,7 @@ std::set<std::string> textsIn(const Result<RawJson>& record) {
 
 }  // namespace
 
-json::object MeantMembers(const RawJson& record, const std::function<Result<RawJson>()>& stored) {
+json::object CleanedMembers(const RawJson& record, const std::function<Result<RawJson>()>& stored) {
   json::object changed;
   std::optional<std::set<std::string>> kept;
   for (auto& [key, member] : ParseJsonObject(record.Text).value_or(json::object())) {

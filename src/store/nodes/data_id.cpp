@@ -1,4 +1,4 @@
-#include "store/nodes/import.h"
+#include "store/nodes/data_id.h"
 
 #include "base/random.h"
 #include "db/record.h"
@@ -7,18 +7,6 @@
 #include "store/nodes/sync_marks.h"
 
 namespace store {
-
-Result<void> AdoptNodesAnew(Write& write) {
-  TRY(write.Execute("UPDATE nodes SET config_dirty = ?, data_id = ''", false));
-  return ForgetDataId(write);
-}
-
-Result<void> ForgetDataId(db::Handle& handle) {
-  if (TRY(db::HasTable(handle, "settings"))) TRY(handle.Execute("DELETE FROM settings WHERE key = 'dataId'"));
-  if (!TRY(db::HasTable(handle, "node_sync_marks"))) return {};
-  TRY(handle.Execute("DELETE FROM node_sync_marks WHERE node_id = 0"));  // those of this panel's masters
-  return OutdateMarks(handle);
-}
 
 Result<std::string> DataId(db::Database& database, Writer& writer) {
   // pg_restore makes the table anew, with another number. So a restore by hand counts as other data, too.
@@ -33,6 +21,18 @@ Result<std::string> DataId(db::Database& database, Writer& writer) {
     TRY(db::Insert(write, Setting{.Key = "dataId", .Value = NewUuid()}));
     return TRY(find(write)).front();
   });
+}
+
+Result<void> RenewDataId(db::Handle& handle) {
+  if (TRY(db::HasTable(handle, "settings"))) TRY(handle.Execute("DELETE FROM settings WHERE key = 'dataId'"));
+  if (!TRY(db::HasTable(handle, "node_sync_marks"))) return {};
+  TRY(handle.Execute("DELETE FROM node_sync_marks WHERE node_id = 0"));  // those of this panel's masters
+  return OutdateMarks(handle);
+}
+
+Result<void> FollowNodesAfterImport(Write& write) {
+  TRY(write.Execute("UPDATE nodes SET config_dirty = ?, data_id = ''", false));
+  return RenewDataId(write);
 }
 
 }  // namespace store
