@@ -6,7 +6,7 @@
 #include "base/logging/logger.h"
 #include "db/claim.h"
 #include "db/sqlite_files.h"
-#include "host/upkeep/uploads.h"
+#include "host/upkeep/import.h"
 #include "store/nodes/data_id.h"
 #include "store/panel/rekey.h"
 #include "store/schema/copies.h"

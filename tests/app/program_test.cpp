@@ -16,7 +16,7 @@
 #include "base/files/files.h"
 #include "base/process/child_process.h"
 #include "base/random.h"
-#include "core/program/trial_folder.h"
+#include "core/program/executable.h"
 #include "db/record.h"
 #include "db/sqlite_files.h"
 #include "model/inbounds/inbound.h"

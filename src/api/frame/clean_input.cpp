@@ -2,7 +2,6 @@
 
 #include <set>
 
-#include "base/text/as_meant.h"
 #include "base/text/text.h"
 
 namespace api {

@@ -1,5 +1,5 @@
 // Removes the blanks and unseen marks that typing and pasting leave around the new values in a request; see
-// AsMeant (base/text/as_meant.h).
+// AsMeant (base/text/text.h).
 //
 //   auto group = TRY(ReadJsonBody<HostGroup>(request));
 //   TRY(CleanInput(group, [&] { return store::GetHostGroup(database, id); }));

@@ -1,7 +1,7 @@
 // Many clients at once, and their traffic.
-#include "api/frame/body_text.h"
 #include "api/frame/clean_input.h"
 #include "api/frame/client_ids.h"
+#include "api/frame/route.h"
 #include "api/routes/tables.h"
 #include "model/meanings.h"
 #include "wiring/changes.h"

@@ -1,6 +1,6 @@
 // Host groups: further addresses under which subscriptions offer inbounds.
 #include "api/frame/clean_input.h"
-#include "api/frame/forms.h"
+#include "api/frame/route.h"
 #include "api/routes/tables.h"
 #include "store/inbounds/host_groups.h"
 #include "wiring/changes.h"

@@ -4,7 +4,7 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "api/frame/clean_input.h"
-#include "api/frame/forms.h"
+#include "api/frame/route.h"
 #include "api/routes/tables.h"
 #include "base/json/comments.h"
 #include "base/text/text.h"

@@ -1,6 +1,6 @@
 #include "changes/clients/bulk.h"
 #include "store/clients/deletion.h"
-#include "store/directory/entries.h"
+#include "store/directory/attachments.h"
 #include "store/traffic/limits.h"
 
 namespace changes {

@@ -4,8 +4,8 @@
 // if only settings have, the edits of those inbounds. Locks of further inbounds can't be taken there, so an
 // operation that turns out to need some begins again from the start.
 #include "base/threads/parallel.h"
-#include "changes/clients/fanout.h"
 #include "changes/clients/inbound_clients.h"
+#include "changes/clients/inbound_ids.h"
 #include "db/record.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/together.h"

@@ -1,6 +1,6 @@
 #include "base/logging/logger.h"
 #include "changes/inbounds/certificates.h"
-#include "changes/inbounds/client_keys.h"
+#include "changes/inbounds/draft.h"
 #include "changes/inbounds/inbounds.h"
 #include "changes/inbounds/incoming_clients.h"
 #include "changes/inbounds/share_address.h"

@@ -2,7 +2,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "changes/inbounds/certificates.h"
-#include "changes/inbounds/client_keys.h"
+#include "changes/inbounds/draft.h"
 #include "changes/inbounds/inbounds.h"
 #include "changes/inbounds/incoming_clients.h"
 #include "changes/inbounds/replace_in_core.h"

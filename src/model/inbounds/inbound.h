@@ -25,7 +25,7 @@ struct Inbound {
   std::int64_t SubSortIndex = 1;
   bool ExcludeFromSub = false;
   bool Enable = false;
-  std::string EndedBy;  // see model/traffic/ended_by.h
+  std::string EndedBy;  // see EndedByQuota
   UnixMs ExpiryTime = 0;
   std::string TrafficReset = "never";
   std::int64_t TrafficResetDay = 1;

@@ -4,8 +4,7 @@
 #include "base/text/text.h"
 #include "core/assembly/amneziawg_outbounds.h"
 #include "core/assembly/outbound_config.h"
-#include "core/config/dialers.h"
-#include "core/config/tunnels.h"
+#include "core/config/outbounds.h"
 
 namespace outbounds {
 namespace {

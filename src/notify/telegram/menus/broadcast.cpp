@@ -1,8 +1,7 @@
-#include "notify/telegram/menus/broadcast.h"
-
 #include "base/logging/logger.h"
 #include "base/text/text.h"
-#include "store/views/telegram_users.h"
+#include "notify/telegram/menus/menus.h"
+#include "store/views/bots.h"
 
 namespace notify::telegram {
 namespace {
