@@ -1,18 +1,17 @@
 #include "app/panel.h"
 
-#include "api/live.h"
+#include "api/mount.h"
 #include "app/panel_server.h"
 #include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "core/program/executable.h"
-#include "core/program/trial_folder.h"
 #include "host/first_login.h"
 #include "host/log_files.h"
 #include "host/login_key.h"
 #include "net/listen_trial.h"
-#include "net/own_address.h"
+#include "net/own_hosts.h"
 #include "web/base_path.h"
 
 namespace app {

@@ -1,8 +1,7 @@
 #include "host/fail2ban.h"
 
 #include "base/process/child_process.h"
-#include "base/process/fail2ban.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace host {
 namespace {
@@ -23,7 +22,7 @@ std::span<const Field> Fail2banStatus::Fields() {
 }
 
 Fail2banStatus Fail2ban::GetFail2banStatus() {
-  if (!IsFail2BanEnabled(environment_)) return {};
+  if (!environment_.IsFail2BanEnabled()) return {};
   const bool installed = isFail2banInstalled();
   return {.Enabled = true, .Installed = installed, .Usable = installed};
 }

@@ -1,7 +1,7 @@
 #include "host/public_address.h"
 
 #include "base/text/text.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace host {
 namespace {

@@ -1,6 +1,6 @@
 #include "host/remote_documents.h"
 
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace host {
 namespace {

@@ -1,5 +1,8 @@
 #include "net/http_client.h"
 
+#include <boost/beast/http/status.hpp>
+#include <fmt/format.h>
+
 #include "base/text/text.h"
 #include "net/http_connection.h"
 
@@ -110,6 +113,13 @@ Result<Response> HttpClient::Send(const Context& context, Request request) const
     redirect(request, answer->Status, url, next);
     url = next;
   }
+}
+
+std::string DescribeStatus(int status) {
+  namespace http = boost::beast::http;
+  const http::status known = http::int_to_status(static_cast<unsigned>(status));
+  if (known == http::status::unknown) return std::to_string(status);
+  return fmt::format("{} {}", status, std::string_view(http::obsolete_reason(known)));
 }
 
 }  // namespace net

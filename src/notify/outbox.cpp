@@ -6,7 +6,7 @@
 #include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace notify {
 namespace {

@@ -7,7 +7,7 @@
 
 #include "base/files/files.h"
 #include "base/logging/logger.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace web {
 namespace {

@@ -2,8 +2,8 @@
 
 #include "base/text/text.h"
 #include "base/threads/errand.h"
-#include "notify/telegram/reports/alerts.h"
-#include "wiring/environment.h"
+#include "notify/telegram/reports/reports.h"
+#include "wiring/outside.h"
 
 namespace wiring {
 namespace {

@@ -2,9 +2,9 @@
 // of all other wings.
 #pragma once
 
-#include "notify/discord/alerts.h"
 #include "notify/discord/commands.h"
 #include "notify/discord/gateway.h"
+#include "notify/discord/service.h"
 #include "notify/mail/alerts.h"
 #include "notify/outbox.h"
 #include "notify/selection.h"

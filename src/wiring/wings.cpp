@@ -2,7 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "core/template/dns.h"
-#include "store/nodes/import.h"
+#include "store/nodes/data_id.h"
 #include "subscription/routing/payload.h"
 #include "subscription/xray/client_template.h"
 
@@ -73,7 +73,7 @@ void Wings::forgetRows() {
   Traffic.PeriodicResets.Forget();
   // What they have counted names traffic rows that now belong to others.
   for (changes::ServerTraffic& servers : Traffic.OwnServers) servers.Forget();
-  if (const auto marked = Storage.Writer.Run(store::AdoptNodesAnew); !marked)
+  if (const auto marked = Storage.Writer.Run(store::FollowNodesAfterImport); !marked)
     logger::Warning("Import: nodes may lose what was created since the backup: {}", marked.error().Text);
 }
 

@@ -4,7 +4,7 @@
 
 #include "base/text/text.h"
 #include "base/text/unicode.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "base/limits/rate_limiter.h"
 
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 bool RateLimiter::Allow(const std::string& type, const std::string& source) {
   const std::lock_guard lock(mutex_);

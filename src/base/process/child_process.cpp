@@ -1,12 +1,15 @@
 #include "base/process/child_process.h"
 
 #include <condition_variable>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <mutex>
 #include <thread>
 
 #include <signal.h>
 #include <sys/eventfd.h>
+#include <unistd.h>
 
 #include "base/process/launch.h"
 #include "base/text/text.h"
@@ -127,4 +130,18 @@ Result<Finished> RunCommand(const Context& context, const Command& command, std:
 Result<std::unique_ptr<ChildProcess>> ChildProcess::Start(const Command& command, Listener listener) {
   const auto output = listener.Record ? Launched::Output::Records : Launched::Output::Bytes;
   return std::make_unique<Child>(TRY(Launched::Start(command, output)), std::move(listener));
+}
+
+Result<std::string> FindProgram(const std::string& name, const std::string& path) {
+  if (name.contains('/')) return std::filesystem::absolute(name).string();
+  for (const std::string& folder : Split(path, ':')) {
+    const std::string program = folder + "/" + name;
+    if (!folder.empty() && ::access(program.c_str(), X_OK) == 0) return program;
+  }
+  return Fail("{}: not found in PATH", name);
+}
+
+bool HasProgram(const std::string& name) {
+  const char* path = std::getenv("PATH");
+  return FindProgram(name, path ? path : "").has_value();
 }

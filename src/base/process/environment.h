@@ -39,6 +39,9 @@ class Environment {
   void Set(const std::string& name, std::string value);
   std::map<std::string, std::string> All() const;
 
+  // The operator's switch for enforcing the clients' IP limits through fail2ban.
+  bool IsFail2BanEnabled() const { return Find("TOLVI_ENABLE_FAIL2BAN").value_or("true") == "true"; }
+
   bool IsPostgres() const;
   std::string GetDBDSN() const;
 

@@ -254,7 +254,7 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
     if (adjustment.MayLetGoOn()) hooks_.EnforceLimits();
     return BulkAdjustResult{.Adjusted = adjustment.Adjusted(),
                             .Skipped = adjustment.Skipped(),
-                            .StillOff = stillOff(adjustment.Limited())};
+                            .StillOff = unserved(adjustment.Limited())};
   });
 }
 

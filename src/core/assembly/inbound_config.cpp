@@ -8,9 +8,9 @@
 #include "base/text/text.h"
 #include "core/config/placeholder.h"
 #include "model/clients/keep_alive.h"
+#include "model/inbounds/settings.h"
 #include "model/protocols/readable.h"
 #include "model/protocols/shadowsocks.h"
-#include "model/protocols/socks.h"
 #include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
 

@@ -6,7 +6,7 @@
 
 std::span<const Field> InboundParent::Fields() {
   static constexpr Field fields[] = {
-      Key<&InboundParent::MasterId>("masterId"),
+      Key<&InboundParent::Id>("masterId"),
       Key<&InboundParent::Path>("path").OmitEmpty(),
   };
   return fields;
@@ -62,7 +62,7 @@ std::span<const Field> Inbound::Fields() {
 std::span<const Field> InboundFallback::Fields() {
   static constexpr Field fields[] = {
       Column<&InboundFallback::Id>("id", "id"),
-      Column<&InboundFallback::MasterId>("master_id", "masterId").Indexes(),
+      Column<&InboundFallback::ParentId>("master_id", "masterId").Indexes(),
       Column<&InboundFallback::ChildId>("child_id", "childId").Indexes(),
       Column<&InboundFallback::Name>("name", "name"),
       Column<&InboundFallback::Alpn>("alpn", "alpn"),

@@ -2,7 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "base/threads/errand.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "store/nodes/rows.h"
 
 namespace nodes {

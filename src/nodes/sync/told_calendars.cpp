@@ -1,6 +1,6 @@
 #include "nodes/sync/told_calendars.h"
 
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "nodes/selection.h"
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"

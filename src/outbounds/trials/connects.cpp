@@ -1,5 +1,3 @@
-#include "outbounds/trials/connects.h"
-
 #include <mutex>
 
 #include <poll.h>
@@ -10,6 +8,7 @@
 #include "base/threads/parallel.h"
 #include "base/threads/tasks.h"
 #include "net/dial.h"
+#include "outbounds/trials/tcp.h"
 
 namespace outbounds {
 namespace {

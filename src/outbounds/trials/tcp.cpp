@@ -3,7 +3,6 @@
 #include "base/json/json_members.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
-#include "outbounds/trials/connects.h"
 
 namespace outbounds {
 namespace {

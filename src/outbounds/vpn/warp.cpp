@@ -7,7 +7,7 @@
 #include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/secrets/wireguard_keys.h"
-#include "base/text/redact.h"
+#include "base/text/text.h"
 #include "base/time/time_zone.h"
 #include "net/url.h"
 #include "outbounds/vpn/masque_key.h"

@@ -4,7 +4,7 @@
 
 #include <unistd.h>
 
-#include "base/process/programs.h"
+#include "base/process/child_process.h"
 
 namespace servers::amneziawg {
 namespace {

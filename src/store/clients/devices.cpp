@@ -6,8 +6,8 @@
 #include "base/text/unicode.h"
 #include "base/threads/errand.h"
 #include "db/expressions.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
 #include "model/meanings.h"
 #include "store/directory/rows.h"
 

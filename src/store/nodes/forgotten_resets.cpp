@@ -5,7 +5,7 @@
 
 #include "base/json/json.h"
 #include "db/expressions.h"
-#include "db/send.h"
+#include "db/handle.h"
 #include "store/nodes/reports.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"

@@ -2,8 +2,8 @@
 
 #include "base/json/json.h"
 #include "base/text/text.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
 #include "model/protocols.h"
 #include "model/traffic/rows.h"
 #include "store/traffic/counters.h"

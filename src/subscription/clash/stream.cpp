@@ -5,8 +5,6 @@
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
-#include "subscription/clash/security.h"
-#include "subscription/clash/xhttp.h"
 
 namespace subscription::clash {
 namespace {

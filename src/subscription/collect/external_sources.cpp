@@ -9,7 +9,7 @@
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "base/threads/parallel.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "model/links/reader.h"
 #include "net/http_url.h"
 

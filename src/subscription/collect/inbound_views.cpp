@@ -22,12 +22,12 @@ json::object streamOf(const Inbound& inbound) {
   return ParseJsonObject(inbound.StreamSettings.Text).value_or(json::object());
 }
 
-// The master terminates TLS, so clients need its address, masks and security, but the child's own transport.
-void projectThroughFallbackMaster(const Inbound& master, Inbound& child, json::object& stream) {
-  child.Listen = master.Listen;
-  child.Port = master.Port;
-  child.Certificates = master.Certificates;
-  const auto outer = ParseJsonObject(master.StreamSettings.Text);
+// The parent terminates TLS, so clients need its address, masks and security, but the child's own transport.
+void projectThroughParent(const Inbound& parent, Inbound& child, json::object& stream) {
+  child.Listen = parent.Listen;
+  child.Port = parent.Port;
+  child.Certificates = parent.Certificates;
+  const auto outer = ParseJsonObject(parent.StreamSettings.Text);
   if (!outer) return;
   for (const char* key : {"security", "tlsSettings", "realitySettings"}) stream.erase(key);
   for (const char* key : {"security", "tlsSettings", "realitySettings", "externalProxy"})
@@ -89,9 +89,9 @@ Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64
 
   json::object stream = streamOf(view.Row);
   if (ListenIsInternalOnly(view.Row.Listen))
-    if (const auto master = TRY(store::FindFallbackMaster(database, view.Row))) {
-      view.IsReachable = master->Enable;
-      if (master->Id) projectThroughFallbackMaster(*master, view.Row, stream);
+    if (const auto parent = TRY(store::FindFallbackParent(database, view.Row))) {
+      view.IsReachable = parent->Enable;
+      if (parent->Id) projectThroughParent(*parent, view.Row, stream);
     }
   for (const json::value& element : Elements(stream, "externalProxy"))
     if (element.is_object()) view.ExternalProxies.push_back(ExternalProxyToEndpoint(element.get_object()));

@@ -1,5 +1,3 @@
-#include "subscription/links/quic_links.h"
-
 #include <set>
 
 #include "base/encoding/encoding.h"
@@ -10,8 +8,9 @@
 #include "model/protocols/tuic.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
-#include "subscription/collect/client_tls.h"
-#include "subscription/links/security.h"
+#include "subscription/collect/client_side.h"
+#include "subscription/links/parameters.h"
+#include "subscription/links/protocol_links.h"
 
 namespace subscription {
 namespace {

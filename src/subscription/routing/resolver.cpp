@@ -1,7 +1,7 @@
 #include "subscription/routing/resolver.h"
 
 #include "base/logging/logger.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "net/http_url.h"
 #include "net/url.h"
 

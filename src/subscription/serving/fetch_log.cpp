@@ -2,7 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "base/threads/errand.h"
-#include "store/traffic/fetches.h"
+#include "store/traffic/rows.h"
 
 namespace subscription {
 

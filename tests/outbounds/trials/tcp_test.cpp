@@ -4,7 +4,6 @@
 #include <netinet/in.h>
 
 #include "base/files/descriptor.h"
-#include "outbounds/trials/connects.h"
 #include "support/json.h"
 #include "support/small_server.h"
 

@@ -1,6 +1,6 @@
 #include "base/json/json_members.h"
 #include "subscription/clash/profile_fixture.h"
-#include "subscription/clash/security.h"
+#include "subscription/clash/stream.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "net/certificates.h"
 #include "subscription/clash/document.h"
 #include "subscription/clash/mihomo_fixture.h"
-#include "subscription/clash/security.h"
+#include "subscription/clash/stream.h"
 #include "subscription/subscription_fixture.h"
 #include "subscription/yaml/python_yaml.h"
 #include "support/json.h"

@@ -2,7 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "base/text/text.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "notify/telegram/chat/limits.h"
 
 namespace notify::telegram {

@@ -1,9 +1,8 @@
-#include "notify/telegram/clients/invites.h"
-
 #include "base/encoding/encoding.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "notify/telegram/chat/limits.h"
+#include "notify/telegram/clients/own_clients.h"
 #include "store/directory/rows.h"
 #include "store/traffic/rows.h"
 

@@ -1,8 +1,5 @@
-#include "notify/telegram/inbounds/wizard.h"
-
 #include "base/logging/logger.h"
 #include "base/random.h"
-#include "base/text/as_meant.h"
 #include "base/text/text.h"
 #include "notify/figures.h"
 #include "notify/telegram/chat/button_list.h"
@@ -10,7 +7,7 @@
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/inbounds/inbounds.h"
 #include "notify/telegram/inbounds/wizard_screen.h"
-#include "notify/telegram/menus/home.h"
+#include "notify/telegram/menus/menus.h"
 #include "store/directory/rows.h"
 #include "store/views/overview.h"
 

@@ -12,9 +12,26 @@ constexpr std::size_t wordLength = 12;
 
 }  // namespace
 
-// A draft grows until no message has followed for a moment. Then it is offered under a word of its own, which
-// the consent names. A further message takes that word away, so nobody consents to what he hasn't seen.
+void BroadcastDrafts::SetPrompt(Actor actor, std::int64_t message) {
+  const std::lock_guard lock(mutex_);
+  prompts_[actor] = message;
+}
 
+bool BroadcastDrafts::ReplacePrompt(Actor actor, std::int64_t old, std::int64_t message) {
+  const std::lock_guard lock(mutex_);
+  const auto prompt = prompts_.find(actor);
+  if (prompt == prompts_.end() || prompt->second != old) return false;
+  prompt->second = message;
+  return true;
+}
+
+std::int64_t BroadcastDrafts::TakePrompt(Actor actor) {
+  const std::lock_guard lock(mutex_);
+  const auto prompt = prompts_.extract(actor);
+  return prompt ? prompt.mapped() : 0;
+}
+
+// A further message takes the draft's word away, so nobody consents to what he hasn't seen.
 void BroadcastDrafts::Add(Actor actor, std::int64_t message, std::function<void(Messages)> finish) {
   const std::lock_guard lock(mutex_);
   Draft& draft = drafts_[actor];
@@ -41,7 +58,7 @@ std::string BroadcastDrafts::Offer(Actor actor, const Messages& messages) {
   return found->second.word = RandomLowerText(wordLength);
 }
 
-std::int64_t BroadcastDrafts::SetCard(Actor actor, const std::string& word, std::int64_t card) {
+std::int64_t BroadcastDrafts::ReplaceCard(Actor actor, const std::string& word, std::int64_t card) {
   const std::lock_guard lock(mutex_);
   const auto found = drafts_.find(actor);
   if (found == drafts_.end()) return 0;  // he was quicker, and the card goes on with the broadcast
@@ -61,25 +78,6 @@ Messages BroadcastDrafts::Drop(Actor actor) {
   const auto draft = drafts_.extract(actor);
   if (!draft) return {};
   return {draft.mapped().messages.begin(), draft.mapped().messages.end()};
-}
-
-void BroadcastDrafts::SetPrompt(Actor actor, std::int64_t message) {
-  const std::lock_guard lock(mutex_);
-  prompts_[actor] = message;
-}
-
-bool BroadcastDrafts::ReplacePrompt(Actor actor, std::int64_t old, std::int64_t message) {
-  const std::lock_guard lock(mutex_);
-  const auto prompt = prompts_.find(actor);
-  if (prompt == prompts_.end() || prompt->second != old) return false;
-  prompt->second = message;
-  return true;
-}
-
-std::int64_t BroadcastDrafts::TakePrompt(Actor actor) {
-  const std::lock_guard lock(mutex_);
-  const auto prompt = prompts_.extract(actor);
-  return prompt ? prompt.mapped() : 0;
 }
 
 void BroadcastDrafts::Stop() {

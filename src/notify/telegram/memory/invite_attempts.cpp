@@ -1,6 +1,6 @@
 #include "notify/telegram/memory/invite_attempts.h"
 
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace notify::telegram {
 namespace {

@@ -1,11 +1,10 @@
-#include "notify/telegram/menus/home.h"
-
 #include "base/logging/logger.h"
 #include "base/process/version.h"
 #include "base/text/text.h"
 #include "notify/figures.h"
 #include "notify/telegram/clients/own_clients.h"
 #include "notify/telegram/frame/server_figures.h"
+#include "notify/telegram/menus/menus.h"
 #include "store/views/overview.h"
 
 namespace notify::telegram {
