@@ -161,36 +161,36 @@ void Panel::startCore() {
 }
 
 void Panel::setFront(std::shared_ptr<Front> front) {
-  const std::lock_guard lock(frontMutex_);
+  const LockGuard lock(frontMutex_);
   // A swap, so that the old front is destroyed with the parameter, after the lock is released.
   front_.swap(front);
 }
 
 void Panel::publish(Event event) {
-  const std::lock_guard lock(frontMutex_);
+  const LockGuard lock(frontMutex_);
   if (front_) front_->Events.Publish(std::move(event));
 }
 
 // On a worker, so that the change doesn't wait while the list of inbounds is read.
 void Panel::notifyPages(changes::Stale stale) {
-  const std::lock_guard lock(frontMutex_);
+  const LockGuard lock(frontMutex_);
   if (!front_ || !front_->Hub.HasClients()) return;
   Workers.Post([front = front_, stale] { api::NotifyPages(front->Services, stale); });
 }
 
 void Panel::notifyCoreState(std::string_view state, std::string_view error) {
-  const std::lock_guard lock(frontMutex_);
+  const LockGuard lock(frontMutex_);
   if (front_) front_->Hub.BroadcastXrayState(state, error);
 }
 
 void Panel::reload(void (wiring::Notify::*bot)()) {
-  const std::lock_guard lock(frontMutex_);
+  const LockGuard lock(frontMutex_);
   if (front_) Workers.Post([front = front_, bot] { (front->Notify.get()->*bot)(); });
 }
 
 void Panel::reloadTelegram() {
   {
-    const std::lock_guard lock(frontMutex_);
+    const LockGuard lock(frontMutex_);
     if (front_) front_->Notify->Telegram.AnnounceReload();
   }
   reload(&wiring::Notify::ReloadTelegram);
@@ -199,7 +199,7 @@ void Panel::reloadTelegram() {
 std::vector<host::Trouble> Panel::troubles() {
   std::vector<host::Trouble> troubles;
   {
-    const std::lock_guard lock(frontMutex_);
+    const LockGuard lock(frontMutex_);
     if (front_) troubles = front_->Notify->Troubles();
   }
   const auto tls = Tls.Get();

@@ -54,7 +54,7 @@ std::span<const Field> CountedTraffic::Fields() {
 // next.
 
 std::optional<ServerNews> ServerTraffic::Run() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto replayed = chargeJournal();
   if (!replayed)
     logger::Warning("{} job: recover traffic journal failed: {}", Protocol(), replayed.error().Text);
@@ -82,7 +82,7 @@ std::optional<ServerNews> ServerTraffic::Run() {
 Result<void> ServerTraffic::End() {
   // An admin can still make the core restart, which applies what is stored to the servers.
   sync_.Servers.End();
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::vector<CountedTraffic> batches;
   if (owed_) batches.push_back(*std::exchange(owed_, std::nullopt));
   collect();
@@ -103,7 +103,7 @@ Result<void> ServerTraffic::End() {
 
 void ServerTraffic::Forget() {
   sync_.Servers.StopAll();
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::ignore = sync_.Servers.CollectClientTraffic();
   owed_.reset();
   settled_.clear();
@@ -131,8 +131,8 @@ Result<void> ServerTraffic::chargeOwed() {
 }
 
 Result<void> ServerTraffic::charge(const CountedTraffic& batch) {
-  return sources_.Writer.Run([&](store::Write& write) -> Result<void> {
-    if (!settled_.empty()) TRY(store::DeleteReceipt(write, settled_));
+  return sources_.Writer.Run([&, settled = settled_](store::Write& write) -> Result<void> {
+    if (!settled.empty()) TRY(store::DeleteReceipt(write, settled));
     if (!TRY(store::AddReceipt(write, batch.ID))) return {};
     TRY(store::AddInboundTraffic(write, TRY(sumsOfDeltas(write, batch.Deltas)), store::CountedBy::Server));
     return sources_.Charge.AddClientTraffic(write, recordsOf(batch));

@@ -52,11 +52,11 @@ class ServerTraffic {
   void Forget();
 
  private:
-  Result<void> chargeCounted(std::vector<ClientTraffic>& charged);
-  Result<void> chargeOwed();
-  Result<void> charge(const CountedTraffic& batch);
-  Result<void> chargeJournal();
-  void collect();
+  Result<void> chargeCounted(std::vector<ClientTraffic>& charged) REQUIRES(mutex_);
+  Result<void> chargeOwed() REQUIRES(mutex_);
+  Result<void> charge(const CountedTraffic& batch) REQUIRES(mutex_);
+  Result<void> chargeJournal() REQUIRES(mutex_);
+  void collect() REQUIRES(mutex_);
   void showOnline(const std::vector<std::string>& emails, const std::vector<std::string>& inboundTags);
 
   const Sources sources_;
@@ -65,9 +65,9 @@ class ServerTraffic {
   const Clock clock_;
 
   RankedMutex<LockRank::TrafficJournal> mutex_;
-  std::optional<CountedTraffic> owed_;  // collected, but not known to be charged
-  std::string settled_;  // the last batch that is known to be charged; its receipt can go
-  UnixMs lastNews_ = 0;
+  std::optional<CountedTraffic> owed_ GUARDED_BY(mutex_);  // collected, but not known to be charged
+  std::string settled_ GUARDED_BY(mutex_);  // the last batch that is known to be charged; its receipt can go
+  UnixMs lastNews_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace changes

@@ -81,12 +81,12 @@ UnchargedTraffic::UnchargedTraffic(core::TrafficCounters& counters, const Enviro
       nextID_(NewUuid()) {}
 
 bool UnchargedTraffic::IsEmpty() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return hasReadJournal_ && sent_.empty() && counters_.Unbooked().Empty();
 }
 
 Result<void> UnchargedTraffic::ChargeAll(store::Write& write, const Add& add) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   readJournal();
   Batch next{nextID_, counters_.Unbooked()};
   if (sent_.empty() && !hasBytes(next.Traffic)) {
@@ -108,7 +108,7 @@ Result<void> UnchargedTraffic::ChargeAll(store::Write& write, const Add& add) {
 
 // The write has committed, and with it the deletion of the first receipts of `charged_`.
 void UnchargedTraffic::settle(store::Write& write, std::size_t forgotten) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   charged_.erase(charged_.begin(), charged_.begin() + static_cast<std::ptrdiff_t>(forgotten));
   std::vector<std::string> ids;
   for (const Batch& batch : std::exchange(sent_, {})) ids.push_back(batch.ID);
@@ -122,14 +122,14 @@ void UnchargedTraffic::settle(store::Write& write, std::size_t forgotten) {
 }
 
 void UnchargedTraffic::removeFiles(const std::vector<std::string>& ids) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const std::string& id : ids)
     if (const auto removed = journal_.Remove(id)) charged_.push_back(id);
     else logger::Warning("traffic journal: {}", removed.error().Text);
 }
 
 Result<void> UnchargedTraffic::Keep() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   readJournal();
   hasFiles_ = true;
   for (const Batch& batch : sent_) TRY(journal_.Store(toStore(batch.ID, batch.Traffic)));
@@ -138,7 +138,7 @@ Result<void> UnchargedTraffic::Keep() {
 }
 
 void UnchargedTraffic::Forget() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   counters_.DropUntilRestart();
   sent_.clear();
   hasReadJournal_ = true;

@@ -38,7 +38,7 @@ class UnchargedTraffic {
     core::CoreTraffic Traffic;
   };
 
-  void readJournal();
+  void readJournal() REQUIRES(mutex_);
   void settle(store::Write& write, std::size_t forgotten);
   void removeFiles(const std::vector<std::string>& ids);
 
@@ -46,11 +46,11 @@ class UnchargedTraffic {
   const TrafficJournal journal_;
 
   mutable RankedMutex<LockRank::UnchargedTraffic> mutex_;
-  std::vector<Batch> sent_;  // never changed, as the database may have them
-  std::string nextID_;  // of the batch that the counters are still filling
-  std::vector<std::string> charged_;  // batches whose receipts can go
-  bool hasReadJournal_ = false;
-  bool hasFiles_ = false;
+  std::vector<Batch> sent_ GUARDED_BY(mutex_);  // never changed, as the database may have them
+  std::string nextID_ GUARDED_BY(mutex_);  // of the batch that the counters are still filling
+  std::vector<std::string> charged_ GUARDED_BY(mutex_);  // batches whose receipts can go
+  bool hasReadJournal_ GUARDED_BY(mutex_) = false;
+  bool hasFiles_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace changes

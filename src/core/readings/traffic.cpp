@@ -55,15 +55,15 @@ std::span<const Field> Traffic::Fields() {
 // belongs to a traffic row or an inbound, and outlives names, tags and the core.
 
 Result<void> TrafficCounters::Read(CoreApi& api, const Names& names, std::chrono::milliseconds patience) {
-  const std::unique_lock lock(read_, patience);
-  if (!lock) return Fail("the core's counters are being read");
+  if (!read_.try_lock_for(patience)) return Fail("the core's counters are being read");
+  const LockGuard lock(read_, std::adopt_lock);
   Take(TRY(api.QueryStats(patience)), names);
   return {};
 }
 
 void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& names) {
   const Aliases::Map emails = names.Emails(), tags = names.Tags().Today();
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   std::vector<std::pair<Kind*, Named*>> grown;
   for (const Counter& counter : counters) {
     const auto parsed = parse(counter.Name);
@@ -122,8 +122,8 @@ void TrafficCounters::Kind::Prune() {
 }
 
 void TrafficCounters::Restart() {
-  const std::lock_guard turn(read_);
-  std::lock_guard lock(mutex_);
+  const LockGuard turn(read_);
+  LockGuard lock(mutex_);
   drops_ = false;
   for (Kind* kind : {&inbounds_, &outbounds_, &clients_}) {
     for (auto& [name, entry] : kind->Entries) {
@@ -135,7 +135,7 @@ void TrafficCounters::Restart() {
 }
 
 void TrafficCounters::DropUntilRestart() {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   drops_ = true;
   for (Kind* kind : {&inbounds_, &outbounds_, &clients_}) {
     kind->Owed.clear();
@@ -144,7 +144,7 @@ void TrafficCounters::DropUntilRestart() {
 }
 
 CoreTraffic TrafficCounters::News() {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   CoreTraffic news;
   news.Clients.reserve(clients_.Entries.size());
   for (Kind* kind : {&inbounds_, &outbounds_, &clients_})
@@ -162,7 +162,7 @@ CoreTraffic TrafficCounters::News() {
 }
 
 CoreTraffic TrafficCounters::Unbooked() const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   CoreTraffic owed;
   owed.Clients.reserve(clients_.Owed.size() + clients_.OwedByName.size());
   for (const auto& [id, bytes] : inbounds_.Owed)
@@ -179,13 +179,13 @@ CoreTraffic TrafficCounters::Unbooked() const {
 }
 
 std::int64_t TrafficCounters::CountedFor(const std::string& name) const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   const auto entry = clients_.Entries.find(name);
   return entry == clients_.Entries.end() ? 0 : entry->second.Counted.Up + entry->second.Counted.Down;
 }
 
 void TrafficCounters::Book(const CoreTraffic& booked) {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   for (const Traffic& traffic : booked.Tags) {
     Kind& kind = traffic.IsInbound ? inbounds_ : outbounds_;
     if (traffic.InboundID) pay(kind.Owed, traffic.InboundID, traffic.Up, traffic.Down);
@@ -197,7 +197,7 @@ void TrafficCounters::Book(const CoreTraffic& booked) {
 }
 
 void TrafficCounters::ReturnOutbounds(const CoreTraffic& traffic) {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   for (const Traffic& outbound : traffic.Tags) {
     if (!outbound.IsOutbound || drops_) continue;
     Bytes& owed = outbounds_.OwedByName[outbound.Tag];

@@ -13,6 +13,7 @@
 
 #include <mutex>
 
+#include "base/mutex.h"
 #include "base/threads/ranked_mutex.h"
 #include "core/api/client.h"
 #include "core/config/names.h"
@@ -107,11 +108,11 @@ class TrafficCounters {
   // Held from querying the counters until they are taken.
   RankedMutex<LockRank::CoreCounterRead, std::timed_mutex> read_;
 
-  mutable std::mutex mutex_;
-  Kind clients_;
-  Kind inbounds_;
-  Kind outbounds_;
-  bool drops_ = false;
+  mutable Mutex mutex_;
+  Kind clients_ GUARDED_BY(mutex_);
+  Kind inbounds_ GUARDED_BY(mutex_);
+  Kind outbounds_ GUARDED_BY(mutex_);
+  bool drops_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace core

@@ -54,7 +54,7 @@ std::vector<ClientTrafficDelta> KernelPeers::Read(const Instance& instance,
   for (const Peer& peer : instance.Peers)
     if (const auto key = KeyToBase64(peer.PublicKey)) clients.emplace(*key, &peer);
 
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::vector<ClientTrafficDelta> deltas;
   std::map<std::string, Known> peers;
   std::map<std::string, Known>& before = peers_[instance.Id];
@@ -81,12 +81,12 @@ std::vector<ClientTrafficDelta> KernelPeers::Read(const Instance& instance,
 }
 
 void KernelPeers::Forget(std::int64_t inboundId) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   peers_.erase(inboundId);
 }
 
 ClientIPs KernelPeers::GetClientIPs() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   ClientIPs clients;
   for (const auto& [id, peers] : peers_)
     for (const auto& [key, peer] : peers)
@@ -95,7 +95,7 @@ ClientIPs KernelPeers::GetClientIPs() const {
 }
 
 std::vector<std::string> KernelPeers::GetOnlineClients(UnixMs now) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::set<std::string> emails;
   for (const auto& [id, peers] : peers_)
     for (const auto& [key, peer] : peers)

@@ -5,6 +5,7 @@
 #include "base/encoding/encoding.h"
 #include "base/files/files.h"
 #include "base/logging/logger.h"
+#include "base/mutex.h"
 #include "base/random.h"
 #include "base/text/text.h"
 #include "net/listen_trial.h"
@@ -72,7 +73,7 @@ struct Child::Output {
     const std::string line = withoutSecrets(withoutTime(Trim(bytes)));
     if (line.empty()) return;
     logger::Info("mtproto: mtg inbound {} | {}", inboundId, line);
-    const std::lock_guard lock(mutex);
+    const LockGuard lock(mutex);
     lastLine = line;
   }
 
@@ -82,14 +83,14 @@ struct Child::Output {
   }
 
   std::string LastLine() const {
-    const std::lock_guard lock(mutex);
+    const LockGuard lock(mutex);
     return lastLine;
   }
 
   const std::int64_t inboundId;
   std::atomic<bool> isWanted = false;  // the end
-  mutable std::mutex mutex;
-  std::string lastLine;
+  mutable Mutex mutex;
+  std::string lastLine GUARDED_BY(mutex);
 };
 
 Result<std::unique_ptr<Child>> Child::Start(const Options& options, const Instance& instance) {
