@@ -24,7 +24,7 @@ std::vector<std::string> activeInbounds(const std::vector<core::Traffic>& tags) 
 std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   if (!sources_.Xray.IsXrayRunning()) {
     // The core is read once more when it is stopped, and may then stay down for long.
-    sources_.Charge.BookCoreTraffic();
+    sources_.Charge.BookTraffic();
     sources_.Xray.Online().RefreshLocalOnline({}, {}, clock_(), 0);
     return std::nullopt;
   }

@@ -26,17 +26,6 @@ std::optional<CounterName> parse(std::string_view name) {
   return CounterName{name.substr(0, kind), subject, way == "uplink"};
 }
 
-// Removes what is paid. Nothing is left of it after DropUntilRestart.
-template <class Owed>
-void pay(Owed& owed, const typename Owed::key_type& payer, std::int64_t up, std::int64_t down) {
-  const auto entry = owed.find(payer);
-  if (entry == owed.end()) return;
-  auto& bytes = entry->second;
-  bytes.Up -= std::min(bytes.Up, up);
-  bytes.Down -= std::min(bytes.Down, down);
-  if (bytes.Up == 0 && bytes.Down == 0) owed.erase(entry);
-}
-
 }  // namespace
 
 std::span<const Field> Traffic::Fields() {
@@ -50,9 +39,9 @@ std::span<const Field> Traffic::Fields() {
   return fields;
 }
 
-// What a counter has grown by goes two ways: to the News, which the next call of News takes, and to what is
-// owed, which stays until it is booked. An entry lasts as long as the core has the counter. What is owed
-// belongs to a traffic row or an inbound, and outlives names, tags and the core.
+// What a counter has grown by goes two ways: to the News, and to what is owed; each stays until it is taken
+// by the function that returns it. An entry lasts as long as the core has the counter. What is owed belongs
+// to a traffic row or an inbound, and outlives names, tags and the core.
 
 Result<void> TrafficCounters::Read(CoreApi& api, const Names& names, std::chrono::milliseconds patience) {
   const std::unique_lock lock(read_, patience);
@@ -161,19 +150,19 @@ CoreTraffic TrafficCounters::News() {
   return news;
 }
 
-CoreTraffic TrafficCounters::Unbooked() const {
+CoreTraffic TrafficCounters::Collect() {
   std::lock_guard lock(mutex_);
   CoreTraffic owed;
   owed.Clients.reserve(clients_.Owed.size() + clients_.OwedByName.size());
-  for (const auto& [id, bytes] : inbounds_.Owed)
+  for (const auto& [id, bytes] : std::exchange(inbounds_.Owed, {}))
     owed.Tags.push_back({.IsInbound = true, .Up = bytes.Up, .Down = bytes.Down, .InboundID = id});
-  for (const auto& [tag, bytes] : inbounds_.OwedByName)
+  for (const auto& [tag, bytes] : std::exchange(inbounds_.OwedByName, {}))
     owed.Tags.push_back({.IsInbound = true, .Tag = tag, .Up = bytes.Up, .Down = bytes.Down});
-  for (const auto& [tag, bytes] : outbounds_.OwedByName)
+  for (const auto& [tag, bytes] : std::exchange(outbounds_.OwedByName, {}))
     owed.Tags.push_back({.IsOutbound = true, .Tag = tag, .Up = bytes.Up, .Down = bytes.Down});
-  for (const auto& [row, bytes] : clients_.Owed)
+  for (const auto& [row, bytes] : std::exchange(clients_.Owed, {}))
     owed.Clients.push_back({.Up = bytes.Up, .Down = bytes.Down, .TrafficID = row});
-  for (const auto& [email, bytes] : clients_.OwedByName)
+  for (const auto& [email, bytes] : std::exchange(clients_.OwedByName, {}))
     owed.Clients.push_back({.Email = email, .Up = bytes.Up, .Down = bytes.Down});
   return owed;
 }
@@ -182,28 +171,6 @@ std::int64_t TrafficCounters::CountedFor(const std::string& name) const {
   std::lock_guard lock(mutex_);
   const auto entry = clients_.Entries.find(name);
   return entry == clients_.Entries.end() ? 0 : entry->second.Counted.Up + entry->second.Counted.Down;
-}
-
-void TrafficCounters::Book(const CoreTraffic& booked) {
-  std::lock_guard lock(mutex_);
-  for (const Traffic& traffic : booked.Tags) {
-    Kind& kind = traffic.IsInbound ? inbounds_ : outbounds_;
-    if (traffic.InboundID) pay(kind.Owed, traffic.InboundID, traffic.Up, traffic.Down);
-    else pay(kind.OwedByName, traffic.Tag, traffic.Up, traffic.Down);
-  }
-  for (const ClientTraffic& client : booked.Clients)
-    if (client.TrafficID) pay(clients_.Owed, client.TrafficID, client.Up, client.Down);
-    else pay(clients_.OwedByName, client.Email, client.Up, client.Down);
-}
-
-void TrafficCounters::ReturnOutbounds(const CoreTraffic& traffic) {
-  std::lock_guard lock(mutex_);
-  for (const Traffic& outbound : traffic.Tags) {
-    if (!outbound.IsOutbound || drops_) continue;
-    Bytes& owed = outbounds_.OwedByName[outbound.Tag];
-    owed.Up += outbound.Up;
-    owed.Down += outbound.Down;
-  }
 }
 
 }  // namespace core
