@@ -76,8 +76,7 @@ core::CoreTraffic fromStored(const StoredBatch& batch) {
 }
 
 bool hasBytes(const core::CoreTraffic& traffic) {
-  const auto moved = [](const auto& one) { return one.Up > 0 || one.Down > 0; };
-  return std::ranges::any_of(traffic.Tags, moved) || std::ranges::any_of(traffic.Clients, moved);
+  return std::ranges::any_of(traffic.Tags, HasMoved) || std::ranges::any_of(traffic.Clients, HasMoved);
 }
 
 // Adds up records with the same keys, so that traffic which can't be charged doesn't fill the memory.
@@ -90,12 +89,8 @@ void addTo(std::vector<Record>& sums, const std::vector<Record>& more, const aut
   std::ranges::sort(sums, [&](const Record& a, const Record& b) { return keysOf(a) < keysOf(b); });
   std::vector<Record> merged;
   for (Record& record : sums) {
-    if (merged.empty() || keysOf(merged.back()) != keysOf(record)) {
-      merged.push_back(std::move(record));
-      continue;
-    }
-    merged.back().Up += record.Up;
-    merged.back().Down += record.Down;
+    if (merged.empty() || keysOf(merged.back()) != keysOf(record)) merged.push_back(std::move(record));
+    else AddMoved(merged.back(), record);
   }
   sums = std::move(merged);
 }

@@ -66,11 +66,8 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
     const bool isNew = found == kind->Entries.end();
     if (isNew) found = kind->Entries.emplace(parsed->Subject, Entry{}).first;
     auto& [name, entry] = *found;
-    const auto way = parsed->Up ? &Bytes::Up : &Bytes::Down;
-    // A counter that decreased has restarted from zero.
-    std::int64_t& counted = entry.Counted.*way;
-    const std::int64_t flowed = counter.Value - (counter.Value < counted ? 0 : counted);
-    counted = counter.Value;
+    const auto way = parsed->Up ? &MovedBytes::Up : &MovedBytes::Down;
+    const std::int64_t flowed = Growth(std::exchange(entry.Counted.*way, counter.Value), counter.Value);
     entry.News.*way += flowed;
     entry.IsNews = true;
     if (kind != &outbounds_) {
@@ -81,7 +78,7 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
     // A client's counters outlive its connections and even the client, so standing still is no use of it.
     if (drops_ || (kind == &clients_ && flowed == 0 && !isNew)) continue;
     if (!std::exchange(entry.HasGrown, true)) grown.emplace_back(kind, &*found);
-    entry.Growth.*way += flowed;
+    entry.Grown.*way += flowed;
   }
   const std::uint64_t edition = names.Edition();
   for (const auto& [kind, named] : grown) owe(*kind, *named, names, edition);
@@ -94,16 +91,14 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
 // Adds what a name has grown by to what its payer owes.
 void TrafficCounters::owe(Kind& kind, Named& named, const Names& names, std::uint64_t edition) {
   auto& [name, entry] = named;
-  const Bytes growth = std::exchange(entry.Growth, {});
+  const MovedBytes grown = std::exchange(entry.Grown, {});
   entry.HasGrown = false;
   if (std::exchange(entry.Edition, edition) != edition)
     entry.Payer = &kind == &clients_    ? names.PayerOf(name)
                   : &kind == &inbounds_ ? names.InboundOf(name)
                                         : std::nullopt;
   if (entry.Payer == Owners::Nobody) return;
-  Bytes& owed = entry.Payer ? kind.Owed[*entry.Payer] : kind.OwedByName[std::string(OperatorsTag(name))];
-  owed.Up += growth.Up;
-  owed.Down += growth.Down;
+  AddMoved(entry.Payer ? kind.Owed[*entry.Payer] : kind.OwedByName[std::string(OperatorsTag(name))], grown);
 }
 
 void TrafficCounters::Kind::Prune() {

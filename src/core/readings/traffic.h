@@ -11,6 +11,7 @@
 #include "core/api/client.h"
 #include "core/config/names.h"
 #include "model/traffic/client.h"
+#include "model/traffic/moved.h"
 
 namespace core {
 
@@ -65,15 +66,11 @@ class TrafficCounters {
   std::int64_t CountedFor(const std::string& name) const;
 
  private:
-  struct Bytes {
-    std::int64_t Up = 0;
-    std::int64_t Down = 0;
-  };
   struct Entry {
-    Bytes Counted;  // the core's counters at the last reading
-    Bytes News;
+    MovedBytes Counted;  // the core's counters at the last reading
+    MovedBytes News;
     bool IsNews = false;
-    Bytes Growth;  // within one reading
+    MovedBytes Grown;  // within one reading
     bool HasGrown = false;
     std::optional<std::string> Today = {};  // the email or tag if that isn't the name, "" if there is none
     std::optional<std::int64_t> Payer = {};  // as the names told in this edition
@@ -86,8 +83,8 @@ class TrafficCounters {
   using Named = Entries::value_type;
   struct Kind {
     TrafficCounters::Entries Entries;
-    std::unordered_map<std::int64_t, Bytes> Owed;  // by traffic row or inbound
-    std::unordered_map<std::string, Bytes> OwedByName;  // if the panel doesn't know whose it is
+    std::unordered_map<std::int64_t, MovedBytes> Owed;  // by traffic row or inbound
+    std::unordered_map<std::string, MovedBytes> OwedByName;  // if the panel doesn't know whose it is
 
     void Prune();
   };
