@@ -26,15 +26,9 @@ void stopCore(core::XrayService& xray) {
     logger::Error("stop xray failed: {}", stopped.error().Text);
 }
 
-void endServers(changes::ServerTraffic& servers) {
-  if (const auto ended = servers.End(); !ended)
-    logger::Warning("persist final {} traffic on shutdown failed: {}", servers.Protocol(),
-                    ended.error().Text);
-}
-
 void bookLastTraffic(changes::Charge& charge) {
   if (const auto kept = charge.BookLastTraffic(); !kept)
-    logger::Error("the core's last traffic is lost: {}", kept.error().Text);
+    logger::Error("the last traffic is lost: {}", kept.error().Text);
 }
 
 // All panels begin with the same port for their core's metrics page, so a second one on this machine needs
@@ -256,7 +250,8 @@ void Panel::stop(Reason reason) {
       {"protocol servers, with their traffic", Reason::End,
        [this] {
          for (changes::ServerTraffic& servers : Wings.Traffic.OwnServers)
-           RunGuarded(servers.Protocol(), [&] { endServers(servers); });
+           RunGuarded(servers.Protocol(), [&] { servers.End(); });
+         bookLastTraffic(Wings.Traffic.Charge);
        }},
       {"tunnels of AmneziaWG outbounds", Reason::End, [this] { Wings.Servers.AmneziaWGOutbounds.StopAll(); }},
       {"core", Reason::End, [this] { stopCore(Wings.Core.Xray); }},

@@ -62,16 +62,16 @@ std::vector<ClientTrafficDelta> KernelPeers::Read(const Instance& instance,
     const auto client = clients.find(peer.PublicKey);
     if (client == clients.end()) continue;
     Known known = before[peer.PublicKey];
+    const MovedBytes counters{peer.RxBytes, peer.TxBytes};
+    const auto [up, down] = Growth(std::exchange(known.Counted, counters), counters);
     const ClientTrafficDelta delta{.TrafficID = client->second->TrafficID,
                                    .Email = client->second->Email,
                                    .InboundID = instance.Id,
                                    .InboundTag = instance.Tag,
-                                   .Up = Growth(known.Rx, peer.RxBytes),
-                                   .Down = Growth(known.Tx, peer.TxBytes)};
-    if (counted == Counted::Return && (delta.Up > 0 || delta.Down > 0)) deltas.push_back(delta);
+                                   .Up = up,
+                                   .Down = down};
+    if (counted == Counted::Return && HasMoved(delta)) deltas.push_back(delta);
     known.Email = delta.Email;
-    known.Rx = peer.RxBytes;
-    known.Tx = peer.TxBytes;
     known.LatestHandshake = peer.LatestHandshake;
     noteAddress(known.Addresses, peer, now / 1000);
     peers.emplace(peer.PublicKey, std::move(known));

@@ -44,8 +44,7 @@ class KernelPeers {
  private:
   struct Known {
     std::string Email;
-    std::int64_t Rx = 0;
-    std::int64_t Tx = 0;
+    MovedBytes Counted;
     std::int64_t LatestHandshake = 0;
     Sightings Addresses;
   };
