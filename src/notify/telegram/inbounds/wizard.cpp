@@ -4,6 +4,7 @@
 #include "base/random.h"
 #include "base/text/as_meant.h"
 #include "base/text/text.h"
+#include "model/protocols.h"
 #include "notify/figures.h"
 #include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/chat/keypad.h"
@@ -140,7 +141,8 @@ Answer setLimit(const WizardTools& tools, const Press& press, const LimitField& 
 // ---- inbounds
 
 bool takesClients(const store::InboundOverview& inbound) {
-  return inbound.Protocol != "tunnel" && inbound.Protocol != "mixed" && inbound.Protocol != "http";
+  const ProtocolInfo* protocol = FindProtocol(inbound.Protocol);
+  return protocol && protocol->HasClients();
 }
 
 Answer showInbounds(const WizardTools& tools, const Press& press, std::int64_t from) {
