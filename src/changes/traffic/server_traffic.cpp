@@ -19,7 +19,7 @@ void addIdle(std::vector<ClientTraffic>& records, const std::vector<std::string>
 }  // namespace
 
 std::optional<ServerNews> ServerTraffic::Run() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto served = sync_.ApplyAll();
   if (!served) {
     logger::Warning("{} job: get desired instances failed: {}", Protocol(), served.error().Text);
@@ -43,7 +43,7 @@ std::optional<ServerNews> ServerTraffic::Run() {
 void ServerTraffic::End() {
   // An admin can still make the core restart, which applies what is stored to the servers.
   sync_.Servers.End();
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   sources_.Charge.Take(TrafficOf(sync_.Servers.CollectClientTraffic()));
 }
 

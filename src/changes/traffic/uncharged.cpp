@@ -124,7 +124,7 @@ UnchargedTraffic::UnchargedTraffic(core::TrafficCounters& counters, const Enviro
       next_{NewUuid()} {}
 
 void UnchargedTraffic::Add(const core::CoreTraffic& traffic) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   add(traffic);
 }
 
@@ -135,13 +135,13 @@ void UnchargedTraffic::add(const core::CoreTraffic& traffic) {
 }
 
 bool UnchargedTraffic::IsEmpty() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   add(counters_.Collect());
   return hasReadJournal_ && sent_.empty() && next_.Traffic.Empty();
 }
 
 Result<void> UnchargedTraffic::ChargeAll(store::Write& write, const Charging& charge) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   readJournal();
   add(counters_.Collect());
   // A client may have connected for the first time, without any bytes. That needs no receipt, as nothing is
@@ -198,7 +198,7 @@ Result<void> UnchargedTraffic::Keep() {
 }
 
 void UnchargedTraffic::Forget() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   readJournal();
   counters_.DropUntilRestart();
   next_.Traffic = {};

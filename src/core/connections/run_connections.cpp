@@ -10,7 +10,7 @@
 #include "base/threads/tasks.h"
 #include "core/connections/datagram_filter.h"
 #include "core/connections/socket_diagnosis.h"
-#include "model/ports.h"
+#include "model/protocols.h"
 #include "model/stream/rules.h"
 
 namespace core {
@@ -44,8 +44,8 @@ constexpr std::size_t mostHeard = 1'000'000;
 constexpr UnixMs unseenTime = 10 * 60 * 1000;
 
 bool isNamed(const Door& door) {
-  constexpr std::string_view nameless[] = {"socks", "http", "mixed", "tunnel", "dokodemo-door"};
-  return std::ranges::find(nameless, door.Protocol) == std::end(nameless);
+  const ProtocolInfo* protocol = FindProtocol(door.Protocol);
+  return protocol && protocol->HasClients();
 }
 
 // The core lists nobody who comes from there.

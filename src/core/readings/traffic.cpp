@@ -146,7 +146,7 @@ CoreTraffic TrafficCounters::News() {
 }
 
 CoreTraffic TrafficCounters::Collect() {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   CoreTraffic owed;
   owed.Clients.reserve(clients_.Owed.size() + clients_.OwedByName.size());
   for (const auto& [id, bytes] : std::exchange(inbounds_.Owed, {}))
