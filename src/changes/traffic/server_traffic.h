@@ -45,7 +45,7 @@ class ServerTraffic {
   const Clock clock_;
 
   RankedMutex<LockRank::TrafficJournal> mutex_;  // held until what was collected has reached the charge
-  UnixMs lastNews_ = 0;
+  UnixMs lastNews_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace changes

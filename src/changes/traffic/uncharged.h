@@ -47,8 +47,8 @@ class UnchargedTraffic {
     core::CoreTraffic Traffic;
   };
 
-  void add(const core::CoreTraffic& traffic);
-  void readJournal();
+  void add(const core::CoreTraffic& traffic) REQUIRES(mutex_);
+  void readJournal() REQUIRES(mutex_);
   void settle(store::Write& write, std::size_t forgotten);
   void removeFiles(const std::vector<std::string>& ids);
 
@@ -56,11 +56,11 @@ class UnchargedTraffic {
   const TrafficJournal journal_;
 
   mutable RankedMutex<LockRank::UnchargedTraffic> mutex_;
-  Batch next_;
-  std::vector<Batch> sent_;  // never changed, as the database may have them
-  std::vector<std::string> charged_;  // batches whose receipts can go
-  bool hasReadJournal_ = false;
-  bool hasFiles_ = false;
+  Batch next_ GUARDED_BY(mutex_);
+  std::vector<Batch> sent_ GUARDED_BY(mutex_);  // never changed, as the database may have them
+  std::vector<std::string> charged_ GUARDED_BY(mutex_);  // batches whose receipts can go
+  bool hasReadJournal_ GUARDED_BY(mutex_) = false;
+  bool hasFiles_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace changes
