@@ -91,7 +91,8 @@ TEST_P(ClashInboundsTest, WritesAccountsTransportsAndSecurity) {
        R"([{type: vless, udp: true, uuid: id, flow: xtls-rprx-vision, encryption: public, network: grpc, tls: false,
            grpc-opts: {grpc-service-name: s}}])"},
       {over("vless", "network: grpc, grpcSettings: {serviceName: /a/b/Tun|Multi}"),
-       "[{type: vless, udp: true, uuid: id, network: grpc, tls: false, grpc-opts: {grpc-service-name: a/b}}]"},
+       "[{type: vless, udp: true, uuid: id, network: grpc, tls: false, grpc-opts: {grpc-service-name: "
+       "a/b}}]"},
       {"{protocol: vmess, client: {id: id, security: zero}, stream: {network: ws, wsSettings: {path: /p, "
        "headers: {host: h}}, " +
            tls + "}}",
