@@ -17,7 +17,7 @@
 template <class T, class Call>
 std::optional<T> AwaitCall(const Context& context, Call call) {
   struct State {
-    Mutex Mutex;
+    ::Mutex Mutex;
     std::condition_variable Changed;
     std::optional<T> Result GUARDED_BY(Mutex);
   };
