@@ -104,5 +104,5 @@ class CAPABILITY RankedMutex {
   }
 
  private:
-  Lockable mutex_;
+  Lockable mutex_;  // no Mutex, or clang would count two locks
 };

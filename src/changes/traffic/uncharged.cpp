@@ -188,7 +188,7 @@ Result<void> UnchargedTraffic::Keep() {
   const LockGuard lock(mutex_);
   readJournal();
   add(counters_.Collect());
-  const auto keep = [this](const Batch& batch) -> Result<void> {
+  const auto keep = [this](const Batch& batch) REQUIRES(mutex_) -> Result<void> {
     if (!hasBytes(batch.Traffic)) return {};
     hasFiles_ = true;
     return journal_.Store(toStore(batch.ID, batch.Traffic));

@@ -122,7 +122,8 @@ Result<void> Servers::stop(std::int64_t inboundId, RunningServer& running) {
 }
 
 void Servers::removeLeftovers(const std::set<std::int64_t>& wanted) {
-  const auto isKnown = [&](std::int64_t id) { return wanted.contains(id) || running().contains(id); };
+  const Running& known = running();
+  const auto isKnown = [&](std::int64_t id) { return wanted.contains(id) || known.contains(id); };
   for (const std::int64_t id : kernel_.FindLeftovers(isKnown))
     if (const auto removed = kernel_.RemoveLeftover(id); !removed)
       logger::Warning("amneziawgkern: stopping recovered inbound {}: {}", id, removed.error().Text);
