@@ -28,7 +28,7 @@ Fail2banStatus Fail2ban::GetFail2banStatus() {
 }
 
 bool Fail2ban::isFail2banInstalled() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (!IsDue(clock_(), knownUntil_, remembered)) return installed_;
   const auto finished =
       RunCommand(Context().WithTimeout(jailPatience), {.Program = client_, .Arguments = {"-h"}});

@@ -3,6 +3,7 @@
 #include <boost/beast/http/status.hpp>
 #include <fmt/format.h>
 
+#include "base/mutex.h"
 #include "base/text/text.h"
 #include "net/http_connection.h"
 
@@ -51,7 +52,7 @@ class HttpClient::Pool {
  public:
   Result<std::unique_ptr<HttpConnection>> Take(HttpRoute route) {
     CloseIdle(keepTime);
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     const auto found = std::find_if(idle_.rbegin(), idle_.rend(),
                                     [&](const auto& connection) { return connection->Route == route; });
     if (found == idle_.rend()) return HttpConnection::New(std::move(route));
@@ -63,7 +64,7 @@ class HttpClient::Pool {
   void GiveBack(std::unique_ptr<HttpConnection> connection) {
     connection->LastUse = std::chrono::steady_clock::now();
     std::unique_ptr<HttpConnection> surplus;  // closed without the lock
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     const auto alike =
         std::ranges::count_if(idle_, [&](const auto& other) { return other->Route == connection->Route; });
     if (alike >= mostKeptAlike) return;
@@ -75,7 +76,7 @@ class HttpClient::Pool {
 
   void CloseIdle(std::chrono::seconds age) {
     std::vector<std::unique_ptr<HttpConnection>> closed;
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     const auto deadline = std::chrono::steady_clock::now() - age;
     const auto young = std::ranges::find_if(  // idle_ is ordered by last use
         idle_, [&](const auto& connection) { return connection->LastUse > deadline; });
@@ -84,8 +85,8 @@ class HttpClient::Pool {
   }
 
  private:
-  std::mutex mutex_;
-  std::vector<std::unique_ptr<HttpConnection>> idle_;
+  Mutex mutex_;
+  std::vector<std::unique_ptr<HttpConnection>> idle_ GUARDED_BY(mutex_);
 };
 
 HttpClient::HttpClient() : pool_(std::make_unique<Pool>()) {}

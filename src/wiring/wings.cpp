@@ -69,10 +69,10 @@ void Wings::forgetRows() {
   Subscriptions.Inbounds.PurgeAll();
   Subscriptions.Fetches.Forget();
   Changes.Devices.ForgetSightings();
-  Traffic.Charge.ForgetUncharged();
   Traffic.PeriodicResets.Forget();
-  // What they have counted names traffic rows that now belong to others.
+  // What is counted names traffic rows that now belong to others.
   for (changes::ServerTraffic& servers : Traffic.OwnServers) servers.Forget();
+  Traffic.Charge.ForgetUncharged();
   if (const auto marked = Storage.Writer.Run(store::FollowNodesAfterImport); !marked)
     logger::Warning("Import: nodes may lose what was created since the backup: {}", marked.error().Text);
 }

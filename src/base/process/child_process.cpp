@@ -4,13 +4,13 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
-#include <mutex>
 #include <thread>
 
 #include <signal.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include "base/mutex.h"
 #include "base/process/launch.h"
 #include "base/text/text.h"
 #include "base/threads/tasks.h"
@@ -66,12 +66,12 @@ class Child : public ChildProcess {
   int Id() const override { return launched_.Id(); }
   void Signal(int signal) override { launched_.Signal(signal); }
   bool Running() const override {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     return !ended_;
   }
   bool WaitFor(std::chrono::milliseconds time) override {
-    std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, time, [&] { return ended_; });
+    UniqueLock lock(mutex_);
+    return changed_.wait_for(lock, time, [&]() REQUIRES(mutex_) { return ended_; });
   }
 
  private:
@@ -89,7 +89,7 @@ class Child : public ChildProcess {
     });
     for (Lines& rest : lines) rest.Finish(take);
     {
-      const std::lock_guard lock(mutex_);
+      const LockGuard lock(mutex_);
       ended_ = true;
       changed_.notify_all();
     }
@@ -98,9 +98,9 @@ class Child : public ChildProcess {
 
   Launched launched_;
   Listener listener_;
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   std::condition_variable changed_;
-  bool ended_ = false;
+  bool ended_ GUARDED_BY(mutex_) = false;
   std::jthread thread_;
 };
 

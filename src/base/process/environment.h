@@ -5,10 +5,10 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <optional>
 #include <string>
 
+#include "base/mutex.h"
 #include "base/result.h"
 
 class Environment {
@@ -55,6 +55,6 @@ class Environment {
   std::string GetLogFolder() const;
 
  private:
-  mutable std::mutex mutex_;
-  std::map<std::string, std::string> variables_;
+  mutable Mutex mutex_;
+  std::map<std::string, std::string> variables_ GUARDED_BY(mutex_);
 };

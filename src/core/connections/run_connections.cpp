@@ -5,11 +5,12 @@
 #include <linux/filter.h>
 
 #include "base/logging/logger.h"
+#include "base/mutex.h"
 #include "base/text/host_port.h"
 #include "base/threads/tasks.h"
 #include "core/connections/datagram_filter.h"
 #include "core/connections/socket_diagnosis.h"
-#include "model/ports.h"
+#include "model/protocols.h"
 #include "model/stream/rules.h"
 
 namespace core {
@@ -43,8 +44,8 @@ constexpr std::size_t mostHeard = 1'000'000;
 constexpr UnixMs unseenTime = 10 * 60 * 1000;
 
 bool isNamed(const Door& door) {
-  constexpr std::string_view nameless[] = {"socks", "http", "mixed", "tunnel", "dokodemo-door"};
-  return std::ranges::find(nameless, door.Protocol) == std::end(nameless);
+  const ProtocolInfo* protocol = FindProtocol(door.Protocol);
+  return protocol && protocol->HasClients();
 }
 
 // The core lists nobody who comes from there.
@@ -119,7 +120,7 @@ void RunConnections::Hear(std::string_view line) {
   visits_.Add(*read, now);
   openings_.Add(read->Name, now);
   if (isWatched_) {
-    const std::lock_guard lock(arriving_);
+    const LockGuard lock(arriving_);
     arrived_.emplace(read->Name, read->InboundTag, read->From.Ip);
     hasArrived_.notify_one();
   }
@@ -140,8 +141,8 @@ void RunConnections::keepWatch(const std::stop_token& stop, const Judge& judge) 
   while (!stop.stop_requested()) {
     Arrivals arrived;
     {
-      std::unique_lock lock(arriving_);
-      hasArrived_.wait(lock, stop, [this] { return !arrived_.empty(); });
+      UniqueLock lock(arriving_);
+      hasArrived_.wait(lock, stop, [this]() REQUIRES(arriving_) { return !arrived_.empty(); });
       arrived_.swap(arrived);
     }
     std::vector<Leaver> unwelcome;
@@ -349,9 +350,9 @@ void RunConnections::Tidy() {
 }
 
 void RunConnections::keepTidy(const std::stop_token& stop) {
-  std::mutex mutex;
+  Mutex mutex;
   std::condition_variable_any wake;
-  std::unique_lock lock(mutex);
+  UniqueLock lock(mutex);
   while (!wake.wait_for(lock, stop, tidyTime, [&] { return stop.stop_requested(); }))
     RunGuarded("the core's connections", [this] { Tidy(); });
 }

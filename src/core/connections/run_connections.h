@@ -6,6 +6,7 @@
 #include <map>
 #include <thread>
 
+#include "base/mutex.h"
 #include "base/threads/guarded.h"
 #include "core/connections/connections.h"
 #include "core/connections/core_sockets.h"
@@ -79,9 +80,9 @@ class RunConnections : public Connections {
   Guarded<std::map<net::Endpoint, UnixMs>> nameless_;
 
   std::atomic<bool> isWatched_ = false;
-  std::mutex arriving_;
+  Mutex arriving_;
   std::condition_variable_any hasArrived_;
-  Arrivals arrived_;  // since they were judged last
+  Arrivals arrived_ GUARDED_BY(arriving_);  // since they were judged last
 
   std::jthread watching_;
   std::jthread tidying_;

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <map>
 
+#include "base/mutex.h"
 #include "core/api/client.h"
 #include "core/live/roster.h"
 #include "core/readings/traffic.h"
@@ -53,9 +54,9 @@ class Endings {
   const FindConnections connections_;
   const std::shared_ptr<Roster> served_;
   const std::function<Moment()> clock_;
-  std::mutex mutex_;
-  People gone_;  // until they are served again
-  Moment mayWidenFrom_{};
+  Mutex mutex_;
+  People gone_ GUARDED_BY(mutex_);  // until they are served again
+  Moment mayWidenFrom_ GUARDED_BY(mutex_){};
 };
 
 }  // namespace core

@@ -104,8 +104,8 @@ Result<std::string> WarpService::SetWarpLicense(const Context& context, const st
 }
 
 Result<std::string> WarpService::ChangeWarpIP(const Context& context) {
-  const std::unique_lock turn(changing_, std::try_to_lock);
-  if (!turn) return Fail("the WARP address is being changed already\n");
+  if (!changing_.try_lock()) return Fail("the WARP address is being changed already\n");
+  const LockGuard turn(changing_, std::adopt_lock);
 
   const std::string license = TRY(load())["license_key"];
   const bool keepsLicense = license.size() > longestFreeLicense;

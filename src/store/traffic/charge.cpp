@@ -51,7 +51,7 @@ Result<NamesById> namesById(db::Handle& handle, const std::string& query, const 
 }  // namespace
 
 void TrafficSums::Add(const std::string& name, std::int64_t up, std::int64_t down) {
-  Bytes& sum = sums_[name];
+  MovedBytes& sum = sums_[name];
   sum = {UsedTraffic(sum.Up, up), UsedTraffic(sum.Down, down)};
 }
 

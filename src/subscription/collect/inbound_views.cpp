@@ -114,7 +114,7 @@ Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64
 // others wait unless they can have the view that is there.
 
 Result<std::shared_ptr<const InboundView>> InboundViews::Get(std::int64_t id) {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   Slot& slot = slots_[id];
   const std::uint64_t needed = slot.Generation;
   const auto isUsable = [&] { return slot.View && slot.ViewGeneration >= needed; };
@@ -139,7 +139,7 @@ Result<std::shared_ptr<const InboundView>> InboundViews::Get(std::int64_t id) {
 }
 
 void InboundViews::PurgeAll() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (auto& [id, slot] : slots_) {
     ++slot.Generation;
     slot.View.reset();
@@ -147,7 +147,7 @@ void InboundViews::PurgeAll() {
 }
 
 void InboundViews::PurgeClientsOf(std::int64_t id) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Slot& slot = slots_[id];
   // Only the view of a tunnel holds anything of its clients.
   const bool isCurrent = slot.View && slot.ViewGeneration == slot.Generation;

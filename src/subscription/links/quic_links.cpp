@@ -3,6 +3,7 @@
 #include "base/encoding/encoding.h"
 #include "base/json/json_members.h"
 #include "base/logging/logger.h"
+#include "base/mutex.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "model/protocols/tuic.h"
@@ -25,9 +26,9 @@ std::string addressOf(const Endpoint& endpoint) {
 
 // Every fetch would repeat the warning. Like the log itself, the memory of it belongs to the process.
 void warnOnce(const std::string& warning) {
-  static std::mutex mutex;
+  static Mutex mutex;
   static std::set<std::string> given;
-  const std::lock_guard lock(mutex);
+  const LockGuard lock(mutex);
   if (given.insert(warning).second) logger::Warning("{}", warning);
 }
 

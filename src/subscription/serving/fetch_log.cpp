@@ -7,19 +7,19 @@
 namespace subscription {
 
 void FetchLog::RecordSubscriptionFetch(const std::string& subId) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (!Errand::IsVoid()) fetched_[subId] = clock_();
 }
 
 void FetchLog::Forget() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   fetched_.clear();
 }
 
 void FetchLog::Store() {
   std::unordered_map<std::string, UnixMs> fetched;
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     fetched.swap(fetched_);
   }
   if (fetched.empty()) return;

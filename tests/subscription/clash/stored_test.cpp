@@ -43,7 +43,8 @@ TEST_P(StoredClashTest, EveryProtocolGivesAProxyAndNoSecretOfOthers) {
   const std::vector<std::int64_t> inbounds = {
       Add("vless", "", reality),
       Add("vmess", "", R"({"network": "ws", "wsSettings": {"path": "/ws"}})"),
-      Add("trojan", "", fmt::format(R"({{"network": "grpc", {}}})", tls)),
+      Add("trojan", "",
+          fmt::format(R"({{"network": "grpc", "grpcSettings": {{"serviceName": "s"}}, {}}})", tls)),
       Add("shadowsocks",
           R"({"method": "2022-blake3-aes-128-gcm", "password": "MDEyMzQ1Njc4OWFiY2RlZg==", "clients": []})"),
       Add("hysteria", R"({"version": 2, "clients": []})",

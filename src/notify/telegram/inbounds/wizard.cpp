@@ -1,6 +1,7 @@
 #include "base/logging/logger.h"
 #include "base/random.h"
 #include "base/text/text.h"
+#include "model/protocols.h"
 #include "notify/figures.h"
 #include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/chat/keypad.h"
@@ -137,7 +138,8 @@ Answer setLimit(const WizardTools& tools, const Press& press, const LimitField& 
 // ---- inbounds
 
 bool takesClients(const store::InboundOverview& inbound) {
-  return inbound.Protocol != "tunnel" && inbound.Protocol != "mixed" && inbound.Protocol != "http";
+  const ProtocolInfo* protocol = FindProtocol(inbound.Protocol);
+  return protocol && protocol->HasClients();
 }
 
 Answer showInbounds(const WizardTools& tools, const Press& press, std::int64_t from) {

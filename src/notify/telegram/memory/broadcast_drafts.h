@@ -7,6 +7,7 @@
 
 #include <set>
 
+#include "base/mutex.h"
 #include "base/threads/tasks.h"
 #include "notify/telegram/chat/chat_state.h"
 
@@ -55,9 +56,9 @@ class BroadcastDrafts {
 
   std::optional<Messages> finished(Actor actor, std::size_t size) const;
 
-  mutable std::mutex mutex_;
-  std::map<Actor, Draft> drafts_;
-  std::map<Actor, std::int64_t> prompts_;
+  mutable Mutex mutex_;
+  std::map<Actor, Draft> drafts_ GUARDED_BY(mutex_);
+  std::map<Actor, std::int64_t> prompts_ GUARDED_BY(mutex_);
   Tasks tasks_;
 };
 
