@@ -94,8 +94,7 @@ std::span<const Field> DirectoryTrial::Fields() {
   return fields;
 }
 
-Result<DirectoryTrial> TryDirectory(const Context& context, const store::Settings& stored,
-                                    db::Handle& database) {
+Result<DirectoryTrial> TryLdap(const Context& context, const store::Settings& stored, db::Handle& database) {
   const AllSetting settings = TRY(readLdapSettings(stored));
   std::set<std::string> doubles;
   const auto users = mergeEntries(TRY(fetchEntries(context, settings)), doubles);

@@ -82,6 +82,7 @@ Result<std::string> Settings::GetString(const std::string& key) const {
   return found->second;
 }
 
+// Unlike GetString, takes the default in place of an empty value.
 Result<std::string> Settings::getFilled(const std::string& key) const {
   std::string text = TRY(GetString(key));
   const auto found = defaults_.find(key);
