@@ -73,7 +73,7 @@ void Wings::forgetRows() {
   // What is counted names traffic rows that now belong to others.
   for (changes::ServerTraffic& servers : Traffic.OwnServers) servers.Forget();
   Traffic.Charge.ForgetUncharged();
-  if (const auto marked = Storage.Writer.Run(store::AdoptNodesAnew); !marked)
+  if (const auto marked = Storage.Writer.Run(store::FollowNodesAfterImport); !marked)
     logger::Warning("Import: nodes may lose what was created since the backup: {}", marked.error().Text);
 }
 
