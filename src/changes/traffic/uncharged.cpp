@@ -203,8 +203,7 @@ void UnchargedTraffic::Forget() {
   counters_.DropUntilRestart();
   next_.Traffic = {};
   sent_.clear();
-  if (const auto cleared = journal_.Clear(); !cleared)
-    logger::Warning("clear the traffic journal: {}", cleared.error().Text);
+  logger::WarnIfFailed(journal_.Clear(), "clear the traffic journal");
 }
 
 // A batch that can't be read stays where it is.
@@ -214,7 +213,7 @@ void UnchargedTraffic::readJournal() {
   for (const std::string& protocol : ProtocolsWhere([](const auto& one) { return !one.OwnServer.empty(); }))
     journal_.TakeOver(protocol + "-traffic-journal");
   const auto ids = journal_.List();
-  if (!ids) return logger::Warning("traffic journal: {}", ids.error().Text);
+  if (logger::WarnIfFailed(ids, "traffic journal")) return;
   for (const std::string& id : *ids) {
     const auto batch = journal_.Read<StoredBatch>(id);
     if (!batch) logger::Warning("{}", batch.error().Text);
