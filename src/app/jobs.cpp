@@ -80,7 +80,7 @@ Scheduler::Job nodeTraffic(wiring::Wings& wings, web::Hub& hub) {
 Scheduler::Job outboundSubscriptions(outbounds::Subscriptions& subscriptions, web::Hub& hub) {
   return [&subscriptions, &hub](const Context& context) {
     const auto count = subscriptions.RefreshAllEnabled(context);
-    if (!count) return logger::Warning("outbound subscription auto-update error: {}", count.error().Text);
+    if (logger::WarnIfFailed(count, "outbound subscription auto-update error")) return;
     if (*count == 0) return;
     logger::Info("Refreshed {} outbound subscription(s)", *count);
     hub.BroadcastInvalidate("outbounds");

@@ -167,8 +167,7 @@ class InboundServers : public ProtocolServers {
   void stopAll() REQUIRES(mutex_) {
     for (auto server = servers_.begin(); server != servers_.end();) {
       const std::int64_t id = server->first;
-      if (const auto stopped = stopServer(server++); !stopped)
-        logger::Warning("stopping inbound {} on shutdown: {}", id, stopped.error().Text);
+      logger::WarnIfFailed(stopServer(server++), "stopping inbound {} on shutdown", id);
     }
   }
 

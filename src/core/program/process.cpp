@@ -61,8 +61,7 @@ Result<void> Process::Start() {
 
 Result<void> Process::start() {
   const std::string logFolder = environment_.GetLogFolder();
-  if (const auto made = MakeFolder(logFolder); !made)
-    logger::Warning("Failed to create log folder: {}", made.error().Text);
+  logger::WarnIfFailed(MakeFolder(logFolder), "Failed to create log folder");
   std::unique_ptr<CoreLogs> logs = openLogs();
   const Command command = TRY(commandWith(logs.get()));
   RemoveStaleSockets(*GetConfig());
@@ -215,12 +214,10 @@ void Process::SetConfig(Config config) {
 // For people, it has the emails of today in place of names in the core.
 Result<void> Process::PersistConfig() const {
   const auto config = GetConfig();
-  const auto text = WriteConfig(config->Names ? config->Names->Today(*config) : *config);
-  if (!text) return Wrap(text.error(), "Failed to generate XRAY configuration files");
-  if (ReadFile(configPath()).value_or("") == *text) return {};
-  if (const auto written = WriteFile(configPath(), *text, 0600); !written)
-    return Wrap(written.error(), "Failed to write configuration file");
-  return {};
+  const auto text = TRY(Wrap(WriteConfig(config->Names ? config->Names->Today(*config) : *config),
+                             "Failed to generate XRAY configuration files"));
+  if (ReadFile(configPath()).value_or("") == text) return {};
+  return Wrap(WriteFile(configPath(), text, 0600), "Failed to write configuration file");
 }
 
 void Process::refreshVersion() {

@@ -99,14 +99,11 @@ Result<RawJson> objectIn(net::Response answer, const std::string& call, const No
                                           : nullptr,
                    FaultOfToken(answer.Status));
   const JsonAllowance allowance(MostBesideAnswer);
-  const auto members = SplitJsonObject(answer.Body);
-  if (!members) return Wrap(members.error(), "decode envelope");
-  if (memberOf(*members, "success") == "true") return cutOut(answer.Body, memberOf(*members, "obj"));
-  auto envelope = FromJson<Envelope>(answer.Body);
-  if (!envelope) return Wrap(envelope.error(), "decode envelope");
-  const bool isMissing = LowerAscii(envelope->Msg).contains("not found");
-  return refusal("remote: " + envelope->Msg, isMissing ? &MissingOnNode : nullptr,
-                 std::move(envelope->Fault));
+  const auto members = TRY(Wrap(SplitJsonObject(answer.Body), "decode envelope"));
+  if (memberOf(members, "success") == "true") return cutOut(answer.Body, memberOf(members, "obj"));
+  auto envelope = TRY(Wrap(FromJson<Envelope>(answer.Body), "decode envelope"));
+  const bool isMissing = LowerAscii(envelope.Msg).contains("not found");
+  return refusal("remote: " + envelope.Msg, isMissing ? &MissingOnNode : nullptr, std::move(envelope.Fault));
 }
 
 }  // namespace

@@ -161,9 +161,8 @@ void Servers::readKernelPeers(RunningServer& running) {
   if (!running.Interface) return;
   const auto dump = kernel_.Dump(*running.Interface);
   auto reading = dump ? ParseDump(*dump) : tl::unexpected(dump.error());
-  if (!reading)
-    return logger::Warning("amneziawg job: reading counters for {}: {}", running.Interface->Config.Name,
-                           reading.error().Text);
+  if (logger::WarnIfFailed(reading, "amneziawg job: reading counters for {}", running.Interface->Config.Name))
+    return;
   const bool isFirst = std::exchange(running.Interface->TakenOver, false);
   uncollected_.Add(peers_.Read(running.Interface->Served, *reading, sources_.Now(),
                                isFirst ? KernelPeers::Counted::Skip : KernelPeers::Counted::Return));

@@ -241,7 +241,7 @@ Result<std::string> Settings::GetPanelGuid() {
 
 std::string Settings::ExternalSubscriptionHwid() {
   const auto id = drawOnce("externalSubHwid", "korvo-server-" + NewUuid());
-  if (!id) logger::Warning("persisting the external subscription hwid failed: {}", id.error().Text);
+  logger::WarnIfFailed(id, "persisting the external subscription hwid failed");
   return id.value_or("");
 }
 
