@@ -3,8 +3,8 @@
 #include <filesystem>
 
 #include "db/record.h"
+#include "store/directory/attachments.h"
 #include "store/directory/commit.h"
-#include "store/directory/entries.h"
 #include "store/directory/sync.h"
 #include "store/inbounds/rows.h"
 #include "store/schema/tables.h"

@@ -29,8 +29,7 @@ std::int64_t round(core::CoreApi& api, const core::Names& names, core::TrafficCo
   if (!read) return 0;
   counters.Take(*read, names);
   const core::CoreTraffic news = counters.News();
-  const core::CoreTraffic owed = counters.Unbooked();
-  counters.Book(owed);
+  const core::CoreTraffic owed = counters.Collect();
   return static_cast<std::int64_t>(news.Clients.size() + owed.Clients.size());
 }
 

@@ -1,8 +1,8 @@
 // The Telegram bot's answers for 50,000 clients, beside the least that they must read.
 #include "db/record.h"
 #include "notify/telegram/clients/client_card.h"
-#include "notify/telegram/inbounds/search.h"
-#include "notify/telegram/menus/home.h"
+#include "notify/telegram/inbounds/inbounds.h"
+#include "notify/telegram/menus/menus.h"
 #include "store/schema/tables.h"
 #include "store/traffic/rows.h"
 #include "support/temporary_folder.h"

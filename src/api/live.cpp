@@ -1,6 +1,5 @@
-#include "api/live.h"
-
 #include "api/frame/callers.h"
+#include "api/mount.h"
 #include "base/logging/stranger_log.h"
 #include "base/text/text.h"
 #include "db/record.h"

@@ -1,12 +1,10 @@
-#include "api/login.h"
-
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "api/frame/repeats.h"
+#include "api/mount.h"
 #include "base/encoding/encoding.h"
 #include "base/limits/places.h"
 #include "base/logging/stranger_log.h"
-#include "base/text/as_meant.h"
 #include "base/text/text.h"
 #include "base/threads/errand.h"
 #include "base/time/time_zone.h"

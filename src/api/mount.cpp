@@ -1,10 +1,10 @@
 #include "api/mount.h"
 
 #include "api/frame/answer.h"
-#include "api/frame/body_text.h"
 #include "api/frame/callers.h"
 #include "api/frame/client_ids.h"
 #include "api/frame/repeats.h"
+#include "api/frame/route.h"
 #include "api/frame/state.h"
 #include "api/routes/tables.h"
 #include "base/threads/errand.h"

@@ -1,7 +1,6 @@
 #include "api/site.h"
 
 #include "api/frame/callers.h"
-#include "api/live.h"
 #include "api/mount.h"
 #include "web/base_path.h"
 #include "web/sessions.h"

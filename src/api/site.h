@@ -5,8 +5,7 @@
 //   web::Server::Start(listener, site.ServerOptions(), [&](auto& r) { return site.Answer(r); }, workers);
 #pragma once
 
-#include "api/login.h"
-#include "api/pages.h"
+#include "api/mount.h"
 #include "web/server.h"
 
 namespace api {

@@ -6,8 +6,8 @@
 #include "base/logging/logger.h"
 #include "db/claim.h"
 #include "db/sqlite_files.h"
-#include "host/upkeep/uploads.h"
-#include "store/nodes/import.h"
+#include "host/upkeep/import.h"
+#include "store/nodes/data_id.h"
 #include "store/panel/rekey.h"
 #include "store/schema/copies.h"
 
@@ -112,7 +112,7 @@ Result<void> restore(const std::string& file, const std::string& destination) {
     TRY(store::PrepareSQLiteForMigration(path));
     // Otherwise the masters of this panel would take what it lacks now as deleted.
     db::Database restored(db::ForeignSqlite(path));
-    TRY(store::ForgetDataId(restored));
+    TRY(store::RenewDataId(restored));
     return restored.Close();
   });
 }

@@ -3,7 +3,6 @@
 
 #include "app/commands.h"
 #include "base/process/child_process.h"
-#include "base/process/programs.h"
 #include "base/text/text.h"
 #include "servers/amneziawg/kernel_readiness.h"
 

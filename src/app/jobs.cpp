@@ -9,7 +9,7 @@
 #include "core/watchdog.h"
 #include "host/log_files.h"
 #include "notify/telegram/reports/ended_clients.h"
-#include "notify/telegram/reports/nightly.h"
+#include "notify/telegram/reports/reports.h"
 #include "store/clients/deletion.h"
 #include "web/hub.h"
 #include "wiring/notify.h"

@@ -1,6 +1,9 @@
 // What the commands have in common.
 #pragma once
 
+#include <cstdint>
+
+#include "base/process/environment.h"
 #include "wiring/storage.h"
 
 namespace app {
@@ -15,5 +18,9 @@ Result<std::unique_ptr<wiring::Storage>> OpenStorage(Environment& environment);
 
 // Migrates inbounds and clients that older versions stored; see changes::MigrateDB.
 Result<void> MigrateDB(wiring::Storage& storage);
+
+// Whether the panel that uses this environment's database listens on the TCP port. Sees only processes of the
+// same user, or all as root. With PostgreSQL, any panel on this machine counts.
+bool RunningPanelHolds(const Environment& environment, std::int64_t port);
 
 }  // namespace app

@@ -1,18 +1,17 @@
 #include "app/panel.h"
 
-#include "api/live.h"
+#include "api/mount.h"
 #include "app/panel_server.h"
 #include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "core/program/executable.h"
-#include "core/program/trial_folder.h"
 #include "host/first_login.h"
 #include "host/log_files.h"
 #include "host/login_key.h"
 #include "net/listen_trial.h"
-#include "net/own_address.h"
+#include "net/own_hosts.h"
 #include "web/base_path.h"
 
 namespace app {
@@ -27,15 +26,9 @@ void stopCore(core::XrayService& xray) {
     logger::Error("stop xray failed: {}", stopped.error().Text);
 }
 
-void endServers(changes::ServerTraffic& servers) {
-  if (const auto ended = servers.End(); !ended)
-    logger::Warning("persist final {} traffic on shutdown failed: {}", servers.Protocol(),
-                    ended.error().Text);
-}
-
 void bookLastTraffic(changes::Charge& charge) {
   if (const auto kept = charge.BookLastTraffic(); !kept)
-    logger::Error("the core's last traffic is lost: {}", kept.error().Text);
+    logger::Error("the last traffic is lost: {}", kept.error().Text);
 }
 
 // All panels begin with the same port for their core's metrics page, so a second one on this machine needs
@@ -162,36 +155,36 @@ void Panel::startCore() {
 }
 
 void Panel::setFront(std::shared_ptr<Front> front) {
-  const std::lock_guard lock(frontMutex_);
+  const LockGuard lock(frontMutex_);
   // A swap, so that the old front is destroyed with the parameter, after the lock is released.
   front_.swap(front);
 }
 
 void Panel::publish(Event event) {
-  const std::lock_guard lock(frontMutex_);
+  const LockGuard lock(frontMutex_);
   if (front_) front_->Events.Publish(std::move(event));
 }
 
 // On a worker, so that the change doesn't wait while the list of inbounds is read.
 void Panel::notifyPages(changes::Stale stale) {
-  const std::lock_guard lock(frontMutex_);
+  const LockGuard lock(frontMutex_);
   if (!front_ || !front_->Hub.HasClients()) return;
   Workers.Post([front = front_, stale] { api::NotifyPages(front->Services, stale); });
 }
 
 void Panel::notifyCoreState(std::string_view state, std::string_view error) {
-  const std::lock_guard lock(frontMutex_);
+  const LockGuard lock(frontMutex_);
   if (front_) front_->Hub.BroadcastXrayState(state, error);
 }
 
 void Panel::reload(void (wiring::Notify::*bot)()) {
-  const std::lock_guard lock(frontMutex_);
+  const LockGuard lock(frontMutex_);
   if (front_) Workers.Post([front = front_, bot] { (front->Notify.get()->*bot)(); });
 }
 
 void Panel::reloadTelegram() {
   {
-    const std::lock_guard lock(frontMutex_);
+    const LockGuard lock(frontMutex_);
     if (front_) front_->Notify->Telegram.AnnounceReload();
   }
   reload(&wiring::Notify::ReloadTelegram);
@@ -200,7 +193,7 @@ void Panel::reloadTelegram() {
 std::vector<host::Trouble> Panel::troubles() {
   std::vector<host::Trouble> troubles;
   {
-    const std::lock_guard lock(frontMutex_);
+    const LockGuard lock(frontMutex_);
     if (front_) troubles = front_->Notify->Troubles();
   }
   const auto tls = Tls.Get();
@@ -257,7 +250,8 @@ void Panel::stop(Reason reason) {
       {"protocol servers, with their traffic", Reason::End,
        [this] {
          for (changes::ServerTraffic& servers : Wings.Traffic.OwnServers)
-           RunGuarded(servers.Protocol(), [&] { endServers(servers); });
+           RunGuarded(servers.Protocol(), [&] { servers.End(); });
+         bookLastTraffic(Wings.Traffic.Charge);
        }},
       {"tunnels of AmneziaWG outbounds", Reason::End, [this] { Wings.Servers.AmneziaWGOutbounds.StopAll(); }},
       {"core", Reason::End, [this] { stopCore(Wings.Core.Xray); }},

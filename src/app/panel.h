@@ -9,6 +9,7 @@
 
 #include "api/frame/repeats.h"
 #include "base/limits/login_limiter.h"
+#include "base/mutex.h"
 #include "base/threads/worker_pool.h"
 #include "notify/outbox.h"
 #include "notify/telegram/memory/bot_memory.h"
@@ -78,8 +79,8 @@ class Panel {
  private:
   // These outlive the wings, whose hooks may run until they are destroyed.
   const std::unique_ptr<wiring::Storage> storage_;
-  std::mutex frontMutex_;
-  std::shared_ptr<Front> front_;  // of the running server
+  Mutex frontMutex_;
+  std::shared_ptr<Front> front_ GUARDED_BY(frontMutex_);  // of the running server
 
  public:
   const std::optional<store::FirstUser> NewUser;  // with its password, if Open has just created it

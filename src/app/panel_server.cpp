@@ -4,8 +4,8 @@
 #include "base/encoding/hash.h"
 #include "base/logging/logger.h"
 #include "net/url.h"
-#include "notify/telegram/reports/backup.h"
-#include "store/nodes/import.h"
+#include "notify/telegram/reports/reports.h"
+#include "store/nodes/data_id.h"
 #include "web/base_path.h"
 
 namespace app {

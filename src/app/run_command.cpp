@@ -1,6 +1,9 @@
+#include <cstddef>
 #include <filesystem>
 
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include "app/commands.h"
@@ -8,8 +11,8 @@
 #include "app/maintenance.h"
 #include "app/panel.h"
 #include "app/profile.h"
-#include "app/service_manager.h"
 #include "app/signals.h"
+#include "base/files/descriptor.h"
 #include "base/logging/logger.h"
 #include "base/process/version.h"
 #include "db/claim.h"
@@ -35,6 +38,21 @@ Result<void> setLogLevel(const Environment& environment) {
   if (level == levels.end()) return Fail("Unknown log level: {}", name);
   logger::SetLevel(level->second);
   return {};
+}
+
+// Tells systemd that the panel serves. Starting the service and updating its package wait for that, and fail
+// if the panel ends before. Does nothing if the panel was not started by systemd.
+void tellServiceManager(const Environment& environment) {
+  constexpr std::string_view message = "READY=1";
+  const std::string name = environment.Get("NOTIFY_SOCKET");
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+  if (name.empty() || name.size() >= sizeof address.sun_path) return;
+  name.copy(address.sun_path, name.size());
+  if (name.starts_with('@')) address.sun_path[0] = '\0';  // in the abstract namespace
+  const Descriptor socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  const auto length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + name.size());
+  ::sendto(socket.Get(), message.data(), message.size(), 0, reinterpret_cast<const sockaddr*>(&address),
+           length);
 }
 
 // Opening may wait for the database server, so SIGINT and SIGTERM must end the process meanwhile.
@@ -128,7 +146,7 @@ Result<std::optional<Signals::Signal>> serveWithoutDatabase(const Environment& e
   logger::Error(
       "Until then the core serves the clients that it had, and no quota or expiry ends any access. What they "
       "use is charged later");
-  TellServiceManager(environment);
+  tellServiceManager(environment);
   const auto signal = core->ServeUntil(signals, isOver);
   if (!signal || *signal == Signals::End) return signal;
   return Signals::Replace;
@@ -176,7 +194,7 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   showNewUser(*panel, environment);
   if (const auto started = panel->Start(); !started)
     return Wrap(started.error(), "Error starting web server");
-  TellServiceManager(environment);
+  tellServiceManager(environment);
   const Signals::Signal reason = serve(*panel, signals);
   panel->Stop();
   logger::Info("Shutting down servers.");

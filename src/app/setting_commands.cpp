@@ -6,9 +6,7 @@
 
 #include "app/commands.h"
 #include "app/maintenance.h"
-#include "app/running_panel.h"
 #include "base/encoding/hash.h"
-#include "base/text/as_meant.h"
 #include "base/text/text.h"
 #include "db/record.h"
 #include "host/first_login.h"

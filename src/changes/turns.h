@@ -9,11 +9,11 @@
 
 #include <condition_variable>
 #include <functional>
-#include <mutex>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
+#include "base/mutex.h"
 #include "base/threads/ranked_mutex.h"
 
 namespace changes {
@@ -24,7 +24,7 @@ class Turns {
   class [[nodiscard]] Turn {
    public:
     ~Turn() {
-      const std::lock_guard lock(turns_.mutex_);
+      const LockGuard lock(turns_.mutex_);
       for (const auto& [key, ticket] : tickets_) turns_.leave(key);
       if (hasAll_) turns_.isClosed_ = false;
       turns_.moved_.notify_all();
@@ -32,7 +32,7 @@ class Turns {
 
     // Releases one of the keys early. Any thread may call it.
     void Release(const Key& key) {
-      const std::lock_guard lock(turns_.mutex_);
+      const LockGuard lock(turns_.mutex_);
       if (tickets_.erase(key)) turns_.leave(key);
       turns_.moved_.notify_all();
     }
@@ -41,20 +41,22 @@ class Turns {
     friend Turns;
 
     Turn(Turns& turns, const std::vector<Key>& keys) : turns_(turns) {
-      std::unique_lock lock(turns.mutex_);
-      turns.moved_.wait(lock, [&] { return !turns.isClosed_; });
+      UniqueLock lock(turns.mutex_);
+      turns.moved_.wait(lock, [&]() REQUIRES(turns.mutex_) { return !turns.isClosed_; });
       for (const Key& key : keys)
         if (const auto [ticket, isNew] = tickets_.try_emplace(key); isNew)
           ticket->second = turns.queues_[key].Arrived++;
       for (const auto& ticket : tickets_)
-        turns.moved_.wait(lock, [&] { return turns.queues_.at(ticket.first).Served == ticket.second; });
+        turns.moved_.wait(lock, [&]() REQUIRES(turns.mutex_) {
+          return turns.queues_.at(ticket.first).Served == ticket.second;
+        });
     }
 
     explicit Turn(Turns& turns) : turns_(turns), hasAll_(true) {
-      std::unique_lock lock(turns.mutex_);
-      turns.moved_.wait(lock, [&] { return !turns.isClosed_; });
+      UniqueLock lock(turns.mutex_);
+      turns.moved_.wait(lock, [&]() REQUIRES(turns.mutex_) { return !turns.isClosed_; });
       turns.isClosed_ = true;
-      turns.moved_.wait(lock, [&] { return turns.queues_.empty(); });
+      turns.moved_.wait(lock, [&]() REQUIRES(turns.mutex_) { return turns.queues_.empty(); });
     }
 
     const RankGuard rank_{rank};
@@ -72,7 +74,7 @@ class Turns {
   // If the key is held, `step` runs when its present holder releases it, in place of any earlier step. It
   // runs under this object's mutex, so it must not block.
   void IfHeldOnRelease(const Key& key, std::function<void()> step) {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     if (const auto queue = queues_.find(key); queue != queues_.end())
       queue->second.OnRelease = std::move(step);
   }
@@ -87,16 +89,16 @@ class Turns {
     std::function<void()> OnRelease;
   };
 
-  void leave(const Key& key) {
+  void leave(const Key& key) REQUIRES(mutex_) {
     const auto queue = queues_.find(key);
     if (const auto step = std::exchange(queue->second.OnRelease, {})) step();
     if (++queue->second.Served == queue->second.Arrived) queues_.erase(queue);
   }
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable moved_;
-  std::unordered_map<Key, Queue> queues_;
-  bool isClosed_ = false;  // TakeAll has its turn or waits for it
+  std::unordered_map<Key, Queue> queues_ GUARDED_BY(mutex_);
+  bool isClosed_ GUARDED_BY(mutex_) = false;  // TakeAll has its turn or waits for it
 };
 
 }  // namespace changes

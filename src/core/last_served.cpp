@@ -134,7 +134,7 @@ Result<void> LastServed::Keep(const Config& running) {
   whole.Rows = {CompactJson(toJson(running.Names ? running.Names->KnownNames() : People()))};
   whole.Inbounds = {CompactJson(inbounds)};
   const std::string line = lineOf(ToJson(whole).Text);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   TRY(WriteFile(path_, line, 0600));
   // Whoever leaves must be noted on a full disk, too.
   const Descriptor file(open(path_.c_str(), O_WRONLY | O_CLOEXEC));
@@ -145,7 +145,7 @@ Result<void> LastServed::Keep(const Config& running) {
 void LastServed::Note(std::span<const Change> changes) {
   std::string lines = "\n";  // the one before may be cut
   for (const Change& change : changes) lines += lineOf(change);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const Descriptor file(open(path_.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
   if (!file) return;  // no core has run yet
   if (write(file.Get(), lines.data(), lines.size()) != std::ssize(lines))

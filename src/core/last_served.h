@@ -9,8 +9,7 @@
 // so that they pay for what they use then. The relays of the panel's own servers are left out. Thread-safe.
 #pragma once
 
-#include <mutex>
-
+#include "base/mutex.h"
 #include "base/process/environment.h"
 #include "core/config/document.h"
 
@@ -39,7 +38,7 @@ class LastServed {
 
  private:
   const std::string path_;
-  std::mutex mutex_;
+  Mutex mutex_;
 };
 
 }  // namespace core

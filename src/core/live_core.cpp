@@ -114,7 +114,7 @@ std::vector<Result<void>> LiveCore::changeAtOnce(const std::shared_ptr<Run>& run
   const std::vector<Result<void>> none(changes.size(), notRunning());
   const bool wasPlanned = IsBeingPlanned;
   keep(*run, changes);
-  const std::lock_guard turn(Turn);
+  const LockGuard turn(Turn);
   if (!isCurrent(run)) return none;
   const auto make = [&](std::size_t i) -> Result<void> {
     if (!changes[i].Call) return {};

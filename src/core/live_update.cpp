@@ -47,7 +47,7 @@ class PlannedInbounds {
       : run_(update.Of), known_(update.Changes), next_(next), live_(live) {}
 
   Result<void> Remove(const std::string& tag) const {
-    const std::lock_guard turn(live_.Turn);
+    const LockGuard turn(live_.Turn);
     if (run_.Notes.HasChanged(tag, known_)) return {};
     TRY(RemoveInboundIfThere(*run_.Api, tag));
     if (!FindInbound(next_, tag)) run_.Served->RemoveInbound(tag);
@@ -55,7 +55,7 @@ class PlannedInbounds {
   }
 
   Result<void> Add(const std::string& tag, const Built& built) const {
-    const std::lock_guard turn(live_.Turn);
+    const LockGuard turn(live_.Turn);
     if (run_.Notes.HasChanged(tag, known_)) return {};
     const auto inbound = std::make_shared<const InboundConfig>(*FindInbound(next_, tag));
     FreeHttp3Port(*run_.Process, *inbound);
@@ -145,7 +145,7 @@ Result<void> LiveUpdater::apply(const Starter::Turn& turn, const Update& update,
   for (const UserOp& user : plan.AddedUsers) run.Served->Expect(user.Tag, user.Email);
   const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built, hooks);
   {
-    const std::lock_guard noted(sources_.Live.Turn);  // a concurrent live change must have made its note
+    const LockGuard noted(sources_.Live.Turn);  // a concurrent live change must have made its note
     run.Notes.Doubt(update.Changes);
   }
   if (!applied) {

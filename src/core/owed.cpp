@@ -17,7 +17,7 @@ constexpr std::size_t mostReasons = 5;
 void Owed::Add(Debt debt, const std::string& reason, std::chrono::milliseconds wait) {
   assert(!reason.empty());  // or Take would say that nothing is owed
   const Moment due = std::chrono::steady_clock::now() + wait;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Entry& entry = entryOf(debt);
   entry.Due = entry.Reasons.empty() ? due : std::min(entry.Due, due);
   if (std::ranges::find(entry.Reasons, reason) != entry.Reasons.end()) return;
@@ -26,18 +26,18 @@ void Owed::Add(Debt debt, const std::string& reason, std::chrono::milliseconds w
 }
 
 bool Owed::IsDue(Debt debt) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const Entry& entry = entries_[static_cast<std::size_t>(debt)];
   return !entry.Reasons.empty() && entry.Due <= std::chrono::steady_clock::now();
 }
 
 void Owed::MakeAllDue() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (Entry& entry : entries_) entry.Due = Moment::min();
 }
 
 std::string Owed::Take(Debt debt) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const Entry entry = std::exchange(entryOf(debt), Entry());
   std::string reasons = Join(entry.Reasons, "; ");
   if (entry.More) reasons += fmt::format("; and {} more", entry.More);

@@ -6,9 +6,10 @@
 
 #include <array>
 #include <chrono>
-#include <mutex>
 #include <string>
 #include <vector>
+
+#include "base/mutex.h"
 
 namespace core {
 
@@ -47,10 +48,10 @@ class Owed {
     std::size_t More = 0;  // reasons that are not listed
   };
 
-  Entry& entryOf(Debt debt) { return entries_[static_cast<std::size_t>(debt)]; }
+  Entry& entryOf(Debt debt) REQUIRES(mutex_) { return entries_[static_cast<std::size_t>(debt)]; }
 
-  mutable std::mutex mutex_;
-  std::array<Entry, 4> entries_;
+  mutable Mutex mutex_;
+  std::array<Entry, 4> entries_ GUARDED_BY(mutex_);
 };
 
 }  // namespace core

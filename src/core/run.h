@@ -50,6 +50,17 @@ struct Run {
   std::array<std::atomic_flag, SpareBridges> OpenBridges;
 };
 
+// Keeps a flag set as long as this object lives.
+class Raised {
+ public:
+  explicit Raised(std::atomic<bool>& flag) : flag_(flag) { flag_ = true; }
+  ~Raised() { flag_ = false; }
+  Raised(const Raised&) = delete;
+
+ private:
+  std::atomic<bool>& flag_;
+};
+
 // The latest run. Thread-safe.
 class LatestRun {
  public:

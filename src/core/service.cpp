@@ -4,7 +4,6 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "base/threads/errand.h"
-#include "base/threads/raised.h"
 #include "core/config/bind_conflicts.h"
 #include "core/live/still_served.h"
 #include "core/program/executable.h"

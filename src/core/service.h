@@ -134,8 +134,8 @@ class XrayService {
   // For live changes, to be made right after they were stored.
   LiveCore& Live() { return live_; }
 
-  // Reads the core's counters and returns the traffic since the previous call. The traffic to charge is in
-  // Counters().Unbooked().
+  // Reads the core's counters and returns the traffic since the previous call. Counters().Collect() has the
+  // traffic to charge.
   Result<CoreTraffic> GetXrayTraffic();
 
   // Like GetXrayTraffic, but leaves the news to its next call.

@@ -2,7 +2,6 @@
 
 #include "base/files/files.h"
 #include "base/logging/logger.h"
-#include "base/threads/raised.h"
 #include "core/config/bind_conflicts.h"
 #include "core/program/executable.h"
 #include "core/program/log_section.h"

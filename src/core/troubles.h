@@ -2,8 +2,8 @@
 #pragma once
 
 #include <chrono>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "core/trial/refusals.h"
 
 namespace core {
@@ -41,10 +41,10 @@ class Troubles {
   std::chrono::seconds EndUpdate(bool hasSucceeded);
 
  private:
-  mutable std::mutex mutex_;
-  Known known_;
-  std::chrono::seconds retryAfter_{};
-  std::vector<InboundConfig> awaitingPorts_;  // without clients
+  mutable Mutex mutex_;
+  Known known_ GUARDED_BY(mutex_);
+  std::chrono::seconds retryAfter_ GUARDED_BY(mutex_){};
+  std::vector<InboundConfig> awaitingPorts_ GUARDED_BY(mutex_);  // without clients
 };
 
 }  // namespace core

@@ -65,7 +65,7 @@ Result<void> addFreePages(Database& database, std::int64_t size) {
 
 void DiskReserve::Restore() {
   if (database_.IsPostgres()) return;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (const auto restored = restore(); !restored)
     logger::Warning("Unable to keep space aside for a full disk: {}", restored.error().Text);
 }
@@ -83,7 +83,7 @@ Result<void> DiskReserve::restore() {
 }
 
 DiskReserve::Lack DiskReserve::Lacks() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const Room room = roomIn(folder_);
   if (room.Files < fewFiles) return Lack::Files;
   return !isWhole_ || room.Bytes < nearlyFull ? Lack::Space : Lack::Nothing;

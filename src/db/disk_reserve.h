@@ -5,8 +5,7 @@
 // Thread-safe. PostgreSQL has to see to its own disk.
 #pragma once
 
-#include <mutex>
-
+#include "base/mutex.h"
 #include "db/database.h"
 
 namespace db {
@@ -26,12 +25,12 @@ class DiskReserve {
   Lack Lacks() const;
 
  private:
-  Result<void> restore();
+  Result<void> restore() REQUIRES(mutex_);
 
   Database& database_;
   const std::string folder_;
-  mutable std::mutex mutex_;
-  bool isWhole_ = true;  // or nothing has told otherwise yet
+  mutable Mutex mutex_;
+  bool isWhole_ GUARDED_BY(mutex_) = true;  // or nothing has told otherwise yet
 };
 
 }  // namespace db

@@ -35,13 +35,13 @@ std::string HashDefinition(const std::string& column) {
 }
 
 KeptTexts::Texts KeptTexts::All() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return texts_;
 }
 
 void KeptTexts::Keep(std::string_view hash, std::string_view text) {
   if (text.size() < shortest || text.size() > mostBytes) return;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::erase(order_, hash);
   order_.emplace_back(hash);
   if (texts_.contains(hash)) return;

@@ -8,8 +8,8 @@
 
 #include <map>
 #include <memory>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "db/handle.h"
 
 namespace db {
@@ -50,10 +50,10 @@ class KeptTexts {
   void Keep(std::string_view text);
 
  private:
-  mutable std::mutex mutex_;
-  Texts texts_;
-  std::vector<std::string> order_;  // the hashes, the latest used last
-  std::size_t bytes_ = 0;
+  mutable Mutex mutex_;
+  Texts texts_ GUARDED_BY(mutex_);
+  std::vector<std::string> order_ GUARDED_BY(mutex_);  // the hashes, the latest used last
+  std::size_t bytes_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace db

@@ -105,7 +105,7 @@ Result<std::int64_t> Insert(Handle& handle, const Record& record, const std::str
 }
 
 // Inserts any number of records and returns how many rows were written, or 0 within a transaction on
-// PostgreSQL, which isn't waited for (db/send.h). The conflict clause says what happens to
+// PostgreSQL, which isn't waited for (see Send). The conflict clause says what happens to
 // rows that exist; with DO UPDATE, no key may occur twice among the records.
 //   InsertAll(write, receipts, "ON CONFLICT DO NOTHING")
 //   InsertAll(write, links, "ON CONFLICT(client_id, inbound_id) DO UPDATE SET "
@@ -120,7 +120,7 @@ Result<std::int64_t> InsertAll(Handle& handle, const std::vector<Record>& record
 }
 
 // Overwrites every column of the row with the record's key. Returns 0 if there is no such row, and within a
-// transaction on PostgreSQL, which isn't waited for (db/send.h); otherwise 1.
+// transaction on PostgreSQL, which isn't waited for (see Send); otherwise 1.
 template <class Record>
 Result<std::int64_t> Save(Handle& handle, const Record& record) {
   return Save(handle, TableOf<Record>(), &record);

@@ -10,15 +10,16 @@ constexpr std::chrono::seconds longestWaitForTurn(10);
 class Share::Turn {
  public:
   explicit Turn(Share& share) : share_(share) {
-    std::unique_lock lock(share_.mutex_);
-    isTaken_ = share_.freed_.wait_for(lock, longestWaitForTurn, [this] { return share_.free_ > 0; });
+    UniqueLock lock(share_.mutex_);
+    isTaken_ = share_.freed_.wait_for(lock, longestWaitForTurn,
+                                      [this]() REQUIRES(share_.mutex_) { return share_.free_ > 0; });
     if (isTaken_) --share_.free_;
   }
 
   ~Turn() {
     if (!isTaken_) return;
     {
-      const std::lock_guard lock(share_.mutex_);
+      const LockGuard lock(share_.mutex_);
       ++share_.free_;
     }
     share_.freed_.notify_one();  // who wakes needs the mutex at once

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <condition_variable>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "db/database.h"
 
 namespace db {
@@ -27,9 +27,9 @@ class Share final : public Handle {
   class Turn;
 
   Database& database_;
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable freed_;
-  int free_;
+  int free_ GUARDED_BY(mutex_);
 };
 
 }  // namespace db

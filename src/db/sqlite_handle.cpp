@@ -6,7 +6,6 @@
 #include <sys/stat.h>
 
 #include "base/text/text.h"
-#include "db/sqlite_space.h"
 
 namespace db {
 namespace {

@@ -39,4 +39,11 @@ Result<bool> CreateSqliteFile(const std::string& path);
 
 Result<SqliteStatement> PrepareSqlite(sqlite3* handle, std::string_view sql);
 
+// SQLite cuts or deletes the companion files of a database whenever it can do without, and needs as much
+// again a moment later. On a full disk somebody else would have that space by then.
+//
+// From now on the write-ahead log and its index keep their length when SQLite empties them. Applies to all
+// databases of this process. Call it before the first one is opened.
+void KeepSpaceOfLogs();
+
 }  // namespace db

@@ -1,5 +1,3 @@
-#include "db/sqlite_space.h"
-
 #include <array>
 #include <string>
 
@@ -7,6 +5,8 @@
 #include <sqlite3.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+#include "db/sqlite_handle.h"
 
 namespace db {
 namespace {

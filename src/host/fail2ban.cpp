@@ -1,8 +1,7 @@
 #include "host/fail2ban.h"
 
 #include "base/process/child_process.h"
-#include "base/process/fail2ban.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace host {
 namespace {
@@ -23,13 +22,13 @@ std::span<const Field> Fail2banStatus::Fields() {
 }
 
 Fail2banStatus Fail2ban::GetFail2banStatus() {
-  if (!IsFail2BanEnabled(environment_)) return {};
+  if (!environment_.IsFail2BanEnabled()) return {};
   const bool installed = isFail2banInstalled();
   return {.Enabled = true, .Installed = installed, .Usable = installed};
 }
 
 bool Fail2ban::isFail2banInstalled() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (!IsDue(clock_(), knownUntil_, remembered)) return installed_;
   const auto finished =
       RunCommand(Context().WithTimeout(jailPatience), {.Program = client_, .Arguments = {"-h"}});

@@ -34,8 +34,8 @@ class Fail2ban {
   const std::string client_;
 
   RankedMutex<LockRank::Fail2banProbe> mutex_;
-  bool installed_ = false;
-  UnixMs knownUntil_ = 0;
+  bool installed_ GUARDED_BY(mutex_) = false;
+  UnixMs knownUntil_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace host

@@ -1,7 +1,7 @@
 #include "host/keys.h"
 
 #include "base/text/text.h"
-#include "core/program/key_pair.h"
+#include "core/program/executable.h"
 
 namespace host {
 namespace {

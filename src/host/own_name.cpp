@@ -1,5 +1,4 @@
-#include "host/own_name.h"
-
+#include "host/public_address.h"
 #include "net/address_guard.h"
 #include "net/listen_trial.h"
 

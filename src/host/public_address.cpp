@@ -1,7 +1,7 @@
 #include "host/public_address.h"
 
 #include "base/text/text.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace host {
 namespace {
@@ -44,7 +44,7 @@ PublicAddress::PublicAddress(const net::HttpClient& client, EchoServices service
 // and reads of them without the lock only what never changes: their services and the size of their addresses.
 
 PublicIPs PublicAddress::Known() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::vector<Family*> due;
   for (Family* family : {&ipv4_, &ipv6_})
     if (!lookingUp_ && IsDue(clock_(), family->NextLookup, longestPause)) due.push_back(family);
@@ -62,19 +62,19 @@ PublicIPs PublicAddress::Resolve() {
 }
 
 void PublicAddress::WaitForLookup() {
-  std::unique_lock lock(mutex_);
-  lookupEnded_.wait(lock, [this] { return !lookingUp_; });
+  UniqueLock lock(mutex_);
+  lookupEnded_.wait(lock, [this]() REQUIRES(mutex_) { return !lookingUp_; });
 }
 
 void PublicAddress::lookUp(const Context& context, const std::vector<Family*>& due) {
   RunGuarded("public address", [&] {
     for (Family* family : due) {
       const auto found = ask(context, *family);
-      const std::lock_guard lock(mutex_);
+      const LockGuard lock(mutex_);
       keep(*family, found);
     }
   });
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   lookingUp_ = false;
   lookupEnded_.notify_all();
 }

@@ -4,9 +4,9 @@
 #pragma once
 
 #include <condition_variable>
-#include <mutex>
 
 #include "base/json/fields.h"
+#include "base/mutex.h"
 #include "base/process/environment.h"
 #include "base/threads/tasks.h"
 #include "base/time/time.h"
@@ -63,12 +63,17 @@ class PublicAddress {
   const net::HttpClient& client_;
   const Clock clock_;
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable lookupEnded_;
-  Family ipv4_;
-  Family ipv6_;
-  bool lookingUp_ = false;
+  Family ipv4_ GUARDED_BY(mutex_);
+  Family ipv6_ GUARDED_BY(mutex_);
+  bool lookingUp_ GUARDED_BY(mutex_) = false;
   Tasks tasks_;  // last, so that its threads are joined first
 };
+
+// Tells whether a host name leads to this machine, so that a mistyped one is noticed before anybody relies on
+// it. Waits for the DNS, but for a few seconds at most. False for a name that can't be resolved, that only
+// this machine itself would find here, or that leads to a CDN or a proxy before it.
+bool LeadsHere(const Context& context, const std::string& name, const PublicIPs& own);
 
 }  // namespace host

@@ -1,6 +1,6 @@
 #include "host/remote_documents.h"
 
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace host {
 namespace {
@@ -18,10 +18,10 @@ constexpr int mostWaiting = 4;
 // A task fetches the document, so that it arrives even if whoever asked first has gone.
 Result<std::string> RemoteDocuments::Fetch(const Context& context, const std::string& url) {
   const auto ended = context.OnCancel([this] {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     fetched_.notify_all();
   });
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   Document& document = documents_[url];
   if (!document.IsBeingFetched && !IsDue(clock_(), document.Until, keptFor)) return document.Body;
   if (!document.IsBeingFetched)
@@ -38,7 +38,7 @@ Result<std::string> RemoteDocuments::Fetch(const Context& context, const std::st
 void RemoteDocuments::fetch(const Context& life, const std::string& url, Document& document) {
   Result<std::string> body = Fail("{} can't be fetched", url);
   RunGuarded("remote document", [&] { body = fetchNow(life, url); });
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   document.Until = clock_() + (body ? keptFor : failureKeptFor).count();
   document.Body = std::move(body);
   document.IsBeingFetched = false;

@@ -4,8 +4,8 @@
 
 #include <condition_variable>
 #include <map>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "base/threads/tasks.h"
 #include "base/time/time.h"
 #include "net/http_client.h"
@@ -37,9 +37,9 @@ class RemoteDocuments {
   const std::function<std::string()> proxy_;
   const Clock clock_;
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable fetched_;
-  std::map<std::string, Document> documents_;
+  std::map<std::string, Document> documents_ GUARDED_BY(mutex_);
 
   Tasks tasks_;  // last, as they use all the rest
 };

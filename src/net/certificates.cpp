@@ -27,7 +27,7 @@ struct Call {
     function(object);
   }
 };
-using Key = std::unique_ptr<EVP_PKEY, Call<EVP_PKEY_free>>;
+using PrivateKey = std::unique_ptr<EVP_PKEY, Call<EVP_PKEY_free>>;
 using Certificate = std::unique_ptr<X509, Call<X509_free>>;
 using Buffer = std::unique_ptr<BIO, Call<BIO_free_all>>;
 
@@ -82,10 +82,10 @@ Certificate parseDer(const std::string& bytes) {
   return Certificate(d2i_X509(nullptr, &position, static_cast<long>(bytes.size())));
 }
 
-Key parseKey(std::string_view pem) {
+PrivateKey parseKey(std::string_view pem) {
   // Without a callback OpenSSL would ask for a password on the terminal.
   const auto noPassword = [](char*, int, int, void*) { return -1; };
-  Key key(PEM_read_bio_PrivateKey(reader(pem).get(), nullptr, noPassword, nullptr));
+  PrivateKey key(PEM_read_bio_PrivateKey(reader(pem).get(), nullptr, noPassword, nullptr));
   ERR_clear_error();
   return key;
 }
@@ -122,7 +122,7 @@ bool describe(X509* certificate, const std::string& commonName, EVP_PKEY* key, U
 // Without an issuer the certificate signs itself.
 Result<KeyPair> make(const std::string& commonName, UnixMs now, const Extensions& extensions,
                      X509* issuer = nullptr, EVP_PKEY* issuerKey = nullptr) {
-  const Key key(EVP_EC_gen("P-256"));
+  const PrivateKey key(EVP_EC_gen("P-256"));
   const Certificate certificate(X509_new());
   if (!key || !certificate || !describe(certificate.get(), commonName, key.get(), now))
     return opensslFailure("create certificate");
@@ -151,7 +151,7 @@ Result<KeyPair> GenerateNodeCA(const std::string& commonName, UnixMs now) {
 Result<KeyPair> IssueClientCert(const KeyPair& authority, const std::string& commonName, UnixMs now) {
   const Certificate certificate = parseCertificate(authority.CertificatePem);
   if (!certificate) return Fail("invalid CA certificate PEM");
-  const Key key = parseKey(authority.KeyPem);
+  const PrivateKey key = parseKey(authority.KeyPem);
   if (!key) return Fail("invalid CA key PEM");
   if (!X509_check_private_key(certificate.get(), key.get())) return opensslFailure("CA certificate and key");
   return make(commonName, now,
@@ -184,7 +184,7 @@ Result<void> CheckPair(const std::string& certificateFile, const std::string& ke
 Result<void> CheckMatch(const KeyPair& pair) {
   const Certificate certificate = parseCertificate(pair.CertificatePem);
   if (!certificate) return Fail("tls: failed to find a certificate in the certificate input");
-  const Key key = parseKey(pair.KeyPem);
+  const PrivateKey key = parseKey(pair.KeyPem);
   if (!key) return Fail("tls: failed to find a private key in the key input");
   const bool fits = X509_check_private_key(certificate.get(), key.get()) == 1;
   ERR_clear_error();
@@ -202,7 +202,7 @@ Result<void> CheckPairPem(const KeyPair& pair) {
 }
 
 std::string WithPublicPart(const std::string& keyPem) {
-  const Key key = parseKey(keyPem);
+  const PrivateKey key = parseKey(keyPem);
   if (!key) return keyPem;
   EVP_PKEY_set_int_param(key.get(), OSSL_PKEY_PARAM_EC_INCLUDE_PUBLIC, 1);  // other keys always have it
   const Buffer pem(BIO_new(BIO_s_mem()));

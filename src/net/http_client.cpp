@@ -1,5 +1,9 @@
 #include "net/http_client.h"
 
+#include <boost/beast/http/status.hpp>
+#include <fmt/format.h>
+
+#include "base/mutex.h"
 #include "base/text/text.h"
 #include "net/http_connection.h"
 
@@ -48,7 +52,7 @@ class HttpClient::Pool {
  public:
   Result<std::unique_ptr<HttpConnection>> Take(HttpRoute route) {
     CloseIdle(keepTime);
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     const auto found = std::find_if(idle_.rbegin(), idle_.rend(),
                                     [&](const auto& connection) { return connection->Route == route; });
     if (found == idle_.rend()) return HttpConnection::New(std::move(route));
@@ -60,7 +64,7 @@ class HttpClient::Pool {
   void GiveBack(std::unique_ptr<HttpConnection> connection) {
     connection->LastUse = std::chrono::steady_clock::now();
     std::unique_ptr<HttpConnection> surplus;  // closed without the lock
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     const auto alike =
         std::ranges::count_if(idle_, [&](const auto& other) { return other->Route == connection->Route; });
     if (alike >= mostKeptAlike) return;
@@ -72,7 +76,7 @@ class HttpClient::Pool {
 
   void CloseIdle(std::chrono::seconds age) {
     std::vector<std::unique_ptr<HttpConnection>> closed;
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     const auto deadline = std::chrono::steady_clock::now() - age;
     const auto young = std::ranges::find_if(  // idle_ is ordered by last use
         idle_, [&](const auto& connection) { return connection->LastUse > deadline; });
@@ -81,8 +85,8 @@ class HttpClient::Pool {
   }
 
  private:
-  std::mutex mutex_;
-  std::vector<std::unique_ptr<HttpConnection>> idle_;
+  Mutex mutex_;
+  std::vector<std::unique_ptr<HttpConnection>> idle_ GUARDED_BY(mutex_);
 };
 
 HttpClient::HttpClient() : pool_(std::make_unique<Pool>()) {}
@@ -110,6 +114,13 @@ Result<Response> HttpClient::Send(const Context& context, Request request) const
     redirect(request, answer->Status, url, next);
     url = next;
   }
+}
+
+std::string DescribeStatus(int status) {
+  namespace http = boost::beast::http;
+  const http::status known = http::int_to_status(static_cast<unsigned>(status));
+  if (known == http::status::unknown) return std::to_string(status);
+  return fmt::format("{} {}", status, std::string_view(http::obsolete_reason(known)));
 }
 
 }  // namespace net

@@ -109,4 +109,7 @@ class HttpClient {
   std::unique_ptr<Pool> pool_;
 };
 
+// Returns a status with its usual name, which HTTP/2 doesn't send: "401 Unauthorized".
+std::string DescribeStatus(int status);
+
 }  // namespace net

@@ -6,7 +6,7 @@
 #include "base/files/files.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "net/address_guard.h"
 #include "net/certificate_facts.h"
 #include "net/certificates.h"

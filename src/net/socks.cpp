@@ -1,5 +1,4 @@
-#include "net/socks.h"
-
+#include "net/client_stream.h"
 #include "net/dial.h"
 #include "net/http_url.h"
 

@@ -10,9 +10,9 @@
 #include <poll.h>
 
 #include "base/text/host_port.h"
+#include "net/client_stream.h"
 #include "net/dial.h"
 #include "net/http_url.h"
-#include "net/socks.h"
 
 namespace net {
 namespace {

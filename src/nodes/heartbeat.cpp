@@ -36,7 +36,7 @@ Result<void> Heartbeats::checkTwins(const NodeHeartbeat& heartbeat,
                                     const std::function<bool(std::int64_t nodeId)>& counts) const {
   if (heartbeat.Process.empty()) return {};
   const std::vector<Node> nodes = TRY(store::GetNodes(database_));
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const Node& node : nodes) {
     const auto process = processes_.find(node.Id);
     if (counts(node.Id) && process != processes_.end() && process->second == heartbeat.Process)
@@ -51,7 +51,7 @@ Result<void> Heartbeats::CheckTwins(std::int64_t nodeId, const NodeHeartbeat& he
 
 void Heartbeats::NoteProcess(const NodeHeartbeat& heartbeat) {
   if (heartbeat.Process.empty()) return;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   processes_[heartbeat.Id] = heartbeat.Process;
 }
 
@@ -93,7 +93,7 @@ Result<void> Heartbeats::UpdateHeartbeat(const Node& probed, const NodeHeartbeat
 // Whether the node has another program than when it was last online.
 bool Heartbeats::isUpdated(const Node& before, const NodeHeartbeat& heartbeat) {
   if (heartbeat.PanelVersion.empty()) return false;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::string& known = versions_[heartbeat.Id];
   const std::string last = std::exchange(known, heartbeat.PanelVersion);
   const std::string& earlier = last.empty() ? before.PanelVersion : last;
@@ -112,7 +112,7 @@ void Heartbeats::warnOnDuplicateGuid(const NodeHeartbeat& heartbeat) {
       store::HasOtherNodeWithGuid(database_, heartbeat.Id, heartbeat.Guid).value_or(false) ||
       settings_.GetPanelGuid().value_or("") == heartbeat.Guid;
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     if (!isShared) warnedGuids_.erase(heartbeat.Id);
     if (!isShared || std::exchange(warnedGuids_[heartbeat.Id], heartbeat.Guid) == heartbeat.Guid) return;
   }

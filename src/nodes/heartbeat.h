@@ -1,6 +1,7 @@
 // Probes all nodes, stores how they are, and announces which of them went down or came back.
 #pragma once
 
+#include "base/mutex.h"
 #include "base/threads/event_bus.h"
 #include "nodes/probe.h"
 #include "nodes/tree.h"
@@ -42,10 +43,11 @@ class Heartbeats {
   runtime::PanelRouter& router_;
   MetricHistory& history_;
 
-  mutable std::mutex mutex_;
-  std::map<std::int64_t, std::string> warnedGuids_;  // by node id
-  std::map<std::int64_t, std::string> processes_;  // see NodeHeartbeat::Process, by node id
-  std::map<std::int64_t, std::string> versions_;  // of the nodes' panels when last online, by node id
+  mutable Mutex mutex_;
+  // By node id.
+  std::map<std::int64_t, std::string> warnedGuids_ GUARDED_BY(mutex_);
+  std::map<std::int64_t, std::string> processes_ GUARDED_BY(mutex_);  // see NodeHeartbeat::Process
+  std::map<std::int64_t, std::string> versions_ GUARDED_BY(mutex_);  // of the panels when last online
 };
 
 // A job that runs every 5 s, never twice at a time.

@@ -3,8 +3,8 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "model/node.h"
 
 namespace nodes {
@@ -33,8 +33,8 @@ class SyncStates {
     std::vector<NodeRefusal> Refusals;
   };
 
-  mutable std::mutex mutex_;
-  std::map<std::int64_t, State> states_;  // by node id
+  mutable Mutex mutex_;
+  std::map<std::int64_t, State> states_ GUARDED_BY(mutex_);  // by node id
 };
 
 }  // namespace nodes

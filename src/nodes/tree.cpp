@@ -51,12 +51,12 @@ void Tree::RefreshDescendants(const Context& context, runtime::Remote& node) {
   constexpr std::size_t longestReport = 1 << 20;  // every page gets it every few seconds
   auto summaries = node.GetDescendants(context);
   if (!summaries || ToJson(*summaries).Text.size() > longestReport) return;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (!Errand::IsVoid()) reports_[node.Node().Id] = *std::move(summaries);
 }
 
 void Tree::ClearDescendants(std::int64_t nodeId) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   reports_.erase(nodeId);
 }
 
@@ -64,7 +64,7 @@ void Tree::RetainEnabledNodeDescendants(const std::vector<Node>& nodes) {
   std::unordered_set<std::int64_t> enabled;
   for (const Node& node : nodes)
     if (node.Enable) enabled.insert(node.Id);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::erase_if(reports_, [&](const auto& report) { return !enabled.contains(report.first); });
 }
 
@@ -73,7 +73,7 @@ std::vector<Node> Tree::reportedNodes(const std::vector<Node>& direct) const {
   std::unordered_set<std::string> known{""};
   for (const Node& node : direct) known.insert(node.Guid);
   std::vector<Node> nodes;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [id, summaries] : reports_)
     for (const NodeSummary& summary : summaries)
       if (known.insert(summary.Guid).second) nodes.push_back(nodeOf(summary));

@@ -3,6 +3,7 @@
 // What a node has reported is kept in memory until it reports something else or is gone. Thread-safe.
 #pragma once
 
+#include "base/mutex.h"
 #include "nodes/registry.h"
 
 namespace nodes {
@@ -41,8 +42,8 @@ class Tree {
   const core::OnlineClients& online_;
   const Clock clock_;
 
-  mutable std::mutex mutex_;
-  std::map<std::int64_t, std::vector<NodeSummary>> reports_;  // by node id
+  mutable Mutex mutex_;
+  std::map<std::int64_t, std::vector<NodeSummary>> reports_ GUARDED_BY(mutex_);  // by node id
 };
 
 }  // namespace nodes

@@ -2,7 +2,7 @@
 
 #include "base/text/text.h"
 #include "model/events.h"
-#include "model/panel/admin_chats.h"
+#include "model/panel/telegram.h"
 
 namespace notify {
 namespace {

@@ -6,7 +6,7 @@
 #include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace notify {
 namespace {
@@ -96,7 +96,7 @@ Alert fromStored(const StoredAlert& stored) {
 // which something waits has one worker.
 
 void Outbox::Begin(Send send) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   assert(!tasks_);
   send_ = std::move(send);
   tasks_ = std::make_unique<Tasks>();
@@ -106,7 +106,7 @@ void Outbox::Begin(Send send) {
 void Outbox::End() {
   std::unique_ptr<Tasks> tasks;
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     tasks.swap(tasks_);
   }
   tasks.reset();
@@ -115,7 +115,7 @@ void Outbox::End() {
 void Outbox::Post(const Addressee& to, Alert alert) { post(to, {std::move(alert), clock_()}); }
 
 void Outbox::post(const Addressee& to, Letter letter) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Queue& queue = queues_[to];
   queue.Waiting.push_back(std::move(letter));
   if (queue.Waiting.size() > longestQueue) drop(to, queue.Waiting);
@@ -141,7 +141,7 @@ void Outbox::serve(const Context& context, const Addressee& to) {
   std::chrono::milliseconds pause = firstPause;
   for (;;) {
     {
-      const std::lock_guard lock(mutex_);
+      const LockGuard lock(mutex_);
       if (isDone(context, queues_[to])) return;
     }
     auto alert = take(to);
@@ -174,7 +174,7 @@ bool Outbox::isDone(const Context& context, Queue& queue) {
 
 // Returns what is due, if anything is.
 std::optional<Outbox::Letter> Outbox::take(const Addressee& to) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Queue& queue = queues_[to];
   giveUpOld(to, queue);
   const UnixMs now = clock_();
@@ -205,7 +205,7 @@ void Outbox::giveUpOld(const Addressee& to, Queue& queue) const {
 }
 
 void Outbox::settle(const Addressee& to, Letter letter, bool hasArrived) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Queue& queue = queues_[to];
   queue.UnderWay.reset();
   // Last, so that one which can't be sent as it is holds up no other.
@@ -221,7 +221,7 @@ void Outbox::settle(const Addressee& to, Letter letter, bool hasArrived) {
 }
 
 void Outbox::giveUp(const Addressee& to, const std::string& reason) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Queue& queue = queues_[to];
   logger::Warning("{} alerts for {} are dropped: {}", queue.Waiting.size() + 1, to.Address, reason);
   queue.UnderWay.reset();
@@ -231,7 +231,7 @@ void Outbox::giveUp(const Addressee& to, const std::string& reason) {
 Result<void> Outbox::Store(const std::string& path) const {
   std::vector<StoredAlert> alerts;
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     for (const auto& [to, queue] : queues_) {
       const auto add = [&, &to = to](const Letter& letter) {
         alerts.push_back(toStore(to, letter, clock_() - letter.Since));

@@ -13,8 +13,8 @@
 
 #include <deque>
 #include <map>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "base/threads/tasks.h"
 #include "notify/alert.h"
 
@@ -83,14 +83,14 @@ class Outbox {
   void settle(const Addressee& to, Letter letter, bool hasArrived);
   void giveUp(const Addressee& to, const std::string& reason);
   static void drop(const Addressee& to, std::deque<Letter>& waiting);
-  void startWorker(const Addressee& to, Queue& queue);
+  void startWorker(const Addressee& to, Queue& queue) REQUIRES(mutex_);
 
   const Clock clock_;
   const Sleep sleep_;
-  mutable std::mutex mutex_;
-  std::map<Addressee, Queue> queues_;
-  Send send_;
-  std::unique_ptr<Tasks> tasks_;  // null between End and Begin
+  mutable Mutex mutex_;
+  std::map<Addressee, Queue> queues_ GUARDED_BY(mutex_);
+  Send send_;  // changes only while there are no workers
+  std::unique_ptr<Tasks> tasks_ GUARDED_BY(mutex_);  // null between End and Begin
 };
 
 }  // namespace notify

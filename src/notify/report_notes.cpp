@@ -27,7 +27,7 @@ UnixMs nextOf(const std::string& text, UnixMs after, const TimeZone& zone) {
 }  // namespace
 
 void ReportNotes::Open(std::string path) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   path_ = std::move(path);
   const std::vector<std::string> lines = Split(ReadFile(path_).value_or(""), '\n');
   begunAt_ = ParseInteger(lines.front()).value_or(0);
@@ -40,7 +40,7 @@ void ReportNotes::Open(std::string path) {
 
 // A report from a clock that was ahead tells nothing.
 bool ReportNotes::HasMissed(const std::string& schedule, const TimeZone& zone, UnixMs now) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (begunAt_ == 0 || begunAt_ > now) {
     begunAt_ = now;
     store();
@@ -51,7 +51,7 @@ bool ReportNotes::HasMissed(const std::string& schedule, const TimeZone& zone, U
 }
 
 void ReportNotes::Begin(UnixMs now, Parts parts) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   madeUpForAt_ = std::exchange(hasMissed_, false) ? SteadyClock() : 0;
   begunAt_ = now;
   left_ = std::move(parts);
@@ -59,28 +59,28 @@ void ReportNotes::Begin(UnixMs now, Parts parts) {
 }
 
 bool ReportNotes::IsMadeUpFor() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return madeUpForAt_ && SteadyClock() - madeUpForAt_ < aMoment;
 }
 
 ReportNotes::Parts ReportNotes::Left() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return left_;
 }
 
 void ReportNotes::CrossOff(const std::string& part) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (std::erase(left_, part)) append('-', part);
 }
 
 void ReportNotes::Restore(const std::string& part) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   left_.push_back(part);
   append('+', part);
 }
 
 void ReportNotes::GiveUp() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (left_.empty()) return;
   left_.clear();
   store();

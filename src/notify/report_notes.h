@@ -3,11 +3,11 @@
 // interrupted it, and that one which fell into that time is made up for. Thread-safe.
 #pragma once
 
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "base/files/descriptor.h"
+#include "base/mutex.h"
 #include "base/time/time_zone.h"
 
 namespace notify {
@@ -42,16 +42,16 @@ class ReportNotes {
   void GiveUp();
 
  private:
-  void store();
-  void append(char sign, const std::string& part);
+  void store() REQUIRES(mutex_);
+  void append(char sign, const std::string& part) REQUIRES(mutex_);
 
-  mutable std::mutex mutex_;
-  std::string path_;
-  Descriptor file_;
-  UnixMs begunAt_ = 0;
-  UnixMs madeUpForAt_ = 0;  // by the steady clock
-  bool hasMissed_ = false;
-  Parts left_;
+  mutable Mutex mutex_;
+  std::string path_ GUARDED_BY(mutex_);
+  Descriptor file_ GUARDED_BY(mutex_);
+  UnixMs begunAt_ GUARDED_BY(mutex_) = 0;
+  UnixMs madeUpForAt_ GUARDED_BY(mutex_) = 0;  // by the steady clock
+  bool hasMissed_ GUARDED_BY(mutex_) = false;
+  Parts left_ GUARDED_BY(mutex_);
 };
 
 }  // namespace notify

@@ -11,7 +11,7 @@ EventFilter Selection::filterOf(Channel channel) {
   const auto asked = settings_.GetString("panelGuid");
   const bool isAway = !asked && asked.error().Is(db::Unreachable);
   const EventFilter filter = isAway ? EventFilter() : ReadEventFilter(settings_, channel);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (!isAway) filters_[channel] = filter;
   return filters_[channel];
 }
@@ -26,7 +26,7 @@ std::optional<Alert> Selection::Choose(Channel channel, const Event& event) {
 }
 
 std::vector<std::string> Selection::Recipients(Channel channel) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto filter = filters_.find(channel);
   return filter == filters_.end() ? std::vector<std::string>() : filter->second.Recipients;
 }

@@ -5,9 +5,8 @@
 //     for (const std::string& address : selection.Recipients(Channel::Mail)) ...
 #pragma once
 
-#include <mutex>
-
 #include "base/limits/rate_limiter.h"
+#include "base/mutex.h"
 #include "notify/alert.h"
 
 namespace notify {
@@ -29,8 +28,8 @@ class Selection {
 
   const store::Settings& settings_;
   RateLimiter limiter_;
-  mutable std::mutex mutex_;
-  std::map<Channel, EventFilter> filters_;
+  mutable Mutex mutex_;
+  std::map<Channel, EventFilter> filters_ GUARDED_BY(mutex_);
 };
 
 }  // namespace notify

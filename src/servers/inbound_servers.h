@@ -10,11 +10,11 @@
 #include <atomic>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <set>
 #include <span>
 
 #include "base/logging/logger.h"
+#include "base/mutex.h"
 #include "base/result.h"
 #include "base/threads/ranked_mutex.h"
 #include "servers/protocol_servers.h"
@@ -33,7 +33,7 @@ class InboundServers : public ProtocolServers {
   // the change requires that. Stops it if `read` returns none. A failure is also logged, once until it
   // changes.
   Result<void> Follow(std::int64_t inboundId, const Read& read) {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     if (ended_) return {};
     const std::vector<Instance> instances = TRY(read());
     if (!instances.empty()) return ensure(instances.front());
@@ -43,19 +43,19 @@ class InboundServers : public ProtocolServers {
 
   // Makes what `read` returns the only inbounds that are served. Failures to serve one are only logged.
   Result<void> FollowAll(const Read& read) {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     if (!ended_) reconcile(TRY(read()));
     return {};
   }
 
   void StopAll() override {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     stopAll();
   }
 
   // Follow and FollowAll do nothing from then on.
   void End() override {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     ended_ = true;
     stopAll();
   }
@@ -64,7 +64,7 @@ class InboundServers : public ProtocolServers {
   bool HasRunning() const { return running_ > 0; }
 
   std::vector<UnservedInbound> Unserved() const override {
-    const std::lock_guard lock(stateMutex_);
+    const LockGuard lock(stateMutex_);
     std::vector<UnservedInbound> unserved;
     for (const auto& [id, failure] : failures_)
       unserved.push_back(
@@ -73,7 +73,7 @@ class InboundServers : public ProtocolServers {
   }
 
   bool HoldsPort(std::int64_t inboundId, std::int64_t port) const override {
-    const std::lock_guard lock(stateMutex_);
+    const LockGuard lock(stateMutex_);
     const auto held = ports_.find(inboundId);
     return held != ports_.end() && held->second == port;
   }
@@ -139,20 +139,20 @@ class InboundServers : public ProtocolServers {
   }
 
   void noteSuccess(const Instance& instance) {
-    const std::lock_guard lock(stateMutex_);
+    const LockGuard lock(stateMutex_);
     failures_.erase(instance.Id);
     ports_[instance.Id] = instance.Port;
   }
 
   // Returns whether it is another failure than the last.
   bool noteFailure(const Instance& instance, const std::string& reason) {
-    const std::lock_guard lock(stateMutex_);
+    const LockGuard lock(stateMutex_);
     const UnservedInbound last = std::exchange(failures_[instance.Id], {instance.Tag, reason});
     return last.Reason != reason;
   }
 
   void forgetFailures(const std::function<bool(std::int64_t inboundId)>& selects) {
-    const std::lock_guard lock(stateMutex_);
+    const LockGuard lock(stateMutex_);
     std::erase_if(failures_, [&](const auto& failure) { return selects(failure.first); });
   }
 
@@ -187,7 +187,7 @@ class InboundServers : public ProtocolServers {
     TRY(stop(id, *server->second));
     servers_.erase(server);
     running_ = servers_.size();
-    const std::lock_guard lock(stateMutex_);
+    const LockGuard lock(stateMutex_);
     ports_.erase(id);
     return {};
   }
@@ -200,9 +200,9 @@ class InboundServers : public ProtocolServers {
 
   static constexpr const char* earlierSettings = "runs with its earlier settings: ";
 
-  mutable std::mutex stateMutex_;
-  std::map<std::int64_t, UnservedInbound> failures_;  // the last of each inbound, by its id
-  std::map<std::int64_t, std::int64_t> ports_;  // of the servers, by inbound id
+  mutable Mutex stateMutex_;
+  std::map<std::int64_t, UnservedInbound> failures_ GUARDED_BY(stateMutex_);  // the last, by inbound id
+  std::map<std::int64_t, std::int64_t> ports_ GUARDED_BY(stateMutex_);  // of the servers, by inbound id
 };
 
 }  // namespace servers

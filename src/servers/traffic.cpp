@@ -28,11 +28,8 @@ std::span<const Field> ClientTrafficDelta::Fields() {
 void UncollectedTraffic::Add(const std::vector<ClientTrafficDelta>& deltas) {
   for (const ClientTrafficDelta& delta : deltas) {
     ClientTrafficDelta& sum = clients_[keyOf(delta)];
-    const std::int64_t up = sum.Up + delta.Up;
-    const std::int64_t down = sum.Down + delta.Down;
-    sum = delta;
-    sum.Up = up;
-    sum.Down = down;
+    const ClientTrafficDelta earlier = std::exchange(sum, delta);
+    AddMoved(sum, earlier);
   }
 }
 

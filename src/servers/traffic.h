@@ -4,6 +4,7 @@
 #include <map>
 
 #include "base/json/fields.h"
+#include "model/traffic/moved.h"
 
 namespace servers {
 
@@ -19,17 +20,6 @@ struct ClientTrafficDelta {
 
   static std::span<const Field> Fields();
 };
-
-// What somebody has moved.
-struct MovedBytes {
-  std::int64_t Up = 0;
-  std::int64_t Down = 0;
-};
-
-// Returns by how much a counter has grown. One below its last value has begun again from zero.
-inline std::int64_t Growth(std::int64_t before, std::int64_t now) {
-  return now < before ? now : now - before;
-}
 
 // Adds up the traffic of each client, so it doesn't grow while the database can't be written.
 class UncollectedTraffic {

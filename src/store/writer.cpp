@@ -79,12 +79,13 @@ Result<void> Writer::transact(Write& write, const Work& work) {
 }
 
 Result<void> Writer::waitForTurn() {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   // The count includes the write that is running.
-  if (!moved_.wait_for(lock, patience_, [&] { return arrived_ - served_ <= longestQueue; }))
+  if (!moved_.wait_for(lock, patience_,
+                       [&]() REQUIRES(mutex_) { return arrived_ - served_ <= longestQueue; }))
     return Fail("traffic writer queue full");
   const std::uint64_t ticket = arrived_++;
-  if (!moved_.wait_for(lock, longestWait_, [&] { return served_ == ticket; })) {
+  if (!moved_.wait_for(lock, longestWait_, [&]() REQUIRES(mutex_) { return served_ == ticket; })) {
     left_.insert(ticket);
     return Fail("other changes keep the database busy, try again");
   }
@@ -93,7 +94,7 @@ Result<void> Writer::waitForTurn() {
 }
 
 void Writer::endTurn() {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   writing_ = std::thread::id();
   do ++served_;
   while (left_.erase(served_));

@@ -19,10 +19,10 @@
 
 #include <condition_variable>
 #include <functional>
-#include <mutex>
 #include <set>
 #include <thread>
 
+#include "base/mutex.h"
 #include "base/time/time.h"
 #include "db/database.h"
 
@@ -102,11 +102,11 @@ class Writer {
   const std::chrono::milliseconds patience_;  // for a place in the queue
   const std::chrono::milliseconds longestWait_;  // for the turn
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable moved_;
-  std::uint64_t arrived_ = 0;
-  std::uint64_t served_ = 0;
-  std::set<std::uint64_t> left_;  // tickets whose callers have given up
+  std::uint64_t arrived_ GUARDED_BY(mutex_) = 0;
+  std::uint64_t served_ GUARDED_BY(mutex_) = 0;
+  std::set<std::uint64_t> left_ GUARDED_BY(mutex_);  // tickets whose callers have given up
   std::atomic<std::thread::id> writing_;
 };
 

@@ -9,7 +9,6 @@
 #include "store/panel/sub_domains.h"
 #include "subscription/links/syntax.h"
 #include "subscription/serving/origin.h"
-#include "subscription/serving/request_log.h"
 #include "web/steps.h"
 
 namespace subscription {

@@ -22,14 +22,14 @@ Response ChangingAnswers::Shortened(const Request& request, Response response) {
 }
 
 std::shared_ptr<const KeptText> ChangingAnswers::find(std::string_view digest) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto found = std::ranges::find(kept_, digest, &KeptText::Digest);
   return found == kept_.end() ? nullptr : *found;
 }
 
 void ChangingAnswers::keep(std::string_view body) {
   auto kept = std::make_shared<const KeptText>(body);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::erase_if(kept_, [&](const auto& other) { return other->Digest() == kept->Digest(); });
   kept_.push_front(std::move(kept));
   if (kept_.size() > mostKept) kept_.pop_back();

@@ -8,9 +8,9 @@
 #pragma once
 
 #include <deque>
-#include <mutex>
 
 #include "base/encoding/kept_text.h"
+#include "base/mutex.h"
 #include "web/http.h"
 
 namespace web {
@@ -25,8 +25,8 @@ class ChangingAnswers {
   std::shared_ptr<const KeptText> find(std::string_view digest) const;
   void keep(std::string_view body);
 
-  mutable std::mutex mutex_;
-  std::deque<std::shared_ptr<const KeptText>> kept_;  // the latest first
+  mutable Mutex mutex_;
+  std::deque<std::shared_ptr<const KeptText>> kept_ GUARDED_BY(mutex_);  // the latest first
 };
 
 }  // namespace web

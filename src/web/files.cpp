@@ -1,9 +1,9 @@
 #include "web/files.h"
 
 #include <cstdint>
-#include <mutex>
 
 #include "base/encoding/compression.h"
+#include "base/mutex.h"
 #include "web/steps.h"
 
 namespace {
@@ -45,9 +45,9 @@ web::Files read(const EmbeddedFile* row) {
 
 // Few clients need this, so a file is decompressed when one first asks for it, and then kept.
 std::string_view decompressed(const web::File& file) {
-  static std::mutex mutex;
+  static Mutex mutex;
   static std::map<const void*, std::string> contents;
-  const std::lock_guard lock(mutex);
+  const LockGuard lock(mutex);
   const auto [content, isNew] = contents.try_emplace(file.Bytes.data());
   if (isNew) content->second = GzipDecompress(file.Bytes);
   return content->second;

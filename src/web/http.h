@@ -145,4 +145,11 @@ using Middleware = std::function<Response(Request&, const Handler& next)>;
 // Wraps the handler in the steps. The first step is the outermost.
 Handler Around(std::vector<Middleware> steps, Handler handler);
 
+// For example "Sun, 06 Nov 1994 08:49:37 GMT".
+std::string HttpDate(std::int64_t unixSeconds);
+
+// `connection` is the value of the Connection header, which is omitted if it is empty.
+std::string ResponseHead(const Response& response, std::size_t bodySize, std::string_view date,
+                         std::string_view connection);
+
 }  // namespace web

@@ -8,8 +8,8 @@
 
 #include "base/files/descriptor.h"
 #include "base/logging/logger.h"
+#include "web/http.h"
 #include "web/request_parser.h"
-#include "web/response_head.h"
 #include "web/stream.h"
 #include "web/websocket_connection.h"
 

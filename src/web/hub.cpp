@@ -50,13 +50,13 @@ Hub::Hub(Clock clock, std::chrono::milliseconds betweenPings)
 
 void Hub::Join(std::shared_ptr<WebSocket> connection, std::function<bool()> stillWelcome, Audience wanted) {
   assert(wanted != Audience::Everyone);
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   if (stopping_) return connection->Close(GoingAway);
   members_.push_back({std::move(connection), std::move(stillWelcome), wanted});
 }
 
 bool Hub::HasClients(Audience audience) const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   return std::ranges::any_of(members_, [&](const Member& member) {
     return reaches(audience, member.wanted) && member.connection->Open();
   });
@@ -69,8 +69,9 @@ void Hub::Broadcast(std::string_view type, const RawJson& payload, Audience audi
     logger::Debug("WebSocket payload {} bytes exceeds limit, sending invalidate for {}", text.size(), type);
     text = messageText("invalidate", invalidation(type).Text, clock_());
   }
-  std::unique_lock lock(mutex_);
-  if (!changed_.wait_for(lock, patience, [&] { return queue_.size() < longestQueue || stopping_; }))
+  UniqueLock lock(mutex_);
+  if (!changed_.wait_for(lock, patience,
+                         [&]() REQUIRES(mutex_) { return queue_.size() < longestQueue || stopping_; }))
     return logger::Warning("WebSocket broadcast channel full, dropping message");
   queue_.push_back({std::string(type), std::move(text), audience});
   changed_.notify_all();
@@ -91,7 +92,7 @@ void Hub::BroadcastNotification(std::string_view title, std::string_view message
 
 void Hub::Stop() {
   {
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     if (std::exchange(stopping_, true)) return;
     for (const Member& member : members_) member.connection->Close(GoingAway);
     changed_.notify_all();
@@ -100,7 +101,7 @@ void Hub::Stop() {
 }
 
 void Hub::run() {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   while (!stopping_) {
     if (queue_.empty()) changed_.wait_until(lock, nextTurn());
     std::erase_if(members_, [](const Member& member) { return !member.connection->Open(); });
@@ -136,7 +137,7 @@ void Hub::releaseBrakes() {
 
 void Hub::ping() {
   nextPing_ = now() + betweenPings_;
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   const std::vector<Member> members = members_;
   lock.unlock();
   for (const Member& member : members) {
@@ -150,7 +151,7 @@ void Hub::ping() {
 
 void Hub::send(const Message& message) {
   const auto text = MakeWebSocketText(message.text);
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   for (const Member& member : members_)
     if (reaches(message.audience, member.wanted)) member.connection->Send(text);
 }

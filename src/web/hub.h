@@ -7,11 +7,11 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
-#include <mutex>
 #include <optional>
 #include <thread>
 
 #include "base/json/json.h"
+#include "base/mutex.h"
 #include "base/time/time.h"
 #include "web/http.h"
 
@@ -77,11 +77,11 @@ class Hub {
   const Clock clock_;
   const std::chrono::milliseconds betweenPings_;
 
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   std::condition_variable changed_;
-  std::deque<Message> queue_;
-  std::vector<Member> members_;
-  bool stopping_ = false;
+  std::deque<Message> queue_ GUARDED_BY(mutex_);
+  std::vector<Member> members_ GUARDED_BY(mutex_);
+  bool stopping_ GUARDED_BY(mutex_) = false;
 
   std::map<std::string, Brake> brakes_;  // by type; only for the hub's thread
   Moment nextPing_;  // only for the hub's thread

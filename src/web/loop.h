@@ -17,6 +17,8 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/use_awaitable.hpp>
 
+#include "base/mutex.h"
+
 namespace web {
 
 namespace asio = boost::asio;
@@ -68,7 +70,7 @@ class Door {
   // false without moving from `work`.
   template <class Work>
   bool Post(Work&& work) {
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     if (!loop_) return false;
     asio::post(loop_->Context,
                [owner = owner_.lock(), work = std::forward<Work>(work)]() mutable { work(); });
@@ -76,19 +78,19 @@ class Door {
   }
 
   bool IsOpen() const {
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     return loop_;
   }
 
   // The owner must call this, on its loop, before it is destroyed.
   void Close() {
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     loop_ = nullptr;
   }
 
  private:
-  mutable std::mutex mutex_;
-  Loop* loop_;
+  mutable Mutex mutex_;
+  Loop* loop_ GUARDED_BY(mutex_);
   const std::weak_ptr<void> owner_;
 };
 

@@ -1,5 +1,7 @@
 #include "web/outbox.h"
 
+#include "base/mutex.h"
+
 namespace web {
 
 // Each body is found by its hash until its owners have gone. `size` is that of all of them.
@@ -8,8 +10,8 @@ struct Outbox::State {
 
   const std::size_t most;
   std::atomic<std::size_t> size = 0;
-  std::mutex mutex;
-  std::unordered_map<std::size_t, std::weak_ptr<const std::string>> bodies;
+  Mutex mutex;
+  std::unordered_map<std::size_t, std::weak_ptr<const std::string>> bodies GUARDED_BY(mutex);
 };
 
 Outbox::Outbox(std::size_t most) : state_(std::make_shared<State>(most)) {}
@@ -17,7 +19,7 @@ Outbox::Outbox(std::size_t most) : state_(std::make_shared<State>(most)) {}
 Outbox::Body Outbox::Add(std::string body) const {
   const std::size_t hash = std::hash<std::string>()(body);
   {
-    const std::lock_guard lock(state_->mutex);
+    const LockGuard lock(state_->mutex);
     const auto known = state_->bodies.find(hash);
     if (Body same = known == state_->bodies.end() ? nullptr : known->second.lock(); same && *same == body)
       return same;
@@ -28,12 +30,12 @@ Outbox::Body Outbox::Add(std::string body) const {
   const auto forget = [state = state_, hash, size](const std::string* gone) {
     delete gone;
     state->size -= size;
-    const std::lock_guard lock(state->mutex);
+    const LockGuard lock(state->mutex);
     if (const auto entry = state->bodies.find(hash); entry != state->bodies.end() && entry->second.expired())
       state->bodies.erase(entry);
   };
   const Body added(new const std::string(std::move(body)), forget);
-  const std::lock_guard lock(state_->mutex);
+  const LockGuard lock(state_->mutex);
   state_->bodies[hash] = added;
   return added;
 }

@@ -1,8 +1,8 @@
-#include "web/response_head.h"
-
 #include <ctime>
 
 #include <boost/beast/http/status.hpp>
+
+#include "web/http.h"
 
 namespace web {
 namespace {

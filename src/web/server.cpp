@@ -22,8 +22,8 @@
 
 #include "base/logging/logger.h"
 #include "base/text/host_port.h"
+#include "web/http.h"
 #include "web/http_connection.h"
-#include "web/response_head.h"
 
 namespace web {
 namespace {

@@ -7,7 +7,7 @@
 
 #include "base/files/files.h"
 #include "base/logging/logger.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace web {
 namespace {
@@ -81,6 +81,7 @@ Result<void> verifyClients(SSL_CTX* context, const std::string& authorities) {
 Result<std::shared_ptr<ServerTls>> ServerTls::Load(Files files, Clock clock,
                                                    const std::shared_ptr<ServerTls>& earlier) {
   std::shared_ptr<ServerTls> tls(new ServerTls(std::move(files), std::move(clock)));
+  const LockGuard lock(tls->mutex_);
   tls->loaded_ = tls->state();
   const Result<void> loaded = tls->loadFiles();
   if (loaded) return tls;
@@ -96,6 +97,7 @@ Result<std::shared_ptr<ServerTls>> ServerTls::LoadOrStandIn(Files files, Clock c
   if (loaded) return loaded;
   logger::Error("Error loading certificates: {}", loaded.error().Text);
   std::shared_ptr<ServerTls> tls(new ServerTls(std::move(files), std::move(clock)));
+  const LockGuard lock(tls->mutex_);
   tls->loaded_ = tls->state();
   tls->trouble_ = loaded.error().Text;
   TRY(tls->use(TRY(net::SelfSigned({"localhost"}))));
@@ -103,7 +105,7 @@ Result<std::shared_ptr<ServerTls>> ServerTls::LoadOrStandIn(Files files, Clock c
 }
 
 std::shared_ptr<ssl_ctx_st> ServerTls::Current() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   lookAtFiles();
   return current_;
 }
@@ -111,12 +113,12 @@ std::shared_ptr<ssl_ctx_st> ServerTls::Current() {
 std::string ServerTls::Shown() { return inUse().CertificatePem; }
 
 net::KeyPair ServerTls::inUse() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return pair_;
 }
 
 std::string ServerTls::Trouble() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   lookAtFiles();
   return trouble_;
 }

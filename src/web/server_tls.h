@@ -2,8 +2,8 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "base/time/time.h"
 #include "net/certificates.h"
 
@@ -42,9 +42,9 @@ class ServerTls {
   using Context = std::shared_ptr<ssl_ctx_st>;
   ServerTls(Files files, Clock clock) : files_(std::move(files)), clock_(std::move(clock)) {}
 
-  void lookAtFiles();
-  Result<void> loadFiles();
-  Result<void> use(net::KeyPair pair);
+  void lookAtFiles() REQUIRES(mutex_);
+  Result<void> loadFiles() REQUIRES(mutex_);
+  Result<void> use(net::KeyPair pair) REQUIRES(mutex_);
   net::KeyPair inUse();
   Result<Context> makeContext(const net::KeyPair& pair) const;
 
@@ -53,12 +53,12 @@ class ServerTls {
 
   const Files files_;
   const Clock clock_;
-  std::mutex mutex_;
-  Context current_;
-  net::KeyPair pair_;  // of `current_`
-  std::string loaded_;
-  std::string trouble_;
-  UnixMs nextLook_ = 0;
+  Mutex mutex_;
+  Context current_ GUARDED_BY(mutex_);
+  net::KeyPair pair_ GUARDED_BY(mutex_);  // of `current_`
+  std::string loaded_ GUARDED_BY(mutex_);
+  std::string trouble_ GUARDED_BY(mutex_);
+  UnixMs nextLook_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace web

@@ -2,8 +2,8 @@
 
 #include "base/text/text.h"
 #include "base/threads/errand.h"
-#include "notify/telegram/reports/alerts.h"
-#include "wiring/environment.h"
+#include "notify/telegram/reports/reports.h"
+#include "wiring/outside.h"
 
 namespace wiring {
 namespace {
@@ -109,7 +109,7 @@ Result<void> Notify::send(const Context& context, const notify::Addressee& to,
 }
 
 void Notify::ReloadDiscord() {
-  const std::lock_guard lock(reloading_);
+  const LockGuard lock(reloading_);
   if (life_.Ended()) return;
   if (settings_.GetBool("discordBotEnable").value_or(false)) gateway_.Start();
   else gateway_.Stop();
@@ -127,7 +127,7 @@ void Notify::Stop() {
   life_.Cancel();
   Telegram.Cancel();
   if (isFirst) outbox_.End();  // later, it may belong to a successor
-  const std::lock_guard lock(reloading_);  // a reload that had begun must not start the bot again
+  const LockGuard lock(reloading_);  // a reload that had begun must not start the bot again
   gateway_.Stop();
 }
 

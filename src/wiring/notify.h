@@ -2,9 +2,10 @@
 // of all other wings.
 #pragma once
 
-#include "notify/discord/alerts.h"
+#include "base/mutex.h"
 #include "notify/discord/commands.h"
 #include "notify/discord/gateway.h"
+#include "notify/discord/service.h"
 #include "notify/mail/alerts.h"
 #include "notify/outbox.h"
 #include "notify/selection.h"
@@ -48,7 +49,7 @@ struct Notify {
 
   const store::Settings& settings_;
   const Context life_;
-  std::mutex reloading_;
+  Mutex reloading_;  // whoever starts or stops the Discord bot
   notify::Outbox& outbox_;
   notify::Selection selection_;
   const notify::AlertMailer alertMailer_;

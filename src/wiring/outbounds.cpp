@@ -1,6 +1,6 @@
 #include "wiring/outbounds.h"
 
-#include "wiring/environment.h"
+#include "wiring/outside.h"
 
 namespace wiring {
 namespace {

@@ -1,5 +1,7 @@
 #include "wiring/outside.h"
 
+#include "base/text/text.h"
+
 namespace wiring {
 namespace {
 
@@ -16,5 +18,15 @@ Outside::Outside(Storage& storage, Core& core)
     : Egress(storage.Settings, [&core](const std::string& tag) { return portInCore(core.Xray, tag); }),
       Documents(
           Http, [this] { return Egress.PanelEgressProxyURL(); }, storage.Now) {}
+
+std::string AddressOr(const Environment& environment, const char* variable, const char* usual) {
+  const std::string address = Trim(environment.Get(variable));
+  return address.empty() ? usual : address;
+}
+
+std::string KeysFolder(const Environment& environment) {
+  const std::string folder = environment.Get("TOLVI_KEYS_FOLDER");
+  return folder.empty() ? environment.GetDBFolderPath() + "/keys" : folder;
+}
 
 }  // namespace wiring

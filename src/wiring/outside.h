@@ -1,6 +1,7 @@
 // The wing of the panel's own requests to other machines, which may leave through the core.
 #pragma once
 
+#include "base/process/environment.h"
 #include "host/remote_documents.h"
 #include "net/http_client.h"
 #include "store/panel/egress.h"
@@ -15,5 +16,11 @@ struct Outside {
   const store::Egress Egress;
   host::RemoteDocuments Documents;
 };
+
+// Returns the address that the operator has set in place of the `usual` one, such as a mirror's.
+std::string AddressOr(const Environment& environment, const char* variable, const char* usual);
+
+// Returns the folder of the keys that only others can give.
+std::string KeysFolder(const Environment& environment);
 
 }  // namespace wiring

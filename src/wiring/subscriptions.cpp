@@ -2,8 +2,8 @@
 
 #include "base/threads/guarded.h"
 #include "net/address_guard.h"
-#include "net/own_address.h"
-#include "wiring/environment.h"
+#include "net/own_hosts.h"
+#include "wiring/outside.h"
 
 namespace wiring {
 namespace {

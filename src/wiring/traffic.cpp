@@ -4,13 +4,9 @@ namespace wiring {
 namespace {
 
 std::deque<changes::ServerTraffic> trafficOf(Servers& servers, const Storage& storage,
-                                             changes::ServerTraffic::Sources sources) {
+                                             const changes::ServerTraffic::Sources& sources) {
   std::deque<changes::ServerTraffic> traffic;
-  for (runtime::ProtocolSync* sync : servers.All) {
-    sources.JournalFolder =
-        fmt::format("{}/{}-traffic-journal", storage.Environment.GetDBFolderPath(), sync->Protocol);
-    traffic.emplace_back(sources, *sync, storage.Now);
-  }
+  for (runtime::ProtocolSync* sync : servers.All) traffic.emplace_back(sources, *sync, storage.Now);
   return traffic;
 }
 

@@ -2,7 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "core/template/dns.h"
-#include "store/nodes/import.h"
+#include "store/nodes/data_id.h"
 #include "subscription/routing/payload.h"
 #include "subscription/xray/client_template.h"
 
@@ -69,11 +69,11 @@ void Wings::forgetRows() {
   Subscriptions.Inbounds.PurgeAll();
   Subscriptions.Fetches.Forget();
   Changes.Devices.ForgetSightings();
-  Traffic.Charge.ForgetUncharged();
   Traffic.PeriodicResets.Forget();
-  // What they have counted names traffic rows that now belong to others.
+  // What is counted names traffic rows that now belong to others.
   for (changes::ServerTraffic& servers : Traffic.OwnServers) servers.Forget();
-  if (const auto marked = Storage.Writer.Run(store::AdoptNodesAnew); !marked)
+  Traffic.Charge.ForgetUncharged();
+  if (const auto marked = Storage.Writer.Run(store::FollowNodesAfterImport); !marked)
     logger::Warning("Import: nodes may lose what was created since the backup: {}", marked.error().Text);
 }
 

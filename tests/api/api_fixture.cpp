@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "api/described_fixture.h"
-#include "api/live.h"
 #include "api/mount.h"
 #include "base/encoding/hash.h"
 #include "db/record.h"

@@ -1,6 +1,6 @@
 #include "api/described_fixture.h"
 
-#include "api/frame/openapi.h"
+#include "api/frame/route.h"
 #include "api/routes/tables.h"
 #include "base/text/text.h"
 

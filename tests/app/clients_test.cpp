@@ -1,7 +1,7 @@
 // Clients on a whole panel with its core.
 #include <gmock/gmock.h>
 
-#include "api/frame/openapi.h"
+#include "api/frame/route.h"
 #include "api/routes/tables.h"
 #include "app/panel_fixture.h"
 #include "base/logging/logger.h"

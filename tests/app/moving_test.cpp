@@ -8,7 +8,7 @@
 #include "base/files/files.h"
 #include "db/postgres_tools.h"
 #include "db/sqlite_files.h"
-#include "store/nodes/import.h"
+#include "store/nodes/data_id.h"
 #include "support/ports.h"
 
 namespace {
@@ -212,7 +212,7 @@ class MovingTest : public test::NodePanelsTest {
     for (const auto& [key, port] : {std::pair("webPort", panel.Port), {"subPort", panel.SubPort}})
       ASSERT_TRUE(database.Execute("UPDATE settings SET value = ? WHERE key = ?", std::to_string(port), key));
     if (!environment.IsPostgres()) {
-      ASSERT_TRUE(store::ForgetDataId(database));  // as "migrate-db -restore" does
+      ASSERT_TRUE(store::RenewDataId(database));  // as "migrate-db -restore" does
     }
     ASSERT_TRUE(database.Close());
     restart(panel);

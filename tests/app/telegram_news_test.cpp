@@ -3,7 +3,7 @@
 #include "base/encoding/encoding.h"
 #include "base/files/files.h"
 #include "notify/telegram/reports/ended_clients.h"
-#include "notify/telegram/reports/nightly.h"
+#include "notify/telegram/reports/reports.h"
 #include "store/directory/rows.h"
 #include "wiring/bot_fixture.h"
 

@@ -349,9 +349,11 @@ TEST_P(UpkeepTest, WhatOldClientsHaveMovedIsChargedToNobody) {
   const json::object eve{{"email", "eve"}, {"enable", true}};
   ASSERT_EQ(refusalOf(target.Post("/clients/add", {{"client", eve}, {"inboundIds", inbounds}})), "");
   ASSERT_TRUE(wingsOf(target).Servers.AmneziaWG.HasRunning());
-  const changes::TrafficJournal journal(target.Environment.GetDBFolderPath() + "/tuic-traffic-journal");
-  ASSERT_TRUE(journal.Store(
-      changes::CountedTraffic{.ID = NewUuid(), .Deltas = {{.TrafficID = 1, .Email = "ann0", .Down = 5}}}));
+  const std::string journal = target.Environment.GetDBFolderPath() + "/core-traffic-journal";
+  ASSERT_TRUE(MakeFolder(journal));
+  ASSERT_TRUE(
+      WriteFile(journal + "/1.json",
+                R"({"id": "1", "traffic": [{"who": "client", "row": 1, "name": "ann0", "down": 5}]})"));
   EXPECT_EQ(restore(target, backup), "");
   EXPECT_FALSE(wingsOf(target).Servers.AmneziaWG.HasRunning());
   for (changes::ServerTraffic& servers : wingsOf(target).Traffic.OwnServers) servers.Run();

@@ -177,7 +177,7 @@ TEST_F(XrayServiceTest, ANameIsGivenOnceAsLongAsTheCoreRuns) {
   standin.Flow("user>>>ann>>>traffic>>>uplink", 10);
   std::map<std::int64_t, std::int64_t> owed;
   ASSERT_TRUE(xray.GetXrayTraffic());
-  for (const ClientTraffic& client : xray.Counters().Unbooked().Clients) owed[client.TrafficID] = client.Up;
+  for (const ClientTraffic& client : xray.Counters().Collect().Clients) owed[client.TrafficID] = client.Up;
   EXPECT_THAT(owed, ElementsAre(testing::Pair(7, 110), testing::Pair(9, 7)));
 
   EXPECT_TRUE(xray.RestartXray(Force::No));
@@ -213,7 +213,7 @@ TEST_F(XrayServiceTest, ATagIsGivenOnceAsLongAsTheCoreRuns) {
   standin.Flow("inbound>>>in-1~2>>>traffic>>>uplink", 7);
   ASSERT_TRUE(xray.ReadCounters());
   std::map<std::int64_t, std::int64_t> owed;
-  for (const core::Traffic& traffic : xray.Counters().Unbooked().Tags)
+  for (const core::Traffic& traffic : xray.Counters().Collect().Tags)
     if (traffic.IsInbound) owed[traffic.InboundID] = traffic.Up;
   EXPECT_THAT(owed, ElementsAre(testing::Pair(1, 110), testing::Pair(2, 7)));
 
@@ -297,7 +297,7 @@ TEST_F(XrayServiceTest, WithoutItsDatabaseItServesWhomItServedLast) {
   EXPECT_THAT(served(core::LastServed(environment).Read().value()), whom);
   standin.Flow("user>>>ann~2>>>traffic>>>uplink", 5);
   ASSERT_TRUE(xray.ReadCounters());
-  const auto owed = xray.Counters().Unbooked().Clients;
+  const auto owed = xray.Counters().Collect().Clients;
   ASSERT_EQ(owed.size(), 1u);
   EXPECT_EQ(owed.at(0).TrafficID, 11);
 }

@@ -15,7 +15,7 @@
 #include "base/threads/parallel.h"
 #include "base/threads/tasks.h"
 #include "db/expressions.h"
-#include "db/send.h"
+#include "db/handle.h"
 #include "support/database_fixture.h"
 
 namespace {

@@ -3,7 +3,7 @@
 
 #include "base/threads/context.h"
 #include "db/database.h"
-#include "db/send.h"
+#include "db/handle.h"
 #include "support/postgres_relay.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "model/protocols.h"
 #include "support/json.h"
 
 namespace {
@@ -30,7 +31,15 @@ TEST(PortsTest, KnowsTheTransportsOfAnInbound) {
       {"masque", R"({"tlsSettings": {"alpn": ["h2"]}})", "{}", "tcp"},
       {"masque", R"({"tlsSettings": {"alpn": ["h3", "h2"]}})", "{}", "tcpudp"},
       {"masque", "{}", "{}", "udp"},
+      {"vmess", "{}", "{}", "tcp"},
+      {"trojan", "{}", "{}", "tcp"},
+      {"http", "{}", "{}", "tcp"},
+      {"tun", "{}", "{}", "tcp"},
   };
+  for (const ProtocolInfo& protocol : Protocols())
+    EXPECT_TRUE(protocol.ListensOn ||
+                std::ranges::count(cases, protocol.Name, [](auto& one) { return one.Protocol; }))
+        << "On what does " << protocol.Name << " listen? Tell ListensOn, or InboundTransports and here";
   for (const auto& [protocol, stream, settings, transports] : cases)
     EXPECT_EQ(TransportTagSuffix(InboundTransports(protocol, test::Json(stream), test::Json(settings))),
               transports)

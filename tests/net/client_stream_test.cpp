@@ -7,7 +7,6 @@
 #include "base/process/child_process.h"
 #include "net/certificates.h"
 #include "net/dial.h"
-#include "net/socks.h"
 #include "support/ports.h"
 #include "support/small_server.h"
 #include "support/temporary_folder.h"

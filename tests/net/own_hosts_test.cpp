@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "net/own_network_fixture.h"
+
 namespace {
 
 TEST(OwnHostsTest, TellsWhenAnAnswerChanges) {
@@ -25,6 +27,18 @@ TEST(OwnHostsTest, TellsWhenAnAnswerChanges) {
   EXPECT_FALSE(hosts.Refresh({}));
   ASSERT_EQ(hosts.Known("203.0.113.7").size(), 1u);
   EXPECT_TRUE(hosts.Known("203.0.113.7").front().IsForwarded);
+}
+
+TEST(OwnAddressTest, IsAnIPv6AddressOnlyWithoutIPv4) {
+  test::WithOwnNetwork([] {
+    EXPECT_EQ(net::OwnAddress(), "");
+    test::RunInOwnNetwork("ip -6 address add 2001:db8:7::5/64 dev lo nodad");
+    test::RunInOwnNetwork("ip -6 route add default dev lo");
+    EXPECT_EQ(net::OwnAddress(), "2001:db8:7::5");
+    test::RunInOwnNetwork("ip address add 192.0.2.7/24 dev lo");
+    test::RunInOwnNetwork("ip route add default dev lo");
+    EXPECT_EQ(net::OwnAddress(), "192.0.2.7");
+  });
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ TEST_P(InboundFormsTest, LeaveOutWhoMayNotConnectAndBringFallbacks) {
   EXPECT_EQ(ParseJson(runtime::BuildInboundForLocalRuntime(Database(), inbound)->Settings.Text).value(),
             ParseJson(R"({"clients":[{"email":"ann"}],"decryption":"none"})").value());
 
-  ASSERT_TRUE(db::Insert(Database(), InboundFallback{.MasterId = inbound.Id, .Dest = "80"}));
+  ASSERT_TRUE(db::Insert(Database(), InboundFallback{.ParentId = inbound.Id, .Dest = "80"}));
   const auto fallbacks = ParseJson(R"([{"dest":"80"}])").value();
   for (const auto& form : {runtime::BuildInboundForNodePush(Database(), inbound),
                            runtime::BuildInboundForLocalRuntime(Database(), inbound)})

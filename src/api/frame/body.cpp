@@ -1,6 +1,5 @@
 #include <set>
 
-#include "api/frame/body_text.h"
 #include "api/frame/route.h"
 #include "base/text/text.h"
 #include "web/multipart.h"

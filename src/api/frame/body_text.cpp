@@ -1,5 +1,4 @@
-#include "api/frame/body_text.h"
-
+#include "api/frame/route.h"
 #include "base/json/json.h"
 #include "base/text/unicode.h"
 

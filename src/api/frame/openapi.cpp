@@ -1,7 +1,6 @@
 // Each record is described once, among the document's components, under the name of its type. So generated
 // clients have one ClientTraffic, and not another type for each operation that returns it.
-#include "api/frame/openapi.h"
-
+#include "api/frame/route.h"
 #include "base/process/version.h"
 #include "base/text/text.h"
 #include "model/traffic/ips.h"

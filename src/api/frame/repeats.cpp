@@ -197,7 +197,7 @@ web::Response Repeats::respond(const Services& panel, web::Request& request, con
 std::pair<std::shared_ptr<Repeats::Run>, bool> Repeats::join(const Services& panel, const std::string& caller,
                                                              std::string_view key) {
   const Context data = panel.Storage.Database.UntilReplaced();
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   forgetAllBefore(data);
   const auto by = callers_.try_emplace(caller).first;
   std::shared_ptr<Run>& run = by->second.Runs[std::string(key)];
@@ -214,7 +214,7 @@ web::Response Repeats::carryOut(const Services& panel, Run& run, web::Request& r
   if (request.Incoming) request.Incoming = body;
   const auto finish = [&](const web::Response& response) {
     const Context data = panel.Storage.Database.UntilReplaced();
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     forgetAllBefore(data);  // the answer to an import is kept with the new database
     run.IsRepeatedBy = [first = body->AsRead()](web::Request& other) { return asksFor(first, other); };
     end(run, response, request.UntilStop.Ended() || request.BodyFault);
@@ -250,7 +250,7 @@ void Repeats::keep(Run& run, std::chrono::milliseconds time) {
   run.By->second.Kept.push_back(&run);
   run.By->second.Size += sizeOf(run);
   const auto size = [](const Callers::value_type& caller) { return caller.second.Size; };
-  const auto all = [&] {
+  const auto all = [&]() REQUIRES(mutex_) {
     return std::accumulate(callers_.begin(), callers_.end(), std::size_t{},
                            [&](std::size_t sum, const auto& caller) { return sum + size(caller); });
   };
@@ -260,10 +260,10 @@ void Repeats::keep(Run& run, std::chrono::milliseconds time) {
 // Returns false if the caller has gone, or too many wait already.
 bool Repeats::await(Run& run, const web::Request& request) {
   const auto watch = request.Caller.OnCancel([this] {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     ended_.notify_all();
   });
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   if (run.HasEnded) return true;
   const Places::Place place = waiting_.Take(run.By->first);
   if (!place) return false;
@@ -274,7 +274,7 @@ bool Repeats::await(Run& run, const web::Request& request) {
 // Returns nullopt if the request must be carried out anew.
 std::optional<web::Response> Repeats::answerAgain(const Services& panel, const Run& run,
                                                   web::Request& request) {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   std::optional<web::Response> answer = run.Answer;
   const bool isKept = run.KeptUntil != 0;
   lock.unlock();
@@ -286,7 +286,7 @@ std::optional<web::Response> Repeats::answerAgain(const Services& panel, const R
 }
 
 void Repeats::Forget() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const UnixMs now = clock_();
   for (auto& [name, caller] : callers_) {
     while (!caller.Kept.empty() && now >= caller.Kept.front()->KeptUntil) dropEarliest(caller);

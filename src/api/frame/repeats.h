@@ -13,9 +13,9 @@
 #include <condition_variable>
 #include <deque>
 #include <map>
-#include <mutex>
 
 #include "base/limits/places.h"
+#include "base/mutex.h"
 #include "base/time/time.h"
 #include "web/http.h"
 
@@ -55,19 +55,19 @@ class Repeats {
   std::optional<web::Response> answerAgain(const Services& panel, const Run& run, web::Request& request);
 
   // These need the lock.
-  void end(Run& run, const web::Response& response, bool isCutOff);
-  void keep(Run& run, std::chrono::milliseconds time);
-  void forgetAllBefore(const Context& data);
+  void end(Run& run, const web::Response& response, bool isCutOff) REQUIRES(mutex_);
+  void keep(Run& run, std::chrono::milliseconds time) REQUIRES(mutex_);
+  void forgetAllBefore(const Context& data) REQUIRES(mutex_);
   static void dropAnswer(Run& run);
   static void dropEarliest(Caller& caller);
   static std::size_t sizeOf(const Run& run);
 
   const Clock clock_;
   const Places waiting_{16, 4};  // each takes a worker
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable ended_;
-  Callers callers_;
-  Context data_;  // ends when the database is replaced whose changes are kept
+  Callers callers_ GUARDED_BY(mutex_);
+  Context data_ GUARDED_BY(mutex_);  // ends when the database is replaced whose changes are kept
 };
 
 }  // namespace api

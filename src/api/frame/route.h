@@ -16,9 +16,11 @@
 #pragma once
 
 #include <source_location>
+#include <string_view>
 
 #include "api/frame/services.h"
 #include "base/json/fields.h"
+#include "base/result.h"
 #include "web/http.h"
 
 namespace api {
@@ -155,5 +157,28 @@ Result<Record> ReadJsonBody(web::Request& request) {
 
 // Returns the text in the caller's language. For an unknown id, logs an error and returns "".
 std::string Translate(const Services& panel, const web::Request& request, std::string_view id);
+
+// A body that switches something on or off.
+struct EnableForm {
+  bool Enable = false;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&EnableForm::Enable>("enable")};
+    return fields;
+  }
+};
+
+// Rejects texts that no request may contain, whatever its route. The ReadBody functions check it; a handler
+// that parses a body by itself must do so too.
+//
+// Fails if the text is not UTF-8 or holds a NUL: the databases, the core and JSON each store or cut such text
+// differently. If it is JSON, the same goes for its strings, and its depth and the length of its lists are
+// limited, because either multiplies the memory and storage that it takes. Looks into JSON inside strings
+// too.
+Result<void> CheckBodyText(std::string_view text);
+
+// Describes the API as an OpenAPI document, for programs and for the panel's page about it. Its paths are
+// relative to `basePath`, which it lists as its server unless that is "/".
+json::object DescribeApi(const std::vector<std::span<const Route>>& tables, std::string_view basePath);
 
 }  // namespace api

@@ -1,12 +1,12 @@
 // Routes for single clients, and those through which a master queries the clients of its nodes.
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
-#include "api/frame/typed.h"
+#include "api/frame/clean_input.h"
 #include "api/routes/tables.h"
 #include "base/text/text.h"
 #include "db/record.h"
+#include "model/clients/payload.h"
 #include "model/clients/renewal_preview.h"
-#include "model/clients/sent.h"
 #include "model/meanings.h"
 #include "runtime/node/headers.h"
 #include "store/clients/external_links.h"
@@ -222,7 +222,7 @@ struct AddedClient {
 Answer addClient(const Services& panel, web::Request& request) {
   auto client = TRY(ReadJsonBody<ClientToAdd>(request));
   const changes::Sender sender = TRY(SenderOf(panel, request));
-  if (sender == changes::Sender::Panel) TRY(TakeAsMeant(client.Client));
+  if (sender == changes::Sender::Panel) TRY(CleanInput(client.Client));
   const auto joiner = TRY(panel.Changes.Directory.Create(client, sender, std::move(client.Named)));
   const changes::JoinReport report = ReportOf(joiner);
   return AddedClient{.Outcome = report.Outcome,
@@ -242,7 +242,7 @@ Answer updateClient(const Services& panel, web::Request& request) {
   auto form = TRY(ReadJsonBody<SentClient>(request));
   const changes::Sender sender = TRY(SenderOf(panel, request));
   const auto stored = [&] { return store::GetRecordByEmail(panel.Storage.Database, emailOf(request)); };
-  if (sender == changes::Sender::Panel) TRY(TakeAsMeant(form, stored));
+  if (sender == changes::Sender::Panel) TRY(CleanInput(form, stored));
   const auto updated = panel.Changes.Directory.UpdateByEmail(
       emailOf(request), {.Client = form,
                          .LimitHwid = form.LimitHwid,

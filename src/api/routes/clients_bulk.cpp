@@ -1,7 +1,7 @@
 // Many clients at once, and their traffic.
-#include "api/frame/body_text.h"
+#include "api/frame/clean_input.h"
 #include "api/frame/client_ids.h"
-#include "api/frame/typed.h"
+#include "api/frame/route.h"
 #include "api/routes/tables.h"
 #include "model/meanings.h"
 #include "wiring/changes.h"
@@ -84,7 +84,7 @@ Answer createClients(const Services& panel, web::Request& request) {
   TRY(request.ReadBody());
   TRY(CheckBodyText(request.Body));
   auto clients = TRY(ListFromJson<ClientToAdd>(request.Body));
-  for (ClientToAdd& client : clients) TRY(TakeAsMeant(client.Client));
+  for (ClientToAdd& client : clients) TRY(CleanInput(client.Client));
   return TRY(panel.Changes.BulkClients.BulkCreate(std::move(clients)));
 }
 

@@ -1,4 +1,4 @@
-#include "api/frame/openapi.h"
+#include "api/frame/route.h"
 #include "api/routes/tables.h"
 
 namespace api {

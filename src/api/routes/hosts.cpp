@@ -1,6 +1,6 @@
 // Host groups: further addresses under which subscriptions offer inbounds.
-#include "api/frame/forms.h"
-#include "api/frame/typed.h"
+#include "api/frame/clean_input.h"
+#include "api/frame/route.h"
 #include "api/routes/tables.h"
 #include "store/inbounds/host_groups.h"
 #include "wiring/changes.h"
@@ -71,14 +71,14 @@ Answer listTags(const Services& panel, web::Request&) {
 
 Answer addHost(const Services& panel, web::Request& request) {
   auto group = TRY(ReadJsonBody<HostGroup>(request));
-  TRY(TakeAsMeant(group));
+  TRY(CleanInput(group));
   return TRY(panel.Changes.Hosts.AddHostGroup(group));
 }
 
 Answer updateHost(const Services& panel, web::Request& request) {
   auto group = TRY(ReadJsonBody<HostGroup>(request));
   const auto stored = [&] { return store::GetHostGroup(panel.Storage.Database, groupIdOf(request)); };
-  TRY(TakeAsMeant(group, stored));
+  TRY(CleanInput(group, stored));
   return TRY(panel.Changes.Hosts.UpdateHostGroup(groupIdOf(request), group));
 }
 

@@ -3,8 +3,8 @@
 
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
-#include "api/frame/forms.h"
-#include "api/frame/typed.h"
+#include "api/frame/clean_input.h"
+#include "api/frame/route.h"
 #include "api/routes/tables.h"
 #include "base/json/comments.h"
 #include "base/text/text.h"
@@ -13,7 +13,7 @@
 #include "runtime/node/headers.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
-#include "store/nodes/import.h"
+#include "store/nodes/data_id.h"
 #include "store/nodes/sync_marks.h"
 #include "store/traffic/calendars.h"
 #include "store/traffic/masters.h"
@@ -95,11 +95,11 @@ Result<std::string> inboundAsStored(const Services&, db::Handle& handle, const w
 }
 
 Result<std::string> fallbacksAsStored(const Services&, db::Handle& handle, const web::Request& request) {
-  return ToJson(TRY(store::GetFallbacksByMaster(handle, TRY(PathId(request))))).Text;
+  return ToJson(TRY(store::GetFallbacksOf(handle, TRY(PathId(request))))).Text;
 }
 
 Answer getFallbacks(const Services& panel, web::Request& request) {
-  return TRY(store::GetFallbacksByMaster(panel.Storage.Database, TRY(PathId(request))));
+  return TRY(store::GetFallbacksOf(panel.Storage.Database, TRY(PathId(request))));
 }
 
 Answer getKernelReadiness(const Services& panel, web::Request&) {
@@ -123,7 +123,7 @@ Result<void> dropComments(web::Request& request) {
 Result<Inbound> readNewInbound(web::Request& request) {
   TRY(dropComments(request));
   Inbound inbound = TRY(TranslateNew(TRY(ReadBody<BroughtInbound>(request))));
-  TRY(TakeAsMeant(inbound));
+  TRY(CleanInput(inbound));
   TRY(CheckGivenEnd(inbound.ExpiryTime, 0));
   return inbound;
 }
@@ -143,7 +143,7 @@ Result<Inbound> readEditedInbound(const Services& panel, web::Request& request, 
   TRY(dropComments(request));
   TRY(ReadBodyInto(request, BroughtInbound::Fields(), &brought));
   Inbound inbound = TRY(TranslateEdited(std::move(brought)));
-  TRY(TakeAsMeant(inbound, [&] { return store::GetInbound(panel.Storage.Database, id); }));
+  TRY(CleanInput(inbound, [&] { return store::GetInbound(panel.Storage.Database, id); }));
   return inbound;
 }
 

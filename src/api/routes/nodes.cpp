@@ -1,8 +1,8 @@
 // The nodes: the other panels that this one manages, and the certificates with which it calls them.
 #include "wiring/nodes.h"
 
-#include "api/frame/forms.h"
 #include "api/frame/history.h"
+#include "api/frame/route.h"
 #include "api/routes/tables.h"
 #include "base/json/copy_fields.h"
 #include "db/record.h"

@@ -1,7 +1,7 @@
 // The server: stopping and starting its core, its logs, the panel's update, and what a master asks of its
 // node.
 #include "api/frame/answer.h"
-#include "api/frame/body_text.h"
+#include "api/frame/route.h"
 #include "api/routes/tables.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"

@@ -1,12 +1,11 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
-#include "api/frame/typed.h"
+#include "api/frame/clean_input.h"
 #include "api/routes/tables.h"
 #include "base/encoding/hash.h"
-#include "base/text/as_meant.h"
 #include "base/text/pattern.h"
 #include "base/text/text.h"
-#include "host/own_name.h"
+#include "host/public_address.h"
 #include "model/meanings.h"
 #include "model/panel/xray_template.h"
 #include "net/international_name.h"
@@ -87,7 +86,7 @@ Answer updateSetting(const Services& panel, web::Request& request) {
   UpdateSettingForm form;
   static_cast<AllSetting&>(form) = store::WithoutSecrets(before);  // for keys that aren't sent
   TRY(readForm(request, before, form));
-  TRY(TakeAsMeant(form, [&] { return Result<AllSetting>(before); }));
+  TRY(CleanInput(form, [&] { return Result<AllSetting>(before); }));
   const store::ClearedSecrets cleared{.TgBotToken = form.ClearTgBotToken,
                                       .LdapPassword = form.ClearLdapPassword,
                                       .SmtpPassword = form.ClearSmtpPassword,

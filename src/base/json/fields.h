@@ -52,6 +52,14 @@ struct Field {
   Result<void> (*Read)(std::string_view text, void* record) = nullptr;
   RecordKind Inner = {};
 
+ private:
+  constexpr Field with(auto change) const {
+    Field field = *this;
+    change(field);
+    return field;
+  }
+
+ public:
   constexpr Field Unique() const {
     return with([](Field& field) { field.Indexed = Index::Unique; });
   }
@@ -79,13 +87,6 @@ struct Field {
   // which readers of the code and callers of the API see alike.
   constexpr Field Means(const char* text) const {
     return with([=](Field& field) { field.Meaning = text; });
-  }
-
- private:
-  constexpr Field with(auto change) const {
-    Field field = *this;
-    change(field);
-    return field;
   }
 };
 

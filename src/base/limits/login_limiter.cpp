@@ -4,7 +4,7 @@
 
 #include "base/text/text.h"
 #include "base/text/unicode.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace {
 
@@ -28,7 +28,7 @@ bool counts(UnixMs failure, UnixMs now) { return failure <= now && failure >= no
 }  // namespace
 
 LoginLimiter::Permit LoginLimiter::Allow(const std::string& address, const std::string& username) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const UnixMs now = clock_();
   const std::string key = attemptKey(address, username);
   if (!records_.contains(key)) makeRoom(now);
@@ -41,12 +41,12 @@ LoginLimiter::Permit LoginLimiter::Allow(const std::string& address, const std::
 }
 
 void LoginLimiter::RegisterSuccess(const std::string& address, const std::string& username) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   records_.erase(attemptKey(address, username));
 }
 
 void LoginLimiter::Forgive(const std::string& address, const std::string& username) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto found = records_.find(attemptKey(address, username));
   if (found == records_.end()) return;
   Record& record = found->second;

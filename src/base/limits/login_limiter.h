@@ -8,10 +8,10 @@
 #pragma once
 
 #include <deque>
-#include <mutex>
 #include <string>
 #include <unordered_map>
 
+#include "base/mutex.h"
 #include "base/time/time.h"
 
 class LoginLimiter {
@@ -41,9 +41,9 @@ class LoginLimiter {
   };
   using Records = std::unordered_map<std::string, Record>;
 
-  void makeRoom(UnixMs now);
+  void makeRoom(UnixMs now) REQUIRES(mutex_);
 
   const Clock clock_;
-  std::mutex mutex_;
-  Records records_;
+  Mutex mutex_;
+  Records records_ GUARDED_BY(mutex_);
 };

@@ -1,9 +1,9 @@
 #include "base/limits/rate_limiter.h"
 
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 bool RateLimiter::Allow(const std::string& type, const std::string& source) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const UnixMs now = clock_();
   if (!IsRecent(now, pruned_, cooldown_)) prune(now);
   const auto [last, isNew] = allowed_.try_emplace(type + ":" + source, now);

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <string>
 
+#include "base/mutex.h"
 #include "base/time/time.h"
 
 class RateLimiter {
@@ -16,11 +16,11 @@ class RateLimiter {
   bool Allow(const std::string& type, const std::string& source);
 
  private:
-  void prune(UnixMs now);
+  void prune(UnixMs now) REQUIRES(mutex_);
 
   const std::chrono::milliseconds cooldown_;
   const Clock clock_;
-  std::mutex mutex_;
-  std::map<std::string, UnixMs> allowed_;
-  UnixMs pruned_ = 0;
+  Mutex mutex_;
+  std::map<std::string, UnixMs> allowed_ GUARDED_BY(mutex_);
+  UnixMs pruned_ GUARDED_BY(mutex_) = 0;
 };

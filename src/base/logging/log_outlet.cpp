@@ -1,10 +1,11 @@
 #include "base/logging/log_outlet.h"
 
 #include <condition_variable>
-#include <mutex>
 #include <thread>
 
 #include <fmt/format.h>
+
+#include "base/mutex.h"
 
 namespace {
 
@@ -20,20 +21,20 @@ constexpr std::size_t mostWaiting = 4 << 20;
 // writing for longer than anybody should wait.
 struct LogOutlet::State {
   std::function<void(std::string_view)> write;
-  std::mutex mutex;
+  Mutex mutex;
   std::condition_variable arrived;
   std::condition_variable left;
-  std::string waiting;
-  Ticket added = 0;
-  Ticket written = 0;
-  std::uint64_t dropped = 0;  // only while others wait
-  bool isStuck = false;
-  bool isEnding = false;
+  std::string waiting GUARDED_BY(mutex);
+  Ticket added GUARDED_BY(mutex) = 0;
+  Ticket written GUARDED_BY(mutex) = 0;
+  std::uint64_t dropped GUARDED_BY(mutex) = 0;  // only while others wait
+  bool isStuck GUARDED_BY(mutex) = false;
+  bool isEnding GUARDED_BY(mutex) = false;
 
   void Run() {
-    std::unique_lock lock(mutex);
+    UniqueLock lock(mutex);
     for (;;) {
-      arrived.wait(lock, [this] { return isEnding || !waiting.empty(); });
+      arrived.wait(lock, [this]() REQUIRES(mutex) { return isEnding || !waiting.empty(); });
       if (waiting.empty()) return;
       std::string lines = std::exchange(waiting, {});
       if (dropped) lines += fmt::format("({} lines were dropped here)\n", std::exchange(dropped, 0));
@@ -56,15 +57,16 @@ LogOutlet::LogOutlet(std::function<void(std::string_view)> write) : state_(std::
 
 LogOutlet::~LogOutlet() {
   State& state = *state_;
-  std::unique_lock lock(state.mutex);
+  UniqueLock lock(state.mutex);
   state.isEnding = true;
   state.arrived.notify_one();
-  state.left.wait_for(lock, patienceAtEnd, [&] { return state.written == state.added; });
+  state.left.wait_for(lock, patienceAtEnd,
+                      [&]() REQUIRES(state.mutex) { return state.written == state.added; });
 }
 
 LogOutlet::Ticket LogOutlet::Add(std::string_view line) const {
   State& state = *state_;
-  const std::lock_guard lock(state.mutex);
+  const LockGuard lock(state.mutex);
   if (!state.waiting.empty() && state.waiting.size() + line.size() > mostWaiting) {
     ++state.dropped;
     return 0;
@@ -77,7 +79,8 @@ LogOutlet::Ticket LogOutlet::Add(std::string_view line) const {
 void LogOutlet::Await(Ticket ticket) const {
   if (ticket == 0) return;
   State& state = *state_;
-  std::unique_lock lock(state.mutex);
-  if (!state.left.wait_for(lock, patience, [&] { return state.written >= ticket || state.isStuck; }))
+  UniqueLock lock(state.mutex);
+  if (!state.left.wait_for(lock, patience,
+                           [&]() REQUIRES(state.mutex) { return state.written >= ticket || state.isStuck; }))
     state.isStuck = true;
 }

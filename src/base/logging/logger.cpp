@@ -3,7 +3,6 @@
 #include <atomic>
 #include <ctime>
 #include <deque>
-#include <mutex>
 #include <set>
 
 #include <fmt/chrono.h>
@@ -12,6 +11,7 @@
 
 #include "base/logging/log_file.h"
 #include "base/logging/log_outlet.h"
+#include "base/mutex.h"
 #include "base/text/text.h"
 
 namespace logger {
@@ -47,24 +47,22 @@ void writeToConsole(std::string_view lines) {
   }
 }
 
-using Lock = std::lock_guard<std::mutex>;
-
 struct Log {
   std::atomic<Level> consoleLevel = Level::Info;
-  std::mutex mutex;
-  std::uint64_t written = 0;
+  Mutex mutex;
+  std::uint64_t written GUARDED_BY(mutex) = 0;
 
   // Anyone can cause debug messages, by fetching subscriptions. They must not push out the others.
-  std::deque<Entry> debugRing;
-  std::deque<Entry> ring;
+  std::deque<Entry> debugRing GUARDED_BY(mutex);
+  std::deque<Entry> ring GUARDED_BY(mutex);
 
-  std::multiset<std::string> known;  // phrases of KnownTrouble
+  std::multiset<std::string> known GUARDED_BY(mutex);  // phrases of KnownTrouble
 
   const LogOutlet console{writeToConsole};
-  std::shared_ptr<const LogOutlet> file;
+  std::shared_ptr<const LogOutlet> file GUARDED_BY(mutex);
 
   // Returns the entries of both rings, oldest first.
-  std::vector<const Entry*> Entries(const Lock&) const {
+  std::vector<const Entry*> Entries() const REQUIRES(mutex) {
     std::vector<const Entry*> entries;
     for (const auto* part : {&debugRing, &ring})
       for (const Entry& entry : *part) entries.push_back(&entry);
@@ -72,7 +70,7 @@ struct Log {
     return entries;
   }
 
-  bool IsKnown(const Lock&, std::string_view message) const {
+  bool IsKnown(std::string_view message) const REQUIRES(mutex) {
     return std::ranges::any_of(known, [&](const std::string& phrase) { return message.contains(phrase); });
   }
 };
@@ -101,8 +99,8 @@ void Write(Level level, std::string_view message) {
   LogOutlet::Ticket inFile = 0;
   std::string line;
   {
-    const Lock lock(log.mutex);
-    const bool isKnown = log.IsKnown(lock, message);
+    const LockGuard lock(log.mutex);
+    const bool isKnown = log.IsKnown(message);
     if (isKnown) level = Level::Debug;
     Entry entry{std::time(nullptr), level, OneLine(message)};
     line = entry.Line() + "\n";
@@ -120,12 +118,12 @@ void Write(Level level, std::string_view message) {
 }
 
 KnownTrouble::KnownTrouble(std::string phrase) : phrase_(std::move(phrase)) {
-  const Lock lock(theLog().mutex);
+  const LockGuard lock(theLog().mutex);
   theLog().known.insert(phrase_);
 }
 
 KnownTrouble::~KnownTrouble() {
-  const Lock lock(theLog().mutex);
+  const LockGuard lock(theLog().mutex);
   theLog().known.erase(theLog().known.find(phrase_));
 }
 
@@ -141,16 +139,16 @@ void OpenFile(const std::string& folder) {
   const auto write = [file = std::shared_ptr(*std::move(file))](std::string_view lines) {
     file->Write(lines);
   };
-  const Lock lock(log.mutex);
+  const LockGuard lock(log.mutex);
   log.file = std::make_shared<LogOutlet>(write);
   std::string ring;
-  for (const Entry* entry : log.Entries(lock)) ring += entry->Line() + "\n";
+  for (const Entry* entry : log.Entries()) ring += entry->Line() + "\n";
   log.file->Add(ring);
 }
 
 void CloseFile() {
   std::shared_ptr<const LogOutlet> closing;  // outlives the lock, as closing takes a while
-  const Lock lock(theLog().mutex);
+  const LockGuard lock(theLog().mutex);
   closing.swap(theLog().file);
 }
 
@@ -158,8 +156,8 @@ std::vector<std::string> GetLogs(std::size_t count, std::string_view level) {
   const Level least = ParseLevel(level).value_or(Level::Error);
   std::vector<Entry> entries;
   {
-    const Lock lock(theLog().mutex);
-    const std::vector<const Entry*> all = theLog().Entries(lock);
+    const LockGuard lock(theLog().mutex);
+    const std::vector<const Entry*> all = theLog().Entries();
     for (auto entry = all.rbegin(); entry != all.rend() && entries.size() < std::min(count, ringSize);
          ++entry)
       if ((*entry)->level >= least) entries.push_back(**entry);

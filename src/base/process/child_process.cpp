@@ -1,13 +1,16 @@
 #include "base/process/child_process.h"
 
 #include <condition_variable>
+#include <cstdlib>
 #include <cstring>
-#include <mutex>
+#include <filesystem>
 #include <thread>
 
 #include <signal.h>
 #include <sys/eventfd.h>
+#include <unistd.h>
 
+#include "base/mutex.h"
 #include "base/process/launch.h"
 #include "base/text/text.h"
 #include "base/threads/tasks.h"
@@ -63,12 +66,12 @@ class Child : public ChildProcess {
   int Id() const override { return launched_.Id(); }
   void Signal(int signal) override { launched_.Signal(signal); }
   bool Running() const override {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     return !ended_;
   }
   bool WaitFor(std::chrono::milliseconds time) override {
-    std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, time, [&] { return ended_; });
+    UniqueLock lock(mutex_);
+    return changed_.wait_for(lock, time, [&]() REQUIRES(mutex_) { return ended_; });
   }
 
  private:
@@ -86,7 +89,7 @@ class Child : public ChildProcess {
     });
     for (Lines& rest : lines) rest.Finish(take);
     {
-      const std::lock_guard lock(mutex_);
+      const LockGuard lock(mutex_);
       ended_ = true;
       changed_.notify_all();
     }
@@ -95,9 +98,9 @@ class Child : public ChildProcess {
 
   Launched launched_;
   Listener listener_;
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   std::condition_variable changed_;
-  bool ended_ = false;
+  bool ended_ GUARDED_BY(mutex_) = false;
   std::jthread thread_;
 };
 
@@ -127,4 +130,18 @@ Result<Finished> RunCommand(const Context& context, const Command& command, std:
 Result<std::unique_ptr<ChildProcess>> ChildProcess::Start(const Command& command, Listener listener) {
   const auto output = listener.Record ? Launched::Output::Records : Launched::Output::Bytes;
   return std::make_unique<Child>(TRY(Launched::Start(command, output)), std::move(listener));
+}
+
+Result<std::string> FindProgram(const std::string& name, const std::string& path) {
+  if (name.contains('/')) return std::filesystem::absolute(name).string();
+  for (const std::string& folder : Split(path, ':')) {
+    const std::string program = folder + "/" + name;
+    if (!folder.empty() && ::access(program.c_str(), X_OK) == 0) return program;
+  }
+  return Fail("{}: not found in PATH", name);
+}
+
+bool HasProgram(const std::string& name) {
+  const char* path = std::getenv("PATH");
+  return FindProgram(name, path ? path : "").has_value();
 }

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "base/result.h"
 #include "base/threads/context.h"
 
 struct Command {
@@ -63,3 +64,10 @@ class ChildProcess {
   // Waits for the child to exit. Returns false on timeout.
   virtual bool WaitFor(std::chrono::milliseconds time) = 0;
 };
+
+// Returns the path of a program that can be run: a name with a slash as it is, another one as it is found in
+// the folders of `path`, which are separated by colons.
+Result<std::string> FindProgram(const std::string& name, const std::string& path);
+
+// Whether the panel's own PATH has the program.
+bool HasProgram(const std::string& name);

@@ -76,7 +76,7 @@ Result<void> Environment::LoadFile(const std::string& path) {
     if (const auto variable = parseLine(line)) read[variable->first] = variable->second;
     else logger::Warning("{}: line {} is not NAME=VALUE", path, number);  // its text may be a secret
   }
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   variables_.merge(read);
   return {};
 }
@@ -89,7 +89,7 @@ void Environment::Export() const {
 std::string Environment::Get(const std::string& name) const { return Find(name).value_or(""); }
 
 std::optional<std::string> Environment::Find(const std::string& name) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto found = variables_.find(name);
   if (found == variables_.end()) return {};
   return found->second;
@@ -106,12 +106,12 @@ std::optional<std::int64_t> Environment::FindNumber(const std::string& name, std
 }
 
 void Environment::Set(const std::string& name, std::string value) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   variables_.insert_or_assign(name, std::move(value));
 }
 
 std::map<std::string, std::string> Environment::All() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return variables_;
 }
 

@@ -5,10 +5,10 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <optional>
 #include <string>
 
+#include "base/mutex.h"
 #include "base/result.h"
 
 class Environment {
@@ -39,6 +39,9 @@ class Environment {
   void Set(const std::string& name, std::string value);
   std::map<std::string, std::string> All() const;
 
+  // The operator's switch for enforcing the clients' IP limits through fail2ban.
+  bool IsFail2BanEnabled() const { return Find("TOLVI_ENABLE_FAIL2BAN").value_or("true") == "true"; }
+
   bool IsPostgres() const;
   std::string GetDBDSN() const;
 
@@ -52,6 +55,6 @@ class Environment {
   std::string GetLogFolder() const;
 
  private:
-  mutable std::mutex mutex_;
-  std::map<std::string, std::string> variables_;
+  mutable Mutex mutex_;
+  std::map<std::string, std::string> variables_ GUARDED_BY(mutex_);
 };

@@ -15,7 +15,7 @@
 #include <sys/wait.h>
 
 #include "base/files/files.h"
-#include "base/process/programs.h"
+#include "base/process/child_process.h"
 #include "base/text/text.h"
 #include "base/threads/worker_pool.h"
 

@@ -36,3 +36,15 @@ std::optional<std::int64_t> ParseInteger(std::string_view text);
 
 // For example "1.50KB", in powers of 1024.
 std::string FormatTraffic(std::int64_t bytes);
+
+// Returns a typed or pasted value without the white space and the unseen marks for the direction of text that
+// pasting and the keyboards of phones leave around it. A text of several lines stays as it is, as its first
+// may be indented. Not for passwords.
+std::string AsMeant(std::string_view text);
+
+// Replaces each occurrence of the secret by "***".
+inline void Redact(std::string& text, std::string_view secret) {
+  if (secret.empty()) return;
+  for (std::size_t at = 0; (at = text.find(secret, at)) != text.npos; at += 3)
+    text.replace(at, secret.size(), "***");
+}

@@ -1,10 +1,11 @@
 #include "base/threads/context.h"
 
 #include <condition_variable>
-#include <mutex>
 #include <optional>
 #include <stop_token>
 #include <thread>
+
+#include "base/mutex.h"
 
 using Time = std::chrono::steady_clock::time_point;
 using std::chrono::milliseconds;
@@ -96,9 +97,9 @@ Result<void> Context::Check() const {
 }
 
 bool Context::Sleep(milliseconds time) const {
-  std::mutex mutex;
+  Mutex mutex;
   std::condition_variable_any wake;
-  std::unique_lock lock(mutex);
+  UniqueLock lock(mutex);
   wake.wait_until(lock, state_->stop.get_token(), std::min(after(time), state_->deadline),
                   [] { return false; });
   return !Ended();

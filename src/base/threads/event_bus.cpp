@@ -3,11 +3,11 @@
 #include <condition_variable>
 #include <deque>
 #include <map>
-#include <mutex>
 #include <set>
 #include <thread>
 
 #include "base/logging/logger.h"
+#include "base/mutex.h"
 #include "base/text/text.h"
 #include "base/threads/panic.h"
 
@@ -64,16 +64,16 @@ void PublishTogether(const std::function<void(Event)>& publish, const std::vecto
 // waits, the thread is detached, and shares the subscriber and this state.
 struct EventBus::State {
   Clock clock;
-  std::mutex mutex;
-  bool stopped = false;
-  std::vector<std::shared_ptr<Subscriber>> subscribers;
-  int workers = 0;
+  Mutex mutex;
+  bool stopped GUARDED_BY(mutex) = false;
+  std::vector<std::shared_ptr<Subscriber>> subscribers GUARDED_BY(mutex);
+  int workers GUARDED_BY(mutex) = 0;
   std::condition_variable idle;
 
   void work(Subscriber& subscriber) {
-    std::unique_lock lock(mutex);
+    UniqueLock lock(mutex);
     for (;;) {
-      subscriber.changed.wait(lock, [&] { return stopped || !subscriber.queue.empty(); });
+      subscriber.changed.wait(lock, [&]() REQUIRES(mutex) { return stopped || !subscriber.queue.empty(); });
       if (stopped) break;
       const Event event = std::move(subscriber.queue.front());
       subscriber.queue.pop_front();
@@ -92,7 +92,7 @@ EventBus::~EventBus() { Stop(); }
 
 void EventBus::Publish(Event event) {
   if (!event.Timestamp) event.Timestamp = state_->clock();
-  const std::lock_guard lock(state_->mutex);
+  const LockGuard lock(state_->mutex);
   for (const auto& subscriber : state_->subscribers) {
     subscriber->queue.push_back(event);
     if (subscriber->queue.size() > longestQueue) dropOne(*subscriber);
@@ -101,7 +101,7 @@ void EventBus::Publish(Event event) {
 }
 
 void EventBus::Subscribe(std::string name, Handler handler) {
-  const std::lock_guard lock(state_->mutex);
+  const LockGuard lock(state_->mutex);
   if (state_->stopped) return;
   auto subscriber = std::make_shared<Subscriber>();
   subscriber->name = std::move(name);
@@ -112,8 +112,9 @@ void EventBus::Subscribe(std::string name, Handler handler) {
 }
 
 void EventBus::Stop() {
-  std::unique_lock lock(state_->mutex);
+  UniqueLock lock(state_->mutex);
   state_->stopped = true;
   for (const auto& subscriber : std::exchange(state_->subscribers, {})) subscriber->changed.notify_one();
-  state_->idle.wait_for(lock, std::chrono::seconds(5), [&] { return state_->workers == 0; });
+  state_->idle.wait_for(lock, std::chrono::seconds(5),
+                        [&]() REQUIRES(state_->mutex) { return state_->workers == 0; });
 }

@@ -11,14 +11,15 @@
 // Guarded<Records, RankedMutex<LockRank::GeodataScan>>.
 #pragma once
 
-#include <mutex>
 #include <utility>
 
+#include "base/mutex.h"
+
 // The value, with its lock held.
-template <class T, class Mutex>
+template <class T, class Lockable>
 class Locked {
  public:
-  Locked(T& value, Mutex& mutex) : lock_(mutex), value_(value) {}
+  Locked(T& value, Lockable& mutex) : lock_(mutex), value_(value) {}
 
   T& operator*() const& { return value_; }
   T* operator->() const& { return &value_; }
@@ -28,18 +29,18 @@ class Locked {
   T* operator->() const&& = delete;
 
  private:
-  const std::lock_guard<Mutex> lock_;
+  const LockGuard<Lockable> lock_;
   T& value_;
 };
 
-template <class T, class Mutex = std::mutex>
+template <class T, class Lockable = Mutex>
 class Guarded {
  public:
   Guarded() = default;
   explicit Guarded(T value) : value_(std::move(value)) {}
 
-  Locked<T, Mutex> Lock() { return {value_, mutex_}; }
-  Locked<const T, Mutex> Lock() const { return {value_, mutex_}; }
+  Locked<T, Lockable> Lock() { return {value_, mutex_}; }
+  Locked<const T, Lockable> Lock() const { return {value_, mutex_}; }
 
   T Get() const {
     const auto value = Lock();
@@ -53,6 +54,6 @@ class Guarded {
   }
 
  private:
-  mutable Mutex mutex_;
+  mutable Lockable mutex_;
   T value_{};
 };

@@ -9,6 +9,8 @@
 #include <boost/stacktrace.hpp>
 #include <dlfcn.h>
 
+#include "base/mutex.h"
+
 namespace {
 
 // When an exception is caught, the stack that it was thrown on is gone. So it is recorded at the throw, on
@@ -23,8 +25,8 @@ struct Watched {
 
 // From the throw down to CatchPanic, without the standard library's own calls.
 std::string stack() {
-  static std::mutex oneAtATime;  // the debug information is shared
-  const std::lock_guard lock(oneAtATime);
+  static Mutex oneAtATime;  // the debug information is shared
+  const LockGuard lock(oneAtATime);
   std::string text;
   for (const auto& frame : boost::stacktrace::stacktrace::from_dump(thrownAt.data(), sizeof thrownAt)) {
     const std::string line = boost::stacktrace::to_string(frame);
@@ -36,8 +38,9 @@ std::string stack() {
 
 }  // namespace
 
-// Interposes the C++ runtime's function of this name, which every throw calls.
-extern "C" [[noreturn]] void __cxa_throw(void* exception, void* type, void (*destroy)(void*)) {
+// Interposes the C++ runtime's __cxa_throw, which every throw calls.
+[[noreturn]] void recordAndThrow(void* exception, void* type, void (*destroy)(void*)) asm("__cxa_throw");
+void recordAndThrow(void* exception, void* type, void (*destroy)(void*)) {
   using Throw = void (*)(void*, void*, void (*)(void*));
   static const Throw original = reinterpret_cast<Throw>(dlsym(RTLD_NEXT, "__cxa_throw"));
   if (watched) boost::stacktrace::safe_dump_to(1, thrownAt.data(), sizeof thrownAt);

@@ -1,19 +1,20 @@
 // The lock order, and a mutex that checks it in debug builds.
 //
 //   RankedMutex<LockRank::CorePlanning> planning_;
-//   const std::lock_guard turn(planning_);
+//   const LockGuard turn(planning_);
 //
 // A thread may take a ranked lock only if its rank comes after every rank that the thread holds. A debug
 // build aborts with both names otherwise, whether or not this run would have deadlocked. With NDEBUG nothing
 // is checked and a RankedMutex costs what a plain one does.
 //
 // Give a rank to every lock that is held across slow work or while a ranked lock is taken. A mutex that only
-// guards a few members stays a std::mutex. See base/threads/guarded.h for a value that comes with its lock.
+// guards a few members stays a Mutex. See base/threads/guarded.h for a value that comes with its lock.
 #pragma once
 
 #include <chrono>
 #include <cstdint>
-#include <mutex>
+
+#include "base/mutex.h"
 
 // In lock order. Two locks of the same rank are never held together.
 enum class LockRank {
@@ -81,28 +82,27 @@ class RankGuard {
   const LockRank rank_;
 };
 
-// For std::lock_guard and std::unique_lock.
-template <LockRank rank, class Mutex = std::mutex>
-class RankedMutex {
+template <LockRank rank, class Lockable = std::mutex>
+class CAPABILITY RankedMutex {
  public:
-  void lock() {
+  void lock() ACQUIRE() {
     HeldRanks::OfThisThread().Add(rank);
     mutex_.lock();
   }
 
-  // Requires a Mutex with timeouts, such as std::timed_mutex.
-  bool try_lock_for(std::chrono::milliseconds timeout) {
+  // Requires a Lockable with timeouts, such as std::timed_mutex.
+  bool try_lock_for(std::chrono::milliseconds timeout) TRY_ACQUIRE() {
     HeldRanks::OfThisThread().Add(rank);
     if (mutex_.try_lock_for(timeout)) return true;
     HeldRanks::OfThisThread().Remove(rank);
     return false;
   }
 
-  void unlock() {
+  void unlock() RELEASE() {
     mutex_.unlock();
     HeldRanks::OfThisThread().Remove(rank);
   }
 
  private:
-  Mutex mutex_;
+  Lockable mutex_;
 };

@@ -1,21 +1,22 @@
 #include "base/threads/scheduler.h"
 
 #include <map>
-#include <mutex>
+
+#include "base/mutex.h"
 
 using std::chrono::milliseconds;
 
 struct Scheduler::State {
   TimeZone zone;
   Clock clock;
-  std::mutex mutex;
-  int lastId = 0;
-  std::map<int, Context> waits;  // ended by Remove
+  Mutex mutex;
+  int lastId GUARDED_BY(mutex) = 0;
+  std::map<int, Context> waits GUARDED_BY(mutex);  // ended by Remove
   Tasks tasks = Tasks();
 
   int Add(std::string name, std::function<void(const Context& wait, const std::function<void()>& run)> follow,
           Job job) {
-    const std::lock_guard lock(mutex);
+    const LockGuard lock(mutex);
     const Context wait = waits.emplace(++lastId, tasks.Life().WithCancel()).first->second;
     tasks.Start(name, [=, follow = std::move(follow), job = std::move(job)](const Context& life) {
       follow(wait, [&] { RunGuarded(name, [&] { job(life); }); });
@@ -87,7 +88,7 @@ int Scheduler::Every(milliseconds interval, std::string name, Job job) {
 }
 
 void Scheduler::Remove(int id) {
-  const std::lock_guard lock(state_->mutex);
+  const LockGuard lock(state_->mutex);
   const auto found = state_->waits.find(id);
   if (found == state_->waits.end()) return;
   found->second.Cancel();

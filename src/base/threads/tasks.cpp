@@ -2,11 +2,11 @@
 
 #include <condition_variable>
 #include <list>
-#include <mutex>
 #include <system_error>
 #include <thread>
 
 #include "base/logging/logger.h"
+#include "base/mutex.h"
 #include "base/threads/errand.h"
 #include "base/threads/panic.h"
 
@@ -17,15 +17,15 @@ void RunGuarded(const std::string& name, const std::function<void()>& function) 
 
 struct Tasks::State {
   Context life;
-  std::mutex mutex;
+  Mutex mutex;
   std::condition_variable idle;
-  bool stopped = false;
-  std::list<std::thread> running;
-  std::list<std::thread> ended;  // to be joined
+  bool stopped GUARDED_BY(mutex) = false;
+  std::list<std::thread> running GUARDED_BY(mutex);
+  std::list<std::thread> ended GUARDED_BY(mutex);  // to be joined
 
   void run(const std::string& name, const Task& task, std::list<std::thread>::iterator self) {
     RunGuarded(name, [&] { task(life); });
-    const std::lock_guard lock(mutex);
+    const LockGuard lock(mutex);
     ended.splice(ended.end(), running, self);
     if (running.empty()) idle.notify_all();
   }
@@ -46,7 +46,7 @@ Tasks::Tasks(const Context& parent) : state_(std::make_unique<State>()) {
 Tasks::~Tasks() { Stop(); }
 
 bool Tasks::Start(std::string name, Task task) {
-  std::unique_lock lock(state_->mutex);
+  UniqueLock lock(state_->mutex);
   if (state_->stopped) return false;
   const auto self = state_->running.emplace(state_->running.end());
   bool runs = true;
@@ -68,9 +68,9 @@ bool Tasks::Start(std::string name, Task task) {
 
 void Tasks::Stop() {
   state_->life.Cancel();
-  std::unique_lock lock(state_->mutex);
+  UniqueLock lock(state_->mutex);
   state_->stopped = true;
-  state_->idle.wait(lock, [&] { return state_->running.empty(); });
+  state_->idle.wait(lock, [&]() REQUIRES(state_->mutex) { return state_->running.empty(); });
   join(std::exchange(state_->ended, {}));
 }
 

@@ -5,10 +5,10 @@
 
 #include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <thread>
 
+#include "base/mutex.h"
 #include "base/threads/context.h"
 
 // Runs the call on a thread of its own and returns its result, or nullopt once the context has ended. The
@@ -17,23 +17,23 @@
 template <class T, class Call>
 std::optional<T> AwaitCall(const Context& context, Call call) {
   struct State {
-    std::mutex Mutex;
+    ::Mutex Mutex;
     std::condition_variable Changed;
-    std::optional<T> Result;
+    std::optional<T> Result GUARDED_BY(Mutex);
   };
   const auto state = std::make_shared<State>();
   std::thread([state, call = std::optional<Call>(std::move(call))]() mutable {
     T result = (*call)();
     call.reset();  // with what it owns, which the caller may count
-    const std::lock_guard lock(state->Mutex);
+    const LockGuard lock(state->Mutex);
     state->Result = std::move(result);
     state->Changed.notify_all();
   }).detach();
   const auto watch = context.OnCancel([state] {
-    const std::lock_guard lock(state->Mutex);
+    const LockGuard lock(state->Mutex);
     state->Changed.notify_all();
   });
-  std::unique_lock lock(state->Mutex);
+  UniqueLock lock(state->Mutex);
   while (!state->Result && !context.Ended())
     state->Changed.wait_for(lock,
                             std::min<std::chrono::milliseconds>(context.Remaining(), std::chrono::hours(1)));

@@ -13,66 +13,66 @@ WorkerPool::WorkerPool(std::size_t mostThreads) : mostThreads_(mostThreads) {
 }
 
 WorkerPool::~WorkerPool() {
-  Lock lock(mutex_);
+  const LockGuard lock(mutex_);
   closing_ = true;
-  while (!sleepers_.empty()) wakeOne(lock);
+  while (!sleepers_.empty()) wakeOne();
 }
 
 void WorkerPool::Post(Work work) {
-  Lock lock(mutex_);
+  const LockGuard lock(mutex_);
   queue_.push_back(std::move(work));
   queued_ = queue_.size();
-  if (!lookout_) wakeOne(lock);
+  if (!lookout_) wakeOne();
 }
 
 void WorkerPool::run() {
-  Lock lock(mutex_);
+  UniqueLock lock(mutex_);
   for (;;) {
     if (!queue_.empty()) {
-      runNext(lock);
+      runNext();
       continue;
     }
     if (closing_) return;
-    if (!lookout_) lookOut(lock);
+    if (!lookout_) lookOut();
     if (queue_.empty() && !closing_) sleep(lock);
   }
 }
 
-void WorkerPool::runNext(Lock& lock) {
+void WorkerPool::runNext() {
   Work work = std::move(queue_.front());
   queue_.pop_front();
   queued_ = queue_.size();
-  if (!queue_.empty() && !lookout_) wakeOne(lock);
-  lock.unlock();
+  if (!queue_.empty() && !lookout_) wakeOne();
+  mutex_.unlock();
   if (const auto panic = CatchPanic(std::ref(work)))
     logger::Error("panic on a worker: {} | {}", panic->Text, panic->Stack);
   work = nullptr;
-  lock.lock();
+  mutex_.lock();
 }
 
-void WorkerPool::lookOut(Lock& lock) {
+void WorkerPool::lookOut() {
   lookout_ = true;
-  lock.unlock();
+  mutex_.unlock();
   const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(50);
   while (!queued_ && std::chrono::steady_clock::now() < end) std::this_thread::yield();
-  lock.lock();
+  mutex_.lock();
   lookout_ = false;
 }
 
-void WorkerPool::sleep(Lock& lock) {
+void WorkerPool::sleep(UniqueLock& lock) {
   Sleeper self;
   sleepers_.push_back(&self);
   self.wake.wait(lock, [&] { return self.awake; });
 }
 
-void WorkerPool::wakeOne(const Lock& held) {
-  if (sleepers_.empty()) return startOne(held);
+void WorkerPool::wakeOne() {
+  if (sleepers_.empty()) return startOne();
   sleepers_.back()->awake = true;
   sleepers_.back()->wake.notify_one();
   sleepers_.pop_back();
 }
 
-void WorkerPool::startOne(const Lock&) {
+void WorkerPool::startOne() {
   if (closing_ || threads_.size() >= mostThreads_) return;
   try {
     threads_.emplace_back([this] { run(); });

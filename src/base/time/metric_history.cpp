@@ -73,18 +73,18 @@ void MetricHistory::Tier::Close(MetricSample sample) {
 
 void MetricHistory::Append(const std::string& name, UnixMs time, double value) {
   if (!std::isfinite(value)) return;  // it would spoil every mean that it is part of
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (Tier& tier : series_[name].Tiers) tier.Add(time / 1000, value);
 }
 
 void MetricHistory::Drop(const std::string& name) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   series_.erase(name);
 }
 
 // Returns the samples of the finest tier that covers this many seconds.
 std::vector<MetricSample> MetricHistory::samplesOver(const std::string& name, std::int64_t seconds) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto series = series_.find(name);
   if (series == series_.end()) return {};
   const auto& tiers = series->second.Tiers;
@@ -109,7 +109,7 @@ std::vector<MetricSample> MetricHistory::Aggregate(const std::string& name, std:
 
 std::string MetricHistory::Snapshot() const {
   std::string bytes(heading);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [name, series] : series_)
     for (const Tier& tier : series.Tiers) {
       put<std::uint64_t>(bytes, name.size());
@@ -134,7 +134,7 @@ Result<void> MetricHistory::Restore(std::string_view snapshot) {
       if (tier != tiers.end()) tier->Close(sample);
     }
   }
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (auto& [name, series] : restored) series_[name] = std::move(series);
   return {};
 }

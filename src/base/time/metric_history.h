@@ -10,9 +10,9 @@
 #include <array>
 #include <deque>
 #include <map>
-#include <mutex>
 
 #include "base/json/fields.h"
+#include "base/mutex.h"
 #include "base/time/time.h"
 
 struct MetricSample {
@@ -65,6 +65,6 @@ class MetricHistory {
 
   std::vector<MetricSample> samplesOver(const std::string& name, std::int64_t seconds) const;
 
-  mutable std::mutex mutex_;
-  std::map<std::string, Series> series_;
+  mutable Mutex mutex_;
+  std::map<std::string, Series> series_ GUARDED_BY(mutex_);
 };

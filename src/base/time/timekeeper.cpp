@@ -46,7 +46,7 @@ Timekeeper::Timekeeper(std::string path, Clocks clocks)
 }
 
 Present Timekeeper::Look() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   look();
   if (!other_) return now_.Time;
   const UnixMs expected = trusted_.At(now_.Up);

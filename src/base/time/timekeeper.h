@@ -7,10 +7,10 @@
 // time that has passed meanwhile is in doubt at first. Thread-safe.
 #pragma once
 
-#include <mutex>
 #include <optional>
 #include <string>
 
+#include "base/mutex.h"
 #include "base/time/time.h"
 
 class Timekeeper {
@@ -37,17 +37,17 @@ class Timekeeper {
     bool operator==(const Line&) const = default;
   };
 
-  void look();
-  bool isOn(const Line& line) const;
-  bool hasJumped() const;
-  void recall();
-  void note();
+  void look() REQUIRES(mutex_);
+  bool isOn(const Line& line) const REQUIRES(mutex_);
+  bool hasJumped() const REQUIRES(mutex_);
+  void recall() REQUIRES(mutex_);
+  void note() REQUIRES(mutex_);
 
   const std::string path_;
   const Clocks clocks_;
-  std::mutex mutex_;
-  Line now_;
-  Line trusted_;
-  std::optional<Line> other_;
-  UnixMs nextNote_ = 0;  // how long the machine will have been up
+  Mutex mutex_;
+  Line now_ GUARDED_BY(mutex_);
+  Line trusted_ GUARDED_BY(mutex_);
+  std::optional<Line> other_ GUARDED_BY(mutex_);
+  UnixMs nextNote_ GUARDED_BY(mutex_) = 0;  // how long the machine will have been up
 };

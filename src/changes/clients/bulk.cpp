@@ -4,8 +4,6 @@
 #include "changes/clients/selection.h"
 #include "model/clients/dates.h"
 #include "model/traffic/renewal.h"
-#include "store/clients/deletion.h"
-#include "store/directory/entries.h"
 #include "store/directory/rows.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/limits.h"
@@ -46,11 +44,11 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
     const Emails changed = EmailsOf(selection.Remaining());
     return BulkSetEnableResult{.Changed = std::ssize(changed),
                                .Skipped = selection.Skipped(),
-                               .StillOff = stillOff(enable ? changed : Emails())};
+                               .StillOff = unserved(enable ? changed : Emails())};
   });
 }
 
-std::vector<SkippedClient> BulkClients::stillOff(const Emails& emails) {
+std::vector<SkippedClient> BulkClients::unserved(const Emails& emails) {
   const UnixMs now = clock_();
   const auto rows = store::GetActiveClientTraffics(database_, emails, now);
   if (!rows) {
@@ -71,57 +69,7 @@ std::vector<SkippedClient> BulkClients::stillOff(const Emails& emails) {
   return off;
 }
 
-Result<BulkDeleteResult> BulkClients::BulkDelete(const Emails& emails, bool keepsTraffic) {
-  return bulkDelete(locks_.LockClients(emails), emails, keepsTraffic);
-}
-
-Result<BulkDeleteResult> BulkClients::bulkDelete(const ClientLocks::Turn& turn, const Emails& emails,
-                                                 bool keepsTraffic) {
-  return ChangingClients(hooks_, [&]() -> Result<BulkDeleteResult> {
-    Selection selection(emails);
-    const auto edit = [](ClientsEdit& inbound, const Selection::People& people) -> Result<Selection::People> {
-      inbound.DeletesClients = true;
-      TRY(RemoveClients(inbound, {people.begin(), people.end()}));
-      return people;
-    };
-    const auto finish = [&](store::Write& write) -> Result<void> {
-      const std::vector<ClientRecord> leaving = selection.Remaining();
-      if (leaving.empty()) return {};
-      write.OnCommit([this, leaving] { tombstones_.Add(leaving); });
-      return store::DeleteClientRecords(
-          write, leaving, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
-    };
-    TRY(selection.Change(turn, inbounds_, {.Edit = edit, .Finish = finish}));
-    return BulkDeleteResult{.Deleted = std::ssize(selection.Remaining()), .Skipped = selection.Skipped()};
-  });
-}
-
-// Asks again under the locks: the operation that it waited for may have given a client more time or traffic.
-Result<BulkDeleteResult> BulkClients::deleteFound(const std::function<Result<Emails>()>& find) {
-  const Emails first = TRY(find());
-  if (first.empty()) return BulkDeleteResult();
-  const auto turn = locks_.LockClients(first);
-  const std::unordered_set<std::string> locked(first.begin(), first.end());
-  Emails emails = TRY(find());
-  std::erase_if(emails, [&](const std::string& email) { return !locked.contains(email); });
-  return bulkDelete(turn, emails, false);
-}
-
-Result<BulkDeleteResult> BulkClients::DelAllClients(std::int64_t inboundId) {
-  BulkDeleteResult result = TRY(deleteFound([&] { return store::EmailsByInbound(database_, inboundId); }));
-  if (result.Deleted || !result.Skipped.empty()) hooks_.NotifyPages(Stale::Inbounds);
-  return result;
-}
-
-Result<std::int64_t> BulkClients::DelDepleted() {
-  const auto find = [&] {
-    return writer_.Run(
-        [](store::Write& write) { return store::EmailsOverForGood(write, write.Present.Earliest); });
-  };
-  return TRY(deleteFound(find)).Deleted;
-}
-
-// Their JSON ----------------------------------------------------------------------------------------------
+// The JSON of the results -----------------------------------------------------------------------------------
 
 std::span<const Field> BulkAttachResult::Fields() {
   static constexpr Field fields[] = {Key<&BulkAttachResult::Attached>("attached"),
@@ -140,7 +88,7 @@ std::span<const Field> BulkDetachResult::Fields() {
 std::span<const Field> BulkAdjustResult::Fields() {
   static constexpr Field fields[] = {
       Key<&BulkAdjustResult::Adjusted>("adjusted"), Nested<&BulkAdjustResult::Skipped>("skipped").OmitEmpty(),
-      Nested<&BulkAdjustResult::StillOff>("stillOff")
+      Nested<&BulkAdjustResult::StillOff>("unserved")
           .Means("those whom the new limits don't let in again, with the reason")
           .OmitEmpty()};
   return fields;
@@ -149,7 +97,7 @@ std::span<const Field> BulkAdjustResult::Fields() {
 std::span<const Field> BulkSetEnableResult::Fields() {
   static constexpr Field fields[] = {Key<&BulkSetEnableResult::Changed>("changed"),
                                      Nested<&BulkSetEnableResult::Skipped>("skipped").OmitEmpty(),
-                                     Nested<&BulkSetEnableResult::StillOff>("stillOff")
+                                     Nested<&BulkSetEnableResult::StillOff>("unserved")
                                          .Means("those whom their limits don't let in, with the reason")
                                          .OmitEmpty()};
   return fields;

@@ -112,7 +112,7 @@ class BulkClients {
 
  private:
   // Returns those of the clients who are not served, or won't be once the next charge has looked, and why.
-  std::vector<SkippedClient> stillOff(const Emails& emails);
+  std::vector<SkippedClient> unserved(const Emails& emails);
 
   Result<BulkCreateResult> join(const ClientLocks::Turn& turn, std::vector<Joiner>& joiners);
   Result<BulkDeleteResult> bulkDelete(const ClientLocks::Turn& turn, const Emails& emails, bool keepsTraffic);

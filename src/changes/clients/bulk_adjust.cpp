@@ -1,6 +1,5 @@
-#include <mutex>
-
 #include "base/text/text.h"
+#include "base/threads/guarded.h"
 #include "changes/clients/bulk.h"
 #include "changes/clients/fit.h"
 #include "model/clients/dates.h"
@@ -110,14 +109,15 @@ class Adjustment {
   std::unordered_map<std::string, store::ClientLimits> limits_;  // new ones, by email
   std::int64_t adjusted_ = 0;
 
-  std::mutex mutex_;  // guards flow_ and adTag_, which parallel edits fill
-  Takers flow_;
-  Takers adTag_;
+  // Parallel edits fill them.
+  Guarded<Takers> flow_;
+  Guarded<Takers> adTag_;
 };
 
 void Adjustment::Plan() {
   limits_.clear();
-  flow_ = adTag_ = {};
+  flow_.Set({});
+  adTag_.Set({});
   for (const ClientRecord& client : selection_.Clients()) plan(client);
 }
 
@@ -158,7 +158,6 @@ Selection::People Adjustment::Edit(ClientsEdit& edit, const Selection::People& p
 }
 
 bool Adjustment::adjust(ClientsEdit& edit, bool carriesFlow, const std::string& email, json::object& client) {
-  const std::lock_guard lock(mutex_);
   bool took = false;
   if (const auto limits = limits_.find(email); limits != limits_.end()) {
     if (limits->second.ExpiryTime) client["expiryTime"] = *limits->second.ExpiryTime;
@@ -171,13 +170,15 @@ bool Adjustment::adjust(ClientsEdit& edit, bool carriesFlow, const std::string& 
       client["flow"] = *wishes_.Flow;
       edit.Applied = Applied::ByRestart;
     }
-    flow_.Add(email, takes);
+    const auto flow = flow_.Lock();
+    flow->Add(email, takes);
     took |= takes;
   }
   if (wishes_.AdTag) {
     const bool takes = edit.Inbound.Protocol == "mtproto";
     if (takes) client["adTag"] = *wishes_.AdTag;
-    adTag_.Add(email, takes);
+    const auto adTag = adTag_.Lock();
+    adTag->Add(email, takes);
     took |= takes;
   }
   return took;
@@ -187,16 +188,17 @@ Result<void> Adjustment::Finish(store::Write& write) {
   std::vector<store::ClientLimits> limits;
   Emails tagged;
   std::vector<store::DeviceLimit> devices;
+  const Takers flow = flow_.Get(), adTag = adTag_.Get();
   adjusted_ = 0;
   for (const ClientRecord& client : selection_.Affected()) {
     const std::string& email = client.Email;
     const auto own = limits_.find(email);
     if (own != limits_.end()) limits.push_back(own->second);
-    if (adTag_.Took.contains(email)) tagged.push_back(email);
+    if (adTag.Took.contains(email)) tagged.push_back(email);
     if (selection_.IsLeftOut(email)) continue;
     if (wishes_.LimitHwid) devices.push_back({email, *wishes_.LimitHwid});
-    adjusted_ += own != limits_.end() || adTag_.Took.contains(email) || flow_.Took.contains(email) ||
-                 wishes_.LimitHwid;
+    adjusted_ +=
+        own != limits_.end() || adTag.Took.contains(email) || flow.Took.contains(email) || wishes_.LimitHwid;
   }
   TRY(store::SetClientLimits(write, limits));
   if (!tagged.empty()) TRY(store::SetClientsAdTag(write, tagged, *wishes_.AdTag));
@@ -227,8 +229,8 @@ void Adjustment::reportRefused(const Takers& takers, const char* reason,
 
 std::vector<SkippedClient> Adjustment::Skipped() const {
   std::vector<SkippedClient> skipped = selection_.Skipped();
-  reportRefused(flow_, "flow not supported on inbound", skipped);
-  reportRefused(adTag_, "adTag not supported on inbound", skipped);
+  reportRefused(flow_.Get(), "flow not supported on inbound", skipped);
+  reportRefused(adTag_.Get(), "adTag not supported on inbound", skipped);
   return skipped;
 }
 
@@ -254,7 +256,7 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
     if (adjustment.MayLetGoOn()) hooks_.EnforceLimits();
     return BulkAdjustResult{.Adjusted = adjustment.Adjusted(),
                             .Skipped = adjustment.Skipped(),
-                            .StillOff = stillOff(adjustment.Limited())};
+                            .StillOff = unserved(adjustment.Limited())};
   });
 }
 

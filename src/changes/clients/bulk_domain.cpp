@@ -2,7 +2,7 @@
 #include "changes/clients/bulk.h"
 #include "model/clients/dates.h"
 #include "model/protocols/mtproto.h"
-#include "store/directory/entries.h"
+#include "store/directory/attachments.h"
 #include "store/inbounds/rows.h"
 
 namespace changes {

@@ -4,9 +4,8 @@
 // if only settings have, the edits of those inbounds. Locks of further inbounds can't be taken there, so an
 // operation that turns out to need some begins again from the start.
 #include "base/threads/parallel.h"
-#include "changes/clients/delta.h"
-#include "changes/clients/fanout.h"
 #include "changes/clients/inbound_clients.h"
+#include "changes/clients/inbound_ids.h"
 #include "db/record.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/together.h"
@@ -153,6 +152,17 @@ Result<void> Shares::repeatEdit(store::Write& write, Share& share) const {
   return {};
 }
 
+// Returns what the directory must follow after an edit of an inbound's clients.
+store::ClientTables::Delta deltaOf(const std::vector<ClientSwap>& clients) {
+  store::ClientTables::Delta delta;
+  for (const ClientSwap& swap : clients) {
+    if (swap.After) delta.Changed.push_back(swap.After->Email);
+    if (!swap.Before.empty() && (!swap.After || swap.After->Email != swap.Before))
+      delta.Removed.push_back(swap.Before);
+  }
+  return delta;
+}
+
 Result<void> Shares::Save(store::Write& write, store::ClientTables& tables, std::int64_t& inboundId) {
   std::vector<store::InboundDelta> changed;
   for (const std::int64_t id : ids_) {
@@ -167,7 +177,7 @@ Result<void> Shares::Save(store::Write& write, store::ClientTables& tables, std:
     TRY(store::MarkNodeDirty(write, inbound.NodeID));
     const bool isPushed = inbound.NodeID && share.Plan.Target && IsPushedOneByOne(change);
     if (isPushed && !TRY(notePushes(write, change))) share.Plan.Target = nullptr;
-    changed.push_back({id, inbound.Protocol, settings, DeltaOf(change.Clients)});
+    changed.push_back({id, inbound.Protocol, settings, deltaOf(change.Clients)});
   }
   return changed.empty() ? Result<void>() : store::ApplyTogether(write, tables, changed, inboundId);
 }

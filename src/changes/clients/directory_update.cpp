@@ -3,10 +3,10 @@
 // changes that, too. The shared values go to all entries of the client, his own ones to the inbounds that the
 // update names. The directory follows the entries (store/directory/sync.h), except for what a missing value
 // in an entry doesn't clear (store::StoreEmptiedValues).
-#include <mutex>
 
 #include "base/random.h"
 #include "base/text/text.h"
+#include "base/threads/guarded.h"
 #include "changes/clients/admission.h"
 #include "changes/clients/directory.h"
 #include "changes/clients/targets.h"
@@ -72,7 +72,7 @@ class Updating {
   bool MayGoOn() const { return isEdit_ && !stored_.Enable; }
 
   // The inbounds that were to get own values, but have no entry for the client.
-  const InboundClients::Refusals& Lacking() const { return lacking_; }
+  InboundClients::Refusals Lacking() const { return lacking_.Get(); }
 
  private:
   Result<bool> bringsOwnKey(Targets& targets) const;
@@ -94,10 +94,10 @@ class Updating {
   bool hasSeveralTunnels_ = false;  // among them
   std::vector<std::int64_t> nodeIds_;
 
-  std::mutex mutex_;  // guards what follows against edits, which run in parallel
-  bool isEdit_ = false;
-  bool hasEntry_ = false;  // on any inbound
-  InboundClients::Refusals lacking_;
+  // Edits run in parallel.
+  std::atomic<bool> isEdit_ = false;
+  std::atomic<bool> hasEntry_ = false;  // on any inbound
+  Guarded<InboundClients::Refusals> lacking_;
 };
 
 Result<std::unique_ptr<Updating>> Updating::Begin(Directory::Update update, const ClientRecord& read,
@@ -133,7 +133,7 @@ Result<std::unique_ptr<Updating>> Updating::Begin(Directory::Update update, cons
 Result<InboundIds> Updating::Plan(db::Handle& handle, const ClientRecord& stored,
                                   const InboundIds& attached) {
   stored_ = stored;
-  lacking_.clear();
+  lacking_.Set({});
   hasEntry_ = false;
   Targets targets = TRY(Targets::Find(handle, attached));
   attached_ = targets.Existing(attached);
@@ -209,15 +209,17 @@ Result<void> Updating::Edit(ClientsEdit& edit) {
   const auto updated =
       UpdateClient(edit, stored_.Email, [&](const Client& current) { return nextOn(edit, current); });
   if (!updated && !updated.error().Is(UnknownClient)) return updated;
-  const std::lock_guard lock(mutex_);
-  isEdit_ |= !edit.Clients.empty();
-  hasEntry_ |= updated.has_value();
-  if (!updated && IsAmong(edit.Inbound.Id, named_)) lacking_.emplace(edit.Inbound.Id, updated.error());
+  if (!edit.Clients.empty()) isEdit_ = true;
+  if (updated) hasEntry_ = true;
+  if (updated || !IsAmong(edit.Inbound.Id, named_)) return {};
+  const auto lacking = lacking_.Lock();
+  lacking->emplace(edit.Inbound.Id, updated.error());
   return {};
 }
 
 Result<void> Updating::Finish(store::Write& write) const {
-  if (!named_.empty() && lacking_.size() == named_.size()) return NoneRefused(lacking_);
+  if (const auto lacking = Lacking(); !named_.empty() && lacking.size() == named_.size())
+    return NoneRefused(lacking);
   for (const std::int64_t id : gone_) TRY(store::DetachInbound(write, id));
   if (isEdit_) {
     // All the client's nodes, so that no node's report can restore the old values.

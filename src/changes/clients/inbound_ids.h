@@ -1,9 +1,13 @@
-// Set operations on short lists of inbound ids. They preserve the order and take quadratic time.
+// Short lists of inbound ids: set operations, which preserve the order and take quadratic time, and steps
+// that run for each.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <vector>
+
+#include "base/result.h"
 
 namespace changes {
 
@@ -32,5 +36,15 @@ inline InboundIds EachOnce(const InboundIds& ids) {
     if (!IsAmong(id, once)) once.push_back(id);
   return once;
 }
+
+using InboundStep = std::function<Result<void>(std::int64_t inboundId)>;
+
+inline constexpr int UsualInboundsAtOnce = 4;
+
+// Runs the step for each inbound, in parallel, even if others fail. Returns one result for each, in the same
+// order. If a step throws an exception, its result is an
+// error like "inbound 7: panic: ...".
+std::vector<Result<void>> OnInbounds(const InboundIds& inboundIds, const InboundStep& step,
+                                     int atOnce = UsualInboundsAtOnce);
 
 }  // namespace changes

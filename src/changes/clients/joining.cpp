@@ -2,9 +2,9 @@
 // known only from its edit: then all who concern that inbound are refused, and the others begin again.
 #include "changes/clients/joining.h"
 
-#include <mutex>
 #include <set>
 
+#include "base/threads/guarded.h"
 #include "changes/clients/admission.h"
 #include "changes/clients/targets.h"
 #include "model/clients/dates.h"
@@ -62,8 +62,8 @@ class Joining {
 
   std::map<std::int64_t, std::vector<Client>> onTunnels_;  // those who have joined a tunnel, by inbound
 
-  std::mutex mutex_;  // guards namesakes_ against edits, which run in parallel, except for tunnels
-  std::unordered_set<std::string> namesakes_;  // whose email another client has on one of the inbounds
+  // Whose email another client has on one of the inbounds. Edits run in parallel, except for tunnels.
+  Guarded<std::unordered_set<std::string>> namesakes_;
 };
 
 Result<void> Joining::Run() {
@@ -190,9 +190,9 @@ Result<void> Joining::edit(ClientsEdit& edit) {
   if (clients.size() == wanted.size()) return {};
 
   const auto joined = FoldedEmails(clients, &Client::Email);
-  const std::lock_guard lock(mutex_);
+  const auto namesakes = namesakes_.Lock();
   for (const Client& client : wanted)
-    if (!joined.contains(FoldedEmail(client.Email))) namesakes_.insert(client.Email);
+    if (!joined.contains(FoldedEmail(client.Email))) namesakes->insert(client.Email);
   return FailAt({"email", "taken"}, "email already in use");
 }
 
@@ -245,9 +245,10 @@ Result<void> Joining::finish(store::Write& write) const {
 }
 
 void Joining::refuse(const InboundClients::Refusals& refusals) {
+  const auto namesakes = namesakes_.Lock();
   const auto refusalOf = [&](Planned& one) -> std::optional<Error> {
-    if (!namesakes_.empty())
-      return namesakes_.contains(one.Next.Email) ? std::optional(EmailInUse(one.Next).value()) : std::nullopt;
+    if (!namesakes->empty())
+      return namesakes->contains(one.Next.Email) ? std::optional(EmailInUse(one.Next).value()) : std::nullopt;
     for (const auto& [id, error] : refusals)
       if (one.Concerns(id)) {
         one.Joiner.RefusedBy = id;
@@ -256,7 +257,7 @@ void Joining::refuse(const InboundClients::Refusals& refusals) {
     return std::nullopt;
   };
   for (Planned& one : planned_) one.Joiner.Refusal = refusalOf(one);
-  namesakes_.clear();
+  namesakes->clear();
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 
 #include "base/text/text.h"
 #include "changes/clients/admission.h"
-#include "changes/clients/fanout.h"
+#include "changes/clients/inbound_ids.h"
 #include "changes/clients/selection.h"
 #include "changes/clients/targets.h"
 #include "db/expressions.h"

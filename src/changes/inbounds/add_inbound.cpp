@@ -1,6 +1,6 @@
 #include "base/logging/logger.h"
 #include "changes/inbounds/certificates.h"
-#include "changes/inbounds/client_keys.h"
+#include "changes/inbounds/draft.h"
 #include "changes/inbounds/inbounds.h"
 #include "changes/inbounds/incoming_clients.h"
 #include "changes/inbounds/share_address.h"
@@ -104,7 +104,7 @@ Result<void> Inbounds::insert(store::Write& write, Draft& draft, std::vector<Cli
   TRY(store::CheckPortConflict(write, inbound, draft.Settings.Root(), surroundings.Ports));
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
   TRY(insertWithFreeRelay(write, draft));
-  if (draft.Fallbacks) TRY(store::SetFallbacksByMaster(write, inbound.Id, *draft.Fallbacks));
+  if (draft.Fallbacks) TRY(store::SetFallbacksOf(write, inbound.Id, *draft.Fallbacks));
   TRY(CheckAmneziaWGClients(write, draft, surroundings.Ports, surroundings.KernelModeLacks));
 
   TRY(store::AddClientStatsOfInbound(write, inbound, std::move(clients)));

@@ -1,6 +1,6 @@
 #include "changes/inbounds/balancers.h"
 
-#include "model/inbounds/balancers.h"
+#include "model/inbounds/hosts.h"
 #include "store/inbounds/balancers.h"
 #include "store/inbounds/rows.h"
 

@@ -1,9 +1,8 @@
-#include "changes/inbounds/client_keys.h"
-
 #include "base/json/json_members.h"
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
-#include "core/program/key_pair.h"
+#include "changes/inbounds/draft.h"
+#include "core/program/executable.h"
 #include "model/inbounds/settings.h"
 
 namespace changes {

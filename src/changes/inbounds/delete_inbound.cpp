@@ -49,9 +49,9 @@ std::span<const Field> BulkDelInboundResult::Fields() {
 }
 
 Result<void> Inbounds::DelInbound(std::int64_t id) {
-  std::vector<std::int64_t> masters;
-  const NodeAction action = TRY(remove(id, masters));
-  applyFallbacksOf(masters);
+  std::vector<std::int64_t> parents;
+  const NodeAction action = TRY(remove(id, parents));
+  applyFallbacksOf(parents);
   if (action) action();
   hooks_.NotifyPages(Stale::Inbounds);
   return {};
@@ -60,9 +60,9 @@ Result<void> Inbounds::DelInbound(std::int64_t id) {
 BulkDelInboundResult Inbounds::DelInbounds(const std::vector<std::int64_t>& ids) {
   BulkDelInboundResult result;
   std::vector<NodeAction> actions;
-  std::vector<std::int64_t> masters;
+  std::vector<std::int64_t> parents;
   for (const std::int64_t id : ids) {
-    auto removed = remove(id, masters);
+    auto removed = remove(id, parents);
     if (!removed) {
       result.Skipped.push_back({id, removed.error().Text});
       continue;
@@ -70,14 +70,14 @@ BulkDelInboundResult Inbounds::DelInbounds(const std::vector<std::int64_t>& ids)
     ++result.Deleted;
     if (*removed) actions.push_back(*std::move(removed));
   }
-  applyFallbacksOf(masters);
+  applyFallbacksOf(parents);
   Parallel(actions.size(), nodesAtOnce, [&](std::size_t i) { actions[i](); });
   hooks_.NotifyPages(Stale::Inbounds);
   return result;
 }
 
-// `masters` receives the inbounds whose fallbacks led to this one.
-Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, std::vector<std::int64_t>& masters) {
+// `parents` receives the inbounds whose fallbacks led to this one.
+Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, std::vector<std::int64_t>& parents) {
   const auto lock = sources_.Locks.LockInbound(id);
   auto found = store::GetInbound(sources_.Database, id);
   if (!found && found.error().Is(db::NotFound)) {
@@ -94,8 +94,8 @@ Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, std::vector<std::
   const std::shared_ptr<runtime::Runtime> target = plan ? plan->Target : nullptr;
   bool areRulesChanged = false;
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
-    const auto followed = TRY(store::FollowingMasters(write, id));
-    masters.insert(masters.end(), followed.begin(), followed.end());
+    const auto followed = TRY(store::FollowingParents(write, id));
+    parents.insert(parents.end(), followed.begin(), followed.end());
     TRY(store::DeleteInbound(write, id));
     areRulesChanged = TRY(core::RemoveInboundTagReferences(write, sources_.Settings, inbound.Tag));
     return store::MarkNodeDirty(write, inbound.NodeID);

@@ -8,7 +8,6 @@
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/mtproto.h"
 #include "model/protocols/shadowsocks.h"
-#include "model/protocols/socks.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/checks.h"
 #include "model/stream/rules.h"

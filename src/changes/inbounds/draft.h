@@ -6,6 +6,7 @@
 //   draft.Finish();  // draft.Inbound is what to store
 #pragma once
 
+#include "base/process/environment.h"
 #include "db/handle.h"
 #include "model/inbounds/document.h"
 #include "model/inbounds/inbound.h"
@@ -38,5 +39,10 @@ struct Draft {
   json::value Stream;  // null if the stream settings are empty or don't parse
   std::optional<std::vector<InboundFallback>> Fallbacks;  // to store; nullopt: those that are there stay
 };
+
+// Sets VLESS' "encryption" and the key that verifies REALITY's signature where they are missing, or still
+// those of other secret keys in `old`, the inbound that is replaced. `old` is null for a new one. May run the
+// core.
+Result<void> CompleteClientKeys(const Environment& environment, const Inbound* old, Draft& draft);
 
 }  // namespace changes

@@ -42,11 +42,11 @@ void switchOnNode(runtime::Runtime& node, const Inbound& inbound) {
 Result<void> dropOtherFallbacks(store::Write& write, std::int64_t id) {
   auto found = store::GetInbound(write, id);
   if (!found && found.error().Is(db::NotFound)) return {};
-  const Inbound master = TRY(std::move(found));
-  if (master.Settings.Text.contains("\"fallbacks\""))  // or thousands of clients would be parsed for nothing
-    if (auto settings = ParseJsonObject(master.Settings.Text); settings && settings->erase("fallbacks"))
+  const Inbound inbound = TRY(std::move(found));
+  if (inbound.Settings.Text.contains("\"fallbacks\""))  // or thousands of clients would be parsed for nothing
+    if (auto settings = ParseJsonObject(inbound.Settings.Text); settings && settings->erase("fallbacks"))
       TRY(store::SetInboundSettings(write, id, WrittenJson(*settings)));
-  return store::MarkNodeDirty(write, master.NodeID);
+  return store::MarkNodeDirty(write, inbound.NodeID);
 }
 
 }  // namespace
@@ -136,7 +136,7 @@ Result<void> Inbounds::SetFallbacks(std::int64_t id, std::vector<InboundFallback
     TRY(sources_.Trials.TryInbound({inbound, store::SampleFallbacksJSON(id, fallbacks)}, &before));
   }
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
-    TRY(store::SetFallbacksByMaster(write, id, std::move(fallbacks)));
+    TRY(store::SetFallbacksOf(write, id, std::move(fallbacks)));
     return dropOtherFallbacks(write, id);
   }));
   hooks_.InvalidateSubData();
@@ -161,10 +161,10 @@ void Inbounds::applyFallbacks(std::int64_t id) {
 }
 
 // Call it without the lock of another inbound.
-void Inbounds::applyFallbacksOf(const std::vector<std::int64_t>& masters) {
-  for (const std::int64_t master : masters) {
-    const auto lock = sources_.Locks.LockInbound(master);
-    applyFallbacks(master);
+void Inbounds::applyFallbacksOf(const std::vector<std::int64_t>& parents) {
+  for (const std::int64_t parent : parents) {
+    const auto lock = sources_.Locks.LockInbound(parent);
+    applyFallbacks(parent);
   }
 }
 

@@ -133,21 +133,26 @@ class Inbounds {
                       const Surroundings& surroundings);
   Result<void> start(std::int64_t id);
 
+  Result<Inbound> update(Inbound wanted, Sender sender, const std::string& state,
+                         std::vector<std::int64_t>& parents);
+  Result<void> complete(Draft& draft, const Inbound& old, const SettingsDocument& oldSettings,
+                        Sender sender) const;
+  Result<std::vector<Inbound>> replaceWithClients(store::Write& write, const Inbound& old,
+                                                  const SettingsDocument& oldSettings, Draft& draft,
+                                                  const Surroundings& surroundings);
   Result<void> replace(store::Write& write, const Inbound& old, const SettingsDocument& oldSettings,
                        Draft& draft, const Surroundings& surroundings);
-  Result<Inbound> update(Inbound wanted, Sender sender, const std::string& state,
-                         std::vector<std::int64_t>& masters);
   void applyUpdate(const Inbound& old, const Inbound& inbound);
   void applySpread(const std::vector<Inbound>& inbounds);
   void applyFallbacks(std::int64_t id);
-  void applyFallbacksOf(const std::vector<std::int64_t>& masters);
+  void applyFallbacksOf(const std::vector<std::int64_t>& parents);
 
   void noteCertificates(Inbound& inbound) const;
   Result<void> followCertificates(std::int64_t id);
   Result<void> replaceCertificates(const Inbound& before, const Inbound& now);
 
   using NodeAction = std::function<void()>;  // deletes the inbound on its node; empty if not needed
-  Result<NodeAction> remove(std::int64_t id, std::vector<std::int64_t>& masters);
+  Result<NodeAction> remove(std::int64_t id, std::vector<std::int64_t>& parents);
   void stop(const Inbound& inbound, runtime::Runtime* target);
 
   static constexpr int nodesAtOnce = 32;

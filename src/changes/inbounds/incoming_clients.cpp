@@ -32,11 +32,10 @@ Result<void> normalizeAddresses(const std::string& protocol, Client& client) {
   return {};
 }
 
-// If an inbound keeps its protocol, credentials are validated again only for these protocols. Clients of the
-// others may predate the validation.
-bool isCheckedAgain(const std::string& protocol) {
-  return protocol == "tuic" || protocol == "masque" || protocol == "hysteria";
-}
+// The protocols whose clients may have been stored before credentials were validated. If an inbound keeps
+// such a protocol, they aren't validated again.
+constexpr std::string_view withOldClients[] = {"vmess",     "vless",     "trojan", "shadowsocks",
+                                               "wireguard", "amneziawg", "mtproto"};
 
 // Returns the clients without flows that the inbound doesn't carry, as the core gets them.
 std::vector<Client> withCoreFlows(const Draft& draft, std::vector<Client> clients) {
@@ -236,7 +235,8 @@ Result<void> CheckReplacedClients(const Earlier& earlier, Draft& draft) {
         protocol, clients, isSame ? TRY(earlier.Settings.Clients()) : std::vector<Client>()));
   bool isNormal = true;
   for (Client& client : clients) {
-    if (!isSame || isCheckedAgain(protocol)) TRY(CheckBroughtCredentials(protocol, client));
+    if (!isSame || !std::ranges::count(withOldClients, protocol))
+      TRY(CheckBroughtCredentials(protocol, client));
     const std::vector<std::string> before = client.AllowedIPs;
     TRY(normalizeAddresses(protocol, client));
     isNormal &= client.AllowedIPs == before;

@@ -2,7 +2,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "changes/inbounds/certificates.h"
-#include "changes/inbounds/client_keys.h"
+#include "changes/inbounds/draft.h"
 #include "changes/inbounds/inbounds.h"
 #include "changes/inbounds/incoming_clients.h"
 #include "changes/inbounds/replace_in_core.h"
@@ -86,16 +86,6 @@ std::vector<Client> onlyIn(const SettingsDocument& settings, const SettingsDocum
   return clients;
 }
 
-// Clients whom a master has taken off their last inbound leave the directory: at once if it has renamed them,
-// otherwise after a while, in which it may put them on another inbound.
-Result<void> dismiss(store::Write& write, const std::vector<Client>& leaving,
-                     const std::vector<Client>& joining) {
-  std::vector<std::string> emails;
-  for (const Client& client : leaving) emails.push_back(client.Email);
-  TRY(store::MarkSyncOrphans(write, emails));
-  return store::MakeWayFor(write, joining);
-}
-
 // Returns the path that a fallback compares, or "" for a transport that has none.
 std::string requestPathOf(const json::value& stream) {
   const std::string_view path =
@@ -108,14 +98,14 @@ std::string requestPathOf(const json::value& stream) {
 Result<std::vector<std::int64_t>> moveFallbacks(store::Write& write, const Inbound& old, const Draft& draft) {
   const json::value before = streamOf(old);
   const std::string from = requestPathOf(before), to = requestPathOf(draft.Stream);
-  std::vector<std::int64_t> masters;
+  std::vector<std::int64_t> parents;
   if (!from.empty() && !to.empty() && from != to)
-    masters = TRY(store::MoveFallbackPath(write, old.Id, from, to));
+    parents = TRY(store::MoveFallbackPath(write, old.Id, from, to));
   if (old.Listen != draft.Inbound.Listen || old.Port != draft.Inbound.Port ||
       AcceptsProxyProtocol(before) != AcceptsProxyProtocol(draft.Stream))
-    for (const std::int64_t master : TRY(store::FollowingMasters(write, old.Id)))
-      if (std::ranges::count(masters, master) == 0) masters.push_back(master);
-  return masters;
+    for (const std::int64_t parent : TRY(store::FollowingParents(write, old.Id)))
+      if (std::ranges::count(parents, parent) == 0) parents.push_back(parent);
+  return parents;
 }
 
 Result<void> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const Inbound& old,
@@ -129,67 +119,52 @@ Result<void> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const I
 }  // namespace
 
 Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender, const std::string& state) {
-  std::vector<std::int64_t> masters;
-  auto updated = update(std::move(wanted), sender, state, masters);
-  applyFallbacksOf(masters);
-  if (!updated || updated->EndedBy.empty()) return updated;
+  std::vector<std::int64_t> parents;
+  Inbound updated = TRY(update(std::move(wanted), sender, state, parents));
+  applyFallbacksOf(parents);
+  if (updated.EndedBy.empty()) return updated;
   hooks_.EnforceLimits();
-  return store::GetInbound(sources_.Database, updated->Id);
+  return store::GetInbound(sources_.Database, updated.Id);
 }
 
-// `masters` receives the inbounds whose fallbacks lead to a new address.
+// `parents` receives the inbounds whose fallbacks lead to a new address.
 Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::string& state,
-                                 std::vector<std::int64_t>& masters) {
+                                 std::vector<std::int64_t>& parents) {
   const std::int64_t id = wanted.Id;
   auto drafted = Draft::Of(std::move(wanted));
-  const bool bringsClients = drafted && sender == Sender::Master;
   if (drafted) sources_.Trials.LookUpSites(drafted->Inbound);
+  const bool bringsClients = drafted && sender == Sender::Master;
   const auto turn =
       sources_.ClientLocks.LockClients(bringsClients ? drafted->Emails() : std::vector<std::string>());
   const auto lock = sources_.Locks.LockInbound(id);
   Inbound old = TRY(store::GetInbound(sources_.Database, id));
   SettingsDocument oldSettings = TRY(SettingsDocument::Parse(old.Settings.Text));
-  Draft draft = TRY(std::move(drafted));
+  Draft draft = TRY(std::move(drafted));  // only now, as an unknown inbound is the first thing to complain of
   Inbound& inbound = draft.Inbound;
-  inbound.NodeID = old.NodeID;
-  const std::string shareAddress = LegacyMtprotoShareAddr(inbound);
-  TRY(draft.Complete(sources_.Database, oldSettings.Root()));
-  if (sender == Sender::Panel) {
-    TRY(CheckGivenEnd(inbound.ExpiryTime, old.ExpiryTime));
-    TRY(checkCertificates(old, inbound));
-    TRY(CompleteClientKeys(sources_.Environment, &old, draft));
-    TRY(draft.TakeFallbacks(oldSettings.Root()));
-  } else {
-    TRY(CheckSentClients({old.Protocol, oldSettings}, draft));
-  }
-  if (old.NodeID && inbound.Protocol != old.Protocol)
-    TRY(store::CheckNodeCanHostProtocol(sources_.Database, *old.NodeID, inbound.Protocol));
 
-  if (sender == Sender::Panel) inbound.Enable = old.Enable;
+  const std::string shareAddress = LegacyMtprotoShareAddr(inbound);
+  TRY(complete(draft, old, oldSettings, sender));
   const Surroundings surroundings = TRY(readSurroundings(draft, &old));
   const Result<void> verdict = tryToServe(draft, &old);
-  std::vector<Inbound> others;
-  masters = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<std::vector<std::int64_t>> {
+  std::vector<Inbound> others;  // that the clients are on, too
+  parents = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<std::vector<std::int64_t>> {
     // Read again: traffic accounting changes the row without the inbound's lock.
-    old = TRY(store::GetInboundForUpdate(write, inbound.Id));
+    old = TRY(store::GetInboundForUpdate(write, id));
     if (!state.empty() && state != runtime::StateOf(old))
       return FailAs(StateChanged, "inbound {} has been changed meanwhile", old.Tag);
     TRY(oldSettings.Rebase(old.Settings.Text));
     if (sender == Sender::Panel) {
       inbound.Enable = old.Enable;
       TRY(KeepEarlierClients(write, {old.Protocol, oldSettings}, draft));
+      TRY(replace(write, old, oldSettings, draft, surroundings));
+    } else {
+      others = TRY(replaceWithClients(write, old, oldSettings, draft, surroundings));
     }
-    const auto joining = bringsClients ? onlyIn(draft.Settings, oldSettings) : std::vector<Client>();
-    const auto leaving = bringsClients ? onlyIn(oldSettings, draft.Settings) : std::vector<Client>();
-    TRY(store::MakeWayFor(write, joining));
-    TRY(replace(write, old, oldSettings, draft, surroundings));
-    if (bringsClients) others = TRY(SpreadSentValues(write, oldSettings, draft));
-    TRY(dismiss(write, leaving, joining));
     TRY(verdict);
-    TRY(store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress));
-    auto masters = TRY(moveFallbacks(write, old, draft));
-    if (draft.Fallbacks) masters.push_back(inbound.Id);
-    return masters;
+    TRY(store::CreateHostFromMtprotoCustomShareAddr(write, id, shareAddress));
+    auto followed = TRY(moveFallbacks(write, old, draft));
+    if (draft.Fallbacks) followed.push_back(id);
+    return followed;
   }));
   hooks_.InvalidateSubData();
 
@@ -200,6 +175,42 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::strin
     hooks_.CoreMayLack("the way in for inbound " + inbound.Tag, Haste::AtOnce);
   hooks_.NotifyPages(Stale::Inbounds);
   return std::move(inbound);
+}
+
+// Does what needs no write: fills in what the draft lacks, and validates it.
+Result<void> Inbounds::complete(Draft& draft, const Inbound& old, const SettingsDocument& oldSettings,
+                                Sender sender) const {
+  Inbound& inbound = draft.Inbound;
+  inbound.NodeID = old.NodeID;
+  TRY(draft.Complete(sources_.Database, oldSettings.Root()));
+  if (sender == Sender::Panel) {
+    inbound.Enable = old.Enable;
+    TRY(CheckGivenEnd(inbound.ExpiryTime, old.ExpiryTime));
+    TRY(checkCertificates(old, inbound));
+    TRY(CompleteClientKeys(sources_.Environment, &old, draft));
+    TRY(draft.TakeFallbacks(oldSettings.Root()));
+  } else {
+    TRY(CheckSentClients({old.Protocol, oldSettings}, draft));
+  }
+  if (!old.NodeID || inbound.Protocol == old.Protocol) return {};
+  return store::CheckNodeCanHostProtocol(sources_.Database, *old.NodeID, inbound.Protocol);
+}
+
+// Takes over the clients, too, as a master sends them. Returns the other inbounds that have changed by that.
+// Clients whom it has taken off their last inbound leave the directory: at once if it has renamed them,
+// otherwise after a while, in which it may put them on another inbound.
+Result<std::vector<Inbound>> Inbounds::replaceWithClients(store::Write& write, const Inbound& old,
+                                                          const SettingsDocument& oldSettings, Draft& draft,
+                                                          const Surroundings& surroundings) {
+  const std::vector<Client> joining = onlyIn(draft.Settings, oldSettings);
+  std::vector<std::string> leaving;
+  for (const Client& client : onlyIn(oldSettings, draft.Settings)) leaving.push_back(client.Email);
+  TRY(store::MakeWayFor(write, joining));
+  TRY(replace(write, old, oldSettings, draft, surroundings));
+  auto others = TRY(SpreadSentValues(write, oldSettings, draft));
+  TRY(store::MarkSyncOrphans(write, leaving));
+  TRY(store::MakeWayFor(write, joining));
+  return others;
 }
 
 Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const SettingsDocument& oldSettings,
@@ -219,7 +230,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   if (old.Certificates.Text.empty() || !NameSameCertificates(old, inbound)) noteCertificates(inbound);
 
   TRY(store::SaveInbound(write, inbound));
-  if (draft.Fallbacks) TRY(store::SetFallbacksByMaster(write, inbound.Id, *draft.Fallbacks));
+  if (draft.Fallbacks) TRY(store::SetFallbacksOf(write, inbound.Id, *draft.Fallbacks));
   TRY(store::RenameManagedTag(write, old.Tag, inbound.Tag));
   TRY(core::PropagateInboundTagRename(write, sources_.Settings, old.Tag, inbound.Tag));
   TRY(CheckAmneziaWGClients(write, draft, surroundings.Ports, surroundings.KernelModeLacks));
@@ -239,9 +250,8 @@ void Inbounds::applyUpdate(const Inbound& old, const Inbound& inbound) {
                                    : updateAsAWhole(sources_.Database, **local, old, inbound);
   if (updated) return;
   logger::Debug("Unable to update inbound on {}: {}", (*local)->Name(), updated.error().Text);
-  if (IsServedByCore(inbound.Protocol))
-    hooks_.CoreMayLack("inbound " + inbound.Tag,
-                       Haste::Soon);  // the panel's own servers are reconciled periodically
+  // The panel's own servers have a job that makes up for it.
+  if (IsServedByCore(inbound.Protocol)) hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
 }
 
 // Has the servers follow what a master has changed of the clients of these inbounds.

@@ -7,7 +7,7 @@
 #include "base/files/descriptor.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "base/time/time_zone.h"
 
 namespace changes {

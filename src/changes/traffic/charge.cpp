@@ -11,10 +11,13 @@ namespace {
 
 using namespace std::chrono_literals;
 
-Result<store::TrafficSums> sumsOfInbounds(db::Handle& handle, std::vector<core::Traffic> tags) {
-  std::erase_if(tags, [](const core::Traffic& traffic) { return !traffic.IsInbound; });
-  return store::SumsOfRows(handle, store::TagsOfInbounds, tags, &core::Traffic::InboundID,
-                           &core::Traffic::Tag);
+Result<void> addToInbounds(store::Write& write, std::vector<core::Traffic> tags, store::CountedBy counter) {
+  const bool isFromServer = counter == store::CountedBy::Server;
+  std::erase_if(
+      tags, [&](const auto& traffic) { return !traffic.IsInbound || traffic.IsFromServer != isFromServer; });
+  const auto sums = TRY(
+      store::SumsOfRows(write, store::TagsOfInbounds, tags, &core::Traffic::InboundID, &core::Traffic::Tag));
+  return store::AddInboundTraffic(write, sums, counter);
 }
 
 void logSteps(const TrafficBatch& batch) {
@@ -37,42 +40,42 @@ constexpr int lastAttempts = 3;
 Result<Charge::Outcome> Charge::AddTraffic(const std::vector<core::Traffic>& tags,
                                            const std::vector<ClientTraffic>& clients) {
   return run([&](store::Write& write) -> Result<void> {
-    TRY(store::AddInboundTraffic(write, TRY(sumsOfInbounds(write, tags)), store::CountedBy::Core));
+    TRY(addToInbounds(write, tags, store::CountedBy::Core));
     return AddClientTraffic(write, clients);
   });
 }
 
 void Charge::EnforceLimits() { logged("limits are not enforced yet:", AddTraffic({}, {})); }
 
-void Charge::SettleTraffic() {
-  if (!logged(notBooked, run([this](store::Write& write) { return addUnbooked(write); }))) keepNowAndThen();
+bool Charge::SettleTraffic() {
+  return keepUnless(logged(notBooked, run([this](store::Write& write) { return addUnbooked(write); })));
 }
 
-bool Charge::BookCoreTraffic() {
+bool Charge::BookTraffic() {
   if (uncharged_.IsEmpty()) return true;
   const auto add = [this](store::Write& write) {
     write.MustLast = false;
     return addUnbooked(write);
   };
-  const bool isBooked = logged(notBooked, sources_.Writer.Run(add));
-  if (!isBooked) keepNowAndThen();
-  return isBooked;
+  return keepUnless(logged(notBooked, sources_.Writer.Run(add)));
 }
 
 Result<void> Charge::BookLastTraffic() {
+  std::ignore = uncharged_.Keep();  // the panel may be killed while its database hangs
   for (int attempt = 1; attempt <= lastAttempts; ++attempt) {
-    if (BookCoreTraffic()) return {};
+    if (BookTraffic() && uncharged_.IsEmpty()) return {};
     if (attempt < lastAttempts) std::this_thread::sleep_for(200ms);
   }
   return uncharged_.Keep();
 }
 
-// The panel may be killed before the database is back.
-void Charge::keepNowAndThen() {
+// Keeps what isn't booked on disk now and then: the panel may be killed before the database is back.
+bool Charge::keepUnless(bool isBooked) {
   const auto now = std::chrono::steady_clock::now();
-  if (now < mayKeepFrom_.load()) return;
+  if (isBooked || now < mayKeepFrom_.load()) return isBooked;
   mayKeepFrom_ = now + 1min;
-  logged("keep the core's traffic on disk:", uncharged_.Keep());
+  logged("keep uncharged traffic on disk:", uncharged_.Keep());
+  return false;
 }
 
 void Charge::ForgetUncharged() {
@@ -132,21 +135,22 @@ Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<Cli
 
 Result<void> Charge::addUnbooked(store::Write& write) {
   return uncharged_.ChargeAll(write, [&](const core::CoreTraffic& traffic) -> Result<void> {
-    TRY(store::AddInboundTraffic(write, TRY(sumsOfInbounds(write, traffic.Tags)), store::CountedBy::Core));
+    for (const auto counter : {store::CountedBy::Core, store::CountedBy::Server})
+      TRY(addToInbounds(write, traffic.Tags, counter));
     TRY(AddClientTraffic(write, traffic.Clients));
-    addOutbounds(write, traffic);
+    addOutbounds(write, traffic.Tags);
     return {};
   });
 }
 
 // Nobody pays for outbounds, so a failure here must not keep the clients' traffic from being charged.
-void Charge::addOutbounds(store::Write& write, const core::CoreTraffic& traffic) {
+void Charge::addOutbounds(store::Write& write, std::vector<core::Traffic> tags) {
+  std::erase_if(tags, [](const core::Traffic& tag) { return !tag.IsOutbound; });
   store::TrafficSums sums;
-  for (const core::Traffic& tag : traffic.Tags)
-    if (tag.IsOutbound) sums.Add(tag.Tag, tag.Up, tag.Down);
+  for (const core::Traffic& tag : tags) sums.Add(tag.Tag, tag.Up, tag.Down);
   const auto add = [&] { return store::AddOutboundTraffic(write, sums); };
   if (!logged("add outbound traffic failed:", db::Savepoint(write, add)))
-    write.OnCommit([this, traffic] { sources_.Xray.Counters().ReturnOutbounds(traffic); });
+    write.OnCommit([this, tags = std::move(tags)] { uncharged_.Add({.Tags = tags}); });
 }
 
 Result<void> Charge::enforceLimits(store::Write& write, TrafficBatch& batch) {

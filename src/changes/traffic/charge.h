@@ -59,14 +59,17 @@ class Charge {
   // Enforces no limits. Make it the last step of the write.
   Result<void> AddClientTraffic(store::Write& write, const std::vector<ClientTraffic>& clients);
 
-  // Like AddTraffic, for what has been read from the core and not booked yet, outbounds included. Failures
-  // are logged, and their traffic is charged by the next call, or by the next panel.
-  void SettleTraffic();
+  // Takes what the panel's own servers have counted, to be charged with what the core has.
+  void Take(const core::CoreTraffic& traffic) { uncharged_.Add(traffic); }
 
-  // Like SettleTraffic, but enforces no limits. Returns whether everything is booked.
-  bool BookCoreTraffic();
+  // Like AddTraffic, for all that is not booked yet, outbounds included. Returns whether that succeeded.
+  // Failures are logged, and their traffic is charged by the next call, or by the next panel.
+  bool SettleTraffic();
 
-  // Books the core's last traffic, or leaves it to the next panel on disk. Fails if it is lost.
+  // Like SettleTraffic, but enforces no limits.
+  bool BookTraffic();
+
+  // Books the last traffic, or leaves it to the next panel on disk. Fails if it is lost.
   Result<void> BookLastTraffic();
 
   // Drops what is counted and not charged yet, until the core is restarted. Call it when the clients' rows
@@ -76,8 +79,8 @@ class Charge {
  private:
   Result<Outcome> run(const store::Writer::Work& count);
   Result<void> addUnbooked(store::Write& write);
-  void addOutbounds(store::Write& write, const core::CoreTraffic& traffic);
-  void keepNowAndThen();
+  void addOutbounds(store::Write& write, std::vector<core::Traffic> tags);
+  bool keepUnless(bool isBooked);
   Result<void> enforceLimits(store::Write& write, TrafficBatch& batch);
 
   // The effects of a committed batch.

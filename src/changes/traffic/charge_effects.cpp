@@ -2,8 +2,8 @@
 #include <set>
 
 #include "base/logging/logger.h"
-#include "changes/clients/fanout.h"
 #include "changes/clients/inbound_clients.h"
+#include "changes/clients/inbound_ids.h"
 #include "changes/traffic/batch.h"
 #include "changes/traffic/charge.h"
 #include "model/protocols.h"

@@ -10,12 +10,10 @@ namespace {
 
 constexpr UnixMs onlineWindow = 20'000;
 
-constexpr auto hasMoved = [](const auto& traffic) { return traffic.Up > 0 || traffic.Down > 0; };
-
 std::vector<std::string> activeInbounds(const std::vector<core::Traffic>& tags) {
   std::vector<std::string> active;
   for (const core::Traffic& traffic : tags)
-    if (traffic.IsInbound && hasMoved(traffic)) active.push_back(traffic.Tag);
+    if (traffic.IsInbound && HasMoved(traffic)) active.push_back(traffic.Tag);
   return active;
 }
 
@@ -24,7 +22,7 @@ std::vector<std::string> activeInbounds(const std::vector<core::Traffic>& tags) 
 std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   if (!sources_.Xray.IsXrayRunning()) {
     // The core is read once more when it is stopped, and may then stay down for long.
-    sources_.Charge.BookCoreTraffic();
+    sources_.Charge.BookTraffic();
     sources_.Xray.Online().RefreshLocalOnline({}, {}, clock_(), 0);
     return std::nullopt;
   }
@@ -34,7 +32,7 @@ std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   ReportTraffic(context, sources_.Http, sources_.Settings, *traffic);
 
   TrafficNews news{.Tags = std::move(traffic->Tags), .Moved = std::move(traffic->Clients)};
-  std::erase_if(news.Moved, std::not_fn(hasMoved));
+  std::erase_if(news.Moved, std::not_fn(HasMoved));
   for (const ClientTraffic& client : news.Moved) news.ActiveEmails.push_back(client.Email);
   addIdleClients(news.ActiveEmails);
   sources_.Xray.Online().RefreshLocalOnline(news.ActiveEmails, activeInbounds(news.Tags), clock_(),

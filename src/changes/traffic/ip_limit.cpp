@@ -1,9 +1,8 @@
 #include "changes/traffic/ip_limit.h"
 
 #include "base/logging/logger.h"
-#include "base/process/fail2ban.h"
 #include "base/text/text.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "core/program/executable.h"
 
 namespace changes {
@@ -103,7 +102,7 @@ void CheckClientIpJob::pruneStaleIpRows() {
 // Nobody is limited while the limits or their exceptions can't be read.
 void CheckClientIpJob::loadLimits() {
   limits_.clear();
-  if (!IsFail2BanEnabled(sources_.Environment)) return;
+  if (!sources_.Environment.IsFail2BanEnabled()) return;
   const auto allowlist = sources_.Settings.Get<&AllSetting::IpLimitAllowlist>();
   auto limits = store::GetIpLimits(sources_.Database);
   if (!allowlist || !limits)

@@ -57,7 +57,7 @@ net::LdapFlags flagsOf(const AllSetting& settings) {
 bool managesClients(const AllSetting& settings) { return !CommaList(settings.LdapInboundTags).empty(); }
 
 // Nobody needs the flag for a login, and an inverted one may be missing.
-Result<net::LdapUsers> fetchUsers(const Context& context, const AllSetting& settings) {
+Result<net::LdapUsers> fetchEntries(const Context& context, const AllSetting& settings) {
   const net::LdapFlags flags = managesClients(settings) ? flagsOf(settings) : net::LdapFlags{.Invert = true};
   return net::FetchVlessFlags(context, store::LdapServerOf(settings), flags);
 }
@@ -98,7 +98,7 @@ Result<DirectoryTrial> TryDirectory(const Context& context, const store::Setting
                                     db::Handle& database) {
   const AllSetting settings = TRY(readLdapSettings(stored));
   std::set<std::string> doubles;
-  const auto users = mergeEntries(TRY(fetchUsers(context, settings)), doubles);
+  const auto users = mergeEntries(TRY(fetchEntries(context, settings)), doubles);
   DirectoryTrial trial{.Users = std::ssize(users)};
   if (!managesClients(settings)) return trial;
   std::vector<std::string> allowed;
@@ -128,45 +128,23 @@ void LdapSyncJob::Run(const Context& context) {
 Result<void> LdapSyncJob::sync(const Context& context) {
   const auto settings = readLdapSettings(sources_.Settings);
   if (!settings) return Wrap(settings.error(), "Failed to read the LDAP settings");
-  const auto entries = fetchUsers(context, *settings);
+  const auto entries = fetchEntries(context, *settings);
   if (!entries) return Wrap(entries.error(), "LDAP fetch failed");
   logger::Info("Fetched {} LDAP flags", entries->size());
   if (!managesClients(*settings)) return {};
+  const Users users = usersOf(*entries);
+  TRY(checkFlags(flagsOf(*settings), users));
+  return follow(users, *settings);
+}
+
+LdapSyncJob::Users LdapSyncJob::usersOf(const net::LdapUsers& entries) {
   std::set<std::string> doubles;
-  const Users users = mergeEntries(*entries, doubles);
+  Users users = mergeEntries(entries, doubles);
   if (!doubles.empty() && doubles != doubles_)
     logger::Warning("LDAP has several entries for {}; one that allows access is enough",
                     Join({doubles.begin(), doubles.end()}, ", "));
   doubles_ = std::move(doubles);
-  TRY(checkFlags(flagsOf(*settings), users));
-  const auto targets = findTargets(CommaList(settings->LdapInboundTags));
-  if (!targets) return Wrap(targets.error(), "Failed to get inbounds");
-
-  const Names listed = FoldedEmails(users, &Users::value_type::first);
-  const auto isFamiliar = listsTheClients(listed, *targets);
-  if (!isFamiliar) return Wrap(isFamiliar.error(), "Failed to get the clients of the managed inbounds");
-
-  if (!targets->Ids.empty()) {
-    const auto plan = planFor(users);
-    if (!plan) return Wrap(plan.error(), "Failed to get the clients of LDAP users");
-    if (settings->LdapAutoCreate) createClients(plan->Missing, *settings, *targets);
-    if (settings->LdapAutoCreate && !*isFamiliar) strangers_.merge(FoldedEmails(plan->Missing));
-    attachAgain(plan->Detached, *targets);
-    batchSetEnable(plan->Enable, true);
-    batchSetEnable(plan->Disable, false);
-  }
-  if (settings->LdapAutoDelete) {
-    if (!autoDeleteSafeForFetch(users.size())) return {};
-    if (!*isFamiliar)
-      return Fail(
-          "LDAP auto-delete skipped: hardly any client is among the {} users; is the user attribute right?",
-          users.size());
-    for (std::size_t i = 0; i < targets->Ids.size(); ++i)
-      deleteClientsNotInLDAP(targets->Ids[i], targets->Tags[i], listed);
-  }
-  lastFlagCount_ = users.size();
-  if (*isFamiliar) lastListed_ = listed;
-  return {};
+  return users;
 }
 
 // Mistyped values, or an attribute that holds something else, allow nobody. If the same flag has allowed
@@ -179,6 +157,36 @@ Result<void> LdapSyncJob::checkFlags(const net::LdapFlags& flags, const Users& u
               Quoted(Join(flags.TruthyValues, ",")));
 }
 
+Result<void> LdapSyncJob::follow(const Users& users, const AllSetting& settings) {
+  const auto targets = findTargets(CommaList(settings.LdapInboundTags));
+  if (!targets) return Wrap(targets.error(), "Failed to get inbounds");
+  const Names listed = FoldedEmails(users, &Users::value_type::first);
+  const auto listsClients = listsTheClients(listed, *targets);
+  if (!listsClients) return Wrap(listsClients.error(), "Failed to get the clients of the managed inbounds");
+
+  if (!targets->Ids.empty()) {
+    const auto plan = planFor(users);
+    if (!plan) return Wrap(plan.error(), "Failed to get the clients of LDAP users");
+    if (settings.LdapAutoCreate) createClients(plan->Missing, settings, *targets);
+    if (settings.LdapAutoCreate && !*listsClients) madeInDoubt_.merge(FoldedEmails(plan->Missing));
+    attachAgain(plan->Detached, *targets);
+    setEnabled(plan->Enable, true);
+    setEnabled(plan->Disable, false);
+  }
+  if (settings.LdapAutoDelete) {
+    if (!isNumberPlausible(users.size())) return {};
+    if (!*listsClients)
+      return Fail(
+          "LDAP auto-delete skipped: hardly any client is among the {} users; is the user attribute right?",
+          users.size());
+    for (std::size_t i = 0; i < targets->Ids.size(); ++i)
+      detachUnlisted(targets->Ids[i], targets->Tags[i], listed);
+  }
+  lastCount_ = users.size();
+  if (*listsClients) lastListed_ = listed;
+  return {};
+}
+
 Result<LdapSyncJob::Targets> LdapSyncJob::findTargets(const std::vector<std::string>& tags) {
   Targets targets;
   for (const std::string& tag : tags) {
@@ -189,6 +197,27 @@ Result<LdapSyncJob::Targets> LdapSyncJob::findTargets(const std::vector<std::str
     targets.Tags.push_back(tag);
   }
   return targets;
+}
+
+// With a mistyped attribute, the answer lists people whom the panel doesn't know. Clients made for such an
+// answer can't vouch for the next, and they are never online. The last good answer vouches for this one where
+// all the clients may really have left.
+Result<bool> LdapSyncJob::listsTheClients(const Names& listed, const Targets& targets) const {
+  Names clients;
+  for (const std::int64_t id : targets.Ids)
+    clients.merge(FoldedEmails(TRY(store::AttachedEmails(sources_.Database, id))));
+  for (const std::string& made : madeInDoubt_) clients.erase(made);
+  Names used;
+  for (const auto& [email, lastOnline] : TRY(store::GetClientsLastOnline(sources_.Database)))
+    if (lastOnline > 0 && clients.contains(FoldedEmail(email))) used.insert(FoldedEmail(email));
+  if (!used.empty()) clients = std::move(used);
+  const auto share = [&](const Names& known) {
+    const auto isListed = [&](const std::string& name) { return listed.contains(name); };
+    return known.empty()
+               ? 0
+               : static_cast<std::size_t>(std::ranges::count_if(known, isListed)) * 100 / known.size();
+  };
+  return clients.empty() || share(clients) >= leastListed || share(lastListed_) >= leastRetention;
 }
 
 Result<LdapSyncJob::Plan> LdapSyncJob::planFor(const Users& users) {
@@ -218,27 +247,6 @@ Result<LdapSyncJob::Plan> LdapSyncJob::planFor(const Users& users) {
   return plan;
 }
 
-// With a mistyped attribute, the answer lists people whom the panel doesn't know. Clients made for such an
-// answer can't vouch for the next, and they are never online. The last good answer vouches for this one where
-// all the clients may really have left.
-Result<bool> LdapSyncJob::listsTheClients(const Names& listed, const Targets& targets) const {
-  Names clients;
-  for (const std::int64_t id : targets.Ids)
-    clients.merge(FoldedEmails(TRY(store::AttachedEmails(sources_.Database, id))));
-  for (const std::string& stranger : strangers_) clients.erase(stranger);
-  Names used;
-  for (const auto& [email, lastOnline] : TRY(store::GetClientsLastOnline(sources_.Database)))
-    if (lastOnline > 0 && clients.contains(FoldedEmail(email))) used.insert(FoldedEmail(email));
-  if (!used.empty()) clients = std::move(used);
-  const auto share = [&](const Names& known) {
-    const auto isListed = [&](const std::string& name) { return listed.contains(name); };
-    return known.empty()
-               ? 0
-               : static_cast<std::size_t>(std::ranges::count_if(known, isListed)) * 100 / known.size();
-  };
-  return clients.empty() || share(clients) >= leastListed || share(lastListed_) >= leastRetention;
-}
-
 // Creates the clients all at once: one by one, the inbounds would be rewritten for each of them.
 void LdapSyncJob::createClients(const Emails& names, const AllSetting& settings, const Targets& targets) {
   const Present present = clock_();
@@ -266,7 +274,7 @@ void LdapSyncJob::attachAgain(const Emails& emails, const Targets& targets) {
     logger::Info("LDAP: {} clients without an inbound attached to {}", emails.size(), tags);
 }
 
-void LdapSyncJob::batchSetEnable(const Emails& emails, bool enable) {
+void LdapSyncJob::setEnabled(const Emails& emails, bool enable) {
   if (emails.empty()) return;
   const auto result = sources_.BulkClients.BulkSetEnable(emails, enable);
   if (!result) return logger::Warning("Batch set enable={} failed: {}", enable, result.error().Text);
@@ -275,20 +283,19 @@ void LdapSyncJob::batchSetEnable(const Emails& emails, bool enable) {
   if (result->Changed) logger::Info("Batch set enable={} for {} clients", enable, result->Changed);
 }
 
-bool LdapSyncJob::autoDeleteSafeForFetch(std::size_t fetched) const {
-  if (fetched == 0) {
+bool LdapSyncJob::isNumberPlausible(std::size_t users) const {
+  if (users == 0) {
     logger::Warning("LDAP auto-delete skipped: directory returned no usable users");
     return false;
   }
-  if (fetched * 100 >= lastFlagCount_ * leastRetention) return true;
+  if (users * 100 >= lastCount_ * leastRetention) return true;
   logger::Warning(
       "LDAP auto-delete skipped: fetched {} users, previous successful sync saw {} (below {}% retention)",
-      fetched, lastFlagCount_, leastRetention);
+      users, lastCount_, leastRetention);
   return false;
 }
 
-void LdapSyncJob::deleteClientsNotInLDAP(std::int64_t inboundId, const std::string& tag,
-                                         const Names& listed) {
+void LdapSyncJob::detachUnlisted(std::int64_t inboundId, const std::string& tag, const Names& listed) {
   auto emails = store::AttachedEmails(sources_.Database, inboundId);
   if (!emails) return logger::Warning("Failed to get clients for inbound {}: {}", tag, emails.error().Text);
   std::erase_if(*emails, [&](const std::string& email) { return listed.contains(FoldedEmail(email)); });

@@ -55,6 +55,8 @@ class LdapSyncJob {
 
  private:
   using Users = std::map<std::string, bool>;  // whether each is allowed
+  using Emails = std::vector<std::string>;
+  using Names = std::unordered_set<std::string>;  // case-folded
 
   // The managed inbounds that exist.
   struct Targets {
@@ -62,8 +64,7 @@ class LdapSyncJob {
     std::vector<std::string> Tags;
   };
 
-  using Emails = std::vector<std::string>;
-  using Names = std::unordered_set<std::string>;  // case-folded
+  // In what the clients differ from what LDAP says.
   struct Plan {
     Emails Missing;  // the names of users who have no client
     Emails Detached;  // on no inbound
@@ -72,24 +73,28 @@ class LdapSyncJob {
   };
 
   Result<void> sync(const Context& context);
+  Users usersOf(const net::LdapUsers& entries);
   Result<void> checkFlags(const net::LdapFlags& flags, const Users& users);
+  Result<void> follow(const Users& users, const AllSetting& settings);
   Result<Targets> findTargets(const std::vector<std::string>& tags);
+  Result<bool> listsTheClients(const Names& listed, const Targets& targets) const;
   Result<Plan> planFor(const Users& users);
   void createClients(const Emails& names, const AllSetting& settings, const Targets& targets);
   void attachAgain(const Emails& emails, const Targets& targets);
-  void batchSetEnable(const Emails& emails, bool enable);
-  Result<bool> listsTheClients(const Names& listed, const Targets& targets) const;
-  bool autoDeleteSafeForFetch(std::size_t fetched) const;
-  void deleteClientsNotInLDAP(std::int64_t inboundId, const std::string& tag, const Names& listed);
+  void setEnabled(const Emails& emails, bool enable);
+  bool isNumberPlausible(std::size_t users) const;
+  void detachUnlisted(std::int64_t inboundId, const std::string& tag, const Names& listed);
 
   const Sources sources_;
   const PresentClock clock_;
-  std::optional<net::LdapFlags> provenFlags_;  // those that allowed somebody last
-  std::size_t lastFlagCount_ = 0;  // of the last run whose answer was plausible
-  Names lastListed_;  // by the last answer that listed the clients
-  std::set<std::string> doubles_;  // who had several entries in the last run
   Guarded<std::string> trouble_;
-  Names strangers_;  // clients made for an answer that didn't, so they can't vouch for the next
+
+  // What earlier answers of LDAP tell about the next one.
+  std::set<std::string> doubles_;  // who had several entries in the last one
+  std::optional<net::LdapFlags> provenFlags_;  // the last flags that allowed anybody
+  std::size_t lastCount_ = 0;  // of users in the last answer that was plausible
+  Names lastListed_;  // the users of the last answer that had the clients among them
+  Names madeInDoubt_;  // clients made for an answer that hadn't: they can't vouch for the next one
 };
 
 }  // namespace changes

@@ -12,21 +12,6 @@ namespace {
 constexpr int inboundsAtOnce = 8;
 constexpr int mostTries = 3;  // while the database answers
 
-constexpr UnixMs hourLength = 3'600'000;
-constexpr UnixMs dayLength = 24 * hourLength;
-
-// Returns when the current hour has begun.
-UnixMs hourAt(UnixMs now, const TimeZone& zone) {
-  const CivilTime time = zone.At(now);
-  return (now / 1000 - time.Minute * 60 - time.Second) * 1000;
-}
-
-// Returns the zone's date as a midnight in UTC. Whatever the zone becomes, each date then comes once.
-UnixMs dateAt(UnixMs now, const TimeZone& zone) {
-  const CivilTime time = zone.At(now);
-  return TimeZone::Utc().Moment({.Year = time.Year, .Month = time.Month, .Day = time.Day});
-}
-
 // The hour or date for which resets were last made. After the clock was set back, also the later one for
 // which they were made before, so that they aren't made again when that comes round.
 struct Mark {
@@ -46,53 +31,25 @@ struct Mark {
   }
 };
 
-bool onEachDate(std::int64_t, const CivilTime&) { return true; }
-bool onSundays(std::int64_t, const CivilTime& date) { return date.Weekday == 0; }
-
 }  // namespace
 
-// When resets with this policy are due: at the beginning of each hour, or on some of the dates.
-struct PeriodicResets::Period {
-  const char* Policy;
-  const char* Mark;  // the setting that holds the hour or date for which resets were last made
-  UnixMs (*At)(UnixMs now, const TimeZone& zone);
-  UnixMs Length;
-  bool (*IsDueOn)(std::int64_t resetDay, const CivilTime& date);
-
-  // Whether a reset was due after `last`, and until `current`. No two are more than 31 days apart.
-  bool IsDue(UnixMs last, UnixMs current, std::int64_t resetDay) const {
-    for (UnixMs one = std::max(last, current - 31 * dayLength); (one += Length) <= current;)
-      if (IsDueOn(resetDay, TimeZone::Utc().At(one))) return true;
-    return false;
-  }
-};
-
-bool MonthlyResetDue(std::int64_t day, const CivilTime& date) {
-  const auto lastDay = (std::chrono::year(date.Year) / date.Month / std::chrono::last).day();
-  return date.Day == std::clamp<std::int64_t>(day, 1, static_cast<unsigned>(lastDay));
-}
-
 void PeriodicResets::Run() {
-  static constexpr Period periods[] = {{"hourly", "hourlyResetMade", hourAt, hourLength, onEachDate},
-                                       {"daily", "dailyResetMade", dateAt, dayLength, onEachDate},
-                                       {"weekly", "weeklyResetMade", dateAt, dayLength, onSundays},
-                                       {"monthly", "monthlyResetMade", dateAt, dayLength, MonthlyResetDue}};
   const auto calendars = store::Calendars::Read(sources_.Database, sources_.Settings, clock_().Now);
   if (!calendars) return logger::Warning("Failed to make traffic resets: {}", calendars.error().Text);
   for (const store::Leader leader : {store::Leader::ThisPanel, store::Leader::Master})
-    for (const Period& period : periods) {
+    for (const ResetPeriod& period : ResetPeriods()) {
       if (leader == store::Leader::Master && !calendars->HasMaster()) continue;
-      if (const auto done = catchUp(period, {period.Policy, leader, *calendars}); !done)
-        logger::Warning("Failed to make {} traffic resets: {}", period.Policy, done.error().Text);
+      if (const auto done = catchUp(period, {std::string(period.Name), leader, *calendars}); !done)
+        logger::Warning("Failed to make {} traffic resets: {}", period.Name, done.error().Text);
     }
 }
 
-Result<void> PeriodicResets::catchUp(const Period& period, const Group& group) {
+Result<void> PeriodicResets::catchUp(const ResetPeriod& period, const Group& group) {
   const Present present = clock_();
   const TimeZone& zone = group.Calendars.Of(group.Leader).Zone();
   const UnixMs current = period.At(present.Earliest, zone);
   const bool isLed = group.Leader == store::Leader::Master;
-  const std::string key = period.Mark + std::string(isLed ? "OfMaster" : "");
+  const std::string key = group.Policy + (isLed ? "ResetMadeOfMaster" : "ResetMade");
   const auto mark = Mark::Read(TRY(sources_.Settings.GetStored(key)).value_or(""));
   const auto setMark = [&] { return sources_.Settings.SetString(key, mark.value_or(Mark()).At(current)); };
   // Nothing tells a new panel what it has missed, nor one whose clock was ahead. A mark from before the
@@ -103,7 +60,7 @@ Result<void> PeriodicResets::catchUp(const Period& period, const Group& group) {
   const UnixMs last = mark->Later <= current ? std::max(mark->Last, mark->Later) : mark->Last;
   if (current - last < period.Length) return {};
 
-  const IsDue isDue = [&](std::int64_t resetDay) { return period.IsDue(last, current, resetDay); };
+  const IsDue isDue = [&](std::int64_t resetDay) { return period.HasBegun(last, current, resetDay); };
   Progress progress = unfinished_.Get()[key];
   const bool hasInbounds = TRY(resetInbounds(group, isDue, progress));
   const bool hasClients = TRY(resetClients(group, isDue, progress));

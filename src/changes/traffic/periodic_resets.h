@@ -11,13 +11,10 @@
 #include "base/threads/guarded.h"
 #include "changes/clients/resets.h"
 #include "changes/inbounds/inbounds.h"
+#include "model/traffic/reset_periods.h"
 #include "store/traffic/calendars.h"
 
 namespace changes {
-
-// Whether a monthly reset on `day` falls on the date. A day that the month lacks means its last, and a day
-// below 1 its first.
-bool MonthlyResetDue(std::int64_t day, const CivilTime& date);
 
 class PeriodicResets {
  public:
@@ -39,7 +36,6 @@ class PeriodicResets {
   void Forget() { unfinished_.Set({}); }
 
  private:
-  struct Period;
   using IsDue = std::function<bool(std::int64_t resetDay)>;
 
   // Those who have a reset policy and go by one calendar.
@@ -56,7 +52,7 @@ class PeriodicResets {
     int Tries = 0;
   };
 
-  Result<void> catchUp(const Period& period, const Group& group);
+  Result<void> catchUp(const ResetPeriod& period, const Group& group);
   Result<bool> resetInbounds(const Group& group, const IsDue& isDue, Progress& progress);
   bool resetInbound(const Inbound& inbound);
   Result<bool> resetClients(const Group& group, const IsDue& isDue, Progress& progress);

@@ -62,6 +62,18 @@ bool TrafficJournal::writeToRoom(const std::string& path, const std::string& tex
   return false;
 }
 
+void TrafficJournal::TakeOver(const std::string& name) const {
+  const TrafficJournal other(std::filesystem::path(folder_).replace_filename(name));
+  std::error_code error;
+  const std::vector<std::string> ids = other.List().value_or(std::vector<std::string>());
+  if (!ids.empty() && !MakeFolder(folder_)) return;
+  for (const std::string& id : ids) std::filesystem::rename(other.pathOf(id), pathOf(id), error);
+  // No batch may get lost with the power, or come back when its receipt has gone.
+  if (!ids.empty() && keepNames(folder_)) keepNames(other.folder_);
+  std::filesystem::remove(other.folder_, error);  // fails while something is left in it
+  for (const std::string& room : roomsOf(other.folder_)) std::filesystem::remove(room, error);
+}
+
 void TrafficJournal::KeepRoom() const {
   if (!MakeFolder(folder_)) return;
   for (const std::string& room : roomsOf(folder_))

@@ -34,6 +34,9 @@ class TrafficJournal {
   // Deletes all batches.
   Result<void> Clear() const;
 
+  // Moves all batches here from another journal's folder beside this one, which is deleted.
+  void TakeOver(const std::string& name) const;
+
   // Sets space aside, so that Store works on a disk that others have filled. Call it now and then.
   void KeepRoom() const;
 

@@ -1,8 +1,9 @@
-// What the core has counted and nobody has been charged for yet. Each byte is charged once, whatever fails in
-// between: an answer to COMMIT may be lost, and the panel may end while its database is away. What is on disk
-// then, the next panel finds.
+// What the core and the panel's own servers have counted, and nobody has been charged for yet. Each byte is
+// charged once, whatever fails in between: an answer to COMMIT may be lost, and the panel may end while its
+// database is away. What is on disk then, the next panel finds.
 //
-//   writer.Run([&](store::Write& write) { return uncharged.ChargeAll(write, add); });
+//   uncharged.Add(TrafficOf(servers.CollectClientTraffic()));
+//   writer.Run([&](store::Write& write) { return uncharged.ChargeAll(write, charge); });
 //
 // Thread-safe.
 #pragma once
@@ -10,21 +11,29 @@
 #include "base/threads/ranked_mutex.h"
 #include "changes/traffic/traffic_journal.h"
 #include "core/readings/traffic.h"
+#include "servers/traffic.h"
 #include "store/writer.h"
 
 namespace changes {
 
+// Returns what a server of the panel's own has counted, as the core's traffic is charged.
+core::CoreTraffic TrafficOf(const std::vector<servers::ClientTrafficDelta>& deltas);
+
 class UnchargedTraffic {
  public:
-  // `counters` must outlive it.
+  // Collects from `counters`, which must outlive it, by itself.
   UnchargedTraffic(core::TrafficCounters& counters, const Environment& environment);
 
-  // Whether everything is charged, as far as is known.
-  bool IsEmpty() const;
+  // Adds what was counted elsewhere.
+  void Add(const core::CoreTraffic& traffic);
 
-  // Charges everything as part of the write, with `add`. Make it the last step of the write.
-  using Add = std::function<Result<void>(const core::CoreTraffic& traffic)>;
-  Result<void> ChargeAll(store::Write& write, const Add& add);
+  // Whether everything is charged, as far as is known.
+  bool IsEmpty();
+
+  // Charges everything as part of the write, with `charge`. Make it the last step of the write. After many
+  // writes that failed, some is left to the next.
+  using Charging = std::function<Result<void>(const core::CoreTraffic& traffic)>;
+  Result<void> ChargeAll(store::Write& write, const Charging& charge);
 
   // Stores everything on disk, where the next panel finds it unless ChargeAll succeeds before.
   Result<void> Keep();
@@ -38,7 +47,8 @@ class UnchargedTraffic {
     core::CoreTraffic Traffic;
   };
 
-  void readJournal();
+  void add(const core::CoreTraffic& traffic) REQUIRES(mutex_);
+  void readJournal() REQUIRES(mutex_);
   void settle(store::Write& write, std::size_t forgotten);
   void removeFiles(const std::vector<std::string>& ids);
 
@@ -46,11 +56,11 @@ class UnchargedTraffic {
   const TrafficJournal journal_;
 
   mutable RankedMutex<LockRank::UnchargedTraffic> mutex_;
-  std::vector<Batch> sent_;  // never changed, as the database may have them
-  std::string nextID_;  // of the batch that the counters are still filling
-  std::vector<std::string> charged_;  // batches whose receipts can go
-  bool hasReadJournal_ = false;
-  bool hasFiles_ = false;
+  Batch next_ GUARDED_BY(mutex_);
+  std::vector<Batch> sent_ GUARDED_BY(mutex_);  // never changed, as the database may have them
+  std::vector<std::string> charged_ GUARDED_BY(mutex_);  // batches whose receipts can go
+  bool hasReadJournal_ GUARDED_BY(mutex_) = false;
+  bool hasFiles_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace changes

@@ -5,6 +5,7 @@
 #include "core/assembly/egress.h"
 #include "core/assembly/inbounds.h"
 #include "core/assembly/private_networks.h"
+#include "core/assembly/relays.h"
 #include "core/assembly/sections.h"
 #include "store/inbounds/tags.h"
 

@@ -5,8 +5,8 @@
 
 #include <set>
 
+#include "core/assembly/amneziawg_outbounds.h"
 #include "core/assembly/outbounds.h"
-#include "core/assembly/relays.h"
 #include "net/own_hosts.h"
 #include "store/views/core_data.h"
 

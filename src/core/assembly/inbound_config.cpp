@@ -1,16 +1,15 @@
 #include "core/assembly/inbound_config.h"
 
-#include <map>
-
 #include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "core/config/placeholder.h"
 #include "model/clients/keep_alive.h"
+#include "model/inbounds/settings.h"
+#include "model/protocols/credentials.h"
 #include "model/protocols/readable.h"
 #include "model/protocols/shadowsocks.h"
-#include "model/protocols/socks.h"
 #include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
 
@@ -36,19 +35,13 @@ using Members = std::vector<std::string_view>;
 
 // Returns what the core reads of a client's entry beside the email, beginning with the credential. Empty for
 // protocols without clients.
-const Members& membersOf(std::string_view protocol) {
-  static const std::map<std::string_view, Members> members{
-      {"vless", {"id", "flow", "reverse"}},
-      {"vmess", {"id"}},
-      {"trojan", {"password"}},
-      {"masque", {"password"}},
-      {"shadowsocks", {"password", "method"}},
-      {"hysteria", {"auth"}},
-      {"wireguard", {"publicKey", "preSharedKey", "allowedIPs", "keepAlive"}},
-  };
-  static const Members none;
-  const auto found = members.find(protocol);
-  return found == members.end() ? none : found->second;
+Members membersOf(std::string_view protocol) {
+  const Identity* credential = LogsInWith(protocol);
+  if (!credential) return {};
+  if (protocol == "vless") return {credential->Key, "flow", "reverse"};
+  if (protocol == "shadowsocks") return {credential->Key, "method"};
+  if (protocol == "wireguard") return {credential->Key, "preSharedKey", "allowedIPs", "keepAlive"};
+  return {credential->Key};
 }
 
 void keepMembers(json::object& client, const Members& members) {
@@ -105,7 +98,7 @@ void dropClientSideXhttp(json::object& stream) {
 // An empty password would let anybody in, and an empty id or an invalid Shadowsocks 2022 key would keep the
 // core from starting.
 Result<void> checkClient(const std::string& protocol, std::string_view method, const json::object& client) {
-  const std::string_view name = membersOf(protocol).front();
+  const std::string_view name = LogsInWith(protocol)->Key;
   const std::string_view credential = FindText(client, name);
   const bool isKey = protocol == "shadowsocks" && Shadowsocks2022KeyBytes(method);
   if (isKey ? !ValidShadowsocks2022Key(method, credential) : credential.empty())
@@ -165,7 +158,7 @@ void dropNamesakes(const std::string& protocol, json::array& clients, LeftOut& l
 void dropUnservedClients(const Inbound& inbound, json::object& settings) {
   const std::string& protocol = inbound.Protocol;
   json::array* clients = FindArray(settings, "clients");
-  if (!clients || membersOf(protocol).empty()) return;
+  if (!clients || !LogsInWith(protocol)) return;
   const std::string method(FindText(settings, "method"));
   LeftOut leftOut(inbound);
   const auto isUnserved = [&](const json::value& value) {
@@ -183,7 +176,7 @@ void dropUnservedClients(const Inbound& inbound, json::object& settings) {
 void rewriteSettings(const Inbound& inbound, const json::value& stream, json::object& settings) {
   const std::string& protocol = inbound.Protocol;
   dropUnservedClients(inbound, settings);
-  if (const Members& members = membersOf(protocol); !members.empty())
+  if (const Members members = membersOf(protocol); !members.empty())
     forEachClient(settings, [&](json::object& client) { keepMembers(client, members); });
   if (protocol == "vless") {
     const bool carriesFlow = !inbound.DisableFlow && InboundCanEnableTlsFlow(protocol, stream, settings);

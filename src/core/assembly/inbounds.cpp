@@ -59,8 +59,11 @@ const CredentialMember* credentialOf(std::string_view protocol) {
     case Credential::Password: return &password;
     case Credential::Auth: return &auth;
     case Credential::Key: return &key;
-    default: return nullptr;
+    case Credential::Secret:
+    case Credential::IdAndPassword:  // only the panel's own servers have these
+    case Credential::None: return nullptr;
   }
+  return nullptr;
 }
 
 void addVlessMembers(json::object& entry, const CoreClient& client) {

@@ -18,43 +18,6 @@
 namespace core {
 namespace {
 
-constexpr const char* loopback = R"("127.0.0.1")";
-constexpr const char* sniffing =
-    R"({"enabled":true,"destOverride":["http","tls","quic","fakedns"],"routeOnly":true})";
-
-// Where BBR is the system's default, it would pace connections even on loopback; see net::AvoidPacing.
-constexpr const char* withoutPacing = R"({"sockopt":{"tcpcongestion":"reno"}})";
-
-// Returns the emails that can have an account, each once.
-std::vector<std::string> sortedOnce(std::vector<std::string> emails) {
-  std::erase_if(emails, std::not_fn(servers::FitsSocksLogin));
-  std::ranges::sort(emails);
-  emails.erase(std::ranges::unique(emails).begin(), emails.end());
-  return emails;
-}
-
-json::object relaySettings(const std::vector<std::string>& emails, const std::string& password,
-                           std::uint32_t level) {
-  json::array accounts;
-  for (const std::string& email : emails) accounts.push_back({{"user", email}, {"pass", password}});
-  // Without any account, a SOCKS inbound is an open HTTP proxy.
-  if (accounts.empty()) accounts.push_back({{"user", PlaceholderName}, {"pass", PlaceholderPassword()}});
-  return {{"auth", "password"}, {"udp", true}, {"userLevel", level}, {"accounts", std::move(accounts)}};
-}
-
-// Relays are replaced behind shut gates, without a restart.
-InboundConfig relay(const RelayedInbound& inbound, json::object settings) {
-  return {.Listen = {loopback},
-          .Port = RelayPort(inbound.Protocol, inbound.Id),
-          .Protocol = "socks",
-          .Settings = {SortedJson(std::move(settings))},
-          .StreamSettings = {withoutPacing},
-          .Tag = inbound.Tag,
-          .Sniffing = {sniffing},
-          .IsRelay = true,
-          .InboundID = inbound.Id};
-}
-
 RelayedInbound withoutClients(const Inbound& stored) {
   return {.Id = stored.Id, .Protocol = stored.Protocol, .Tag = stored.Tag};
 }
@@ -97,21 +60,27 @@ Result<std::optional<RelayedInbound>> readInbound(const Inbound& stored) {
   return inbound;
 }
 
-std::string amneziawgV6EgressTag(std::int64_t inboundId, const std::string& email) {
-  return fmt::format("amneziawg-v6-{}-{}", inboundId, email);
+}  // namespace
+
+std::vector<RelayedInbound> ReadRelayedInbounds(std::span<const Inbound> inbounds) {
+  std::vector<RelayedInbound> relayed;
+  for (const Inbound& stored : inbounds) {
+    auto inbound = readInbound(stored);
+    if (!inbound)
+      logger::Warning("{}: skipping inbound {}: invalid settings or clients: {}", stored.Protocol, stored.Id,
+                      inbound.error().Text);
+    else if (*inbound) relayed.push_back(**std::move(inbound));
+  }
+  return relayed;
 }
+
+namespace {
 
 bool isLevelNumber(std::string_view text) {
   std::uint32_t number = 0;
   const char* end = text.data() + text.size();
   const auto read = std::from_chars(text.data(), end, number);
   return read.ec == std::errc() && read.ptr == end;
-}
-
-// TUIC inbounds that are named like the core's API aren't served at all; see runtime::TuicSync.
-bool isTagTaken(const Draft& draft, const RelayedInbound& inbound) {
-  const bool isNameOfApi = inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag");
-  return draft.HasInbound(inbound.Tag) || (isNameOfApi && inbound.Protocol == "tuic");
 }
 
 }  // namespace
@@ -137,17 +106,52 @@ Result<std::uint32_t> AddRelayLevel(json::value& policy) {
   return Fail("no free user policy level");
 }
 
-std::vector<RelayedInbound> ReadRelayedInbounds(std::span<const Inbound> inbounds) {
-  std::vector<RelayedInbound> relayed;
-  for (const Inbound& stored : inbounds) {
-    auto inbound = readInbound(stored);
-    if (!inbound)
-      logger::Warning("{}: skipping inbound {}: invalid settings or clients: {}", stored.Protocol, stored.Id,
-                      inbound.error().Text);
-    else if (*inbound) relayed.push_back(**std::move(inbound));
-  }
-  return relayed;
+namespace {
+
+constexpr const char* loopback = R"("127.0.0.1")";
+constexpr const char* sniffing =
+    R"({"enabled":true,"destOverride":["http","tls","quic","fakedns"],"routeOnly":true})";
+
+// Where BBR is the system's default, it would pace connections even on loopback; see net::AvoidPacing.
+constexpr const char* withoutPacing = R"({"sockopt":{"tcpcongestion":"reno"}})";
+
+// Returns the emails that can have an account, each once.
+std::vector<std::string> sortedOnce(std::vector<std::string> emails) {
+  std::erase_if(emails, std::not_fn(servers::FitsSocksLogin));
+  std::ranges::sort(emails);
+  emails.erase(std::ranges::unique(emails).begin(), emails.end());
+  return emails;
 }
+
+json::object relaySettings(const std::vector<std::string>& emails, const std::string& password,
+                           std::uint32_t level) {
+  json::array accounts;
+  for (const std::string& email : emails) accounts.push_back({{"user", email}, {"pass", password}});
+  // Without any account, a SOCKS inbound is an open HTTP proxy.
+  if (accounts.empty()) accounts.push_back({{"user", PlaceholderName}, {"pass", PlaceholderPassword()}});
+  return {{"auth", "password"}, {"udp", true}, {"userLevel", level}, {"accounts", std::move(accounts)}};
+}
+
+// Relays are replaced behind shut gates, without a restart.
+InboundConfig relay(const RelayedInbound& inbound, json::object settings) {
+  return {.Listen = {loopback},
+          .Port = RelayPort(inbound.Protocol, inbound.Id),
+          .Protocol = "socks",
+          .Settings = {SortedJson(std::move(settings))},
+          .StreamSettings = {withoutPacing},
+          .Tag = inbound.Tag,
+          .Sniffing = {sniffing},
+          .IsRelay = true,
+          .InboundID = inbound.Id};
+}
+
+// TUIC inbounds that are named like the core's API aren't served at all; see runtime::TuicSync.
+bool isTagTaken(const Draft& draft, const RelayedInbound& inbound) {
+  const bool isNameOfApi = inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag");
+  return draft.HasInbound(inbound.Tag) || (isNameOfApi && inbound.Protocol == "tuic");
+}
+
+}  // namespace
 
 Result<void> InjectRelays(Draft& draft, std::span<const RelayedInbound> inbounds, const std::string& password,
                           std::uint32_t level) {
@@ -181,7 +185,7 @@ void InjectOwnIPv6Egress(Draft& draft, std::span<const RelayedInbound> inbounds)
     const auto relay = std::ranges::find(draft.Inbounds, inbound.Tag, &InboundConfig::Tag);
     if (relay == draft.Inbounds.end() || relay->Protocol != "socks") continue;
     for (const auto& [email, address] : inbound.OwnAddresses) {
-      const std::string tag = amneziawgV6EgressTag(inbound.Id, email);
+      const std::string tag = fmt::format("amneziawg-v6-{}-{}", inbound.Id, email);
       if (!taken.insert(tag).second) {
         logger::Warning("amneziawg v6 egress: outbound tag [{}] already exists, skipping peer [{}]", tag,
                         email);
@@ -199,41 +203,6 @@ void InjectOwnIPv6Egress(Draft& draft, std::span<const RelayedInbound> inbounds)
     }
   }
   if (!rules.empty()) PrependRules(*routing, std::move(rules));
-}
-
-bool IsAmneziaWGOutbound(const json::value& outbound) {
-  return EqualIgnoringCase(FindText(outbound, "protocol"), "amneziawg");
-}
-
-Result<json::value> BuildSocksBridge(const json::value& outbound, const ServerAccess& servers) {
-  const std::string tag(FindText(outbound, "tag"));
-  if (tag.empty()) return Fail("cannot bridge: tag must be a non-empty string");
-  json::value bridge = outbound;
-  bridge.get_object()["protocol"] = "socks";
-  bridge.get_object()["settings"] = {{"address", "127.0.0.1"},
-                                     {"port", servers.AmneziaWGEgressPort()},
-                                     {"user", tag},
-                                     {"pass", servers.Password}};
-  return bridge;
-}
-
-Result<void> TransformAmneziaWGOutbounds(json::value& outbounds, const ServerAccess& servers) {
-  if (outbounds.is_null()) return {};
-  if (!outbounds.is_array()) return Fail("outbounds is not an array");
-  int position = 0;
-  for (json::value& outbound : outbounds.get_array()) {
-    const int at = position++;
-    if (!IsAmneziaWGOutbound(outbound)) continue;
-    const json::value* tag = FindMember(outbound, "tag");
-    if (tag && !tag->is_null() && !tag->is_string())
-      return Fail("amneziawg outbound {}: unreadable tag: not a text", at);
-    Result<json::value> bridge = BuildSocksBridge(outbound, servers);
-    if (!bridge)
-      return Wrap(std::move(bridge).error(), "amneziawg outbound {} ({})", at,
-                  Quoted(FindText(outbound, "tag")));
-    outbound = *std::move(bridge);
-  }
-  return {};
 }
 
 }  // namespace core

@@ -8,17 +8,6 @@
 
 namespace core {
 
-// How the core and the panel's own protocol servers reach each other.
-struct ServerAccess {
-  // The servers log in to their relays with it, and the core to the server for AmneziaWG outbounds. Generated
-  // once per process.
-  std::string Password;
-
-  // Returns the port of the server for AmneziaWG outbounds. Called only if the configuration has such an
-  // outbound.
-  std::function<std::int64_t()> AmneziaWGEgressPort = [] { return 64900; };
-};
-
 // An inbound of one of the panel's own servers that needs a relay.
 struct RelayedInbound {
   std::int64_t Id = 0;
@@ -34,13 +23,13 @@ struct RelayedInbound {
   std::vector<OwnAddress> OwnAddresses;
 };
 
-// Adds a policy level for the clients of all relays, and returns its number. At this level the core counts
-// nothing, because the panel's own servers count. Fails if the section is malformed.
-Result<std::uint32_t> AddRelayLevel(json::value& policy);
-
 // Selects and parses the inbounds that need a relay: those whose protocol has relay ports. `inbounds` are
 // this panel's enabled inbounds. Skips, with a warning, those that can't be served.
 std::vector<RelayedInbound> ReadRelayedInbounds(std::span<const Inbound> inbounds);
+
+// Adds a policy level for the clients of all relays, and returns its number. At this level the core counts
+// nothing, because the panel's own servers count. Fails if the section is malformed.
+Result<std::uint32_t> AddRelayLevel(json::value& policy);
 
 // Adds a relay for each inbound; one whose tag is taken is skipped with a warning. Fails if the "api" section
 // is malformed.
@@ -50,14 +39,5 @@ Result<void> InjectRelays(Draft& draft, std::span<const RelayedInbound> inbounds
 // Adds an outbound and a routing rule for each client in OwnAddresses, so that its IPv6 traffic leaves from
 // its own address. Call it after InjectRelays.
 void InjectOwnIPv6Egress(Draft& draft, std::span<const RelayedInbound> inbounds);
-
-bool IsAmneziaWGOutbound(const json::value& outbound);
-
-// The core doesn't support AmneziaWG. Returns the SOCKS outbound that replaces an AmneziaWG outbound and
-// leads to the panel's own server. Fails if the outbound has no tag.
-Result<json::value> BuildSocksBridge(const json::value& outbound, const ServerAccess& servers);
-
-// Applies BuildSocksBridge to every AmneziaWG outbound in the section.
-Result<void> TransformAmneziaWGOutbounds(json::value& outbounds, const ServerAccess& servers);
 
 }  // namespace core

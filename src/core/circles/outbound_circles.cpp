@@ -6,7 +6,7 @@
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/pattern.h"
 #include "base/text/text.h"
-#include "core/config/dialers.h"
+#include "core/config/outbounds.h"
 
 namespace core {
 namespace {

@@ -46,23 +46,24 @@ void renameReferences(Config& config, const NextTag& next) {
 // whom they would mean now.
 
 void InboundTags::Enter(Config& config) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (InboundConfig& inbound : config.InboundConfigs) inbound.Tag = join(inbound);
   if (config.RouterConfig.Text.empty()) return;
   ruled_.clear();
-  renameReferences(config, [this](const std::string& tag) { return ruled_[tag] = tagFor(tag); });
+  renameReferences(config,
+                   [this](const std::string& tag) REQUIRES(mutex_) { return ruled_[tag] = tagFor(tag); });
 }
 
 void InboundTags::Leave(Config& config) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::unordered_map<std::string_view, std::string_view> named;
   for (const auto& [tag, inCore] : ruled_) named.emplace(inCore, tag);
-  const auto today = [&](const std::string& inCore) {
+  const auto today = [&](const std::string& inCore) REQUIRES(mutex_) {
     const std::string tag = aliases_.TodayOf(inCore);
     return tag.empty() ? inCore : tag;
   };
   for (InboundConfig& inbound : config.InboundConfigs) inbound.Tag = today(inbound.Tag);
-  renameReferences(config, [&](const std::string& inCore) {
+  renameReferences(config, [&](const std::string& inCore) REQUIRES(mutex_) {
     const auto tag = named.find(inCore);
     return tag == named.end() ? today(inCore) : std::string(tag->second);
   });
@@ -102,7 +103,7 @@ std::string InboundTags::tagFor(const std::string& tag) const {
 }
 
 std::string InboundTags::freeTag(const std::string& tag) const {
-  const auto isTaken = [&](const std::string& inCore) {
+  const auto isTaken = [&](const std::string& inCore) REQUIRES(mutex_) {
     return owners_.contains(inCore) || std::ranges::any_of(ruled_, [&](const auto& rule) {
              return rule.first != tag && rule.second == inCore;
            });
@@ -113,44 +114,45 @@ std::string InboundTags::freeTag(const std::string& tag) const {
 }
 
 bool InboundTags::FitRules() const {
-  const std::lock_guard lock(mutex_);
-  return std::ranges::all_of(ruled_, [this](const auto& rule) { return tagFor(rule.first) == rule.second; });
+  const LockGuard lock(mutex_);
+  return std::ranges::all_of(
+      ruled_, [this](const auto& rule) REQUIRES(mutex_) { return tagFor(rule.first) == rule.second; });
 }
 
 bool InboundTags::AreRuled(const std::string& inCore) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return std::ranges::any_of(ruled_, [&](const auto& rule) { return rule.second == inCore; });
 }
 
 std::string InboundTags::Of(std::int64_t inboundId) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto tag = tags_.find({inboundId, false, ""});
   return tag == tags_.end() ? "" : tag->second;
 }
 
 std::string InboundTags::Of(const std::string& tag) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return aliases_.NameOf(tag);
 }
 
 std::string InboundTags::TodayOf(const std::string& inCore) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return aliases_.TodayOf(inCore);
 }
 
 Aliases::Map InboundTags::Today() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return aliases_.ByName();
 }
 
 std::optional<std::int64_t> InboundTags::OwnerOf(const std::string& inCore) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto owner = owners_.find(inCore);
   return owner == owners_.end() ? std::nullopt : std::optional(owner->second);
 }
 
 std::uint64_t InboundTags::Edition() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return owners_.size();
 }
 

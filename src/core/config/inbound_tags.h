@@ -8,10 +8,10 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <optional>
 #include <tuple>
 
+#include "base/mutex.h"
 #include "core/config/aliases.h"
 #include "core/config/document.h"
 
@@ -58,16 +58,16 @@ class InboundTags {
   using Key = std::tuple<std::int64_t, bool, std::string>;
 
   static Key keyOf(const InboundConfig& inbound);
-  std::string join(const InboundConfig& inbound);
-  void follow(const std::string& from, const std::string& to);
-  std::string tagFor(const std::string& tag) const;
-  std::string freeTag(const std::string& tag) const;
+  std::string join(const InboundConfig& inbound) REQUIRES(mutex_);
+  void follow(const std::string& from, const std::string& to) REQUIRES(mutex_);
+  std::string tagFor(const std::string& tag) const REQUIRES(mutex_);
+  std::string freeTag(const std::string& tag) const REQUIRES(mutex_);
 
-  mutable std::mutex mutex_;
-  std::map<Key, std::string> tags_;  // in the core
-  std::unordered_map<std::string, std::int64_t> owners_;  // by tag in the core
-  Aliases aliases_;
-  std::map<std::string, std::string> ruled_;  // the tags in the core by those that rules and loopbacks name
+  mutable Mutex mutex_;
+  std::map<Key, std::string> tags_ GUARDED_BY(mutex_);  // in the core
+  std::unordered_map<std::string, std::int64_t> owners_ GUARDED_BY(mutex_);  // by tag in the core
+  Aliases aliases_ GUARDED_BY(mutex_);
+  std::map<std::string, std::string> ruled_ GUARDED_BY(mutex_);  // by the tag that rules and loopbacks name
 };
 
 }  // namespace core

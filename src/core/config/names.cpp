@@ -68,7 +68,7 @@ bool Owners::IsMeantFor(const std::string& name, std::int64_t owner) const {
 
 Config Names::InCore(Config config, const FormerName& formerName) {
   tags_.Enter(config);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const bool hasRules = !config.RouterConfig.Text.empty();
   if (hasRules) {
     patterns_.clear();
@@ -84,18 +84,18 @@ Config Names::InCore(Config config, const FormerName& formerName) {
     return !config.People || config.People->contains(called.first);
   };
   if (std::ranges::any_of(emails_.ByToday(), isStored))
-    renameUsers(config, [this](const std::string& email) { return emails_.NameOf(email); });
+    renameUsers(config, [this](const std::string& email) REQUIRES(mutex_) { return emails_.NameOf(email); });
   if (!hasRules) return config;
   std::map<std::string, std::vector<std::string>> ruled;
-  config.RouterConfig = RenameInRules(
-      config.RouterConfig, "user", [&](const std::string& user) { return ruled[user] = namesInRules(user); });
+  const auto rename = [&](const auto& user) REQUIRES(mutex_) { return ruled[user] = namesInRules(user); };
+  config.RouterConfig = RenameInRules(config.RouterConfig, "user", rename);
   ruled_ = std::move(ruled);
   rules_ = config.RouterConfig;
   return config;
 }
 
 RawJson Names::Rules() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return rules_;
 }
 
@@ -103,7 +103,8 @@ RawJson Names::Rules() const {
 void Names::reserveAccounts(const Config& config) {
   for (const InboundConfig& inbound : config.InboundConfigs)
     if (areAccounts(inbound))
-      VisitUsers(inbound, [this](const std::string& name, auto) { take(name, Owners::Nobody); });
+      VisitUsers(inbound,
+                 [this](const std::string& name, auto) REQUIRES(mutex_) { take(name, Owners::Nobody); });
 }
 
 void Names::admit(const Config& config, const FormerName& formerName) {
@@ -114,7 +115,7 @@ void Names::admit(const Config& config, const FormerName& formerName) {
   if (newcomers.empty()) return;
   for (const InboundConfig& inbound : config.InboundConfigs)
     if (!HasAccounts(inbound))
-      VisitUsers(inbound, [&](const std::string& email, std::string_view client) {
+      VisitUsers(inbound, [&](const std::string& email, std::string_view client) REQUIRES(mutex_) {
         const auto newcomer = newcomers.find(email);
         if (newcomer == newcomers.end()) return;
         const std::string former = formerName(inbound.Protocol, ParseJsonObject(client).value());
@@ -125,22 +126,23 @@ void Names::admit(const Config& config, const FormerName& formerName) {
 
 Config Names::Today(Config config) const {
   tags_.Leave(config);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (!emails_.ByName().empty())
-    renameUsers(config, [this](const std::string& name) { return emails_.TodayOf(name); });
+    renameUsers(config, [this](const std::string& name) REQUIRES(mutex_) { return emails_.TodayOf(name); });
   std::unordered_map<std::string_view, std::string> users;
   for (const auto& [user, names] : ruled_)
     for (const std::string& name : names) users.emplace(name, user);
-  config.RouterConfig = RenameInRules(config.RouterConfig, "user", [&](const std::string& name) {
-    const auto user = users.find(name);
-    return std::vector{user == users.end() ? emails_.TodayOf(name) : user->second};
-  });
+  config.RouterConfig =
+      RenameInRules(config.RouterConfig, "user", [&](const std::string& name) REQUIRES(mutex_) {
+        const auto user = users.find(name);
+        return std::vector{user == users.end() ? emails_.TodayOf(name) : user->second};
+      });
   config.Names = nullptr;
   return config;
 }
 
 People Names::KnownPeople() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   People people;
   for (const auto& [row, name] : names_)
     if (std::string email = emails_.TodayOf(name); !email.empty()) people.emplace(std::move(email), row);
@@ -148,7 +150,7 @@ People Names::KnownPeople() const {
 }
 
 People Names::KnownNames() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   People people;
   for (const auto& [row, name] : names_)
     if (clients_.IsMeantFor(name, row)) people.emplace(name, row);
@@ -169,7 +171,7 @@ Config NamedAnew(Config config) {
 // Names -----------------------------------------------------------------------------------------------------
 
 std::string Names::Join(const std::string& email, std::int64_t row, const std::string& formerName) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return join(email, row, formerName);
 }
 
@@ -227,41 +229,41 @@ std::vector<std::string> Names::namesInRules(const std::string& user) const {
 }
 
 bool Names::Knows(std::int64_t row) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return names_.contains(row);
 }
 
 bool Names::Fits(const std::string& name, const std::string& email) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return fits(name, email);
 }
 
 bool Names::FitRules() const {
-  const std::lock_guard lock(mutex_);
-  return tags_.FitRules() && std::ranges::all_of(ruled_, [this](const auto& rule) {
+  const LockGuard lock(mutex_);
+  return tags_.FitRules() && std::ranges::all_of(ruled_, [this](const auto& rule) REQUIRES(mutex_) {
            return namesInRules(rule.first) == rule.second;
          });
 }
 
 std::string Names::Of(const std::string& email) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return emails_.NameOf(email);
 }
 
 std::string Names::EmailOf(const std::string& name) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return emails_.TodayOf(name);
 }
 
 Aliases::Map Names::Emails() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return emails_.ByName();
 }
 
 // Payers ----------------------------------------------------------------------------------------------------
 
 std::optional<std::int64_t> Names::PayerOf(const std::string& name) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return clients_.Of(name);
 }
 
@@ -271,17 +273,17 @@ std::optional<std::int64_t> Names::InboundOf(const std::string& tag) const {
 }
 
 std::uint64_t Names::Edition() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return clients_.Edition() + tags_.Edition();
 }
 
 bool Names::AreWaiting() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return clients_.IsWaiting();
 }
 
 void Names::HandOver() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   clients_.HandOver();
 }
 

@@ -17,9 +17,9 @@
 #pragma once
 
 #include <limits>
-#include <mutex>
 #include <unordered_set>
 
+#include "base/mutex.h"
 #include "base/text/pattern.h"
 #include "core/config/inbound_tags.h"
 
@@ -109,25 +109,26 @@ class Names {
   void HandOver();
 
  private:
-  void reserveAccounts(const Config& config);
-  void admit(const Config& config, const FormerName& formerName);
-  const std::string& join(const std::string& email, std::int64_t row, const std::string& formerName);
-  void take(const std::string& name, std::int64_t owner);
-  std::string freeName(const std::string& email) const;
-  bool isTaken(const std::string& name, const std::string& email) const;
-  bool fits(const std::string& name, const std::string& email) const;
-  std::vector<std::string> namesInRules(const std::string& user) const;
+  void reserveAccounts(const Config& config) REQUIRES(mutex_);
+  void admit(const Config& config, const FormerName& formerName) REQUIRES(mutex_);
+  const std::string& join(const std::string& email, std::int64_t row, const std::string& formerName)
+      REQUIRES(mutex_);
+  void take(const std::string& name, std::int64_t owner) REQUIRES(mutex_);
+  std::string freeName(const std::string& email) const REQUIRES(mutex_);
+  bool isTaken(const std::string& name, const std::string& email) const REQUIRES(mutex_);
+  bool fits(const std::string& name, const std::string& email) const REQUIRES(mutex_);
+  std::vector<std::string> namesInRules(const std::string& user) const REQUIRES(mutex_);
 
-  mutable std::mutex mutex_;
-  Owners clients_;  // traffic rows
-  std::unordered_map<std::int64_t, std::string> names_;  // by traffic row
-  std::unordered_set<std::string> folded_;  // the names that have capitals, without them
-  Aliases emails_;
+  mutable Mutex mutex_;
+  Owners clients_ GUARDED_BY(mutex_);  // traffic rows
+  std::unordered_map<std::int64_t, std::string> names_ GUARDED_BY(mutex_);  // by traffic row
+  std::unordered_set<std::string> folded_ GUARDED_BY(mutex_);  // the names that have capitals, without them
+  Aliases emails_ GUARDED_BY(mutex_);
 
   // Whom the rules mean by each user that they name.
-  std::map<std::string, std::vector<std::string>> ruled_;
-  RawJson rules_;
-  std::vector<std::optional<Pattern>> patterns_;  // nullopt for one that can't be read here
+  std::map<std::string, std::vector<std::string>> ruled_ GUARDED_BY(mutex_);
+  RawJson rules_ GUARDED_BY(mutex_);
+  std::vector<std::optional<Pattern>> patterns_ GUARDED_BY(mutex_);  // nullopt if unreadable here
 
   InboundTags tags_;
 };

@@ -28,7 +28,7 @@ Opener GreediestOf(FlowCounts flows, std::size_t fewest) {
 }
 
 void Openings::Add(std::string_view name, UnixMs now) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (minutes_.empty() || now - minutes_.back().first >= minute) {
     minutes_.emplace_back(now, FlowCounts());
     while (now - minutes_.front().first > window) minutes_.pop_front();
@@ -37,7 +37,7 @@ void Openings::Add(std::string_view name, UnixMs now) {
 }
 
 Opener Openings::TakeGreediest(UnixMs now, std::size_t fewest) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   FlowCounts all;
   for (const auto& [begin, counts] : minutes_)
     if (now - begin <= window)

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <deque>
-#include <mutex>
 #include <string>
 #include <unordered_map>
 
+#include "base/mutex.h"
 #include "base/time/time.h"
 
 namespace core {
@@ -29,8 +29,8 @@ class Openings {
   Opener TakeGreediest(UnixMs now, std::size_t fewest = 0);
 
  private:
-  std::mutex mutex_;
-  std::deque<std::pair<UnixMs, FlowCounts>> minutes_;  // with the moment at which each began
+  Mutex mutex_;
+  std::deque<std::pair<UnixMs, FlowCounts>> minutes_ GUARDED_BY(mutex_);  // each with its beginning
 };
 
 }  // namespace core

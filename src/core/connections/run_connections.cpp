@@ -7,11 +7,12 @@
 #include <linux/filter.h>
 
 #include "base/logging/logger.h"
+#include "base/mutex.h"
 #include "base/text/host_port.h"
 #include "base/threads/tasks.h"
 #include "core/connections/datagram_filter.h"
 #include "core/connections/socket_diagnosis.h"
-#include "model/ports.h"
+#include "model/protocols.h"
 #include "model/stream/rules.h"
 
 namespace core {
@@ -47,8 +48,8 @@ constexpr std::size_t mostHeard = 1'000'000;
 constexpr UnixMs unseenTime = 10 * 60 * 1000;
 
 bool isNamed(const Door& door) {
-  constexpr std::string_view nameless[] = {"socks", "http", "mixed", "tunnel", "dokodemo-door"};
-  return std::ranges::find(nameless, door.Protocol) == std::end(nameless);
+  const ProtocolInfo* protocol = FindProtocol(door.Protocol);
+  return protocol && protocol->HasClients();
 }
 
 // The core lists nobody who comes from there.
@@ -124,7 +125,7 @@ void RunConnections::Hear(std::string_view line) {
   visits_.Add(*read, now);
   openings_.Add(read->Name, now);
   if (isWatched_) {
-    const std::lock_guard lock(arriving_);
+    const LockGuard lock(arriving_);
     arrived_.emplace(read->Name, read->InboundTag, read->From.Ip);
     hasArrived_.notify_one();
   }
@@ -145,8 +146,8 @@ void RunConnections::keepWatch(const std::stop_token& stop, const Judge& judge) 
   while (!stop.stop_requested()) {
     Arrivals arrived;
     {
-      std::unique_lock lock(arriving_);
-      hasArrived_.wait(lock, stop, [this] { return !arrived_.empty(); });
+      UniqueLock lock(arriving_);
+      hasArrived_.wait(lock, stop, [this]() REQUIRES(arriving_) { return !arrived_.empty(); });
       arrived_.swap(arrived);
     }
     std::vector<Leaver> unwelcome;
@@ -282,12 +283,13 @@ Result<void> RunConnections::bar(const Bars& bars) {
 
 // A socket has only one filter, so each gets all that holds for its port.
 Result<void> RunConnections::apply(const Bars& bars) const {
+  const std::set<QuicConnection> heldBack = heldBack_.Get();
   std::map<std::int64_t, DatagramFilter> filters;
   for (const auto& [port, barred] : bars) {
     std::vector<net::Endpoint> clients;
     for (const auto& [client, whose] : barred) clients.push_back(client);
     std::vector<std::uint32_t> ids;
-    for (const QuicConnection& held : heldBack_)
+    for (const QuicConnection& held : heldBack)
       if (held.Port == port) ids.push_back(held.Id);
     filters[port] = DropDatagramsFrom(clients, ids);
   }
@@ -314,21 +316,22 @@ std::vector<QuicConnection> RunConnections::FindQuic(const Door& door,
 }
 
 void RunConnections::HoldBack(const QuicConnection& connection) {
-  const auto bars = barred_.Lock();
-  heldBack_.insert(connection);
-  follow(*bars, connection.Port);
+  followHeldBack(connection.Port, [&](auto& held) { held.insert(connection); });
 }
 
 void RunConnections::Release(const QuicConnection& connection) {
-  const auto bars = barred_.Lock();
-  heldBack_.erase(connection);
-  follow(*bars, connection.Port);
+  followHeldBack(connection.Port, [&](auto& held) { held.erase(connection); });
 }
 
-// Attaches the filter for this port alone.
-void RunConnections::follow(const Bars& bars, std::int64_t port) const {
-  const auto barred = bars.find(port);
-  if (const auto done = apply({{port, barred == bars.end() ? Bars::mapped_type() : barred->second}}); !done)
+void RunConnections::followHeldBack(std::int64_t port,
+                                    const std::function<void(std::set<QuicConnection>&)>& change) {
+  const auto bars = barred_.Lock();
+  {
+    const auto held = heldBack_.Lock();
+    change(*held);
+  }
+  const auto barred = bars->find(port);
+  if (const auto done = apply({{port, barred == bars->end() ? Bars::mapped_type() : barred->second}}); !done)
     logger::Debug("connections over QUIC can't be held back: {}", done.error().Text);
 }
 
@@ -405,9 +408,9 @@ void RunConnections::Tidy() {
 }
 
 void RunConnections::keepTidy(const std::stop_token& stop) {
-  std::mutex mutex;
+  Mutex mutex;
   std::condition_variable_any wake;
-  std::unique_lock lock(mutex);
+  UniqueLock lock(mutex);
   while (!wake.wait_for(lock, stop, tidyTime, [&] { return stop.stop_requested(); }))
     RunGuarded("the core's connections", [this] { Tidy(); });
 }

@@ -7,6 +7,7 @@
 #include <thread>
 #include <unordered_map>
 
+#include "base/mutex.h"
 #include "base/threads/guarded.h"
 #include "core/connections/burst.h"
 #include "core/connections/connections.h"
@@ -63,7 +64,7 @@ class RunConnections : public Connections {
   void lookFor(const Leaver& leaver, Search& search) const;
   Result<void> bar(const Bars& bars);
   Result<void> apply(const Bars& bars) const;
-  void follow(const Bars& bars, std::int64_t port) const;
+  void followHeldBack(std::int64_t port, const std::function<void(std::set<QuicConnection>&)>& change);
   void keepTidy(const std::stop_token& stop);
   void liftBars(const std::function<bool(std::int64_t port, const Barred&)>& isOver);
   void forgetVisits();
@@ -81,7 +82,7 @@ class RunConnections : public Connections {
   Guarded<std::set<std::string>> hidden_;
 
   Guarded<Bars> barred_;  // held while filters are attached
-  std::set<QuicConnection> heldBack_;  // has the lock of `barred_`
+  Guarded<std::set<QuicConnection>> heldBack_;
 
   // Set while the log may lack records of connections that aren't in `unheard_` yet.
   std::atomic<bool> lacksRecords_ = false;
@@ -94,9 +95,9 @@ class RunConnections : public Connections {
   Guarded<std::map<net::Endpoint, UnixMs>> nameless_;
 
   std::atomic<bool> isWatched_ = false;
-  std::mutex arriving_;
+  Mutex arriving_;
   std::condition_variable_any hasArrived_;
-  Arrivals arrived_;  // since they were judged last
+  Arrivals arrived_ GUARDED_BY(arriving_);  // since they were judged last
 
   std::jthread watching_;
   std::jthread tidying_;

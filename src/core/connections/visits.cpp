@@ -14,7 +14,7 @@ constexpr UnixMs hiddenTime = 24 * 60 * 60 * 1000;
 
 void Visits::Add(const AccessLine& line, UnixMs now) {
   const Source source{line.From, line.IsDatagram};
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Visit& visit = visits_[{std::string(line.Name), std::string(line.InboundTag), source}];
   visit.Latest = now;
   ++visit.Flows;
@@ -25,7 +25,7 @@ void Visits::Add(const AccessLine& line, UnixMs now) {
 std::map<Visits::Source, UnixMs> Visits::Of(const std::string& name, const std::string& inboundTag,
                                             Which which) const {
   std::map<Source, UnixMs> sources;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (auto visit = visits_.lower_bound({name, inboundTag, {}});
        visit != visits_.end() && visit->first.Name == name && visit->first.InboundTag == inboundTag;
        ++visit) {
@@ -39,7 +39,7 @@ std::map<Visits::Source, UnixMs> Visits::Of(const std::string& name, const std::
 
 std::set<net::Endpoint> Visits::SourcesOf(const std::string& name) const {
   std::set<net::Endpoint> sources;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (auto visit = visits_.lower_bound({name, "", {}}); visit != visits_.end() && visit->first.Name == name;
        ++visit) {
     const auto latest = visitors_.find({visit->first.InboundTag, visit->first.Source});
@@ -50,7 +50,7 @@ std::set<net::Endpoint> Visits::SourcesOf(const std::string& name) const {
 
 std::set<net::Endpoint> Visits::Sources() const {
   std::set<net::Endpoint> sources;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [key, visit] : visits_)
     if (!key.Source.IsDatagram) sources.insert(key.Source.From);
   return sources;
@@ -58,26 +58,26 @@ std::set<net::Endpoint> Visits::Sources() const {
 
 FlowCounts Visits::Flows() const {
   FlowCounts flows;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [key, visit] : visits_) flows[key.Name] += visit.Flows;
   return flows;
 }
 
 void Visits::CountAnew(const std::string& name) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (auto visit = visits_.lower_bound({name, "", {}}); visit != visits_.end() && visit->first.Name == name;
        ++visit)
     visit->second.Flows = 0;
 }
 
 bool Visits::IsCrowded() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return visits_.size() >= std::max(crowd_, smallestCrowd);
 }
 
 void Visits::Forget(const std::set<net::Endpoint>& open, UnixMs then,
                     const std::function<bool(const std::string& inboundTag)>& isHidden) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::vector<UnixMs> moments;  // of the hidden sources of one client on one inbound
   for (auto first = visits_.begin(); first != visits_.end();) {
     const auto isSame = [&](const Key& key) {
@@ -112,7 +112,7 @@ void Visits::Forget(const std::set<net::Endpoint>& open, UnixMs then,
 }
 
 std::size_t Visits::Size() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return visits_.size();
 }
 

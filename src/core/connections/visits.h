@@ -5,10 +5,10 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <set>
 #include <vector>
 
+#include "base/mutex.h"
 #include "base/time/time.h"
 #include "core/connections/access_line.h"
 #include "core/connections/openings.h"
@@ -71,10 +71,10 @@ class Visits {
 
   using Place = std::pair<std::string, Source>;  // with the inbound's tag
 
-  mutable std::mutex mutex_;
-  std::map<Key, Visit> visits_;
-  std::map<Place, std::string> visitors_;  // the latest of each source
-  std::size_t crowd_ = 0;  // the size at which IsCrowded
+  mutable Mutex mutex_;
+  std::map<Key, Visit> visits_ GUARDED_BY(mutex_);
+  std::map<Place, std::string> visitors_ GUARDED_BY(mutex_);  // the latest of each source
+  std::size_t crowd_ GUARDED_BY(mutex_) = 0;  // the size at which IsCrowded
 };
 
 }  // namespace core

@@ -5,8 +5,8 @@
 
 #include "base/json/json_members.h"
 #include "core/config/canonical.h"
+#include "core/config/outbounds.h"
 #include "core/config/placeholder.h"
-#include "core/config/tunnels.h"
 #include "core/config/users.h"
 #include "model/protocols.h"
 #include "model/protocols/shadowsocks.h"

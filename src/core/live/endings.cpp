@@ -77,7 +77,7 @@ void Endings::Readmit(const std::vector<Leaver>& returned) {
 }
 
 void Endings::note(const Leaver& leaver) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const Moment now = clock_();
   Gone& gone = gone_[leaver.Name];
   std::erase_if(gone.Doors, [&](const Leaver& one) {
@@ -90,7 +90,7 @@ void Endings::note(const Leaver& leaver) {
 // Returns those whose bytes were counted since the last look.
 Endings::People Endings::takeMoving(const TrafficCounters& counters) {
   People moving;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const Moment now = clock_();
   for (auto one = gone_.begin(); one != gone_.end();) {
     auto& [name, gone] = *one;
@@ -140,9 +140,10 @@ void Endings::Search(CoreApi& api) {
 // Makes the next step for one of them, if it is time. Returns why a restart must follow, or "".
 std::string Endings::widen(CoreApi& api, const People& moving, const Tell& tell) {
   const Moment now = clock_();
+  if (const LockGuard lock(mutex_); now < mayWidenFrom_) return "";
   const auto due =
       std::ranges::find_if(moving, [](const auto& one) { return one.second.Looks >= looksForOthers; });
-  if (now < mayWidenFrom_ || due == moving.end()) return "";
+  if (due == moving.end()) return "";
   const auto& [name, gone] = *due;
   const auto online = api.GetUsersStats();
   if (!online) return "";
@@ -156,7 +157,7 @@ std::string Endings::widen(CoreApi& api, const People& moving, const Tell& tell)
   const bool isRestart = next == steps.end();
   if (!isRestart && barsAddresses(*next) && now - gone.Since < untilAddresses) return "";
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     mayWidenFrom_ = now + betweenSteps;
     if (const auto known = gone_.find(name); known != gone_.end())
       known->second.Steps = next - steps.begin() + 1;

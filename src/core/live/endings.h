@@ -4,6 +4,7 @@
 #include <chrono>
 #include <map>
 
+#include "base/mutex.h"
 #include "core/api/client.h"
 #include "core/live/quic_search.h"
 #include "core/live/roster.h"
@@ -57,9 +58,9 @@ class Endings {
   const FindConnections connections_;
   const std::shared_ptr<Roster> served_;
   const std::function<Moment()> clock_;
-  std::mutex mutex_;
-  People gone_;  // until they are served again
-  Moment mayWidenFrom_{};
+  Mutex mutex_;
+  People gone_ GUARDED_BY(mutex_);  // until they are served again
+  Moment mayWidenFrom_ GUARDED_BY(mutex_){};
   QuicSearch search_;
 };
 

@@ -34,7 +34,7 @@ std::optional<std::size_t> Floods::fewestFor(const CoreLoad& load) {
 }
 
 Opener Floods::Check(const std::function<CoreLoad()>& load) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto connections = connections_();
   if (!connections || clock_() < mayLookFrom_) return {};
   mayLookFrom_ = clock_() + untilNextLook;

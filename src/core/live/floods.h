@@ -33,17 +33,17 @@ class Floods {
   Opener Check(const std::function<CoreLoad()>& load);
 
  private:
-  bool wasBusy(const ProcessorTimes& now);
-  std::optional<std::size_t> fewestFor(const CoreLoad& load);
+  bool wasBusy(const ProcessorTimes& now) REQUIRES(mutex_);
+  std::optional<std::size_t> fewestFor(const CoreLoad& load) REQUIRES(mutex_);
 
   const Endings::FindConnections connections_;
   const std::shared_ptr<const Roster> served_;
   const std::function<Moment()> clock_;
-  std::mutex mutex_;
-  Moment mayLookFrom_{};
-  ProcessorTimes latest_;
-  std::size_t ended_ = 0;  // the flows that were ended last
-  Moment freedFrom_{};  // when their memory must have been given back
+  Mutex mutex_;
+  Moment mayLookFrom_ GUARDED_BY(mutex_){};
+  ProcessorTimes latest_ GUARDED_BY(mutex_);
+  std::size_t ended_ GUARDED_BY(mutex_) = 0;  // the flows that were ended last
+  Moment freedFrom_ GUARDED_BY(mutex_){};  // when their memory must have been given back
 };
 
 }  // namespace core

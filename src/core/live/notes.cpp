@@ -173,7 +173,7 @@ bool LiveChanges::AddedInbound(const std::string& tag) const {
 }
 
 void LiveNotes::Note(const LiveSubject& subject, LiveNote note) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   auto& notes = changes_.notes_;
   const auto earlier = notes.find(subject);
   if (note.Is == Presence::Missing && earlier != notes.end() && earlier->second.Is == Presence::Removed)
@@ -190,37 +190,37 @@ void LiveNotes::settleUsers(const std::string& tag) {
 }
 
 void LiveNotes::Doubt(const LiveChanges& known) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (auto& [subject, note] : changes_.notes_)
     if (subject.Email || note.Number <= known.lastNumber_) note.IsConfirmed = false;
 }
 
 void LiveNotes::LoseTrack() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   changes_.lostTrack_ = true;
 }
 
 LiveChanges LiveNotes::Read() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return changes_;
 }
 
 bool LiveNotes::HasChanged(const std::string& inboundTag, const LiveChanges& known) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto note = changes_.notes_.find({inboundTag});
   return note != changes_.notes_.end() && note->second.Number > known.lastNumber_ &&
          note->second.Is != Presence::Unknown;
 }
 
 bool LiveNotes::HasInbound(const Config& recorded, const std::string& tag) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto note = changes_.notes_.find({tag});
   if (note == changes_.notes_.end()) return FindInbound(recorded, tag);
   return note->second.Is == Presence::Added && note->second.IsConfirmed;
 }
 
 std::string LiveNotes::AccountOf(const Config& recorded, const LiveSubject& user) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto& notes = changes_.notes_;
   if (const auto note = notes.find(user); note != notes.end()) return note->second.Account;
   const auto inbound = notes.find({user.Tag});
@@ -231,7 +231,7 @@ std::string LiveNotes::AccountOf(const Config& recorded, const LiveSubject& user
 }
 
 void LiveNotes::Settle(const LiveChanges& applied) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::erase_if(changes_.notes_, [&](const auto& note) { return note.second.Number <= applied.lastNumber_; });
 }
 

@@ -12,8 +12,8 @@
 
 #include <map>
 #include <memory>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "core/live/diff.h"
 
 namespace core {
@@ -103,10 +103,10 @@ class LiveNotes {
   void Settle(const LiveChanges& applied);
 
  private:
-  void settleUsers(const std::string& tag);
+  void settleUsers(const std::string& tag) REQUIRES(mutex_);
 
-  mutable std::mutex mutex_;
-  LiveChanges changes_;
+  mutable Mutex mutex_;
+  LiveChanges changes_ GUARDED_BY(mutex_);
 };
 
 }  // namespace core

@@ -8,7 +8,7 @@ constexpr std::chrono::hours remembered{1};
 }  // namespace
 
 bool Pauses::Note(std::int64_t client) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const Moment now = clock_();
   std::erase_if(offences_, [&](const auto& one) { return now - one.second.Latest > remembered; });
   const bool isAgain = offences_.contains(client);
@@ -18,14 +18,14 @@ bool Pauses::Note(std::int64_t client) {
 
 std::set<std::int64_t> Pauses::Read() const {
   std::set<std::int64_t> clients;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [client, offence] : offences_)
     if (offence.IsPaused) clients.insert(client);
   return clients;
 }
 
 bool Pauses::TakeEnded() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const Moment latest = clock_() - Length;
   bool hasEnded = false;
   for (auto& [client, offence] : offences_) {

@@ -5,8 +5,9 @@
 #include <chrono>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <set>
+
+#include "base/mutex.h"
 
 namespace core {
 
@@ -35,8 +36,8 @@ class Pauses {
   };
 
   const std::function<Moment()> clock_;
-  mutable std::mutex mutex_;
-  std::map<std::int64_t, Offence> offences_;  // of the last hour
+  mutable Mutex mutex_;
+  std::map<std::int64_t, Offence> offences_ GUARDED_BY(mutex_);  // of the last hour
 };
 
 }  // namespace core

@@ -29,12 +29,12 @@ std::int64_t countedFor(const std::string& name, const std::vector<Counter>& cou
 }  // namespace
 
 void QuicSearch::Begin(const std::string& name, std::vector<Door> doors) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (!search_ && clock_() >= restsUntil_) search_ = {.Name = name, .Doors = std::move(doors)};
 }
 
 void QuicSearch::Step(CoreApi& api, Connections& connections) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (!search_) return;
   const auto counters = api.QueryStats(readTimeout);
   if (!counters) return;

@@ -5,10 +5,10 @@
 
 #include <chrono>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <set>
 
+#include "base/mutex.h"
 #include "core/api/client.h"
 #include "core/connections/connections.h"
 
@@ -34,12 +34,12 @@ class QuicSearch {
     Moment HeldSince{};
     std::set<QuicConnection> Others = {};  // that aren't his
   };
-  bool holdNext(CoreApi& api, Connections& connections);
+  bool holdNext(CoreApi& api, Connections& connections) REQUIRES(mutex_);
 
   const std::function<Moment()> clock_;
-  std::mutex mutex_;
-  std::optional<Search> search_;
-  Moment restsUntil_{};
+  Mutex mutex_;
+  std::optional<Search> search_ GUARDED_BY(mutex_);
+  Moment restsUntil_ GUARDED_BY(mutex_){};
 };
 
 }  // namespace core

@@ -51,18 +51,18 @@ Roster::Doors Roster::doorsOf(const InboundConfig& inbound) {
 // Changes ---------------------------------------------------------------------------------------------------
 
 void Roster::AddUser(const std::string& protocol, const std::string& tag, const json::object& user) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   join(tag, std::string(FindText(user, "email")), credentialOf(protocol, user));
 }
 
 void Roster::RemoveUser(const std::string& tag, const std::string& name) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Place& place = places_[tag];
   if (const auto user = place.Users.extract(name)) leave(tag, name, user.mapped(), place.Doors);
 }
 
 void Roster::RemoveInbound(const std::string& tag) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto removed = places_.extract(tag);
   if (!removed) return;
   for (const auto& [name, credential] : removed.mapped().Users) formerNames_[credential] = name;
@@ -71,7 +71,7 @@ void Roster::RemoveInbound(const std::string& tag) {
 
 void Roster::PutInbound(const InboundConfig& inbound) {
   Users users = usersOf(inbound);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto earlier = places_.extract(inbound.Tag);
   Place& place = places_[inbound.Tag];
   place = {.Doors = doorsOf(inbound)};
@@ -112,7 +112,7 @@ bool Roster::serves(const std::string& name) const {
 }
 
 bool Roster::Knows(const std::string& name) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return serves(name) || std::ranges::find(left_, name, &Left::Name) != left_.end();
 }
 
@@ -127,30 +127,30 @@ std::vector<Leaver> Roster::visitsOf(const std::string& name, const std::string&
 }
 
 std::vector<Leaver> Roster::VisitsOf(const std::string& name, const std::string& address) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return visitsOf(name, address);
 }
 
 std::vector<Leaver> Roster::ConnectionsOf(const std::string& name) const {
   std::vector<Leaver> connections;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [tag, place] : places_)
     if (place.Users.contains(name)) add(connections, name, 0, place.Doors);
   return connections;
 }
 
 void Roster::KeepOut(const std::string& name, const std::string& address) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   keptOut_.emplace(name, address);
 }
 
 void Roster::LetIn(const std::string& name, const std::string& address) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   keptOut_.erase({name, address});
 }
 
 std::vector<Leaver> Roster::UnwelcomeAt(const Arrival& arrival) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto gone = gone_.find({arrival.InboundTag, arrival.Name});
   if (gone != gone_.end()) return gone->second;
   if (!keptOut_.contains({arrival.Name, arrival.Address})) return {};
@@ -158,7 +158,7 @@ std::vector<Leaver> Roster::UnwelcomeAt(const Arrival& arrival) const {
 }
 
 void Roster::KeepAway(const Leaver& leaver) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto place = places_.find(leaver.Door.Tag);
   if (place != places_.end() && place->second.Users.contains(leaver.Name)) return;
   std::vector<Leaver>& doors = gone_[{leaver.Door.Tag, leaver.Name}];
@@ -169,19 +169,19 @@ void Roster::KeepAway(const Leaver& leaver) {
 }
 
 void Roster::Expect(const std::string& tag, const std::string& name) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   gone_.erase({tag, name});
 }
 
 std::string Roster::FormerName(const std::string& protocol, const json::object& client) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const Credential credential = credentialOf(protocol, client);
   const auto former = formerNames_.find(credential);
   return !credential || former == formerNames_.end() || serves(former->second) ? "" : former->second;
 }
 
 std::vector<Leaver> Roster::TakeLeavers(std::chrono::milliseconds settled) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto latest = std::chrono::steady_clock::now() - settled;
   const auto later = std::ranges::find_if(left_, [&](const Left& left) { return left.Moment > latest; });
   std::vector<Leaver> leavers;
@@ -196,7 +196,7 @@ std::vector<Leaver> Roster::TakeLeavers(std::chrono::milliseconds settled) {
 }
 
 std::vector<Leaver> Roster::TakeReturned() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return std::exchange(returned_, {});
 }
 

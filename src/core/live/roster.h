@@ -13,11 +13,11 @@
 
 #include <chrono>
 #include <map>
-#include <mutex>
 #include <set>
 #include <unordered_map>
 #include <vector>
 
+#include "base/mutex.h"
 #include "core/connections/connections.h"
 
 namespace core {
@@ -92,18 +92,20 @@ class Roster {
   static Doors doorsOf(const InboundConfig& inbound);
   static void add(std::vector<Leaver>& leavers, const std::string& name, Credential credential,
                   const Doors& doors);
-  bool serves(const std::string& name) const;
-  std::vector<Leaver> visitsOf(const std::string& name, const std::string& address) const;
-  void join(const std::string& tag, const std::string& name, Credential credential);
-  void leave(const std::string& tag, const std::string& name, Credential credential, const Doors& doors);
+  bool serves(const std::string& name) const REQUIRES(mutex_);
+  std::vector<Leaver> visitsOf(const std::string& name, const std::string& address) const REQUIRES(mutex_);
+  void join(const std::string& tag, const std::string& name, Credential credential) REQUIRES(mutex_);
+  void leave(const std::string& tag, const std::string& name, Credential credential, const Doors& doors)
+      REQUIRES(mutex_);
 
-  mutable std::mutex mutex_;
-  std::unordered_map<std::string, Place> places_;  // by tag
-  std::vector<Left> left_;
-  std::vector<Leaver> returned_;
-  std::unordered_map<Credential, std::string> formerNames_;  // of those who have left; may be served again
-  std::map<std::pair<std::string, std::string>, std::vector<Leaver>> gone_;  // by tag and name
-  std::set<std::pair<std::string, std::string>> keptOut_;  // names and addresses
+  mutable Mutex mutex_;
+  std::unordered_map<std::string, Place> places_ GUARDED_BY(mutex_);  // by tag
+  std::vector<Left> left_ GUARDED_BY(mutex_);
+  std::vector<Leaver> returned_ GUARDED_BY(mutex_);
+  std::unordered_map<Credential, std::string> formerNames_ GUARDED_BY(mutex_);  // of leavers, who may return
+  // By tag and name.
+  std::map<std::pair<std::string, std::string>, std::vector<Leaver>> gone_ GUARDED_BY(mutex_);
+  std::set<std::pair<std::string, std::string>> keptOut_ GUARDED_BY(mutex_);  // names and addresses
 };
 
 }  // namespace core

@@ -28,6 +28,7 @@ RawJson Router::Plan(const RawJson& next) {
 
 json::array Router::planBalancers(const json::object& section) {
   json::array lacking;
+  const LockGuard lock(mutex_);
   nextBalancers_.clear();
   for (json::value balancer : Elements(section, "balancers")) {
     json::object* members = balancer.if_object();
@@ -85,7 +86,7 @@ Result<void> Router::Follow(CoreApi& api, const Built& lacking, const std::funct
   TRY(api.AddRules(lacking));
   rules_ = std::move(nextRules_);
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     balancers_ = std::move(nextBalancers_);
   }
   added();
@@ -94,7 +95,7 @@ Result<void> Router::Follow(CoreApi& api, const Built& lacking, const std::funct
 }
 
 std::string Router::BalancerTag(const std::string& balancer) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto known = balancers_.find(balancer);
   return known == balancers_.end() ? balancer : known->second.Tag;
 }

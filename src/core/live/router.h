@@ -10,8 +10,8 @@
 
 #include <functional>
 #include <map>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "core/api/client.h"
 #include "core/config/rule_tags.h"
 
@@ -50,8 +50,8 @@ class Router {
   Balancers nextBalancers_;
   UniqueTags balancerTags_;  // also of earlier ones, as the core can't remove a balancer
 
-  mutable std::mutex mutex_;
-  Balancers balancers_;
+  mutable Mutex mutex_;
+  Balancers balancers_ GUARDED_BY(mutex_);
 };
 
 }  // namespace core

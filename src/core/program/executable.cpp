@@ -6,6 +6,7 @@
 #include "base/files/files.h"
 #include "base/json/json.h"
 #include "base/logging/logger.h"
+#include "base/text/text.h"
 
 namespace core {
 namespace {
@@ -93,6 +94,34 @@ Result<void> CheckExecutable(const Environment& environment) {
   if (answer && std::ranges::count(fatal, answer->Status))
     return Fail("{} is damaged ({})", GetBinaryPath(environment), answer->Describe());
   return {};
+}
+
+Result<KeyPair> MakeKeyPair(const Context& context, const Environment& environment, const std::string& kind,
+                            const std::string& secret) {
+  std::vector<std::string> arguments{kind};
+  if (!secret.empty()) arguments.insert(arguments.end(), {"-i", secret});
+  const Finished finished = TRY(RunCommand(context, CoreCommand(environment, std::move(arguments))));
+  if (finished.Status != 0) return Fail("{}", finished.Describe());
+  // "PrivateKey: A" and "Password: B". The labels change between versions of the core.
+  const std::vector<std::string> lines = Split(finished.Output, '\n');
+  if (lines.size() < 2 || !lines[0].contains(':') || !lines[1].contains(':'))
+    return Fail("unexpected key generator output\n");
+  return KeyPair{Trim(Split(lines[0], ':')[1]), Trim(Split(lines[1], ':')[1])};
+}
+
+namespace {
+
+constexpr const char* prefix = "trial-";
+
+}  // namespace
+
+// Beside the configuration that runs: other panels share the system's temporary folder.
+Result<PrivateFolder> NewTrialFolder(const Environment& environment) {
+  return PrivateFolder::CreateIn(environment.GetBinFolderPath(), prefix);
+}
+
+void RemoveTrialFolders(const Environment& environment) {
+  PrivateFolder::RemoveAllIn(environment.GetBinFolderPath(), prefix);
 }
 
 }  // namespace core

@@ -1,6 +1,7 @@
 // The paths of the core's executable and files, and the command that runs it.
 #pragma once
 
+#include "base/files/files.h"
 #include "base/process/child_process.h"
 #include "base/process/environment.h"
 
@@ -47,5 +48,22 @@ std::string GetIPLimitBannedPrevLogPath(const Environment& environment);
 //
 //   const Finished keys = TRY(RunCommand(context, CoreCommand(environment, {"x25519"})));
 Command CoreCommand(const Environment& environment, std::vector<std::string> arguments);
+
+struct KeyPair {
+  std::string Secret;  // for the server
+  std::string Public;  // for its clients
+};
+
+// Has the executable make a key pair. `kind` is the core's command: "x25519", "mlkem768" or "mldsa65".
+// Without a secret, a new one is drawn.
+Result<KeyPair> MakeKeyPair(const Context& context, const Environment& environment, const std::string& kind,
+                            const std::string& secret = "");
+
+// Returns a folder for a configuration that the core only tries. It holds the keys of clients and servers, so
+// it may not stay behind.
+Result<PrivateFolder> NewTrialFolder(const Environment& environment);
+
+// Removes the folders of a panel that was killed. Call it before the first trial.
+void RemoveTrialFolders(const Environment& environment);
 
 }  // namespace core

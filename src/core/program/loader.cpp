@@ -3,7 +3,6 @@
 #include "base/encoding/hash.h"
 #include "base/logging/logger.h"
 #include "core/program/document_run.h"
-#include "core/program/noise_scripts.h"
 #include "core/program/verdict_memory.h"
 #include "xray/core.pb.h"
 

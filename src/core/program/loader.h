@@ -52,4 +52,8 @@ class Loader {
   virtual Result<void> TestConfig(const std::string& config) = 0;
 };
 
+// Resolves the scripts of noise masks: returns the inbound or outbound with each relative script path made
+// absolute, if the script exists in `binFolder` but not in the working directory.
+RawJson LocalizeNoiseScripts(const RawJson& handler, const std::string& binFolder);
+
 }  // namespace core

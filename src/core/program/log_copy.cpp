@@ -18,22 +18,22 @@ constexpr std::size_t mostWaiting = 16 << 20;
 LogCopy::LogCopy(Write write) : write_(std::move(write)), thread_([this] { run(); }) {}
 
 LogCopy::~LogCopy() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   isEnding_ = true;
   changed_.notify_one();
 }
 
 void LogCopy::Add(std::string_view lines) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (waiting_.size() + lines.size() > mostWaiting) return;
   waiting_ += lines;
   changed_.notify_one();
 }
 
 void LogCopy::run() {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   for (;;) {
-    changed_.wait(lock, [this] { return isEnding_ || !waiting_.empty(); });
+    changed_.wait(lock, [this]() REQUIRES(mutex_) { return isEnding_ || !waiting_.empty(); });
     if (waiting_.empty()) return;
     const std::string lines = std::exchange(waiting_, {});
     lock.unlock();

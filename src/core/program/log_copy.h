@@ -3,11 +3,11 @@
 
 #include <condition_variable>
 #include <functional>
-#include <mutex>
 #include <string>
 #include <thread>
 
 #include "base/files/descriptor.h"
+#include "base/mutex.h"
 
 namespace core {
 
@@ -28,10 +28,10 @@ class LogCopy {
   void run();
 
   const Write write_;
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable changed_;
-  std::string waiting_;
-  bool isEnding_ = false;
+  std::string waiting_ GUARDED_BY(mutex_);
+  bool isEnding_ GUARDED_BY(mutex_) = false;
   std::jthread thread_;
 };
 

@@ -110,12 +110,12 @@ Result<void> LogWriter::report() const {
 }
 
 std::string LogWriter::LastLine() const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   return lastLine_;
 }
 
 void LogWriter::remember(std::string_view line) {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   lastLine_ = line;
 }
 

@@ -4,10 +4,10 @@
 // Write, WriteRecord and Flush must be called from one thread. The others are thread-safe.
 #pragma once
 
-#include <mutex>
 #include <string>
 #include <string_view>
 
+#include "base/mutex.h"
 #include "base/result.h"
 #include "base/text/text.h"
 
@@ -43,8 +43,8 @@ class LogWriter {
   const std::string reports_;
   std::string crash_;
 
-  mutable std::mutex mutex_;
-  std::string lastLine_;
+  mutable Mutex mutex_;
+  std::string lastLine_ GUARDED_BY(mutex_);
 };
 
 }  // namespace core

@@ -1,8 +1,7 @@
-#include "core/program/noise_scripts.h"
-
 #include <filesystem>
 
 #include "base/text/text.h"
+#include "core/program/loader.h"
 
 namespace core {
 namespace {

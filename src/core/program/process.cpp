@@ -55,7 +55,7 @@ Result<void> Process::Start() {
   Result<void> started = start();
   if (started) return started;
   logger::Error("Failure in running xray-core process: {}", started.error().Text);
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   error_ = started.error();
   return started;
 }
@@ -68,7 +68,7 @@ Result<void> Process::start() {
   const Command command = TRY(commandWith(logs.get()));
   RemoveStaleSockets(*GetConfig());
   {
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     error_.reset();
     intentionalStop_ = false;
     running_ = true;
@@ -78,13 +78,13 @@ Result<void> Process::start() {
   if (logs) listener.Record = [logs = logs.get()](std::string_view record) { logs->Take(record); };
   auto child = ChildProcess::Start(command, std::move(listener));
   if (!child) {
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     running_ = false;
     return tl::unexpected(child.error());
   }
   const int id = (*child)->Id();
   {
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     child_.swap(*child);
   }
   child->reset();  // an earlier one, which still uses its logs
@@ -130,7 +130,7 @@ void Process::followLogs(int child) {
   if (const auto names = GetConfig()->Names)
     hooks.Shown = [names](std::string_view line) { return inWordsOfToday(line, *names); };
   logs_->Begin(std::move(hooks));
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   connections_ = std::move(connections);
 }
 
@@ -139,7 +139,7 @@ void Process::ended(const Finished& finished) {
   const bool unasked = finished.Status != 0 && !intentionalStop_;
   const Error error{finished.Describe(), {}};
   if (unasked) {
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     error_ = error;
   }
   // Exit status 1 means that the core refused its configuration, which is not a crash.
@@ -149,7 +149,7 @@ void Process::ended(const Finished& finished) {
                   fmt::format("Failure in running xray-core: {}", error.Text));
     if (crashed_) crashed_(error, *GetConfig());
   }
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   running_ = false;
   finished_.notify_all();
 }
@@ -160,7 +160,7 @@ Result<void> Process::Stop() {
   if (!ownConfigPath_.empty() && ownConfigPath_ != GetConfigPath(environment_))
     unlink(ownConfigPath_.c_str());
   {
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     child_->Signal(SIGKILL);
   }
   if (WaitForEnd(stopTime)) return {};
@@ -168,17 +168,17 @@ Result<void> Process::Stop() {
 }
 
 bool Process::WaitForEnd(std::chrono::milliseconds time) {
-  std::unique_lock lock(mutex_);
-  return finished_.wait_for(lock, time, [&] { return !running_; });
+  UniqueLock lock(mutex_);
+  return finished_.wait_for(lock, time, [&]() REQUIRES(mutex_) { return !running_; });
 }
 
 bool Process::IsRunning() const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   return running_;
 }
 
 std::optional<Error> Process::GetErr() const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   return error_;
 }
 
@@ -190,7 +190,7 @@ std::string Process::GetResult() const {
 }
 
 std::string Process::GetXrayVersion() const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   return version_;
 }
 
@@ -205,17 +205,17 @@ std::chrono::seconds Process::GetUptime() const {
 }
 
 std::shared_ptr<const Config> Process::GetConfig() const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   return config_;
 }
 
 std::shared_ptr<Connections> Process::GetConnections() const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   return connections_;
 }
 
 double Process::DescriptorsInUse() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   rlimit limit{};
   if (!child_ || ::prlimit(child_->Id(), RLIMIT_NOFILE, nullptr, &limit) != 0 || limit.rlim_cur == 0)
     return 0;
@@ -225,14 +225,14 @@ double Process::DescriptorsInUse() const {
 }
 
 std::int64_t Process::MemoryInUse() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (!child_) return 0;
   const auto pages = Split(ReadFile(fmt::format("/proc/{}/statm", child_->Id())).value_or(""), ' ');
   return pages.size() < 2 ? 0 : ParseInteger(pages[1]).value_or(0) * ::sysconf(_SC_PAGESIZE);
 }
 
 std::int64_t Process::ProcessorTime() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const std::string state = child_ ? ReadFile(fmt::format("/proc/{}/stat", child_->Id())).value_or("") : "";
   // What comes before is the program's name, with whatever is in it.
   const auto fields = Split(std::string_view(state).substr(state.rfind(')') + 1), ' ');
@@ -245,7 +245,7 @@ void Process::SetConfig(Config config) {
   auto changed = std::make_shared<const Config>(std::move(config));
   std::shared_ptr<RunConnections> connections;
   {
-    std::lock_guard lock(mutex_);
+    LockGuard lock(mutex_);
     config_ = changed;
     connections = connections_;
   }
@@ -267,7 +267,7 @@ void Process::refreshVersion() {
   const Context patience = Context().WithTimeout(versionTime);
   const auto answer = RunCommand(patience, CoreCommand(environment_, {"-version"}));
   const std::vector<std::string> words = Split(answer && answer->Status == 0 ? answer->Output : "", ' ');
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   version_ = words.size() > 1 ? words[1] : "Unknown";
 }
 

@@ -8,9 +8,9 @@
 #include <chrono>
 #include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <optional>
 
+#include "base/mutex.h"
 #include "base/process/child_process.h"
 #include "base/process/environment.h"
 #include "core/config/document.h"
@@ -99,16 +99,16 @@ class Process {
   const std::chrono::steady_clock::time_point made_ = std::chrono::steady_clock::now();
   LogWriter output_;
 
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   std::condition_variable finished_;
-  std::shared_ptr<const Config> config_;
-  std::string version_ = "Unknown";
-  std::optional<Error> error_;
-  bool running_ = false;
+  std::shared_ptr<const Config> config_ GUARDED_BY(mutex_);
+  std::string version_ GUARDED_BY(mutex_) = "Unknown";
+  std::optional<Error> error_ GUARDED_BY(mutex_);
+  bool running_ GUARDED_BY(mutex_) = false;
   std::atomic<bool> intentionalStop_ = false;
-  std::shared_ptr<RunConnections> connections_;
+  std::shared_ptr<RunConnections> connections_ GUARDED_BY(mutex_);
   std::unique_ptr<CoreLogs> logs_;  // ends after the core, whose records it takes
-  std::unique_ptr<ChildProcess> child_;  // declared last, as its exit callback uses the members above
+  std::unique_ptr<ChildProcess> child_ GUARDED_BY(mutex_);  // last, as its exit callback uses the rest
 };
 
 }  // namespace core

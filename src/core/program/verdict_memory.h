@@ -2,11 +2,11 @@
 // Thread-safe.
 #pragma once
 
-#include <mutex>
 #include <optional>
 #include <string>
 #include <unordered_map>
 
+#include "base/mutex.h"
 #include "base/result.h"
 
 namespace core {
@@ -15,14 +15,14 @@ class VerdictMemory {
  public:
   // `core` is the CoreStamp for which the verdict must hold, and `key` a digest of the document.
   std::optional<Result<void>> Recall(const std::string& core, const std::string& key) {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     const auto known = core == core_ ? verdicts_.find(key) : verdicts_.end();
     if (known == verdicts_.end()) return std::nullopt;
     return known->second;
   }
 
   void Remember(const std::string& core, const std::string& key, const Result<void>& verdict) {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     if (core != core_ || verdicts_.size() >= mostVerdicts) verdicts_.clear();
     core_ = core;
     verdicts_.insert_or_assign(key, verdict);
@@ -31,9 +31,9 @@ class VerdictMemory {
  private:
   static constexpr std::size_t mostVerdicts = 100'000;
 
-  std::mutex mutex_;
-  std::string core_;  // for which verdicts_ are valid
-  std::unordered_map<std::string, Result<void>> verdicts_;
+  Mutex mutex_;
+  std::string core_ GUARDED_BY(mutex_);  // for which verdicts_ are valid
+  std::unordered_map<std::string, Result<void>> verdicts_ GUARDED_BY(mutex_);
 };
 
 }  // namespace core

@@ -125,7 +125,7 @@ std::span<const Field> ObsTagSnapshot::Fields() {
 void XrayMetricsService::Sample(UnixMs now, const Context& context) {
   std::string listen;
   const Result<void> sampled = sample(context, now, listen);
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   if (!sampled && sampled.error().Text != state_.Reason)
     logger::Debug("xray metrics unavailable: {}", sampled.error().Text);
   state_ = {sampled.has_value(), listen, sampled ? "" : sampled.error().Text};
@@ -159,7 +159,7 @@ void XrayMetricsService::applyObservatory(UnixMs now, Snapshots snapshots) {
   for (const auto& [tag, snapshot] : snapshots)
     hooks_.Append(*ObsHistoryKey(tag), now, static_cast<double>(snapshot.Delay));
   const std::int64_t failures = threshold();
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   if (hooks_.Publish) watchHealth(snapshots, failures);
   for (const auto& [tag, old] : snapshots_)
     if (!snapshots.contains(tag)) hooks_.Drop(*ObsHistoryKey(tag));
@@ -195,19 +195,19 @@ void XrayMetricsService::watchHealth(const Snapshots& snapshots, std::int64_t th
 }
 
 XrayMetricsState XrayMetricsService::State() const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   return state_;
 }
 
 std::vector<ObsTagSnapshot> XrayMetricsService::ObservatorySnapshot() const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   std::vector<ObsTagSnapshot> list;
   for (const auto& [tag, snapshot] : snapshots_) list.push_back(snapshot);
   return list;
 }
 
 bool XrayMetricsService::HasObservatoryTag(const std::string& tag) const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   return snapshots_.contains(tag);
 }
 

@@ -6,10 +6,10 @@
 
 #include <functional>
 #include <map>
-#include <mutex>
 #include <optional>
 
 #include "base/json/fields.h"
+#include "base/mutex.h"
 #include "base/threads/event_bus.h"
 #include "net/http_client.h"
 
@@ -80,16 +80,16 @@ class XrayMetricsService {
   Result<std::string> discoverListen() const;
   Result<void> sample(const Context& context, UnixMs now, std::string& listen);
   void applyObservatory(UnixMs now, Snapshots snapshots);
-  void watchHealth(const Snapshots& snapshots, std::int64_t threshold);
+  void watchHealth(const Snapshots& snapshots, std::int64_t threshold) REQUIRES(mutex_);
   std::int64_t threshold() const;
 
   const net::HttpClient& client_;
   const Hooks hooks_;
 
-  mutable std::mutex mutex_;
-  XrayMetricsState state_;
-  Snapshots snapshots_;
-  std::map<std::string, OutboundHealth> health_;
+  mutable Mutex mutex_;
+  XrayMetricsState state_ GUARDED_BY(mutex_);
+  Snapshots snapshots_ GUARDED_BY(mutex_);
+  std::map<std::string, OutboundHealth> health_ GUARDED_BY(mutex_);
 };
 
 }  // namespace core

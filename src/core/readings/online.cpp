@@ -53,13 +53,13 @@ void set(std::map<std::int64_t, Tree>& trees, std::int64_t nodeId, Tree tree) {
 
 void OnlineClients::RefreshLocalOnline(const ClientNames& emails, const ClientNames& activeTags,
                                        std::int64_t now, std::int64_t window) {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   clients_ = refresh(clientsSeen_, emails, now, window);
   activeInbounds_ = refresh(inboundsSeen_, activeTags, now, window);
 }
 
 ClientNames OnlineClients::GetOnlineClients() const {
-  std::shared_lock lock(mutex_);
+  LockGuard lock(mutex_);
   if (clientTrees_.empty()) return clients_;
   Union all;
   all.Add(clients_);
@@ -69,22 +69,22 @@ ClientNames OnlineClients::GetOnlineClients() const {
 }
 
 Tree OnlineClients::GetOnlineClientsByGuid(const std::string& ownGuid) const {
-  std::shared_lock lock(mutex_);
+  LockGuard lock(mutex_);
   return merge(clientTrees_, ownGuid, clients_);
 }
 
 Tree OnlineClients::GetActiveInboundsByGuid(const std::string& ownGuid) const {
-  std::shared_lock lock(mutex_);
+  LockGuard lock(mutex_);
   return merge(inboundTrees_, ownGuid, activeInbounds_);
 }
 
 void OnlineClients::SetNodeOnlineTree(std::int64_t nodeId, Tree tree) {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   set(clientTrees_, nodeId, std::move(tree));
 }
 
 void OnlineClients::SetNodeActiveInboundTree(std::int64_t nodeId, Tree tree) {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   set(inboundTrees_, nodeId, std::move(tree));
 }
 
@@ -93,13 +93,13 @@ void OnlineClients::ClearNodeOnlineClients(std::int64_t nodeId) {
 }
 
 void OnlineClients::RetainNodeOnlineClients(const std::function<bool(std::int64_t nodeId)>& keep) {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   for (Trees* trees : {&clientTrees_, &inboundTrees_})
     std::erase_if(*trees, [&](const auto& tree) { return !keep(tree.first); });
 }
 
 void OnlineClients::Clear() {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   clients_.clear();
   activeInbounds_.clear();
   clientsSeen_.clear();

@@ -7,11 +7,11 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <mutex>
-#include <shared_mutex>
 #include <string>
 #include <unordered_map>
 #include <vector>
+
+#include "base/mutex.h"
 
 namespace core {
 
@@ -53,13 +53,13 @@ class OnlineClients {
   using Seen = std::unordered_map<std::string, std::int64_t>;
   using Trees = std::map<std::int64_t, Tree>;
 
-  mutable std::shared_mutex mutex_;
-  Names clients_;
-  Names activeInbounds_;
-  Seen clientsSeen_;
-  Seen inboundsSeen_;
-  Trees clientTrees_;
-  Trees inboundTrees_;
+  mutable Mutex mutex_;
+  Names clients_ GUARDED_BY(mutex_);
+  Names activeInbounds_ GUARDED_BY(mutex_);
+  Seen clientsSeen_ GUARDED_BY(mutex_);
+  Seen inboundsSeen_ GUARDED_BY(mutex_);
+  Trees clientTrees_ GUARDED_BY(mutex_);
+  Trees inboundTrees_ GUARDED_BY(mutex_);
 };
 
 }  // namespace core

@@ -26,17 +26,6 @@ std::optional<CounterName> parse(std::string_view name) {
   return CounterName{name.substr(0, kind), subject, way == "uplink"};
 }
 
-// Removes what is paid. Nothing is left of it after DropUntilRestart.
-template <class Owed>
-void pay(Owed& owed, const typename Owed::key_type& payer, std::int64_t up, std::int64_t down) {
-  const auto entry = owed.find(payer);
-  if (entry == owed.end()) return;
-  auto& bytes = entry->second;
-  bytes.Up -= std::min(bytes.Up, up);
-  bytes.Down -= std::min(bytes.Down, down);
-  if (bytes.Up == 0 && bytes.Down == 0) owed.erase(entry);
-}
-
 }  // namespace
 
 std::span<const Field> Traffic::Fields() {
@@ -50,20 +39,20 @@ std::span<const Field> Traffic::Fields() {
   return fields;
 }
 
-// What a counter has grown by goes two ways: to the News, which the next call of News takes, and to what is
-// owed, which stays until it is booked. An entry lasts as long as the core has the counter. What is owed
-// belongs to a traffic row or an inbound, and outlives names, tags and the core.
+// What a counter has grown by goes two ways: to the News, and to what is owed; each stays until it is taken
+// by the function that returns it. An entry lasts as long as the core has the counter. What is owed belongs
+// to a traffic row or an inbound, and outlives names, tags and the core.
 
 Result<void> TrafficCounters::Read(CoreApi& api, const Names& names, std::chrono::milliseconds patience) {
-  const std::unique_lock lock(read_, patience);
-  if (!lock) return Fail("the core's counters are being read");
+  if (!read_.try_lock_for(patience)) return Fail("the core's counters are being read");
+  const LockGuard lock(read_, std::adopt_lock);
   Take(TRY(api.QueryStats(patience)), names);
   return {};
 }
 
 void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& names) {
   const Aliases::Map emails = names.Emails(), tags = names.Tags().Today();
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   std::vector<std::pair<Kind*, Named*>> grown;
   for (const Counter& counter : counters) {
     const auto parsed = parse(counter.Name);
@@ -77,11 +66,8 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
     const bool isNew = found == kind->Entries.end();
     if (isNew) found = kind->Entries.emplace(parsed->Subject, Entry{}).first;
     auto& [name, entry] = *found;
-    const auto way = parsed->Up ? &Bytes::Up : &Bytes::Down;
-    // A counter that decreased has restarted from zero.
-    std::int64_t& counted = entry.Counted.*way;
-    const std::int64_t flowed = counter.Value - (counter.Value < counted ? 0 : counted);
-    counted = counter.Value;
+    const auto way = parsed->Up ? &MovedBytes::Up : &MovedBytes::Down;
+    const std::int64_t flowed = Growth(std::exchange(entry.Counted.*way, counter.Value), counter.Value);
     entry.News.*way += flowed;
     entry.IsNews = true;
     if (kind != &outbounds_) {
@@ -92,7 +78,7 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
     // A client's counters outlive its connections and even the client, so standing still is no use of it.
     if (drops_ || (kind == &clients_ && flowed == 0 && !isNew)) continue;
     if (!std::exchange(entry.HasGrown, true)) grown.emplace_back(kind, &*found);
-    entry.Growth.*way += flowed;
+    entry.Grown.*way += flowed;
   }
   const std::uint64_t edition = names.Edition();
   for (const auto& [kind, named] : grown) owe(*kind, *named, names, edition);
@@ -105,16 +91,14 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
 // Adds what a name has grown by to what its payer owes.
 void TrafficCounters::owe(Kind& kind, Named& named, const Names& names, std::uint64_t edition) {
   auto& [name, entry] = named;
-  const Bytes growth = std::exchange(entry.Growth, {});
+  const MovedBytes grown = std::exchange(entry.Grown, {});
   entry.HasGrown = false;
   if (std::exchange(entry.Edition, edition) != edition)
     entry.Payer = &kind == &clients_    ? names.PayerOf(name)
                   : &kind == &inbounds_ ? names.InboundOf(name)
                                         : std::nullopt;
   if (entry.Payer == Owners::Nobody) return;
-  Bytes& owed = entry.Payer ? kind.Owed[*entry.Payer] : kind.OwedByName[std::string(OperatorsTag(name))];
-  owed.Up += growth.Up;
-  owed.Down += growth.Down;
+  AddMoved(entry.Payer ? kind.Owed[*entry.Payer] : kind.OwedByName[std::string(OperatorsTag(name))], grown);
 }
 
 void TrafficCounters::Kind::Prune() {
@@ -122,8 +106,8 @@ void TrafficCounters::Kind::Prune() {
 }
 
 void TrafficCounters::Restart() {
-  const std::lock_guard turn(read_);
-  std::lock_guard lock(mutex_);
+  const LockGuard turn(read_);
+  LockGuard lock(mutex_);
   drops_ = false;
   for (Kind* kind : {&inbounds_, &outbounds_, &clients_}) {
     for (auto& [name, entry] : kind->Entries) {
@@ -135,7 +119,7 @@ void TrafficCounters::Restart() {
 }
 
 void TrafficCounters::DropUntilRestart() {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   drops_ = true;
   for (Kind* kind : {&inbounds_, &outbounds_, &clients_}) {
     kind->Owed.clear();
@@ -144,7 +128,7 @@ void TrafficCounters::DropUntilRestart() {
 }
 
 CoreTraffic TrafficCounters::News() {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   CoreTraffic news;
   news.Clients.reserve(clients_.Entries.size());
   for (Kind* kind : {&inbounds_, &outbounds_, &clients_})
@@ -161,49 +145,27 @@ CoreTraffic TrafficCounters::News() {
   return news;
 }
 
-CoreTraffic TrafficCounters::Unbooked() const {
-  std::lock_guard lock(mutex_);
+CoreTraffic TrafficCounters::Collect() {
+  LockGuard lock(mutex_);
   CoreTraffic owed;
   owed.Clients.reserve(clients_.Owed.size() + clients_.OwedByName.size());
-  for (const auto& [id, bytes] : inbounds_.Owed)
+  for (const auto& [id, bytes] : std::exchange(inbounds_.Owed, {}))
     owed.Tags.push_back({.IsInbound = true, .Up = bytes.Up, .Down = bytes.Down, .InboundID = id});
-  for (const auto& [tag, bytes] : inbounds_.OwedByName)
+  for (const auto& [tag, bytes] : std::exchange(inbounds_.OwedByName, {}))
     owed.Tags.push_back({.IsInbound = true, .Tag = tag, .Up = bytes.Up, .Down = bytes.Down});
-  for (const auto& [tag, bytes] : outbounds_.OwedByName)
+  for (const auto& [tag, bytes] : std::exchange(outbounds_.OwedByName, {}))
     owed.Tags.push_back({.IsOutbound = true, .Tag = tag, .Up = bytes.Up, .Down = bytes.Down});
-  for (const auto& [row, bytes] : clients_.Owed)
+  for (const auto& [row, bytes] : std::exchange(clients_.Owed, {}))
     owed.Clients.push_back({.Up = bytes.Up, .Down = bytes.Down, .TrafficID = row});
-  for (const auto& [email, bytes] : clients_.OwedByName)
+  for (const auto& [email, bytes] : std::exchange(clients_.OwedByName, {}))
     owed.Clients.push_back({.Email = email, .Up = bytes.Up, .Down = bytes.Down});
   return owed;
 }
 
 std::int64_t TrafficCounters::CountedFor(const std::string& name) const {
-  std::lock_guard lock(mutex_);
+  LockGuard lock(mutex_);
   const auto entry = clients_.Entries.find(name);
   return entry == clients_.Entries.end() ? 0 : entry->second.Counted.Up + entry->second.Counted.Down;
-}
-
-void TrafficCounters::Book(const CoreTraffic& booked) {
-  std::lock_guard lock(mutex_);
-  for (const Traffic& traffic : booked.Tags) {
-    Kind& kind = traffic.IsInbound ? inbounds_ : outbounds_;
-    if (traffic.InboundID) pay(kind.Owed, traffic.InboundID, traffic.Up, traffic.Down);
-    else pay(kind.OwedByName, traffic.Tag, traffic.Up, traffic.Down);
-  }
-  for (const ClientTraffic& client : booked.Clients)
-    if (client.TrafficID) pay(clients_.Owed, client.TrafficID, client.Up, client.Down);
-    else pay(clients_.OwedByName, client.Email, client.Up, client.Down);
-}
-
-void TrafficCounters::ReturnOutbounds(const CoreTraffic& traffic) {
-  std::lock_guard lock(mutex_);
-  for (const Traffic& outbound : traffic.Tags) {
-    if (!outbound.IsOutbound || drops_) continue;
-    Bytes& owed = outbounds_.OwedByName[outbound.Tag];
-    owed.Up += outbound.Up;
-    owed.Down += outbound.Down;
-  }
 }
 
 }  // namespace core

@@ -1,22 +1,18 @@
-// Turns the core's cumulative counters into traffic to charge, so that each byte is charged exactly once.
+// Turns the core's cumulative counters into traffic: once for the pages, once to be charged. Thread-safe.
 //
-//   TRY(counters.Read(api, 10s));
-//   writer.Run([&](store::Write& write) {
-//     const CoreTraffic owed = counters.Unbooked();  // in the write, or two callers would charge it
-//     ...
-//     write.OnCommit([&counters, owed] { counters.Book(owed); });
-//   });
-//
-// Traffic that is not booked, because its write failed for example, is returned by Unbooked again.
-// Thread-safe.
+//   TRY(counters.Read(api, names, 10s));
+//   const CoreTraffic news = counters.News();
+//   const CoreTraffic toCharge = counters.Collect();
 #pragma once
 
 #include <mutex>
 
+#include "base/mutex.h"
 #include "base/threads/ranked_mutex.h"
 #include "core/api/client.h"
 #include "core/config/names.h"
 #include "model/traffic/client.h"
+#include "model/traffic/moved.h"
 
 namespace core {
 
@@ -29,6 +25,8 @@ struct Traffic {
 
   // Whose traffic it is, whatever the inbound's tag is by now. 0 if that isn't known.
   std::int64_t InboundID = 0;
+
+  bool IsFromServer = false;  // counted by one of the panel's own servers, not by the core
 
   static std::span<const Field> Fields();
 };
@@ -48,42 +46,32 @@ class TrafficCounters {
   Result<void> Read(CoreApi& api, const Names& names, std::chrono::milliseconds patience);
   void Take(const std::vector<Counter>& counters, const Names& names = {});
 
-  // Call it when a new core starts, whose counters begin at zero. Unbooked traffic is kept. Waits for a
-  // reading of the earlier core.
+  // Call it when a new core starts, whose counters begin at zero. What nobody has collected yet is kept.
+  // Waits for a reading of the earlier core.
   void Restart();
 
-  // Drops the traffic that has not been booked, and all that this core still counts: the rows of its clients
-  // have been replaced.
+  // Drops what nobody has collected yet, and all that this core still counts: the rows of its clients have
+  // been replaced.
   void DropUntilRestart();
 
   // Returns the traffic since the previous call by the emails and tags of today, for pages and reports, with
-  // every counter that was read. Independent of booking.
+  // every counter that was read. Independent of Collect.
   CoreTraffic News();
 
-  // Returns the traffic that has not been booked yet, by traffic row and inbound. Only that of clients whom
-  // the panel doesn't know is listed by email. A client with 0 bytes is listed only when its counters are
-  // new, which means that it has connected.
-  CoreTraffic Unbooked() const;
+  // Returns the traffic since the previous call by traffic row and inbound. Only that of clients whom the
+  // panel doesn't know is listed by email. A client with 0 bytes is listed only when its counters are new,
+  // which means that it has connected.
+  CoreTraffic Collect();
 
   // Returns the bytes that the core had counted under a name at the last reading.
   std::int64_t CountedFor(const std::string& name) const;
 
-  // Marks this traffic as charged.
-  void Book(const CoreTraffic& booked);
-
-  // Undoes Book for the outbounds in `traffic`.
-  void ReturnOutbounds(const CoreTraffic& traffic);
-
  private:
-  struct Bytes {
-    std::int64_t Up = 0;
-    std::int64_t Down = 0;
-  };
   struct Entry {
-    Bytes Counted;  // the core's counters at the last reading
-    Bytes News;
+    MovedBytes Counted;  // the core's counters at the last reading
+    MovedBytes News;
     bool IsNews = false;
-    Bytes Growth;  // within one reading
+    MovedBytes Grown;  // within one reading
     bool HasGrown = false;
     std::optional<std::string> Today = {};  // the email or tag if that isn't the name, "" if there is none
     std::optional<std::int64_t> Payer = {};  // as the names told in this edition
@@ -96,8 +84,8 @@ class TrafficCounters {
   using Named = Entries::value_type;
   struct Kind {
     TrafficCounters::Entries Entries;
-    std::unordered_map<std::int64_t, Bytes> Owed;  // by traffic row or inbound
-    std::unordered_map<std::string, Bytes> OwedByName;  // if the panel doesn't know whose it is
+    std::unordered_map<std::int64_t, MovedBytes> Owed;  // by traffic row or inbound
+    std::unordered_map<std::string, MovedBytes> OwedByName;  // if the panel doesn't know whose it is
 
     void Prune();
   };
@@ -107,11 +95,11 @@ class TrafficCounters {
   // Held from querying the counters until they are taken.
   RankedMutex<LockRank::CoreCounterRead, std::timed_mutex> read_;
 
-  mutable std::mutex mutex_;
-  Kind clients_;
-  Kind inbounds_;
-  Kind outbounds_;
-  bool drops_ = false;
+  mutable Mutex mutex_;
+  Kind clients_ GUARDED_BY(mutex_);
+  Kind inbounds_ GUARDED_BY(mutex_);
+  Kind outbounds_ GUARDED_BY(mutex_);
+  bool drops_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace core

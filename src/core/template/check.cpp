@@ -1,8 +1,8 @@
 #include "core/template/check.h"
 
 #include "base/text/text.h"
+#include "core/assembly/amneziawg_outbounds.h"
 #include "core/assembly/outbound_config.h"
-#include "core/assembly/relays.h"
 #include "core/assembly/sections.h"
 #include "core/config/document.h"
 #include "model/stream/client_values.h"

@@ -1,9 +1,8 @@
-#include "core/template/rules.h"
-
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "core/assembly/sections.h"
 #include "core/config/dns_servers.h"
+#include "core/template/edits.h"
 
 namespace core {
 namespace {

@@ -1,7 +1,6 @@
-#include "core/template/tags.h"
-
 #include "base/json/json_members.h"
 #include "base/text/text.h"
+#include "core/template/edits.h"
 
 namespace core {
 namespace {

@@ -1,8 +1,6 @@
 #include "core/template/template.h"
 
-#include "core/template/rules.h"
-#include "core/template/tags.h"
-#include "core/template/warp.h"
+#include "core/template/edits.h"
 #include "model/panel/xray_template.h"
 
 namespace core {

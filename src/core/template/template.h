@@ -1,6 +1,6 @@
 // Reads and changes the operator's template of the core's configuration, the setting "xrayTemplateConfig".
 //
-// Every change is validated, and the rules that the panel depends on are restored (core/template/rules.h). A
+// Every change is validated, and the rules that the panel depends on are restored (core/template/edits.h). A
 // partial change is retried if the template was stored by somebody else in the meantime. Any method without a
 // store::Write may write and start a process, so never call one inside a write. Thread-safe.
 #pragma once

@@ -1,7 +1,6 @@
-#include "core/template/warp.h"
-
 #include "base/encoding/encoding.h"
 #include "base/json/json_members.h"
+#include "core/template/edits.h"
 
 namespace core {
 namespace {

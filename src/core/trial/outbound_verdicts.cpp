@@ -5,7 +5,6 @@
 #include "base/encoding/hash.h"
 #include "base/json/json_members.h"
 #include "base/logging/logger.h"
-#include "base/text/redact.h"
 #include "base/text/text.h"
 #include "base/threads/parallel.h"
 #include "core/assembly/outbound_config.h"

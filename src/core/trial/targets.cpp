@@ -4,7 +4,7 @@
 
 #include "base/json/json_members.h"
 #include "base/text/text.h"
-#include "core/config/dialers.h"
+#include "core/config/outbounds.h"
 
 namespace core {
 namespace {

@@ -107,7 +107,7 @@ Result<std::vector<std::string>> CoreReleases::GetXrayVersions(const Context& co
 }
 
 Result<std::vector<std::string>> CoreReleases::GetXrayVersionsCached(const Context& context) {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   if (cache_ && clock_() - cache_->FetchedAt <= listKeptFor.count()) return cache_->Versions;
   lock.unlock();
   const auto versions = GetXrayVersions(context);
@@ -127,7 +127,7 @@ Result<void> CoreReleases::UpdateXray(const Context& context, const std::string&
 // One update downloads at a time: `update_`, which others join who want the same version. One that was
 // cancelled may still be replacing the core; its successor waits for that with the core's turn.
 Result<std::shared_future<Result<void>>> CoreReleases::beginOrJoin(const std::string& version) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (update_ && !isReady(update_->Outcome, 0ms)) {
     if (update_->Version == version) return update_->Outcome;
     update_->Life.Cancel();
@@ -154,7 +154,7 @@ Result<void> CoreReleases::update(const Context& context, const std::string& ver
   const ZipArchive archive = TRY(ZipArchive::Open(download));
   TRY(extractExecutable(archive, executable));
 
-  const std::lock_guard turn(core_.Turn);
+  const LockGuard turn(core_.Turn);
   TRY(extractMissingGeodata(archive, core_.GeodataFolder));
   Replacement replacement(core_, staging.Path());
   TRY(replacement.Install(executable, core_.Executable));

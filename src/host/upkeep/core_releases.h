@@ -3,6 +3,7 @@
 
 #include <future>
 
+#include "base/mutex.h"
 #include "base/threads/tasks.h"
 #include "base/time/time.h"
 #include "host/upkeep/downloads.h"
@@ -57,9 +58,9 @@ class CoreReleases {
   InstalledCore& core_;
   const Clock clock_;
 
-  std::mutex mutex_;
-  std::optional<CachedVersions> cache_;
-  std::optional<Update> update_;  // the latest
+  Mutex mutex_;
+  std::optional<CachedVersions> cache_ GUARDED_BY(mutex_);
+  std::optional<Update> update_ GUARDED_BY(mutex_);  // the latest
   Tasks tasks_;  // last, so that its threads are joined first
 };
 

@@ -147,7 +147,7 @@ class Staging {
 void install(InstalledCore& core, const std::vector<StagedGeofile>& files, const std::string& stagedIn,
              std::vector<std::string>& failures) {
   if (files.empty()) return;
-  const std::lock_guard turn(core.Turn);
+  const LockGuard turn(core.Turn);
   // A configuration that is held back already may need these files, and others that are still missing.
   const bool mustStart = core.Running() && core.Reconcile();
   Replacement replacement(core, stagedIn);

@@ -93,7 +93,7 @@ Result<Upload> Import::NewUpload() const {
 
 Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
   const ImportKind kind = TRY(SniffUploadKind(upload.Path));
-  const std::lock_guard turn(sources_.Core.Turn);
+  const LockGuard turn(sources_.Core.Turn);
   TRY(Errand::Check());  // another import may have replaced the caller's user
   if (sources_.Database.IsPostgres()) {
     if (kind == ImportKind::Unrecognized)

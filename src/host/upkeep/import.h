@@ -9,14 +9,26 @@
 // core serves the old clients until the new database is in place.
 #pragma once
 
+#include <string>
+
 #include "base/files/files.h"
 #include "base/process/environment.h"
+#include "base/result.h"
 #include "base/secrets/sealing.h"
 #include "db/database.h"
 #include "host/upkeep/installed_core.h"
-#include "host/upkeep/uploads.h"
 
 namespace host {
+
+// What an uploaded backup is.
+enum class ImportKind { Unrecognized, PgDump, SqliteFile, SqliteDump };
+
+// Decides by the file's first 64 bytes.
+Result<ImportKind> SniffUploadKind(const std::string& upload);
+
+// Turns a SqliteFile or SqliteDump into a new database at `staged`, which is undamaged and has all of the
+// panel's tables. Both paths must be on one file system. The caller removes `staged`, even after a failure.
+Result<void> StageSQLiteUpload(const std::string& upload, ImportKind kind, const std::string& staged);
 
 // A place for an uploaded file, which is removed with this object.
 struct Upload {

@@ -1,6 +1,6 @@
 // Replaces files that the core runs on, and puts the earlier ones back if it doesn't start with the new ones.
 //
-//   const std::lock_guard turn(core.Turn);
+//   const LockGuard turn(core.Turn);
 //   Replacement replacement(core, staging.Path());
 //   TRY(replacement.Install(staging.Path() + "/new", core.Executable));
 //   return replacement.Restart("core");

@@ -1,11 +1,10 @@
-#include "host/upkeep/uploads.h"
-
 #include <filesystem>
 #include <fstream>
 
 #include <sys/stat.h>
 
 #include "db/sqlite_files.h"
+#include "host/upkeep/import.h"
 #include "store/schema/copies.h"
 
 namespace host {

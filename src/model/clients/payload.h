@@ -1,6 +1,7 @@
 // Clients together with their inbounds and traffic, as they are created, exported, imported and listed.
 #pragma once
 
+#include "model/clients/client.h"
 #include "model/clients/record.h"
 #include "model/traffic/client.h"
 
@@ -54,6 +55,14 @@ struct ExportedClient : ClientCreatePayload {
 struct ClientWithAttachments : ClientRecord {
   std::vector<std::int64_t> InboundIds;
   std::optional<ClientTraffic> Traffic;
+
+  static std::span<const Field> Fields();
+};
+
+// A client as requests send him. They may send back what an answer showed, a ClientRecord: its numeric "id"
+// is ignored and its "uuid" counts, and "allowedIPs" may be one text.
+struct SentClient : Client {
+  std::optional<std::int64_t> LimitHwid;
 
   static std::span<const Field> Fields();
 };

@@ -3,6 +3,7 @@
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "model/emails.h"
+#include "model/traffic/reset_periods.h"
 
 namespace {
 
@@ -83,10 +84,11 @@ Result<void> ValidateClientResetMax(std::int64_t resetMax) {
 }
 
 Result<void> ValidateClientTrafficReset(const std::string& mode, std::int64_t day) {
-  constexpr std::string_view modes[] = {"", "never", "hourly", "daily", "weekly", "monthly"};
-  if (std::ranges::find(modes, mode) == std::end(modes))
-    return FailAt({"trafficReset"},
-                  "client trafficReset must be never, hourly, daily, weekly or monthly, got: {}\n", mode);
+  if (!mode.empty() && !std::ranges::count(ResetChoices(), mode)) {
+    std::string choices = Join(ResetChoices(), ", ");
+    choices.replace(choices.rfind(", "), 2, " or ");
+    return FailAt({"trafficReset"}, "client trafficReset must be {}, got: {}\n", choices, mode);
+  }
   return validateDay("trafficResetDay", day, 31);
 }
 

@@ -78,3 +78,7 @@ struct SubBalancer {
   static constexpr const char* Table = "sub_balancers";
   static std::span<const Field> Fields();
 };
+
+// Returns the balancer as it is stored: remark trimmed, defaults filled in, and without the weights of
+// inbounds that aren't members. Doesn't check that the inbounds exist.
+Result<SubBalancer> ValidateSubBalancer(SubBalancer balancer);

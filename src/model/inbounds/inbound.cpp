@@ -3,10 +3,11 @@
 #include "base/text/text.h"
 #include "model/meanings.h"
 #include "model/protocols.h"
+#include "model/traffic/reset_periods.h"
 
 std::span<const Field> InboundParent::Fields() {
   static constexpr Field fields[] = {
-      Key<&InboundParent::MasterId>("masterId"),
+      Key<&InboundParent::Id>("masterId"),
       Key<&InboundParent::Path>("path").OmitEmpty(),
   };
   return fields;
@@ -15,6 +16,7 @@ std::span<const Field> InboundParent::Fields() {
 std::span<const Field> Inbound::Fields() {
   static const std::string knownProtocol =
       "omitempty,oneof=" + Join(ProtocolsWhere([](const auto&) { return true; }), " ");
+  static const std::string knownReset = "omitempty,oneof=" + Join(ResetChoices(), " ");
   static const Field fields[] = {
       Column<&Inbound::Id>("id", "id"),
       Column<&Inbound::UserId>("user_id", nullptr),
@@ -28,8 +30,7 @@ std::span<const Field> Inbound::Fields() {
       Column<&Inbound::Enable>("enable", "enable"),
       Column<&Inbound::EndedBy>("ended_by", nullptr),
       Column<&Inbound::ExpiryTime>("expiry_time", "expiryTime").Means(InUnixMsOrNever),
-      Column<&Inbound::TrafficReset>("traffic_reset", "trafficReset")
-          .Must("omitempty,oneof=never hourly daily weekly monthly"),
+      Column<&Inbound::TrafficReset>("traffic_reset", "trafficReset").Must(knownReset.c_str()),
       Column<&Inbound::TrafficResetDay>("traffic_reset_day", "trafficResetDay")
           .Means("the day of a monthly trafficReset")
           .Must("omitempty,min=1,max=31"),
@@ -62,7 +63,7 @@ std::span<const Field> Inbound::Fields() {
 std::span<const Field> InboundFallback::Fields() {
   static constexpr Field fields[] = {
       Column<&InboundFallback::Id>("id", "id"),
-      Column<&InboundFallback::MasterId>("master_id", "masterId").Indexes(),
+      Column<&InboundFallback::ParentId>("master_id", "masterId").Indexes(),
       Column<&InboundFallback::ChildId>("child_id", "childId").Indexes(),
       Column<&InboundFallback::Name>("name", "name"),
       Column<&InboundFallback::Alpn>("alpn", "alpn"),

@@ -8,7 +8,7 @@
 
 // Identifies the inbound that uses another one as its fallback.
 struct InboundParent {
-  std::int64_t MasterId = 0;
+  std::int64_t Id = 0;
   std::string Path;
 
   static std::span<const Field> Fields();
@@ -25,7 +25,7 @@ struct Inbound {
   std::int64_t SubSortIndex = 1;
   bool ExcludeFromSub = false;
   bool Enable = false;
-  std::string EndedBy;  // see model/traffic/ended_by.h
+  std::string EndedBy;  // see EndedByQuota
   UnixMs ExpiryTime = 0;
   std::string TrafficReset = "never";
   std::int64_t TrafficResetDay = 1;
@@ -52,10 +52,10 @@ struct Inbound {
   static std::span<const Field> Fields();
 };
 
-// A destination to which the inbound MasterId forwards connections that don't speak its protocol.
+// A destination to which the inbound ParentId forwards connections that don't speak its protocol.
 struct InboundFallback {
   std::int64_t Id = 0;
-  std::int64_t MasterId = 0;
+  std::int64_t ParentId = 0;
   std::int64_t ChildId = 0;  // the inbound that receives them; 0 if only Dest is given
   std::string Name;
   std::string Alpn;

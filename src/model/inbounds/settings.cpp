@@ -31,3 +31,9 @@ std::int64_t RouteXrayPort(const json::value& settings) {
   const double port = member && member->is_number() ? member->to_number<double>() : 0;
   return port > 0 && port <= lastPort ? static_cast<std::int64_t>(port) : 0;
 }
+
+bool LacksSocksAccounts(std::string_view protocol, const json::value& settings) {
+  if ((protocol != "mixed" && protocol != "socks") || FindText(settings, "auth") != "password") return false;
+  // The core also takes them as "users", unless "accounts" is there.
+  return Elements(settings, FindArray(settings, "accounts") ? "accounts" : "users").empty();
+}

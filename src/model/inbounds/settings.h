@@ -19,3 +19,7 @@ bool MtprotoRoutesThroughXray(std::string_view protocol, const json::value& sett
 // Returns the loopback port on which the core accepts the connections of an MTProto inbound, or 0 if the
 // settings have no valid one.
 std::int64_t RouteXrayPort(const json::value& settings);
+
+// Whether a "mixed" or "socks" inbound asks for a password but has no account. The core then refuses SOCKS,
+// and serves HTTP to anybody.
+bool LacksSocksAccounts(std::string_view protocol, const json::value& settings);

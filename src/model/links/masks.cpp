@@ -1,11 +1,10 @@
-#include "model/links/masks.h"
-
 #include <charconv>
 #include <cmath>
 
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "base/time/duration.h"
+#include "model/links/stream.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
 

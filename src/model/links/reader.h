@@ -5,7 +5,23 @@
 // outbound.
 #pragma once
 
-#include "model/links/result.h"
+#include <string>
+#include <string_view>
+
+#include "base/json/json.h"
+
+struct ParseResult {
+  // An outbound of the core: "protocol", "tag" (the link's remark, possibly empty), "settings" and, except
+  // for WireGuard, "streamSettings".
+  json::object Outbound;
+
+  // Equal for links that differ only in their remark. It contains credentials. Identities are stored, so
+  // their form must not change.
+  std::string Identity;
+
+  // The link asks for any certificate to be accepted, which the core can't do.
+  bool AllowInsecure = false;
+};
 
 // Reads a link that begins with vmess://, vless://, trojan://, ss://, hysteria2://, hy2://, wireguard:// or
 // wg://. Surrounding white space is ignored. Fails for JSON in the link that is nested absurdly deep.
@@ -17,3 +33,8 @@ std::string UnwrapSubscriptionBody(std::string_view body);
 // Reads the links of a subscription's body, which has one on each line. Lines that can't be read are skipped.
 // Repetitions of an identity end in "#1", "#2" and so on. What follows the first 10,000 links is ignored.
 std::vector<ParseResult> ParseSubscriptionBody(std::string_view body);
+
+// Returns a tag for a link's outbound, such as "sub3-my-node-2" for the prefix "sub3" and the remark "My Node
+// (2)": keeps the letters and numbers
+// of any script. If the remark has none, `index` stands in its place.
+std::string SuggestTag(std::string_view prefix, std::string_view remark, std::size_t index);

@@ -1,9 +1,8 @@
-#include "model/links/shadowsocks.h"
-
 #include <cassert>
 
 #include "base/encoding/encoding.h"
 #include "base/text/text.h"
+#include "model/links/forms.h"
 #include "model/links/stream.h"
 
 namespace {

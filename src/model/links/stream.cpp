@@ -1,7 +1,6 @@
 #include "model/links/stream.h"
 
 #include "base/text/text.h"
-#include "model/links/masks.h"
 
 namespace {
 

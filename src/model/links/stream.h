@@ -13,3 +13,12 @@ bool AllowsInsecure(const LinkQuery& query);
 
 // Returns the items of a comma-separated text, or `fallback` if there are none.
 json::array CommaArray(std::string_view text, json::array fallback = {});
+
+// Each of these functions adds masks, which obfuscate the traffic, to the "finalmask" of an outbound's
+// stream. They ignore parameters that they can't use.
+
+// Applies "fm", the masks as JSON, and for mKCP the legacy "headerType" and "seed".
+void ApplyFinalMask(json::object& stream, const LinkQuery& query);
+
+// Applies Hysteria's obfuscation ("obfs") and port hopping ("mport"). What "fm" has set takes precedence.
+void ApplyHysteria2Masks(json::object& stream, const LinkQuery& query);

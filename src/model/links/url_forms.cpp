@@ -1,8 +1,6 @@
-#include "model/links/url_forms.h"
-
 #include "base/text/host_port.h"
 #include "base/text/text.h"
-#include "model/links/masks.h"
+#include "model/links/forms.h"
 #include "model/links/stream.h"
 
 namespace {

@@ -1,8 +1,7 @@
-#include "model/links/vmess.h"
-
 #include <cmath>
 
 #include "base/encoding/encoding.h"
+#include "model/links/forms.h"
 #include "model/links/stream.h"
 
 namespace {

@@ -84,13 +84,11 @@ void FillCredentials(std::string_view protocol, std::string_view domain, Client&
   }
 }
 
-const Identity* ToldApartBy(std::string_view protocol) {
+const Identity* LogsInWith(std::string_view protocol) {
   static constexpr Identity id{"id", &Client::ID}, password{"password", &Client::Password},
       auth{"auth", &Client::Auth}, publicKey{"publicKey", &Client::PublicKey},
       secret{"secret", &Client::Secret};
-  const ProtocolInfo* info = FindProtocol(protocol);
-  if (!info || info->ToldApartByEmail) return nullptr;
-  switch (info->ClientCredential) {
+  switch (credentialOf(protocol)) {
     case Credential::None: return nullptr;
     case Credential::Id:
     case Credential::IdAndPassword: return &id;
@@ -100,6 +98,11 @@ const Identity* ToldApartBy(std::string_view protocol) {
     case Credential::Secret: return &secret;
   }
   return nullptr;
+}
+
+const Identity* ToldApartBy(std::string_view protocol) {
+  const ProtocolInfo* info = FindProtocol(protocol);
+  return info && info->ToldApartByEmail ? nullptr : LogsInWith(protocol);
 }
 
 bool NeedsPassword(std::string_view protocol) {

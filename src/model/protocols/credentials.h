@@ -9,13 +9,17 @@
 // addresses of tunnel clients (model/protocols/tunnel_clients.h).
 void FillCredentials(std::string_view protocol, std::string_view domain, Client& client);
 
-// A credential by which a server tells its clients apart. No two clients of an inbound may have the same.
+// What a client logs in with: his name to the server, if there is also a password.
 struct Identity {
   std::string_view Key;  // in a client's entry
   std::string Client::*Value;
 };
 
-// Returns null if clients are told apart by their emails, or the protocol has none.
+// Returns null if the protocol has no clients.
+const Identity* LogsInWith(std::string_view protocol);
+
+// Like LogsInWith, if a server tells its clients apart by it: no two clients of an inbound may have the same.
+// Returns null if they are told apart by their emails.
 const Identity* ToldApartBy(std::string_view protocol);
 
 // Whether the clients of this protocol have a password.

@@ -5,6 +5,11 @@
 #include "base/json/fields.h"
 #include "base/time/time.h"
 
+// Why the charge has switched off a client or an inbound. It goes on by itself as soon as its limits allow
+// it. Whoever the operator has switched off has no such reason.
+inline constexpr const char* EndedByQuota = "quota";
+inline constexpr const char* EndedByExpiry = "expiry";
+
 struct ClientTraffic {
   std::int64_t Id = 0;  // see HasImportedCounters
 
@@ -25,7 +30,7 @@ struct ClientTraffic {
   std::int64_t ResetWeekday = 0;
   std::int64_t ResetMax = 0;
   std::int64_t ResetCount = 0;
-  std::string EndedBy;  // see model/traffic/ended_by.h
+  std::string EndedBy;  // see EndedByQuota
   UnixMs LastOnline = 0;
   UnixMs LastSubFetch = 0;
 

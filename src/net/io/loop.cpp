@@ -62,7 +62,7 @@ Loop::~Loop() {
 }
 
 void Loop::Post(Work work) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (posted_.empty()) eventfd_write(bell_.Get(), 1);
   posted_.push_back(std::move(work));
 }
@@ -129,7 +129,7 @@ void Loop::runTimers() {
 
 // Returns whether there was any work.
 bool Loop::runPosted() {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   auto batch = std::exchange(posted_, {});
   lock.unlock();
   for (auto& work : batch) {

@@ -8,11 +8,11 @@
 #include <chrono>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <thread>
 #include <vector>
 
 #include "base/files/descriptor.h"
+#include "base/mutex.h"
 #include "base/result.h"
 #include "net/io/callback.h"
 
@@ -71,8 +71,8 @@ class Loop {
   std::vector<Watch*> ready_;  // of the current round; null if removed meanwhile
   std::vector<std::weak_ptr<Work>> next_;  // for when the present callback has returned
 
-  std::mutex mutex_;
-  std::vector<Work> posted_;
+  Mutex mutex_;
+  std::vector<Work> posted_ GUARDED_BY(mutex_);
 
   std::thread thread_;
 };

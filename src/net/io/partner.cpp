@@ -7,7 +7,7 @@ namespace net {
 Partner::~Partner() {
   if (!thread_.joinable()) return;
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     isEnding_ = true;
   }
   hasWork_.notify_one();
@@ -16,8 +16,8 @@ Partner::~Partner() {
 
 void Partner::Post(std::move_only_function<void()> work) {
   if (!thread_.joinable() && !start()) return work();
-  std::unique_lock lock(mutex_);
-  hasRoom_.wait(lock, [&] { return waiting_.size() < mostWaiting; });
+  UniqueLock lock(mutex_);
+  hasRoom_.wait(lock, [&]() REQUIRES(mutex_) { return waiting_.size() < mostWaiting; });
   waiting_.push_back(std::move(work));
   const bool sleeps = std::exchange(isIdle_, false);
   lock.unlock();
@@ -33,18 +33,18 @@ bool Partner::start() {
 }
 
 void Partner::Finish() {
-  std::unique_lock lock(mutex_);
-  hasRoom_.wait(lock, [&] { return isIdle_; });
+  UniqueLock lock(mutex_);
+  hasRoom_.wait(lock, [&]() REQUIRES(mutex_) { return isIdle_; });
 }
 
 void Partner::run() {
   pthread_setname_np(pthread_self(), "partner");
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   while (true) {
     if (waiting_.empty()) {
       isIdle_ = true;
       hasRoom_.notify_one();
-      hasWork_.wait(lock, [&] { return !waiting_.empty() || isEnding_; });
+      hasWork_.wait(lock, [&]() REQUIRES(mutex_) { return !waiting_.empty() || isEnding_; });
       if (waiting_.empty()) return;
     }
     auto work = std::move(waiting_.front());

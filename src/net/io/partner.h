@@ -7,8 +7,9 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
-#include <mutex>
 #include <thread>
+
+#include "base/mutex.h"
 
 namespace net {
 
@@ -35,12 +36,12 @@ class Partner {
   void run();
 
   const bool hasProcessor_ = std::thread::hardware_concurrency() > 1;
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable hasWork_;
   std::condition_variable hasRoom_;  // or nothing to do
-  std::deque<std::move_only_function<void()>> waiting_;
-  bool isIdle_ = true;
-  bool isEnding_ = false;
+  std::deque<std::move_only_function<void()>> waiting_ GUARDED_BY(mutex_);
+  bool isIdle_ GUARDED_BY(mutex_) = true;
+  bool isEnding_ GUARDED_BY(mutex_) = false;
   std::thread thread_;
 };
 

@@ -56,11 +56,11 @@ void Outgoing::Send(Run& run, bool isBusy) {
   partner_.Post([this, own = std::exchange(run, {})]() mutable {
     leave(own, partnersCipher_);
     partnersCipher_.ForgetKey();
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     if (spare_.size() < mostSpare) spare_.push_back(std::move(own));
     --waiting_;
   });
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (spare_.empty()) return;
   run = std::move(spare_.back());
   spare_.pop_back();

@@ -4,9 +4,9 @@
 
 #include <atomic>
 #include <functional>
-#include <mutex>
 #include <vector>
 
+#include "base/mutex.h"
 #include "net/io/endpoint.h"
 #include "net/io/partner.h"
 #include "net/wireguard/crypto.h"
@@ -79,8 +79,8 @@ class Outgoing {
   Aead partnersCipher_;
   std::atomic<std::size_t> waiting_ = 0;  // runs that the partner has yet to send
 
-  std::mutex mutex_;
-  std::vector<Run> spare_;  // empty ones, for their memory
+  Mutex mutex_;
+  std::vector<Run> spare_ GUARDED_BY(mutex_);  // empty ones, for their memory
 };
 
 }  // namespace net::wireguard

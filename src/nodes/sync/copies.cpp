@@ -96,7 +96,7 @@ Result<void> Copies::Check(const Context& context, const Node& node, runtime::Re
 std::string Copies::Trouble() const {
   std::vector<std::int64_t> shared;
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     for (const auto& [id, sharing] : sharing_)
       if (sharing.Quiet) shared.push_back(id);
   }
@@ -109,17 +109,17 @@ std::string Copies::Trouble() const {
 }
 
 void Copies::Forget() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   sharing_.clear();
 }
 
 Copies::Sharing Copies::sharingOf(std::int64_t nodeId) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return sharing_[nodeId];
 }
 
 void Copies::setSharing(std::int64_t nodeId, const Sharing& sharing) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   sharing_[nodeId] = sharing;
 }
 

@@ -9,8 +9,8 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "runtime/node/panel_router.h"
 #include "store/panel/settings.h"
 
@@ -66,8 +66,8 @@ class Copies {
   const Clock clock_;
   const UnixMs startedAt_;
 
-  mutable std::mutex mutex_;
-  std::map<std::int64_t, Sharing> sharing_;  // by node id
+  mutable Mutex mutex_;
+  std::map<std::int64_t, Sharing> sharing_ GUARDED_BY(mutex_);  // by node id
 };
 
 }  // namespace nodes

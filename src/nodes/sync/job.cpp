@@ -2,7 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "base/threads/errand.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "store/nodes/rows.h"
 
 namespace nodes {
@@ -49,10 +49,14 @@ std::optional<NodeTrafficNews> NodeTrafficSyncJob::Run(const Context& context) {
   const std::vector<std::int64_t> begun = begin(*nodes);
   NodeSync::Outcome outcome;
   {
-    const auto stop = context.OnCancel([this] { done_.notify_all(); });
-    std::unique_lock lock(mutex_);
+    const auto stop = context.OnCancel([this] {
+      const LockGuard lock(mutex_);
+      done_.notify_all();
+    });
+    UniqueLock lock(mutex_);
     done_.wait_for(lock, patience, [&] {
-      return context.Ended() || std::ranges::none_of(begun, [&](auto id) { return busy_.contains(id); });
+      return context.Ended() ||
+             std::ranges::none_of(begun, [&](auto id) REQUIRES(mutex_) { return busy_.contains(id); });
     });
     outcome = std::exchange(outcome_, {});
   }
@@ -67,7 +71,7 @@ std::optional<NodeTrafficNews> NodeTrafficSyncJob::Run(const Context& context) {
 std::vector<std::int64_t> NodeTrafficSyncJob::begin(const std::vector<Node>& nodes) {
   const UnixMs now = clock_();
   std::vector<std::int64_t> begun;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const Node& node : nodes) {
     if (!isServed(node) || !busy_.insert(node.Id).second) continue;
     waiting_.push_back({node.Id,
@@ -82,7 +86,7 @@ std::vector<std::int64_t> NodeTrafficSyncJob::begin(const std::vector<Node>& nod
 }
 
 void NodeTrafficSyncJob::work(const Context& context) {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   ++workers_;
   while (!waiting_.empty()) {
     const Turn turn = waiting_.front();
@@ -113,8 +117,8 @@ NodeSync::Outcome NodeTrafficSyncJob::synchronize(const Context& context, const 
 }
 
 void NodeTrafficSyncJob::WaitUntilIdle() {
-  std::unique_lock lock(mutex_);
-  done_.wait(lock, [this] { return busy_.empty(); });
+  UniqueLock lock(mutex_);
+  done_.wait(lock, [this]() REQUIRES(mutex_) { return busy_.empty(); });
 }
 
 // The open connections of disabled clients are closed by the job that reads the core's counters.

@@ -4,6 +4,7 @@
 
 #include <deque>
 
+#include "base/mutex.h"
 #include "base/threads/tasks.h"
 #include "changes/traffic/charge.h"
 #include "nodes/sync/node_sync.h"
@@ -57,12 +58,12 @@ class NodeTrafficSyncJob {
   std::map<std::int64_t, UnixMs> globalsPushedAt_;
   InboundSpeeds speeds_;
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable done_;
-  std::deque<Turn> waiting_;
-  std::set<std::int64_t> busy_;  // the nodes that wait or are being synchronized
-  int workers_ = 0;
-  NodeSync::Outcome outcome_;  // of all nodes since the last run
+  std::deque<Turn> waiting_ GUARDED_BY(mutex_);
+  std::set<std::int64_t> busy_ GUARDED_BY(mutex_);  // the nodes that wait or are being synchronized
+  int workers_ GUARDED_BY(mutex_) = 0;
+  NodeSync::Outcome outcome_ GUARDED_BY(mutex_);  // of all nodes since the last run
 
   Tasks tasks_;  // last, as they use all the rest
 };

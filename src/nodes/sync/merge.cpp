@@ -258,7 +258,7 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
   const std::int64_t nodeId = node.Node().Id;
   std::set<std::string> warnings;
   const auto corrected = [&] {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     return corrected_[nodeId];
   }();
   const std::string ownGuid = TRY(sources_.Settings.GetPanelGuid());
@@ -275,7 +275,7 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
   MergePlan plan = TRY(PlanMerge(sources_.Database, context, report));
   if (makeUpForRenewals(plan)) plan = TRY(PlanMerge(sources_.Database, context, report));
   if (!plan.People.Renamed.empty()) {
-    const std::lock_guard lock(renames_);  // another node may have told of the same ones
+    const LockGuard lock(renames_);  // another node may have told of the same ones
     plan = TRY(PlanMerge(sources_.Database, context, report));
     if (followRenames(plan)) plan = TRY(PlanMerge(sources_.Database, context, report));
   }
@@ -344,7 +344,7 @@ bool Merger::makeUpForRenewals(const MergePlan& plan) const {
 
 void Merger::noteDifferences(std::int64_t nodeId, std::vector<std::string> differences) {
   const UnixMs now = clock_().Now;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   auto& corrected = corrected_[nodeId];
   std::erase_if(corrected, [&](const auto& difference) { return now - difference.second > memory; });
   for (std::string& difference : differences) corrected[std::move(difference)] = now;
@@ -390,7 +390,7 @@ Result<bool> Merger::SnapshotHasUnadoptedInbounds(std::int64_t nodeId,
 
 // What was logged after the previous merge isn't logged again.
 void Merger::log(std::int64_t nodeId, std::set<std::string> warnings) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::set<std::string>& known = warnings_[nodeId];
   for (const std::string& warning : warnings)
     if (!known.contains(warning)) logger::Warning("{}", warning);

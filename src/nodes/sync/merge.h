@@ -8,6 +8,7 @@
 
 #include <set>
 
+#include "base/mutex.h"
 #include "changes/hooks.h"
 #include "core/readings/online.h"
 #include "nodes/sync/plan.h"
@@ -62,11 +63,12 @@ class Merger {
   const changes::Hooks hooks_;
   const PresentClock clock_;
 
-  std::mutex renames_;  // held while clients are renamed as a node tells
+  Mutex renames_;  // held while clients are renamed as a node tells
 
-  std::mutex mutex_;
-  std::map<std::int64_t, std::set<std::string>> warnings_;  // of the latest merge, by node id
-  std::map<std::int64_t, std::map<std::string, UnixMs>> corrected_;  // see MergeContext, by node id
+  Mutex mutex_;
+  // By node id.
+  std::map<std::int64_t, std::set<std::string>> warnings_ GUARDED_BY(mutex_);  // of the latest merge
+  std::map<std::int64_t, std::map<std::string, UnixMs>> corrected_ GUARDED_BY(mutex_);  // see MergeContext
 };
 
 }  // namespace nodes

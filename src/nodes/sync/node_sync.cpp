@@ -106,7 +106,7 @@ NodeSync::Outcome NodeSync::Run(const Context& context, std::int64_t nodeId, Due
 
 // Whether something has changed here since the latest reconcile.
 bool NodeSync::isNewChange(const Node& node) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto last = reconciledAt_.find(node.Id);
   return node.ConfigDirty && (last == reconciledAt_.end() || last->second != node.ConfigDirtyAt);
 }
@@ -127,7 +127,7 @@ PushState NodeSync::reconcile(const Context& context, const Node& node, runtime:
   auto reconciled = ReconcileNode(context, sources_.Database, sources_.Writer, remote, node);
   if (!logged("reconcile for", node, reconciled, incomplete)) return pushed;
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     if (reconciled->IsOvertaken) reconciledAt_.erase(node.Id);  // the next run begins with a merge
     else reconciledAt_[node.Id] = node.ConfigDirtyAt;
   }

@@ -12,6 +12,7 @@
 // turns.
 #pragma once
 
+#include "base/mutex.h"
 #include "changes/turns.h"
 #include "nodes/sync/copies.h"
 #include "nodes/sync/merge.h"
@@ -72,8 +73,9 @@ class NodeSync {
   const Clock clock_;
   changes::Turns<std::int64_t, LockRank::NodeSync> turns_;
 
-  std::mutex mutex_;
-  std::map<std::int64_t, UnixMs> reconciledAt_;  // ConfigDirtyAt from before the latest reconcile, by node id
+  Mutex mutex_;
+  // ConfigDirtyAt from before the latest reconcile, by node id.
+  std::map<std::int64_t, UnixMs> reconciledAt_ GUARDED_BY(mutex_);
 };
 
 }  // namespace nodes

@@ -1,6 +1,6 @@
 // Tells which inbound of a node is which of this panel's.
 //
-// Each pair of ids (here, there) is stored with what was last seen of it (model/seen_inbound.h), so an
+// Each pair of ids (here, there) is stored with what was last seen of it (model/node_notes.h), so an
 // inbound stays itself whatever tag or port it gets on either side. Tags and ports are compared only where no
 // pair is known: for new inbounds, and after either side has restored a backup.
 #pragma once
@@ -8,7 +8,7 @@
 #include <map>
 
 #include "model/inbounds/inbound.h"
-#include "model/seen_inbound.h"
+#include "model/node_notes.h"
 
 namespace nodes {
 

@@ -1,7 +1,7 @@
 #include "nodes/sync/plan.h"
 
 #include "base/text/text.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "db/expressions.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"

@@ -2,7 +2,7 @@
 
 #include "model/clients/dates.h"
 #include "model/clients/shared.h"
-#include "model/traffic/ended_by.h"
+#include "model/traffic/client.h"
 #include "model/traffic/renewal.h"
 #include "nodes/sync/entries.h"
 #include "store/directory/rows.h"

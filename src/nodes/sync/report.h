@@ -6,7 +6,7 @@
 
 #include "db/handle.h"
 #include "model/inbounds/document.h"
-#include "model/seen_inbound.h"
+#include "model/node_notes.h"
 #include "runtime/node/snapshot.h"
 #include "store/directory/tombstones.h"
 #include "store/nodes/reports.h"

@@ -1,6 +1,6 @@
 #include "nodes/sync/told_calendars.h"
 
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "nodes/selection.h"
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"
@@ -34,13 +34,13 @@ Result<void> ToldCalendars::Tell(const Context& context, const Node& node, runti
   const bool isOther = isOlder || *kept != calendar.TimeZone;
   if (isOther != node.HasOtherCalendar)
     TRY(writer_.Run([&](store::Write& write) { return store::NoteCalendar(write, node.Id, isOther); }));
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   told_[node.Id] = std::move(calendar);
   return {};
 }
 
 bool ToldCalendars::isNews(std::int64_t nodeId, const store::MasterCalendar& calendar) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto told = told_.find(nodeId);
   if (told == told_.end() || !IsRecent(calendar.ToldAt, told->second.ToldAt, untilRepeated)) return true;
   store::MasterCalendar last = told->second;
@@ -49,7 +49,7 @@ bool ToldCalendars::isNews(std::int64_t nodeId, const store::MasterCalendar& cal
 }
 
 void ToldCalendars::Forget() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   told_.clear();
 }
 

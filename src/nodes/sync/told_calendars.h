@@ -3,8 +3,8 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "runtime/node/remote.h"
 #include "store/traffic/calendars.h"
 
@@ -30,8 +30,8 @@ class ToldCalendars {
   store::Writer& writer_;
   const store::Settings& settings_;
 
-  mutable std::mutex mutex_;
-  std::map<std::int64_t, store::MasterCalendar> told_;  // by node id
+  mutable Mutex mutex_;
+  std::map<std::int64_t, store::MasterCalendar> told_ GUARDED_BY(mutex_);  // by node id
 };
 
 }  // namespace nodes

@@ -1,5 +1,4 @@
-#include "notify/discord/alerts.h"
-
+#include "notify/discord/service.h"
 #include "notify/figures.h"
 
 namespace notify {

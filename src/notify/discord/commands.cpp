@@ -7,7 +7,7 @@
 #include "notify/figures.h"
 #include "store/traffic/calendars.h"
 #include "store/traffic/rows.h"
-#include "store/views/card_details.h"
+#include "store/views/bots.h"
 #include "store/views/overview.h"
 
 namespace notify {

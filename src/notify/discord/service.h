@@ -2,6 +2,7 @@
 #pragma once
 
 #include "net/http_client.h"
+#include "notify/alert.h"
 #include "notify/discord/message.h"
 #include "notify/translator.h"
 #include "store/panel/settings.h"
@@ -57,5 +58,8 @@ std::string EmbedTime(UnixMs moment);
 
 // Returns a stored bot token without blanks around it and without its optional prefix "Bot ".
 std::string BareToken(std::string_view stored);
+
+// Puts the alert into the channel. Tries once. If Discord asks to wait, does so for up to 10 s.
+Result<void> PostAlert(const Context& context, const DiscordService& discord, const Alert& alert);
 
 }  // namespace notify

@@ -1,7 +1,7 @@
 #include "notify/telegram/bot.h"
 
 #include "base/logging/logger.h"
-#include "notify/telegram/reports/nightly.h"
+#include "notify/telegram/reports/reports.h"
 
 namespace notify::telegram {
 namespace {

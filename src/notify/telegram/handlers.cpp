@@ -1,18 +1,10 @@
 #include "notify/telegram/handlers.h"
 
-#include "notify/telegram/clients/client_actions.h"
 #include "notify/telegram/clients/client_screens.h"
-#include "notify/telegram/clients/links.h"
 #include "notify/telegram/clients/own_clients.h"
-#include "notify/telegram/commands.h"
-#include "notify/telegram/frame/users.h"
+#include "notify/telegram/frame/actions.h"
 #include "notify/telegram/inbounds/inbounds.h"
-#include "notify/telegram/inbounds/search.h"
-#include "notify/telegram/inbounds/wizard.h"
-#include "notify/telegram/menus/broadcast.h"
-#include "notify/telegram/menus/home.h"
-#include "notify/telegram/menus/maintenance.h"
-#include "notify/telegram/reports/backup.h"
+#include "notify/telegram/menus/menus.h"
 #include "notify/telegram/reports/reports.h"
 
 namespace notify::telegram {

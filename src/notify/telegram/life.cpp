@@ -50,26 +50,26 @@ std::span<const Field> BotCapabilities::Fields() {
 // each change raises `announced_`, and the reload that has read it raises `applied_` to the same.
 
 void BotLife::AnnounceReload() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   ++announced_;
 }
 
 void BotLife::Reload() {
-  const std::lock_guard turn(reloading_);
+  const LockGuard turn(reloading_);
   const std::int64_t known = [&] {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     return announced_;
   }();
   apply();
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     applied_ = known;
   }
   reloaded_.notify_all();
 }
 
 void BotLife::awaitReload(const Context& context) const {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   const std::int64_t wanted = announced_;
   while (applied_ < wanted && !context.Ended() && !life_.Ended()) reloaded_.wait_for(lock, lookAgain);
 }
@@ -102,32 +102,32 @@ void BotLife::apply() {
 
 void BotLife::fail(std::string reason) {
   if (!reason.empty()) logger::Warning("reload Telegram bot failed: {}", reason);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   failure_ = std::move(reason);
 }
 
 std::string BotLife::Trouble() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return bot_ ? sources_.Memory.Inbox.Silence() : failure_;
 }
 
 void BotLife::Stop() {
   Cancel();
-  const std::lock_guard turn(reloading_);
+  const LockGuard turn(reloading_);
   replace(nullptr);
 }
 
 // Others may still be using the old bot, so it is stopped here and not by its last owner.
 void BotLife::replace(std::shared_ptr<Bot> bot) {
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     bot_.swap(bot);
   }
   if (bot) bot->Stop();
 }
 
 std::shared_ptr<Bot> BotLife::bot() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return bot_;
 }
 

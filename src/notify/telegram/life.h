@@ -6,6 +6,7 @@
 // Thread-safe. Test and AskCapabilities wait for Telegram, and a bot's end does for a second at most.
 #pragma once
 
+#include "base/mutex.h"
 #include "notify/telegram/bot.h"
 
 namespace notify::telegram {
@@ -65,12 +66,12 @@ class BotLife {
   const Bot::Sources sources_;
   const Context life_;
   RankedMutex<LockRank::BotReload> reloading_;
-  mutable std::mutex mutex_;
-  std::shared_ptr<Bot> bot_;
-  std::string failure_;  // why there is none although it is switched on
+  mutable Mutex mutex_;
+  std::shared_ptr<Bot> bot_ GUARDED_BY(mutex_);
+  std::string failure_ GUARDED_BY(mutex_);  // why there is none although it is switched on
   mutable std::condition_variable reloaded_;
-  std::int64_t announced_ = 0;  // changes of the settings
-  std::int64_t applied_ = 0;  // how many of them the running bot follows
+  std::int64_t announced_ GUARDED_BY(mutex_) = 0;  // changes of the settings
+  std::int64_t applied_ GUARDED_BY(mutex_) = 0;  // how many of them the running bot follows
 };
 
 }  // namespace notify::telegram

@@ -7,7 +7,7 @@
 #include "base/threads/parallel.h"
 #include "core/circles/own_inbounds.h"
 #include "outbounds/reality/scan.h"
-#include "store/inbounds/streams.h"
+#include "store/inbounds/served.h"
 
 namespace outbounds {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "core/assembly/outbounds.h"
 #include "core/trial/outbound_verdicts.h"
-#include "model/links/result.h"
+#include "model/links/reader.h"
 #include "net/http_client.h"
 #include "store/outbounds/subscriptions.h"
 #include "store/panel/settings.h"

@@ -4,7 +4,7 @@
 
 #include "base/text/unicode.h"
 #include "core/config/servers.h"
-#include "model/links/tags.h"
+#include "model/links/reader.h"
 
 namespace outbounds {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <unordered_map>
 
-#include "model/links/result.h"
+#include "model/links/reader.h"
 #include "model/outbound_subscription.h"
 
 namespace outbounds {

@@ -1,15 +1,13 @@
-#include "outbounds/trials/connects.h"
-
-#include <mutex>
-
 #include <poll.h>
 #include <sys/eventfd.h>
 
+#include "base/mutex.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "base/threads/parallel.h"
 #include "base/threads/tasks.h"
 #include "net/dial.h"
+#include "outbounds/trials/tcp.h"
 
 namespace outbounds {
 namespace {
@@ -42,14 +40,14 @@ struct Dial {
 class Connects {
  public:
   Connects(const Context& context, const std::vector<std::string>& endpoints)
-      : context_(context), states_(endpoints.size()), left_(endpoints.size()) {
+      : context_(context), endpoints_(endpoints), states_(endpoints.size()), left_(endpoints.size()) {
     for (std::size_t i = 0; i < endpoints.size(); ++i) states_[i].Result.Address = endpoints[i];
   }
 
   std::vector<TestEndpointResult> Run() {
     std::vector<std::size_t> named;
-    for (std::size_t i = 0; i < states_.size(); ++i) {
-      const auto server = serverAt(states_[i].Result.Address);
+    for (std::size_t i = 0; i < endpoints_.size(); ++i) {
+      const auto server = serverAt(endpoints_[i]);
       if (server && !net::Address::Parse(server->Host)) named.push_back(i);
       else begin(i);
     }
@@ -65,6 +63,7 @@ class Connects {
       for (const Dial& dial : dials_)
         end(dial.Endpoint, Wrap(context_.Check().error(), "{}", dial.Pending.Name));
 
+    const LockGuard lock(mutex_);
     std::vector<TestEndpointResult> results;
     for (State& state : states_) results.push_back(std::move(state.Result));
     return results;
@@ -83,7 +82,7 @@ class Connects {
 
   Result<void> beginDials(std::size_t i) {
     if (i >= mostServers) return Fail("too many servers for one test");
-    const Server server = TRY(serverAt(states_[i].Result.Address));
+    const Server server = TRY(serverAt(endpoints_[i]));
     std::vector<Dial> dials;
     Result<void> failed = Fail("no usable address for {}", server.Host);
     for (const net::Address& address : TRY(net::Resolve(context_, server.Host))) {
@@ -92,7 +91,7 @@ class Connects {
       else failed = tl::unexpected(dial.error());
     }
     if (dials.empty()) return failed;
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     states_[i].Dials = dials.size();
     std::ranges::move(dials, std::back_inserter(begun_));
     ring();
@@ -101,7 +100,7 @@ class Connects {
 
   void end(std::size_t i, const Result<void>& connected) {
     using namespace std::chrono;
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     State& state = states_[i];
     if (std::exchange(state.Ended, true)) return;
     state.Result.Success = connected.has_value();
@@ -127,7 +126,7 @@ class Connects {
 
   // Returns false once all endpoints have ended.
   bool takeBegun() {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     std::ranges::move(begun_, std::back_inserter(dials_));
     begun_.clear();
     return left_ > 0;
@@ -138,7 +137,7 @@ class Connects {
     const auto connected = dial.Pending.Outcome();
     dial.Pending.Socket.Close();
     const bool isLast = [&] {
-      const std::lock_guard lock(mutex_);
+      const LockGuard lock(mutex_);
       return --states_[dial.Endpoint].Dials == 0;
     }();
     if (connected || isLast) end(dial.Endpoint, connected);
@@ -147,15 +146,16 @@ class Connects {
   void ring() { eventfd_write(bell_.Get(), 1); }
 
   const Context context_;
+  const std::vector<std::string>& endpoints_;
   const steady_clock::time_point start_ = steady_clock::now();
   const Descriptor bell_{eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)};
 
   std::vector<Dial> dials_;  // of the caller's thread
 
-  std::mutex mutex_;  // guards what follows
-  std::vector<State> states_;
-  std::vector<Dial> begun_;  // that are not in dials_ yet
-  std::size_t left_;  // endpoints that have not ended
+  Mutex mutex_;  // guards what follows
+  std::vector<State> states_ GUARDED_BY(mutex_);
+  std::vector<Dial> begun_ GUARDED_BY(mutex_);  // that are not in dials_ yet
+  std::size_t left_ GUARDED_BY(mutex_);  // endpoints that have not ended
 };
 
 }  // namespace

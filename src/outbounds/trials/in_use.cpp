@@ -2,10 +2,9 @@
 
 #include "base/json/json_members.h"
 #include "base/text/text.h"
+#include "core/assembly/amneziawg_outbounds.h"
 #include "core/assembly/outbound_config.h"
-#include "core/assembly/relays.h"
-#include "core/config/dialers.h"
-#include "core/config/tunnels.h"
+#include "core/config/outbounds.h"
 
 namespace outbounds {
 namespace {

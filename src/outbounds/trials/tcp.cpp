@@ -3,7 +3,7 @@
 #include "base/json/json_members.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
-#include "outbounds/trials/connects.h"
+#include "model/protocols.h"
 
 namespace outbounds {
 namespace {
@@ -33,9 +33,9 @@ bool dialsHttp3(const json::object& outbound) {
 }  // namespace
 
 bool IsOverUdp(const json::object& outbound) {
-  const std::string_view protocol = FindText(outbound, "protocol");
-  if (isOneOf(protocol, {"hysteria", "wireguard", "amneziawg"})) return true;
-  if (isOneOf(protocol, {"masque"})) return dialsHttp3(outbound);
+  const std::string protocol = LowerAscii(FindText(outbound, "protocol"));
+  if (const ProtocolInfo* info = FindProtocol(protocol); info && info->ListensOn == Udp) return true;
+  if (protocol == "masque") return dialsHttp3(outbound);
   return isOneOf(FindText(At(outbound, "streamSettings"), "network"), {"hysteria", "kcp", "mkcp", "quic"});
 }
 

@@ -15,4 +15,9 @@ std::vector<std::string> EndpointsOf(const json::object& outbound);
 // Takes about 5 s at most. Success means that at least one server accepted a connection.
 TestOutboundResult TestOverTcp(const Context& context, const json::object& outbound);
 
+// Connects to all servers, given as "host:port", at the same time and hangs up at once. Returns when each has
+// accepted or refused, or the context ends. Takes no thread for each server.
+std::vector<TestEndpointResult> ConnectToAll(const Context& context,
+                                             const std::vector<std::string>& endpoints);
+
 }  // namespace outbounds

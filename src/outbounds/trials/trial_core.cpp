@@ -5,7 +5,6 @@
 #include "core/assembly/outbound_config.h"
 #include "core/program/executable.h"
 #include "core/program/process.h"
-#include "core/program/trial_folder.h"
 #include "net/dial.h"
 #include "net/http_client.h"
 #include "net/listen_trial.h"

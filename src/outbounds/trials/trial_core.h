@@ -4,7 +4,7 @@
 
 #include "base/process/environment.h"
 #include "base/threads/context.h"
-#include "core/assembly/relays.h"
+#include "core/assembly/amneziawg_outbounds.h"
 #include "outbounds/trials/result.h"
 
 namespace outbounds {

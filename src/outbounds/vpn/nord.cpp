@@ -1,7 +1,7 @@
 #include "outbounds/vpn/nord.h"
 
 #include "base/encoding/encoding.h"
-#include "net/http_status.h"
+#include "net/http_client.h"
 
 namespace outbounds {
 namespace {

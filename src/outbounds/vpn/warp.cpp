@@ -7,7 +7,7 @@
 #include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/secrets/wireguard_keys.h"
-#include "base/text/redact.h"
+#include "base/text/text.h"
 #include "base/time/time_zone.h"
 #include "net/url.h"
 #include "outbounds/vpn/masque_key.h"
@@ -104,8 +104,8 @@ Result<std::string> WarpService::SetWarpLicense(const Context& context, const st
 }
 
 Result<std::string> WarpService::ChangeWarpIP(const Context& context) {
-  const std::unique_lock turn(changing_, std::try_to_lock);
-  if (!turn) return Fail("the WARP address is being changed already\n");
+  if (!changing_.try_lock()) return Fail("the WARP address is being changed already\n");
+  const LockGuard turn(changing_, std::adopt_lock);
 
   const std::string license = TRY(load())["license_key"];
   const bool keepsLicense = license.size() > longestFreeLicense;

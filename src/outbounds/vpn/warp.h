@@ -2,8 +2,7 @@
 // "warp". Thread-safe.
 #pragma once
 
-#include <mutex>
-
+#include "base/mutex.h"
 #include "core/template/template.h"
 #include "net/http_client.h"
 
@@ -60,7 +59,7 @@ class WarpService {
   Result<std::string> save(const Credentials& credentials);
 
   const Sources sources_;
-  std::mutex changing_;  // nobody waits for it
+  Mutex changing_;  // nobody waits for it
 };
 
 }  // namespace outbounds

@@ -200,19 +200,19 @@ void NodeApi::noteCapabilities(const net::Response& answer) {
   if (has("delta")) supportsDeltas_ = true;
   supportsAmneziaWGKernel_ = has("awg-kernel");
   hasAnswered_ = true;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (const auto id = answer.GetHeader("X-kor-Data-Id"); !id.empty()) dataId_ = id;
   if (const auto mark = answer.GetHeader(MarkHeader); !mark.empty())
     mark_ = mark == NoMark ? "" : std::string(mark);
 }
 
 std::shared_ptr<const KeptText> NodeApi::latest() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return latest_;
 }
 
 void NodeApi::keep(std::shared_ptr<const KeptText> answer) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   latest_ = std::move(answer);
 }
 

@@ -8,9 +8,9 @@
 #pragma once
 
 #include <atomic>
-#include <mutex>
 
 #include "base/encoding/kept_text.h"
+#include "base/mutex.h"
 #include "runtime/node/transport.h"
 
 namespace runtime {
@@ -74,14 +74,14 @@ class NodeApi {
 
   // Returns what the node last said about which data it has, or "".
   std::string DataId() const {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     return dataId_;
   }
 
   // Returns the latest mark of this master that the node has told, see store/nodes/sync_marks.h. nullopt if
   // it has never told any, as it is an older panel.
   std::optional<std::string> Mark() const {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     return mark_;
   }
 
@@ -102,10 +102,10 @@ class NodeApi {
   std::atomic<bool> supportsZstd_ = false;
   std::atomic<bool> supportsAmneziaWGKernel_ = false;
   std::atomic<bool> supportsDeltas_ = false;
-  mutable std::mutex mutex_;
-  std::string dataId_;
-  std::optional<std::string> mark_;
-  std::shared_ptr<const KeptText> latest_;  // the answer to GetChanging; null if the node keeps none
+  mutable Mutex mutex_;
+  std::string dataId_ GUARDED_BY(mutex_);
+  std::optional<std::string> mark_ GUARDED_BY(mutex_);
+  std::shared_ptr<const KeptText> latest_ GUARDED_BY(mutex_);  // of GetChanging; null if the node keeps none
 };
 
 }  // namespace runtime

@@ -23,7 +23,7 @@ Result<std::shared_ptr<Runtime>> PanelRouter::RuntimeFor(std::optional<std::int6
 
 // The row is read under the mutex, so that no record from before an invalidation is kept after it.
 Result<std::shared_ptr<Remote>> PanelRouter::RemoteFor(std::int64_t nodeId) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   TRY(Errand::Check());  // the id may be another node's now
   if (const auto known = nodes_.find(nodeId); known != nodes_.end()) return known->second;
   Node node = TRY(store::GetNode(database_, nodeId));
@@ -59,19 +59,19 @@ Result<void> PanelRouter::applyLocalServer(std::int64_t inboundId) {
 
 std::vector<std::int64_t> PanelRouter::Away() {
   std::vector<std::int64_t> ids;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [id, node] : nodes_)
     if (node->IsAway()) ids.push_back(id);
   return ids;
 }
 
 void PanelRouter::InvalidateNode(std::int64_t nodeId) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   nodes_.erase(nodeId);
 }
 
 void PanelRouter::InvalidateNodes() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   nodes_.clear();
 }
 

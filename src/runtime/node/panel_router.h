@@ -4,9 +4,9 @@
 // changes or deletes a node's row calls InvalidateNode after the commit.
 #pragma once
 
-#include <mutex>
 #include <unordered_map>
 
+#include "base/mutex.h"
 #include "db/database.h"
 #include "runtime/node/remote.h"
 
@@ -42,8 +42,8 @@ class PanelRouter final : public Router {
   const std::shared_ptr<Runtime> local_;
   const NodeTransport* const transport_;
 
-  std::mutex mutex_;
-  std::unordered_map<std::int64_t, std::shared_ptr<Remote>> nodes_;
+  Mutex mutex_;
+  std::unordered_map<std::int64_t, std::shared_ptr<Remote>> nodes_ GUARDED_BY(mutex_);
 };
 
 }  // namespace runtime

@@ -88,7 +88,7 @@ Result<bool> Remote::Push(const Context& context, std::int64_t idThere, const In
   const Pushed wanted{FingerprintOf(form), tag};
   NodeBody body = FormBody(form);
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     if (const auto last = pushed_.find(inbound.Id); last != pushed_.end() && last->second == wanted)
       return false;
     if (refusedStates_[inbound.Id] != seen) body.State = seen;
@@ -96,7 +96,7 @@ Result<bool> Remote::Push(const Context& context, std::int64_t idThere, const In
   TRY(checkAmneziaWGKernel(context, inbound));
   ForgetPushed(inbound.Id);  // the node may change the inbound although its answer gets lost
   const auto done = post(context, fmt::format("panel/api/inbounds/update/{}", idThere), body);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   refusedStates_[inbound.Id] = !done && done.error().Is(ChangedOnNode) ? seen : "";
   TRY(done);
   pushed_[inbound.Id] = wanted;
@@ -105,20 +105,20 @@ Result<bool> Remote::Push(const Context& context, std::int64_t idThere, const In
 
 void Remote::NotePushed(const Inbound& inbound, const std::string& tag) {
   Pushed pushed{FingerprintOf(InboundForm(inbound, tag)), tag};
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   pushed_[inbound.Id] = std::move(pushed);
 }
 
 void Remote::AdvancePushedInbound(const Inbound& old, const Inbound& inbound) {
   const std::string before = FingerprintOf(InboundForm(old, ""));
   std::string after = FingerprintOf(InboundForm(inbound, ""));
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (const auto last = pushed_.find(inbound.Id); last != pushed_.end() && last->second.Fingerprint == before)
     last->second.Fingerprint = std::move(after);
 }
 
 void Remote::ForgetPushed(std::int64_t inboundId) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   pushed_.erase(inboundId);
 }
 
@@ -174,7 +174,7 @@ Result<void> Remote::DeleteClient(const Context& context, const std::string& ema
   if (email.empty()) return {};
   const auto deleted = unlessMissing(tell(context, clientPath("del", email)));
   if (deleted) return {};
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   pushed_.clear();
   return deleted;
 }

@@ -5,6 +5,7 @@
 // that is too old for a call fails it with NodeLacksRoute. PanelRouter creates these objects. Thread-safe.
 #pragma once
 
+#include "base/mutex.h"
 #include "model/inbounds/host_groups.h"
 #include "model/traffic/rows.h"
 #include "runtime/node/api.h"
@@ -151,9 +152,9 @@ class Remote final : public Runtime {
   const IdThere idThere_;
   std::atomic<bool> isHeldBack_ = false;
 
-  std::mutex mutex_;
-  std::map<std::int64_t, Pushed> pushed_;  // by id here
-  std::map<std::int64_t, std::string> refusedStates_;  // see Push, by id here
+  Mutex mutex_;
+  std::map<std::int64_t, Pushed> pushed_ GUARDED_BY(mutex_);  // by id here
+  std::map<std::int64_t, std::string> refusedStates_ GUARDED_BY(mutex_);  // see Push, by id here
 };
 
 }  // namespace runtime

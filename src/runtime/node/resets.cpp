@@ -47,7 +47,7 @@ std::string keyOf(const std::vector<NodePendingReset>& resets) {
 
 // Returns false if a delivery is under way, which then looks for more before it ends.
 bool NodeResets::begin(std::int64_t nodeId) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Progress& progress = progress_[nodeId];
   const bool isIdle = progress == Progress::Idle;
   progress = isIdle ? Progress::Delivering : Progress::HasMore;
@@ -55,7 +55,7 @@ bool NodeResets::begin(std::int64_t nodeId) {
 }
 
 bool NodeResets::hasMore(std::int64_t nodeId) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Progress& progress = progress_[nodeId];
   progress = progress == Progress::HasMore ? Progress::Delivering : Progress::Idle;
   return progress == Progress::Delivering;
@@ -70,7 +70,7 @@ Result<void> NodeResets::DeliverNodeResets(const Context& context, std::int64_t 
     } while (hasMore(nodeId));
     return done;
   } catch (...) {  // or no reset would ever be delivered again
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     progress_.erase(nodeId);
     throw;
   }

@@ -4,8 +4,8 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "base/threads/tasks.h"
 #include "model/traffic/rows.h"
 #include "runtime/runtime.h"
@@ -47,8 +47,8 @@ class NodeResets {
   store::Writer& writer_;
   Router& router_;
 
-  std::mutex mutex_;
-  std::map<std::int64_t, Progress> progress_;  // by node id
+  Mutex mutex_;
+  std::map<std::int64_t, Progress> progress_ GUARDED_BY(mutex_);  // by node id
 
   Tasks deliveries_;  // last, as they use all the rest
 };

@@ -1,6 +1,6 @@
 #include "runtime/servers/amneziawg_sync.h"
 
-#include "core/assembly/relays.h"
+#include "core/assembly/amneziawg_outbounds.h"
 
 namespace runtime {
 namespace {

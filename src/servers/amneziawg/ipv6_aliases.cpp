@@ -30,9 +30,9 @@ std::set<Ipv6Alias> Ipv6AliasesOf(const Instance& instance) {
 
 Ipv6Aliases::~Ipv6Aliases() {
   {
-    std::unique_lock lock(mutex_);
-    for (std::size_t left = tasks_.size() + 1; !idle_.wait_for(lock, 10s, [this] { return !works_; });
-         left = tasks_.size()) {
+    UniqueLock lock(mutex_);
+    for (std::size_t left = tasks_.size() + 1;
+         !idle_.wait_for(lock, 10s, [this]() REQUIRES(mutex_) { return !works_; }); left = tasks_.size()) {
       if (tasks_.size() < left) continue;
       logger::Warning("amneziawgnet: {} changes of IPv6 aliases are left undone", tasks_.size());
       tasks_.clear();
@@ -42,7 +42,7 @@ Ipv6Aliases::~Ipv6Aliases() {
 }
 
 void Ipv6Aliases::Set(std::int64_t inboundId, std::set<Ipv6Alias> aliases) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const std::set<Ipv6Alias> former = std::exchange(wanted_[inboundId], std::move(aliases));
   const std::set<Ipv6Alias>& next = wanted_[inboundId];
   for (const Ipv6Alias& alias : next)
@@ -60,8 +60,8 @@ void Ipv6Aliases::Set(std::int64_t inboundId, std::set<Ipv6Alias> aliases) {
 }
 
 void Ipv6Aliases::Wait() {
-  std::unique_lock lock(mutex_);
-  idle_.wait(lock, [this] { return !works_; });
+  UniqueLock lock(mutex_);
+  idle_.wait(lock, [this]() REQUIRES(mutex_) { return !works_; });
 }
 
 Result<Finished> Ipv6Aliases::runOnHost(const Command& command) {
@@ -69,7 +69,7 @@ Result<Finished> Ipv6Aliases::runOnHost(const Command& command) {
 }
 
 void Ipv6Aliases::work() {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   while (!tasks_.empty()) {
     const Task task = std::move(tasks_.front());
     tasks_.pop_front();

@@ -5,10 +5,10 @@
 #pragma once
 
 #include <deque>
-#include <mutex>
 #include <set>
 #include <thread>
 
+#include "base/mutex.h"
 #include "base/process/child_process.h"
 #include "servers/amneziawg/instance.h"
 
@@ -53,12 +53,12 @@ class Ipv6Aliases {
   void perform(const Task& task) const;
 
   const Runner run_;
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable idle_;
-  std::map<std::int64_t, std::set<Ipv6Alias>> wanted_;  // by inbound id
-  std::map<Ipv6Alias, int> uses_;  // by how many inbounds
-  std::deque<Task> tasks_;
-  bool works_ = false;
+  std::map<std::int64_t, std::set<Ipv6Alias>> wanted_ GUARDED_BY(mutex_);  // by inbound id
+  std::map<Ipv6Alias, int> uses_ GUARDED_BY(mutex_);  // by how many inbounds
+  std::deque<Task> tasks_ GUARDED_BY(mutex_);
+  bool works_ GUARDED_BY(mutex_) = false;
   std::thread worker_;
 };
 

@@ -7,7 +7,7 @@
 
 #include "base/files/files.h"
 #include "base/logging/logger.h"
-#include "base/process/programs.h"
+#include "base/process/child_process.h"
 #include "base/text/text.h"
 #include "servers/amneziawg/host_network.h"
 

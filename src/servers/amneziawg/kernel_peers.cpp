@@ -54,7 +54,7 @@ std::vector<ClientTrafficDelta> KernelPeers::Read(const Instance& instance,
   for (const Peer& peer : instance.Peers)
     if (const auto key = KeyToBase64(peer.PublicKey)) clients.emplace(*key, &peer);
 
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::vector<ClientTrafficDelta> deltas;
   std::map<std::string, Known> peers;
   std::map<std::string, Known>& before = peers_[instance.Id];
@@ -62,16 +62,16 @@ std::vector<ClientTrafficDelta> KernelPeers::Read(const Instance& instance,
     const auto client = clients.find(peer.PublicKey);
     if (client == clients.end()) continue;
     Known known = before[peer.PublicKey];
+    const MovedBytes counters{peer.RxBytes, peer.TxBytes};
+    const auto [up, down] = Growth(std::exchange(known.Counted, counters), counters);
     const ClientTrafficDelta delta{.TrafficID = client->second->TrafficID,
                                    .Email = client->second->Email,
                                    .InboundID = instance.Id,
                                    .InboundTag = instance.Tag,
-                                   .Up = Growth(known.Rx, peer.RxBytes),
-                                   .Down = Growth(known.Tx, peer.TxBytes)};
-    if (counted == Counted::Return && (delta.Up > 0 || delta.Down > 0)) deltas.push_back(delta);
+                                   .Up = up,
+                                   .Down = down};
+    if (counted == Counted::Return && HasMoved(delta)) deltas.push_back(delta);
     known.Email = delta.Email;
-    known.Rx = peer.RxBytes;
-    known.Tx = peer.TxBytes;
     known.LatestHandshake = peer.LatestHandshake;
     noteAddress(known.Addresses, peer, now / 1000);
     peers.emplace(peer.PublicKey, std::move(known));
@@ -81,12 +81,12 @@ std::vector<ClientTrafficDelta> KernelPeers::Read(const Instance& instance,
 }
 
 void KernelPeers::Forget(std::int64_t inboundId) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   peers_.erase(inboundId);
 }
 
 ClientIPs KernelPeers::GetClientIPs() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   ClientIPs clients;
   for (const auto& [id, peers] : peers_)
     for (const auto& [key, peer] : peers)
@@ -95,7 +95,7 @@ ClientIPs KernelPeers::GetClientIPs() const {
 }
 
 std::vector<std::string> KernelPeers::GetOnlineClients(UnixMs now) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::set<std::string> emails;
   for (const auto& [id, peers] : peers_)
     for (const auto& [key, peer] : peers)

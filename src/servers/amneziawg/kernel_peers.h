@@ -5,8 +5,7 @@
 // the panel has taken an interface over, the first reading only shows where to begin. Thread-safe.
 #pragma once
 
-#include <mutex>
-
+#include "base/mutex.h"
 #include "base/time/time.h"
 #include "servers/amneziawg/instance.h"
 #include "servers/client_ips.h"
@@ -45,13 +44,13 @@ class KernelPeers {
  private:
   struct Known {
     std::string Email;
-    std::int64_t Rx = 0;
-    std::int64_t Tx = 0;
+    MovedBytes Counted;
     std::int64_t LatestHandshake = 0;
     Sightings Addresses;
   };
-  mutable std::mutex mutex_;
-  std::map<std::int64_t, std::map<std::string, Known>> peers_;  // by inbound id and public key
+  mutable Mutex mutex_;
+  // By inbound id and public key.
+  std::map<std::int64_t, std::map<std::string, Known>> peers_ GUARDED_BY(mutex_);
 };
 
 }  // namespace servers::amneziawg

@@ -4,7 +4,7 @@
 
 #include <unistd.h>
 
-#include "base/process/programs.h"
+#include "base/process/child_process.h"
 
 namespace servers::amneziawg {
 namespace {
@@ -66,7 +66,7 @@ Readiness ProbeHost() {
 }
 
 Readiness HostReadiness::Get() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (std::chrono::steady_clock::now() >= validUntil_) {
     last_ = ProbeHost();
     validUntil_ = std::chrono::steady_clock::now() + 10s;

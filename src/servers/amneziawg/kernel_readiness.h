@@ -1,9 +1,8 @@
 // Whether this host can serve AmneziaWG inbounds in its kernel, and what it lacks for that.
 #pragma once
 
-#include <mutex>
-
 #include "base/json/fields.h"
+#include "base/mutex.h"
 #include "base/process/child_process.h"
 #include "base/time/time.h"
 
@@ -39,9 +38,9 @@ class HostReadiness {
   std::vector<std::string> Lacks();
 
  private:
-  std::mutex mutex_;
-  Readiness last_;
-  std::chrono::steady_clock::time_point validUntil_;
+  Mutex mutex_;
+  Readiness last_ GUARDED_BY(mutex_);
+  std::chrono::steady_clock::time_point validUntil_ GUARDED_BY(mutex_);
 };
 
 }  // namespace servers::amneziawg

@@ -42,7 +42,7 @@ Outbounds::~Outbounds() { StopAll(); }
 
 void Outbounds::Reconcile(const Context& context, std::span<const OutboundInstance> outbounds) {
   const Endpoints endpoints = resolve(context, outbounds);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (context.Ended()) return;
   std::set<std::string> wanted;
   for (const OutboundInstance& outbound : outbounds) wanted.insert(outbound.Tag);
@@ -67,12 +67,12 @@ void Outbounds::Reconcile(const Context& context, std::span<const OutboundInstan
 }
 
 void Outbounds::StopAll() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   stopAll();
 }
 
 bool Outbounds::Has(const OutboundInstance& outbound) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return isKnown(outbound);
 }
 
@@ -97,7 +97,7 @@ void Outbounds::stopAll() {
 Outbounds::Endpoints Outbounds::resolve(const Context& context, std::span<const OutboundInstance> outbounds) {
   std::set<std::string> wanted;
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     for (const OutboundInstance& outbound : outbounds) {
       if (isKnown(outbound)) continue;
       for (const OutboundPeer& peer : outbound.Peers) wanted.insert(peer.Endpoint);
@@ -119,7 +119,7 @@ void Outbounds::listen() {
     loop_ = *std::move(loop);
   }
   if (egress_) return;
-  loop_->Call([this] {
+  loop_->Call([this]() REQUIRES(mutex_) {
     auto egress = EgressServer::Open(*loop_, sources_.Password, exits_);
     if (!egress) return logger::Warning("amneziawgnet: egress listener unavailable: {}", egress.error().Text);
     egress_ = *std::move(egress);
@@ -155,7 +155,10 @@ Result<void> Outbounds::ensure(const OutboundInstance& outbound, const Endpoints
       logger::Warning("amneziawgnet: outbound {}: {}", Quoted(tag), warning);
   }
   if (keepsTunnel && known->second.DNS != wanted.DNS)
-    loop_->Call([&] { exits_.at(tag).Names = namesFor(outbound, *exits_.at(tag).Tunnel); });
+    loop_->Call([&]() REQUIRES(mutex_) {
+      auto& exit = exits_.at(tag);
+      exit.Names = namesFor(outbound, *exit.Tunnel);
+    });
   running_[tag] = std::move(wanted);
   return {};
 }
@@ -164,7 +167,7 @@ Result<void> Outbounds::start(const OutboundInstance& outbound, net::wireguard::
   Tunnel::Options options{.Addresses = outbound.Address, .MTU = mtuOf(outbound)};
   if (!sources_.Environment.Get("AMNEZIAWGNET_DEBUG").empty()) options.DebugName = "(awg#0) ";
   Result<void> started;
-  loop_->Call([&] {
+  loop_->Call([&]() REQUIRES(mutex_) {
     auto tunnel = Tunnel::Open(*loop_, options, {});
     if (tunnel) started = (*tunnel)->Configure(std::move(config));
     else started = tl::unexpected(std::move(tunnel).error());

@@ -49,20 +49,20 @@ class Outbounds {
   using Endpoints = std::map<std::string, Result<net::Endpoint>, std::less<>>;  // by their text
 
   Endpoints resolve(const Context& context, std::span<const OutboundInstance> outbounds);
-  bool isKnown(const OutboundInstance& outbound) const;  // under mutex_
-  void listen();
-  Result<void> ensure(const OutboundInstance& outbound, const Endpoints& endpoints);
-  Result<void> start(const OutboundInstance& outbound, net::wireguard::Config config);
-  void stop(const std::string& tag);
-  void stopAll();
-  std::unique_ptr<TunnelResolver> namesFor(const OutboundInstance& outbound, Tunnel& tunnel);
+  bool isKnown(const OutboundInstance& outbound) const REQUIRES(mutex_);
+  void listen() REQUIRES(mutex_);
+  Result<void> ensure(const OutboundInstance& outbound, const Endpoints& endpoints) REQUIRES(mutex_);
+  Result<void> start(const OutboundInstance& outbound, net::wireguard::Config config) REQUIRES(mutex_);
+  void stop(const std::string& tag) REQUIRES(mutex_);
+  void stopAll() REQUIRES(mutex_);
+  std::unique_ptr<TunnelResolver> namesFor(const OutboundInstance& outbound, Tunnel& tunnel) REQUIRES(mutex_);
 
   const Sources sources_;
   RankedMutex<LockRank::ProtocolServers> mutex_;
-  std::map<std::string, Running> running_;  // by tag
-  std::map<std::string, std::string> failures_;  // by tag, the last that was logged
+  std::map<std::string, Running> running_ GUARDED_BY(mutex_);  // by tag
+  std::map<std::string, std::string> failures_ GUARDED_BY(mutex_);  // by tag, the last that was logged
   std::atomic<std::int64_t> port_ = EgressServer::UsualPort;
-  std::unique_ptr<net::Loop> loop_;  // null without outbounds
+  std::unique_ptr<net::Loop> loop_ GUARDED_BY(mutex_);  // null without outbounds
   Exits exits_;  // belongs to the loop
   std::unique_ptr<EgressServer> egress_;  // belongs to the loop
 };

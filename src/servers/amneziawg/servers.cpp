@@ -23,7 +23,7 @@ Servers::Servers(Sources sources)
       kernel_(sources_.Environment.GetDBFolderPath() + "/amneziawg", sources_.RunOnHost) {}
 
 std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [id, server] : running()) {
     collect(*server);
     if (server->Interface) kernel_.KeepRules(*server->Interface);
@@ -47,18 +47,18 @@ ClientIPs Servers::GetClientIPs() const {
 }
 
 void Servers::addFromUserSpace(ClientIPs& clients) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [id, server] : running())
     if (server->Server) server->Server->AddClientIPs(clients, sources_.Now());
 }
 
 bool Servers::HasRunningInUserSpace() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return std::ranges::any_of(running(), [](const auto& server) { return server.second->Server != nullptr; });
 }
 
 Diagnostics Servers::Diagnose(std::int64_t inboundId, std::span<const Peer> peers) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto server = running().find(inboundId);
   const bool isInUserSpace = server != running().end() && server->second->Server;
   return isInUserSpace ? server->second->Server->Diagnose(peers) : Diagnostics();

@@ -5,6 +5,7 @@
 #include "base/encoding/encoding.h"
 #include "base/files/files.h"
 #include "base/logging/logger.h"
+#include "base/mutex.h"
 #include "base/random.h"
 #include "base/text/text.h"
 #include "net/listen_trial.h"
@@ -72,7 +73,7 @@ struct Child::Output {
     const std::string line = withoutSecrets(withoutTime(Trim(bytes)));
     if (line.empty()) return;
     logger::Info("mtproto: mtg inbound {} | {}", inboundId, line);
-    const std::lock_guard lock(mutex);
+    const LockGuard lock(mutex);
     lastLine = line;
   }
 
@@ -82,14 +83,14 @@ struct Child::Output {
   }
 
   std::string LastLine() const {
-    const std::lock_guard lock(mutex);
+    const LockGuard lock(mutex);
     return lastLine;
   }
 
   const std::int64_t inboundId;
   std::atomic<bool> isWanted = false;  // the end
-  mutable std::mutex mutex;
-  std::string lastLine;
+  mutable Mutex mutex;
+  std::string lastLine GUARDED_BY(mutex);
 };
 
 Result<std::unique_ptr<Child>> Child::Start(const Options& options, const Instance& instance) {
@@ -140,22 +141,23 @@ Result<std::vector<ClientTrafficDelta>> Child::CollectClientTraffic() {
   const json::object answer = TRY(ParseJsonObject(TRY(ask("GET", "/stats")).Body));
   const json::object* users = FindObject(answer, "users");
   std::vector<ClientTrafficDelta> deltas;
-  std::map<std::string, Counters> counted;
+  std::map<std::string, MovedBytes> counted;
   std::vector<std::string> online;
   for (const Secret& secret : instance_.Secrets) {
     const json::object* user = users ? FindObject(*users, secret.Email) : nullptr;
     if (!user) continue;
     const Usage usage = TRY(FromJson<Usage>(*user));
-    const Counters before = counted_[secret.Email];
+    const MovedBytes now{usage.BytesIn, usage.BytesOut};
+    const auto [up, down] = Growth(counted_[secret.Email], now);
     const ClientTrafficDelta delta{.TrafficID = secret.TrafficID,
                                    .Email = secret.Email,
                                    .InboundID = instance_.Id,
                                    .InboundTag = instance_.Server.RouteThroughXray ? "" : instance_.Tag,
-                                   .Up = Growth(before.Up, usage.BytesIn),
-                                   .Down = Growth(before.Down, usage.BytesOut)};
-    if (delta.Up > 0 || delta.Down > 0) deltas.push_back(delta);
+                                   .Up = up,
+                                   .Down = down};
+    if (HasMoved(delta)) deltas.push_back(delta);
     if (usage.Connections > 0) online.push_back(secret.Email);
-    counted[secret.Email] = {usage.BytesIn, usage.BytesOut};
+    counted[secret.Email] = now;
   }
   counted_ = std::move(counted);
   online_ = std::move(online);

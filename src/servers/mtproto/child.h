@@ -49,10 +49,6 @@ class Child {
   void SetTag(const std::string& tag) { instance_.Tag = tag; }
 
  private:
-  struct Counters {
-    std::int64_t Up = 0;
-    std::int64_t Down = 0;
-  };
   struct Output;
 
   Child(const Options& options, Instance instance, ApiAccess api);
@@ -62,7 +58,7 @@ class Child {
   const Options options_;
   Instance instance_;
   const ApiAccess api_;
-  std::map<std::string, Counters> counted_;  // by email
+  std::map<std::string, MovedBytes> counted_;  // by email
   std::vector<std::string> online_;
   const std::shared_ptr<Output> output_;
   std::unique_ptr<ChildProcess> process_;

@@ -85,7 +85,7 @@ Servers::Servers(const Environment& environment)
       folder_(absolute(environment.GetBinFolderPath() + "/mtproto")) {}
 
 std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::vector<Child*> children;
   for (const auto& [id, child] : running()) children.push_back(child.get());
   collect(children);
@@ -93,7 +93,7 @@ std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
 }
 
 std::vector<std::string> Servers::GetActiveClients() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::vector<std::string> emails;
   for (const auto& [id, child] : running())
     emails.insert(emails.end(), child->OnlineClients().begin(), child->OnlineClients().end());
@@ -101,12 +101,12 @@ std::vector<std::string> Servers::GetActiveClients() const {
 }
 
 void Servers::ResetQuotas(const std::vector<std::string>& emails) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [id, child] : running()) child->ResetQuotas(emails);
 }
 
 void Servers::ResetAllQuotas() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [id, child] : running()) {
     std::vector<std::string> emails;
     for (const Secret& secret : child->Served().Secrets) emails.push_back(secret.Email);

@@ -13,7 +13,7 @@ constexpr std::ptrdiff_t mostWaitingOfOne = 64;  // a client without an account 
 
 std::unique_ptr<RelayGate::Place> RelayGate::Enter(net::Loop& loop, std::int64_t inboundId,
                                                    const std::string& email, Admitted admitted) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto dial = std::make_shared<Dial>(Dial{loop, inboundId, email, std::move(admitted)});
   const auto waitsToo = [&](const auto& other) { return !other->IsAdmitted && other->Email == email; };
   const bool passes = admits(*dial);
@@ -27,29 +27,31 @@ std::unique_ptr<RelayGate::Place> RelayGate::Enter(net::Loop& loop, std::int64_t
 }
 
 bool RelayGate::ReadyFor(std::int64_t inboundId) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return ready_ && inboundId_ == inboundId;
 }
 
 void RelayGate::Invalidate(std::int64_t inboundId) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   ready_ = false;
   inboundId_ = inboundId;
   accounts_.clear();
 }
 
 void RelayGate::SetAccountOf(AccountOf accountOf) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   accountOf_ = std::move(accountOf);
   admitWaiting();
 }
 
 Result<RelayUpdate> RelayGate::BeginUpdate(net::Moment deadline) {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   const auto expired = [] { return FailAs(Expired, "context deadline exceeded"); };
-  if (!changed_.wait_until(lock, deadline, [this] { return !updating_; })) return expired();
+  if (!changed_.wait_until(lock, deadline, [this]() REQUIRES(mutex_) { return !updating_; }))
+    return expired();
   updating_ = paused_ = true;
-  if (changed_.wait_until(lock, deadline, [this] { return admitted_ == 0; })) return RelayUpdate(*this);
+  if (changed_.wait_until(lock, deadline, [this]() REQUIRES(mutex_) { return admitted_ == 0; }))
+    return RelayUpdate(*this);
   lock.unlock();
   endUpdate([] {});
   return expired();
@@ -75,14 +77,14 @@ void RelayGate::admitWaiting() {
 }
 
 void RelayGate::leave(Dials::iterator place) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   --((*place)->IsAdmitted ? admitted_ : waiting_);
   dials_.erase(place);
   if (admitted_ == 0) changed_.notify_all();
 }
 
 void RelayGate::endUpdate(const std::function<void()>& change) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   change();
   updating_ = paused_ = false;
   admitWaiting();
@@ -95,7 +97,7 @@ RelayUpdate::~RelayUpdate() {
 
 void RelayUpdate::Finish(std::int64_t inboundId, std::vector<std::string> accounts) && {
   RelayGate& gate = *std::exchange(gate_, nullptr);
-  gate.endUpdate([&] {
+  gate.endUpdate([&]() REQUIRES(gate.mutex_) {
     gate.ready_ = true;
     gate.inboundId_ = inboundId;
     gate.accounts_ = {std::make_move_iterator(accounts.begin()), std::make_move_iterator(accounts.end())};
@@ -104,7 +106,7 @@ void RelayUpdate::Finish(std::int64_t inboundId, std::vector<std::string> accoun
 
 void RelayUpdate::FinishUnready(std::int64_t inboundId) && {
   RelayGate& gate = *std::exchange(gate_, nullptr);
-  gate.endUpdate([&] {
+  gate.endUpdate([&]() REQUIRES(gate.mutex_) {
     gate.ready_ = false;
     gate.inboundId_ = inboundId;
     gate.accounts_.clear();
@@ -113,14 +115,14 @@ void RelayUpdate::FinishUnready(std::int64_t inboundId) && {
 
 RelayGate* RelayGates::At(std::int64_t port) {
   if (!FindRelayedProtocol(port)) return nullptr;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto [gate, isNew] = gates_.try_emplace(port, ports_);
   if (isNew) gate->second.SetAccountOf(accountOf_);
   return &gate->second;
 }
 
 void RelayGates::SetAccountOf(const RelayGate::AccountOf& accountOf) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   accountOf_ = accountOf;
   for (auto& [port, gate] : gates_) gate.SetAccountOf(accountOf);
 }

@@ -19,6 +19,7 @@
 #include <map>
 #include <unordered_set>
 
+#include "base/mutex.h"
 #include "net/io/loop.h"
 #include "servers/relay/udp_ports.h"
 
@@ -76,24 +77,24 @@ class RelayGate {
   };
   using Dials = std::list<std::shared_ptr<Dial>>;
 
-  bool admits(const Dial& dial) const;
-  void admit(const std::shared_ptr<Dial>& dial);
-  void admitWaiting();
+  bool admits(const Dial& dial) const REQUIRES(mutex_);
+  void admit(const std::shared_ptr<Dial>& dial) REQUIRES(mutex_);
+  void admitWaiting() REQUIRES(mutex_);
   void leave(Dials::iterator place);
   void endUpdate(const std::function<void()>& change);
 
   const std::shared_ptr<UdpPorts> ports_;
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   std::condition_variable changed_;  // for BeginUpdate
-  Dials dials_;
-  std::size_t waiting_ = 0;
-  std::size_t admitted_ = 0;
-  bool updating_ = false;
-  bool paused_ = false;
-  bool ready_ = false;
-  std::int64_t inboundId_ = 0;
-  std::unordered_set<std::string> accounts_;
-  AccountOf accountOf_ = std::identity();
+  Dials dials_ GUARDED_BY(mutex_);
+  std::size_t waiting_ GUARDED_BY(mutex_) = 0;
+  std::size_t admitted_ GUARDED_BY(mutex_) = 0;
+  bool updating_ GUARDED_BY(mutex_) = false;
+  bool paused_ GUARDED_BY(mutex_) = false;
+  bool ready_ GUARDED_BY(mutex_) = false;
+  std::int64_t inboundId_ GUARDED_BY(mutex_) = 0;
+  std::unordered_set<std::string> accounts_ GUARDED_BY(mutex_);
+  AccountOf accountOf_ GUARDED_BY(mutex_) = std::identity();
 };
 
 class RelayGate::Place {
@@ -135,10 +136,10 @@ class RelayGates {
   void SetAccountOf(const RelayGate::AccountOf& accountOf);
 
  private:
-  std::mutex mutex_;
+  Mutex mutex_;
   const std::shared_ptr<UdpPorts> ports_ = std::make_shared<UdpPorts>();
-  std::map<std::int64_t, RelayGate> gates_;  // by port
-  RelayGate::AccountOf accountOf_ = std::identity();
+  std::map<std::int64_t, RelayGate> gates_ GUARDED_BY(mutex_);  // by port
+  RelayGate::AccountOf accountOf_ GUARDED_BY(mutex_) = std::identity();
 };
 
 }  // namespace servers

@@ -10,13 +10,13 @@ constexpr std::chrono::seconds activeWindow(30);
 }  // namespace
 
 std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [id, server] : running()) uncollected_.Add(server->Server->CollectClientTraffic());
   return uncollected_.Take();
 }
 
 std::vector<std::string> Servers::GetActiveClients() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::vector<std::string> emails;
   for (const auto& [id, server] : running())
     std::ranges::move(server->Server->GetActiveEmails(activeWindow), std::back_inserter(emails));
@@ -24,14 +24,14 @@ std::vector<std::string> Servers::GetActiveClients() const {
 }
 
 ClientIPs Servers::GetClientIPs() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   ClientIPs clients;
   for (const auto& [id, server] : running()) server->Server->AddClientIPs(clients);
   return clients;
 }
 
 bool Servers::EndFrom(const std::string& email, const std::string& address) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const auto& [id, server] : running()) server->Server->EndFrom(email, address);
   return true;
 }

@@ -156,9 +156,9 @@ void Session::connect(std::unique_ptr<net::quic::Stream> client, const std::opti
   if (!target) return refuse("invalid target address");
   if (user_->Flows >= MostFlows) return refuse("the client has too many connections");
 
-  const auto count = [this](std::int64_t tuic::User::*bytes) {
-    return [this, bytes](std::size_t moved) {
-      (*user_).*bytes += static_cast<std::int64_t>(moved);
+  const auto count = [this](std::int64_t MovedBytes::*direction) {
+    return [this, direction](std::size_t bytes) {
+      user_->Moved.*direction += static_cast<std::int64_t>(bytes);
       user_->LastActive = now();
       lastHeard_ = SystemClock();
     };
@@ -174,8 +174,8 @@ void Session::connect(std::unique_ptr<net::quic::Stream> client, const std::opti
       sources_.Loop, sources_.Relay, user_->Client.Email, *target, std::move(client),
       RelayedStream::Hooks{
           .Opened = [this] { sources_.Log.Write(Level::Info, "TCP relay started"); },
-          .Uploaded = count(&tuic::User::BytesUp),
-          .Downloaded = count(&tuic::User::BytesDown),
+          .Uploaded = count(&MovedBytes::Up),
+          .Downloaded = count(&MovedBytes::Down),
           .Ended = ended,
       });
 }

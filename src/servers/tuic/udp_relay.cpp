@@ -81,7 +81,7 @@ void UdpRelay::open(std::uint16_t assocID, Association& association) {
     sources_.Log.Write(logger::Level::Info, "UDP association {} started", assocID);
   };
   const auto countSent = [this](std::size_t size) {
-    sources_.User.BytesUp += static_cast<std::int64_t>(size);
+    sources_.User.Moved.Up += static_cast<std::int64_t>(size);
     sources_.User.LastActive = relayNow();
   };
   const auto received = [this, &association, assocID](const Address& source, std::string_view payload) {
@@ -96,7 +96,7 @@ void UdpRelay::open(std::uint16_t assocID, Association& association) {
 void UdpRelay::reply(std::uint16_t assocID, Association& association, const Address& source,
                      std::string_view payload) {
   if (payload.size() > sources_.LargestPacket) return;
-  sources_.User.BytesDown += static_cast<std::int64_t>(payload.size());
+  sources_.User.Moved.Down += static_cast<std::int64_t>(payload.size());
   association.LastActive = sources_.User.LastActive = relayNow();
 
   const std::size_t size = association.Carrier == Carrier::Stream ? streamFragment : datagramFragment;

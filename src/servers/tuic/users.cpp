@@ -82,13 +82,14 @@ bool UserRegistry::isServed(const std::shared_ptr<User>& user) const {
 std::vector<ClientTrafficDelta> UserRegistry::CollectTrafficDeltas(const std::string& inboundTag) {
   std::vector<ClientTrafficDelta> deltas;
   for (const auto& user : recent_) {
-    if (user->BytesUp == 0 && user->BytesDown == 0) continue;
+    if (!HasMoved(user->Moved)) continue;
+    const auto [up, down] = std::exchange(user->Moved, {});
     deltas.push_back({.TrafficID = user->Client.TrafficID,
                       .Email = user->Client.Email,
                       .UUID = user->Client.UUID,
                       .InboundTag = inboundTag,
-                      .Up = std::exchange(user->BytesUp, 0),
-                      .Down = std::exchange(user->BytesDown, 0)});
+                      .Up = up,
+                      .Down = down});
   }
   const net::Moment since = std::chrono::steady_clock::now() - longestWindow;
   std::erase_if(recent_, [&](const auto& user) {

@@ -22,8 +22,7 @@ struct User {
   const TuicClientSettings Client;  // its UUID is in lower case, with hyphens
   const std::string UUID;  // 16 bytes
 
-  std::int64_t BytesUp = 0;  // since the last collection
-  std::int64_t BytesDown = 0;
+  MovedBytes Moved;  // since the last collection
   std::size_t Sessions = 0;  // connections that are logged in
   std::size_t Flows = 0;  // TCP connections and UDP associations of all sessions
   net::Moment LastActive = net::Moment::min();

@@ -5,8 +5,8 @@
 
 #include "base/logging/logger.h"
 #include "db/expressions.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
 #include "store/clients/devices.h"
 #include "store/directory/attachments.h"
 #include "store/traffic/group_totals.h"

@@ -6,8 +6,8 @@
 #include "base/text/unicode.h"
 #include "base/threads/errand.h"
 #include "db/expressions.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
 #include "model/meanings.h"
 #include "store/directory/rows.h"
 
@@ -121,7 +121,7 @@ Result<DeviceVerdict> Devices::Admit(const std::string& subId, const Device& dev
   const std::optional<std::int64_t> limit = TRY(effectiveLimit(reads_, subId));
   const bool isNamed = Trim(device.Hwid).size() >= shortestHwid;
   if (limit.value_or(0) == 0) {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     if (limit && isNamed) remember({rowOf(subId, device, clock_())});
     return DeviceVerdict();
   }
@@ -134,7 +134,7 @@ Result<DeviceVerdict> Devices::admit(const ClientHwid& device, std::int64_t limi
     const std::uint64_t rounds = rounds_;
     const auto stored =
         TRY(reads_.Query<std::string>("SELECT hwid_hash FROM client_hwids WHERE sub_id = ?", device.SubID));
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     if (rounds != rounds_) continue;  // devices may have moved from memory to the database meanwhile
     std::set<std::string> registered(stored.begin(), stored.end());
     const bool isStored = registered.contains(device.HwidHash);
@@ -169,18 +169,18 @@ bool Devices::remember(Sighting sighting) {
 }
 
 void Devices::ForgetSightings() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   sightings_.clear();
 }
 
 void Devices::StoreSightings() {
-  {
-    const std::lock_guard lock(mutex_);
-    if (sightings_.empty()) return;
-    storing_.swap(sightings_);
-  }
+  UniqueLock lock(mutex_);
+  if (sightings_.empty()) return;
+  storing_.swap(sightings_);
+  const Sightings* const storing = &storing_;  // which only this function changes
+  lock.unlock();
   const auto stored = database_.Transaction([&](db::Handle& transaction) -> Result<void> {
-    for (const auto& [key, sighting] : storing_)
+    for (const auto& [key, sighting] : *storing)
       TRY(storeSighting(transaction, sighting.Device, sighting.TakesSlot));
     return {};
   });
@@ -188,7 +188,7 @@ void Devices::StoreSightings() {
     logger::Warning("storing the devices that fetch subscriptions failed: {}; trying again",
                     stored.error().Text);
   hasFailed_ = !stored;
-  const std::lock_guard lock(mutex_);
+  lock.lock();
   if (!stored) sightings_.merge(storing_);
   storing_.clear();
   ++rounds_;
@@ -205,7 +205,7 @@ Result<std::optional<DeviceSlots>> Devices::SlotsOf(const std::string& subId) {
       TRY(reads_.Query<std::string>("SELECT hwid_hash FROM client_hwids WHERE sub_id = ?", subId));
   std::set<std::string> hashes(stored.begin(), stored.end());
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     addUnstored(subId, hashes);
   }
   return DeviceSlots{.Limit = limit, .Taken = std::ssize(hashes)};

@@ -10,10 +10,10 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <set>
 
 #include "base/json/fields.h"
+#include "base/mutex.h"
 #include "db/share.h"
 #include "model/clients/rows.h"
 #include "store/writer.h"
@@ -100,12 +100,11 @@ class Devices {
 
   Result<DeviceVerdict> admit(const ClientHwid& device, std::int64_t limit);
 
-  // Adds the hashes of the subscription id's devices that take a slot and aren't stored yet. Requires the
-  // mutex.
-  void addUnstored(const std::string& subId, std::set<std::string>& hashes) const;
+  // Adds the hashes of the subscription id's devices that take a slot and aren't stored yet.
+  void addUnstored(const std::string& subId, std::set<std::string>& hashes) const REQUIRES(mutex_);
 
-  // Returns false if there is no room. Requires the mutex.
-  bool remember(Sighting sighting);
+  // Returns false if there is no room.
+  bool remember(Sighting sighting) REQUIRES(mutex_);
 
   db::Database& database_;
   const Clock clock_;
@@ -113,9 +112,9 @@ class Devices {
   // Strangers cause these reads, so they get only a few of the connections.
   db::Share reads_{database_, 2};
 
-  std::mutex mutex_;
-  Sightings sightings_;
-  Sightings storing_;  // by the running StoreSightings
+  Mutex mutex_;
+  Sightings sightings_ GUARDED_BY(mutex_);
+  Sightings storing_ GUARDED_BY(mutex_);  // by the running StoreSightings
   std::atomic<std::uint64_t> rounds_ = 0;  // how often StoreSightings has ended
   bool hasFailed_ = false;  // the latest StoreSightings
 };

@@ -1,6 +1,6 @@
 #include "store/clients/renames.h"
 
-#include "db/send.h"
+#include "db/handle.h"
 #include "model/emails.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/ips.h"

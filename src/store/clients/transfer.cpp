@@ -3,8 +3,8 @@
 #include <unordered_set>
 
 #include "db/expressions.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
 #include "model/clients/rows.h"
 #include "model/clients/shared.h"
 #include "model/protocols/credentials.h"

@@ -9,6 +9,7 @@
 #include "model/emails.h"
 #include "model/inbounds/document.h"
 #include "model/protocols/tunnel_clients.h"
+#include "store/inbounds/rows.h"
 
 namespace store {
 namespace {
@@ -128,6 +129,14 @@ Result<ClaimedAddresses> OtherTunnelAllowedIPs(db::Handle& handle, std::int64_t 
         claimed.Claim(TunnelAddressesOf(client), label);
   }
   return claimed;
+}
+
+Result<std::vector<std::string>> EmailsByInbound(db::Handle& handle, std::int64_t inboundId) {
+  const Inbound inbound = TRY(GetInbound(handle, inboundId));
+  std::vector<std::string> emails;
+  for (const Client& client : TRY(ParseInboundSettingsClients(inbound.Settings.Text)))
+    if (std::string email = Trim(client.Email); !email.empty()) emails.push_back(std::move(email));
+  return emails;
 }
 
 }  // namespace store

@@ -4,6 +4,7 @@
 
 #include <unordered_set>
 
+#include "db/database.h"
 #include "model/clients/record.h"
 #include "model/clients/rows.h"
 #include "model/inbounds/inbound.h"
@@ -49,5 +50,9 @@ std::string FoldedEmailIn(const db::Handle& handle, const std::string& column);
 
 // Returns the value to bind for FoldedEmailIn.
 std::string FoldedEmailList(const std::vector<std::string>& emails);
+
+// Returns the trimmed, non-empty emails of the inbound's entries. Fails with db::NotFound if there is no such
+// inbound.
+Result<std::vector<std::string>> EmailsByInbound(db::Handle& handle, std::int64_t inboundId);
 
 }  // namespace store

@@ -2,8 +2,8 @@
 
 #include "base/text/text.h"
 #include "db/expressions.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
 #include "model/emails.h"
 #include "model/inbounds/document.h"
 

@@ -11,7 +11,7 @@ constexpr UnixMs lifetime = 90'000;
 
 void ClientTombstones::Add(const std::vector<ClientRecord>& clients) {
   const UnixMs now = clock_();
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (Errand::IsVoid()) return;  // the client was deleted from another database
   for (const ClientRecord& client : clients)
     if (!client.Email.empty()) tombstones_[client.Email] = {now, client.SubID, client.UUID};
@@ -19,17 +19,17 @@ void ClientTombstones::Add(const std::vector<ClientRecord>& clients) {
 }
 
 void ClientTombstones::Withdraw(const std::vector<std::string>& emails) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (const std::string& email : emails) tombstones_.erase(email);
 }
 
 void ClientTombstones::Clear() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   tombstones_.clear();
 }
 
 std::optional<ClientTombstones::Tombstone> ClientTombstones::find(const std::string& email) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto found = tombstones_.find(email);
   if (found == tombstones_.end() || found->second.DeletedAt < clock_() - lifetime) return std::nullopt;
   return found->second;

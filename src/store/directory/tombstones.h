@@ -2,9 +2,9 @@
 // again. Kept in memory only. Thread-safe. Emails are compared exactly, and another client may have the same.
 #pragma once
 
-#include <mutex>
 #include <unordered_map>
 
+#include "base/mutex.h"
 #include "base/time/time.h"
 #include "model/clients/record.h"
 #include "model/inbounds/document.h"
@@ -31,8 +31,8 @@ class ClientTombstones {
   std::optional<Tombstone> find(const std::string& email);
 
   const Clock clock_;
-  std::mutex mutex_;
-  std::unordered_map<std::string, Tombstone> tombstones_;  // by email
+  Mutex mutex_;
+  std::unordered_map<std::string, Tombstone> tombstones_ GUARDED_BY(mutex_);  // by email
 };
 
 }  // namespace store

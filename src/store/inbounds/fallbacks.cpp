@@ -13,7 +13,7 @@ namespace {
 
 // One fallback and the inbound that it leads to.
 struct Row {
-  std::int64_t MasterId = 0;
+  std::int64_t ParentId = 0;
   std::string Name;
   std::string Alpn;
   std::string Path;
@@ -32,7 +32,7 @@ constexpr const char* order = "ORDER BY f.master_id, f.sort_order, f.id";
 void read(const db::Row& from, Row& row) {
   int column = 0;
   const auto next = [&](auto& member) { db::ReadColumn(from, column++, member); };
-  next(row.MasterId), next(row.Name), next(row.Alpn), next(row.Path), next(row.Dest), next(row.Xver);
+  next(row.ParentId), next(row.Name), next(row.Alpn), next(row.Path), next(row.Dest), next(row.Xver);
   next(row.ChildPort), next(row.ChildListen), next(row.ChildStream);
 }
 
@@ -68,9 +68,9 @@ std::optional<json::object> toJson(const Row& row) {
 
 }  // namespace
 
-Result<json::array> BuildFallbacksJSON(db::Handle& handle, std::int64_t masterId) {
+Result<json::array> BuildFallbacksJSON(db::Handle& handle, std::int64_t parentId) {
   json::array fallbacks;
-  TRY(handle.Run(std::string(select) + "WHERE f.master_id = ? " + order, std::array{db::Value(masterId)},
+  TRY(handle.Run(std::string(select) + "WHERE f.master_id = ? " + order, std::array{db::Value(parentId)},
                  [&](const db::Row& from) {
                    Row row;
                    read(from, row);
@@ -80,21 +80,21 @@ Result<json::array> BuildFallbacksJSON(db::Handle& handle, std::int64_t masterId
 }
 
 Result<std::unordered_map<std::int64_t, json::array>> BuildAllFallbacksJSON(db::Handle& handle) {
-  std::unordered_map<std::int64_t, json::array> byMaster;
+  std::unordered_map<std::int64_t, json::array> byParent;
   TRY(handle.Run(std::string(select) + order, {}, [&](const db::Row& from) {
     Row row;
     read(from, row);
-    if (auto fallback = toJson(row)) byMaster[row.MasterId].push_back(*std::move(fallback));
+    if (auto fallback = toJson(row)) byParent[row.ParentId].push_back(*std::move(fallback));
   }));
-  return byMaster;
+  return byParent;
 }
 
-json::array SampleFallbacksJSON(std::int64_t masterId, const std::vector<InboundFallback>& rows) {
+json::array SampleFallbacksJSON(std::int64_t parentId, const std::vector<InboundFallback>& rows) {
   json::array fallbacks;
   for (const InboundFallback& given : rows) {
     Row row{
         .Name = given.Name, .Alpn = given.Alpn, .Path = given.Path, .Dest = given.Dest, .Xver = given.Xver};
-    if (given.ChildId > 0 && given.ChildId != masterId) row.ChildPort = 80;
+    if (given.ChildId > 0 && given.ChildId != parentId) row.ChildPort = 80;
     if (auto fallback = toJson(row)) fallbacks.push_back(*std::move(fallback));
   }
   return fallbacks;
@@ -122,37 +122,37 @@ Result<std::vector<InboundFallback>> FallbacksIn(const json::value& settings) {
   return fallbacks;
 }
 
-Result<std::vector<InboundFallback>> GetFallbacksByMaster(db::Handle& handle, std::int64_t masterId) {
-  auto rows = TRY(db::Find<InboundFallback>(handle, "WHERE master_id = ? ORDER BY sort_order, id", masterId));
+Result<std::vector<InboundFallback>> GetFallbacksOf(db::Handle& handle, std::int64_t parentId) {
+  auto rows = TRY(db::Find<InboundFallback>(handle, "WHERE master_id = ? ORDER BY sort_order, id", parentId));
   if (!rows.empty()) return rows;
   for (const std::string& text :
-       TRY(handle.Query<std::string>("SELECT settings FROM inbounds WHERE id = ?", masterId)))
+       TRY(handle.Query<std::string>("SELECT settings FROM inbounds WHERE id = ?", parentId)))
     rows = TRY(FallbacksIn(SettingsWithoutClients(text)));
   return rows;
 }
 
-Result<void> SetFallbacksByMaster(Write& write, std::int64_t masterId, std::vector<InboundFallback> rows) {
+Result<void> SetFallbacksOf(Write& write, std::int64_t parentId, std::vector<InboundFallback> rows) {
   for (std::size_t i = 0; i < rows.size(); ++i) {
-    rows[i].MasterId = masterId;
-    if (rows[i].ChildId == masterId) rows[i].ChildId = 0;
+    rows[i].ParentId = parentId;
+    if (rows[i].ChildId == parentId) rows[i].ChildId = 0;
     if (rows[i].SortOrder == 0) rows[i].SortOrder = static_cast<std::int64_t>(i);
   }
   std::erase_if(rows, [](const InboundFallback& row) { return row.ChildId <= 0 && Trim(row.Dest).empty(); });
-  TRY(write.Execute("DELETE FROM inbound_fallbacks WHERE master_id = ?", masterId));
+  TRY(write.Execute("DELETE FROM inbound_fallbacks WHERE master_id = ?", parentId));
   TRY(db::InsertAll(write, rows));
   return {};
 }
 
 Result<std::vector<std::int64_t>> MoveFallbackPath(Write& write, std::int64_t childId,
                                                    const std::string& from, const std::string& to) {
-  auto masters = TRY(write.Query<std::int64_t>(
+  auto parents = TRY(write.Query<std::int64_t>(
       "SELECT DISTINCT master_id FROM inbound_fallbacks WHERE child_id = ? AND path = ?", childId, from));
   TRY(write.Execute("UPDATE inbound_fallbacks SET path = ? WHERE child_id = ? AND path = ?", to, childId,
                     from));
-  return masters;
+  return parents;
 }
 
-Result<std::vector<std::int64_t>> FollowingMasters(db::Handle& handle, std::int64_t childId) {
+Result<std::vector<std::int64_t>> FollowingParents(db::Handle& handle, std::int64_t childId) {
   return handle.Query<std::int64_t>(
       "SELECT DISTINCT master_id FROM inbound_fallbacks WHERE child_id = ? AND TRIM(dest) = ''", childId);
 }

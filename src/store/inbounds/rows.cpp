@@ -1,9 +1,9 @@
 #include "store/inbounds/rows.h"
 
 #include "db/expressions.h"
+#include "db/handle.h"
 #include "db/kept_texts.h"
 #include "db/record.h"
-#include "db/send.h"
 #include "model/inbounds/hosts.h"
 #include "store/inbounds/hosts.h"
 

@@ -13,4 +13,8 @@ Result<std::vector<Inbound>> GetServedInbounds(db::Handle& handle);
 Result<std::vector<Inbound>> GetServedInbounds(db::Handle& handle, const std::string& protocol,
                                                std::optional<std::int64_t> id = {});
 
+// Returns the enabled inbounds that this panel itself serves, with nothing but their tags and stream
+// settings.
+Result<std::vector<Inbound>> GetServedStreams(db::Handle& handle);
+
 }  // namespace store

@@ -5,7 +5,7 @@
 
 #include "base/json/json.h"
 #include "db/expressions.h"
-#include "db/send.h"
+#include "db/handle.h"
 #include "store/nodes/reports.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
@@ -22,7 +22,7 @@ struct ToldClient {
   const ClientTraffic& There;
   const ClientTraffic& Here;
   const NodeClientTraffic* Known = nullptr;
-  Bytes Beside;  // as the copy has it
+  MovedBytes Beside;  // as the copy has it
 };
 
 // Whether another node has told of him already, see correct. What he has used here since then counts, too.
@@ -37,7 +37,7 @@ bool isReset(const ToldClient& client) {
 }
 
 // Returns the sum without what this node counts, which the merge of its report is to add.
-Bytes sumOf(const ToldClient& client) {
+MovedBytes sumOf(const ToldClient& client) {
   const auto& [told, there, here, known, beside] = client;
   const bool isCharged = known && known->IsBaseline;
   const auto add = [&](std::int64_t onNodes, std::int64_t charged, std::int64_t rest, std::int64_t restHere) {

@@ -2,7 +2,7 @@
 // then a node reports the old ones. store/nodes/pending.h has the queue of clients.
 #pragma once
 
-#include "model/pending_inbound_reset.h"
+#include "model/node_notes.h"
 #include "store/writer.h"
 
 namespace store {

@@ -1,8 +1,8 @@
 #include "store/nodes/pending.h"
 
 #include "db/expressions.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
 
 namespace store {
 namespace {

@@ -1,8 +1,8 @@
 #include "store/nodes/reports.h"
 
 #include "base/json/json.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
 #include "model/inbounds/tags.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/pending.h"

@@ -6,7 +6,7 @@
 #include <unordered_set>
 
 #include "model/inbounds/inbound.h"
-#include "model/seen_inbound.h"
+#include "model/node_notes.h"
 #include "store/writer.h"
 
 namespace store {

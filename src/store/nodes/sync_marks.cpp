@@ -3,7 +3,7 @@
 #include "base/random.h"
 #include "base/text/text.h"
 #include "db/record.h"
-#include "model/sync_mark.h"
+#include "model/node_notes.h"
 
 namespace store {
 namespace {

@@ -23,7 +23,7 @@ std::string Egress::proxyAt(const std::string& tag, const std::string& wanted) c
   if (!port) cause = "Xray is not running";
   else if (!*port) cause = "the egress bridge is not in the running config";
   const bool isNews = [&] {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     return std::exchange(causes_[tag], cause) != cause;
   }();
   if (cause.empty()) return fmt::format("socks5://127.0.0.1:{}", *port);

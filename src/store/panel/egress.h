@@ -4,8 +4,8 @@
 
 #include <functional>
 #include <map>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "store/panel/settings.h"
 
 namespace store {
@@ -31,8 +31,8 @@ class Egress {
   const Settings& settings_;
   const InboundPort portOf_;
 
-  mutable std::mutex mutex_;
-  mutable std::map<std::string, std::string> causes_;  // why a bridge isn't used, by its tag
+  mutable Mutex mutex_;
+  mutable std::map<std::string, std::string> causes_ GUARDED_BY(mutex_);  // why a bridge isn't used, by tag
 };
 
 }  // namespace store

@@ -7,7 +7,6 @@
 #include "base/logging/logger.h"
 #include "base/random.h"
 #include "base/secrets/totp.h"
-#include "base/text/as_meant.h"
 #include "base/text/text.h"
 #include "db/record.h"
 

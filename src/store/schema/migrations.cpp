@@ -15,7 +15,7 @@
 #include "model/stream/checks.h"
 #include "model/stream/client_tls.h"
 #include "model/stream/client_values.h"
-#include "model/traffic/ended_by.h"
+#include "model/traffic/client.h"
 
 namespace store {
 namespace {

@@ -2,8 +2,8 @@
 
 #include "base/json/json.h"
 #include "base/text/text.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
 #include "model/protocols.h"
 #include "model/traffic/rows.h"
 #include "store/traffic/counters.h"
@@ -51,7 +51,7 @@ Result<NamesById> namesById(db::Handle& handle, const std::string& query, const 
 }  // namespace
 
 void TrafficSums::Add(const std::string& name, std::int64_t up, std::int64_t down) {
-  Bytes& sum = sums_[name];
+  MovedBytes& sum = sums_[name];
   sum = {UsedTraffic(sum.Up, up), UsedTraffic(sum.Down, down)};
 }
 

@@ -4,6 +4,7 @@
 
 #include <unordered_map>
 
+#include "model/traffic/moved.h"
 #include "store/writer.h"
 
 namespace store {
@@ -11,18 +12,13 @@ namespace store {
 // Bytes to add, summed by name. A name is a tag or an email.
 class TrafficSums {
  public:
-  struct Bytes {
-    std::int64_t Up = 0;
-    std::int64_t Down = 0;
-  };
-
   // Negative values count as 0.
   void Add(const std::string& name, std::int64_t up, std::int64_t down);
 
-  const std::unordered_map<std::string, Bytes>& ByName() const { return sums_; }
+  const std::unordered_map<std::string, MovedBytes>& ByName() const { return sums_; }
 
  private:
-  std::unordered_map<std::string, Bytes> sums_;
+  std::unordered_map<std::string, MovedBytes> sums_;
 };
 
 enum class CountedBy {

@@ -2,8 +2,8 @@
 
 #include "base/logging/logger.h"
 #include "db/expressions.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
 #include "model/node.h"
 #include "model/traffic/ips.h"
 

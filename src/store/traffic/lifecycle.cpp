@@ -2,9 +2,9 @@
 
 #include "base/json/json.h"
 #include "db/expressions.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
-#include "model/traffic/ended_by.h"
+#include "model/traffic/client.h"
 #include "store/inbounds/rows.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/masters.h"

@@ -2,7 +2,7 @@
 
 #include "base/json/json.h"
 #include "db/expressions.h"
-#include "db/send.h"
+#include "db/handle.h"
 #include "store/traffic/masters.h"
 
 namespace store {

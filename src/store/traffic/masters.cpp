@@ -3,8 +3,8 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
@@ -104,7 +104,7 @@ Result<std::vector<ClientGlobalTraffic>> GetNodeClientTraffics(db::Handle& handl
   std::vector<ClientGlobalTraffic> traffics;
   for (const ClientTraffic& row : rows) {
     const auto rest = beside.find(row.Email);
-    const auto [up, down] = rest == beside.end() ? Bytes() : rest->second;
+    const auto [up, down] = rest == beside.end() ? MovedBytes() : rest->second;
     traffics.push_back({.Email = row.Email,
                         .Up = row.Up,
                         .Down = row.Down,
@@ -115,9 +115,9 @@ Result<std::vector<ClientGlobalTraffic>> GetNodeClientTraffics(db::Handle& handl
   return traffics;
 }
 
-Result<std::unordered_map<std::string, Bytes>> TrafficBesideNodes(db::Handle& handle,
-                                                                  const std::vector<std::string>& emails) {
-  std::unordered_map<std::string, Bytes> beside, onNodes;
+Result<std::unordered_map<std::string, MovedBytes>> TrafficBesideNodes(
+    db::Handle& handle, const std::vector<std::string>& emails) {
+  std::unordered_map<std::string, MovedBytes> beside, onNodes;
   for (const auto& [email, up, down, there] :
        TRY((handle.Query<std::string, std::int64_t, std::int64_t, bool>(
            fmt::format("SELECT email, up, down, FALSE FROM client_traffics WHERE {} UNION ALL "
@@ -126,7 +126,7 @@ Result<std::unordered_map<std::string, Bytes>> TrafficBesideNodes(db::Handle& ha
                        "WHERE {}",
                        db::In(handle, "email"), db::In(handle, "own.email")),
            db::List(emails), db::List(emails))))) {
-    Bytes& sum = (there ? onNodes : beside)[email];
+    MovedBytes& sum = (there ? onNodes : beside)[email];
     sum = {sum.Up + std::min(ClampCounter(up), db::LargestCounter - sum.Up),
            sum.Down + std::min(ClampCounter(down), db::LargestCounter - sum.Down)};
   }

@@ -6,6 +6,7 @@
 
 #include "model/inbounds/inbound.h"
 #include "model/traffic/client.h"
+#include "model/traffic/moved.h"
 #include "model/traffic/rows.h"
 #include "store/writer.h"
 
@@ -35,16 +36,11 @@ void OverlayGlobalTraffic(db::Handle& handle, std::vector<Inbound>& inbounds, Un
 Result<std::vector<ClientGlobalTraffic>> GetNodeClientTraffics(db::Handle& handle, std::int64_t nodeId,
                                                                UnixMs now);
 
-struct Bytes {
-  std::int64_t Up = 0;
-  std::int64_t Down = 0;
-};
-
 // Returns the part of the clients' traffic, by email, that isn't in the counters of their nodes as last
 // charged: what they have used on this panel itself, and on nodes that have them no more. It is less than 0
 // if nodes have counted more than was charged for them.
-Result<std::unordered_map<std::string, Bytes>> TrafficBesideNodes(db::Handle& handle,
-                                                                  const std::vector<std::string>& emails);
+Result<std::unordered_map<std::string, MovedBytes>> TrafficBesideNodes(
+    db::Handle& handle, const std::vector<std::string>& emails);
 
 // Deletes what all masters reported for these clients.
 Result<void> ClearGlobalTraffic(Write& write, const std::vector<std::string>& emails);

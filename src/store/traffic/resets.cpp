@@ -1,7 +1,7 @@
 #include "store/traffic/resets.h"
 
 #include "db/expressions.h"
-#include "db/send.h"
+#include "db/handle.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/masters.h"

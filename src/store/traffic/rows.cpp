@@ -2,8 +2,8 @@
 
 #include "base/text/text.h"
 #include "db/expressions.h"
+#include "db/handle.h"
 #include "db/record.h"
-#include "db/send.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
 #include "model/emails.h"
@@ -284,6 +284,15 @@ Result<std::vector<std::string>> EmailsWithoutTrafficRow(db::Handle& handle) {
   return handle.Query<std::string>(
       "SELECT email FROM clients WHERE id IN (SELECT client_id FROM client_inbounds) "
       "AND email NOT IN (SELECT email FROM client_traffics) ORDER BY id");
+}
+
+Result<void> SetLastSubFetches(Write& write, const std::unordered_map<std::string, UnixMs>& timesBySubId) {
+  for (const auto& [subId, time] : timesBySubId)
+    TRY(
+        write.Execute("UPDATE client_traffics SET last_sub_fetch = ? WHERE email IN (SELECT email FROM "
+                      "clients WHERE sub_id = ?)",
+                      time, subId));
+  return {};
 }
 
 }  // namespace store

@@ -4,6 +4,7 @@
 // The functions that take `now` return counters raised to what masters reported (store/traffic/masters.h).
 #pragma once
 
+#include <unordered_map>
 #include <unordered_set>
 
 #include "model/clients/client.h"
@@ -104,5 +105,8 @@ Result<std::unordered_set<std::string>> EmailsWithTrafficRow(db::Handle& handle,
 
 // Returns the attached clients that lack a traffic row, ordered by id.
 Result<std::vector<std::string>> EmailsWithoutTrafficRow(db::Handle& handle);
+
+// Sets the time in the traffic rows of all clients with these subscription ids.
+Result<void> SetLastSubFetches(Write& write, const std::unordered_map<std::string, UnixMs>& timesBySubId);
 
 }  // namespace store

@@ -3,7 +3,6 @@
 #include <map>
 
 #include "base/json/copy_fields.h"
-#include "base/text/as_meant.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "db/record.h"

@@ -150,7 +150,7 @@ void InboundLists::annotateFallbackParents(std::vector<Inbound>& inbounds) const
       handle_, "WHERE " + db::InNumbers(handle_, "child_id") + " ORDER BY sort_order, id", db::List(ids));
   if (!rows) return logger::Warning("annotateFallbackParents: {}", rows.error().Text);
   std::unordered_map<std::int64_t, InboundParent> parents;
-  for (const InboundFallback& row : *rows) parents.try_emplace(row.ChildId, row.MasterId, row.Path);
+  for (const InboundFallback& row : *rows) parents.try_emplace(row.ChildId, row.ParentId, row.Path);
   for (Inbound& inbound : inbounds)
     if (const auto parent = parents.find(inbound.Id); parent != parents.end())
       inbound.FallbackParent = parent->second;

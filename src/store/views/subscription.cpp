@@ -76,17 +76,17 @@ Result<SharedInbound> ReadSharedInbound(db::Handle& handle, std::int64_t id) {
   return inbound;
 }
 
-Result<std::optional<Inbound>> FindFallbackMaster(db::Handle& handle, const Inbound& child) {
+Result<std::optional<Inbound>> FindFallbackParent(db::Handle& handle, const Inbound& child) {
   // Of several, one that is enabled comes first, and one that was deleted last.
   const auto [bare, ipv4, name, ipv6] = destinationsOf(child);
-  const auto masters = TRY(handle.Query<std::int64_t>(
+  const auto parents = TRY(handle.Query<std::int64_t>(
       "SELECT master_id FROM inbound_fallbacks f LEFT JOIN inbounds i ON i.id = master_id WHERE child_id = ? "
       "OR "
       "(i.id <> ? AND dest IN (?, ?, ?, ?) AND COALESCE(i.node_id, 0) = ?) "
       "ORDER BY CASE WHEN i.id IS NULL THEN 2 WHEN i.enable THEN 0 ELSE 1 END, f.sort_order, f.id LIMIT 1",
       child.Id, child.Id, bare, ipv4, name, ipv6, child.NodeID.value_or(0)));
-  if (!masters.empty()) {
-    auto found = TRY(db::Find<Inbound>(handle, "WHERE id = ?", masters.front()));
+  if (!parents.empty()) {
+    auto found = TRY(db::Find<Inbound>(handle, "WHERE id = ?", parents.front()));
     if (found.empty()) return Inbound();
     return std::move(found.front());
   }

@@ -37,7 +37,7 @@ Result<SharedInbound> ReadSharedInbound(db::Handle& handle, std::int64_t id);
 // Returns the inbound that has `child` as its fallback: by a row of fallbacks, which may name no more than
 // the address where the child listens, or, if that is an abstract socket, by a list in its settings. One that
 // was deleted is an empty record, which is disabled.
-Result<std::optional<Inbound>> FindFallbackMaster(db::Handle& handle, const Inbound& child);
+Result<std::optional<Inbound>> FindFallbackParent(db::Handle& handle, const Inbound& child);
 
 Result<std::vector<std::int64_t>> InboundIdsOfUser(db::Handle& handle, std::int64_t userId);
 

@@ -6,9 +6,7 @@
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "net/url.h"
-#include "subscription/clash/external.h"
-#include "subscription/clash/inbounds.h"
-#include "subscription/clash/legacy.h"
+#include "subscription/clash/proxies.h"
 #include "subscription/routing/resolver.h"
 
 namespace subscription {

@@ -1,10 +1,9 @@
-#include "subscription/clash/external.h"
-
 #include "base/encoding/encoding.h"
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "model/links/reader.h"
-#include "subscription/clash/hysteria.h"
+#include "subscription/clash/protocols.h"
+#include "subscription/clash/proxies.h"
 #include "subscription/clash/stream.h"
 
 namespace subscription::clash {

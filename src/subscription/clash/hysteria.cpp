@@ -1,10 +1,9 @@
-#include "subscription/clash/hysteria.h"
-
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
-#include "subscription/clash/security.h"
+#include "subscription/clash/protocols.h"
+#include "subscription/clash/stream.h"
 
 namespace subscription::clash {
 namespace {

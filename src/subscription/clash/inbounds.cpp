@@ -1,17 +1,12 @@
-#include "subscription/clash/inbounds.h"
-
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "model/protocols/client_values.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/finalmask.h"
-#include "subscription/clash/hysteria.h"
-#include "subscription/clash/security.h"
+#include "subscription/clash/protocols.h"
+#include "subscription/clash/proxies.h"
 #include "subscription/clash/stream.h"
-#include "subscription/clash/tunnels.h"
-#include "subscription/collect/account.h"
-#include "subscription/collect/client_tls.h"
-#include "subscription/collect/overrides.h"
+#include "subscription/collect/client_side.h"
 
 namespace subscription::clash {
 namespace {

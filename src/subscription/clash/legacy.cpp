@@ -1,6 +1,5 @@
-#include "subscription/clash/legacy.h"
-
 #include "base/json/json_members.h"
+#include "subscription/clash/proxies.h"
 
 namespace subscription::clash {
 namespace {

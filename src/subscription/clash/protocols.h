@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/json/json.h"
+#include "model/stream/client_tls.h"
 
 namespace subscription::clash {
 
@@ -36,5 +37,9 @@ bool IsPort(std::int64_t number);
 
 // Adds "server" and "port". An IPv6 address loses its brackets.
 Proxy WithServer(Proxy proxy, std::string_view address, std::int64_t port);
+
+// The proxy of Hysteria. Takes obfuscation and port hopping from the masks of `stream`, in which inbounds and
+// outbounds are alike. Returns nullopt if the stream has other masks that need the client.
+Proxy HysteriaProxy(std::string_view auth, const json::value& stream, const ClientTls& tls);
 
 }  // namespace subscription::clash

@@ -1,9 +1,8 @@
-#include "subscription/clash/security.h"
-
 #include "base/encoding/encoding.h"
 #include "base/json/json_members.h"
 #include "model/protocols/client_values.h"
 #include "model/stream/client_values.h"
+#include "subscription/clash/stream.h"
 
 namespace subscription::clash {
 namespace {

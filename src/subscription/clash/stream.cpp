@@ -5,8 +5,6 @@
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
-#include "subscription/clash/security.h"
-#include "subscription/clash/xhttp.h"
 
 namespace subscription::clash {
 namespace {
@@ -32,6 +30,15 @@ bool applyTcpHeader(json::object& proxy, const json::value& header) {
   return true;
 }
 
+// Returns the service for which mihomo asks at "/service/Tun"; empty if the core answers elsewhere.
+std::string_view grpcService(std::string_view name) {
+  if (!name.starts_with('/')) return name;
+  // The core's other form is a whole path, maybe with a second one for "multi".
+  name.remove_prefix(1);
+  name = name.substr(0, name.find('|'));
+  return name.ends_with("/Tun") ? name.substr(0, name.size() - 4) : "";
+}
+
 // mihomo silently speaks bare TCP in place of a transport that it lacks for a protocol.
 bool applyTransport(json::object& proxy, const json::object& stream) {
   const std::string_view network = FindText(stream, "network");
@@ -50,8 +57,9 @@ bool applyTransport(json::object& proxy, const json::object& stream) {
     proxy["network"] = "ws";
     proxy["ws-opts"] = std::move(options);
   } else if (network == "grpc") {
-    if (const std::string_view name = FindText(At(stream, "grpcSettings"), "serviceName"); !name.empty())
-      proxy["grpc-opts"] = json::object{{"grpc-service-name", name}};
+    const std::string_view service = grpcService(FindText(At(stream, "grpcSettings"), "serviceName"));
+    if (service.empty()) return false;
+    proxy["grpc-opts"] = json::object{{"grpc-service-name", service}};
   } else if (network == "xhttp" && FindText(proxy, "type") == "vless") {
     SetIfGiven(proxy, "xhttp-opts", BuildXhttpClashOpts(At(stream, "xhttpSettings")));
   } else {

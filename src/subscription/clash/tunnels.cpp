@@ -1,10 +1,9 @@
-#include "subscription/clash/tunnels.h"
-
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/client_values.h"
 #include "net/address_guard.h"
+#include "subscription/clash/proxies.h"
 
 namespace subscription::clash {
 namespace {

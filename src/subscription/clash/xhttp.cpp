@@ -1,8 +1,7 @@
-#include "subscription/clash/xhttp.h"
-
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "model/stream/client_values.h"
+#include "subscription/clash/stream.h"
 
 namespace subscription::clash {
 namespace {

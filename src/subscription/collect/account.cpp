@@ -1,6 +1,5 @@
-#include "subscription/collect/account.h"
-
 #include "model/stream/rules.h"
+#include "subscription/collect/client_side.h"
 
 namespace subscription {
 

@@ -1,5 +1,3 @@
-#include "subscription/collect/client_tls.h"
-
 #include "base/json/json_members.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
@@ -8,7 +6,7 @@
 #include "model/stream/client_values.h"
 #include "net/address_guard.h"
 #include "net/international_name.h"
-#include "subscription/collect/account.h"
+#include "subscription/collect/client_side.h"
 
 namespace subscription {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "base/encoding/encoding.h"
 #include "base/text/text.h"
-#include "model/links/vmess.h"
+#include "model/links/forms.h"
 #include "subscription/collect/external_sources.h"
 
 namespace subscription {

@@ -9,7 +9,7 @@
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "base/threads/parallel.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "model/links/reader.h"
 #include "net/http_url.h"
 
@@ -112,7 +112,7 @@ std::string ExternalSources::fileOf(const std::string& url) const {
 
 ExternalSources::Links ExternalSources::lastGood(const std::string& url) {
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     const auto known = known_.find(url);
     if (known != known_.end() && known->second->Unsaved) return known->second->Unsaved;
   }
@@ -121,7 +121,7 @@ ExternalSources::Links ExternalSources::lastGood(const std::string& url) {
 }
 
 bool ExternalSources::isDue(const std::string& url) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto known = known_.find(url);
   return known == known_.end() || IsDue(sources_.Now(), known->second->DueAt, lifeOfLinks);
 }
@@ -129,7 +129,7 @@ bool ExternalSources::isDue(const std::string& url) {
 // Grants the source if it is due and nobody else fetches it. Then the caller must call refresh.
 ExternalSources::Claim ExternalSources::claim(const Wanted& wanted) {
   const UnixMs now = sources_.Now();
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Entry& entry = known_[wanted.Url];
   if (!entry)
     entry = std::make_shared<Source>(
@@ -145,7 +145,7 @@ ExternalSources::Entry ExternalSources::begin(const Wanted& wanted) {
     refresh(context, url, *source);
   };
   if (claimed.IsGranted && !tasks_.Start("external subscription", fetch)) {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     claimed.Of->IsFetching = false;
   }
   return claimed.Of;
@@ -153,7 +153,7 @@ ExternalSources::Entry ExternalSources::begin(const Wanted& wanted) {
 
 // Returns whether apps may have links of the source that it has just failed to deliver.
 bool ExternalSources::waitFor(const Source& source, std::chrono::steady_clock::time_point start) {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   if (waiting_ < MostWaiting && !tasks_.Life().Ended()) {
     ++waiting_;
     fetched_.wait_until(lock, start + (source.HasFailed ? patienceAfterFailure : patience),
@@ -172,7 +172,7 @@ void ExternalSources::refresh(const Context& context, const std::string& url, So
   });
   const std::string error = links ? "" : links.error().Text;
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     source.IsFetching = false;
     source.HasFailed = !links;
     source.DueAt = sources_.Now() + (links ? lifeOfLinks : lifeOfFailure).count();
@@ -229,7 +229,7 @@ void ExternalSources::forgetOthers(const std::vector<store::ExternalSubscription
     files.insert(fileOf(one.Url));
   }
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     std::erase_if(known_,
                   [&](const auto& one) { return !urls.contains(one.first) && !one.second->IsFetching; });
   }

@@ -11,8 +11,8 @@
 #pragma once
 
 #include <condition_variable>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "base/threads/tasks.h"
 #include "net/http_client.h"
 #include "store/clients/external_links.h"
@@ -86,10 +86,10 @@ class ExternalSources {
 
   const Sources sources_;
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable fetched_;
-  std::unordered_map<std::string, Entry> known_;  // by URL
-  int waiting_ = 0;
+  std::unordered_map<std::string, Entry> known_ GUARDED_BY(mutex_);  // by URL
+  int waiting_ GUARDED_BY(mutex_) = 0;
 
   Tasks tasks_;  // last, as the tasks use the members above
 };

@@ -22,12 +22,12 @@ json::object streamOf(const Inbound& inbound) {
   return ParseJsonObject(inbound.StreamSettings.Text).value_or(json::object());
 }
 
-// The master terminates TLS, so clients need its address, masks and security, but the child's own transport.
-void projectThroughFallbackMaster(const Inbound& master, Inbound& child, json::object& stream) {
-  child.Listen = master.Listen;
-  child.Port = master.Port;
-  child.Certificates = master.Certificates;
-  const auto outer = ParseJsonObject(master.StreamSettings.Text);
+// The parent terminates TLS, so clients need its address, masks and security, but the child's own transport.
+void projectThroughParent(const Inbound& parent, Inbound& child, json::object& stream) {
+  child.Listen = parent.Listen;
+  child.Port = parent.Port;
+  child.Certificates = parent.Certificates;
+  const auto outer = ParseJsonObject(parent.StreamSettings.Text);
   if (!outer) return;
   for (const char* key : {"security", "tlsSettings", "realitySettings"}) stream.erase(key);
   for (const char* key : {"security", "tlsSettings", "realitySettings", "externalProxy"})
@@ -89,9 +89,9 @@ Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64
 
   json::object stream = streamOf(view.Row);
   if (ListenIsInternalOnly(view.Row.Listen))
-    if (const auto master = TRY(store::FindFallbackMaster(database, view.Row))) {
-      view.IsReachable = master->Enable;
-      if (master->Id) projectThroughFallbackMaster(*master, view.Row, stream);
+    if (const auto parent = TRY(store::FindFallbackParent(database, view.Row))) {
+      view.IsReachable = parent->Enable;
+      if (parent->Id) projectThroughParent(*parent, view.Row, stream);
     }
   for (const json::value& element : Elements(stream, "externalProxy"))
     if (element.is_object()) view.ExternalProxies.push_back(ExternalProxyToEndpoint(element.get_object()));
@@ -114,7 +114,7 @@ Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64
 // others wait unless they can have the view that is there.
 
 Result<std::shared_ptr<const InboundView>> InboundViews::Get(std::int64_t id) {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   Slot& slot = slots_[id];
   const std::uint64_t needed = slot.Generation;
   const auto isUsable = [&] { return slot.View && slot.ViewGeneration >= needed; };
@@ -139,7 +139,7 @@ Result<std::shared_ptr<const InboundView>> InboundViews::Get(std::int64_t id) {
 }
 
 void InboundViews::PurgeAll() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   for (auto& [id, slot] : slots_) {
     ++slot.Generation;
     slot.View.reset();
@@ -147,7 +147,7 @@ void InboundViews::PurgeAll() {
 }
 
 void InboundViews::PurgeClientsOf(std::int64_t id) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Slot& slot = slots_[id];
   // Only the view of a tunnel holds anything of its clients.
   const bool isCurrent = slot.View && slot.ViewGeneration == slot.Generation;

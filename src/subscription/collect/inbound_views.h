@@ -3,8 +3,8 @@
 #pragma once
 
 #include <condition_variable>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "db/handle.h"
 #include "subscription/collect/inbound_view.h"
 
@@ -37,9 +37,9 @@ class InboundViews {
   db::Handle& database_;
   const Clock clock_;
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable loaded_;
-  std::unordered_map<std::int64_t, Slot> slots_;  // never shrinks, so references stay valid
+  std::unordered_map<std::int64_t, Slot> slots_ GUARDED_BY(mutex_);  // only grows, so references stay valid
 };
 
 }  // namespace subscription

@@ -1,6 +1,5 @@
-#include "subscription/collect/overrides.h"
-
 #include "base/json/json_members.h"
+#include "subscription/collect/client_side.h"
 
 namespace subscription {
 namespace {

@@ -5,10 +5,10 @@
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/client_values.h"
 #include "model/protocols/shadowsocks.h"
-#include "subscription/collect/client_tls.h"
+#include "subscription/collect/client_side.h"
 #include "subscription/collect/shareable_stream.h"
-#include "subscription/links/transport.h"
-#include "subscription/links/tunnel_links.h"
+#include "subscription/links/parameters.h"
+#include "subscription/links/protocol_links.h"
 
 namespace subscription {
 namespace {

@@ -2,11 +2,9 @@
 
 #include "base/encoding/encoding.h"
 #include "base/text/host_port.h"
-#include "model/links/vmess.h"
-#include "subscription/links/quic_links.h"
-#include "subscription/links/stream_links.h"
+#include "model/links/forms.h"
+#include "subscription/links/protocol_links.h"
 #include "subscription/links/syntax.h"
-#include "subscription/links/tunnel_links.h"
 
 namespace subscription {
 namespace {

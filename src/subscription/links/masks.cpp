@@ -1,8 +1,7 @@
-#include "subscription/links/masks.h"
-
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
-#include "subscription/collect/overrides.h"
+#include "subscription/collect/client_side.h"
+#include "subscription/links/parameters.h"
 
 namespace subscription {
 namespace {

@@ -1,17 +1,17 @@
-#include "subscription/links/quic_links.h"
-
 #include <set>
 
 #include "base/encoding/encoding.h"
 #include "base/json/json_members.h"
 #include "base/logging/logger.h"
+#include "base/mutex.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
-#include "subscription/collect/client_tls.h"
-#include "subscription/links/security.h"
+#include "subscription/collect/client_side.h"
+#include "subscription/links/parameters.h"
+#include "subscription/links/protocol_links.h"
 
 namespace subscription {
 namespace {
@@ -26,9 +26,9 @@ std::string addressOf(const Endpoint& endpoint) {
 
 // Every fetch would repeat the warning. Like the log itself, the memory of it belongs to the process.
 void warnOnce(const std::string& warning) {
-  static std::mutex mutex;
+  static Mutex mutex;
   static std::set<std::string> given;
-  const std::lock_guard lock(mutex);
+  const LockGuard lock(mutex);
   if (given.insert(warning).second) logger::Warning("{}", warning);
 }
 

@@ -1,6 +1,5 @@
-#include "subscription/links/security.h"
-
 #include "base/text/text.h"
+#include "subscription/links/parameters.h"
 
 namespace subscription {
 

@@ -1,16 +1,12 @@
-#include "subscription/links/stream_links.h"
-
 #include "base/encoding/encoding.h"
 #include "base/json/json_members.h"
 #include "base/text/host_port.h"
 #include "model/protocols/client_values.h"
 #include "model/stream/client_values.h"
 #include "model/stream/rules.h"
-#include "subscription/collect/account.h"
-#include "subscription/collect/client_tls.h"
-#include "subscription/links/masks.h"
-#include "subscription/links/security.h"
-#include "subscription/links/transport.h"
+#include "subscription/collect/client_side.h"
+#include "subscription/links/parameters.h"
+#include "subscription/links/protocol_links.h"
 
 namespace subscription {
 namespace {

@@ -1,9 +1,6 @@
-#include "subscription/links/transport.h"
-
 #include "base/json/json_members.h"
 #include "model/stream/client_values.h"
-#include "subscription/links/masks.h"
-#include "subscription/links/xhttp.h"
+#include "subscription/links/parameters.h"
 
 namespace subscription {
 namespace {

@@ -1,11 +1,10 @@
-#include "subscription/links/tunnel_links.h"
-
 #include "base/encoding/encoding.h"
 #include "base/json/json_members.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "model/protocols/client_values.h"
 #include "model/stream/finalmask.h"
+#include "subscription/links/protocol_links.h"
 #include "subscription/links/syntax.h"
 
 namespace subscription {

@@ -1,7 +1,6 @@
-#include "subscription/links/xhttp.h"
-
 #include "base/text/text.h"
 #include "model/stream/client_values.h"
+#include "subscription/links/parameters.h"
 
 namespace subscription {
 namespace {

@@ -1,6 +1,6 @@
 #include "subscription/routing/clash_layout.h"
 
-#include "subscription/yaml/writer.h"
+#include "subscription/yaml/yaml.h"
 
 namespace subscription {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "base/text/text.h"
 #include "subscription/routing/clash_check.h"
-#include "subscription/yaml/reader.h"
+#include "subscription/yaml/yaml.h"
 
 namespace subscription {
 namespace {

@@ -164,7 +164,7 @@ struct JsonRouting::Profile {
 
 std::shared_ptr<const Spec> JsonRouting::ResolveJsonRoutingSpec(const std::string& setting) {
   const auto profile = profileOf(setting);
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   const bool isNew = std::exchange(lastWarning_, profile->Warning) != profile->Warning;
   lock.unlock();
   if (isNew && !profile->Warning.empty()) logger::Warning("subJsonRoutingRules: {}", profile->Warning);
@@ -178,7 +178,7 @@ std::string JsonRouting::JsonRoutingHeaderSource(const std::string& setting) {
 auto JsonRouting::profileOf(const std::string& setting) -> std::shared_ptr<const Profile> {
   auto resolved = resolver_.ResolveRoutingSource(RemoteRoutingKind::JsonHapp, setting);
   auto value = resolved ? std::optional(std::move(*resolved)) : std::nullopt;
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (!lastProfile_ || lastProfile_->Value != value)
     lastProfile_ = std::make_shared<const Profile>(std::move(value));
   return lastProfile_;

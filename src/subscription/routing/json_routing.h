@@ -7,11 +7,11 @@
 
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "base/json/json.h"
+#include "base/mutex.h"
 
 namespace subscription {
 
@@ -61,9 +61,9 @@ class JsonRouting {
   std::shared_ptr<const Profile> profileOf(const std::string& setting);
 
   RemoteRoutingResolver& resolver_;
-  std::mutex mutex_;
-  std::shared_ptr<const Profile> lastProfile_;
-  std::string lastWarning_;
+  Mutex mutex_;
+  std::shared_ptr<const Profile> lastProfile_ GUARDED_BY(mutex_);
+  std::string lastWarning_ GUARDED_BY(mutex_);
 };
 
 }  // namespace subscription

@@ -3,7 +3,7 @@
 #include "base/encoding/encoding.h"
 #include "base/text/text.h"
 #include "net/url.h"
-#include "subscription/yaml/reader.h"
+#include "subscription/yaml/yaml.h"
 
 namespace subscription {
 namespace {

@@ -1,7 +1,7 @@
 #include "subscription/routing/resolver.h"
 
 #include "base/logging/logger.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "net/http_url.h"
 #include "net/url.h"
 
@@ -67,12 +67,12 @@ Result<void> RemoteRoutingResolver::RefreshSource(const Context& context, Kind k
 
   // The fetch runs on a task of its own, so that a caller who gives up doesn't spoil it for others.
   const auto watch = context.OnEnd([this] {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     fetchEnded_.notify_all();
   });
-  Lock lock(mutex_);
+  UniqueLock lock(mutex_);
   Source& source = sources_[{kind, url}];
-  startRefreshIfDue(lock, {kind, url}, source);
+  startRefreshIfDue({kind, url}, source);
   if (!source.Fetching) return isFresh(source) ? Result<void>() : unavailable();
   fetchEnded_.wait(lock, [&] { return !source.Fetching || context.Ended(); });
   return source.Fetching ? context.Check() : source.Outcome;
@@ -95,10 +95,10 @@ void RemoteRoutingResolver::RefreshRemoteRoutingSources(const Context& context) 
 }
 
 auto RemoteRoutingResolver::resolveEntry(const Key& key) -> Result<Entry> {
-  const Lock lock(mutex_);
-  triggerPersistedLoad(lock);
+  const LockGuard lock(mutex_);
+  triggerPersistedLoad();
   Source& source = sources_[key];
-  startRefreshIfDue(lock, key, source);
+  startRefreshIfDue(key, source);
   if (!source.Value) return unavailable();
   return source.Value;
 }
@@ -107,7 +107,7 @@ bool RemoteRoutingResolver::isFresh(const Source& source) const {
   return source.Value && IsRecent(now_(), source.Value->FetchedAt * 1000, freshFor);
 }
 
-void RemoteRoutingResolver::startRefreshIfDue(const Lock&, const Key& key, Source& source) {
+void RemoteRoutingResolver::startRefreshIfDue(const Key& key, Source& source) {
   if (source.Fetching || isFresh(source)) return;
   if (source.LastAttempt && IsRecent(now_(), source.LastAttempt, pauseAfterAttempt)) return;
   source.Fetching = tasks_.Start(
@@ -118,7 +118,7 @@ void RemoteRoutingResolver::startRefreshIfDue(const Lock&, const Key& key, Sourc
 void RemoteRoutingResolver::refresh(const Context& context, const Key& key, const Entry& cached) {
   const auto& [kind, url] = key;
   const Result<Entry> fetched = fetch(context, key, cached);
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   Source& source = sources_[key];
   if (fetched) source.Value = *fetched;
   const bool hasValue = source.Value != nullptr;
@@ -150,29 +150,29 @@ auto RemoteRoutingResolver::fetch(const Context& context, const Key& key, const 
   return Fail("remote routing fetch panicked: {}", error.what());
 }
 
-void RemoteRoutingResolver::triggerPersistedLoad(const Lock&) {
+void RemoteRoutingResolver::triggerPersistedLoad() {
   if (loaded_ || loadInFlight_) return;
   loadInFlight_ = tasks_.Start("remote-routing-cache-load", [this](const Context&) {
     ensurePersistedLoaded();
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     loadInFlight_ = false;
   });
 }
 
 void RemoteRoutingResolver::ensurePersistedLoaded() {
-  const std::lock_guard loading(loadMutex_);
-  if (const std::lock_guard lock(mutex_); loaded_) return;
+  const LockGuard loading(loadMutex_);
+  if (const LockGuard lock(mutex_); loaded_) return;
   for (const RoutingSetting& setting : routingSettings) {
     const auto stored = settings_.GetStored(RemoteRoutingSettingKey(setting.Kind));
     if (!stored) return;  // the next call tries again
     auto entry = DecodeStoredRouting(setting.Kind, stored->value_or(""));
     if (!entry) continue;
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     Entry& value = sources_[{setting.Kind, entry->Source}].Value;
     if (!value || value->FetchedAt < entry->FetchedAt)
       value = std::make_shared<const RemoteRoutingCacheEntry>(std::move(*entry));
   }
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   loaded_ = true;
 }
 

@@ -10,8 +10,8 @@
 
 #include <condition_variable>
 #include <map>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "base/threads/tasks.h"
 #include "store/panel/settings.h"
 #include "subscription/routing/remote_source.h"
@@ -45,7 +45,6 @@ class RemoteRoutingResolver {
  private:
   using Entry = std::shared_ptr<const RemoteRoutingCacheEntry>;
   using Key = std::pair<RemoteRoutingKind, std::string>;
-  using Lock = std::unique_lock<std::mutex>;  // of mutex_
 
   struct Source {
     Entry Value;  // null until the first valid one
@@ -56,22 +55,22 @@ class RemoteRoutingResolver {
 
   Result<Entry> resolveEntry(const Key& key);
   bool isFresh(const Source& source) const;
-  void startRefreshIfDue(const Lock&, const Key& key, Source& source);
+  void startRefreshIfDue(const Key& key, Source& source) REQUIRES(mutex_);
   void refresh(const Context& context, const Key& key, const Entry& cached);
   Result<Entry> fetch(const Context& context, const Key& key, const Entry& cached) const;
-  void triggerPersistedLoad(const Lock&);
+  void triggerPersistedLoad() REQUIRES(mutex_);
   void ensurePersistedLoaded();
 
   store::Settings& settings_;
   const SendRequest send_;
   const Clock now_;
 
-  std::mutex loadMutex_;  // held during a load of the stored values; taken before mutex_
-  std::mutex mutex_;
+  Mutex loadMutex_;  // held during a load of the stored values; taken before mutex_
+  Mutex mutex_;
   std::condition_variable fetchEnded_;
-  std::map<Key, Source> sources_;
-  bool loaded_ = false;
-  bool loadInFlight_ = false;
+  std::map<Key, Source> sources_ GUARDED_BY(mutex_);
+  bool loaded_ GUARDED_BY(mutex_) = false;
+  bool loadInFlight_ GUARDED_BY(mutex_) = false;
 
   Tasks tasks_;  // last, so that they end before what they use
 };

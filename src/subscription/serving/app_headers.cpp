@@ -1,8 +1,7 @@
-#include "subscription/serving/app_headers.h"
-
 #include "base/encoding/encoding.h"
 #include "base/text/pattern.h"
 #include "base/text/text.h"
+#include "subscription/serving/headers.h"
 
 namespace subscription {
 namespace {

@@ -2,24 +2,24 @@
 
 #include "base/logging/logger.h"
 #include "base/threads/errand.h"
-#include "store/traffic/fetches.h"
+#include "store/traffic/rows.h"
 
 namespace subscription {
 
 void FetchLog::RecordSubscriptionFetch(const std::string& subId) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (!Errand::IsVoid()) fetched_[subId] = clock_();
 }
 
 void FetchLog::Forget() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   fetched_.clear();
 }
 
 void FetchLog::Store() {
   std::unordered_map<std::string, UnixMs> fetched;
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     fetched.swap(fetched_);
   }
   if (fetched.empty()) return;

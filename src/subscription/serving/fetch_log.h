@@ -2,9 +2,9 @@
 // Thread-safe.
 #pragma once
 
-#include <mutex>
 #include <unordered_map>
 
+#include "base/mutex.h"
 #include "store/writer.h"
 
 namespace subscription {
@@ -24,8 +24,8 @@ class FetchLog {
  private:
   store::Writer& writer_;
   const Clock clock_;
-  std::mutex mutex_;
-  std::unordered_map<std::string, UnixMs> fetched_;  // by subscription id
+  Mutex mutex_;
+  std::unordered_map<std::string, UnixMs> fetched_ GUARDED_BY(mutex_);  // by subscription id
 };
 
 }  // namespace subscription

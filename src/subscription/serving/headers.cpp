@@ -4,7 +4,6 @@
 #include "base/text/text.h"
 #include "subscription/routing/json_routing.h"
 #include "subscription/routing/resolver.h"
-#include "subscription/serving/app_headers.h"
 
 namespace subscription {
 

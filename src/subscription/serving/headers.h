@@ -36,4 +36,9 @@ class CommonHeaders {
   const std::vector<web::Header> incyHeaders_;
 };
 
+// The response headers from which the apps Happ and Incy configure themselves. A setting that is empty or
+// invalid yields no header.
+std::vector<web::Header> HappHeaders(const AllSetting& settings);
+std::vector<web::Header> IncyHeaders(const AllSetting& settings);
+
 }  // namespace subscription

@@ -29,9 +29,9 @@ Result<LongDocuments::Place> LongDocuments::Begin(const Content& content) {
   const std::size_t links = linksIn(content);
   if (links <= usualLinks) return Place();
   const std::size_t most = linksFor(freeMemory_());
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   // A document that is too long for any memory is written alone.
-  const auto isRoom = [&] { return links_ == 0 || links_ + links <= most; };
+  const auto isRoom = [&]() REQUIRES(mutex_) { return links_ == 0 || links_ + links <= most; };
   const bool isPatient = waiting_ < mostWaitingDocuments;
   ++waiting_;
   const bool begins = isPatient ? ended_.wait_for(lock, patienceWithOthers, isRoom) : isRoom();
@@ -43,7 +43,7 @@ Result<LongDocuments::Place> LongDocuments::Begin(const Content& content) {
 
 void LongDocuments::end(std::size_t links) {
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     links_ -= links;
   }
   ended_.notify_all();

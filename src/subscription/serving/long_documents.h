@@ -7,8 +7,8 @@
 #include <condition_variable>
 #include <functional>
 #include <memory>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "subscription/collect/content.h"
 
 namespace subscription {
@@ -30,10 +30,10 @@ class LongDocuments {
 
   const std::function<std::int64_t()> freeMemory_;
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable ended_;
-  std::size_t links_ = 0;  // of the long documents that are being written
-  int waiting_ = 0;
+  std::size_t links_ GUARDED_BY(mutex_) = 0;  // of the long documents that are being written
+  int waiting_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace subscription

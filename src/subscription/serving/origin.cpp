@@ -1,9 +1,9 @@
 #include "subscription/serving/origin.h"
 
 #include "base/logging/logger.h"
+#include "base/logging/stranger_log.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
-#include "subscription/serving/request_log.h"
 #include "web/client_address.h"
 
 namespace subscription {
@@ -51,6 +51,12 @@ Origin ResolveRequest(const web::Request& request, const store::Settings& settin
   const bool isBare = !forwarded.contains(':') || forwarded.ends_with(']');
   origin.Host = isBare ? forwarded : hostBeforePort(forwarded).value_or(origin.Host);
   return origin;
+}
+
+// Like the log itself, the count belongs to the process.
+bool MayLogRequest() {
+  static logger::Ration ration(std::chrono::seconds(1));
+  return ration.Take();
 }
 
 }  // namespace subscription

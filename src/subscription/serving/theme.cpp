@@ -66,7 +66,7 @@ Result<std::shared_ptr<Theme::Template>> Theme::loadSubTemplate(const std::files
       folder / (std::filesystem::exists(folder / "sub.html", error) ? "sub.html" : "index.html");
   const auto modified = std::filesystem::last_write_time(path, error);
   if (error) return nullptr;
-  if (const std::lock_guard lock(mutex_); cached_ && cached_->Path == path && cached_->Modified == modified)
+  if (const LockGuard lock(mutex_); cached_ && cached_->Path == path && cached_->Modified == modified)
     return cached_;
 
   const auto loaded = std::make_shared<Template>();
@@ -76,7 +76,7 @@ Result<std::shared_ptr<Theme::Template>> Theme::loadSubTemplate(const std::files
   if (!loaded->Parsed.StringToTemplateCache(templateKey, text, ctemplate::DO_NOT_STRIP))
     return Fail("{}: syntax error", path.string());
   loaded->Parsed.Freeze();  // so that it never looks for a file by itself
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return cached_ = loaded;
 }
 

@@ -4,9 +4,9 @@
 
 #include <filesystem>
 #include <memory>
-#include <mutex>
 
 #include "base/json/json.h"
+#include "base/mutex.h"
 
 namespace subscription {
 
@@ -22,8 +22,8 @@ class Theme {
   // Returns null if the folder has no template.
   Result<std::shared_ptr<Template>> loadSubTemplate(const std::filesystem::path& folder);
 
-  std::mutex mutex_;
-  std::shared_ptr<Template> cached_;
+  Mutex mutex_;
+  std::shared_ptr<Template> cached_ GUARDED_BY(mutex_);
 };
 
 }  // namespace subscription

@@ -85,7 +85,7 @@ ClientTemplate::ClientTemplate(const AllSetting& settings, JsonRouting& routing)
 std::shared_ptr<const json::object> ClientTemplate::Baked() {
   if (routingRules_.empty()) return plain_;
   const auto spec = routing_.ResolveJsonRoutingSpec(routingRules_);
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (spec == bakedSpec_ || spec->Empty()) return baked_;
   json::object frame = *plain_;
   ApplyJsonRouting(frame, *spec);

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "model/panel/all_setting.h"
 #include "subscription/routing/json_routing.h"
 
@@ -27,9 +27,9 @@ class ClientTemplate {
   const std::optional<json::object> dns_;
   const std::shared_ptr<const json::object> plain_;
 
-  std::mutex mutex_;
-  std::shared_ptr<const JsonRoutingSpec> bakedSpec_;
-  std::shared_ptr<const json::object> baked_;
+  Mutex mutex_;
+  std::shared_ptr<const JsonRoutingSpec> bakedSpec_ GUARDED_BY(mutex_);
+  std::shared_ptr<const json::object> baked_ GUARDED_BY(mutex_);
 };
 
 // Returns a whole client configuration with these settings, and a placeholder for the server, to ask a core

@@ -3,10 +3,9 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "store/inbounds/balancers.h"
-#include "subscription/collect/client_tls.h"
+#include "subscription/collect/client_side.h"
 #include "subscription/xray/balancers.h"
 #include "subscription/xray/outbounds.h"
-#include "subscription/xray/stream.h"
 
 namespace subscription {
 namespace {

@@ -5,10 +5,7 @@
 #include "core/assembly/outbound_config.h"
 #include "model/links/reader.h"
 #include "model/protocols/client_values.h"
-#include "subscription/collect/account.h"
-#include "subscription/collect/client_tls.h"
-#include "subscription/collect/overrides.h"
-#include "subscription/xray/stream.h"
+#include "subscription/collect/client_side.h"
 
 namespace subscription {
 namespace {

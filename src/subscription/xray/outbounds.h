@@ -1,4 +1,4 @@
-// The outbound, tagged "proxy", through which a client's core reaches the server.
+// The outbound, tagged "proxy", through which a client's core reaches the server, and its stream settings.
 #pragma once
 
 #include "model/stream/client_tls.h"
@@ -15,5 +15,11 @@ std::optional<json::object> ProxyOutbound(const Entry& entry, const Endpoint& en
 
 // Returns nullopt if the link can't be read, or the core no longer has its transport.
 std::optional<json::object> ParsedExternalOutbound(std::string_view link);
+
+// Returns the client's side of the transport, without security. `globalMasks` are added to the inbound's.
+json::object ClientStream(const Entry& entry, const json::object& globalMasks);
+
+// Adds the security to the result of ClientStream, and applies the endpoint's overrides to the rest.
+json::object EndpointStream(json::object stream, const Endpoint& endpoint, const ClientTls& tls);
 
 }  // namespace subscription

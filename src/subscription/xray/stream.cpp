@@ -1,10 +1,9 @@
-#include "subscription/xray/stream.h"
-
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
-#include "subscription/collect/overrides.h"
+#include "subscription/collect/client_side.h"
+#include "subscription/xray/outbounds.h"
 
 namespace subscription {
 namespace {

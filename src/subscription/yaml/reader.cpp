@@ -1,5 +1,3 @@
-#include "subscription/yaml/reader.h"
-
 #include <charconv>
 #include <map>
 #include <sstream>
@@ -10,6 +8,7 @@
 
 #include "base/text/text.h"
 #include "base/text/unicode.h"
+#include "subscription/yaml/yaml.h"
 
 namespace subscription {
 namespace {

@@ -1,8 +1,7 @@
-#include "subscription/yaml/writer.h"
-
 #include <boost/container/small_vector.hpp>
 
 #include "base/text/unicode.h"
+#include "subscription/yaml/yaml.h"
 
 namespace subscription {
 namespace {

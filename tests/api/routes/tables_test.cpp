@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "api/frame/callers.h"
-#include "api/frame/openapi.h"
+#include "api/frame/route.h"
 
 namespace {
 

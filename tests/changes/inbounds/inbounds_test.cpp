@@ -469,7 +469,7 @@ TEST_P(InboundsTest, TakeTheirFallbacksToANewPath) {
 TEST_P(InboundsTest, KeepTheFallbacksThatTheirSettingsBring) {
   const auto destinations = [&](std::int64_t id) {
     std::vector<std::string> found;
-    for (const InboundFallback& one : store::GetFallbacksByMaster(Database(), id).value())
+    for (const InboundFallback& one : store::GetFallbacksOf(Database(), id).value())
       found.push_back(one.Path + one.Dest);
     return found;
   };
@@ -484,7 +484,7 @@ TEST_P(InboundsTest, KeepTheFallbacksThatTheirSettingsBring) {
   EXPECT_THAT(StoredInbound(id).Settings.Text, testing::Not(HasSubstr("fallbacks")));
   const std::int64_t behind =
       AddInbound({.Enable = true, .Listen = "127.0.0.1", .Port = 8002, .Protocol = "vless"});
-  EXPECT_EQ(store::FindFallbackMaster(Database(), StoredInbound(behind))->value().Id, id)
+  EXPECT_EQ(store::FindFallbackParent(Database(), StoredInbound(behind))->value().Id, id)
       << "its clients come through the other";
 
   // Another list in the settings is a new one, and the one that is there already is none.
@@ -500,7 +500,7 @@ TEST_P(InboundsTest, KeepTheFallbacksThatTheirSettingsBring) {
   // An earlier version left them in the settings, from where whoever adds one takes them along.
   ASSERT_TRUE(Database().Execute("DELETE FROM inbound_fallbacks"));
   EXPECT_THAT(destinations(id), ElementsAre("8004"));
-  auto more = store::GetFallbacksByMaster(Database(), id).value();
+  auto more = store::GetFallbacksOf(Database(), id).value();
   more.push_back({.Path = "/more", .Dest = "8005"});
   ASSERT_TRUE(Inbounds().SetFallbacks(id, more));
   EXPECT_THAT(destinations(id), ElementsAre("8004", "/more8005"));

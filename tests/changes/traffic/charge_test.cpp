@@ -1,5 +1,6 @@
 #include <filesystem>
 #include <future>
+#include <numeric>
 
 #include "base/logging/logger.h"
 #include "changes/traffic/report.h"
@@ -54,6 +55,15 @@ class ChargeTest : public test::TrafficTest {
     std::vector<core::Counter> counters;
     for (const auto& [name, bytes] : downloads) counters.push_back({name + ">>>traffic>>>downlink", bytes});
     Xray().Counters().Take(counters);
+  }
+
+  // As if a server of the panel's own had counted this for ann.
+  static core::CoreTraffic served(std::int64_t tunnel, std::int64_t bytes, std::int64_t row = 0) {
+    return changes::TrafficOf({{.TrafficID = row,
+                                .Email = row ? "ann" : "",
+                                .InboundID = tunnel,
+                                .InboundTag = "tunnel",
+                                .Down = bytes}});
   }
 
   OutboundTraffics outbound() { return store::GetOutboundsTraffic(Database()).value().at(0); }
@@ -483,7 +493,9 @@ TEST_P(ChargeTest, WhicheverStatementFailsAllRowsAgreeAndEachByteIsChargedOnce) 
                               Limited(name("renews"), {.ExpiryTime = Now - Day, .Reset = 30})};
     const auto id = AddInbound({.Protocol = "vless", .Tag = name("web")}, clients);
     AddInbound({.Protocol = "vless", .NodeID = node}, clients);
+    const auto tunnel = AddInbound({.Protocol = "tuic", .Tag = name("tunnel")});
     const auto tick = [&](std::int64_t bytesOfStarter) {
+      Traffic().Charge.Take(served(tunnel, bytesOfStarter));
       read({{name("user>>>starts"), bytesOfStarter},
             {name("user>>>ends"), 7},
             {name("inbound>>>web"), 10},
@@ -503,6 +515,7 @@ TEST_P(ChargeTest, WhicheverStatementFailsAllRowsAgreeAndEachByteIsChargedOnce) 
     EXPECT_EQ(State(name("ends")), "off, 7 bytes");
     EXPECT_EQ(State(name("renews")), "on, 29 days left, 0 bytes");
     EXPECT_EQ(StoredInbound(id).Down, 10);
+    EXPECT_EQ(StoredInbound(tunnel).Down, 5);
     EXPECT_EQ(outbound().Total, 10 * round);
     if (!hasFailed) break;
   }
@@ -511,6 +524,7 @@ TEST_P(ChargeTest, WhicheverStatementFailsAllRowsAgreeAndEachByteIsChargedOnce) 
 TEST_P(ChargeTest, ACommitWhoseAnswerIsLostIsNotChargedAgain) {
   if (!Database().IsPostgres()) GTEST_SKIP() << "SQLite has no connection to lose";
   const auto id = AddInbound({.Protocol = "vless", .Tag = "web"}, {Named("ann")});
+  const auto tunnel = AddInbound({.Protocol = "tuic"});
   int commitsLeft = 0;
   db::Source source =
       db::Postgres(fmt::format("{} options=-csearch_path={}", std::getenv("TEST_POSTGRES_DSN"),
@@ -528,19 +542,22 @@ TEST_P(ChargeTest, ACommitWhoseAnswerIsLostIsNotChargedAgain) {
     SCOPED_TRACE(fmt::format("commit {} is lost", commit));
     const std::int64_t bytes = 10 * (commit + 1);
     read({{"user>>>ann", bytes}, {"inbound>>>web", bytes}, {"outbound>>>direct", bytes}});
+    charge.Take(served(tunnel, 10));
     commitsLeft = commit;
     charge.SettleTraffic();
     ASSERT_LT(commitsLeft, 0);
     charge.SettleTraffic();
     EXPECT_EQ(Row("ann").Down, bytes);
     EXPECT_EQ(StoredInbound(id).Down, bytes);
+    EXPECT_EQ(StoredInbound(tunnel).Down, bytes);
     EXPECT_EQ(outbound().Down, bytes);
   }
 }
 
 // The names change hands meanwhile, and the panel may be killed between the charge and the end of the file.
-TEST_P(ChargeTest, WhatTheCoreCountedUntilAPanelEndsWithoutItsDatabaseIsChargedByTheNextOnce) {
+TEST_P(ChargeTest, WhatWasCountedUntilAPanelEndsWithoutItsDatabaseIsChargedByTheNextOnce) {
   const auto id = AddInbound({.Protocol = "vless", .Tag = "web"}, {Named("ann"), Named("eve")});
+  const auto tunnel = AddInbound({.Protocol = "tuic", .Tag = "tunnel"});
   const std::int64_t row = Row("ann").Id;
   core::Names names;
   names.Join("ann", row, "");
@@ -558,24 +575,26 @@ TEST_P(ChargeTest, WhatTheCoreCountedUntilAPanelEndsWithoutItsDatabaseIsChargedB
                             {"inbound>>>web>>>traffic>>>downlink", bytes},
                             {"outbound>>>direct>>>traffic>>>downlink", bytes}},
                            names);
+    charge->Take(served(tunnel, bytes, row));
     ASSERT_TRUE(Database().Execute("ALTER TABLE client_traffics RENAME TO missing"));
     charge->SettleTraffic();
     EXPECT_TRUE(charge->BookLastTraffic());
     ASSERT_TRUE(Database().Execute("ALTER TABLE missing RENAME TO client_traffics"));
-    Xray().Counters().Book(Xray().Counters().Unbooked());  // that panel's memory is gone
     charge = panel();
   };
   end(10);
   ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET email = 'anna' WHERE id = ?", row));
   ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET email = 'ann' WHERE email = 'eve'"));
-  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET tag = 'moved'"));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET tag = 'moved' WHERE id = ?", id));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET tag = 'moved too' WHERE id = ?", tunnel));
   const std::string journal = Storage().Environment.GetDBFolderPath() + "/core-traffic-journal";
   std::filesystem::copy(journal, journal + "-copy");
   for (int start = 0; start < 2; ++start) {
     charge->SettleTraffic();
-    EXPECT_EQ(Row("anna").Down, 10);
+    EXPECT_EQ(Row("anna").Down, 10 + 10);
     EXPECT_EQ(Row("ann").Down, 0);
     EXPECT_EQ(StoredInbound(id).Down, 10);
+    EXPECT_EQ(StoredInbound(tunnel).Down, 10);
     EXPECT_EQ(outbound().Down, 10);
     EXPECT_TRUE(std::filesystem::is_empty(journal));
     std::filesystem::remove_all(journal);
@@ -586,7 +605,33 @@ TEST_P(ChargeTest, WhatTheCoreCountedUntilAPanelEndsWithoutItsDatabaseIsChargedB
   end(5);
   charge->ForgetUncharged();  // a backup is restored
   charge->SettleTraffic();
-  EXPECT_EQ(Row("anna").Down, 10);
+  EXPECT_EQ(Row("anna").Down, 10 + 10);
+}
+
+// A full disk fails each write at its end, maybe for days.
+TEST_P(ChargeTest, TrafficThatIsNotBookedForLongStaysSmall) {
+  changes::UnchargedTraffic traffic(Xray().Counters(), Storage().Environment);
+  std::vector<std::int64_t> charged;
+  const auto charge = [&](const Result<void>& end) {
+    charged.clear();
+    const auto note = [&](const core::CoreTraffic& batch) -> Result<void> {
+      for (const ClientTraffic& client : batch.Clients) charged.push_back(client.Down);
+      return {};
+    };
+    return Writer().Run([&](store::Write& write) -> Result<void> {
+      TRY(traffic.ChargeAll(write, note));
+      return end;
+    });
+  };
+  for (int i = 0; i < 100; ++i) {
+    traffic.Add({.Clients = {{.Email = "ann", .Down = 1}}});
+    EXPECT_FALSE(charge(Fail("the disk is full")));
+  }
+  EXPECT_TRUE(charge({}));
+  EXPECT_THAT(charged, testing::SizeIs(testing::Le(10)));
+  const std::int64_t first = std::accumulate(charged.begin(), charged.end(), std::int64_t{0});
+  EXPECT_TRUE(charge({}));
+  EXPECT_THAT(charged, ElementsAre(100 - first));
 }
 
 // The power may fail at any moment.

@@ -7,18 +7,6 @@ namespace {
 
 constexpr UnixMs minute = 60'000;
 
-TEST(MonthlyResetDue, FallsOnceIntoEachMonth) {
-  const struct {
-    std::int64_t ResetDay;
-    int Year, Month, DueOn;
-  } cases[] = {{31, 2026, 3, 31}, {31, 2026, 4, 30}, {31, 2026, 2, 28}, {30, 2028, 2, 29},
-               {30, 2026, 3, 30}, {0, 2026, 3, 1},   {-4, 2026, 3, 1}};
-  for (const auto& [resetDay, year, month, dueOn] : cases)
-    for (int day = 1; day <= 31; ++day)
-      EXPECT_EQ(changes::MonthlyResetDue(resetDay, {year, month, day}), day == dueOn)
-          << resetDay << " on " << year << "-" << month << "-" << day;
-}
-
 class PeriodicResetsTest : public test::TrafficTest {
  protected:
   void Run() { Traffic().PeriodicResets.Run(); }
@@ -91,6 +79,10 @@ TEST_P(PeriodicResetsTest, AMissedResetIsMadeOnce) {
       {"on the 15th", {.TrafficReset = "monthly", .TrafficResetDay = 15}},
       {"on the 31st", {.TrafficReset = "monthly", .TrafficResetDay = 31}},
   };
+  for (const ResetPeriod& period : ResetPeriods())
+    ASSERT_TRUE(std::ranges::any_of(clients, [&](auto& one) {
+      return one.second.TrafficReset == period.Name;
+    })) << "Add a client for the new period";
   std::vector<Client> entries;
   for (auto [email, limits] : clients) {
     limits.Enable = true;
@@ -124,8 +116,7 @@ TEST_P(PeriodicResetsTest, AMissedResetIsMadeOnce) {
       {"2026-05-20 12:00", "2026-02-01 00:05", ""},
   };
   for (const auto& one : cases) {
-    for (const char* mark : {"hourlyResetMade", "dailyResetMade", "weeklyResetMade", "monthlyResetMade"})
-      ASSERT_TRUE(Database().Execute("DELETE FROM settings WHERE key = ?", std::string(mark)));
+    ASSERT_TRUE(Database().Execute("DELETE FROM settings WHERE key LIKE '%ResetMade'"));
     ASSERT_TRUE(Settings().SetString("timeLocation", one.Zone));
     Now = At(one.Until);
     Run();

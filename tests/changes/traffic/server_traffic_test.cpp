@@ -4,8 +4,6 @@
 
 #include "base/files/files.h"
 #include "changes/traffic/traffic_fixture.h"
-#include "support/temporary_folder.h"
-#include "support/warnings.h"
 
 namespace {
 
@@ -37,10 +35,16 @@ class ServerTrafficTest : public test::TrafficTest {
  protected:
   // As after a start of the panel on the same data.
   changes::ServerTraffic job() {
-    return {
-        {.Writer = Writer(), .Xray = Xray(), .Charge = Traffic().Charge, .JournalFolder = folder / "journal"},
-        sync,
-        [this] { return Now; }};
+    charges.emplace_back(changes::Charge::Sources{Storage().Environment, Database(), Writer(), Settings(),
+                                                  Xray(), Changes().Router, Changes().Locks},
+                         Hooks());
+    return {{.Writer = Writer(), .Xray = Xray(), .Charge = charges.back()}, sync, [this] { return Now; }};
+  }
+
+  // As at the end of a panel that has yet to collect what was counted.
+  void end() {
+    job().End();
+    EXPECT_TRUE(charges.back().BookLastTraffic());
   }
 
   // The servers count this for ann.
@@ -53,14 +57,16 @@ class ServerTrafficTest : public test::TrafficTest {
     ASSERT_TRUE(Database().Execute("ALTER TABLE missing RENAME TO client_traffics"));
   }
 
+  std::string journalFolder() { return Storage().Environment.GetDBFolderPath() + "/core-traffic-journal"; }
+
   std::vector<std::string> journal() {
     std::vector<std::string> files;
-    for (const auto& file : std::filesystem::directory_iterator(folder / "journal"))
+    for (const auto& file : std::filesystem::directory_iterator(journalFolder()))
       files.push_back(file.path());
     return files;
   }
 
-  const test::TemporaryFolder folder;
+  std::deque<changes::Charge> charges;
   CountingServers counting;
   CountingSync sync{counting};
   servers::UncollectedTraffic& counted = counting.Counted;
@@ -90,12 +96,12 @@ TEST_P(ServerTrafficTest, EachByteIsChargedOnceHoweverOftenTheDatabaseFails) {
 TEST_P(ServerTrafficTest, WhatCannotBeChargedAtTheEndIsChargedByTheNextPanelOnce) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   flow(5);
-  EXPECT_TRUE(job().End());
+  end();
   EXPECT_EQ(Row("ann").Down, 5);
   EXPECT_THAT(journal(), IsEmpty());
 
   flow(50);
-  withoutRows([&] { EXPECT_FALSE(job().End()); });
+  withoutRows([&] { end(); });
   const std::vector<std::string> files = journal();
   ASSERT_THAT(files, SizeIs(1));
   const std::string batch = ReadFile(files[0]).value();
@@ -108,16 +114,45 @@ TEST_P(ServerTrafficTest, WhatCannotBeChargedAtTheEndIsChargedByTheNextPanelOnce
   }
 }
 
+// They had a folder for each protocol. The panel may be killed whenever it has moved some of the files.
+TEST_P(ServerTrafficTest, WhatEarlierVersionsLeftOnDiskIsChargedOnce) {
+  const auto id = AddInbound({.Protocol = "tuic", .Tag = "tunnel"}, {Named("ann")});
+  const std::string folder = Storage().Environment.GetDBFolderPath();
+  const auto leave = [&](const std::string& protocol, int down) {
+    const std::string batch =
+        fmt::format(R"({{"id":"{0}-{1}","deltas":[{{"TrafficID":{2},"Email":"ann","UUID":"","InboundID":{3},)"
+                    R"("InboundTag":"tunnel","Up":0,"Down":{1}}}]}})",
+                    protocol, down, Row("ann").Id, id);
+    const std::string journal = fmt::format("{}/{}-traffic-journal", folder, protocol);
+    ASSERT_TRUE(MakeFolder(journal));
+    ASSERT_TRUE(WriteFile(fmt::format("{}/{}-{}.json", journal, protocol, down), batch));
+    ASSERT_TRUE(WriteFile(journal + ".room-1", "    "));
+  };
+  for (int start = 0; start < 2; ++start) {
+    leave("tuic", 1);
+    leave("tuic", 10);
+    leave("mtproto", 100);
+    ASSERT_TRUE(job().Run());
+    EXPECT_EQ(Row("ann").Down, 111);
+    EXPECT_EQ(StoredInbound(id).Down, 111);
+    EXPECT_THAT(journal(), IsEmpty());
+    for (const char* left :
+         {"/tuic-traffic-journal", "/tuic-traffic-journal.room-1", "/mtproto-traffic-journal"})
+      EXPECT_FALSE(std::filesystem::exists(folder + left)) << left;
+  }
+}
+
 TEST_P(ServerTrafficTest, WhatWasCountedForReplacedRowsIsChargedToNobody) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   auto tuic = job();
   flow(1);
-  withoutRows([&] { EXPECT_FALSE(job().End()); });
+  withoutRows([&] { end(); });
   EXPECT_THAT(journal(), SizeIs(1));
   flow(10);
   withoutRows([&] { EXPECT_FALSE(tuic.Run()); });
   flow(100);
   tuic.Forget();
+  charges.front().ForgetUncharged();
   ASSERT_TRUE(tuic.Run());
   EXPECT_EQ(Row("ann").Down, 0);
 }
@@ -142,7 +177,7 @@ TEST_P(ServerTrafficTest, AnInboundKeepsItsTrafficWhenItsTagChanges) {
                   .Down = down}});
   };
   move(id, 1);
-  withoutRows([&] { EXPECT_FALSE(job().End()); });
+  withoutRows([&] { end(); });
   move(id, 10);
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET tag = 'in-444-udp'"));
   move(AddInbound({.Protocol = "tuic", .Tag = "in-443-udp"}), 100);
@@ -166,8 +201,8 @@ TEST_P(ServerTrafficTest, WhatTheCoreCountsAtARelayIsNoTrafficOfTheInbound) {
 TEST_P(ServerTrafficTest, ABatchUnderAnotherNameIsLeftAlone) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   flow(5);
-  withoutRows([&] { EXPECT_FALSE(job().End()); });
-  std::filesystem::rename(journal().at(0), folder / "journal/other.json");
+  withoutRows([&] { end(); });
+  std::filesystem::rename(journal().at(0), journalFolder() + "/other.json");
   EXPECT_TRUE(job().Run()) << "the job goes on";
   EXPECT_EQ(Row("ann").Down, 0);
   EXPECT_THAT(journal(), SizeIs(1));

@@ -6,7 +6,6 @@
 #include "base/files/files.h"
 #include "core/core_fixture.h"
 #include "core/program/executable.h"
-#include "core/program/noise_scripts.h"
 
 namespace {
 

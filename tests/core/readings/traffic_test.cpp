@@ -33,25 +33,21 @@ TEST(TrafficCounters, TurnsGrowingCountersIntoTraffic) {
   EXPECT_THAT(written(counters.News()), UnorderedElementsAre("in in-1 1000 0", "out in-1 0 7", "a 0 0"));
   counters.Take({{"inbound>>>in-1>>>traffic>>>uplink", 1500}, {"user>>>a>>>traffic>>>downlink", 20}});
   EXPECT_THAT(written(counters.News()), UnorderedElementsAre("in in-1 500 0", "a 0 20"));
-  EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("in in-1 1500 0", "out in-1 0 7", "a 0 20"));
+  EXPECT_THAT(written(counters.Collect()), UnorderedElementsAre("in in-1 1500 0", "out in-1 0 7", "a 0 20"));
 }
 
-TEST(TrafficCounters, HandsOnWhatWasNotBooked) {
+TEST(TrafficCounters, HandOnEachByteOnceToBeCharged) {
   core::TrafficCounters counters;
   const auto take = [&](std::int64_t bytes) {
     counters.Take({{"user>>>a>>>traffic>>>uplink", bytes}, {"outbound>>>o>>>traffic>>>uplink", bytes}});
   };
   take(100);
-  const CoreTraffic first = counters.Unbooked();
-  take(130);  // while the first is being booked
-  counters.Book(first);
-  EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("a 30 0", "out o 30 0"));
-  counters.ReturnOutbounds(first);
+  EXPECT_THAT(written(counters.Collect()), UnorderedElementsAre("a 100 0", "out o 100 0"));
+  take(130);
   counters.Restart();
   take(5);
-  EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("a 35 0", "out o 135 0"));
-  counters.Book(counters.Unbooked());
-  EXPECT_THAT(written(counters.Unbooked()), IsEmpty());
+  EXPECT_THAT(written(counters.Collect()), UnorderedElementsAre("a 35 0", "out o 35 0"));
+  EXPECT_THAT(written(counters.Collect()), IsEmpty());
 }
 
 TEST(TrafficCounters, DropsWhatIsCountedForClientsThatWereReplaced) {
@@ -60,10 +56,10 @@ TEST(TrafficCounters, DropsWhatIsCountedForClientsThatWereReplaced) {
   take(100);
   counters.DropUntilRestart();
   take(130);
-  EXPECT_THAT(written(counters.Unbooked()), IsEmpty());
+  EXPECT_THAT(written(counters.Collect()), IsEmpty());
   counters.Restart();
   take(5);
-  EXPECT_THAT(written(counters.Unbooked()), ElementsAre("a 5 0"));
+  EXPECT_THAT(written(counters.Collect()), ElementsAre("a 5 0"));
 }
 
 TEST(TrafficCounters, BelongToWhoeverHasTheName) {
@@ -85,22 +81,20 @@ TEST(TrafficCounters, BelongToWhoeverHasTheName) {
   take(103);
   EXPECT_THAT(written(counters.News()), UnorderedElementsAre("in in-8443 103 0", "anna 103 0"));
   take(110);
-  EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("in 1 110 0", "7 110 0"));
+  EXPECT_THAT(written(counters.Collect()), UnorderedElementsAre("in 1 110 0", "7 110 0"));
 }
 
 class TrafficTest : public test::CoreTest {};
 
-// Each byte that flowed is booked once, though the core restarts and every other charge fails.
+// Each byte that flowed is collected once, though the core restarts and not every reading is collected.
 TEST_F(TrafficTest, CountsEachByteOnce) {
   EXPECT_TRUE(xray.GetXrayTraffic().error().Is(core::XrayNotRunning));
   Start();
   std::int64_t booked = 0;
-  const auto charge = [&](bool succeeds) {
+  const auto charge = [&](bool collects) {
     ASSERT_TRUE(xray.GetXrayTraffic());
-    const CoreTraffic owed = xray.Counters().Unbooked();
-    if (!succeeds) return;
-    for (const ClientTraffic& client : owed.Clients) booked += client.Up;
-    xray.Counters().Book(owed);
+    if (!collects) return;
+    for (const ClientTraffic& client : xray.Counters().Collect().Clients) booked += client.Up;
   };
   for (int round = 1; round <= 6; ++round) {
     standin.Flow("user>>>a>>>traffic>>>uplink", round);

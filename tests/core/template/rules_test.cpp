@@ -1,7 +1,6 @@
-#include "core/template/rules.h"
-
 #include <gtest/gtest.h>
 
+#include "core/template/edits.h"
 #include "model/panel/xray_template.h"
 #include "support/json.h"
 

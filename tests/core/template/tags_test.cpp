@@ -1,7 +1,6 @@
-#include "core/template/tags.h"
-
 #include <gtest/gtest.h>
 
+#include "core/template/edits.h"
 #include "support/json.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "core/template/template.h"
 
-#include "core/template/warp.h"
+#include "core/template/edits.h"
 #include "model/panel/xray_template.h"
 #include "support/json.h"
 #include "support/loader.h"

@@ -3,6 +3,7 @@
 #include <random>
 
 #include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include "base/encoding/encoding.h"
 #include "base/text/text.h"
@@ -333,6 +334,13 @@ TEST(LinkReaderTest, MutatedLinksAreRefusedOrYieldAHarmlessOutbound) {
     tryLink(vmess(mutated(members, random)));
   }
   EXPECT_GT(read, 2000);
+}
+
+TEST(LinkTagsTest, KeepLettersAndNumbersOfAnyScript) {
+  EXPECT_EQ(SuggestTag("sub3-", " My -- Node (2) ", 7), "sub3-my-node-2");
+  EXPECT_EQ(SuggestTag("sub", "🇩🇪 ÜBER|Москва_東京²\xFF", 7), "sub-über-москва-東京²");
+  EXPECT_EQ(SuggestTag("", "🚀", 7), "7");
+  EXPECT_EQ(SuggestTag("-", "a", 7), "a");
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 
 #include "nodes/sync/merge_fixture.h"
 #include "store/clients/deletion.h"
-#include "store/nodes/import.h"
+#include "store/nodes/data_id.h"
 #include "store/nodes/rows.h"
 #include "store/traffic/group_totals.h"
 #include "support/agreement.h"
@@ -163,7 +163,7 @@ TEST_P(MergeTest, AnEditReachesAClientThatTheNodeHasRenamed) {
 
 TEST_P(MergeTest, AfterTheImportOfAnOlderBackupNewerClientsKeepWhatTheyHaveUsed) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 100, 0}})}), "");
-  ASSERT_TRUE(Writer().Run(store::AdoptNodesAnew));
+  ASSERT_TRUE(Writer().Run(store::FollowNodesAfterImport));
   const std::vector<Inbound> report{Reported("web", 443, {{"ann", 120, 0}, {"today", 500, 7}})};
   ASSERT_TRUE(Merger->SetRemoteTraffic(*Far, {.Inbounds = report, .MayKnowMore = true}, {}));
   EXPECT_EQ(Merge(report), "");

@@ -1,9 +1,10 @@
+#include "notify/discord/service.h"
+
 #include <gmock/gmock.h>
 
 #include "base/files/files.h"
 #include "base/json/json_members.h"
 #include "model/events.h"
-#include "notify/discord/alerts.h"
 #include "notify/discord/discord_fixture.h"
 #include "notify/settings_fixture.h"
 

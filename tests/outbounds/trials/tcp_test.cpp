@@ -4,7 +4,7 @@
 #include <netinet/in.h>
 
 #include "base/files/descriptor.h"
-#include "outbounds/trials/connects.h"
+#include "model/protocols.h"
 #include "support/json.h"
 #include "support/small_server.h"
 
@@ -35,6 +35,18 @@ TEST(TcpTrialTest, FindsTheServersOfEachProtocol) {
               ElementsAre("w:1"));
   for (const char* protocol : {"vmess", "amneziawg", "dns"})
     EXPECT_THAT(endpoints(protocol, "{" + flat + "}"), IsEmpty());
+}
+
+TEST(TcpTrialTest, FindsAServerOfEveryProtocolThatTheCoreDials) {
+  const json::object server{{"address", "a"}, {"port", 1}};
+  json::object everyForm = server;
+  everyForm.insert({{"servers", json::array{server}},
+                    {"vnext", json::array{server}},
+                    {"peers", json::array{json::object{{"endpoint", "a:1"}}}}});
+  for (const std::string& protocol :
+       ProtocolsWhere([](auto& one) { return one.HasClients() && one.OwnServer.empty(); }))
+    EXPECT_THAT(EndpointsOf({{"protocol", protocol}, {"settings", everyForm}}), ElementsAre("a:1"))
+        << "EndpointsOf doesn't know how " << protocol << " names its server";
 }
 
 TEST(TcpTrialTest, KnowsWhatRunsOverUdp) {

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "db/record.h"
-#include "model/seen_inbound.h"
+#include "model/node_notes.h"
 #include "support/recording_runtime.h"
 #include "support/store_fixture.h"
 

@@ -1,6 +1,5 @@
-#include "store/directory/entries.h"
-
 #include "store/clients_fixture.h"
+#include "store/directory/attachments.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "model/inbounds/inbound.h"
 #include "model/traffic/client.h"
 #include "store/clients_fixture.h"
-#include "store/views/telegram_users.h"
+#include "store/views/bots.h"
 
 namespace {
 

@@ -64,13 +64,13 @@ TEST_P(CoreDataTest, FallbacksLeadToTheirChildren) {
               .Tag = "proxied"});
   add(Inbound{.Listen = "@web", .Port = 8445, .Tag = "abstract"});
   add(Inbound{.Listen = "/run/web.sock,0666", .Tag = "file"});
-  add(InboundFallback{.MasterId = 9, .ChildId = 2, .SortOrder = 2});
-  add(InboundFallback{.MasterId = 9, .ChildId = 1, .Name = "n", .Alpn = "h2", .Path = "/p", .SortOrder = 1});
-  add(InboundFallback{.MasterId = 9, .ChildId = 77, .SortOrder = 3});  // gone
-  add(InboundFallback{.MasterId = 9, .ChildId = 77, .Dest = " 80 ", .SortOrder = 4});
-  add(InboundFallback{.MasterId = 9, .ChildId = 2, .Xver = 2, .SortOrder = 5});
-  add(InboundFallback{.MasterId = 9, .ChildId = 3, .SortOrder = 6});
-  add(InboundFallback{.MasterId = 9, .ChildId = 4, .SortOrder = 7});
+  add(InboundFallback{.ParentId = 9, .ChildId = 2, .SortOrder = 2});
+  add(InboundFallback{.ParentId = 9, .ChildId = 1, .Name = "n", .Alpn = "h2", .Path = "/p", .SortOrder = 1});
+  add(InboundFallback{.ParentId = 9, .ChildId = 77, .SortOrder = 3});  // gone
+  add(InboundFallback{.ParentId = 9, .ChildId = 77, .Dest = " 80 ", .SortOrder = 4});
+  add(InboundFallback{.ParentId = 9, .ChildId = 2, .Xver = 2, .SortOrder = 5});
+  add(InboundFallback{.ParentId = 9, .ChildId = 3, .SortOrder = 6});
+  add(InboundFallback{.ParentId = 9, .ChildId = 4, .SortOrder = 7});
 
   const char* expected = R"([{"dest": "127.0.0.1:8443", "name": "n", "alpn": "h2", "path": "/p"},
       {"dest": "[fd00::1]:8444", "xver": 1}, {"dest": "80"}, {"dest": "[fd00::1]:8444", "xver": 2},

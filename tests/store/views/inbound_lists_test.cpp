@@ -37,11 +37,11 @@ TEST_P(InboundListsTest, ShowWhoseFallbackAnInboundIsAndShortClients) {
   const std::int64_t none = add({.Protocol = "vless", .Settings = {R"({"clients": []})"}, .NodeID = 9});
   for (const std::int64_t order : {2, 1})
     ASSERT_TRUE(db::Insert(Database(),
-                           InboundFallback{.MasterId = 40 + order, .ChildId = child, .SortOrder = order}));
+                           InboundFallback{.ParentId = 40 + order, .ChildId = child, .SortOrder = order}));
 
   const std::vector<Inbound> slim = lists.GetInboundsSlim(1, Now).value();
   ASSERT_EQ(slim.size(), 2);
-  EXPECT_EQ(slim[0].FallbackParent->MasterId, 41);
+  EXPECT_EQ(slim[0].FallbackParent->Id, 41);
   EXPECT_EQ(slim[0].OriginNodeGuid, settings.GetPanelGuid().value());
   EXPECT_EQ(slim[1].OriginNodeGuid, "");
   EXPECT_EQ(slim[0].Settings.Text, R"({"clients":[{"email":"ann","enable":true}],"decryption":"none"})");

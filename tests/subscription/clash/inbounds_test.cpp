@@ -1,6 +1,6 @@
 #include "base/json/json_members.h"
 #include "subscription/clash/profile_fixture.h"
-#include "subscription/clash/security.h"
+#include "subscription/clash/stream.h"
 
 namespace {
 
@@ -90,6 +90,9 @@ TEST_P(ClashInboundsTest, WritesAccountsTransportsAndSecurity) {
            ", stream: {network: grpc, grpcSettings: {serviceName: s}}}",
        R"([{type: vless, udp: true, uuid: id, flow: xtls-rprx-vision, encryption: public, network: grpc, tls: false,
            grpc-opts: {grpc-service-name: s}}])"},
+      {over("vless", "network: grpc, grpcSettings: {serviceName: /a/b/Tun|Multi}"),
+       "[{type: vless, udp: true, uuid: id, network: grpc, tls: false, grpc-opts: {grpc-service-name: "
+       "a/b}}]"},
       {"{protocol: vmess, client: {id: id, security: zero}, stream: {network: ws, wsSettings: {path: /p, "
        "headers: {host: h}}, " +
            tls + "}}",
@@ -228,6 +231,8 @@ TEST_P(ClashInboundsTest, LeavesOutWhatMihomoWouldRefuseOrMisread) {
   for (const std::string& inbound : std::vector<std::string>{
            over("mtproto", ""),
            over("vless", "network: kcp"),
+           over("vless", "network: grpc"),
+           over("vless", "network: grpc, grpcSettings: {serviceName: /a/b|Tun}"),
            over("vless", "security: xtls"),
            over("vless", "network: tcp, finalmask: {tcp: [{type: sudoku}]}"),
            over("vless",

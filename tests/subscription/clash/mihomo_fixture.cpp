@@ -6,7 +6,7 @@
 #include "base/encoding/encoding.h"
 #include "base/json/json_members.h"
 #include "base/text/text.h"
-#include "subscription/yaml/reader.h"
+#include "subscription/yaml/yaml.h"
 
 namespace test {
 namespace {

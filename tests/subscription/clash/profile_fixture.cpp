@@ -2,7 +2,7 @@
 
 #include "base/secrets/wireguard_keys.h"
 #include "subscription/clash/mihomo_fixture.h"
-#include "subscription/yaml/reader.h"
+#include "subscription/yaml/yaml.h"
 #include "subscription/yaml/yaml_fixture.h"
 
 namespace test {

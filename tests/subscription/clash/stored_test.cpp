@@ -7,7 +7,7 @@
 #include "net/certificates.h"
 #include "subscription/clash/document.h"
 #include "subscription/clash/mihomo_fixture.h"
-#include "subscription/clash/security.h"
+#include "subscription/clash/stream.h"
 #include "subscription/subscription_fixture.h"
 #include "subscription/yaml/python_yaml.h"
 #include "support/json.h"
@@ -43,7 +43,8 @@ TEST_P(StoredClashTest, EveryProtocolGivesAProxyAndNoSecretOfOthers) {
   const std::vector<std::int64_t> inbounds = {
       Add("vless", "", reality),
       Add("vmess", "", R"({"network": "ws", "wsSettings": {"path": "/ws"}})"),
-      Add("trojan", "", fmt::format(R"({{"network": "grpc", {}}})", tls)),
+      Add("trojan", "",
+          fmt::format(R"({{"network": "grpc", "grpcSettings": {{"serviceName": "s"}}, {}}})", tls)),
       Add("shadowsocks",
           R"({"method": "2022-blake3-aes-128-gcm", "password": "MDEyMzQ1Njc4OWFiY2RlZg==", "clients": []})"),
       Add("hysteria", R"({"version": 2, "clients": []})",

@@ -1,8 +1,7 @@
-#include "subscription/collect/client_tls.h"
-
 #include <gmock/gmock.h>
 
 #include "base/text/text.h"
+#include "subscription/collect/client_side.h"
 #include "support/json.h"
 
 namespace subscription {

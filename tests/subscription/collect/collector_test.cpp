@@ -5,7 +5,7 @@
 #include "base/secrets/wireguard_keys.h"
 #include "db/record.h"
 #include "model/node.h"
-#include "net/own_address.h"
+#include "net/own_hosts.h"
 #include "store/traffic/calendars.h"
 #include "subscription/subscription_fixture.h"
 #include "support/http_server.h"

@@ -6,11 +6,10 @@
 
 #include "base/encoding/encoding.h"
 #include "subscription/clash/profile_fixture.h"
-#include "subscription/collect/client_tls.h"
+#include "subscription/collect/client_side.h"
 #include "subscription/links/list.h"
 #include "subscription/subscription_fixture.h"
 #include "subscription/xray/outbounds.h"
-#include "subscription/xray/stream.h"
 #include "support/json.h"
 
 namespace subscription {

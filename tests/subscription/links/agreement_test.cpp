@@ -1,6 +1,10 @@
 #include "subscription/links/agreement.h"
 
+#include <set>
+
 #include <gmock/gmock.h>
+
+#include "model/protocols.h"
 
 namespace subscription {
 namespace {
@@ -55,6 +59,12 @@ TEST(AgreementTest, AChangeOfWhatAppsMustKnowVoidsTheirLinks) {
        "shortIds"},
   };
   for (const Change& change : streams) EXPECT_EQ(voidedBy(change, true), change.Void) << change.After;
+
+  const std::set<std::string_view> withoutSuch{"vmess", "trojan", "hysteria", "masque"};
+  for (const std::string& protocol : ProtocolsWhere([](auto& one) { return one.HasClients(); }))
+    EXPECT_TRUE(withoutSuch.contains(protocol) || std::ranges::count(settings, protocol, &Change::Protocol) ||
+                std::ranges::count(streams, protocol, &Change::Protocol))
+        << "Must apps know any of the settings of " << protocol << "? Then keysOf compares it";
 }
 
 }  // namespace

@@ -9,8 +9,8 @@
 #include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
+#include "model/links/forms.h"
 #include "model/links/reader.h"
-#include "model/links/vmess.h"
 #include "model/protocols.h"
 #include "subscription/links/sing_box_fixture.h"
 #include "support/json.h"
@@ -54,10 +54,72 @@ Entry entryOf(const Offer& offer) {
   return entry;
 }
 
+// All parameters of links in the form of a URL. A server may insist on what they say, or leave it to the app.
+constexpr std::string_view judged[] = {"address",
+                                       "allow_insecure",
+                                       "allowInsecure",
+                                       "alpn",
+                                       "authority",
+                                       "congestion_control",
+                                       "cs",
+                                       "dns",
+                                       "ech",
+                                       "encryption",
+                                       "extra",
+                                       "flow",
+                                       "fm",
+                                       "fp",
+                                       "headerType",
+                                       "host",
+                                       "insecure",
+                                       "keepalive",
+                                       "maxPacketSize",
+                                       "minPacketSize",
+                                       "mode",
+                                       "mport",
+                                       "mtu",
+                                       "obfs",
+                                       "obfs-password",
+                                       "path",
+                                       "pbk",
+                                       "pcs",
+                                       "pinSHA256",
+                                       "plugin",
+                                       "port",
+                                       "pqv",
+                                       "presharedkey",
+                                       "publickey",
+                                       "secret",
+                                       "security",
+                                       "seed",
+                                       "server",
+                                       "serviceName",
+                                       "sid",
+                                       "sni",
+                                       "spx",
+                                       "support-x25519mlkem768",
+                                       "tti",
+                                       "type",
+                                       "udp_relay_mode",
+                                       "vcn",
+                                       "x_padding_bytes"};
+
+void expectJudged(const std::string& link) {
+  const std::size_t question = link.find('?');
+  if (question == link.npos) return;
+  for (const std::string& piece : Split(link.substr(0, link.find('#')).substr(question + 1), '&'))
+    EXPECT_TRUE(std::ranges::count(judged, piece.substr(0, piece.find('='))))
+        << "A new parameter of links: " << piece
+        << "\nDoes a change of it make earlier links void? Tell links/agreement.cpp first, and then add it "
+           "here";
+}
+
 // Returns the links on lines of their own.
 std::string linksOf(const Offer& offer) {
   Names names;
-  return Join(GetLink(entryOf(offer), names), "\n");
+  const std::vector<std::string> links = GetLink(entryOf(offer), names);
+  std::ranges::for_each(links, expectJudged);
+  return Join(links, "\n");
 }
 
 void check(std::initializer_list<std::pair<Offer, std::string>> cases) {

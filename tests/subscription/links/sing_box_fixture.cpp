@@ -2,8 +2,8 @@
 
 #include "base/json/json_members.h"
 #include "base/text/text.h"
+#include "model/links/forms.h"
 #include "model/links/url.h"
-#include "model/links/vmess.h"
 
 namespace test {
 namespace {

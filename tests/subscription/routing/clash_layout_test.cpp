@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "subscription/routing/payload.h"
-#include "subscription/yaml/reader.h"
+#include "subscription/yaml/yaml.h"
 #include "subscription/yaml/yaml_fixture.h"
 #include "support/json.h"
 

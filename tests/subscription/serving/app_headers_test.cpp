@@ -1,8 +1,7 @@
-#include "subscription/serving/app_headers.h"
-
 #include <gtest/gtest.h>
 
 #include "base/text/text.h"
+#include "subscription/serving/headers.h"
 
 namespace subscription {
 namespace {

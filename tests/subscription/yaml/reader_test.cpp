@@ -1,9 +1,8 @@
-#include "subscription/yaml/reader.h"
-
 #include <random>
 
 #include <gmock/gmock.h>
 
+#include "subscription/yaml/yaml.h"
 #include "subscription/yaml/yaml_fixture.h"
 #include "support/json.h"
 

@@ -1,11 +1,9 @@
-#include "subscription/yaml/writer.h"
-
 #include <random>
 
 #include <gtest/gtest.h>
 
 #include "subscription/yaml/python_yaml.h"
-#include "subscription/yaml/reader.h"
+#include "subscription/yaml/yaml.h"
 #include "subscription/yaml/yaml_fixture.h"
 #include "support/json.h"
 

@@ -1,7 +1,7 @@
 #include "subscription/yaml/yaml_fixture.h"
 
 #include "base/text/text.h"
-#include "subscription/yaml/writer.h"
+#include "subscription/yaml/yaml.h"
 
 namespace test {
 

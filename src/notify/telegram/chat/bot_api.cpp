@@ -5,7 +5,7 @@
 #include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
-#include "model/panel/bot_token.h"
+#include "model/panel/telegram.h"
 #include "net/address_guard.h"
 #include "net/http_url.h"
 #include "net/url.h"

@@ -8,7 +8,7 @@ namespace notify::telegram {
 // every call finds a piece that waits.
 
 bool ChatQueues::post(std::int64_t chat, WorkerPool::Work work, std::size_t longest) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Queue& queue = queues_[chat];
   if (queue.size >= longest) return false;
   queue.waiting.push_back(std::move(work));
@@ -20,13 +20,13 @@ bool ChatQueues::post(std::int64_t chat, WorkerPool::Work work, std::size_t long
 void ChatQueues::runNext(std::int64_t chat) {
   WorkerPool::Work work;
   {
-    const std::lock_guard lock(mutex_);
+    const LockGuard lock(mutex_);
     auto& waiting = queues_[chat].waiting;
     work = std::move(waiting.front());
     waiting.pop_front();
   }
   RunGuarded("Telegram bot", std::ref(work));
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   Queue& queue = queues_[chat];
   if (--queue.size >= limits_.ForEachChat) pool_.Post([this, chat] { runNext(chat); });
   else if (queue.size == 0) queues_.erase(chat);

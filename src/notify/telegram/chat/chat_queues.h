@@ -11,6 +11,7 @@
 #include <limits>
 #include <map>
 
+#include "base/mutex.h"
 #include "base/threads/worker_pool.h"
 
 namespace notify::telegram {
@@ -45,9 +46,9 @@ class ChatQueues {
   void runNext(std::int64_t chat);
 
   const Limits limits_;
-  std::mutex mutex_;
-  std::map<std::int64_t, Queue> queues_;
-  WorkerPool pool_;
+  Mutex mutex_;
+  std::map<std::int64_t, Queue> queues_ GUARDED_BY(mutex_);
+  WorkerPool pool_ GUARDED_BY(mutex_);
 };
 
 }  // namespace notify::telegram

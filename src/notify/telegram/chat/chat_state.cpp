@@ -8,23 +8,23 @@ constexpr UnixMs longestWait = 60 * 60 * 1000;
 }  // namespace
 
 void AwaitedInputs::Set(Actor actor, Awaited input) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   entries_[actor] = {input, clock_()};
 }
 
 Awaited AwaitedInputs::Get(Actor actor) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto entry = entries_.find(actor);
   return entry == entries_.end() ? Awaited::Nothing : entry->second.input;
 }
 
 void AwaitedInputs::Clear(Actor actor) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   entries_.erase(actor);
 }
 
 void AwaitedInputs::Prune() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const UnixMs now = clock_();
   if (now - pruned_ < longestWait) return;
   pruned_ = now;
@@ -32,7 +32,7 @@ void AwaitedInputs::Prune() {
 }
 
 ClientDrafts::Turn ClientDrafts::Take(Actor actor) {
-  std::unique_lock lock(mutex_);
+  UniqueLock lock(mutex_);
   std::shared_ptr<Entry>& known = drafts_[actor];
   if (!known) known = std::make_shared<Entry>();
   std::shared_ptr<Entry> entry = known;

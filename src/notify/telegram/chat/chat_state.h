@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "base/threads/guarded.h"
 #include "base/threads/ranked_mutex.h"
 #include "base/time/time.h"
 #include "notify/telegram/chat/actor.h"
@@ -32,9 +33,9 @@ class AwaitedInputs {
   };
 
   const Clock clock_;
-  mutable std::mutex mutex_;
-  std::map<Actor, Entry> entries_;
-  UnixMs pruned_ = 0;
+  mutable Mutex mutex_;
+  std::map<Actor, Entry> entries_ GUARDED_BY(mutex_);
+  UnixMs pruned_ GUARDED_BY(mutex_) = 0;
 };
 
 // A client that an admin is putting together.
@@ -57,31 +58,29 @@ struct ClientDraft {
 //
 // Hold it for a whole step of the wizard, so that two quick presses don't mix.
 class ClientDrafts {
-  struct Entry {
-    RankedMutex<LockRank::BotDraft> turn;
-    ClientDraft draft;
-  };
+  using Lock = RankedMutex<LockRank::BotDraft>;
+  using Entry = Guarded<ClientDraft, Lock>;
 
  public:
   class Turn {
    public:
-    ClientDraft& operator*() const { return entry_->draft; }
-    ClientDraft* operator->() const { return &entry_->draft; }
+    ClientDraft& operator*() const { return *draft_; }
+    ClientDraft* operator->() const { return &*draft_; }
 
    private:
     friend class ClientDrafts;
-    explicit Turn(std::shared_ptr<Entry> entry) : entry_(std::move(entry)), lock_(entry_->turn) {}
+    explicit Turn(std::shared_ptr<Entry> entry) : entry_(std::move(entry)), draft_(entry_->Lock()) {}
 
-    std::shared_ptr<Entry> entry_;
-    std::unique_lock<RankedMutex<LockRank::BotDraft>> lock_;
+    const std::shared_ptr<Entry> entry_;
+    const Locked<ClientDraft, Lock> draft_;
   };
 
   // Returns the actor's draft, an empty one at first. Waits while another step has it.
   Turn Take(Actor actor);
 
  private:
-  std::mutex mutex_;
-  std::map<Actor, std::shared_ptr<Entry>> drafts_;
+  Mutex mutex_;
+  std::map<Actor, std::shared_ptr<Entry>> drafts_ GUARDED_BY(mutex_);
 };
 
 }  // namespace notify::telegram

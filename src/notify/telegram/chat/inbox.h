@@ -2,8 +2,7 @@
 // repeats none and loses none. Thread-safe.
 #pragma once
 
-#include <mutex>
-
+#include "base/mutex.h"
 #include "notify/telegram/chat/update.h"
 
 namespace notify::telegram {
@@ -29,11 +28,11 @@ class Inbox {
   void Clear();
 
  private:
-  mutable std::mutex mutex_;
-  std::int64_t next_ = 0;
-  std::vector<Update> left_;
-  std::string conflict_;
-  std::string silence_;
+  mutable Mutex mutex_;
+  std::int64_t next_ GUARDED_BY(mutex_) = 0;
+  std::vector<Update> left_ GUARDED_BY(mutex_);
+  std::string conflict_ GUARDED_BY(mutex_);
+  std::string silence_ GUARDED_BY(mutex_);
 };
 
 }  // namespace notify::telegram

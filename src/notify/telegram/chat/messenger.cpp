@@ -2,7 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "base/text/text.h"
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "notify/telegram/chat/limits.h"
 
 namespace notify::telegram {
@@ -23,14 +23,14 @@ void logFailure(const Error& error) { logger::Warning("Error sending telegram me
 
 std::optional<LiveNotices::Notice> LiveNotices::Find(std::int64_t chat, const std::string& kind,
                                                      UnixMs now) const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   const auto found = notices_.find({chat, kind});
   if (found == notices_.end() || !IsRecent(now, found->second.At, repeatTime)) return {};
   return found->second;
 }
 
 void LiveNotices::Store(std::int64_t chat, const std::string& kind, Notice notice) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   // The other chats may be far ahead, or far behind.
   std::erase_if(notices_, [&](const auto& entry) {
     return entry.first.first == chat && !IsRecent(notice.At, entry.second.At, repeatTime);
@@ -39,14 +39,14 @@ void LiveNotices::Store(std::int64_t chat, const std::string& kind, Notice notic
 }
 
 void LiveNotices::Forget(std::int64_t chat, std::int64_t message) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::erase_if(notices_, [&](const auto& entry) {
     return entry.first.first == chat && entry.second.Message == message;
   });
 }
 
 void LiveNotices::Clear() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   notices_.clear();
 }
 

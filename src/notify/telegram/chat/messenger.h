@@ -4,6 +4,7 @@
 // `life`. Unless they return an error, they log it.
 #pragma once
 
+#include "base/mutex.h"
 #include "notify/telegram/chat/actor.h"
 #include "notify/telegram/chat/bot_api.h"
 #include "notify/telegram/chat/texts.h"
@@ -28,8 +29,8 @@ class LiveNotices {
   void Clear();
 
  private:
-  mutable std::mutex mutex_;
-  std::map<std::pair<std::int64_t, std::string>, Notice> notices_;
+  mutable Mutex mutex_;
+  std::map<std::pair<std::int64_t, std::string>, Notice> notices_ GUARDED_BY(mutex_);
 };
 
 class Messenger {

@@ -1,7 +1,6 @@
 #include "notify/telegram/chat/serving.h"
 
-#include <mutex>
-
+#include "base/mutex.h"
 #include "base/threads/parallel.h"
 #include "notify/telegram/chat/bot_api.h"
 
@@ -16,9 +15,9 @@ bool mayArriveLater(const Error& error) {
 
 void ServeAll(const Context& life, std::deque<std::int64_t>& chats,
               const std::function<Result<void>(const Recipient& to)>& serve, int atOnce) {
-  std::mutex mutex;
+  Mutex mutex;
   const auto next = [&]() -> std::optional<std::int64_t> {
-    const std::lock_guard lock(mutex);
+    const LockGuard lock(mutex);
     if (chats.empty() || life.Ended()) return std::nullopt;
     const std::int64_t chat = chats.front();
     chats.pop_front();
@@ -29,7 +28,7 @@ void ServeAll(const Context& life, std::deque<std::int64_t>& chats,
     while (const auto chat = next()) {
       const auto served = serve({*chat, patience});
       const bool isLate = !served && patience == Patience::Client && mayArriveLater(served.error());
-      const std::lock_guard lock(mutex);
+      const LockGuard lock(mutex);
       if (life.Ended()) chats.push_front(*chat);
       else if (isLate) chats.push_back(*chat);
       patience = isLate ? Patience::News : Patience::Client;

@@ -1,7 +1,7 @@
 // The operator's test of the bot's settings.
 #pragma once
 
-#include "model/panel/admin_chats.h"
+#include "model/panel/telegram.h"
 #include "notify/telegram/chat/bot_api.h"
 
 namespace notify::telegram {

@@ -1,5 +1,3 @@
-#include "notify/telegram/clients/client_actions.h"
-
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "model/clients/rules.h"

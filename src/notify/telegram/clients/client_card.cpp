@@ -2,8 +2,8 @@
 
 #include "base/logging/logger.h"
 #include "base/text/text.h"
-#include "model/traffic/ended_by.h"
-#include "store/views/card_details.h"
+#include "model/traffic/client.h"
+#include "store/views/bots.h"
 #include "store/views/overview.h"
 
 namespace notify::telegram {

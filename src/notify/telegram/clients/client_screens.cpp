@@ -5,7 +5,7 @@
 #include "base/text/text.h"
 #include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/clients/client_card.h"
-#include "notify/telegram/clients/invites.h"
+#include "notify/telegram/clients/own_clients.h"
 #include "notify/telegram/frame/server_figures.h"
 #include "store/directory/rows.h"
 #include "store/traffic/ips.h"

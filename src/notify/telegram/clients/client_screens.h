@@ -1,8 +1,10 @@
-// What admins see of one client. A client that is gone gets a notice in place of its screen.
+// What admins see of one client, and what they change with its buttons. A client that is gone gets a notice
+// in place of its screen.
 #pragma once
 
 #include <span>
 
+#include "model/traffic/calendar.h"
 #include "model/traffic/client.h"
 #include "notify/telegram/frame/tools.h"
 
@@ -33,5 +35,12 @@ Button ClientCardButton(const Texts& texts, std::int64_t id);
 
 // The email, and a title below it.
 Html ClientHeading(const std::string& email, const std::string& title = "");
+
+// The buttons that change a client.
+std::vector<Action> ClientActions(const ClientTools& tools);
+
+// Returns a client's expiry after `days` more days, or 0 (never) if `days` is 0. Without an expiry, or with
+// one that has passed, the days begin with his next use.
+UnixMs ExtendExpiry(UnixMs current, std::int64_t days, UnixMs now, const Calendar& calendar);
 
 }  // namespace notify::telegram

@@ -1,9 +1,8 @@
-#include "notify/telegram/clients/invites.h"
-
 #include "base/encoding/encoding.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "notify/telegram/chat/limits.h"
+#include "notify/telegram/clients/own_clients.h"
 #include "store/directory/rows.h"
 #include "store/traffic/rows.h"
 
@@ -60,7 +59,7 @@ Result<void> bindAll(const InviteTools& tools, const std::vector<std::string>& e
 }
 
 Html claim(const InviteTools& tools, const std::string& invite, std::int64_t user) {
-  const std::lock_guard turn(tools.Attempts.Claiming);
+  const LockGuard turn(tools.Attempts.Claiming);
   const Html refusal = tools.Texts("tgbot.messages.inviteInvalid");
   const std::string subId = Trim(Base64Decode(Trim(invite), Base64::UrlUnpadded).value_or(""));
   if (subId.empty()) return refusal;

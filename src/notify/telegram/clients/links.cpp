@@ -1,11 +1,10 @@
-#include "notify/telegram/clients/links.h"
-
 #include "base/encoding/encoding.h"
 #include "net/http_url.h"
 #include "net/url.h"
 #include "notify/figures.h"
 #include "notify/telegram/chat/pictures.h"
 #include "notify/telegram/clients/client_screens.h"
+#include "notify/telegram/clients/own_clients.h"
 #include "notify/telegram/frame/server_figures.h"
 #include "store/directory/rows.h"
 

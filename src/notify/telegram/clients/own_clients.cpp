@@ -7,7 +7,6 @@
 #include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/clients/client_card.h"
 #include "notify/telegram/clients/client_screens.h"
-#include "notify/telegram/clients/links.h"
 #include "notify/telegram/frame/server_figures.h"
 #include "store/traffic/rows.h"
 

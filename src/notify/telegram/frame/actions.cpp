@@ -1,6 +1,7 @@
 #include "notify/telegram/frame/actions.h"
 
 #include "base/text/text.h"
+#include "store/traffic/charge.h"
 
 namespace notify::telegram {
 
@@ -27,6 +28,23 @@ ActionChoice ChooseAction(std::span<const Action> actions, const std::string& da
       return {level >= action.Least ? &action : nullptr, std::move(words), std::move(state)};
   }
   return {};
+}
+
+bool IsClient(db::Handle& database, std::int64_t user) {
+  const auto records = store::GetRecordsByTgID(database, user);
+  return records && !records->empty();
+}
+
+std::optional<NamedClient> FindClient(db::Handle& database, const Actor& by, std::int64_t id) {
+  const auto emails = store::EmailsOfTrafficRows(database, {id});
+  if (!emails || !emails->contains(id)) return {};
+  const auto client = store::GetRecordByEmail(database, emails->at(id));
+  if (!client || !(by.IsAdmin() || client->TgID == by.User)) return {};
+  return NamedClient{
+      .Id = id,
+      .Email = client->Email,
+      .Values = fmt::format("{} {} {} {} {} {}", client->Email, client->Enable, client->LimitIP,
+                            client->TotalGB, client->ExpiryTime, client->TgID)};
 }
 
 }  // namespace notify::telegram

@@ -16,6 +16,7 @@
 
 #include "notify/telegram/chat/chat_state.h"
 #include "notify/telegram/memory/card_states.h"
+#include "store/directory/rows.h"
 
 namespace notify::telegram {
 
@@ -79,5 +80,12 @@ struct ActionChoice {
 // Finds the action for the data of a button, whoever made that up. Chooses none if nobody knows the data, or
 // if it isn't for this level.
 ActionChoice ChooseAction(std::span<const Action> actions, const std::string& data, Level level);
+
+// Whether a client of the panel has this Telegram id.
+bool IsClient(db::Handle& database, std::int64_t user);
+
+// Returns the client with this traffic row. Returns nullopt if there is none any more, or none of the actor's
+// own if that is no admin.
+std::optional<NamedClient> FindClient(db::Handle& database, const Actor& by, std::int64_t id);
 
 }  // namespace notify::telegram

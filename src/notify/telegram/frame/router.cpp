@@ -1,7 +1,6 @@
 #include "notify/telegram/frame/router.h"
 
 #include "base/logging/logger.h"
-#include "base/text/as_meant.h"
 #include "base/text/text.h"
 #include "base/threads/errand.h"
 #include "base/threads/tasks.h"

@@ -15,7 +15,7 @@
 #include <set>
 
 #include "base/threads/guarded.h"
-#include "model/panel/admin_chats.h"
+#include "model/panel/telegram.h"
 #include "notify/telegram/chat/chat_queues.h"
 #include "notify/telegram/chat/inbox.h"
 #include "notify/telegram/chat/screens.h"

@@ -11,7 +11,7 @@
 #include "core/service.h"
 #include "host/monitor.h"
 #include "host/upkeep/backups.h"
-#include "model/panel/admin_chats.h"
+#include "model/panel/telegram.h"
 #include "notify/telegram/chat/chat_queues.h"
 #include "notify/telegram/chat/chat_state.h"
 #include "notify/telegram/chat/screens.h"

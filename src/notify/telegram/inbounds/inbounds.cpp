@@ -6,7 +6,6 @@
 #include "notify/figures.h"
 #include "notify/telegram/clients/client_card.h"
 #include "notify/telegram/clients/client_screens.h"
-#include "notify/telegram/inbounds/search.h"
 #include "store/directory/rows.h"
 #include "store/traffic/rows.h"
 #include "store/views/overview.h"

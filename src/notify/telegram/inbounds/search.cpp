@@ -1,16 +1,12 @@
-#include "notify/telegram/inbounds/search.h"
-
 #include "base/encoding/encoding.h"
 #include "base/encoding/hash.h"
 #include "base/logging/logger.h"
-#include "base/text/as_meant.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "notify/figures.h"
 #include "notify/telegram/chat/limits.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/inbounds/inbounds.h"
-#include "notify/telegram/inbounds/wizard.h"
 #include "store/views/client_search.h"
 #include "store/views/overview.h"
 

@@ -1,16 +1,14 @@
-#include "notify/telegram/inbounds/wizard.h"
-
 #include "base/logging/logger.h"
 #include "base/random.h"
-#include "base/text/as_meant.h"
 #include "base/text/text.h"
+#include "model/protocols.h"
 #include "notify/figures.h"
 #include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/chat/keypad.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/inbounds/inbounds.h"
 #include "notify/telegram/inbounds/wizard_screen.h"
-#include "notify/telegram/menus/home.h"
+#include "notify/telegram/menus/menus.h"
 #include "store/directory/rows.h"
 #include "store/views/overview.h"
 
@@ -140,7 +138,8 @@ Answer setLimit(const WizardTools& tools, const Press& press, const LimitField& 
 // ---- inbounds
 
 bool takesClients(const store::InboundOverview& inbound) {
-  return inbound.Protocol != "tunnel" && inbound.Protocol != "mixed" && inbound.Protocol != "http";
+  const ProtocolInfo* protocol = FindProtocol(inbound.Protocol);
+  return protocol && protocol->HasClients();
 }
 
 Answer showInbounds(const WizardTools& tools, const Press& press, std::int64_t from) {

@@ -1,8 +1,13 @@
-// What the admins are composing. Thread-safe.
+// The broadcasts that admins are composing. Thread-safe.
+//
+// The bot asks an admin for a text, with a message that is called the prompt. What he sends then is his
+// draft. Once it is complete, a card below it asks for his consent. If he sends more all the same, that joins
+// the draft, and another card takes the place of the first.
 #pragma once
 
 #include <set>
 
+#include "base/mutex.h"
 #include "base/threads/tasks.h"
 #include "notify/telegram/chat/chat_state.h"
 
@@ -12,31 +17,32 @@ class BroadcastDrafts {
  public:
   using Messages = std::vector<std::int64_t>;
 
+  void SetPrompt(Actor actor, std::int64_t message);
+
+  // Returns false, and changes nothing, if `old` is no longer the prompt.
+  bool ReplacePrompt(Actor actor, std::int64_t old, std::int64_t message);
+
+  // Forgets the prompt, and returns it; 0 for none.
+  std::int64_t TakePrompt(Actor actor);
+
   // Adds a message to the actor's draft. Calls `finish` on another thread, with all messages of the draft in
   // ascending order, once none has followed for a moment: albums and long texts come in pieces, and Telegram
   // doesn't tell which is the last.
   void Add(Actor actor, std::int64_t message, std::function<void(Messages)> finish);
 
-  // Has the actor's draft wait for his consent. Returns the word that stands for it, or "" if these are no
-  // longer its messages.
+  // Returns a word for the draft as it is, which its card names. Returns "" if these are no longer its
+  // messages.
   std::string Offer(Actor actor, const Messages& messages);
 
-  // Notes which message asks for the consent. Returns the one that is outdated now: that of the draft before
-  // it grew, or `card` itself if it has grown meanwhile; 0 for none.
-  std::int64_t SetCard(Actor actor, const std::string& word, std::int64_t card);
+  // Tells which message has become the card of the draft with this word. Returns the card that must go: the
+  // one before, or `card` itself if the draft has grown meanwhile; 0 for none.
+  std::int64_t ReplaceCard(Actor actor, const std::string& word, std::int64_t card);
 
-  // Returns nullopt if there is no such draft any more.
+  // Returns the messages to which a card with this word consents, or nullopt if the draft has grown or gone.
   std::optional<Messages> Find(Actor actor, const std::string& word) const;
 
-  // Returns the messages of the actor's draft.
+  // Forgets the actor's draft, and returns its messages.
   Messages Drop(Actor actor);
-
-  // The message with which the bot has asked for the text. TakePrompt returns 0 for none.
-  void SetPrompt(Actor actor, std::int64_t message);
-  std::int64_t TakePrompt(Actor actor);
-
-  // Returns false, and changes nothing, if `old` is no longer the one.
-  bool ReplacePrompt(Actor actor, std::int64_t old, std::int64_t message);
 
   // Drops all drafts, and waits for `finish`.
   void Stop();
@@ -50,9 +56,9 @@ class BroadcastDrafts {
 
   std::optional<Messages> finished(Actor actor, std::size_t size) const;
 
-  mutable std::mutex mutex_;
-  std::map<Actor, Draft> drafts_;
-  std::map<Actor, std::int64_t> prompts_;
+  mutable Mutex mutex_;
+  std::map<Actor, Draft> drafts_ GUARDED_BY(mutex_);
+  std::map<Actor, std::int64_t> prompts_ GUARDED_BY(mutex_);
   Tasks tasks_;
 };
 

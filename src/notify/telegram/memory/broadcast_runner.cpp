@@ -1,6 +1,7 @@
 #include "notify/telegram/memory/broadcast_runner.h"
 
 #include "base/logging/logger.h"
+#include "base/threads/guarded.h"
 #include "base/threads/parallel.h"
 #include "base/time/duration.h"
 #include "notify/telegram/chat/limits.h"
@@ -31,11 +32,12 @@ class Delivery {
     deliverToAll();
     const bool isCancelled = settle_();
     const std::chrono::seconds time((broadcast_.Clock() - begin + 500) / 1000);
-    summary_ = summarize(isCancelled, time);
-    if (isCancelled) takeBack();
+    const Tally tally = tally_.Get();
+    summary_ = summarize(tally, isCancelled, time);
+    if (isCancelled) takeBack(tally);
     for (const std::int64_t message : broadcast_.Messages) remove(broadcast_.Chat, message);
-    logger::Info("broadcast finished: delivered {} failed {} skipped {} elapsed {}", sizeOf(delivered_),
-                 failed_, skipped(), FormatDuration(time));
+    logger::Info("broadcast finished: delivered {} failed {} skipped {} elapsed {}", sizeOf(tally.Delivered),
+                 tally.Failed, skipped(tally), FormatDuration(time));
   }
 
   void ShowSummary() const {
@@ -50,9 +52,18 @@ class Delivery {
   }
 
  private:
+  struct Tally {
+    std::int64_t Handled = 0;
+    UnixMs Shown = 0;
+    std::vector<std::int64_t> Delivered;
+    std::vector<std::vector<std::int64_t>> Copies;  // for each of Delivered
+    std::int64_t Failed = 0;
+    std::int64_t Unreachable = 0;
+  };
+
   void deliverToAll() {
     showProgress(0);
-    shown_ = broadcast_.Clock();
+    tally_.Set({.Shown = broadcast_.Clock()});
     std::deque<std::int64_t> waiting(broadcast_.Recipients.begin(), broadcast_.Recipients.end());
     const auto deliver = [&](const Recipient& to) -> Result<void> {
       awaitTurn();
@@ -64,18 +75,18 @@ class Delivery {
   }
 
   void awaitTurn() {
-    std::unique_lock turn(turn_);
+    UniqueLock turn(turn_);
     goesOn_.wait(turn, [this] { return refused_ == 0; });
     api_.Pause(wish_, TimePerMessage * sizeOf(broadcast_.Messages));
   }
 
   // Returns how many recipients are done if it is time to show that, or 0.
   std::int64_t countHandled() {
-    const std::lock_guard lock(mutex_);
+    const auto tally = tally_.Lock();
     const UnixMs now = broadcast_.Clock();
-    if (++handled_ % progressStep != 0 && now - shown_ < progressTime) return 0;
-    shown_ = now;
-    return handled_;
+    if (++tally->Handled % progressStep != 0 && now - tally->Shown < progressTime) return 0;
+    tally->Shown = now;
+    return tally->Handled;
   }
 
   // Fails if the recipient can be served later.
@@ -91,7 +102,7 @@ class Delivery {
     if (!copies && copies.error().Is(MustWait)) {
       ++refused_;  // the others wait, too, as Telegram may mean the whole bot
       {
-        const std::lock_guard turn(turn_);
+        const LockGuard turn(turn_);
         copies = copy(patience);
         --refused_;
       }
@@ -100,26 +111,26 @@ class Delivery {
     if (!copies && mayBeLate && copies.error().Is(MustWait)) return tl::unexpected(copies.error());
     if (copies && copies->size() > 1)
       for (const std::int64_t message : *copies) (void)api_.EditButtons(wish_, recipient, message, hide);
-    const std::lock_guard lock(mutex_);
+    const auto tally = tally_.Lock();
     if (copies) {
-      delivered_.push_back(recipient);
-      copies_.push_back(*std::move(copies));
+      tally->Delivered.push_back(recipient);
+      tally->Copies.push_back(*std::move(copies));
     } else if (copies.error().Is(UserUnreachable)) {
       logger::Debug("broadcast: chat {} cannot receive bot messages: {}", recipient, copies.error().Text);
-      ++unreachable_;
+      ++tally->Unreachable;
     } else if (!wish_.Ended()) {
       logger::Warning("broadcast: chat {} not delivered: {}", recipient, copies.error().Text);
-      ++failed_;
+      ++tally->Failed;
     }
     return {};
   }
 
-  void takeBack() {
+  void takeBack(const Tally& tally) {
     std::atomic<std::int64_t> left = 0;
-    RunParallel(copies_.size(), callsAtOnce, [&](std::size_t i) {
-      if (life_.Ended()) left += sizeOf(copies_[i]);
+    RunParallel(tally.Copies.size(), callsAtOnce, [&](std::size_t i) {
+      if (life_.Ended()) left += sizeOf(tally.Copies[i]);
       else
-        for (const std::int64_t copy : copies_[i]) remove(delivered_[i], copy);
+        for (const std::int64_t copy : tally.Copies[i]) remove(tally.Delivered[i], copy);
     });
     if (left > 0)
       summary_ +=
@@ -134,8 +145,8 @@ class Delivery {
   // Progress that Telegram doesn't take at once is not worth a wait.
   void showProgress(std::int64_t handled) {
     const auto [sent, failed] = [this] {
-      const std::lock_guard lock(mutex_);
-      return std::pair(delivered_.size(), failed_);
+      const auto tally = tally_.Lock();
+      return std::pair(tally->Delivered.size(), tally->Failed);
     }();
     const Html text = broadcast_.Texts("tgbot.messages.broadcastProgress",
                                        {{"Done", std::to_string(handled)},
@@ -146,37 +157,33 @@ class Delivery {
                         CancelBroadcastButton(broadcast_.Texts));
   }
 
-  Html summarize(bool isCancelled, std::chrono::seconds time) const {
+  Html summarize(const Tally& tally, bool isCancelled, std::chrono::seconds time) const {
     const Html text = broadcast_.Texts(
         isCancelled ? "tgbot.messages.broadcastCanceled" : "tgbot.messages.broadcastFinished",
         {{"Total", std::to_string(broadcast_.Recipients.size())},
-         {"Sent", std::to_string(delivered_.size())},
-         {"Failed", std::to_string(failed_)},
-         {"Skipped", std::to_string(skipped())},
+         {"Sent", std::to_string(tally.Delivered.size())},
+         {"Failed", std::to_string(tally.Failed)},
+         {"Skipped", std::to_string(skipped(tally))},
          {"Time", FormatDuration(time)}});
-    if (unreachable_ == 0) return text;
-    return text +
-           broadcast_.Texts("tgbot.messages.broadcastUnreachable", {{"Count", std::to_string(unreachable_)}});
+    if (tally.Unreachable == 0) return text;
+    return text + broadcast_.Texts("tgbot.messages.broadcastUnreachable",
+                                   {{"Count", std::to_string(tally.Unreachable)}});
   }
 
   // Returns how many recipients got no copy, without failures, but with those who can't be reached.
-  std::int64_t skipped() const { return sizeOf(broadcast_.Recipients) - sizeOf(delivered_) - failed_; }
+  std::int64_t skipped(const Tally& tally) const {
+    return sizeOf(broadcast_.Recipients) - sizeOf(tally.Delivered) - tally.Failed;
+  }
 
   const Context& life_;
   const Context& wish_;
   const std::function<bool()> settle_;
   const Broadcast& broadcast_;
   const BotApi& api_;
-  std::mutex turn_;  // held for the time between two beginnings
+  Mutex turn_;  // held for the time between two beginnings
   std::condition_variable goesOn_;
   std::atomic<int> refused_ = 0;
-  std::mutex mutex_;  // guards all below while the broadcast is delivered
-  std::int64_t handled_ = 0;
-  UnixMs shown_ = 0;
-  std::vector<std::int64_t> delivered_;
-  std::vector<std::vector<std::int64_t>> copies_;  // for each of delivered_
-  std::int64_t failed_ = 0;
-  std::int64_t unreachable_ = 0;
+  Guarded<Tally> tally_;
   Html summary_;
 };
 
@@ -187,7 +194,7 @@ class Delivery {
 // true from Cancel can rely on it.
 
 bool BroadcastRunner::Start(Broadcast broadcast) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (chat_ != 0) return false;
   const std::int64_t chat = broadcast.Chat;
   delivery_ = tasks_.Life().WithCancel();
@@ -198,7 +205,7 @@ bool BroadcastRunner::Start(Broadcast broadcast) {
             life, wish, [this] { return settle(); }, broadcast);
         RunGuarded("tgbot-broadcast", [&] { delivery.Run(); });
         {
-          const std::lock_guard done(mutex_);
+          const LockGuard done(mutex_);
           chat_ = 0;  // whoever reads the summary may start the next one
         }
         idle_.notify_all();
@@ -209,33 +216,33 @@ bool BroadcastRunner::Start(Broadcast broadcast) {
 }
 
 bool BroadcastRunner::settle() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   isSettled_ = true;
   return delivery_.Ended();
 }
 
 bool BroadcastRunner::IsRunning() const {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return chat_ != 0;
 }
 
 bool BroadcastRunner::Cancel(std::int64_t chat) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (chat_ == 0 || chat_ != chat || isSettled_) return false;
   delivery_.Cancel();
   return true;
 }
 
 void BroadcastRunner::CancelAny() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   if (chat_ != 0) delivery_.Cancel();
 }
 
 void BroadcastRunner::End(std::chrono::milliseconds patience) {
   {
-    std::unique_lock lock(mutex_);
+    UniqueLock lock(mutex_);
     if (chat_ != 0) delivery_.Cancel();
-    idle_.wait_for(lock, patience, [&] { return chat_ == 0; });
+    idle_.wait_for(lock, patience, [&]() REQUIRES(mutex_) { return chat_ == 0; });
   }
   tasks_.Stop();
 }

@@ -4,6 +4,7 @@
 // server restarts. Thread-safe.
 #pragma once
 
+#include "base/mutex.h"
 #include "base/threads/tasks.h"
 #include "notify/telegram/chat/bot_api.h"
 #include "notify/telegram/chat/texts.h"
@@ -41,11 +42,11 @@ class BroadcastRunner {
  private:
   bool settle();
 
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   std::condition_variable idle_;
-  std::int64_t chat_ = 0;  // 0 while none runs
-  bool isSettled_ = false;  // too late to cancel it
-  Context delivery_;
+  std::int64_t chat_ GUARDED_BY(mutex_) = 0;  // 0 while none runs
+  bool isSettled_ GUARDED_BY(mutex_) = false;  // too late to cancel it
+  Context delivery_ GUARDED_BY(mutex_);
   Tasks tasks_;
 };
 

@@ -1,6 +1,6 @@
 #include "notify/telegram/memory/invite_attempts.h"
 
-#include "base/time/due.h"
+#include "base/time/time.h"
 
 namespace notify::telegram {
 namespace {
@@ -10,7 +10,7 @@ constexpr std::chrono::hours attemptsCount(1);  // for this long
 }  // namespace
 
 int InviteAttempts::Add(std::int64_t user, UnixMs now) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   std::erase_if(windows_,
                 [&](const auto& entry) { return !IsRecent(now, entry.second.begin, attemptsCount); });
   Window& window = windows_.try_emplace(user, Window{.begin = now}).first->second;

@@ -3,6 +3,7 @@
 
 #include <map>
 
+#include "base/mutex.h"
 #include "base/threads/ranked_mutex.h"
 #include "base/time/time.h"
 
@@ -24,8 +25,8 @@ class InviteAttempts {
     int count = 0;
   };
 
-  std::mutex mutex_;
-  std::map<std::int64_t, Window> windows_;
+  Mutex mutex_;
+  std::map<std::int64_t, Window> windows_ GUARDED_BY(mutex_);
 };
 
 }  // namespace notify::telegram

@@ -13,12 +13,12 @@ void ReportMemory::Send(const std::function<void(ReportNotes& notes)>& send) {
 }
 
 std::int64_t ReportMemory::Exchange(std::int64_t chat, std::int64_t message) {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   return std::exchange(messages_[chat], message);
 }
 
 void ReportMemory::Clear() {
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   messages_.clear();
 }
 

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 
+#include "base/mutex.h"
 #include "notify/report_notes.h"
 
 namespace notify::telegram {
@@ -24,8 +25,8 @@ class ReportMemory {
 
  private:
   std::atomic<bool> isSending_ = false;
-  std::mutex mutex_;
-  std::map<std::int64_t, std::int64_t> messages_;
+  Mutex mutex_;
+  std::map<std::int64_t, std::int64_t> messages_ GUARDED_BY(mutex_);
 };
 
 }  // namespace notify::telegram

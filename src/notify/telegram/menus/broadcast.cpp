@@ -1,8 +1,7 @@
-#include "notify/telegram/menus/broadcast.h"
-
 #include "base/logging/logger.h"
 #include "base/text/text.h"
-#include "store/views/telegram_users.h"
+#include "notify/telegram/menus/menus.h"
+#include "store/views/bots.h"
 
 namespace notify::telegram {
 namespace {
@@ -66,7 +65,7 @@ void offer(const BroadcastTools& tools, const Actor& actor, const Messages& mess
          tools.Texts.MakeButton("tgbot.buttons.cancel", "broadcast_cancel")}};
     const std::int64_t card = tools.Messenger.Send(
         actor, tools.Texts("tgbot.messages.broadcastPreview", {{"Count", count}}), buttons);
-    tools.Messenger.Delete(actor, tools.Drafts.SetCard(actor, word, card));
+    tools.Messenger.Delete(actor, tools.Drafts.ReplaceCard(actor, word, card));
   }
   removeAll(tools, actor, *trial);
 }

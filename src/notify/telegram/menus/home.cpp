@@ -1,11 +1,11 @@
-#include "notify/telegram/menus/home.h"
-
 #include "base/logging/logger.h"
 #include "base/process/version.h"
 #include "base/text/text.h"
+#include "model/traffic/moved.h"
 #include "notify/figures.h"
 #include "notify/telegram/clients/own_clients.h"
 #include "notify/telegram/frame/server_figures.h"
+#include "notify/telegram/menus/menus.h"
 #include "store/views/overview.h"
 
 namespace notify::telegram {
@@ -27,8 +27,7 @@ Totals count(db::Handle& database) {
   Totals totals{.Inbounds = std::ssize(*inbounds)};
   for (const store::InboundOverview& inbound : *inbounds) {
     totals.Clients += inbound.Clients;
-    totals.Up += inbound.Up;
-    totals.Down += inbound.Down;
+    AddMoved(totals, inbound);
   }
   return totals;
 }

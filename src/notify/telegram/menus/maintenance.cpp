@@ -1,5 +1,3 @@
-#include "notify/telegram/menus/maintenance.h"
-
 #include <filesystem>
 
 #include "base/logging/logger.h"
@@ -7,7 +5,7 @@
 #include "base/threads/tasks.h"
 #include "notify/figures.h"
 #include "notify/telegram/frame/server_figures.h"
-#include "notify/telegram/menus/home.h"
+#include "notify/telegram/menus/menus.h"
 
 namespace notify::telegram {
 namespace {

@@ -1,7 +1,6 @@
-#include "notify/telegram/reports/alerts.h"
-
-#include "base/time/due.h"
+#include "base/time/time.h"
 #include "notify/figures.h"
+#include "notify/telegram/reports/reports.h"
 
 namespace notify::telegram {
 namespace {

@@ -1,5 +1,3 @@
-#include "notify/telegram/reports/backup.h"
-
 #include <filesystem>
 
 #include "base/logging/logger.h"

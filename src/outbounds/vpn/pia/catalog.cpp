@@ -13,11 +13,11 @@ constexpr UnixMs freshFor = std::chrono::milliseconds(std::chrono::hours(6)).cou
 Result<PiaCatalog::Regions> PiaCatalog::ListRegions(const Context& context) {
   {
     const auto watch = context.OnEnd([this] {
-      const std::lock_guard lock(mutex_);
+      const LockGuard lock(mutex_);
       changed_.notify_all();
     });
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return isFresh() || !refreshing_ || context.Ended(); });
+    UniqueLock lock(mutex_);
+    changed_.wait(lock, [&]() REQUIRES(mutex_) { return isFresh() || !refreshing_ || context.Ended(); });
     if (isFresh()) return regions_;
     TRY(context.Check());
     refreshing_ = true;
@@ -29,14 +29,14 @@ Result<PiaCatalog::Regions> PiaCatalog::refresh(const Context& context) {
   struct Finally {
     PiaCatalog& Catalog;
     ~Finally() {
-      const std::lock_guard lock(Catalog.mutex_);
+      const LockGuard lock(Catalog.mutex_);
       Catalog.refreshing_ = false;
       Catalog.changed_.notify_all();
     }
   };
   const Finally finally{*this};
   auto regions = std::make_shared<const std::vector<PiaRegion>>(TRY(source_(context)));
-  const std::lock_guard lock(mutex_);
+  const LockGuard lock(mutex_);
   regions_ = regions;
   fetchedAt_ = now_();
   return regions;

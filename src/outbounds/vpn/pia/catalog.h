@@ -4,8 +4,8 @@
 #include <condition_variable>
 #include <functional>
 #include <memory>
-#include <mutex>
 
+#include "base/mutex.h"
 #include "base/time/time.h"
 #include "outbounds/vpn/pia/server_list.h"
 
@@ -23,16 +23,16 @@ class PiaCatalog {
 
  private:
   Result<Regions> refresh(const Context& context);
-  bool isFresh() const;
+  bool isFresh() const REQUIRES(mutex_);
 
   const Source source_;
   const Clock now_;
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable changed_;
-  Regions regions_;
-  UnixMs fetchedAt_ = 0;
-  bool refreshing_ = false;
+  Regions regions_ GUARDED_BY(mutex_);
+  UnixMs fetchedAt_ GUARDED_BY(mutex_) = 0;
+  bool refreshing_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace outbounds

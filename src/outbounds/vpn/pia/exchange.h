@@ -43,4 +43,11 @@ bool IsPiaAddress(std::string_view text);
 // Whether the text is a WireGuard key in base64.
 bool IsWireguardKey(std::string_view text);
 
+// Exchanges an account's name and password for a token. `endpoint` is the URL of PIA's token service. PIA
+// accepts the token for 24 hours. Takes 20 s at most. Fails with PiaInvalidCredentials if PIA refuses the
+// name or the password.
+Result<std::string> FetchPiaToken(const net::HttpClient& http, const Context& context,
+                                  const std::string& endpoint, const std::string& username,
+                                  const std::string& password);
+
 }  // namespace outbounds

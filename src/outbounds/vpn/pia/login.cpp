@@ -1,6 +1,5 @@
-#include "outbounds/vpn/pia/login.h"
-
 #include "base/json/json.h"
+#include "outbounds/vpn/pia/exchange.h"
 
 namespace outbounds {
 namespace {

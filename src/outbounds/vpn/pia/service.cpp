@@ -5,7 +5,7 @@
 #include "base/files/files.h"
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
-#include "outbounds/vpn/pia/login.h"
+#include "outbounds/vpn/pia/exchange.h"
 #include "outbounds/vpn/pia/registration.h"
 #include "store/panel/setting_keys.h"
 

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/time/time_zone.h"
-#include "notify/telegram/clients/client_actions.h"
+#include "notify/telegram/clients/client_screens.h"
 
 namespace {
 

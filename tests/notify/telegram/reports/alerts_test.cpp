@@ -1,9 +1,8 @@
-#include "notify/telegram/reports/alerts.h"
-
 #include <gmock/gmock.h>
 
 #include "model/events.h"
 #include "notify/figures.h"
+#include "notify/telegram/reports/reports.h"
 
 namespace {
 

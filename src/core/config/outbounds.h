@@ -1,0 +1,16 @@
+// What outbounds say about how they reach their servers.
+#pragma once
+
+#include "base/json/json.h"
+
+namespace core {
+
+// Returns the tags of the outbounds through which this one reaches its server. Mostly it is one or none, but
+// the download of XHTTP may take another way.
+std::vector<std::string_view> DialersOf(const json::value& outbound);
+
+// Returns the tunnels of a WireGuard outbound, each named by its private key and the server's public key. Of
+// two devices that open the same tunnel, the server answers only the one that it heard last.
+std::vector<std::string> TunnelsOf(const json::object& outbound);
+
+}  // namespace core
