@@ -428,6 +428,8 @@ void LiveCore::EndFloods() {
   const Opener flooder = run->Floods.Check(load);
   if (flooder.Name.empty()) return;
   run->MissedAnswers = 0;  // the core needs a moment to recover, and a restart would break everybody's
+  const auto client = run->Names->PayerOf(flooder.Name);
+  if (client && pauses_.Read().contains(*client)) return;  // what he had opened before he was kept out
   const std::string next =
       beginPause(run, flooder.Name)
           ? fmt::format("as he has done so before, he is kept out for {} minutes", Pauses::Length.count())

@@ -19,8 +19,8 @@ class Burst {
   }
 
  private:
-  static constexpr UnixMs atOnce =
-      100;  // it takes the core 1 ms, and no crowd of clients opens so many flows
+  // It takes the core 1 ms, and no crowd of clients opens so many flows.
+  static constexpr UnixMs atOnce = 100;
 
   std::array<UnixMs, 100> moments_{};
   std::size_t count_ = 0;

@@ -33,10 +33,7 @@ class OutOfReach : public CoreSockets {
   Result<void> EndIf(const std::function<bool(const Connection&)>&) const override { return refuse(); }
   Result<void> Filter(const std::map<std::int64_t, DatagramFilter>&) const override { return refuse(); }
   Result<void> Retire(const net::Endpoint&) const override { return refuse(); }
-  Result<void> Peek(std::int64_t, std::chrono::milliseconds,
-                    const std::function<void(const net::Endpoint&, std::string_view)>&) const override {
-    return refuse();
-  }
+  Result<void> Peek(std::int64_t, std::chrono::milliseconds, const See&) const override { return refuse(); }
   std::string Obstacle() const override { return obstacle_; }
 
  private:
@@ -115,8 +112,7 @@ class Duplicates : public CoreSockets {
     });
   }
 
-  Result<void> Peek(std::int64_t port, std::chrono::milliseconds time,
-                    const std::function<void(const net::Endpoint&, std::string_view)>& see) const override {
+  Result<void> Peek(std::int64_t port, std::chrono::milliseconds time, const See& see) const override {
     return forEach(SOCK_DGRAM, [&](int socket, const sockaddr_storage& own, socklen_t) -> Result<void> {
       if (own.ss_family == AF_UNIX || endpointOf(own).Port != port) return {};
       const auto now = [] { return std::chrono::steady_clock::now(); };

@@ -42,10 +42,10 @@ class CoreSockets {
   // opened afterwards get them all.
   virtual Result<void> Retire(const net::Endpoint& own) const = 0;
 
-  // Passes what comes to the core's UDP sockets on this port to `see`, as far as it is seen before the core
-  // takes it: from where, and how it begins. Takes as long as `time`.
-  virtual Result<void> Peek(std::int64_t port, std::chrono::milliseconds time,
-                            const std::function<void(const net::Endpoint&, std::string_view)>& see) const = 0;
+  // Passes what comes to the core's UDP sockets on this port to `see`, unless the core is faster: from where,
+  // and how it begins. Takes as long as `time`.
+  using See = std::function<void(const net::Endpoint& from, std::string_view start)>;
+  virtual Result<void> Peek(std::int64_t port, std::chrono::milliseconds time, const See& see) const = 0;
 
   // See Connections::Obstacle.
   virtual std::string Obstacle() const = 0;

@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 constexpr auto readTimeout = 1s;
 
 // What was on its way is counted by then.
-constexpr auto untilStill = 1500ms;
+constexpr auto untilStill = 2500ms;
 
 // The core lets go of a silent connection after 30 s.
 constexpr auto untilEnded = 45s;

@@ -179,8 +179,9 @@ TEST_F(EndingsTest, OnlyWhoUsesUpTheCoreIsCutOffAndMayReturn) {
     load.Processors = times;
     connections_->Ended.clear();
     connections_->Greediest = {"moved", flows};
-    EXPECT_EQ(floods.Check([&] { return load; }).Name.empty(), connections_->Ended.empty());
-    return !connections_->Ended.empty();
+    const core::Opener flooder = floods.Check([&] { return load; });
+    EXPECT_EQ(flooder.Name.empty(), connections_->Ended.empty());
+    return !flooder.Name.empty();
   };
   EXPECT_FALSE(look({}));
   EXPECT_TRUE(look({.Descriptors = 0.95}));
