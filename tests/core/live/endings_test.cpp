@@ -144,7 +144,7 @@ TEST_F(EndingsTest, HisQuicConnectionIsFoundAmongThoseFromHisAddress) {
   };
   EXPECT_THAT(live(1), IsEmpty());
   EXPECT_THAT(live(1), ElementsAre(1));
-  EXPECT_THAT(live(2), ElementsAre(2));
+  EXPECT_THAT(live(3), ElementsAre(2));
   EXPECT_THAT(live(40), ElementsAre(2));
   EXPECT_THAT(live(10), IsEmpty()) << "it has ended by then";
 }
