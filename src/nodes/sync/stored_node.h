@@ -6,6 +6,7 @@
 #include "model/node.h"
 #include "store/nodes/reports.h"
 #include "store/nodes/seen.h"
+#include "store/nodes/sync_marks.h"
 
 namespace nodes {
 
@@ -46,6 +47,9 @@ struct StoredNode {
   // Which clients are on the node's inbounds, by inbound id, and which of all are elsewhere, too, by email.
   std::unordered_map<std::int64_t, std::unordered_set<std::string>> Attached;
   std::unordered_map<std::string, store::ClientElsewhere> Elsewhere;
+
+  // Filled for the first merge after this panel has gone back to an older copy.
+  store::Heard Heard;
 
   // Clients of other panels whom the node has, too.
   std::unordered_set<std::string> Recognized;
