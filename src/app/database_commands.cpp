@@ -67,9 +67,7 @@ bool exists(const std::string& path) {
 Result<void> backUp(const std::string& path, const std::string& destination) {
   if (!exists(path)) return Fail("no database at {}", path);
   db::Database database(db::ForeignSqlite(path));
-  if (const auto copied = db::BackupSQLite(database, destination); !copied)
-    return Wrap(copied.error(), "{}", path);
-  return {};
+  return Wrap(db::BackupSQLite(database, destination), "{}", path);
 }
 
 // Makes a new database with `fill`. It gets its name last, so that a killed command leaves none that looks
@@ -97,8 +95,7 @@ Result<void> dump(const Environment& environment, const Flags& flags) {
     TRY(store::ExportPostgresToSQLite(environment.GetDBDSN(), backup));
   else TRY(backUp(sqliteSource(environment, flags), backup));
   // A damaged database is dumped anyway, to save what is readable.
-  if (const auto whole = db::ValidateSQLiteDB(backup); !whole)
-    logger::Warning("the dump may lack rows: {}", whole.error().Text);
+  logger::WarnIfFailed(db::ValidateSQLiteDB(backup), "the dump may lack rows");
   return db::DumpSQLite(backup, flags.Text("dump"));
 }
 
@@ -153,8 +150,7 @@ Result<void> copyToPostgres(Environment& environment, const Flags& flags) {
   TRY(db::ValidateSQLiteDB(backup));
   TRY(store::PrepareSQLiteForMigration(backup));
   TRY(store::MigrateData(backup, environment.GetDBDSN()));
-  if (const auto migrated = migrateCopy(environment); !migrated)
-    return Wrap(migrated.error(), "the rows are copied, but not yet in today's form");
+  TRY(Wrap(migrateCopy(environment), "the rows are copied, but not yet in today's form"));
   fmt::print(
       "Copied. The panel uses the new database once TOLVI_DB_TYPE is \"postgres\" and TOLVI_DB_DSN names "
       "it.\n");

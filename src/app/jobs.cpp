@@ -77,22 +77,10 @@ Scheduler::Job nodeTraffic(wiring::Wings& wings, web::Hub& hub) {
   };
 }
 
-Scheduler::Job trafficResets(wiring::Wings& wings) {
-  return [&wings](const Context&) { wings.Traffic.PeriodicResets.Run(); };
-}
-
-Scheduler::Job clientAddresses(wiring::Wings& wings) {
-  return [&limit = wings.Traffic.IpLimit](const Context&) { limit.Run(); };
-}
-
-Scheduler::Job ldapSync(wiring::Wings& wings) {
-  return [&wings](const Context& context) { wings.Traffic.LdapSync.Run(context); };
-}
-
 Scheduler::Job outboundSubscriptions(outbounds::Subscriptions& subscriptions, web::Hub& hub) {
   return [&subscriptions, &hub](const Context& context) {
     const auto count = subscriptions.RefreshAllEnabled(context);
-    if (!count) return logger::Warning("outbound subscription auto-update error: {}", count.error().Text);
+    if (logger::WarnIfFailed(count, "outbound subscription auto-update error")) return;
     if (*count == 0) return;
     logger::Info("Refreshed {} outbound subscription(s)", *count);
     hub.BroadcastInvalidate("outbounds");
@@ -108,34 +96,6 @@ Scheduler::Job reapSyncOrphans(wiring::Storage& storage) {
   };
 }
 
-Scheduler::Job restoreReserve(wiring::Storage& storage) {
-  return [&storage](const Context&) { storage.Reserve.Restore(); };
-}
-
-Scheduler::Job keepAlerts(Panel& panel) {
-  return [&panel](const Context&) { panel.KeepAlerts(); };
-}
-
-Scheduler::Job forgetAnswers(Panel& panel) {
-  return [&panel](const Context&) { panel.Repeats.Forget(); };
-}
-
-Scheduler::Job clearLogs(const Environment& environment) {
-  return [&environment](const Context&) { host::ClearLogs(environment); };
-}
-
-Scheduler::Job pruneCoreLogs(const Environment& environment) {
-  return [&environment](const Context&) { host::PruneXrayLogs(environment); };
-}
-
-Scheduler::Job checkCpu(wiring::Wings& wings) {
-  return [&wings](const Context&) { wings.Host.LoadChecks.CheckCpu(); };
-}
-
-Scheduler::Job checkMemory(wiring::Wings& wings) {
-  return [&wings](const Context&) { wings.Host.LoadChecks.CheckMem(); };
-}
-
 // A new panel has no core yet.
 Scheduler::Job watchCore(Panel& panel) {
   return [&panel, job = std::make_shared<core::CheckXrayRunningJob>(panel.Wings.Core.Xray)](const Context&) {
@@ -149,40 +109,11 @@ Scheduler::Job payDebts(Panel& panel) {
   };
 }
 
-Scheduler::Job checkAnswer(wiring::Wings& wings) {
-  return [&wings](const Context&) { wings.Core.Xray.CheckAnswer(); };
-}
-
 Scheduler::Job namesThatLeadHere(wiring::Wings& wings) {
   return [&wings](const Context& context) {
     if (wings.Core.Hosts.Refresh(context))
       wings.Core.Xray.MayLack("what leads back to this server", core::Haste::AtOnce);
   };
-}
-
-Scheduler::Job amneziaWGOutbounds(wiring::Wings& wings) {
-  return [&wings](const Context& context) { wings.Servers.AmneziaWGSync.ApplyOutbounds(context); };
-}
-
-Scheduler::Job externalSubscriptions(wiring::Wings& wings) {
-  return [&wings](const Context& context) { wings.Subscriptions.External.Refresh(context); };
-}
-
-Scheduler::Job refreshRouting(wiring::Wings& wings) {
-  return
-      [&wings](const Context& context) { wings.Subscriptions.Routing.RefreshRemoteRoutingSources(context); };
-}
-
-Scheduler::Job followCertificates(changes::Inbounds& inbounds) {
-  return [&inbounds](const Context&) { inbounds.FollowCertificates(); };
-}
-
-Scheduler::Job posedSites(outbounds::PosedSites& sites) {
-  return [&sites](const Context& context) { sites.Ask(context); };
-}
-
-Scheduler::Job changeWarpAddress(wiring::Wings& wings) {
-  return [&wings](const Context& context) { wings.Outbounds.WarpRotation.Run(context); };
 }
 
 // While the bot is off, nothing is missed.
@@ -232,10 +163,6 @@ Scheduler::Job pushStatus(wiring::Wings& wings, web::Hub& hub) {
   };
 }
 
-Scheduler::Job storeHistory(wiring::Wings& wings) {
-  return [&wings](const Context&) { wings.Host.Monitor.PersistSystemMetrics(); };
-}
-
 std::vector<PeriodicJob> asErrands(db::Database& database, std::vector<PeriodicJob> jobs) {
   for (PeriodicJob& job : jobs) {
     job.Run = [&database, run = std::move(job.Run)](const Context& context) {
@@ -254,7 +181,9 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
   std::vector<Job> jobs = {
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore(panel)},
       {.Name = "what the core is owed", .Schedule = "@every 1s", .Run = payDebts(panel)},
-      {.Name = "answers of the core", .Schedule = "@every 5s", .Run = checkAnswer(wings)},
+      {.Name = "answers of the core",
+       .Schedule = "@every 5s",
+       .Run = [&wings](const Context&) { wings.Core.Xray.CheckAnswer(); }},
       {.Name = "names that lead here", .Schedule = "@every 10s", .Run = namesThatLeadHere(wings)},
       {.Name = "core traffic",
        .Schedule = "@every 5s",
@@ -262,13 +191,15 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .FirstRun = Job::FiveSecondsLater},
       {.Name = "AmneziaWG outbounds",
        .Schedule = "@every 10s",
-       .Run = amneziaWGOutbounds(wings),
+       .Run = [&wings](const Context& context) { wings.Servers.AmneziaWGSync.ApplyOutbounds(context); },
        .FirstRun = Job::AtOnceToo},
       {.Name = "certificates",
        .Schedule = "@every 10s",
-       .Run = followCertificates(wings.Changes.Inbounds),
+       .Run = [&wings](const Context&) { wings.Changes.Inbounds.FollowCertificates(); },
        .FirstRun = Job::AtOnceToo},
-      {.Name = "client addresses", .Schedule = "@every 1s", .Run = clientAddresses(wings)},
+      {.Name = "client addresses",
+       .Schedule = "@every 1s",
+       .Run = [&wings](const Context&) { wings.Traffic.IpLimit.Run(); }},
       {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
       {.Name = "node traffic", .Schedule = "@every 5s", .Run = nodeTraffic(wings, hub)},
       {.Name = "outbound subscriptions",
@@ -277,20 +208,34 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "orphans of the node sync", .Schedule = "@every 5m", .Run = reapSyncOrphans(wings.Storage)},
       {.Name = "external subscriptions",
        .Schedule = "@every 10s",
-       .Run = externalSubscriptions(wings),
+       .Run = [&wings](const Context& context) { wings.Subscriptions.External.Refresh(context); },
        .FirstRun = Job::AtOnceToo},
       {.Name = "remote routing",
        .Schedule = "@every 5m",
-       .Run = refreshRouting(wings),
+       .Run =
+           [&wings](const Context& context) {
+             wings.Subscriptions.Routing.RefreshRemoteRoutingSources(context);
+           },
        .FirstRun = Job::AtOnceToo},
       {.Name = "sites of REALITY inbounds",
        .Schedule = "@every 2m",
-       .Run = posedSites(wings.Outbounds.PosedSites)},
-      {.Name = "disk reserve", .Schedule = "@every 1m", .Run = restoreReserve(wings.Storage)},
-      {.Name = "clear logs", .Schedule = "@daily", .Run = clearLogs(wings.Storage.Environment)},
-      {.Name = "prune core logs", .Schedule = "@every 10m", .Run = pruneCoreLogs(wings.Storage.Environment)},
-      {.Name = "WARP address", .Schedule = "@hourly", .Run = changeWarpAddress(wings)},
-      {.Name = "LDAP sync", .Schedule = "@every 1m", .Setting = "ldapSyncCron", .Run = ldapSync(wings)},
+       .Run = [&wings](const Context& context) { wings.Outbounds.PosedSites.Ask(context); }},
+      {.Name = "disk reserve",
+       .Schedule = "@every 1m",
+       .Run = [&wings](const Context&) { wings.Storage.Reserve.Restore(); }},
+      {.Name = "clear logs",
+       .Schedule = "@daily",
+       .Run = [&wings](const Context&) { host::ClearLogs(wings.Storage.Environment); }},
+      {.Name = "prune core logs",
+       .Schedule = "@every 10m",
+       .Run = [&wings](const Context&) { host::PruneXrayLogs(wings.Storage.Environment); }},
+      {.Name = "WARP address",
+       .Schedule = "@hourly",
+       .Run = [&wings](const Context& context) { wings.Outbounds.WarpRotation.Run(context); }},
+      {.Name = "LDAP sync",
+       .Schedule = "@every 1m",
+       .Setting = "ldapSyncCron",
+       .Run = [&wings](const Context& context) { wings.Traffic.LdapSync.Run(context); }},
       {.Name = "Telegram notify",
        .Schedule = "@daily",
        .Setting = "tgRunTime",
@@ -303,18 +248,30 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@daily",
        .Setting = "discordRunTime",
        .Run = discordReport(notify)},
-      {.Name = "alerts that have not arrived", .Schedule = "@every 10s", .Run = keepAlerts(panel)},
-      {.Name = "answers for repeated requests", .Schedule = "@every 1m", .Run = forgetAnswers(panel)},
+      {.Name = "alerts that have not arrived",
+       .Schedule = "@every 10s",
+       .Run = [&panel](const Context&) { panel.KeepAlerts(); }},
+      {.Name = "answers for repeated requests",
+       .Schedule = "@every 1m",
+       .Run = [&panel](const Context&) { panel.Repeats.Forget(); }},
       {.Name = "new domain", .Schedule = "@every 10m", .Run = endDomainTrial(wings)},
-      {.Name = "CPU check", .Schedule = "@every 1m", .Run = checkCpu(wings)},
-      {.Name = "memory check", .Schedule = "@every 1m", .Run = checkMemory(wings)},
+      {.Name = "CPU check",
+       .Schedule = "@every 1m",
+       .Run = [&wings](const Context&) { wings.Host.LoadChecks.CheckCpu(); }},
+      {.Name = "memory check",
+       .Schedule = "@every 1m",
+       .Run = [&wings](const Context&) { wings.Host.LoadChecks.CheckMem(); }},
       {.Name = "memory release",
        .Schedule = releaseSchedule(wings.Storage.Environment),
        .Run = releaseMemory(wings),
        .FirstRun = Job::AfterAMinuteToo},
-      {.Name = "periodic traffic resets", .Schedule = "@every 10s", .Run = trafficResets(wings)},
+      {.Name = "periodic traffic resets",
+       .Schedule = "@every 10s",
+       .Run = [&wings](const Context&) { wings.Traffic.PeriodicResets.Run(); }},
       {.Name = "status", .Schedule = "@every 2s", .Run = pushStatus(wings, hub)},
-      {.Name = "history of the machine's figures", .Schedule = "@every 1m", .Run = storeHistory(wings)},
+      {.Name = "history of the machine's figures",
+       .Schedule = "@every 1m",
+       .Run = [&wings](const Context&) { wings.Host.Monitor.PersistSystemMetrics(); }},
   };
   for (changes::ServerTraffic& servers : wings.Traffic.OwnServers)
     jobs.push_back({.Name = servers.Protocol() + " servers",

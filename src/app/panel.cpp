@@ -81,9 +81,9 @@ Result<std::unique_ptr<Panel>> Panel::Open(const ::Environment& environment, Hoo
 }
 
 Result<std::unique_ptr<Panel>> Panel::Open(std::unique_ptr<wiring::Storage> storage, Hooks hooks) {
-  auto newUser = storage->Writer.Run(store::EnsureFirstUser);
-  if (!newUser) return Wrap(newUser.error(), "Error creating the first panel user");
-  return std::unique_ptr<Panel>(new Panel(std::move(storage), *std::move(newUser), std::move(hooks)));
+  auto newUser =
+      TRY(Wrap(storage->Writer.Run(store::EnsureFirstUser), "Error creating the first panel user"));
+  return std::unique_ptr<Panel>(new Panel(std::move(storage), std::move(newUser), std::move(hooks)));
 }
 
 Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::FirstUser> newUser, Hooks hooks)
@@ -121,8 +121,7 @@ Result<void> Panel::Start() {
   // Only now: if the port is taken, a panel with another database may be using the same folder of the core.
   if (!begun_) {
     hasLoadedAlerts_ = true;
-    if (const auto loaded = Outbox.Load(alertsFile()); !loaded)
-      logger::Warning("read the alerts that have not arrived: {}", loaded.error().Text);
+    logger::WarnIfFailed(Outbox.Load(alertsFile()), "read the alerts that have not arrived");
     TelegramMemory.Reports.Notes.Open(storage_->Environment.GetDBFolderPath() + "/telegram-report");
     DiscordReport.Open(storage_->Environment.GetDBFolderPath() + "/discord-report");
     Wings.Upkeep.RemoveLeftovers();
@@ -143,15 +142,13 @@ Result<void> Panel::Start() {
 bool Panel::HasCore() const { return core::IsInstalled(storage_->Environment); }
 
 void Panel::startCore() {
-  if (const auto placed = placeMetrics(storage_->Settings); !placed)
-    logger::Warning("choose a port for the core's metrics: {}", placed.error().Text);
+  logger::WarnIfFailed(placeMetrics(storage_->Settings), "choose a port for the core's metrics");
   // The overview page shows the operator where the core belongs.
-  if (const auto made = MakeFolder(storage_->Environment.GetBinFolderPath()); !made)
-    logger::Warning("Failed to create the core's folder: {}", made.error().Text);
+  logger::WarnIfFailed(MakeFolder(storage_->Environment.GetBinFolderPath()),
+                       "Failed to create the core's folder");
   if (!HasCore())
     return logger::Warning("start xray failed: no core at {}", core::GetBinaryPath(storage_->Environment));
-  if (const auto started = Wings.Core.Xray.RestartXray(core::Force::Yes); !started)
-    logger::Warning("start xray failed: {}", started.error().Text);
+  logger::WarnIfFailed(Wings.Core.Xray.RestartXray(core::Force::Yes), "start xray failed");
 }
 
 void Panel::setFront(std::shared_ptr<Front> front) {
@@ -285,8 +282,7 @@ std::string Panel::alertsFile() const {
 
 void Panel::KeepAlerts() {
   if (!hasLoadedAlerts_) return;  // the file still has what the former process has left
-  if (const auto stored = Outbox.Store(alertsFile()); !stored)
-    logger::Warning("keep the alerts that have not arrived: {}", stored.error().Text);
+  logger::WarnIfFailed(Outbox.Store(alertsFile()), "keep the alerts that have not arrived");
 }
 
 void Panel::RestartCore() {

@@ -42,7 +42,7 @@ Result<std::shared_ptr<web::ServerTls>> loadTls(const AllSetting& settings, cons
 // the users, with which logins that have been ended would count again.
 std::string sessionKey(const std::string& loginKey, wiring::Storage& storage) {
   const auto data = store::DataId(storage.Database, storage.Writer);
-  if (!data) logger::Warning("everybody may have to log in again later: {}", data.error().Text);
+  logger::WarnIfFailed(data, "everybody may have to log in again later");
   return HmacSha256(loginKey, data.value_or(""));
 }
 

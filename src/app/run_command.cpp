@@ -68,8 +68,7 @@ Result<void> awaitServer(const Environment& environment) {
 // Waits for the database server, and for a panel that has just been killed, if its claim still stands.
 Result<db::Claim> claimDatabase(const Environment& environment) {
   const Signals::EndAtOnce meanwhile;
-  if (const auto ready = awaitServer(environment); !ready)
-    return Wrap(ready.error(), "Error initializing database");
+  TRY(Wrap(awaitServer(environment), "Error initializing database"));
   return db::Claim::Take(environment);
 }
 
@@ -192,8 +191,7 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
       TRY(Panel::Open(std::move(storage), {.Restart = [] { Signals::Send(Signals::Restart); },
                                            .Replace = [] { Signals::Send(Signals::Replace); }}));
   showNewUser(*panel, environment);
-  if (const auto started = panel->Start(); !started)
-    return Wrap(started.error(), "Error starting web server");
+  TRY(Wrap(panel->Start(), "Error starting web server"));
   tellServiceManager(environment);
   const Signals::Signal reason = serve(*panel, signals);
   panel->Stop();

@@ -80,6 +80,13 @@ tl::unexpected<Error> Wrap(Error error, fmt::format_string<Args...> format, Args
   return tl::unexpected(std::move(error));
 }
 
+// Puts context in front of a failure: const auto port = TRY(Wrap(parse(text), "port {}", text));
+template <class T, class... Args>
+Result<T> Wrap(Result<T> result, fmt::format_string<Args...> format, Args&&... args) {
+  if (result) return result;
+  return Wrap(std::move(result).error(), format, std::forward<Args>(args)...);
+}
+
 // Succeeds if `errors` is empty. Otherwise returns one error with a line for each and all their kinds. It has
 // a fault if all are about the same value.
 Result<void> Combine(std::vector<Error> errors);

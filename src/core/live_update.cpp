@@ -91,8 +91,7 @@ Result<void> join(std::initializer_list<Result<void>> results) {
 
 void record(Run& run, Config config) {
   run.Process->SetConfig(std::move(config));
-  if (const auto written = run.Process->PersistConfig(); !written)
-    logger::Warning("hot apply: failed to update config.json: {}", written.error().Text);
+  logger::WarnIfFailed(run.Process->PersistConfig(), "hot apply: failed to update config.json");
 }
 
 }  // namespace

@@ -56,8 +56,7 @@ XrayService::XrayService(const Environment& environment, Loader& loader, ServerR
              .EndsConnections =
                  [this] {
                    const Result<bool> wanted = hooks_.RestartXrayOnClientDisable();
-                   if (!wanted)
-                     logger::Warning("get RestartXrayOnClientDisable failed: {}", wanted.error().Text);
+                   logger::WarnIfFailed(wanted, "get RestartXrayOnClientDisable failed");
                    return wanted.value_or(false);
                  },
              .Tell = hooks_.Tell,
@@ -269,12 +268,11 @@ Result<void> XrayService::testConfig(const Config& next) const {
 // template, and may lack what couldn't start.
 void XrayService::remember(const Planning& planning, const std::shared_ptr<const Config>& running) {
   if (running->Template.empty() || std::exchange(planning->Remembered, running) == running) return;
-  if (const auto kept = lastServed_.Keep(*running); !kept)
-    logger::Warning("Failed to keep what xray serves: {}", kept.error().Text);
+  logger::WarnIfFailed(lastServed_.Keep(*running), "Failed to keep what xray serves");
   const std::string path = GetLastTemplatePath(environment_);
   if (ReadFile(path).value_or("") == running->Template) return;
-  if (const auto written = WriteFile(path, running->Template, 0600); !written)
-    logger::Warning("Failed to keep a copy of the xray template: {}", written.error().Text);
+  logger::WarnIfFailed(WriteFile(path, running->Template, 0600),
+                       "Failed to keep a copy of the xray template");
 }
 
 // Lets the running core serve those clients who are stored now, while their configuration is held back. It is
@@ -290,7 +288,7 @@ void XrayService::followClients(const Planning& planning, Run& run, const LiveCh
       plan ? updater_.Apply(planning, update, *std::move(plan)) : tl::unexpected(plan.error());
   if (!done && done.error().Is(NeedsRestart) && TestWhole(loader_, served))
     done = starter_.Replace(planning, served);
-  if (!done) logger::Warning("the running core doesn't follow its clients: {}", done.error().Text);
+  logger::WarnIfFailed(done, "the running core doesn't follow its clients");
 }
 
 void XrayService::followRelays() {

@@ -66,8 +66,7 @@ Result<void> addFreePages(Database& database, std::int64_t size) {
 void DiskReserve::Restore() {
   if (database_.IsPostgres()) return;
   const LockGuard lock(mutex_);
-  if (const auto restored = restore(); !restored)
-    logger::Warning("Unable to keep space aside for a full disk: {}", restored.error().Text);
+  logger::WarnIfFailed(restore(), "Unable to keep space aside for a full disk");
 }
 
 Result<void> DiskReserve::restore() {

@@ -45,9 +45,7 @@ Result<Finished> runTool(const Context& context, const Tool& tool, std::vector<s
 }
 
 Result<PgConnection> connectionOf(const std::string& dsn) {
-  auto connection = PgConnEnv(dsn);
-  if (!connection) return Wrap(connection.error(), "invalid PostgreSQL DSN");
-  return connection;
+  return Wrap(PgConnEnv(dsn), "invalid PostgreSQL DSN");
 }
 
 // Asks for a text of the session that the panel has with this DSN.

@@ -136,8 +136,7 @@ Result<void> PrepareTables(Handle& transaction, std::span<const Table* const> ta
   const auto stored = TRY(StoredTables(transaction));
   const Names existing = TRY(storedIndexes(transaction));
   for (const Table* table : tables)
-    if (auto prepared = prepare(transaction, *table, stored, indexes, existing); !prepared)
-      return Wrap(std::move(prepared).error(), "table {}", table->Name);
+    TRY(Wrap(prepare(transaction, *table, stored, indexes, existing), "table {}", table->Name));
   return {};
 }
 

@@ -91,11 +91,10 @@ Result<std::vector<std::string>> GetRemoteCertHash(const Context& context, const
                                                    net::Reach reach) {
   if (Trim(server).empty()) return Fail("no server provided\n");
   const Endpoint endpoint = endpointOf(Trim(server));
-  auto socket = dial(context, endpoint, reach);
-  if (!socket) return Wrap(socket.error(), "failed to dial {}", endpoint.Text());
+  auto socket = TRY(Wrap(dial(context, endpoint, reach), "failed to dial {}", endpoint.Text()));
   const net::TlsOffer offer{.Host = endpoint.Host, .Protocols = {"h2", "http/1.1"}, .AnyCertificate = true};
   const auto session =
-      net::ClientStream(*std::move(socket)).StartTls(context.WithTimeout(handshakeTime), offer);
+      net::ClientStream(std::move(socket)).StartTls(context.WithTimeout(handshakeTime), offer);
   if (!session) return Wrap(session.error(), "tls handshake with {} failed", endpoint.Host);
   if (session->Chain.empty()) return Fail("no certificate returned by {}\n", endpoint.Host);
   return std::vector{Sha256Hex(session->Chain.front())};

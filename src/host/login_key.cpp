@@ -25,8 +25,7 @@ std::string LoadLoginKey(const Environment& environment) {
     logger::Warning("the key of the logins can't be read, so everybody has to log in again: {}",
                     stored.error().Text);
   std::string fresh = RandomText(length);
-  if (const auto written = store(folder, path, fresh); !written)
-    logger::Warning("everybody has to log in again after the next start: {}", written.error().Text);
+  logger::WarnIfFailed(store(folder, path, fresh), "everybody has to log in again after the next start");
   return fresh;
 }
 

@@ -114,7 +114,7 @@ void Monitor::addPanel(Status& status) {
   status.PublicIP = PublicAddress.Known();
   status.Troubles = hooks_.GetTroubles();
   const auto configured = store::ServesProtocol(sources_.Database, "amneziawg");
-  if (!configured) logger::Warning("count amneziawg inbounds failed: {}", configured.error().Text);
+  logger::WarnIfFailed(configured, "count amneziawg inbounds failed");
   if (const std::string damage = sources_.Database.Damage(); !damage.empty())
     status.Troubles.push_back(
         {"database", db::ToldWhatToDo(sources_.Database, {damage, {&db::Damaged}}).Text});
@@ -164,15 +164,14 @@ std::string Monitor::systemMetricsStorePath() const {
 void Monitor::PersistSystemMetrics() const {
   auto written = MakeFolder(sources_.Environment.GetDBFolderPath());  // may be missing on PostgreSQL
   if (written) written = WriteFile(systemMetricsStorePath(), SystemHistory.Snapshot());
-  if (!written) logger::Warning("persist system metrics failed: {}", written.error().Text);
+  logger::WarnIfFailed(written, "persist system metrics failed");
 }
 
 void Monitor::restoreSystemMetrics() {
   const auto snapshot = ReadFile(systemMetricsStorePath());
   if (!snapshot && snapshot.error().Is(FileMissing)) return;
-  if (!snapshot) return logger::Warning("restore system metrics failed: {}", snapshot.error().Text);
-  if (const auto restored = SystemHistory.Restore(*snapshot); !restored)
-    logger::Warning("decode system metrics failed: {}", restored.error().Text);
+  if (logger::WarnIfFailed(snapshot, "restore system metrics failed")) return;
+  logger::WarnIfFailed(SystemHistory.Restore(*snapshot), "decode system metrics failed");
 }
 
 }  // namespace host

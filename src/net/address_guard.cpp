@@ -129,10 +129,10 @@ bool IsBlockedIP(const Address& address) {
 
 Result<std::vector<Address>> Resolve(const Context& context, const std::string& host, Families families) {
   if (const auto address = Address::Parse(host)) return std::vector{*address};
-  if (const Result<void> goesOn = context.Check(); !goesOn) return Wrap(goesOn.error(), "lookup {}", host);
+  TRY(Wrap(context.Check(), "lookup {}", host));
   try {
     auto found = AwaitCall<Result<std::vector<Address>>>(context, [=] { return lookUp(host, families); });
-    if (const Result<void> goesOn = context.Check(); !goesOn) return Wrap(goesOn.error(), "lookup {}", host);
+    TRY(Wrap(context.Check(), "lookup {}", host));
     return *std::move(found);
   } catch (const std::system_error& error) {
     return Fail("lookup {}: {}", host, error.what());

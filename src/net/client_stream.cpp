@@ -129,8 +129,7 @@ Result<TlsSession> ClientStream::StartTls(const Context& context, const TlsOffer
     }
     const Step step = TRY(stepOf(result, POLLIN));
     if (!step.Wait) return Fail("tls: EOF");
-    if (const auto ready = WaitFor(context, socket_, step.Wait); !ready)
-      return Wrap(ready.error(), "tls: handshake");
+    TRY(Wrap(WaitFor(context, socket_, step.Wait), "tls: handshake"));
   }
 }
 

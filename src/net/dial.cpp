@@ -31,8 +31,7 @@ int connectTo(int descriptor, const Address& address, std::uint16_t port) {
 
 Result<Descriptor> dialAddress(const Context& context, const Address& address, std::uint16_t port) {
   PendingDial dial = TRY(PendingDial::Begin(address, port));
-  if (const auto ready = WaitFor(context, dial.Socket, POLLOUT); !ready)
-    return Wrap(ready.error(), "{}", dial.Name);
+  TRY(Wrap(WaitFor(context, dial.Socket, POLLOUT), "{}", dial.Name));
   TRY(dial.Outcome());
   return std::move(dial.Socket);
 }

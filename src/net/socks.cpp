@@ -60,8 +60,8 @@ Result<ClientStream> DialThroughSocks(const Context& context, const std::string&
   const HttpUrl access = TRY(HttpUrl::Parse(proxy));
   if (!access.Scheme.starts_with("socks5")) return Fail("unsupported proxy scheme {:?}", access.Scheme);
   ClientStream stream(TRY(Dial(context, access.Host, access.Port ? access.Port : usualPort, Reach::Private)));
-  if (const auto ready = logIn(context, stream, access); !ready) return Wrap(ready.error(), "socks5");
-  if (const auto ready = connect(context, stream, host, port); !ready) return Wrap(ready.error(), "socks5");
+  TRY(Wrap(logIn(context, stream, access), "socks5"));
+  TRY(Wrap(connect(context, stream, host, port), "socks5"));
   return stream;
 }
 

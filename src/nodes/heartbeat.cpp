@@ -126,7 +126,7 @@ void Heartbeats::warnOnDuplicateGuid(const NodeHeartbeat& heartbeat) {
 
 void NodeHeartbeatJob::Run(const Context& context) {
   auto nodes = store::GetNodes(sources_.Database);
-  if (!nodes) return logger::Warning("node heartbeat: load nodes failed: {}", nodes.error().Text);
+  if (logger::WarnIfFailed(nodes, "node heartbeat: load nodes failed")) return;
   sources_.Tree.RetainEnabledNodeDescendants(*nodes);
   std::erase_if(*nodes, [](const Node& node) { return !node.Enable; });
   std::vector<NodeHeartbeat> heartbeats(nodes->size());
@@ -140,8 +140,8 @@ NodeHeartbeat NodeHeartbeatJob::probe(const Context& context, const Node& node) 
   NodeHeartbeat heartbeat = sources_.Prober.Probe(context.WithTimeout(patience), node);
   if (context.Ended()) return heartbeat;  // the panel is stopping, which says nothing about the node
   sources_.Heartbeats.SilenceTwin(node.Id, heartbeat);
-  if (const auto stored = sources_.Heartbeats.UpdateHeartbeat(node, heartbeat); !stored)
-    logger::Warning("node heartbeat: update node {} failed: {}", node.Id, stored.error().Text);
+  logger::WarnIfFailed(sources_.Heartbeats.UpdateHeartbeat(node, heartbeat),
+                       "node heartbeat: update node {} failed", node.Id);
   const auto remote = sources_.Router.RemoteFor(node.Id);
   if (heartbeat.Status != "online" || !remote) sources_.Tree.ClearDescendants(node.Id);
   else sources_.Tree.RefreshDescendants(context.WithTimeout(patience), **remote);
@@ -175,9 +175,7 @@ std::vector<Event> NodeHeartbeatJob::transitions(const std::vector<Node>& nodes,
 void NodeHeartbeatJob::saveDownNotified(std::int64_t nodeId, bool notified) {
   const auto saved = sources_.Writer.Run(
       [&](store::Write& write) { return store::SetDownNotified(write, nodeId, notified); });
-  if (!saved)
-    logger::Warning("node heartbeat: save down-notified flag for node {} failed: {}", nodeId,
-                    saved.error().Text);
+  logger::WarnIfFailed(saved, "node heartbeat: save down-notified flag for node {} failed", nodeId);
 }
 
 }  // namespace nodes

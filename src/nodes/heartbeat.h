@@ -44,10 +44,9 @@ class Heartbeats {
   MetricHistory& history_;
 
   mutable Mutex mutex_;
-  // By node id.
-  std::map<std::int64_t, std::string> warnedGuids_ GUARDED_BY(mutex_);
-  std::map<std::int64_t, std::string> processes_ GUARDED_BY(mutex_);  // see NodeHeartbeat::Process
-  std::map<std::int64_t, std::string> versions_ GUARDED_BY(mutex_);  // of the panels when last online
+  std::map<std::int64_t, std::string> warnedGuids_ GUARDED_BY(mutex_);  // by node id
+  std::map<std::int64_t, std::string> processes_ GUARDED_BY(mutex_);  // NodeHeartbeat::Process by node id
+  std::map<std::int64_t, std::string> versions_ GUARDED_BY(mutex_);  // when last online, by node id
 };
 
 // A job that runs every 5 s, never twice at a time.

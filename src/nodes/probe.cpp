@@ -86,12 +86,11 @@ Result<PanelStatus> statusIn(const net::Response& answer) {
   if (answer.Status != 200)
     return FailAt(runtime::FaultOfToken(answer.Status).value_or(Fault{"address"}),
                   "HTTP {} from remote panel", answer.Status);
-  auto reply = FromJson<Reply>(answer.Body);
-  if (!reply) return Wrap(reply.error(), "decode response");
-  if (!reply->Success)
-    return FailAt(reply->Fault.value_or(Fault{"address"}), "remote returned success=false: {}", reply->Msg);
-  if (!reply->Obj) return Fail("remote panel reported no status yet; it may still be starting up");
-  return *std::move(reply->Obj);
+  auto reply = TRY(Wrap(FromJson<Reply>(answer.Body), "decode response"));
+  if (!reply.Success)
+    return FailAt(reply.Fault.value_or(Fault{"address"}), "remote returned success=false: {}", reply.Msg);
+  if (!reply.Obj) return Fail("remote panel reported no status yet; it may still be starting up");
+  return *std::move(reply.Obj);
 }
 
 // Returns what a node says in a form that any database stores, and no longer than pages can do with that get

@@ -32,15 +32,14 @@ Result<void> Setup::checkIsNew(const Context& context, std::int64_t id, const No
 }
 
 void Setup::applyBridges(const char* change) {
-  if (const auto applied = xray_.CatchUp("the way to a node"); !applied)
-    logger::Warning("apply node {} failed: {}", change, applied.error().Text);
+  logger::WarnIfFailed(xray_.CatchUp("the way to a node"), "apply node {} failed", change);
 }
 
 void Setup::record(std::int64_t id, Sight sight) {
   sight.Node.Id = sight.Heartbeat.Id = id;  // a new node had none yet
   heartbeats_.SilenceTwin(id, sight.Heartbeat);  // it may have been added twice at once
-  if (const auto stored = heartbeats_.UpdateHeartbeat(sight.Node, sight.Heartbeat); !stored)
-    logger::Warning("store the state of node {} failed: {}", id, stored.error().Text);
+  logger::WarnIfFailed(heartbeats_.UpdateHeartbeat(sight.Node, sight.Heartbeat),
+                       "store the state of node {} failed", id);
 }
 
 // Without its outbound, the node would be reached directly.

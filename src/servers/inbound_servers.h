@@ -83,19 +83,17 @@ class InboundServers : public ProtocolServers {
   ~InboundServers() = default;
   InboundServers(const InboundServers&) = delete;
 
-  // The lock is held while these run.
-
-  virtual Result<std::unique_ptr<Server>> start(const Instance& instance) = 0;
+  virtual Result<std::unique_ptr<Server>> start(const Instance& instance) REQUIRES(mutex_) = 0;
 
   // Applies the instance to the running server. Returns false if only a new server can take it. If it fails,
   // the server runs on as it is.
-  virtual Result<bool> update(Server& server, const Instance& instance) = 0;
+  virtual Result<bool> update(Server& server, const Instance& instance) REQUIRES(mutex_) = 0;
 
   // Comes before the server is destroyed. If it fails, the server is kept.
-  virtual Result<void> stop(std::int64_t /*inboundId*/, Server& /*server*/) { return {}; }
+  virtual Result<void> stop(std::int64_t /*inboundId*/, Server& /*server*/) REQUIRES(mutex_) { return {}; }
 
   // Ends what a killed panel has left behind and is not wanted.
-  virtual void removeLeftovers(const std::set<std::int64_t>& /*wanted*/) {}
+  virtual void removeLeftovers(const std::set<std::int64_t>& /*wanted*/) REQUIRES(mutex_) {}
 
   // Returns a line for the log, or "" for none.
   virtual std::string describeFailure(const Instance& instance, const std::string& reason) const = 0;
@@ -106,12 +104,12 @@ class InboundServers : public ProtocolServers {
   }
 
   using Running = std::map<std::int64_t, std::unique_ptr<Server>>;  // by inbound id
-  const Running& running() const { return servers_; }
+  const Running& running() const REQUIRES(mutex_) { return servers_; }
 
   mutable RankedMutex<LockRank::ProtocolServers> mutex_;
 
  private:
-  void reconcile(std::span<const Instance> instances) {
+  void reconcile(std::span<const Instance> instances) REQUIRES(mutex_) {
     std::set<std::int64_t> wanted;
     for (const Instance& instance : instances) wanted.insert(instance.Id);
     removeLeftovers(wanted);
@@ -124,12 +122,12 @@ class InboundServers : public ProtocolServers {
     for (const Instance& instance : instances) (void)ensure(instance);
   }
 
-  void remove(std::int64_t inboundId) {
+  void remove(std::int64_t inboundId) REQUIRES(mutex_) {
     if (const auto server = servers_.find(inboundId); server != servers_.end()) removeServer(server);
     forgetFailures([&](std::int64_t id) { return id == inboundId; });
   }
 
-  Result<void> ensure(const Instance& instance) {
+  Result<void> ensure(const Instance& instance) REQUIRES(mutex_) {
     Result<void> applied = apply(instance);
     if (applied) noteSuccess(instance);
     else if (noteFailure(instance, applied.error().Text))
@@ -156,7 +154,7 @@ class InboundServers : public ProtocolServers {
     std::erase_if(failures_, [&](const auto& failure) { return selects(failure.first); });
   }
 
-  Result<void> apply(const Instance& instance) {
+  Result<void> apply(const Instance& instance) REQUIRES(mutex_) {
     if (const auto known = servers_.find(instance.Id); known != servers_.end()) {
       if (TRY(update(*known->second, instance))) return {};
       TRY(stopServer(known));
@@ -166,15 +164,14 @@ class InboundServers : public ProtocolServers {
     return {};
   }
 
-  void stopAll() {
+  void stopAll() REQUIRES(mutex_) {
     for (auto server = servers_.begin(); server != servers_.end();) {
       const std::int64_t id = server->first;
-      if (const auto stopped = stopServer(server++); !stopped)
-        logger::Warning("stopping inbound {} on shutdown: {}", id, stopped.error().Text);
+      logger::WarnIfFailed(stopServer(server++), "stopping inbound {} on shutdown", id);
     }
   }
 
-  void removeServer(typename Running::iterator server) {
+  void removeServer(typename Running::iterator server) REQUIRES(mutex_) {
     const std::int64_t id = server->first;
     const std::string line = describeRemoval(id, *server->second);
     if (const auto stopped = stopServer(server); !stopped)
@@ -182,7 +179,7 @@ class InboundServers : public ProtocolServers {
     else if (!line.empty()) logger::Info("{}", line);
   }
 
-  Result<void> stopServer(typename Running::iterator server) {
+  Result<void> stopServer(typename Running::iterator server) REQUIRES(mutex_) {
     const std::int64_t id = server->first;
     TRY(stop(id, *server->second));
     servers_.erase(server);
@@ -194,9 +191,9 @@ class InboundServers : public ProtocolServers {
 
   // A wanted inbound has a server, a failure, or both: then the server runs on with its earlier settings.
   // `ports_` has an entry for each server, for those who can't wait for `mutex_`.
-  Running servers_;
+  Running servers_ GUARDED_BY(mutex_);
   std::atomic<std::size_t> running_ = 0;
-  bool ended_ = false;
+  bool ended_ GUARDED_BY(mutex_) = false;
 
   static constexpr const char* earlierSettings = "runs with its earlier settings: ";
 

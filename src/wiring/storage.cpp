@@ -19,18 +19,15 @@ Storage::Storage(const ::Environment& environment, ::Codec codec, db::Source sou
       Settings(Database, Writer, Codec, environment) {}
 
 Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment) {
-  auto codec = ::Codec::FromEnvironment(environment);
-  if (!codec) return Wrap(codec.error(), "Error initializing node-token encryption");
-  const auto source = store::FindDatabase(environment);
-  if (!source) return Wrap(source.error(), "Error initializing database");
+  auto codec = TRY(Wrap(::Codec::FromEnvironment(environment), "Error initializing node-token encryption"));
+  const auto source = TRY(Wrap(store::FindDatabase(environment), "Error initializing database"));
   const auto keeper = std::make_shared<Timekeeper>(environment.GetDBFolderPath() + "/clock");
   // Earlier versions kept this file for a full disk, on which the database now needs the room for its update.
   std::error_code ignored;
   std::filesystem::remove(environment.GetDBFolderPath() + "/disk-reserve", ignored);
-  auto storage = std::make_unique<Storage>(environment, *std::move(codec), *source, SystemClock,
+  auto storage = std::make_unique<Storage>(environment, std::move(codec), source, SystemClock,
                                            [keeper] { return keeper->Look(); });
-  if (const auto ready = store::InitDB(storage->Database); !ready)
-    return Wrap(ready.error(), "Error initializing database");
+  TRY(Wrap(store::InitDB(storage->Database), "Error initializing database"));
   return storage;
 }
 

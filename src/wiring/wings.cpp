@@ -73,8 +73,8 @@ void Wings::forgetRows() {
   // What is counted names traffic rows that now belong to others.
   for (changes::ServerTraffic& servers : Traffic.OwnServers) servers.Forget();
   Traffic.Charge.ForgetUncharged();
-  if (const auto marked = Storage.Writer.Run(store::FollowNodesAfterImport); !marked)
-    logger::Warning("Import: nodes may lose what was created since the backup: {}", marked.error().Text);
+  logger::WarnIfFailed(Storage.Writer.Run(store::FollowNodesAfterImport),
+                       "Import: nodes may lose what was created since the backup");
 }
 
 }  // namespace wiring

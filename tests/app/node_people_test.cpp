@@ -5,6 +5,7 @@
 #include "app/nodes_fixture.h"
 #include "base/text/text.h"
 #include "model/inbounds/document.h"
+#include "store/schema/init.h"
 #include "support/json.h"
 #include "support/ports.h"
 
@@ -28,6 +29,8 @@ ClientTraffic bytesOf(std::size_t use) {
 int timesCharged(const ClientTraffic& row, std::size_t use) {
   return static_cast<int>((use < usesInCounter ? row.Up : row.Down) >> (2 * (use % usesInCounter))) & 3;
 }
+
+constexpr UnixMs month = 30 * 86'400'000LL;
 
 enum class Charged {
   Once,
@@ -53,8 +56,15 @@ enum class Deed {
   Detach,
   Delete,
   Reset,
+  AttachSome,
+  DetachSome,
+  DeleteSome,
+  ResetSome,
+  SwitchSome,
+  EnlargeSome,
   UseHere,
   UseThere,
+  AddThere,
   RenameThere,
   SetLimitThere,
   DeleteThere,
@@ -67,6 +77,7 @@ enum class Deed {
   Synchronize,
   Restart,
   Wait,
+  WaitForMonth,
 };
 
 // It is carried out as far as the state of the panels allows it, so any part of a sequence is one, too.
@@ -86,6 +97,8 @@ std::vector<Step> draw(unsigned seed, std::size_t length) {
       Deed::Synchronize, Deed::FailSoon,    Deed::Wait,          Deed::SwapNames,    Deed::SetLimit,
       Deed::SetLimit,    Deed::RenameThere, Deed::SetLimitThere, Deed::DeleteThere,  Deed::Restart,
       Deed::SetQuota,    Deed::SetQuota,    Deed::ProlongThere,  Deed::ProlongThere, Deed::SetTelegramThere,
+      Deed::AttachSome,  Deed::DetachSome,  Deed::DeleteSome,    Deed::ResetSome,    Deed::SwitchSome,
+      Deed::SwitchSome,  Deed::EnlargeSome, Deed::AddThere,      Deed::WaitForMonth, Deed::WaitForMonth,
   };
   std::mt19937 random(seed);
   std::vector<Step> steps(length);
@@ -98,9 +111,13 @@ std::vector<Step> draw(unsigned seed, std::size_t length) {
 
 // The panels ------------------------------------------------------------------------------------------------
 
-// Values of a client by their keys in forms and their columns.
+// Values of a client by their keys in forms, and how to read them from the directory.
 constexpr std::pair<const char*, const char*> valueColumns[] = {
-    {"limitIp", "limit_ip"}, {"totalGB", "total_gb"}, {"expiryTime", "expiry_time"}, {"tgId", "tg_id"}};
+    {"limitIp", "limit_ip"},
+    {"totalGB", "total_gb"},
+    {"expiryTime", "expiry_time"},
+    {"tgId", "tg_id"},
+    {"enable", "CASE WHEN enable THEN 1 ELSE 0 END"}};
 
 struct Person {
   char Name = 0;  // only for this test
@@ -109,6 +126,7 @@ struct Person {
   std::map<std::string, std::int64_t> Values;  // by key
   std::set<std::size_t> On;  // the inbounds by their places in `inbounds_`
   bool IsReset = false;  // and the node may not have heard of it
+  bool IsRenewed = false;  // after each month
 };
 
 // To try many seeds, or some of them:
@@ -116,10 +134,13 @@ struct Person {
 //   NODE_PEOPLE_SEEDS=17-19 ...
 class NodePeopleTest : public test::NodePanelsTest {
  protected:
+  void SetUp() override { PanelTest::SetUp(); }
+
   struct Place {
     std::string Tag;
     std::int64_t Id = 0;
     bool IsFar = false;
+    std::int64_t IdThere = 0;
   };
 
   // Returns what is wrong in the end. `story_` then tells what has happened.
@@ -150,14 +171,21 @@ class NodePeopleTest : public test::NodePanelsTest {
 
  private:
   void begin() {
-    if (!master_->Panel) master_ = &StartPanel();
-    if (!node_->Panel) node_ = &StartPanel();
+    for (RunningPanel** panel : {&master_, &node_})
+      *panel = &StartPanel(FreshVariables(), [this] { return now_.load(); });
     wire_ = std::make_unique<Wire>(node_->Port);
+    wire_->HidesClock = true;
     nodeId_ = connect(request(*node_, wire_->Port()));
     places_ = {{"here", addInbound(*master_, "here", test::FreePort())},
                {"far", addInbound(*master_, "far", test::FreePort(), nodeId_), true},
                {"farther", addInbound(*master_, "farther", test::FreePort(), nodeId_), true}};
     for (int i = 0; i < 2; ++i) sync(nodeId_);
+    for (Place& place : places_)
+      if (place.IsFar)
+        place.IdThere =
+            node()
+                .Storage.Database.Query<std::int64_t>("SELECT id FROM inbounds WHERE tag = ?", place.Tag)
+                ->at(0);
     people_.clear();
     uses_.clear();
     story_.clear();
@@ -191,9 +219,11 @@ class NodePeopleTest : public test::NodePanelsTest {
   // What happens ------------------------------------------------------------------------------------------
 
   void take(const Step& step) {
+    now_ += 1000;
     const Place& place = places_[step.Where % places_.size()];
     switch (step.What) {
-      case Deed::Add: return add(step);
+      case Deed::Add: return add(step, *master_);
+      case Deed::AddThere: return add(step, *node_);
       case Deed::CutOff: tell("the line is cut"); return setLine(Wire::State::CutOff);
       case Deed::LoseAnswers:
         tell("the line begins to lose answers");
@@ -209,10 +239,13 @@ class NodePeopleTest : public test::NodePanelsTest {
         tell("the {} is restarted", step.Where % 2 ? "node" : "master");
         return restart(step.Where % 2 ? *node_ : *master_);
       case Deed::Wait: return wait();
+      case Deed::WaitForMonth: return waitForMonth();
       default: break;
     }
     if (people_.empty()) return;
+    if (step.What >= Deed::AttachSome && step.What <= Deed::EnlargeSome) return changeSome(step);
     Person& person = *std::next(people_.begin(), step.Whom % people_.size());
+    if (step.What != Deed::UseThere && !isKnown(person)) return;
     switch (step.What) {
       case Deed::Rename: return rename(person, step);
       case Deed::SwapNames: return swapNames(person, people_[step.Where % people_.size()]);
@@ -224,15 +257,18 @@ class NodePeopleTest : public test::NodePanelsTest {
         tell("{} joins {}", person.Name, place.Tag);
         return ask(fmt::format("/clients/{}/attach", emailHere(person)), {{"inboundIds", {place.Id}}});
       case Deed::Detach:
-        if (!person.On.erase(step.Where % places_.size())) return;
+        if (!person.On.contains(step.Where % places_.size())) return;
         tell("{} leaves {}", person.Name, place.Tag);
-        if (!isFar(person)) forgetNode(person);
+        leave(person, step.Where % places_.size());
         return ask(fmt::format("/clients/{}/detach", emailHere(person)), {{"inboundIds", {place.Id}}});
       case Deed::Delete:
         tell("{} is deleted", person.Name);
         ask("/clients/del/" + emailHere(person));
         return forget(person);
-      case Deed::Reset: return reset(person);
+      case Deed::Reset:
+        tell("the traffic of {} is reset", person.Name);
+        forgive(person);
+        return ask("/clients/resetTraffic/" + emailHere(person));
       case Deed::RenameThere:
       case Deed::SetLimitThere:
       case Deed::DeleteThere: return changeThere(person, step);
@@ -243,27 +279,99 @@ class NodePeopleTest : public test::NodePanelsTest {
     }
   }
 
+  // The operator marks some in the list, and changes them together.
+  void changeSome(const Step& step) {
+    std::vector<Person*> some;
+    json::array emails;
+    std::string names;
+    for (std::size_t i = 0; i < people_.size(); ++i) {
+      if (!(step.Whom >> i % 8 & 1) || !isKnown(people_[i])) continue;
+      some.push_back(&people_[i]);
+      emails.emplace_back(emailHere(people_[i]));
+      names += people_[i].Name;
+    }
+    if (some.empty()) return;
+    const std::size_t at = step.Where % places_.size();
+    const Place& place = places_[at];
+    const bool isMore = step.Where % 2;
+    const auto change = [&](const char* path, json::object form) {
+      form["emails"] = emails;
+      ask(std::string("/clients/") + path, form);
+    };
+    switch (step.What) {
+      case Deed::AttachSome:
+        tell("{} join {}", names, place.Tag);
+        for (Person* person : some) person->On.insert(at);
+        return change("bulkAttach", {{"inboundIds", {place.Id}}});
+      case Deed::DetachSome:
+        tell("{} leave {}", names, place.Tag);
+        for (Person* person : some)
+          if (person->On.contains(at)) leave(*person, at);
+        return change("bulkDetach", {{"inboundIds", {place.Id}}});
+      case Deed::DeleteSome:
+        tell("{} are deleted", names);
+        std::erase_if(people_, [&](const Person& person) { return names.contains(person.Name); });
+        return change("bulkDel", {});
+      case Deed::ResetSome:
+        tell("the traffic of {} is reset", names);
+        for (Person* person : some) forgive(*person);
+        return change("bulkResetTraffic", {});
+      case Deed::SwitchSome:
+        tell("{} are switched {}", names, isMore ? "on" : "off");
+        for (Person* person : some) person->Values["enable"] = isMore;
+        return change(isMore ? "bulkEnable" : "bulkDisable", {});
+      default:
+        tell("{} get a byte more", names);
+        for (Person* person : some)
+          if (person->Values["totalGB"]) ++person->Values["totalGB"];
+        return change("bulkAdjust", {{"addBytes", 1}});
+    }
+  }
+
+  void leave(Person& person, std::size_t place) {
+    person.On.erase(place);
+    if (!isFar(person)) forgetNode(person);
+  }
+
+  void restart(RunningPanel& panel) {
+    panel.Panel.reset();
+    auto storage = std::make_unique<wiring::Storage>(
+        panel.Environment, Codec::FromEnvironment(panel.Environment).value(),
+        store::FindDatabase(panel.Environment).value(), [this] { return now_.load(); });
+    panel.Panel = app::Panel::Open(std::move(storage), {}).value();
+    EXPECT_TRUE(panel.Panel->Start());
+  }
+
   void setLine(Wire::State state) { wire_->FailAfter(0, state); }
 
-  void add(const Step& step) {
+  void add(const Step& step, const RunningPanel& panel) {
+    const bool isThere = &panel == node_;
     std::set<std::size_t> on;
     for (std::size_t i = 0; i < places_.size(); ++i)
-      if (step.Where >> i & 1) on.insert(i);
+      if (step.Where >> i & 1 && (places_[i].IsFar || !isThere)) on.insert(i);
     if (on.empty() || named_ == 26) return;
-    Person& person = people_.emplace_back(
-        Person{.Name = static_cast<char>('a' + named_++), .Email = freeEmail(step), .On = on});
+    Person& person = people_.emplace_back(Person{.Name = static_cast<char>('a' + named_++),
+                                                 .Email = freeEmail(step),
+                                                 .Values = {{"enable", 1}},
+                                                 .On = on});
     json::array ids;
-    for (const std::size_t i : on) ids.push_back(places_[i].Id);
-    tell("{} is added as {} on {}", person.Name, person.Email, namesOf(on));
-    ask("/clients/add", {{"client", {{"email", person.Email}, {"enable", true}}}, {"inboundIds", ids}});
-    noteKeys(person, person.Email);
+    for (const std::size_t i : on) ids.push_back(isThere ? places_[i].IdThere : places_[i].Id);
+    tell("{} is added as {} on {}{}", person.Name, person.Email, namesOf(on), isThere ? " at the node" : "");
+    json::object client{{"email", person.Email}, {"enable", true}};
+    if (person.IsRenewed = step.Where >> 4 & 1; person.IsRenewed) {
+      client["reset"] = 30;
+      client["expiryTime"] = person.Values["expiryTime"] = now_ + month / 2;
+      story_.back() += " for each month";
+    }
+    ask(panel, "/clients/add", {{"client", client}, {"inboundIds", ids}});
+    noteKeys(person, panel, person.Email);
   }
 
   // Often one that somebody else has had. Names of clients who have left a panel aren't free at once for its
   // operator.
   std::string freeEmail(const Step& step) {
     std::vector<std::string> known = column(*master_, "SELECT email FROM clients");
-    if (step.What == Deed::RenameThere)
+    if (step.What == Deed::RenameThere || step.What == Deed::AddThere)
       std::ranges::copy(column(*node_, "SELECT email FROM clients"), std::back_inserter(known));
     std::vector<std::string> former;
     for (const std::string& email : emails_)
@@ -281,7 +389,8 @@ class NodePeopleTest : public test::NodePanelsTest {
   }
 
   void swapNames(Person& one, Person& other) {
-    if (&one == &other || emailHere(one) != one.Email || emailHere(other) != other.Email) return;
+    if (&one == &other || !isKnown(other) || emailHere(one) != one.Email || emailHere(other) != other.Email)
+      return;
     tell("{} and {} swap their names", one.Name, other.Name);
     const std::string first = one.Email, second = other.Email;
     const auto rename = [&](Person& person, const std::string& next) {
@@ -323,6 +432,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     const auto isSeen = [&](std::size_t i) {
       return !places_[i].IsFar || std::ranges::count(seen, places_[i].Tag);
     };
+    if (person.IsRenewed && std::string_view(key) == "expiryTime") return;
     if (!email.empty() && isFar(person) && std::ranges::all_of(person.On, isSeen))
       set(person, *node_, key, value);
   }
@@ -332,6 +442,9 @@ class NodePeopleTest : public test::NodePanelsTest {
     person.Values[key] = value;
     update(panel, emailOn(panel, person), {{key, value}});
   }
+
+  // Whether the master has heard of him.
+  bool isKnown(const Person& person) const { return !emailHere(person).empty(); }
 
   bool isFar(const Person& person) const {
     return std::ranges::any_of(person.On, [&](std::size_t i) { return places_[i].IsFar; });
@@ -371,24 +484,21 @@ class NodePeopleTest : public test::NodePanelsTest {
   void renewKeys(Person& person) {
     const std::string email = emailHere(person);
     ask(fmt::format("/clients/{}/renewAccess", email));
-    noteKeys(person, email);
+    noteKeys(person, *master_, email);
   }
 
-  void noteKeys(Person& person, const std::string& email) {
-    for (const std::string& key : column(*master_, "SELECT uuid FROM clients WHERE email = '" + email + "'"))
+  static void noteKeys(Person& person, const RunningPanel& panel, const std::string& email) {
+    for (const std::string& key : column(panel, "SELECT uuid FROM clients WHERE email = '" + email + "'"))
       person.Keys.insert(key);
   }
 
   // What was charged for him before counts no more.
-  void reset(Person& person) {
-    tell("the traffic of {} is reset", person.Name);
-    const std::string email = emailHere(person);
-    const ClientTraffic row = rowOf(email);
+  void forgive(Person& person) {
+    const ClientTraffic row = rowOf(emailHere(person));
     for (std::size_t i = 0; i < uses_.size(); ++i)
       if (uses_[i].Who == person.Name && uses_[i].Wanted != Charged::Never)
         uses_[i].Wanted = timesCharged(row, i) ? Charged::Never : Charged::AtMostOnce;
     person.IsReset = true;
-    ask("/clients/resetTraffic/" + email);
   }
 
   // He is let in wherever one of his keys is.
@@ -422,6 +532,28 @@ class NodePeopleTest : public test::NodePanelsTest {
     for (const RunningPanel* panel : {master_, node_}) panel->Panel->Wings.Changes.Tombstones.Clear();
   }
 
+  // Each panel renews whom it has, also while they don't hear of each other. Who is on no inbound then would
+  // end.
+  void waitForMonth() {
+    const auto isNowhere = [](const Person& person) { return person.IsRenewed && person.On.empty(); };
+    if (std::ranges::any_of(people_, isNowhere)) return;
+    tell("a month passes");
+    now_ += month;
+    for (Person& person : people_) {
+      UnixMs& end = person.Values["expiryTime"];
+      if (!person.IsRenewed || end > now_) continue;
+      while (end <= now_) end += month;
+      person.Values["enable"] = 1;
+      forgive(person);
+      person.IsReset = false;
+    }
+    enforceLimits();
+  }
+
+  void enforceLimits() {
+    for (const RunningPanel* panel : {master_, node_}) panel->Panel->Wings.Traffic.Charge.EnforceLimits();
+  }
+
   void rest() {
     setLine(Wire::State::Sound);
     wait();
@@ -429,6 +561,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     int calm = 0;
     for (int i = 0; i < most && calm < 2; ++i) {
       synchronize();
+      enforceLimits();
       calm = column(*master_, "SELECT name FROM nodes WHERE config_dirty").empty() ? calm + 1 : 0;
     }
     if (calm < 2) complain("the panels don't come to rest");
@@ -524,6 +657,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     }
   }
 
+  std::atomic<UnixMs> now_ = 1'768'046'400'000;
   std::unique_ptr<Wire> wire_;
   std::int64_t nodeId_ = 0;
   std::vector<Place> places_;

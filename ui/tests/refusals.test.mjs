@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { readFile } from 'node:fs/promises'
 import { test } from 'node:test'
 import { load } from './load.mjs'
+import { startPanel } from './panel.mjs'
 
 const forms = JSON.parse(await readFile(new URL('refusals.json', import.meta.url)))
 const { refused } = await load('src/parts/form.ts')
@@ -55,4 +56,44 @@ test('a refusal without a value of the form is told in its own words, at none of
   const sections = await sectionsOf.token({ name: 'shop' })
   for (const fault of [undefined, { field: 'port' }])
     assert.equal(refused(sections, { reason: 'no', fault }), undefined)
+})
+
+/** What forms leave out: the panel notes it, a list or another dialog changes it, or only callers of the API use it. */
+const others = {
+  inbound: [
+    ...['id', 'up', 'down', 'lastTrafficResetTime', 'nodeId', 'originNodeGuid', 'certificates', 'clientStats'],
+    ...['enable', 'fallbackParent', 'settings', 'streamSettings', 'sniffing'],
+  ],
+  host: ['groupId', 'sni', 'isDisabled', 'isHidden', 'sortOrder', 'nodeGuids', 'shuffleHost', 'security: reality'],
+  balancer: ['id', 'enabled', 'memberWeights', 'createdAt', 'updatedAt'],
+  node: ['id', 'enable', 'clearApiToken'],
+  token: [],
+}
+
+test('each form offers all that the panel takes of its record, and every choice', async () => {
+  const { site, token } = await startPanel({ withCore: false })
+  const headers = { Authorization: `Bearer ${token}` }
+  const { paths, components } = await (await fetch(`${site}panel/api/openapi.json`, { headers })).json()
+  for (const [form, left] of Object.entries(others)) {
+    const { path, values } = forms[form]
+    const route = paths[`/panel/api${path}`]
+    const record = route.post.requestBody.content['application/json'].schema.$ref.split('/').at(-1)
+    const fields = (await sectionsOf[form](values)).flatMap(({ fields }) => fields)
+    const lacks = []
+    for (const [key, { enum: choices = [] }] of Object.entries(components.schemas[record].properties)) {
+      const field = fields.find((field) => field.key.replace(/-.*/, '') === key || field.names?.includes(key))
+      if (!field) lacks.push(key)
+      if (field?.key !== key || !field.options) continue
+      const options = typeof field.options === 'function' ? await field.options() : field.options
+      const isOffered = (choice) => !choice || options.some(({ value }) => value === choice)
+      lacks.push(...choices.filter((choice) => !isOffered(choice)).map((choice) => `${key}: ${choice}`))
+      const bare = options.filter(({ value, label }) => !value || value === label)
+      if (bare.length < options.length) lacks.push(...bare.map(({ value }) => `a text for "${key}: ${value}"`))
+    }
+    assert.deepEqual(
+      lacks.filter((one) => !left.includes(one)),
+      [],
+      `the form "${form}" lacks these`,
+    )
+  }
 })

@@ -1,5 +1,6 @@
 // The page that a client sees, from the real subscription server.
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
 import { operate } from './operator.mjs'
@@ -42,6 +43,22 @@ test('a client sees its usage, apps and links, and the figures follow', async ()
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   await page.getByText('Used up').waitFor()
   assert.deepEqual(page.faults, [])
+})
+
+test('operators who write a page of their own are told all that it gets, and ours expects nothing else', async () => {
+  const html = await (await fetch(`${site}s/key`, { headers: { Accept: 'text/html' } })).text()
+  const given = Object.keys(JSON.parse(/__SUB_PAGE_DATA__=(.*?);<\/script>/.exec(html)[1])).sort()
+  const read = (path) => readFileSync(new URL(path, import.meta.url), 'utf8')
+  const documented = read('../../docs/subscription-page.md')
+    .match(/^\| `.*?\|/gm)
+    .join()
+    .match(/\w+/g)
+  assert.deepEqual(given, documented.sort())
+  const [expected] = /interface SubscriptionData \{[^]*?\n\}/.exec(read('../src/pages/subscription/data.ts'))
+  assert.deepEqual(
+    Array.from(expected.matchAll(/^  (\w+):/gm), ([, key]) => key).filter((key) => !given.includes(key)),
+    [],
+  )
 })
 
 /** Runs in the page: takes away what phones of 2019 lack. */

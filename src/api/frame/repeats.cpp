@@ -133,8 +133,7 @@ std::optional<store::Receipt> receiptOf(const std::string& caller, std::string_v
 void withdraw(const Services& panel, const store::Receipt& receipt) {
   const auto done =
       panel.Storage.Writer.Run([&](store::Write& write) { return store::ForgetMade(write, receipt); });
-  if (!done)
-    logger::Warning("whoever repeats a refused change is told that it is made: {}", done.error().Text);
+  logger::WarnIfFailed(done, "whoever repeats a refused change is told that it is made");
 }
 
 // Makes the change unless an earlier process has made it. A refused one may be tried again.

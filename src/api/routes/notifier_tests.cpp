@@ -59,7 +59,7 @@ Answer testDiscord(const Services& panel, web::Request& request) {
 }
 
 Answer testLdap(const Services& panel, web::Request& request) {
-  return TRY(changes::TryDirectory(request.UntilStop, panel.Storage.Settings, panel.Storage.Database));
+  return TRY(changes::TryLdap(request.UntilStop, panel.Storage.Settings, panel.Storage.Database));
 }
 
 constexpr Route notifierTestRoutes[] = {

@@ -115,9 +115,7 @@ bool Codec::EncryptedWithActive(std::string_view value) const {
 Result<std::string> Codec::EncryptBound(std::string_view place, const std::string& value) const {
   if (!Enabled() || value.empty()) return value;
   if (IsEncrypted(value)) {
-    auto opened = DecryptBound(place, value);
-    if (!opened)
-      return Wrap(std::move(opened).error(), "nodetoken: refusing to store undecryptable ciphertext");
+    TRY(Wrap(DecryptBound(place, value), "nodetoken: refusing to store undecryptable ciphertext"));
     return value;
   }
   const auto key = keys_.find(active_);
@@ -139,12 +137,10 @@ Result<std::string> Codec::DecryptBound(std::string_view place, const std::strin
   const std::string id = value.substr(scheme.size(), end - scheme.size());
   const auto key = keys_.find(id);
   if (key == keys_.end()) return Fail("nodetoken: no key {} in keyring to decrypt token", Quoted(id));
-  auto bytes = Base64Decode(std::string_view(value).substr(end + 1), Base64::UrlUnpadded);
-  if (!bytes) return Wrap(std::move(bytes).error(), "nodetoken: base64 decode");
-  if (bytes->size() < nonceSize) return Fail("nodetoken: ciphertext too short");
-  auto text = open(key->second, place, *bytes);
-  if (!text) return Wrap(std::move(text).error(), "nodetoken: authentication failed");
-  return text;
+  auto bytes = TRY(Wrap(Base64Decode(std::string_view(value).substr(end + 1), Base64::UrlUnpadded),
+                        "nodetoken: base64 decode"));
+  if (bytes.size() < nonceSize) return Fail("nodetoken: ciphertext too short");
+  return Wrap(open(key->second, place, bytes), "nodetoken: authentication failed");
 }
 
 Result<std::string> Codec::Encrypt(std::int64_t nodeId, const std::string& token) const {
@@ -152,7 +148,5 @@ Result<std::string> Codec::Encrypt(std::int64_t nodeId, const std::string& token
 }
 
 Result<std::string> Codec::Decrypt(std::int64_t nodeId, const std::string& stored) const {
-  auto token = DecryptBound(placeOfToken(nodeId), stored);
-  if (!token) return Wrap(std::move(token).error(), "nodetoken: node {}", nodeId);
-  return token;
+  return Wrap(DecryptBound(placeOfToken(nodeId), stored), "nodetoken: node {}", nodeId);
 }

@@ -21,7 +21,7 @@ std::string_view nameOf(LockRank rank) {
     case LockRank::CoreRestart: return "CoreRestart";
     case LockRank::Fail2banProbe: return "Fail2banProbe";
     case LockRank::GeodataScan: return "GeodataScan";
-    case LockRank::TrafficJournal: return "TrafficJournal";
+    case LockRank::ServerTraffic: return "ServerTraffic";
     case LockRank::ProtocolServers: return "ProtocolServers";
     case LockRank::Write: return "Write";
     case LockRank::UnchargedTraffic: return "UnchargedTraffic";

@@ -30,10 +30,10 @@ enum class LockRank {
   CoreRestart,  // core::XrayService starts, stops or reconfigures the core
   Fail2banProbe,  // host::Fail2ban runs its client
   GeodataScan,  // core::GeodataStore reads a file
-  TrafficJournal,  // changes::ServerTraffic collects and stores what the protocol servers have counted
+  ServerTraffic,  // changes::ServerTraffic collects what the protocol servers have counted
   ProtocolServers,  // a manager in servers/ starts, changes or stops servers
   Write,  // store::Writer runs a write and its OnCommit callbacks; only the ranks below are allowed inside
-  UnchargedTraffic,  // changes::UnchargedTraffic charges what the core has counted, or stores it on disk
+  UnchargedTraffic,  // changes::UnchargedTraffic charges what was counted, or stores it on disk
   CoreLiveChange,  // core::XrayService adds or removes one inbound or user through the core's API
   CoreCounterRead,  // core::XrayService reads the traffic counters through the core's API
 };
@@ -104,5 +104,5 @@ class CAPABILITY RankedMutex {
   }
 
  private:
-  Lockable mutex_;
+  Lockable mutex_;  // no Mutex, or clang would count two locks
 };

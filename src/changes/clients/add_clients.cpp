@@ -74,10 +74,9 @@ Result<void> append(ClientsEdit& edit, const std::vector<Client>& clients) {
 Result<void> CheckForwardedPorts(store::Write& write, const ClientsEdit& edit,
                                  std::span<const Client> clients) {
   if (edit.Inbound.Protocol != "amneziawg") return {};
-  const auto context = TRY(store::LoadPortConflictContext(write, edit.Inbound.NodeID, edit.Ports));
+  const auto inUse = TRY(store::GetPortsInUse(write, edit.Inbound.NodeID, edit.Ports));
   for (const Client& client : clients)
-    if (const std::string conflict =
-            store::CheckForwardedPortsConflict(context, client.ForwardedPorts.value_or(""));
+    if (const std::string conflict = store::FindForwardConflict(inUse, client.ForwardedPorts.value_or(""));
         !conflict.empty())
       return FailAt({"forwardedPorts"}, "amneziawg: forwardedPorts collides with {}\n", conflict);
   return {};

@@ -88,7 +88,7 @@ std::span<const Field> BulkDetachResult::Fields() {
 std::span<const Field> BulkAdjustResult::Fields() {
   static constexpr Field fields[] = {
       Key<&BulkAdjustResult::Adjusted>("adjusted"), Nested<&BulkAdjustResult::Skipped>("skipped").OmitEmpty(),
-      Nested<&BulkAdjustResult::StillOff>("unserved")
+      Nested<&BulkAdjustResult::StillOff>("stillOff")
           .Means("those whom the new limits don't let in again, with the reason")
           .OmitEmpty()};
   return fields;
@@ -97,7 +97,7 @@ std::span<const Field> BulkAdjustResult::Fields() {
 std::span<const Field> BulkSetEnableResult::Fields() {
   static constexpr Field fields[] = {Key<&BulkSetEnableResult::Changed>("changed"),
                                      Nested<&BulkSetEnableResult::Skipped>("skipped").OmitEmpty(),
-                                     Nested<&BulkSetEnableResult::StillOff>("unserved")
+                                     Nested<&BulkSetEnableResult::StillOff>("stillOff")
                                          .Means("those whom their limits don't let in, with the reason")
                                          .OmitEmpty()};
   return fields;

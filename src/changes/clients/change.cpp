@@ -12,6 +12,7 @@
 #include "store/inbounds/rows.h"
 #include "store/nodes/pending.h"
 #include "store/nodes/reports.h"
+#include "store/nodes/untold.h"
 
 namespace changes {
 namespace {
@@ -19,8 +20,20 @@ namespace {
 // An attempt is lost only to somebody else who has committed meanwhile.
 constexpr int mostAttempts = 100;
 
+// Returns what the directory must follow after an edit of an inbound's clients.
+store::ClientTables::Delta deltaOf(const std::vector<ClientSwap>& clients) {
+  store::ClientTables::Delta delta;
+  for (const ClientSwap& swap : clients) {
+    if (swap.After) delta.Changed.push_back(swap.After->Email);
+    if (!swap.Before.empty() && (!swap.After || swap.After->Email != swap.Before))
+      delta.Removed.push_back(swap.Before);
+  }
+  return delta;
+}
+
 // Notes before the push what the node is told, as it may do that although nobody hears of it. Returns whether
-// it may be told: if it has others under these names, only its synchronization can tell them apart.
+// it may be told: if it has others under these names, or may lack an earlier change of theirs, that is left
+// to its synchronization.
 Result<bool> notePushes(store::Write& write, const ClientsEdit& change) {
   std::vector<store::PushedClient> clients;
   for (const auto& [before, wasEnabled, after] : change.Clients)
@@ -31,7 +44,9 @@ Result<bool> notePushes(store::Write& write, const ClientsEdit& change) {
                        .IsNamed = !after || after->Email != before,
                        .IsMoved = !after || before.empty()});
   const std::int64_t nodeId = *change.Inbound.NodeID;
-  if (TRY(store::MayHitOthers(write, nodeId, clients))) return false;
+  if (TRY(store::MayHitOthers(write, nodeId, clients)) ||
+      TRY(store::AreUntold(write, nodeId, deltaOf(change.Clients).Changed)))
+    return false;
   TRY(store::NoteClientsOfNode(write, nodeId, change.Inbound.Id, clients));
   return true;
 }
@@ -152,17 +167,6 @@ Result<void> Shares::repeatEdit(store::Write& write, Share& share) const {
   return {};
 }
 
-// Returns what the directory must follow after an edit of an inbound's clients.
-store::ClientTables::Delta deltaOf(const std::vector<ClientSwap>& clients) {
-  store::ClientTables::Delta delta;
-  for (const ClientSwap& swap : clients) {
-    if (swap.After) delta.Changed.push_back(swap.After->Email);
-    if (!swap.Before.empty() && (!swap.After || swap.After->Email != swap.Before))
-      delta.Removed.push_back(swap.Before);
-  }
-  return delta;
-}
-
 Result<void> Shares::Save(store::Write& write, store::ClientTables& tables, std::int64_t& inboundId) {
   std::vector<store::InboundDelta> changed;
   for (const std::int64_t id : ids_) {
@@ -175,8 +179,12 @@ Result<void> Shares::Save(store::Write& write, store::ClientTables& tables, std:
     inbound.Settings.Text = settings.Text();
     TRY(store::SetInboundSettings(write, id, inbound.Settings.Text));
     TRY(store::MarkNodeDirty(write, inbound.NodeID));
-    const bool isPushed = inbound.NodeID && share.Plan.Target && IsPushedOneByOne(change);
-    if (isPushed && !TRY(notePushes(write, change))) share.Plan.Target = nullptr;
+    const bool isPushed =
+        inbound.NodeID && share.Plan.Target && IsPushedOneByOne(change) && TRY(notePushes(write, change));
+    if (inbound.NodeID && !isPushed) {
+      share.Plan.Target = nullptr;
+      TRY(store::NoteUntold(write, deltaOf(change.Clients).Changed));
+    }
     changed.push_back({id, inbound.Protocol, settings, deltaOf(change.Clients)});
   }
   return changed.empty() ? Result<void>() : store::ApplyTogether(write, tables, changed, inboundId);

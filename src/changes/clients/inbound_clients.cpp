@@ -8,6 +8,7 @@
 #include "runtime/forms.h"
 #include "runtime/node/api.h"
 #include "store/nodes/rows.h"
+#include "store/nodes/untold.h"
 
 namespace changes {
 namespace {
@@ -40,27 +41,30 @@ bool managesAllInbounds(db::Handle& handle, std::int64_t nodeId) {
   return node && node->InboundSyncMode != "selected";
 }
 
-// What is not pushed here is synchronized later, because the write marked the node dirty.
-void tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound, const ClientsEdit& edit) {
-  if (!IsPushedOneByOne(edit)) return;
+// Returns whether the node has taken everything. What is not pushed here is synchronized later, because the
+// write marked the node dirty.
+bool tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound, const ClientsEdit& edit) {
+  if (!IsPushedOneByOne(edit)) return false;
   const auto before = SettingsDocument::Parse(edit.Settings.Base());
-  if (!before) return;
+  if (!before) return false;
   const bool deletes = edit.DeletesClients && managesAllInbounds(handle, *inbound.NodeID);
   for (const ClientSwap& swap : edit.Clients) {
     const bool joinsDisabled = swap.Before.empty() && !swap.After->Enable;
-    if (joinsDisabled) return;
+    if (joinsDisabled) return false;
     const auto pushed = pushToNode(node, inbound, swap, deletes, *before);
     if (pushed) continue;
     // The node may have changed, renamed or deleted the client itself.
     const bool isOvertaken =
         pushed.error().Is(runtime::MissingOnNode) || pushed.error().Is(runtime::ChangedOnNode);
-    return logger::Write(
+    logger::Write(
         isOvertaken ? logger::Level::Debug : logger::Level::Warning,
         fmt::format("Error in {} client on {}: {}", actionOf(swap), node.Name(), pushed.error().Text));
+    return false;
   }
   Inbound old = inbound;
   old.Settings.Text = edit.Settings.Base();
   node.AdvancePushedInbound(old, inbound);
+  return true;
 }
 
 // Removing one of several clients with the same identity locks out all of them, and only the configuration
@@ -122,7 +126,12 @@ InboundClients::InboundClients(const Sources& sources, Hooks hooks, Clock clock)
 void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound,
                            const ClientsEdit& change) try {
   if (inbound.NodeID) {
-    if (plan.Target) tellNode(database_, *plan.Target, inbound, change);
+    if (!plan.Target || tellNode(database_, *plan.Target, inbound, change)) return;
+    std::vector<std::string> emails;
+    for (const ClientSwap& swap : change.Clients)
+      if (swap.After) emails.push_back(swap.After->Email);
+    const auto noted = writer_.Run([&](store::Write& write) { return store::NoteUntold(write, emails); });
+    if (!noted) logger::Warning("note what {} may lack: {}", plan.Target->Name(), noted.error().Text);
     return;
   }
   // A disabled inbound is not in the core, and a call that the core refuses would cause a restart.

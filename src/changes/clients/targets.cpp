@@ -89,9 +89,7 @@ Result<bool> Targets::HasOwnKeys(std::int64_t inboundId) {
 
 Result<void> Targets::PrepareAll(const InboundIds& inboundIds, Client& client,
                                  const std::optional<Client>& stored) {
-  for (const std::int64_t id : inboundIds)
-    if (const auto prepared = Prepare(id, client, stored); !prepared)
-      return Wrap(prepared.error(), "inbound {}", id);
+  for (const std::int64_t id : inboundIds) TRY(Wrap(Prepare(id, client, stored), "inbound {}", id));
   return {};
 }
 

@@ -76,8 +76,8 @@ Result<void> completeForm(const ClientsEdit& edit, const json::object* entry, co
 Result<void> checkForm(const ClientsEdit& edit, const Client& old, const Client& client) {
   const std::string& protocol = edit.Inbound.Protocol;
   TRY(ValidateClientRenewal(client));
-  const auto checked = ValidateClientKeepAliveAgainstExisting(protocol, {old}, old.Email, client);
-  if (!checked) return Wrap(checked.error(), "client {}", Quoted(client.Email));
+  TRY(Wrap(ValidateClientKeepAliveAgainstExisting(protocol, {old}, old.Email, client), "client {}",
+           Quoted(client.Email)));
   TRY(CheckChangedCredentials(protocol, client));
   TRY(ValidateAmneziaWGClientWrite(edit.Inbound, edit.Settings.Root(), {client}));
   return CheckReplacingClient(protocol, edit.Settings, client, old);

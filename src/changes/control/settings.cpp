@@ -64,8 +64,7 @@ Result<void> PanelSettings::keepFormerDomains(const AllSetting& before, const st
 void PanelSettings::apply(const AllSetting& before, const AllSetting& wanted,
                           const store::ClearedSecrets& cleared) {
   if (wanted.PanelOutbound != before.PanelOutbound)
-    if (const auto applied = sources_.Xray.CatchUp("the panel's outbound"); !applied)
-      logger::Warning("apply panel outbound change failed: {}", applied.error().Text);
+    logger::WarnIfFailed(sources_.Xray.CatchUp("the panel's outbound"), "apply panel outbound change failed");
   if (telegramChanged(before, wanted, cleared)) hooks_.ReloadTelegram();
   if (discordChanged(before, wanted, cleared)) hooks_.ReloadDiscord();
 }

@@ -107,8 +107,8 @@ Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, std::vector<std::
   if (!inbound.NodeID || !target) return NodeAction();
   return NodeAction([this, target, inbound = std::move(inbound)] {
     deleteOn(*target, inbound);
-    const auto pushed = pushSuccessor(sources_.Database, sources_.Writer, inbound);
-    if (!pushed) logger::Warning("DelInbound: mark node dirty failed: {}", pushed.error().Text);
+    logger::WarnIfFailed(pushSuccessor(sources_.Database, sources_.Writer, inbound),
+                         "DelInbound: mark node dirty failed");
   });
 }
 

@@ -61,8 +61,7 @@ Result<void> completeMtproto(db::Handle& handle, const Inbound& inbound, const j
 Result<void> completeAmneziaWG(const json::value& stored, SettingsDocument& document) {
   auto server = TRY(AmneziaWGServerOf(document.Root())).value_or(DefaultAmneziaWGServer());
   TRY(NormalizeAmneziaWGServer(stored, server));
-  if (auto checked = servers::amneziawg::CheckDevice(server); !checked)
-    return Wrap(std::move(checked).error(), "amneziawg");
+  TRY(Wrap(servers::amneziawg::CheckDevice(server), "amneziawg"));
   json::object form = ToStoredForm(server);
   const json::object* given = FindObject(document.Root(), "server");
   if (!given || *given != form) document.Edit()["server"] = std::move(form);

@@ -53,7 +53,7 @@ void Inbounds::noteCertificates(Inbound& inbound) const {
 
 void Inbounds::FollowCertificates() {
   const auto inbounds = store::GetOwnCertificates(sources_.Database);
-  if (!inbounds) return logger::Warning("certificates of inbounds: {}", inbounds.error().Text);
+  if (logger::WarnIfFailed(inbounds, "certificates of inbounds")) return;
   std::map<std::string, std::vector<std::string>> tagsWith;  // by what is wrong; many share a certificate
   for (const Inbound& inbound : *inbounds) {
     if (!HasReadableCertificates(inbound)) {
@@ -95,7 +95,7 @@ void Inbounds::NoteCertificates() {
     }
     return {};
   });
-  if (!noted) return logger::Warning("certificates of the starting core: {}", noted.error().Text);
+  if (logger::WarnIfFailed(noted, "certificates of the starting core")) return;
   unread_.Set(std::move(unread));
   if (hasNews) hooks_.InvalidateSubData();
 }

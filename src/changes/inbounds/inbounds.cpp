@@ -32,9 +32,8 @@ bool switchHere(db::Handle& handle, runtime::Runtime& local, const Inbound& inbo
 }
 
 void switchOnNode(runtime::Runtime& node, const Inbound& inbound) {
-  if (const auto told = node.UpdateInbound(Context(), inbound, inbound); !told)
-    logger::Warning("SetInboundEnable: remote UpdateInbound on {} failed: {}", node.Name(),
-                    told.error().Text);
+  logger::WarnIfFailed(node.UpdateInbound(Context(), inbound, inbound),
+                       "SetInboundEnable: remote UpdateInbound on {} failed", node.Name());
 }
 
 // The settings may hold fallbacks, too: an earlier version left them there, and a node reports them in its
@@ -122,9 +121,8 @@ Result<void> Inbounds::SetInboundSubSortIndex(std::int64_t id, std::int64_t inde
   hooks_.NotifyPages(Stale::InboundFields);
 
   if (!inbound.NodeID || !plan.Target) return {};
-  if (const auto told = plan.Target->SetInboundSubSortIndex(Context(), inbound, index); !told)
-    logger::Warning("SetInboundSubSortIndex: remote metadata update on {} failed: {}", plan.Target->Name(),
-                    told.error().Text);
+  logger::WarnIfFailed(plan.Target->SetInboundSubSortIndex(Context(), inbound, index),
+                       "SetInboundSubSortIndex: remote metadata update on {} failed", plan.Target->Name());
   return {};
 }
 

@@ -125,7 +125,8 @@ class Inbounds {
   Result<Surroundings> readSurroundings(const Draft& draft, const Inbound* old) const;
 
   // Fails if the core or the panel's own server couldn't run with the draft, which replaces `old` unless that
-  // is null. What was broken before may stay so.
+  // is null. What was broken before may stay so. It takes seconds, so ask before the write, but heed the
+  // answer after the write's own checks, which tell more clearly what is wrong.
   Result<void> tryToServe(Draft& draft, const Inbound* old) const;
   Result<void> tryServers(const core::Candidate& inbound, const core::Candidate* before) const;
 

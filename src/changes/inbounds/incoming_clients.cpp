@@ -271,10 +271,9 @@ Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, cons
   if (draft.Inbound.Protocol != "amneziawg") return {};
   const std::vector<Client> clients = TRY(draft.Settings.Clients());
   TRY(ValidateAmneziaWGClientWrite(draft.Inbound, draft.Settings.Root(), clients, kernelModeLacks));
-  const auto context = TRY(store::LoadPortConflictContext(write, draft.Inbound.NodeID, ports));
+  const auto inUse = TRY(store::GetPortsInUse(write, draft.Inbound.NodeID, ports));
   for (const Client& client : clients) {
-    const std::string conflict =
-        store::CheckForwardedPortsConflict(context, client.ForwardedPorts.value_or(""));
+    const std::string conflict = store::FindForwardConflict(inUse, client.ForwardedPorts.value_or(""));
     if (!conflict.empty())
       return Fail("amneziawg: client {} forwardedPorts collides with {}", Quoted(client.Email), conflict);
   }

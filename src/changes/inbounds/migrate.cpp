@@ -80,9 +80,8 @@ Result<void> enterClientsOfOtherProtocols(store::Write& write, store::ClientTabl
     if (!settings || !settings->HasClients()) continue;
     const auto entered =
         db::Savepoint(write, [&] { return enterClients(write, tables, inbound.Id, *settings); });
-    if (!entered)
-      logger::Warning("MigrationRequirements: clients of inbound {} ({}) are left out: {}", inbound.Id,
-                      inbound.Tag, entered.error().Text);
+    logger::WarnIfFailed(entered, "MigrationRequirements: clients of inbound {} ({}) are left out",
+                         inbound.Id, inbound.Tag);
   }
   return {};
 }
@@ -90,8 +89,7 @@ Result<void> enterClientsOfOtherProtocols(store::Write& write, store::ClientTabl
 Result<void> repairAllClients(store::Write& write, store::ClientTables& tables) {
   const bool hadDirectory = TRY(store::HasClientRecords(write));
   for (const Inbound& inbound : TRY(store::GetInboundsOfProtocols(write, oldestProtocols)))
-    if (auto repaired = repairClients(write, tables, inbound); !repaired)
-      return Wrap(std::move(repaired).error(), "inbound {} ({})", inbound.Id, inbound.Tag);
+    TRY(Wrap(repairClients(write, tables, inbound), "inbound {} ({})", inbound.Id, inbound.Tag));
   return hadDirectory ? Result<void>() : enterClientsOfOtherProtocols(write, tables);
 }
 
@@ -170,8 +168,7 @@ Result<bool> restoreVisionFlow(store::Write& write, store::ClientTables& tables,
 
 void restoreVisionFlows(db::Database& database, store::Writer& writer, store::ClientTables& tables) {
   auto inbounds = store::GetInboundsAllowingFlow(database);
-  if (!inbounds)
-    return logger::Warning("MigrationRestoreVisionFlow: load inbounds failed: {}", inbounds.error().Text);
+  if (logger::WarnIfFailed(inbounds, "MigrationRestoreVisionFlow: load inbounds failed")) return;
   for (Inbound& inbound : *inbounds) {
     const auto restored =
         writer.Run([&](store::Write& write) { return restoreVisionFlow(write, tables, inbound); });
@@ -192,8 +189,7 @@ Result<void> MigrateDB(db::Database& database, store::Writer& writer, store::Cli
   if (!migrated) logger::Error("MigrationRequirements failed: {}", migrated.error().Text);
   else if (const auto vacuumed = db::Vacuum(database); !vacuumed)
     logger::Warning("VACUUM failed: {}", vacuumed.error().Text);
-  if (const auto removed = writer.Run(removeOrphanedTraffics); !removed)
-    logger::Warning("MigrationRemoveOrphanedTraffics failed: {}", removed.error().Text);
+  logger::WarnIfFailed(writer.Run(removeOrphanedTraffics), "MigrationRemoveOrphanedTraffics failed");
   restoreVisionFlows(database, writer, tables);
   return migrated;
 }

@@ -26,13 +26,7 @@ void logSteps(const TrafficBatch& batch) {
   if (!batch.DisabledInbounds.empty()) logger::Debug("{} inbounds disabled", batch.DisabledInbounds.size());
 }
 
-template <class T>
-bool logged(const char* what, const Result<T>& done) {
-  if (!done) logger::Warning("{} {}", what, done.error().Text);
-  return done.has_value();
-}
-
-constexpr const char* notBooked = "add inbound traffic failed:";
+constexpr const char* notBooked = "add inbound traffic failed";
 constexpr int lastAttempts = 3;
 
 }  // namespace
@@ -45,10 +39,11 @@ Result<Charge::Outcome> Charge::AddTraffic(const std::vector<core::Traffic>& tag
   });
 }
 
-void Charge::EnforceLimits() { logged("limits are not enforced yet:", AddTraffic({}, {})); }
+void Charge::EnforceLimits() { logger::WarnIfFailed(AddTraffic({}, {}), "limits are not enforced yet"); }
 
 bool Charge::SettleTraffic() {
-  return keepUnless(logged(notBooked, run([this](store::Write& write) { return addUnbooked(write); })));
+  const auto settled = run([this](store::Write& write) { return addUnbooked(write); });
+  return keepUnless(!logger::WarnIfFailed(settled, notBooked));
 }
 
 bool Charge::BookTraffic() {
@@ -57,7 +52,7 @@ bool Charge::BookTraffic() {
     write.MustLast = false;
     return addUnbooked(write);
   };
-  return keepUnless(logged(notBooked, sources_.Writer.Run(add)));
+  return keepUnless(!logger::WarnIfFailed(sources_.Writer.Run(add), notBooked));
 }
 
 Result<void> Charge::BookLastTraffic() {
@@ -74,7 +69,7 @@ bool Charge::keepUnless(bool isBooked) {
   const auto now = std::chrono::steady_clock::now();
   if (isBooked || now < mayKeepFrom_.load()) return isBooked;
   mayKeepFrom_ = now + 1min;
-  logged("keep uncharged traffic on disk:", uncharged_.Keep());
+  logger::WarnIfFailed(uncharged_.Keep(), "keep uncharged traffic on disk");
   return false;
 }
 
@@ -83,7 +78,7 @@ void Charge::ForgetUncharged() {
     uncharged_.Forget();
     return {};
   };
-  logged("forget uncharged traffic failed:", sources_.Writer.Run(forget));
+  logger::WarnIfFailed(sources_.Writer.Run(forget), "forget uncharged traffic failed");
 }
 
 Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
@@ -99,7 +94,7 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
   };
   const Result<void> done = sources_.Writer.RunInTurn(writes);
   if (!isCounted) return tl::unexpected(done.error());
-  if (!logged("traffic lifecycle maintenance failed after traffic commit:", done)) {
+  if (logger::WarnIfFailed(done, "traffic lifecycle maintenance failed after traffic commit")) {
     // If only the answer to its COMMIT was lost, no later charge finds these clients again.
     if (!batch.Inbounds.empty() || !batch.DisabledInbounds.empty())
       hooks_.CoreMayLack("clients whose limits were enforced", Haste::Soon);
@@ -118,8 +113,7 @@ Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<Cli
   const store::TrafficSums sums = TRY(store::SumsOfRows(write, store::EmailsOfTrafficRows, clients,
                                                         &ClientTraffic::TrafficID, &ClientTraffic::Email));
   const auto starts = TRY(FindDelayedStarts(write, sums));
-  if (const auto added = store::AddClientTraffic(write, sums); !added)
-    return Wrap(added.error(), "update traffic for {} clients", sums.ByName().size());
+  TRY(Wrap(store::AddClientTraffic(write, sums), "update traffic for {} clients", sums.ByName().size()));
   if (starts.empty()) return {};
   // The traffic counts even if the start fails; the client then starts with its next traffic.
   const auto batch = std::make_shared<TrafficBatch>();
@@ -128,7 +122,7 @@ Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<Cli
     TRY(StartDelayedClients(write, starts, *batch));
     return batch->Store(write);
   });
-  if (logged("AddClientTraffic update inbounds", started))
+  if (!logger::WarnIfFailed(started, "AddClientTraffic update inbounds"))
     write.AfterCommit([this, batch] { tellReaders(*batch); });
   return {};
 }
@@ -149,17 +143,15 @@ void Charge::addOutbounds(store::Write& write, std::vector<core::Traffic> tags) 
   store::TrafficSums sums;
   for (const core::Traffic& tag : tags) sums.Add(tag.Tag, tag.Up, tag.Down);
   const auto add = [&] { return store::AddOutboundTraffic(write, sums); };
-  if (!logged("add outbound traffic failed:", db::Savepoint(write, add)))
+  if (logger::WarnIfFailed(db::Savepoint(write, add), "add outbound traffic failed"))
     write.OnCommit([this, tags = std::move(tags)] { uncharged_.Add({.Tags = tags}); });
 }
 
 Result<void> Charge::enforceLimits(store::Write& write, TrafficBatch& batch) {
-  if (const auto done = AutoRenewClients(write, sources_.Settings, batch); !done)
-    return Wrap(done.error(), "renew clients");
-  if (const auto done = ResumeClients(write, batch); !done) return Wrap(done.error(), "resume clients");
-  if (const auto done = DisableInvalidClients(write, batch); !done)
-    return Wrap(done.error(), "disable invalid clients");
-  if (const auto done = SwitchInbounds(write, batch); !done) return Wrap(done.error(), "switch inbounds");
+  TRY(Wrap(AutoRenewClients(write, sources_.Settings, batch), "renew clients"));
+  TRY(Wrap(ResumeClients(write, batch), "resume clients"));
+  TRY(Wrap(DisableInvalidClients(write, batch), "disable invalid clients"));
+  TRY(Wrap(SwitchInbounds(write, batch), "switch inbounds"));
   write.MustLast = batch.HasChanges();
   write.OnCommit([this, &batch] { tellCore(batch); });
   return batch.Store(write);

@@ -60,7 +60,7 @@ class Charge {
   Result<void> AddClientTraffic(store::Write& write, const std::vector<ClientTraffic>& clients);
 
   // Takes what the panel's own servers have counted, to be charged with what the core has.
-  void Take(const core::CoreTraffic& traffic) { uncharged_.Add(traffic); }
+  void Take(core::CoreTraffic traffic) { uncharged_.Add(std::move(traffic)); }
 
   // Like AddTraffic, for all that is not booked yet, outbounds included. Returns whether that succeeded.
   // Failures are logged, and their traffic is charged by the next call, or by the next panel.

@@ -6,11 +6,14 @@
 #include "changes/clients/inbound_ids.h"
 #include "changes/traffic/batch.h"
 #include "changes/traffic/charge.h"
+#include "model/clients/dates.h"
 #include "model/protocols.h"
 #include "model/protocols/readable.h"
 #include "model/protocols/shadowsocks.h"
 #include "runtime/forms.h"
+#include "runtime/node/api.h"
 #include "store/nodes/reports.h"
+#include "store/nodes/untold.h"
 
 namespace changes {
 namespace {
@@ -72,8 +75,7 @@ std::vector<Error> applyToCore(runtime::Runtime& core, const TrafficBatch& batch
 }
 
 // Returns the clients whose entries the batch has changed.
-Result<std::vector<Client>> changedIn(const SettingsDocument& settings) {
-  const SettingsDocument before = TRY(SettingsDocument::Parse(settings.Base()));
+Result<std::vector<Client>> changedIn(const SettingsDocument& settings, const SettingsDocument& before) {
   std::vector<Client> changed;
   for (const json::value& entry : settings.Entries()) {
     const json::object* old = before.FindClient(EmailOf(entry));
@@ -88,14 +90,21 @@ Result<void> pushToNode(db::Handle& handle, runtime::Router& router, const Traff
   if (!edited.Settings) return {};
   const runtime::PushPlan plan = TRY(router.NodePushPlan(edited.Inbound));
   if (!plan.Target) return {};
-  const std::vector<Client> changed = TRY(changedIn(*edited.Settings));
+  const SettingsDocument stored = TRY(SettingsDocument::Parse(edited.Settings->Base()));
+  const std::vector<Client> changed = TRY(changedIn(*edited.Settings, stored));
   if (changed.size() > mostPushes) return {};
+  std::vector<std::string> emails;
+  for (const Client& client : changed) emails.push_back(client.Email);
+  if (TRY(store::AreUntold(handle, *edited.Inbound.NodeID, emails))) return {};
   const auto unclear = TRY(store::UnclearEmails(handle, *edited.Inbound.NodeID));
   if (std::ranges::any_of(changed, [&](const Client& client) { return unclear.contains(client.Email); }))
     return {};
   const Context patience = Context().WithTimeout(pushPatience);
-  for (const Client& client : changed)
-    TRY(plan.Target->UpdateClient(patience, edited.Inbound, client.Email, client, 0));
+  for (const Client& client : changed) {
+    const json::object* before = stored.FindClient(client.Email);
+    TRY(plan.Target->UpdateClient(patience, edited.Inbound, client.Email, client,
+                                  before ? DateOf(*before) : 0));
+  }
   Inbound before = edited.Inbound;
   Inbound after = edited.Inbound;
   before.Settings.Text = edited.Settings->Base();
@@ -160,7 +169,7 @@ void Charge::tellNodes(const TrafficBatch& batch) {
     return pushToNode(sources_.Database, sources_.Router, batch.Inbounds.at(id));
   };
   for (const Result<void>& pushed : OnInbounds(ids, push)) {
-    if (pushed) continue;
+    if (pushed || pushed.error().Is(runtime::ChangedOnNode)) continue;
     logger::Debug("traffic post-commit remote apply failed: {}", pushed.error().Text);
     hooks_.CoreMayLack("clients whose limits were enforced", Haste::Soon);
   }

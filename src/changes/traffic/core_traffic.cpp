@@ -55,7 +55,7 @@ void XrayTrafficJob::addIdleClients(std::vector<std::string>& active) {
     write.MustLast = false;
     return store::BumpClientsLastOnline(write, idle);
   });
-  if (!bumped) logger::Warning("bump last online for connected clients failed: {}", bumped.error().Text);
+  logger::WarnIfFailed(bumped, "bump last online for connected clients failed");
 }
 
 }  // namespace changes

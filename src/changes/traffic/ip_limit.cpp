@@ -88,15 +88,15 @@ void CheckClientIpJob::record() {
   users_.reset();
   observed_ = observe();
   if (observed_.empty()) return;
-  if (const auto stored = store(); !stored) logger::Warning("client ip job err: {}", stored.error().Text);
+  logger::WarnIfFailed(store(), "client ip job err");
 }
 
 void CheckClientIpJob::pruneStaleIpRows() {
   const UnixMs now = clock_();
   if (IsRecent(now, lastIpPrune_, betweenPrunes)) return;
   lastIpPrune_ = now;
-  if (const auto pruned = store::PruneStaleClientIps(sources_.Database, now); !pruned)
-    logger::Warning("prune stale client ip rows failed: {}", pruned.error().Text);
+  logger::WarnIfFailed(store::PruneStaleClientIps(sources_.Database, now),
+                       "prune stale client ip rows failed");
 }
 
 // Nobody is limited while the limits or their exceptions can't be read.
@@ -164,8 +164,8 @@ Result<void> CheckClientIpJob::store() {
   const auto revise = [this](const std::string& email, const std::vector<ClientIpEntry>& stored) {
     return revised(email, stored);
   };
-  if (const auto saved = store::ReviseClientIps(sources_.Database, observed_, gone_, revise); !saved)
-    return Wrap(saved.error(), "failed to save inboundClientIps");
+  TRY(Wrap(store::ReviseClientIps(sources_.Database, observed_, gone_, revise),
+           "failed to save inboundClientIps"));
   recordLocalAttribution();
   return {};
 }

@@ -94,8 +94,7 @@ std::span<const Field> DirectoryTrial::Fields() {
   return fields;
 }
 
-Result<DirectoryTrial> TryDirectory(const Context& context, const store::Settings& stored,
-                                    db::Handle& database) {
+Result<DirectoryTrial> TryLdap(const Context& context, const store::Settings& stored, db::Handle& database) {
   const AllSetting settings = TRY(readLdapSettings(stored));
   std::set<std::string> doubles;
   const auto users = mergeEntries(TRY(fetchEntries(context, settings)), doubles);
@@ -116,7 +115,7 @@ Result<DirectoryTrial> TryDirectory(const Context& context, const store::Setting
 
 void LdapSyncJob::Run(const Context& context) {
   const auto isEnabled = sources_.Settings.Get<&AllSetting::LdapEnable>();
-  if (!isEnabled) logger::Warning("LDAP disabled or failed to fetch flag: {}", isEnabled.error().Text);
+  logger::WarnIfFailed(isEnabled, "LDAP disabled or failed to fetch flag");
   if (!isEnabled.value_or(false)) return trouble_.Set("");
   logger::Info("LDAP sync job started");
   const auto synced = sync(context);
@@ -126,15 +125,13 @@ void LdapSyncJob::Run(const Context& context) {
 }
 
 Result<void> LdapSyncJob::sync(const Context& context) {
-  const auto settings = readLdapSettings(sources_.Settings);
-  if (!settings) return Wrap(settings.error(), "Failed to read the LDAP settings");
-  const auto entries = fetchEntries(context, *settings);
-  if (!entries) return Wrap(entries.error(), "LDAP fetch failed");
-  logger::Info("Fetched {} LDAP flags", entries->size());
-  if (!managesClients(*settings)) return {};
-  const Users users = usersOf(*entries);
-  TRY(checkFlags(flagsOf(*settings), users));
-  return follow(users, *settings);
+  const auto settings = TRY(Wrap(readLdapSettings(sources_.Settings), "Failed to read the LDAP settings"));
+  const auto entries = TRY(Wrap(fetchEntries(context, settings), "LDAP fetch failed"));
+  logger::Info("Fetched {} LDAP flags", entries.size());
+  if (!managesClients(settings)) return {};
+  const Users users = usersOf(entries);
+  TRY(checkFlags(flagsOf(settings), users));
+  return follow(users, settings);
 }
 
 LdapSyncJob::Users LdapSyncJob::usersOf(const net::LdapUsers& entries) {
@@ -158,32 +155,30 @@ Result<void> LdapSyncJob::checkFlags(const net::LdapFlags& flags, const Users& u
 }
 
 Result<void> LdapSyncJob::follow(const Users& users, const AllSetting& settings) {
-  const auto targets = findTargets(CommaList(settings.LdapInboundTags));
-  if (!targets) return Wrap(targets.error(), "Failed to get inbounds");
+  const auto targets = TRY(Wrap(findTargets(CommaList(settings.LdapInboundTags)), "Failed to get inbounds"));
   const Names listed = FoldedEmails(users, &Users::value_type::first);
-  const auto listsClients = listsTheClients(listed, *targets);
-  if (!listsClients) return Wrap(listsClients.error(), "Failed to get the clients of the managed inbounds");
+  const auto listsClients =
+      TRY(Wrap(listsTheClients(listed, targets), "Failed to get the clients of the managed inbounds"));
 
-  if (!targets->Ids.empty()) {
-    const auto plan = planFor(users);
-    if (!plan) return Wrap(plan.error(), "Failed to get the clients of LDAP users");
-    if (settings.LdapAutoCreate) createClients(plan->Missing, settings, *targets);
-    if (settings.LdapAutoCreate && !*listsClients) madeInDoubt_.merge(FoldedEmails(plan->Missing));
-    attachAgain(plan->Detached, *targets);
-    setEnabled(plan->Enable, true);
-    setEnabled(plan->Disable, false);
+  if (!targets.Ids.empty()) {
+    const auto plan = TRY(Wrap(planFor(users), "Failed to get the clients of LDAP users"));
+    if (settings.LdapAutoCreate) createClients(plan.Missing, settings, targets);
+    if (settings.LdapAutoCreate && !listsClients) madeInDoubt_.merge(FoldedEmails(plan.Missing));
+    attachAgain(plan.Detached, targets);
+    setEnabled(plan.Enable, true);
+    setEnabled(plan.Disable, false);
   }
   if (settings.LdapAutoDelete) {
     if (!isNumberPlausible(users.size())) return {};
-    if (!*listsClients)
+    if (!listsClients)
       return Fail(
           "LDAP auto-delete skipped: hardly any client is among the {} users; is the user attribute right?",
           users.size());
-    for (std::size_t i = 0; i < targets->Ids.size(); ++i)
-      detachUnlisted(targets->Ids[i], targets->Tags[i], listed);
+    for (std::size_t i = 0; i < targets.Ids.size(); ++i)
+      detachUnlisted(targets.Ids[i], targets.Tags[i], listed);
   }
   lastCount_ = users.size();
-  if (*listsClients) lastListed_ = listed;
+  if (listsClients) lastListed_ = listed;
   return {};
 }
 
@@ -256,7 +251,7 @@ void LdapSyncJob::createClients(const Emails& names, const AllSetting& settings,
     payloads.push_back({.Client = buildClient(name, settings, present.Now), .InboundIds = targets.Ids});
   const std::string tags = Join(targets.Tags, ",");
   const auto result = sources_.BulkClients.BulkCreate(std::move(payloads));
-  if (!result) return logger::Warning("Failed to add clients for tags {}: {}", tags, result.error().Text);
+  if (logger::WarnIfFailed(result, "Failed to add clients for tags {}", tags)) return;
   for (const SkippedClient& skipped : result->Skipped)
     logger::Warning("Failed to add client {} for tags {}: {}", skipped.Email, tags, skipped.Reason);
   if (result->Created) logger::Info("LDAP auto-create: {} clients for {}", result->Created, tags);
@@ -267,7 +262,7 @@ void LdapSyncJob::attachAgain(const Emails& emails, const Targets& targets) {
   if (emails.empty()) return;
   const std::string tags = Join(targets.Tags, ",");
   const auto result = sources_.BulkClients.BulkAttach(emails, targets.Ids);
-  if (!result) return logger::Warning("Failed to attach clients to tags {}: {}", tags, result.error().Text);
+  if (logger::WarnIfFailed(result, "Failed to attach clients to tags {}", tags)) return;
   for (const std::string& error : result->Errors)
     logger::Warning("Failed to attach a client to tags {}: {}", tags, error);
   if (!result->Attached.empty())
@@ -277,7 +272,7 @@ void LdapSyncJob::attachAgain(const Emails& emails, const Targets& targets) {
 void LdapSyncJob::setEnabled(const Emails& emails, bool enable) {
   if (emails.empty()) return;
   const auto result = sources_.BulkClients.BulkSetEnable(emails, enable);
-  if (!result) return logger::Warning("Batch set enable={} failed: {}", enable, result.error().Text);
+  if (logger::WarnIfFailed(result, "Batch set enable={} failed", enable)) return;
   for (const SkippedClient& skipped : result->Skipped)
     logger::Warning("Batch set enable failed for {}: {}", skipped.Email, skipped.Reason);
   if (result->Changed) logger::Info("Batch set enable={} for {} clients", enable, result->Changed);
@@ -297,13 +292,12 @@ bool LdapSyncJob::isNumberPlausible(std::size_t users) const {
 
 void LdapSyncJob::detachUnlisted(std::int64_t inboundId, const std::string& tag, const Names& listed) {
   auto emails = store::AttachedEmails(sources_.Database, inboundId);
-  if (!emails) return logger::Warning("Failed to get clients for inbound {}: {}", tag, emails.error().Text);
+  if (logger::WarnIfFailed(emails, "Failed to get clients for inbound {}", tag)) return;
   std::erase_if(*emails, [&](const std::string& email) { return listed.contains(FoldedEmail(email)); });
   if (emails->empty()) return;
   const auto result = sources_.BulkClients.BulkDetach(*emails, {inboundId});
-  if (!result)
-    return logger::Warning("Failed to delete clients from inbound id={}(tag={}): {}", inboundId, tag,
-                           result.error().Text);
+  if (logger::WarnIfFailed(result, "Failed to delete clients from inbound id={}(tag={})", inboundId, tag))
+    return;
   for (const std::string& error : result->Errors)
     logger::Warning("Failed to delete client from inbound id={}(tag={}): {}", inboundId, tag, error);
   for (const std::string& email : result->Detached)

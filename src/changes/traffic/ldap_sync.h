@@ -6,7 +6,7 @@
 // inbound at all are attached to the managed ones. It never enables a client that has expired or used up its
 // quota.
 //
-// A mistake in the settings or in the directory must not lock people out, so the job detaches nobody while
+// A mistake in the settings or in LDAP must not lock people out, so the job detaches nobody while
 // LDAP lists no users, fewer than half as many as before, or hardly any of the clients. If that is no fault
 // but lasts, the panel's next start accepts the smaller number. The flag is the LDAP attribute that tells
 // whether a user is allowed; the job disables nobody by a flag that has never allowed anybody.
@@ -34,8 +34,7 @@ struct DirectoryTrial {
 };
 
 // Asks the LDAP server as the job does, and tells what its next run will make of the answer. Changes nothing.
-Result<DirectoryTrial> TryDirectory(const Context& context, const store::Settings& settings,
-                                    db::Handle& database);
+Result<DirectoryTrial> TryLdap(const Context& context, const store::Settings& settings, db::Handle& database);
 
 class LdapSyncJob {
  public:

@@ -6,6 +6,7 @@
 #include "model/protocols/shadowsocks.h"
 #include "model/traffic/renewal.h"
 #include "store/nodes/pending.h"
+#include "store/nodes/untold.h"
 #include "store/traffic/calendars.h"
 #include "store/traffic/rows.h"
 
@@ -226,6 +227,7 @@ Result<void> AutoRenewClients(store::Write& write, const store::Settings& settin
   // A node that gets the new expiry before its own charge has run renews nothing, and would keep its
   // counters.
   TRY(store::QueueRenewalResets(write, resets));
+  TRY(store::NoteUntold(write, batch.RenewedEmails));
   if (!enabled.empty()) TRY(store::SetClientsEnabled(write, enabled, true));
   return renewEntries(write, renewals, People(enabled.begin(), enabled.end()), batch);
 }

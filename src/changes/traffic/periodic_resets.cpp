@@ -35,12 +35,12 @@ struct Mark {
 
 void PeriodicResets::Run() {
   const auto calendars = store::Calendars::Read(sources_.Database, sources_.Settings, clock_().Now);
-  if (!calendars) return logger::Warning("Failed to make traffic resets: {}", calendars.error().Text);
+  if (logger::WarnIfFailed(calendars, "Failed to make traffic resets")) return;
   for (const store::Leader leader : {store::Leader::ThisPanel, store::Leader::Master})
     for (const ResetPeriod& period : ResetPeriods()) {
       if (leader == store::Leader::Master && !calendars->HasMaster()) continue;
-      if (const auto done = catchUp(period, {std::string(period.Name), leader, *calendars}); !done)
-        logger::Warning("Failed to make {} traffic resets: {}", period.Name, done.error().Text);
+      logger::WarnIfFailed(catchUp(period, {std::string(period.Name), leader, *calendars}),
+                           "Failed to make {} traffic resets", period.Name);
     }
 }
 

@@ -25,16 +25,16 @@ net::Request TrafficReportRequest(std::string url, const core::CoreTraffic& traf
 void ReportTraffic(const Context& context, const net::HttpClient& http, const store::Settings& settings,
                    const core::CoreTraffic& traffic) {
   const auto isWanted = settings.Get<&AllSetting::ExternalTrafficInformEnable>();
-  if (!isWanted) return logger::Warning("get ExternalTrafficInformEnable failed: {}", isWanted.error().Text);
+  if (logger::WarnIfFailed(isWanted, "get ExternalTrafficInformEnable failed")) return;
   if (!*isWanted || (traffic.Tags.empty() && traffic.Clients.empty())) return;
 
   const auto address = settings.Get<&AllSetting::ExternalTrafficInformURI>();
-  if (!address) return logger::Warning("get ExternalTrafficInformURI failed: {}", address.error().Text);
+  if (logger::WarnIfFailed(address, "get ExternalTrafficInformURI failed")) return;
   const Context limited = context.WithTimeout(patience);
   const auto url = net::SanitizePublicHTTPURL(limited, *address, false);
-  if (!url) return logger::Warning("ExternalTrafficInformURI blocked: {}", url.error().Text);
-  if (const auto sent = http.Send(limited, TrafficReportRequest(*url, traffic)); !sent)
-    logger::Warning("POST ExternalTrafficInformURI failed: {}", sent.error().Text);
+  if (logger::WarnIfFailed(url, "ExternalTrafficInformURI blocked")) return;
+  logger::WarnIfFailed(http.Send(limited, TrafficReportRequest(*url, traffic)),
+                       "POST ExternalTrafficInformURI failed");
 }
 
 }  // namespace changes

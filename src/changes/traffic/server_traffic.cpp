@@ -21,10 +21,7 @@ void addIdle(std::vector<ClientTraffic>& records, const std::vector<std::string>
 std::optional<ServerNews> ServerTraffic::Run() {
   const LockGuard lock(mutex_);
   const auto served = sync_.ApplyAll();
-  if (!served) {
-    logger::Warning("{} job: get desired instances failed: {}", Protocol(), served.error().Text);
-    return std::nullopt;
-  }
+  if (logger::WarnIfFailed(served, "{} job: get desired instances failed", Protocol())) return std::nullopt;
 
   core::CoreTraffic counted = TrafficOf(sync_.Servers.CollectClientTraffic());
   const auto active = sync_.Servers.GetActiveClients();  // as the collection has found them

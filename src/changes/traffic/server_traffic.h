@@ -44,7 +44,7 @@ class ServerTraffic {
   runtime::ProtocolSync& sync_;
   const Clock clock_;
 
-  RankedMutex<LockRank::TrafficJournal> mutex_;  // held until what was collected has reached the charge
+  RankedMutex<LockRank::ServerTraffic> mutex_;  // held until what was collected has reached the charge
   UnixMs lastNews_ GUARDED_BY(mutex_) = 0;
 };
 

@@ -81,11 +81,10 @@ bool hasBytes(const core::CoreTraffic& traffic) {
 
 // Adds up records with the same keys, so that traffic which can't be charged doesn't fill the memory.
 template <class Record>
-void addTo(std::vector<Record>& sums, const std::vector<Record>& more, const auto&... keys) {
+void addTo(std::vector<Record>& sums, std::vector<Record> more, const auto&... keys) {
+  if (sums.empty()) return sums.swap(more);
   const auto keysOf = [&](const Record& record) { return std::tie(record.*keys...); };
-  const bool hadNone = sums.empty();
-  sums.insert(sums.end(), more.begin(), more.end());
-  if (hadNone) return;
+  std::ranges::move(more, std::back_inserter(sums));
   std::ranges::sort(sums, [&](const Record& a, const Record& b) { return keysOf(a) < keysOf(b); });
   std::vector<Record> merged;
   for (Record& record : sums) {
@@ -123,15 +122,15 @@ UnchargedTraffic::UnchargedTraffic(core::TrafficCounters& counters, const Enviro
       journal_(environment.GetDBFolderPath() + "/core-traffic-journal"),
       next_{NewUuid()} {}
 
-void UnchargedTraffic::Add(const core::CoreTraffic& traffic) {
+void UnchargedTraffic::Add(core::CoreTraffic traffic) {
   const LockGuard lock(mutex_);
-  add(traffic);
+  add(std::move(traffic));
 }
 
-void UnchargedTraffic::add(const core::CoreTraffic& traffic) {
-  addTo(next_.Traffic.Tags, traffic.Tags, &core::Traffic::IsFromServer, &core::Traffic::IsInbound,
+void UnchargedTraffic::add(core::CoreTraffic traffic) {
+  addTo(next_.Traffic.Tags, std::move(traffic.Tags), &core::Traffic::IsFromServer, &core::Traffic::IsInbound,
         &core::Traffic::InboundID, &core::Traffic::Tag);
-  addTo(next_.Traffic.Clients, traffic.Clients, &ClientTraffic::TrafficID, &ClientTraffic::Email);
+  addTo(next_.Traffic.Clients, std::move(traffic.Clients), &ClientTraffic::TrafficID, &ClientTraffic::Email);
 }
 
 bool UnchargedTraffic::IsEmpty() {
@@ -188,7 +187,7 @@ Result<void> UnchargedTraffic::Keep() {
   const LockGuard lock(mutex_);
   readJournal();
   add(counters_.Collect());
-  const auto keep = [this](const Batch& batch) -> Result<void> {
+  const auto keep = [this](const Batch& batch) REQUIRES(mutex_) -> Result<void> {
     if (!hasBytes(batch.Traffic)) return {};
     hasFiles_ = true;
     return journal_.Store(toStore(batch.ID, batch.Traffic));
@@ -203,8 +202,7 @@ void UnchargedTraffic::Forget() {
   counters_.DropUntilRestart();
   next_.Traffic = {};
   sent_.clear();
-  if (const auto cleared = journal_.Clear(); !cleared)
-    logger::Warning("clear the traffic journal: {}", cleared.error().Text);
+  logger::WarnIfFailed(journal_.Clear(), "clear the traffic journal");
 }
 
 // A batch that can't be read stays where it is.
@@ -214,7 +212,7 @@ void UnchargedTraffic::readJournal() {
   for (const std::string& protocol : ProtocolsWhere([](const auto& one) { return !one.OwnServer.empty(); }))
     journal_.TakeOver(protocol + "-traffic-journal");
   const auto ids = journal_.List();
-  if (!ids) return logger::Warning("traffic journal: {}", ids.error().Text);
+  if (logger::WarnIfFailed(ids, "traffic journal")) return;
   for (const std::string& id : *ids) {
     const auto batch = journal_.Read<StoredBatch>(id);
     if (!batch) logger::Warning("{}", batch.error().Text);

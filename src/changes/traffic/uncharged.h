@@ -25,7 +25,7 @@ class UnchargedTraffic {
   UnchargedTraffic(core::TrafficCounters& counters, const Environment& environment);
 
   // Adds what was counted elsewhere.
-  void Add(const core::CoreTraffic& traffic);
+  void Add(core::CoreTraffic traffic);
 
   // Whether everything is charged, as far as is known.
   bool IsEmpty();
@@ -47,7 +47,7 @@ class UnchargedTraffic {
     core::CoreTraffic Traffic;
   };
 
-  void add(const core::CoreTraffic& traffic) REQUIRES(mutex_);
+  void add(core::CoreTraffic traffic) REQUIRES(mutex_);
   void readJournal() REQUIRES(mutex_);
   void settle(store::Write& write, std::size_t forgotten);
   void removeFiles(const std::vector<std::string>& ids);
@@ -55,7 +55,7 @@ class UnchargedTraffic {
   core::TrafficCounters& counters_;
   const TrafficJournal journal_;
 
-  mutable RankedMutex<LockRank::UnchargedTraffic> mutex_;
+  RankedMutex<LockRank::UnchargedTraffic> mutex_;
   Batch next_ GUARDED_BY(mutex_);
   std::vector<Batch> sent_ GUARDED_BY(mutex_);  // never changed, as the database may have them
   std::vector<std::string> charged_ GUARDED_BY(mutex_);  // batches whose receipts can go

@@ -113,8 +113,7 @@ class GrpcApi final : public CoreApi {
   Result<void> RemoveUser(const std::string& tag, const std::string& email) override {
     handler::RemoveUserOperation operation;
     operation.set_email(email);
-    const Result<void> removed = alterInbound(tag, toBuilt(operation), 5s);
-    if (!removed) return Wrap(removed.error(), "failed to remove user");
+    TRY(Wrap(alterInbound(tag, toBuilt(operation), 5s), "failed to remove user"));
     return {};
   }
 

@@ -54,7 +54,7 @@ Result<Config> Builder::build(store::CoreData data) const {
 
 SubscriptionOutbounds Builder::readSubscriptions() const {
   Result<SubscriptionOutbounds> subscriptions = hooks_.Subscriptions();
-  if (!subscriptions) logger::Warning("read outbound subscriptions failed: {}", subscriptions.error().Text);
+  logger::WarnIfFailed(subscriptions, "read outbound subscriptions failed");
   return std::move(subscriptions).value_or(SubscriptionOutbounds());
 }
 

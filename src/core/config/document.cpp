@@ -25,8 +25,7 @@ Result<void> checkSections(const Record& record) {
     const Member member = field.Of(&record);
     const auto* section = std::get_if<RawJson*>(&member);
     if (!section || (*section)->Text.empty()) continue;
-    if (const auto checked = CheckJson((*section)->Text); !checked)
-      return Wrap(checked.error(), "{}", field.Json);
+    TRY(Wrap(CheckJson((*section)->Text), "{}", field.Json));
   }
   return {};
 }
@@ -76,8 +75,7 @@ std::span<const Field> Config::Fields() {
 Result<std::string> WriteConfig(const Config& config) {
   TRY(checkSections(config));
   for (const InboundConfig& inbound : config.InboundConfigs)
-    if (const auto checked = checkSections(inbound); !checked)
-      return Wrap(checked.error(), "inbound {}", inbound.Tag);
+    TRY(Wrap(checkSections(inbound), "inbound {}", inbound.Tag));
   Config written = config;
   written.RouterConfig = WithRuleTags(config.RouterConfig);
   return IndentJson(ToJson(written).Text);

@@ -81,10 +81,7 @@ class ExecutableLoader final : public Loader {
 
   Result<void> TestConfig(const std::string& config) override {
     const auto run = runOn(config, {"run", "-test", "-c"});
-    if (!run) {
-      logger::Warning("the core could not check its configuration: {}", run.error().Text);
-      return {};
-    }
+    if (logger::WarnIfFailed(run, "the core could not check its configuration")) return {};
     const std::string said = run->Answer.Errors + run->Answer.Output;
     const bool refused = said.contains("Failed to start") || said.contains("panic: ");
     if (run->Answer.Status <= 0 || !refused) return {};

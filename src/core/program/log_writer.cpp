@@ -75,7 +75,7 @@ void pruneOldCrashReports(const std::string& folder, std::size_t keep) {
 
 void LogWriter::Write(std::string_view line) {
   if (crash_.empty() && !beginsCrash(line)) return log(Trim(line));
-  if (crash_.empty()) remember(Trim(line));
+  if (crash_.empty()) lastLine_.Set(Trim(line));
   crash_.append(line).append("\n");
 }
 
@@ -87,7 +87,7 @@ void LogWriter::WriteAccess(std::string_view line) {
 void LogWriter::log(const std::string& line) {
   if (line.empty() || tellsOfStatusOne(line)) return;
   const auto parts = split(line);
-  if (crash_.empty()) remember(parts ? "" : line);
+  if (crash_.empty()) lastLine_.Set(parts ? "" : line);
   const Entry entry = entryFor(line, parts);
   if (reports_.empty()) return logger::Debug("XRAY on trial: {}", entry.Text);
   logger::Write(entry.Level, fmt::format("XRAY: {}", entry.Text));
@@ -107,16 +107,6 @@ Result<void> LogWriter::report() const {
   const std::string name = fmt::format("core_crash_{:%Y%m%d_%H%M%S}_{}.log",
                                        fmt::localtime(std::time(nullptr)), RandomLowerText(8));
   return WriteFile(reports_ + "/" + name, crash_, 0640);
-}
-
-std::string LogWriter::LastLine() const {
-  LockGuard lock(mutex_);
-  return lastLine_;
-}
-
-void LogWriter::remember(std::string_view line) {
-  LockGuard lock(mutex_);
-  lastLine_ = line;
 }
 
 }  // namespace core

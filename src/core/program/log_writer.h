@@ -7,9 +7,9 @@
 #include <string>
 #include <string_view>
 
-#include "base/mutex.h"
 #include "base/result.h"
 #include "base/text/text.h"
+#include "base/threads/guarded.h"
 
 namespace core {
 
@@ -33,18 +33,15 @@ class LogWriter {
 
   // Returns the first line of a crash, or else the last line of output, such as the reason for not starting.
   // Returns "" if that was an ordinary, timestamped log line.
-  std::string LastLine() const;
+  std::string LastLine() const { return lastLine_.Get(); }
 
  private:
   void log(const std::string& line);
   Result<void> report() const;
-  void remember(std::string_view line);
 
   const std::string reports_;
   std::string crash_;
-
-  mutable Mutex mutex_;
-  std::string lastLine_ GUARDED_BY(mutex_);
+  Guarded<std::string> lastLine_;
 };
 
 }  // namespace core

@@ -55,22 +55,20 @@ Result<void> Process::Start() {
   Result<void> started = start();
   if (started) return started;
   logger::Error("Failure in running xray-core process: {}", started.error().Text);
-  LockGuard lock(mutex_);
-  error_ = started.error();
+  error_.Set(started.error());
   return started;
 }
 
 Result<void> Process::start() {
   const std::string logFolder = environment_.GetLogFolder();
-  if (const auto made = MakeFolder(logFolder); !made)
-    logger::Warning("Failed to create log folder: {}", made.error().Text);
+  logger::WarnIfFailed(MakeFolder(logFolder), "Failed to create log folder");
   std::unique_ptr<CoreLogs> logs = openLogs();
   const Command command = TRY(commandWith(logs.get()));
   RemoveStaleSockets(*GetConfig());
+  error_.Set({});
+  intentionalStop_ = false;
   {
     LockGuard lock(mutex_);
-    error_.reset();
-    intentionalStop_ = false;
     running_ = true;
   }
   ChildProcess::Listener listener{.Line = [this](std::string_view line) { output_.Write(line); },
@@ -130,18 +128,14 @@ void Process::followLogs(int child) {
   if (const auto names = GetConfig()->Names)
     hooks.Shown = [names](std::string_view line) { return inWordsOfToday(line, *names); };
   logs_->Begin(std::move(hooks));
-  LockGuard lock(mutex_);
-  connections_ = std::move(connections);
+  connections_.Set(std::move(connections));
 }
 
 void Process::ended(const Finished& finished) {
   output_.Flush();
   const bool unasked = finished.Status != 0 && !intentionalStop_;
   const Error error{finished.Describe(), {}};
-  if (unasked) {
-    LockGuard lock(mutex_);
-    error_ = error;
-  }
+  if (unasked) error_.Set(error);
   // Exit status 1 means that the core refused its configuration, which is not a crash.
   if (unasked && finished.Status != 1) {
     const bool isTrial = !ownConfigPath_.empty();
@@ -177,21 +171,11 @@ bool Process::IsRunning() const {
   return running_;
 }
 
-std::optional<Error> Process::GetErr() const {
-  LockGuard lock(mutex_);
-  return error_;
-}
-
 std::string Process::GetResult() const {
   const std::string line = output_.LastLine();
   if (!line.empty()) return line;
   const auto error = GetErr();
   return error ? error->Text : "";
-}
-
-std::string Process::GetXrayVersion() const {
-  LockGuard lock(mutex_);
-  return version_;
 }
 
 std::int64_t Process::GetAPIPort() const {
@@ -202,16 +186,6 @@ std::int64_t Process::GetAPIPort() const {
 
 std::chrono::seconds Process::GetUptime() const {
   return std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - made_);
-}
-
-std::shared_ptr<const Config> Process::GetConfig() const {
-  LockGuard lock(mutex_);
-  return config_;
-}
-
-std::shared_ptr<Connections> Process::GetConnections() const {
-  LockGuard lock(mutex_);
-  return connections_;
 }
 
 double Process::DescriptorsInUse() const {
@@ -233,32 +207,24 @@ std::int64_t Process::MemoryInUse() const {
 
 void Process::SetConfig(Config config) {
   auto changed = std::make_shared<const Config>(std::move(config));
-  std::shared_ptr<RunConnections> connections;
-  {
-    LockGuard lock(mutex_);
-    config_ = changed;
-    connections = connections_;
-  }
-  if (connections) connections->Follow(*changed);
+  config_.Set(changed);
+  if (const auto connections = connections_.Get()) connections->Follow(*changed);
 }
 
 // For people, it has the emails of today in place of names in the core.
 Result<void> Process::PersistConfig() const {
   const auto config = GetConfig();
-  const auto text = WriteConfig(config->Names ? config->Names->Today(*config) : *config);
-  if (!text) return Wrap(text.error(), "Failed to generate XRAY configuration files");
-  if (ReadFile(configPath()).value_or("") == *text) return {};
-  if (const auto written = WriteFile(configPath(), *text, 0600); !written)
-    return Wrap(written.error(), "Failed to write configuration file");
-  return {};
+  const auto text = TRY(Wrap(WriteConfig(config->Names ? config->Names->Today(*config) : *config),
+                             "Failed to generate XRAY configuration files"));
+  if (ReadFile(configPath()).value_or("") == text) return {};
+  return Wrap(WriteFile(configPath(), text, 0600), "Failed to write configuration file");
 }
 
 void Process::refreshVersion() {
   const Context patience = Context().WithTimeout(versionTime);
   const auto answer = RunCommand(patience, CoreCommand(environment_, {"-version"}));
   const std::vector<std::string> words = Split(answer && answer->Status == 0 ? answer->Output : "", ' ');
-  LockGuard lock(mutex_);
-  version_ = words.size() > 1 ? words[1] : "Unknown";
+  version_.Set(words.size() > 1 ? words[1] : "Unknown");
 }
 
 std::string Process::configPath() const {

@@ -13,6 +13,7 @@
 #include "base/mutex.h"
 #include "base/process/child_process.h"
 #include "base/process/environment.h"
+#include "base/threads/guarded.h"
 #include "core/config/document.h"
 #include "core/connections/run_connections.h"
 #include "core/program/core_logs.h"
@@ -49,25 +50,25 @@ class Process {
   bool IsRunning() const;
 
   // Returns why the core couldn't be started or exited unexpectedly, or nullopt.
-  std::optional<Error> GetErr() const;
+  std::optional<Error> GetErr() const { return error_.Get(); }
 
   // Returns the line of output that explains an exit (LogWriter::LastLine), or else the text of GetErr, or
   // "".
   std::string GetResult() const;
 
   // Returns "Unknown" before Start, and if the core didn't report a version.
-  std::string GetXrayVersion() const;
+  std::string GetXrayVersion() const { return version_.Get(); }
 
   // Returns 0 if the configuration has no inbound "api".
   std::int64_t GetAPIPort() const;
 
   std::chrono::seconds GetUptime() const;
 
-  std::shared_ptr<const Config> GetConfig() const;
+  std::shared_ptr<const Config> GetConfig() const { return config_.Get(); }
 
   // Returns the connections that clients have to this core. They may outlive the object. Returns null before
   // Start, and for a temporary core.
-  std::shared_ptr<Connections> GetConnections() const;
+  std::shared_ptr<Connections> GetConnections() const { return connections_.Get(); }
 
   // Returns the part of its descriptors that the core uses, from 0 to 1.
   double DescriptorsInUse() const;
@@ -95,15 +96,15 @@ class Process {
   const std::string ownConfigPath_;
   const std::chrono::steady_clock::time_point made_ = std::chrono::steady_clock::now();
   LogWriter output_;
+  Guarded<std::shared_ptr<const Config>> config_;
+  Guarded<std::string> version_{"Unknown"};
+  Guarded<std::optional<Error>> error_;
+  Guarded<std::shared_ptr<RunConnections>> connections_;
+  std::atomic<bool> intentionalStop_ = false;
 
   mutable Mutex mutex_;
   std::condition_variable finished_;
-  std::shared_ptr<const Config> config_ GUARDED_BY(mutex_);
-  std::string version_ GUARDED_BY(mutex_) = "Unknown";
-  std::optional<Error> error_ GUARDED_BY(mutex_);
   bool running_ GUARDED_BY(mutex_) = false;
-  std::atomic<bool> intentionalStop_ = false;
-  std::shared_ptr<RunConnections> connections_ GUARDED_BY(mutex_);
   std::unique_ptr<CoreLogs> logs_;  // ends after the core, whose records it takes
   std::unique_ptr<ChildProcess> child_ GUARDED_BY(mutex_);  // last, as its exit callback uses the rest
 };

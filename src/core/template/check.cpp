@@ -21,8 +21,7 @@ Result<void> checkInboundTypes(std::string_view text) {
     Result<std::vector<std::string_view>> inbounds = SplitJsonArray(member.Value);
     if (!inbounds) return Wrap(std::move(inbounds).error(), "inbounds");
     for (std::size_t i = 0; i < inbounds->size(); ++i)
-      if (Result<InboundConfig> read = FromJson<InboundConfig>(inbounds->at(i)); !read)
-        return Wrap(std::move(read).error(), "inbounds[{}]", i);
+      TRY(Wrap(FromJson<InboundConfig>(inbounds->at(i)), "inbounds[{}]", i));
   }
   return {};
 }

@@ -221,8 +221,7 @@ std::vector<MissingTarget> Trials::missingTargets(const std::string& text) const
 Result<void> Trials::TryTemplate(const std::string& text, const store::OutboundRenames& renamed) const {
   Result<void> verdict;
   if (IsInstalled(sources_.Environment)) {
-    if (auto runnable = CheckExecutable(sources_.Environment); !runnable)
-      return Wrap(std::move(runnable).error(), "the core can't be started");
+    TRY(Wrap(CheckExecutable(sources_.Environment), "the core can't be started"));
     const std::string stored = TRY(sources_.Settings.GetXrayConfigTemplate());
     verdict = judgeTemplate(text);
     if (!verdict && isSameRefusal(judgeTemplate(stored), verdict)) verdict = {};
@@ -251,9 +250,8 @@ Result<void> Trials::judgeTemplate(const std::string& text) const {
     TRY(sources_.Loader.TestConfig(TRY(WriteConfig(config))));
   }
   const auto running = FromJson<Config>(ReadFile(GetLastTemplatePath(sources_.Environment)).value_or(""));
-  if (const Result<void> bound = TryBindMetrics(config, running.value_or(config)); !bound)
-    return Wrap(bound.error(), "metrics");
-  if (const Result<void> bound = TryBindApi(config); !bound) return Wrap(bound.error(), "api");
+  TRY(Wrap(TryBindMetrics(config, running.value_or(config)), "metrics"));
+  TRY(Wrap(TryBindApi(config), "api"));
   TRY(tryFakeDNS(sources_.Environment, config));
   const RefusedInbounds unbound = FindUnbindableInbounds(own);
   if (unbound.empty()) return {};

@@ -173,9 +173,8 @@ Result<void> CoreReleases::downloadXRay(const Context& context, const std::strin
   if (!response) return Wrap(response.error(), "download xray");
   if (response->Status != 200) return Fail("download xray: unexpected HTTP {}", response->Status);
 
-  const auto digests = downloads_.FetchDigests(context, url + ".dgst");
-  if (!digests) return Wrap(digests.error(), "download xray checksum");
-  const std::string expected = TRY(ParseXrayDigestSHA256(*digests));
+  const auto digests = TRY(Wrap(downloads_.FetchDigests(context, url + ".dgst"), "download xray checksum"));
+  const std::string expected = TRY(ParseXrayDigestSHA256(digests));
   const std::string computed = TRY(Sha256OfFile(path));
   if (computed == expected) return {};
   return Fail(

@@ -77,15 +77,15 @@ class Staging {
   // Returns the changed files among the entries of one repository, which all come from one release.
   Result<std::vector<StagedGeofile>> StageGeofileRelease(const std::vector<GeofileEntry>& entries) const {
     const std::string repository = downloads_.RepositoryUrl(entries.front().Repo);
-    const auto tag = resolveGeofileTag(latestUrl(downloads_, entries.front()));
-    if (!tag) return Wrap(tag.error(), "Error resolving Geofile release from {}", repository);
+    const auto tag = TRY(Wrap(resolveGeofileTag(latestUrl(downloads_, entries.front())),
+                              "Error resolving Geofile release from {}", repository));
     std::vector<StagedGeofile> staged;
     for (const GeofileEntry& entry : entries) {
-      const std::string url = fmt::format("{}{}{}/{}", repository, tagMarker, *tag, entry.Asset);
+      const std::string url = fmt::format("{}{}{}/{}", repository, tagMarker, tag, entry.Asset);
       const StagedGeofile file{installedIn_ + "/" + entry.FileName, stagedIn_ + "/" + entry.FileName};
-      const auto changed = stageGeofile(url, entry.Asset, file);
-      if (!changed) return Wrap(changed.error(), "Error downloading Geofile '{}'", entry.FileName);
-      if (*changed) staged.push_back(file);
+      const auto changed =
+          TRY(Wrap(stageGeofile(url, entry.Asset, file), "Error downloading Geofile '{}'", entry.FileName));
+      if (changed) staged.push_back(file);
     }
     return staged;
   }
@@ -126,9 +126,9 @@ class Staging {
   }
 
   Result<void> verify(const std::string& url, const char* asset, const std::string& path) const {
-    const auto digests = downloads_.FetchDigests(context_, url + ".sha256sum");
-    if (!digests) return Wrap(digests.error(), "download geofile checksum");
-    const std::string expected = TRY(ParseGeofileDigest(*digests, asset));
+    const auto digests =
+        TRY(Wrap(downloads_.FetchDigests(context_, url + ".sha256sum"), "download geofile checksum"));
+    const std::string expected = TRY(ParseGeofileDigest(digests, asset));
     const std::string computed = TRY(Sha256OfFile(path));
     if (computed == expected) return {};
     return Fail(
@@ -204,9 +204,9 @@ Result<void> Geofiles::UpdateGeofile(const Context& context, const std::string& 
     if (fileName.empty() || fileName == entry.FileName) byRepository[entry.Repo].push_back(entry);
   if (byRepository.empty()) return Fail("Invalid geofile name: {} not in allowlist", Quoted(fileName));
 
-  const auto folder = createStagingFolder(core_.GeodataFolder);
-  if (!folder) return Wrap(folder.error(), "Failed to create staging folder for Geofiles");
-  const Staging staging(context, downloads_, core_.GeodataFolder, folder->Path());
+  const auto folder =
+      TRY(Wrap(createStagingFolder(core_.GeodataFolder), "Failed to create staging folder for Geofiles"));
+  const Staging staging(context, downloads_, core_.GeodataFolder, folder.Path());
   std::vector<StagedGeofile> files;
   std::vector<std::string> failures;
   for (const auto& [repository, entries] : byRepository) {
@@ -214,7 +214,7 @@ Result<void> Geofiles::UpdateGeofile(const Context& context, const std::string& 
     if (staged) files.insert(files.end(), staged->begin(), staged->end());
     else failures.push_back(staged.error().Text);
   }
-  install(core_, files, folder->Path(), failures);
+  install(core_, files, folder.Path(), failures);
   if (!failures.empty()) return Fail("{}", Join(failures, "\r\n"));
   return {};
 }

@@ -23,22 +23,19 @@ constexpr const char* stagedSuffix = ".temp";
 constexpr const char* fallbackSuffix = ".backup";
 
 void removeOrWarn(const std::string& database, const char* what) {
-  if (const auto removed = db::RemoveSQLite(database); !removed)
-    logger::Warning("Warning: failed to remove {} file: {}", what, removed.error().Text);
+  logger::WarnIfFailed(db::RemoveSQLite(database), "Warning: failed to remove {} file", what);
 }
 
 // The fallback is a second name of the old file, so that there is a database at `live` at every moment.
 Result<void> moveInPlace(const std::string& staged, const std::string& live, const std::string& fallback) {
-  if (const auto removed = db::RemoveSQLite(fallback); !removed)
-    return Wrap(removed.error(), "Error removing existing fallback db file");
+  TRY(Wrap(db::RemoveSQLite(fallback), "Error removing existing fallback db file"));
   if (const auto kept = db::LinkSQLite(live, fallback); !kept) {
     removeOrWarn(fallback, "fallback");
     return Wrap(kept.error(), "Error backing up current db file");
   }
   const auto moved = db::MoveSQLite(staged, live);
   if (moved) return {};
-  if (const auto back = db::MoveSQLite(fallback, live); !back)
-    return Wrap(back.error(), "Error moving db file and restoring fallback");
+  TRY(Wrap(db::MoveSQLite(fallback, live), "Error moving db file and restoring fallback"));
   removeOrWarn(fallback, "fallback");  // a rename between two names of one file leaves both
   return Wrap(moved.error(), "Error moving db file");
 }
@@ -46,10 +43,8 @@ Result<void> moveInPlace(const std::string& staged, const std::string& live, con
 Result<void> openOrFallBack(db::Database& database, const std::string& fallback) {
   const auto opened = store::InitDB(database);
   if (opened) return {};
-  if (const auto closed = database.Close(); !closed)
-    logger::Warning("Failed to close the imported DB before restoring fallback: {}", closed.error().Text);
-  if (const auto back = db::MoveSQLite(fallback, database.Path()); !back)
-    return Wrap(back.error(), "Error migrating db and restoring fallback");
+  logger::WarnIfFailed(database.Close(), "Failed to close the imported DB before restoring fallback");
+  TRY(Wrap(db::MoveSQLite(fallback, database.Path()), "Error migrating db and restoring fallback"));
   return Wrap(opened.error(), "Error migrating db");
 }
 
@@ -82,13 +77,12 @@ Result<Upload> Import::NewUpload() const {
   // Not in the system's temporary folder, where nobody would remove it if the panel is killed.
   const std::string parent = sources_.Environment.GetDBFolderPath();
   TRY(MakeFolder(parent));  // may be missing on PostgreSQL
-  auto folder = PrivateFolder::CreateIn(parent, uploadPrefix);
-  if (!folder) return Wrap(folder.error(), "Error creating temporary folder");
-  std::string path = folder->Path() + "/upload";
+  auto folder = TRY(Wrap(PrivateFolder::CreateIn(parent, uploadPrefix), "Error creating temporary folder"));
+  std::string path = folder.Path() + "/upload";
   // Preparing the upload takes as much again. Where the free space is unknown, it is the largest number.
   std::error_code unknown;
-  const std::size_t room = std::filesystem::space(folder->Path(), unknown).available / 2;
-  return Upload{.Folder = *std::move(folder), .Path = std::move(path), .Room = room};
+  const std::size_t room = std::filesystem::space(folder.Path(), unknown).available / 2;
+  return Upload{.Folder = std::move(folder), .Path = std::move(path), .Room = room};
 }
 
 Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
@@ -117,8 +111,7 @@ Result<void> Import::FinishInterrupted() const {
   TRY(sources_.Database.Replace(
       {.Replace = [this] { return adopt(sources_.Database, {}); }, .Forget = hooks_.DatabaseReplaced}));
   if (!sources_.Core.Running()) return {};
-  if (const auto started = restartCore(); !started)
-    logger::Warning("Import: the core doesn't start with the restored database: {}", started.error().Text);
+  logger::WarnIfFailed(restartCore(), "Import: the core doesn't start with the restored database");
   return {};
 }
 
@@ -138,8 +131,7 @@ void Import::RemoveLeftovers() const {
 Result<void> Import::importSQLite(const Upload& upload, ImportKind kind, const Kept& kept) {
   const std::string staged = sources_.Database.Path() + stagedSuffix;
   const std::string fallback = sources_.Database.Path() + fallbackSuffix;
-  if (const auto removed = db::RemoveSQLite(staged); !removed)
-    return Wrap(removed.error(), "Error removing existing temporary db file");
+  TRY(Wrap(db::RemoveSQLite(staged), "Error removing existing temporary db file"));
   Result<void> swapped = stage(upload, kind, staged, kept);
   if (swapped)
     swapped = sources_.Database.Replace(
@@ -158,13 +150,11 @@ Result<void> Import::importSQLite(const Upload& upload, ImportKind kind, const K
 Result<void> Import::swapFiles(const std::string& staged, const std::string& fallback) {
   db::Database& database = sources_.Database;
   // A damaged database may not close cleanly, and an import is how it is repaired.
-  if (const auto closed = database.Close(); !closed)
-    logger::Warning("Failed to close existing DB before replacement: {}", closed.error().Text);
+  logger::WarnIfFailed(database.Close(), "Failed to close existing DB before replacement");
   Result<void> swapped = moveInPlace(staged, database.Path(), fallback);
   if (swapped) swapped = openOrFallBack(database, fallback);
   if (swapped) return {};
-  if (const auto reopened = store::InitDB(database); !reopened)
-    logger::Warning("Failed to reopen the database after import error: {}", reopened.error().Text);
+  logger::WarnIfFailed(store::InitDB(database), "Failed to reopen the database after import error");
   return swapped;
 }
 
@@ -179,8 +169,7 @@ Result<void> Import::restorePostgresDump(const Upload& upload, const Kept& kept)
         "sessions; let it lead to the PostgreSQL server itself while you restore this backup");
   const db::Source server = db::Postgres(dsn);
   const auto tables = TRY(db::InspectPostgresArchive(sources_.Database, upload.Path));
-  if (const auto ours = store::CheckPanelTables(tables); !ours)
-    return Wrap(ours.error(), "This file cannot be imported");
+  TRY(Wrap(store::CheckPanelTables(tables), "This file cannot be imported"));
   return replacePostgres([&]() -> Result<void> {
     db::Database earlier(server);
     TRY(store::NoteRestore(earlier, tables, kept.Settings));
@@ -189,7 +178,7 @@ Result<void> Import::restorePostgresDump(const Upload& upload, const Kept& kept)
     if (!finished.value_or(false)) TRY(restored);  // the program may have failed after its commit
     db::Database database(server);
     const Result<void> adopted = finished ? adopt(database, kept) : tl::unexpected(finished.error());
-    if (!adopted) logger::Warning("Import: the database is restored, but: {}", adopted.error().Text);
+    logger::WarnIfFailed(adopted, "Import: the database is restored, but");
     return {};
   });
 }
@@ -211,8 +200,7 @@ Result<void> Import::migrateSQLiteIntoPostgres(const Upload& upload, ImportKind 
 Result<void> Import::replacePostgres(const std::function<Result<void>()>& replace) {
   Result<void> reopened;
   const auto replaceClosed = [&] {
-    if (const auto closed = sources_.Database.Close(); !closed)
-      logger::Warning("Failed to close existing DB before restore: {}", closed.error().Text);
+    logger::WarnIfFailed(sources_.Database.Close(), "Failed to close existing DB before restore");
     const Result<void> replaced = replace();
     reopened = store::InitDB(sources_.Database);
     return replaced;

@@ -50,16 +50,12 @@ Result<ImportKind> SniffUploadKind(const std::string& upload) {
 
 Result<void> StageSQLiteUpload(const std::string& upload, ImportKind kind, const std::string& staged) {
   if (kind == ImportKind::SqliteDump) {
-    if (const auto rebuilt = rebuild(upload, staged); !rebuilt)
-      return Wrap(rebuilt.error(), "Error rebuilding a SQLite database from the migration dump");
+    TRY(Wrap(rebuild(upload, staged), "Error rebuilding a SQLite database from the migration dump"));
   } else if (const auto moved = move(upload, staged); !moved) {
     return Wrap(moved.error(), "Error saving db");
   }
-  if (const auto valid = db::ValidateSQLiteDB(staged); !valid)
-    return Wrap(valid.error(), "Invalid or corrupt db file");
-  if (const auto prepared = store::PrepareSQLiteForMigration(staged); !prepared)
-    return Wrap(prepared.error(), "This file cannot be imported");
-  return {};
+  TRY(Wrap(db::ValidateSQLiteDB(staged), "Invalid or corrupt db file"));
+  return Wrap(store::PrepareSQLiteForMigration(staged), "This file cannot be imported");
 }
 
 }  // namespace host

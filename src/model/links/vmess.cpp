@@ -34,11 +34,10 @@ Result<json::object> decode(std::string_view text) {
   auto bytes = Base64Decode(std::string(text) + std::string(-text.size() % 4, '='));
   if (!bytes) bytes = Base64Decode(text, Base64::UrlUnpadded);
   if (!bytes) return Wrap(std::move(bytes).error(), "vmess decode");
-  auto value = ParseJson(*bytes);
-  if (!value) return Wrap(std::move(value).error(), "vmess json");
-  if (value->is_null()) return json::object();
-  if (!value->is_object()) return Fail("vmess json: not an object");
-  return std::move(value->get_object());
+  auto value = TRY(Wrap(ParseJson(*bytes), "vmess json"));
+  if (value.is_null()) return json::object();
+  if (!value.is_object()) return Fail("vmess json: not an object");
+  return std::move(value.get_object());
 }
 
 // Numbers are written as JSON numbers or as strings. Returns 0 for anything else.

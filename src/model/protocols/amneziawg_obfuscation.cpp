@@ -124,8 +124,7 @@ Result<void> checkChain(const std::string& chain) {
 }
 
 Result<void> checkChainPacket(const std::string& chain) {
-  if (auto parsed = net::wireguard::Chain::Parse(chain); !parsed)
-    return Wrap(std::move(parsed).error(), "spec {}", Quoted(chain));
+  TRY(Wrap(net::wireguard::Chain::Parse(chain), "spec {}", Quoted(chain)));
   return {};
 }
 

@@ -16,6 +16,7 @@
 #include "store/nodes/inbounds.h"
 #include "store/nodes/pending.h"
 #include "store/nodes/seen.h"
+#include "store/nodes/untold.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
 
@@ -62,6 +63,7 @@ class Application {
   Result<void> removeVanished();
   Result<void> updateClients();
   void takeEntries(const EntriesPlan& entries);
+  std::vector<std::string> changedElsewhere() const;
   Result<void> changeClients();
   Result<void> markDirty();
 
@@ -211,6 +213,15 @@ void Application::takeEntries(const EntriesPlan& entries) {
   std::erase_if(plan_.Seen, [&](const SeenInbound& seen) { return seen.InboundId == id; });
 }
 
+// Returns the clients whose other nodes have yet to hear of what was changed on this one.
+std::vector<std::string> Application::changedElsewhere() const {
+  std::vector<std::string> emails;
+  for (const changes::ClientState& state : plan_.States) emails.push_back(state.Email);
+  for (const changes::ClientValues& client : common_) emails.push_back(client.Email);
+  std::erase_if(emails, [&](const std::string& email) { return !plan_.Here.IsShared(email); });
+  return emails;
+}
+
 // Clients are changed wherever they are, also on the inbounds of other panels.
 Result<void> Application::changeClients() {
   if (plan_.Clients.Started.empty() && plan_.States.empty() && common_.empty()) return {};
@@ -218,6 +229,7 @@ Result<void> Application::changeClients() {
   TRY(changes::StartDelayedClients(write_, plan_.Clients.Started, batch));
   TRY(changes::SetClientStates(write_, plan_.States, batch));
   TRY(changes::SetClientValues(write_, common_, batch));
+  TRY(store::NoteUntold(write_, changedElsewhere()));
   switchesHere_ = std::ranges::any_of(batch.Inbounds, [](const auto& edited) {
     return !edited.second.Inbound.NodeID && edited.second.SwitchesClients();
   });

@@ -66,8 +66,7 @@ class Merger {
   Mutex renames_;  // held while clients are renamed as a node tells
 
   Mutex mutex_;
-  // By node id.
-  std::map<std::int64_t, std::set<std::string>> warnings_ GUARDED_BY(mutex_);  // of the latest merge
+  std::map<std::int64_t, std::set<std::string>> warnings_ GUARDED_BY(mutex_);  // of a node's latest merge
   std::map<std::int64_t, std::map<std::string, UnixMs>> corrected_ GUARDED_BY(mutex_);  // see MergeContext
 };
 

@@ -133,7 +133,7 @@ const InboundRow* ClientPlanner::homeOf(const ReportedClient& reported) const {
 
 // Nobody pays for him, but he must be found if somebody else gets his email.
 void ClientPlanner::planDeleted(const ReportedClient& reported) {
-  if (!reported.Known || reported.Known->Row.RowId == reported.Row.Id) return;
+  if (!reported.Known) return;
   NodeClientTraffic next = reported.Known->Row;
   next.Email = reported.EmailThere;
   next.RowId = reported.Row.Id;
@@ -163,8 +163,9 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const bool isForgiven = isFollowed && !countsAnew && isReset(there, *baseline);
   if (isForgiven && !isByOtherCalendar(reported)) return takeReset(reported, row);
   countsAnew |= isForgiven;
-  const bool isUncharged =
-      !baseline && !hasReset && ((home && isFirstSight(*home)) || isNewThere(reported, home));
+  const bool isRenewedSince = reported.Known && hasBegunAnew(there, reported.Known->Row);
+  const bool isUncharged = !baseline && !hasReset &&
+                           ((home && isFirstSight(*home)) || isNewThere(reported, home) || isRenewedSince);
   NodeClientTraffic charged{.Up = there.Up, .Down = there.Down};
   if (!isImported && (countsAnew || isUncharged)) charged = {};
   else if (!isImported && baseline) charged = *baseline;
@@ -207,11 +208,12 @@ bool ClientPlanner::isByOtherCalendar(const ReportedClient& reported) const {
 
 // Whether the node has got the client from this panel since the last look. The ids of its rows only grow.
 // What a client has used on inbounds of the node's own isn't this panel's business. Whom somebody else has
-// put on the node may have been imported there, with what he has used here: older nodes don't tell.
+// put on the node may have been imported there, with what he has used here: nodes too old for marks don't
+// tell.
 bool ClientPlanner::isNewThere(const ReportedClient& reported, const InboundRow* home) const {
-  const bool mayBeFromHere = report_.MayKnowMore || here_.HasClient(reported.Row.Email);
-  const bool isFromHere = reported.Known || (home && mayBeFromHere);
-  return latestRow_ && reported.Row.Id > *latestRow_ && isFromHere &&
+  const bool tellsImports = report_.Mark.has_value();
+  const bool isClear = tellsImports || report_.MayKnowMore || here_.HasClient(reported.Row.Email);
+  return latestRow_ && reported.Row.Id > *latestRow_ && (reported.Known || (home && isClear)) &&
          !report_.OthersClients.contains(reported.EmailThere);
 }
 
@@ -369,14 +371,15 @@ bool ClientPlanner::isFirstSight(const InboundRow& inbound) const {
   return !inbound.Here->OriginNodeGuid.empty() && !inbound.Seen;
 }
 
-// It begins with the traffic from now on, unless this panel may have had it before, and with what it has used
-// elsewhere.
+// Whoever was on the node already begins with the traffic from now on, unless this panel may have had him
+// before, and with what he has used elsewhere.
 void ClientPlanner::planNew(const ReportedClient& reported) {
   const InboundRow& home = *homeOf(reported);
   ClientTraffic row = reported.Row;
   row.InboundId = home.Id;
   if (view_.MayBeBehind) takeEntry(home, row);
-  const bool bringsTraffic = isFirstSight(home) || report_.MayKnowMore || HasImportedCounters(row);
+  const bool bringsTraffic =
+      isFirstSight(home) || report_.MayKnowMore || HasImportedCounters(row) || isNewThere(reported, &home);
   if (!bringsTraffic || view_.CountedElsewhere.contains(row.Email)) row.Up = row.Down = 0;
   plan_.New.push_back(row);
   setBaseline(reported, false);

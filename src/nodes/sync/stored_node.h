@@ -1,4 +1,11 @@
-// What this panel stores about one node, read at one moment.
+// What this panel stores about one node, read at one moment. A plan is made by comparing it with the node's
+// report:
+//
+//   StoredNode here = TRY(StoredNode::Read(handle, nodeId, ownGuid));
+//   TRY(here.ReadRows(handle, emailsInTheReport));
+//
+// The node's clients may also be on inbounds of this panel or of other nodes. Here that is called
+// "elsewhere".
 #pragma once
 
 #include <unordered_set>
@@ -11,23 +18,22 @@
 namespace nodes {
 
 struct StoredNode {
-  // Leaves Rows and Elsewhere empty. Fails with db::NotFound if there is no such node.
+  // Reads all but what ReadRows adds. Fails with db::NotFound if there is no such node.
   static Result<StoredNode> Read(db::Handle& handle, std::int64_t nodeId, const std::string& ownGuid);
 
-  // Also reads the rows of `emails`, wherever these clients are attached.
+  // Reads Elsewhere for the clients whom the node reports, and Rows also for those whom it should have.
   Result<void> ReadRows(db::Handle& handle, std::vector<std::string> emails);
 
-  // Whether the client is attached to inbounds of other panels only, and the node's client merely has the
-  // same email.
+  // Whether the client is on one of the node's inbounds.
+  bool HasClient(const std::string& email) const;
+
+  // Whether the client is elsewhere.
+  bool IsShared(const std::string& email) const { return Elsewhere.contains(email); }
+
+  // Whether the client is only elsewhere, and somebody else on the node merely has the same email.
   bool IsForeign(const std::string& email) const {
     return IsShared(email) && !Recognized.contains(email) && !HasClient(email);
   }
-
-  // Whether the client is attached to an inbound of another panel.
-  bool IsShared(const std::string& email) const { return Elsewhere.contains(email); }
-
-  // Whether the client is attached to one of the node's inbounds.
-  bool HasClient(const std::string& email) const;
 
   // Whether this panel's own charge doesn't renew the client, so that its nodes do.
   bool IsRenewedByNodes(const std::string& email) const;
@@ -38,20 +44,20 @@ struct StoredNode {
   ::Node Node;
   std::string NodeKey;  // see EffectiveNodeGuid
   std::vector<NodePendingReset> Resets;
+
   std::vector<Inbound> Inbounds;  // ordered by id
   std::vector<SeenInbound> Seen;
   std::unordered_set<std::string> Origins;  // see store::OriginsOfOtherNodes
-  std::unordered_map<std::string, ClientTraffic> Rows;  // by email; disabled also if the directory says so
-  std::vector<store::NodeClient> Clients;  // ordered by id
 
-  // Which clients are on the node's inbounds, by inbound id, and which of all are elsewhere, too, by email.
-  std::unordered_map<std::int64_t, std::unordered_set<std::string>> Attached;
-  std::unordered_map<std::string, store::ClientElsewhere> Elsewhere;
+  std::vector<store::NodeClient> Clients;  // ordered by id
+  std::unordered_map<std::int64_t, std::unordered_set<std::string>> Attached;  // emails by inbound id
+  std::unordered_map<std::string, store::ClientElsewhere> Elsewhere;  // by email
+  std::unordered_map<std::string, ClientTraffic> Rows;  // by email; disabled also if the directory says so
 
   // Filled for the first merge after this panel has gone back to an older copy.
   store::Heard Heard;
 
-  // Clients of other panels whom the node has, too.
+  // Emails of clients elsewhere who are the same people as those on the node. The plan finds them.
   std::unordered_set<std::string> Recognized;
 };
 

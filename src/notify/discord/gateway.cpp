@@ -88,23 +88,21 @@ class GatewayClient::Session {
     const std::string token = BareToken(client_.settings_.GetString("discordBotToken").value_or(""));
     if (token.empty()) return Fail("discord bot token not configured");
     const Context opening = context_.WithTimeout(openingTime);
-    auto socket = net::WebSocket::Open(opening, client_.options_.Url, client_.hooks_.Proxy());
-    if (!socket) return Wrap(socket.error(), "dial discord gateway");
-    socket_ = *std::move(socket);
+    auto socket = TRY(Wrap(net::WebSocket::Open(opening, client_.options_.Url, client_.hooks_.Proxy()),
+                           "dial discord gateway"));
+    socket_ = std::move(socket);
 
-    const auto greeting = readObject(opening);
-    if (!greeting) return Wrap(greeting.error(), "read hello payload");
-    const std::int64_t operation = IntegerOf(At(*greeting, "op"));
+    const auto greeting = TRY(Wrap(readObject(opening), "read hello payload"));
+    const std::int64_t operation = IntegerOf(At(greeting, "op"));
     if (operation != hello) return Fail("expected opcode 10, got {}", operation);
-    const json::value& data = At(*greeting, "d");
+    const json::value& data = At(greeting, "d");
     if (!data.is_object()) return Fail("unmarshal hello data: no object");
     const std::int64_t interval = IntegerOf(At(data, "heartbeat_interval"));
     interval_ = interval > 0 ? std::min(milliseconds(interval), longestInterval) : usualInterval;
 
     const json::object properties{{"os", "linux"}, {"browser", "korvo"}, {"device", "korvo"}};
     const json::object identity{{"token", "Bot " + token}, {"intents", intents}, {"properties", properties}};
-    if (const auto sent = send({{"op", identify}, {"d", identity}}); !sent)
-      return Wrap(sent.error(), "send identify payload");
+    TRY(Wrap(send({{"op", identify}, {"d", identity}}), "send identify payload"));
     identified_ = steady_clock::now();
     nextBeat_ = *identified_ + interval_;
     return {};

@@ -59,7 +59,7 @@ Embed buildReport(const DiscordSources& panel) {
   const Translator text = panel.Discord.Texts();
   const host::Status status = panel.Monitor.CurrentStatus();
   const auto counts = count(panel);
-  if (!counts) logger::Warning("Discord report: unable to load inbounds: {}", counts.error().Text);
+  logger::WarnIfFailed(counts, "Discord report: unable to load inbounds");
   const auto& [inbounds, clients] = counts.value_or(Counts());
   const InterfaceAddresses addresses = GetInterfaceAddresses(LoopbackInterface::Skip);
   const std::string host = HostName("korvo");
@@ -93,7 +93,7 @@ Result<void> sendSummary(const Context& context, const DiscordSources& panel) {
 
 Result<void> sendBackup(const Context& context, const DiscordSources& panel) {
   const auto database = panel.Backups.GetDb(context, "");
-  if (!database) logger::Warning("Discord report: failed to get DB backup: {}", database.error().Text);
+  logger::WarnIfFailed(database, "Discord report: failed to get DB backup");
   const std::vector<FileAttachment> files = Attachments(panel, database);
   if (files.empty()) return {};
   return panel.Discord.SendMessageWithFiles(context, {}, files);

@@ -11,15 +11,15 @@ constexpr std::chrono::seconds betweenIntroductions(30);
 }  // namespace
 
 Result<std::shared_ptr<Bot>> Bot::Start(const Context& life, BotSettings settings, const Sources& sources) {
-  auto admins = ParseAdminChats(settings.AdminChats);
-  if (!admins) return Wrap(admins.error(), "Failed to parse admin ID from Telegram bot chat ID");
+  auto admins =
+      TRY(Wrap(ParseAdminChats(settings.AdminChats), "Failed to parse admin ID from Telegram bot chat ID"));
   auto api = BotApi::New(
       life,
-      {.Token = settings.Token, .Proxy = settings.Proxy, .Server = settings.Server, .Topics = admins->Topics},
+      {.Token = settings.Token, .Proxy = settings.Proxy, .Server = settings.Server, .Topics = admins.Topics},
       sources.Transport);
   if (!api) return Wrap(api.error(), "Failed to initialize Telegram bot API");
   return std::shared_ptr<Bot>(
-      new Bot(life, std::move(settings), *std::move(admins), *std::move(api), sources));
+      new Bot(life, std::move(settings), std::move(admins), *std::move(api), sources));
 }
 
 Bot::Bot(const Context& life, BotSettings settings, AdminChats admins, std::shared_ptr<const BotApi> api,

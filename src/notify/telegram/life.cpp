@@ -77,7 +77,7 @@ void BotLife::awaitReload(const Context& context) const {
 void BotLife::apply() {
   if (life_.Ended()) return;
   const auto stored = settings_.GetAllSetting();
-  if (!stored) return logger::Warning("reload Telegram bot failed: {}", stored.error().Text);
+  if (logger::WarnIfFailed(stored, "reload Telegram bot failed")) return;
   const PanelServices& panel = sources_.Panel;
   const auto calendars = store::Calendars::Read(panel.Database, settings_, panel.Now());
   const BotSettings wanted = settingsOf(*stored, calendars ? calendars->Main().Zone() : TimeZone());
@@ -153,10 +153,9 @@ Result<void> BotLife::Test(const Context& context) const {
         "remove it with deleteWebhook");
   if (const std::string conflict = running->Routing.Inbox.Conflict(); !conflict.empty())
     return Fail("telegram API test failed: the panel's last try to receive messages failed: {}", conflict);
-  const auto sent = TryAdminChats(trial, running->Api, running->News.Admins,
-                                  running->News.Texts("pages.settings.tgTestSuccess"));
-  if (!sent) return Wrap(sent.error(), "telegram API test failed");
-  return {};
+  return Wrap(TryAdminChats(trial, running->Api, running->News.Admins,
+                            running->News.Texts("pages.settings.tgTestSuccess")),
+              "telegram API test failed");
 }
 
 Result<BotCapabilities> BotLife::AskCapabilities(const Context& context) const {

@@ -50,7 +50,7 @@ std::string faultOf(const Context& context, const RealityTarget& target) {
 
 void PosedSites::Ask(const Context& context) {
   const auto inbounds = store::GetServedStreams(database_);
-  if (!inbounds) return logger::Warning("ask the sites of REALITY inbounds: {}", inbounds.error().Text);
+  if (logger::WarnIfFailed(inbounds, "ask the sites of REALITY inbounds")) return;
   const std::vector<Posing> posing = posingOf(*inbounds);
   const auto faults =
       Parallel(posing.size(), asksAtOnce, [&](std::size_t i) { return faultOf(context, posing[i].Target); });

@@ -46,9 +46,9 @@ std::string nameOf(const json::value& outbound) { return LinkName(FindText(outbo
 bool isUnjudged(const Result<void>& verdict) { return !verdict && verdict.error().Is(core::Unjudged); }
 
 // Returns the core's verdicts, and logs the first refusals.
-std::vector<Result<void>> judge(core::OutboundVerdicts& judge, const Context& context,
-                                std::span<const json::value> outbounds, std::int64_t id) {
-  std::vector<Result<void>> verdicts = judge.Judge(context, outbounds);
+std::vector<Result<void>> askCore(core::OutboundVerdicts& core, const Context& context,
+                                  std::span<const json::value> outbounds, std::int64_t id) {
+  std::vector<Result<void>> verdicts = core.Judge(context, outbounds);
   std::size_t refused = 0;
   for (std::size_t i = 0; i < outbounds.size(); ++i)
     if (!verdicts[i] && !isUnjudged(verdicts[i]) && ++refused <= mostWarnings)
@@ -206,7 +206,7 @@ Result<core::SubscriptionOutbounds> Subscriptions::GetActive() const {
       outbounds.resize(mostActive - count);
     }
     count += outbounds.size();
-    const auto verdicts = judge(sources_.Verdicts, context, outbounds, row.Id);
+    const auto verdicts = askCore(sources_.Verdicts, context, outbounds, row.Id);
     auto& list = row.Prepend ? active.First : active.Last;
     for (std::size_t i = 0; i < outbounds.size(); ++i) {
       const Result<void>& verdict = verdicts[i];
@@ -314,7 +314,7 @@ Result<Subscriptions::Fetched> Subscriptions::judgeLinks(const Context& context,
     const std::size_t start = judged;
     judged = std::min(links.size(), start + mostActive - kept.size());
     const auto verdicts =
-        judge(sources_.Verdicts, judging, std::span(outbounds).subspan(start, judged - start), id);
+        askCore(sources_.Verdicts, judging, std::span(outbounds).subspan(start, judged - start), id);
     for (std::size_t i = start; i < judged; ++i) {
       const Result<void>& verdict = verdicts[i - start];
       if (isUnjudged(verdict) && judging.Ended() && !context.Ended())  // the verdicts so far are remembered

@@ -47,11 +47,10 @@ TestOutboundResult OutboundTests::TestOutbound(const Context& context, const std
 Result<std::vector<TestOutboundResult>> OutboundTests::TestOutbounds(const Context& context,
                                                                      const std::string& outbounds,
                                                                      const TestRequest& request) {
-  const auto list = SplitJsonArray(outbounds);
-  if (!list) return Wrap(list.error(), "invalid outbounds JSON");
-  if (list->size() > mostOutbounds) return Fail("too many outbounds in one request (max {})", mostOutbounds);
+  const auto list = TRY(Wrap(SplitJsonArray(outbounds), "invalid outbounds JSON"));
+  if (list.size() > mostOutbounds) return Fail("too many outbounds in one request (max {})", mostOutbounds);
   std::vector<json::value> parsed;
-  for (const std::string_view outbound : *list) parsed.push_back(ParseJson(outbound).value_or(nullptr));
+  for (const std::string_view outbound : list) parsed.push_back(ParseJson(outbound).value_or(nullptr));
   return test(context, parsed, request);
 }
 
@@ -95,10 +94,9 @@ Result<void> OutboundTests::runTrials(const Context& context, json::array tested
                        .TraceUrl = traceUrl_,
                        .Real = request.Mode == "real"};
   if (!request.AllOutbounds.empty()) {
-    auto others = ParseJson(request.AllOutbounds);
-    if (!others) return Wrap(std::move(others).error(), "Invalid allOutbounds JSON");
-    if (!others->is_array()) return Fail("Invalid allOutbounds JSON: not an array");
-    std::ranges::move(others->get_array(), std::back_inserter(options.Outbounds));
+    auto others = TRY(Wrap(ParseJson(request.AllOutbounds), "Invalid allOutbounds JSON"));
+    if (!others.is_array()) return Fail("Invalid allOutbounds JSON: not an array");
+    std::ranges::move(others.get_array(), std::back_inserter(options.Outbounds));
   }
   if (busy_.test_and_set()) return Fail("Another outbound test is already running, please wait");
   struct Finally {

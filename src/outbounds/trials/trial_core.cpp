@@ -108,18 +108,17 @@ Result<void> RunTrials(const Context& context, const TrialSources& sources, Tria
   TRY(context.Check());
   std::vector<net::ReservedPort> ports;
   for (std::size_t i = 0; i < trials.size(); ++i) {
-    auto port = net::ReservedPort::Take();
-    if (!port) return Wrap(std::move(port).error(), "Failed to reserve test ports");
-    ports.push_back(*std::move(port));
+    auto port = TRY(Wrap(net::ReservedPort::Take(), "Failed to reserve test ports"));
+    ports.push_back(std::move(port));
   }
   if (!core::IsInstalled(sources.Environment))
     return Fail("Failed to start test xray instance: {}: no such file or directory",
                 core::GetBinaryPath(sources.Environment));
-  const auto folder = core::NewTrialFolder(sources.Environment);
-  if (!folder) return Wrap(folder.error(), "Failed to create test config path");
+  const auto folder =
+      TRY(Wrap(core::NewTrialFolder(sources.Environment), "Failed to create test config path"));
   core::Process process(sources.Environment,
                         configOf(outboundsOf(sources, trials, options.Outbounds), trials, ports), {},
-                        folder->Path() + "/outbounds.json");
+                        folder.Path() + "/outbounds.json");
   if (auto started = process.Start(); !started) {
     started.error().Kinds.push_back(&TrialCoreEnded);
     return Wrap(std::move(started).error(), "Failed to start test xray instance");

@@ -15,25 +15,17 @@ void WarpRotation::Run(const Context& context) {
   const std::int64_t interval = settings_.Get<&AllSetting::WarpUpdateInterval>().value_or(0);
   if (interval <= 0) return;
   const auto last = settings_.GetInt(lastChange);
-  if (!last) {
-    logger::Warning("Failed to read scheduled WARP IP update time: {}", last.error().Text);
-    return;
-  }
+  if (logger::WarnIfFailed(last, "Failed to read scheduled WARP IP update time")) return;
   const std::int64_t now = now_() / 1000;
   if (*last == 0) {
-    if (const auto set = countFromNow(); !set)
-      logger::Warning("Failed to establish scheduled WARP IP update time: {}", set.error().Text);
+    logger::WarnIfFailed(countFromNow(), "Failed to establish scheduled WARP IP update time");
     return;
   }
   if ((now - *last) / day < interval) return;
 
   logger::Info("Starting scheduled WARP IP update...");
-  if (const auto changed = warp_.ChangeWarpIP(context); !changed) {
-    logger::Warning("Failed to update WARP IP: {}", changed.error().Text);
-    return;
-  }
-  if (const auto set = countFromNow(); !set)
-    logger::Warning("WARP IP changed but the next-update time was not saved: {}", set.error().Text);
+  if (logger::WarnIfFailed(warp_.ChangeWarpIP(context), "Failed to update WARP IP")) return;
+  logger::WarnIfFailed(countFromNow(), "WARP IP changed but the next-update time was not saved");
   updateCore_();
   logger::Info("Successfully updated WARP IP");
 }

@@ -99,14 +99,11 @@ Result<RawJson> objectIn(net::Response answer, const std::string& call, const No
                                           : nullptr,
                    FaultOfToken(answer.Status));
   const JsonAllowance allowance(MostBesideAnswer);
-  const auto members = SplitJsonObject(answer.Body);
-  if (!members) return Wrap(members.error(), "decode envelope");
-  if (memberOf(*members, "success") == "true") return cutOut(answer.Body, memberOf(*members, "obj"));
-  auto envelope = FromJson<Envelope>(answer.Body);
-  if (!envelope) return Wrap(envelope.error(), "decode envelope");
-  const bool isMissing = LowerAscii(envelope->Msg).contains("not found");
-  return refusal("remote: " + envelope->Msg, isMissing ? &MissingOnNode : nullptr,
-                 std::move(envelope->Fault));
+  const auto members = TRY(Wrap(SplitJsonObject(answer.Body), "decode envelope"));
+  if (memberOf(members, "success") == "true") return cutOut(answer.Body, memberOf(members, "obj"));
+  auto envelope = TRY(Wrap(FromJson<Envelope>(answer.Body), "decode envelope"));
+  const bool isMissing = LowerAscii(envelope.Msg).contains("not found");
+  return refusal("remote: " + envelope.Msg, isMissing ? &MissingOnNode : nullptr, std::move(envelope.Fault));
 }
 
 }  // namespace
@@ -145,7 +142,7 @@ Result<RawJson> NodeApi::call(const Context& context, const std::string& method,
 
 Result<RawJson> NodeApi::GetChanging(const Context& context, const std::string& path,
                                      const std::string& masterGuid) {
-  const auto base = latest();
+  const auto base = latest_.Get();
   net::Request request = requestOf("GET", {});
   request.Headers.push_back({"X-kor-Base", base ? base->Digest() : "none"});
   if (!masterGuid.empty()) request.Headers.push_back({MasterHeader, masterGuid});
@@ -154,7 +151,7 @@ Result<RawJson> NodeApi::GetChanging(const Context& context, const std::string& 
     if (!base || digest != base->Digest()) return Fail("GET {}: a difference from an unknown answer", path);
     answer.Body = TRY(base->Apply(answer.Body, longestAnswer));
   }
-  if (supportsDeltas_ && answer.Status == 200) keep(std::make_shared<const KeptText>(answer.Body));
+  if (supportsDeltas_ && answer.Status == 200) latest_.Set(std::make_shared<const KeptText>(answer.Body));
   return objectIn(std::move(answer), "GET " + path, {});
 }
 
@@ -200,20 +197,9 @@ void NodeApi::noteCapabilities(const net::Response& answer) {
   if (has("delta")) supportsDeltas_ = true;
   supportsAmneziaWGKernel_ = has("awg-kernel");
   hasAnswered_ = true;
-  const LockGuard lock(mutex_);
-  if (const auto id = answer.GetHeader("X-kor-Data-Id"); !id.empty()) dataId_ = id;
+  if (const auto id = answer.GetHeader("X-kor-Data-Id"); !id.empty()) dataId_.Set(std::string(id));
   if (const auto mark = answer.GetHeader(MarkHeader); !mark.empty())
-    mark_ = mark == NoMark ? "" : std::string(mark);
-}
-
-std::shared_ptr<const KeptText> NodeApi::latest() const {
-  const LockGuard lock(mutex_);
-  return latest_;
-}
-
-void NodeApi::keep(std::shared_ptr<const KeptText> answer) {
-  const LockGuard lock(mutex_);
-  latest_ = std::move(answer);
+    mark_.Set(mark == NoMark ? "" : std::string(mark));
 }
 
 }  // namespace runtime

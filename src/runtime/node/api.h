@@ -10,7 +10,7 @@
 #include <atomic>
 
 #include "base/encoding/kept_text.h"
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "runtime/node/transport.h"
 
 namespace runtime {
@@ -73,17 +73,11 @@ class NodeApi {
   bool SupportsAmneziaWGKernel() const { return supportsAmneziaWGKernel_; }
 
   // Returns what the node last said about which data it has, or "".
-  std::string DataId() const {
-    const LockGuard lock(mutex_);
-    return dataId_;
-  }
+  std::string DataId() const { return dataId_.Get(); }
 
   // Returns the latest mark of this master that the node has told, see store/nodes/sync_marks.h. nullopt if
   // it has never told any, as it is an older panel.
-  std::optional<std::string> Mark() const {
-    const LockGuard lock(mutex_);
-    return mark_;
-  }
+  std::optional<std::string> Mark() const { return mark_.Get(); }
 
   const ::Node Node;
 
@@ -93,8 +87,6 @@ class NodeApi {
                        const NodeBody& body);
   net::Request requestOf(const std::string& method, const NodeBody& body) const;
   void noteCapabilities(const net::Response& answer);
-  std::shared_ptr<const KeptText> latest() const;
-  void keep(std::shared_ptr<const KeptText> answer);
 
   const NodeTransport& transport_;
   std::atomic<bool> hasAnswered_ = false;
@@ -102,10 +94,9 @@ class NodeApi {
   std::atomic<bool> supportsZstd_ = false;
   std::atomic<bool> supportsAmneziaWGKernel_ = false;
   std::atomic<bool> supportsDeltas_ = false;
-  mutable Mutex mutex_;
-  std::string dataId_ GUARDED_BY(mutex_);
-  std::optional<std::string> mark_ GUARDED_BY(mutex_);
-  std::shared_ptr<const KeptText> latest_ GUARDED_BY(mutex_);  // of GetChanging; null if the node keeps none
+  Guarded<std::string> dataId_;
+  Guarded<std::optional<std::string>> mark_;
+  Guarded<std::shared_ptr<const KeptText>> latest_;  // the answer to GetChanging; null if the node keeps none
 };
 
 }  // namespace runtime

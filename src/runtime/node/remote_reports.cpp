@@ -11,9 +11,7 @@ Result<std::vector<Record>> listOf(const Result<RawJson>& answer, const char* wh
   if (!answer) return tl::unexpected(answer.error());
   if (answer->Text.empty()) return std::vector<Record>();
   const JsonAllowance allowance(MostBesideAnswer);
-  auto records = ListFromJson<Record>(answer->Text);
-  if (!records) return Wrap(records.error(), "decode {}", what);
-  return records;
+  return Wrap(ListFromJson<Record>(answer->Text), "decode {}", what);
 }
 
 // Returns the keys of the first object in a list, or none.
@@ -119,9 +117,7 @@ Result<std::vector<InboundClientIps>> Remote::FetchAllClientIps(const Context& c
 Result<store::ClientIpsByGuid> Remote::FetchClientIpsByGuid(const Context& context) {
   const RawJson answer = TRY(api_.Post(context, "panel/api/clients/clientIpsByGuid"));
   if (answer.Text.empty()) return store::ClientIpsByGuid();
-  auto ips = ipsByGuid(answer.Text);
-  if (!ips) return Wrap(ips.error(), "decode client ips by guid");
-  return ips;
+  return Wrap(ipsByGuid(answer.Text), "decode client ips by guid");
 }
 
 Result<std::vector<NodeSummary>> Remote::GetDescendants(const Context& context) {
@@ -130,9 +126,7 @@ Result<std::vector<NodeSummary>> Remote::GetDescendants(const Context& context) 
 
 Result<WebCertFiles> Remote::GetWebCertFiles(const Context& context) {
   const RawJson answer = TRY(api_.Get(context, "panel/api/server/getWebCertFiles"));
-  auto files = FromJson<WebCertFiles>(answer.Text);
-  if (!files) return Wrap(files.error(), "decode web cert files");
-  return files;
+  return Wrap(FromJson<WebCertFiles>(answer.Text), "decode web cert files");
 }
 
 Result<void> Remote::PushAllClientIps(const Context& context, const std::vector<InboundClientIps>& ips) {

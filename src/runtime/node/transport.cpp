@@ -44,9 +44,8 @@ std::string withoutToken(std::string body, const std::string& token) {
 Result<net::Response> NodeTransport::Send(const Context& context, const Node& node, std::string_view path,
                                           net::Request request) const {
   const net::HttpUrl url = TRY(net::HttpUrl::Parse(TRY(urlOf(node, path))));
-  const auto token = sources_.Codec.Decrypt(node.Id, node.ApiToken);
-  if (!token) return Wrap(token.error(), "decrypt node token");
-  if (!token->empty()) request.Headers.push_back({"Authorization", "Bearer " + *token});
+  const auto token = TRY(Wrap(sources_.Codec.Decrypt(node.Id, node.ApiToken), "decrypt node token"));
+  if (!token.empty()) request.Headers.push_back({"Authorization", "Bearer " + token});
   request.Headers.push_back({"Accept", "application/json"});
   request.Headers.push_back({SenderHeader, sender_});
   request.Url = url.Text;
@@ -55,7 +54,7 @@ Result<net::Response> NodeTransport::Send(const Context& context, const Node& no
   request.CheckRedirect = [&url](const std::string& target) { return checkRedirect(url, target); };
   request.Proxy = proxy_ ? *proxy_ : node.OutboundTag.empty() ? "" : sources_.ProxyUrl(node.Id);
   net::Response answer = TRY(sources_.Http.Send(context, std::move(request)));
-  answer.Body = withoutToken(std::move(answer.Body), *token);
+  answer.Body = withoutToken(std::move(answer.Body), token);
   return answer;
 }
 

@@ -40,10 +40,7 @@ std::vector<PeerActivity> GetPeerActivity(db::Handle& handle, const servers::amn
                                           std::size_t count, std::string_view filter, UnixMs now) {
   std::vector<PeerActivity> peers;
   const auto inbounds = store::GetServedInbounds(handle, "amneziawg");
-  if (!inbounds) {
-    logger::Warning("amneziawg logs: list inbounds failed: {}", inbounds.error().Text);
-    return peers;
-  }
+  if (logger::WarnIfFailed(inbounds, "amneziawg logs: list inbounds failed")) return peers;
   for (const Inbound& inbound : *inbounds) {
     const auto instance = servers::amneziawg::InstanceFromInbound(inbound).value_or(std::nullopt);
     if (!instance) continue;

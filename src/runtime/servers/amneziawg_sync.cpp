@@ -23,8 +23,7 @@ Result<std::vector<OutboundInstance>> outboundsOf(const std::string& configTempl
 }  // namespace
 
 void AmneziaWGSync::ApplyOutbounds(const Context& context) {
-  if (const auto applied = applyOutbounds(context); !applied)
-    logger::Warning("amneziawg job: get desired outbound instances failed: {}", applied.error().Text);
+  logger::WarnIfFailed(applyOutbounds(context), "amneziawg job: get desired outbound instances failed");
 }
 
 Result<void> AmneziaWGSync::applyOutbounds(const Context& context) {

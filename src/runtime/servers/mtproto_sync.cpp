@@ -14,7 +14,7 @@ void MtprotoSync::ResetAllQuotas() {
 bool MtprotoSync::mayReset() {
   if (!servers_.HasRunning()) return false;
   const auto applied = ApplyAll();
-  if (!applied) logger::Warning("mtproto: resetting quotas failed: {}", applied.error().Text);
+  logger::WarnIfFailed(applied, "mtproto: resetting quotas failed");
   return applied.has_value();
 }
 

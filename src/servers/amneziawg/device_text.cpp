@@ -27,12 +27,10 @@ std::string textOf(const net::Prefix& prefix) {
 Result<UsablePeer> readKeys(const Peer& peer) {
   if (!FitsSocksLogin(peer.Email)) return Fail("the email must contain 1 to 255 bytes");
   UsablePeer usable{.Email = peer.Email, .ForwardedPorts = peer.ForwardedPorts, .TrafficID = peer.TrafficID};
-  auto publicKey = KeyToHex(peer.PublicKey);
-  if (!publicKey) return Wrap(std::move(publicKey).error(), "invalid public key");
-  auto presharedKey = KeyToHex(peer.PresharedKey);
-  if (!presharedKey) return Wrap(std::move(presharedKey).error(), "invalid preshared key");
-  usable.PublicKey = *std::move(publicKey);
-  usable.PresharedKey = *std::move(presharedKey);
+  auto publicKey = TRY(Wrap(KeyToHex(peer.PublicKey), "invalid public key"));
+  auto presharedKey = TRY(Wrap(KeyToHex(peer.PresharedKey), "invalid preshared key"));
+  usable.PublicKey = std::move(publicKey);
+  usable.PresharedKey = std::move(presharedKey);
   return usable;
 }
 
@@ -41,8 +39,7 @@ Result<UsablePeer> readKeys(const Peer& peer) {
 Result<std::string> DeviceLines(const std::string& privateKey, std::int64_t listenPort,
                                 const Obfuscation31& obfuscation) {
   const Obfuscation31 o = CanonicalForm(obfuscation);
-  auto headerKey = KeyToHex(o.HeaderProtectionKey);
-  if (!headerKey) return Wrap(std::move(headerKey).error(), "invalid header protection key");
+  auto headerKey = TRY(Wrap(KeyToHex(o.HeaderProtectionKey), "invalid header protection key"));
   std::string text;
   appendLine(text, "private_key", privateKey);
   appendLine(text, "listen_port", listenPort);
@@ -65,7 +62,7 @@ Result<std::string> DeviceLines(const std::string& privateKey, std::int64_t list
   appendIfGiven("i3", o.I3);
   appendIfGiven("i4", o.I4);
   appendIfGiven("i5", o.I5);
-  appendIfGiven("header_protection_key", *headerKey);
+  appendIfGiven("header_protection_key", headerKey);
   appendIfGiven("content_padding_addition", o.ContentPaddingAddition);
   appendIfGiven("rekey_after_time", o.RekeyAfterTime);
   appendIfGiven("rekey_timeout", o.RekeyTimeout);

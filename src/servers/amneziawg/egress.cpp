@@ -19,9 +19,7 @@ Result<std::unique_ptr<EgressServer>> EgressServer::Open(net::Loop& loop, const 
   for (int i = 0; !listening && i < portAttempts; ++i)
     listening = server->listen(static_cast<std::uint16_t>(firstFreePort + RandomBelow(freePorts)));
   if (!listening) return Wrap(usual.error(), "amneziawgnet: egress listen");
-  if (!usual)
-    logger::Warning("amneziawgnet: egress port {} unavailable, using a free port: {}", UsualPort,
-                    usual.error().Text);
+  logger::WarnIfFailed(usual, "amneziawgnet: egress port {} unavailable, using a free port", UsualPort);
   logger::Info("amneziawgnet: egress socks listening on {}", server->listener_->Local().Text());
   return server;
 }

@@ -92,7 +92,7 @@ void Ipv6Aliases::perform(const Task& task) const {
   const std::string words =
       fmt::format(fmt::runtime(adds ? "alias IPv6 address {} onto {}" : "remove IPv6 alias {} from {}"),
                   alias.Address, alias.Interface);
-  if (!finished) return logger::Warning("amneziawgnet: {}: {}", words, finished.error().Text);
+  if (logger::WarnIfFailed(finished, "amneziawgnet: {}", words)) return;
   if (finished->Status != 0) {
     if (!isDoneAlready(adds, finished->Errors))
       logger::Warning("amneziawgnet: {}: {} ({})", words, finished->Describe(), Trim(finished->Errors));

@@ -157,8 +157,7 @@ Result<KernelConfig> makeConfig(const Instance& instance, const std::function<st
   const AmneziaWGServer& server = instance.Server;
   if (instance.Id <= 0) return Fail("invalid inbound id {}", instance.Id);
   KernelConfig config{.Name = KernelInterfaceName(instance.Id)};
-  if (auto valid = ValidateInterfaceName(config.Name); !valid)
-    return Wrap(std::move(valid).error(), "inbound {}", instance.Id);
+  TRY(Wrap(ValidateInterfaceName(config.Name), "inbound {}", instance.Id));
   if (!IsAnyListen(Trim(instance.Listen)))
     return Fail("kernel mode cannot bind to listen address {}; clear it or use a wildcard",
                 Quoted(instance.Listen));
@@ -182,9 +181,7 @@ bool KernelConfig::HasStructureOf(const KernelConfig& other) const {
 
 Result<KernelConfig> MakeKernelConfig(const Instance& instance,
                                       const std::function<std::string()>& defaultEgress) {
-  auto config = makeConfig(instance, defaultEgress);
-  if (!config) return Wrap(std::move(config).error(), "amneziawgkern");
-  return config;
+  return Wrap(makeConfig(instance, defaultEgress), "amneziawgkern");
 }
 
 std::string EgressOf(const AmneziaWGServer& server, const std::function<std::string()>& defaultEgress) {
@@ -244,9 +241,7 @@ Result<std::string> PublicKeyOfKernelFile(std::string_view file) {
     if (!key.empty()) return Fail("owned config has multiple private keys");
     key = line.substr(start.size());
   }
-  auto publicKey = PublicKeyFromPrivate(key);
-  if (!publicKey) return Wrap(std::move(publicKey).error(), "owned config has an invalid private key");
-  return publicKey;
+  return Wrap(PublicKeyFromPrivate(key), "owned config has an invalid private key");
 }
 
 }  // namespace servers::amneziawg

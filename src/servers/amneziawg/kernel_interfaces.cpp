@@ -93,8 +93,7 @@ bool KernelInterfaces::takeOver(const KernelConfig& config, const std::string& o
     return false;
   Result<void> taken = applyFile(config);
   if (taken) taken = applyNat(config);
-  if (!taken)
-    logger::Warning("amneziawgkern: could not adopt {}, rebuilding: {}", config.Name, taken.error().Text);
+  logger::WarnIfFailed(taken, "amneziawgkern: could not adopt {}, rebuilding", config.Name);
   return taken.has_value();
 }
 
@@ -103,8 +102,7 @@ Result<void> KernelInterfaces::create(const KernelConfig& config) {
   Result<void> created = createLink(config);
   if (created) created = applyNat(config);
   if (!created && exists(config.Name))
-    if (const auto deleted = deleteLink(config.Name); !deleted)
-      logger::Warning("amneziawgkern: cleaning up half-built {}: {}", config.Name, deleted.error().Text);
+    logger::WarnIfFailed(deleteLink(config.Name), "amneziawgkern: cleaning up half-built {}", config.Name);
   return created;
 }
 
@@ -166,8 +164,8 @@ Result<void> KernelInterfaces::RemoveLeftover(std::int64_t inboundId) {
 Result<void> KernelInterfaces::removeAll(std::int64_t inboundId, const std::string& interface) {
   if (exists(interface)) TRY(deleteLink(interface));
   if (HasProgram("nft")) {  // else the panel was moved here, and there is no table either
-    auto removed = run({.Program = "nft", .Arguments = {"-f", "-"}, .Input = NatRemoval(inboundId)});
-    if (!removed) return Wrap(std::move(removed).error(), "amneziawgkern: removing NAT for {}", interface);
+    TRY(Wrap(run({.Program = "nft", .Arguments = {"-f", "-"}, .Input = NatRemoval(inboundId)}),
+             "amneziawgkern: removing NAT for {}", interface));
   }
   removeForwarding(interface);
   // Last, as it is what shows that the rest is the panel's own.
@@ -194,9 +192,8 @@ std::vector<std::int64_t> KernelInterfaces::FindLeftovers(
 
 Result<std::string> KernelInterfaces::Dump(const KernelInterface& interface) const {
   const std::string& name = interface.Config.Name;
-  auto dump = run({.Program = "awg", .Arguments = {"show", name, "dump"}});
-  if (!dump) return Wrap(std::move(dump).error(), "amneziawgkern: awg show {} dump", name);
-  return dump;
+  return Wrap(run({.Program = "awg", .Arguments = {"show", name, "dump"}}), "amneziawgkern: awg show {} dump",
+              name);
 }
 
 Result<Finished> KernelInterfaces::RunOnHost(const Command& command) {
@@ -267,25 +264,22 @@ Result<void> KernelInterfaces::deleteLink(const std::string& interface) {
 }
 
 Result<void> KernelInterfaces::writeFile(const KernelConfig& config) {
-  if (auto made = MakeFolder(folder_); !made)
-    return Wrap(std::move(made).error(), "amneziawgkern: creating {}", folder_);
+  TRY(Wrap(MakeFolder(folder_), "amneziawgkern: creating {}", folder_));
   std::error_code ignored;
   std::filesystem::permissions(folder_, std::filesystem::perms::owner_all, ignored);
-  auto written = WriteFile(pathOf(config.Name), config.File, 0600);
-  if (!written) return Wrap(std::move(written).error(), "amneziawgkern: writing config");
-  return written;
+  return Wrap(WriteFile(pathOf(config.Name), config.File, 0600), "amneziawgkern: writing config");
 }
 
 Result<void> KernelInterfaces::applyFile(const KernelConfig& config) {
   TRY(writeFile(config));
-  auto synced = run({.Program = "awg", .Arguments = {"syncconf", config.Name, pathOf(config.Name)}});
-  if (!synced) return Wrap(std::move(synced).error(), "amneziawgkern: awg syncconf {}", config.Name);
+  TRY(Wrap(run({.Program = "awg", .Arguments = {"syncconf", config.Name, pathOf(config.Name)}}),
+           "amneziawgkern: awg syncconf {}", config.Name));
   return {};
 }
 
 Result<void> KernelInterfaces::applyNat(const KernelConfig& config) {
-  if (auto applied = run({.Program = "nft", .Arguments = {"-f", "-"}, .Input = config.Nat}); !applied)
-    return Wrap(std::move(applied).error(), "amneziawgkern: applying NAT for {}", config.Name);
+  TRY(Wrap(run({.Program = "nft", .Arguments = {"-f", "-"}, .Input = config.Nat}),
+           "amneziawgkern: applying NAT for {}", config.Name));
   return enableIPv4Forwarding(config);
 }
 
@@ -314,11 +308,11 @@ bool KernelInterfaces::allowForwarding(const KernelConfig& config) {
 void KernelInterfaces::removeForwarding(const std::string& interface) {
   if (!HasProgram("iptables")) return;
   const auto rules = forwardRules(interface);
-  if (!rules) return logger::Warning("amneziawgkern: listing FORWARD rules: {}", rules.error().Text);
+  if (logger::WarnIfFailed(rules, "amneziawgkern: listing FORWARD rules")) return;
   for (Words rule : *rules) {
     rule[0] = "-D";
-    if (const auto removed = run(iptables(std::move(rule))); !removed)
-      logger::Warning("amneziawgkern: removing FORWARD accept for {}: {}", interface, removed.error().Text);
+    logger::WarnIfFailed(run(iptables(std::move(rule))), "amneziawgkern: removing FORWARD accept for {}",
+                         interface);
   }
 }
 

@@ -45,7 +45,7 @@ Result<void> checkEndpoint(const std::string& endpoint) {
 
 Result<void> checkKey(std::string_view name, const std::string& key) {
   if (Trim(key).empty()) return Fail("{} is required", name);
-  if (auto hex = KeyToHex(key); !hex) return Wrap(std::move(hex).error(), "invalid {}", name);
+  TRY(Wrap(KeyToHex(key), "invalid {}", name));
   return {};
 }
 
@@ -71,8 +71,7 @@ Result<void> check(const OutboundInstance& instance) {
   if (instance.Address.empty()) return Fail("at least one tunnel address is required");
   for (const std::string& address : instance.Address)
     if (!IsPrefix(address)) return Fail("invalid tunnel address {}: {}", Quoted(address), noPrefix);
-  if (auto checked = checkDNSServer(instance.DNS); !checked)
-    return Wrap(std::move(checked).error(), "invalid dns");
+  TRY(Wrap(checkDNSServer(instance.DNS), "invalid dns"));
   TRY(checkKey("privateKey", instance.PrivateKey));
   const Obfuscation31& obfuscation = instance.Obfuscation;
   TRY(ValidateObfuscation(obfuscation));
@@ -81,8 +80,7 @@ Result<void> check(const OutboundInstance& instance) {
     TRY(ValidateConfigValue(fmt::format("i{}", number++), *chain));
   if (instance.Peers.empty()) return Fail("at least one peer is required");
   for (std::size_t i = 0; i < instance.Peers.size(); ++i)
-    if (auto checked = checkPeer(instance.Peers[i]); !checked)
-      return Wrap(std::move(checked).error(), "peer {}", i);
+    TRY(Wrap(checkPeer(instance.Peers[i]), "peer {}", i));
   return tryDevice(instance);
 }
 
@@ -132,16 +130,13 @@ Result<void> ValidateAmneziaWGOutbound(const std::string& tag, const json::value
   const auto instance = readSettings(tag, settings->get_object());
   if (!instance)
     return Fail("amneziawg outbound {}: invalid settings: {}", Quoted(tag), instance.error().Text);
-  if (auto checked = check(*instance); !checked)
-    return Wrap(std::move(checked).error(), "amneziawg outbound {}", Quoted(tag));
-  return {};
+  return Wrap(check(*instance), "amneziawg outbound {}", Quoted(tag));
 }
 
 Result<std::string> DeviceTextOf(const OutboundInstance& outbound) {
-  auto privateKey = KeyToHex(outbound.PrivateKey);
-  if (!privateKey) return Wrap(std::move(privateKey).error(), "invalid private key");
+  auto privateKey = TRY(Wrap(KeyToHex(outbound.PrivateKey), "invalid private key"));
   const std::int64_t port = std::max<std::int64_t>(outbound.ListenPort, 0);
-  std::string text = TRY(DeviceLines(*privateKey, port, outbound.Obfuscation));
+  std::string text = TRY(DeviceLines(privateKey, port, outbound.Obfuscation));
   for (const OutboundPeer& peer : outbound.Peers) {
     const auto publicKey = KeyToHex(peer.PublicKey);
     if (!publicKey) return Wrap(publicKey.error(), "peer {}: invalid public key", Quoted(peer.Endpoint));

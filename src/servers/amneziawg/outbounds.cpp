@@ -115,13 +115,13 @@ Outbounds::Endpoints Outbounds::resolve(const Context& context, std::span<const 
 void Outbounds::listen() {
   if (!loop_) {
     auto loop = net::Loop::Start("awg-outbounds");
-    if (!loop) return logger::Warning("amneziawgnet: {}", loop.error().Text);
+    if (logger::WarnIfFailed(loop, "amneziawgnet")) return;
     loop_ = *std::move(loop);
   }
   if (egress_) return;
   loop_->Call([this]() REQUIRES(mutex_) {
     auto egress = EgressServer::Open(*loop_, sources_.Password, exits_);
-    if (!egress) return logger::Warning("amneziawgnet: egress listener unavailable: {}", egress.error().Text);
+    if (logger::WarnIfFailed(egress, "amneziawgnet: egress listener unavailable")) return;
     egress_ = *std::move(egress);
     port_ = egress_->Port();
   });
@@ -130,9 +130,8 @@ void Outbounds::listen() {
 Result<void> Outbounds::ensure(const OutboundInstance& outbound, const Endpoints& endpoints) {
   const std::string& tag = outbound.Tag;
   const std::string structure = outboundStructure(outbound);
-  auto rendered = DeviceTextOf(outbound);
-  if (!rendered) return Wrap(std::move(rendered).error(), "render UAPI config");
-  Running wanted{structure, *std::move(rendered), outbound.DNS};
+  auto rendered = TRY(Wrap(DeviceTextOf(outbound), "render UAPI config"));
+  Running wanted{structure, std::move(rendered), outbound.DNS};
   const auto known = running_.find(tag);
   const bool keepsTunnel = known != running_.end() && known->second.Structure == structure;
   if (!keepsTunnel && known != running_.end()) stop(tag);

@@ -154,15 +154,12 @@ Result<std::unique_ptr<Server>> Server::Start(const Options& options, const Inst
   Result<void> opened;
   server->parts_->Loop->Call([&] { opened = server->parts_->Open(options, instance); });
   TRY(opened);
-  if (auto configured = server->configure(instance); !configured)
-    return Wrap(std::move(configured).error(), "amneziawgnet: bring up inbound {}", instance.Id);
+  TRY(Wrap(server->configure(instance), "amneziawgnet: bring up inbound {}", instance.Id));
   return server;
 }
 
 Result<void> Server::Update(const Instance& instance) {
-  if (auto configured = configure(instance); !configured)
-    return Wrap(std::move(configured).error(), "amneziawgnet: reconfigure inbound {}", instance.Id);
-  return {};
+  return Wrap(configure(instance), "amneziawgnet: reconfigure inbound {}", instance.Id);
 }
 
 Result<void> Server::configure(const Instance& instance) {
@@ -173,9 +170,8 @@ Result<void> Server::configure(const Instance& instance) {
   }
   std::vector<std::string> warnings;
   const std::vector<UsablePeer> peers = UsablePeers(instance, warnings);
-  auto privateKey = KeyToHex(instance.Server.PrivateKey);
-  if (!privateKey) return Wrap(std::move(privateKey).error(), "invalid server private key");
-  const std::string text = TRY(DeviceLines(*privateKey, instance.Port, instance.Server)) + PeerLines(peers);
+  auto privateKey = TRY(Wrap(KeyToHex(instance.Server.PrivateKey), "invalid server private key"));
+  const std::string text = TRY(DeviceLines(privateKey, instance.Port, instance.Server)) + PeerLines(peers);
   net::wireguard::Config config = TRY(net::wireguard::ParseConfig(text));
   std::ranges::move(config.Warnings, std::back_inserter(warnings));
   Change change{.Device = parts_->Tunnel->Outside().Prepare(std::move(config)),

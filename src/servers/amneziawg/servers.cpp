@@ -122,7 +122,8 @@ Result<void> Servers::stop(std::int64_t inboundId, RunningServer& running) {
 }
 
 void Servers::removeLeftovers(const std::set<std::int64_t>& wanted) {
-  const auto isKnown = [&](std::int64_t id) { return wanted.contains(id) || running().contains(id); };
+  const Running& known = running();
+  const auto isKnown = [&](std::int64_t id) { return wanted.contains(id) || known.contains(id); };
   for (const std::int64_t id : kernel_.FindLeftovers(isKnown))
     if (const auto removed = kernel_.RemoveLeftover(id); !removed)
       logger::Warning("amneziawgkern: stopping recovered inbound {}: {}", id, removed.error().Text);
@@ -160,9 +161,8 @@ void Servers::readKernelPeers(RunningServer& running) {
   if (!running.Interface) return;
   const auto dump = kernel_.Dump(*running.Interface);
   auto reading = dump ? ParseDump(*dump) : tl::unexpected(dump.error());
-  if (!reading)
-    return logger::Warning("amneziawg job: reading counters for {}: {}", running.Interface->Config.Name,
-                           reading.error().Text);
+  if (logger::WarnIfFailed(reading, "amneziawg job: reading counters for {}", running.Interface->Config.Name))
+    return;
   const bool isFirst = std::exchange(running.Interface->TakenOver, false);
   uncollected_.Add(peers_.Read(running.Interface->Served, *reading, sources_.Now(),
                                isFirst ? KernelPeers::Counted::Skip : KernelPeers::Counted::Return));

@@ -41,26 +41,26 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   Diagnostics Diagnose(std::int64_t inboundId, std::span<const Peer> peers) const;
 
  private:
-  Result<std::unique_ptr<RunningServer>> start(const Instance& instance) override;
-  Result<bool> update(RunningServer& running, const Instance& instance) override;
-  Result<void> stop(std::int64_t inboundId, RunningServer& running) override;
-  void removeLeftovers(const std::set<std::int64_t>& wanted) override;
+  Result<std::unique_ptr<RunningServer>> start(const Instance& instance) override REQUIRES(mutex_);
+  Result<bool> update(RunningServer& running, const Instance& instance) override REQUIRES(mutex_);
+  Result<void> stop(std::int64_t inboundId, RunningServer& running) override REQUIRES(mutex_);
+  void removeLeftovers(const std::set<std::int64_t>& wanted) override REQUIRES(mutex_);
   std::string describeFailure(const Instance& instance, const std::string& reason) const override;
   std::string describeRemoval(std::int64_t inboundId, const RunningServer& running) const override;
 
-  Result<std::unique_ptr<RunningServer>> startInUserSpace(const Instance& instance);
+  Result<std::unique_ptr<RunningServer>> startInUserSpace(const Instance& instance) REQUIRES(mutex_);
   void addFromUserSpace(ClientIPs& clients) const;
-  void noteWhereabouts();
-  void collect(RunningServer& running);
-  void readKernelPeers(RunningServer& running);
+  void noteWhereabouts() REQUIRES(mutex_);
+  void collect(RunningServer& running) REQUIRES(mutex_);
+  void readKernelPeers(RunningServer& running) REQUIRES(mutex_);
 
   const Sources sources_;
   Ipv6Aliases aliases_;
-  Whereabouts whereabouts_;  // of the clients in user space
-  UnixMs whereaboutsNoted_ = 0;
-  KernelInterfaces kernel_;
+  Whereabouts whereabouts_ GUARDED_BY(mutex_);  // of the clients in user space
+  UnixMs whereaboutsNoted_ GUARDED_BY(mutex_) = 0;
+  KernelInterfaces kernel_ GUARDED_BY(mutex_);
   KernelPeers peers_;
-  UncollectedTraffic uncollected_;
+  UncollectedTraffic uncollected_ GUARDED_BY(mutex_);
 };
 
 }  // namespace servers::amneziawg

@@ -46,9 +46,9 @@ Result<std::unique_ptr<Tunnel>> Tunnel::Open(net::Loop& loop, const Options& opt
   }
   std::unique_ptr<Tunnel> tunnel(new Tunnel(loop, options, inside.Addresses));
   hooks.Send = [device = &tunnel->device_](std::string_view packet) { device->Send(packet); };
-  auto stack = Stack::Open(loop, std::move(inside), std::move(hooks));
-  if (!stack) return Wrap(std::move(stack).error(), "amneziawgnet: create netstack");
-  tunnel->stack_ = *std::move(stack);
+  auto stack =
+      TRY(Wrap(Stack::Open(loop, std::move(inside), std::move(hooks)), "amneziawgnet: create netstack"));
+  tunnel->stack_ = std::move(stack);
   return tunnel;
 }
 

@@ -65,8 +65,7 @@ void Whereabouts::Store(UnixMs now) {
   if (std::exchange(isStored_, true)) return;
   std::vector<Known> known;
   for (const auto& [id, clients] : clients_) known.push_back({id, clients});
-  if (const auto stored = WriteFile(file_, ToJson(known).Text, 0600); !stored)
-    logger::Warning("amneziawgnet: {}", stored.error().Text);
+  logger::WarnIfFailed(WriteFile(file_, ToJson(known).Text, 0600), "amneziawgnet");
 }
 
 }  // namespace servers::amneziawg

@@ -5,9 +5,9 @@
 #include "base/encoding/encoding.h"
 #include "base/files/files.h"
 #include "base/logging/logger.h"
-#include "base/mutex.h"
 #include "base/random.h"
 #include "base/text/text.h"
+#include "base/threads/guarded.h"
 #include "net/listen_trial.h"
 
 namespace servers::mtproto {
@@ -73,8 +73,7 @@ struct Child::Output {
     const std::string line = withoutSecrets(withoutTime(Trim(bytes)));
     if (line.empty()) return;
     logger::Info("mtproto: mtg inbound {} | {}", inboundId, line);
-    const LockGuard lock(mutex);
-    lastLine = line;
+    lastLine.Set(line);
   }
 
   void End(const Finished& finished) {
@@ -82,15 +81,9 @@ struct Child::Output {
       logger::Error("mtproto: mtg process exited: {}", finished.Describe());
   }
 
-  std::string LastLine() const {
-    const LockGuard lock(mutex);
-    return lastLine;
-  }
-
   const std::int64_t inboundId;
   std::atomic<bool> isWanted = false;  // the end
-  mutable Mutex mutex;
-  std::string lastLine GUARDED_BY(mutex);
+  Guarded<std::string> lastLine;
 };
 
 Result<std::unique_ptr<Child>> Child::Start(const Options& options, const Instance& instance) {
@@ -176,7 +169,7 @@ Result<void> Child::waitUntilServing() {
   while (!process_->WaitFor(20ms)) {
     if (ask("GET", "/stats") || context.Ended()) return {};
   }
-  return Fail("mtg has ended: {}", output_->LastLine());
+  return Fail("mtg has ended: {}", output_->lastLine.Get());
 }
 
 Result<net::Response> Child::ask(const char* method, const std::string& path, std::string body) const {

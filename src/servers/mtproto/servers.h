@@ -26,23 +26,23 @@ class Servers final : public InboundServers<Instance, Child> {
   void ResetAllQuotas();
 
  private:
-  Result<std::unique_ptr<Child>> start(const Instance& instance) override;
-  Result<bool> update(Child& child, const Instance& instance) override;
-  Result<void> stop(std::int64_t inboundId, Child& child) override;
-  void removeLeftovers(const std::set<std::int64_t>& wanted) override;
+  Result<std::unique_ptr<Child>> start(const Instance& instance) override REQUIRES(mutex_);
+  Result<bool> update(Child& child, const Instance& instance) override REQUIRES(mutex_);
+  Result<void> stop(std::int64_t inboundId, Child& child) override REQUIRES(mutex_);
+  void removeLeftovers(const std::set<std::int64_t>& wanted) override REQUIRES(mutex_);
   std::string describeFailure(const Instance& instance, const std::string& reason) const override;
   std::string describeRemoval(std::int64_t inboundId, const Child& child) const override;
 
-  void sweep();
+  void sweep() REQUIRES(mutex_);
   void removeWhereabouts(const std::set<std::int64_t>& wanted) const;
-  void collect(const std::vector<Child*>& children);
+  void collect(const std::vector<Child*>& children) REQUIRES(mutex_);
 
   const std::string ownProgram_;
   const std::string operatorsProgram_;
   const std::string folder_;  // for the configuration files
   const net::HttpClient http_;
-  UncollectedTraffic uncollected_;
-  bool isSwept_ = false;
+  UncollectedTraffic uncollected_ GUARDED_BY(mutex_);
+  bool isSwept_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace servers::mtproto

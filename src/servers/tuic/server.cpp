@@ -49,8 +49,7 @@ Result<net::KeyPair> loadCertificate(const TuicServerSettings& server) {
   net::KeyPair keys;
   keys.CertificatePem = TRY(read("certificate", server.Certificate));
   keys.KeyPem = TRY(read("private_key", server.PrivateKey));
-  const Result<void> checked = net::CheckPairPem(keys);
-  if (!checked) return Wrap(checked.error(), "tuic: load tls certificate");
+  TRY(Wrap(net::CheckPairPem(keys), "tuic: load tls certificate"));
   return keys;
 }
 

@@ -67,10 +67,9 @@ Result<std::unique_ptr<RunningServer>> Servers::start(const Instance& instance) 
       .Gate = gates_.At(port),
       .Address = {net::Ip::FromBytes({"\x7f\0\0\1", 4}), static_cast<std::uint16_t>(port)},
       .Password = relayPassword_};
-  auto server = Server::Start(relay, instance);
-  if (!server)
-    return Wrap(std::move(server).error(), "tuic: start server on {} for {}", instance.BindTo(), instance.Id);
-  return std::make_unique<RunningServer>(*std::move(server), StructuralFingerprint(instance),
+  auto server = TRY(Wrap(Server::Start(relay, instance), "tuic: start server on {} for {}", instance.BindTo(),
+                         instance.Id));
+  return std::make_unique<RunningServer>(std::move(server), StructuralFingerprint(instance),
                                          CertificateFingerprint(instance), instance.Clients);
 }
 

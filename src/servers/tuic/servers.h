@@ -27,12 +27,12 @@ class Servers final : public InboundServers<Instance, RunningServer> {
  private:
   Result<std::unique_ptr<RunningServer>> start(const Instance& instance) override;
   Result<bool> update(RunningServer& running, const Instance& instance) override;
-  Result<void> stop(std::int64_t inboundId, RunningServer& running) override;
+  Result<void> stop(std::int64_t inboundId, RunningServer& running) override REQUIRES(mutex_);
   std::string describeFailure(const Instance& instance, const std::string& reason) const override;
 
   RelayGates& gates_;
   const std::string relayPassword_;
-  UncollectedTraffic uncollected_;
+  UncollectedTraffic uncollected_ GUARDED_BY(mutex_);
 };
 
 }  // namespace servers::tuic

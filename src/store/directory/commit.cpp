@@ -59,7 +59,7 @@ Result<void> CommitInboundClientSettings(Write& write, Inbound& inbound, Setting
 
 void CompactOrphans(db::Handle& handle, std::int64_t inboundId, SettingsDocument& settings) {
   const auto orphans = findOrphans(handle, inboundId, settings);
-  if (!orphans) return logger::Warning("compactOrphans pluck: {}", orphans.error().Text);
+  if (logger::WarnIfFailed(orphans, "compactOrphans pluck")) return;
   if (orphans->empty()) return;
   settings.RemoveClients(
       [&](const json::object& client) { return orphans->contains(Trim(EmailOf(client))); });

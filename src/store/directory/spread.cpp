@@ -40,10 +40,7 @@ Result<std::vector<Inbound>> SpreadSharedValues(Write& write, std::int64_t inbou
   if (others.empty()) return changed;
   for (Inbound& inbound : TRY(GetInbounds(write, others))) {
     auto settings = SettingsDocument::Parse(inbound.Settings.Text);
-    if (!settings) {
-      logger::Warning("the clients of inbound {} can't be changed: {}", inbound.Tag, settings.error().Text);
-      continue;
-    }
+    if (logger::WarnIfFailed(settings, "the clients of inbound {} can't be changed", inbound.Tag)) continue;
     if (!follow(*settings, clients)) continue;
     inbound.Settings.Text = settings->Text();
     TRY(SetInboundSettings(write, inbound.Id, inbound.Settings.Text));

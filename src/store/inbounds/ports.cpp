@@ -205,30 +205,30 @@ Result<bool> IsPortOfAnotherInbound(db::Handle& handle, std::int64_t inboundId, 
   return false;
 }
 
-Result<PortConflictContext> LoadPortConflictContext(db::Handle& handle, std::optional<std::int64_t> nodeId,
-                                                    const BuiltInPorts& builtIn) {
+Result<PortsInUse> GetPortsInUse(db::Handle& handle, std::optional<std::int64_t> nodeId,
+                                 const BuiltInPorts& builtIn) {
   const auto rows = TRY((handle.Query<std::int64_t, std::string, std::int64_t, std::string, std::string>(
       "SELECT id, CASE WHEN remark = '' THEN tag ELSE remark END, port, protocol, "
       "CASE WHEN protocol = 'amneziawg' THEN settings END "
       "FROM inbounds WHERE enable = ? AND COALESCE(node_id, 0) = ? ORDER BY id",
       true, nodeId.value_or(0))));
-  PortConflictContext context{.BuiltIn = nodeId ? BuiltInPorts() : builtIn};
+  PortsInUse inUse{.BuiltIn = nodeId ? BuiltInPorts() : builtIn};
   for (const auto& [id, name, port, protocol, settings] : rows) {
     const bool hasRelay = !nodeId && !RunsInKernel(protocol, SettingsWithoutClients(settings));
-    context.Inbounds.push_back(
+    inUse.Inbounds.push_back(
         {.Id = id, .Name = name, .Port = port, .RelayPort = hasRelay ? RelayPort(protocol, id) : 0});
   }
-  return context;
+  return inUse;
 }
 
-std::string CheckForwardedPortsConflict(const PortConflictContext& context, std::string_view forwardedPorts) {
+std::string FindForwardConflict(const PortsInUse& inUse, std::string_view forwardedPorts) {
   const ForwardedPorts ports(forwardedPorts);
   if (ports.ExceedCap()) return fmt::format("more than {} forwarded ports", ForwardedPorts::Cap);
-  for (const auto& [tag, port, listen] : context.BuiltIn)
+  for (const auto& [tag, port, listen] : inUse.BuiltIn)
     if (ports.Include(port))
       return tag == panelTag ? fmt::format("the panel's own port ({})", port)
                              : fmt::format("the panel's internal port '{}' ({})", tag, port);
-  for (const auto& inbound : context.Inbounds) {
+  for (const auto& inbound : inUse.Inbounds) {
     if (ports.Include(inbound.Port))
       return fmt::format("inbound '{}' (#{}, port {})", inbound.Name, inbound.Id, inbound.Port);
     if (ports.Include(inbound.RelayPort))

@@ -42,7 +42,7 @@ Result<void> CheckRelayConflict(db::Handle& handle, const Inbound& inbound, cons
 Result<bool> IsPortOfAnotherInbound(db::Handle& handle, std::int64_t inboundId, std::int64_t port);
 
 // The ports of one machine that are in use, and so can't be forwarded to AmneziaWG clients.
-struct PortConflictContext {
+struct PortsInUse {
   struct Holder {
     std::int64_t Id = 0;
     std::string Name;
@@ -55,10 +55,10 @@ struct PortConflictContext {
 
 // Loads the ports in use on a node or, if `nodeId` is nullopt, on this machine, which has the built-in ones
 // too.
-Result<PortConflictContext> LoadPortConflictContext(db::Handle& handle, std::optional<std::int64_t> nodeId,
-                                                    const BuiltInPorts& builtIn);
+Result<PortsInUse> GetPortsInUse(db::Handle& handle, std::optional<std::int64_t> nodeId,
+                                 const BuiltInPorts& builtIn);
 
 // Returns a description of the first conflict of a list such as "80, 2000-2050", or "" if there is none.
-std::string CheckForwardedPortsConflict(const PortConflictContext& context, std::string_view forwardedPorts);
+std::string FindForwardConflict(const PortsInUse& inUse, std::string_view forwardedPorts);
 
 }  // namespace store

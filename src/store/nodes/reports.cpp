@@ -24,6 +24,12 @@ std::string taking(std::initializer_list<const char*> columns) {
   return clause;
 }
 
+// Returns what the node may call a client. If somebody else may have the name there, too, it stands in
+// NodeClientTraffic::Email after the client's id.
+std::string_view nameIn(std::string_view email) {
+  return email.starts_with(' ') ? email.substr(email.find(' ', 1) + 1) : email;
+}
+
 }  // namespace
 
 Result<std::vector<NodeClient>> ClientsOfNode(db::Handle& handle, std::int64_t nodeId) {
@@ -112,19 +118,21 @@ Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::ve
     emails.push_back(client.Email);
     if (!client.Before.empty()) before.push_back(client.Before);
   }
+  if (before.empty()) return false;
   std::unordered_map<std::string, std::int64_t> ids;
   for (auto& [email, id] : TRY((handle.Query<std::string, std::int64_t>(
            "SELECT email, id FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)))))
     ids[std::move(email)] = id;
-  std::unordered_map<std::string, std::int64_t> there;
-  for (auto& [email, id] : TRY((handle.Query<std::string, std::int64_t>(
-           "SELECT email, client_id FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND " +
-               db::In(handle, "email"),
-           nodeId, db::List(before)))))
-    there[std::move(email)] = id;
+  const auto there = TRY((handle.Query<std::string, std::int64_t>(
+      "SELECT email, client_id FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND "
+      "(email LIKE ' %' OR " +
+          db::In(handle, "email") + ")",
+      nodeId, db::List(before))));
   return std::ranges::any_of(clients, [&](const PushedClient& client) {
-    const auto holder = there.find(client.Before);
-    return holder != there.end() && holder->second != ids[client.Email];
+    return std::ranges::any_of(there, [&](const auto& holder) {
+      const auto& [email, id] = holder;
+      return nameIn(email) == client.Before && id != ids[client.Email];
+    });
   });
 }
 
@@ -132,7 +140,7 @@ Result<std::unordered_set<std::string>> UnclearEmails(db::Handle& handle, std::i
   std::unordered_set<std::string> unclear;
   for (const auto& [row, email] : TRY(ClientsOfNode(handle, nodeId))) {
     if (email == row.Email) continue;
-    unclear.insert(row.Email);
+    unclear.emplace(nameIn(row.Email));
     if (email) unclear.insert(*email);
   }
   return unclear;
@@ -187,9 +195,10 @@ Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t i
                     given);
   };
   TRY(note("own.email", "given.is_named = 1"));
-  TRY(note("' ' || own.id", fmt::format("given.is_named = 1 AND own.id NOT IN "
-                                        "(SELECT client_id FROM node_client_traffics WHERE node_id = {})",
-                                        nodeId)));
+  TRY(note("' ' || own.id || ' ' || own.email",
+           fmt::format("given.is_named = 1 AND own.id NOT IN "
+                       "(SELECT client_id FROM node_client_traffics WHERE node_id = {})",
+                       nodeId)));
   return db::Send(
       write,
       fmt::format("UPDATE node_client_traffics SET "

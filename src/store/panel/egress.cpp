@@ -7,7 +7,7 @@ namespace store {
 
 std::string Egress::PanelEgressProxyURL() const {
   const auto outbound = settings_.Get<&AllSetting::PanelOutbound>();
-  if (!outbound) logger::Warning("panel outbound can't be read: {}", outbound.error().Text);
+  logger::WarnIfFailed(outbound, "panel outbound can't be read");
   if (!outbound || outbound->empty()) return "";
   return proxyAt(PanelEgressTag, fmt::format("panel outbound [{}]", *outbound));
 }

@@ -38,11 +38,11 @@ constexpr std::string_view hostBoundKeepIfAbsent[] = {"nodeMtlsCaCertPem", "node
 Result<void> restore(db::Handle& imported, const std::string& key, const HostBoundSettings& settings) {
   const auto own = settings.find(key);
   if (own == settings.end() && std::ranges::count(hostBoundKeepIfAbsent, key)) return {};
-  if (const auto dropped = imported.Execute("DELETE FROM settings WHERE key = ?", key); !dropped)
-    return Wrap(dropped.error(), "Import: could not drop imported setting {}", Quoted(key));
+  TRY(Wrap(imported.Execute("DELETE FROM settings WHERE key = ?", key),
+           "Import: could not drop imported setting {}", Quoted(key)));
   if (own == settings.end()) return {};
-  if (const auto added = db::Insert(imported, Setting{.Key = key, .Value = own->second}); !added)
-    return Wrap(added.error(), "Import: could not restore setting {} for this machine", Quoted(key));
+  TRY(Wrap(db::Insert(imported, Setting{.Key = key, .Value = own->second}),
+           "Import: could not restore setting {} for this machine", Quoted(key)));
   return {};
 }
 

@@ -16,9 +16,7 @@ Result<std::string> resealNodeToken(const Codec& codec, const Node& node) {
     return Wrap(std::move(token).error(), "node {} {}", node.Id,
                 current ? "validate active ciphertext" : "decrypt");
   if (current) return node.ApiToken;
-  auto sealed = codec.Encrypt(node.Id, *token);
-  if (!sealed) return Wrap(std::move(sealed).error(), "node {} encrypt", node.Id);
-  return sealed;
+  return Wrap(codec.Encrypt(node.Id, *token), "node {} encrypt", node.Id);
 }
 
 Result<std::string> reseal(const Codec& codec, const char* place, const std::string& stored) {
@@ -70,10 +68,9 @@ Result<Rekeyed> MigrateNodeTokensToActiveKey(db::Database& database, Writer& wri
     ++(changed ? rekeyed.Changed : rekeyed.Skipped);
   }
   for (const Setting& row : TRY(db::Find<Setting>(database, "ORDER BY id"))) {
-    auto sealed = resealSetting(codec, row);
-    if (!sealed) return Wrap(std::move(sealed).error(), "setting {}", row.Key);
+    auto sealed = TRY(Wrap(resealSetting(codec, row), "setting {}", row.Key));
     const char* sql = "UPDATE settings SET value = ? WHERE id = ? AND value = ?";
-    if (*sealed != row.Value) TRY(replace(sql, row.Id, *sealed, row.Value));
+    if (sealed != row.Value) TRY(replace(sql, row.Id, sealed, row.Value));
   }
   return rekeyed;
 }

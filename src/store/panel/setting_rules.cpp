@@ -184,9 +184,8 @@ Result<void> checkBotProxy(const std::string& address) {
 }
 
 Result<void> normalizeUrl(std::string& address, const char* key) {
-  auto sanitized = net::SanitizeHTTPURL(address);
-  if (!sanitized) return Wrap(std::move(sanitized).error(), "{}", key);
-  address = *std::move(sanitized);
+  auto sanitized = TRY(Wrap(net::SanitizeHTTPURL(address), "{}", key));
+  address = std::move(sanitized);
   return {};
 }
 

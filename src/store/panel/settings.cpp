@@ -82,6 +82,7 @@ Result<std::string> Settings::GetString(const std::string& key) const {
   return found->second;
 }
 
+// Unlike GetString, takes the default in place of an empty value.
 Result<std::string> Settings::getFilled(const std::string& key) const {
   std::string text = TRY(GetString(key));
   const auto found = defaults_.find(key);
@@ -240,7 +241,7 @@ Result<std::string> Settings::GetPanelGuid() {
 
 std::string Settings::ExternalSubscriptionHwid() {
   const auto id = drawOnce("externalSubHwid", "korvo-server-" + NewUuid());
-  if (!id) logger::Warning("persisting the external subscription hwid failed: {}", id.error().Text);
+  logger::WarnIfFailed(id, "persisting the external subscription hwid failed");
   return id.value_or("");
 }
 

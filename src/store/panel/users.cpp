@@ -16,7 +16,7 @@ namespace {
 // The response to a login doesn't say why it failed, so the log must.
 template <class T>
 Result<T> logged(const char* step, Result<T> result) {
-  if (!result) logger::Warning("{}: {}", step, result.error().Text);
+  logger::WarnIfFailed(result, "{}", step);
   return result;
 }
 
@@ -70,7 +70,7 @@ Result<bool> Users::passwordFits(const Context& context, const User& user, const
   if (!settings) return FailAs(InvalidCredentials, "{}", settings.error().Text);
   if (!settings->LdapEnable || !ldapLogin_) return false;
   const auto accepted = ldapLogin_(context, LdapServerOf(*settings), user.Username, password);
-  if (!accepted) logger::Warning("LDAP login: {}", accepted.error().Text);
+  logger::WarnIfFailed(accepted, "LDAP login");
   return accepted.value_or(false);
 }
 
@@ -110,7 +110,7 @@ bool Users::isFirstUse(const std::string& mark) {
     TRY(settings_.SetAll(write, {{key, Join(marks, ",")}}));
     return true;
   });
-  if (!isFirst) logger::Warning("a used two-factor code can't be stored: {}", isFirst.error().Text);
+  logger::WarnIfFailed(isFirst, "a used two-factor code can't be stored");
   return isFirst.value_or(true);
 }
 

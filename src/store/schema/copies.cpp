@@ -197,12 +197,10 @@ Result<void> MigrateData(const std::string& sqlitePath, const std::string& dsn) 
 Result<void> ExportPostgresToSQLite(const std::string& dsn, const std::string& destination) {
   if (Trim(dsn).empty()) return Fail("source DSN is required");
   db::Database source(db::Postgres(dsn));
-  if (auto opened = checkIsOfAPanel(source); !opened)
-    return Wrap(std::move(opened).error(), "open postgres source");
+  TRY(Wrap(checkIsOfAPanel(source), "open postgres source"));
   TRY(db::RemoveSQLite(destination));
   db::Database target(db::Sqlite(destination));
-  if (auto prepared = PrepareSchema(target); !prepared)
-    return Wrap(std::move(prepared).error(), "open sqlite destination");
+  TRY(Wrap(PrepareSchema(target), "open sqlite destination"));
   Result<void> copied = copyDatabase(source, target, [](const std::string&, std::int64_t) {});
   Result<void> closed = target.Close();
   if (copied) copied = std::move(closed);

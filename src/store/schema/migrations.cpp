@@ -219,8 +219,7 @@ Result<void> RunMigrations(db::Database& database, std::span<const Migration> mi
     for (std::size_t i = 0; i < migrations.size(); ++i) {
       const Migration& migration = migrations[i];
       if (i < known && !(hadOlderVersion && migration.When == AfterEachOlderVersion)) continue;
-      auto run = migration.Body(transaction);
-      if (!run) return Wrap(std::move(run).error(), "data migration {}", migration.Name);
+      TRY(Wrap(migration.Body(transaction), "data migration {}", migration.Name));
     }
     for (const Migration& migration : earlier) TRY(forget(transaction, migration));
     return record(transaction, migrations.back());

@@ -63,8 +63,7 @@ void UpdateStatistics(db::Handle& handle) {
   if (!handle.IsPostgres()) return;
   std::vector<std::string> names;
   for (const db::Table* table : Tables()) names.push_back(table->Name);
-  if (const auto updated = handle.Execute("ANALYZE " + Join(names, ", ")); !updated)
-    logger::Warning("queries may be slow for a while: {}", updated.error().Text);
+  logger::WarnIfFailed(handle.Execute("ANALYZE " + Join(names, ", ")), "queries may be slow for a while");
 }
 
 Result<void> DropRetiredColumns(Write& write) {

@@ -78,8 +78,7 @@ Result<std::vector<ClientGlobalTraffic>> GlobalTrafficSince(db::Handle& handle, 
 }
 
 void OverlayGlobalTraffic(db::Handle& handle, std::span<ClientTraffic* const> rows, UnixMs now) {
-  const auto done = rows.empty() ? Result<void>() : overlay(handle, rows, now);
-  if (!done) logger::Warning("overlayGlobalTraffic: {}", done.error().Text);
+  logger::WarnIfFailed(rows.empty() ? Result<void>() : overlay(handle, rows, now), "overlayGlobalTraffic");
 }
 
 void OverlayGlobalTraffic(db::Handle& handle, std::vector<ClientTraffic>& rows, UnixMs now) {

@@ -5,9 +5,7 @@
 namespace store {
 
 Result<std::vector<OutboundTraffics>> GetOutboundsTraffic(db::Handle& handle) {
-  auto rows = db::Find<OutboundTraffics>(handle, "ORDER BY id");
-  if (!rows) return Wrap(rows.error(), "Error retrieving OutboundTraffics");
-  return rows;
+  return Wrap(db::Find<OutboundTraffics>(handle, "ORDER BY id"), "Error retrieving OutboundTraffics");
 }
 
 Result<void> ResetOutboundTraffic(Write& write, const std::string& tag) {

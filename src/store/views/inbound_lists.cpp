@@ -148,7 +148,7 @@ void InboundLists::annotateFallbackParents(std::vector<Inbound>& inbounds) const
   for (const Inbound& inbound : inbounds) ids.push_back(inbound.Id);
   const auto rows = db::Find<InboundFallback>(
       handle_, "WHERE " + db::InNumbers(handle_, "child_id") + " ORDER BY sort_order, id", db::List(ids));
-  if (!rows) return logger::Warning("annotateFallbackParents: {}", rows.error().Text);
+  if (logger::WarnIfFailed(rows, "annotateFallbackParents")) return;
   std::unordered_map<std::int64_t, InboundParent> parents;
   for (const InboundFallback& row : *rows) parents.try_emplace(row.ChildId, row.ParentId, row.Path);
   for (Inbound& inbound : inbounds)

@@ -95,7 +95,7 @@ std::vector<ExternalSources::Links> ExternalSources::Get(const std::vector<Wante
 
 void ExternalSources::Refresh(const Context& context) {
   auto stored = store::ListExternalSubscriptions(sources_.Database);
-  if (!stored) return logger::Warning("external subscriptions: {}", stored.error().Text);
+  if (logger::WarnIfFailed(stored, "external subscriptions")) return;
   forgetOthers(*stored);
   std::erase_if(*stored, [&](const auto& one) { return !one.Enable || !isDue(one.Url); });
   RunParallel(stored->size(), mostFetches, [&](std::size_t i) {
@@ -197,7 +197,7 @@ bool ExternalSources::save(const std::string& url, const std::vector<std::string
     TRY(MakeFolder(sources_.Folder));
     return WriteFile(file, text, 0600);
   }();
-  if (!saved) logger::Warning("links of external subscriptions are not kept: {}", saved.error().Text);
+  logger::WarnIfFailed(saved, "links of external subscriptions are not kept");
   return saved.has_value();
 }
 

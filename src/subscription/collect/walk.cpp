@@ -66,7 +66,7 @@ std::string Walk::addressOf(const Inbound& inbound) {
   if (!inbound.NodeID) return ResolveInboundAddress(inbound, {}, options_.Address);
   if (!nodes_) {
     const auto nodes = store::ReadNodeAddresses(database_);
-    if (!nodes) logger::Warning("subscription: load nodes failed: {}", nodes.error().Text);
+    logger::WarnIfFailed(nodes, "subscription: load nodes failed");
     nodes_ = nodes.value_or(store::NodeAddresses());
   }
   return ResolveInboundAddress(inbound, *nodes_, options_.Address);
@@ -78,7 +78,7 @@ store::HostPlaces Walk::placesOf(const std::vector<Member>& members) {
   for (const Member& member : members) std::ranges::copy(rulesOf(member.Client), std::back_inserter(ids));
   if (ids.empty()) return {};
   const auto places = store::FindHostPlaces(database_, ids);
-  if (!places) logger::Warning("SubService - clientHostBinding: {}", places.error().Text);
+  logger::WarnIfFailed(places, "SubService - clientHostBinding");
   return places.value_or(store::HostPlaces());
 }
 

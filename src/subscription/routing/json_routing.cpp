@@ -124,17 +124,15 @@ Result<Spec> ParseJsonRoutingSpec(std::string_view text) {
   std::string payload = Trim(text);
   if (payload.empty()) return Spec();
   if (const auto encoded = RoutingDeeplinkPayload(payload)) {
-    const auto decoded = DecodeRoutingBase64(*encoded);
-    if (!decoded) return Wrap(decoded.error(), "invalid routing deeplink payload");
-    payload = *decoded;
+    const auto decoded = TRY(Wrap(DecodeRoutingBase64(*encoded), "invalid routing deeplink payload"));
+    payload = decoded;
   } else if (!payload.starts_with('{')) {
     return Fail("routing payload must be a JSON object or a happ/incy deeplink");
   }
-  const auto profile = ParseJson(payload);
-  if (!profile) return Wrap(profile.error(), "invalid routing payload JSON");
-  if (profile->is_null()) return Fail("routing payload must be a JSON object");
-  if (!profile->is_object()) return Fail("invalid routing payload JSON: not a JSON object");
-  return buildJsonRoutingSpec(profile->get_object());
+  const auto profile = TRY(Wrap(ParseJson(payload), "invalid routing payload JSON"));
+  if (profile.is_null()) return Fail("routing payload must be a JSON object");
+  if (!profile.is_object()) return Fail("invalid routing payload JSON: not a JSON object");
+  return buildJsonRoutingSpec(profile.get_object());
 }
 
 void ApplyJsonRouting(json::object& configuration, const Spec& spec) {

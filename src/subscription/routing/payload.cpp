@@ -13,9 +13,8 @@ constexpr std::string_view routingDeeplinkPrefixes[] = {happOnAdd, "happ://routi
                                                         "incy://routing/onadd/"};
 
 Result<std::shared_ptr<const ClashLayout>> layoutOf(const json::object& remote, RemoteDns dns) {
-  auto layout = ClashLayout::WithRemoteRules(remote, dns);
-  if (!layout) return Wrap(layout.error(), "invalid remote Clash routing schema");
-  return std::make_shared<const ClashLayout>(std::move(*layout));
+  auto layout = TRY(Wrap(ClashLayout::WithRemoteRules(remote, dns), "invalid remote Clash routing schema"));
+  return std::make_shared<const ClashLayout>(std::move(layout));
 }
 
 }  // namespace
@@ -43,31 +42,26 @@ Result<std::string> NormalizeHappRouting(std::string_view untrimmed) {
   const std::string text = Trim(untrimmed);
   if (text.empty()) return Fail("empty Happ routing response");
   if (text.starts_with('{')) {
-    const auto compact = ValidateAndCompactJSONObject(text);
-    if (!compact) return Wrap(compact.error(), "invalid Happ routing JSON");
-    return std::string(happOnAdd) + Base64Encode(*compact);
+    const auto compact = TRY(Wrap(ValidateAndCompactJSONObject(text), "invalid Happ routing JSON"));
+    return std::string(happOnAdd) + Base64Encode(compact);
   }
   if (text == "happ://routing/off") return text;
   if (text.find_first_of("\r\n") != text.npos) return Fail("Happ deeplink must be a single line");
   const std::string_view payload = RoutingDeeplinkPayload(text).value_or("");
   if (payload.empty() || !text.starts_with("happ:"))
     return Fail("Happ response is neither routing JSON nor a routing deeplink");
-  const auto decoded = DecodeRoutingBase64(payload);
-  if (!decoded) return Wrap(decoded.error(), "invalid Happ routing payload");
-  if (const auto compact = ValidateAndCompactJSONObject(*decoded); !compact)
-    return Wrap(compact.error(), "invalid Happ routing payload JSON");
+  const auto decoded = TRY(Wrap(DecodeRoutingBase64(payload), "invalid Happ routing payload"));
+  TRY(Wrap(ValidateAndCompactJSONObject(decoded), "invalid Happ routing payload JSON"));
   return text;
 }
 
 Result<ClashRouting> NormalizeClashRouting(std::string_view text) {
   ClashRouting routing{.Text = Trim(text)};
   if (routing.Text.empty()) return Fail("empty Clash routing response");
-  const auto parsed = ParseYaml(routing.Text);
-  if (!parsed) return Wrap(parsed.error(), "invalid Clash routing YAML");
-  if (parsed->is_null() || *parsed == json::object())
-    return Fail("Clash routing response must be a YAML map");
-  if (!parsed->is_object()) return Fail("invalid Clash routing YAML: the document is not a map");
-  const json::object& remote = parsed->get_object();
+  const auto parsed = TRY(Wrap(ParseYaml(routing.Text), "invalid Clash routing YAML"));
+  if (parsed.is_null() || parsed == json::object()) return Fail("Clash routing response must be a YAML map");
+  if (!parsed.is_object()) return Fail("invalid Clash routing YAML: the document is not a map");
+  const json::object& remote = parsed.get_object();
   if (!HasClashRoutingKey(remote)) return Fail("Clash routing response has no supported routing keys");
   routing.WithoutDns = TRY(layoutOf(remote, RemoteDns::Dropped));
   routing.WithDns = TRY(layoutOf(remote, RemoteDns::Allowed));

@@ -89,9 +89,9 @@ Result<Entry> revalidated(const Entry* cached, const net::Response& response) {
 }
 
 Result<Entry> fromHappRedirect(const std::string& url, const net::Response& response) {
-  const auto deeplink = NormalizeHappRouting(response.GetHeader("Location"));
-  if (!deeplink) return Wrap(deeplink.error(), "invalid Happ redirect target");
-  std::string content = TRY(checkHeaderSize(*deeplink));
+  const auto deeplink =
+      TRY(Wrap(NormalizeHappRouting(response.GetHeader("Location")), "invalid Happ redirect target"));
+  std::string content = TRY(checkHeaderSize(deeplink));
   return Entry{.Source = url, .Content = std::move(content)};
 }
 

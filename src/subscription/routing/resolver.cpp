@@ -82,8 +82,7 @@ void RemoteRoutingResolver::RefreshRemoteRoutingSources(const Context& context) 
   std::map<Kind, std::string> values;
   for (const RoutingSetting& setting : routingSettings) {
     const auto value = settings_.GetString(setting.Key);
-    if (!value)
-      return logger::Warning("Could not read {} routing source: {}", setting.Title, value.error().Text);
+    if (logger::WarnIfFailed(value, "Could not read {} routing source", setting.Title)) return;
     values[setting.Kind] = *value;
   }
   for (const auto& [kind, value] : values) {

@@ -27,7 +27,7 @@ void FetchLog::Store() {
     write.MustLast = false;
     return store::SetLastSubFetches(write, fetched);
   });
-  if (!stored) logger::Warning("Failed to record subscription fetch: {}", stored.error().Text);
+  logger::WarnIfFailed(stored, "Failed to record subscription fetch");
 }
 
 }  // namespace subscription

@@ -48,11 +48,8 @@ Observatory readObservatory(const std::string& setting) {
   Observatory kept;
   if (setting.empty()) return kept;
   const auto given = FromJson<Observatory>(setting);
-  if (!given) {
-    logger::Warning("subJsonObservatory: invalid JSON {}, using defaults: {}", Quoted(setting),
-                    given.error().Text);
+  if (logger::WarnIfFailed(given, "subJsonObservatory: invalid JSON {}, using defaults", Quoted(setting)))
     return kept;
-  }
   take("destination", given->Destination, validProbeURL, kept.Destination);
   take("connectivity", given->Connectivity, validProbeURL, kept.Connectivity);
   take("interval", given->Interval, validDuration, kept.Interval);

@@ -101,7 +101,7 @@ TEST_P(LdapSyncTest, ClientsFollowTheirFlagsButStayOffWhenTheyHaveExpired) {
 TEST_P(LdapSyncTest, ATrialCountsTheUsersAndChangesNobody) {
   const auto inbound = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
   const auto trial = [&] {
-    const auto tried = changes::TryDirectory({}, Settings(), Database());
+    const auto tried = changes::TryLdap({}, Settings(), Database());
     if (!tried) return tried.error().Text;
     const auto& [users, allowed, strangers, stranger] = *tried;
     return fmt::format("{} of {}", allowed, users) +

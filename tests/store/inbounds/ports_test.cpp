@@ -116,8 +116,8 @@ class ForwardedPortsTest : public test::StoreTest {
     ASSERT_TRUE(db::Insert(Database(), inbound));
   }
   std::string conflict(std::optional<std::int64_t> nodeId, const char* ports) {
-    return store::CheckForwardedPortsConflict(
-        store::LoadPortConflictContext(Database(), nodeId, {{"panel", 2053}, {"api", 62789}}).value(), ports);
+    return store::FindForwardConflict(
+        store::GetPortsInUse(Database(), nodeId, {{"panel", 2053}, {"api", 62789}}).value(), ports);
   }
 };
 

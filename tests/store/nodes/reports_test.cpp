@@ -22,6 +22,20 @@ TEST_P(ReportsTest, ACallThatNamesClientsMayHitOthersUntilTheNodeHasTheirNewName
   EXPECT_FALSE(mayHitOthers({ann, bob}, 5));
   EXPECT_FALSE(mayHitOthers({{.Email = "eve", .Before = "eve"}, {.Email = "new"}}));
   EXPECT_TRUE(mayHitOthers({{.Email = "eve", .Before = "ann"}}));
+
+  // Eve gets another name, and a newcomer hers, before the node has reported either.
+  ids["new"] = db::Insert(Database(), ClientTraffic{.Email = "new"}).value();
+  ASSERT_EQ(Write([&](store::Write& write) -> Result<void> {
+              TRY(write.Execute("UPDATE client_traffics SET email = 'eva' WHERE email = 'eve'"));
+              TRY(write.Execute("UPDATE client_traffics SET email = 'eve' WHERE email = 'new'"));
+              TRY(store::NoteClientsOfNode(write, 4, 7, {{.Email = "eve", .IsNamed = true}}));
+              TRY(write.Execute("UPDATE client_traffics SET email = 'new' WHERE email = 'eve'"));
+              TRY(write.Execute("UPDATE client_traffics SET email = 'eve' WHERE email = 'eva'"));
+              return {};
+            }),
+            "");
+  EXPECT_TRUE(mayHitOthers({{.Email = "eve", .Before = "eve"}})) << "the newcomer still has it there";
+  EXPECT_TRUE(store::UnclearEmails(Database(), 4).value().contains("eve"));
 }
 
 TEST_P(ReportsTest, WhatAPushDoesIsNotedBesideWhatEarlierOnesDid) {

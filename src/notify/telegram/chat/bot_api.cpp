@@ -35,10 +35,7 @@ std::string usableProxy(const std::string& proxy) {
     logger::Warning("Unsupported proxy scheme (want socks5:// or http(s)://), ignoring proxy");
     return {};
   }
-  if (const auto url = net::HttpUrl::Parse(proxy); !url) {
-    logger::Warning("Can't parse proxy URL, ignoring proxy: {}", url.error().Text);
-    return {};
-  }
+  if (logger::WarnIfFailed(net::HttpUrl::Parse(proxy), "Can't parse proxy URL, ignoring proxy")) return {};
   return proxy;
 }
 
@@ -48,7 +45,7 @@ std::string usableServer(const Context& context, const std::string& server, cons
   if (const auto checked = net::SanitizePublicHTTPURL(context, server, false);
       !checked && checked.error().Is(net::PrivateAddress))
     url = checked;
-  if (!url) logger::Warning("Invalid or blocked API server URL, using default: {}", url.error().Text);
+  logger::WarnIfFailed(url, "Invalid or blocked API server URL, using default");
   std::string chosen = url && !url->empty() ? std::move(*url) : standard;
   while (chosen.ends_with('/')) chosen.pop_back();
   return chosen;

@@ -173,10 +173,7 @@ void Screens::render(const Recipient& to, Shown& old, Shown shown) {
   const auto sent = withPicture(shown, [&](const Upload& photo) {
     return sources_.Api.SendPhoto(sources_.Messenger.CallLife(to), to.Chat, photo, view.caption, view.rows);
   });
-  if (!sent) {
-    logger::Warning("Failed to send a screen: {}", sent.error().Text);
-    return;
-  }
+  if (logger::WarnIfFailed(sent, "Failed to send a screen")) return;
   sources_.Messenger.Delete(to, old.message);
   keep(sent->Id);
 }

@@ -85,8 +85,7 @@ std::string DescribeInbounds(const Remarks& remarks, const std::vector<std::int6
 void AddCardFacts(db::Handle& database, const std::vector<ClientTraffic>& clients, CardFacts& facts) {
   std::vector<std::string> emails;
   for (const ClientTraffic& client : clients) emails.push_back(client.Email);
-  if (const auto done = describeClients(database, emails, facts); !done)
-    logger::Warning("Cannot read the clients for their cards: {}", done.error().Text);
+  logger::WarnIfFailed(describeClients(database, emails, facts), "Cannot read the clients for their cards");
 }
 
 CardFacts LoadCardFacts(const Basics& basics, const std::vector<ClientTraffic>& clients) {

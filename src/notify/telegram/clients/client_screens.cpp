@@ -145,7 +145,7 @@ void TakePickedUsers(const ClientTools& tools, const Message& message, const Act
   if (!by.IsAdmin()) return tell("tgbot.noResult");
   for (const std::int64_t user : message.Picked->Ids) {
     const auto bound = tools.Directory.SetClientTelegramUserID(message.Picked->RequestId, user);
-    if (!bound) logger::Warning("Cannot set a client's Telegram user: {}", bound.error().Text);
+    logger::WarnIfFailed(bound, "Cannot set a client's Telegram user");
     tell(bound ? "tgbot.messages.userSaved" : "tgbot.messages.selectUserFailed");
   }
 }

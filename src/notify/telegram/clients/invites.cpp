@@ -51,8 +51,7 @@ Result<void> bindAll(const InviteTools& tools, const std::vector<std::string>& e
     const auto bound = give(tools, *email, user);
     if (bound) continue;
     for (auto done = emails.begin(); done != email; ++done)
-      if (const auto undone = give(tools, *done, 0); !undone)
-        logger::Warning("tgbot: undoing partial invite bind failed: {}", undone.error().Text);
+      logger::WarnIfFailed(give(tools, *done, 0), "tgbot: undoing partial invite bind failed");
     return bound;
   }
   return {};
@@ -72,10 +71,8 @@ Html claim(const InviteTools& tools, const std::string& invite, std::int64_t use
     all.push_back(client.Email);
     if (client.TgID == 0) unbound.push_back(client.Email);
   }
-  if (const auto bound = bindAll(tools, unbound, user); !bound) {
-    logger::Warning("tgbot: invite bind failed: {}", bound.error().Text);
+  if (logger::WarnIfFailed(bindAll(tools, unbound, user), "tgbot: invite bind failed"))
     return tools.Texts("tgbot.answers.errorOperation");
-  }
   return tools.Texts("tgbot.messages.inviteBound", {{"Email", Join(all, ", ")}});
 }
 

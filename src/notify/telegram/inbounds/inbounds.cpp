@@ -19,7 +19,7 @@ constexpr std::int64_t mostCards = 50;  // in a chat, Telegram takes about one m
 
 Result<std::vector<InboundOverview>> load(db::Handle& database) {
   auto inbounds = store::GetInboundOverviews(database);
-  if (!inbounds) logger::Warning("GetAllInbounds run failed: {}", inbounds.error().Text);
+  logger::WarnIfFailed(inbounds, "GetAllInbounds run failed");
   return inbounds;
 }
 

@@ -147,7 +147,7 @@ void showInboundClients(const Tools& tools, const Recipient& chat, std::int64_t 
 
 void showAllClients(const Tools& tools, const Recipient& chat) {
   const auto count = store::CountAttachedClients(tools.Database);
-  if (!count) logger::Warning("Cannot count clients for the browser: {}", count.error().Text);
+  logger::WarnIfFailed(count, "Cannot count clients for the browser");
   tools.Screens.Show(chat, {.Kind = ScreenKind::Clients,
                             .Text = tools.Texts("tgbot.messages.clientsCount",
                                                 {{"Count", std::to_string(count.value_or(0))}}) +

@@ -144,10 +144,7 @@ bool takesClients(const store::InboundOverview& inbound) {
 
 Answer showInbounds(const WizardTools& tools, const Press& press, std::int64_t from) {
   auto inbounds = store::GetInboundOverviews(tools.Database);
-  if (!inbounds) {
-    logger::Warning("GetAllInbounds run failed: {}", inbounds.error().Text);
-    return "tgbot.answers.getInboundsFailed";
-  }
+  if (logger::WarnIfFailed(inbounds, "GetAllInbounds run failed")) return "tgbot.answers.getInboundsFailed";
 
   const auto isAttached = [&](const store::InboundOverview& inbound) {
     return std::ranges::count(press.Draft->InboundIds, inbound.Id) > 0;

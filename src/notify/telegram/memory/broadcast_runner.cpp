@@ -47,8 +47,8 @@ class Delivery {
     const auto edited = api_.EditText(context, broadcast_.Chat, broadcast_.Card, summary_, hide);
     if (edited || edited.error().Is(NothingModified) || context.Ended()) return;
     logger::Warning("broadcast: progress card edit failed: {}", edited.error().Text);
-    const auto sent = api_.SendMessage(context, broadcast_.Chat, summary_, hide);
-    if (!sent) logger::Warning("Error sending telegram message: {}", sent.error().Text);
+    logger::WarnIfFailed(api_.SendMessage(context, broadcast_.Chat, summary_, hide),
+                         "Error sending telegram message");
   }
 
  private:

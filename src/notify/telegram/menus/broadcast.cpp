@@ -14,10 +14,7 @@ constexpr std::int64_t beingAsked = -1;
 // Everybody but the admins.
 std::vector<std::int64_t> recipients(const BroadcastTools& tools) {
   auto users = store::GetTelegramUsers(tools.Database);
-  if (!users) {
-    logger::Warning("broadcast: unable to load the clients: {}", users.error().Text);
-    return {};
-  }
+  if (logger::WarnIfFailed(users, "broadcast: unable to load the clients")) return {};
   std::erase_if(*users, [&](std::int64_t user) { return std::ranges::count(tools.Admins.Ids, user); });
   return *std::move(users);
 }

@@ -20,10 +20,7 @@ struct Totals {
 
 Totals count(db::Handle& database) {
   const auto inbounds = store::GetInboundOverviews(database);
-  if (!inbounds) {
-    logger::Warning("Unable to load inbounds for the menu: {}", inbounds.error().Text);
-    return {};
-  }
+  if (logger::WarnIfFailed(inbounds, "Unable to load inbounds for the menu")) return {};
   Totals totals{.Inbounds = std::ssize(*inbounds)};
   for (const store::InboundOverview& inbound : *inbounds) {
     totals.Clients += inbound.Clients;

@@ -68,16 +68,14 @@ Result<std::vector<TomlEntry>> ReadToml(std::string_view text) {
     const std::string line = Trim(raw);
     if (line.empty() || line.starts_with('#')) continue;
     if (line.starts_with('[')) {
-      auto named = readTable(line);
-      if (!named) return Wrap(std::move(named).error(), "line {}", number);
-      table = *std::move(named);
+      auto named = TRY(Wrap(readTable(line), "line {}", number));
+      table = std::move(named);
       continue;
     }
-    auto entry = readTomlEntry(line, table);
-    if (!entry) return Wrap(std::move(entry).error(), "line {}", number);
-    if (!known.insert(entry->Path).second) return Fail("line {}: it is there twice", number);
-    entry->Line = number;
-    entries.push_back(*std::move(entry));
+    auto entry = TRY(Wrap(readTomlEntry(line, table), "line {}", number));
+    if (!known.insert(entry.Path).second) return Fail("line {}: it is there twice", number);
+    entry.Line = number;
+    entries.push_back(std::move(entry));
   }
   return entries;
 }
