@@ -202,7 +202,8 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
         if (isChangedThere(*old, entry, key)) taken[key] = there;
         else if (isShared && TakeMember(*old, key, entry)) difference.insert(difference.end(), {key, there});
       }
-    if (isSpread && record == records.end() && !hasOwnKeys)
+    const bool hasOtherForm = record == records.end() || row.Bases.contains(email);
+    if (isSpread && hasOtherForm && !hasOwnKeys)
       for (const char* key : SharedCredentials)
         if (!FindText(entry, key).empty() && !HasSameMember(*old, entry, key) &&
             isChangedThere(*old, entry, key))
