@@ -9,7 +9,12 @@ namespace subscription {
 namespace {
 
 std::string_view subTypeOf(Format format) {
-  return format == Format::Links ? "raw" : format == Format::Json ? "json" : "clash";
+  switch (format) {
+    case Format::Links: return "raw";
+    case Format::Json: return "json";
+    case Format::Clash: return "clash";
+  }
+  std::unreachable();
 }
 
 std::vector<std::string> withoutEmpty(std::vector<std::string> texts) {
