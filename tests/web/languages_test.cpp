@@ -27,9 +27,10 @@ TEST(LanguagesTest, TheClosestLanguageIsChosen) {
   EXPECT_EQ(languages.Of({.Headers = {{"Accept-Language", "de"}}}), "de-DE");
 }
 
-// What the code relies on in each text: its placeholders, tags and last line break.
+// What the code relies on in each text: its placeholders, tags and last line break. Users rely on the bots'
+// commands in it.
 std::map<std::string, std::multiset<std::string>> marksOf(const web::File& catalogue) {
-  const std::regex mark(R"(\{\{[^}]*\}\}|</?(b|code)>|\r\n$)");
+  const std::regex mark(R"(\{\{[^}]*\}\}|</?(b|code)>|/[a-z]+|\r\n$)");
   std::map<std::string, std::multiset<std::string>> marks;
   const json::object texts = ParseJsonObject(catalogue.Bytes).value();
   for (const auto& [id, value] : texts) {

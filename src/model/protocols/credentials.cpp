@@ -61,8 +61,8 @@ Result<void> checkIdentity(std::string_view protocol, const Client& client) {
 
 Result<void> checkIdentityAndSecrets(std::string_view protocol, const Client& client) {
   TRY(checkIdentity(protocol, client));
-  if (protocol == "tuic" && client.Password.empty())
-    return FailAt({"password", "required"}, "tuic client requires a password\n");
+  if (credentialOf(protocol) == Credential::IdAndPassword && client.Password.empty())
+    return FailAt({"password", "required"}, "{} client requires a password\n", protocol);
   if (protocol != "mtproto") return {};
   if (client.Secret.empty()) return FailAt({"secret", "required"}, "mtproto client requires a secret\n");
   return CheckAdTag(client.AdTag);

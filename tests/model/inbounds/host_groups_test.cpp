@@ -1,5 +1,6 @@
 #include "model/inbounds/host_groups.h"
 
+#include <boost/pfr/tuple_size.hpp>
 #include <gmock/gmock.h>
 
 #include "base/text/text.h"
@@ -64,6 +65,12 @@ TEST(HostGroupsTest, TheSniLeadsThePool) {
     EXPECT_EQ(row.Sni, Split(pool, ' ').front());
     EXPECT_EQ(row.SniSharedRandom, row.Snis.size() > 1) << pool;
   }
+}
+
+TEST(HostGroupsTest, EverySettingIsStoredAndShown) {
+  constexpr std::size_t settings = boost::pfr::tuple_size_v<HostSettings>;
+  EXPECT_EQ(HostGroup::Fields().size(), settings + 3) << "beside it are a group's id, inbounds and hosts";
+  EXPECT_EQ(Host::Fields().size(), settings + 6) << "beside it are a row's ids, address and times";
 }
 
 TEST(HostGroupsTest, EverySettingSurvivesTheWayThroughTheRows) {

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include <boost/pfr.hpp>
 #include <gmock/gmock.h>
 
 #include "subscription/collect/cidr.h"
@@ -31,6 +32,24 @@ TEST(HostsTest, DrawsOnlyTheUsableAddressesOfABlock) {
   EXPECT_EQ(RandomIPsFromCIDR("::/0", 0).size(), 1);
   EXPECT_THAT(RandomIPsFromCIDR("10.1.2.0/23", 1000),
               testing::AllOf(testing::SizeIs(100), testing::Each(testing::MatchesRegex("10.1.[23].[0-9]+"))));
+}
+
+TEST(HostsTest, AnEndpointHasAllThatItsHostSays) {
+  Host host;
+  for (const Field& field : Host::Fields()) {
+    const Member member = field.Of(&host);
+    if (auto* text = std::get_if<std::string*>(&member)) **text = field.Json;
+    if (auto* flag = std::get_if<bool*>(&member)) **flag = true;
+    if (auto* texts = std::get_if<Texts*>(&member)) **texts = {field.Json};
+  }
+  host.Security = "tls";
+  host.KeepSniBlank = false;
+  const Endpoint endpoint = HostEndpoints().Of(host, "own", 443).at(0);
+  boost::pfr::for_each_field(endpoint, [&](const auto& value, auto index) {
+    const bool isOfProxies = static_cast<const void*>(&value) == &endpoint.RemarkFinal;
+    EXPECT_TRUE(isOfProxies || value != boost::pfr::get<decltype(index)::value>(Endpoint()))
+        << "overridesOf (collect/hosts.cpp) lacks member " << index << " of Endpoint";
+  });
 }
 
 TEST(HostsTest, ABlockBecomesNumberedEndpoints) {
