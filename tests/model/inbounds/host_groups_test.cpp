@@ -1,5 +1,6 @@
 #include "model/inbounds/host_groups.h"
 
+#include <boost/pfr/tuple_size.hpp>
 #include <gmock/gmock.h>
 
 #include "base/text/text.h"
@@ -14,6 +15,12 @@ std::vector<std::string> described(const std::vector<Host>& rows) {
   for (const Host& row : rows)
     lines.push_back(fmt::format("{} {} {} {}", row.Id, row.InboundId, row.Address, row.Port));
   return lines;
+}
+
+TEST(HostGroupsTest, EverySettingHasItsLineInBothListsOfFields) {
+  constexpr std::size_t settings = boost::pfr::tuple_size_v<HostSettings>;
+  EXPECT_EQ(HostGroup::Fields().size(), settings + 3);  // a group's own members
+  EXPECT_EQ(Host::Fields().size(), settings + 6);  // a row's own members
 }
 
 TEST(HostGroupsTest, AnAddressMayNameItsPort) {
