@@ -1,6 +1,9 @@
 // Hosts, balancers, and what a client is handed.
 import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { load } from './load.mjs'
 import { testsOf } from './operator.mjs'
+import { startPanel, takenBy } from './panel.mjs'
 import { addClients, addInbound } from './samples.mjs'
 
 const onInbounds = testsOf('panel/inbounds')
@@ -59,6 +62,19 @@ onInbounds('a host is added from its inbound, and refused while it has mistakes'
   assert.deepEqual(await rowsOf(on.panel), ['1 cdn.example 0', '2 2001:db8::/64 8443'])
   const [{ inboundIds, snis, randomCount }] = await on.panel.get('hosts/list')
   assert.deepEqual([inboundIds, snis, randomCount], [[2], ['a.example', 'b.example'], 3])
+})
+
+test('the form has every setting of a host', async () => {
+  const { hostSections } = await load('src/pages/hosts/form.ts')
+  const offered = hostSections({}, []).flatMap(({ fields }) => fields.map(({ key }) => key))
+  const ofTheList = ['groupId', 'sortOrder', 'isDisabled']
+  const ofTheApi = ['isHidden', 'nodeGuids', 'shuffleHost'] // stored, but without effect
+  const others = [...ofTheList, ...ofTheApi, 'sni'] // the last is the first of the snis
+  const taken = await takenBy(await startPanel({ withCore: false }), 'hosts/add')
+  assert.deepEqual(
+    taken.filter((key) => !offered.includes(key) && !others.includes(key)),
+    [],
+  )
 })
 
 onHosts('a new port reaches all addresses, and an emptied server name is gone', addHosts, async (on) => {
