@@ -26,9 +26,9 @@ void expectAllMembers() {
 }
 
 TEST(RecordsTest, EveryMemberHasItsLineInFields) {
-  expectAllMembers<User, Setting, Inbound, ClientInbound, ClientGroup, ClientHwid,
-                   ClientExternalLink, InboundFallback, SubBalancer, OutboundSubscription, NodeClientTraffic,
-                   ClientGlobalTraffic, SeenInbound, ApiToken>();
+  expectAllMembers<User, Setting, Inbound, ClientInbound, ClientGroup, ClientHwid, ClientExternalLink,
+                   InboundFallback, SubBalancer, OutboundSubscription, NodeClientTraffic, ClientGlobalTraffic,
+                   SeenInbound, ApiToken>();
 }
 
 TEST_P(SchemaTest, EveryTableTakesItsRecordsAndGivesTheirDefaults) {
