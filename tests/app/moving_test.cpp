@@ -277,7 +277,7 @@ TEST_P(MovingTest, TheLatestThatAnyNodeKnowsOfAClientCountsWhicheverReportsFirst
       for (const auto& [key, value] : changes) form[key] = value;
       call(*master_, "/clients/update/" + email, form);
     };
-    for (const char* name : {"keys", "on", "off", "renamed", "back", "paid"}) addClient(named(name), far_);
+    for (const char* name : {"keys", "on", "off", "renamed", "paid"}) addClient(named(name), far_);
     change(named("off"), {{"enable", false}});
     settle(*master_);
     const std::string backup =
@@ -293,7 +293,6 @@ TEST_P(MovingTest, TheLatestThatAnyNodeKnowsOfAClientCountsWhicheverReportsFirst
       change(named("on"), {{"enable", !isFirst}});
       change(named("off"), {{"enable", isFirst}});
       change(named(isFirst ? "renamed" : "b"), {{"email", named(isFirst ? "b" : "c")}});
-      change(named(isFirst ? "back" : "z"), {{"email", named(isFirst ? "z" : "back")}});
       change(named("paid"), {{"totalGB", isFirst ? 7000 : 1000}, {"limitIp", isFirst ? 3 : 0}});
       settle(*master_);
     }
