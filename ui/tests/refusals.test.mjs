@@ -83,8 +83,9 @@ test('each form offers all that the panel takes of its record, and every choice'
     for (const [key, { enum: choices = [] }] of Object.entries(components.schemas[record].properties)) {
       const field = fields.find((field) => field.key.replace(/-.*/, '') === key || field.names?.includes(key))
       if (!field) lacks.push(key)
-      if (field?.key !== key || !Array.isArray(field.options)) continue // others are asked from the panel
-      const { options } = field
+      const isAsked = typeof field?.options === 'function' && !choices.length // the panel has its options
+      if (field?.key !== key || !field.options || isAsked) continue
+      const options = typeof field.options === 'function' ? await field.options() : field.options
       const isOffered = (choice) => !choice || options.some(({ value }) => value === choice)
       lacks.push(...choices.filter((choice) => !isOffered(choice)).map((choice) => `${key}: ${choice}`))
       const bare = options.filter(({ value, label }) => !value || value === label)
