@@ -180,6 +180,7 @@ Result<InboundConfig> LiveCore::admit(Run& run, const InboundConfig& inbound) {
   if (!HasAccounts(inbound))
     VisitUsers(inbound, [&](const std::string& email, auto) { emails.push_back(email); });
   auto people = std::make_shared<const People>(TRY(sources_.FindPeople(emails)));
+  if (!pauses_.Read().empty()) sources_.Owed.Add(Debt::Comparison, "somebody is kept out", 0s);
   // A client who is called like an account needs another name.
   if (HasAccounts(inbound)) sources_.Owed.Add(Debt::Comparison, "the names of accounts", 0s);
   Config config{.InboundConfigs = {inbound}, .People = std::move(people)};
@@ -353,6 +354,7 @@ std::optional<json::object> LiveCore::admit(Run& run, const std::string& protoco
   const auto person = people.find(std::string(FindText(client, "email")));
   if (person == people.end()) return client;
   const auto& [email, row] = *person;
+  if (pauses_.Read().contains(row)) return std::nullopt;
   const bool isNew = !run.Names->Knows(row);
   const std::string formerName = run.Served->FormerName(protocol, client);
   const std::string name = run.Names->Join(email, row, formerName);
@@ -398,23 +400,57 @@ bool LiveCore::EndLeavers(std::chrono::milliseconds settled) {
   return !leavers.empty();
 }
 
+void LiveCore::SearchLeavers() const {
+  const auto run = sources_.Latest.Running();
+  if (run && run->Api) run->Endings.Search(*run->Api);
+}
+
 Tell LiveCore::tellOf(const Run& run) const {
   return [this, names = run.Names](const std::string& name, const std::string& what) {
     sources_.Tell(names->EmailOf(name), what);
   };
 }
 
-void LiveCore::EndFloods() const {
+void LiveCore::EndFloods() {
+  if (pauses_.TakeEnded()) sources_.Owed.Add(Debt::Comparison, "somebody's pause is over", 0s);
   const auto run = sources_.Latest.Running();
   if (!run) return;
   const auto load = [&]() -> CoreLoad {
     const auto [used, total] = sources_.GetMemory();
     // Elsewhere it is others who use up the memory.
     const bool isCores = 2 * run->Process->MemoryInUse() > total;
+    const auto [busy, all] = sources_.GetProcessorTimes();
     return {.Descriptors = run->Process->DescriptorsInUse(),
-            .Memory = isCores ? static_cast<double>(used) / static_cast<double>(total) : 0};
+            .Memory = isCores ? static_cast<double>(used) / static_cast<double>(total) : 0,
+            .Processors = {run->Process->ProcessorTime(), busy, all},
+            .IsSilent = run->MissedAnswers > 0};
   };
-  run->Floods.Check(load, tellOf(*run));
+  const Opener flooder = run->Floods.Check(load);
+  if (flooder.Name.empty()) return;
+  run->MissedAnswers = 0;  // the core needs a moment to recover, and a restart would break everybody's
+  const auto client = run->Names->PayerOf(flooder.Name);
+  if (client && pauses_.Read().contains(*client)) return;  // what he had opened before he was kept out
+  const std::string next =
+      beginPause(run, flooder.Name)
+          ? fmt::format("as he has done so before, he is kept out for {} minutes", Pauses::Length.count())
+          : "they were ended";
+  tellOf (*run)(flooder.Name,
+                fmt::format("he had opened {} connections, which used up the core; {}", flooder.Flows, next));
+}
+
+// Takes a client out of the core if he has used it up before. Returns whether he has.
+bool LiveCore::beginPause(const std::shared_ptr<Run>& run, const std::string& name) {
+  const auto client = run->Names->PayerOf(name);
+  if (!client || *client == Owners::Nobody || !pauses_.Note(*client)) return false;
+  const std::vector<Leaver> his = run->Served->ConnectionsOf(name);
+  std::set<std::int64_t> inbounds;
+  for (const Leaver& leaver : his)
+    if (const auto inbound = run->Names->InboundOf(leaver.Door.Tag)) inbounds.insert(*inbound);
+  for (const std::int64_t inbound : inbounds)
+    if (const auto removed = RemoveUser(inbound, run->Names->EmailOf(name)); !removed)
+      logger::Debug("{} is kept out by a comparison: {}", Quoted(name), removed.error().Text);
+  connectionsOf(run)->End(his);  // what he has opened meanwhile
+  return true;
 }
 
 void LiveCore::endNow() {

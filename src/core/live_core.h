@@ -7,6 +7,7 @@
 
 #include "core/api/accounts.h"
 #include "core/last_served.h"
+#include "core/live/pauses.h"
 #include "core/owed.h"
 #include "core/run.h"
 #include "core/troubles.h"
@@ -31,6 +32,9 @@ class LiveCore {
 
     // Returns the machine's memory in use and altogether, in bytes.
     std::function<std::pair<std::int64_t, std::int64_t>()> GetMemory;
+
+    // Returns for how many ticks the machine's processors were busy since boot, and how many there were.
+    std::function<std::pair<std::int64_t, std::int64_t>()> GetProcessorTimes;
 
     // Returns the traffic rows of clients by their emails of today.
     std::function<Result<People>(const std::vector<std::string>& emails)> FindPeople;
@@ -58,8 +62,15 @@ class LiveCore {
   // is owed a restart, which waits a few minutes for others. Returns whether there was anybody.
   bool EndLeavers(std::chrono::milliseconds settled);
 
-  // Keeps a client from using up the core; see Floods.
-  void EndFloods() const;
+  // Looks for what EndLeavers hasn't found; see QuicSearch. Call it every second.
+  void SearchLeavers() const;
+
+  // Keeps a client from using up the core; see Floods. Whoever does so again gets a pause.
+  void EndFloods();
+
+  // Returns the traffic rows of those who are kept out of the core for a while, although what is stored lets
+  // them in.
+  std::set<std::int64_t> KeptOut() const { return pauses_.Read(); }
 
   // See Connections::TakeSightings. The names are the clients' emails here.
   std::vector<Sighting> TakeSightings(std::vector<std::string> watched) const;
@@ -124,10 +135,12 @@ class LiveCore {
   bool leaveToComparison();
   void endNow();
   Tell tellOf(const Run& run) const;
+  bool beginPause(const std::shared_ptr<Run>& run, const std::string& name);
   void handOver(Run& run);
   static std::vector<Leaver> leaversOf(const Run& run, const std::vector<Visit>& visits, unsigned transports);
 
   const Sources sources_;
+  Pauses pauses_;
   std::atomic<std::chrono::steady_clock::time_point> mayReadFrom_{};
 };
 

@@ -61,6 +61,7 @@ XrayService::XrayService(const Environment& environment, Loader& loader, ServerR
                  },
              .Tell = hooks_.Tell,
              .GetMemory = hooks_.GetMemory,
+             .GetProcessorTimes = hooks_.GetProcessorTimes,
              .FindPeople = hooks_.FindPeople}),
       starter_(
           {.Environment = environment_,
@@ -96,6 +97,7 @@ Result<void> XrayService::CatchUp(const std::string& what) {
 void XrayService::PayDebts(Pay pay) {
   if (pay == Pay::All) owed_.MakeAllDue();
   live_.EndLeavers(pay == Pay::All ? 0s : 1s);
+  live_.SearchLeavers();
   live_.EndFloods();
   if (owed_.IsDue(Debt::Relays) && std::chrono::steady_clock::now() >= relaysRestUntil_.load())
     followRelays();

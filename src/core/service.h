@@ -56,6 +56,9 @@ class XrayService {
     // Returns the machine's memory in use and altogether, in bytes.
     std::function<std::pair<std::int64_t, std::int64_t>()> GetMemory = [] { return std::pair(0, 1); };
 
+    // See LiveCore::Sources.
+    std::function<std::pair<std::int64_t, std::int64_t>()> GetProcessorTimes = [] { return std::pair(0, 0); };
+
     // Called before a core starts, and so before it reads its certificates.
     std::function<void()> Starting = [] {};
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/json/fields.h"
+#include "base/time/time.h"
 
 // An inbound as its node had it when this panel last looked. What differs from it has changed since: on the
 // node, here, or on both.
@@ -35,6 +36,7 @@ struct SyncMark {
   std::string MasterGuid;
   std::int64_t NodeId = 0;  // on the master; 0 if this panel is the node
   std::string Marks;  // separated by blanks
+  UnixMs HeardUntil = 0;  // by the node, of changes that an older copy of the master lacks
 
   static constexpr const char* Table = "node_sync_marks";
   static std::span<const Field> Fields();

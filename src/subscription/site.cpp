@@ -135,15 +135,24 @@ web::Response Site::route(web::Request& request) {
               ResolveRequest(request, sources_.Settings)};
   visit.Headers = {
       {"Cache-Control", "no-cache, no-store, must-revalidate"}, {"Pragma", "no-cache"}, {"Expires", "0"}};
-  Result<web::Response> answer = match->Route == Route::Links        ? subs(visit)
-                                 : match->Route == Route::HwidStatus ? hwidStatus(visit)
-                                                                     : structured(visit, match->Route);
+  Result<web::Response> answer = answerAt(match->Route, visit);
   web::Response response = answer ? *std::move(answer) : failed(answer.error());
   std::ranges::move(visit.Headers, std::back_inserter(response.Headers));
   return response;
 }
 
 // Routes ----------------------------------------------------------------------------------------------------
+
+Result<web::Response> Site::answerAt(Route route, Visit& visit) {
+  switch (route) {
+    case Route::Links: return subs(visit);
+    case Route::HwidStatus: return hwidStatus(visit);
+    case Route::Json:
+    case Route::Clash:
+    case Route::ClashLegacy: return structured(visit, route);
+  }
+  std::unreachable();
+}
 
 Result<web::Response> Site::subs(Visit& visit) {
   if (wantsInfo(visit.Request)) return serveInfo(visit);

@@ -48,6 +48,7 @@ class Site {
 
   web::Response route(web::Request& request);
   Result<web::Response> subs(Visit& visit);
+  Result<web::Response> answerAt(Route route, Visit& visit);
   Result<web::Response> structured(Visit& visit, Route route);
   Result<web::Response> hwidStatus(const Visit& visit);
   Result<bool> enforceHwid(Visit& visit);

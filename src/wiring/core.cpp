@@ -29,7 +29,9 @@ Core::Core(Storage& storage, Servers& servers, Hooks hooks)
            .Servers = {.Password = servers.Password,
                        .AmneziaWGEgressPort = [&servers] { return servers.AmneziaWGOutbounds.EgressPort(); }},
            .Hosts = Hosts},
-          {.SettleTraffic = hooks.SettleTraffic, .Subscriptions = hooks.Subscriptions}),
+          {.SettleTraffic = hooks.SettleTraffic,
+           .Subscriptions = hooks.Subscriptions,
+           .KeptOut = [this] { return Xray.Live().KeptOut(); }}),
       Trials({.Environment = storage.Environment,
               .Database = storage.Database,
               .Settings = storage.Settings,
@@ -51,6 +53,11 @@ Core::Core(Storage& storage, Servers& servers, Hooks hooks)
                 [] {
                   const auto memory = host::Machine().GetMemory().value_or(host::Usage());
                   return std::pair(memory.Current, std::max<std::int64_t>(memory.Total, 1));
+                },
+            .GetProcessorTimes =
+                [] {
+                  const auto times = host::Machine().GetCpuTimes().value_or(host::CpuTimes());
+                  return std::pair(times.Busy, times.Busy + times.Idle);
                 },
             .Starting = hooks.Starting,
             .Crashed =

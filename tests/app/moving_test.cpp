@@ -262,6 +262,56 @@ TEST_P(MovingTest, ABackupRestoredByHandTakesNothingBackOnceTheOldServerHasEnded
   expectPaid(spare);
 }
 
+// Of three nodes, the first hears of all changes since the backup, the second of the earlier ones only, and
+// the third of none.
+TEST_P(MovingTest, TheLatestThatAnyNodeKnowsOfAClientCountsWhicheverReportsFirst) {
+  RunningPanel& third = StartPanel();
+  ids_.push_back(connect(request(third, third.Port)));
+  far_.push_back(addInbound(*master_, "far2", test::FreePort(), ids_.back()));
+  const std::vector<std::vector<std::size_t>> orders{{0, 1, 2}, {1, 0, 2}, {2, 1, 0}};
+  for (const std::vector<std::size_t>& order : orders) {
+    const std::string round = fmt::format("{}", fmt::join(order, ""));
+    const auto named = [&](const char* name) { return name + round; };
+    const auto change = [&](const std::string& email, const json::object& changes) {
+      json::object form = master_->Get("/clients/get/" + email).at("obj").at("client").as_object();
+      for (const auto& [key, value] : changes) form[key] = value;
+      call(*master_, "/clients/update/" + email, form);
+    };
+    for (const char* name : {"keys", "on", "off", "renamed", "back", "paid"}) addClient(named(name), far_);
+    change(named("off"), {{"enable", false}});
+    settle(*master_);
+    const std::string backup =
+        test::Ask(master_->Port, "GET /panel/api/server/getDb", master_->Authorization).Body;
+
+    const auto leave = [&](std::size_t place) {
+      EXPECT_TRUE(master_->Panel->Wings.Nodes.Registry.SetEnable(ids_[place], false));
+    };
+    for (const bool isFirst : {true, false}) {
+      leave(isFirst ? 2 : 1);
+      if (isFirst) addClient(named("new"), {far_[0], far_[1]});
+      for (const char* name : {"keys", "new"}) call(*master_, "/clients/" + named(name) + "/renewAccess", {});
+      change(named("on"), {{"enable", !isFirst}});
+      change(named("off"), {{"enable", isFirst}});
+      change(named(isFirst ? "renamed" : "b"), {{"email", named(isFirst ? "b" : "c")}});
+      change(named(isFirst ? "back" : "z"), {{"email", named(isFirst ? "z" : "back")}});
+      change(named("paid"), {{"totalGB", isFirst ? 7000 : 1000}, {"limitIp", isFirst ? 3 : 0}});
+      settle(*master_);
+    }
+    std::vector<std::string> wanted = paidAt(*master_);
+    master_->Panel.reset();
+
+    RunningPanel& spare = StartPanel(On(GetParam()));
+    restoreOnThePage(spare, backup, master_->Authorization);
+    master_ = &spare;
+    for (const std::size_t place : order) settle(spare, {ids_[place]}, 3);
+    settle(spare);
+    for (const RunningPanel* panel : std::array<const RunningPanel*, 3>{&spare, node_, second_})
+      EXPECT_THAT(paidAt(*panel), ElementsAreArray(wanted)) << round;
+    std::erase_if(wanted, [](const std::string& client) { return client.starts_with("new"); });
+    EXPECT_THAT(paidAt(third), ElementsAreArray(wanted)) << round;
+  }
+}
+
 TEST_ON_BOTH_ENGINES(MovingTest);
 
 }  // namespace

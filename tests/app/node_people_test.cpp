@@ -251,7 +251,9 @@ class NodePeopleTest : public test::NodePanelsTest {
       case Deed::SwapNames: return swapNames(person, people_[step.Where % people_.size()]);
       case Deed::NewKeys: tell("{} gets new keys", person.Name); return renewKeys(person);
       case Deed::SetLimit: return set(person, *master_, "limitIp", 1 + step.Where % 3);
-      case Deed::SetQuota: return set(person, *master_, "totalGB", (std::int64_t{1} << 61) + step.Where % 3);
+      case Deed::SetQuota:
+        return set(person, *master_, "totalGB",
+                   step.Where % 4 ? (std::int64_t{1} << 61) + step.Where % 4 : 1);
       case Deed::Attach:
         if (!person.On.insert(step.Where % places_.size()).second) return;
         tell("{} joins {}", person.Name, place.Tag);
@@ -519,6 +521,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     tell("the node is synchronized");
     probe(nodeId_);
     sync(nodeId_);
+    enforceLimits();
     if (wire_->Now != Wire::State::Sound) return;
     for (Person& person : people_)
       person.IsReset &=
@@ -561,7 +564,6 @@ class NodePeopleTest : public test::NodePanelsTest {
     int calm = 0;
     for (int i = 0; i < most && calm < 2; ++i) {
       synchronize();
-      enforceLimits();
       calm = column(*master_, "SELECT name FROM nodes WHERE config_dirty").empty() ? calm + 1 : 0;
     }
     if (calm < 2) complain("the panels don't come to rest");
@@ -640,10 +642,17 @@ class NodePeopleTest : public test::NodePanelsTest {
     for (const RunningPanel* panel : {master_, isFar(person) ? node_ : master_})
       for (const auto& [key, name] : valueColumns)
         for (const std::int64_t value : valuesOf(*panel, person, name)) {
-          const auto wanted = person.Values.find(key);
-          if (value != (wanted == person.Values.end() ? 0 : wanted->second))
+          const auto given = person.Values.find(key);
+          const bool isOff = std::string_view(key) == "enable" && hasSpent(person);
+          if (value != (given == person.Values.end() || isOff ? 0 : given->second))
             complain("{} of {} is {} {}", key, person.Name, value, panel == master_ ? "here" : "at the node");
         }
+  }
+
+  bool hasSpent(const Person& person) const {
+    const auto quota = person.Values.find("totalGB");
+    const ClientTraffic row = rowOf(person.Email);
+    return quota != person.Values.end() && quota->second && row.Up + row.Down >= quota->second;
   }
 
   void compareUses(const Person& person) {

@@ -6,6 +6,7 @@
 #include "app/nodes_fixture.h"
 #include "base/text/text.h"
 #include "db/sqlite_files.h"
+#include "store/nodes/data_id.h"
 #include "support/ports.h"
 
 namespace {
@@ -176,6 +177,27 @@ TEST_P(OlderCopiesTest, AMasterThatGoesBackInTimeLearnsFromItsNode) {
   syncOften(*master_, id_);
   EXPECT_THAT(clientsOf(*master_), ElementsAre("ann 700 50", "bob 100 7", "new 100 0"));
   EXPECT_THAT(clientsOf(*node_), ElementsAre("ann 700 50", "bob 100 7", "new 100 0"));
+}
+
+TEST_P(OlderCopiesTest, AMasterThatHasImportedABackupBringsANodeWithAnOlderCopyUpToDate) {
+  for (const char* email : {"ann", "old"}) addClient(*master_, far_, email);
+  syncOften(*master_, id_);
+  keepCopy(*node_);
+  addClient(*master_, far_, "bob");
+  change(*master_, "ann", 700);
+  call(*master_, "/clients/del/old", {});
+  syncOften(*master_, id_);
+  keepCopy(*master_);
+  db::Database copy(db::Sqlite(pathOf(*master_) + ".kept"));
+  ASSERT_TRUE(store::RenewDataId(copy) && copy.Close());  // as an import does
+  change(*master_, "ann", 900);
+  syncOften(*master_, id_);
+
+  goBack(*node_);
+  goBack(*master_);
+  syncOften(*master_, id_);
+  EXPECT_THAT(clientsOf(*master_), ElementsAre("ann 700 0", "bob 100 0"));
+  EXPECT_THAT(clientsOf(*node_), ElementsAre("ann 700 0", "bob 100 0"));
 }
 
 TEST_P(OlderCopiesTest, TwoMastersOfOneNodeKeepTheLatestTerms) {

@@ -53,6 +53,8 @@ CoreTest::CoreTest()
               return found;
             },
             .RestartXrayOnClientDisable = [this]() -> Result<bool> { return restartOnClientDisable.load(); },
+            .Tell = [this](auto& email, auto& what) { told.push_back(email + ": " + what); },
+            .GetMemory = [this] { return std::pair<std::int64_t, std::int64_t>(isMemoryShort, 1); },
             .Starting = [this] { beforeACoreStarts(); },
             .Crashed = [this](const Error&) { ++crashes; }}) {}
 

@@ -54,6 +54,8 @@ class CoreTest : public testing::Test {
   std::function<void()> beforeACoreStarts = [] {};
   std::atomic<bool> restartOnClientDisable = true;
   std::atomic<int> crashes = 0;
+  std::atomic<bool> isMemoryShort = false;
+  std::vector<std::string> told;  // what clients did to others
   std::atomic<bool> isDatabaseAway = false;
 
  private:

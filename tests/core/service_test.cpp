@@ -332,6 +332,29 @@ TEST_F(XrayServiceTest, RulesKnowAClientBeforeHeJoins) {
   EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 ann~2")));
 }
 
+TEST_F(XrayServiceTest, WhoUsesUpTheCoreAgainIsKeptOutOfIt) {
+  people = {{"ann", 7}, {"bob", 8}};
+  EditInbound(1, test::Vless("in-1", {"ann", "bob"}));
+  Edit([&](core::Config& config) { config.People = std::make_shared<core::People>(people); });
+  Start();
+  isMemoryShort = true;
+  const auto connections =
+      std::dynamic_pointer_cast<core::RunConnections>(xray.CurrentProcess()->GetConnections());
+  const auto flood = [&] {
+    for (const std::size_t before = told.size(); told.size() == before; xray.PayDebts())
+      for (int i = 0; i < 5000; ++i)
+        connections->Hear("2026/01/02 15:04:05 from 192.0.2.1:7 accepted tcp:a:1 [in-1 -> out] email: ann");
+  };
+  flood();
+  EXPECT_THAT(standin.Calls(), IsEmpty()) << "his apps connect again";
+  flood();
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann"));
+  EXPECT_THAT(told.back(), testing::AllOf(StartsWith("ann: "), HasSubstr("kept out for 10 minutes")));
+  EXPECT_TRUE(xray.Live().AddUser("vless", 1, User("ann")));
+  EXPECT_THAT(standin.Calls(), IsEmpty()) << "as after a change of his data";
+  EXPECT_THAT(xray.Live().KeptOut(), ElementsAre(7));
+}
+
 TEST_F(XrayServiceTest, LiveChangesThatCutNobodyOffCostNoRestart) {
   const core::InboundConfig inbound = test::Vless("in-1", {"a"});
   EditInbound(1, inbound);

@@ -11,7 +11,18 @@
 
 namespace core {
 
+void Builder::keepOut(store::CoreData& data) const {
+  const std::set<std::int64_t> rows = hooks_.KeptOut();
+  if (rows.empty()) return;
+  for (auto& [inbound, clients] : data.Clients)
+    std::erase_if(clients, [&](const store::CoreClient& client) {
+      const auto row = data.TrafficRows.find(client.Email);
+      return row != data.TrafficRows.end() && rows.contains(row->second);
+    });
+}
+
 Result<Config> Builder::build(store::CoreData data) const {
+  keepOut(data);
   const ServerAccess& servers = sources_.Servers;
   Draft draft = TRY(Draft::Open(data.Template));
 

@@ -31,6 +31,9 @@ class Builder {
     // Returns the outbounds of the outbound subscriptions. A failure is logged, and the configuration is
     // built without them.
     std::function<Result<SubscriptionOutbounds>()> Subscriptions = [] { return SubscriptionOutbounds(); };
+
+    // Returns the traffic rows of clients who are to be left out although they may connect.
+    std::function<std::set<std::int64_t>()> KeptOut = [] { return std::set<std::int64_t>(); };
   };
 
   Builder(Sources sources, Hooks hooks) : sources_(std::move(sources)), hooks_(std::move(hooks)) {}
@@ -53,6 +56,7 @@ class Builder {
 
  private:
   Result<Config> build(store::CoreData data) const;
+  void keepOut(store::CoreData& data) const;
   SubscriptionOutbounds readSubscriptions() const;
 
   const Sources sources_;

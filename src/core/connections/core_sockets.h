@@ -1,6 +1,7 @@
 // The sockets of the running core, which the panel may reach as its parent. Thread-safe.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
@@ -40,6 +41,11 @@ class CoreSockets {
   // Stops datagrams to this address from reaching the core's present UDP sockets, for good. Those that are
   // opened afterwards get them all.
   virtual Result<void> Retire(const net::Endpoint& own) const = 0;
+
+  // Passes what comes to the core's UDP sockets on this port to `see`, unless the core is faster: from where,
+  // and how it begins. Takes as long as `time`.
+  using See = std::function<void(const net::Endpoint& from, std::string_view start)>;
+  virtual Result<void> Peek(std::int64_t port, std::chrono::milliseconds time, const See& see) const = 0;
 
   // See Connections::Obstacle.
   virtual std::string Obstacle() const = 0;

@@ -36,13 +36,13 @@ void Openings::Add(std::string_view name, UnixMs now) {
   ++minutes_.back().second[std::string(name)];
 }
 
-Opener Openings::TakeGreediest(UnixMs now) {
+Opener Openings::TakeGreediest(UnixMs now, std::size_t fewest) {
   const LockGuard lock(mutex_);
   FlowCounts all;
   for (const auto& [begin, counts] : minutes_)
     if (now - begin <= window)
       for (const auto& [name, count] : counts) all[name] += count;
-  Opener greediest = GreediestOf(std::move(all), busyHousehold);
+  Opener greediest = GreediestOf(std::move(all), std::max(busyHousehold, fewest));
   for (auto& [begin, counts] : minutes_) counts.erase(greediest.Name);
   return greediest;
 }

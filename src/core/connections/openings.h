@@ -25,8 +25,8 @@ class Openings {
   void Add(std::string_view name, UnixMs now);
 
   // Returns who has opened by far the most flows within five minutes, after which the core closes silent
-  // ones, and counts him anew. The name is empty if nobody stands out.
-  Opener TakeGreediest(UnixMs now);
+  // ones, and counts him anew. The name is empty if nobody stands out, or has opened at least `fewest`.
+  Opener TakeGreediest(UnixMs now, std::size_t fewest = 0);
 
  private:
   Mutex mutex_;

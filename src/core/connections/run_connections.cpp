@@ -1,7 +1,9 @@
 #include "core/connections/run_connections.h"
 
 #include <cassert>
+#include <cstring>
 
+#include <arpa/inet.h>
 #include <linux/filter.h>
 
 #include "base/logging/logger.h"
@@ -37,6 +39,8 @@ constexpr auto inUse = 5s;
 
 // Apps have fewer flows open at once.
 constexpr std::size_t manyFlows = 200;
+
+constexpr auto timeToSeeQuic = 200ms;
 
 constexpr std::size_t mostHeard = 1'000'000;
 
@@ -114,9 +118,10 @@ RunConnections::RunConnections(std::unique_ptr<CoreSockets> sockets, Clock clock
 RunConnections::~RunConnections() = default;
 
 void RunConnections::Hear(std::string_view line) {
+  const UnixMs now = clock_();
+  if (burst_.Hear(now)) lacksRecords_ = true;
   const auto read = ReadAccessLine(line);
   if (!read) return;
-  const UnixMs now = clock_();
   visits_.Add(*read, now);
   openings_.Add(read->Name, now);
   if (isWatched_) {
@@ -223,13 +228,22 @@ void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
   }
 }
 
+void RunConnections::noteUnheard() {
+  if (!lacksRecords_.exchange(false)) return;
+  if (auto open = SilenceByPeer()) unheard_.Set(*std::move(open));
+  else lacksRecords_ = true;
+}
+
 void RunConnections::EndNameless(std::span<const Door> doors) {
   std::set<std::int64_t> ports;
   for (const Door& door : doors)
     if (door.NamesAll && door.Transports & Tcp && door.SocketPath.empty()) ports.insert(door.Port);
+  if (ports.empty()) return;
+  noteUnheard();
   const auto silences = SilenceByPeer();
-  if (ports.empty() || !silences) return;
+  if (!silences) return;
   const std::set<net::Endpoint> named = visits_.Sources();
+  const auto unheard = unheard_.Lock();
   const auto before = nameless_.Lock();
   const UnixMs now = clock_();
   std::map<net::Endpoint, UnixMs> found;
@@ -237,7 +251,7 @@ void RunConnections::EndNameless(std::span<const Door> doors) {
     const net::Endpoint& from = connection.From;
     const auto silence = silences->find(from);
     if (!ports.contains(connection.Port) || isThisMachine(from.Ip) || named.contains(from) ||
-        silence == silences->end() || silence->second > inUse)
+        unheard->contains(from) || silence == silences->end() || silence->second > inUse)
       return false;
     const auto known = before->find(from);
     const UnixMs since = known == before->end() ? now : known->second;
@@ -248,11 +262,11 @@ void RunConnections::EndNameless(std::span<const Door> doors) {
   *before = std::move(found);
 }
 
-Opener RunConnections::TakeGreediest() {
-  if (Opener hasty = openings_.TakeGreediest(clock_()); !hasty.Name.empty()) return hasty;
+Opener RunConnections::TakeGreediest(std::size_t fewest) {
+  if (Opener hasty = openings_.TakeGreediest(clock_(), fewest); !hasty.Name.empty()) return hasty;
   // Who keeps his flows in use can open them slowly. They end with their connection at the latest.
   forgetVisits();
-  Opener patient = GreediestOf(visits_.Flows(), manyFlows);
+  Opener patient = GreediestOf(visits_.Flows(), std::max(manyFlows, fewest));
   visits_.CountAnew(patient.Name);
   return patient;
 }
@@ -269,13 +283,56 @@ Result<void> RunConnections::bar(const Bars& bars) {
 
 // A socket has only one filter, so each gets all that holds for its port.
 Result<void> RunConnections::apply(const Bars& bars) const {
+  const std::set<QuicConnection> heldBack = heldBack_.Get();
   std::map<std::int64_t, DatagramFilter> filters;
   for (const auto& [port, barred] : bars) {
     std::vector<net::Endpoint> clients;
     for (const auto& [client, whose] : barred) clients.push_back(client);
-    filters[port] = DropDatagramsFrom(clients);
+    std::vector<std::uint32_t> ids;
+    for (const QuicConnection& held : heldBack)
+      if (held.Port == port) ids.push_back(held.Id);
+    filters[port] = DropDatagramsFrom(clients, ids);
   }
   return sockets_->Filter(filters);
+}
+
+std::vector<QuicConnection> RunConnections::FindQuic(const Door& door,
+                                                     const std::vector<std::string>& addresses) {
+  const std::set<net::Ip> from = read(addresses);
+  std::map<std::uint32_t, std::size_t> datagrams;  // by connection
+  const auto see = [&](const net::Endpoint& client, std::string_view start) {
+    std::uint32_t id = 0;
+    if (!from.contains(client.Ip) || start.size() <= sizeof id || start.front() & 0x80) return;
+    std::memcpy(&id, &start[1], sizeof id);
+    ++datagrams[ntohl(id)];
+  };
+  (void)sockets_->Peek(door.Port, timeToSeeQuic, see);
+  // What is no QUIC, or encrypted once more, shows another number each time.
+  std::erase_if(datagrams, [](const auto& one) { return one.second < 2; });
+  std::vector<QuicConnection> found;
+  for (const auto& [id, count] : datagrams) found.push_back({door.Port, id});
+  std::ranges::sort(found, std::greater(), [&](const QuicConnection& one) { return datagrams[one.Id]; });
+  return found;
+}
+
+void RunConnections::HoldBack(const QuicConnection& connection) {
+  followHeldBack(connection.Port, [&](auto& held) { held.insert(connection); });
+}
+
+void RunConnections::Release(const QuicConnection& connection) {
+  followHeldBack(connection.Port, [&](auto& held) { held.erase(connection); });
+}
+
+void RunConnections::followHeldBack(std::int64_t port,
+                                    const std::function<void(std::set<QuicConnection>&)>& change) {
+  const auto bars = barred_.Lock();
+  {
+    const auto held = heldBack_.Lock();
+    change(*held);
+  }
+  const auto barred = bars->find(port);
+  if (const auto done = apply({{port, barred == bars->end() ? Bars::mapped_type() : barred->second}}); !done)
+    logger::Debug("connections over QUIC can't be held back: {}", done.error().Text);
 }
 
 void RunConnections::Readmit(std::span<const Leaver> returned) {
@@ -347,6 +404,7 @@ void RunConnections::Tidy() {
   if (const auto heard = heard_.Lock(); heard->size() > mostHeard) heard->clear();  // nobody takes them
   liftBars([now = clock_()](auto, const Barred& barred) { return barred.Until <= now; });
   if (visits_.IsCrowded()) forgetVisits();
+  noteUnheard();
 }
 
 void RunConnections::keepTidy(const std::stop_token& stop) {

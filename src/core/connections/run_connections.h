@@ -5,9 +5,11 @@
 #include <functional>
 #include <map>
 #include <thread>
+#include <unordered_map>
 
 #include "base/mutex.h"
 #include "base/threads/guarded.h"
+#include "core/connections/burst.h"
 #include "core/connections/connections.h"
 #include "core/connections/core_sockets.h"
 #include "core/connections/visits.h"
@@ -28,7 +30,10 @@ class RunConnections : public Connections {
   std::vector<Unended> End(std::span<const Leaver> leavers) override;
   void Watch(Judge judge) override;
   void EndNameless(std::span<const Door> doors) override;
-  Opener TakeGreediest() override;
+  std::vector<QuicConnection> FindQuic(const Door& door, const std::vector<std::string>& addresses) override;
+  void HoldBack(const QuicConnection& connection) override;
+  void Release(const QuicConnection& connection) override;
+  Opener TakeGreediest(std::size_t fewest) override;
   void Readmit(std::span<const Leaver> returned) override;
   std::vector<Sighting> TakeSightings(const std::vector<std::string>& watched) override;
   Result<void> Retire(const net::Endpoint& address) override { return sockets_->Retire(address); }
@@ -59,9 +64,11 @@ class RunConnections : public Connections {
   void lookFor(const Leaver& leaver, Search& search) const;
   Result<void> bar(const Bars& bars);
   Result<void> apply(const Bars& bars) const;
+  void followHeldBack(std::int64_t port, const std::function<void(std::set<QuicConnection>&)>& change);
   void keepTidy(const std::stop_token& stop);
   void liftBars(const std::function<bool(std::int64_t port, const Barred&)>& isOver);
   void forgetVisits();
+  void noteUnheard();
 
   const std::unique_ptr<CoreSockets> sockets_;
   const Clock clock_;
@@ -75,6 +82,14 @@ class RunConnections : public Connections {
   Guarded<std::set<std::string>> hidden_;
 
   Guarded<Bars> barred_;  // held while filters are attached
+  Guarded<std::set<QuicConnection>> heldBack_;
+
+  // Set while the log may lack records of connections that aren't in `unheard_` yet.
+  std::atomic<bool> lacksRecords_ = false;
+  Burst burst_;
+
+  // What was open when records may have been lost, so that its name may be lacking. Some has ended since.
+  Guarded<std::unordered_map<net::Endpoint, std::chrono::milliseconds>> unheard_;
 
   // The connections without a name that the last call of EndNameless has found, and since when.
   Guarded<std::map<net::Endpoint, UnixMs>> nameless_;

@@ -119,14 +119,22 @@ std::string Endings::Check(CoreApi& api, const TrafficCounters& counters, const 
   if (moving.empty()) return "";
   std::vector<Leaver> again;
   std::vector<Door> doors;
-  for (const auto& [name, gone] : moving)
+  for (const auto& [name, gone] : moving) {
+    std::vector<Door> quic;
     for (const Leaver& leaver : gone.Doors) {
       if (leaver.Door.Transports & Udp) again.push_back(leaver);  // datagrams are dropped only for a while
+      if (leaver.Door.Transports == Udp) quic.push_back(leaver.Door);
       doors.push_back(leaver.Door);
     }
+    if (!quic.empty()) search_.Begin(name, std::move(quic));
+  }
   if (!again.empty()) connections->End(again);
   connections->EndNameless(doors);
   return widen(api, moving, tell);
+}
+
+void Endings::Search(CoreApi& api) {
+  if (const auto connections = connections_()) search_.Step(api, *connections);
 }
 
 // Makes the next step for one of them, if it is time. Returns why a restart must follow, or "".

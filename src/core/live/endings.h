@@ -6,6 +6,7 @@
 
 #include "base/mutex.h"
 #include "core/api/client.h"
+#include "core/live/quic_search.h"
 #include "core/live/roster.h"
 #include "core/readings/traffic.h"
 
@@ -22,7 +23,7 @@ class Endings {
   using FindConnections = std::function<std::shared_ptr<Connections>()>;
   Endings(FindConnections connections, std::shared_ptr<Roster> served,
           std::function<Moment()> clock = std::chrono::steady_clock::now)
-      : connections_(std::move(connections)), served_(std::move(served)), clock_(std::move(clock)) {}
+      : connections_(std::move(connections)), served_(std::move(served)), clock_(clock), search_(clock) {}
 
   // Returns why a restart must end some of them, or "".
   std::string End(const std::vector<Leaver>& leavers);
@@ -35,6 +36,9 @@ class Endings {
   // share with others, then everything from his addresses, then everything on one of his inbounds after the
   // other, at most one of these in ten minutes. In the end returns why a restart must. Call it every second.
   std::string Check(CoreApi& api, const TrafficCounters& counters, const Tell& tell);
+
+  // Makes the next step of QuicSearch for somebody whom Check has found. Call it every second.
+  void Search(CoreApi& api);
 
  private:
   struct Gone {
@@ -57,6 +61,7 @@ class Endings {
   Mutex mutex_;
   People gone_ GUARDED_BY(mutex_);  // until they are served again
   Moment mayWidenFrom_ GUARDED_BY(mutex_){};
+  QuicSearch search_;
 };
 
 }  // namespace core

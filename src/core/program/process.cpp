@@ -205,6 +205,16 @@ std::int64_t Process::MemoryInUse() const {
   return pages.size() < 2 ? 0 : ParseInteger(pages[1]).value_or(0) * ::sysconf(_SC_PAGESIZE);
 }
 
+std::int64_t Process::ProcessorTime() const {
+  const LockGuard lock(mutex_);
+  const std::string state = child_ ? ReadFile(fmt::format("/proc/{}/stat", child_->Id())).value_or("") : "";
+  // What comes before is the program's name, with whatever is in it.
+  const auto fields = Split(std::string_view(state).substr(state.rfind(')') + 1), ' ');
+  constexpr std::size_t own = 12;  // followed by the time in the kernel
+  if (fields.size() <= own + 1) return 0;
+  return ParseInteger(fields[own]).value_or(0) + ParseInteger(fields[own + 1]).value_or(0);
+}
+
 void Process::SetConfig(Config config) {
   auto changed = std::make_shared<const Config>(std::move(config));
   config_.Set(changed);

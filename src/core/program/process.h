@@ -76,6 +76,9 @@ class Process {
   // Returns how many bytes of memory the core uses.
   std::int64_t MemoryInUse() const;
 
+  // Returns how many ticks of the processors the core has used.
+  std::int64_t ProcessorTime() const;
+
   // Records the configuration after a live change. Affects neither the core nor the file.
   void SetConfig(Config config);
 

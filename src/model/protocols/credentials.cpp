@@ -49,8 +49,11 @@ Result<void> checkIdentity(std::string_view protocol, const Client& client) {
       case Credential::Auth: return !client.Auth.empty();
       case Credential::Secret:
       case Credential::Key: return true;
-      default: return !client.ID.empty();
+      case Credential::Id:
+      case Credential::IdAndPassword:
+      case Credential::None: return !client.ID.empty();
     }
+    std::unreachable();
   }();
   if (!isComplete) return Fail("empty client ID\n");
   return {};

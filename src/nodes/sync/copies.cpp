@@ -82,7 +82,7 @@ Result<void> Copies::Check(const Context& context, const Node& node, runtime::Re
 
   const Sharing before = sharingOf(node.Id);
   if (older == store::OlderCopy::None && !before.Quiet)
-    return report.MayKnowMore ? recallResets(context, remote, report) : Result<void>();
+    return report.MayKnowMore ? useOutdatedMarks(context, node, guid, remote, report) : Result<void>();
   if (older == store::OlderCopy::Here && !before.HasLeft) return catchUp(node);
   const int quiet = older == store::OlderCopy::None ? *before.Quiet + 1 : 0;
   const bool isOver = quiet >= quietRuns;
@@ -141,6 +141,7 @@ Result<void> Copies::bringUpToDate(const Node& node, const std::string& guid, co
     const auto added = addedSince(node, store::TimeOfLatest(noted), report);
     TRY(store::FollowOlderCopy(write, node.Id, clientsOfCopy(added, report)));
     TRY(keepNewClients(write, node, added, report));
+    TRY(store::ForgetOutdatedMarks(write, node.Id, 0));
     return store::NoteMarks(write, guid, node.Id, {*report.Mark});
   }));
   sources_.Router.InvalidateNode(node.Id);  // it remembers what was pushed before
@@ -157,18 +158,23 @@ Result<void> Copies::catchUp(const Node& node) {
   return Fail("this panel's own database is an older copy; it takes over what the node has");
 }
 
-// The usual comparison doesn't show a reset if the client had used his quota on another panel. An older node
-// refuses to tell.
-Result<void> Copies::recallResets(const Context& context, runtime::Remote& remote,
-                                  const runtime::TrafficSnapshot& report) {
-  const std::int64_t nodeId = remote.Node().Id;
-  const auto mark = TRY(store::FindOutdatedMark(sources_.Database, nodeId));
-  if (!mark) return {};
-  const auto told = remote.FetchGlobalClientTraffics(context, mark->MasterGuid, mark->MadeAt);
+// The node may have gone back even farther than this panel, unless it has lost its marks: then it has
+// imported a backup, which may be the later one.
+Result<void> Copies::useOutdatedMarks(const Context& context, const Node& node, const std::string& guid,
+                                      runtime::Remote& remote, const runtime::TrafficSnapshot& report) {
+  const auto outdated = TRY(store::FindOutdatedMarks(sources_.Database, node.Id));
+  if (!outdated) return {};
+  const auto& [masterGuid, marks] = *outdated;
+  const std::string found = masterGuid == guid ? *report.Mark : TRY(remote.FetchMark(context, masterGuid));
+  if (!found.empty() && store::CompareMarks(marks, found) == store::OlderCopy::There)
+    return bringUpToDate(node, guid, marks, report);
+  const auto told = remote.FetchGlobalClientTraffics(context, masterGuid, store::TimeOfLatest(marks));
   if (!told && !told.error().Is(runtime::NodeRefused)) return tl::unexpected(told.error());
   return sources_.Writer.Run([&](store::Write& write) -> Result<void> {
-    if (told) TRY(store::MakeUpForResets(write, nodeId, report.Inbounds, *told));
-    return store::ForgetOutdatedMark(write, nodeId);
+    // The usual comparison doesn't show a reset if the client had used his quota on another panel. An older
+    // node refuses to tell.
+    if (told) TRY(store::MakeUpForResets(write, node.Id, report.Inbounds, *told));
+    return store::ForgetOutdatedMarks(write, node.Id, store::TimeOfLatest(found));
   });
 }
 

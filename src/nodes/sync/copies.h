@@ -54,8 +54,8 @@ class Copies {
   Result<void> bringUpToDate(const Node& node, const std::string& guid, const std::string& noted,
                              const runtime::TrafficSnapshot& report);
   Result<void> catchUp(const Node& node);
-  Result<void> recallResets(const Context& context, runtime::Remote& remote,
-                            const runtime::TrafficSnapshot& report);
+  Result<void> useOutdatedMarks(const Context& context, const Node& node, const std::string& guid,
+                                runtime::Remote& remote, const runtime::TrafficSnapshot& report);
   Result<void> leave(const Context& context, runtime::Remote& remote, const std::string& guid,
                      const std::string& found);
 

@@ -254,8 +254,11 @@ Tree renameKeys(const Tree& tree, const std::function<std::string(const std::str
   return renamed;
 }
 
-// Returns when the node has last decided anything about the client who has this email here.
+// Returns when the node has last decided anything about the client who has this email here. If all of his
+// form there is yet to be taken over, the one here must stay the earlier one.
 UnixMs decidedThere(const MergePlan& plan, const std::string& email) {
+  for (const ReportedClient& client : plan.There.Clients)
+    if (client.Row.Email == email && client.Form > 0) return plan.Here.Heard.Clients.at(email).DecidedAt;
   for (const InboundRow& inbound : plan.There.Inbounds)
     if (const json::object* entry = inbound.Settings ? inbound.Settings->FindClient(email) : nullptr)
       return DateOf(*entry);

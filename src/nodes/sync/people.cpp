@@ -52,6 +52,7 @@ class Recognition {
       if (!client.Known) take(client, findByEmail(client));
     for (ReportedClient& client : report_.Clients)
       if (!client.Known) guess(client);
+    for (ReportedClient& client : report_.Clients) client.Form = compareForms(client);
     giveNames();
     findPushed();
     return std::move(people_);
@@ -65,6 +66,7 @@ class Recognition {
   const json::value* findUnderOtherEmail(const ReportedClient& client, const InboundRow& inbound);
   bool isRenamedThere(const ReportedClient& client);
   bool isChangedLaterThere(const ReportedClient& client);
+  std::partial_ordering compareForms(const ReportedClient& client) const;
   void giveNames();
   void findPushed();
 
@@ -130,7 +132,9 @@ const NodeClient* Recognition::findByEmail(const ReportedClient& client) const {
 // The operator's latest word counts. The node may have the name from here, too.
 bool Recognition::isRenamedThere(const ReportedClient& client) {
   const auto& [row, email] = *client.Known;
-  if (client.EmailThere == *email || client.EmailThere == row.Email || !row.RowId) return false;
+  if (client.EmailThere == *email || !row.RowId) return false;
+  if (const auto there = compareForms(client); there != std::partial_ordering::unordered) return there > 0;
+  if (client.EmailThere == row.Email) return false;
   const NodeClient* named = find(byEmail_, client.EmailThere);
   if (named && named->Row.ClientId == row.ClientId) return false;
   return *email == row.Email || isChangedLaterThere(client);
@@ -140,6 +144,25 @@ bool Recognition::isChangedLaterThere(const ReportedClient& client) {
   const json::object* there = entryThere(client);
   const json::object* here = entryHere(client, client.Row.Email);
   return there && here && IsNewer(*there, *here);
+}
+
+// The later form was made from the earlier one only if both sides had heard of that. So they are unordered if
+// he was changed here since the restore, or on a node that was cut off before.
+std::partial_ordering Recognition::compareForms(const ReportedClient& client) const {
+  const auto here = here_.Heard.Clients.find(client.Row.Email);
+  if (here == here_.Heard.Clients.end()) return std::partial_ordering::unordered;
+  const auto& [createdAt, decidedHere, heardHere] = here->second;
+  UnixMs decidedThere = 0;
+  for (const InboundRow* inbound : client.Inbounds) {
+    const json::object* entry =
+        inbound->Settings ? inbound->Settings->FindClient(client.EmailThere) : nullptr;
+    const bool isHe = entry && (client.Known || CreationIn(*entry) == createdAt);
+    if (isHe) decidedThere = std::max(decidedThere, DateOf(*entry));
+  }
+  const UnixMs earlier = std::min(decidedHere, decidedThere);
+  const bool isFromEarlier = earlier && decidedHere <= heardHere && earlier <= here_.Heard.Until;
+  if (!isFromEarlier || decidedThere == decidedHere) return std::partial_ordering::unordered;
+  return decidedThere <=> decidedHere;
 }
 
 // Compares what tells clients apart beside their names, if the inbound has changed there since the last look.
@@ -195,7 +218,7 @@ void Recognition::findPushed() {
     for (InboundRow& inbound : report_.Inbounds) {
       const json::object* entry = inbound.Settings ? inbound.Settings->FindClient(client.Row.Email) : nullptr;
       if (entry && std::ranges::count(dates, std::to_string(DateOf(*entry))))
-        inbound.Pushed.emplace(client.Row.Email, *entry);
+        inbound.Bases.emplace(client.Row.Email, *entry);
     }
   }
 }

@@ -3,9 +3,11 @@
 #include "base/text/text.h"
 #include "base/time/time.h"
 #include "db/expressions.h"
+#include "model/clients/dates.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
 #include "model/inbounds/tags.h"
+#include "model/protocols/shadowsocks.h"
 #include "nodes/selection.h"
 #include "nodes/sync/entries.h"
 #include "nodes/sync/pairs.h"
@@ -97,6 +99,9 @@ class InboundPlanner {
  private:
   Result<void> findPairs();
   Result<void> findPeople();
+  Result<void> followLatestForms();
+  bool followLatestForm(const ClientRecord& record, ReportedClient& client, InboundRow& row,
+                        json::object& entry) const;
   void recognize();
   Result<void> findNewcomers();
   void findMoved();
@@ -207,15 +212,60 @@ Result<void> InboundPlanner::findPairs() {
 }
 
 Result<void> InboundPlanner::findPeople() {
+  if (report_.MayKnowMore) here_.Heard = TRY(store::ReadHeard(handle_, context_.NodeId));
   plan_.People = FindPeople(here_, plan_.There);
   std::vector<std::string> emails;
   for (const ReportedClient& client : plan_.There.Clients) emails.push_back(client.Row.Email);
   TRY(here_.ReadRows(handle_, std::move(emails)));
   std::erase_if(plan_.People.Renamed, [&](const auto& client) { return !here_.HasClient(client.first); });
+  TRY(followLatestForms());
   recognize();
   TRY(findNewcomers());
   findMoved();
   return {};
+}
+
+// An earlier form on the node is read as the one here, and a later one as a change of it.
+Result<void> InboundPlanner::followLatestForms() {
+  std::unordered_map<std::string, ReportedClient*> clients;
+  std::vector<std::string> emails;
+  for (ReportedClient& client : plan_.There.Clients) {
+    if (client.Form == std::partial_ordering::unordered) continue;
+    clients[client.Row.Email] = &client;
+    emails.push_back(client.Row.Email);
+  }
+  if (emails.empty()) return {};
+  const auto records = TRY(store::ClientRecordsByEmail(handle_, emails));
+  for (InboundRow& row : rows_)
+    if (row.Settings)
+      row.Settings->ChangeClients([&](json::object& entry) {
+        const auto record = records.find(std::string(EmailOf(entry)));
+        return record != records.end() &&
+               followLatestForm(record->second, *clients.at(record->first), row, entry);
+      });
+  return {};
+}
+
+// Returns whether the entry has changed.
+bool InboundPlanner::followLatestForm(const ClientRecord& record, ReportedClient& client, InboundRow& row,
+                                      json::object& entry) const {
+  const auto there = FromJson<Client>(entry);
+  if (!there) return false;
+  const bool hasOwnKeys = Shadowsocks2022KeyBytes(FindText(row.Settings->Root(), "method"));
+  Client here = WithSharedValues(*there, record, hasOwnKeys);
+  here.ClientHostRuleIds = there->ClientHostRuleIds;  // each panel has its own
+  if (client.Form < 0) {
+    CopyLimits(here, client.Row);
+    TakeValues(here, ChangedValues(*there, here), entry);
+    TakeDate(entry, record.UpdatedAt);
+    return true;
+  }
+  const auto traffic = here_.Rows.find(record.Email);
+  const bool hasEnded = traffic != here_.Rows.end() && !traffic->second.EndedBy.empty();
+  here.Enable |= hasEnded;  // nobody has switched him off
+  json::object& base = row.Bases[record.Email] = entry;
+  TakeValues(here, ChangedValues(*there, here), base);
+  return false;
 }
 
 // Somebody was deleted on the node, and another client made there who has his name. If no other panel has the
@@ -257,7 +307,8 @@ void InboundPlanner::recognize() {
     if (other == others.end()) continue;
     const bool isAlike = !client.Row.SubId.empty() && client.Row.SubId == other->second.SubId &&
                          client.Row.UUID == other->second.UUID;
-    if (client.Known || isAlike) here_.Recognized.insert(client.Row.Email);
+    const bool isHeard = client.Form != std::partial_ordering::unordered;
+    if (client.Known || isAlike || isHeard) here_.Recognized.insert(client.Row.Email);
   }
 }
 
@@ -481,14 +532,14 @@ Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context,
 SettingsDocument SettingsSeen(const InboundRow& inbound, const MergePlan& plan) {
   SettingsDocument settings = ParseOrNone(inbound.Seen ? inbound.Seen->Settings : "");
   TakeNames(plan.People.Seen, settings);
-  if (inbound.Pushed.empty()) return settings;
+  if (inbound.Bases.empty()) return settings;
   settings.ChangeClients([&](json::object& entry) {
-    const auto pushed = inbound.Pushed.find(std::string(EmailOf(entry)));
-    if (pushed == inbound.Pushed.end()) return false;
+    const auto base = inbound.Bases.find(std::string(EmailOf(entry)));
+    if (base == inbound.Bases.end()) return false;
     bool isChanged = false;
     for (const Field& field : Client::Fields())
       if (KindOfValue(field.Json) == ClientValue::Shared)
-        isChanged |= TakeMember(pushed->second, field.Json, entry);
+        isChanged |= TakeMember(base->second, field.Json, entry);
     return isChanged;
   });
   return settings;

@@ -99,8 +99,11 @@ void ClientPlanner::dropMadeResets() {
   if (here_.Resets.empty()) return;
   std::unordered_map<std::string_view, UnixMs> renewedAt;
   for (const ReportedClient& client : there_.Clients) {
-    const auto seen = client.Known ? client.Known->Row.ResetCount : std::nullopt;
-    if (!seen || client.Row.ResetCount <= *seen) continue;
+    if (!client.Known) continue;
+    const NodeClientTraffic& known = client.Known->Row;
+    const bool isUnseen = !known.RowId && !known.IsBaseline;  // he was new there, and had no renewals
+    const std::int64_t seen = isUnseen ? 0 : known.ResetCount.value_or(client.Row.ResetCount);
+    if (client.Row.ResetCount <= seen) continue;
     for (const InboundRow* inbound : client.Inbounds)
       if (const json::object* entry = inbound->Settings->FindClient(client.Row.Email))
         renewedAt[client.Row.Email] = std::max(renewedAt[client.Row.Email], DateOf(*entry));

@@ -118,6 +118,20 @@ EntriesPlanner::Rows EntriesPlanner::leaveAlone(const InboundRow& row) {
   return alone;
 }
 
+// Returns the clients who are on an inbound here on which the node doesn't have them yet. What was changed on
+// the others concerns this one, too.
+const EntriesPlanner::Emails& EntriesPlanner::awaited() {
+  if (awaited_) return *awaited_;
+  awaited_.emplace();
+  std::unordered_map<std::int64_t, std::unordered_set<std::string_view>> there;
+  for (const ReportedClient& client : plan_.There.Clients)
+    for (const InboundRow* inbound : client.Inbounds) there[inbound->Id].insert(client.Row.Email);
+  for (const auto& [inboundId, attached] : here_.Attached)
+    for (const std::string& email : attached)
+      if (!there[inboundId].contains(email)) awaited_->insert(email);
+  return *awaited_;
+}
+
 Result<void> EntriesPlanner::PlanAdoption(EntriesPlan& adoption) {
   InboundRow& row = *adoption.Inbound;
   SettingsDocument& settings = *row.Settings;
@@ -178,16 +192,18 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
         *old, [&] { return findSeen(entry); }, entry);
     json::array difference;
     json::object taken;
-    if (here_.IsShared(email))
+    const bool isShared = here_.IsShared(email), isSpread = isShared || awaited().contains(email);
+    if (isSpread)
       for (const Field& field : Client::Fields()) {
         const char* key = field.Json;
         if (!isMerged(key) || HasSameMember(*old, entry, key)) continue;
         const json::value* value = entry.if_contains(key);
         const json::value there = value ? *value : nullptr;
         if (isChangedThere(*old, entry, key)) taken[key] = there;
-        else if (TakeMember(*old, key, entry)) difference.insert(difference.end(), {key, there});
+        else if (isShared && TakeMember(*old, key, entry)) difference.insert(difference.end(), {key, there});
       }
-    if (here_.IsShared(email) && record == records.end() && !hasOwnKeys)
+    const bool hasOtherForm = record == records.end() || row.Bases.contains(email);
+    if (isSpread && hasOtherForm && !hasOwnKeys)
       for (const char* key : SharedCredentials)
         if (!FindText(entry, key).empty() && !HasSameMember(*old, entry, key) &&
             isChangedThere(*old, entry, key))
@@ -201,7 +217,7 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
     if (isPutBack) isBehind |= !comesBack(difference);
     bool isChanged = isKept || isPutBack;
     // The node has disabled the client by counters of its own.
-    if (here_.IsShared(email) && !here_.Rows.contains(email)) isChanged |= TakeMember(*old, "enable", entry);
+    if (isShared && !here_.Rows.contains(email)) isChanged |= TakeMember(*old, "enable", entry);
     return (!takesComment && TakeMember(*old, "comment", entry)) || isChanged;
   });
   return isBehind;

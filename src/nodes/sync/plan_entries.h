@@ -25,6 +25,7 @@ class EntriesPlanner {
   bool noteBehind(const Inbound& stored, bool isBehind);
   bool comesBack(const json::array& difference);
   Rows leaveAlone(const InboundRow& row);
+  const Emails& awaited();
   Emails findJoining(const Emails& attached, const SettingsDocument& settings);
   Result<bool> keepOwnValues(const SettingsDocument& stored, const Emails& joining, InboundRow& row,
                              std::vector<changes::ClientValues>& common);
@@ -34,6 +35,7 @@ class EntriesPlanner {
   const ClientsView& view_;
   MergePlan& plan_;
   StoredNode& here_ = plan_.Here;
+  std::optional<Emails> awaited_;
 };
 
 }  // namespace nodes

@@ -59,6 +59,7 @@ class TermsPlanner {
   const InboundRow& inbound_;
   MergePlan& plan_;
   std::optional<SettingsDocument> here_, seen_;  // parsed when the first difference is found
+  std::optional<SettingsDocument> lastLook_;  // whatever this panel has pushed since, or heard elsewhere
   std::unordered_set<std::string> ownDoings_;
 };
 
@@ -94,8 +95,8 @@ bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& re
   const UnixMs delay = plan_.Here.Node.HasOtherCalendar ? 60'000 : 0;
   const std::int64_t count = reported.Row.ResetCount;
   if (!reported.Known || count <= reported.Known->Row.ResetCount.value_or(count)) return false;
-  readSettings();
-  const json::object* before = seen_->FindClient(reported.Row.Email);
+  if (!lastLook_) lastLook_ = ParseOrNone(inbound_.Seen ? inbound_.Seen->Settings : "");
+  const json::object* before = lastLook_->FindClient(reported.Known->Row.Email);
   return before && DateOf(entry) <= numberIn(*before, "expiryTime") + delay;
 }
 

@@ -1,6 +1,7 @@
 // What a node has reported, parsed and checked, beside what this panel stores of the same inbounds.
 #pragma once
 
+#include <compare>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -23,8 +24,9 @@ struct InboundRow {
   std::optional<SettingsDocument> Settings;
   std::string Problem;
 
-  // The entries, by their emails here, that the node has as this panel has pushed them since the last look.
-  std::unordered_map<std::string, json::object> Pushed;
+  // The entries, by their emails here, that tell better than the last look what the node had before anything
+  // was decided there: as this panel has pushed them since, or as it has them from another node.
+  std::unordered_map<std::string, json::object> Bases;
 
   // If its settings list no clients at all: those that the node has attached to it all the same. It must have
   // lost the list, as whoever removes a client also detaches it.
@@ -47,6 +49,11 @@ struct ReportedClient {
   std::string EmailThere;
   std::vector<const InboundRow*> Inbounds;  // those that list the client
   const store::NodeClient* Known = nullptr;  // as the node had the client when last seen
+
+  // After this panel has gone back to an older copy, each node may tell another part of what was decided
+  // since. So this tells whether the client's form there is later than the one here and was made from it, or
+  // the other way round. The changes of any other two are merged.
+  std::partial_ordering Form = std::partial_ordering::unordered;
 };
 
 struct NodeReport {

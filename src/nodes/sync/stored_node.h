@@ -13,6 +13,7 @@
 #include "model/node.h"
 #include "store/nodes/reports.h"
 #include "store/nodes/seen.h"
+#include "store/nodes/sync_marks.h"
 
 namespace nodes {
 
@@ -52,6 +53,9 @@ struct StoredNode {
   std::unordered_map<std::int64_t, std::unordered_set<std::string>> Attached;  // emails by inbound id
   std::unordered_map<std::string, store::ClientElsewhere> Elsewhere;  // by email
   std::unordered_map<std::string, ClientTraffic> Rows;  // by email; disabled also if the directory says so
+
+  // Filled for the first merge after this panel has gone back to an older copy.
+  store::Heard Heard;
 
   // Emails of clients elsewhere who are the same people as those on the node. The plan finds them.
   std::unordered_set<std::string> Recognized;

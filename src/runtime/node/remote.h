@@ -98,6 +98,7 @@ class Remote final : public Runtime {
 
   // See store/nodes/sync_marks.h.
   Result<void> LeaveMark(const Context& context, const std::string& masterGuid, const std::string& mark);
+  Result<std::string> FetchMark(const Context& context, const std::string& masterGuid);
 
   // See store/traffic/calendars.h. Returns the time zone by which the node goes.
   Result<std::string> TellCalendar(const Context& context, const store::MasterCalendar& calendar);

@@ -169,6 +169,11 @@ Result<void> Remote::LeaveMark(const Context& context, const std::string& master
               JsonBody(json::object{{"masterGuid", masterGuid}, {"mark", mark}}));
 }
 
+Result<std::string> Remote::FetchMark(const Context& context, const std::string& masterGuid) {
+  TRY(api_.GetChanging(context, "panel/api/inbounds/list", masterGuid));
+  return api_.Mark().value_or("");
+}
+
 Result<std::string> Remote::TellCalendar(const Context& context, const store::MasterCalendar& calendar) {
   const RawJson answer = TRY(api_.Post(context, "panel/api/inbounds/calendar", JsonBody(ToJson(calendar))));
   const auto kept = ParseJsonObject(answer.Text);

@@ -10,6 +10,8 @@
 // Both panels file the marks under the master's GUID, so that a master that has got another one begins anew.
 #pragma once
 
+#include <unordered_map>
+
 #include "store/writer.h"
 
 namespace store {
@@ -38,13 +40,31 @@ Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t no
 // any more.
 Result<void> OutdateMarks(db::Handle& handle, std::optional<std::int64_t> nodeId = {});
 
-// The latest mark of which an older copy knows. It tells how old that is.
-struct OutdatedMark {
+// The marks of which an older copy knows. They tell how old that is.
+struct OutdatedMarks {
   std::string MasterGuid;  // that the panel had then
-  UnixMs MadeAt = 0;
+  std::string Marks;
 };
-Result<std::optional<OutdatedMark>> FindOutdatedMark(db::Handle& handle, std::int64_t nodeId);
-Result<void> ForgetOutdatedMark(Write& write, std::int64_t nodeId);
+Result<std::optional<OutdatedMarks>> FindOutdatedMarks(db::Handle& handle, std::int64_t nodeId);
+
+// Call it when the outdated marks have been made use of. Until `heardUntil`, the node has heard of all that
+// this panel has changed, also after the copy was made.
+Result<void> ForgetOutdatedMarks(Write& write, std::int64_t nodeId, UnixMs heardUntil);
+
+// What has become of a client by the time that this panel, which has gone back to an older copy, merges
+// another of its nodes.
+struct HeardClient {
+  UnixMs CreatedAt = 0;
+  UnixMs DecidedAt = 0;  // the date of his form here
+  UnixMs HeardUntil = 0;  // the highest of his nodes that were merged since
+};
+
+struct Heard {
+  UnixMs Until = 0;  // by the node; 0 if that isn't known
+  std::unordered_map<std::string, HeardClient> Clients;  // by email
+};
+
+Result<Heard> ReadHeard(db::Handle& handle, std::int64_t nodeId);
 
 // On the node: returns the latest mark of this master, or "".
 Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGuid);

@@ -16,10 +16,11 @@ std::string areThese(const db::Handle& handle) {
 
 Result<void> NoteUntold(Write& write, const std::vector<std::string>& emails) {
   if (emails.empty()) return {};
-  return db::Send(
-      write,
-      fmt::format("UPDATE node_client_traffics SET pushed = pushed || '{}' WHERE {}", mark, areThese(write)),
-      db::List(emails));
+  return db::Send(write,
+                  fmt::format("UPDATE node_client_traffics SET pushed = pushed || '{0}' "
+                              "WHERE pushed NOT LIKE '%{0}%' AND {1}",
+                              mark, areThese(write)),
+                  db::List(emails));
 }
 
 Result<bool> AreUntold(db::Handle& handle, std::int64_t nodeId, const std::vector<std::string>& emails) {

@@ -42,19 +42,18 @@ void dropServerOnlyOptions(json::object& transport) {
 
 // Only the transport in use: the settings of others may be left over, with credentials in them.
 void copyTransport(const InboundView& inbound, json::object& stream) {
-  constexpr std::pair<std::string_view, std::string_view> members[] = {
-      {"", "tcpSettings"},         {"tcp", "tcpSettings"},
-      {"tcp", "rawSettings"},      {"raw", "tcpSettings"},
-      {"raw", "rawSettings"},      {"kcp", "kcpSettings"},
-      {"mkcp", "kcpSettings"},     {"ws", "wsSettings"},
-      {"websocket", "wsSettings"}, {"httpupgrade", "httpupgradeSettings"},
-      {"xhttp", "xhttpSettings"},  {"splithttp", "splithttpSettings"},
-      {"grpc", "grpcSettings"},    {"xdrive", "xdriveSettings"},
-  };
-  for (const auto& [network, key] : members)
-    if (const json::object* transport = FindObject(inbound.Stream, key);
-        transport && network == inbound.Network)
+  constexpr std::pair<std::string_view, std::string_view> otherNames[] = {{"", "tcpSettings"},
+                                                                          {"tcp", "rawSettings"},
+                                                                          {"raw", "tcpSettings"},
+                                                                          {"mkcp", "kcpSettings"},
+                                                                          {"websocket", "wsSettings"}};
+  const auto copy = [&](std::string_view key) {
+    if (const json::object* transport = FindObject(inbound.Stream, key))
       dropServerOnlyOptions((stream[key] = *transport).get_object());
+  };
+  copy(inbound.Network + "Settings");
+  for (const auto& [network, key] : otherNames)
+    if (network == inbound.Network) copy(key);
   for (const std::string_view network : {"tcp", "ws", "httpupgrade", "xhttp"})
     if (network == inbound.Network) stream.emplace(inbound.Network + "Settings", nullptr);
 }

@@ -42,11 +42,14 @@ class BuildTest : public test::StoreTest {
                           .LogFolder = "/logs",
                           .Servers = servers(),
                           .Hosts = hosts_},
-                         {.SettleTraffic = settle_, .Subscriptions = [this] { return subscriptions_; }})
+                         {.SettleTraffic = settle_,
+                          .Subscriptions = [this] { return subscriptions_; },
+                          .KeptOut = [this] { return keptOut_; }})
         .GetXrayConfig();
   }
 
   std::function<void()> settle_ = [] {};
+  std::set<std::int64_t> keptOut_;
   net::OwnHosts hosts_{[] { return std::vector<std::string>(); }, SteadyClock};
   Result<core::SubscriptionOutbounds> subscriptions_;
 };
@@ -72,6 +75,8 @@ TEST_P(BuildTest, PutsTheWholeConfigurationTogether) {
   EXPECT_EQ(FindText(rules[0], "outboundTag"), "from subscription");
   EXPECT_TRUE(core::WriteConfig(config));
   EXPECT_TRUE(core::Equals(config, build().value()));
+  keptOut_ = {1};
+  EXPECT_EQ(build().value().InboundConfigs[1].Settings.Text, "{}");
 }
 
 TEST_P(BuildTest, ShowsWhatTheBooksSwitchedOff) {

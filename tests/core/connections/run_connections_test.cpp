@@ -82,11 +82,11 @@ TEST_F(RunConnectionsTest, WhoOpensManyFlowsSlowlyStandsOutForAsLongAsHeHasThem)
     for (int i = 0; i < 20; ++i) Log("bob", bob);
   };
   openSlowly();
-  EXPECT_EQ(connections_.TakeGreediest().Name, "ann");
-  EXPECT_EQ(connections_.TakeGreediest().Name, "");
+  EXPECT_EQ(connections_.TakeGreediest(0).Name, "ann");
+  EXPECT_EQ(connections_.TakeGreediest(0).Name, "");
   openSlowly();
   ann.reset();
-  EXPECT_EQ(connections_.TakeGreediest().Name, "");
+  EXPECT_EQ(connections_.TakeGreediest(0).Name, "");
 }
 
 TEST_F(RunConnectionsTest, ARemovedInboundTakesItsConnectionsAndNoOthers) {
@@ -184,6 +184,33 @@ TEST_F(RunConnectionsTest, DatagramsAreDroppedForAMinute) {
     now_ += 30'000;
     connections_.Tidy();
     EXPECT_TRUE(bob.IsServed());
+  }
+}
+
+TEST_F(RunConnectionsTest, AConnectionOverQuicIsHeldBackWhateverItsPort) {
+  constexpr std::string_view his = "@abcd and more";
+  constexpr std::string_view hers = "@abce and more";
+  constexpr std::string_view beginning =
+      "\xC0"
+      "abcd and more";
+  for (const char* host : {"127.0.0.1", "::1"}) {
+    const EchoClient busy(host, core_.Port(), SOCK_DGRAM);
+    const EchoClient client(host, core_.Port(), SOCK_DGRAM);
+    const std::vector<std::string> addresses{host};
+    std::vector<core::QuicConnection> found;
+    {
+      const std::jthread load([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) busy.IsServed(0, his);
+      });
+      for (int i = 0; i < 50 && found.empty(); ++i) found = connections_.FindQuic(udp_, addresses);
+    }
+    const core::QuicConnection expected{core_.Port(), 0x61626364};
+    ASSERT_THAT(found, testing::ElementsAre(expected));
+    connections_.HoldBack(expected);
+    EXPECT_FALSE(client.IsServed(soon, his));
+    EXPECT_TRUE(client.IsServed(1000, hers) && client.IsServed(1000, beginning) && client.IsServed());
+    connections_.Release(expected);
+    EXPECT_TRUE(client.IsServed(1000, his));
   }
 }
 
@@ -307,6 +334,26 @@ TEST_F(RunConnectionsTest, WhatIsInUseWithoutANameEndsAtTheSecondLook) {
   EXPECT_TRUE(look(tcp_) && look(tcp_) && look(tcp_)) << "honest connections may have no name there";
   EXPECT_TRUE(look(door) && look(door));
   EXPECT_FALSE(look(door));
+}
+
+// The core drops records while its queue for them is full.
+TEST_F(RunConnectionsTest, WhoseRecordMayHaveBeenLostIsNotTakenForNameless) {
+  core::Door door = tcp_;
+  door.NamesAll = true;
+  const EchoClient early("127.0.0.1", core_.Port(), SOCK_STREAM, "127.0.0.2");
+  for (int i = 0; i < 128; ++i) Log("mia", "127.0.0.3:7");
+  const auto look = [&](const EchoClient& client) {
+    const bool isServed = client.IsServed();
+    connections_.EndNameless(std::vector{door});
+    now_ += 6'000;
+    return isServed;
+  };
+  EXPECT_TRUE(look(early) && look(early) && look(early) && look(early));
+  const EchoClient late("127.0.0.1", core_.Port(), SOCK_STREAM, "127.0.0.2");
+  for (int i = 0; i < 128; ++i, now_ += 5) Log("mia", "127.0.0.3:7");
+  EXPECT_TRUE(look(late) && look(late));
+  EXPECT_FALSE(look(late)) << "a log without gaps";
+  EXPECT_TRUE(early.IsServed());
 }
 
 TEST_F(RunConnectionsTest, WhereTheSocketsAreOutOfReachTheKernelEndsConnectionsOverTcp) {

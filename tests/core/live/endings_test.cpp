@@ -3,6 +3,7 @@
 #include "base/text/text.h"
 #include "core/core_fixture.h"
 #include "core/live/floods.h"
+#include "core/live/pauses.h"
 #include "model/ports.h"
 
 namespace {
@@ -25,7 +26,16 @@ class Recorded final : public core::Connections {
   void EndNameless(std::span<const core::Door> doors) override {
     for (const core::Door& door : doors) Ended.push_back("the nameless at " + door.Tag);
   }
-  core::Opener TakeGreediest() override { return std::exchange(Greediest, {}); }
+  core::Opener TakeGreediest(std::size_t fewest) override {
+    return Greediest.Flows < fewest ? core::Opener() : std::exchange(Greediest, {});
+  }
+  std::vector<core::QuicConnection> FindQuic(const core::Door&,
+                                             const std::vector<std::string>& addresses) override {
+    if (addresses != std::vector<std::string>{"192.0.2.1"}) return {};
+    return Quic;
+  }
+  void HoldBack(const core::QuicConnection& connection) override { Held.push_back(connection.Id); }
+  void Release(const core::QuicConnection& connection) override { std::erase(Held, connection.Id); }
   void Readmit(std::span<const core::Leaver>) override {}
   std::vector<core::Sighting> TakeSightings(const std::vector<std::string>&) override { return {}; }
   Result<void> Retire(const net::Endpoint&) override { return {}; }
@@ -34,6 +44,8 @@ class Recorded final : public core::Connections {
   std::vector<std::string> Ended;
   std::string Refusal;
   core::Opener Greediest;
+  std::vector<core::QuicConnection> Quic;
+  std::vector<std::uint32_t> Held;
 };
 
 class EndingsTest : public test::CoreTest {
@@ -115,6 +127,28 @@ TEST_F(EndingsTest, WhoGoesOnOverUdpTakesHisAddressAlongAfterFiveMinutes) {
   EXPECT_EQ(Live(9min), his);
 }
 
+TEST_F(EndingsTest, HisQuicConnectionIsFoundAmongThoseFromHisAddress) {
+  Start();
+  standin.Set("online", json::object{{"ann", {{"192.0.2.1", 7}}}});
+  const auto api = core::CoreApi::Connect(xray.CurrentProcess()->GetAPIPort()).value();
+  connections_->Quic = {{443, 1}, {443, 2}, {443, 3}};
+  core::QuicSearch search([this] { return now_; });
+  search.Begin("ann", {{.Tag = "in-1"}});
+  const auto live = [&](int seconds) {
+    for (int i = 0; i < seconds; ++i, now_ += 1s) {
+      const bool isHeld = connections_->Held == std::vector{2U};
+      if (!isHeld) standin.Flow("user>>>ann>>>traffic>>>uplink", 1);
+      search.Step(*api, *connections_);
+    }
+    return connections_->Held;
+  };
+  EXPECT_THAT(live(1), IsEmpty());
+  EXPECT_THAT(live(1), ElementsAre(1));
+  EXPECT_THAT(live(3), ElementsAre(2));
+  EXPECT_THAT(live(40), ElementsAre(2));
+  EXPECT_THAT(live(10), IsEmpty()) << "it has ended by then";
+}
+
 // As after a change of the network during a call.
 TEST_F(EndingsTest, WhoseAddressIsUnknownTakesEachInboundAlongOnce) {
   Start();
@@ -139,23 +173,54 @@ TEST_F(EndingsTest, WhoMovesNothingAndWhoIsServedAgainDisturbNobody) {
 
 TEST_F(EndingsTest, OnlyWhoUsesUpTheCoreIsCutOffAndMayReturn) {
   core::Floods floods([this] { return connections_; }, served_, [this] { return now_; });
-  core::CoreLoad load;
-  const auto look = [&] {
+  core::ProcessorTimes times{1, 1, 1};
+  const auto look = [&](core::CoreLoad load, std::size_t flows = 24'000) {
     now_ += 5s;
+    load.Processors = times;
     connections_->Ended.clear();
-    connections_->Greediest = {"moved", 24'000};
-    floods.Check([&] { return load; }, [this](auto& name, auto&) { told_.push_back(name); });
-    return connections_->Ended;
+    connections_->Greediest = {"moved", flows};
+    const core::Opener flooder = floods.Check([&] { return load; });
+    EXPECT_EQ(flooder.Name.empty(), connections_->Ended.empty());
+    return !flooder.Name.empty();
   };
-  EXPECT_THAT(look(), IsEmpty());
-  load.Descriptors = 0.95;
-  EXPECT_THAT(look(), ElementsAre("moved at in-1 from "));
-  EXPECT_THAT(look(), ElementsAre("moved at in-1 from "));
+  EXPECT_FALSE(look({}));
+  EXPECT_TRUE(look({.Descriptors = 0.95}));
+  EXPECT_TRUE(look({.Descriptors = 0.95}));
   EXPECT_THAT(served_->UnwelcomeAt({"moved", "in-1", "192.0.2.1"}), IsEmpty());
-  load = {.Memory = 0.95};
-  EXPECT_THAT(look(), ElementsAre("moved at in-1 from "));
-  EXPECT_THAT(look(), IsEmpty()) << "memory comes back late";
-  EXPECT_THAT(told_, testing::Each("moved"));
+  EXPECT_FALSE(look({.Memory = 0.95}, 2'000)) << "it comes back late";
+  EXPECT_TRUE(look({.Memory = 0.95})) << "he has filled it again";
+  now_ += 2min;
+  EXPECT_TRUE(look({.Memory = 0.95}, 2'000));
+  EXPECT_TRUE(look({.IsSilent = true}));
+  EXPECT_FALSE(look({.IsSilent = true}, 2'000)) << "there are other reasons for that";
+
+  const auto lookAfter = [&](core::ProcessorTimes spent) {
+    times = {times.Core + spent.Core, times.Busy + spent.Busy, times.All + spent.All};
+    return look({});
+  };
+  EXPECT_TRUE(lookAfter({.Core = 60, .Busy = 95, .All = 100}));
+  EXPECT_FALSE(lookAfter({.Core = 40, .Busy = 95, .All = 100})) << "others keep them busy";
+  EXPECT_FALSE(lookAfter({.Core = 60, .Busy = 80, .All = 100}));
+}
+
+TEST(Pauses, WhoUsesUpTheCoreTwiceWithinAnHourIsKeptOutForAWhile) {
+  core::Pauses::Moment now{};
+  core::Pauses pauses([&] { return now; });
+  EXPECT_FALSE(pauses.Note(1));
+  now += 59min;
+  EXPECT_FALSE(pauses.Note(2));
+  EXPECT_TRUE(pauses.Note(1));
+  now += 9min;
+  EXPECT_FALSE(pauses.TakeEnded());
+  EXPECT_THAT(pauses.Read(), ElementsAre(1));
+  now += 1min;
+  EXPECT_TRUE(pauses.TakeEnded());
+  EXPECT_FALSE(pauses.TakeEnded());
+  EXPECT_THAT(pauses.Read(), IsEmpty());
+  EXPECT_TRUE(pauses.Note(1));
+  now += 61min;
+  EXPECT_TRUE(pauses.TakeEnded());
+  EXPECT_FALSE(pauses.Note(1)) << "long ago";
 }
 
 }  // namespace

@@ -17,6 +17,12 @@ std::vector<std::string> described(const std::vector<Host>& rows) {
   return lines;
 }
 
+TEST(HostGroupsTest, EverySettingHasItsLineInBothListsOfFields) {
+  constexpr std::size_t settings = boost::pfr::tuple_size_v<HostSettings>;
+  EXPECT_EQ(HostGroup::Fields().size(), settings + 3);  // a group's own members
+  EXPECT_EQ(Host::Fields().size(), settings + 6);  // a row's own members
+}
+
 TEST(HostGroupsTest, AnAddressMayNameItsPort) {
   const struct {
     const char* entry;
@@ -65,12 +71,6 @@ TEST(HostGroupsTest, TheSniLeadsThePool) {
     EXPECT_EQ(row.Sni, Split(pool, ' ').front());
     EXPECT_EQ(row.SniSharedRandom, row.Snis.size() > 1) << pool;
   }
-}
-
-TEST(HostGroupsTest, EverySettingIsStoredAndShown) {
-  constexpr std::size_t settings = boost::pfr::tuple_size_v<HostSettings>;
-  EXPECT_EQ(HostGroup::Fields().size(), settings + 3) << "beside it are a group's id, inbounds and hosts";
-  EXPECT_EQ(Host::Fields().size(), settings + 6) << "beside it are a row's ids, address and times";
 }
 
 TEST(HostGroupsTest, EverySettingSurvivesTheWayThroughTheRows) {

@@ -1,9 +1,15 @@
 #include "store/schema/tables.h"
 
+#include <boost/pfr/tuple_size.hpp>
+
 #include "db/schema.h"
 #include "model/clients/rows.h"
+#include "model/inbounds/hosts.h"
 #include "model/inbounds/inbound.h"
+#include "model/node_notes.h"
 #include "model/outbound_subscription.h"
+#include "model/panel/rows.h"
+#include "model/panel/users.h"
 #include "model/traffic/client.h"
 #include "model/traffic/rows.h"
 #include "support/database_fixture.h"
@@ -11,6 +17,19 @@
 namespace {
 
 class SchemaTest : public test::DatabaseTest {};
+
+template <class... Records>
+void expectAllMembers() {
+  for (const auto& [table, lines, members] :
+       {std::tuple(Records::Table, Records::Fields().size(), boost::pfr::tuple_size_v<Records>)...})
+    EXPECT_EQ(lines, members) << table;
+}
+
+TEST(RecordsTest, EveryMemberHasItsLineInFields) {
+  expectAllMembers<User, Setting, Inbound, ClientInbound, ClientGroup, ClientHwid, ClientExternalLink,
+                   InboundFallback, SubBalancer, OutboundSubscription, NodeClientTraffic, ClientGlobalTraffic,
+                   SeenInbound, ApiToken>();
+}
 
 TEST_P(SchemaTest, EveryTableTakesItsRecordsAndGivesTheirDefaults) {
   db::Database database(Fresh());

@@ -424,6 +424,10 @@ TEST(ShareLinksTest, EveryProtocolWithClientsHasOneExceptMasque) {
   const std::string settings = R"({"method": "aes-256-gcm", "server": {"publicKey": "P"}})";
   for (const std::string& protocol : ProtocolsWhere([](auto& one) { return one.HasClients(); }))
     EXPECT_EQ(linksOf({protocol, "{}", settings, ann}).empty(), protocol == "masque") << protocol;
+  for (const std::string& protocol :
+       ProtocolsWhere([](auto& one) { return one.HasClients() && one.OwnServer.empty(); }))
+    EXPECT_TRUE(protocol == "masque" || ParseLink(linksOf({protocol, "{}", settings, ann})))
+        << "model/links/reader.cpp makes no outbound of its links: " << protocol;
 }
 
 TEST(ShareLinksTest, ObfuscationThatALinkCannotExpressIsLoggedOnce) {

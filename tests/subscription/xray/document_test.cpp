@@ -4,6 +4,7 @@
 
 #include "base/text/text.h"
 #include "db/record.h"
+#include "model/protocols.h"
 #include "subscription/subscription_fixture.h"
 #include "support/json.h"
 #include "support/standin_core.h"
@@ -161,6 +162,13 @@ TEST_P(JsonDocumentTest, WritesTheClientsSideOfEachProtocol) {
                                            {.SubJsonMux = R"({"enabled": true, "concurrency": 8})"});
     EXPECT_EQ(Written(all.at(0).at("outbounds").at(0).at_pointer(one.Pointer)), Written(one.Expected));
   }
+  for (const std::string& protocol :
+       ProtocolsWhere([](auto& one) { return one.HasClients() && one.OwnServer.empty(); }))
+    EXPECT_TRUE(
+        protocol == "masque" ||
+        std::ranges::any_of(
+            cases, [&](const auto& one) { return FindText(Json(one.Entry), "protocol") == protocol; }))
+        << "Clients on " << protocol << " need a case here, and ProxyOutbound in xray/outbounds.cpp";
   for (const char* protocol : {"wireguard", "amneziawg", "tuic", "mtproto"})
     EXPECT_TRUE(configurations({.Entries = {entryOf(CompactJson({{"protocol", protocol}}))}}).empty());
 }
