@@ -49,6 +49,12 @@ TEST_P(FrameTest, KnowsItsCallers) {
   }
 }
 
+// What may be stored as a token's scope is written down once more in store::ApiTokens.
+TEST_P(FrameTest, TokensCanHaveEachScope) {
+  for (const auto& [name, scope] : api::AllScopes())
+    EXPECT_TRUE(Panel().Access.ApiTokens.Create(std::string(name), std::string(name), 0)) << name;
+}
+
 TEST_P(FrameTest, HidesFromStrangers) {
   const struct {
     std::vector<web::Header> headers;

@@ -157,6 +157,13 @@ TEST_P(EarlierVersionTest, AppsAndPagesGetWhatTheyGot) {
     EXPECT_EQ(withoutMeant(answerTo(request)), withoutMeant(head + readable(body))) << request;
 }
 
+TEST_P(EarlierVersionTest, WhoIsToldOfWhatIsUsualIsToldOfWhatIsNew) {
+  const AllSetting now = master().Storage.Settings.GetAllSetting().value(), usual{};
+  for (const auto list :
+       {&AllSetting::TgEnabledEvents, &AllSetting::DiscordEnabledEvents, &AllSetting::SmtpEnabledEvents})
+    EXPECT_EQ(now.*list, usual.*list) << "a migration like extendAlerts is missing";
+}
+
 TEST_P(EarlierVersionTest, ItsNodeStaysInStep) {
   const auto clients = [&] {
     return column(*master_,

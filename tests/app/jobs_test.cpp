@@ -32,6 +32,20 @@ TEST_P(JobsTest, APanelWithoutACoreHasItsFolderReadyAndWaitsQuietly) {
   EXPECT_THAT(logger::GetLogs(1, "debug").at(0), testing::HasSubstr("from here on"));
 }
 
+TEST_P(JobsTest, AScheduleThatNobodyCanReadIsNotSaved) {
+  test::RunningPanel& running = StartPanel();
+  app::Panel& panel = *running.Panel;
+  web::Hub hub(panel.Wings.Storage.Now);
+  wiring::Notify notify(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory,
+                        panel.DiscordReport);
+  for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) {
+    if (!job.Setting) continue;
+    EXPECT_TRUE(panel.Wings.Storage.Settings.GetString(job.Setting)) << job.Setting;
+    EXPECT_EQ(running.Post("/setting/update", {{job.Setting, "soon"}}).at("success"), false)
+        << job.Setting << " has no rule in store/panel/setting_rules.cpp";
+  }
+}
+
 TEST_P(JobsTest, ADomainIsTakenBackIfNobodyComesUnderIt) {
   test::RunningPanel& running = StartPanel();
   app::Panel& panel = *running.Panel;

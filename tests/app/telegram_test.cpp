@@ -10,6 +10,7 @@
 #include "db/record.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/frame/actions.h"
+#include "notify/telegram/handlers.h"
 #include "notify/telegram/reports/reports.h"
 #include "store/directory/rows.h"
 #include "store/traffic/rows.h"
@@ -244,6 +245,17 @@ TEST_P(TelegramBotTest, TelegramTakesWhateverAButtonShowsAndEachPressIsAnswered)
   std::vector<std::string> refusals = telegram.Refusals();
   std::erase_if(refusals, [](const std::string& text) { return text.contains("message is not modified"); });
   EXPECT_THAT(refusals, IsEmpty());
+}
+
+TEST_P(TelegramBotTest, TheHelpNamesEachCommand) {
+  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  const Texts& texts = bot.Tools.Handlers.Texts;
+  for (const auto& command : AllCommands(bot.Tools)) {
+    const auto isNamed = HasSubstr(fmt::format("/{}", command.Name));
+    EXPECT_THAT(texts.Plain("tgbot.commands.helpAdminCommands"), isNamed);
+    if (command.Least == Level::Admin) continue;
+    EXPECT_THAT(texts.Plain("tgbot.commands.helpClientCommands"), isNamed);
+  }
 }
 
 TEST_P(TelegramBotTest, AScreenOutlivesTheProcess) {

@@ -15,12 +15,23 @@ namespace {
 
 constexpr std::string_view bearer = "Bearer ";
 
+constexpr NamedScope scopes[] = {
+    {"admin", Admin}, {"monitor", Monitor}, {"node-sync", NodeSync}, {"node-admin", NodeAdmin}};
+
 std::optional<Scope> scopeNamed(std::string_view name) {
-  if (name == "admin") return Admin;
-  if (name == "monitor") return Monitor;
-  if (name == "node-sync") return NodeSync;
-  if (name == "node-admin") return NodeAdmin;
-  return {};
+  const auto found = std::ranges::find(scopes, name, &NamedScope::Name);
+  return found == std::end(scopes) ? std::nullopt : std::optional(found->Scope);
+}
+
+// Returns the bits of the scopes whose routes a caller may use.
+unsigned scopesOpenTo(Scope caller) {
+  switch (caller) {
+    case Admin: return ~0u;
+    case Monitor: return Monitor;
+    case NodeSync: return NodeSync;
+    case NodeAdmin: return NodeAdmin | NodeSync;
+  }
+  return 0;
 }
 
 Result<std::optional<Scope>> scopeOfToken(const Services& panel, const web::Request& request) {
@@ -70,11 +81,12 @@ Result<changes::Sender> SenderOf(const Services& panel, web::Request& request) {
                                                                      : changes::Sender::Panel;
 }
 
+std::span<const NamedScope> AllScopes() { return scopes; }
+
 bool MayCall(Scope caller, const Route& route, std::string_view method) {
   if (caller == Admin) return true;
-  if (caller == Monitor) return route.Scopes & Monitor && (method == "GET" || method == "HEAD");
-  const unsigned scopes = caller == NodeAdmin ? NodeAdmin | NodeSync : NodeSync;
-  return route.Scopes & scopes && method == route.Method;
+  if (!(route.Scopes & scopesOpenTo(caller))) return false;
+  return caller == Monitor ? method == "GET" || method == "HEAD" : method == route.Method;
 }
 
 Result<std::optional<User>> GetLoginUser(const Services& panel, web::Request& request) {

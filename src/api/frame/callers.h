@@ -18,6 +18,12 @@ web::Response DatabaseIsAway(std::string_view reason);
 // Returns whether the caller is a master that manages this panel as its node.
 Result<changes::Sender> SenderOf(const Services& panel, web::Request& request);
 
+struct NamedScope {
+  std::string_view Name;  // as tokens have it, "node-sync"
+  api::Scope Scope;
+};
+std::span<const NamedScope> AllScopes();
+
 // Returns whether this scope may call the route with this HTTP method.
 bool MayCall(Scope caller, const Route& route, std::string_view method);
 

@@ -1,6 +1,6 @@
 // Each record is described once, among the document's components, under the name of its type. So generated
 // clients have one ClientTraffic, and not another type for each operation that returns it.
-#include "api/frame/route.h"
+#include "api/frame/callers.h"
 #include "base/process/version.h"
 #include "base/text/text.h"
 #include "model/traffic/ips.h"
@@ -219,11 +219,10 @@ json::object answerOf(const Route& route, Schemas& schemas) {
 }
 
 std::string tokensFor(const Route& route) {
-  std::string scopes = "admin";
-  if (route.Scopes & Monitor) scopes += ", monitor";
-  if (route.Scopes & NodeSync) scopes += ", node-sync";
-  if (route.Scopes & (NodeSync | NodeAdmin)) scopes += ", node-admin";
-  return "API tokens: " + scopes;
+  std::vector<std::string> names;
+  for (const auto& [name, scope] : AllScopes())
+    if (MayCall(scope, route, route.Method)) names.emplace_back(name);
+  return "API tokens: " + Join(names, ", ");
 }
 
 // "Clients" for "/clients/add"

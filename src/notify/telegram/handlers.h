@@ -10,7 +10,7 @@ std::vector<Command> AllCommands(const Toolbox& box);
 std::vector<Action> AllActions(const Toolbox& box);
 std::unique_ptr<Router> MakeRouter(const Context& life, const Toolbox& box);
 
-// What users type: "/start", "/usage anna" ...
+// What clients and admins type: "/start", "/usage anna" ... The broadcasts have their own.
 std::vector<Command> UserCommands(const Toolbox& box);
 
 }  // namespace notify::telegram

@@ -1,8 +1,11 @@
 #include "store/panel/settings.h"
 
+#include <regex>
+
 #include "db/record.h"
 #include "model/panel/rows.h"
 #include "model/panel/xray_template.h"
+#include "store/panel/host_bound.h"
 #include "support/store_fixture.h"
 
 namespace {
@@ -235,6 +238,16 @@ TEST_P(SettingsTest, ResetsWhatLocksOperatorsOut) {
   EXPECT_EQ(settings.GetBasePath().value(), "/");
   EXPECT_EQ(settings.Get<&AllSetting::SubPort>().value(), 3000);
   EXPECT_EQ(settings.Get<&AllSetting::SubListen>().value(), "");
+}
+
+// Otherwise an import would send this machine's clients to another one.
+TEST_P(SettingsTest, AddressesAndCertificatesAreBoundToTheMachine) {
+  const std::regex ofMachine("(web|sub)(Listen|Domain|Port|CertFile|KeyFile)|sub.*URI");
+  for (const Field& field : AllSetting::Fields()) {
+    if (!std::regex_match(field.Json, ofMachine)) continue;
+    Insert(field.Json, "mine");
+    EXPECT_TRUE(store::CaptureHostBoundSettings(Database())->contains(field.Json)) << field.Json;
+  }
 }
 
 TEST_P(SettingsTest, FallsBackToTheZoneOfTheMachine) {

@@ -1,3 +1,5 @@
+#include <set>
+
 #include <gmock/gmock.h>
 
 #include "model/events.h"
@@ -13,7 +15,7 @@ TEST(TelegramAlerts, TellEachEventInItsWords) {
   const web::Languages languages;
   const Texts texts(languages, "en-US");
   const std::string host = HostName("unknown"), head = "<b>📡 " + host + "</b>\n";
-  const EventFilter filter{.Cpu = 80};
+  const EventFilter filter{.Cpu = 80, .Memory = 80};
   const std::pair<Event, std::string> cases[] = {
       {{"node.up", "a<b", NodeHealthData{.LatencyMs = 5}}, head + "🟢 Node a&lt;b is UP\nDelay: 5ms"},
       {{"node.down", "a, b"}, head + "🔴 Node a, b is DOWN"},
@@ -26,13 +28,23 @@ TEST(TelegramAlerts, TellEachEventInItsWords) {
        head + "🟠 Client ann disturbed others\nError: too much"},
       {{"cpu.high", "", SystemMetricData{.Percent = 91.5}},
        head + "🔴 CPU Load 91.50% exceeds the threshold of 80%"},
+      {{"memory.high", "", SystemMetricData{.Percent = 91.5}},
+       head + "🔴 Memory Load 91.50% exceeds the threshold of 80%"},
+      {{"login.attempt", "192.0.2.1", LoginEventData{"ann", "192.0.2.1", "now", "success"}},
+       "✅ Logged in to the panel successfully.\r\n💻 Host: " + host +
+           "\r\n👤 Username: ann\r\n🌐 IP: 192.0.2.1\r\n⏰ Time: now\r\n"},
       {{"login.attempt", "192.0.2.1"}, head + "Login failed from 192.0.2.1"},
       {{"login.attempt", "192.0.2.1", LoginEventData{"&lt;a&gt;", "192.0.2.1", "now", "fail", "wrong"}},
        "❗️Login attempt to the panel failed.\r\n💻 Host: " + host +
            "\r\n❗️ Reason: wrong\r\n👤 Username: &lt;a&gt;\r\n🌐 IP: 192.0.2.1\r\n⏰ Time: now\r\n"},
   };
-  for (const auto& [event, expected] : cases)
-    EXPECT_EQ(FormatAlert(texts, AlertOf(event, filter).value()).Markup(), expected);
+  std::set<Occasion> told;
+  for (const auto& [event, expected] : cases) {
+    const Alert alert = AlertOf(event, filter).value();
+    told.insert(alert.About);
+    EXPECT_EQ(FormatAlert(texts, alert).Markup(), expected);
+  }
+  EXPECT_EQ(told.size(), Occasions) << "an event is missing here, or in factsOf (notify/alert.cpp)";
 }
 
 }  // namespace
