@@ -1,5 +1,6 @@
 #include "nodes/registry.h"
 
+#include "base/json/copy_fields.h"
 #include "base/threads/parallel.h"
 #include "db/handle.h"
 #include "nodes/counts.h"
@@ -26,21 +27,10 @@ Result<T> withFreeName(Result<T> stored) {
   return FailAt({"name", "taken"}, std::move(stored).error());
 }
 
-// Everything that this panel has found out about the node stays.
-void takeOver(Node& stored, const Node& wanted) {
-  stored.Name = wanted.Name;
-  stored.Remark = wanted.Remark;
-  stored.Scheme = wanted.Scheme;
-  stored.Address = wanted.Address;
-  stored.Port = wanted.Port;
-  stored.BasePath = wanted.BasePath;
-  stored.Enable = wanted.Enable;
-  stored.AllowPrivateAddress = wanted.AllowPrivateAddress;
-  stored.TlsVerifyMode = wanted.TlsVerifyMode;
-  stored.PinnedCertSha256 = wanted.PinnedCertSha256;
-  stored.InboundSyncMode = wanted.InboundSyncMode;
-  stored.InboundTags = wanted.InboundTags;
-  stored.OutboundTag = wanted.OutboundTag;
+// Copies all that requests say about a node but the token. What this panel has found out about it stays.
+void takeOver(const Node& wanted, Node& stored) {
+  static const std::vector<FieldPair> pairs = PairFields(NodeMutationRequest::Fields(), Node::Fields());
+  for (const auto& [request, field] : pairs) CopyFields({&field, 1}, wanted, stored);
 }
 
 }  // namespace
@@ -113,12 +103,13 @@ Result<Node> Registry::CreateFromRequest(NodeMutationRequest request) {
 
 Result<void> Registry::UpdateFromRequest(std::int64_t id, NodeMutationRequest request) {
   TRY(ValidateCredentials(request, Purpose::Change));
+  request.Id = id;
   const Node wanted = TRY(ToNode(request));
   TRY(withFreeName(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     Node node = TRY(store::GetNode(write, id));
     // Behind another address there may be another panel.
     if (!HaveSameAddress(node, wanted)) node.Status = "unknown";
-    takeOver(node, wanted);
+    takeOver(wanted, node);
     if (request.ClearApiToken) node.ApiToken.clear();
     if (!wanted.ApiToken.empty()) node.ApiToken = TRY(sources_.Codec.Encrypt(id, wanted.ApiToken));
     TRY(checkToken(node));

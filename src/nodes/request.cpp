@@ -1,5 +1,6 @@
 #include "nodes/request.h"
 
+#include "base/json/copy_fields.h"
 #include "base/text/text.h"
 #include "net/address_guard.h"
 #include "net/certificates.h"
@@ -58,21 +59,9 @@ Result<void> ValidateCredentials(NodeMutationRequest& request, Purpose purpose) 
 }
 
 Result<Node> ToNode(const NodeMutationRequest& request) {
-  Node node{.Id = request.Id,
-            .Name = request.Name,
-            .Remark = request.Remark,
-            .Scheme = request.Scheme,
-            .Address = request.Address,
-            .Port = request.Port,
-            .BasePath = request.BasePath,
-            .ApiToken = request.ApiToken,
-            .Enable = request.Enable,
-            .AllowPrivateAddress = request.AllowPrivateAddress,
-            .TlsVerifyMode = request.TlsVerifyMode,
-            .PinnedCertSha256 = request.PinnedCertSha256,
-            .InboundSyncMode = request.InboundSyncMode,
-            .InboundTags = request.InboundTags,
-            .OutboundTag = request.OutboundTag};
+  Node node;
+  CopyCommon(request, node);
+  node.ApiToken = request.ApiToken;
   TRY(NormalizeNode(node));
   return node;
 }

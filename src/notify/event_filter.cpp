@@ -21,14 +21,21 @@ Keys keysOf(Channel channel) {
   std::unreachable();
 }
 
-std::vector<std::string> recipientsOf(const store::Settings& settings, Channel channel) {
-  if (channel == Channel::Discord) return {"Discord"};
-  if (channel == Channel::Mail) return CommaList(settings.GetString("smtpTo").value_or(""));
+std::vector<std::string> telegramChats(const store::Settings& settings) {
   std::vector<std::string> chats;
   for (const std::int64_t chat :
        ParseAdminChats(settings.GetString("tgBotChatId").value_or("")).value_or(AdminChats()).Ids)
     chats.push_back(std::to_string(chat));
   return chats;
+}
+
+std::vector<std::string> recipientsOf(const store::Settings& settings, Channel channel) {
+  switch (channel) {
+    case Channel::Telegram: return telegramChats(settings);
+    case Channel::Discord: return {"Discord"};
+    case Channel::Mail: return CommaList(settings.GetString("smtpTo").value_or(""));
+  }
+  std::unreachable();
 }
 
 std::int64_t thresholdOf(const EventFilter& filter, const std::string& type) {
@@ -51,8 +58,7 @@ bool Reports(const EventFilter& filter, const std::string& type) {
 }
 
 bool IsLoadWanted(const store::Settings& settings, const std::string& type) {
-  constexpr Channel channels[] = {Channel::Telegram, Channel::Discord, Channel::Mail};
-  return std::ranges::any_of(channels, [&](Channel channel) {
+  return std::ranges::any_of(Channels, [&](Channel channel) {
     const EventFilter filter = ReadEventFilter(settings, channel);
     return Reports(filter, type) && thresholdOf(filter, type) > 0;
   });

@@ -12,6 +12,7 @@ namespace notify {
 
 // Alerts that wait are stored with these numbers, so a new channel comes last.
 enum class Channel { Telegram, Discord, Mail };
+inline constexpr Channel Channels[] = {Channel::Telegram, Channel::Discord, Channel::Mail};
 
 struct EventFilter {
   bool Enabled = false;  // the channel itself

@@ -6,6 +6,7 @@
 #include <net/if.h>
 #include <unistd.h>
 
+#include "base/text/text.h"
 #include "net/io/socket_address.h"
 
 namespace notify {
@@ -18,6 +19,8 @@ bool isLoopback(const net::Ip& ip) { return ip.IsV4() ? ip.Text().starts_with("1
 bool isLinkLocal(const net::Ip& ip) { return ip.Bytes[0] == 0xFE && (ip.Bytes[1] & 0xC0) == 0x80; }
 
 }  // namespace
+
+std::string FormatAmount(std::int64_t bytes) { return FormatTraffic(bytes); }
 
 std::string HostName(const std::string& ifUnknown) {
   char name[HOST_NAME_MAX + 1] = "";

@@ -6,6 +6,10 @@
 
 namespace notify {
 
+// Returns an amount of bytes as bots show it, such as "1.50GB". The names of servers in clients' apps hold
+// amounts, too, but those are written by FormatTraffic and don't follow a change here.
+std::string FormatAmount(std::int64_t bytes);
+
 std::string HostName(const std::string& ifUnknown = "");
 
 // The addresses of all interfaces that are up, but for 127.0.0.1 and its like and the link-local ones of

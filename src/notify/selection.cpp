@@ -4,7 +4,7 @@ namespace notify {
 
 Selection::Selection(const store::Settings& settings, Clock clock)
     : settings_(settings), limiter_(std::chrono::minutes(1), std::move(clock)) {
-  for (const Channel channel : {Channel::Telegram, Channel::Discord, Channel::Mail}) filterOf(channel);
+  for (const Channel channel : Channels) filterOf(channel);
 }
 
 EventFilter Selection::filterOf(Channel channel) {

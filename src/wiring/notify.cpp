@@ -88,7 +88,7 @@ void Notify::Subscribe(const std::shared_ptr<Notify>& self, EventBus& events) {
 }
 
 void Notify::post(const Event& event) {
-  for (const Channel channel : {Channel::Telegram, Channel::Discord, Channel::Mail})
+  for (const Channel channel : notify::Channels)
     if (const auto alert = selection_.Choose(channel, event))
       for (const std::string& address : selection_.Recipients(channel))
         outbox_.Post({channel, address}, *alert);

@@ -1,10 +1,12 @@
 // A node whose program is older than a field costs nobody the field's value.
 #include <regex>
+#include <set>
 
 #include <gmock/gmock.h>
 
 #include "app/nodes_fixture.h"
 #include "model/inbounds/document.h"
+#include "model/inbounds/pushed_fields.h"
 #include "runtime/node/api.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -130,6 +132,11 @@ TEST_P(OlderNodeTest, KeepsWhatItDoesNotKnowAndTheNodeGetsItWithItsUpdate) {
       {"remark", "home"},          {"subSortIndex", 4},          {"total", 1 << 30},
       {"trafficReset", "monthly"}, {"trafficResetDay", 9},       {"excludeFromSub", true},
       {"disableFlow", true},       {"shareAddr", "example.com"}, {"shareAddrStrategy", "custom"}};
+  const std::set<std::string_view> alwaysKnown{"enable",   "expiryTime",     "listen",  "port",
+                                               "protocol", "streamSettings", "sniffing"};
+  for (const Field& field : PushedInboundFields())
+    ASSERT_TRUE(ofInbounds.contains(field.Json) || alwaysKnown.contains(field.Json))
+        << "A new field of inbounds? Add " << field.Json << " with a value to ofInbounds";
   json::object ann{{"email", "ann"}, {"enable", true}, {"subId", "key"}};
   for (const auto& [key, value] : ofClients) {
     older_->Forget(key);

@@ -2,6 +2,7 @@
 //
 //   ClientRecord row;
 //   CopyCommon(client, row);  // all that both have
+//   CopyFields(PushedInboundFields(), before, inbound);  // some members of one type
 #pragma once
 
 #include "base/json/fields.h"
@@ -16,6 +17,11 @@ struct FieldPair {
 
 // Returns the pairs of fields with the same JSON key.
 std::vector<FieldPair> PairFields(std::span<const Field> from, std::span<const Field> to);
+
+template <class Record>
+void CopyFields(std::span<const Field> fields, const Record& from, Record& to) {
+  for (const Field& field : fields) FieldPair{field, field}.Copy(&from, &to);
+}
 
 // Copies the members that have the same JSON key and type in both records.
 template <class From, class To>

@@ -1,3 +1,4 @@
+#include "base/json/copy_fields.h"
 #include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
@@ -8,6 +9,7 @@
 #include "changes/inbounds/replace_in_core.h"
 #include "changes/inbounds/share_address.h"
 #include "model/clients/rules.h"
+#include "model/inbounds/pushed_fields.h"
 #include "model/inbounds/repairs.h"
 #include "model/inbounds/settings.h"
 #include "model/inbounds/tags.h"
@@ -42,14 +44,8 @@ Result<void> checkCertificates(const Inbound& old, const Inbound& inbound) {
 
 // Restores the fields that an update must not change.
 void keepStored(const Inbound& old, Inbound& inbound) {
-  inbound.UserId = old.UserId;
-  inbound.Up = old.Up;
-  inbound.Down = old.Down;
-  inbound.LastTrafficResetTime = old.LastTrafficResetTime;
-  inbound.EndedBy = inbound.Enable == old.Enable ? old.EndedBy : "";
-  inbound.NodeID = old.NodeID;
-  inbound.OriginNodeGuid = old.OriginNodeGuid;
-  inbound.Certificates = old.Certificates;
+  CopyFields(NotedInboundFields(), old, inbound);
+  if (inbound.Enable != old.Enable) inbound.EndedBy.clear();
 }
 
 Result<void> fitClients(store::Write& write, const Earlier& earlier, Draft& draft) {

@@ -8,6 +8,7 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/clients/dates.h"
+#include "model/clients/rules.h"
 #include "model/inbounds/tags.h"
 #include "store/clients/deletion.h"
 #include "store/directory/rows.h"
@@ -103,29 +104,14 @@ void Application::adopt(const EntriesPlan& adoption) {
 Result<Inbound> Application::insert(const EntriesPlan& adoption) {
   const Inbound& there = *adoption.Inbound->There;
   const std::string& origin = there.OriginNodeGuid;
-  const Inbound form{
-      .Up = store::ClampCounter(there.Up),
-      .Down = store::ClampCounter(there.Down),
-      .Total = there.Total,
-      .Remark = there.Remark,
-      .SubSortIndex = there.SubSortIndex ? there.SubSortIndex : 1,
-      .ExcludeFromSub = there.ExcludeFromSub,
-      .Enable = there.Enable,
-      .ExpiryTime = there.ExpiryTime,
-      .TrafficReset = there.TrafficReset,
-      .TrafficResetDay = std::clamp<std::int64_t>(there.TrafficResetDay, 1, 31),
-      .LastTrafficResetTime = there.LastTrafficResetTime,
-      .Listen = there.Listen,
-      .Port = there.Port,
-      .Protocol = there.Protocol,
-      .Settings = {adoption.Inbound->Settings->Text()},
-      .StreamSettings = there.StreamSettings,
-      .Tag = there.Tag,
-      .Sniffing = there.Sniffing,
-      .ShareAddrStrategy = there.ShareAddrStrategy,
-      .ShareAddr = there.ShareAddr,
-      .DisableFlow = there.DisableFlow,
-      .OriginNodeGuid = origin.empty() || origin == plan_.Here.Node.Guid ? plan_.Here.NodeKey : origin};
+  Inbound form = there;
+  form.Id = 0;
+  form.Up = store::ClampCounter(there.Up);
+  form.Down = store::ClampCounter(there.Down);
+  form.SubSortIndex = there.SubSortIndex ? there.SubSortIndex : 1;
+  form.TrafficResetDay = NormalizeTrafficResetDay(there.TrafficResetDay);
+  form.Settings = {adoption.Inbound->Settings->Text()};
+  form.OriginNodeGuid = origin.empty() || origin == plan_.Here.Node.Guid ? plan_.Here.NodeKey : origin;
   auto inbound = TRY(store::InsertReportedInbound(write_, context_.NodeId, form));
   if (!inbound)
     return FailAs(TagTaken,

@@ -1,11 +1,13 @@
 #include "nodes/sync/plan.h"
 
+#include "base/json/copy_fields.h"
 #include "base/text/text.h"
 #include "base/time/time.h"
 #include "db/expressions.h"
 #include "model/clients/dates.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
+#include "model/inbounds/pushed_fields.h"
 #include "model/inbounds/tags.h"
 #include "model/protocols/shadowsocks.h"
 #include "nodes/selection.h"
@@ -25,22 +27,13 @@ namespace {
 
 constexpr std::chrono::seconds resetDelay(30);  // how long a node may take to apply the reset of an inbound
 
-// What a panel pushes of an inbound, and its node may change, beside the settings.
-constexpr std::tuple pushedFields{&Inbound::Enable,         &Inbound::Remark,
-                                  &Inbound::SubSortIndex,   &Inbound::Listen,
-                                  &Inbound::Port,           &Inbound::Protocol,
-                                  &Inbound::Total,          &Inbound::ExpiryTime,
-                                  &Inbound::StreamSettings, &Inbound::Sniffing,
-                                  &Inbound::TrafficReset,   &Inbound::TrafficResetDay,
-                                  &Inbound::ExcludeFromSub, &Inbound::ShareAddrStrategy,
-                                  &Inbound::ShareAddr,      &Inbound::DisableFlow};
-
-bool isPushedAlike(const Inbound& a, const Inbound& b) {
-  return std::apply([&](auto... fields) { return ((a.*fields == b.*fields) && ...); }, pushedFields);
+bool isSame(const Field& field, const Inbound& a, const Inbound& b) {
+  const Member other = field.Of(&b);
+  return std::visit([&](auto* value) { return *value == *std::get<decltype(value)>(other); }, field.Of(&a));
 }
 
-void takePushed(const Inbound& from, Inbound& to) {
-  std::apply([&](auto... fields) { ((to.*fields = from.*fields), ...); }, pushedFields);
+bool isPushedAlike(const Inbound& a, const Inbound& b) {
+  return std::ranges::all_of(PushedInboundFields(), [&](const Field& field) { return isSame(field, a, b); });
 }
 
 UnixMs createdThere(const ReportedClient& client) {
@@ -49,16 +42,6 @@ UnixMs createdThere(const ReportedClient& client) {
             inbound->Settings ? inbound->Settings->FindClient(client.Row.Email) : nullptr)
       return CreationIn(*entry);
   return 0;
-}
-
-template <class T>
-std::string_view keyOf(T Inbound::*member) {
-  static const Inbound inbound;
-  const auto isIt = [&](const Field& field) {
-    const auto address = [](auto* value) -> const void* { return value; };
-    return field.Of && std::visit(address, field.Of(&inbound)) == &(inbound.*member);
-  };
-  return std::ranges::find_if(Inbound::Fields(), isIt)->Json;
 }
 
 std::string withoutKeys(std::string form, const std::set<std::string_view>& keys) {
@@ -445,12 +428,10 @@ std::set<std::string_view> InboundPlanner::findUnknown(const InboundRow& row) co
   std::set<std::string_view> unknown;
   const std::set<std::string, std::less<>>& reported = report_.InboundKeys;
   const auto before = ParseJsonObject(row.Seen ? row.Seen->Form : "");
-  const auto check = [&](auto field) {
-    const std::string_view key = keyOf(field);
-    const bool isNew = before && !before->contains(key) && row.Here->*field != row.There->*field;
-    if (isNew || (!reported.empty() && !reported.contains(key))) unknown.insert(key);
-  };
-  std::apply([&](auto... fields) { (check(fields), ...); }, pushedFields);
+  for (const Field& field : PushedInboundFields()) {
+    const bool isNew = before && !before->contains(field.Json) && !isSame(field, *row.Here, *row.There);
+    if (isNew || (!reported.empty() && !reported.contains(field.Json))) unknown.insert(field.Json);
+  }
   return unknown;
 }
 
@@ -459,11 +440,10 @@ void InboundPlanner::takeFields(const InboundRow& row, const std::set<std::strin
                                 Inbound& next) {
   const Inbound& there = *row.There;
   const auto before = FromJson<Inbound>(view_.MayBeBehind && row.Seen ? row.Seen->Form : "");
-  const auto take = [&](auto field) {
-    const bool isOurs = view_.MayBeBehind && !(before && next.*field == (*before).*field);
-    if (!isOurs && !unknown.contains(keyOf(field))) next.*field = there.*field;
-  };
-  std::apply([&](auto... fields) { (take(fields), ...); }, pushedFields);
+  for (const Field& field : PushedInboundFields()) {
+    const bool isOurs = view_.MayBeBehind && !(before && isSame(field, next, *before));
+    if (!isOurs && !unknown.contains(field.Json)) CopyFields({&field, 1}, there, next);
+  }
   next.SubSortIndex = next.SubSortIndex ? next.SubSortIndex : 1;
   next.TrafficResetDay = NormalizeTrafficResetDay(next.TrafficResetDay);
   next.LastTrafficResetTime = std::max(next.LastTrafficResetTime, there.LastTrafficResetTime);
@@ -547,7 +527,7 @@ SettingsDocument SettingsSeen(const InboundRow& inbound, const MergePlan& plan) 
 
 SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& here) {
   Inbound form;
-  takePushed(there, form);
+  CopyFields(PushedInboundFields(), there, form);
   return {.NodeId = nodeId,
           .InboundId = here.Id,
           .IdThere = there.Id,

@@ -107,8 +107,8 @@ class Command {
     add("pages.index.memory", FormatMemory(status));
     add("pages.index.historyTitleOnline", std::to_string(CountOnlineClients(panel_)));
     add("pages.index.historyTabConnections", FormatConnections(status));
-    add("pages.index.sent", FormatTraffic(status.NetTraffic.Sent));
-    add("pages.index.received", FormatTraffic(status.NetTraffic.Recv));
+    add("pages.index.sent", FormatAmount(status.NetTraffic.Sent));
+    add("pages.index.received", FormatAmount(status.NetTraffic.Recv));
     say(std::move(card));
   }
 
@@ -201,10 +201,10 @@ class Command {
       card.Fields.push_back(CleanField(text_(name), value, true));
     };
     add("status", text_(client.Enable ? "enabled" : "disabled"));
-    add("pages.index.upload", FormatTraffic(client.Up));
-    add("pages.index.download", FormatTraffic(client.Down));
-    add("discord.fields.totalUsed", FormatTraffic(client.Up + client.Down));
-    add("discord.fields.quota", client.Total > 0 ? FormatTraffic(client.Total) : text_("unlimited"));
+    add("pages.index.upload", FormatAmount(client.Up));
+    add("pages.index.download", FormatAmount(client.Down));
+    add("discord.fields.totalUsed", FormatAmount(client.Up + client.Down));
+    add("discord.fields.quota", client.Total > 0 ? FormatAmount(client.Total) : text_("unlimited"));
     add("pages.clients.expiryTime", expiryOf(client));
     return card;
   }
@@ -213,8 +213,8 @@ class Command {
     return text_("discord.values.inbound", {{"Protocol", inbound.Protocol},
                                             {"Port", std::to_string(inbound.Port)},
                                             {"Clients", std::to_string(inbound.Clients)},
-                                            {"Up", FormatTraffic(inbound.Up)},
-                                            {"Down", FormatTraffic(inbound.Down)},
+                                            {"Up", FormatAmount(inbound.Up)},
+                                            {"Down", FormatAmount(inbound.Down)},
                                             {"State", text_(inbound.Enable ? "enabled" : "disabled")}});
   }
 

@@ -50,9 +50,9 @@ std::string told(const Count& count, const Translator& text) {
 
 std::string trafficOf(const host::Status& status, const Translator& text) {
   const auto& [sent, received, packetsSent, packetsReceived] = status.NetTraffic;
-  return text("discord.values.traffic", {{"Up", FormatTraffic(sent)},
-                                         {"Down", FormatTraffic(received)},
-                                         {"Total", FormatTraffic(sent + received)}});
+  return text("discord.values.traffic", {{"Up", FormatAmount(sent)},
+                                         {"Down", FormatAmount(received)},
+                                         {"Total", FormatAmount(sent + received)}});
 }
 
 Embed buildReport(const DiscordSources& panel) {
@@ -183,7 +183,7 @@ std::string FormatLoads(const host::Status& status) {
 }
 
 std::string FormatMemory(const host::Status& status) {
-  return FormatTraffic(status.Mem.Current) + " / " + FormatTraffic(status.Mem.Total);
+  return FormatAmount(status.Mem.Current) + " / " + FormatAmount(status.Mem.Total);
 }
 
 std::string FormatConnections(const host::Status& status) {

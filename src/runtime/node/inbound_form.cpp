@@ -2,6 +2,7 @@
 
 #include "base/encoding/hash.h"
 #include "base/text/text.h"
+#include "model/inbounds/pushed_fields.h"
 
 namespace runtime {
 namespace {
@@ -29,32 +30,23 @@ std::string withoutFiles(const std::string& streamSettings) {
   return isChanged ? SortedJson(*stream) : streamSettings;
 }
 
-std::string yesOrNo(bool value) { return value ? "true" : "false"; }
+std::string textOf(const Member& member) {
+  if (const auto* flag = std::get_if<bool*>(&member)) return **flag ? "true" : "false";
+  if (const auto* number = std::get_if<std::int64_t*>(&member)) return std::to_string(**number);
+  if (const auto* document = std::get_if<RawJson*>(&member)) return (*document)->Text;
+  return *std::get<std::string*>(member);
+}
 
 }  // namespace
 
 NodeForm InboundForm(const Inbound& inbound, const std::string& tagThere) {
+  NodeForm form{{"settings", inbound.Settings.Text}, {"tag", tagThere}};
+  for (const Field& field : PushedInboundFields()) form[field.Json] = textOf(field.Of(&inbound));
+  form["streamSettings"] = withoutFiles(inbound.StreamSettings.Text);
   const std::string strategy = Trim(inbound.ShareAddrStrategy);
-  NodeForm form{
-      {"total", std::to_string(inbound.Total)},
-      {"remark", inbound.Remark},
-      {"subSortIndex", std::to_string(inbound.SubSortIndex)},
-      {"excludeFromSub", yesOrNo(inbound.ExcludeFromSub)},
-      {"enable", yesOrNo(inbound.Enable)},
-      {"expiryTime", std::to_string(inbound.ExpiryTime)},
-      {"listen", inbound.Listen},
-      {"port", std::to_string(inbound.Port)},
-      {"protocol", inbound.Protocol},
-      {"settings", inbound.Settings.Text},
-      {"streamSettings", withoutFiles(inbound.StreamSettings.Text)},
-      {"tag", tagThere},
-      {"sniffing", inbound.Sniffing.Text},
-      {"shareAddrStrategy", strategy == "custom" || strategy == "listen" ? strategy : "node"},
-      {"shareAddr", inbound.ShareAddr},
-      {"disableFlow", yesOrNo(inbound.DisableFlow)},
-  };
-  if (!inbound.TrafficReset.empty()) form["trafficReset"] = inbound.TrafficReset;
-  if (inbound.TrafficResetDay > 0) form["trafficResetDay"] = std::to_string(inbound.TrafficResetDay);
+  form["shareAddrStrategy"] = strategy == "custom" || strategy == "listen" ? strategy : "node";
+  if (inbound.TrafficReset.empty()) form.erase("trafficReset");
+  if (inbound.TrafficResetDay <= 0) form.erase("trafficResetDay");
   return form;
 }
 

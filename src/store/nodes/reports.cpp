@@ -264,17 +264,16 @@ Result<void> InsertReportedClients(Write& write, const std::vector<ClientTraffic
 }
 
 Result<void> SaveReportedInbound(Write& write, const Inbound& inbound) {
-  TRY(write.Execute(
-      "UPDATE inbounds SET up = ?, down = ?, origin_node_guid = ?, enable = ?, remark = ?, "
-      "sub_sort_index = ?, listen = ?, port = ?, protocol = ?, total = ?, expiry_time = ?, "
-      "stream_settings = ?, sniffing = ?, traffic_reset = ?, traffic_reset_day = ?, "
-      "last_traffic_reset_time = ?, exclude_from_sub = ?, share_addr_strategy = ?, share_addr = ?, "
-      "disable_flow = ?, certificates = ? WHERE id = ?",
-      inbound.Up, inbound.Down, inbound.OriginNodeGuid, inbound.Enable, inbound.Remark, inbound.SubSortIndex,
-      inbound.Listen, inbound.Port, inbound.Protocol, inbound.Total, inbound.ExpiryTime,
-      inbound.StreamSettings.Text, inbound.Sniffing.Text, inbound.TrafficReset, inbound.TrafficResetDay,
-      inbound.LastTrafficResetTime, inbound.ExcludeFromSub, inbound.ShareAddrStrategy, inbound.ShareAddr,
-      inbound.DisableFlow, inbound.Certificates.Text, inbound.Id));
+  constexpr std::string_view others[] = {"id", "user_id", "ended_by", "settings", "tag", "node_id"};
+  std::string changes;
+  std::vector<db::Value> values;
+  for (const Field& field : db::TableOf<Inbound>().Columns) {
+    if (std::ranges::count(others, field.Column)) continue;
+    changes += fmt::format("{}{} = ?", changes.empty() ? "" : ", ", field.Column);
+    values.push_back(db::StoredForm(field, &inbound));
+  }
+  values.emplace_back(inbound.Id);
+  TRY(write.Run("UPDATE inbounds SET " + changes + " WHERE id = ?", values, [](const db::Row&) {}));
   return {};
 }
 

@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "model/traffic/client.h"
+#include "notify/figures.h"
 #include "store/views/bots.h"
 #include "store/views/overview.h"
 
@@ -59,11 +60,10 @@ Html onlineLines(const Texts& texts, const CardFacts& facts, const ClientTraffic
 }
 
 Html trafficLines(const Texts& texts, const ClientTraffic& client) {
-  const std::string quota = client.Total == 0 ? texts.Plain("tgbot.unlimited") : FormatTraffic(client.Total);
-  return texts("tgbot.messages.upload", {{"Upload", FormatTraffic(client.Up)}}) +
-         texts("tgbot.messages.download", {{"Download", FormatTraffic(client.Down)}}) +
-         texts("tgbot.messages.total",
-               {{"UpDown", FormatTraffic(client.Up + client.Down)}, {"Total", quota}});
+  const std::string quota = client.Total == 0 ? texts.Plain("tgbot.unlimited") : FormatAmount(client.Total);
+  return texts("tgbot.messages.upload", {{"Upload", FormatAmount(client.Up)}}) +
+         texts("tgbot.messages.download", {{"Download", FormatAmount(client.Down)}}) +
+         texts("tgbot.messages.total", {{"UpDown", FormatAmount(client.Up + client.Down)}, {"Total", quota}});
 }
 
 }  // namespace

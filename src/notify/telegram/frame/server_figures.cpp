@@ -41,13 +41,13 @@ Html ServerFigures(const Basics& basics, const host::Status& status) {
          texts("tgbot.messages.xrayVersion", {{"XrayVersion", status.Xray.Version}}) + addresses(texts) +
          uptime(texts, status) + load(texts, status) +
          texts("tgbot.messages.serverMemory",
-               {{"Current", FormatTraffic(status.Mem.Current)}, {"Total", FormatTraffic(status.Mem.Total)}}) +
+               {{"Current", FormatAmount(status.Mem.Current)}, {"Total", FormatAmount(status.Mem.Total)}}) +
          texts("tgbot.messages.onlinesCount", {{"Count", std::to_string(CountOnlineClients(basics))}}) +
          texts("tgbot.messages.tcpCount", {{"Count", std::to_string(status.TcpCount)}}) +
          texts("tgbot.messages.udpCount", {{"Count", std::to_string(status.UdpCount)}}) +
-         texts("tgbot.messages.traffic", {{"Total", FormatTraffic(sent + received)},
-                                          {"Upload", FormatTraffic(sent)},
-                                          {"Download", FormatTraffic(received)}}) +
+         texts("tgbot.messages.traffic", {{"Total", FormatAmount(sent + received)},
+                                          {"Upload", FormatAmount(sent)},
+                                          {"Download", FormatAmount(received)}}) +
          texts("tgbot.messages.xrayStatus", {{"State", status.Xray.State}});
 }
 

@@ -85,9 +85,9 @@ Html DescribeInbound(const Texts& texts, const InboundOverview& inbound, const H
       inbound.ExpiryTime == 0 ? texts.Plain("tgbot.unlimited") : texts.Time(inbound.ExpiryTime);
   return texts("tgbot.messages.inbound", {{"Remark", NameOf(inbound)}}) +
          texts("tgbot.messages.port", {{"Port", std::to_string(inbound.Port)}}) +
-         texts("tgbot.messages.traffic", {{"Total", FormatTraffic(inbound.Up + inbound.Down)},
-                                          {"Upload", FormatTraffic(inbound.Up)},
-                                          {"Download", FormatTraffic(inbound.Down)}}) +
+         texts("tgbot.messages.traffic", {{"Total", FormatAmount(inbound.Up + inbound.Down)},
+                                          {"Upload", FormatAmount(inbound.Up)},
+                                          {"Download", FormatAmount(inbound.Down)}}) +
          middle + texts("tgbot.messages.expire", {{"Time", expiry}});
 }
 

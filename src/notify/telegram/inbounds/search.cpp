@@ -71,7 +71,7 @@ Result<Found> findInbounds(const Tools& tools, const std::string& text, const ch
     found.Results.push_back(makeResult(
         fmt::format("{}:{}", kind, inbound.Id), title,
         fmt::format("#{} · {} · {} · 🚦 {}\n👥 {}", inbound.Id, inbound.Protocol, inbound.Enable ? "✅" : "❌",
-                    FormatTraffic(inbound.Up + inbound.Down), inbound.Clients)));
+                    FormatAmount(inbound.Up + inbound.Down), inbound.Clients)));
   }
   return found;
 }
@@ -94,10 +94,10 @@ std::string timeLeft(const Texts& texts, UnixMs expiry, UnixMs now) {
 std::string describeFound(const Texts& texts, const store::FoundClient& client, UnixMs now) {
   std::string text = client.Enable ? "✅" : "❌";
   if (!client.Remark.empty()) text += " · " + client.Remark;
-  text += fmt::format("\n🚦 {} / ", FormatTraffic(client.Used));
+  text += fmt::format("\n🚦 {} / ", FormatAmount(client.Used));
   if (client.Total < 1) text += texts.Plain("tgbot.unlimited");
   else
-    text += fmt::format("{} · {}%", FormatTraffic(client.Total),
+    text += fmt::format("{} · {}%", FormatAmount(client.Total),
                         static_cast<std::int64_t>(100.0 * double(client.Used) / double(client.Total)));
   return text + "\n📅 " + timeLeft(texts, client.ExpiryTime, now);
 }

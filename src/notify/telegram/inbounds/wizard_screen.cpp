@@ -1,6 +1,6 @@
 #include "notify/telegram/inbounds/wizard_screen.h"
 
-#include "base/text/text.h"
+#include "notify/figures.h"
 #include "notify/telegram/clients/client_card.h"
 #include "store/views/overview.h"
 
@@ -23,7 +23,7 @@ Html describeDraft(const Tools& tools, const ClientDraft& draft) {
   const std::string days = fmt::format("{} {}", draft.ExpiryTime / -Day, texts.Plain("tgbot.days"));
   return texts("tgbot.messages.email", {{"Email", draft.Email}}) +
          InboundsLine(texts, orDash(namesOf(tools, draft.InboundIds))) +
-         line("tgbot.buttons.limitTraffic", draft.TotalBytes ? FormatTraffic(draft.TotalBytes) : unlimited) +
+         line("tgbot.buttons.limitTraffic", draft.TotalBytes ? FormatAmount(draft.TotalBytes) : unlimited) +
          (draft.ExpiryTime ? texts("tgbot.messages.expireIn", {{"Time", days}})
                            : texts("tgbot.messages.expire", {{"Time", unlimited}})) +
          line("tgbot.buttons.ipLimit", draft.LimitIp ? std::to_string(draft.LimitIp) : unlimited) +

@@ -1,6 +1,5 @@
 #include "base/logging/logger.h"
 #include "base/process/version.h"
-#include "base/text/text.h"
 #include "model/traffic/moved.h"
 #include "notify/figures.h"
 #include "notify/telegram/clients/own_clients.h"
@@ -37,9 +36,9 @@ Html summary(const Tools& tools) {
          texts("tgbot.messages.inboundsCount", {{"Count", std::to_string(totals.Inbounds)}}) +
          texts("tgbot.messages.clientsCount", {{"Count", std::to_string(totals.Clients)}}) +
          texts("tgbot.messages.onlinesCount", {{"Count", std::to_string(CountOnlineClients(tools))}}) +
-         texts("tgbot.messages.traffic", {{"Total", FormatTraffic(totals.Up + totals.Down)},
-                                          {"Upload", FormatTraffic(totals.Up)},
-                                          {"Download", FormatTraffic(totals.Down)}});
+         texts("tgbot.messages.traffic", {{"Total", FormatAmount(totals.Up + totals.Down)},
+                                          {"Upload", FormatAmount(totals.Up)},
+                                          {"Download", FormatAmount(totals.Down)}});
 }
 
 // ---- menus
