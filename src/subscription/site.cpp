@@ -183,9 +183,16 @@ Result<web::Response> Site::structured(Visit& visit, Route route) {
   visit.IsDownload = EqualIgnoringCase(visit.Request.Query("view"), "raw");
   if (!visit.IsDownload && wantsPage(visit.Request)) return serveSubPage(visit);
   if (!TRY(enforceHwid(visit))) return web::Bare(404);
-  if (route != Route::Json) return serveClashBody(visit, route);
-  return serveJsonBody(visit, settings_.SubJsonAlwaysArray ? Shape::Array : Shape::ObjectIfSingle,
-                       visit.IsDownload ? jsonText : plainText);
+  switch (route) {
+    case Route::Json:
+      return serveJsonBody(visit, settings_.SubJsonAlwaysArray ? Shape::Array : Shape::ObjectIfSingle,
+                           visit.IsDownload ? jsonText : plainText);
+    case Route::Clash:
+    case Route::ClashLegacy: return serveClashBody(visit, route);
+    case Route::Links:
+    case Route::HwidStatus: break;
+  }
+  return web::Bare(404);
 }
 
 Result<web::Response> Site::hwidStatus(const Visit& visit) {
