@@ -73,6 +73,12 @@ TEST(HostGroupsTest, TheSniLeadsThePool) {
   }
 }
 
+TEST(HostGroupsTest, EverySettingIsStoredAndShown) {
+  constexpr std::size_t settings = boost::pfr::tuple_size_v<HostSettings>;
+  EXPECT_EQ(HostGroup::Fields().size(), settings + 3) << "beside it are a group's id, inbounds and hosts";
+  EXPECT_EQ(Host::Fields().size(), settings + 6) << "beside it are a row's ids, address and times";
+}
+
 TEST(HostGroupsTest, EverySettingSurvivesTheWayThroughTheRows) {
   HostGroup group;
   for (const Field& field : HostGroup::Fields()) {
