@@ -175,7 +175,7 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
     return seen->FindClient(EmailOf(entry));
   };
   const auto isChangedThere = [&](const json::object& old, const json::object& entry, const char* key) {
-    if (!here_.Rows.contains(std::string(EmailOf(entry)))) return false;
+    if (here_.IsForeign(std::string(EmailOf(entry)))) return false;
     const json::object* base = findSeen(entry);
     return base ? HasSameMember(*base, old, key) : IsNewer(entry, old);
   };

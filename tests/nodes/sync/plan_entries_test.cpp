@@ -175,6 +175,17 @@ std::vector<Inbound> reportWith(const char* comment, const std::vector<There>& c
   return {inbound};
 }
 
+TEST_P(MergedEntriesTest, WhatIsChangedOnANodeOfWhoeverHasUsedUpHisQuotaThereCounts) {
+  EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 5}})}), "");
+  AddLocal("local", "ann", 5);
+  Inbound there = Reported("web", 443, {{"ann", 5, 0, false, 5}});
+  auto settings = SettingsDocument::Parse(there.Settings.Text).value();
+  settings.ChangeClients([](json::object& entry) { return entry["limitIp"] = 3, true; });
+  there.Settings.Text = settings.Text();
+  EXPECT_EQ(Merge({there}), "");
+  EXPECT_EQ(Column("SELECT limit_ip FROM clients"), "3");
+}
+
 TEST_P(MergedEntriesTest, EachPanelHasCommentsOfItsOwn) {
   EXPECT_EQ(Merge(reportWith("pays late", {{"ann"}})), "");
   ChangeHere("ann", {{"comment", "from Ghent"}});
