@@ -1,5 +1,6 @@
 // A new server takes the place of the main one, with last night's backup, as docs/moving.md tells.
 #include <filesystem>
+#include <future>
 
 #include <gmock/gmock.h>
 
@@ -13,6 +14,7 @@
 
 namespace {
 
+using namespace std::chrono_literals;
 using test::RunningPanel;
 using testing::ElementsAreArray;
 
@@ -218,6 +220,18 @@ class MovingTest : public test::NodePanelsTest {
     restart(panel);
   }
 
+  // The first node reports while the second one's new names are on their slow way to the third.
+  void reportTogether(const RunningPanel& panel, test::Wire& wireToThird) const {
+    wireToThird.Pushes();
+    wireToThird.BytesPerSecond = 100;
+    const auto second = std::async(std::launch::async, [&] { settle(panel, {ids_[1]}, 2); });
+    while (wireToThird.Pushes().empty() && second.wait_for(10ms) != std::future_status::ready) {
+    }
+    const auto first = std::async(std::launch::async, [&] { settle(panel, {ids_[0]}, 2); });
+    first.wait_for(2s);
+    wireToThird.BytesPerSecond = 0;
+  }
+
   RunningPanel* second_ = nullptr;
   std::int64_t local_ = 0;
   std::vector<std::int64_t> ids_, far_;  // of the nodes, and of an inbound on each
@@ -263,21 +277,22 @@ TEST_P(MovingTest, ABackupRestoredByHandTakesNothingBackOnceTheOldServerHasEnded
 }
 
 // Of three nodes, the first hears of all changes since the backup, the second of the earlier ones only, and
-// the third of none.
+// the third of none. Panels ask all their nodes at once.
 TEST_P(MovingTest, TheLatestThatAnyNodeKnowsOfAClientCountsWhicheverReportsFirst) {
   RunningPanel& third = StartPanel();
-  ids_.push_back(connect(request(third, third.Port)));
+  test::Wire wire(third.Port);
+  ids_.push_back(connect(request(third, wire.Port())));
   far_.push_back(addInbound(*master_, "far2", test::FreePort(), ids_.back()));
-  const std::vector<std::vector<std::size_t>> orders{{0, 1, 2}, {1, 0, 2}, {2, 1, 0}};
+  const std::vector<std::vector<std::size_t>> orders{{0, 1, 2}, {1, 0, 2}, {2, 1, 0}, {}};
   for (const std::vector<std::size_t>& order : orders) {
-    const std::string round = fmt::format("{}", fmt::join(order, ""));
+    const std::string round = order.empty() ? "together" : fmt::format("{}", fmt::join(order, ""));
     const auto named = [&](const char* name) { return name + round; };
     const auto change = [&](const std::string& email, const json::object& changes) {
       json::object form = master_->Get("/clients/get/" + email).at("obj").at("client").as_object();
       for (const auto& [key, value] : changes) form[key] = value;
       call(*master_, "/clients/update/" + email, form);
     };
-    for (const char* name : {"keys", "on", "off", "renamed", "paid"}) addClient(named(name), far_);
+    for (const char* name : {"keys", "on", "off", "renamed", "twice", "paid"}) addClient(named(name), far_);
     change(named("off"), {{"enable", false}});
     settle(*master_);
     const std::string backup =
@@ -293,6 +308,7 @@ TEST_P(MovingTest, TheLatestThatAnyNodeKnowsOfAClientCountsWhicheverReportsFirst
       change(named("on"), {{"enable", !isFirst}});
       change(named("off"), {{"enable", isFirst}});
       change(named(isFirst ? "renamed" : "b"), {{"email", named(isFirst ? "b" : "c")}});
+      change(named(isFirst ? "twice" : "z"), {{"email", named(isFirst ? "z" : "twice")}});
       change(named("paid"), {{"totalGB", isFirst ? 7000 : 1000}, {"limitIp", isFirst ? 3 : 0}});
       settle(*master_);
     }
@@ -303,6 +319,7 @@ TEST_P(MovingTest, TheLatestThatAnyNodeKnowsOfAClientCountsWhicheverReportsFirst
     restoreOnThePage(spare, backup, master_->Authorization);
     master_ = &spare;
     for (const std::size_t place : order) settle(spare, {ids_[place]}, 3);
+    if (order.empty()) reportTogether(spare, wire);
     settle(spare);
     for (const RunningPanel* panel : std::array<const RunningPanel*, 3>{&spare, node_, second_})
       EXPECT_THAT(paidAt(*panel), ElementsAreArray(wanted)) << round;

@@ -169,8 +169,15 @@ NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, run
   outcome.ActiveEmails = snapshot->OnlineEmails;
   for (const auto& [guid, emails] : snapshot->OnlineTree)
     outcome.ActiveEmails.insert(outcome.ActiveEmails.end(), emails.begin(), emails.end());
+  if (!snapshot->MayKnowMore) return take(context, node, remote, *snapshot, pushed, outcome);
+  const LockGuard lock(firstMerges_);
+  return take(context, node, remote, *snapshot, pushed, outcome);
+}
 
-  const auto merged = sources_.Merger.SetRemoteTraffic(remote, *snapshot, pushed);
+NodeSync::Progress NodeSync::take(const Context& context, const Node& node, runtime::Remote& remote,
+                                  const runtime::TrafficSnapshot& snapshot, const PushState& pushed,
+                                  Outcome& outcome) {
+  const auto merged = sources_.Merger.SetRemoteTraffic(remote, snapshot, pushed);
   if (!merged && merged.error().Is(db::NotFound)) return Progress::Failed;  // deleted meanwhile
   if (!merged) sources_.States.Failed(node.Id, merged.error().Text);
   if (!logged("merge for", node, merged)) {
@@ -180,7 +187,7 @@ NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, run
   sources_.States.Reported(node.Id);
   outcome.IsVisible |= merged->IsVisible;
   const bool hasPushed = pushed.Reconciled && pushed.Reconciled->HasPushed;
-  logged("mark", node, sources_.Copies.Renew(context, remote, *snapshot, merged->HasChanged || hasPushed));
+  logged("mark", node, sources_.Copies.Renew(context, remote, snapshot, merged->HasChanged || hasPushed));
   return Progress::Merged;
 }
 

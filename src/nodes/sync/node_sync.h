@@ -62,6 +62,8 @@ class NodeSync {
   void deliverResets(const Context& context, runtime::Remote& remote);
   Progress merge(const Context& context, const Node& node, runtime::Remote& remote, const PushState& pushed,
                  Outcome& outcome);
+  Progress take(const Context& context, const Node& node, runtime::Remote& remote,
+                const runtime::TrafficSnapshot& snapshot, const PushState& pushed, Outcome& outcome);
   Result<runtime::TrafficSnapshot> fetch(const Context& context, const Node& node, runtime::Remote& remote);
   void tellCalendar(const Context& context, const Node& node, runtime::Remote& remote);
   void exchangeClientIps(const Context& context, const Node& node, runtime::Remote& remote);
@@ -72,6 +74,10 @@ class NodeSync {
   const Sources sources_;
   const Clock clock_;
   changes::Turns<std::int64_t, LockRank::NodeSync> turns_;
+
+  // Held while a node that may know more than this panel is merged and marked. After a restore, each is
+  // compared with what those before it have told.
+  Mutex firstMerges_;
 
   Mutex mutex_;
   // ConfigDirtyAt from before the latest reconcile, by node id.
