@@ -24,6 +24,7 @@ std::span<const Field> ClientTraffic::Fields() {
           .OmitEmpty(),
       Column<&ClientTraffic::LastOnline>("last_online", "lastOnline").Means(InUnixMsOrNever),
       Column<&ClientTraffic::LastSubFetch>("last_sub_fetch", "lastSubFetch").Means(InUnixMsOrNever),
+      Column<&ClientTraffic::LastReset>("last_reset", "lastReset").Means(InUnixMsOrNever).OmitEmpty(),
   };
   return fields;
 }

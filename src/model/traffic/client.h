@@ -33,6 +33,7 @@ struct ClientTraffic {
   std::string EndedBy;  // see EndedByQuota
   UnixMs LastOnline = 0;
   UnixMs LastSubFetch = 0;
+  UnixMs LastReset = 0;  // of the counters, with a renewal or without
 
   // The row to which the panel's own servers want this added; neither stored nor in JSON.
   std::int64_t TrafficID = 0;

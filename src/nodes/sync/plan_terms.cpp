@@ -115,8 +115,8 @@ void TermsPlanner::takeChanges(const json::object& entry, const ClientTraffic& r
   readSettings();
   const json::object* before = seen_->FindClient(ours.Email);
   const json::object* now = here_->FindClient(ours.Email);
-  const bool isLater = reported.EndedBy.empty() && now &&
-                       (!ours.EndedBy.empty() || (before ? IsNewer(entry, *now) : CountsMore(entry, *now)));
+  if (!now) return;  // he has left the inbound here, and takes nothing along
+  const bool isLater = reported.EndedBy.empty() && (before ? IsNewer(entry, *now) : CountsMore(entry, *now));
   Terms there = termsIn(entry);
   if (!before) {
     if (isLater) take(there, entry, ours);

@@ -14,13 +14,18 @@ Result<bool> hasRow(Write& write, const char* table, const std::string& email) {
   return !rows.empty();
 }
 
-// Nodes have yet to make these resets.
-Result<void> renamePendingResets(Write& write, const std::string& old, const std::string& email) {
-  TRY(db::Send(write,
-               "DELETE FROM node_pending_resets WHERE email = ? AND node_id IN "
-               "(SELECT node_id FROM node_pending_resets WHERE email = ?)",
-               email, old));
-  return db::Send(write, "UPDATE node_pending_resets SET email = ? WHERE email = ?", email, old);
+// The resets that nodes have yet to make, and what masters have counted.
+Result<void> renameRowsOfOtherPanels(Write& write, const std::string& old, const std::string& email) {
+  for (const auto& [table, panel] :
+       {std::pair("node_pending_resets", "node_id"), {"client_global_traffics", "master_guid"}}) {
+    TRY(db::Send(write,
+                 fmt::format("DELETE FROM {0} WHERE email = ? AND {1} IN "
+                             "(SELECT {1} FROM {0} WHERE email = ?)",
+                             table, panel),
+                 email, old));
+    TRY(db::Send(write, fmt::format("UPDATE {} SET email = ? WHERE email = ?", table), email, old));
+  }
+  return {};
 }
 
 }  // namespace
@@ -34,7 +39,7 @@ Result<void> RenameClientRows(Write& write, std::int64_t inboundId, const std::s
   } else {
     TRY(UpdateClientStat(write, old, client));
     TRY(UpdateClientIPs(write, old, client.Email));
-    if (old != client.Email) TRY(renamePendingResets(write, old, client.Email));
+    if (old != client.Email) TRY(renameRowsOfOtherPanels(write, old, client.Email));
   }
   if (old == client.Email || TRY(hasRow(write, "clients", client.Email))) return {};
   // What is still counted under the old name, for its other inbounds, leaves the group with that name.

@@ -249,7 +249,8 @@ Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>
       write, rows,
       taking({"up", "down", "enable", "ended_by", "total", "expiry_time", "reset", "reset_day",
               "reset_weekday", "reset_max", "reset_count"}) +
-          "last_online = " + db::GreatestExpr(write, "client_traffics.last_online", "excluded.last_online")));
+          fmt::format("last_reset = {}, last_online = {}", write.Now,
+                      db::GreatestExpr(write, "client_traffics.last_online", "excluded.last_online"))));
   return ClearGlobalTraffic(write, emails);
 }
 

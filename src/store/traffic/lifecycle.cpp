@@ -93,8 +93,9 @@ Result<void> SaveRenewals(Write& write, const std::vector<Renewal>& renewals) {
 
 Result<void> ZeroRenewedClients(Write& write, const std::vector<std::string>& emails) {
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
-  TRY(db::Send(write, "UPDATE client_traffics SET up = 0, down = 0 WHERE " + db::In(write, "email"),
-               db::List(emails)));
+  TRY(db::Send(write,
+               "UPDATE client_traffics SET up = 0, down = 0, last_reset = ? WHERE " + db::In(write, "email"),
+               write.Now, db::List(emails)));
   return ClearGlobalTraffic(write, emails);
 }
 

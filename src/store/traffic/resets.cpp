@@ -9,7 +9,7 @@
 namespace store {
 namespace {
 
-constexpr const char* zeroed = "UPDATE client_traffics SET up = 0, down = 0";
+constexpr const char* zeroed = "UPDATE client_traffics SET up = 0, down = 0, last_reset = ?";
 constexpr const char* noBaseline =
     "UPDATE node_client_traffics SET is_baseline = FALSE, may_lack_reset = FALSE";
 
@@ -41,13 +41,13 @@ Result<std::int64_t> ResetClientTraffics(Write& write, const std::vector<std::st
       write,
       fmt::format("{} WHERE client_id IN (SELECT id FROM client_traffics WHERE {})", noBaseline, those),
       db::List(emails)));
-  return write.Execute(fmt::format("{} WHERE {}", zeroed, those), db::List(emails));
+  return write.Execute(fmt::format("{} WHERE {}", zeroed, those), write.Now, db::List(emails));
 }
 
 Result<std::int64_t> ResetAllClientTraffics(Write& write) {
   TRY(db::Send(write, "DELETE FROM client_global_traffics"));
   TRY(db::Send(write, noBaseline));
-  return write.Execute(zeroed);
+  return write.Execute(zeroed, write.Now);
 }
 
 Result<void> StampTrafficReset(Write& write, const std::vector<std::int64_t>& inboundIds, UnixMs moment) {

@@ -115,6 +115,30 @@ TEST_P(MergedTermsTest, TheLatestChangeOfEachTermCountsOnWhicheverSideItWasMade)
   }
 }
 
+// The node got him with his former quota a moment ago, and hasn't reported him since.
+TEST_P(MergedTermsTest, AQuotaThatEndsSomebodyAtOnceIsNotUndoneByANodeThatHasYetToHearOfIt) {
+  const There there{.Email = "ann", .ChangedAt = Now - 10};
+  EXPECT_EQ(Merge({Reported("web", 443, {there})}), "");
+  ASSERT_TRUE(Database().Execute("UPDATE node_seen_inbounds SET settings = '{}'"));
+  ChangeHere("ann", {{"totalGB", 5}, {"enable", false}, {"updated_at", Now - 5}});
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = 7, ended_by = 'quota'"));
+  EXPECT_EQ(Merge({Reported("web", 443, {there})}), "");
+  EXPECT_EQ(Column("SELECT total || ended_by FROM client_traffics"), "5quota");
+}
+
+TEST_P(MergedTermsTest, WhoHasLeftANodeTakesNothingAlongThatWasChangedOnlyThere) {
+  EXPECT_EQ(Merge({Reported("web", 443, {{"ann"}})}), "");
+  AddLocal("local", "ann");
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    const Inbound web = TRY(db::First<Inbound>(write, "WHERE node_id IS NOT NULL"));
+    TRY(store::SetInboundSettings(write, web.Id, "{}"));
+    TRY(Tables->SyncInbound(write, web.Id, TRY(SettingsDocument::Parse("{}"))));
+    return store::MarkNodeDirty(write, web.NodeID);
+  }));
+  EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 0, Now + Day}})}), "");
+  EXPECT_EQ(Column("SELECT expiry_time FROM client_traffics"), "0");
+}
+
 TEST_P(MergedTermsTest, ANodeWhoseClockIsAheadDisablesAndRenewsClientsOnlyForItself) {
   const UnixMs soon = Now + 10 * Day, later = Now + 400 * Day;
   EXPECT_EQ(

@@ -1,8 +1,12 @@
 #include "store/clients/external_links.h"
 
+#include "base/json/json_members.h"
 #include "store/clients_fixture.h"
+#include "support/json.h"
 
 namespace {
+
+using test::Json;
 
 class ExternalLinksTest : public test::ClientsTest {
  protected:
@@ -42,6 +46,23 @@ TEST_P(ExternalLinksTest, AreReplacedAsAWhole) {
   EXPECT_TRUE(Get("b").empty());
   EXPECT_EQ(Set("a", {}), "");
   EXPECT_TRUE(Get("a").empty());
+}
+
+TEST_P(ExternalLinksTest, KeepEveryValueThatIsSent) {
+  store::ExternalLinkInput link;
+  for (const Field& field : store::ExternalLinkInput::Fields()) {
+    const Member member = field.Of(&link);
+    if (auto* text = std::get_if<std::string*>(&member)) **text = field.Json;
+    if (auto* flag = std::get_if<bool*>(&member)) **flag = !**flag;
+    if (auto* number = std::get_if<std::int64_t*>(&member)) **number = Now;
+  }
+  link.Kind = "subscription";
+  link.Value = "https://example.org/x";
+  EXPECT_EQ(Set("a", {link}), "");
+  const json::value sent = Json(ToJson(link).Text), stored = Json(ToJson(Get("a").at(0)).Text);
+  for (const auto& [key, value] : sent.as_object()) EXPECT_EQ(At(stored, key), value) << key;
+  EXPECT_EQ(ClientExternalLink::Fields().size(), store::ExternalLinkInput::Fields().size() + 6)
+      << "beside it are a row's ids, its place, its time and the latest fetch";
 }
 
 TEST_P(ExternalLinksTest, OneThatIsWrongStoresNone) {

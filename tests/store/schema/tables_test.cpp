@@ -6,6 +6,7 @@
 #include "model/clients/rows.h"
 #include "model/inbounds/hosts.h"
 #include "model/inbounds/inbound.h"
+#include "model/node.h"
 #include "model/node_notes.h"
 #include "model/outbound_subscription.h"
 #include "model/panel/rows.h"
@@ -29,6 +30,11 @@ TEST(RecordsTest, EveryMemberHasItsLineInFields) {
   expectAllMembers<User, Setting, Inbound, ClientInbound, ClientGroup, ClientHwid, ClientExternalLink,
                    InboundFallback, SubBalancer, OutboundSubscription, NodeClientTraffic, ClientGlobalTraffic,
                    SeenInbound, ApiToken>();
+}
+
+TEST(RecordsTest, WhatAProbeFindsIsStored) {
+  EXPECT_EQ(NodeHeartbeat::Fields().size(), boost::pfr::tuple_size_v<NodeHealth> + 3)
+      << "beside it are the node's id, its status and what is to blame";
 }
 
 TEST_P(SchemaTest, EveryTableTakesItsRecordsAndGivesTheirDefaults) {
