@@ -67,8 +67,14 @@ void RelayDial::proceed() {
 void RelayDial::finish(Result<Opened> result) {
   timer_.Cancel();
   place_.reset();
-  connection_.reset();  // unless it was opened
+  hangUp();  // unless it was opened
   done_(std::move(result));
+}
+
+// The core crashes if its answer to a request for an association meets a reset connection.
+void RelayDial::hangUp() {
+  if (connection_ && command_ == SocksRequest::Command::Associate) connection_->CloseWrite();
+  connection_.reset();
 }
 
 void RelayDial::setDeadline() { timer_.SetAt(std::chrono::steady_clock::now() + patience); }

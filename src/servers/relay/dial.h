@@ -39,12 +39,14 @@ class RelayDial {
   RelayDial(net::Loop& loop, const Relay& relay, SocksRequest::Command command, const std::string& email,
             const Address& target, net::LastCall<Result<Opened>> done);
   RelayDial(const RelayDial&) = delete;
+  ~RelayDial() { hangUp(); }
 
  private:
   void enter(const std::string& email);
   void connect(const std::string& account);
   void proceed();
   void finish(Result<Opened> result);
+  void hangUp();
   void setDeadline();
   void expire();
   Error broken(const std::string& why) const;

@@ -3,6 +3,7 @@
 #include <future>
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include "servers/amneziawg/log.h"
 #include "support/small_server.h"
@@ -12,13 +13,18 @@ namespace {
 
 using namespace std::string_literals;
 
-// Lets a client log in, and gives him a port for his datagrams.
-void grant(test::Peer& peer, std::uint16_t port) {
+// Returns when the client has asked for an association.
+void admit(test::Peer& peer) {
   peer.Read(SocksRequest::Greeting().size());
   peer.Write("\x05\x02"s);
   peer.Read(SocksLogin("anna", "secret").size());
   peer.Write("\x01\x00"s);
   peer.Read(10);
+}
+
+// Gives the client a port for his datagrams.
+void grant(test::Peer& peer, std::uint16_t port) {
+  admit(peer);
   peer.Write("\x05\x00\x00\x01\x7f\x00\x00\x01"s + static_cast<char>(port >> 8) + static_cast<char>(port));
   peer.Read(1);  // until the client leaves
 }
@@ -52,6 +58,33 @@ TEST(RelayAssociationTest, NoneSharesItsPortWithAnother) {
     EXPECT_EQ(grants, used);
   }
   loop->Call([&] { associations.clear(); });
+}
+
+// Xray 26.7 crashes if it can't send the answer.
+TEST(RelayAssociationTest, WhoLeavesBeforeTheCoreHasAnsweredLetsItAnswer) {
+  std::promise<void> asked, left;
+  std::promise<bool> answered;
+  test::SmallServer core([&](test::Peer& peer) {
+    admit(peer);
+    asked.set_value();
+    left.get_future().wait();
+    answered.set_value(::send(peer.Descriptor(), "\x05", 1, MSG_NOSIGNAL) == 1);
+  });
+  const Relay relay{
+      nullptr, 1, {net::Ip::Parse("127.0.0.1").Take(), core.Port()}, "secret", amneziawg::relayTexts};
+  ByteBudget pending(1000);
+  const auto loop = net::Loop::Start("associations").Take();
+  std::unique_ptr<RelayAssociation> association;
+  loop->Call([&] {
+    association = std::make_unique<RelayAssociation>(
+        *loop, relay, "anna", pending,
+        RelayAssociation::Hooks{[] {}, [](std::size_t) {}, [](const Address&, std::string_view) {},
+                                [](const Result<void>&) {}});
+  });
+  asked.get_future().wait();
+  loop->Call([&] { association.reset(); });
+  left.set_value();
+  EXPECT_TRUE(answered.get_future().get());
 }
 
 }  // namespace
