@@ -21,8 +21,8 @@ std::optional<Alert> Selection::Choose(Channel channel, const Event& event) {
   if (!Reports(filter, event.Type)) return std::nullopt;
   auto alert = AlertOf(event, filter);
   if (!alert || channel == Channel::Telegram || event.Type == "login.attempt") return alert;
-  const char* const name = channel == Channel::Discord ? "discord:" : "mail:";
-  return limiter_.Allow(name + event.Type, event.Source) ? alert : std::nullopt;
+  const std::string type = fmt::format("{} {}", static_cast<int>(channel), event.Type);
+  return limiter_.Allow(type, event.Source) ? alert : std::nullopt;
 }
 
 std::vector<std::string> Selection::Recipients(Channel channel) const {

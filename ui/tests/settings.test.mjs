@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { createInterface } from 'node:readline'
 import { test } from 'node:test'
@@ -35,6 +36,13 @@ test('every setting of the panel has its place, and only one', async () => {
     [],
   )
   assert.equal(shown.length, members.length)
+})
+
+test('all variables of link names are offered', async () => {
+  const { variables } = await load('src/pages/settings/fields/variables.ts')
+  const source = readFileSync(new URL('../../src/subscription/collect/remark.cpp', import.meta.url), 'utf8')
+  const known = Array.from(source.matchAll(/^ {4}\{"([A-Z_]+)",/gm), ([, name]) => name)
+  assert.deepEqual(variables.map(({ name }) => name).sort(), known.sort())
 })
 
 test('values are checked as the panel checks them', async () => {

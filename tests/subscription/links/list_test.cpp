@@ -307,6 +307,11 @@ TEST(ShareLinksTest, EndpointsOverrideWithoutLeakingIntoTheNext) {
   EXPECT_THAT(links.at(1), testing::HasSubstr(uuid));
 }
 
+TEST(ShareLinksTest, NoAppIsSentToASecurityThatItDoesNotKnow) {
+  for (const char* protocol : {"vless", "vmess", "trojan", "shadowsocks"})
+    EXPECT_EQ(linksOf({protocol, R"({"network": "tcp", "security": "of a later core"})"}), "") << protocol;
+}
+
 TEST(ShareLinksTest, AppsThatKnowNoPinsAcceptACertificateThatSignsItself) {
   const std::string tls = R"("security": "tls")";
   const std::vector<net::ServedCertificate> own{{.Sha256 = std::string(64, 'a')}};

@@ -105,7 +105,7 @@ Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic&
   Html card = texts("tgbot.messages.email", {{"Email", client.Email}});
   if (isKnown && !known->second.Inbounds.empty()) card += InboundsLine(texts, known->second.Inbounds);
   if (client.EndedBy == EndedByQuota) card += texts("tgbot.messages.endedByQuota");
-  else if (!client.EndedBy.empty()) card += texts("tgbot.messages.endedByExpiry");
+  else if (client.EndedBy == EndedByExpiry) card += texts("tgbot.messages.endedByExpiry");
   else if (lines.Enabled)
     card += texts("tgbot.messages.enabled", {{"Enable", isKnown ? yesOrNo(texts, known->second.IsEnabled)
                                                                 : texts.Plain("tgbot.wentWrong")}});

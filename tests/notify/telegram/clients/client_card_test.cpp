@@ -44,6 +44,8 @@ TEST(ClientCardTest, TellsWhyAClientWasSwitchedOff) {
             "📧 Email: a\r\n⛔ The traffic is used up\r\n");
   EXPECT_EQ(ClientCard(texts, {}, {.Email = "a", .EndedBy = "expiry"}, lines).Markup(),
             "📧 Email: a\r\n⛔ The time is up\r\n");
+  EXPECT_THAT(ClientCard(texts, {}, {.Email = "a", .EndedBy = "a later reason"}, lines).Markup(),
+              testing::Not(HasSubstr("is up")));
 }
 
 TEST(ClientCardTest, TellsWhenAClientExpires) {
