@@ -141,7 +141,8 @@ std::vector<std::string> GenVmessLink(const Entry& entry, Names& names) {
   for (const Endpoint& endpoint : entry.Endpoints) {
     const ClientTls tls = TlsAt(entry, endpoint, own);
     // VMess links have no place for REALITY's keys.
-    if (knowSecurity(tls) && tls.Security != "reality") links.push_back(buildVmessLink(entry, endpoint, tls, members, names));
+    if (knowSecurity(tls) && tls.Security != "reality")
+      links.push_back(buildVmessLink(entry, endpoint, tls, members, names));
   }
   return links;
 }
