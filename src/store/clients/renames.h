@@ -6,8 +6,8 @@
 
 namespace store {
 
-// Renames the traffic row, the IP addresses, what masters have counted, the resets that nodes have yet to make
-// and the directory row from `old` to client.Email, and writes the client's limits into the traffic row.
+// Renames the traffic row, the IP addresses, what masters have counted, the resets that nodes have yet to
+// make and the directory row from `old` to client.Email, and writes the client's limits into the traffic row.
 // Entries are left to the caller.
 //
 // If the new email has a traffic row already, that row is kept and gets the limits; the old traffic row and
