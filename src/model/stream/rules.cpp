@@ -59,9 +59,12 @@ bool UsesUdp(std::string_view network, std::string_view security, const std::vec
   return network == "kcp" || network == "quic";
 }
 
+// Whoever doesn't know a security would leave it out, and show a client's credentials to everybody.
 bool CarriesTransport(std::string_view security, std::string_view network) {
   constexpr std::string_view besideReality[] = {"", "tcp", "raw", "xhttp", "splithttp", "grpc"};
-  return security != "reality" || std::ranges::count(besideReality, network);
+  const std::string name = LowerAscii(security);
+  if (name == "reality") return std::ranges::count(besideReality, network) > 0;
+  return name.empty() || name == "none" || name == "tls";
 }
 
 bool VlessEncryptionEnabled(const json::value& settings) {
