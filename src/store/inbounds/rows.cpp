@@ -59,8 +59,8 @@ Result<std::vector<Inbound>> GetOwnCertificates(db::Handle& handle) {
   for (auto& [id, tag, protocol, settings, stream, certificates] :
        TRY((handle.Query<std::int64_t, std::string, std::string, std::string, std::string, std::string>(
            "SELECT id, tag, protocol, " + settingsOfOwn +
-               ", stream_settings, COALESCE(certificates, '') FROM inbounds WHERE node_id IS NULL ORDER BY "
-               "id",
+               ", stream_settings, COALESCE(certificates, '') FROM inbounds "
+               "WHERE node_id IS NULL ORDER BY id",
            db::List(ownProtocols)))))
     inbounds.push_back({.Id = id,
                         .Protocol = std::move(protocol),
