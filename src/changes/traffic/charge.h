@@ -12,7 +12,7 @@
 #pragma once
 
 #include "changes/hooks.h"
-#include "changes/inbound_locks.h"
+#include "changes/locks.h"
 #include "changes/traffic/uncharged.h"
 #include "core/service.h"
 #include "runtime/runtime.h"

@@ -1,8 +1,7 @@
-#include "core/assembly/private_networks.h"
-
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "core/assembly/public_twins.h"
+#include "core/assembly/steps.h"
 #include "core/config/dns_servers.h"
 #include "core/config/own_outbounds.h"
 #include "net/address_guard.h"

@@ -2,6 +2,7 @@
 import { api } from './api'
 import { knowNodes, nodeOf } from './nodes'
 import table from './protocols.json'
+import transportTable from './transports.json'
 import type { InboundOption } from './types'
 
 type Named = Pick<InboundOption, 'remark' | 'tag' | 'nodeId'>
@@ -40,6 +41,19 @@ export const hasClients = (protocol: string) => !!protocols[protocol]?.credentia
 export const isOwnServer = (protocol: string) => !!protocols[protocol]?.ownServer
 export const isTunnel = (protocol: string) => logsInWith(protocol, 'publicKey')
 export const isUdpOnly = (protocol: string) => !!protocols[protocol]?.udpOnly
+
+/** What a stream's "network" may be. */
+export type Transport = keyof typeof transportTable
+/** What the pages need of the server's table of transports; a test of the server compares them. */
+const transports: Record<string, (typeof transportTable)[Transport] | undefined> = transportTable
+
+/** It can run through a CDN or a web server. */
+export const isHttp = (transport: string) => !!transports[transport]?.isHttp
+/** It begins as a request of HTTP/1.1, and the panel has the core and the apps agree on that whatever is chosen. */
+export const isUpgrade = (transport: string) => !!transports[transport]?.isUpgrade
+/** Its settings hold a path and a host. */
+export const hasPath = (transport: string) => !!transports[transport]?.hasPath
+export const isOverUdp = (transport: string) => !!transports[transport]?.isOverUdp
 
 export async function inboundsWithClients() {
   const all = (await api.get<InboundOption[] | null>('inbounds/options')) ?? []
