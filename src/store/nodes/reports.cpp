@@ -124,16 +124,19 @@ Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::ve
            "SELECT email, id FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)))))
     ids[std::move(email)] = id;
   const auto there = TRY((handle.Query<std::string, std::int64_t, bool>(
-      "SELECT email, client_id, client_id IN (SELECT own.id FROM client_traffics own JOIN clients ON "
-      "clients.email = own.email) FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND "
+      "SELECT email, client_id, EXISTS (SELECT 1 FROM client_traffics own JOIN clients ON "
+      "clients.email = own.email WHERE own.id = node_client_traffics.client_id AND NOT EXISTS "
+      "(SELECT 1 FROM client_inbounds link JOIN inbounds ON inbounds.id = link.inbound_id "
+      "WHERE link.client_id = clients.id AND inbounds.node_id = node_client_traffics.node_id)) "
+      "FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND "
       "(email LIKE ' %' OR " +
           db::In(handle, "email") + ")",
       nodeId, db::List(names))));
   return std::ranges::any_of(clients, [&](const PushedClient& client) {
     return std::ranges::any_of(there, [&](const auto& holder) {
-      const auto& [email, id, isStillHere] = holder;
-      const bool isWanted = client.IsNamed && isStillHere && nameIn(email) == client.Email;
-      return (isWanted || nameIn(email) == client.Before) && id != ids[client.Email];
+      const auto& [email, id, hasJustLeft] = holder;
+      const bool isTaken = client.IsNamed && hasJustLeft && nameIn(email) == client.Email;
+      return (isTaken || nameIn(email) == client.Before) && id != ids[client.Email];
     });
   });
 }
