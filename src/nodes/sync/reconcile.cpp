@@ -263,9 +263,14 @@ class Reconcile {
     return remote_.UpdateClient(context, inbound, from, client, 0);
   }
 
-  // The node may have somebody else under this email by now.
+  // The node may have somebody else under this email by now. If nobody on its inbounds has it, the client has
+  // left them all, and keeps his email there until he is deleted.
   Result<void> deleteClient(const Context& context, const NodeClientTraffic& client) {
     if (!inboundsThere_) inboundsThere_ = TRY(remote_.ListInbounds(context));
+    const auto hasEmail = [&](const Inbound& inbound) {
+      return std::ranges::count(inbound.ClientStats, client.Email, &ClientTraffic::Email) > 0;
+    };
+    if (std::ranges::none_of(*inboundsThere_, hasEmail)) return remote_.DeleteClient(context, client.Email);
     const auto isThere = [&](const Inbound& inbound) {
       return std::ranges::any_of(inbound.ClientStats, [&](const ClientTraffic& row) {
         return row.Email == client.Email && row.Id == client.RowId;
