@@ -330,22 +330,21 @@ TEST_F(TuicServerTest, EachClientReachesTheRelayFromItsOwnAddress) {
 
 TEST_F(TuicServerTest, WhoOpensAnAssociationForEachDatagramIsSlowedDown) {
   const auto target = echoUdp();
+  const Address to = At(target->Local().Port);
   const auto client = LogIn();
   const auto now = [] { return std::chrono::steady_clock::now(); };
   const auto start = now();
-  const auto isAnswered = [&](std::uint16_t association) {
-    const Address to = At(target->Local().Port);
-    EXPECT_TRUE(client->SendDatagram(WritePacket({.AssocID = association, .Address = to, .Data = "query"})));
-    bool answered = false;
+  std::uint16_t opened = 0, answered = 0;
+  while (answered == opened && opened < 5000) {
+    for (int i = 0; i < 50; ++i)
+      EXPECT_TRUE(client->SendDatagram(WritePacket({.AssocID = opened++, .Address = to, .Data = "query"})));
     Until([&, sent = now()] {
-      return (answered = client->ReceiveDatagram().has_value()) || now() > sent + 2s;
+      while (client->ReceiveDatagram()) ++answered;
+      return answered == opened || now() > sent + 2s;
     });
-    return answered;
-  };
-  std::uint16_t opened = 0;
-  while (opened < 5000 && isAnswered(opened)) ++opened;
+  }
   const std::chrono::duration<double> passed = now() - start;
-  EXPECT_LE(opened, AssociationsOfClient.Burst + AssociationsOfClient.PerSecond * passed.count());
+  EXPECT_LE(answered, AssociationsOfClient.Burst + AssociationsOfClient.PerSecond * passed.count());
 }
 
 TEST_F(TuicServerTest, ADialWaitsUntilTheRelayIsReady) {
