@@ -64,5 +64,7 @@ export async function inboundsWithClients() {
 /** The browsers whose TLS handshake an app can imitate. */
 export const fingerprints = ['chrome', 'firefox', 'safari', 'ios', 'android', 'edge', 'random', 'randomized']
 
-/** How often traffic figures may go back to zero by themselves. */
-export const trafficResets = ['never', 'hourly', 'daily', 'weekly', 'monthly']
+/** How often traffic figures may go back to zero by themselves, and whether on a day of the month that can be chosen. */
+const resets: Record<string, boolean> = { never: false, hourly: false, daily: false, weekly: false, monthly: true }
+export const trafficResets = Object.keys(resets)
+export const resetsOnDay = ({ trafficReset }: { trafficReset: string }) => resets[trafficReset] === true
