@@ -6,7 +6,6 @@
 #include "base/files/files.h"
 #include "model/protocols/amneziawg_obfuscation.h"
 #include "model/protocols/mtproto.h"
-#include "model/protocols/tuic.h"
 #include "support/json.h"
 
 namespace {
@@ -63,7 +62,6 @@ TEST(ProtocolsTest, EveryOwnServerSaysWhatItListensOnAndWhichNodesHaveIt) {
 TEST(ProtocolsTest, EverySettingOfAnOwnServerHasItsLineInFields) {
   EXPECT_EQ(MtprotoServer::Fields().size(), boost::pfr::tuple_size_v<MtprotoServer>);
   EXPECT_EQ(Obfuscation31::Fields().size(), boost::pfr::tuple_size_v<Obfuscation31>);
-  EXPECT_EQ(TuicServerSettings::Fields().size(), boost::pfr::tuple_size_v<TuicServerSettings>);
 }
 
 }  // namespace
