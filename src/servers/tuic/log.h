@@ -20,8 +20,7 @@ class Log {
     if (level >= least_) write(level, fmt::format(format, std::forward<Args>(args)...));
   }
 
-  // For trouble that clients can cause: drops the warning if the last one on this topic is less than 30 s
-  // old.
+  // For trouble that clients can cause: drops the warning if its topic had one less than 30 s ago.
   template <class... Args>
   void Warn(std::string_view topic, fmt::format_string<Args...> format, Args&&... args) {
     if (logger::Level::Warning >= least_ && pauses_.IsDue(topic))
