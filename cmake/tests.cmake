@@ -72,6 +72,10 @@ target_link_libraries(api_tests PRIVATE outbounds_fixture)
 target_link_libraries(net_tests PRIVATE ngtcp2)
 set_source_files_properties(tests/model/protocols_test.cpp PROPERTIES
   COMPILE_DEFINITIONS PROTOCOLS_OF_THE_PAGES="${CMAKE_SOURCE_DIR}/ui/src/lib/protocols.json")
+set_source_files_properties(tests/subscription/clash/protocols_test.cpp PROPERTIES
+  COMPILE_DEFINITIONS PROTOCOLS_OF_THE_FORM="${CMAKE_SOURCE_DIR}/ui/src/pages/inbounds/protocols.ts")
+set_source_files_properties(tests/model/stream/transports_test.cpp PROPERTIES
+  COMPILE_DEFINITIONS TRANSPORTS_OF_THE_PAGES="${CMAKE_SOURCE_DIR}/ui/src/lib/transports.json")
 set_source_files_properties(tests/api/refusals_test.cpp PROPERTIES
   COMPILE_DEFINITIONS REFUSALS_OF_THE_PAGES="${CMAKE_SOURCE_DIR}/ui/tests/refusals.json")
 set_source_files_properties(tests/net/wireguard/conversations_test.cpp PROPERTIES

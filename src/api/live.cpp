@@ -74,12 +74,15 @@ void MountLive(web::Router& router, const Services& panel) {
 void NotifyPages(const Services& panel, changes::Stale stale) {
   using web::Audience;
   if (!panel.Hub.HasClients()) return;
-  if (stale == changes::Stale::InboundFields) return panel.Hub.BroadcastInvalidate("inbounds");
-  if (stale == changes::Stale::Inbounds) {
-    const bool isPushed = !panel.Hub.HasClients(Audience::Full) || pushInbounds(panel);
-    panel.Hub.BroadcastInvalidate("inbounds", isPushed ? Audience::Brief : Audience::Everyone);
+  switch (stale) {
+    case changes::Stale::Clients: return panel.Hub.BroadcastInvalidate("clients");
+    case changes::Stale::InboundFields: return panel.Hub.BroadcastInvalidate("inbounds");
+    case changes::Stale::Inbounds: {
+      const bool isPushed = !panel.Hub.HasClients(Audience::Full) || pushInbounds(panel);
+      panel.Hub.BroadcastInvalidate("inbounds", isPushed ? Audience::Brief : Audience::Everyone);
+      return panel.Hub.BroadcastInvalidate("clients");
+    }
   }
-  panel.Hub.BroadcastInvalidate("clients");
 }
 
 }  // namespace api

@@ -51,6 +51,7 @@ web::Response run(const Services& panel, const Route& route, web::Request& reque
   const auto found = FollowClient(panel, request);
   const auto state = ShownState(panel, route, request);
   const store::Condition isAsSeen(CheckOfState(panel, route, request));
+  const store::Condition hasGroup(CheckOfGroup(request));
   Answer answer = found ? handle(panel, route, request) : Answer(found.error());
   if (!state && answer.Value) answer = state.error();
   const auto keptFor = timeForRepeats(route, answer);

@@ -25,10 +25,10 @@ Result<void> migrate(Environment& environment, const Flags&) {
 Result<void> encryptTokens(Environment& environment, const Flags&) {
   const auto storage = TRY(OpenStorage(environment));
   const auto rekeyed =
-      store::MigrateNodeTokensToActiveKey(storage->Database, storage->Writer, storage->Codec);
-  if (!rekeyed) return Wrap(rekeyed.error(), "token migration failed");
-  fmt::print("node-token migration complete: {} re-encrypted, {} already current/skipped\n", rekeyed->Changed,
-             rekeyed->Skipped);
+      TRY(Wrap(store::MigrateNodeTokensToActiveKey(storage->Database, storage->Writer, storage->Codec),
+               "token migration failed"));
+  fmt::print("node-token migration complete: {} re-encrypted, {} already current/skipped\n", rekeyed.Changed,
+             rekeyed.Skipped);
   return {};
 }
 

@@ -128,7 +128,7 @@ Result<void> Panel::Start() {
     core::RemoveTrialFolders(storage_->Environment);
   }
   server_ = TRY(PanelServer::Start(*this, listener_));
-  setFront(server_->SharedFront());
+  front_.Set(server_->SharedFront());
   const bool first = !std::exchange(begun_, true);
   host::EnsureIpLimitLogs(storage_->Environment);
   if (first) startCore();  // a restart of the server leaves it as it is, running or stopped
@@ -151,48 +151,36 @@ void Panel::startCore() {
   logger::WarnIfFailed(Wings.Core.Xray.RestartXray(core::Force::Yes), "start xray failed");
 }
 
-void Panel::setFront(std::shared_ptr<Front> front) {
-  const LockGuard lock(frontMutex_);
-  // A swap, so that the old front is destroyed with the parameter, after the lock is released.
-  front_.swap(front);
-}
-
 void Panel::publish(Event event) {
-  const LockGuard lock(frontMutex_);
-  if (front_) front_->Events.Publish(std::move(event));
+  const auto front = front_.Lock();
+  if (*front) (*front)->Events.Publish(std::move(event));
 }
 
 // On a worker, so that the change doesn't wait while the list of inbounds is read.
 void Panel::notifyPages(changes::Stale stale) {
-  const LockGuard lock(frontMutex_);
-  if (!front_ || !front_->Hub.HasClients()) return;
-  Workers.Post([front = front_, stale] { api::NotifyPages(front->Services, stale); });
+  const auto front = front_.Lock();
+  if (!*front || !(*front)->Hub.HasClients()) return;
+  Workers.Post([front = *front, stale] { api::NotifyPages(front->Services, stale); });
 }
 
 void Panel::notifyCoreState(std::string_view state, std::string_view error) {
-  const LockGuard lock(frontMutex_);
-  if (front_) front_->Hub.BroadcastXrayState(state, error);
+  const auto front = front_.Lock();
+  if (*front) (*front)->Hub.BroadcastXrayState(state, error);
 }
 
 void Panel::reload(void (wiring::Notify::*bot)()) {
-  const LockGuard lock(frontMutex_);
-  if (front_) Workers.Post([front = front_, bot] { (front->Notify.get()->*bot)(); });
+  const auto front = front_.Lock();
+  if (*front) Workers.Post([front = *front, bot] { (front->Notify.get()->*bot)(); });
 }
 
 void Panel::reloadTelegram() {
-  {
-    const LockGuard lock(frontMutex_);
-    if (front_) front_->Notify->Telegram.AnnounceReload();
-  }
+  if (const auto front = front_.Lock(); *front) (*front)->Notify->Telegram.AnnounceReload();
   reload(&wiring::Notify::ReloadTelegram);
 }
 
 std::vector<host::Trouble> Panel::troubles() {
   std::vector<host::Trouble> troubles;
-  {
-    const LockGuard lock(frontMutex_);
-    if (front_) troubles = front_->Notify->Troubles();
-  }
+  if (const auto front = front_.Lock(); *front) troubles = (*front)->Notify->Troubles();
   const auto tls = Tls.Get();
   // They often have the same certificate.
   std::set<std::string> certificates = {tls ? tls->Trouble() : "", subscriptions_.CertificateTrouble(),
@@ -272,7 +260,7 @@ void Panel::stop(Reason reason) {
     logger::Debug("stopping {}", step.Name);
     RunGuarded(step.Name, step.Stop);
   }
-  setFront(nullptr);
+  front_.Set(nullptr);
   server_.reset();
 }
 

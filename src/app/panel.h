@@ -9,7 +9,7 @@
 
 #include "api/frame/repeats.h"
 #include "base/limits/login_limiter.h"
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "base/threads/worker_pool.h"
 #include "notify/outbox.h"
 #include "notify/telegram/memory/bot_memory.h"
@@ -79,8 +79,7 @@ class Panel {
  private:
   // These outlive the wings, whose hooks may run until they are destroyed.
   const std::unique_ptr<wiring::Storage> storage_;
-  Mutex frontMutex_;
-  std::shared_ptr<Front> front_ GUARDED_BY(frontMutex_);  // of the running server
+  Guarded<std::shared_ptr<Front>> front_;  // of the running server
 
  public:
   const std::optional<store::FirstUser> NewUser;  // with its password, if Open has just created it
@@ -116,7 +115,6 @@ class Panel {
   void reload(void (wiring::Notify::*bot)());
   void reloadTelegram();
   std::vector<host::Trouble> troubles();
-  void setFront(std::shared_ptr<Front> front);
 
   std::shared_ptr<const web::Listener> listener_;  // stays open over a restart
   std::string listensAt_;

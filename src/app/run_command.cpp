@@ -96,9 +96,8 @@ void allowAllDescriptors() {
 std::unique_ptr<ProfilePage> startProfile(const Environment& environment) {
   if (environment.Get("TOLVI_PPROF") != "true") return nullptr;
   auto page = ProfilePage::Start();
-  if (page) return *std::move(page);
-  logger::Warning("profiling endpoint: {}", page.error().Text);
-  return nullptr;
+  if (logger::WarnIfFailed(page, "profiling endpoint")) return nullptr;
+  return *std::move(page);
 }
 
 // A password belongs into no log, and what no terminal shows ends in one, such as the system's journal. So it

@@ -371,7 +371,7 @@ std::optional<json::object> LiveCore::admit(Run& run, const std::string& protoco
 bool LiveCore::awaitsRules(const Run& run) { return !run.Names->FitRules() && leaveToComparison(); }
 
 // Also looks for rules that name the inbound, and are stored but on their way, and for those by which the
-// panel keeps clients with accounts out of private networks (assembly/private_networks.h).
+// panel keeps clients with accounts out of private networks (GuardPrivateNetworks).
 bool LiveCore::awaitsRules(const Run& run, const InboundConfig& inbound) {
   if (awaitsRules(run)) return true;
   const auto recorded = run.Process->GetConfig();

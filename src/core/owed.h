@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 
 namespace core {
 
@@ -48,10 +48,7 @@ class Owed {
     std::size_t More = 0;  // reasons that are not listed
   };
 
-  Entry& entryOf(Debt debt) REQUIRES(mutex_) { return entries_[static_cast<std::size_t>(debt)]; }
-
-  mutable Mutex mutex_;
-  std::array<Entry, 4> entries_ GUARDED_BY(mutex_);
+  Guarded<std::array<Entry, 4>> entries_;  // by Debt
 };
 
 }  // namespace core

@@ -1,11 +1,35 @@
 // The job that restarts the core after it has exited unexpectedly. Run it every second.
 #pragma once
 
+#include <algorithm>
+
 #include "base/logging/logger.h"
-#include "core/backoff.h"
 #include "core/service.h"
 
 namespace core {
+
+// Spaces out the retries of a periodic job, in runs of that job. Not thread-safe.
+class Backoff {
+ public:
+  Backoff(int shortest, int longest) : shortest_(shortest), longest_(longest), pause_(shortest) {}
+
+  // Counts a run, and returns whether it is the one to retry. Each retry doubles the pause before the next.
+  bool IsDue() {
+    if (++waited_ < pause_) return false;
+    waited_ = 0;
+    pause_ = std::min(2 * pause_, longest_);
+    return true;
+  }
+
+  // Returns to the shortest pause.
+  void Reset() { *this = Backoff(shortest_, longest_); }
+
+ private:
+  int shortest_;
+  int longest_;
+  int pause_;
+  int waited_ = 0;
+};
 
 class CheckXrayRunningJob {
  public:

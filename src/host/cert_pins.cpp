@@ -94,10 +94,10 @@ Result<std::vector<std::string>> GetRemoteCertHash(const Context& context, const
   auto socket = TRY(Wrap(dial(context, endpoint, reach), "failed to dial {}", endpoint.Text()));
   const net::TlsOffer offer{.Host = endpoint.Host, .Protocols = {"h2", "http/1.1"}, .AnyCertificate = true};
   const auto session =
-      net::ClientStream(std::move(socket)).StartTls(context.WithTimeout(handshakeTime), offer);
-  if (!session) return Wrap(session.error(), "tls handshake with {} failed", endpoint.Host);
-  if (session->Chain.empty()) return Fail("no certificate returned by {}\n", endpoint.Host);
-  return std::vector{Sha256Hex(session->Chain.front())};
+      TRY(Wrap(net::ClientStream(std::move(socket)).StartTls(context.WithTimeout(handshakeTime), offer),
+               "tls handshake with {} failed", endpoint.Host));
+  if (session.Chain.empty()) return Fail("no certificate returned by {}\n", endpoint.Host);
+  return std::vector{Sha256Hex(session.Chain.front())};
 }
 
 }  // namespace host

@@ -34,7 +34,7 @@ void UpdateFirstLogin(const Environment& environment, const std::string& address
   if (!old) return;
   const std::string login = old->substr(0, old->rfind(beforeAddress));
   const auto written = write(environment, fmt::format("{}{}{}\n\n", login, beforeAddress, address));
-  if (!written) logger::Warning("can't update {}: {}", pathOf(environment), written.error().Text);
+  logger::WarnIfFailed(written, "can't update {}", pathOf(environment));
 }
 
 void RemoveFirstLogin(const Environment& environment) {

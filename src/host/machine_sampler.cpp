@@ -15,9 +15,8 @@ constexpr auto betweenCpuInfoQueries = 300s;
 
 template <class T>
 std::optional<T> orWarn(Result<T> read, std::string_view what) {
-  if (read) return *std::move(read);
-  logger::Warning("get {} failed: {}", what, read.error().Text);
-  return std::nullopt;
+  if (logger::WarnIfFailed(read, "get {} failed", what)) return std::nullopt;
+  return *std::move(read);
 }
 
 template <class T>

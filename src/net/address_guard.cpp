@@ -145,12 +145,11 @@ Result<void> RejectPrivateHost(const Context& context, const std::string& host) 
       return FailAs(PrivateAddress, "blocked private/internal address {}", address->Text());
     return {};
   }
-  const auto addresses = Resolve(context, host);
-  if (!addresses) return Wrap(addresses.error(), "cannot resolve host {}", host);
-  if (addresses->empty()) return Fail("host {} has no IP addresses", host);
-  if (!std::ranges::all_of(*addresses, IsBlockedIP)) return {};
+  const auto addresses = TRY(Wrap(Resolve(context, host), "cannot resolve host {}", host));
+  if (addresses.empty()) return Fail("host {} has no IP addresses", host);
+  if (!std::ranges::all_of(addresses, IsBlockedIP)) return {};
   return FailAs(PrivateAddress, "host {} resolves to blocked private/internal address {}", host,
-                addresses->front().Text());
+                addresses.front().Text());
 }
 
 }  // namespace net

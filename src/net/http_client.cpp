@@ -3,8 +3,8 @@
 #include <boost/beast/http/status.hpp>
 #include <fmt/format.h>
 
-#include "base/mutex.h"
 #include "base/text/text.h"
+#include "base/threads/guarded.h"
 #include "net/http_connection.h"
 
 namespace net {
@@ -52,41 +52,40 @@ class HttpClient::Pool {
  public:
   Result<std::unique_ptr<HttpConnection>> Take(HttpRoute route) {
     CloseIdle(keepTime);
-    LockGuard lock(mutex_);
-    const auto found = std::find_if(idle_.rbegin(), idle_.rend(),
+    const auto idle = idle_.Lock();
+    const auto found = std::find_if(idle->rbegin(), idle->rend(),
                                     [&](const auto& connection) { return connection->Route == route; });
-    if (found == idle_.rend()) return HttpConnection::New(std::move(route));
+    if (found == idle->rend()) return HttpConnection::New(std::move(route));
     auto connection = std::move(*found);
-    idle_.erase(std::next(found).base());
+    idle->erase(std::next(found).base());
     return connection;
   }
 
   void GiveBack(std::unique_ptr<HttpConnection> connection) {
     connection->LastUse = std::chrono::steady_clock::now();
     std::unique_ptr<HttpConnection> surplus;  // closed without the lock
-    LockGuard lock(mutex_);
+    const auto idle = idle_.Lock();
     const auto alike =
-        std::ranges::count_if(idle_, [&](const auto& other) { return other->Route == connection->Route; });
+        std::ranges::count_if(*idle, [&](const auto& other) { return other->Route == connection->Route; });
     if (alike >= mostKeptAlike) return;
-    idle_.push_back(std::move(connection));
-    if (idle_.size() <= mostKept) return;
-    surplus = std::move(idle_.front());
-    idle_.erase(idle_.begin());
+    idle->push_back(std::move(connection));
+    if (idle->size() <= mostKept) return;
+    surplus = std::move(idle->front());
+    idle->erase(idle->begin());
   }
 
   void CloseIdle(std::chrono::seconds age) {
     std::vector<std::unique_ptr<HttpConnection>> closed;
-    LockGuard lock(mutex_);
+    const auto idle = idle_.Lock();
     const auto deadline = std::chrono::steady_clock::now() - age;
-    const auto young = std::ranges::find_if(  // idle_ is ordered by last use
-        idle_, [&](const auto& connection) { return connection->LastUse > deadline; });
-    closed.assign(std::make_move_iterator(idle_.begin()), std::make_move_iterator(young));
-    idle_.erase(idle_.begin(), young);
+    const auto young =
+        std::ranges::find_if(*idle, [&](const auto& connection) { return connection->LastUse > deadline; });
+    closed.assign(std::make_move_iterator(idle->begin()), std::make_move_iterator(young));
+    idle->erase(idle->begin(), young);
   }
 
  private:
-  Mutex mutex_;
-  std::vector<std::unique_ptr<HttpConnection>> idle_ GUARDED_BY(mutex_);
+  Guarded<std::vector<std::unique_ptr<HttpConnection>>> idle_;  // by last use
 };
 
 HttpClient::HttpClient() : pool_(std::make_unique<Pool>()) {}

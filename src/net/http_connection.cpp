@@ -76,11 +76,10 @@ Result<Form> makeForm(CURL* easy, const std::vector<FormField>& fields) {
 }
 
 Result<HttpUrl> parseProxy(const std::string& text) {
-  auto url = HttpUrl::Parse(text);
-  if (!url) return Wrap(url.error(), "parse proxy url");
-  const bool socks = url->Scheme == "socks5" || url->Scheme == "socks5h";
-  if (!socks && !url->IsHttp()) return Fail("unsupported proxy scheme {:?}", url->Scheme);
-  if (!url->Port) url->Port = 1080;
+  HttpUrl url = TRY(Wrap(HttpUrl::Parse(text), "parse proxy url"));
+  const bool socks = url.Scheme == "socks5" || url.Scheme == "socks5h";
+  if (!socks && !url.IsHttp()) return Fail("unsupported proxy scheme {:?}", url.Scheme);
+  if (!url.Port) url.Port = 1080;
   return url;
 }
 

@@ -155,9 +155,8 @@ class Directory {
   Result<void> checkCertificate(const LdapServer& server) {
     ClientStream stream(
         TRY(Dial(context_, server.Host, static_cast<std::uint16_t>(server.Port), Reach::Private)));
-    const auto session =
-        stream.StartTls(context_, {.Host = server.Host, .AnyCertificate = server.InsecureSkipVerify});
-    if (!session) return Wrap(session.error(), "ldap connect");
+    const TlsOffer offer{.Host = server.Host, .AnyCertificate = server.InsecureSkipVerify};
+    TRY(Wrap(stream.StartTls(context_, offer), "ldap connect"));
     return {};
   }
 

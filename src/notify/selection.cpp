@@ -11,9 +11,9 @@ EventFilter Selection::filterOf(Channel channel) {
   const auto asked = settings_.GetString("panelGuid");
   const bool isAway = !asked && asked.error().Is(db::Unreachable);
   const EventFilter filter = isAway ? EventFilter() : ReadEventFilter(settings_, channel);
-  const LockGuard lock(mutex_);
-  if (!isAway) filters_[channel] = filter;
-  return filters_[channel];
+  const auto filters = filters_.Lock();
+  if (!isAway) (*filters)[channel] = filter;
+  return (*filters)[channel];
 }
 
 std::optional<Alert> Selection::Choose(Channel channel, const Event& event) {
@@ -26,9 +26,9 @@ std::optional<Alert> Selection::Choose(Channel channel, const Event& event) {
 }
 
 std::vector<std::string> Selection::Recipients(Channel channel) const {
-  const LockGuard lock(mutex_);
-  const auto filter = filters_.find(channel);
-  return filter == filters_.end() ? std::vector<std::string>() : filter->second.Recipients;
+  const auto filters = filters_.Lock();
+  const auto filter = filters->find(channel);
+  return filter == filters->end() ? std::vector<std::string>() : filter->second.Recipients;
 }
 
 }  // namespace notify

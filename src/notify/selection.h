@@ -6,7 +6,7 @@
 #pragma once
 
 #include "base/limits/rate_limiter.h"
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "notify/alert.h"
 
 namespace notify {
@@ -28,8 +28,7 @@ class Selection {
 
   const store::Settings& settings_;
   RateLimiter limiter_;
-  mutable Mutex mutex_;
-  std::map<Channel, EventFilter> filters_ GUARDED_BY(mutex_);
+  Guarded<std::map<Channel, EventFilter>> filters_;
 };
 
 }  // namespace notify

@@ -22,17 +22,17 @@ Response ChangingAnswers::Shortened(const Request& request, Response response) {
 }
 
 std::shared_ptr<const KeptText> ChangingAnswers::find(std::string_view digest) const {
-  const LockGuard lock(mutex_);
-  const auto found = std::ranges::find(kept_, digest, &KeptText::Digest);
-  return found == kept_.end() ? nullptr : *found;
+  const auto kept = kept_.Lock();
+  const auto found = std::ranges::find(*kept, digest, &KeptText::Digest);
+  return found == kept->end() ? nullptr : *found;
 }
 
 void ChangingAnswers::keep(std::string_view body) {
-  auto kept = std::make_shared<const KeptText>(body);
-  const LockGuard lock(mutex_);
-  std::erase_if(kept_, [&](const auto& other) { return other->Digest() == kept->Digest(); });
-  kept_.push_front(std::move(kept));
-  if (kept_.size() > mostKept) kept_.pop_back();
+  auto latest = std::make_shared<const KeptText>(body);
+  const auto kept = kept_.Lock();
+  std::erase_if(*kept, [&](const auto& other) { return other->Digest() == latest->Digest(); });
+  kept->push_front(std::move(latest));
+  if (kept->size() > mostKept) kept->pop_back();
 }
 
 }  // namespace web

@@ -10,7 +10,7 @@
 #include <deque>
 
 #include "base/encoding/kept_text.h"
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "web/http.h"
 
 namespace web {
@@ -25,8 +25,7 @@ class ChangingAnswers {
   std::shared_ptr<const KeptText> find(std::string_view digest) const;
   void keep(std::string_view body);
 
-  mutable Mutex mutex_;
-  std::deque<std::shared_ptr<const KeptText>> kept_ GUARDED_BY(mutex_);  // the latest first
+  Guarded<std::deque<std::shared_ptr<const KeptText>>> kept_;  // the latest first
 };
 
 }  // namespace web

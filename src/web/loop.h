@@ -17,7 +17,7 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/use_awaitable.hpp>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 
 namespace web {
 
@@ -70,27 +70,20 @@ class Door {
   // false without moving from `work`.
   template <class Work>
   bool Post(Work&& work) {
-    LockGuard lock(mutex_);
-    if (!loop_) return false;
-    asio::post(loop_->Context,
+    const auto loop = loop_.Lock();
+    if (!*loop) return false;
+    asio::post((*loop)->Context,
                [owner = owner_.lock(), work = std::forward<Work>(work)]() mutable { work(); });
     return true;
   }
 
-  bool IsOpen() const {
-    LockGuard lock(mutex_);
-    return loop_;
-  }
+  bool IsOpen() const { return loop_.Get(); }
 
   // The owner must call this, on its loop, before it is destroyed.
-  void Close() {
-    LockGuard lock(mutex_);
-    loop_ = nullptr;
-  }
+  void Close() { loop_.Set(nullptr); }
 
  private:
-  mutable Mutex mutex_;
-  Loop* loop_ GUARDED_BY(mutex_);
+  Guarded<Loop*> loop_;  // null once it is closed
   const std::weak_ptr<void> owner_;
 };
 

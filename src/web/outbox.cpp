@@ -1,6 +1,6 @@
 #include "web/outbox.h"
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 
 namespace web {
 
@@ -10,33 +10,32 @@ struct Outbox::State {
 
   const std::size_t most;
   std::atomic<std::size_t> size = 0;
-  Mutex mutex;
-  std::unordered_map<std::size_t, std::weak_ptr<const std::string>> bodies GUARDED_BY(mutex);
+  Guarded<std::unordered_map<std::size_t, std::weak_ptr<const std::string>>> bodies;
 };
 
 Outbox::Outbox(std::size_t most) : state_(std::make_shared<State>(most)) {}
 
 Outbox::Body Outbox::Add(std::string body) const {
   const std::size_t hash = std::hash<std::string>()(body);
+  Body same;
   {
-    const LockGuard lock(state_->mutex);
-    const auto known = state_->bodies.find(hash);
-    if (Body same = known == state_->bodies.end() ? nullptr : known->second.lock(); same && *same == body)
-      return same;
+    const auto bodies = state_->bodies.Lock();
+    if (const auto known = bodies->find(hash); known != bodies->end()) same = known->second.lock();
   }
+  if (same && *same == body) return same;
   body.shrink_to_fit();  // who appends piece by piece may leave as much again unused
   const std::size_t size = body.size();
   state_->size += size;
   const auto forget = [state = state_, hash, size](const std::string* gone) {
     delete gone;
     state->size -= size;
-    const LockGuard lock(state->mutex);
-    if (const auto entry = state->bodies.find(hash); entry != state->bodies.end() && entry->second.expired())
-      state->bodies.erase(entry);
+    const auto bodies = state->bodies.Lock();
+    if (const auto entry = bodies->find(hash); entry != bodies->end() && entry->second.expired())
+      bodies->erase(entry);
   };
   const Body added(new const std::string(std::move(body)), forget);
-  const LockGuard lock(state_->mutex);
-  state_->bodies[hash] = added;
+  const auto bodies = state_->bodies.Lock();
+  (*bodies)[hash] = added;
   return added;
 }
 

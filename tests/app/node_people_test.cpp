@@ -70,6 +70,8 @@ enum class Deed {
   DeleteThere,
   ProlongThere,
   SetTelegramThere,
+  SetQuotaThere,
+  SwitchThere,
   CutOff,
   LoseAnswers,
   FailSoon,
@@ -89,16 +91,20 @@ struct Step {
 
 std::vector<Step> draw(unsigned seed, std::size_t length) {
   constexpr Deed deeds[] = {
-      Deed::Add,         Deed::Add,         Deed::Add,           Deed::Rename,       Deed::Rename,
-      Deed::NewKeys,     Deed::NewKeys,     Deed::Attach,        Deed::Attach,       Deed::Detach,
-      Deed::Detach,      Deed::Delete,      Deed::Delete,        Deed::Reset,        Deed::UseHere,
-      Deed::UseThere,    Deed::UseThere,    Deed::UseThere,      Deed::UseThere,     Deed::CutOff,
-      Deed::CutOff,      Deed::FailSoon,    Deed::LoseAnswers,   Deed::Mend,         Deed::Synchronize,
-      Deed::Synchronize, Deed::FailSoon,    Deed::Wait,          Deed::SwapNames,    Deed::SetLimit,
-      Deed::SetLimit,    Deed::RenameThere, Deed::SetLimitThere, Deed::DeleteThere,  Deed::Restart,
-      Deed::SetQuota,    Deed::SetQuota,    Deed::ProlongThere,  Deed::ProlongThere, Deed::SetTelegramThere,
-      Deed::AttachSome,  Deed::DetachSome,  Deed::DeleteSome,    Deed::ResetSome,    Deed::SwitchSome,
-      Deed::SwitchSome,  Deed::EnlargeSome, Deed::AddThere,      Deed::WaitForMonth, Deed::WaitForMonth,
+      Deed::Add,           Deed::Add,          Deed::Add,           Deed::Rename,
+      Deed::Rename,        Deed::NewKeys,      Deed::NewKeys,       Deed::Attach,
+      Deed::Attach,        Deed::Detach,       Deed::Detach,        Deed::Delete,
+      Deed::Delete,        Deed::Reset,        Deed::UseHere,       Deed::UseThere,
+      Deed::UseThere,      Deed::UseThere,     Deed::UseThere,      Deed::CutOff,
+      Deed::CutOff,        Deed::FailSoon,     Deed::LoseAnswers,   Deed::Mend,
+      Deed::Synchronize,   Deed::Synchronize,  Deed::FailSoon,      Deed::Wait,
+      Deed::SwapNames,     Deed::SetLimit,     Deed::SetLimit,      Deed::RenameThere,
+      Deed::SetLimitThere, Deed::DeleteThere,  Deed::Restart,       Deed::SetQuota,
+      Deed::SetQuota,      Deed::ProlongThere, Deed::ProlongThere,  Deed::SetTelegramThere,
+      Deed::AttachSome,    Deed::DetachSome,   Deed::DeleteSome,    Deed::ResetSome,
+      Deed::SwitchSome,    Deed::SwitchSome,   Deed::EnlargeSome,   Deed::AddThere,
+      Deed::WaitForMonth,  Deed::WaitForMonth, Deed::SetLimitThere, Deed::SetQuotaThere,
+      Deed::SwitchThere,
   };
   std::mt19937 random(seed);
   std::vector<Step> steps(length);
@@ -124,6 +130,9 @@ struct Person {
   std::string Email;
   std::set<std::string> Keys;  // all that he has had
   std::map<std::string, std::int64_t> Values;  // by key
+  std::map<std::string, std::int64_t> Rivals;  // given on the other panel meanwhile; either may win
+  std::map<std::string, std::int64_t> Left;  // like Rivals, if he joins the node again at once
+  std::map<std::string, const RunningPanel*> GivenOn;  // since the panels were in step; by key
   std::set<std::size_t> On;  // the inbounds by their places in `inbounds_`
   bool IsReset = false;  // and the node may not have heard of it
   bool IsRenewed = false;  // after each month
@@ -251,11 +260,9 @@ class NodePeopleTest : public test::NodePanelsTest {
       case Deed::SwapNames: return swapNames(person, people_[step.Where % people_.size()]);
       case Deed::NewKeys: tell("{} gets new keys", person.Name); return renewKeys(person);
       case Deed::SetLimit: return set(person, *master_, "limitIp", 1 + step.Where % 3);
-      case Deed::SetQuota:
-        return set(person, *master_, "totalGB",
-                   step.Where % 4 ? (std::int64_t{1} << 61) + step.Where % 4 : 1);
+      case Deed::SetQuota: return set(person, *master_, "totalGB", quotaOf(step));
       case Deed::Attach:
-        if (!person.On.insert(step.Where % places_.size()).second) return;
+        if (!join(person, step.Where % places_.size())) return;
         tell("{} joins {}", person.Name, place.Tag);
         return ask(fmt::format("/clients/{}/attach", emailHere(person)), {{"inboundIds", {place.Id}}});
       case Deed::Detach:
@@ -272,10 +279,12 @@ class NodePeopleTest : public test::NodePanelsTest {
         forgive(person);
         return ask("/clients/resetTraffic/" + emailHere(person));
       case Deed::RenameThere:
-      case Deed::SetLimitThere:
       case Deed::DeleteThere: return changeThere(person, step);
       case Deed::ProlongThere: return setThere(person, "expiryTime", 4'000'000'000'000 + step.Where % 3);
       case Deed::SetTelegramThere: return setThere(person, "tgId", 1 + step.Where % 3);
+      case Deed::SetLimitThere: return setThere(person, "limitIp", 4 + step.Where % 3);
+      case Deed::SetQuotaThere: return setThere(person, "totalGB", quotaOf(step) + 8);
+      case Deed::SwitchThere: return setThere(person, "enable", step.Where % 2);
       case Deed::UseHere: return use(person, *master_, "here");
       default: return use(person, *node_, "at the node");
     }
@@ -303,7 +312,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     switch (step.What) {
       case Deed::AttachSome:
         tell("{} join {}", names, place.Tag);
-        for (Person* person : some) person->On.insert(at);
+        for (Person* person : some) join(*person, at);
         return change("bulkAttach", {{"inboundIds", {place.Id}}});
       case Deed::DetachSome:
         tell("{} leave {}", names, place.Tag);
@@ -320,14 +329,20 @@ class NodePeopleTest : public test::NodePanelsTest {
         return change("bulkResetTraffic", {});
       case Deed::SwitchSome:
         tell("{} are switched {}", names, isMore ? "on" : "off");
-        for (Person* person : some) person->Values["enable"] = isMore;
+        for (Person* person : some) give(*person, *master_, "enable", isMore);
         return change(isMore ? "bulkEnable" : "bulkDisable", {});
       default:
         tell("{} get a byte more", names);
         for (Person* person : some)
-          if (person->Values["totalGB"]) ++person->Values["totalGB"];
+          if (const std::string quota = quotaHere(*person); quota != "0")
+            give(*person, *master_, "totalGB", std::stoll(quota) + 1);
         return change("bulkAdjust", {{"addBytes", 1}});
     }
+  }
+
+  bool join(Person& person, std::size_t place) const {
+    if (places_[place].IsFar) person.Rivals.merge(std::exchange(person.Left, {}));
+    return person.On.insert(place).second;
   }
 
   void leave(Person& person, std::size_t place) {
@@ -420,29 +435,50 @@ class NodePeopleTest : public test::NodePanelsTest {
     if (step.What == Deed::RenameThere) {
       person.Email = freeEmail(step);
       tell("the node's operator renames {} from {} to {}", person.Name, before, person.Email);
-      return update(*node_, before, {{"email", person.Email}});
+      update(*node_, before, {{"email", person.Email}});
     }
-    set(person, *node_, "limitIp", 4 + step.Where % 3);
   }
 
-  // What nobody changes here may be changed there at any time. Until the master has seen an entry, only one
-  // form of it counts.
+  // Until the master has seen an entry, only one form of it counts.
   void setThere(Person& person, const char* key, std::int64_t value) {
-    const std::string email = emailOn(*node_, person);
     const auto seen =
-        column(*master_, "SELECT tag_here FROM node_seen_inbounds WHERE settings LIKE '%\"" + email + "\"%'");
+        column(*master_, "SELECT tag_here FROM node_seen_inbounds WHERE settings LIKE '%" +
+                             Join({person.Keys.begin(), person.Keys.end()}, "%' OR settings LIKE '%") + "%'");
     const auto isSeen = [&](std::size_t i) {
       return !places_[i].IsFar || std::ranges::count(seen, places_[i].Tag);
     };
     if (person.IsRenewed && std::string_view(key) == "expiryTime") return;
-    if (!email.empty() && isFar(person) && std::ranges::all_of(person.On, isSeen))
+    if (!emailOn(*node_, person).empty() && isFar(person) && std::ranges::all_of(person.On, isSeen))
       set(person, *node_, key, value);
   }
 
   void set(Person& person, const RunningPanel& panel, const char* key, std::int64_t value) {
     tell("{} of {} becomes {} {}", key, person.Name, value, &panel == master_ ? "here" : "at the node");
+    give(person, panel, key, value);
+    const bool isFlag = std::string_view(key) == "enable";
+    update(panel, emailOn(panel, person), {{key, isFlag ? json::value(value != 0) : json::value(value)}});
+  }
+
+  static std::int64_t quotaOf(const Step& step) {
+    return step.Where % 4 ? (std::int64_t{1} << 61) + step.Where % 4 : 1;
+  }
+
+  static void give(Person& person, const RunningPanel& panel, const std::string& key, std::int64_t value) {
+    const RunningPanel*& last = person.GivenOn[key];
+    if (last && last != &panel) person.Rivals[key] = person.Values[key];
+    last = &panel;
     person.Values[key] = value;
-    update(panel, emailOn(panel, person), {{key, value}});
+  }
+
+  // One of two rivals has won by now.
+  void settle(Person& person) const {
+    if (!column(*master_, "SELECT name FROM nodes WHERE config_dirty").empty()) return;
+    for (const auto& [key, name] : valueColumns)
+      if (const auto rival = person.Rivals.find(key); rival != person.Rivals.end())
+        for (const std::int64_t value : valuesOf(*master_, person, name))
+          if (value == rival->second) person.Values[key] = value;
+    for (auto* values : {&person.Rivals, &person.Left}) values->clear();
+    person.GivenOn.clear();
   }
 
   // Whether the master has heard of him.
@@ -455,7 +491,15 @@ class NodePeopleTest : public test::NodePanelsTest {
   // What was changed there, and isn't known here yet, goes with his entry.
   void forgetNode(Person& person) const {
     person.Email = emailHere(person);
+    person.Left = std::exchange(person.Values, {});
     for (const auto& [key, name] : valueColumns) person.Values[key] = valuesOf(*master_, person, name).at(0);
+    person.Rivals.clear();
+    person.GivenOn.clear();
+  }
+
+  std::string quotaHere(const Person& person) const {
+    return column(*master_, "SELECT '' || total_gb FROM clients WHERE email = '" + emailHere(person) + "'")
+        .at(0);
   }
 
   static std::vector<std::int64_t> valuesOf(const RunningPanel& panel, const Person& person,
@@ -523,10 +567,12 @@ class NodePeopleTest : public test::NodePanelsTest {
     sync(nodeId_);
     enforceLimits();
     if (wire_->Now != Wire::State::Sound) return;
-    for (Person& person : people_)
+    for (Person& person : people_) {
+      settle(person);
       person.IsReset &=
           !column(*master_, "SELECT email FROM node_pending_resets WHERE email = '" + person.Email + "'")
                .empty();
+    }
   }
 
   // Long enough that what is remembered for a while is forgotten.
@@ -547,6 +593,7 @@ class NodePeopleTest : public test::NodePanelsTest {
       if (!person.IsRenewed || end > now_) continue;
       while (end <= now_) end += month;
       person.Values["enable"] = 1;
+      person.Rivals.erase("enable");
       forgive(person);
       person.IsReset = false;
     }
@@ -689,6 +736,36 @@ TEST_P(NodePeopleTest, EverybodyStaysHimselfAndPaysForWhatHeUses) {
     const auto complaints = complaintsAfter(shortest);
     ADD_FAILURE() << "seed " << seed << ":\n  " << Join(story_, "\n  ") << "\n\n  "
                   << Join(complaints, "\n  ");
+  }
+}
+
+TEST_P(NodePeopleTest, NobodyIsTakenForWhoeverHadHisNameOnTheNode) {
+  constexpr unsigned here = 1, far = 2, farther = 4, formerName = 1 << 8, secondFormerName = 3 << 8;
+  const std::vector<Step> sequences[] = {
+      // the other was renamed and deleted before the node had heard of him
+      {{Deed::CutOff},
+       {Deed::Add, 0, farther},
+       {Deed::Rename},
+       {Deed::Delete},
+       {Deed::AddThere, 0, farther | secondFormerName}},
+      // he has left the node a moment ago, and has yet to pay
+      {{Deed::Add, 0, farther},
+       {Deed::UseThere},
+       {Deed::Detach, 0, 2},
+       {Deed::Rename},
+       {Deed::Add, 0, far | farther | formerName}},
+      // he has left the node, which still has his name
+      {{Deed::Add, 0, here | far},
+       {Deed::Add, 0, far},
+       {Deed::Detach, 0, 1},
+       {Deed::Synchronize},
+       {Deed::SwapNames, 0, 1},
+       {Deed::NewKeys, 1},
+       {Deed::Synchronize}},
+  };
+  for (const std::vector<Step>& steps : sequences) {
+    const auto complaints = complaintsAfter(steps);
+    EXPECT_TRUE(complaints.empty()) << Join(story_, "\n  ") << "\n\n  " << Join(complaints, "\n  ");
   }
 }
 

@@ -220,6 +220,26 @@ TEST_P(NodeSyncTest, WhatWasDeletedElsewhereStaysDeleted) {
   EXPECT_THAT(clients(), ElementsAre("kim"));
 }
 
+TEST_P(NodeSyncTest, WhatWasPushedIsNoDecisionOfTheNodeWhenItIsTakenBackHere) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  addClient("ann", {far});
+  for (int i = 0; i < 2; ++i) sync(id_);
+  const auto enable = [&](bool isOn) {
+    call(*master_, "/clients/update/ann", {{"email", "ann"}, {"enable", isOn}, {"subId", "subann"}});
+  };
+  wire_->Now = Wire::State::CutOff;
+  probe(id_);
+  enable(false);
+  wire_->Now = Wire::State::Sound;
+  probe(id_);
+  EXPECT_EQ(reconcile(id_), "");
+  EXPECT_THAT(there("SELECT email FROM clients WHERE enable"), testing::IsEmpty());
+  enable(true);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  EXPECT_THAT(column(*master_, "SELECT email FROM clients WHERE enable"), ElementsAre("ann"));
+  EXPECT_THAT(there("SELECT email FROM clients WHERE enable"), ElementsAre("ann"));
+}
+
 TEST_P(NodeSyncTest, WhatARenamedClientHasUsedWhileItsNodeWasAwayIsCharged) {
   const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
   const std::int64_t second = addInbound(*master_, "second", test::FreePort(), id_);
@@ -231,6 +251,7 @@ TEST_P(NodeSyncTest, WhatARenamedClientHasUsedWhileItsNodeWasAwayIsCharged) {
   call(*master_, "/clients/update/ann", {{"email", "anna"}, {"enable", true}, {"subId", "subann"}});
   use(*node_, "ann", 20, 2);
   wire_->Now = Wire::State::Sound;
+  probe(id_);
   sync(id_);
   EXPECT_EQ(row("anna"), "30/3");
   EXPECT_THAT(there("SELECT email || up FROM client_traffics"), ElementsAre("anna30"));

@@ -185,17 +185,20 @@ std::string firstLines(const std::string& text) {
   return text.substr(0, first == text.npos ? first : text.find('\n', first + 1));
 }
 
-// The buttons that a person can reach, each pressed once. Those of a list of numbers count as one.
+// The buttons that a person can reach, each pressed once. Those of a list of numbers count as one. Each must
+// have an action that the person may use.
 class Walk {
  public:
-  Walk(test::Bot& bot, test::Telegram& telegram, test::Person& person)
-      : bot_(bot), telegram_(telegram), person_(person) {}
+  Walk(test::Bot& bot, test::Telegram& telegram, test::Person& person, Level level)
+      : bot_(bot), telegram_(telegram), person_(person), level_(level) {}
 
   // Returns how many buttons were pressed, beginning with those that the person sees now.
   std::size_t Run() {
     look();
     for (std::size_t i = 0; i < found_.size(); ++i) {
       const auto [label, data] = found_[i];
+      EXPECT_TRUE(ChooseAction(actions_, data, level_).Chosen)
+          << "no action for " << label << " with " << data;
       const std::string query = person_.SendPress(data);
       bot_.Work();
       EXPECT_TRUE(telegram_.AnswerTo(query)) << "no answer to " << label << " with " << data;
@@ -224,6 +227,8 @@ class Walk {
   test::Bot& bot_;
   test::Telegram& telegram_;
   test::Person& person_;
+  const Level level_;
+  const std::vector<Action> actions_ = AllActions(bot_.Tools);
   std::set<std::string> known_;
   std::vector<std::pair<std::string, std::string>> found_;
 };
@@ -234,13 +239,13 @@ TEST_P(TelegramBotTest, TelegramTakesWhateverAButtonShowsAndEachPressIsAnswered)
   test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
   for (test::Person* person : {&anna, &ben, &carl}) person->Say("/start");
   bot.Work();
-  EXPECT_GT(Walk(bot, telegram, anna).Run(), 25u);
-  EXPECT_GT(Walk(bot, telegram, ben).Run(), 8u);
-  EXPECT_EQ(Walk(bot, telegram, carl).Run(), 1u);  // to hide the answer
+  EXPECT_GT(Walk(bot, telegram, anna, Level::Admin).Run(), 25u);
+  EXPECT_GT(Walk(bot, telegram, ben, Level::Client).Run(), 8u);
+  EXPECT_EQ(Walk(bot, telegram, carl, Level::Guest).Run(), 1u);  // to hide the answer
   EXPECT_THAT(carl.Posts(), IsEmpty());
   for (const std::string& name : names) {
     ShowClient(bot.Tools.Handlers, {anna.Id, Patience::Admin}, name);
-    EXPECT_GT(Walk(bot, telegram, anna).Run(), 50u) << name;
+    EXPECT_GT(Walk(bot, telegram, anna, Level::Admin).Run(), 50u) << name;
   }
   std::vector<std::string> refusals = telegram.Refusals();
   std::erase_if(refusals, [](const std::string& text) { return text.contains("message is not modified"); });

@@ -1,5 +1,5 @@
 // Balancer overrides and temporary bridges, on a running core.
-#include "core/assembly/egress.h"
+#include "core/assembly/steps.h"
 #include "core/bridges.h"
 #include "core/core_fixture.h"
 #include "core/queries.h"

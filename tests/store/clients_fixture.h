@@ -11,6 +11,7 @@
 #include "store/directory/commit.h"
 #include "store/directory/rows.h"
 #include "store/directory/sync.h"
+#include "store/schema/tables.h"
 #include "support/store_fixture.h"
 
 namespace test {
@@ -76,10 +77,38 @@ class ClientsTest : public StoreTest {
     return Join(Database().Query<std::string>(sql, args...).value(), " ");
   }
 
+  // Gives each table with this column a row that has the value there.
+  void FillTablesWith(std::string_view column, const std::string& value) {
+    for (const std::string& name : tablesWith(column)) {
+      const auto table = std::ranges::find(store::Tables(), name, &db::Table::Name);
+      if (Column("SELECT COUNT(*) FROM " + name) == "0") {
+        ASSERT_TRUE(db::Insert(Database(), **table, (*table)->Blank, "")) << name;
+      }
+      ASSERT_TRUE(Database().Execute(fmt::format("UPDATE {} SET {} = '{}'", name, column, value))) << name;
+    }
+  }
+
+  // Returns the tables that have such a row, joined with spaces.
+  std::string TablesWith(std::string_view column, const std::string& value) {
+    std::vector<std::string> names = tablesWith(column);
+    std::erase_if(names, [&](const std::string& name) {
+      return Column(fmt::format("SELECT COUNT(*) FROM {} WHERE {} = '{}'", name, column, value)) == "0";
+    });
+    return Join(names, " ");
+  }
+
   store::ClientTombstones Tombstones{TestClock()};
   store::ClientTables Tables{Tombstones};
 
  private:
+  static std::vector<std::string> tablesWith(std::string_view column) {
+    std::vector<std::string> names;
+    for (const db::Table* table : store::Tables())
+      if (std::ranges::any_of(table->Columns, [&](const Field& field) { return field.Column == column; }))
+        names.push_back(table->Name);
+    return names;
+  }
+
   static std::string settingsOf(const std::string& clients, const std::string& more) {
     return fmt::format("{{\"clients\": {}{}{}}}", clients, more.empty() ? "" : ", ", more);
   }

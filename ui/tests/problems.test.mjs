@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { load } from './load.mjs'
 
@@ -57,4 +58,11 @@ test('a save is said to restart the core only when it does', async () => {
   ]
   for (const [next, hasReverseClients, expected] of cases)
     assert.equal(needsRestart(running, next, hasReverseClients), expected, JSON.stringify(next))
+})
+
+test('the pages and the panel know the same members of a rule that are no conditions', async () => {
+  const { noConditions } = await load('src/pages/core/template/problems.ts')
+  const source = readFileSync(new URL('../../src/core/config/conditions.cpp', import.meta.url), 'utf8')
+  const [list] = /others\[\] = \{[^}]*/.exec(source)
+  assert.deepEqual([...noConditions].sort(), Array.from(list.matchAll(/"(\w+)"/g), ([, name]) => name).sort())
 })

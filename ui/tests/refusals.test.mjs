@@ -98,3 +98,20 @@ test('each form offers all that the panel takes of its record, and every choice'
     )
   }
 })
+
+test('a token can have every right that the panel knows, with words for each', async () => {
+  await setLanguage('en-US')
+  const { site, token } = await startPanel({ withCore: false })
+  const { msg } = await (
+    await fetch(`${site}panel/api/setting/apiTokens/create`, {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+      body: JSON.stringify({ name: 'shop', scope: 'unknown' }),
+    })
+  ).json()
+  const rights = [...msg.matchAll(/'([\w-]+)'/g)].map(([, right]) => right)
+  const { tokenFields } = await load('src/pages/account/tokens.ts')
+  const offered = tokenFields.find(({ key }) => key === 'scope').options()
+  assert.deepEqual(offered.map(({ value }) => value).sort(), rights.sort())
+  assert.ok(offered.every(({ value, label, note }) => label !== value && note))
+})

@@ -1,6 +1,7 @@
 #include "api/frame/client_ids.h"
 
 #include "base/text/text.h"
+#include "store/clients/groups.h"
 #include "store/directory/rows.h"
 #include "wiring/storage.h"
 
@@ -27,6 +28,16 @@ store::Condition::Check CheckOfIds(const std::vector<std::string>& emails,
       if (client != clients.end() && client->second.Id != ids[i])
         return FailAt({"ids", "changed", emails[i]}, "{} is another client by now", emails[i]);
     }
+    return {};
+  };
+}
+
+store::Condition::Check CheckOfGroup(const web::Request& request) {
+  std::string group = request.Query("knownGroup");
+  if (group.empty()) return nullptr;
+  return [group = std::move(group)](db::Handle& handle) -> Result<void> {
+    const Result<void> found = store::CheckGroup(handle, group);
+    if (!found) return FailAt({"group", "unknown"}, found.error());
     return {};
   };
 }

@@ -3,6 +3,10 @@
 //
 //   /clients/del/ann?id=17                              client 17, whatever he is called by now
 //   /clients/bulkDel  {"emails": ["ann"], "ids": [17]}  refused if ann is another client by now
+//
+// A group is made when the first client is put into it, also again after somebody has renamed it:
+//
+//   /clients/add?knownGroup=vip                         refused if there is no group vip by now
 #pragma once
 
 #include "api/frame/route.h"
@@ -22,5 +26,22 @@ inline constexpr const char* IdsMeaning =
 // the rule "changed". Without ids there is nothing to check.
 store::Condition::Check CheckOfIds(const std::vector<std::string>& emails,
                                    const std::vector<std::int64_t>& ids);
+
+// The query of routes that put clients into a group.
+struct GroupQuery {
+  std::string KnownGroup;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&GroupQuery::KnownGroup>("knownGroup")
+            .Means("a group that the caller has seen: the request is refused if it is gone or renamed by "
+                   "now, where it would be made again otherwise")};
+    return fields;
+  }
+};
+
+// Refuses a write if the group that the query names is gone by then. The refusal blames the value "group",
+// with the rule "unknown".
+store::Condition::Check CheckOfGroup(const web::Request& request);
 
 }  // namespace api

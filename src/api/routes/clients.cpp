@@ -2,6 +2,7 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "api/frame/clean_input.h"
+#include "api/frame/client_ids.h"
 #include "api/routes/tables.h"
 #include "base/text/text.h"
 #include "db/record.h"
@@ -450,7 +451,8 @@ constexpr Route clientRoutes[] = {
          "Create a client on some inbounds. One with the same email and subId joins those that he lacks, "
          "and keeps what the call doesn't name",
      .Body = Shape<ClientCreatePayload>(R"({"client": {"email": "anna"}, "inboundIds": [1]})"),
-     .Reply = Shape<AddedClient>(R"({"outcome": "created", "joined": [1]})")},
+     .Reply = Shape<AddedClient>(R"({"outcome": "created", "joined": [1]})"),
+     .QueryRecord = KindOf<GroupQuery>()},
     {.Method = "POST",
      .Pattern = "/clients/update/:email",
      .Scopes = NodeSync,
@@ -463,6 +465,7 @@ constexpr Route clientRoutes[] = {
          "are those that get the flow, tunnel keys and addresses",
      .Body = Shape<SentClient>(wholeClient),
      .Query = "inboundIds",
+     .QueryRecord = KindOf<GroupQuery>(),
      .Replaces = clientAsStored},
     {.Method = "POST",
      .Pattern = "/clients/del/:email",

@@ -218,7 +218,8 @@ constexpr Route bulkClientRoutes[] = {
          "Create many clients. Those who exist join the inbounds that they lack; \"clients\" tells what "
          "was done with each",
      .Body = ListShape<ClientCreatePayload>(R"([{"client": {"email": "ben"}, "inboundIds": [1]}])"),
-     .Reply = Shape<changes::BulkCreateResult>()},
+     .Reply = Shape<changes::BulkCreateResult>(),
+     .QueryRecord = KindOf<GroupQuery>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkAttach",
      .Handler = attachClients,

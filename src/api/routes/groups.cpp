@@ -66,15 +66,11 @@ struct MembersForm {
   std::vector<std::string> Emails;
   std::vector<std::int64_t> ClientIds;
   std::string Group;
-  bool IsKnown = false;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {
-        Key<&MembersForm::Emails>("emails"), Key<&MembersForm::ClientIds>("ids").Means(IdsMeaning),
-        Key<&MembersForm::Group>("group"),
-        Key<&MembersForm::IsKnown>("known").Means("optional: the caller has seen the group. The request is "
-                                                  "refused if it is gone or renamed by now, "
-                                                  "where a group would be made otherwise")};
+    static constexpr Field fields[] = {Key<&MembersForm::Emails>("emails"),
+                                       Key<&MembersForm::ClientIds>("ids").Means(IdsMeaning),
+                                       Key<&MembersForm::Group>("group")};
     return fields;
   }
 };
@@ -82,10 +78,6 @@ struct MembersForm {
 Answer addMembers(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<MembersForm>(request));
   const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
-  const store::Condition isThere([&](db::Handle& handle) -> Result<void> {
-    if (form.IsKnown) TRY(store::CheckGroup(handle, form.Group));
-    return {};
-  });
   return affected(TRY(panel.Changes.Groups.AddToGroup(form.Emails, form.Group)));
 }
 
@@ -144,7 +136,8 @@ constexpr Route groupRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Put clients into a group",
      .Body = Shape<MembersForm>(),
-     .Reply = affectedShape},
+     .Reply = affectedShape,
+     .QueryRecord = KindOf<GroupQuery>()},
     {.Method = "POST",
      .Pattern = "/clients/groups/bulkRemove",
      .Handler = removeMembers,

@@ -100,10 +100,8 @@ Result<Codec> Codec::FromEnvironment(const Environment& environment) {
   const std::string file = environment.Get("TOLVI_NODE_TOKEN_KEY_FILE");
   const std::string key = environment.Get("TOLVI_NODE_TOKEN_KEY");
   if (file.empty() && key.empty()) return Fail("NODE_TOKEN_ENCRYPTION is {} but there is no key", mode);
-  auto codec = file.empty() ? withOneKey(key) : readKeyFile(file);
-  if (!codec)
-    return Wrap(codec.error(), "{}", file.empty() ? "TOLVI_NODE_TOKEN_KEY" : "TOLVI_NODE_TOKEN_KEY_FILE");
-  return codec;
+  if (file.empty()) return Wrap(withOneKey(key), "TOLVI_NODE_TOKEN_KEY");
+  return Wrap(readKeyFile(file), "TOLVI_NODE_TOKEN_KEY_FILE");
 }
 
 bool Codec::IsEncrypted(std::string_view value) { return value.starts_with(sealed); }

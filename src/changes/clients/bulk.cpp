@@ -51,11 +51,8 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
 std::vector<SkippedClient> BulkClients::unserved(const Emails& emails) {
   const UnixMs now = clock_();
   const auto rows = store::GetActiveClientTraffics(database_, emails, now);
-  if (!rows) {
-    // The change is made, and whoever heard of a failure would make it once more.
-    logger::Warning("tell who is still off: {}", rows.error().Text);
-    return {};
-  }
+  // The change is made, and whoever heard of a failure would make it once more.
+  if (logger::WarnIfFailed(rows, "tell who is still off")) return {};
   const auto renews = [](const ClientTraffic& row) {
     return RenewalRuleOf(row).IsSet() && (row.ResetMax == 0 || row.ResetCount < row.ResetMax);
   };

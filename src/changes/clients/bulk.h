@@ -7,11 +7,11 @@
 // The operations notify the pages and have the core catch up. Thread-safe.
 #pragma once
 
-#include "changes/client_locks.h"
 #include "changes/clients/inbound_clients.h"
 #include "changes/clients/inbound_ids.h"
 #include "changes/clients/joining.h"
 #include "changes/clients/selection.h"
+#include "changes/locks.h"
 #include "store/panel/settings.h"
 
 namespace changes {

@@ -41,7 +41,7 @@ Result<bool> notePushes(store::Write& write, const ClientsEdit& change) {
                        .Before = before,
                        .CreatedAt = after ? after->CreatedAt : 0,
                        .DecidedAt = after ? after->UpdatedAt : 0,
-                       .IsNamed = !after || after->Email != before,
+                       .IsNamed = after && after->Email != before,
                        .IsMoved = !after || before.empty()});
   const std::int64_t nodeId = *change.Inbound.NodeID;
   if (TRY(store::MayHitOthers(write, nodeId, clients)) ||

@@ -8,10 +8,10 @@
 // as soon as new ones allow it. Thread-safe.
 #pragma once
 
-#include "changes/client_locks.h"
 #include "changes/clients/inbound_clients.h"
 #include "changes/clients/inbound_ids.h"
 #include "changes/clients/joining.h"
+#include "changes/locks.h"
 #include "changes/sender.h"
 #include "core/template/template.h"
 #include "store/clients/external_links.h"

@@ -4,8 +4,8 @@
 // Thread-safe.
 #pragma once
 
-#include "changes/client_locks.h"
 #include "changes/hooks.h"
+#include "changes/locks.h"
 #include "store/writer.h"
 
 namespace changes {

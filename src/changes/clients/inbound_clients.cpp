@@ -131,7 +131,7 @@ void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound
     for (const ClientSwap& swap : change.Clients)
       if (swap.After) emails.push_back(swap.After->Email);
     const auto noted = writer_.Run([&](store::Write& write) { return store::NoteUntold(write, emails); });
-    if (!noted) logger::Warning("note what {} may lack: {}", plan.Target->Name(), noted.error().Text);
+    logger::WarnIfFailed(noted, "note what {} may lack", plan.Target->Name());
     return;
   }
   // A disabled inbound is not in the core, and a call that the core refuses would cause a restart.

@@ -28,10 +28,9 @@
 
 #include <map>
 
-#include "changes/client_locks.h"
 #include "changes/clients/inbound_ids.h"
 #include "changes/hooks.h"
-#include "changes/inbound_locks.h"
+#include "changes/locks.h"
 #include "model/protocols/readable.h"
 #include "runtime/runtime.h"
 #include "store/directory/stored_clients.h"

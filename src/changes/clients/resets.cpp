@@ -107,14 +107,13 @@ Result<void> ClientResets::ResetAllTraffics() {
 
 Result<void> ClientResets::UpdateClientTrafficByEmail(const std::string& email, std::int64_t up,
                                                       std::int64_t down) {
-  const auto updated = change({email}, [&](store::Write& write) -> Result<void> {
+  const auto update = [&](store::Write& write) -> Result<void> {
     TRY(store::UpdateClientTrafficByEmail(write, email, up, down));
     // The proxies know only their own count; the charge knows this one.
     write.AfterCommit([&] { hooks_.ResetMtprotoQuotas({email}); });
     return {};
-  });
-  if (!updated) return Wrap(updated.error(), "Error updating ClientTraffic with email {}", email);
-  return {};
+  };
+  return Wrap(change({email}, update), "Error updating ClientTraffic with email {}", email);
 }
 
 // Changes the counters of these clients in one write.

@@ -5,9 +5,9 @@
 // The operations notify the pages. Thread-safe.
 #pragma once
 
-#include "changes/client_locks.h"
 #include "changes/clients/inbound_ids.h"
 #include "changes/hooks.h"
+#include "changes/locks.h"
 #include "store/writer.h"
 
 namespace changes {

@@ -32,8 +32,7 @@ void DomainTrial::Start() {
 void DomainTrial::Pass() {
   if (!isOn_) return;
   const auto stored = settings_.SetString(onTrial, "");
-  if (stored) isOn_ = false;
-  else logger::Warning("the panel's new domain stays on trial: {}", stored.error().Text);
+  if (!logger::WarnIfFailed(stored, "the panel's new domain stays on trial")) isOn_ = false;
 }
 
 Result<bool> DomainTrial::End() {

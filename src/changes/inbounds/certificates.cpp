@@ -6,6 +6,7 @@
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "model/inbounds/settings.h"
+#include "model/protocols.h"
 #include "model/protocols/tuic.h"
 #include "net/certificates.h"
 
@@ -80,7 +81,7 @@ std::vector<std::string> sourcesOf(const Inbound& inbound) {
 }  // namespace
 
 Result<void> TryCertificates(const Inbound& inbound, const Inbound* before) {
-  if (inbound.NodeID || inbound.Protocol == "tuic") return {};
+  if (inbound.NodeID || !IsServedByCore(inbound.Protocol)) return {};
   const json::array earlier = before ? certificatesOf(*before) : json::array();
   int number = 0;
   for (const json::value& certificate : certificatesOf(inbound)) {

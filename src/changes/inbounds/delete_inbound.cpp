@@ -88,9 +88,8 @@ Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, std::vector<std::
   }
   Inbound inbound = TRY(std::move(found));
   const auto plan = sources_.Router.NodePushPlan(inbound);
-  if (!plan)
-    logger::Warning("DelInbound: {}runtime lookup failed, deleting central row anyway: {}",
-                    inbound.NodeID ? "node " : "", plan.error().Text);
+  logger::WarnIfFailed(plan, "DelInbound: {}runtime lookup failed, deleting central row anyway",
+                       inbound.NodeID ? "node " : "");
   const std::shared_ptr<runtime::Runtime> target = plan ? plan->Target : nullptr;
   bool areRulesChanged = false;
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {

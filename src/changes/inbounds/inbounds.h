@@ -14,11 +14,10 @@
 // Thread-safe. Must not be called with an inbound's lock held or inside a write.
 #pragma once
 
-#include "changes/client_locks.h"
 #include "changes/hooks.h"
-#include "changes/inbound_locks.h"
 #include "changes/inbounds/draft.h"
 #include "changes/inbounds/own_server.h"
+#include "changes/locks.h"
 #include "changes/sender.h"
 #include "core/template/template.h"
 #include "core/trial/trials.h"

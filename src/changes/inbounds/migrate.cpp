@@ -172,10 +172,9 @@ void restoreVisionFlows(db::Database& database, store::Writer& writer, store::Cl
   for (Inbound& inbound : *inbounds) {
     const auto restored =
         writer.Run([&](store::Write& write) { return restoreVisionFlow(write, tables, inbound); });
-    if (!restored)
-      logger::Warning("MigrationRestoreVisionFlow: update inbound {} failed: {}", inbound.Id,
-                      restored.error().Text);
-    else if (*restored)
+    if (logger::WarnIfFailed(restored, "MigrationRestoreVisionFlow: update inbound {} failed", inbound.Id))
+      continue;
+    if (*restored)
       logger::Info("MigrationRestoreVisionFlow: restored XTLS Vision flow on inbound {}", inbound.Id);
   }
 }
@@ -187,8 +186,7 @@ Result<void> MigrateDB(db::Database& database, store::Writer& writer, store::Cli
   const auto migrated =
       writer.Run([&](store::Write& write) { return migrationRequirements(write, tables, settings); });
   if (!migrated) logger::Error("MigrationRequirements failed: {}", migrated.error().Text);
-  else if (const auto vacuumed = db::Vacuum(database); !vacuumed)
-    logger::Warning("VACUUM failed: {}", vacuumed.error().Text);
+  else logger::WarnIfFailed(db::Vacuum(database), "VACUUM failed");
   logger::WarnIfFailed(writer.Run(removeOrphanedTraffics), "MigrationRemoveOrphanedTraffics failed");
   restoreVisionFlows(database, writer, tables);
   return migrated;

@@ -42,9 +42,8 @@ Result<void> Inbounds::ResetAllTraffics() {
   Parallel(nodeIds.size(), nodesAtOnce, [&](std::size_t i) {
     const auto node = sources_.Router.RuntimeFor(nodeIds[i]);
     if (!node) return;
-    if (const auto told = resetAllOn(**node, nodeIds[i], sources_.Database, sources_.Writer); !told)
-      logger::Warning("ResetAllTraffics: remote propagation to {} failed: {}", (*node)->Name(),
-                      told.error().Text);
+    logger::WarnIfFailed(resetAllOn(**node, nodeIds[i], sources_.Database, sources_.Writer),
+                         "ResetAllTraffics: remote propagation to {} failed", (*node)->Name());
   });
   return {};
 }

@@ -12,7 +12,7 @@
 #pragma once
 
 #include "changes/hooks.h"
-#include "changes/inbound_locks.h"
+#include "changes/locks.h"
 #include "changes/traffic/uncharged.h"
 #include "core/service.h"
 #include "runtime/runtime.h"
@@ -37,7 +37,8 @@ class Charge {
   Charge(Sources sources, Hooks hooks)
       : sources_(sources),
         hooks_(std::move(hooks)),
-        uncharged_(sources.Xray.Counters(), sources.Environment) {}
+        uncharged_(sources.Xray.Counters(), sources.Environment,
+                   [&database = sources.Database] { return database.Keep(); }) {}
 
   struct Outcome {
     bool ClientsDisabled = false;

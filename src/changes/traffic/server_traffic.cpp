@@ -57,9 +57,7 @@ void ServerTraffic::showOnline(const std::vector<std::string>& emails,
       write.MustLast = false;
       return store::BumpClientsLastOnline(write, emails);
     });
-    if (!bumped)
-      logger::Warning("{0} job: bump last online for {0} clients failed: {1}", Protocol(),
-                      bumped.error().Text);
+    logger::WarnIfFailed(bumped, "{0} job: bump last online for {0} clients failed", Protocol());
   }
   sources_.Xray.Online().RefreshLocalOnline(emails, inboundTags, clock_(), serverOnlineWindow);
 }

@@ -22,9 +22,8 @@ class TrafficJournal {
 
   template <class Batch>
   Result<Batch> Read(const std::string& id) const {
-    auto batch = FromJson<Batch>(TRY(read(id)));
-    if (!batch) return Wrap(batch.error(), "traffic journal {}", id);
-    if (batch->ID != id) return Fail("traffic journal batch ID mismatch");
+    auto batch = TRY(Wrap(FromJson<Batch>(TRY(read(id))), "traffic journal {}", id));
+    if (batch.ID != id) return Fail("traffic journal batch ID mismatch");
     return batch;
   }
 

@@ -117,8 +117,10 @@ core::CoreTraffic TrafficOf(const std::vector<servers::ClientTrafficDelta>& delt
 // sent, until a commit is known to have succeeded: whether the database has it tells its receipt. A batch on
 // disk is a copy. Its file goes once the database would survive a power cut, and then its receipt.
 
-UnchargedTraffic::UnchargedTraffic(core::TrafficCounters& counters, const Environment& environment)
+UnchargedTraffic::UnchargedTraffic(core::TrafficCounters& counters, const Environment& environment,
+                                   KeepDatabase keepDatabase)
     : counters_(counters),
+      keepDatabase_(std::move(keepDatabase)),
       journal_(environment.GetDBFolderPath() + "/core-traffic-journal"),
       next_{NewUuid()} {}
 
@@ -168,7 +170,6 @@ void UnchargedTraffic::settle(store::Write& write, std::size_t forgotten) {
   for (const Batch& batch : std::exchange(sent_, {}))
     if (hasBytes(batch.Traffic)) ids.push_back(batch.ID);
   if (std::exchange(hasFiles_, false)) {
-    write.MustLast = true;
     write.AfterCommit([this, ids = std::move(ids)] { removeFiles(ids); });
   } else {
     std::ranges::move(ids, std::back_inserter(charged_));
@@ -176,7 +177,9 @@ void UnchargedTraffic::settle(store::Write& write, std::size_t forgotten) {
   journal_.KeepRoom();
 }
 
+// If the database may still lose the charge, the files stay for the next panel, which finds the receipts.
 void UnchargedTraffic::removeFiles(const std::vector<std::string>& ids) {
+  if (logger::WarnIfFailed(keepDatabase_(), "charged traffic stays in its files")) return;
   const LockGuard lock(mutex_);
   for (const std::string& id : ids)
     if (const auto removed = journal_.Remove(id)) charged_.push_back(id);

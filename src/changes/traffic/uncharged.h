@@ -21,8 +21,12 @@ core::CoreTraffic TrafficOf(const std::vector<servers::ClientTrafficDelta>& delt
 
 class UnchargedTraffic {
  public:
+  // Returns once the database is on the disk; see db::Database::Keep.
+  using KeepDatabase = std::function<Result<void>()>;
+
   // Collects from `counters`, which must outlive it, by itself.
-  UnchargedTraffic(core::TrafficCounters& counters, const Environment& environment);
+  UnchargedTraffic(core::TrafficCounters& counters, const Environment& environment,
+                   KeepDatabase keepDatabase);
 
   // Adds what was counted elsewhere.
   void Add(core::CoreTraffic traffic);
@@ -53,6 +57,7 @@ class UnchargedTraffic {
   void removeFiles(const std::vector<std::string>& ids);
 
   core::TrafficCounters& counters_;
+  const KeepDatabase keepDatabase_;
   const TrafficJournal journal_;
 
   RankedMutex<LockRank::UnchargedTraffic> mutex_;

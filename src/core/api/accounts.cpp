@@ -88,9 +88,7 @@ Result<Built> masque(const User& user) {
 }
 
 Result<std::string> keyToHex(const std::string& key, std::string_view name) {
-  const Result<std::string> hex = KeyToHex(key);
-  if (!hex) return Wrap(hex.error(), "wireguard {}", name);
-  return hex;
+  return Wrap(KeyToHex(key), "wireguard {}", name);
 }
 
 Result<Built> wireguard(const User& user) {

@@ -30,11 +30,8 @@ Result<void> TransformAmneziaWGOutbounds(json::value& outbounds, const ServerAcc
     const json::value* tag = FindMember(outbound, "tag");
     if (tag && !tag->is_null() && !tag->is_string())
       return Fail("amneziawg outbound {}: unreadable tag: not a text", at);
-    Result<json::value> bridge = BuildSocksBridge(outbound, servers);
-    if (!bridge)
-      return Wrap(std::move(bridge).error(), "amneziawg outbound {} ({})", at,
-                  Quoted(FindText(outbound, "tag")));
-    outbound = *std::move(bridge);
+    outbound = TRY(Wrap(BuildSocksBridge(outbound, servers), "amneziawg outbound {} ({})", at,
+                        Quoted(FindText(outbound, "tag"))));
   }
   return {};
 }

@@ -1,12 +1,10 @@
 #include "core/assembly/builder.h"
 
 #include "base/logging/logger.h"
-#include "core/assembly/circles.h"
-#include "core/assembly/egress.h"
 #include "core/assembly/inbounds.h"
-#include "core/assembly/private_networks.h"
 #include "core/assembly/relays.h"
 #include "core/assembly/sections.h"
+#include "core/assembly/steps.h"
 #include "store/inbounds/tags.h"
 
 namespace core {

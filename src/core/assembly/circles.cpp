@@ -1,6 +1,5 @@
-#include "core/assembly/circles.h"
-
 #include "core/assembly/outbounds.h"
+#include "core/assembly/steps.h"
 #include "core/circles/outbound_circles.h"
 #include "model/protocols.h"
 

@@ -1,7 +1,6 @@
-#include "core/assembly/egress.h"
-
 #include "base/logging/logger.h"
 #include "base/text/text.h"
+#include "core/assembly/steps.h"
 #include "core/config/egress_bridge.h"
 #include "model/inbounds/settings.h"
 #include "model/inbounds/tags.h"

@@ -1,8 +1,8 @@
-#include "core/assembly/private_networks.h"
-
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "core/assembly/public_twins.h"
+#include "core/assembly/steps.h"
+#include "core/config/conditions.h"
 #include "core/config/dns_servers.h"
 #include "core/config/own_outbounds.h"
 #include "net/address_guard.h"
@@ -14,12 +14,10 @@ constexpr const char* usualDnsTag = "tolvi-dns";
 
 // Whether the rule has no condition but these, and perhaps both networks.
 bool hasOnly(const json::value& rule, std::initializer_list<std::string_view> conditions) {
-  constexpr std::string_view noConditions[] = {"type", "ruleTag", "outboundTag", "balancerTag",
-                                               "domainMatcher"};
   return rule.is_object() && std::ranges::all_of(rule.get_object(), [&](const auto& member) {
            const std::string_view key = member.key();
            if (key == "network") return TextsOf(member.value()).size() > 1;
-           return std::ranges::count(noConditions, key) || std::ranges::count(conditions, key);
+           return !IsCondition(key) || std::ranges::count(conditions, key);
          });
 }
 

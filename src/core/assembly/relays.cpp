@@ -66,10 +66,10 @@ std::vector<RelayedInbound> ReadRelayedInbounds(std::span<const Inbound> inbound
   std::vector<RelayedInbound> relayed;
   for (const Inbound& stored : inbounds) {
     auto inbound = readInbound(stored);
-    if (!inbound)
-      logger::Warning("{}: skipping inbound {}: invalid settings or clients: {}", stored.Protocol, stored.Id,
-                      inbound.error().Text);
-    else if (*inbound) relayed.push_back(**std::move(inbound));
+    if (logger::WarnIfFailed(inbound, "{}: skipping inbound {}: invalid settings or clients", stored.Protocol,
+                             stored.Id))
+      continue;
+    if (*inbound) relayed.push_back(**std::move(inbound));
   }
   return relayed;
 }

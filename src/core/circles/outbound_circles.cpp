@@ -6,6 +6,7 @@
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/pattern.h"
 #include "base/text/text.h"
+#include "core/config/conditions.h"
 #include "core/config/outbounds.h"
 
 namespace core {
@@ -76,12 +77,10 @@ bool mayTake(const json::value& rule, const Arrival& from) {
 }
 
 bool takesAll(const json::value& rule) {
-  constexpr std::string_view harmless[] = {"type",        "ruleTag",      "inboundTag", "user",
-                                           "outboundTag", "balancerTag",  "comment",    "enabled",
-                                           "network",     "domainMatcher"};
   return std::ranges::all_of(rule.as_object(), [&](const auto& member) {
     const std::string_view key = member.key();
-    return key == "network" ? TextsOf(member.value()).size() > 1 : std::ranges::count(harmless, key) > 0;
+    if (key == "network") return TextsOf(member.value()).size() > 1;
+    return key == "inboundTag" || key == "user" || !IsCondition(key);
   });
 }
 

@@ -28,22 +28,22 @@ Opener GreediestOf(FlowCounts flows, std::size_t fewest) {
 }
 
 void Openings::Add(std::string_view name, UnixMs now) {
-  const LockGuard lock(mutex_);
-  if (minutes_.empty() || now - minutes_.back().first >= minute) {
-    minutes_.emplace_back(now, FlowCounts());
-    while (now - minutes_.front().first > window) minutes_.pop_front();
+  const auto minutes = minutes_.Lock();
+  if (minutes->empty() || now - minutes->back().first >= minute) {
+    minutes->emplace_back(now, FlowCounts());
+    while (now - minutes->front().first > window) minutes->pop_front();
   }
-  ++minutes_.back().second[std::string(name)];
+  ++minutes->back().second[std::string(name)];
 }
 
 Opener Openings::TakeGreediest(UnixMs now, std::size_t fewest) {
-  const LockGuard lock(mutex_);
+  const auto minutes = minutes_.Lock();
   FlowCounts all;
-  for (const auto& [begin, counts] : minutes_)
+  for (const auto& [begin, counts] : *minutes)
     if (now - begin <= window)
       for (const auto& [name, count] : counts) all[name] += count;
   Opener greediest = GreediestOf(std::move(all), std::max(busyHousehold, fewest));
-  for (auto& [begin, counts] : minutes_) counts.erase(greediest.Name);
+  for (auto& [begin, counts] : *minutes) counts.erase(greediest.Name);
   return greediest;
 }
 

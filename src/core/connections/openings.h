@@ -5,7 +5,7 @@
 #include <string>
 #include <unordered_map>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "base/time/time.h"
 
 namespace core {
@@ -29,8 +29,7 @@ class Openings {
   Opener TakeGreediest(UnixMs now, std::size_t fewest = 0);
 
  private:
-  Mutex mutex_;
-  std::deque<std::pair<UnixMs, FlowCounts>> minutes_ GUARDED_BY(mutex_);  // each with its beginning
+  Guarded<std::deque<std::pair<UnixMs, FlowCounts>>> minutes_;  // each with its beginning
 };
 
 }  // namespace core

@@ -382,8 +382,7 @@ void RunConnections::liftBars(const std::function<bool(std::int64_t port, const 
   for (auto& [port, barred] : *bars)
     lifted += std::erase_if(barred, [&](const auto& client) { return isOver(port, client.second); });
   if (lifted == 0) return;
-  if (const auto applied = apply(*bars); !applied)
-    logger::Warning("Xray's clients may be locked out on UDP: {}", applied.error().Text);
+  logger::WarnIfFailed(apply(*bars), "Xray's clients may be locked out on UDP");
   std::erase_if(*bars, [](const auto& port) { return port.second.empty(); });
 }
 

@@ -17,8 +17,8 @@ void FreeHttp3Port(const Process& core, const InboundConfig& next) {
   const auto socket = FindHttp3Socket(next);
   const auto connections = socket ? core.GetConnections() : nullptr;
   if (!connections) return;
-  if (const Result<void> freed = connections->Retire(*socket); !freed)
-    logger::Warning("apps may reach the former inbound on port {}: {}", next.Port, freed.error().Text);
+  logger::WarnIfFailed(connections->Retire(*socket), "apps may reach the former inbound on port {}",
+                       next.Port);
 }
 
 }  // namespace core

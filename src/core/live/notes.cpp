@@ -173,55 +173,45 @@ bool LiveChanges::AddedInbound(const std::string& tag) const {
 }
 
 void LiveNotes::Note(const LiveSubject& subject, LiveNote note) {
-  const LockGuard lock(mutex_);
-  auto& notes = changes_.notes_;
+  const auto changes = changes_.Lock();
+  auto& notes = changes->notes_;
   const auto earlier = notes.find(subject);
   if (note.Is == Presence::Missing && earlier != notes.end() && earlier->second.Is == Presence::Removed)
     return;
-  if (!subject.Email && note.Is != Presence::Unknown) settleUsers(subject.Tag);
-  notes.insert_or_assign(subject, LiveChanges::Numbered{std::move(note), ++changes_.lastNumber_});
-}
-
-// An inbound that was added lists its users, and a removed one has none.
-void LiveNotes::settleUsers(const std::string& tag) {
-  auto& notes = changes_.notes_;
-  auto user = notes.upper_bound({tag});
-  while (user != notes.end() && user->first.Tag == tag) user = notes.erase(user);
+  // An inbound that was added lists its users, and a removed one has none.
+  if (!subject.Email && note.Is != Presence::Unknown)
+    std::erase_if(notes, [&](const auto& other) { return other.first.Tag == subject.Tag; });
+  notes.insert_or_assign(subject, LiveChanges::Numbered{std::move(note), ++changes->lastNumber_});
 }
 
 void LiveNotes::Doubt(const LiveChanges& known) {
-  const LockGuard lock(mutex_);
-  for (auto& [subject, note] : changes_.notes_)
+  const auto changes = changes_.Lock();
+  for (auto& [subject, note] : changes->notes_)
     if (subject.Email || note.Number <= known.lastNumber_) note.IsConfirmed = false;
 }
 
 void LiveNotes::LoseTrack() {
-  const LockGuard lock(mutex_);
-  changes_.lostTrack_ = true;
-}
-
-LiveChanges LiveNotes::Read() const {
-  const LockGuard lock(mutex_);
-  return changes_;
+  const auto changes = changes_.Lock();
+  changes->lostTrack_ = true;
 }
 
 bool LiveNotes::HasChanged(const std::string& inboundTag, const LiveChanges& known) const {
-  const LockGuard lock(mutex_);
-  const auto note = changes_.notes_.find({inboundTag});
-  return note != changes_.notes_.end() && note->second.Number > known.lastNumber_ &&
+  const auto changes = changes_.Lock();
+  const auto note = changes->notes_.find({inboundTag});
+  return note != changes->notes_.end() && note->second.Number > known.lastNumber_ &&
          note->second.Is != Presence::Unknown;
 }
 
 bool LiveNotes::HasInbound(const Config& recorded, const std::string& tag) const {
-  const LockGuard lock(mutex_);
-  const auto note = changes_.notes_.find({tag});
-  if (note == changes_.notes_.end()) return FindInbound(recorded, tag);
+  const auto changes = changes_.Lock();
+  const auto note = changes->notes_.find({tag});
+  if (note == changes->notes_.end()) return FindInbound(recorded, tag);
   return note->second.Is == Presence::Added && note->second.IsConfirmed;
 }
 
 std::string LiveNotes::AccountOf(const Config& recorded, const LiveSubject& user) const {
-  const LockGuard lock(mutex_);
-  const auto& notes = changes_.notes_;
+  const auto changes = changes_.Lock();
+  const auto& notes = changes->notes_;
   if (const auto note = notes.find(user); note != notes.end()) return note->second.Account;
   const auto inbound = notes.find({user.Tag});
   const UserList users(inbound == notes.end() ? FindInbound(recorded, user.Tag)
@@ -231,8 +221,8 @@ std::string LiveNotes::AccountOf(const Config& recorded, const LiveSubject& user
 }
 
 void LiveNotes::Settle(const LiveChanges& applied) {
-  const LockGuard lock(mutex_);
-  std::erase_if(changes_.notes_, [&](const auto& note) { return note.second.Number <= applied.lastNumber_; });
+  const auto changes = changes_.Lock();
+  std::erase_if(changes->notes_, [&](const auto& note) { return note.second.Number <= applied.lastNumber_; });
 }
 
 }  // namespace core

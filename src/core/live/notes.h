@@ -13,7 +13,7 @@
 #include <map>
 #include <memory>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "core/live/diff.h"
 
 namespace core {
@@ -86,7 +86,7 @@ class LiveNotes {
   // Records that the core's state is unknown, so that only a restart can bring it back in sync.
   void LoseTrack();
 
-  LiveChanges Read() const;
+  LiveChanges Read() const { return changes_.Get(); }
 
   // Whether this inbound was added or removed since `known` was read.
   bool HasChanged(const std::string& inboundTag, const LiveChanges& known) const;
@@ -103,10 +103,7 @@ class LiveNotes {
   void Settle(const LiveChanges& applied);
 
  private:
-  void settleUsers(const std::string& tag) REQUIRES(mutex_);
-
-  mutable Mutex mutex_;
-  LiveChanges changes_ GUARDED_BY(mutex_);
+  Guarded<LiveChanges> changes_;
 };
 
 }  // namespace core

@@ -61,9 +61,9 @@ void BalancerOverrides::Reapply(CoreApi& api, const Router& router, const Config
     const auto& [balancer, target] = entry;
     if (!RoutingTagIsBalancer(routing, balancer)) return true;
     const Result<std::string> outbound = ResolveOverrideTarget(loaded, target);
-    if (!outbound) logger::Warning("balancer [{}] override dropped: {}", balancer, outbound.error().Text);
-    if (const auto sent = lead(api, router, loaded, balancer, outbound.value_or("")); !sent)
-      logger::Warning("re-apply override of balancer [{}] failed: {}", balancer, sent.error().Text);
+    logger::WarnIfFailed(outbound, "balancer [{}] override dropped", balancer);
+    logger::WarnIfFailed(lead(api, router, loaded, balancer, outbound.value_or("")),
+                         "re-apply override of balancer [{}] failed", balancer);
     return !outbound;
   });
 }

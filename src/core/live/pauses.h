@@ -7,7 +7,7 @@
 #include <map>
 #include <set>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 
 namespace core {
 
@@ -36,8 +36,7 @@ class Pauses {
   };
 
   const std::function<Moment()> clock_;
-  mutable Mutex mutex_;
-  std::map<std::int64_t, Offence> offences_ GUARDED_BY(mutex_);  // of the last hour
+  Guarded<std::map<std::int64_t, Offence>> offences_;  // of the last hour
 };
 
 }  // namespace core

@@ -1,5 +1,3 @@
-#include "core/live/relay_check.h"
-
 #include <cerrno>
 #include <cstring>
 #include <unordered_map>
@@ -8,6 +6,7 @@
 #include <sys/socket.h>
 
 #include "base/threads/parallel.h"
+#include "core/live/relays.h"
 #include "model/protocols.h"
 #include "net/dial.h"
 #include "servers/relay/socks.h"

@@ -1,8 +1,7 @@
-#include "core/live/relay_deferral.h"
-
 #include <set>
 
 #include "core/config/bind_conflicts.h"
+#include "core/live/relays.h"
 
 namespace core {
 

@@ -1,6 +1,6 @@
-#include "core/live/relay_group.h"
-
 #include <set>
+
+#include "core/live/relays.h"
 
 namespace core {
 namespace {
@@ -84,9 +84,7 @@ RelayGroup::~RelayGroup() {
 
 Result<void> RelayGroup::Stage(CoreApi& api, servers::RelayGates& gates, const BuiltRelays& built) {
   for (const InboundReplacement& change : changes_)
-    if (change.Next)
-      if (auto checked = AccountsOf(*change.Next); !checked)
-        return Wrap(std::move(checked).error(), "{} relay {} update", Protocol(), change.Next->Tag);
+    if (change.Next) TRY(Wrap(AccountsOf(*change.Next), "{} relay {} update", Protocol(), change.Next->Tag));
   TRY(shut(gates));
   Result<void> replaced = replace(api, changes_, built);
   if (!replaced) {
@@ -118,9 +116,7 @@ Result<void> RelayGroup::shut(servers::RelayGates& gates) {
   for (const std::int64_t port : ports) {
     servers::RelayGate* const gate = gates.At(port);
     if (!gate) continue;
-    auto update = gate->BeginUpdate(deadline);
-    if (!update) return Wrap(std::move(update).error(), "pause {} relay", Protocol());
-    updates.emplace(port, *std::move(update));
+    updates.emplace(port, TRY(Wrap(gate->BeginUpdate(deadline), "pause {} relay", Protocol())));
   }
   shut_ = std::move(updates);
   return {};

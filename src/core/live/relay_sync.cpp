@@ -2,7 +2,7 @@
 
 #include "base/threads/parallel.h"
 #include "core/config/names.h"
-#include "core/live/relay_deferral.h"
+#include "core/live/relays.h"
 
 namespace core {
 namespace {
@@ -68,16 +68,16 @@ Result<void> RelaySync::Publish(const Config& config) {
 }
 
 Result<void> RelaySync::publish(const Context& context, const InboundConfig& relay) const {
-  const auto accounts = AccountsOf(relay);
   const std::string_view protocol = ProtocolBehind(relay);
-  if (!accounts) return Wrap(accounts.error(), "{} relay {} not ready", protocol, relay.Tag);
-  auto update = gates_.At(relay.Port)->BeginUpdate(std::chrono::steady_clock::now() + context.Remaining());
-  if (!update) return Wrap(std::move(update).error(), "publish {} relay {} readiness", protocol, relay.Tag);
+  const auto accounts = TRY(Wrap(AccountsOf(relay), "{} relay {} not ready", protocol, relay.Tag));
+  const auto deadline = std::chrono::steady_clock::now() + context.Remaining();
+  auto update = TRY(Wrap(gates_.At(relay.Port)->BeginUpdate(deadline), "publish {} relay {} readiness",
+                         protocol, relay.Tag));
   if (auto ready = awaitRelay(context, relay); !ready) {
-    std::move(*update).FinishUnready(relay.InboundID);
+    std::move(update).FinishUnready(relay.InboundID);
     return Wrap(std::move(ready).error(), "{} relay {} not ready", protocol, relay.Tag);
   }
-  OpenGate(*std::move(update), relay, *accounts);
+  OpenGate(std::move(update), relay, accounts);
   return {};
 }
 

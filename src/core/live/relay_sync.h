@@ -2,7 +2,7 @@
 // with the configuration.
 #pragma once
 
-#include "core/live/relay_group.h"
+#include "core/live/relays.h"
 
 namespace core {
 

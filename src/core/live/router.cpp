@@ -17,7 +17,7 @@ Router::Router(const RawJson& routing) {
   planBalancers(section);
   planRules(section);
   rules_ = std::move(nextRules_);
-  balancers_ = std::move(nextBalancers_);
+  balancers_.Set(std::move(nextBalancers_));
 }
 
 RawJson Router::Plan(const RawJson& next) {
@@ -28,15 +28,15 @@ RawJson Router::Plan(const RawJson& next) {
 
 json::array Router::planBalancers(const json::object& section) {
   json::array lacking;
-  const LockGuard lock(mutex_);
+  const auto balancers = balancers_.Lock();
   nextBalancers_.clear();
   for (json::value balancer : Elements(section, "balancers")) {
     json::object* members = balancer.if_object();
     if (!members) continue;
     const std::string name(TextOf(UnifyKey(*members, "tag")));
     std::string text = SortedJson(*members);
-    const auto known = balancers_.find(name);
-    if (known != balancers_.end() && known->second.Text == text) {
+    const auto known = balancers->find(name);
+    if (known != balancers->end() && known->second.Text == text) {
       nextBalancers_.insert(*known);
       continue;
     }
@@ -85,19 +85,16 @@ json::array Router::planRules(const json::object& section) {
 Result<void> Router::Follow(CoreApi& api, const Built& lacking, const std::function<void()>& added) {
   TRY(api.AddRules(lacking));
   rules_ = std::move(nextRules_);
-  {
-    const LockGuard lock(mutex_);
-    balancers_ = std::move(nextBalancers_);
-  }
+  balancers_.Set(std::move(nextBalancers_));
   added();
   for (const std::string& tag : std::views::reverse(unwantedRules_)) TRY(api.RemoveRule(tag));
   return {};
 }
 
 std::string Router::BalancerTag(const std::string& balancer) const {
-  const LockGuard lock(mutex_);
-  const auto known = balancers_.find(balancer);
-  return known == balancers_.end() ? balancer : known->second.Tag;
+  const auto balancers = balancers_.Lock();
+  const auto known = balancers->find(balancer);
+  return known == balancers->end() ? balancer : known->second.Tag;
 }
 
 }  // namespace core

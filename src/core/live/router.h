@@ -11,7 +11,7 @@
 #include <functional>
 #include <map>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "core/api/client.h"
 #include "core/config/rule_tags.h"
 
@@ -50,8 +50,7 @@ class Router {
   Balancers nextBalancers_;
   UniqueTags balancerTags_;  // also of earlier ones, as the core can't remove a balancer
 
-  mutable Mutex mutex_;
-  Balancers balancers_ GUARDED_BY(mutex_);
+  Guarded<Balancers> balancers_;
 };
 
 }  // namespace core

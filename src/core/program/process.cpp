@@ -114,9 +114,8 @@ Result<Command> Process::commandWith(const CoreLogs* logs) const {
 std::unique_ptr<CoreLogs> Process::openLogs() const {
   if (!ownConfigPath_.empty()) return nullptr;
   auto logs = CoreLogs::Open(GetConfig()->LogConfig.Text);
-  if (logs) return *std::move(logs);
-  logger::Warning("The panel can't tell whose connections Xray has: {}", logs.error().Text);
-  return nullptr;
+  if (logger::WarnIfFailed(logs, "The panel can't tell whose connections Xray has")) return nullptr;
+  return *std::move(logs);
 }
 
 void Process::followLogs(int child) {

@@ -18,10 +18,9 @@ json::value valueOf(const RawJson& section) { return ParseJson(section.Text).val
 Result<void> checkInboundTypes(std::string_view text) {
   for (const RawMember& member : TRY(SplitJsonObject(text))) {
     if (!EqualIgnoringCase(member.Key, "inbounds") || member.Value == "null") continue;
-    Result<std::vector<std::string_view>> inbounds = SplitJsonArray(member.Value);
-    if (!inbounds) return Wrap(std::move(inbounds).error(), "inbounds");
-    for (std::size_t i = 0; i < inbounds->size(); ++i)
-      TRY(Wrap(FromJson<InboundConfig>(inbounds->at(i)), "inbounds[{}]", i));
+    const auto inbounds = TRY(Wrap(SplitJsonArray(member.Value), "inbounds"));
+    for (std::size_t i = 0; i < inbounds.size(); ++i)
+      TRY(Wrap(FromJson<InboundConfig>(inbounds[i]), "inbounds[{}]", i));
   }
   return {};
 }

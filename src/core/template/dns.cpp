@@ -102,12 +102,11 @@ Result<void> validate(const json::value& dns) {
 
 Result<std::optional<json::object>> ParseDNS(std::string_view text) {
   if (Trim(text).empty()) return std::nullopt;
-  Result<json::value> dns = ParseJson(text);
-  if (!dns) return Wrap(std::move(dns).error(), "invalid DNS JSON");
-  if (dns->is_array()) *dns = json::object{{"servers", json::value(std::move(*dns))}};
-  if (!dns->is_object()) return Fail("DNS config must be a JSON object or an array of servers");
-  TRY(validate(*dns));
-  return std::move(dns->get_object());
+  json::value dns = TRY(Wrap(ParseJson(text), "invalid DNS JSON"));
+  if (dns.is_array()) dns = json::object{{"servers", json::value(std::move(dns))}};
+  if (!dns.is_object()) return Fail("DNS config must be a JSON object or an array of servers");
+  TRY(validate(dns));
+  return std::move(dns.get_object());
 }
 
 }  // namespace core

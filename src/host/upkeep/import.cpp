@@ -207,7 +207,7 @@ Result<void> Import::replacePostgres(const std::function<Result<void>()>& replac
   };
   TRY(sources_.Database.Replace({.Replace = replaceClosed, .Forget = hooks_.DatabaseReplaced}));
   const auto started = restartCore();
-  if (!reopened) return Wrap(reopened.error(), "Restore finished but reopening the database failed");
+  TRY(Wrap(reopened, "Restore finished but reopening the database failed"));
   if (!started) return FailAs(ImportStands, "Restored DB but failed to start Xray: {}", started.error().Text);
   return {};
 }
@@ -219,11 +219,9 @@ Import::Kept Import::capture(HostSettings hostSettings) const {
   Kept kept{.Users = store::CaptureUsers(sources_.Database).value_or(std::vector<User>())};
   if (hostSettings == HostSettings::Replace) return kept;
   auto settings = store::CaptureHostBoundSettings(sources_.Database);
-  if (settings) kept.Settings = *std::move(settings);
-  else
-    logger::Warning(
-        "Import: could not read this machine's settings, they will come from the uploaded file: {}",
-        settings.error().Text);
+  if (!logger::WarnIfFailed(
+          settings, "Import: could not read this machine's settings, they will come from the uploaded file"))
+    kept.Settings = *std::move(settings);
   return kept;
 }
 
@@ -234,8 +232,7 @@ Result<void> Import::stage(const Upload& upload, ImportKind kind, const std::str
   db::Database imported(db::Sqlite(staged));
   Result<void> adopted = adopt(imported, kept);
   if (adopted) adopted = imported.Close();
-  if (!adopted) return Wrap(adopted.error(), "Error migrating db");
-  return {};
+  return Wrap(adopted, "Error migrating db");
 }
 
 Result<void> Import::adopt(db::Database& imported, const Kept& kept) const {

@@ -49,11 +49,9 @@ Result<ImportKind> SniffUploadKind(const std::string& upload) {
 }
 
 Result<void> StageSQLiteUpload(const std::string& upload, ImportKind kind, const std::string& staged) {
-  if (kind == ImportKind::SqliteDump) {
+  if (kind == ImportKind::SqliteDump)
     TRY(Wrap(rebuild(upload, staged), "Error rebuilding a SQLite database from the migration dump"));
-  } else if (const auto moved = move(upload, staged); !moved) {
-    return Wrap(moved.error(), "Error saving db");
-  }
+  else TRY(Wrap(move(upload, staged), "Error saving db"));
   TRY(Wrap(db::ValidateSQLiteDB(staged), "Invalid or corrupt db file"));
   return Wrap(store::PrepareSQLiteForMigration(staged), "This file cannot be imported");
 }

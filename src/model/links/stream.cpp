@@ -1,17 +1,9 @@
 #include "model/links/stream.h"
 
 #include "base/text/text.h"
+#include "model/stream/transports.h"
 
 namespace {
-
-// The settings of a transport are named after only one of its names.
-std::string_view currentName(std::string_view network) {
-  constexpr std::pair<std::string_view, std::string_view> names[] = {
-      {"splithttp", "xhttp"}, {"raw", "tcp"}, {"websocket", "ws"}, {"mkcp", "kcp"}};
-  for (const auto& [older, current] : names)
-    if (network == older) return current;
-  return network;
-}
 
 std::int64_t numberWithin(std::string_view text, std::int64_t least, std::int64_t most,
                           std::int64_t fallback) {
@@ -96,7 +88,8 @@ json::object realitySettings(const LinkQuery& query) {
 }  // namespace
 
 json::object StreamOfQuery(const LinkQuery& query, std::string_view defaultSecurity) {
-  const std::string_view network = currentName(query.Get("type", "tcp"));
+  std::string_view network = query.Get("type", "tcp");
+  if (const StreamTransport* transport = FindTransport(network)) network = transport->Name;
   const std::string_view security = query.Get("security", defaultSecurity);
   json::object stream{{"network", network}, {"security", security}};
   applyTransport(stream, network, query);

@@ -3,6 +3,7 @@
 #include "base/encoding/encoding.h"
 #include "model/links/forms.h"
 #include "model/links/stream.h"
+#include "model/stream/transports.h"
 
 namespace {
 
@@ -80,8 +81,8 @@ void copyXhttpSettings(const json::object& link, json::object& settings) {
 
 // In a query an empty path counts as missing and becomes "/". Here it stays empty.
 void keepEmptyPath(json::object& stream) {
-  for (const char* transport : {"wsSettings", "httpupgradeSettings", "xhttpSettings"})
-    if (json::object* settings = FindObject(stream, transport)) (*settings)["path"] = "";
+  const StreamTransport* transport = FindTransport(FindText(stream, "network"));
+  if (transport && transport->HasPath) stream.at(transport->SettingsKey()).at("path") = "";
   json::object* tcp = FindObject(stream, "tcpSettings");
   if (json::object* request = tcp ? FindObject(tcp->at("header"), "request") : nullptr)
     (*request)["path"] = json::array();

@@ -152,7 +152,7 @@ Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::value& sett
   Obfuscation31& obfuscation = server;
   auto read = ReadJson(Obfuscation31::Fields(), block->get_object(), &obfuscation);
   if (read) read = ReadJson(AmneziaWGServer::Fields(), block->get_object(), &server);
-  if (!read) return Wrap(std::move(read).error(), "amneziawg: invalid settings");
+  TRY(Wrap(std::move(read), "amneziawg: invalid settings"));
   return server;
 }
 
@@ -184,8 +184,7 @@ Result<void> NormalizeAmneziaWGServer(const json::value& stored, AmneziaWGServer
   if (completed) NormalizeObfuscation(server);
   if (completed) completed = check(server);
   if (completed) completed = checkUsefulness(before, server);
-  if (!completed) return Wrap(std::move(completed).error(), "amneziawg");
-  return {};
+  return Wrap(std::move(completed), "amneziawg");
 }
 
 json::object ToStoredForm(const AmneziaWGServer& server) {

@@ -81,7 +81,7 @@ Result<MtprotoServer> MtprotoServerOf(const json::value& settings) {
   server.PublicIPv4 = Trim(server.PublicIPv4);
   server.PublicIPv6 = Trim(server.PublicIPv6);
   if (valid) valid = checkServer(server);
-  if (!valid) return Wrap(std::move(valid).error(), "mtproto: invalid settings");
+  TRY(Wrap(std::move(valid), "mtproto: invalid settings"));
   return server;
 }
 

@@ -4,6 +4,7 @@
 #include "base/text/text.h"
 #include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
+#include "model/stream/transports.h"
 
 namespace {
 
@@ -44,12 +45,9 @@ bool renameMethod(json::object& stream) {
 
 // Replaces the core's other names for a transport, whose case doesn't count.
 bool renameNetwork(json::object& stream) {
-  constexpr std::pair<std::string_view, std::string_view> names[] = {
-      {"raw", "tcp"}, {"splithttp", "xhttp"}, {"websocket", "ws"}, {"mkcp", "kcp"}};
   const std::string given(FindText(stream, "network"));
   std::string usual = LowerAscii(given);
-  for (const auto& [other, name] : names)
-    if (usual == other) usual = name;
+  if (const StreamTransport* transport = FindTransport(usual)) usual = transport->Name;
   if (usual == given) return false;
   stream["network"] = usual;
   return true;

@@ -5,6 +5,7 @@
 #include "base/json/json_members.h"
 #include "base/random.h"
 #include "base/text/text.h"
+#include "model/stream/transports.h"
 
 namespace {
 
@@ -68,11 +69,13 @@ std::string_view TransportHost(const json::value& settings) {
 }
 
 bool IsUpgrade(std::string_view network) {
-  return network == "ws" || network == "websocket" || network == "httpupgrade";
+  const StreamTransport* transport = FindTransport(network);
+  return transport && transport->IsUpgrade;
 }
 
 bool IsHttp(std::string_view network) {
-  return IsUpgrade(network) || network == "grpc" || network == "xhttp" || network == "splithttp";
+  const StreamTransport* transport = FindTransport(network);
+  return transport && transport->IsHttp;
 }
 
 bool IsXhttpDefault(std::string_view option, std::string_view text) {

@@ -4,6 +4,8 @@
 
 #include "base/json/json_members.h"
 #include "base/text/text.h"
+#include "model/stream/client_values.h"
+#include "model/stream/transports.h"
 
 namespace {
 
@@ -56,12 +58,16 @@ bool StreamUsesUdp(const json::value& stream) {
 
 bool UsesUdp(std::string_view network, std::string_view security, const std::vector<std::string>& alpn) {
   if (network == "xhttp" && security == "tls") return alpn == std::vector<std::string>{"h3"};
-  return network == "kcp" || network == "quic";
+  const StreamTransport* transport = FindTransport(network);
+  return transport && transport->IsOverUdp;
 }
 
+// Whoever doesn't know a security would leave it out, and show a client's credentials to everybody.
 bool CarriesTransport(std::string_view security, std::string_view network) {
-  constexpr std::string_view besideReality[] = {"", "tcp", "raw", "xhttp", "splithttp", "grpc"};
-  return security != "reality" || std::ranges::count(besideReality, network);
+  const std::string name = LowerAscii(security);
+  if (name != "reality") return name.empty() || name == "none" || name == "tls";
+  const StreamTransport* transport = FindTransport(network.empty() ? "tcp" : network);
+  return transport && transport->FitsReality;
 }
 
 bool VlessEncryptionEnabled(const json::value& settings) {
@@ -86,12 +92,9 @@ std::string_view CoreFlow(std::string_view flow) {
 
 bool AcceptsProxyProtocol(const json::value& stream) {
   if (isTrue(FindObject(stream, "sockopt"), "acceptProxyProtocol")) return true;
-  const std::string network = LowerAscii(FindText(stream, "network"));
-  const std::string_view transport = network == "tcp" || network == "raw" ? "tcpSettings"
-                                     : network == "ws"                    ? "wsSettings"
-                                     : network == "httpupgrade"           ? "httpupgradeSettings"
-                                                                          : "";
-  return !transport.empty() && isTrue(FindObject(stream, transport), "acceptProxyProtocol");
+  const StreamTransport* transport = FindTransport(LowerAscii(FindText(stream, "network")));
+  return transport && transport->MayExpectProxy &&
+         isTrue(FindObject(stream, transport->SettingsKey()), "acceptProxyProtocol");
 }
 
 Result<void> ValidateXDriveInbound(std::string_view protocol, const json::value& settings,
@@ -124,8 +127,7 @@ Result<void> ValidateXDriveStorage(const json::value& stream) {
 }
 
 void KeepUpgradesToHttp1(json::object& stream) {
-  const std::string_view network = FindText(stream, "network");
-  if (network != "ws" && network != "websocket" && network != "httpupgrade") return;
+  if (!IsUpgrade(FindText(stream, "network"))) return;
   json::object* tls = FindObject(stream, "tlsSettings");
   json::array* alpn = tls ? FindArray(*tls, "alpn") : nullptr;
   if (alpn && !alpn->empty()) *alpn = json::array(1, "http/1.1");

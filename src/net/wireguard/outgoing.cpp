@@ -56,14 +56,14 @@ void Outgoing::Send(Run& run, bool isBusy) {
   partner_.Post([this, own = std::exchange(run, {})]() mutable {
     leave(own, partnersCipher_);
     partnersCipher_.ForgetKey();
-    const LockGuard lock(mutex_);
-    if (spare_.size() < mostSpare) spare_.push_back(std::move(own));
+    const auto spare = spare_.Lock();
+    if (spare->size() < mostSpare) spare->push_back(std::move(own));
     --waiting_;
   });
-  const LockGuard lock(mutex_);
-  if (spare_.empty()) return;
-  run = std::move(spare_.back());
-  spare_.pop_back();
+  const auto spare = spare_.Lock();
+  if (spare->empty()) return;
+  run = std::move(spare->back());
+  spare->pop_back();
 }
 
 void Outgoing::leave(Run& run, Aead& cipher) {

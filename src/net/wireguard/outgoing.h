@@ -6,7 +6,7 @@
 #include <functional>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "net/io/endpoint.h"
 #include "net/io/partner.h"
 #include "net/wireguard/crypto.h"
@@ -79,8 +79,7 @@ class Outgoing {
   Aead partnersCipher_;
   std::atomic<std::size_t> waiting_ = 0;  // runs that the partner has yet to send
 
-  Mutex mutex_;
-  std::vector<Run> spare_ GUARDED_BY(mutex_);  // empty ones, for their memory
+  Guarded<std::vector<Run>> spare_;  // empty ones, for their memory
 };
 
 }  // namespace net::wireguard

@@ -38,16 +38,21 @@ class Recognition {
     for (const NodeClient& client : here.Clients) {
       if (client.Row.RowId.value_or(0)) byRow_.emplace(*client.Row.RowId, &client);
       byEmail_.emplace(client.Row.Email, &client);
-      if (client.Row.CreatedAt && !client.Row.RowId) byCreation_.emplace(client.Row.CreatedAt, &client);
+      if (client.Row.CreatedAt) byCreation_.emplace(client.Row.CreatedAt, &client);
     }
   }
 
   // Each step matches whom those before it have left.
   People Find() {
-    for (ReportedClient& client : report_.Clients) take(client, find(byRow_, client.Row.Id));
+    const auto takeByRow = [this](bool hasLeft) {
+      for (ReportedClient& client : report_.Clients)
+        if (client.Inbounds.empty() == hasLeft) take(client, find(byRow_, client.Row.Id));
+    };
+    takeByRow(false);
     for (int i = 0; i < 2; ++i)  // of several who were created together, the last remains
       for (ReportedClient& client : report_.Clients)
         if (!client.Known) take(client, findByCreation(client));
+    takeByRow(true);
     for (ReportedClient& client : report_.Clients)
       if (!client.Known) take(client, findByEmail(client));
     for (ReportedClient& client : report_.Clients)
@@ -79,7 +84,7 @@ class Recognition {
   NodeReport& report_;
   std::unordered_map<std::int64_t, const NodeClient*> byRow_;  // by id there
   std::unordered_map<std::string, const NodeClient*> byEmail_;  // there
-  std::unordered_multimap<UnixMs, const NodeClient*> byCreation_;  // those who weren't reported yet
+  std::unordered_multimap<UnixMs, const NodeClient*> byCreation_;
   std::unordered_set<std::int64_t> taken_;  // ids here of the clients who were found
   std::unordered_set<std::string> named_;  // their emails here
   std::unordered_set<std::string> reported_;  // all emails there, if needed
@@ -100,7 +105,8 @@ void Recognition::take(ReportedClient& client, const NodeClient* known) {
 }
 
 // Until the node has reported a client whom it has got from here, he is known by the date of his creation:
-// he and others may have got new names and keys since.
+// he and others may have got new names and keys since. So is one whom a push has made anew there under the
+// name that he has here: his former row is left on no inbound.
 const NodeClient* Recognition::findByCreation(const ReportedClient& client) const {
   const UnixMs created = creationOf(client);
   if (!created) return nullptr;
@@ -111,6 +117,8 @@ const NodeClient* Recognition::findByCreation(const ReportedClient& client) cons
   for (auto one = first; one != last; ++one) {
     const NodeClient& other = *one->second;
     if (taken_.contains(other.Row.ClientId)) continue;
+    if (other.Row.RowId && other.Email == client.EmailThere) return &other;
+    if (other.Row.RowId) continue;
     if (found && found->Row.ClientId != other.Row.ClientId) return nullptr;
     found = &other;
   }

@@ -4,6 +4,7 @@
 #include "base/random.h"
 #include "base/text/text.h"
 #include "db/record.h"
+#include "model/clients/dates.h"
 #include "model/inbounds/document.h"
 #include "model/inbounds/settings.h"
 #include "model/inbounds/tags.h"
@@ -263,9 +264,14 @@ class Reconcile {
     return remote_.UpdateClient(context, inbound, from, client, 0);
   }
 
-  // The node may have somebody else under this email by now.
+  // The node may have somebody else under this email by now. If nobody on its inbounds has it, the client has
+  // left them all, and keeps his email there until he is deleted.
   Result<void> deleteClient(const Context& context, const NodeClientTraffic& client) {
     if (!inboundsThere_) inboundsThere_ = TRY(remote_.ListInbounds(context));
+    const auto hasEmail = [&](const Inbound& inbound) {
+      return std::ranges::count(inbound.ClientStats, client.Email, &ClientTraffic::Email) > 0;
+    };
+    if (std::ranges::none_of(*inboundsThere_, hasEmail)) return remote_.DeleteClient(context, client.Email);
     const auto isThere = [&](const Inbound& inbound) {
       return std::ranges::any_of(inbound.ClientStats, [&](const ClientTraffic& row) {
         return row.Email == client.Email && row.Id == client.RowId;
@@ -282,7 +288,8 @@ class Reconcile {
     return {};
   }
 
-  // Notes before the push whom the node is about to have, and to lose.
+  // Notes before the push whom the node is about to have, and to lose, and the dates of new forms: what was
+  // pushed isn't the node's own decision, whatever becomes of the client here before it reports.
   Result<void> noteClients(const Inbound& inbound) {
     const SeenInbound* seen = seenOf(inbound.Id);
     SettingsDocument before = ParseOrNone(seen ? seen->Settings : "");
@@ -299,6 +306,13 @@ class Reconcile {
     };
     compare(now, before);
     compare(before, now);
+    for (const NodeClient& client : clients_) {
+      const json::object* entry = client.Email ? now.FindClient(*client.Email) : nullptr;
+      const json::object* old = entry ? before.FindClient(*client.Email) : nullptr;
+      if (!old || DateOf(*old) == DateOf(*entry)) continue;
+      const bool isNoted = client.Row.Pushed.contains(std::to_string(DateOf(*entry)));
+      if (!isNoted) clients.push_back({.Email = *client.Email, .DecidedAt = DateOf(*entry)});
+    }
     if (clients.empty()) return {};
     return writer_.Run(
         [&](store::Write& write) { return store::NoteClientsOfNode(write, node_.Id, inbound.Id, clients); });

@@ -4,6 +4,7 @@
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "model/protocols.h"
+#include "model/stream/transports.h"
 
 namespace outbounds {
 namespace {
@@ -36,7 +37,9 @@ bool IsOverUdp(const json::object& outbound) {
   const std::string protocol = LowerAscii(FindText(outbound, "protocol"));
   if (const ProtocolInfo* info = FindProtocol(protocol); info && info->ListensOn == Udp) return true;
   if (protocol == "masque") return dialsHttp3(outbound);
-  return isOneOf(FindText(At(outbound, "streamSettings"), "network"), {"hysteria", "kcp", "mkcp", "quic"});
+  const StreamTransport* transport =
+      FindTransport(LowerAscii(FindText(At(outbound, "streamSettings"), "network")));
+  return transport && transport->IsOverUdp;
 }
 
 std::vector<std::string> EndpointsOf(const json::object& outbound) {

@@ -23,12 +23,12 @@ Result<std::shared_ptr<Runtime>> PanelRouter::RuntimeFor(std::optional<std::int6
 
 // The row is read under the mutex, so that no record from before an invalidation is kept after it.
 Result<std::shared_ptr<Remote>> PanelRouter::RemoteFor(std::int64_t nodeId) {
-  const LockGuard lock(mutex_);
+  const auto nodes = nodes_.Lock();
   TRY(Errand::Check());  // the id may be another node's now
-  if (const auto known = nodes_.find(nodeId); known != nodes_.end()) return known->second;
+  if (const auto known = nodes->find(nodeId); known != nodes->end()) return known->second;
   Node node = TRY(store::GetNode(database_, nodeId));
   if (!transport_) return Fail("node {} can't be reached from here", node.Name);
-  return nodes_[nodeId] = std::make_shared<Remote>(
+  return (*nodes)[nodeId] = std::make_shared<Remote>(
              std::move(node), *transport_,
              [this](std::int64_t inboundId) { return store::IdOnNode(database_, inboundId); });
 }
@@ -52,27 +52,21 @@ void PanelRouter::ApplyLocalServer(std::int64_t inboundId) {
 Result<void> PanelRouter::applyLocalServer(std::int64_t inboundId) {
   const Inbound inbound = TRY(store::GetInbound(database_, inboundId));
   if (inbound.NodeID || IsServedByCore(inbound.Protocol)) return {};
-  const Result<void> applied = local_->UpdateInbound(Context(), inbound, inbound);
-  if (applied) return {};
-  return Wrap(applied.error(), "{}: immediate apply failed for inbound {}", inbound.Protocol, inboundId);
+  return Wrap(local_->UpdateInbound(Context(), inbound, inbound), "{}: immediate apply failed for inbound {}",
+              inbound.Protocol, inboundId);
 }
 
 std::vector<std::int64_t> PanelRouter::Away() {
   std::vector<std::int64_t> ids;
-  const LockGuard lock(mutex_);
-  for (const auto& [id, node] : nodes_)
+  const auto nodes = nodes_.Lock();
+  for (const auto& [id, node] : *nodes)
     if (node->IsAway()) ids.push_back(id);
   return ids;
 }
 
 void PanelRouter::InvalidateNode(std::int64_t nodeId) {
-  const LockGuard lock(mutex_);
-  nodes_.erase(nodeId);
-}
-
-void PanelRouter::InvalidateNodes() {
-  const LockGuard lock(mutex_);
-  nodes_.clear();
+  const auto nodes = nodes_.Lock();
+  nodes->erase(nodeId);
 }
 
 }  // namespace runtime

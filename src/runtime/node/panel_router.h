@@ -6,7 +6,7 @@
 
 #include <unordered_map>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "db/database.h"
 #include "runtime/node/remote.h"
 
@@ -33,7 +33,7 @@ class PanelRouter final : public Router {
   void InvalidateNode(std::int64_t nodeId);
 
   // Drops the Remotes of all nodes, as after an import of the database.
-  void InvalidateNodes();
+  void InvalidateNodes() { nodes_.Set({}); }
 
  private:
   Result<void> applyLocalServer(std::int64_t inboundId);
@@ -42,8 +42,7 @@ class PanelRouter final : public Router {
   const std::shared_ptr<Runtime> local_;
   const NodeTransport* const transport_;
 
-  Mutex mutex_;
-  std::unordered_map<std::int64_t, std::shared_ptr<Remote>> nodes_ GUARDED_BY(mutex_);
+  Guarded<std::unordered_map<std::int64_t, std::shared_ptr<Remote>>> nodes_;
 };
 
 }  // namespace runtime

@@ -47,16 +47,16 @@ std::string keyOf(const std::vector<NodePendingReset>& resets) {
 
 // Returns false if a delivery is under way, which then looks for more before it ends.
 bool NodeResets::begin(std::int64_t nodeId) {
-  const LockGuard lock(mutex_);
-  Progress& progress = progress_[nodeId];
+  const auto nodes = progress_.Lock();
+  Progress& progress = (*nodes)[nodeId];
   const bool isIdle = progress == Progress::Idle;
   progress = isIdle ? Progress::Delivering : Progress::HasMore;
   return isIdle;
 }
 
 bool NodeResets::hasMore(std::int64_t nodeId) {
-  const LockGuard lock(mutex_);
-  Progress& progress = progress_[nodeId];
+  const auto nodes = progress_.Lock();
+  Progress& progress = (*nodes)[nodeId];
   progress = progress == Progress::HasMore ? Progress::Delivering : Progress::Idle;
   return progress == Progress::Delivering;
 }
@@ -70,8 +70,8 @@ Result<void> NodeResets::DeliverNodeResets(const Context& context, std::int64_t 
     } while (hasMore(nodeId));
     return done;
   } catch (...) {  // or no reset would ever be delivered again
-    const LockGuard lock(mutex_);
-    progress_.erase(nodeId);
+    const auto nodes = progress_.Lock();
+    nodes->erase(nodeId);
     throw;
   }
 }
@@ -144,10 +144,8 @@ void NodeResets::DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds) 
 void NodeResets::deliverNow(const Context& context, std::int64_t nodeId) {
   const auto node = router_.RuntimeFor(nodeId);
   if (!node) return;  // it is disabled
-  const auto delivered = DeliverNodeResets(context, nodeId, **node);
-  if (!delivered)
-    logger::Warning("reset delivery to {} deferred to the next sync: {}", (*node)->Name(),
-                    delivered.error().Text);
+  logger::WarnIfFailed(DeliverNodeResets(context, nodeId, **node),
+                       "reset delivery to {} deferred to the next sync", (*node)->Name());
 }
 
 }  // namespace runtime

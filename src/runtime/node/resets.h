@@ -5,7 +5,7 @@
 
 #include <map>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "base/threads/tasks.h"
 #include "model/traffic/rows.h"
 #include "runtime/runtime.h"
@@ -47,8 +47,7 @@ class NodeResets {
   store::Writer& writer_;
   Router& router_;
 
-  Mutex mutex_;
-  std::map<std::int64_t, Progress> progress_ GUARDED_BY(mutex_);  // by node id
+  Guarded<std::map<std::int64_t, Progress>> progress_;  // by node id
 
   Tasks deliveries_;  // last, as they use all the rest
 };

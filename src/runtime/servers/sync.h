@@ -97,9 +97,8 @@ class ServerSync : public ProtocolSync {
 
   std::optional<Instance> readOrLog(const Inbound& inbound) const {
     auto instance = read(inbound);
-    if (instance) return *std::move(instance);
-    logger::Warning("{}: skipping inbound {}: {}", Protocol, inbound.Id, instance.error().Text);
-    return std::nullopt;
+    if (logger::WarnIfFailed(instance, "{}: skipping inbound {}", Protocol, inbound.Id)) return std::nullopt;
+    return *std::move(instance);
   }
 
   db::Database& database_;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "net/io/endpoint.h"
+#include "net/io/token_bucket.h"
 #include "net/wireguard/allowed_ips.h"
 #include "servers/amneziawg/device_text.h"
 #include "servers/relay/byte_budget.h"
@@ -16,6 +17,7 @@ struct Client {
   const std::int64_t TrafficID;  // of its traffic row; 0 if unknown
   ByteBudget WaitingDatagrams;  // for the relay
   std::size_t Connections = 0;  // over TCP, now
+  net::TokenBucket Associations = {};  // see AssociationsOfClient
 };
 
 // A table of all clients at one time. It doesn't change, so any thread may read it.

@@ -125,11 +125,10 @@ Result<std::string> renderFile(const Instance& instance, std::vector<std::string
 Result<std::vector<std::string>> ownAddresses(const Instance& instance) {
   std::vector<std::string> addresses;
   for (const std::string& entry : instance.Addresses()) {
-    const auto prefix = net::Prefix::Parse(entry);
-    if (!prefix) return Wrap(prefix.error(), "parse interface address {}", Quoted(entry));
+    const auto prefix = TRY(Wrap(net::Prefix::Parse(entry), "parse interface address {}", Quoted(entry)));
     if (entry.contains(':'))
       return Fail("inbound {}: kernel mode is IPv4-only, got {}", instance.Id, Quoted(entry));
-    addresses.push_back(fmt::format("{}/{}", prefix->Network.Text(), prefix->Bits));
+    addresses.push_back(fmt::format("{}/{}", prefix.Network.Text(), prefix.Bits));
   }
   if (addresses.empty()) return Fail("inbound {} has no interface address", instance.Id);
   return addresses;

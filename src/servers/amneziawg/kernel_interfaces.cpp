@@ -251,8 +251,7 @@ Result<void> KernelInterfaces::createLink(const KernelConfig& config) {
   steps.push_back(
       {.Program = "ip", .Arguments = {"link", "set", "dev", name, "mtu", std::to_string(config.MTU), "up"}});
   for (const Command& step : steps)
-    if (auto done = run(step); !done)
-      return Wrap(std::move(done).error(), "amneziawgkern: {} {}", step.Program, Join(step.Arguments, " "));
+    TRY(Wrap(run(step), "amneziawgkern: {} {}", step.Program, Join(step.Arguments, " ")));
   return {};
 }
 
@@ -297,10 +296,8 @@ bool KernelInterfaces::allowForwarding(const KernelConfig& config) {
   };
   bool areAdded = true;
   for (const Words& rule : rules) {
-    const auto added = run(iptables(rule));
-    if (added) continue;
-    logger::Warning("amneziawgkern: adding FORWARD accept for {}: {}", config.Name, added.error().Text);
-    areAdded = false;
+    if (logger::WarnIfFailed(run(iptables(rule)), "amneziawgkern: adding FORWARD accept for {}", config.Name))
+      areAdded = false;
   }
   return areAdded;
 }

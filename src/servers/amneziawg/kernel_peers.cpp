@@ -54,10 +54,10 @@ std::vector<ClientTrafficDelta> KernelPeers::Read(const Instance& instance,
   for (const Peer& peer : instance.Peers)
     if (const auto key = KeyToBase64(peer.PublicKey)) clients.emplace(*key, &peer);
 
-  const LockGuard lock(mutex_);
+  const auto inbounds = peers_.Lock();
   std::vector<ClientTrafficDelta> deltas;
   std::map<std::string, Known> peers;
-  std::map<std::string, Known>& before = peers_[instance.Id];
+  std::map<std::string, Known>& before = (*inbounds)[instance.Id];
   for (const KernelPeer& peer : reading) {
     const auto client = clients.find(peer.PublicKey);
     if (client == clients.end()) continue;
@@ -81,23 +81,23 @@ std::vector<ClientTrafficDelta> KernelPeers::Read(const Instance& instance,
 }
 
 void KernelPeers::Forget(std::int64_t inboundId) {
-  const LockGuard lock(mutex_);
-  peers_.erase(inboundId);
+  const auto inbounds = peers_.Lock();
+  inbounds->erase(inboundId);
 }
 
 ClientIPs KernelPeers::GetClientIPs() const {
-  const LockGuard lock(mutex_);
+  const auto inbounds = peers_.Lock();
   ClientIPs clients;
-  for (const auto& [id, peers] : peers_)
+  for (const auto& [id, peers] : *inbounds)
     for (const auto& [key, peer] : peers)
       for (const auto& [address, seen] : peer.Addresses) AddSighting(clients, peer.Email, address, seen);
   return clients;
 }
 
 std::vector<std::string> KernelPeers::GetOnlineClients(UnixMs now) const {
-  const LockGuard lock(mutex_);
+  const auto inbounds = peers_.Lock();
   std::set<std::string> emails;
-  for (const auto& [id, peers] : peers_)
+  for (const auto& [id, peers] : *inbounds)
     for (const auto& [key, peer] : peers)
       if (peer.LatestHandshake > 0 && peer.LatestHandshake >= now / 1000 - OnlineWindow)
         emails.insert(peer.Email);

@@ -5,7 +5,7 @@
 // the panel has taken an interface over, the first reading only shows where to begin. Thread-safe.
 #pragma once
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "base/time/time.h"
 #include "servers/amneziawg/instance.h"
 #include "servers/client_ips.h"
@@ -48,9 +48,8 @@ class KernelPeers {
     std::int64_t LatestHandshake = 0;
     Sightings Addresses;
   };
-  mutable Mutex mutex_;
   // By inbound id and public key.
-  std::map<std::int64_t, std::map<std::string, Known>> peers_ GUARDED_BY(mutex_);
+  Guarded<std::map<std::int64_t, std::map<std::string, Known>>> peers_;
 };
 
 }  // namespace servers::amneziawg

@@ -138,13 +138,12 @@ Result<std::string> DeviceTextOf(const OutboundInstance& outbound) {
   const std::int64_t port = std::max<std::int64_t>(outbound.ListenPort, 0);
   std::string text = TRY(DeviceLines(privateKey, port, outbound.Obfuscation));
   for (const OutboundPeer& peer : outbound.Peers) {
-    const auto publicKey = KeyToHex(peer.PublicKey);
-    if (!publicKey) return Wrap(publicKey.error(), "peer {}: invalid public key", Quoted(peer.Endpoint));
-    const auto presharedKey = KeyToHex(peer.PresharedKey);
-    if (!presharedKey)
-      return Wrap(presharedKey.error(), "peer {}: invalid preshared key", Quoted(peer.Endpoint));
-    text += fmt::format("public_key={}\n", *publicKey);
-    if (!presharedKey->empty()) text += fmt::format("preshared_key={}\n", *presharedKey);
+    const auto publicKey =
+        TRY(Wrap(KeyToHex(peer.PublicKey), "peer {}: invalid public key", Quoted(peer.Endpoint)));
+    const auto presharedKey =
+        TRY(Wrap(KeyToHex(peer.PresharedKey), "peer {}: invalid preshared key", Quoted(peer.Endpoint)));
+    text += fmt::format("public_key={}\n", publicKey);
+    if (!presharedKey.empty()) text += fmt::format("preshared_key={}\n", presharedKey);
     text += fmt::format("endpoint={}\n", peer.Endpoint);
     if (peer.KeepAlive > 0) text += fmt::format("persistent_keepalive_interval={}\n", peer.KeepAlive);
     for (const std::string& prefix : peer.AllowedIPs) text += fmt::format("allowed_ip={}\n", prefix);

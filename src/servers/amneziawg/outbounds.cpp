@@ -20,10 +20,9 @@ Result<net::Endpoint> resolveEndpoint(const Context& context, std::string_view e
   if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
   const auto port = ParseInteger(std::string_view(text).substr(std::min(colon + 1, text.size())));
   if (!port || *port < 1 || *port > 65535) return Fail("endpoint {}: bad port", Quoted(text));
-  const auto addresses = net::Resolve(context, host);
-  if (!addresses) return Wrap(addresses.error(), "endpoint {}: resolve host", Quoted(text));
-  if (addresses->empty()) return Fail("endpoint {}: host resolved to no addresses", Quoted(text));
-  return net::Endpoint{net::Ip::FromBytes(addresses->front().Bytes), static_cast<std::uint16_t>(*port)};
+  const auto addresses = TRY(Wrap(net::Resolve(context, host), "endpoint {}: resolve host", Quoted(text)));
+  if (addresses.empty()) return Fail("endpoint {}: host resolved to no addresses", Quoted(text));
+  return net::Endpoint{net::Ip::FromBytes(addresses.front().Bytes), static_cast<std::uint16_t>(*port)};
 }
 
 std::int64_t mtuOf(const OutboundInstance& outbound) {
@@ -147,9 +146,7 @@ Result<void> Outbounds::ensure(const OutboundInstance& outbound, const Endpoints
     if (!config) applied = tl::unexpected(std::move(config).error());
     else if (!keepsTunnel) applied = start(outbound, *std::move(config));
     else loop_->Call([&] { applied = exits_.at(tag).Tunnel->Configure(*std::move(config)); });
-    if (!applied)
-      return Wrap(std::move(applied).error(), "{} outbound {}", keepsTunnel ? "reconfigure" : "start",
-                  Quoted(tag));
+    TRY(Wrap(std::move(applied), "{} outbound {}", keepsTunnel ? "reconfigure" : "start", Quoted(tag)));
     for (const std::string& warning : warnings)
       logger::Warning("amneziawgnet: outbound {}: {}", Quoted(tag), warning);
   }

@@ -40,9 +40,8 @@ Result<std::unique_ptr<Tunnel>> Tunnel::Open(net::Loop& loop, const Options& opt
                         .LargestFromPeers = options.LargestFromPeers};
   for (const std::string& text : options.Addresses) {
     auto address = net::Ip::Parse(text.substr(0, text.find('/')));
-    if (!address)
-      return Wrap(std::move(address).error(), "amneziawgnet: invalid interface address {}", Quoted(text));
-    inside.Addresses.push_back(*address);
+    inside.Addresses.push_back(
+        TRY(Wrap(std::move(address), "amneziawgnet: invalid interface address {}", Quoted(text))));
   }
   std::unique_ptr<Tunnel> tunnel(new Tunnel(loop, options, inside.Addresses));
   hooks.Send = [device = &tunnel->device_](std::string_view packet) { device->Send(packet); };

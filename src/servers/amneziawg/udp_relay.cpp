@@ -18,6 +18,7 @@ UdpRelay::UdpRelay(const Sources& sources)
 void UdpRelay::Carry(const std::shared_ptr<Client>& client, const net::Path& path,
                      std::string_view datagram) {
   const auto known = associations_.find(path.Remote);
+  if (known == associations_.end() && !client->Associations.Take(AssociationsOfClient, relayNow())) return;
   Association& association = known != associations_.end() ? known->second : open(client, path.Remote);
   association.Place->Touch();
   const auto sent = association.Relay->Send({.Ip = path.Local.Ip, .Port = path.Local.Port}, datagram);

@@ -96,8 +96,7 @@ Result<std::unique_ptr<Child>> Child::Start(const Options& options, const Instan
   Command command{.Program = options.Program,
                   .Arguments = {options.Command, options.ConfigFile},
                   .Folder = std::filesystem::path(options.ConfigFile).parent_path()};
-  if (const auto written = WriteFile(options.ConfigFile, config, 0640); !written) {
-    logger::Warning("mtproto: {}", written.error().Text);
+  if (logger::WarnIfFailed(WriteFile(options.ConfigFile, config, 0640), "mtproto")) {
     command.Arguments.back() = fmt::format("/proc/self/fd/{}", memory.Get());
     command.Descriptors = {memory.Get()};
   }

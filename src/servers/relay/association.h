@@ -6,6 +6,7 @@
 
 #include <deque>
 
+#include "net/io/token_bucket.h"
 #include "net/io/udp_socket.h"
 #include "servers/relay/byte_budget.h"
 #include "servers/relay/dial.h"
@@ -13,6 +14,10 @@
 namespace servers {
 
 inline constexpr ErrorKind PendingLimit;
+
+// How many associations a client may open: each takes the loop, which serves all clients, far longer than a
+// datagram. What would open another is lost, as datagrams may be.
+inline constexpr net::Rate AssociationsOfClient{.PerSecond = 100, .Burst = 1000};
 
 class RelayAssociation {
  public:

@@ -14,12 +14,14 @@ class Log {
   // `level` is "debug", "info", "warn" or "error"; anything else counts as "info".
   void Configure(std::string tag, std::string_view level);
 
+  // All clients wait while a line is written, so what one of them can cause is no more than Debug.
   template <class... Args>
   void Write(logger::Level level, fmt::format_string<Args...> format, Args&&... args) {
     if (level >= least_) write(level, fmt::format(format, std::forward<Args>(args)...));
   }
 
-  // For what clients can cause: drops the warning if the last one on this topic is less than 30 s old.
+  // For trouble that clients can cause: drops the warning if the last one on this topic is less than 30 s
+  // old.
   template <class... Args>
   void Warn(std::string_view topic, fmt::format_string<Args...> format, Args&&... args) {
     if (logger::Level::Warning >= least_ && pauses_.IsDue(topic))

@@ -142,7 +142,7 @@ void Session::authenticate(const Authenticate& command) {
       .Waiting = sources_.WaitingDatagrams,
       .LargestPacket = sources_.LargestPacket,
   });
-  sources_.Log.Write(Level::Info, "client authenticated");
+  sources_.Log.Write(Level::Debug, "client authenticated");
   hooks_.LoggedIn();
   timer_.SetAt({});  // for what has waited for the login
 }
@@ -173,7 +173,7 @@ void Session::connect(std::unique_ptr<net::quic::Stream> client, const std::opti
   *flow = std::make_unique<RelayedStream>(
       sources_.Loop, sources_.Relay, user_->Client.Email, *target, std::move(client),
       RelayedStream::Hooks{
-          .Opened = [this] { sources_.Log.Write(Level::Info, "TCP relay started"); },
+          .Opened = [this] { sources_.Log.Write(Level::Debug, "TCP relay started"); },
           .Uploaded = count(&MovedBytes::Up),
           .Downloaded = count(&MovedBytes::Down),
           .Ended = ended,

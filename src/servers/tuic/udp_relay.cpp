@@ -46,7 +46,7 @@ void UdpRelay::Dissociate(std::uint16_t assocID) {
   const auto place = associations_.find(assocID);
   if (place == associations_.end()) return;
   close(place);
-  sources_.Log.Write(logger::Level::Info, "UDP association {} closed", assocID);
+  sources_.Log.Write(logger::Level::Debug, "UDP association {} closed", assocID);
 }
 
 void UdpRelay::ReapIdle() {
@@ -57,10 +57,11 @@ void UdpRelay::ReapIdle() {
   }
 }
 
-// Returns null if the user has too many flows.
+// Returns null if the user has too many flows, or opens them too fast.
 UdpRelay::Association* UdpRelay::findOrOpen(std::uint16_t assocID, Carrier carrier) {
   const auto known = associations_.find(assocID);
   if (known != associations_.end()) return &known->second;
+  if (!sources_.User.Associations.Take(AssociationsOfClient, relayNow())) return nullptr;
   if (associations_.size() >= mostAssociations) closeLongestIdle();
   if (sources_.User.Flows >= MostFlows) return nullptr;
   Association& association = associations_[assocID] = {.Carrier = carrier};
@@ -78,7 +79,7 @@ void UdpRelay::closeLongestIdle() {
 void UdpRelay::open(std::uint16_t assocID, Association& association) {
   const auto opened = [this, &association, assocID] {
     association.IsOpen = true;
-    sources_.Log.Write(logger::Level::Info, "UDP association {} started", assocID);
+    sources_.Log.Write(logger::Level::Debug, "UDP association {} started", assocID);
   };
   const auto countSent = [this](std::size_t size) {
     sources_.User.Moved.Up += static_cast<std::int64_t>(size);

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "net/io/loop.h"
+#include "net/io/token_bucket.h"
 #include "net/quic/connection.h"
 #include "servers/traffic.h"
 #include "servers/tuic/instance.h"
@@ -25,6 +26,7 @@ struct User {
   MovedBytes Moved;  // since the last collection
   std::size_t Sessions = 0;  // connections that are logged in
   std::size_t Flows = 0;  // TCP connections and UDP associations of all sessions
+  net::TokenBucket Associations;  // see AssociationsOfClient
   net::Moment LastActive = net::Moment::min();
 };
 

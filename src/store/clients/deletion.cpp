@@ -67,18 +67,16 @@ Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& 
   for (const char* table : {"client_inbounds", "client_external_links"})
     TRY(db::Send(write, fmt::format("DELETE FROM {} WHERE ", table) + db::InNumbers(write, "client_id"),
                  db::List(ids)));
-  TRY(db::Send(write, "DELETE FROM clients WHERE " + db::InNumbers(write, "id"), db::List(ids)));
-  return {};
+  return db::Send(write, "DELETE FROM clients WHERE " + db::InNumbers(write, "id"), db::List(ids));
 }
 
 Result<void> MarkSyncOrphans(Write& write, const std::vector<std::string>& emails) {
   if (emails.empty()) return {};
-  TRY(db::Send(
+  return db::Send(
       write,
       fmt::format("UPDATE clients SET sync_orphaned_at = ? WHERE sync_orphaned_at = 0 AND {} AND NOT {}",
                   db::In(write, "email"), isAttached),
-      write.Now, db::List(emails)));
-  return {};
+      write.Now, db::List(emails));
 }
 
 Result<void> MakeWayFor(Write& write, const std::vector<Client>& newcomers) {

@@ -82,7 +82,7 @@ Result<void> storeSighting(db::Handle& transaction, const ClientHwid& device, bo
 
 // Deletes the least recently seen devices beyond the limit of each subscription id that these clients have.
 Result<void> trimDevices(Write& write, const std::vector<std::string>& emails) {
-  TRY(db::Send(
+  return db::Send(
       write,
       "WITH pools AS (SELECT sub_id, MAX(limit_hwid) AS size FROM clients WHERE enable AND sub_id <> '' AND "
       "sub_id IN (SELECT sub_id FROM clients WHERE " +
@@ -92,8 +92,7 @@ Result<void> trimDevices(Write& write, const std::vector<std::string>& emails) {
           "ROW_NUMBER() OVER (PARTITION BY client_hwids.sub_id ORDER BY last_seen DESC, id DESC) AS place "
           "FROM client_hwids JOIN pools ON pools.sub_id = client_hwids.sub_id) "
           "DELETE FROM client_hwids WHERE id IN (SELECT id FROM places WHERE place > size)",
-      db::List(emails)));
-  return {};
+      db::List(emails));
 }
 
 }  // namespace

@@ -44,11 +44,10 @@ Result<std::unordered_map<std::int64_t, std::string>> onlyKeys(db::Handle& handl
 // Deletes the traffic rows of those who are not in the directory.
 Result<void> forgetTrafficOfStrangers(Write& write, const std::vector<std::string>& emails) {
   if (emails.empty()) return {};
-  TRY(db::Send(write,
-               "DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
-                   db::In(write, "email"),
-               db::List(emails)));
-  return {};
+  return db::Send(write,
+                  "DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
+                      db::In(write, "email"),
+                  db::List(emails));
 }
 
 }  // namespace

@@ -51,6 +51,15 @@ Emails trimmed(const Emails& emails) {
   return bare;
 }
 
+Result<std::unordered_map<std::string, std::int64_t>> idsOf(db::Handle& handle, const Emails& emails) {
+  std::unordered_map<std::string, std::int64_t> ids;
+  if (emails.empty()) return ids;
+  for (auto& [id, email] : TRY((handle.Query<std::int64_t, std::string>(
+           "SELECT id, email FROM clients WHERE " + db::In(handle, "email"), db::List(emails)))))
+    ids[std::move(email)] = id;
+  return ids;
+}
+
 Result<std::string> protocolOf(db::Handle& handle, std::int64_t inboundId) {
   auto protocols = TRY(handle.Query<std::string>("SELECT protocol FROM inbounds WHERE id = ?", inboundId));
   if (protocols.empty()) return FailAs(db::NotFound, "record not found");
@@ -69,7 +78,8 @@ struct Part {
 
   bool HasOwnKeys = false;  // Shadowsocks 2022: its keys must not replace the password used elsewhere
 
-  // Emails. A client's first tunnel inbound owns its keys and addresses.
+  // The emails of clients who are on a tunnel inbound with a lower id: the first one has their keys and
+  // addresses.
   std::unordered_set<std::string> OnLowerTunnel = {};
   std::unordered_set<std::string> OnOtherInbounds = {};  // emails
 };
@@ -140,11 +150,10 @@ Result<void> Sync::readOtherInbounds(Part& part) {
       clients.emplace(emails.at(id));
     return {};
   };
-  if (isTunnel)
-    TRY(
-        read("JOIN inbounds ON inbounds.id = link.inbound_id WHERE link.inbound_id < ? AND "
-             "inbounds.protocol IN ('wireguard', 'amneziawg')",
-             part.OnLowerTunnel));
+  constexpr const char* onLowerTunnel =
+      "JOIN inbounds ON inbounds.id = link.inbound_id WHERE link.inbound_id < ? AND "
+      "inbounds.protocol IN ('wireguard', 'amneziawg')";
+  if (isTunnel) TRY(read(onLowerTunnel, part.OnLowerTunnel));
   if (part.HasOwnKeys) TRY(read("WHERE link.inbound_id <> ?", part.OnOtherInbounds));
   return {};
 }
@@ -211,10 +220,7 @@ Result<std::vector<std::string>> Sync::writeRows() {
     written.push_back(row);
   }
   TRY(db::InsertAll(write_, written, overwrite()));
-  if (created.empty()) return created;
-  for (const auto& [id, email] : TRY((write_.Query<std::int64_t, std::string>(
-           "SELECT id, email FROM clients WHERE " + db::In(write_, "email"), db::List(created)))))
-    rows_[email].Id = id;
+  for (const auto& [email, id] : TRY(idsOf(write_, created))) rows_[email].Id = id;
   return created;
 }
 
@@ -244,16 +250,6 @@ Result<Sync::Links> Sync::readLinks() {
     take(TRY(db::Find<ClientInbound>(write_, ofInbounds + " AND " + db::InNumbers(write_, "client_id"),
                                      db::List(others), db::List(clients))));
   return links;
-}
-
-Result<std::unordered_map<std::string, std::int64_t>> idsOf(db::Handle& handle,
-                                                            const std::vector<std::string>& emails) {
-  std::unordered_map<std::string, std::int64_t> ids;
-  if (emails.empty()) return ids;
-  for (auto& [id, email] : TRY((handle.Query<std::int64_t, std::string>(
-           "SELECT id, email FROM clients WHERE " + db::In(handle, "email"), db::List(emails)))))
-    ids[std::move(email)] = id;
-  return ids;
 }
 
 // Returns the ids of the clients whose attachment changed.
@@ -309,13 +305,12 @@ Result<void> Sync::settleFlows(const std::vector<std::int64_t>& clientIds) {
   const std::string settled =
       "COALESCE((SELECT flow_override FROM client_inbounds WHERE client_id = clients.id AND "
       "flow_override <> '' ORDER BY inbound_id LIMIT 1), '')";
-  TRY(db::Send(write_,
-               "UPDATE clients SET flow = " + settled + " WHERE " + db::InNumbers(write_, "id") +
-                   " AND EXISTS (SELECT 1 FROM client_inbounds WHERE client_id = clients.id) AND "
-                   "COALESCE(flow, '') <> " +
-                   settled,
-               db::List(clientIds)));
-  return {};
+  return db::Send(write_,
+                  "UPDATE clients SET flow = " + settled + " WHERE " + db::InNumbers(write_, "id") +
+                      " AND EXISTS (SELECT 1 FROM client_inbounds WHERE client_id = clients.id) AND "
+                      "COALESCE(flow, '') <> " +
+                      settled,
+                  db::List(clientIds));
 }
 
 Result<std::vector<std::string>> Sync::Run(std::int64_t& inboundId) {
@@ -345,23 +340,22 @@ Result<std::vector<std::string>> Sync::Run(std::int64_t& inboundId) {
 
 Result<void> ClientTables::SyncInbound(Write& write, std::int64_t inboundId,
                                        const SettingsDocument& settings) {
-  return sync(write, inboundId, settings, TRY(settings.Clients()), nullptr);
+  return sync(write, inboundId, settings, TRY(settings.Clients()), std::nullopt);
 }
 
 Result<void> ClientTables::ApplyInboundClientDelta(Write& write, std::int64_t inboundId,
                                                    const SettingsDocument& settings, const Delta& delta) {
-  const Emails removed = trimmed(delta.Removed);
-  return sync(write, inboundId, settings, TRY(changedClients(settings, delta)), &removed);
+  return sync(write, inboundId, settings, TRY(changedClients(settings, delta)), trimmed(delta.Removed));
 }
 
 Result<void> ClientTables::sync(Write& write, std::int64_t inboundId, const SettingsDocument& settings,
-                                std::vector<Client> clients, const std::vector<std::string>* removed) {
+                                std::vector<Client> clients, std::optional<Emails> removed) {
   std::vector<Part> parts(1);
   parts[0] = {.InboundId = inboundId,
               .Protocol = TRY(protocolOf(write, inboundId)),
               .Settings = &settings,
-              .Clients = std::move(clients)};
-  if (removed) parts[0].Removed = *removed;
+              .Clients = std::move(clients),
+              .Removed = std::move(removed)};
   NoteCreated(write, TRY(Sync(write, std::move(parts)).Run(inboundId)));
   return {};
 }

@@ -38,7 +38,7 @@ class ClientTables {
 
  private:
   Result<void> sync(Write& write, std::int64_t inboundId, const SettingsDocument& settings,
-                    std::vector<Client> clients, const std::vector<std::string>* removed);
+                    std::vector<Client> clients, std::optional<std::vector<std::string>> removed);
 
   ClientTombstones& tombstones_;
 };

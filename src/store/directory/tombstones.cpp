@@ -11,27 +11,22 @@ constexpr UnixMs lifetime = 90'000;
 
 void ClientTombstones::Add(const std::vector<ClientRecord>& clients) {
   const UnixMs now = clock_();
-  const LockGuard lock(mutex_);
+  const auto tombstones = tombstones_.Lock();
   if (Errand::IsVoid()) return;  // the client was deleted from another database
   for (const ClientRecord& client : clients)
-    if (!client.Email.empty()) tombstones_[client.Email] = {now, client.SubID, client.UUID};
-  std::erase_if(tombstones_, [&](const auto& one) { return one.second.DeletedAt < now - lifetime; });
+    if (!client.Email.empty()) (*tombstones)[client.Email] = {now, client.SubID, client.UUID};
+  std::erase_if(*tombstones, [&](const auto& one) { return one.second.DeletedAt < now - lifetime; });
 }
 
 void ClientTombstones::Withdraw(const std::vector<std::string>& emails) {
-  const LockGuard lock(mutex_);
-  for (const std::string& email : emails) tombstones_.erase(email);
-}
-
-void ClientTombstones::Clear() {
-  const LockGuard lock(mutex_);
-  tombstones_.clear();
+  const auto tombstones = tombstones_.Lock();
+  for (const std::string& email : emails) tombstones->erase(email);
 }
 
 std::optional<ClientTombstones::Tombstone> ClientTombstones::find(const std::string& email) {
-  const LockGuard lock(mutex_);
-  const auto found = tombstones_.find(email);
-  if (found == tombstones_.end() || found->second.DeletedAt < clock_() - lifetime) return std::nullopt;
+  const auto tombstones = tombstones_.Lock();
+  const auto found = tombstones->find(email);
+  if (found == tombstones->end() || found->second.DeletedAt < clock_() - lifetime) return std::nullopt;
   return found->second;
 }
 

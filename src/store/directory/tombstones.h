@@ -4,7 +4,7 @@
 
 #include <unordered_map>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "base/time/time.h"
 #include "model/clients/record.h"
 #include "model/inbounds/document.h"
@@ -17,7 +17,7 @@ class ClientTombstones {
 
   void Add(const std::vector<ClientRecord>& clients);
   void Withdraw(const std::vector<std::string>& emails);
-  void Clear();
+  void Clear() { tombstones_.Set({}); }
 
   // Removes the entries of clients who have a tombstone. Returns whether there were any.
   bool StripTombstonedClients(SettingsDocument& settings);
@@ -31,8 +31,7 @@ class ClientTombstones {
   std::optional<Tombstone> find(const std::string& email);
 
   const Clock clock_;
-  Mutex mutex_;
-  std::unordered_map<std::string, Tombstone> tombstones_ GUARDED_BY(mutex_);  // by email
+  Guarded<std::unordered_map<std::string, Tombstone>> tombstones_;  // by email
 };
 
 }  // namespace store

@@ -5,6 +5,7 @@
 #include "db/kept_texts.h"
 #include "db/record.h"
 #include "model/inbounds/hosts.h"
+#include "model/protocols.h"
 #include "store/inbounds/hosts.h"
 
 namespace store {
@@ -50,11 +51,17 @@ Result<std::vector<std::string>> GetAllStreamSettings(db::Handle& handle) {
 }
 
 Result<std::vector<Inbound>> GetOwnCertificates(db::Handle& handle) {
+  // The core's servers have their certificates in the stream settings.
+  const auto ownProtocols =
+      ProtocolsWhere([](const ProtocolInfo& one) { return one.RunsOverQuic && !one.OwnServer.empty(); });
+  const std::string settingsOfOwn = "CASE WHEN " + db::In(handle, "protocol") + " THEN settings ELSE '' END";
   std::vector<Inbound> inbounds;
   for (auto& [id, tag, protocol, settings, stream, certificates] :
        TRY((handle.Query<std::int64_t, std::string, std::string, std::string, std::string, std::string>(
-           "SELECT id, tag, protocol, CASE WHEN protocol = 'tuic' THEN settings ELSE '' END, "
-           "stream_settings, COALESCE(certificates, '') FROM inbounds WHERE node_id IS NULL ORDER BY id"))))
+           "SELECT id, tag, protocol, " + settingsOfOwn +
+               ", stream_settings, COALESCE(certificates, '') FROM inbounds "
+               "WHERE node_id IS NULL ORDER BY id",
+           db::List(ownProtocols)))))
     inbounds.push_back({.Id = id,
                         .Protocol = std::move(protocol),
                         .Settings = {std::move(settings)},

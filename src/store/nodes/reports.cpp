@@ -113,25 +113,30 @@ Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic
 }
 
 Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::vector<PushedClient>& clients) {
-  std::vector<std::string> emails, before;
+  std::vector<std::string> emails, names;
   for (const PushedClient& client : clients) {
     emails.push_back(client.Email);
-    if (!client.Before.empty()) before.push_back(client.Before);
+    if (!client.Before.empty()) names.push_back(client.Before);
+    if (client.IsNamed) names.push_back(client.Email);
   }
-  if (before.empty()) return false;
   std::unordered_map<std::string, std::int64_t> ids;
   for (auto& [email, id] : TRY((handle.Query<std::string, std::int64_t>(
            "SELECT email, id FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)))))
     ids[std::move(email)] = id;
-  const auto there = TRY((handle.Query<std::string, std::int64_t>(
-      "SELECT email, client_id FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND "
+  const auto there = TRY((handle.Query<std::string, std::int64_t, bool>(
+      "SELECT email, client_id, EXISTS (SELECT 1 FROM client_traffics own JOIN clients ON "
+      "clients.email = own.email WHERE own.id = node_client_traffics.client_id AND NOT EXISTS "
+      "(SELECT 1 FROM client_inbounds link JOIN inbounds ON inbounds.id = link.inbound_id "
+      "WHERE link.client_id = clients.id AND inbounds.node_id = node_client_traffics.node_id)) "
+      "FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND "
       "(email LIKE ' %' OR " +
           db::In(handle, "email") + ")",
-      nodeId, db::List(before))));
+      nodeId, db::List(names))));
   return std::ranges::any_of(clients, [&](const PushedClient& client) {
     return std::ranges::any_of(there, [&](const auto& holder) {
-      const auto& [email, id] = holder;
-      return nameIn(email) == client.Before && id != ids[client.Email];
+      const auto& [email, id, hasJustLeft] = holder;
+      const bool isTaken = client.IsNamed && hasJustLeft && nameIn(email) == client.Email;
+      return (isTaken || nameIn(email) == client.Before) && id != ids[client.Email];
     });
   });
 }

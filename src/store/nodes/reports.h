@@ -46,8 +46,8 @@ struct PushedClient {
   bool IsMoved = false;  // he is put on the inbound or taken off it
 };
 
-// Whether the node is known to have somebody else under one of the emails that these clients had here before
-// they were changed. A call that names them so would hit him.
+// Whether the node is known to have somebody else under an email that one of these clients had before, or who
+// has left it a moment ago under one that they get. A call with it would hit him, or cost him his counters.
 Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::vector<PushedClient>& clients);
 
 // Returns the emails, here and there, of those whom the node knows by another than this panel. Until it has

@@ -23,8 +23,8 @@ std::string Egress::proxyAt(const std::string& tag, const std::string& wanted) c
   if (!port) cause = "Xray is not running";
   else if (!*port) cause = "the egress bridge is not in the running config";
   const bool isNews = [&] {
-    const LockGuard lock(mutex_);
-    return std::exchange(causes_[tag], cause) != cause;
+    const auto causes = causes_.Lock();
+    return std::exchange((*causes)[tag], cause) != cause;
   }();
   if (cause.empty()) return fmt::format("socks5://127.0.0.1:{}", *port);
   if (isNews) logger::Warning("{} is set but {}, using a direct connection", wanted, cause);

@@ -5,7 +5,7 @@
 #include <functional>
 #include <map>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "store/panel/settings.h"
 
 namespace store {
@@ -31,8 +31,7 @@ class Egress {
   const Settings& settings_;
   const InboundPort portOf_;
 
-  mutable Mutex mutex_;
-  mutable std::map<std::string, std::string> causes_ GUARDED_BY(mutex_);  // why a bridge isn't used, by tag
+  mutable Guarded<std::map<std::string, std::string>> causes_;  // why a bridge isn't used, by tag
 };
 
 }  // namespace store

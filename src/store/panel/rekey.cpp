@@ -11,12 +11,10 @@ namespace {
 // Returns the new ciphertext, or the old one if it is already under the active key.
 Result<std::string> resealNodeToken(const Codec& codec, const Node& node) {
   const bool current = codec.EncryptedWithActive(node.ApiToken);
-  auto token = codec.Decrypt(node.Id, node.ApiToken);
-  if (!token)
-    return Wrap(std::move(token).error(), "node {} {}", node.Id,
-                current ? "validate active ciphertext" : "decrypt");
+  const std::string token = TRY(Wrap(codec.Decrypt(node.Id, node.ApiToken), "node {} {}", node.Id,
+                                     current ? "validate active ciphertext" : "decrypt"));
   if (current) return node.ApiToken;
-  return Wrap(codec.Encrypt(node.Id, *token), "node {} encrypt", node.Id);
+  return Wrap(codec.Encrypt(node.Id, token), "node {} encrypt", node.Id);
 }
 
 Result<std::string> reseal(const Codec& codec, const char* place, const std::string& stored) {

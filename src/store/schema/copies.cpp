@@ -96,7 +96,7 @@ class TableCopy {
     auto written = db::InsertRows(target_, into_, columns_.size(), values_, "");
     values_.clear();
     bytes_ = 0;
-    if (!written) return Wrap(std::move(written).error(), "table {}", table_.Name);
+    TRY(Wrap(std::move(written), "table {}", table_.Name));
     return {};
   }
 

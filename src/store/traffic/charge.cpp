@@ -61,21 +61,19 @@ Result<void> AddInboundTraffic(Write& write, const TrafficSums& byTag, CountedBy
   std::string selected = "tag = given.name AND node_id IS NULL";
   if (counter == CountedBy::Core)
     selected += fmt::format(" AND protocol NOT IN ('{}')", Join(RelayedProtocols(), "', '"));
-  TRY(db::Send(write,
-               fmt::format("UPDATE inbounds SET {} FROM {} WHERE {}", addingGiven(), given(write), selected),
-               rows));
-  return {};
+  return db::Send(
+      write, fmt::format("UPDATE inbounds SET {} FROM {} WHERE {}", addingGiven(), given(write), selected),
+      rows);
 }
 
 Result<void> AddClientTraffic(Write& write, const TrafficSums& byEmail) {
   const std::string rows = movedRows(write, byEmail);
   if (rows.empty()) return {};
-  TRY(db::Send(
+  return db::Send(
       write,
       fmt::format("UPDATE client_traffics SET {}, last_online = {} FROM {} WHERE email = given.name",
                   addingGiven(), db::GreatestExpr(write, "COALESCE(last_online, 0)", "?"), given(write)),
-      write.Now, rows));
-  return {};
+      write.Now, rows);
 }
 
 Result<void> AddOutboundTraffic(Write& write, const TrafficSums& byTag) {

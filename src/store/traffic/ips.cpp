@@ -304,8 +304,7 @@ Result<void> PruneStaleClientIps(db::Handle& handle, UnixMs now) {
 Result<void> UpdateClientIPs(Write& write, const std::string& old, const std::string& email) {
   if (old == email) return {};
   TRY(DelClientIPs(write, {email}));
-  TRY(db::Send(write, "UPDATE inbound_client_ips SET client_email = ? WHERE client_email = ?", email, old));
-  return {};
+  return db::Send(write, "UPDATE inbound_client_ips SET client_email = ? WHERE client_email = ?", email, old);
 }
 
 Result<void> DelClientIPs(Write& write, const std::vector<std::string>& emails) {

@@ -32,14 +32,12 @@ Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& ema
   const std::string those = db::In(write, "email");
   TRY(db::Send(write, "UPDATE client_traffics SET enable = ?, ended_by = '' WHERE " + those, enable,
                db::List(emails)));
-  TRY(db::Send(write, "UPDATE clients SET enable = ? WHERE " + those, enable, db::List(emails)));
-  return {};
+  return db::Send(write, "UPDATE clients SET enable = ? WHERE " + those, enable, db::List(emails));
 }
 
 Result<void> SetClientsAdTag(Write& write, const std::vector<std::string>& emails, const std::string& adTag) {
-  TRY(db::Send(write, "UPDATE clients SET ad_tag = ? WHERE " + db::In(write, "email"), adTag,
-               db::List(emails)));
-  return {};
+  return db::Send(write, "UPDATE clients SET ad_tag = ? WHERE " + db::In(write, "email"), adTag,
+                  db::List(emails));
 }
 
 Result<std::vector<std::string>> DepletedEmails(db::Handle& handle, const std::vector<std::string>& emails,

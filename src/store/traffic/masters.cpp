@@ -137,9 +137,8 @@ Result<std::unordered_map<std::string, MovedBytes>> TrafficBesideNodes(
 }
 
 Result<void> ClearGlobalTraffic(Write& write, const std::vector<std::string>& emails) {
-  TRY(db::Send(write, "DELETE FROM client_global_traffics WHERE " + db::In(write, "email"),
-               db::List(emails)));
-  return {};
+  return db::Send(write, "DELETE FROM client_global_traffics WHERE " + db::In(write, "email"),
+                  db::List(emails));
 }
 
 }  // namespace store

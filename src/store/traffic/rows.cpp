@@ -86,13 +86,13 @@ Result<void> AddClientStatsOfInbound(Write& write, const Inbound& inbound, std::
 
 Result<void> UpdateClientStat(Write& write, const std::string& email, const Client& client) {
   TRY(ValidateClientRenewal(client));
-  TRY(db::Send(write,
-               "UPDATE client_traffics SET email = ?, ended_by = CASE WHEN enable = ? THEN ended_by ELSE '' "
-               "END, enable = ?, total = ?, expiry_time = ?, reset = ?, reset_day = ?, reset_weekday = ?, "
-               "reset_max = ? WHERE email = ?",
-               client.Email, client.Enable, client.Enable, client.TotalGB, client.ExpiryTime, client.Reset,
-               client.ResetDay, client.ResetWeekday, client.ResetMax, email));
-  return {};
+  return db::Send(
+      write,
+      "UPDATE client_traffics SET email = ?, ended_by = CASE WHEN enable = ? THEN ended_by ELSE '' "
+      "END, enable = ?, total = ?, expiry_time = ?, reset = ?, reset_day = ?, reset_weekday = ?, "
+      "reset_max = ? WHERE email = ?",
+      client.Email, client.Enable, client.Enable, client.TotalGB, client.ExpiryTime, client.Reset,
+      client.ResetDay, client.ResetWeekday, client.ResetMax, email);
 }
 
 Result<void> DelClientStats(Write& write, const std::vector<std::string>& emails) {
@@ -143,24 +143,21 @@ Result<void> MarkAsImported(Write& write, const std::vector<std::string>& emails
   std::int64_t id = std::min(lowest.at(0), -write.Now);
   json::array ids;
   for (const std::string& email : emails) ids.push_back(json::array{email, --id});
-  TRY(db::Send(write,
-               fmt::format("UPDATE client_traffics SET id = given.new_id FROM {} WHERE email = given.name",
-                           db::Given(write, "name", {"new_id"})),
-               CompactJson(ids)));
-  return {};
+  return db::Send(write,
+                  fmt::format("UPDATE client_traffics SET id = given.new_id FROM {} WHERE email = given.name",
+                              db::Given(write, "name", {"new_id"})),
+                  CompactJson(ids));
 }
 
 Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, std::int64_t up,
                                         std::int64_t down) {
-  TRY(db::Send(write, "UPDATE client_traffics SET up = ?, down = ? WHERE email = ?", ClampCounter(up),
-               ClampCounter(down), email));
-  return {};
+  return db::Send(write, "UPDATE client_traffics SET up = ?, down = ? WHERE email = ?", ClampCounter(up),
+                  ClampCounter(down), email);
 }
 
 Result<void> BumpClientsLastOnline(Write& write, const std::vector<std::string>& emails) {
-  TRY(db::Send(write, "UPDATE client_traffics SET last_online = ? WHERE " + db::In(write, "email"), write.Now,
-               db::List(emails)));
-  return {};
+  return db::Send(write, "UPDATE client_traffics SET last_online = ? WHERE " + db::In(write, "email"),
+                  write.Now, db::List(emails));
 }
 
 Result<std::optional<ClientTraffic>> GetClientTrafficByEmail(db::Handle& handle, const std::string& email,

@@ -1,4 +1,5 @@
 #include "base/json/json_members.h"
+#include "model/stream/transports.h"
 #include "subscription/collect/client_side.h"
 
 namespace subscription {
@@ -22,10 +23,10 @@ void addQuicParams(json::object& masks, const json::value& added) {
 }  // namespace
 
 void ApplyHostStreamOverrides(const Endpoint& endpoint, json::object& stream) {
-  for (const char* key : {"wsSettings", "httpupgradeSettings", "xhttpSettings"})
-    if (json::object* transport = FindObject(stream, key)) {
-      SetIfGiven(*transport, "host", endpoint.HostHeader);
-      SetIfGiven(*transport, "path", endpoint.Path);
+  for (const StreamTransport& transport : StreamTransports())
+    if (json::object* settings = transport.HasPath ? FindObject(stream, transport.SettingsKey()) : nullptr) {
+      SetIfGiven(*settings, "host", endpoint.HostHeader);
+      SetIfGiven(*settings, "path", endpoint.Path);
     }
 
   SetIfGiven(stream, "sockopt", objectOf(endpoint.SockoptParams));

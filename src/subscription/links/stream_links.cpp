@@ -25,12 +25,6 @@ void applyEndpoint(const Endpoint& endpoint, const InboundView& inbound, const C
   ApplyEndpointFinalMask(inbound.Stream, endpoint, params);
 }
 
-// Apps that don't know a security would connect without any, and show the client's credentials to everybody.
-bool knowSecurity(const ClientTls& tls) {
-  const std::string& security = tls.Security;
-  return security.empty() || security == "none" || security == "tls" || security == "reality";
-}
-
 // Links in the form of a URL --------------------------------------------------------------------------------
 
 // Writes a link for each endpoint. `begin` adds the account's parameters and returns what precedes the "@".
@@ -41,7 +35,7 @@ std::vector<std::string> writeLinks(const Entry& entry, Names& names, const Link
   std::vector<std::string> links;
   for (const Endpoint& endpoint : entry.Endpoints) {
     const ClientTls tls = TlsAt(entry, endpoint, own);
-    if (!knowSecurity(tls) || !CarriesTransport(tls.Security, inbound.Network)) continue;
+    if (!CarriesTransport(tls.Security, inbound.Network)) continue;
     LinkParams params = common;
     applyEndpoint(endpoint, inbound, tls, params);
     if (tls.Security == "tls" || tls.Security == "reality") params["security"] = tls.Security;
@@ -141,7 +135,7 @@ std::vector<std::string> GenVmessLink(const Entry& entry, Names& names) {
   for (const Endpoint& endpoint : entry.Endpoints) {
     const ClientTls tls = TlsAt(entry, endpoint, own);
     // VMess links have no place for REALITY's keys.
-    if (knowSecurity(tls) && tls.Security != "reality")
+    if (tls.Security != "reality" && CarriesTransport(tls.Security, entry.Inbound->Network))
       links.push_back(buildVmessLink(entry, endpoint, tls, members, names));
   }
   return links;

@@ -7,20 +7,15 @@
 namespace subscription {
 
 void FetchLog::RecordSubscriptionFetch(const std::string& subId) {
-  const LockGuard lock(mutex_);
-  if (!Errand::IsVoid()) fetched_[subId] = clock_();
-}
-
-void FetchLog::Forget() {
-  const LockGuard lock(mutex_);
-  fetched_.clear();
+  const auto fetched = fetched_.Lock();
+  if (!Errand::IsVoid()) (*fetched)[subId] = clock_();
 }
 
 void FetchLog::Store() {
   std::unordered_map<std::string, UnixMs> fetched;
   {
-    const LockGuard lock(mutex_);
-    fetched.swap(fetched_);
+    const auto recorded = fetched_.Lock();
+    fetched.swap(*recorded);
   }
   if (fetched.empty()) return;
   const auto stored = writer_.Run([&](store::Write& write) {

@@ -4,7 +4,7 @@
 
 #include <unordered_map>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "store/writer.h"
 
 namespace subscription {
@@ -16,7 +16,7 @@ class FetchLog {
   void RecordSubscriptionFetch(const std::string& subId);
 
   // Drops the times that are not stored yet. For an import of the database.
-  void Forget();
+  void Forget() { fetched_.Set({}); }
 
   // Stores the times that were recorded since the last call, in one write. Logs a failure.
   void Store();
@@ -24,8 +24,7 @@ class FetchLog {
  private:
   store::Writer& writer_;
   const Clock clock_;
-  Mutex mutex_;
-  std::unordered_map<std::string, UnixMs> fetched_ GUARDED_BY(mutex_);  // by subscription id
+  Guarded<std::unordered_map<std::string, UnixMs>> fetched_;  // by subscription id
 };
 
 }  // namespace subscription

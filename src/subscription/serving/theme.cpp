@@ -66,8 +66,8 @@ Result<std::shared_ptr<Theme::Template>> Theme::loadSubTemplate(const std::files
       folder / (std::filesystem::exists(folder / "sub.html", error) ? "sub.html" : "index.html");
   const auto modified = std::filesystem::last_write_time(path, error);
   if (error) return nullptr;
-  if (const LockGuard lock(mutex_); cached_ && cached_->Path == path && cached_->Modified == modified)
-    return cached_;
+  if (auto cached = cached_.Get(); cached && cached->Path == path && cached->Modified == modified)
+    return cached;
 
   const auto loaded = std::make_shared<Template>();
   loaded->Path = path;
@@ -76,8 +76,8 @@ Result<std::shared_ptr<Theme::Template>> Theme::loadSubTemplate(const std::files
   if (!loaded->Parsed.StringToTemplateCache(templateKey, text, ctemplate::DO_NOT_STRIP))
     return Fail("{}: syntax error", path.string());
   loaded->Parsed.Freeze();  // so that it never looks for a file by itself
-  const LockGuard lock(mutex_);
-  return cached_ = loaded;
+  cached_.Set(loaded);
+  return loaded;
 }
 
 }  // namespace subscription

@@ -6,7 +6,7 @@
 #include <memory>
 
 #include "base/json/json.h"
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 
 namespace subscription {
 
@@ -22,8 +22,7 @@ class Theme {
   // Returns null if the folder has no template.
   Result<std::shared_ptr<Template>> loadSubTemplate(const std::filesystem::path& folder);
 
-  Mutex mutex_;
-  std::shared_ptr<Template> cached_ GUARDED_BY(mutex_);
+  Guarded<std::shared_ptr<Template>> cached_;
 };
 
 }  // namespace subscription

@@ -1,9 +1,16 @@
 #include "api/api_fixture.h"
+#include "api/routes/tables.h"
 #include "support/json.h"
 
 namespace {
 
 using test::Json;
+
+bool isAboutMany(const api::Route& route) {
+  return route.Body.Record.Fields && std::ranges::any_of(route.Body.Record.Fields(), [](const Field& field) {
+           return field.Json && field.Json == std::string_view("emails");
+         });
+}
 
 // Somebody has renamed ann to anna, and given her old name to another client, since the caller looked.
 class ClientIdsTest : public test::ApiTest {
@@ -62,13 +69,16 @@ TEST_P(ClientIdsTest, ManyAreChangedOnlyIfTheirNamesAreStillTheirs) {
                         {"group", "a"},     {"inboundIds", {1}}, {"keepTraffic", false}};
   };
   const auto before = test::Dump(Database());
-  for (const char* path : {"bulkDel", "bulkDisable", "bulkAdjust", "bulkDetach", "bulkResetTraffic",
-                           "groups/bulkAdd", "bulkAttach"}) {
-    const std::string route = fmt::format("/clients/{}", path);
-    const json::object answer = Post(route, named({"anna", "ann"}, {anna, anna}));
-    EXPECT_EQ(answer.at("success"), false) << path;
-    EXPECT_EQ(answer.at("fault"), Json(R"({"field":"ids","rule":"changed","param":"ann"})")) << path;
-    EXPECT_EQ(Post(route, named({"anna", "ann"}, {anna}))["success"], false) << path;
+  std::vector<std::string> paths;
+  for (const std::span<const api::Route> table : api::AllTables())
+    for (const api::Route& route : table)
+      if (isAboutMany(route)) paths.emplace_back(route.Pattern);
+  EXPECT_GT(paths.size(), 5);
+  for (const std::string& path : paths) {
+    json::object answer = Post(path, named({"anna", "ann"}, {anna, anna}));
+    EXPECT_EQ(answer["success"], false) << path;
+    EXPECT_EQ(answer["fault"], Json(R"({"field":"ids","rule":"changed","param":"ann"})")) << path;
+    EXPECT_EQ(Post(path, named({"anna", "ann"}, {anna}))["success"], false) << path;
     EXPECT_EQ(test::Dump(Database()), before) << path;
   }
   const json::object answer = Post("/clients/bulkDel", named({"ann", "gone"}, {stranger, 999}));

@@ -390,8 +390,14 @@ TEST_P(ClientsApiTest, GroupsAreManaged) {
   EXPECT_EQ(post("groups/bulkAdd", R"({"emails":["ann"],"group":"vip"})"), gave(R"({"affected":1})"));
   EXPECT_EQ(post("groups/bulkAdd", R"({"emails":["ann"],"group":" "})"), failed("group name is required\n"));
   EXPECT_EQ(post("groups/rename", R"({"oldName":"vip","newName":"a/b"})"), gave(R"({"affected":1})"));
-  EXPECT_THAT(post("groups/bulkAdd", R"({"emails":["ann"],"group":"vip","known":true})"),
-              testing::HasSubstr("group not found"));
+  for (const auto& [path, body] : {
+           std::pair("groups/bulkAdd", R"({"emails":["ann"],"group":"vip"})"),
+           {"update/ann", R"({"email":"ann","group":"vip"})"},
+           {"add", R"({"client":{"email":"ben","group":"vip"},"inboundIds":[1]})"},
+           {"bulkCreate", R"([{"client":{"email":"ben","group":"vip"},"inboundIds":[1]}])"},
+       })
+    EXPECT_THAT(post(path + std::string("?knownGroup=vip"), body), testing::HasSubstr("group not found"))
+        << path;
   EXPECT_EQ(get("groups/a%2Fb/emails"), gave(R"(["ann"])"));
   EXPECT_EQ(get("groups/nobody/emails"), gave("[]"));
   EXPECT_EQ(get("groups"), gave(R"([{"name":"a/b","clientCount":1,"trafficUsed":0,"up":0,"down":0}])"));

@@ -1,8 +1,11 @@
 #include <gmock/gmock.h>
 
 #include "api/api_fixture.h"
+#include "api/routes/tables.h"
 #include "base/secrets/wireguard_keys.h"
+#include "base/text/text.h"
 #include "outbounds/vpn/providers_fixture.h"
+#include "store/panel/setting_keys.h"
 #include "support/json.h"
 #include "support/small_server.h"
 #include "web/http.h"
@@ -77,6 +80,15 @@ TEST_P(ProvidersApiTest, NordVpnAndPiaSignIn) {
   EXPECT_EQ(Form("/pia/del")["success"], true);
   EXPECT_EQ(Form("/pia/addKey", "hostname=berlin423")["msg"], " (Sign in with a PIA account first.\n)");
   EXPECT_EQ(Form("/pia/other")["msg"], "unknown action (unknown action\n)");
+}
+
+TEST(ProviderAccountsTest, AreSecretSettings) {
+  for (const api::Route& route : api::ProviderRoutes()) {
+    const std::string provider = Split(route.Pattern, '/').at(2);
+    // PIA's service seals the token by itself.
+    EXPECT_TRUE(provider == "pia" || store::SecretSetting::Find(provider))
+        << "setting_keys.cpp doesn't seal the account at " << provider;
+  }
 }
 
 // A server that replaces the panel's database as soon as it is asked for anything, and then refuses.

@@ -8,6 +8,7 @@
 #include "db/record.h"
 #include "store/directory/rows.h"
 #include "store/traffic/group_totals.h"
+#include "support/json.h"
 #include "support/store_fixture.h"
 
 namespace {
@@ -82,6 +83,22 @@ TEST_P(TransferTest, WhatLeavesAPanelComesBackWhole) {
     EXPECT_EQ(StoredClient(keys, "ann").Password, key);
     EXPECT_EQ(store::ListGroups(Database())->at(0).TrafficUsed, 18);
   }
+}
+
+TEST_P(TransferTest, EachFigureOfHisTrafficGoesWithTheClient) {
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
+  const auto figures = ClientPortableTraffic::Fields();
+  for (const Field& column : ClientTraffic::Fields()) {
+    const auto isSame = [&](const Field& one) { return std::string_view(one.Json) == column.Json; };
+    if (std::ranges::none_of(figures, isSame)) continue;
+    ASSERT_TRUE(Database().Execute(fmt::format("UPDATE client_traffics SET {} = 7", column.Column)));
+  }
+  const auto before = exported();
+  ASSERT_TRUE(bulk().BulkDelete({"ann"}, false));
+  EXPECT_EQ(imported(before), "1");
+  for (const auto& clients : {before, exported()})
+    for (const Field& figure : figures)
+      EXPECT_EQ(test::Json(ToJson(*clients.at(0).Traffic).Text).at(figure.Json), 7) << figure.Json;
 }
 
 TEST_P(TransferTest, AnOldExportChangesNobodyWhoIsThere) {

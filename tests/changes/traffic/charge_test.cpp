@@ -610,7 +610,7 @@ TEST_P(ChargeTest, WhatWasCountedUntilAPanelEndsWithoutItsDatabaseIsChargedByThe
 
 // A full disk fails each write at its end, maybe for days.
 TEST_P(ChargeTest, TrafficThatIsNotBookedForLongStaysSmall) {
-  changes::UnchargedTraffic traffic(Xray().Counters(), Storage().Environment);
+  changes::UnchargedTraffic traffic(Xray().Counters(), Storage().Environment, [] { return Result<void>(); });
   std::vector<std::int64_t> charged;
   const auto charge = [&](const Result<void>& end) {
     charged.clear();
@@ -639,22 +639,35 @@ TEST_P(ChargeTest, TrafficStaysInItsFileUntilTheDatabaseIsOnTheDisk) {
   if (Database().IsPostgres()) GTEST_SKIP() << "its commits wait for the disk";
   const std::string journal = Storage().Environment.GetDBFolderPath() + "/core-traffic-journal";
   bool isThere = false;
-  db::Source source = db::Sqlite(Database().Path());
-  source.Keep = [&] {
+  Result<void> kept = Fail("the disk has a fault");
+  const auto keep = [&] {
     isThere = !std::filesystem::is_empty(journal);
-    return Result<void>();
+    return kept;
   };
-  db::Database database(source);
-  store::Writer writer(database, [this] { return Now; });
-  changes::UnchargedTraffic traffic(Xray().Counters(), Storage().Environment);
+  const auto panel = [&] {
+    return changes::UnchargedTraffic(Xray().Counters(), Storage().Environment, keep);
+  };
+  std::int64_t charged = 0;
+  const auto charge = [&](changes::UnchargedTraffic& traffic) {
+    return Writer().Run([&](store::Write& write) {
+      return traffic.ChargeAll(write, [&](const core::CoreTraffic& batch) {
+        for (const ClientTraffic& client : batch.Clients) charged += client.Down;
+        return Result<void>();
+      });
+    });
+  };
   read({{"user>>>ann", 5}});
-  ASSERT_TRUE(traffic.Keep());
-  ASSERT_TRUE(writer.Run([&](store::Write& write) {
-    write.MustLast = false;
-    return traffic.ChargeAll(write, [](const auto&) { return Result<void>(); });
-  }));
+  auto first = panel();
+  ASSERT_TRUE(first.Keep());
+  ASSERT_TRUE(charge(first));
+  EXPECT_FALSE(std::filesystem::is_empty(journal));
+
+  kept = {};
+  auto next = panel();
+  ASSERT_TRUE(charge(next));
   EXPECT_TRUE(isThere);
   EXPECT_TRUE(std::filesystem::is_empty(journal));
+  EXPECT_EQ(charged, 5);
 }
 
 TEST_P(ChargeTest, CountersThatAnEarlierUseLeftInTheCoreStartNobodysTime) {

@@ -1,8 +1,7 @@
-#include "core/assembly/egress.h"
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "core/assembly/steps.h"
 #include "support/json.h"
 
 namespace {

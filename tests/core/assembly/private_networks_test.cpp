@@ -1,8 +1,7 @@
-#include "core/assembly/private_networks.h"
-
 #include <gmock/gmock.h>
 
 #include "base/json/json_members.h"
+#include "core/assembly/steps.h"
 #include "support/json.h"
 
 namespace {

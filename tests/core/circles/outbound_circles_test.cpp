@@ -37,6 +37,8 @@ TEST(OutboundCirclesTest, AnOutboundThatComesBackIsACircleOnlyIfItsClientLeavesB
       R"({"rules": [{"inboundTag": "in-444", "outboundTag": "list-own"}]})",
       R"({"rules": [{"user": ["ann"], "outboundTag": "direct"}, {"domain": ["a.test"], "outboundTag": "list-own"}]})",
       R"({"rules": [{"domain": ["a.test"], "outboundTag": "stranger"}]})",
+      R"({"rules": [{"outboundTag": "direct", "webhook": {"url": "http://a.test"}},
+                    {"domain": ["a.test"], "outboundTag": "list-own"}]})",
   };
   for (const char* routing : harmless) EXPECT_THAT(circlesWith(routing), ElementsAre()) << routing;
 

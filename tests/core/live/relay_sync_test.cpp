@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include "core/core_fixture.h"
-#include "core/live/relay_deferral.h"
+#include "core/live/relays.h"
 
 namespace {
 

@@ -3,6 +3,8 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
+#include "base/logging/logger.h"
+#include "servers/relay/association.h"
 #include "servers/tuic/tuic_fixture.h"
 
 namespace servers::tuic {
@@ -44,6 +46,19 @@ TEST_F(TuicServerTest, AClientReachesATargetAndItsBytesAreCounted) {
   ClientIPs ips;
   tuic->AddClientIPs(ips);
   EXPECT_THAT(ips, ElementsAre(testing::Pair("anna", ElementsAre(testing::Key("127.0.0.1")))));
+}
+
+// Each line is waited for, by all clients of the inbound.
+TEST_F(TuicServerTest, WhatClientsDoLeavesNoLinesInTheLog) {
+  const auto target = echoUdp();
+  const auto client = LogIn();
+  Exchange(*client, At(echo.Port()), "hello\n");
+  ASSERT_TRUE(client->SendDatagram(WritePacket({.Address = At(target->Local().Port), .Data = "hello"})));
+  NextPacket(*client);
+  const auto tellsOfClients =
+      testing::AnyOf(testing::HasSubstr("authenticated"), testing::HasSubstr("relay started"),
+                     testing::HasSubstr("association"));
+  EXPECT_THAT(logger::GetLogs(1000, "info"), testing::Not(testing::Contains(tellsOfClients)));
 }
 
 TEST_F(TuicServerTest, TellsWhenAClientWasLastActive) {
@@ -311,6 +326,25 @@ TEST_F(TuicServerTest, EachClientReachesTheRelayFromItsOwnAddress) {
   ASSERT_EQ(sources.size(), 3U);
   EXPECT_EQ(sources[0], sources[1]);
   EXPECT_NE(sources[0], sources[2]);
+}
+
+TEST_F(TuicServerTest, WhoOpensAnAssociationForEachDatagramIsSlowedDown) {
+  const auto target = echoUdp();
+  const Address to = At(target->Local().Port);
+  const auto client = LogIn();
+  const auto now = [] { return std::chrono::steady_clock::now(); };
+  const auto start = now();
+  std::uint16_t opened = 0, answered = 0;
+  while (answered == opened && opened < 5000) {
+    for (int i = 0; i < 50; ++i)
+      EXPECT_TRUE(client->SendDatagram(WritePacket({.AssocID = opened++, .Address = to, .Data = "query"})));
+    Until([&, sent = now()] {
+      while (client->ReceiveDatagram()) ++answered;
+      return answered == opened || now() > sent + 2s;
+    });
+  }
+  const std::chrono::duration<double> passed = now() - start;
+  EXPECT_LE(answered, AssociationsOfClient.Burst + AssociationsOfClient.PerSecond * passed.count());
 }
 
 TEST_F(TuicServerTest, ADialWaitsUntilTheRelayIsReady) {

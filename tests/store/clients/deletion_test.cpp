@@ -2,7 +2,6 @@
 
 #include "store/clients/renames.h"
 #include "store/clients_fixture.h"
-#include "store/schema/tables.h"
 
 namespace {
 
@@ -47,49 +46,27 @@ TEST_P(ClientDeletionTest, DeletesEverythingThatHangsOffAClient) {
 }
 
 TEST_P(ClientDeletionTest, EveryTableFollowsAClientToHisNewNameAndForgetsHim) {
-  // These know him by his name on a node until that tells another, or for half an hour.
-  const std::set<std::string> others{"node_client_traffics", "node_client_ips"};
   AddInbound(1, "vless", R"([{"email": "ann", "subId": "s"}])");
-  struct Place {
-    const db::Table& Table;
-    std::string Condition;
+  const std::string id = std::to_string(Row("ann").Id);
+  for (const auto& [column, value] :
+       {std::pair("email", "ann"), {"client_email", "ann"}, {"client_id", id.c_str()}, {"sub_id", "s"}})
+    FillTablesWith(column, value);
+  const auto tablesNaming = [&](const char* email) {
+    return TablesWith("email", email) + TablesWith("client_email", email);
   };
-  const auto placesOf = [&](const std::map<std::string_view, std::string>& columns) {
-    std::vector<Place> places;
-    for (const db::Table* table : store::Tables())
-      for (const Field& field : table->Columns)
-        if (const auto found = columns.find(field.Column);
-            found != columns.end() && !others.contains(table->Name))
-          places.push_back({*table, fmt::format("{} = '{}'", found->first, found->second)});
-    return places;
-  };
-  const auto rowsAt = [&](const std::vector<Place>& places) {
-    std::string rows;
-    for (const auto& [table, condition] : places)
-      if (Column(fmt::format("SELECT COUNT(*) FROM {} WHERE {}", table.Name, condition)) != "0")
-        rows += fmt::format("{}: {}; ", table.Name, condition);
-    return rows;
-  };
-  const auto ofAnn = placesOf({{"email", "ann"}, {"client_email", "ann"}});
-  const auto ofEve = placesOf({{"email", "eve"}, {"client_email", "eve"}});
-  const auto ofBoth = placesOf({{"client_id", std::to_string(Row("ann").Id)}, {"sub_id", "s"}});
-  for (const std::vector<Place>& places : {ofAnn, ofBoth})
-    for (const auto& [table, condition] : places) {
-      if (Column("SELECT COUNT(*) FROM " + table.Name) == "0") {
-        ASSERT_TRUE(db::Insert(Database(), table, table.Blank, "")) << table.Name;
-      }
-      ASSERT_TRUE(Database().Execute(fmt::format("UPDATE {} SET {}", table.Name, condition)));
-    }
+  const std::string byNodes = "node_client_traffics node_client_ips";  // until they report another name
 
-  const auto run = [&](const auto& change) { EXPECT_EQ(Write(change), ""); };
-  run([](store::Write& write) {
-    return store::RenameClientRows(write, 1, "ann", {.Email = "eve", .SubID = "s"});
-  });
-  EXPECT_EQ(rowsAt(ofAnn), "");
-  run([&, eve = Row("eve")](store::Write& write) {
-    return store::DeleteClientRecords(write, {eve}, store::TrafficData::Deleted);
-  });
-  EXPECT_EQ(rowsAt(ofEve) + rowsAt(ofBoth), "");
+  EXPECT_EQ(Write([](store::Write& write) {
+              return store::RenameClientRows(write, 1, "ann", {.Email = "eve", .SubID = "s"});
+            }),
+            "");
+  EXPECT_EQ(tablesNaming("ann"), byNodes);
+  EXPECT_EQ(Write([eve = Row("eve")](store::Write& write) {
+              return store::DeleteClientRecords(write, {eve}, store::TrafficData::Deleted);
+            }),
+            "");
+  EXPECT_EQ(tablesNaming("eve") + TablesWith("sub_id", "s"), "");
+  EXPECT_EQ(TablesWith("client_id", id), "node_client_traffics") << "a node may still report him";
 }
 
 TEST_ON_BOTH_ENGINES(ClientDeletionTest);

@@ -53,13 +53,13 @@ TEST_P(NodeRowsTest, ANodeGoesWithItsTracesButNotWithItsInbounds) {
     return Write([&](store::Write& write) { return store::DeleteNode(write, id); });
   };
   EXPECT_EQ(remove(), "cannot delete node: 1 inbound(s) still attached to it; detach or delete them first\n");
+  FillTablesWith("node_id", std::to_string(id));
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET node_id = NULL"));
-  ASSERT_TRUE(db::Insert(Database(), NodePendingReset{.NodeId = id, .Email = "ann"}));
   for (const std::string& guid : {std::string("g"), NodeKey(id), std::string("other")})
     ASSERT_TRUE(db::Insert(Database(), NodeClientIp{.NodeGuid = guid, .Email = "ann", .Ips = {"[]"}}));
   EXPECT_EQ(remove(), "");
   EXPECT_EQ(Column("SELECT node_guid FROM node_client_ips"), "other");
-  EXPECT_EQ(Column("SELECT email FROM node_pending_resets"), "");
+  EXPECT_EQ(TablesWith("node_id", std::to_string(id)), "");
   EXPECT_EQ(Column("SELECT name FROM nodes"), "");
 }
 

@@ -12,6 +12,7 @@
 #include "model/links/forms.h"
 #include "model/links/reader.h"
 #include "model/protocols.h"
+#include "model/stream/transports.h"
 #include "subscription/links/sing_box_fixture.h"
 #include "support/json.h"
 
@@ -586,6 +587,24 @@ TEST(ShareLinksTest, AwkwardValuesAreReadBackUnchanged) {
     EXPECT_EQ(outbound.at("tag"), "in-ann");
     EXPECT_FALSE(CompactJson(outbound).contains("SECRET")) << outbound;
     for (const char* pointer : pointers) EXPECT_EQ(outbound.at_pointer(pointer), odd.c_str()) << outbound;
+  }
+}
+
+TEST(ShareLinksTest, EveryTransportIsReadBack) {
+  for (const StreamTransport& transport : StreamTransports()) {
+    const std::string name(transport.Name);
+    const std::string key = transport.SettingsKey();
+    const std::string settings = fmt::format(R"("{}": {{"path": "/p", "host": "h.example"}})", key);
+    for (const std::string protocol : {"vless", "vmess"}) {
+      const std::string link = linksOf({protocol, over(name, settings)});
+      if (link.empty() || name == "hysteria" || name == "masque" || name == "quic")
+        continue;  // no such links
+      const json::value stream = ParseLink(link).value().Outbound.at("streamSettings");
+      ASSERT_TRUE(At(stream, key).is_object()) << "model/links/stream.cpp doesn't read " << name;
+      if (!transport.HasPath) continue;
+      EXPECT_EQ(FindText(At(stream, key), "path"), "/p") << "links/transport.cpp doesn't write " << name;
+      EXPECT_EQ(FindText(At(stream, key), "host"), "h.example") << protocol << " over " << name;
+    }
   }
 }
 

@@ -1,7 +1,7 @@
 // What is wrong with the core, in the operator's words.
 import { api } from './api'
 import { t } from './i18n.svelte'
-import { isUdpOnly, nameOf } from './inbounds'
+import { isOverUdp, isUdpOnly, nameOf } from './inbounds'
 import { live } from './live.svelte'
 import { Polled } from './polled.svelte'
 import { installing } from './releases'
@@ -20,7 +20,7 @@ interface Complaint {
   cause: string
 }
 
-const overUdp = ({ protocol, network }: InboundOption) => isUdpOnly(protocol) || network === 'kcp'
+const overUdp = ({ protocol, network = '' }: InboundOption) => isUdpOnly(protocol) || isOverUdp(network)
 const overBoth = ({ protocol }: InboundOption) => ['shadowsocks', 'mixed', 'tunnel'].includes(protocol)
 
 /** The panel puts a tag in quotes, the core behind the word "tag". */

@@ -2,6 +2,7 @@
 import { api } from './api'
 import { knowNodes, nodeOf } from './nodes'
 import table from './protocols.json'
+import transportTable from './transports.json'
 import type { InboundOption } from './types'
 
 type Named = Pick<InboundOption, 'remark' | 'tag' | 'nodeId'>
@@ -41,6 +42,19 @@ export const isOwnServer = (protocol: string) => !!protocols[protocol]?.ownServe
 export const isTunnel = (protocol: string) => logsInWith(protocol, 'publicKey')
 export const isUdpOnly = (protocol: string) => !!protocols[protocol]?.udpOnly
 
+/** What a stream's "network" may be. */
+export type Transport = keyof typeof transportTable
+/** What the pages need of the server's table of transports; a test of the server compares them. */
+const transports: Record<string, (typeof transportTable)[Transport] | undefined> = transportTable
+
+/** It can run through a CDN or a web server. */
+export const isHttp = (transport: string) => !!transports[transport]?.isHttp
+/** It begins as a request of HTTP/1.1, and the panel has the core and the apps agree on that whatever is chosen. */
+export const isUpgrade = (transport: string) => !!transports[transport]?.isUpgrade
+/** Its settings hold a path and a host. */
+export const hasPath = (transport: string) => !!transports[transport]?.hasPath
+export const isOverUdp = (transport: string) => !!transports[transport]?.isOverUdp
+
 export async function inboundsWithClients() {
   const all = (await api.get<InboundOption[] | null>('inbounds/options')) ?? []
   if (all.some(({ nodeId }) => nodeId)) await knowNodes()
@@ -50,5 +64,7 @@ export async function inboundsWithClients() {
 /** The browsers whose TLS handshake an app can imitate. */
 export const fingerprints = ['chrome', 'firefox', 'safari', 'ios', 'android', 'edge', 'random', 'randomized']
 
-/** How often traffic figures may go back to zero by themselves. */
-export const trafficResets = ['never', 'hourly', 'daily', 'weekly', 'monthly']
+/** How often traffic figures may go back to zero by themselves, and whether on a day of the month that can be chosen. */
+const resets: Record<string, boolean> = { never: false, hourly: false, daily: false, weekly: false, monthly: true }
+export const trafficResets = Object.keys(resets)
+export const resetsOnDay = ({ trafficReset }: { trafficReset: string }) => resets[trafficReset] === true

@@ -23,31 +23,26 @@ void logFailure(const Error& error) { logger::Warning("Error sending telegram me
 
 std::optional<LiveNotices::Notice> LiveNotices::Find(std::int64_t chat, const std::string& kind,
                                                      UnixMs now) const {
-  const LockGuard lock(mutex_);
-  const auto found = notices_.find({chat, kind});
-  if (found == notices_.end() || !IsRecent(now, found->second.At, repeatTime)) return {};
+  const auto notices = notices_.Lock();
+  const auto found = notices->find({chat, kind});
+  if (found == notices->end() || !IsRecent(now, found->second.At, repeatTime)) return {};
   return found->second;
 }
 
 void LiveNotices::Store(std::int64_t chat, const std::string& kind, Notice notice) {
-  const LockGuard lock(mutex_);
+  const auto notices = notices_.Lock();
   // The other chats may be far ahead, or far behind.
-  std::erase_if(notices_, [&](const auto& entry) {
+  std::erase_if(*notices, [&](const auto& entry) {
     return entry.first.first == chat && !IsRecent(notice.At, entry.second.At, repeatTime);
   });
-  notices_[{chat, kind}] = notice;
+  (*notices)[{chat, kind}] = notice;
 }
 
 void LiveNotices::Forget(std::int64_t chat, std::int64_t message) {
-  const LockGuard lock(mutex_);
-  std::erase_if(notices_, [&](const auto& entry) {
+  const auto notices = notices_.Lock();
+  std::erase_if(*notices, [&](const auto& entry) {
     return entry.first.first == chat && entry.second.Message == message;
   });
-}
-
-void LiveNotices::Clear() {
-  const LockGuard lock(mutex_);
-  notices_.clear();
 }
 
 // ---- messages

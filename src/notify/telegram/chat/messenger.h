@@ -4,7 +4,7 @@
 // `life`. Unless they return an error, they log it.
 #pragma once
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "notify/telegram/chat/actor.h"
 #include "notify/telegram/chat/bot_api.h"
 #include "notify/telegram/chat/texts.h"
@@ -26,11 +26,10 @@ class LiveNotices {
 
   // The next notice of that kind is a new message.
   void Forget(std::int64_t chat, std::int64_t message);
-  void Clear();
+  void Clear() { notices_.Set({}); }
 
  private:
-  mutable Mutex mutex_;
-  std::map<std::pair<std::int64_t, std::string>, Notice> notices_ GUARDED_BY(mutex_);
+  Guarded<std::map<std::pair<std::int64_t, std::string>, Notice>> notices_;
 };
 
 class Messenger {

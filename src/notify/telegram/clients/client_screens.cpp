@@ -119,8 +119,7 @@ void ShowTelegramUser(const Tools& tools, const Recipient& chat, const NamedClie
 
 void ShowInvite(const Tools& tools, const Recipient& chat, const NamedClient& client) {
   const auto link = makeInvite(tools, chat, client.Email);
-  if (!link) {
-    logger::Warning("tgbot: invite link unavailable for {}: {}", client.Email, link.error().Text);
+  if (logger::WarnIfFailed(link, "tgbot: invite link unavailable for {}", client.Email)) {
     tools.Messenger.Notice(chat, tools.Texts("tgbot.answers.errorOperation"));
     return;
   }

@@ -98,8 +98,7 @@ void ShowOwnClients(const Tools& tools, const Actor& actor) {
 void ShowUsage(const Tools& tools, const Actor& actor) {
   if (!actor.IsAdmin()) return ShowOwnClients(tools, actor);
   const auto own = load(tools, actor.User);
-  if (!own) {
-    logger::Warning("Cannot read the clients of a Telegram user: {}", own.error().Text);
+  if (logger::WarnIfFailed(own, "Cannot read the clients of a Telegram user")) {
     tools.Messenger.Notice(actor, tools.Texts("tgbot.wentWrong"));
     return;
   }

@@ -187,10 +187,7 @@ ButtonRow SearchRow(const Tools& tools, const std::string& search, std::string_v
 void AnswerSearch(const Tools& tools, const InlineQuery& query, Level level) {
   const std::int64_t offset = std::max<std::int64_t>(ParseInteger(query.Offset).value_or(0), 0);
   auto found = level == Level::Admin ? find(tools, parse(query.Text), offset) : Found();
-  if (!found) {
-    logger::Warning("Cannot list results for inline mode: {}", found.error().Text);
-    found = Found();
-  }
+  if (logger::WarnIfFailed(found, "Cannot list results for inline mode")) found = Found();
   if (found->Results.empty() && offset == 0) {
     const std::string title = tools.Texts.Plain("tgbot.inline.noneTitle");
     found->Results.push_back({.Id = "none", .Title = title, .Text = "none:" + title});

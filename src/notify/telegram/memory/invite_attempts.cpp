@@ -10,10 +10,10 @@ constexpr std::chrono::hours attemptsCount(1);  // for this long
 }  // namespace
 
 int InviteAttempts::Add(std::int64_t user, UnixMs now) {
-  const LockGuard lock(mutex_);
-  std::erase_if(windows_,
+  const auto windows = windows_.Lock();
+  std::erase_if(*windows,
                 [&](const auto& entry) { return !IsRecent(now, entry.second.begin, attemptsCount); });
-  Window& window = windows_.try_emplace(user, Window{.begin = now}).first->second;
+  Window& window = windows->try_emplace(user, Window{.begin = now}).first->second;
   return ++window.count;
 }
 

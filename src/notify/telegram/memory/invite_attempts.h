@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "base/threads/ranked_mutex.h"
 #include "base/time/time.h"
 
@@ -25,8 +25,7 @@ class InviteAttempts {
     int count = 0;
   };
 
-  Mutex mutex_;
-  std::map<std::int64_t, Window> windows_ GUARDED_BY(mutex_);
+  Guarded<std::map<std::int64_t, Window>> windows_;
 };
 
 }  // namespace notify::telegram

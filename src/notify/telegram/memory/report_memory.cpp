@@ -13,13 +13,8 @@ void ReportMemory::Send(const std::function<void(ReportNotes& notes)>& send) {
 }
 
 std::int64_t ReportMemory::Exchange(std::int64_t chat, std::int64_t message) {
-  const LockGuard lock(mutex_);
-  return std::exchange(messages_[chat], message);
-}
-
-void ReportMemory::Clear() {
-  const LockGuard lock(mutex_);
-  messages_.clear();
+  const auto messages = messages_.Lock();
+  return std::exchange((*messages)[chat], message);
 }
 
 }  // namespace notify::telegram

@@ -5,7 +5,7 @@
 #include <functional>
 #include <map>
 
-#include "base/mutex.h"
+#include "base/threads/guarded.h"
 #include "notify/report_notes.h"
 
 namespace notify::telegram {
@@ -19,14 +19,13 @@ class ReportMemory {
   std::int64_t Exchange(std::int64_t chat, std::int64_t message);
 
   // Forgets these messages.
-  void Clear();
+  void Clear() { messages_.Set({}); }
 
   ReportNotes Notes;
 
  private:
   std::atomic<bool> isSending_ = false;
-  Mutex mutex_;
-  std::map<std::int64_t, std::int64_t> messages_ GUARDED_BY(mutex_);
+  Guarded<std::map<std::int64_t, std::int64_t>> messages_;
 };
 
 }  // namespace notify::telegram

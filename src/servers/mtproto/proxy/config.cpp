@@ -170,8 +170,7 @@ Result<void> readEntry(const TomlEntry& entry, Config& config) {
 Result<Config> ReadConfig(std::string_view toml) {
   Config config;
   for (const TomlEntry& entry : TRY(ReadToml(toml)))
-    if (auto read = readEntry(entry, config); !read)
-      return Wrap(std::move(read).error(), "line {}: {}", entry.Line, Join(entry.Path, "."));
+    TRY(Wrap(readEntry(entry, config), "line {}: {}", entry.Line, Join(entry.Path, ".")));
   TRY(checkClients(config.Clients));
   if (config.BindTo.Port == 0 || config.ApiBindTo.Port == 0 || config.ApiToken.empty())
     return Fail("bind-to, api-bind-to and api-token must be there");
@@ -184,9 +183,8 @@ Result<ClientList> ReadClients(const json::object& secrets) {
     ClientTerms& terms = clients[name];
     if (!entry.is_object()) return Fail("{} is no object", Quoted(std::string_view(name)));
     for (const auto& [term, value] : entry.get_object())
-      if (auto read = readTerm(term, value, terms); !read)
-        return Wrap(std::move(read).error(), "{} of {}", std::string_view(term),
-                    Quoted(std::string_view(name)));
+      TRY(Wrap(readTerm(term, value, terms), "{} of {}", std::string_view(term),
+               Quoted(std::string_view(name))));
   }
   TRY(checkClients(clients));
   return clients;

@@ -8,7 +8,7 @@ import { toast } from '../../lib/toast.svelte'
 import type { ClientRow } from '../../lib/types'
 import { confirmed } from '../../parts/confirm.svelte'
 import { optionsOf, type Field, type Section } from '../../parts/form'
-import { newClient, type ClientValues, type Subscriber } from './client'
+import { intoGroup, newClient, type ClientValues, type Subscriber } from './client'
 import { daysField, noExtension, stillUsedUp, trafficField } from './extension'
 import { allowance, flows, groupField, inboundsField, nameField, notes, wordsFor, type Known } from './form'
 import { hostRules } from './hosts'
@@ -180,7 +180,7 @@ const unanswered = new Map<string, Pick<ClientValues, 'id' | 'subId'>>()
 type Several = ClientValues & { first: number; count: number }
 
 /** Many new clients that differ only in their numbers. */
-export const several = (known: Known, inboundIds: number[]) => ({
+export const several = (known: Known, inboundIds: number[], groups: string[]) => ({
   start: { ...newClient(inboundIds), email: 'client-', first: 1, count: 10 },
   sections: (values: Several): Section[] => [
     {
@@ -206,7 +206,7 @@ export const several = (known: Known, inboundIds: number[]) => ({
       return { client: { ...client, id, subId, email }, inboundIds }
     }
     const all = Array.from({ length: count }, one)
-    const left = new Set(await run('bulk.several', 'clients/bulkCreate', all))
+    const left = new Set(await run('bulk.several', intoGroup('clients/bulkCreate', client.group, groups), all))
     unanswered.clear()
     return all.map(({ client: { email, subId } }) => ({ email, subId })).filter(({ email }) => !left.has(email))
   },
@@ -221,15 +221,13 @@ export interface BulkForm {
   start: any
   fields: Field<any>[]
   path: (values: any) => string
-  /** What the route is told beside the values. */
-  more?: (values: any) => object
   /** What the operator must know afterwards, if anything. */
   warning?: (emails: string[]) => Promise<string>
 }
 
 /** What a `FormDialog` needs to ask for it. */
 export const filledFor = (
-  { title, note, button = 'bulk.changeCount', start, fields, path, more, warning }: BulkForm,
+  { title, note, button = 'bulk.changeCount', start, fields, path, warning }: BulkForm,
   clients: Chosen[],
 ) => ({
   title: heading(title, emailsOf(clients)),
@@ -239,12 +237,7 @@ export const filledFor = (
   start,
   fields,
   save: (values: any) =>
-    run(
-      title,
-      path(values),
-      { ...whom(clients), ...values, ...more?.(values) },
-      warning && (() => warning(emailsOf(clients))),
-    ),
+    run(title, path(values), { ...whom(clients), ...values }, warning && (() => warning(emailsOf(clients)))),
 })
 
 export const extension: BulkForm = {
@@ -307,8 +300,8 @@ export function bulkForms(known: Known): BulkForm[] {
       title: 'bulk.group',
       start: { group: '' },
       fields: [{ ...groupField(known), hint: 'bulk.groupHint' }],
-      path: ({ group }) => (group.trim() ? 'clients/groups/bulkAdd' : 'clients/groups/bulkRemove'),
-      more: ({ group }) => ({ known: known.groups.includes(group.trim()) }),
+      path: ({ group }) =>
+        group.trim() ? intoGroup('clients/groups/bulkAdd', group, known.groups) : 'clients/groups/bulkRemove',
     },
     access(known),
   ]

@@ -1,5 +1,5 @@
 // A client on its way from the panel into the form, and back.
-import { api, type Stored } from '../../lib/api'
+import { api, withQuery, type Stored } from '../../lib/api'
 import { untilKept } from '../../lib/kept'
 import { live } from '../../lib/live.svelte'
 import { letters, uuid } from '../../lib/random'
@@ -103,8 +103,15 @@ const trimmed = <Values extends Client>(client: Values) => ({
 export const renewAccess = async (whom: Whom) =>
   (await api.post<{ subId: string }>(aboutClient('clients/:email/renewAccess', whom))).subId
 
-export const createClient = ({ inboundIds, ...client }: ClientValues) =>
-  api.post('clients/add', { client: trimmed(client), inboundIds })
+/**
+ * The path of a request that puts clients into a group. A new name makes a new group, but one of those that the operator
+ * has `seen` may have been renamed since: then the panel refuses.
+ */
+export const intoGroup = (path: string, group = '', seen: string[]) =>
+  withQuery(path, { knownGroup: seen.find((name) => name === group.trim()) })
+
+export const createClient = ({ inboundIds, ...client }: ClientValues, groups: string[]) =>
+  api.post(intoGroup('clients/add', client.group, groups), { client: trimmed(client), inboundIds })
 
 /** The values that may differ from inbound to inbound. */
 const ownKeys = [
@@ -126,7 +133,7 @@ export async function updateClient(
   { inboundIds, ...client }: ClientValues,
   stored: ClientValues,
   state: string | undefined,
-  tunnelIds: number[],
+  { tunnelIds, groups }: { tunnelIds: number[]; groups: string[] },
   renamed: (email: string) => void,
 ) {
   const added = inboundIds.filter((id) => !stored.inboundIds.includes(id))
@@ -136,7 +143,8 @@ export async function updateClient(
   const onSeveral = [...stored.inboundIds, ...added].filter((id) => tunnelIds.includes(id)).length > 1
   const keys = onSeveral ? { privateKey: '', publicKey: '', preSharedKey: '' } : {}
   const values = { ...trimmed(client), ...keys }
-  await api.post(aboutClient('clients/update/:email', { email: stored.email, id }), values, { state })
+  const path = aboutClient('clients/update/:email', { email: stored.email, id })
+  await api.post(values.group === stored.group ? path : intoGroup(path, values.group, groups), values, { state })
   renamed(values.email)
   const whom = { email: values.email, id }
   if (added.length) {

@@ -3,7 +3,7 @@ import { api } from '../../lib/api'
 import { ipLimitWarning } from '../../lib/fail2ban.svelte'
 import { moment, weekday } from '../../lib/format.svelte'
 import { t } from '../../lib/i18n.svelte'
-import { trafficResets } from '../../lib/inbounds'
+import { resetsOnDay, trafficResets } from '../../lib/inbounds'
 import type { Client } from '../../lib/types'
 import { DAY } from '../../lib/units'
 import { optionsOf, swap, type Field, type Section } from '../../parts/form'
@@ -116,7 +116,7 @@ const fields = (): Field<any>[] => [
     options: optionsOf(trafficResets, 'reset'),
     half: true,
   },
-  { key: 'trafficResetDay', ...dayOfMonth, when: ({ trafficReset }) => trafficReset === 'monthly' },
+  { key: 'trafficResetDay', ...dayOfMonth, when: resetsOnDay },
 ]
 
 /** `renewals`: how often the client has renewed so far. */

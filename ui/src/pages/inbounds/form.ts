@@ -1,6 +1,6 @@
 import { api, type Refusal } from '../../lib/api'
 import { t } from '../../lib/i18n.svelte'
-import { hasClients, isOwnServer, trafficResets } from '../../lib/inbounds'
+import { hasClients, isOwnServer, resetsOnDay, trafficResets } from '../../lib/inbounds'
 import { ownNodes } from '../../lib/nodes'
 import type { Inbound } from '../../lib/types'
 import { below, blamed, optionsOf, swap, wordsAt, type Field, type Section } from '../../parts/form'
@@ -187,7 +187,7 @@ const rest = (inbound: Inbound, takenTags: string[]): Section => ({
       min: 1,
       max: 31,
       half: true,
-      when: ({ trafficReset }) => trafficReset === 'monthly',
+      when: resetsOnDay,
     },
     {
       key: 'shareAddrStrategy',

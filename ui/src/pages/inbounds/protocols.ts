@@ -1,4 +1,5 @@
 import type table from '../../lib/protocols.json'
+import type { Transport } from '../../lib/inbounds'
 import { below, optionsOf, swap, type Field } from '../../parts/form'
 import { newServer } from './amneziawg'
 import { keySize, newTunnelKey, password, shadowsocksKey } from './keys'
@@ -10,12 +11,12 @@ interface Protocol {
   /** Those that are folded away. */
   rare?: Field<any>[]
   /** Which transports it can have; the first is the new inbound's. */
-  networks?: string[]
+  networks?: Transport[]
   /** Which kinds of security it can have. */
   securities?: string[]
 }
 
-const usual = ['tcp', 'ws', 'grpc', 'httpupgrade', 'xhttp', 'kcp']
+const usual: Transport[] = ['tcp', 'ws', 'grpc', 'httpupgrade', 'xhttp', 'kcp']
 const account = () => ({ user: 'user', pass: password() })
 const methods = [
   '2022-blake3-aes-128-gcm',

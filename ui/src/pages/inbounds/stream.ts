@@ -2,7 +2,7 @@ import { api } from '../../lib/api'
 import { selfSigned } from '../../lib/certificate'
 import { isFor, servedBy, type Certificate } from '../../lib/certificates.svelte'
 import { t } from '../../lib/i18n.svelte'
-import { fingerprints } from '../../lib/inbounds'
+import { fingerprints, isHttp, isUpgrade, type Transport } from '../../lib/inbounds'
 import { letters } from '../../lib/random'
 import { toast } from '../../lib/toast.svelte'
 import type { Inbound } from '../../lib/types'
@@ -22,7 +22,6 @@ const visitorHeader: Field<any> = {
   hint: 'stream.visitorHint',
   type: 'list',
 }
-const throughCdns = ['ws', 'httpupgrade', 'grpc', 'xhttp']
 const newPath = () => ({ path: `/${letters(8)}`, host: '' })
 
 /** The core compares it with the decoded path of a request, and takes only "ed" out of its query. */
@@ -32,12 +31,8 @@ const pathOf = (network: string): Field<any> => ({
   check: (stream) => (isReachable(stream[`${network}Settings`]?.path) ? undefined : 'stream.pathFault'),
 })
 
-interface Transport {
-  start: () => object
-  fields: Field<any>[]
-}
-/** By the core's name of the transport; its settings stand under this name with "Settings" behind. */
-const transports: Record<string, Transport> = {
+/** The settings of each transport, which stand under its name with "Settings" behind. */
+const transports: Record<Transport, { start: () => object; fields: Field<any>[] }> = {
   tcp: { start: () => ({ acceptProxyProtocol: false, header: { type: 'none' } }), fields: [proxyHeader] },
   ws: {
     start: newPath,
@@ -143,9 +138,6 @@ function followCertificate({ settings }: any, before: unknown, now: unknown) {
   if (settings && !swap(settings, ['pinnedPeerCertSha256'], left, chosen)) delete settings.pinnedPeerCertSha256
 }
 
-/** These begin as a request of HTTP/1.1, and the panel has the core and the apps agree on it whatever is chosen. */
-const isUpgrade = (network: string) => ['ws', 'httpupgrade'].includes(network)
-
 function usualAlpn(network: string) {
   if (['hysteria', 'masque'].includes(network)) return ['h3']
   if (network === 'grpc') return ['h2']
@@ -209,7 +201,7 @@ function newReality() {
 
 /** Gives the transport that was chosen its settings, unless it has some. */
 export function startTransport(stream: any) {
-  stream[`${stream.network}Settings`] ??= transports[stream.network]?.start() ?? {}
+  stream[`${stream.network}Settings`] ??= transports[stream.network as Transport]?.start() ?? {}
 }
 export async function startSecurity(stream: any, nodeId?: number) {
   if (stream.security === 'tls') stream.tlsSettings ??= await newTls(stream, nodeId)
@@ -426,8 +418,8 @@ export const admittedApps = ({ security, realitySettings }: any): Field<any>[] =
 
 export function streamSections(stream: any, nodeId?: number): Section[] {
   const fields = [
-    ...below(`${stream.network}Settings`, transports[stream.network]?.fields ?? []),
-    ...below('sockopt', throughCdns.includes(stream.network) ? [visitorHeader] : []),
+    ...below(`${stream.network}Settings`, transports[stream.network as Transport]?.fields ?? []),
+    ...below('sockopt', isHttp(stream.network) ? [visitorHeader] : []),
   ]
   const summary = ['path', 'host', 'serviceName', 'remoteFolder', 'acceptProxyProtocol']
   return [

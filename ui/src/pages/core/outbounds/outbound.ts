@@ -1,4 +1,5 @@
 import { isPrefix } from '../../../lib/addresses'
+import { hasPath } from '../../../lib/inbounds'
 import { optionsOf, swap } from '../../../parts/form'
 import { disguise } from '../../inbounds/amneziawg'
 import { dialersOf, itemsOf, valueAt, type Item } from '../template/config'
@@ -124,7 +125,7 @@ function streamMembers({ streamSettings }: Item): Member[] {
     choice('streamSettings.security', 'inbound.security', 'none', 'tls', 'reality'),
   ]
   if (network === 'grpc') members.push(code(`${transport}.serviceName`, 'stream.service'))
-  if (['ws', 'httpupgrade', 'xhttp'].includes(network))
+  if (hasPath(network))
     members.push(half(code(`${transport}.host`, 'stream.host')), half(code(`${transport}.path`, 'stream.path')))
   if (['tls', 'reality'].includes(security))
     members.push(

@@ -1,5 +1,6 @@
 import { SvelteMap } from 'svelte/reactivity'
 import { api } from '../../../lib/api'
+import type { TextKey } from '../../../lib/i18n.svelte'
 import { Job } from '../../../lib/job.svelte'
 import { same } from '../../../lib/records'
 import { dialersOf, itemsOf, type Item } from '../template/config'
@@ -10,11 +11,17 @@ export interface Outcome {
   /** Milliseconds. */
   delay: number
   error?: string
-  /** Why it wasn't tested: it isn't saved, or the test would cut others who use its key. */
-  needs?: 'save' | 'consent'
+  /** What the test must wait for, if anything; see `waits`. */
+  needs?: string
   /** How the internet sees what leaves through the outbound. */
   egress?: { ipv4?: string; ipv6?: string; country?: string; warp?: string }
 }
+
+/**
+ * Why an outbound wasn't tested: it isn't saved, or the test would cut others who use its key. What has no words here
+ * is told in the panel's own.
+ */
+export const waits: Record<string, TextKey> = { save: 'outbound.needsSave', consent: 'outbound.needsConsent' }
 
 /** The panel tests so many at the same time. More in one call would only show their results later. */
 const atOnce = 16

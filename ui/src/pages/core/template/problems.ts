@@ -17,7 +17,16 @@ export interface Problem {
   refusal?: RegExp
 }
 
-const noConditions = ['type', 'enabled', 'comment', 'ruleTag', 'outboundTag', 'balancerTag', 'domainMatcher', 'webhook']
+export const noConditions = [
+  'type',
+  'enabled',
+  'comment',
+  'ruleTag',
+  'outboundTag',
+  'balancerTag',
+  'domainMatcher',
+  'webhook',
+]
 export const conditionsOf = (rule: Item) => Object.entries(rule).filter(([name]) => !noConditions.includes(name))
 
 export const needsObservatory = (balancer: Item) =>

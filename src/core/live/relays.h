@@ -1,13 +1,32 @@
-// Replaces relays in the running core while no server can use them.
+// What RelaySync is made of: relays in the running core are checked, replaced in groups while no server can
+// use them, and deferred where that fails.
 #pragma once
 
 #include <map>
 
-#include "core/live/relay_check.h"
+#include "base/threads/context.h"
 #include "core/live/server_relays.h"
 #include "servers/relay/gate.h"
 
 namespace core {
+
+struct RelayAccount {
+  std::string User;
+  std::string Pass;
+
+  static std::span<const Field> Fields();
+};
+
+// Returns the name of the server that uses the relay, such as "TUIC", for messages.
+std::string_view ProtocolBehind(const InboundConfig& relay);
+
+// Returns the accounts of a relay. Fails unless it is a SOCKS inbound on loopback that requires a login, with
+// names and passwords that SOCKS5 can carry.
+Result<std::vector<RelayAccount>> AccountsOf(const InboundConfig& relay);
+
+// Fails if the core's relay doesn't answer, lacks an account of `relay`, or lets in anybody else. `previous`
+// is what it has replaced, or null; accounts that only that one had must be refused.
+Result<void> CheckRelay(const Context& context, const InboundConfig& relay, const InboundConfig* previous);
 
 // Inbounds as the core's API takes them, by their JSON.
 using BuiltRelays = std::map<std::string, Built>;
@@ -50,5 +69,12 @@ class RelayGroup {
   std::vector<InboundConfig> present_;  // in the core
   bool isChanged_ = false;
 };
+
+// Returns `next` with the running relays in place of those deferred changes. Inbounds on the same addresses
+// keep their running form, too.
+Config WithDeferredRelays(const Config& running, const Config& next, const RelayChanges& deferred);
+
+// Whether the inbounds have the same tag, or can't listen at the same time.
+bool ExcludeEachOther(const InboundConfig& a, const InboundConfig& b);
 
 }  // namespace core

@@ -1,4 +1,4 @@
-#include "changes/inbound_locks.h"
+#include "changes/locks.h"
 
 #include <gtest/gtest.h>
 

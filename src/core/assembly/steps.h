@@ -1,0 +1,46 @@
+// The steps of the Builder that concern the whole draft of a configuration.
+//
+// Some of them add bridges. A bridge is a SOCKS inbound on loopback, with a routing rule ahead of the others
+// that leads to the outbound or balancer that the operator chose. One whose tag is taken or whose target
+// doesn't exist is skipped with a warning.
+#pragma once
+
+#include "core/assembly/draft.h"
+#include "net/own_hosts.h"
+#include "store/views/core_data.h"
+
+namespace core {
+
+// Keeps connections from going round in circles through this server, which would use up the core's sockets:
+// leaves out the inbounds that send strangers back to themselves, and the outbounds whose connections come
+// back to this server and leave it the same way again. The draft notes them with their reasons. Call it when
+// the inbounds and outbounds are complete, but for the panel's own.
+void BreakCircles(Draft& draft, const store::CoreData& data, net::OwnHosts& hosts);
+
+// Adds the bridge for the panel's own requests. Does nothing if `target` is "".
+void InjectPanelEgress(Draft& draft, const std::string& target);
+
+// Adds one bridge for the requests to each of these nodes.
+void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes);
+
+// Adds in advance the rules and balancers for bridges that are opened while the core runs.
+void InjectSpareBridges(Draft& draft);
+
+// Adds a relay for each MTProto inbound that routes its connections through the core. `inbounds` are this
+// panel's enabled inbounds.
+void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds);
+
+// Keeps clients out of private networks and away from this machine's own services, unless the operator's
+// rules send them there.
+//
+// The core blocks private addresses only for its own protocols, not for what comes through a relay or an
+// inbound of SOCKS or HTTP. So their traffic goes to copies of the outbounds and balancers that block them
+// (public_twins.h), unless the rule for it names addresses or hosts. Call it after InjectRelays and before
+// HideCorePorts.
+void GuardPrivateNetworks(Draft& draft);
+
+// Lets the core ask those of its DNS servers that are in private networks or on this machine, also if clients
+// are kept from there. Does nothing for a server that the rules reach through a proxy.
+void ReachDnsServers(Draft& draft);
+
+}  // namespace core
