@@ -148,6 +148,29 @@ TEST_P(CalendarYearTest, NobodyGetsADayOrAQuotaMoreOrLessThanTheMastersCalendarS
   }
 }
 
+TEST_P(CalendarYearTest, WhatIsUsedAfterAResetCountsThoughTheNodeWasCutOffMeanwhile) {
+  const std::int64_t utc = addInbound(*master_, "utc", test::FreePort(), nodes_[0]);
+  settle();
+  call(*master_, "/clients/add",
+       {{"client", {{"email", "ann"}, {"enable", true}, {"trafficReset", "daily"}}}, {"inboundIds", {utc}}});
+  settle();
+  const auto use = [&](std::int64_t bytes) {
+    EXPECT_TRUE(panels_[0]->Panel->Wings.Traffic.Charge.AddTraffic({}, {{.Email = "ann", .Up = bytes}}));
+    settle();
+    return column(*master_, "SELECT CAST(up AS TEXT) FROM client_traffics");
+  };
+  EXPECT_THAT(use(50), testing::ElementsAre("50"));
+  wires_[0]->Now = test::Wire::State::CutOff;
+  use(5);
+  now_ += day;
+  EXPECT_THAT(use(0), testing::ElementsAre("0"));
+  use(70);
+  wires_[0]->Now = test::Wire::State::Sound;
+  now_ += 60 * second;
+  probe(nodes_[0]);
+  EXPECT_THAT(use(1), testing::ElementsAre("71"));
+}
+
 // It passes through the same statements on PostgreSQL, which would only take longer.
 INSTANTIATE_TEST_SUITE_P(, CalendarYearTest, testing::Values(test::Engine::Sqlite));
 

@@ -31,8 +31,9 @@ Result<InboundIds> inboundsOf(db::Handle& handle, const Emails& emails) {
 }
 
 // The nodes and the MTProto servers hear of the reset before clients who had used up their quota go on.
-Result<void> resetElsewhere(store::Write& write, const Hooks& hooks, const Emails& emails) {
-  const auto nodeIds = TRY(store::QueueNodeResets(write, emails));
+Result<void> resetElsewhere(store::Write& write, const Hooks& hooks, const Emails& emails,
+                            std::optional<UnixMs> dueAt = {}) {
+  const auto nodeIds = TRY(store::QueueNodeResets(write, emails, dueAt));
   write.AfterCommit([&hooks, emails, nodeIds] {
     hooks.ResetMtprotoQuotas(emails);
     hooks.DeliverNodeResets(nodeIds);
@@ -57,12 +58,12 @@ Result<void> ClientResets::ResetTrafficByEmail(const std::string& email) {
   });
 }
 
-Result<std::int64_t> ClientResets::BulkResetTraffic(const Emails& emails) {
+Result<std::int64_t> ClientResets::BulkResetTraffic(const Emails& emails, std::optional<UnixMs> dueAt) {
   const Emails names = TrimmedUniqueEmails(emails);
   if (names.empty()) return 0;
   std::int64_t rows = 0;
   TRY(change(names, [&](store::Write& write) -> Result<void> {
-    TRY(resetElsewhere(write, hooks_, names));
+    TRY(resetElsewhere(write, hooks_, names, dueAt));
     rows = TRY(store::ResetClientTraffics(write, names));
     return stampInbounds(write, TRY(inboundsOf(write, names)));
   }));
@@ -70,7 +71,8 @@ Result<std::int64_t> ClientResets::BulkResetTraffic(const Emails& emails) {
 }
 
 // Locking all clients would be simpler, but then a long operation on others would hold up every change.
-Result<void> ClientResets::ResetAllClientTraffics(std::optional<std::int64_t> inboundId) {
+Result<void> ClientResets::ResetAllClientTraffics(std::optional<std::int64_t> inboundId,
+                                                  std::optional<UnixMs> dueAt) {
   const auto find = [&](db::Handle& handle) {
     return inboundId ? store::AttachedEmails(handle, *inboundId) : store::EmailsWithTraffic(handle);
   };
@@ -81,7 +83,7 @@ Result<void> ClientResets::ResetAllClientTraffics(std::optional<std::int64_t> in
       // The operation that it waited for may have renamed one.
       if (TRY(find(write)) != emails) return FailAs(OthersNow, "other clients have traffic now");
       TRY(store::ResetClientTraffics(write, emails));
-      TRY(resetElsewhere(write, hooks_, emails));
+      TRY(resetElsewhere(write, hooks_, emails, dueAt));
       const UnixMs moment = write.Now / 1000 * 1000;
       return inboundId ? store::StampTrafficReset(write, {*inboundId}, moment)
                        : store::StampTrafficResetOfAll(write, moment);

@@ -1,6 +1,6 @@
 // Resets of clients' traffic, each in one write. Unless noted otherwise, the counters go back to zero here
 // and on the clients' nodes. Whoever was switched off for them goes on; those whom the operator has disabled
-// stay so.
+// stay so. Resets by the calendar come with the moment at which they were due (store/nodes/pending.h).
 //
 // The operations notify the pages. Thread-safe.
 #pragma once
@@ -20,11 +20,13 @@ class ClientResets {
   Result<void> ResetTrafficByEmail(const std::string& email);
 
   // Returns how many clients had a traffic row.
-  Result<std::int64_t> BulkResetTraffic(const std::vector<std::string>& emails);
+  Result<std::int64_t> BulkResetTraffic(const std::vector<std::string>& emails,
+                                        std::optional<UnixMs> dueAt = {});
 
   // Resets the clients of one inbound, or of all inbounds for nullopt, and records the time in those
   // inbounds.
-  Result<void> ResetAllClientTraffics(std::optional<std::int64_t> inboundId);
+  Result<void> ResetAllClientTraffics(std::optional<std::int64_t> inboundId,
+                                      std::optional<UnixMs> dueAt = {});
 
   // Resets every client. This is the only reset that also lowers the traffic of the groups.
   Result<void> ResetAllTraffics();

@@ -60,10 +60,11 @@ Result<void> PeriodicResets::catchUp(const ResetPeriod& period, const Group& gro
   const UnixMs last = mark->Later <= current ? std::max(mark->Last, mark->Later) : mark->Last;
   if (current - last < period.Length) return {};
 
-  const IsDue isDue = [&](std::int64_t resetDay) { return period.HasBegun(last, current, resetDay); };
+  const Due due{.Is = [&](std::int64_t resetDay) { return period.HasBegun(last, current, resetDay); },
+                .At = period.BeginOf(current, zone)};
   Progress progress = unfinished_.Get()[key];
-  const bool hasInbounds = TRY(resetInbounds(group, isDue, progress));
-  const bool hasClients = TRY(resetClients(group, isDue, progress));
+  const bool hasInbounds = TRY(resetInbounds(group, due, progress));
+  const bool hasClients = TRY(resetClients(group, due, progress));
   const bool isOver = (hasInbounds && hasClients) || ++progress.Tries >= mostTries;
   const auto note = [&](Progress done) {
     const auto unfinished = unfinished_.Lock();
@@ -77,10 +78,10 @@ Result<void> PeriodicResets::catchUp(const ResetPeriod& period, const Group& gro
 }
 
 // Returns whether all inbounds that are due have been reset.
-Result<bool> PeriodicResets::resetInbounds(const Group& group, const IsDue& isDue, Progress& progress) {
+Result<bool> PeriodicResets::resetInbounds(const Group& group, const Due& due, Progress& progress) {
   std::vector<Inbound> inbounds = TRY(store::GetInboundsByTrafficReset(sources_.Database, group.Policy));
   std::erase_if(inbounds, [&](const Inbound& inbound) {
-    return group.Calendars.LeaderOf(inbound.Id) != group.Leader || !isDue(inbound.TrafficResetDay) ||
+    return group.Calendars.LeaderOf(inbound.Id) != group.Leader || !due.Is(inbound.TrafficResetDay) ||
            progress.Inbounds.contains(inbound.Id);
   });
   if (inbounds.empty()) return true;
@@ -88,7 +89,7 @@ Result<bool> PeriodicResets::resetInbounds(const Group& group, const IsDue& isDu
   logger::Info("Running periodic traffic reset job for period: {} ({} matching inbounds)", group.Policy,
                inbounds.size());
   const auto answers = Parallel(
-      inbounds.size(), inboundsAtOnce, [&](std::size_t i) { return resetInbound(inbounds[i]); },
+      inbounds.size(), inboundsAtOnce, [&](std::size_t i) { return resetInbound(inbounds[i], due.At); },
       [](std::size_t) { return "in periodic-traffic-reset"; });
   std::size_t count = 0;
   for (std::size_t i = 0; i < answers.size(); ++i)
@@ -99,10 +100,10 @@ Result<bool> PeriodicResets::resetInbounds(const Group& group, const IsDue& isDu
 }
 
 // Returns whether both the inbound and its clients were reset.
-bool PeriodicResets::resetInbound(const Inbound& inbound) {
+bool PeriodicResets::resetInbound(const Inbound& inbound, UnixMs dueAt) {
   const auto reset = sources_.Inbounds.ResetInboundTraffic(inbound.Id);
   if (!reset) logger::Warning("Failed to reset traffic for inbound {} : {}", inbound.Id, reset.error().Text);
-  const auto clientsReset = sources_.ClientResets.ResetAllClientTraffics(inbound.Id);
+  const auto clientsReset = sources_.ClientResets.ResetAllClientTraffics(inbound.Id, dueAt);
   if (!clientsReset)
     logger::Warning("Failed to reset traffic for all users of inbound {} : {}", inbound.Id,
                     clientsReset.error().Text);
@@ -111,12 +112,13 @@ bool PeriodicResets::resetInbound(const Inbound& inbound) {
 
 // Resets the clients who have a cycle of their own, all at once: one by one, their inbounds would be
 // rewritten for each of them. Returns whether it is done.
-Result<bool> PeriodicResets::resetClients(const Group& group, const IsDue& isDue, Progress& progress) {
+Result<bool> PeriodicResets::resetClients(const Group& group, const Due& due, Progress& progress) {
   if (progress.HasClients) return true;
   std::vector<std::string> emails;
   for (const store::ClientResetCycle& client :
        TRY(store::GetClientsByTrafficReset(sources_.Database, group.Policy)))
-    if (isDue(client.TrafficResetDay) && (client.Enable || client.Depleted())) emails.push_back(client.Email);
+    if (due.Is(client.TrafficResetDay) && (client.Enable || client.Depleted()))
+      emails.push_back(client.Email);
   const auto led = TRY(group.Calendars.LedClients(sources_.Database, emails));
   std::erase_if(emails, [&](const std::string& email) {
     return led.contains(email) != (group.Leader == store::Leader::Master);
@@ -125,7 +127,7 @@ Result<bool> PeriodicResets::resetClients(const Group& group, const IsDue& isDue
 
   logger::Info("Running periodic traffic reset job for period: {} ({} matching clients)", group.Policy,
                emails.size());
-  const auto count = sources_.ClientResets.BulkResetTraffic(emails);
+  const auto count = sources_.ClientResets.BulkResetTraffic(emails, due.At);
   if (!count)
     logger::Warning("Failed to reset traffic for client {}{} : {}", emails[0],
                     emails.size() > 1 ? fmt::format(" and {} more", emails.size() - 1) : "",

@@ -36,13 +36,16 @@ class PeriodicResets {
   void Forget() { unfinished_.Set({}); }
 
  private:
-  using IsDue = std::function<bool(std::int64_t resetDay)>;
-
   // Those who have a reset policy and go by one calendar.
   struct Group {
     std::string Policy;
     store::Leader Leader;
     const store::Calendars& Calendars;
+  };
+
+  struct Due {
+    std::function<bool(std::int64_t resetDay)> Is;
+    UnixMs At = 0;  // when the present hour or date began, even if it was due earlier
   };
 
   // What is done already of a period's resets while others have failed.
@@ -53,9 +56,9 @@ class PeriodicResets {
   };
 
   Result<void> catchUp(const ResetPeriod& period, const Group& group);
-  Result<bool> resetInbounds(const Group& group, const IsDue& isDue, Progress& progress);
-  bool resetInbound(const Inbound& inbound);
-  Result<bool> resetClients(const Group& group, const IsDue& isDue, Progress& progress);
+  Result<bool> resetInbounds(const Group& group, const Due& due, Progress& progress);
+  bool resetInbound(const Inbound& inbound, UnixMs dueAt);
+  Result<bool> resetClients(const Group& group, const Due& due, Progress& progress);
 
   const Sources sources_;
   const PresentClock clock_;

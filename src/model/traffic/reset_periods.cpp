@@ -17,6 +17,9 @@ UnixMs dateAt(UnixMs moment, const TimeZone& zone) {
   return TimeZone::Utc().Moment({.Year = time.Year, .Month = time.Month, .Day = time.Day});
 }
 
+UnixMs beginOfHour(UnixMs hour, const TimeZone&) { return hour; }
+UnixMs midnightOf(UnixMs date, const TimeZone& zone) { return zone.Moment(TimeZone::Utc().At(date)); }
+
 bool always(const CivilTime&, std::int64_t) { return true; }
 bool onSundays(const CivilTime& date, std::int64_t) { return date.Weekday == 0; }
 
@@ -29,10 +32,10 @@ bool onDayOfMonth(const CivilTime& date, std::int64_t day) {
 }  // namespace
 
 std::span<const ResetPeriod> ResetPeriods() {
-  static constexpr ResetPeriod periods[] = {{"hourly", hour, hourAt, always},
-                                            {"daily", 24 * hour, dateAt, always},
-                                            {"weekly", 24 * hour, dateAt, onSundays},
-                                            {"monthly", 24 * hour, dateAt, onDayOfMonth}};
+  static constexpr ResetPeriod periods[] = {{"hourly", hour, hourAt, beginOfHour, always},
+                                            {"daily", 24 * hour, dateAt, midnightOf, always},
+                                            {"weekly", 24 * hour, dateAt, midnightOf, onSundays},
+                                            {"monthly", 24 * hour, dateAt, midnightOf, onDayOfMonth}};
   return periods;
 }
 

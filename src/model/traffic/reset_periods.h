@@ -14,6 +14,7 @@ struct ResetPeriod {
   // A period begins with an hour, or with some of the dates.
   UnixMs Length;  // of the hour or date
   UnixMs (*At)(UnixMs moment, const TimeZone& zone);  // the hour or date to which the moment belongs
+  UnixMs (*BeginOf)(UnixMs hourOrDate, const TimeZone& zone);  // the moment
   bool (*BeginsOn)(const CivilTime& date, std::int64_t resetDay);
 
   // Whether one has begun after the hour or date `last`, and until `current`.

@@ -89,16 +89,18 @@ class ClientPlanner {
   ClientsPlan plan_;
   bool isVisible_ = false;
   std::unordered_set<std::string_view> resets_;  // clients whose reset the report may lack
+  std::unordered_set<std::string_view> resetThere_;  // those whose reset is void
   std::optional<std::int64_t> latestRow_;  // the highest id of the node's rows as of the last look
   std::unordered_set<std::string> spentThere_;
 };
 
-// Whoever was renewed on the node after a reset was queued here has been reset there, too: what he has used
-// since is charged. A renewal has the date at which it was due, here and there.
+// Whom the node has reset by itself after a reset was due here pays for all that he has used since. An older
+// node tells only of renewals, which have the date at which they were due, here and there.
 void ClientPlanner::dropMadeResets() {
   if (here_.Resets.empty()) return;
-  std::unordered_map<std::string_view, UnixMs> renewedAt;
+  std::unordered_map<std::string_view, UnixMs> resetAt;
   for (const ReportedClient& client : there_.Clients) {
+    resetAt[client.Row.Email] = client.Row.LastReset;
     if (!client.Known) continue;
     const NodeClientTraffic& known = client.Known->Row;
     const bool isUnseen = !known.RowId && !known.IsBaseline;  // he was new there, and had no renewals
@@ -106,12 +108,13 @@ void ClientPlanner::dropMadeResets() {
     if (client.Row.ResetCount <= seen) continue;
     for (const InboundRow* inbound : client.Inbounds)
       if (const json::object* entry = inbound->Settings->FindClient(client.Row.Email))
-        renewedAt[client.Row.Email] = std::max(renewedAt[client.Row.Email], DateOf(*entry));
+        resetAt[client.Row.Email] = std::max(resetAt[client.Row.Email], DateOf(*entry));
   }
   for (const NodePendingReset& reset : here_.Resets) {
-    const auto renewed = renewedAt.find(reset.Email);
-    if (renewed == renewedAt.end() || renewed->second < reset.QueuedAt / 1'000'000) continue;
+    const auto made = resetAt.find(reset.Email);
+    if (made == resetAt.end() || made->second < reset.QueuedAt / 1'000'000) continue;
     resets_.erase(reset.Email);
+    resetThere_.insert(reset.Email);
     plan_.Void.push_back(reset);
   }
 }
@@ -166,9 +169,10 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const bool isForgiven = isFollowed && !countsAnew && isReset(there, *baseline);
   if (isForgiven && !isByOtherCalendar(reported)) return takeReset(reported, row);
   countsAnew |= isForgiven;
-  const bool isRenewedSince = reported.Known && hasBegunAnew(there, reported.Known->Row);
+  const bool hasBegunSince =
+      resetThere_.contains(row.Email) || (reported.Known && hasBegunAnew(there, reported.Known->Row));
   const bool isUncharged = !baseline && !hasReset &&
-                           ((home && isFirstSight(*home)) || isNewThere(reported, home) || isRenewedSince);
+                           ((home && isFirstSight(*home)) || isNewThere(reported, home) || hasBegunSince);
   NodeClientTraffic charged{.Up = there.Up, .Down = there.Down};
   if (!isImported && (countsAnew || isUncharged)) charged = {};
   else if (!isImported && baseline) charged = *baseline;

@@ -99,8 +99,12 @@ Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt) {
   return {};
 }
 
-Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails) {
-  return queueMarks(write, "AND " + db::In(write, "clients.email"), db::List(emails));
+Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails,
+                                                  std::optional<UnixMs> dueAt) {
+  Dates dates;
+  if (dueAt)
+    for (const std::string& email : emails) dates[email] = *dueAt;
+  return queueMarks(write, "AND " + db::In(write, "clients.email"), db::List(emails), dates);
 }
 
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write) { return queueMarks(write, "", ""); }

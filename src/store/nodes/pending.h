@@ -41,11 +41,12 @@ Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId);
 // `dirtyAt` was read.
 Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt);
 
-// Queues the reset of each client for every node that serves it. Returns the ids of those nodes.
-Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails);
+// Queues the reset of each client for every node that serves it. Returns the ids of those nodes. A reset by
+// the calendar was due at `dueAt`. It is void if the node has reset the client by itself since then.
+Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails,
+                                                  std::optional<UnixMs> dueAt = {});
 
-// Like QueueNodeResets, for clients who were renewed, by their emails, with when that was due. Such a reset
-// is void once the node has renewed the client by itself.
+// Like QueueNodeResets, for clients who were renewed, by their emails, with when that was due.
 Result<void> QueueRenewalResets(Write& write, const std::map<std::string, UnixMs>& renewed);
 
 // Like QueueNodeResets, for all clients.

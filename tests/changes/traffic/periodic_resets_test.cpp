@@ -136,6 +136,23 @@ TEST_P(PeriodicResetsTest, AMissedResetIsMadeOnce) {
   }
 }
 
+TEST_P(PeriodicResetsTest, ANodeIsAskedForAResetAsOfWhenItWasDue) {
+  const std::int64_t node = AddNode();
+  AddInbound({.TrafficReset = "daily", .Protocol = "vless", .Tag = "daily", .NodeID = node}, {Named("bob")});
+  AddInbound({.Protocol = "vless", .Tag = "other", .NodeID = node},
+             {Limited("ann", {.Enable = true, .TrafficReset = "daily"})});
+  ASSERT_TRUE(Settings().SetString("timeLocation", "Asia/Tokyo"));
+  for (const char* now : {"2026-01-10 12:00", "2026-01-10 23:00"}) {
+    Now = At(now);
+    Run();
+  }
+  const auto queued =
+      Database().Query<std::string, UnixMs>("SELECT email, queued_at / 1000000 FROM node_pending_resets");
+  const UnixMs midnight = At("2026-01-10 15:00");
+  EXPECT_THAT(queued.value(),
+              testing::UnorderedElementsAre(std::tuple("ann", midnight), std::tuple("bob", midnight)));
+}
+
 TEST_P(PeriodicResetsTest, AResetWaitsUntilItsTimeIsCertain) {
   AddInbound({.Protocol = "vless"}, {Limited("ann", {.Enable = true, .TrafficReset = "daily"})});
   const UnixMs midnight = Now + test::Day;

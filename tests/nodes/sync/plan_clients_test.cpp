@@ -187,6 +187,26 @@ TEST_P(MergedClientsTest, ARenewalHereForgivesNothingThatWasUsedOnANodeSinceItsO
   EXPECT_EQ(Column("SELECT email FROM node_pending_resets ORDER BY email"), "bob eve");
 }
 
+TEST_P(MergedClientsTest, AResetHereForgivesNothingThatWasUsedOnANodeSinceItsOwn) {
+  const UnixMs due = Now - Day / 2;
+  const auto used = [&](std::int64_t up, UnixMs lastReset) {
+    Inbound inbound = Reported("web", 443, {{"ann", up}});
+    inbound.ClientStats[0].LastReset = lastReset;
+    EXPECT_EQ(Merge({inbound}), "");
+    return Row("ann");
+  };
+  EXPECT_EQ(used(500, due - Day), "500/0");
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    TRY(store::QueueNodeResets(write, {"ann"}, due));
+    TRY(store::ResetClientTraffics(write, {"ann"}));
+    return {};
+  }));
+  EXPECT_EQ(used(510, due - Day), "0/0") << "the node has yet to make it";
+  EXPECT_EQ(used(600, due + 5), "600/0");
+  EXPECT_EQ(used(607, due + 5), "607/0");
+  EXPECT_EQ(Column("SELECT email FROM node_pending_resets"), "");
+}
+
 TEST_P(MergedClientsTest, ATimeThatBeginsOnANodeWithAWrongClockEndsByThisOne) {
   AddLocal("here", "both");
   ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = email"));
