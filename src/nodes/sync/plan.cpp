@@ -120,7 +120,8 @@ class InboundPlanner {
 Result<MergePlan> InboundPlanner::Make() {
   // What the node has refused stays pending. It mustn't keep the rest of the node out of step.
   const Node& node = here_.Node;
-  const bool isSettled = context_.Reconciled && context_.ReconciledAt == node.ConfigDirtyAt;
+  const bool isSettled =
+      context_.Reconciled && !context_.Reconciled->IsOvertaken && context_.ReconciledAt == node.ConfigDirtyAt;
   view_.MayBeBehind = node.ConfigDirty && !isSettled;
   view_.MayKnowMore = report_.MayKnowMore;
   view_.KeepsLimits = view_.MayBeBehind || (context_.Reconciled && context_.Reconciled->HasPushed);

@@ -77,11 +77,11 @@ class Reconcile {
 
   void note(const Result<void>& done, const char* what, std::int64_t inboundId, const std::string& tag) {
     if (done) return;
-    done_.Pending.insert(inboundId);
-    if (done.error().Is(runtime::ChangedOnNode)) {  // it is merged before the next attempt
+    if (done.error().Is(runtime::ChangedOnNode)) {
       done_.IsOvertaken = true;
       return;
     }
+    done_.Pending.insert(inboundId);
     done_.Refusals.push_back(Wrap(done.error(), "{} {}", what, Quoted(tag)).value());
     done_.Reasons.push_back({inboundId, done.error().Text});
   }

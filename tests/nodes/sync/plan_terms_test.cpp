@@ -126,6 +126,27 @@ TEST_P(MergedTermsTest, AQuotaThatEndsSomebodyAtOnceIsNotUndoneByANodeThatHasYet
   EXPECT_EQ(Column("SELECT total || ended_by FROM client_traffics"), "5quota");
 }
 
+// The push of the first inbound has brought his quota to the second one, too, whose own push was refused for
+// that. Then the line fails, and both operators change something of him.
+TEST_P(MergedTermsTest, WhatThePushOfOneInboundHasChangedOnAnotherIsNoDecisionOfTheNode) {
+  const auto report = [](const There& there) {
+    return std::vector{Reported("first", 443, {there}), Reported("second", 444, {there})};
+  };
+  EXPECT_EQ(Merge(report({.Email = "ann", .ChangedAt = Now - 30})), "");
+  ChangeHere("ann", {{"totalGB", 100}, {"updated_at", Now - 20}});
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET port = 445 WHERE tag = 'second'"));
+  Pushed = {.Reconciled = nodes::Reconciled{.HasPushed = true, .IsOvertaken = true},
+            .DirtyAt = store::GetNodeSyncState(Database(), Far->Node().Id)->DirtyAt};
+  EXPECT_EQ(Merge(report({.Email = "ann", .Total = 100, .ChangedAt = Now - 20})), "");
+  EXPECT_EQ(Column("SELECT port FROM inbounds ORDER BY id"), "443 445") << "the node has yet to get that";
+
+  Pushed = {};
+  ChangeHere("ann", {{"totalGB", 200}, {"updated_at", Now - 10}});
+  EXPECT_EQ(Merge(report({.Email = "ann", .Total = 100, .Expiry = Now + Day, .ChangedAt = Now - 5})), "");
+  EXPECT_EQ(Column(fmt::format("SELECT total || ' ' || (expiry_time - {}) FROM client_traffics", Now)),
+            fmt::format("200 {}", Day));
+}
+
 TEST_P(MergedTermsTest, WhoHasLeftANodeTakesNothingAlongThatWasChangedOnlyThere) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann"}})}), "");
   AddLocal("local", "ann");
