@@ -96,6 +96,7 @@ class InboundPlanner {
   bool isHadElsewhere(const Inbound& reported) const;
   void noteOtherCounts(const InboundRow& row);
   bool rebase(InboundRow& row) const;
+  static void keepLatestDates(const InboundRow& row, const SettingsDocument& there, SettingsDocument& merged);
   void noteSeen(const InboundRow& row, const std::set<std::string_view>& unknown);
 
   Result<void> planInbound(InboundRow& row);
@@ -357,9 +358,23 @@ bool InboundPlanner::rebase(InboundRow& row) const {
   }
   auto merged = MergeSettings(before.Text(), row.Here->Settings.Text, there.Text());
   if (!merged) return false;
+  if (view_.MayKnowMore) keepLatestDates(row, there, *merged);
   row.IsBehind = row.Settings->IsChanged() || !HaveSameClients(*merged, *row.Settings);
   row.Settings = *std::move(merged);
   return true;
+}
+
+// A later form keeps its date, though the client was just renamed here for it: the next node is compared with
+// that.
+void InboundPlanner::keepLatestDates(const InboundRow& row, const SettingsDocument& there,
+                                     SettingsDocument& merged) {
+  merged.ChangeClients([&](json::object& entry) {
+    const std::string email(EmailOf(entry));
+    const json::object* theirs = row.Bases.contains(email) ? there.FindClient(email) : nullptr;
+    if (!theirs || !IsNewer(*theirs, entry)) return false;
+    TakeDate(entry, DateOf(*theirs));
+    return true;
+  });
 }
 
 void InboundPlanner::noteSeen(const InboundRow& row, const std::set<std::string_view>& unknown) {

@@ -4,6 +4,7 @@
 #include "base/random.h"
 #include "base/text/text.h"
 #include "db/record.h"
+#include "model/clients/dates.h"
 #include "model/inbounds/document.h"
 #include "model/inbounds/settings.h"
 #include "model/inbounds/tags.h"
@@ -287,7 +288,8 @@ class Reconcile {
     return {};
   }
 
-  // Notes before the push whom the node is about to have, and to lose.
+  // Notes before the push whom the node is about to have, and to lose, and the dates of new forms: what was
+  // pushed isn't the node's own decision, whatever becomes of the client here before it reports.
   Result<void> noteClients(const Inbound& inbound) {
     const SeenInbound* seen = seenOf(inbound.Id);
     SettingsDocument before = ParseOrNone(seen ? seen->Settings : "");
@@ -304,6 +306,13 @@ class Reconcile {
     };
     compare(now, before);
     compare(before, now);
+    for (const NodeClient& client : clients_) {
+      const json::object* entry = client.Email ? now.FindClient(*client.Email) : nullptr;
+      const json::object* old = entry ? before.FindClient(*client.Email) : nullptr;
+      if (!old || DateOf(*old) == DateOf(*entry)) continue;
+      const bool isNoted = client.Row.Pushed.contains(std::to_string(DateOf(*entry)));
+      if (!isNoted) clients.push_back({.Email = *client.Email, .DecidedAt = DateOf(*entry)});
+    }
     if (clients.empty()) return {};
     return writer_.Run(
         [&](store::Write& write) { return store::NoteClientsOfNode(write, node_.Id, inbound.Id, clients); });
