@@ -775,6 +775,27 @@ TEST_P(NodePeopleTest, NobodyIsTakenForWhoeverHadHisNameOnTheNode) {
   }
 }
 
+TEST_P(NodePeopleTest, WhatANodeHasGotFromHereIsNoDecisionOfItsOwn) {
+  constexpr unsigned here = 1, far = 2, farther = 4;
+  const std::vector<Step> sequences[] = {
+      // the node has got the first quota with one inbound, and has refused the other for that
+      {{Deed::Add, 0, here | far | farther},
+       {Deed::Restart, 0, 1},
+       {Deed::SetQuota, 0, 1},
+       {Deed::AddThere, 0, far},
+       {Deed::Synchronize},
+       {Deed::CutOff},
+       {Deed::Detach, 1, 1},
+       {Deed::EnlargeSome, 1},
+       {Deed::SetLimitThere, 0, 1},
+       {Deed::AddThere, 0, farther}},
+  };
+  for (const std::vector<Step>& steps : sequences) {
+    const auto complaints = complaintsAfter(steps);
+    EXPECT_TRUE(complaints.empty()) << storyWith(complaints);
+  }
+}
+
 TEST_ON_BOTH_ENGINES(NodePeopleTest);
 
 }  // namespace
