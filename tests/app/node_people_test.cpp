@@ -778,6 +778,13 @@ TEST_P(NodePeopleTest, NobodyIsTakenForWhoeverHadHisNameOnTheNode) {
 TEST_P(NodePeopleTest, WhatANodeHasGotFromHereIsNoDecisionOfItsOwn) {
   constexpr unsigned here = 1, far = 2, farther = 4;
   const std::vector<Step> sequences[] = {
+      // the line fails before the node has reported the first quota
+      {{Deed::Add, 0, far},
+       {Deed::Synchronize},
+       {Deed::SetQuota, 0, 1},
+       {Deed::CutOff},
+       {Deed::SetQuota, 0, 2},
+       {Deed::SetLimitThere}},
       // the node has got the first quota with one inbound, and has refused the other for that
       {{Deed::Add, 0, here | far | farther},
        {Deed::Restart, 0, 1},

@@ -311,7 +311,12 @@ class Reconcile {
       const json::object* old = entry ? before.FindClient(*client.Email) : nullptr;
       if (!old || DateOf(*old) == DateOf(*entry)) continue;
       const bool isNoted = client.Row.Pushed.contains(std::to_string(DateOf(*entry)));
-      if (!isNoted) clients.push_back({.Email = *client.Email, .DecidedAt = DateOf(*entry)});
+      if (isNoted) continue;
+      const Client form = FromJson<Client>(*entry).value_or(Client());
+      clients.push_back({.Email = *client.Email,
+                         .DecidedAt = DateOf(*entry),
+                         .ExpiryTime = form.ExpiryTime,
+                         .Total = form.TotalGB});
     }
     if (clients.empty()) return {};
     return writer_.Run(
