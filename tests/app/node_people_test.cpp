@@ -152,7 +152,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     std::int64_t IdThere = 0;
   };
 
-  // Returns what is wrong in the end. `story_` then tells what has happened.
+  // Returns what is wrong in the end.
   std::vector<std::string> complaintsAfter(const std::vector<Step>& steps) {
     begin();
     for (const Step& step : steps) take(step);
@@ -176,7 +176,10 @@ class NodePeopleTest : public test::NodePanelsTest {
     return steps;
   }
 
-  std::vector<std::string> story_;
+  // Returns what has happened in the latest sequence, with what is wrong after it.
+  std::string storyWith(const std::vector<std::string>& complaints) const {
+    return fmt::format("\n  {}\n\n  {}", Join(story_, "\n  "), Join(complaints, "\n  "));
+  }
 
  private:
   void begin() {
@@ -722,6 +725,7 @@ class NodePeopleTest : public test::NodePanelsTest {
   std::vector<std::string> emails_;  // all that anybody has had
   std::set<std::string> left_;  // by clients who were deleted there; the master keeps these for a while
   int named_ = 0;
+  std::vector<std::string> story_;
   std::vector<std::string> complaints_;
 };
 
@@ -731,11 +735,13 @@ TEST_P(NodePeopleTest, EverybodyStaysHimselfAndPaysForWhatHeUses) {
   if (wanted && std::sscanf(wanted, "%d-%d", &first, &last) == 1) last = std::exchange(first, 1);
   for (int seed = first; seed <= last; ++seed) {
     const auto steps = draw(static_cast<unsigned>(seed), 30);
-    if (complaintsAfter(steps).empty()) continue;
+    const auto complaints = complaintsAfter(steps);
+    if (complaints.empty()) continue;
+    ADD_FAILURE() << "seed " << seed << ":" << storyWith(complaints);  // it may never fail again
     const auto shortest = shorten(steps, std::chrono::steady_clock::now() + std::chrono::seconds(60));
-    const auto complaints = complaintsAfter(shortest);
-    ADD_FAILURE() << "seed " << seed << ":\n  " << Join(story_, "\n  ") << "\n\n  "
-                  << Join(complaints, "\n  ");
+    const auto again = complaintsAfter(shortest);
+    if (!again.empty())
+      ADD_FAILURE() << "seed " << seed << ", without what doesn't matter:" << storyWith(again);
   }
 }
 
@@ -765,7 +771,35 @@ TEST_P(NodePeopleTest, NobodyIsTakenForWhoeverHadHisNameOnTheNode) {
   };
   for (const std::vector<Step>& steps : sequences) {
     const auto complaints = complaintsAfter(steps);
-    EXPECT_TRUE(complaints.empty()) << Join(story_, "\n  ") << "\n\n  " << Join(complaints, "\n  ");
+    EXPECT_TRUE(complaints.empty()) << storyWith(complaints);
+  }
+}
+
+TEST_P(NodePeopleTest, WhatANodeHasGotFromHereIsNoDecisionOfItsOwn) {
+  constexpr unsigned here = 1, far = 2, farther = 4;
+  const std::vector<Step> sequences[] = {
+      // the line fails before the node has reported the first quota
+      {{Deed::Add, 0, far},
+       {Deed::Synchronize},
+       {Deed::SetQuota, 0, 1},
+       {Deed::CutOff},
+       {Deed::SetQuota, 0, 2},
+       {Deed::SetLimitThere}},
+      // the node has got the first quota with one inbound, and has refused the other for that
+      {{Deed::Add, 0, here | far | farther},
+       {Deed::Restart, 0, 1},
+       {Deed::SetQuota, 0, 1},
+       {Deed::AddThere, 0, far},
+       {Deed::Synchronize},
+       {Deed::CutOff},
+       {Deed::Detach, 1, 1},
+       {Deed::EnlargeSome, 1},
+       {Deed::SetLimitThere, 0, 1},
+       {Deed::AddThere, 0, farther}},
+  };
+  for (const std::vector<Step>& steps : sequences) {
+    const auto complaints = complaintsAfter(steps);
+    EXPECT_TRUE(complaints.empty()) << storyWith(complaints);
   }
 }
 

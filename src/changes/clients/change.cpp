@@ -41,6 +41,8 @@ Result<bool> notePushes(store::Write& write, const ClientsEdit& change) {
                        .Before = before,
                        .CreatedAt = after ? after->CreatedAt : 0,
                        .DecidedAt = after ? after->UpdatedAt : 0,
+                       .ExpiryTime = after ? after->ExpiryTime : 0,
+                       .Total = after ? after->TotalGB : 0,
                        .IsNamed = after && after->Email != before,
                        .IsMoved = !after || before.empty()});
   const std::int64_t nodeId = *change.Inbound.NodeID;

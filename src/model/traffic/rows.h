@@ -48,7 +48,8 @@ struct NodeClientTraffic {
   // seen to agree yet.
   std::string Moved;
 
-  // The dates, comma-separated, of the forms that he was pushed in, while the node may lack something.
+  // The forms that he was pushed in, while the node may lack something: see PushedForms. Separated by commas,
+  // each is a date, an ExpiryTime and a Total, separated by slashes.
   std::string Pushed;
 
   bool operator==(const NodeClientTraffic&) const = default;

@@ -218,15 +218,27 @@ void Recognition::giveNames() {
   people_.Seen.merge(NamesSince(here_.Clients));
 }
 
-// An entry that has the date of a form from here holds nothing that was decided there.
+// An entry that has the date of a form from here holds nothing that was decided there. If something was
+// changed there since, its quota and its end may still be those of such a form.
 void Recognition::findPushed() {
   for (const ReportedClient& client : report_.Clients) {
     if (!client.Known || client.Known->Row.Pushed.empty()) continue;
-    const std::vector<std::string> dates = CommaList(client.Known->Row.Pushed);
+    const std::vector<store::PushedForm> forms = store::PushedForms(client.Known->Row);
     for (InboundRow& inbound : report_.Inbounds) {
       const json::object* entry = inbound.Settings ? inbound.Settings->FindClient(client.Row.Email) : nullptr;
-      if (entry && std::ranges::count(dates, std::to_string(DateOf(*entry))))
+      if (!entry) continue;
+      if (std::ranges::count(forms, DateOf(*entry), &store::PushedForm::DecidedAt)) {
         inbound.Bases.emplace(client.Row.Email, *entry);
+        continue;
+      }
+      const auto compare = [&](const char* key, std::optional<std::int64_t> pushed) {
+        if (pushed && HasSameMember(*entry, {{key, *pushed}}, key))
+          inbound.Received[client.Row.Email][key] = *pushed;
+      };
+      for (const store::PushedForm& form : forms) {
+        compare("expiryTime", form.ExpiryTime);
+        compare("totalGB", form.Total);
+      }
     }
   }
 }

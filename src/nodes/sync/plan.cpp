@@ -121,7 +121,8 @@ class InboundPlanner {
 Result<MergePlan> InboundPlanner::Make() {
   // What the node has refused stays pending. It mustn't keep the rest of the node out of step.
   const Node& node = here_.Node;
-  const bool isSettled = context_.Reconciled && context_.ReconciledAt == node.ConfigDirtyAt;
+  const bool isSettled =
+      context_.Reconciled && !context_.Reconciled->IsOvertaken && context_.ReconciledAt == node.ConfigDirtyAt;
   view_.MayBeBehind = node.ConfigDirty && !isSettled;
   view_.MayKnowMore = report_.MayKnowMore;
   view_.KeepsLimits = view_.MayBeBehind || (context_.Reconciled && context_.Reconciled->HasPushed);
@@ -527,11 +528,18 @@ Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context,
 SettingsDocument SettingsSeen(const InboundRow& inbound, const MergePlan& plan) {
   SettingsDocument settings = ParseOrNone(inbound.Seen ? inbound.Seen->Settings : "");
   TakeNames(plan.People.Seen, settings);
-  if (inbound.Bases.empty()) return settings;
+  if (inbound.Bases.empty() && inbound.Received.empty()) return settings;
   settings.ChangeClients([&](json::object& entry) {
-    const auto base = inbound.Bases.find(std::string(EmailOf(entry)));
-    if (base == inbound.Bases.end()) return false;
+    const std::string email(EmailOf(entry));
     bool isChanged = false;
+    const auto base = inbound.Bases.find(email);
+    if (base == inbound.Bases.end()) {
+      const auto received = inbound.Received.find(email);
+      if (received == inbound.Received.end()) return false;
+      for (const auto& member : received->second)
+        isChanged |= TakeMember(received->second, member.key_c_str(), entry);
+      return isChanged;
+    }
     for (const Field& field : Client::Fields())
       if (KindOfValue(field.Json) == ClientValue::Shared)
         isChanged |= TakeMember(base->second, field.Json, entry);

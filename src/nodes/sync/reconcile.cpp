@@ -78,11 +78,11 @@ class Reconcile {
 
   void note(const Result<void>& done, const char* what, std::int64_t inboundId, const std::string& tag) {
     if (done) return;
-    done_.Pending.insert(inboundId);
-    if (done.error().Is(runtime::ChangedOnNode)) {  // it is merged before the next attempt
+    if (done.error().Is(runtime::ChangedOnNode)) {
       done_.IsOvertaken = true;
       return;
     }
+    done_.Pending.insert(inboundId);
     done_.Refusals.push_back(Wrap(done.error(), "{} {}", what, Quoted(tag)).value());
     done_.Reasons.push_back({inboundId, done.error().Text});
   }
@@ -311,7 +311,12 @@ class Reconcile {
       const json::object* old = entry ? before.FindClient(*client.Email) : nullptr;
       if (!old || DateOf(*old) == DateOf(*entry)) continue;
       const bool isNoted = client.Row.Pushed.contains(std::to_string(DateOf(*entry)));
-      if (!isNoted) clients.push_back({.Email = *client.Email, .DecidedAt = DateOf(*entry)});
+      if (isNoted) continue;
+      const Client form = FromJson<Client>(*entry).value_or(Client());
+      clients.push_back({.Email = *client.Email,
+                         .DecidedAt = DateOf(*entry),
+                         .ExpiryTime = form.ExpiryTime,
+                         .Total = form.TotalGB});
     }
     if (clients.empty()) return {};
     return writer_.Run(

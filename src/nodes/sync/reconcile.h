@@ -14,8 +14,9 @@ struct Reconciled {
   std::unordered_set<std::int64_t> Pending;  // ids of the inbounds that are out of step, also of deleted ones
   bool HasPushed = false;  // something has changed on the node
 
-  // The node's operator, or another master, has changed an inbound just before it was pushed, so it wasn't.
-  // Merge the node's report, and reconcile again.
+  // An inbound had changed on the node before it was pushed, so it wasn't. That was done by the node's
+  // operator, by another master, or by the push of another inbound that has the same clients. Merge the
+  // node's report as one that may lack changes of this panel, and reconcile again.
   bool IsOvertaken = false;
 };
 

@@ -28,6 +28,10 @@ struct InboundRow {
   // was decided there: as this panel has pushed them since, or as it has them from another node.
   std::unordered_map<std::string, json::object> Bases;
 
+  // Of other clients whom the node has changed since the last look, by their emails here: the quota and the
+  // end, as far as it has got these from this panel.
+  std::unordered_map<std::string, json::object> Received;
+
   // If its settings list no clients at all: those that the node has attached to it all the same. It must have
   // lost the list, as whoever removes a client also detaches it.
   std::vector<std::string> Unlisted;

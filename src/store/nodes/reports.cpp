@@ -1,6 +1,7 @@
 #include "store/nodes/reports.h"
 
 #include "base/json/json.h"
+#include "base/text/text.h"
 #include "db/handle.h"
 #include "db/record.h"
 #include "model/inbounds/tags.h"
@@ -112,6 +113,18 @@ Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic
   return {};
 }
 
+std::vector<PushedForm> PushedForms(const NodeClientTraffic& client) {
+  std::vector<PushedForm> forms;
+  for (const std::string& text : CommaList(client.Pushed)) {
+    const std::vector<std::string> numbers = Split(text, '/');
+    PushedForm& form = forms.emplace_back(PushedForm{.DecidedAt = ParseInteger(numbers[0]).value_or(0)});
+    if (numbers.size() < 3) continue;
+    form.ExpiryTime = ParseInteger(numbers[1]).value_or(0);
+    form.Total = ParseInteger(numbers[2]).value_or(0);
+  }
+  return forms;
+}
+
 Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::vector<PushedClient>& clients) {
   std::vector<std::string> emails, names;
   for (const PushedClient& client : clients) {
@@ -184,12 +197,13 @@ Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t i
   if (clients.empty()) return {};
   json::array rows;
   for (const PushedClient& client : clients)
-    rows.push_back(
-        {client.Email, client.CreatedAt, client.DecidedAt, int{client.IsNamed}, int{client.IsMoved}});
+    rows.push_back({client.Email, client.CreatedAt, client.DecidedAt, client.ExpiryTime, client.Total,
+                    int{client.IsNamed}, int{client.IsMoved}});
   const std::string given = CompactJson(rows);
-  const std::string people = "FROM client_traffics own JOIN " +
-                             db::Given(write, "name", {"created", "decided", "is_named", "is_moved"}) +
-                             " ON own.email = given.name ";
+  const std::string people =
+      "FROM client_traffics own JOIN " +
+      db::Given(write, "name", {"created", "decided", "expiry", "quota", "is_named", "is_moved"}) +
+      " ON own.email = given.name ";
   const auto note = [&](const char* email, const std::string& whom) {
     return db::Send(write,
                     fmt::format("INSERT INTO node_client_traffics"
@@ -208,8 +222,9 @@ Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t i
       write,
       fmt::format("UPDATE node_client_traffics SET "
                   "moved = moved || CASE WHEN told.is_moved = 1 THEN ',{}' ELSE '' END, "
-                  "pushed = pushed || CASE WHEN told.decided > 0 THEN ',' || told.decided ELSE '' END "
-                  "FROM (SELECT own.id, given.is_moved, given.decided {}) AS told "
+                  "pushed = pushed || CASE WHEN told.decided > 0 "
+                  "THEN ',' || told.decided || '/' || told.expiry || '/' || told.quota ELSE '' END "
+                  "FROM (SELECT own.id, given.is_moved, given.decided, given.expiry, given.quota {}) AS told "
                   "WHERE node_id = {} AND client_id = told.id",
                   inboundId, people, nodeId),
       given);

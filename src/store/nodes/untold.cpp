@@ -5,7 +5,8 @@
 namespace store {
 namespace {
 
-constexpr const char* mark = ",-1";  // among the dates in NodeClientTraffic::Pushed, which are positive
+// Stands among the forms in NodeClientTraffic::Pushed, which begin with positive dates.
+constexpr const char* mark = ",-1";
 
 // Binds the list of their emails.
 std::string areThese(const db::Handle& handle) {

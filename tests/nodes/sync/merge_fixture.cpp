@@ -117,17 +117,18 @@ void MergeTest::ExpectRest(const std::vector<Inbound>& inbounds) {
 
 void MergeTest::ChangeHere(const std::string& email, const json::object& members) {
   ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
-    const Inbound inbound = TRY(db::First<Inbound>(write, "WHERE node_id IS NOT NULL"));
-    const auto before = TRY(SettingsDocument::Parse(inbound.Settings.Text));
-    auto settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
-    settings.ChangeClients([&](json::object& entry) {
-      if (EmailOf(entry) != email) return false;
-      for (const auto& member : members) entry[member.key()] = member.value();
-      return true;
-    });
-    TRY(store::SetInboundSettings(write, inbound.Id, settings.Text()));
-    TRY(store::UpdateClientTraffics(write, inbound.Id, before, settings));
-    TRY(Tables->SyncInbound(write, inbound.Id, settings));
+    for (const Inbound& inbound : TRY(db::Find<Inbound>(write, "WHERE node_id IS NOT NULL"))) {
+      const auto before = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+      auto settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+      settings.ChangeClients([&](json::object& entry) {
+        if (EmailOf(entry) != email) return false;
+        for (const auto& member : members) entry[member.key()] = member.value();
+        return true;
+      });
+      TRY(store::SetInboundSettings(write, inbound.Id, settings.Text()));
+      TRY(store::UpdateClientTraffics(write, inbound.Id, before, settings));
+      TRY(Tables->SyncInbound(write, inbound.Id, settings));
+    }
     return store::MarkNodeDirty(write, Far->Node().Id);
   }));
 }

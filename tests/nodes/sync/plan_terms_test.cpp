@@ -1,6 +1,7 @@
 #include "nodes/sync/plan_terms.h"
 
 #include "nodes/sync/merge_fixture.h"
+#include "store/nodes/reports.h"
 
 namespace {
 
@@ -124,6 +125,52 @@ TEST_P(MergedTermsTest, AQuotaThatEndsSomebodyAtOnceIsNotUndoneByANodeThatHasYet
   ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = 7, ended_by = 'quota'"));
   EXPECT_EQ(Merge({Reported("web", 443, {there})}), "");
   EXPECT_EQ(Column("SELECT total || ended_by FROM client_traffics"), "5quota");
+}
+
+// The push of the first inbound has brought his quota to the second one, too, whose own push was refused for
+// that. Then the line fails, and both operators change something of him.
+TEST_P(MergedTermsTest, WhatThePushOfOneInboundHasChangedOnAnotherIsNoDecisionOfTheNode) {
+  const auto report = [](const There& there) {
+    return std::vector{Reported("first", 443, {there}), Reported("second", 444, {there})};
+  };
+  EXPECT_EQ(Merge(report({.Email = "ann", .ChangedAt = Now - 30})), "");
+  ChangeHere("ann", {{"totalGB", 100}, {"updated_at", Now - 20}});
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET port = 445 WHERE tag = 'second'"));
+  Pushed = {.Reconciled = nodes::Reconciled{.HasPushed = true, .IsOvertaken = true},
+            .DirtyAt = store::GetNodeSyncState(Database(), Far->Node().Id)->DirtyAt};
+  EXPECT_EQ(Merge(report({.Email = "ann", .Total = 100, .ChangedAt = Now - 20})), "");
+  EXPECT_EQ(Column("SELECT port FROM inbounds ORDER BY id"), "443 445") << "the node has yet to get that";
+
+  Pushed = {};
+  ChangeHere("ann", {{"totalGB", 200}, {"updated_at", Now - 10}});
+  EXPECT_EQ(Merge(report({.Email = "ann", .Total = 100, .Expiry = Now + Day, .ChangedAt = Now - 5})), "");
+  EXPECT_EQ(Column(fmt::format("SELECT total || ' ' || (expiry_time - {}) FROM client_traffics", Now)),
+            fmt::format("200 {}", Day));
+}
+
+// The node has got a quota and an end from here. Before it reports them, the line fails. Then they are
+// changed here once more, and something else there.
+TEST_P(MergedTermsTest, WhatANodeHasGotFromHereIsNoDecisionOfItsOwn) {
+  const UnixMs soon = Now + Day, later = Now + 5 * Day;
+  const auto report = [](There there) {
+    const There back = there;
+    there.Email = "more";
+    return std::vector{Reported("web", 443, {back, there})};
+  };
+  EXPECT_EQ(Merge(report({.Email = "back", .ChangedAt = Now - 30})), "");
+  for (const char* email : {"back", "more"}) {
+    ChangeHere(email, {{"totalGB", 100}, {"expiryTime", soon}, {"updated_at", Now - 20}});
+    ASSERT_TRUE(Writer().Run([&](store::Write& write) {
+      return store::NoteClientsOfNode(
+          write, Far->Node().Id, 1,
+          {{.Email = email, .DecidedAt = Now - 20, .ExpiryTime = soon, .Total = 100}});
+    }));
+  }
+  ChangeHere("back", {{"totalGB", 0}, {"expiryTime", 0}, {"updated_at", Now - 10}});
+  ChangeHere("more", {{"totalGB", 200}, {"expiryTime", later}, {"updated_at", Now - 10}});
+  EXPECT_EQ(Merge(report({.Email = "back", .Total = 100, .Expiry = soon, .ChangedAt = Now - 5})), "");
+  EXPECT_EQ(Column("SELECT email || ' ' || total || ' ' || expiry_time FROM client_traffics ORDER BY email"),
+            fmt::format("back 0 0 more 200 {}", later));
 }
 
 TEST_P(MergedTermsTest, WhoHasLeftANodeTakesNothingAlongThatWasChangedOnlyThere) {

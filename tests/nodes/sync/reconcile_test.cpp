@@ -100,6 +100,18 @@ TEST_P(ReconcileTest, OneRefusalHoldsUpNoOther) {
   EXPECT_THAT(reconcile(error), ElementsAre("update/3"));
 }
 
+// The merge that follows must look at it, or what the node has by then would pass for a change there later.
+TEST_P(ReconcileTest, AnInboundThatHasChangedOnTheNodeMeanwhileIsLeftToTheMergeAndIsNoRefusal) {
+  add("changed", 1);
+  add("good", 2);
+  small_.Succeed(listCall, R"([{"id":3,"tag":"changed"},{"id":4,"tag":"good"}])");
+  small_.Do("POST /panel/api/inbounds/update/3",
+            [](const auto&) { return test::HttpAnswer("", "409 Conflict"); });
+  EXPECT_THAT(reconcile(), ElementsAre("update/3", "update/4"));
+  EXPECT_TRUE(done_.IsOvertaken);
+  EXPECT_THAT(done_.Pending, testing::IsEmpty());
+}
+
 TEST_P(ReconcileTest, FollowsAnInboundWhoseTagTheNodeChanged) {
   const std::int64_t moved = add("was", 443, "far-guid");
   add("other", 443, "far-guid");  // the same port over UDP
