@@ -173,7 +173,7 @@ void admitAllApps(json::value& stream) {
 // The core assumes what isn't said; links and forms want to know it.
 void completeStream(std::string_view protocol, json::value& stream) {
   const ProtocolInfo* info = FindProtocol(protocol);
-  if (!info || !info->HasStream || info->RunsOverQuic || info->ListensOn) return;
+  if (!info || !info->HasStream || info->RunsOverQuic || info->ListensOn == Udp) return;
   if (stream.is_null() && info->HasClients()) stream = json::object();
   json::object* members = stream.if_object();
   if (!members) return;

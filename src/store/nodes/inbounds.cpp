@@ -38,7 +38,7 @@ Result<std::vector<InboundTotals>> GetNodeInboundTrafficTotals(db::Handle& handl
 
 Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, const std::string& protocol) {
   const ProtocolInfo* info = FindProtocol(protocol);
-  if (!info || !info->NodeCanHost) return Fail("{} inbounds cannot be assigned to a node", protocol);
+  if (!info || !info->HasClients()) return Fail("{} inbounds cannot be assigned to a node", protocol);
   if (info->NodeVersion.empty()) return {};
   const Node node = TRY(GetNode(handle, nodeId));
   if (Trim(node.PanelVersion).empty())

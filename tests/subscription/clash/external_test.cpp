@@ -1,6 +1,10 @@
 #include <random>
+#include <set>
 
 #include "base/encoding/encoding.h"
+#include "base/json/json_members.h"
+#include "model/links/reader.h"
+#include "model/protocols.h"
 #include "subscription/clash/profile_fixture.h"
 
 namespace {
@@ -74,6 +78,15 @@ TEST_P(ClashExternalTest, WritesTheProxyOfALink) {
     SCOPED_TRACE(link);
     ExpectProxies(Profile({.External = {{.Link = link}}}), proxies);
   }
+}
+
+TEST_P(ClashExternalTest, KnowsTheLinksOfEveryProtocolThatOutboundsSpeak) {
+  std::set<std::string> known{"masque"};  // which has none
+  for (const auto& [link, proxies] : readable) known.emplace(FindText(ParseLink(link)->Outbound, "protocol"));
+  for (const std::string& protocol :
+       ProtocolsWhere([](auto& one) { return one.HasClients() && one.OwnServer.empty(); }))
+    EXPECT_TRUE(known.contains(protocol))
+        << "Teach clash/external.cpp the links of " << protocol << ", and then add one above";
 }
 
 TEST_P(ClashExternalTest, LeavesOutWhatIsUnreadableOrUnusable) {
