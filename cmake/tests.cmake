@@ -74,6 +74,8 @@ set_source_files_properties(tests/model/protocols_test.cpp tests/subscription/li
   COMPILE_DEFINITIONS PROTOCOLS_OF_THE_PAGES="${CMAKE_SOURCE_DIR}/ui/src/lib/protocols.json")
 set_source_files_properties(tests/subscription/clash/protocols_test.cpp PROPERTIES
   COMPILE_DEFINITIONS PROTOCOLS_OF_THE_FORM="${CMAKE_SOURCE_DIR}/ui/src/pages/inbounds/protocols.ts")
+set_source_files_properties(tests/model/stream/client_values_test.cpp PROPERTIES
+  COMPILE_DEFINITIONS FINGERPRINTS_OF_THE_PAGES="${CMAKE_SOURCE_DIR}/ui/src/lib/fingerprints.json")
 set_source_files_properties(tests/model/stream/transports_test.cpp PROPERTIES
   COMPILE_DEFINITIONS TRANSPORTS_OF_THE_PAGES="${CMAKE_SOURCE_DIR}/ui/src/lib/transports.json")
 set_source_files_properties(tests/api/refusals_test.cpp PROPERTIES

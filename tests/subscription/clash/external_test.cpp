@@ -5,6 +5,7 @@
 #include "base/json/json_members.h"
 #include "model/links/reader.h"
 #include "model/protocols.h"
+#include "model/stream/client_values.h"
 #include "subscription/clash/profile_fixture.h"
 
 namespace {
@@ -87,6 +88,17 @@ TEST_P(ClashExternalTest, KnowsTheLinksOfEveryProtocolThatOutboundsSpeak) {
        ProtocolsWhere([](auto& one) { return one.HasClients() && one.OwnServer.empty(); }))
     EXPECT_TRUE(known.contains(protocol))
         << "Teach clash/external.cpp the links of " << protocol << ", and then add one above";
+}
+
+TEST_P(ClashExternalTest, NamesNoFingerprintThatMihomoDoesNotKnow) {
+  for (const Fingerprint& browser : Fingerprints()) {
+    const std::string link =
+        fmt::format("vless://id@example.org:443?security=tls&type=ws&fp={}", browser.Name);
+    const json::value profile = Profile({.External = {{.Link = link}}});
+    const auto proxies = Elements(profile, "proxies");
+    ASSERT_EQ(proxies.size(), 1) << link;
+    EXPECT_EQ(FindText(proxies[0], "client-fingerprint"), browser.IsCommon ? browser.Name : "") << link;
+  }
 }
 
 TEST_P(ClashExternalTest, LeavesOutWhatIsUnreadableOrUnusable) {

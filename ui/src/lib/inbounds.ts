@@ -1,5 +1,6 @@
 // What several pages know of inbounds.
 import { api } from './api'
+import fingerprintTable from './fingerprints.json'
 import { knowNodes, nodeOf } from './nodes'
 import table from './protocols.json'
 import transportTable from './transports.json'
@@ -71,8 +72,11 @@ export async function inboundsWithClients() {
   return all.filter(({ protocol }) => hasClients(protocol))
 }
 
-/** The browsers whose TLS handshake an app can imitate. */
-export const fingerprints = ['chrome', 'firefox', 'safari', 'ios', 'android', 'edge', 'random', 'randomized']
+/** The browsers whose TLS handshake an app can imitate; a test of the server compares them with its table. */
+export const fingerprints = Object.keys(fingerprintTable)
+export const tls13Fingerprints = Object.entries(fingerprintTable).flatMap(([name, { hasTls13 }]) =>
+  hasTls13 ? [name] : [],
+)
 
 /** How often traffic figures may go back to zero by themselves, and whether on a day of the month that can be chosen. */
 const resets: Record<string, boolean> = { never: false, hourly: false, daily: false, weekly: false, monthly: true }

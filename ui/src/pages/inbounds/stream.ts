@@ -2,7 +2,7 @@ import { api } from '../../lib/api'
 import { selfSigned } from '../../lib/certificate'
 import { isFor, servedBy, type Certificate } from '../../lib/certificates.svelte'
 import { t } from '../../lib/i18n.svelte'
-import { fingerprints, hasFallbacks, isHttp, isUpgrade, type Transport } from '../../lib/inbounds'
+import { fingerprints, hasFallbacks, isHttp, isUpgrade, tls13Fingerprints, type Transport } from '../../lib/inbounds'
 import { letters } from '../../lib/random'
 import { toast } from '../../lib/toast.svelte'
 import type { Inbound } from '../../lib/types'
@@ -387,7 +387,7 @@ function reality(stream: any): Section[] {
             key: 'fingerprint',
             label: 'reality.fingerprint',
             type: 'choice',
-            options: optionsOf(fingerprints.filter((name) => name !== 'android')), // it lacks TLS 1.3
+            options: optionsOf(tls13Fingerprints),
             half: true,
           },
           { key: 'spiderX', label: 'reality.spider', type: 'code', half: true },
