@@ -42,8 +42,7 @@ unsigned familiesOf(const Bind& bind) {
 
 unsigned InboundTransports(std::string_view protocol, const json::value& stream,
                            const json::value& settings) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  const unsigned possible = info ? info->ListensOn : 0;
+  const unsigned possible = ProtocolOf(protocol).ListensOn;
   if (possible == Tcp || possible == Udp) return possible;
   if (protocol == "masque") return masqueTransports(stream);
 

@@ -49,15 +49,13 @@ std::span<const ProtocolInfo> Protocols() {
   return protocols;
 }
 
-const ProtocolInfo* FindProtocol(std::string_view name) {
+const ProtocolInfo& ProtocolOf(std::string_view name) {
+  static constexpr ProtocolInfo unknown{};
   const auto found = std::ranges::find(Protocols(), name, &ProtocolInfo::Name);
-  return found == Protocols().end() ? nullptr : &*found;
+  return found == Protocols().end() ? unknown : *found;
 }
 
-bool IsServedByCore(std::string_view protocol) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  return !info || info->OwnServer.empty();
-}
+bool IsServedByCore(std::string_view protocol) { return ProtocolOf(protocol).OwnServer.empty(); }
 
 std::vector<std::string> ProtocolsWhere(const std::function<bool(const ProtocolInfo&)>& selects) {
   std::vector<std::string> names;
@@ -71,9 +69,8 @@ std::vector<std::string> RelayedProtocols() {
 }
 
 std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  if (!info || !info->Relays.Count) return 0;
-  return info->Relays.First + (std::max<std::int64_t>(inboundId, 1) - 1) % info->Relays.Count;
+  const RelayPorts& ports = ProtocolOf(protocol).Relays;
+  return ports.Count ? ports.First + (std::max<std::int64_t>(inboundId, 1) - 1) % ports.Count : 0;
 }
 
 const ProtocolInfo* FindRelayedProtocol(std::int64_t port) {

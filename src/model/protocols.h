@@ -41,8 +41,8 @@ struct ProtocolInfo {
 
 std::span<const ProtocolInfo> Protocols();
 
-// Returns null for an unknown protocol.
-const ProtocolInfo* FindProtocol(std::string_view name);
+// Returns a row without a name for an unknown protocol, which has nothing that others have.
+const ProtocolInfo& ProtocolOf(std::string_view name);
 
 // Whether the core serves the protocol, and not one of the panel's own servers. True for an unknown one.
 bool IsServedByCore(std::string_view protocol);

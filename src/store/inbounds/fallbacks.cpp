@@ -102,8 +102,7 @@ json::array SampleFallbacksJSON(std::int64_t parentId, const std::vector<Inbound
 }
 
 bool MayHaveFallbacks(std::string_view protocol, const json::value& stream) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  return info && info->HasFallbacks && StreamSupportsFallbacks(stream);
+  return ProtocolOf(protocol).HasFallbacks && StreamSupportsFallbacks(stream);
 }
 
 Result<std::vector<InboundFallback>> FallbacksIn(const json::value& settings) {

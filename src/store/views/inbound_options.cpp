@@ -12,8 +12,7 @@ namespace {
 
 // Of TUIC, callers have always been told "tcp".
 bool isUdpAlone(std::string_view protocol) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  return info && info->ListensOn == Udp && protocol != "tuic";
+  return ProtocolOf(protocol).ListensOn == Udp && protocol != "tuic";
 }
 
 std::string networkOf(const std::string& protocol, const json::value& stream, const json::value& settings) {
