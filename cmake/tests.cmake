@@ -70,10 +70,12 @@ target_link_libraries(app_tests PRIVATE host_fixture notify_fixture servers_fixt
 target_link_libraries(api_tests PRIVATE outbounds_fixture)
 
 target_link_libraries(net_tests PRIVATE ngtcp2)
-set_source_files_properties(tests/model/protocols_test.cpp PROPERTIES
+set_source_files_properties(tests/model/protocols_test.cpp tests/subscription/links/list_test.cpp PROPERTIES
   COMPILE_DEFINITIONS PROTOCOLS_OF_THE_PAGES="${CMAKE_SOURCE_DIR}/ui/src/lib/protocols.json")
 set_source_files_properties(tests/subscription/clash/protocols_test.cpp PROPERTIES
   COMPILE_DEFINITIONS PROTOCOLS_OF_THE_FORM="${CMAKE_SOURCE_DIR}/ui/src/pages/inbounds/protocols.ts")
+set_source_files_properties(tests/model/stream/client_values_test.cpp PROPERTIES
+  COMPILE_DEFINITIONS FINGERPRINTS_OF_THE_PAGES="${CMAKE_SOURCE_DIR}/ui/src/lib/fingerprints.json")
 set_source_files_properties(tests/model/stream/transports_test.cpp PROPERTIES
   COMPILE_DEFINITIONS TRANSPORTS_OF_THE_PAGES="${CMAKE_SOURCE_DIR}/ui/src/lib/transports.json")
 set_source_files_properties(tests/api/refusals_test.cpp PROPERTIES

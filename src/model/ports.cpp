@@ -42,16 +42,17 @@ unsigned familiesOf(const Bind& bind) {
 
 unsigned InboundTransports(std::string_view protocol, const json::value& stream,
                            const json::value& settings) {
-  if (const ProtocolInfo* info = FindProtocol(protocol); info && info->ListensOn) return info->ListensOn;
+  const unsigned possible = ProtocolOf(protocol).ListensOn;
+  if (possible == Tcp || possible == Udp) return possible;
   if (protocol == "masque") return masqueTransports(stream);
 
   const unsigned transports = StreamUsesUdp(stream) ? Udp : Tcp;
+  if (!possible) return transports;
   if (protocol == "mixed") {
     const json::value* udp = FindMember(settings, "udp");
     return udp && *udp == true ? transports | Udp : transports;
   }
-  std::string_view list =
-      protocol == "shadowsocks" || protocol == "tunnel" ? FindText(settings, "network") : "";
+  std::string_view list = FindText(settings, "network");
   if (protocol == "tunnel" && list.empty()) list = FindText(settings, "allowedNetwork");
   return list.empty() ? transports : listedTransports(list);
 }

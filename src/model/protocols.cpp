@@ -4,52 +4,30 @@
 
 std::span<const ProtocolInfo> Protocols() {
   static constexpr ProtocolInfo protocols[] = {
-      {.Name = "vmess",
-       .ClientCredential = Credential::Id,
-       .HasStream = true,
-       .UsersChangeLive = true,
-       .NodeCanHost = true},
-      {.Name = "vless",
-       .ClientCredential = Credential::Id,
-       .HasStream = true,
-       .UsersChangeLive = true,
-       .NodeCanHost = true},
-      {.Name = "trojan",
-       .ClientCredential = Credential::Password,
-       .HasStream = true,
-       .UsersChangeLive = true,
-       .NodeCanHost = true},
+      {.Name = "vmess", .ClientCredential = Credential::Id, .HasStream = true},
+      {.Name = "vless", .ClientCredential = Credential::Id, .HasStream = true, .HasFallbacks = true},
+      {.Name = "trojan", .ClientCredential = Credential::Password, .HasStream = true, .HasFallbacks = true},
       {.Name = "shadowsocks",
        .ClientCredential = Credential::Password,
        .HasStream = true,
-       .UsersChangeLive = true,
-       .NodeCanHost = true},
-      {.Name = "wireguard",
-       .ClientCredential = Credential::Key,
-       .HasStream = true,
-       .UsersChangeLive = true,
-       .NodeCanHost = true,
-       .ListensOn = Udp},
+       .ListensOn = Tcp | Udp},
+      {.Name = "wireguard", .ClientCredential = Credential::Key, .HasStream = true, .ListensOn = Udp},
       {.Name = "hysteria",
        .ClientCredential = Credential::Auth,
        .HasStream = true,
        .RunsOverQuic = true,
-       .UsersChangeLive = true,
-       .NodeCanHost = true,
        .ListensOn = Udp},
       {.Name = "http", .HasStream = true},
-      {.Name = "mixed", .HasStream = true},
-      {.Name = "tunnel", .HasStream = true},
+      {.Name = "mixed", .HasStream = true, .ListensOn = Tcp | Udp},
+      {.Name = "tunnel", .HasStream = true, .ListensOn = Tcp | Udp},
       {.Name = "tun"},
       {.Name = "mtproto",
        .ClientCredential = Credential::Secret,
-       .NodeCanHost = true,
        .NodeVersion = "v3.5.0",
        .ListensOn = Tcp,
        .OwnServer = "MTProto"},
       {.Name = "amneziawg",
        .ClientCredential = Credential::Key,
-       .NodeCanHost = true,
        .NodeVersion = "v3.7.0",
        .ListensOn = Udp,
        .OwnServer = "AmneziaWG",
@@ -57,7 +35,6 @@ std::span<const ProtocolInfo> Protocols() {
       {.Name = "tuic",
        .ClientCredential = Credential::IdAndPassword,
        .RunsOverQuic = true,
-       .NodeCanHost = true,
        .NodeVersion = "v3.8.0",
        .ListensOn = Udp,
        .OwnServer = "TUIC",
@@ -67,22 +44,18 @@ std::span<const ProtocolInfo> Protocols() {
        .ToldApartByEmail = true,
        .HasStream = true,
        .RunsOverQuic = true,
-       .UsersChangeLive = true,
-       .NodeCanHost = true,
        .NodeVersion = "v3.9.1"},
   };
   return protocols;
 }
 
-const ProtocolInfo* FindProtocol(std::string_view name) {
+const ProtocolInfo& ProtocolOf(std::string_view name) {
+  static constexpr ProtocolInfo unknown{};
   const auto found = std::ranges::find(Protocols(), name, &ProtocolInfo::Name);
-  return found == Protocols().end() ? nullptr : &*found;
+  return found == Protocols().end() ? unknown : *found;
 }
 
-bool IsServedByCore(std::string_view protocol) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  return !info || info->OwnServer.empty();
-}
+bool IsServedByCore(std::string_view protocol) { return ProtocolOf(protocol).OwnServer.empty(); }
 
 std::vector<std::string> ProtocolsWhere(const std::function<bool(const ProtocolInfo&)>& selects) {
   std::vector<std::string> names;
@@ -96,9 +69,8 @@ std::vector<std::string> RelayedProtocols() {
 }
 
 std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  if (!info || !info->Relays.Count) return 0;
-  return info->Relays.First + (std::max<std::int64_t>(inboundId, 1) - 1) % info->Relays.Count;
+  const RelayPorts& ports = ProtocolOf(protocol).Relays;
+  return ports.Count ? ports.First + (std::max<std::int64_t>(inboundId, 1) - 1) % ports.Count : 0;
 }
 
 const ProtocolInfo* FindRelayedProtocol(std::int64_t port) {

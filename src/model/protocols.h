@@ -26,22 +26,23 @@ struct ProtocolInfo {
   bool ToldApartByEmail = false;  // clients with the same credential are no conflict
   bool HasStream = false;  // stream settings: transport and security
   bool RunsOverQuic = false;  // so it always has TLS, whatever the stream settings say
-  bool UsersChangeLive = false;  // users can be added and removed without restarting the core
-  bool NodeCanHost = false;
   std::string_view NodeVersion;  // the lowest panel version that a hosting node needs; "" for any
-  unsigned ListensOn = 0;  // see Transports; 0 if that depends on the inbound's settings
+  bool HasFallbacks = false;  // behind TLS, it can hand strangers on to other inbounds
+  unsigned ListensOn = 0;  // see Transports; both if the inbound's settings tell, 0 if its stream does
 
   // Only for protocols that one of the panel's own servers speaks, and not the core.
   std::string_view OwnServer;  // its name in messages, "TUIC"
   RelayPorts Relays;
 
   bool HasClients() const { return ClientCredential != Credential::None; }
+  // Whether users can be added and removed without restarting the core.
+  bool UsersChangeLive() const { return HasClients() && OwnServer.empty(); }
 };
 
 std::span<const ProtocolInfo> Protocols();
 
-// Returns null for an unknown protocol.
-const ProtocolInfo* FindProtocol(std::string_view name);
+// Returns a row without a name for an unknown protocol, which has nothing that others have.
+const ProtocolInfo& ProtocolOf(std::string_view name);
 
 // Whether the core serves the protocol, and not one of the panel's own servers. True for an unknown one.
 bool IsServedByCore(std::string_view protocol);

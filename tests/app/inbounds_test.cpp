@@ -93,7 +93,7 @@ TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
     const auto added = panel.Panel->Wings.Changes.Directory.Create(
         {.Client = ann, .InboundIds = {answer.at("obj").at("id").to_number<std::int64_t>()}});
     EXPECT_TRUE(added) << name << ": " << added.error().Text;
-    if (protocol.UsersChangeLive) {
+    if (protocol.UsersChangeLive()) {
       EXPECT_THAT(core.Calls(), testing::Contains(StartsWith("AddUser " + tag + " ann@" + name)));
       reconcileCallsNothing(name);
     } else {

@@ -37,7 +37,7 @@ TEST(PortsTest, KnowsTheTransportsOfAnInbound) {
       {"tun", "{}", "{}", "tcp"},
   };
   for (const ProtocolInfo& protocol : Protocols())
-    EXPECT_TRUE(protocol.ListensOn ||
+    EXPECT_TRUE(protocol.ListensOn == Tcp || protocol.ListensOn == Udp ||
                 std::ranges::count(cases, protocol.Name, [](auto& one) { return one.Protocol; }))
         << "On what does " << protocol.Name << " listen? Tell ListensOn, or InboundTransports and here";
   for (const auto& [protocol, stream, settings, transports] : cases)

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/files/files.h"
+#include "base/json/json_members.h"
 #include "model/protocols/amneziawg_obfuscation.h"
 #include "model/protocols/mtproto.h"
 #include "support/json.h"
@@ -26,9 +27,11 @@ json::array credentialsOf(const ProtocolInfo& protocol) {
 TEST(ProtocolsTest, ThePagesKnowTheSameProtocols) {
   json::object pages = test::Json(ReadFile(PROTOCOLS_OF_THE_PAGES).value()).as_object();
   for (const ProtocolInfo& protocol : Protocols()) {
-    const json::object row{{"credentials", credentialsOf(protocol)},
-                           {"ownServer", !protocol.OwnServer.empty()},
-                           {"udpOnly", protocol.ListensOn == Udp}};
+    json::object row{{"credentials", credentialsOf(protocol)}};
+    if (!protocol.OwnServer.empty()) row["ownServer"] = true;
+    if (protocol.HasFallbacks) row["hasFallbacks"] = true;
+    if (protocol.ListensOn) row["over"] = TransportTagSuffix(protocol.ListensOn);
+    row["link"] = At(pages[protocol.Name], "link");  // ShareLinksTest knows it
     EXPECT_EQ(test::Written(pages[protocol.Name]), test::Written(row))
         << protocol.Name << " in " << PROTOCOLS_OF_THE_PAGES;
     pages.erase(protocol.Name);
@@ -54,7 +57,7 @@ TEST(ProtocolsTest, EveryOwnServerSaysWhatItListensOnAndWhichNodesHaveIt) {
   for (const ProtocolInfo& protocol : Protocols()) {
     if (protocol.OwnServer.empty()) continue;
     EXPECT_TRUE(protocol.ListensOn) << protocol.Name << " lacks ListensOn";
-    EXPECT_TRUE(!protocol.NodeCanHost || !protocol.NodeVersion.empty())
+    EXPECT_TRUE(!protocol.HasClients() || !protocol.NodeVersion.empty())
         << protocol.Name << " lacks NodeVersion: older panels can't serve it";
   }
 }

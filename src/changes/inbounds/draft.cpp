@@ -83,8 +83,7 @@ Result<SettingsDocument> readSettings(const Inbound& inbound) {
 }
 
 json::value normalizeStream(Inbound& inbound) {
-  const ProtocolInfo* protocol = FindProtocol(inbound.Protocol);
-  if (!protocol || !protocol->HasStream) inbound.StreamSettings.Text.clear();
+  if (!ProtocolOf(inbound.Protocol).HasStream) inbound.StreamSettings.Text.clear();
   json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(nullptr);
   if (NormalizeStreamSettings(stream)) inbound.StreamSettings.Text = WrittenJson(stream);
   return stream;

@@ -132,8 +132,7 @@ Result<void> giveAddresses(db::Handle& handle, const Earlier& earlier, const Dra
 // Earlier versions stored what they didn't read as clients, and the core may serve it. Nobody else comes in
 // by the core's names for clients.
 void keepUntranslated(const Earlier& earlier, Draft& draft) {
-  const ProtocolInfo* info = FindProtocol(draft.Inbound.Protocol);
-  if (!info || !info->HasClients()) return;
+  if (!ProtocolOf(draft.Inbound.Protocol).HasClients()) return;
   for (const char* key : {"users", "peers"}) {
     const json::value& stored = At(earlier.Settings.Root(), key);
     if (At(draft.Settings.Root(), key) == stored) continue;

@@ -53,8 +53,7 @@ const CredentialMember* credentialOf(std::string_view protocol) {
   static constexpr CredentialMember password{"password", &CoreClient::Password};
   static constexpr CredentialMember auth{"auth", &CoreClient::Auth};
   static constexpr CredentialMember key{"publicKey", &CoreClient::PublicKey};
-  const ProtocolInfo* info = FindProtocol(protocol);
-  switch (info ? info->ClientCredential : Credential::None) {
+  switch (ProtocolOf(protocol).ClientCredential) {
     case Credential::Id: return &id;
     case Credential::Password: return &password;
     case Credential::Auth: return &auth;

@@ -44,7 +44,7 @@ void mendTunnel(json::object& settings) {
 
 // Names that begin with "hello" are single versions of browsers, of which each release of the core has more.
 bool isBrowserLike(const std::string& fingerprint) {
-  return fingerprint.empty() || IsCommonFingerprint(fingerprint) || fingerprint == "randomizednoalpn" ||
+  return fingerprint.empty() || FindFingerprint(fingerprint) ||
          (fingerprint.starts_with("hello") && fingerprint != "hellogolang");
 }
 

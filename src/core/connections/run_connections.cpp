@@ -47,10 +47,7 @@ constexpr std::size_t mostHeard = 1'000'000;
 // An app that is in use connects more often.
 constexpr UnixMs unseenTime = 10 * 60 * 1000;
 
-bool isNamed(const Door& door) {
-  const ProtocolInfo* protocol = FindProtocol(door.Protocol);
-  return protocol && protocol->HasClients();
-}
+bool isNamed(const Door& door) { return ProtocolOf(door.Protocol).HasClients(); }
 
 // The core lists nobody who comes from there.
 bool isThisMachine(const net::Ip& ip) {

@@ -132,8 +132,7 @@ bool hasReverse(std::string_view client) {
 
 bool diffInboundUsers(HotDiff& diff, const InboundPair& pair) {
   const InboundConfig& next = pair.Next;
-  const ProtocolInfo* protocol = FindProtocol(next.Protocol);
-  if (!protocol || !protocol->UsersChangeLive || !pair.DifferInSettingsOnly()) return false;
+  if (!ProtocolOf(next.Protocol).UsersChangeLive() || !pair.DifferInSettingsOnly()) return false;
   if (!pair.IsSplit() || pair.Before->Rest != pair.After->Rest) return false;
 
   const json::value rest = ParseJson(pair.After->Rest).value_or(json::value());

@@ -49,8 +49,7 @@ std::optional<InboundConfig> sampleOf(const Candidate& candidate, bool hasClient
                                      .StreamSettings = row.StreamSettings,
                                      .Sniffing = row.Sniffing}},
                        .Fallbacks = {{0, candidate.Fallbacks}}};
-  const ProtocolInfo* protocol = FindProtocol(row.Protocol);
-  if (hasClients && protocol && protocol->HasClients()) data.Clients[0] = {sampleClient(settings)};
+  if (hasClients && ProtocolOf(row.Protocol).HasClients()) data.Clients[0] = {sampleClient(settings)};
   std::vector<InboundConfig> built = BuildInbounds(data);
   if (built.empty()) return std::nullopt;
   return std::move(built.front());

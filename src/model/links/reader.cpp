@@ -97,7 +97,7 @@ Result<ParseResult> ParseLink(std::string_view link) {
     removeMachineReferences(result.Outbound);
     return result;
   }
-  return Fail("unsupported link scheme");
+  return FailAt({"link", "unknown"}, "unsupported link scheme");
 }
 
 std::string UnwrapSubscriptionBody(std::string_view body) {

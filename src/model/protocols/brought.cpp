@@ -63,8 +63,7 @@ void rename(json::object& object, std::string_view from, std::string_view to) {
 // uses.
 std::pair<std::string_view, std::string_view> namesOfUsers(std::string_view protocol) {
   if (protocol == "http" || protocol == "mixed") return {"users", "accounts"};
-  const ProtocolInfo* info = FindProtocol(protocol);
-  if (!info || !info->HasClients() || !info->OwnServer.empty()) return {};
+  if (!ProtocolOf(protocol).HasClients() || !IsServedByCore(protocol)) return {};
   return {protocol == "wireguard" ? "peers" : "users", "clients"};
 }
 
@@ -172,9 +171,9 @@ void admitAllApps(json::value& stream) {
 
 // The core assumes what isn't said; links and forms want to know it.
 void completeStream(std::string_view protocol, json::value& stream) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  if (!info || !info->HasStream || info->RunsOverQuic || info->ListensOn) return;
-  if (stream.is_null() && info->HasClients()) stream = json::object();
+  const ProtocolInfo& info = ProtocolOf(protocol);
+  if (!info.HasStream || info.RunsOverQuic || info.ListensOn == Udp) return;
+  if (stream.is_null() && info.HasClients()) stream = json::object();
   json::object* members = stream.if_object();
   if (!members) return;
   lowerNames(*members);

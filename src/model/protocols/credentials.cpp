@@ -12,10 +12,7 @@ namespace {
 constexpr std::size_t adTagDigits = 32;
 constexpr std::size_t longestSocksUser = 255;
 
-Credential credentialOf(std::string_view protocol) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  return info ? info->ClientCredential : Credential::None;
-}
+Credential credentialOf(std::string_view protocol) { return ProtocolOf(protocol).ClientCredential; }
 
 std::string newPassword() {
   std::string password = NewUuid();
@@ -29,11 +26,11 @@ void fill(std::string& member, const auto& draw) {
 
 // The panel's own servers log in to their relays with the email as the SOCKS user name.
 Result<void> checkSocksUser(std::string_view protocol, const Client& client) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  if (!info || !info->Relays.Count) return {};
+  const ProtocolInfo& info = ProtocolOf(protocol);
+  if (!info.Relays.Count) return {};
   const bool mayBeEmpty = protocol == "amneziawg";
   if (client.Email.size() <= longestSocksUser && (mayBeEmpty || !client.Email.empty())) return {};
-  return FailAt({"email"}, "{} client email must contain {} {} UTF-8 bytes", info->OwnServer,
+  return FailAt({"email"}, "{} client email must contain {} {} UTF-8 bytes", info.OwnServer,
                 mayBeEmpty ? "at most" : "1 to", longestSocksUser);
 }
 
@@ -104,8 +101,7 @@ const Identity* LogsInWith(std::string_view protocol) {
 }
 
 const Identity* ToldApartBy(std::string_view protocol) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  return info && info->ToldApartByEmail ? nullptr : LogsInWith(protocol);
+  return ProtocolOf(protocol).ToldApartByEmail ? nullptr : LogsInWith(protocol);
 }
 
 bool NeedsPassword(std::string_view protocol) {

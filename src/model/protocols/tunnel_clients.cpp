@@ -56,8 +56,7 @@ Result<void> DerivePublicKey(Client& client) {
 }
 
 bool IsTunnelProtocol(std::string_view protocol) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  return info && info->ClientCredential == Credential::Key;
+  return ProtocolOf(protocol).ClientCredential == Credential::Key;
 }
 
 std::vector<std::string> TunnelAddressesOf(const json::value& entry) {

@@ -13,9 +13,6 @@ constexpr std::size_t pinBytes = 32;
 constexpr std::size_t spiderPathLength = 15;
 constexpr std::int64_t largestPacket = 2048;
 
-constexpr std::string_view commonFingerprints[] = {"chrome", "firefox", "safari", "ios",    "android",
-                                                   "edge",   "360",     "qq",     "random", "randomized"};
-
 void addLegacyRange(json::object& settings, std::string_view key, std::string_view listKey) {
   const auto ranges = Elements(settings, listKey);
   if (settings.contains(key) || ranges.empty()) return;
@@ -83,10 +80,34 @@ bool IsXhttpDefault(std::string_view option, std::string_view text) {
          (option == "scMinPostsIntervalMs" && text == "30");
 }
 
-bool IsCommonFingerprint(std::string_view name) { return std::ranges::count(commonFingerprints, name); }
+std::span<const Fingerprint> Fingerprints() {
+  static constexpr Fingerprint fingerprints[] = {{"chrome"},
+                                                 {"firefox"},
+                                                 {"safari"},
+                                                 {"ios"},
+                                                 {.Name = "android", .HasTls13 = false},
+                                                 {"edge"},
+                                                 {.Name = "360", .HasTls13 = false},
+                                                 {"qq"},
+                                                 {"random"},
+                                                 {"randomized"},
+                                                 {.Name = "randomizednoalpn", .IsCommon = false}};
+  return fingerprints;
+}
+
+const Fingerprint* FindFingerprint(std::string_view name) {
+  const auto found = std::ranges::find(Fingerprints(), name, &Fingerprint::Name);
+  return found == Fingerprints().end() ? nullptr : &*found;
+}
+
+bool IsCommonFingerprint(std::string_view name) {
+  const Fingerprint* known = FindFingerprint(name);
+  return known && known->IsCommon;
+}
 
 std::string Tls13Fingerprint(std::string_view name) {
-  return std::string(EqualIgnoringCase(name, "android") || name == "360" ? "chrome" : name);
+  const Fingerprint* known = FindFingerprint(LowerAscii(name));
+  return std::string(known && !known->HasTls13 ? "chrome" : name);
 }
 
 std::vector<std::string> PinsInHex(std::vector<std::string> pins) {

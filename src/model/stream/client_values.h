@@ -27,7 +27,17 @@ bool IsHttp(std::string_view network);
 // Whether the text is the value that the core assumes for this XHTTP option anyway.
 bool IsXhttpDefault(std::string_view option, std::string_view text);
 
-// Whether all apps know this TLS fingerprint.
+// A browser whose TLS handshake the core can imitate.
+struct Fingerprint {
+  std::string_view Name;  // "chrome"
+  bool HasTls13 = true;
+  bool IsCommon = true;  // all apps know it; mihomo connects without TLS, or not at all, with any other
+};
+
+std::span<const Fingerprint> Fingerprints();
+
+// Returns null for an unknown one.
+const Fingerprint* FindFingerprint(std::string_view name);
 bool IsCommonFingerprint(std::string_view name);
 
 // Returns "chrome" in place of a fingerprint that can't do TLS 1.3, and others unchanged. REALITY, flows and

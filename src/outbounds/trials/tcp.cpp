@@ -35,7 +35,7 @@ bool dialsHttp3(const json::object& outbound) {
 
 bool IsOverUdp(const json::object& outbound) {
   const std::string protocol = LowerAscii(FindText(outbound, "protocol"));
-  if (const ProtocolInfo* info = FindProtocol(protocol); info && info->ListensOn == Udp) return true;
+  if (ProtocolOf(protocol).ListensOn == Udp) return true;
   if (protocol == "masque") return dialsHttp3(outbound);
   const StreamTransport* transport =
       FindTransport(LowerAscii(FindText(At(outbound, "streamSettings"), "network")));

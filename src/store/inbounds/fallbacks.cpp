@@ -6,6 +6,7 @@
 #include "db/record.h"
 #include "model/inbounds/settings.h"
 #include "model/ports.h"
+#include "model/protocols.h"
 #include "model/stream/rules.h"
 
 namespace store {
@@ -101,7 +102,7 @@ json::array SampleFallbacksJSON(std::int64_t parentId, const std::vector<Inbound
 }
 
 bool MayHaveFallbacks(std::string_view protocol, const json::value& stream) {
-  return (protocol == "vless" || protocol == "trojan") && StreamSupportsFallbacks(stream);
+  return ProtocolOf(protocol).HasFallbacks && StreamSupportsFallbacks(stream);
 }
 
 Result<std::vector<InboundFallback>> FallbacksIn(const json::value& settings) {

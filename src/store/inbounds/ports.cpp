@@ -149,7 +149,7 @@ Result<void> checkOwnRelay(db::Handle& handle, const Wanted& wanted, const Neigh
     return FailAs(
         RelayPortTaken,
         "{0} port {1} is inbound #{2}'s own SOCKS5 relay port on 127.0.0.1; choose a different {0} port\n",
-        isTunnel ? "WireGuard" : FindProtocol(inbound.Protocol)->OwnServer, relay, inbound.Id);
+        isTunnel ? "WireGuard" : ProtocolOf(inbound.Protocol).OwnServer, relay, inbound.Id);
   if (const Neighbour* other = TRY(findRelay(handle, neighbours, relay)))
     return taken(PortKind::Relay, relay, Tcp, *other, loopback.Listen);
   for (const Neighbour& other : neighbours) {

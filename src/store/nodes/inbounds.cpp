@@ -37,16 +37,16 @@ Result<std::vector<InboundTotals>> GetNodeInboundTrafficTotals(db::Handle& handl
 }
 
 Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, const std::string& protocol) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  if (!info || !info->NodeCanHost) return Fail("{} inbounds cannot be assigned to a node", protocol);
-  if (info->NodeVersion.empty()) return {};
+  const ProtocolInfo& info = ProtocolOf(protocol);
+  if (!info.HasClients()) return Fail("{} inbounds cannot be assigned to a node", protocol);
+  if (info.NodeVersion.empty()) return {};
   const Node node = TRY(GetNode(handle, nodeId));
   if (Trim(node.PanelVersion).empty())
     return Fail("node {} has not reported its panel version yet; {} inbounds need {} or newer",
-                Quoted(node.Name), protocol, info->NodeVersion);
-  if (version::Compare(node.PanelVersion, info->NodeVersion).value_or(0) >= 0) return {};
+                Quoted(node.Name), protocol, info.NodeVersion);
+  if (version::Compare(node.PanelVersion, info.NodeVersion).value_or(0) >= 0) return {};
   return Fail("node {} runs panel {}; {} inbounds need {} or newer", Quoted(node.Name), node.PanelVersion,
-              protocol, info->NodeVersion);
+              protocol, info.NodeVersion);
 }
 
 Result<void> EnsureInboundTagAllowed(Write& write, std::int64_t nodeId, const std::string& tag) {

@@ -3,14 +3,16 @@
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "model/inbounds/settings.h"
+#include "model/protocols.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/rules.h"
 
 namespace store {
 namespace {
 
+// Of TUIC, callers have always been told "tcp".
 bool isUdpAlone(std::string_view protocol) {
-  return protocol == "wireguard" || protocol == "amneziawg" || protocol == "hysteria";
+  return ProtocolOf(protocol).ListensOn == Udp && protocol != "tuic";
 }
 
 std::string networkOf(const std::string& protocol, const json::value& stream, const json::value& settings) {

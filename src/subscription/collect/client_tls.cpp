@@ -11,11 +11,6 @@
 namespace subscription {
 namespace {
 
-bool runsOverQuic(std::string_view protocol) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  return info && info->RunsOverQuic;
-}
-
 ClientTls tuicTls(const InboundView& inbound) {
   const TuicServerSettings server = TuicServerOf(inbound.Settings).value_or(TuicServerSettings());
   ClientTls tls{.Security = "tls", .Alpn = server.ALPN};
@@ -42,7 +37,8 @@ bool endsAtInbound(const Entry& entry, const Endpoint& endpoint) {
   const bool isSamePlace = EqualIgnoringCase(endpoint.Address, entry.Address) &&
                            endpoint.Port.value_or(inbound.Row.Port) == inbound.Row.Port;
   return endpoint.From == Endpoint::Source::Inbound || isSamePlace || !IsHttp(inbound.Network) ||
-         runsOverQuic(inbound.Row.Protocol) || pinInbounds(PinsInHex(endpoint.PinnedPeerCertSha256), inbound);
+         ProtocolOf(inbound.Row.Protocol).RunsOverQuic ||
+         pinInbounds(PinsInHex(endpoint.PinnedPeerCertSha256), inbound);
 }
 
 // Returns the certificate that the server shows to whoever asks for the name.
@@ -94,14 +90,15 @@ ClientTls TlsOf(const Entry& entry, RealityNames names) {
   const InboundView& inbound = *entry.Inbound;
   const std::string& protocol = inbound.Row.Protocol;
   if (protocol == "tuic") return tuicTls(inbound);
-  ClientTls tls = TlsOfInbound(runsOverQuic(protocol) ? "tls" : inbound.Security, inbound.Stream, names);
+  ClientTls tls =
+      TlsOfInbound(ProtocolOf(protocol).RunsOverQuic ? "tls" : inbound.Security, inbound.Stream, names);
   if (tls.Security == "reality") tls.SpiderX = DeriveSpiderX(tls.SpiderX, SubKey(entry.Client));
   return tls;
 }
 
 ClientTls TlsAt(const Entry& entry, const Endpoint& endpoint, ClientTls own) {
   const std::string& forced = endpoint.ForceTls;
-  const bool isQuic = runsOverQuic(entry.Inbound->Row.Protocol);
+  const bool isQuic = ProtocolOf(entry.Inbound->Row.Protocol).RunsOverQuic;
   const bool isForced = (forced == "tls" || forced == "none") && !isQuic;
   const bool hasOwnTls = !isForced || forced == own.Security;
   ClientTls tls = hasOwnTls ? std::move(own) : ClientTls{.Security = forced};

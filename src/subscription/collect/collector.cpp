@@ -99,8 +99,7 @@ Result<std::vector<Served>> servedInbounds(InboundViews& views, const std::vecto
     const auto view = views.Get(id);
     if (!view && view.error().Is(db::NotFound)) continue;  // deleted just now
     const std::shared_ptr<const InboundView> inbound = TRY(view);
-    const ProtocolInfo* protocol = FindProtocol(inbound->Row.Protocol);
-    if (inbound->Row.Enable && inbound->IsReachable && protocol && protocol->HasClients())
+    if (inbound->Row.Enable && inbound->IsReachable && ProtocolOf(inbound->Row.Protocol).HasClients())
       served.push_back({inbound, matchingClients(*inbound, std::move(members))});
   }
   std::ranges::stable_sort(served, {}, [](const Served& one) { return one.Inbound->Row.SubSortIndex; });

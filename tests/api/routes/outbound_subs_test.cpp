@@ -54,6 +54,8 @@ TEST_P(OutboundSubsApiTest, ReadsASingleLink) {
   EXPECT_EQ(outbound.at("protocol"), "trojan");
   EXPECT_EQ(outbound.at("tag"), "One");
   EXPECT_EQ(read("https://a.test")["success"], false);
+  EXPECT_EQ(read("tuic://id@a.test")["fault"].at("rule"), "unknown")
+      << "which the form tells in its own words";
 }
 
 TEST_P(OutboundSubsApiTest, TellsWhatIsWrong) {

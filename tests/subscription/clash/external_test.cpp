@@ -1,6 +1,11 @@
 #include <random>
+#include <set>
 
 #include "base/encoding/encoding.h"
+#include "base/json/json_members.h"
+#include "model/links/reader.h"
+#include "model/protocols.h"
+#include "model/stream/client_values.h"
 #include "subscription/clash/profile_fixture.h"
 
 namespace {
@@ -73,6 +78,26 @@ TEST_P(ClashExternalTest, WritesTheProxyOfALink) {
   for (const auto& [link, proxies] : readable) {
     SCOPED_TRACE(link);
     ExpectProxies(Profile({.External = {{.Link = link}}}), proxies);
+  }
+}
+
+TEST_P(ClashExternalTest, KnowsTheLinksOfEveryProtocolThatOutboundsSpeak) {
+  std::set<std::string> known{"masque"};  // which has none
+  for (const auto& [link, proxies] : readable) known.emplace(FindText(ParseLink(link)->Outbound, "protocol"));
+  for (const std::string& protocol :
+       ProtocolsWhere([](auto& one) { return one.HasClients() && one.OwnServer.empty(); }))
+    EXPECT_TRUE(known.contains(protocol))
+        << "Teach clash/external.cpp the links of " << protocol << ", and then add one above";
+}
+
+TEST_P(ClashExternalTest, NamesNoFingerprintThatMihomoDoesNotKnow) {
+  for (const Fingerprint& browser : Fingerprints()) {
+    const std::string link =
+        fmt::format("vless://id@example.org:443?security=tls&type=ws&fp={}", browser.Name);
+    const json::value profile = Profile({.External = {{.Link = link}}});
+    const auto proxies = Elements(profile, "proxies");
+    ASSERT_EQ(proxies.size(), 1) << link;
+    EXPECT_EQ(FindText(proxies[0], "client-fingerprint"), browser.IsCommon ? browser.Name : "") << link;
   }
 }
 

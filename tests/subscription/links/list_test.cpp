@@ -6,6 +6,7 @@
 
 #include "base/encoding/encoding.h"
 #include "base/encoding/hash.h"
+#include "base/files/files.h"
 #include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
@@ -428,8 +429,13 @@ TEST(ShareLinksTest, EveryProtocolWithClientsHasOneExceptMasque) {
                    .Secret = "ee00",
                    .Enable = true};
   const std::string settings = R"({"method": "aes-256-gcm", "server": {"publicKey": "P"}})";
-  for (const std::string& protocol : ProtocolsWhere([](auto& one) { return one.HasClients(); }))
-    EXPECT_EQ(linksOf({protocol, "{}", settings, ann}).empty(), protocol == "masque") << protocol;
+  const json::value pages = Json(ReadFile(PROTOCOLS_OF_THE_PAGES).value());
+  for (const std::string& protocol : ProtocolsWhere([](auto& one) { return one.HasClients(); })) {
+    const std::string link = linksOf({protocol, "{}", settings, ann});
+    EXPECT_EQ(link.empty(), protocol == "masque") << protocol;
+    EXPECT_TRUE(link.empty() || FindMember(At(At(pages, protocol), "link"), link.substr(0, link.find(':'))))
+        << PROTOCOLS_OF_THE_PAGES << " has no name for links of " << protocol;
+  }
   for (const std::string& protocol :
        ProtocolsWhere([](auto& one) { return one.HasClients() && one.OwnServer.empty(); }))
     EXPECT_TRUE(protocol == "masque" || ParseLink(linksOf({protocol, "{}", settings, ann})))

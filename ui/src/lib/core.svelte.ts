@@ -1,7 +1,7 @@
 // What is wrong with the core, in the operator's words.
 import { api } from './api'
 import { t } from './i18n.svelte'
-import { isOverUdp, isUdpOnly, nameOf } from './inbounds'
+import { isOverUdp, isUdpOnly, mayUseBoth, nameOf } from './inbounds'
 import { live } from './live.svelte'
 import { Polled } from './polled.svelte'
 import { installing } from './releases'
@@ -21,7 +21,6 @@ interface Complaint {
 }
 
 const overUdp = ({ protocol, network = '' }: InboundOption) => isUdpOnly(protocol) || isOverUdp(network)
-const overBoth = ({ protocol }: InboundOption) => ['shadowsocks', 'mixed', 'tunnel'].includes(protocol)
 
 /** The panel puts a tag in quotes, the core behind the word "tag". */
 const byTag = (message: string) => (inbound: InboundOption) =>
@@ -36,7 +35,8 @@ const byTag = (message: string) => (inbound: InboundOption) =>
 function bySocket(message: string, inbounds: InboundOption[]) {
   const [, transport, host, port] = /listen (tcp|udp)\d? \[?(\S*?)\]?:(\d+): /.exec(message) ?? []
   const there = inbounds.filter(
-    (inbound) => inbound.port === Number(port) && (overBoth(inbound) || overUdp(inbound) === (transport === 'udp')),
+    (inbound) =>
+      inbound.port === Number(port) && (mayUseBoth(inbound.protocol) || overUdp(inbound) === (transport === 'udp')),
   )
   return there.some(({ listen }) => listen === host) ? there.filter(({ listen }) => listen === host) : there
 }

@@ -1,5 +1,6 @@
 // What several pages know of inbounds.
 import { api } from './api'
+import fingerprintTable from './fingerprints.json'
 import { knowNodes, nodeOf } from './nodes'
 import table from './protocols.json'
 import transportTable from './transports.json'
@@ -31,8 +32,15 @@ export const inboundsByTag = async () =>
 
 /** The fields of a client with which it logs in. */
 type Credential = 'id' | 'password' | 'auth' | 'secret' | 'publicKey'
-/** What the pages need of the server's table of protocols; a test of the server compares them. */
-const protocols = table as Record<string, { credentials: string[]; ownServer: boolean; udpOnly: boolean }>
+interface Protocol {
+  credentials: string[]
+  ownServer?: boolean
+  hasFallbacks?: boolean
+  /** Missing if its stream tells, and both if its settings do. */
+  over?: string
+}
+/** What the pages need of the server's table of protocols; tests of the server compare them. */
+const protocols: Record<string, Protocol | undefined> = table
 
 export const logsInWith = (protocol: string, credential: Credential) =>
   !!protocols[protocol]?.credentials.includes(credential)
@@ -40,7 +48,10 @@ export const hasClients = (protocol: string) => !!protocols[protocol]?.credentia
 /** Served by the panel, not by the core. */
 export const isOwnServer = (protocol: string) => !!protocols[protocol]?.ownServer
 export const isTunnel = (protocol: string) => logsInWith(protocol, 'publicKey')
-export const isUdpOnly = (protocol: string) => !!protocols[protocol]?.udpOnly
+export const isUdpOnly = (protocol: string) => protocols[protocol]?.over === 'udp'
+export const mayUseBoth = (protocol: string) => protocols[protocol]?.over === 'tcpudp'
+/** Behind TLS, it can hand strangers on to other inbounds. */
+export const hasFallbacks = (protocol: string) => !!protocols[protocol]?.hasFallbacks
 
 /** What a stream's "network" may be. */
 export type Transport = keyof typeof transportTable
@@ -61,8 +72,11 @@ export async function inboundsWithClients() {
   return all.filter(({ protocol }) => hasClients(protocol))
 }
 
-/** The browsers whose TLS handshake an app can imitate. */
-export const fingerprints = ['chrome', 'firefox', 'safari', 'ios', 'android', 'edge', 'random', 'randomized']
+/** The browsers whose TLS handshake an app can imitate; a test of the server compares them with its table. */
+export const fingerprints = Object.keys(fingerprintTable)
+export const tls13Fingerprints = Object.entries(fingerprintTable).flatMap(([name, { hasTls13 }]) =>
+  hasTls13 ? [name] : [],
+)
 
 /** How often traffic figures may go back to zero by themselves, and whether on a day of the month that can be chosen. */
 const resets: Record<string, boolean> = { never: false, hourly: false, daily: false, weekly: false, monthly: true }

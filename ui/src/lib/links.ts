@@ -1,17 +1,7 @@
 // What can be told from a share link.
+import protocols from './protocols.json'
 
-const protocols: Record<string, string> = {
-  vless: 'VLESS',
-  vmess: 'VMess',
-  trojan: 'Trojan',
-  ss: 'Shadowsocks',
-  hysteria: 'Hysteria',
-  hysteria2: 'Hysteria 2',
-  tuic: 'TUIC',
-  wireguard: 'WireGuard',
-  vpn: 'AmneziaWG',
-  tg: 'MTProto',
-}
+const names: Record<string, string> = Object.assign({}, ...Object.values(protocols).map(({ link }) => link))
 
 /** The text that a link holds in base64 behind its scheme. Throws if it holds none. */
 export function unpacked(link: string) {
@@ -37,7 +27,7 @@ function remarkOf(link: string): string | undefined {
 /** "VLESS · Frankfurt-anna" */
 export function titleOf(link: string) {
   const scheme = link.split(':')[0]!
-  return [protocols[scheme] ?? scheme, remarkOf(link)].filter(Boolean).join(' · ')
+  return [names[scheme] ?? scheme, remarkOf(link)].filter(Boolean).join(' · ')
 }
 
 /** "example.com:443", which tells apart links of the same name. None if the link can't be read. */

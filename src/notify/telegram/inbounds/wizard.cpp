@@ -137,10 +137,7 @@ Answer setLimit(const WizardTools& tools, const Press& press, const LimitField& 
 
 // ---- inbounds
 
-bool takesClients(const store::InboundOverview& inbound) {
-  const ProtocolInfo* protocol = FindProtocol(inbound.Protocol);
-  return protocol && protocol->HasClients();
-}
+bool takesClients(const store::InboundOverview& inbound) { return ProtocolOf(inbound.Protocol).HasClients(); }
 
 Answer showInbounds(const WizardTools& tools, const Press& press, std::int64_t from) {
   auto inbounds = store::GetInboundOverviews(tools.Database);

@@ -1,15 +1,30 @@
+// What the list of clients can be sorted by and narrowed to, in the panel's words. It ignores any that it doesn't know.
 import { t } from '../../lib/i18n.svelte'
 import { nameOf } from '../../lib/inbounds'
 import { optionsOf, type Field, type Option } from '../../parts/form'
+import type { Column } from '../../parts/table'
 import { inboundOptions, type Known } from './form'
 
-/** Named like the members of the panel's query; texts with commas are any of these. */
-const names = [
-  ...['keys', 'inbound', 'protocol', 'group', 'autoRenew', 'hasTgId', 'hasComment'],
-  ...['expiryFrom', 'expiryTo', 'usageFrom', 'usageTo'],
+export const columns: Column[] = [
+  { title: 'client', sort: 'email' },
+  { title: 'client.usage', sort: 'traffic', descends: true },
+  { title: 'client.expiry', sort: 'expiryTime', wide: true },
+  { title: 'client.lastOnline', sort: 'lastOnline', descends: true, wide: true },
+  { title: 'menu.inbounds', sort: 'inboundIds', descends: true, wide: true },
+  { title: 'actions', number: true },
 ]
+export const states = [
+  ['online', 'onlineCount', 'state.online'],
+  ['active', 'active', 'state.active'],
+  ['expiring', 'expiringCount', 'state.expiring'],
+  ['depleted', 'depletedCount', 'state.ended'],
+  ['deactive', 'deactiveCount', 'state.deactive'],
+] as const
+
+const allFilters = () => filterFields({ inbounds: [], groups: [], hosts: [] })
+
 export const filtersOf = (query: URLSearchParams) =>
-  Object.fromEntries(names.flatMap((name) => (query.get(name) ? [[name, query.get(name)!]] : [])))
+  Object.fromEntries(allFilters().flatMap(({ key }) => (query.get(key) ? [[key, query.get(key)!]] : [])))
 
 export const given = (values: Record<string, unknown>) =>
   Object.fromEntries(Object.entries(values).flatMap(([name, value]) => (value ? [[name, String(value)]] : [])))
@@ -17,7 +32,10 @@ export const given = (values: Record<string, unknown>) =>
 /** What the form begins with; moments and amounts are numbers there. */
 export const formValues = (filters: Record<string, string>) =>
   Object.fromEntries(
-    names.map((name) => [name, /From|To$/.test(name) ? Number(filters[name]) || 0 : (filters[name] ?? '')]),
+    allFilters().map(({ key, type }) => [
+      key,
+      ['bytes', 'moment'].includes(type) ? Number(filters[key]) || 0 : (filters[key] ?? ''),
+    ]),
   )
 
 /** What the list is narrowed to, by name. */
@@ -26,6 +44,7 @@ export function summaryOf({ keys, inbound, group, protocol }: Record<string, str
   return [keys && `${t('filter.keys')}: ${keys}`, ...names, group, protocol].filter(Boolean).join(', ')
 }
 
+/** Their keys are members of the panel's query; texts with commas are any of these. */
 export function filterFields({ inbounds, groups }: Known): Field<any>[] {
   const either = (yes: string, no: string): Option[] => [
     { value: '', label: t('client.all') },

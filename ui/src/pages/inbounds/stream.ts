@@ -2,7 +2,7 @@ import { api } from '../../lib/api'
 import { selfSigned } from '../../lib/certificate'
 import { isFor, servedBy, type Certificate } from '../../lib/certificates.svelte'
 import { t } from '../../lib/i18n.svelte'
-import { fingerprints, isHttp, isUpgrade, type Transport } from '../../lib/inbounds'
+import { fingerprints, hasFallbacks, isHttp, isUpgrade, tls13Fingerprints, type Transport } from '../../lib/inbounds'
 import { letters } from '../../lib/random'
 import { toast } from '../../lib/toast.svelte'
 import type { Inbound } from '../../lib/types'
@@ -215,10 +215,11 @@ export const fits = (network: string, security: string) =>
 const displaced = new WeakSet<object>()
 export const lostReality = (stream: object) => displaced.has(stream)
 
-/** VLESS has an encryption of its own, which is off unless there are keys for it; Trojan has none. */
+/** VLESS has an encryption of its own, which is off unless there are keys for it; others with fallbacks have none. */
 export const isInClear = ({ protocol, settings, streamSettings }: Inbound) =>
   streamSettings.security === 'none' &&
-  (protocol === 'trojan' || (protocol === 'vless' && ['none', '', undefined].includes(settings?.decryption)))
+  hasFallbacks(protocol) &&
+  (protocol !== 'vless' || ['none', '', undefined].includes(settings?.decryption))
 
 export async function changeTransport(stream: any, before: string, nodeId?: number) {
   const { network, security, tlsSettings } = stream
@@ -386,7 +387,7 @@ function reality(stream: any): Section[] {
             key: 'fingerprint',
             label: 'reality.fingerprint',
             type: 'choice',
-            options: optionsOf(fingerprints.filter((name) => name !== 'android')), // it lacks TLS 1.3
+            options: optionsOf(tls13Fingerprints),
             half: true,
           },
           { key: 'spiderX', label: 'reality.spider', type: 'code', half: true },

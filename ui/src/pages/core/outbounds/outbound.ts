@@ -1,5 +1,5 @@
 import { isPrefix } from '../../../lib/addresses'
-import { hasPath } from '../../../lib/inbounds'
+import { fingerprints, hasPath } from '../../../lib/inbounds'
 import { optionsOf, swap } from '../../../parts/form'
 import { disguise } from '../../inbounds/amneziawg'
 import { dialersOf, itemsOf, valueAt, type Item } from '../template/config'
@@ -116,6 +116,9 @@ function protocolMembers(outbound: Item): Member[] {
   ]
 }
 
+/** A server passes for a computer, with a browser that others have, too. */
+const browsers = fingerprints.filter((name) => !['ios', 'android', 'randomized'].includes(name))
+
 function streamMembers({ streamSettings }: Item): Member[] {
   const { network, security } = streamSettings ?? {}
   const transport = `streamSettings.${network}Settings`
@@ -130,7 +133,7 @@ function streamMembers({ streamSettings }: Item): Member[] {
   if (['tls', 'reality'].includes(security))
     members.push(
       half(code(`${secured}.serverName`, 'tls.name')),
-      choice(`${secured}.fingerprint`, 'reality.fingerprint', 'chrome', 'firefox', 'safari', 'edge', 'random'),
+      choice(`${secured}.fingerprint`, 'reality.fingerprint', ...browsers),
     )
   if (security === 'reality')
     members.push(code(`${secured}.publicKey`, 'inbound.publicKey'), code(`${secured}.shortId`, 'outbound.shortId'))
