@@ -22,3 +22,10 @@ test('the list of clients shows nothing that the panel leaves out of it', () => 
     [],
   )
 })
+
+test('each event of which the panel can tell is offered', () => {
+  assert.deepEqual(
+    namesIn(read('ui/src/pages/settings/fields/notifications.ts'), /^ {2}\['([\w.]+)', 'event\.\w+'\],$/gm),
+    namesIn(read('src/notify/alert.cpp'), /event\.Type == "([\w.]+)"/g),
+  )
+})
