@@ -29,3 +29,10 @@ test('each event of which the panel can tell is offered', () => {
     namesIn(read('src/notify/alert.cpp'), /event\.Type == "([\w.]+)"/g),
   )
 })
+
+test('the pages know each part of the panel that can fail', () => {
+  assert.deepEqual(
+    namesIn(typeOf('Trouble'), /'(\w+)'/g),
+    namesIn(read('src/host/monitor.cpp'), /case Part::\w+: return "(\w+)";/g),
+  )
+})
