@@ -178,25 +178,20 @@ void Panel::reloadTelegram() {
   reload(&wiring::Notify::ReloadTelegram);
 }
 
-std::vector<host::Trouble> Panel::troubles() {
-  std::vector<host::Trouble> troubles;
+host::Troubles Panel::troubles() {
+  using host::Part;
+  host::Troubles troubles;
   if (const auto front = front_.Lock(); *front) troubles = (*front)->Notify->Troubles();
   const auto tls = Tls.Get();
   // They often have the same certificate.
   std::set<std::string> certificates = {tls ? tls->Trouble() : "", subscriptions_.CertificateTrouble(),
                                         Wings.Changes.Inbounds.CertificateTrouble()};
   certificates.erase("");
-  if (!certificates.empty())
-    troubles.insert(troubles.begin(),
-                    {"certificate", Join({certificates.begin(), certificates.end()}, "; ")});
-  if (std::string reason = subscriptions_.Trouble(); !reason.empty())
-    troubles.insert(troubles.begin(), {"subscriptions", std::move(reason)});
-  if (std::string reason = Wings.Outbounds.PosedSites.Trouble(); !reason.empty())
-    troubles.push_back({"reality", std::move(reason)});
-  if (std::string reason = Wings.Traffic.LdapSync.Trouble(); !reason.empty())
-    troubles.push_back({"ldap", std::move(reason)});
-  if (std::string reason = Wings.Nodes.Copies.Trouble(); !reason.empty())
-    troubles.push_back({"copy", std::move(reason)});
+  troubles[Part::Certificate] = Join({certificates.begin(), certificates.end()}, "; ");
+  troubles[Part::Subscriptions] = subscriptions_.Trouble();
+  troubles[Part::Reality] = Wings.Outbounds.PosedSites.Trouble();
+  troubles[Part::Ldap] = Wings.Traffic.LdapSync.Trouble();
+  troubles[Part::Copy] = Wings.Nodes.Copies.Trouble();
   return troubles;
 }
 

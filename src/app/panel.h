@@ -114,7 +114,7 @@ class Panel {
   void notifyCoreState(std::string_view state, std::string_view error);
   void reload(void (wiring::Notify::*bot)());
   void reloadTelegram();
-  std::vector<host::Trouble> troubles();
+  host::Troubles troubles();
 
   std::shared_ptr<const web::Listener> listener_;  // stays open over a restart
   std::string listensAt_;

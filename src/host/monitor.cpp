@@ -18,6 +18,21 @@ constexpr std::string_view systemMetrics[] = {
     "diskWrite", "diskUsage", "tcpCount", "udpCount", "online",  "load1", "load5",   "load15"};
 constexpr std::string_view xrayMetrics[] = {"xrAlloc", "xrSys", "xrHeapObjects", "xrNumGC", "xrPauseNs"};
 
+const char* nameOf(Part part) {
+  switch (part) {
+    case Part::Subscriptions: return "subscriptions";
+    case Part::Certificate: return "certificate";
+    case Part::Telegram: return "telegram";
+    case Part::Discord: return "discord";
+    case Part::Mail: return "mail";
+    case Part::Reality: return "reality";
+    case Part::Ldap: return "ldap";
+    case Part::Copy: return "copy";
+    case Part::Database: return "database";
+  }
+  std::unreachable();
+}
+
 // Returns what is held back or left out as one sentence, for those who read only the message.
 std::string troubleOf(const core::Health& health) {
   if (!health.HeldBack.empty()) return health.HeldBack;
@@ -112,13 +127,14 @@ void Monitor::addCore(Status& status) const {
 
 void Monitor::addPanel(Status& status) {
   status.PublicIP = PublicAddress.Known();
-  status.Troubles = hooks_.GetTroubles();
+  Troubles troubles = hooks_.GetTroubles();
   const auto configured = store::ServesProtocol(sources_.Database, "amneziawg");
   logger::WarnIfFailed(configured, "count amneziawg inbounds failed");
   if (const std::string damage = sources_.Database.Damage(); !damage.empty())
-    status.Troubles.push_back(
-        {"database", db::ToldWhatToDo(sources_.Database, {damage, {&db::Damaged}}).Text});
-  else if (!configured) status.Troubles.push_back({"database", configured.error().Text});
+    troubles[Part::Database] = db::ToldWhatToDo(sources_.Database, {damage, {&db::Damaged}}).Text;
+  else if (!configured) troubles[Part::Database] = configured.error().Text;
+  for (const auto& [part, reason] : troubles)
+    if (!reason.empty()) status.Troubles.push_back({nameOf(part), reason});
   status.AmneziaWG = {.Configured = configured.value_or(false), .Running = hooks_.AmneziaWGRuns()};
   const auto lack = hooks_.GetDiskLack();
   status.DiskFull = lack != db::DiskReserve::Lack::Nothing;

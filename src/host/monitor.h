@@ -46,7 +46,7 @@ class Monitor {
     std::function<bool()> HasClockJumped = [] { return false; };
 
     // Returns what the monitor can't see itself.
-    std::function<std::vector<Trouble>()> GetTroubles = [] { return std::vector<Trouble>(); };
+    std::function<Troubles()> GetTroubles = [] { return Troubles(); };
   };
   Monitor(Sources sources, Hooks hooks, Clock clock);
 

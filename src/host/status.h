@@ -36,9 +36,12 @@ struct AmneziaWGStatus {
   static std::span<const Field> Fields();
 };
 
-// A part of the panel that is switched on and doesn't work.
+// What can be switched on and not work, in the order in which the pages tell it.
+enum class Part { Subscriptions, Certificate, Telegram, Discord, Mail, Reality, Ldap, Copy, Database };
+using Troubles = std::map<Part, std::string>;  // the reasons; "" for what works
+
 struct Trouble {
-  std::string Part;  // such as "subscriptions" or "telegram"; troublePages in the front end has them all
+  std::string Part;  // such as "subscriptions" or "telegram"
   std::string Reason;
 
   static std::span<const Field> Fields();

@@ -17,7 +17,7 @@ struct Host {
     std::function<void(Event)> Publish;
     std::function<void()> Restart;  // asks for a restart of the web server
     std::function<void()> Replace;  // asks the process to end and start the updated executable
-    std::function<std::vector<host::Trouble>()> GetTroubles;  // see host::Monitor::Hooks
+    std::function<host::Troubles()> GetTroubles;  // see host::Monitor::Hooks
   };
   Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hooks hooks);
 

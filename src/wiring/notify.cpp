@@ -115,11 +115,11 @@ void Notify::ReloadDiscord() {
   else gateway_.Stop();
 }
 
-std::vector<host::Trouble> Notify::Troubles() const {
-  std::vector<host::Trouble> troubles = {
-      {"telegram", Telegram.Trouble()}, {"discord", gateway_.Refusal()}, {"mail", Email.Trouble()}};
-  std::erase_if(troubles, [](const host::Trouble& trouble) { return trouble.Reason.empty(); });
-  return troubles;
+host::Troubles Notify::Troubles() const {
+  using host::Part;
+  return {{Part::Telegram, Telegram.Trouble()},
+          {Part::Discord, gateway_.Refusal()},
+          {Part::Mail, Email.Trouble()}};
 }
 
 void Notify::Stop() {

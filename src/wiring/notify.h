@@ -31,7 +31,7 @@ struct Notify {
   void EndCommands() { gateway_.End(); }
 
   // Returns what is wrong with the channels that are switched on.
-  std::vector<host::Trouble> Troubles() const;
+  host::Troubles Troubles() const;
 
   // Ends the messages that are under way; alerts among them stay in the outbox. Nothing is sent afterwards.
   // The Telegram bot's handlers may still be running; see BotLife::Stop.

@@ -28,7 +28,7 @@ struct Wings {
     std::function<void()> ReloadTelegram = [] {};
     std::function<void()> ReloadDiscord = [] {};
     std::function<bool(std::int64_t port)> HoldsPort = {};  // whether the panel itself listens there
-    std::function<std::vector<host::Trouble>()> GetTroubles = [] { return std::vector<host::Trouble>(); };
+    std::function<host::Troubles()> GetTroubles = [] { return host::Troubles(); };
     std::function<void()> Restart = {};  // see Host::Hooks
     std::function<void()> Replace = {};  // see Host::Hooks
   };

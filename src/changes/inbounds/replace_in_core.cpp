@@ -40,14 +40,12 @@ std::optional<core::HotDiff> userChanges(db::Handle& handle, const Inbound& old,
   return core::InboundUserOps(core::GenXrayInboundConfig(*running), core::GenXrayInboundConfig(form));
 }
 
-// Most edits, such as of a remark or a tag, don't concern the core; this saves building the accounts of all
-// clients.
-bool isSameForTheCore(const Inbound& a, const Inbound& b) {
-  const auto parts = [](const Inbound& inbound) {
-    return std::tie(inbound.Enable, inbound.Listen, inbound.Port, inbound.Protocol, inbound.DisableFlow,
-                    inbound.Settings, inbound.StreamSettings, inbound.Sniffing);
-  };
-  return parts(a) == parts(b);
+// Most edits, such as of a remark or a tag, don't concern the core. New settings always may: they can hold
+// new limits, which a client has already reached.
+bool isSameForTheCore(const Inbound& old, Inbound inbound) {
+  inbound.Tag = old.Tag;
+  const auto formOf = [](const Inbound& stored) { return ToJson(core::GenXrayInboundConfig(stored)).Text; };
+  return inbound.Enable == old.Enable && inbound.Settings == old.Settings && formOf(inbound) == formOf(old);
 }
 
 void removeInbound(runtime::Runtime& core, const Inbound& old) {

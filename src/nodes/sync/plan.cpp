@@ -463,9 +463,7 @@ void InboundPlanner::takeFields(const InboundRow& row, const std::set<std::strin
   next.SubSortIndex = next.SubSortIndex ? next.SubSortIndex : 1;
   next.TrafficResetDay = NormalizeTrafficResetDay(next.TrafficResetDay);
   next.LastTrafficResetTime = std::max(next.LastTrafficResetTime, there.LastTrafficResetTime);
-  using I = Inbound;
-  const auto differs = [&](auto... members) { return ((next.*members != row.Here->*members) || ...); };
-  plan_.IsVisible |= differs(&I::Remark, &I::Listen, &I::Port, &I::Total, &I::ExpiryTime, &I::Enable);
+  plan_.IsVisible |= !isPushedAlike(*row.Here, next);
 }
 
 // Nothing was deleted on a node that has no inbounds at all. As if they were new, it gets back even those

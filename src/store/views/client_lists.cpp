@@ -2,7 +2,6 @@
 
 #include <map>
 
-#include "base/json/copy_fields.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "db/record.h"
@@ -225,10 +224,10 @@ Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<
   const std::string list = db::List(ids);
   std::unordered_map<std::int64_t, ClientSlim> byId;
   std::vector<std::string> emails;
-  for (const ClientRecord& client :
+  for (ClientRecord& client :
        TRY(db::Find<ClientRecord>(handle, "WHERE " + db::InNumbers(handle, "id"), list))) {
     emails.push_back(client.Email);
-    CopyCommon(client, byId[client.Id]);
+    static_cast<ClientRecord&>(byId[client.Id]) = std::move(client);
   }
   for (const ClientInbound& link : TRY(db::Find<ClientInbound>(
            handle, "WHERE " + db::InNumbers(handle, "client_id") + " ORDER BY inbound_id", list)))

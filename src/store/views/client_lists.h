@@ -37,27 +37,8 @@ struct ClientPageParams {
   static std::span<const Field> Fields();
 };
 
-// A client on a page, without its credentials.
-struct ClientSlim {
-  std::int64_t Id = 0;
-  std::string Email;
-  std::string SubID;
-  bool Enable = false;
-  std::int64_t TotalGB = 0;  // bytes
-  UnixMs ExpiryTime = 0;
-  std::int64_t LimitIP = 0;
-  std::int64_t LimitHwid = 0;
-  std::int64_t Reset = 0;
-  std::int64_t ResetDay = 0;
-  std::int64_t ResetWeekday = 0;
-  std::int64_t ResetMax = 0;
-  std::string Group;
-  std::string Comment;
-  std::vector<std::int64_t> InboundIds;
-  std::optional<ClientTraffic> Traffic;
-  UnixMs CreatedAt = 0;
-  UnixMs UpdatedAt = 0;
-
+// A client on a page. Fields() leaves out his credentials.
+struct ClientSlim : ClientWithAttachments {
   static std::span<const Field> Fields();
 };
 

@@ -195,6 +195,18 @@ TEST_P(MergedInboundsTest, FollowsWhatTheNodeHasChangedAndOlderNodesChangeNothin
   EXPECT_EQ(mergeWith({}), "older custom example.com never");
 }
 
+TEST_P(MergedInboundsTest, PagesAndSubscriptionsShowAtOnceWhatTheNodesOperatorHasChanged) {
+  Inbound there = Reported("web", 443, {});
+  EXPECT_EQ(Merge({there}), "");
+  const auto isShown = [&] {
+    return Merger->SetRemoteTraffic(*Far, {.Inbounds = {there}}, Pushed).value().IsVisible;
+  };
+  EXPECT_FALSE(isShown());
+  there.ExcludeFromSub = true;
+  EXPECT_TRUE(isShown());
+  EXPECT_FALSE(isShown());
+}
+
 TEST_P(MergedInboundsTest, ANewTagReachesTheNodeUnlessThatHasChangedItsOwnToo) {
   struct Case {
     const char* There;

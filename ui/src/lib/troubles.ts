@@ -1,0 +1,35 @@
+// What is wrong with the panel and its machine. The core tells its own troubles.
+import type { TextKey } from './i18n.svelte'
+import type { Status, Trouble } from './types'
+
+/** Where to look into each kind of trouble. */
+const pages: Record<Trouble['part'], string | undefined> = {
+  subscriptions: 'subscriptions',
+  certificate: 'settings',
+  telegram: 'settings/notifications',
+  discord: 'settings/notifications',
+  mail: 'settings/notifications',
+  ldap: 'settings/directory',
+  reality: 'inbounds',
+  copy: 'nodes',
+  database: undefined,
+}
+
+interface Notice {
+  text: TextKey
+  /** Only something that doesn’t work has one; the rest are warnings. */
+  reason?: string
+  page?: string
+}
+
+/** All of it stands above each page, and keeps the overview from calling the panel healthy. */
+export function noticesOf(status?: Status) {
+  const notices: Notice[] = (status?.troubles ?? []).map(({ part, reason }) => ({
+    text: `trouble.${part}`,
+    reason,
+    page: pages[part],
+  }))
+  if (status?.diskFull) notices.push({ text: status.diskLacksFiles ? 'disk.files' : 'disk.full' })
+  if (status?.clockJumped) notices.push({ text: 'clock.jumped' })
+  return notices
+}

@@ -1,0 +1,38 @@
+// Lists that both the panel and its pages have, compared in their sources.
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { test } from 'node:test'
+
+const read = (path) => readFileSync(new URL(`../../${path}`, import.meta.url), 'utf8')
+const typeOf = (name) => new RegExp(`^export interface ${name} [^]*?\n}`, 'm').exec(read('ui/src/lib/types.ts'))[0]
+
+/** What the pattern finds, each once. */
+function namesIn(text, pattern) {
+  const names = new Set(Array.from(text.matchAll(pattern), ([, name]) => name))
+  assert.ok(names.size, `nothing is like ${pattern}`)
+  return [...names].sort()
+}
+
+test('the list of clients shows nothing that the panel leaves out of it', () => {
+  const told = namesIn(read('src/store/views/client_page_fields.cpp'), /&ClientSlim::\w+>\("(\w+)"\)/g)
+  const [picked, ...members] = typeOf('ClientRow').split('\n')
+  const shown = [...namesIn(picked, /'(\w+)'/g), ...namesIn(members.join('\n'), /^ {2}(\w+)\??:/gm)]
+  assert.deepEqual(
+    shown.filter((key) => !told.includes(key)),
+    [],
+  )
+})
+
+test('each event of which the panel can tell is offered', () => {
+  assert.deepEqual(
+    namesIn(read('ui/src/pages/settings/fields/notifications.ts'), /^ {2}\['([\w.]+)', 'event\.\w+'\],$/gm),
+    namesIn(read('src/notify/alert.cpp'), /event\.Type == "([\w.]+)"/g),
+  )
+})
+
+test('the pages know each part of the panel that can fail', () => {
+  assert.deepEqual(
+    namesIn(typeOf('Trouble'), /'(\w+)'/g),
+    namesIn(read('src/host/monitor.cpp'), /case Part::\w+: return "(\w+)";/g),
+  )
+})
