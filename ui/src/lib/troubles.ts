@@ -17,7 +17,7 @@ const pages: Record<Trouble['part'], string | undefined> = {
 
 interface Notice {
   text: TextKey
-  /** Only something that doesn’t work has one; the rest are warnings. */
+  /** Only something that doesn't work has one; the rest are warnings. */
   reason?: string
   page?: string
 }
