@@ -5,7 +5,7 @@
 #include <unistd.h>
 
 #include "base/files/files.h"
-#include "core/connections/socket_diagnosis.h"
+#include "core/connections/core_sockets.h"
 #include "core/program/executable.h"
 #include "net/io/socket_address.h"
 #include "outbounds/reality/proxy_header.h"

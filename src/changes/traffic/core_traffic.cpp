@@ -1,7 +1,6 @@
 #include "changes/traffic/core_traffic.h"
 
 #include "base/logging/logger.h"
-#include "changes/traffic/report.h"
 #include "core/queries.h"
 #include "store/traffic/rows.h"
 

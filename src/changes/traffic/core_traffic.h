@@ -35,4 +35,12 @@ class XrayTrafficJob {
   const Clock clock_;
 };
 
+// Returns the request that posts `traffic` to `url`.
+net::Request TrafficReportRequest(std::string url, const core::CoreTraffic& traffic);
+
+// Sends the report if the settings ask for it and there is anything to list. Waits up to 3 s, refuses private
+// addresses and ignores the response. A failure is logged, and that traffic is not reported again.
+void ReportTraffic(const Context& context, const net::HttpClient& http, const store::Settings& settings,
+                   const core::CoreTraffic& traffic);
+
 }  // namespace changes

@@ -1,6 +1,5 @@
-#include "changes/traffic/ip_allowlist.h"
-
 #include "base/text/text.h"
+#include "changes/traffic/whereabouts.h"
 
 namespace changes {
 namespace {

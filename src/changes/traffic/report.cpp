@@ -1,6 +1,5 @@
-#include "changes/traffic/report.h"
-
 #include "base/logging/logger.h"
+#include "changes/traffic/core_traffic.h"
 #include "net/url.h"
 
 namespace changes {

@@ -1,4 +1,4 @@
-#include "core/connections/access_line.h"
+#include "core/connections/visits.h"
 
 namespace core {
 namespace {

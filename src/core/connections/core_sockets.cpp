@@ -12,7 +12,6 @@
 #include <sys/un.h>
 
 #include "base/files/descriptor.h"
-#include "core/connections/socket_diagnosis.h"
 #include "net/io/socket_address.h"
 
 extern "C" {  // missing from the header

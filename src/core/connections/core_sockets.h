@@ -5,6 +5,9 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
+#include <span>
+#include <unordered_map>
 #include <vector>
 
 #include "base/result.h"
@@ -50,5 +53,24 @@ class CoreSockets {
   // See Connections::Obstacle.
   virtual std::string Obstacle() const = 0;
 };
+
+// A filter that drops the datagrams of single clients. Of a client with port 0, all datagrams are dropped,
+// whatever their port. `quicIds` are connections whose datagrams are dropped wherever they come from; see
+// QuicConnection. With neither, the filter is empty.
+DatagramFilter DropDatagramsFrom(std::span<const net::Endpoint> clients,
+                                 std::span<const std::uint32_t> quicIds = {});
+
+// Returns the second choice for machines on which the core's sockets can't be duplicated: the kernel ends
+// connections for a process that may administer the network. Returns null if this one may not.
+std::unique_ptr<CoreSockets> DiagnoseSockets();
+
+// Ends what these visitors have open to other programs of this machine, such as a proxy in front of the core,
+// and returns who had anything open. Spares the programs of root and of the panel's own user, such as remote
+// logins: a proxy may have been told a visitor that somebody has made up.
+Result<std::set<net::Endpoint>> EndAtProxies(const std::set<net::Endpoint>& visitors);
+
+// Returns how long ago something last came over each connection of this machine, by its other end. That is
+// data, or the acknowledgement of data, and not of a probe whether the other end is still there.
+Result<std::unordered_map<net::Endpoint, std::chrono::milliseconds>> SilenceByPeer();
 
 }  // namespace core

@@ -1,9 +1,9 @@
-#include "core/connections/datagram_filter.h"
-
 #include <cstring>
 
 #include <arpa/inet.h>
 #include <linux/filter.h>
+
+#include "core/connections/core_sockets.h"
 
 namespace core {
 namespace {

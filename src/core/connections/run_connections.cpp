@@ -10,8 +10,7 @@
 #include "base/mutex.h"
 #include "base/text/host_port.h"
 #include "base/threads/tasks.h"
-#include "core/connections/datagram_filter.h"
-#include "core/connections/socket_diagnosis.h"
+#include "core/connections/core_sockets.h"
 #include "model/protocols.h"
 #include "model/stream/rules.h"
 

@@ -1,5 +1,3 @@
-#include "core/connections/socket_diagnosis.h"
-
 #include <cstring>
 #include <optional>
 #include <span>
@@ -15,6 +13,7 @@
 #include <unistd.h>
 
 #include "base/files/descriptor.h"
+#include "core/connections/core_sockets.h"
 
 namespace core {
 namespace {

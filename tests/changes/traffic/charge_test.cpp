@@ -3,7 +3,7 @@
 #include <numeric>
 
 #include "base/logging/logger.h"
-#include "changes/traffic/report.h"
+#include "changes/traffic/core_traffic.h"
 #include "changes/traffic/traffic_fixture.h"
 #include "db/expressions.h"
 #include "db/record.h"

@@ -1,6 +1,6 @@
-#include "core/connections/access_line.h"
-
 #include <gtest/gtest.h>
+
+#include "core/connections/visits.h"
 
 namespace {
 

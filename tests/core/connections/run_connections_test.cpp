@@ -8,8 +8,8 @@
 #include <sys/fsuid.h>
 
 #include "base/threads/context.h"
+#include "core/connections/core_sockets.h"
 #include "core/connections/echo_process.h"
-#include "core/connections/socket_diagnosis.h"
 #include "model/ports.h"
 #include "support/temporary_folder.h"
 
