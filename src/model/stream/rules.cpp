@@ -57,9 +57,10 @@ bool StreamUsesUdp(const json::value& stream) {
 }
 
 bool UsesUdp(std::string_view network, std::string_view security, const std::vector<std::string>& alpn) {
-  if (network == "xhttp" && security == "tls") return alpn == std::vector<std::string>{"h3"};
-  const StreamTransport* transport = FindTransport(network);
-  return transport && transport->IsOverUdp;
+  const StreamTransport* transport = FindTransport(LowerAscii(network));
+  if (!transport) return false;
+  const bool isHttp3 = EqualIgnoringCase(security, "tls") && alpn == std::vector<std::string>{"h3"};
+  return transport->IsOverUdp || (transport->Name == "xhttp" && isHttp3);
 }
 
 // Whoever doesn't know a security would leave it out, and show a client's credentials to everybody.

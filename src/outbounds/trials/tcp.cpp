@@ -3,8 +3,7 @@
 #include "base/json/json_members.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
-#include "model/protocols.h"
-#include "model/stream/transports.h"
+#include "model/ports.h"
 
 namespace outbounds {
 namespace {
@@ -21,25 +20,12 @@ void addServer(std::vector<std::string>& endpoints, const json::value& server) {
   if (!host.empty() && port > 0) endpoints.push_back(JoinHostPort(host, port));
 }
 
-// MASQUE runs over HTTP/3 unless the outbound insists on HTTP/2.
-bool dialsHttp3(const json::object& outbound) {
-  bool h2 = false, h3 = false;
-  for (const json::value& protocol : Elements(At(At(outbound, "streamSettings"), "tlsSettings"), "alpn")) {
-    h2 |= protocol == "h2";
-    h3 |= protocol == "h3";
-  }
-  return h3 || !h2;
-}
-
 }  // namespace
 
+// Servers listen as an inbound with the same stream would. Of those that do it on both, UDP is dialled.
 bool IsOverUdp(const json::object& outbound) {
   const std::string protocol = LowerAscii(FindText(outbound, "protocol"));
-  if (ProtocolOf(protocol).ListensOn == Udp) return true;
-  if (protocol == "masque") return dialsHttp3(outbound);
-  const StreamTransport* transport =
-      FindTransport(LowerAscii(FindText(At(outbound, "streamSettings"), "network")));
-  return transport && transport->IsOverUdp;
+  return InboundTransports(protocol, At(outbound, "streamSettings"), nullptr) & Udp;
 }
 
 std::vector<std::string> EndpointsOf(const json::object& outbound) {

@@ -53,9 +53,14 @@ TEST(TcpTrialTest, KnowsWhatRunsOverUdp) {
   for (const char* text :
        {R"({"protocol": "Hysteria"})", R"({"protocol": "wireguard"})",
         R"({"protocol": "vless", "streamSettings": {"network": "KCP"}})", R"({"protocol": "masque"})",
+        R"({"protocol": "vless", "streamSettings":
+            {"network": "splitHTTP", "security": "TLS", "tlsSettings": {"alpn": ["h3"]}}})",
         R"({"protocol": "masque", "streamSettings": {"tlsSettings": {"alpn": ["h2", "h3"]}}})"})
     EXPECT_TRUE(IsOverUdp(outbound(text))) << text;
   for (const char* text : {R"({})", R"({"protocol": "vless", "streamSettings": {"network": "ws"}})",
+                           R"({"protocol": "vless", "streamSettings":
+                               {"network": "xhttp", "security": "tls", "tlsSettings": {"alpn": ["h3", "h2"]}}})",
+                           R"({"protocol": "shadowsocks"})", R"({"protocol": "socks"})",
                            R"({"protocol": "masque", "streamSettings": {"tlsSettings": {"alpn": ["h2"]}}})"})
     EXPECT_FALSE(IsOverUdp(outbound(text))) << text;
 }
