@@ -30,7 +30,6 @@ TEST(ProtocolsTest, ThePagesKnowTheSameProtocols) {
     json::object row{{"credentials", credentialsOf(protocol)}};
     if (!protocol.OwnServer.empty()) row["ownServer"] = true;
     if (protocol.HasFallbacks) row["hasFallbacks"] = true;
-    if (protocol.ListensOn) row["over"] = TransportTagSuffix(protocol.ListensOn);
     row["link"] = At(pages[protocol.Name], "link");  // ShareLinksTest knows it
     EXPECT_EQ(test::Written(pages[protocol.Name]), test::Written(row))
         << protocol.Name << " in " << PROTOCOLS_OF_THE_PAGES;

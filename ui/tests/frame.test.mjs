@@ -59,12 +59,12 @@ test("the core's messages are traced to their inbounds", async () => {
   const { complaintOf } = await load('src/lib/core.svelte.ts')
   const inbounds = [
     { remark: 'Web', tag: 'in-443', protocol: 'vless', port: 443 },
-    { remark: 'Quick', tag: 'in-443-udp', protocol: 'hysteria', port: 443 },
+    { remark: 'Quick', tag: 'in-443-udp', protocol: 'vless', port: 443, listensOn: 'udp' },
     { remark: 'Off', tag: 'off', protocol: 'vless', port: 443, enable: false },
     { remark: 'Abroad', tag: 'far', protocol: 'vless', port: 443, nodeId: 1 },
     { remark: 'Four', tag: 'four', protocol: 'vless', port: 80, listen: '10.0.0.1' },
     { remark: 'Six', tag: 'six', protocol: 'vless', port: 80, listen: 'fd00::1' },
-  ].map((inbound) => ({ enable: true, ...inbound }))
+  ].map((inbound) => ({ enable: true, listensOn: 'tcp', ...inbound }))
   const cases = [
     [
       'failed to listen TCP on 443 > transport/internet/tcp: listen tcp 0.0.0.0:443: bind: address already in use',

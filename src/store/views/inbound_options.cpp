@@ -3,6 +3,7 @@
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "model/inbounds/settings.h"
+#include "model/ports.h"
 #include "model/protocols.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/rules.h"
@@ -52,6 +53,7 @@ RawJson tuicServer(const json::value& settings) {
 void describe(const json::value& stream, const json::value& settings, bool disablesFlow,
               InboundOption& option) {
   option.Network = networkOf(option.Protocol, stream, settings);
+  option.ListensOn = TransportTagSuffix(InboundTransports(option.Protocol, stream, settings));
   if (!isUdpAlone(option.Protocol)) option.Security = FindText(stream, "security");
   option.TlsFlowCapable = !disablesFlow && InboundCanEnableTlsFlow(option.Protocol, stream, settings);
   if (option.Protocol == "shadowsocks") option.SsMethod = FindText(settings, "method");
@@ -72,6 +74,7 @@ std::span<const Field> InboundOption::Fields() {
       Key<&InboundOption::Port>("port"),
       Key<&InboundOption::Enable>("enable"),
       Key<&InboundOption::Network>("network").OmitEmpty(),
+      Key<&InboundOption::ListensOn>("listensOn").Means("tcp, udp or tcpudp"),
       Key<&InboundOption::Security>("security").OmitEmpty(),
       Key<&InboundOption::TlsFlowCapable>("tlsFlowCapable"),
       Key<&InboundOption::SsMethod>("ssMethod"),

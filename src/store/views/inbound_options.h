@@ -14,6 +14,7 @@ struct InboundOption {
   std::int64_t Port = 0;
   bool Enable = false;
   std::string Network;
+  std::string ListensOn;
   std::string Security;
   bool TlsFlowCapable = false;
   std::string SsMethod;

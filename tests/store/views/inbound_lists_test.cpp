@@ -56,34 +56,43 @@ TEST_P(InboundListsTest, OptionsTellWhatAFormNeeds) {
     Inbound Stored;
     const char* Tells;  // beside what every option has
   } cases[] = {
-      {{.Protocol = "hysteria", .Settings = {"{}"}}, R"({"network":"udp"})"},
-      {{.Protocol = "mixed", .Settings = {R"({"udp":true})"}}, R"({"network":"tcp,udp"})"},
+      {{.Protocol = "hysteria", .Settings = {"{}"}}, R"({"network":"udp","listensOn":"udp"})"},
+      {{.Protocol = "mixed", .Settings = {R"({"udp":true})"}},
+       R"({"network":"tcp,udp","listensOn":"tcpudp"})"},
       {{.Protocol = "mixed", .Settings = {""}}, R"({"network":"tcp"})"},
       {{.Protocol = "mixed", .Settings = {"{"}}, R"({"network":"tcp"})"},
-      {{.Protocol = "mixed", .Settings = {R"({"udp":true,"user":"\u0000"})"}}, R"({"network":"tcp,udp"})"},
+      {{.Protocol = "mixed", .Settings = {R"({"udp":true,"user":"\u0000"})"}},
+       R"({"network":"tcp,udp","listensOn":"tcpudp"})"},
       {{.Protocol = "tuic",
         .Settings = {R"({"private_key":"secret","sni":"a","max_idle_time":-1,)"
                      R"("server":{"sni":"b","alpn":[],"zero_rtt_handshake":false}})"}},
-       R"({"network":"tcp","tuicServer":{"certificate":"","private_key":"","congestion_control":"bbr",)"
+       R"({"network":"tcp","listensOn":"udp",)"
+       R"("tuicServer":{"certificate":"","private_key":"","congestion_control":"bbr",)"
        R"("alpn":["h3","spdy/3.1"],"udp_relay_mode":"native","zero_rtt_handshake":false,"log_level":"info",)"
        R"("max_idle_time":15,"authentication_timeout":3,"max_udp_relay_packet_size":1500,"sni":"b"}})"},
       {{.Protocol = "vless", .Settings = {"{}"}, .StreamSettings = {R"({"network":"tcp","security":"tls"})"}},
        R"({"network":"tcp","security":"tls","tlsFlowCapable":true})"},
+      {{.Protocol = "vless",
+        .StreamSettings = {R"({"network":"xhttp","security":"tls","tlsSettings":{"alpn":["h3"]}})"}},
+       R"({"network":"xhttp","security":"tls","listensOn":"udp"})"},
+      {{.Protocol = "masque", .StreamSettings = {R"({"network":"masque","security":"tls"})"}},
+       R"({"network":"masque","security":"tls","listensOn":"udp"})"},
       {{.Protocol = "shadowsocks",
         .Settings = {R"({"method":"m","clients":[{}]})"},
         .ShareAddrStrategy = "custom"},
        R"({"network":"tcp","ssMethod":"m","shareAddrStrategy":"custom"})"},
       {{.Protocol = "wireguard",
         .Settings = {R"({"secretKey":"iLl5IZMGnXoSnsTcFRhR2ZrPFHZUuH2wDOvTvNlvd1Y=","mtu":1400})"}},
-       R"({"network":"udp","wgMtu":1400,"wgPublicKey":"3aDccdKOkAcps07i7d77lyh2xMBS32TL9PODYoSdvH4="})"},
+       R"({"network":"udp","listensOn":"udp","wgMtu":1400,)"
+       R"("wgPublicKey":"3aDccdKOkAcps07i7d77lyh2xMBS32TL9PODYoSdvH4="})"},
       {{.Protocol = "amneziawg", .Settings = {R"({"server":{"privateKey":"secret","mtu":1}})"}},
-       R"({"network":"udp","awgServer":{"privateKey":"","mtu":1}})"},
+       R"({"network":"udp","listensOn":"udp","awgServer":{"privateKey":"","mtu":1}})"},
   };
   for (const auto& [stored, tells] : cases) {
     add(stored);
     json::object option = Json(ToJson(store::GetInboundOptions(Database(), 1)->back()).Text).as_object();
     for (const char* common : {"id", "remark", "tag", "protocol", "port", "enable"}) option.erase(common);
-    json::object expected{{"tlsFlowCapable", false}, {"ssMethod", ""}};
+    json::object expected{{"listensOn", "tcp"}, {"tlsFlowCapable", false}, {"ssMethod", ""}};
     const json::value told = Json(tells);
     for (const auto& member : told.as_object()) expected[member.key()] = member.value();
     EXPECT_EQ(option, expected) << stored.Protocol;

@@ -1,7 +1,7 @@
 // What is wrong with the core, in the operator's words.
 import { api } from './api'
 import { t } from './i18n.svelte'
-import { isOverUdp, isUdpOnly, mayUseBoth, nameOf } from './inbounds'
+import { nameOf } from './inbounds'
 import { live } from './live.svelte'
 import { Polled } from './polled.svelte'
 import { installing } from './releases'
@@ -20,8 +20,6 @@ interface Complaint {
   cause: string
 }
 
-const overUdp = ({ protocol, network = '' }: InboundOption) => isUdpOnly(protocol) || isOverUdp(network)
-
 /** The panel puts a tag in quotes, the core behind the word "tag". */
 const byTag = (message: string) => (inbound: InboundOption) =>
   [`inbound "${inbound.tag}" `, `inbounds "${inbound.tag}" `, `and "${inbound.tag}" both`].some((words) =>
@@ -33,11 +31,8 @@ const byTag = (message: string) => (inbound: InboundOption) =>
 
 /** When it can't bind a socket, the core names only the address. */
 function bySocket(message: string, inbounds: InboundOption[]) {
-  const [, transport, host, port] = /listen (tcp|udp)\d? \[?(\S*?)\]?:(\d+): /.exec(message) ?? []
-  const there = inbounds.filter(
-    (inbound) =>
-      inbound.port === Number(port) && (mayUseBoth(inbound.protocol) || overUdp(inbound) === (transport === 'udp')),
-  )
+  const [, transport = '', host, port] = /listen (tcp|udp)\d? \[?(\S*?)\]?:(\d+): /.exec(message) ?? []
+  const there = inbounds.filter((one) => one.port === Number(port) && one.listensOn.includes(transport))
   return there.some(({ listen }) => listen === host) ? there.filter(({ listen }) => listen === host) : there
 }
 

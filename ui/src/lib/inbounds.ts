@@ -36,8 +36,6 @@ interface Protocol {
   credentials: string[]
   ownServer?: boolean
   hasFallbacks?: boolean
-  /** Missing if its stream tells, and both if its settings do. */
-  over?: string
 }
 /** What the pages need of the server's table of protocols; tests of the server compare them. */
 const protocols: Record<string, Protocol | undefined> = table
@@ -48,8 +46,6 @@ export const hasClients = (protocol: string) => !!protocols[protocol]?.credentia
 /** Served by the panel, not by the core. */
 export const isOwnServer = (protocol: string) => !!protocols[protocol]?.ownServer
 export const isTunnel = (protocol: string) => logsInWith(protocol, 'publicKey')
-export const isUdpOnly = (protocol: string) => protocols[protocol]?.over === 'udp'
-export const mayUseBoth = (protocol: string) => protocols[protocol]?.over === 'tcpudp'
 /** Behind TLS, it can hand strangers on to other inbounds. */
 export const hasFallbacks = (protocol: string) => !!protocols[protocol]?.hasFallbacks
 
@@ -64,7 +60,6 @@ export const isHttp = (transport: string) => !!transports[transport]?.isHttp
 export const isUpgrade = (transport: string) => !!transports[transport]?.isUpgrade
 /** Its settings hold a path and a host. */
 export const hasPath = (transport: string) => !!transports[transport]?.hasPath
-export const isOverUdp = (transport: string) => !!transports[transport]?.isOverUdp
 
 export async function inboundsWithClients() {
   const all = (await api.get<InboundOption[] | null>('inbounds/options')) ?? []
