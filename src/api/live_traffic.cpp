@@ -1,6 +1,7 @@
 #include "api/live_traffic.h"
 
 #include "base/logging/logger.h"
+#include "model/clients/emails_of.h"
 #include "store/traffic/outbounds.h"
 #include "store/traffic/rows.h"
 
@@ -113,8 +114,7 @@ void PushServerTraffic(wiring::Storage& storage, web::Hub& hub, const changes::S
       {fmt::format(R"({{"clientTraffics":{},"clientTrafficSource":"{}","clientTrafficIntervalMs":{}}})",
                    ToJson(news.Clients).Text, news.Protocol, news.Interval.count())},
       Audience::Full);
-  std::vector<std::string> emails;
-  for (const ClientTraffic& client : news.Clients) emails.push_back(client.Email);
+  const std::vector<std::string> emails = EmailsOf(news.Clients);
   if (hub.HasClients(Audience::Brief)) pushBriefStats(storage, hub, emails);
   if (!hub.HasClients(Audience::Full)) return;
   auto rows = store::GetActiveClientTraffics(storage.Database, emails, storage.Now());

@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "changes/clients/selection.h"
 #include "model/clients/dates.h"
+#include "model/clients/emails_of.h"
 #include "model/traffic/renewal.h"
 #include "store/directory/rows.h"
 #include "store/traffic/counters.h"

@@ -84,12 +84,6 @@ std::vector<SkippedClient> Selection::Skipped() const {
   return skipped;
 }
 
-std::vector<std::string> EmailsOf(const std::vector<ClientRecord>& clients) {
-  std::vector<std::string> emails;
-  for (const ClientRecord& client : clients) emails.push_back(client.Email);
-  return emails;
-}
-
 SkippedClient SkippedFor(const Error& reason, std::string email) {
   SkippedClient skipped{std::move(email), reason.Text};
   if (reason.Fault) skipped.Fault = *reason.Fault;

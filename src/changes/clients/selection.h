@@ -81,6 +81,4 @@ class Selection {
   std::map<std::int64_t, std::optional<People>> found_;  // by inbound; nullopt if that is gone
 };
 
-std::vector<std::string> EmailsOf(const std::vector<ClientRecord>& clients);
-
 }  // namespace changes

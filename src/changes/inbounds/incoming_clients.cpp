@@ -5,6 +5,7 @@
 #include "base/text/text.h"
 #include "changes/clients/fit.h"
 #include "model/clients/dates.h"
+#include "model/clients/emails_of.h"
 #include "model/clients/record.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
@@ -97,9 +98,7 @@ Result<void> giveSubscriptions(db::Handle& handle, const Draft& draft, std::vect
 
 Result<void> giveCredentials(db::Handle& handle, const Earlier& earlier, const Draft& draft,
                              std::vector<Client>& clients) {
-  std::vector<std::string> emails;
-  for (const Client& client : clients) emails.push_back(client.Email);
-  const auto records = TRY(store::ClientRecordsByEmail(handle, emails));
+  const auto records = TRY(store::ClientRecordsByEmail(handle, EmailsOf(clients)));
   const std::string& protocol = draft.Inbound.Protocol;
   const bool hadOwnKeys = hasOwnKeys(earlier.Protocol, earlier.Settings);
   const std::string domain = FakeTlsDomain(draft.Settings.Root());
@@ -192,9 +191,7 @@ Result<void> CheckNewClients(const Draft& draft, const std::vector<Client>& clie
 }
 
 Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, Sender sender, std::vector<Client>& clients) {
-  std::vector<std::string> emails;
-  for (const Client& client : clients) emails.push_back(client.Email);
-  const auto records = TRY(store::ClientRecordsByEmail(handle, emails));
+  const auto records = TRY(store::ClientRecordsByEmail(handle, EmailsOf(clients)));
   if (records.empty()) return {};
   const bool keepsPasswords = hasOwnKeys(draft.Inbound.Protocol, draft.Settings);
   for (Client& client : clients) {

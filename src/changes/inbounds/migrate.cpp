@@ -6,6 +6,7 @@
 #include "core/template/template.h"
 #include "db/expressions.h"
 #include "db/sqlite_files.h"
+#include "model/clients/emails_of.h"
 #include "model/inbounds/repairs.h"
 #include "store/directory/commit.h"
 #include "store/directory/rows.h"
@@ -56,9 +57,7 @@ bool repairClient(json::object& client, UnixMs now) {
 Result<void> enterClients(store::Write& write, store::ClientTables& tables, std::int64_t inboundId,
                           const SettingsDocument& settings) {
   std::vector<Client> clients = TRY(settings.Clients());
-  std::vector<std::string> emails;
-  for (const Client& client : clients) emails.push_back(client.Email);
-  const auto known = TRY(store::EmailsWithTrafficRow(write, emails));
+  const auto known = TRY(store::EmailsWithTrafficRow(write, EmailsOf(clients)));
   std::erase_if(clients, [&](const Client& client) { return known.contains(client.Email); });
   TRY(store::AddClientStats(write, inboundId, clients));
   return tables.SyncInbound(write, inboundId, settings);

@@ -7,6 +7,7 @@
 #include "changes/traffic/batch.h"
 #include "changes/traffic/charge.h"
 #include "model/clients/dates.h"
+#include "model/clients/emails_of.h"
 #include "model/protocols.h"
 #include "model/protocols/readable.h"
 #include "model/protocols/shadowsocks.h"
@@ -93,9 +94,7 @@ Result<void> pushToNode(db::Handle& handle, runtime::Router& router, const Traff
   const SettingsDocument stored = TRY(SettingsDocument::Parse(edited.Settings->Base()));
   const std::vector<Client> changed = TRY(changedIn(*edited.Settings, stored));
   if (changed.size() > mostPushes) return {};
-  std::vector<std::string> emails;
-  for (const Client& client : changed) emails.push_back(client.Email);
-  if (TRY(store::AreUntold(handle, *edited.Inbound.NodeID, emails))) return {};
+  if (TRY(store::AreUntold(handle, *edited.Inbound.NodeID, EmailsOf(changed)))) return {};
   const auto unclear = TRY(store::UnclearEmails(handle, *edited.Inbound.NodeID));
   if (std::ranges::any_of(changed, [&](const Client& client) { return unclear.contains(client.Email); }))
     return {};

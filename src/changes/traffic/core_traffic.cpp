@@ -2,6 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "core/queries.h"
+#include "model/clients/emails_of.h"
 #include "store/traffic/rows.h"
 
 namespace changes {
@@ -32,7 +33,7 @@ std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
 
   TrafficNews news{.Tags = std::move(traffic->Tags), .Moved = std::move(traffic->Clients)};
   std::erase_if(news.Moved, std::not_fn(HasMoved));
-  for (const ClientTraffic& client : news.Moved) news.ActiveEmails.push_back(client.Email);
+  news.ActiveEmails = EmailsOf(news.Moved);
   addIdleClients(news.ActiveEmails);
   sources_.Xray.Online().RefreshLocalOnline(news.ActiveEmails, activeInbounds(news.Tags), clock_(),
                                             onlineWindow);

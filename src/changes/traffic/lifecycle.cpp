@@ -2,6 +2,7 @@
 
 #include "changes/clients/inbound_clients.h"
 #include "model/clients/dates.h"
+#include "model/clients/emails_of.h"
 #include "model/clients/shared.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/traffic/renewal.h"
@@ -27,18 +28,11 @@ constexpr UnixMs nodeRenewalDelay = nodePatience + renewalDelay;
 
 UnixMs wholeSeconds(UnixMs moment) { return moment / 1000 * 1000; }
 
-template <class Rows>
-Emails emailsOf(const Rows& rows) {
-  Emails emails;
-  for (const auto& row : rows) emails.push_back(row.Email);
-  return emails;
-}
-
 // Returns the clients that advance by at least one period, with their new expiry and count. Who has missed
 // several periods was due when the first of them ended.
 Result<std::vector<store::Renewal>> catchUp(store::Write& write, std::vector<ClientTraffic> due, UnixMs now,
                                             const store::Calendars& calendars) {
-  const People led = TRY(calendars.LedClients(write, emailsOf(due)));
+  const People led = TRY(calendars.LedClients(write, EmailsOf(due)));
   std::vector<store::Renewal> renewals;
   for (ClientTraffic& client : due) {
     const store::Leader leader =
@@ -126,7 +120,7 @@ Result<std::vector<store::ClientLimits>> FindDelayedStarts(store::Write& write,
 
 Result<void> StartDelayedClients(store::Write& write, std::vector<store::ClientLimits> clients,
                                  TrafficBatch& batch) {
-  const auto attachments = TRY(store::AttachmentsOf(write, emailsOf(clients)));
+  const auto attachments = TRY(store::AttachmentsOf(write, EmailsOf(clients)));
   if (attachments.empty()) return {};
   People attached;
   for (const store::Attachment& attachment : attachments) attached.insert(attachment.Email);
@@ -163,7 +157,7 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
   if (!on.empty()) TRY(store::SetClientsEnabled(write, on, true));
   if (!off.empty()) TRY(store::SetClientsEnabled(write, off, false));
   if (!ended.empty()) TRY(store::EndClients(write, ended, write.Present.Latest));
-  const auto attachments = TRY(store::AttachmentsOf(write, emailsOf(clients)));
+  const auto attachments = TRY(store::AttachmentsOf(write, EmailsOf(clients)));
   return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
     inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
       const ClientState& state = *states.at(email);
@@ -187,7 +181,7 @@ Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues
   std::unordered_map<std::string_view, const json::object*> values;
   for (const ClientValues& client : clients) values[client.Email] = &client.Members;
   std::unordered_map<std::string, Client> changed;
-  const auto attachments = TRY(store::AttachmentsOf(write, emailsOf(clients)));
+  const auto attachments = TRY(store::AttachmentsOf(write, EmailsOf(clients)));
   TRY(batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
     const bool hasOwnKeys =
         inbound.Settings && Shadowsocks2022KeyBytes(FindText(inbound.Settings->Root(), "method"));
@@ -248,14 +242,14 @@ Result<void> ResumeClients(store::Write& write, TrafficBatch& batch) {
 
 Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch) {
   auto depleted = TRY(store::EnabledDepletedClients(write, write.Present.Earliest));
-  auto attachments = TRY(store::AttachmentsOf(write, emailsOf(depleted)));
+  auto attachments = TRY(store::AttachmentsOf(write, EmailsOf(depleted)));
   const People spared = TRY(awaitingRenewal(write, depleted, attachments));
   const auto isSpared = [&](const auto& row) { return spared.contains(row.Email); };
   std::erase_if(depleted, isSpared);
   std::erase_if(attachments, isSpared);
   if (depleted.empty()) return {};
 
-  TRY(store::EndClients(write, emailsOf(depleted), write.Present.Earliest));
+  TRY(store::EndClients(write, EmailsOf(depleted), write.Present.Earliest));
   batch.DisabledClients = depleted.size();
   return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
     inbound.Disabled.assign(emails.begin(), emails.end());

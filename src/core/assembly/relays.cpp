@@ -9,6 +9,7 @@
 #include "core/assembly/public_twins.h"
 #include "core/config/egress_bridge.h"
 #include "core/config/placeholder.h"
+#include "model/clients/emails_of.h"
 #include "model/protocols.h"
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/tunnel_clients.h"
@@ -45,7 +46,7 @@ Result<RelayedInbound> readTuic(const Inbound& stored) {
   const auto instance = TRY(servers::tuic::ConfiguredInstanceFromInbound(stored));
   TRY(servers::tuic::UserRegistry::ValidateClients(instance.Clients));
   RelayedInbound inbound = withoutClients(stored);
-  for (const auto& client : instance.Clients) inbound.Emails.push_back(client.Email);
+  inbound.Emails = EmailsOf(instance.Clients);
   return inbound;
 }
 

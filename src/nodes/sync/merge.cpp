@@ -8,6 +8,7 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/clients/dates.h"
+#include "model/clients/emails_of.h"
 #include "model/clients/rules.h"
 #include "model/inbounds/tags.h"
 #include "store/clients/deletion.h"
@@ -201,8 +202,7 @@ void Application::takeEntries(const EntriesPlan& entries) {
 
 // Returns the clients whose other nodes have yet to hear of what was changed on this one.
 std::vector<std::string> Application::changedElsewhere() const {
-  std::vector<std::string> emails;
-  for (const changes::ClientState& state : plan_.States) emails.push_back(state.Email);
+  std::vector<std::string> emails = EmailsOf(plan_.States);
   for (const changes::ClientValues& client : common_) emails.push_back(client.Email);
   std::erase_if(emails, [&](const std::string& email) { return !plan_.Here.IsShared(email); });
   return emails;

@@ -6,6 +6,7 @@
 #include "base/encoding/hash.h"
 #include "base/logging/logger.h"
 #include "base/threads/parallel.h"
+#include "model/clients/emails_of.h"
 #include "store/nodes/inbound_resets.h"
 #include "store/nodes/pending.h"
 #include "store/nodes/reports.h"
@@ -110,9 +111,7 @@ Result<void> NodeResets::deliverClients(const Context& context, std::int64_t nod
 }
 
 Result<void> NodeResets::deliverTogether(const Context& context, const Resets& resets, Runtime& node) {
-  std::vector<std::string> emails;
-  for (const NodePendingReset& reset : resets) emails.push_back(reset.Email);
-  TRY(node.ResetClientTraffics(context, emails, keyOf(resets)));
+  TRY(node.ResetClientTraffics(context, EmailsOf(resets), keyOf(resets)));
   return remove(resets, true);
 }
 

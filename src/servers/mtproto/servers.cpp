@@ -9,6 +9,7 @@
 #include "base/files/files.h"
 #include "base/text/text.h"
 #include "base/threads/parallel.h"
+#include "model/clients/emails_of.h"
 #include "servers/mtproto/proxy/serve.h"
 
 extern "C" {  // missing from the header
@@ -107,11 +108,7 @@ void Servers::ResetQuotas(const std::vector<std::string>& emails) {
 
 void Servers::ResetAllQuotas() {
   const LockGuard lock(mutex_);
-  for (const auto& [id, child] : running()) {
-    std::vector<std::string> emails;
-    for (const Secret& secret : child->Served().Secrets) emails.push_back(secret.Email);
-    child->ResetQuotas(emails);
-  }
+  for (const auto& [id, child] : running()) child->ResetQuotas(EmailsOf(child->Served().Secrets));
 }
 
 Result<std::unique_ptr<Child>> Servers::start(const Instance& instance) {

@@ -6,6 +6,7 @@
 #include "base/text/unicode.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "model/clients/emails_of.h"
 #include "model/emails.h"
 #include "model/inbounds/document.h"
 #include "model/protocols/tunnel_clients.h"
@@ -98,12 +99,10 @@ Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& ha
 }
 
 Result<void> CheckEmailsAreFree(db::Handle& handle, const std::vector<Client>& clients) {
-  std::vector<std::string> emails;
-  for (const Client& client : clients) emails.push_back(client.Email);
   std::unordered_map<std::string, std::string> owners;  // subscription ids by folded email
   for (auto& [email, subId] : TRY((handle.Query<std::string, std::string>(
            "SELECT email, sub_id FROM clients WHERE " + FoldedEmailIn(handle, "email"),
-           FoldedEmailList(emails)))))
+           FoldedEmailList(EmailsOf(clients))))))
     owners[FoldedEmail(email)] = std::move(subId);
   for (const Client& client : clients) {
     if (client.Email.empty()) continue;

@@ -4,6 +4,7 @@
 #include "base/text/text.h"
 #include "db/handle.h"
 #include "db/record.h"
+#include "model/clients/emails_of.h"
 #include "model/inbounds/tags.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/pending.h"
@@ -262,8 +263,7 @@ Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& 
 
 Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>& rows) {
   if (rows.empty()) return {};
-  std::vector<std::string> emails;
-  for (const ClientTraffic& row : rows) emails.push_back(row.Email);
+  const std::vector<std::string> emails = EmailsOf(rows);
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   TRY(db::InsertAll(
       write, rows,

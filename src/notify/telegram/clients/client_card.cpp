@@ -2,6 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "base/text/text.h"
+#include "model/clients/emails_of.h"
 #include "model/traffic/client.h"
 #include "notify/figures.h"
 #include "store/views/bots.h"
@@ -83,9 +84,8 @@ std::string DescribeInbounds(const Remarks& remarks, const std::vector<std::int6
 }
 
 void AddCardFacts(db::Handle& database, const std::vector<ClientTraffic>& clients, CardFacts& facts) {
-  std::vector<std::string> emails;
-  for (const ClientTraffic& client : clients) emails.push_back(client.Email);
-  logger::WarnIfFailed(describeClients(database, emails, facts), "Cannot read the clients for their cards");
+  logger::WarnIfFailed(describeClients(database, EmailsOf(clients), facts),
+                       "Cannot read the clients for their cards");
 }
 
 CardFacts LoadCardFacts(const Basics& basics, const std::vector<ClientTraffic>& clients) {
