@@ -215,7 +215,20 @@ std::string ClientQuery::Order(const ClientPageParams& params) const {
   return " ORDER BY c.id ASC";
 }
 
-std::int64_t firstOf(const std::vector<std::int64_t>& ids) { return ids.empty() ? 0 : ids.front(); }
+using TrafficsByEmail = std::unordered_map<std::string, ClientTraffic>;
+
+TrafficsByEmail byEmail(std::vector<ClientTraffic> rows) {
+  TrafficsByEmail traffics;
+  for (ClientTraffic& row : rows) traffics[row.Email] = std::move(row);
+  return traffics;
+}
+
+void takeTraffic(ClientWithAttachments& client, TrafficsByEmail& traffics) {
+  const auto row = traffics.find(client.Email);
+  if (row == traffics.end() || client.Email.empty()) return;
+  client.Traffic = std::move(row->second);
+  client.Traffic->InboundId = client.InboundIds.empty() ? 0 : client.InboundIds.front();
+}
 
 // The parts of a page ---------------------------------------------------------------------------------------
 
@@ -232,19 +245,12 @@ Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<
   for (const ClientInbound& link : TRY(db::Find<ClientInbound>(
            handle, "WHERE " + db::InNumbers(handle, "client_id") + " ORDER BY inbound_id", list)))
     byId[link.ClientId].InboundIds.push_back(link.InboundId);
-  auto traffics = TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)));
-  OverlayGlobalTraffic(handle, traffics, now);
-  std::unordered_map<std::string, ClientTraffic> byEmail;
-  for (ClientTraffic& traffic : traffics) byEmail[traffic.Email] = std::move(traffic);
+  auto rows = TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)));
+  OverlayGlobalTraffic(handle, rows, now);
+  TrafficsByEmail traffics = byEmail(std::move(rows));
 
   std::vector<ClientSlim> items;
-  for (const std::int64_t id : ids) {
-    ClientSlim& item = items.emplace_back(std::move(byId[id]));
-    const auto traffic = byEmail.find(item.Email);
-    if (traffic == byEmail.end()) continue;
-    item.Traffic = std::move(traffic->second);
-    item.Traffic->InboundId = firstOf(item.InboundIds);
-  }
+  for (const std::int64_t id : ids) takeTraffic(items.emplace_back(std::move(byId[id])), traffics);
   return items;
 }
 
@@ -316,20 +322,13 @@ Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixM
   for (const auto& [client, inbound] : TRY((handle.Query<std::int64_t, std::int64_t>(
            "SELECT client_id, inbound_id FROM client_inbounds ORDER BY inbound_id"))))
     inbounds[client].push_back(inbound);
-  std::unordered_map<std::string, ClientTraffic> traffics;
-  for (ClientTraffic& traffic : TRY(GetAllClientTraffics(handle, now))) {
-    std::string email = traffic.Email;
-    traffics.emplace(std::move(email), std::move(traffic));
-  }
+  TrafficsByEmail traffics = byEmail(TRY(GetAllClientTraffics(handle, now)));
   std::vector<ClientWithAttachments> clients;
   for (ClientRecord& record : TRY(db::Find<ClientRecord>(handle, "ORDER BY id"))) {
     ClientWithAttachments& client = clients.emplace_back();
     static_cast<ClientRecord&>(client) = std::move(record);
     client.InboundIds = std::move(inbounds[client.Id]);
-    const auto traffic = traffics.find(client.Email);
-    if (traffic == traffics.end() || client.Email.empty()) continue;
-    client.Traffic = std::move(traffic->second);
-    client.Traffic->InboundId = firstOf(client.InboundIds);
+    takeTraffic(client, traffics);
   }
   return clients;
 }
