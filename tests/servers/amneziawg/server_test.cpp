@@ -3,6 +3,7 @@
 #include <set>
 
 #include "servers/amneziawg/amneziawg_fixture.h"
+#include "servers/relay/association.h"
 #include "support/warnings.h"
 
 namespace servers::amneziawg {
@@ -65,6 +66,30 @@ TEST_F(AmneziaWGTest, HundredsOfFlowsMayOpenAtOnce) {
     deaf.clear();
     answered.clear();
   });
+}
+
+TEST_F(AmneziaWGTest, WhoOpensAFlowForEachDatagramIsSlowedDown) {
+  Start();
+  const UdpEcho udp;
+  Visitor anna(instance, 2, Port());
+  const net::Endpoint target{net::Ip::Parse("192.0.2.7").Take(), udp.Port()};
+  std::vector<std::unique_ptr<net::netstack::UdpFlow>> flows;
+  std::atomic<int> answered = 0;
+  const auto start = std::chrono::steady_clock::now();
+  while (answered == std::ssize(flows) && flows.size() < 3000) {
+    anna.With([&](Tunnel& tunnel) {
+      for (int i = 0; i < 100; ++i) {
+        const auto received = [&](std::string_view) { ++answered; };
+        flows.push_back(tunnel.Inside().ConnectUdp(target, 30s, {received}).Take());
+        EXPECT_TRUE(flows.back()->Send("query"));
+      }
+    });
+    const Context patience = Context().WithTimeout(2s);
+    while (answered < std::ssize(flows) && patience.Sleep(5ms)) continue;
+  }
+  const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - start;
+  EXPECT_LE(answered, AssociationsOfClient.Burst + AssociationsOfClient.PerSecond * passed.count());
+  anna.With([&](Tunnel&) { flows.clear(); });
 }
 
 TEST_F(AmneziaWGTest, EachClientEntersTheCoreByItsOwnName) {
