@@ -4,6 +4,7 @@
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "model/ports.h"
+#include "model/protocols/amneziawg_config.h"
 #include "net/address_guard.h"
 #include "servers/amneziawg/device_text.h"
 
@@ -11,36 +12,17 @@ namespace servers::amneziawg {
 namespace {
 
 constexpr std::string_view namePrefix = "tolvi-awg";
-constexpr std::string_view interfaceKeys[] = {
-    "PrivateKey",
-    "ListenPort",
-    "Jc",
-    "Jmin",
-    "Jmax",
-    "S1",
-    "S2",
-    "S3",
-    "S4",
-    "H1",
-    "H2",
-    "H3",
-    "H4",
-    "I1",
-    "I2",
-    "I3",
-    "I4",
-    "I5",
-    "HeaderProtectionKey",
-    "ContentPaddingAddition",
-    "RekeyAfterTime",
-    "RekeyTimeout",
-    "RejectAfterTime",
-    "KeepaliveTimeout",
-    "MaxHandshakeAttempts",
-    "RandomTrailers",
-    "DisableCookies",
-};
 constexpr std::string_view peerKeys[] = {"PublicKey", "PresharedKey", "AllowedIPs"};
+
+// The parameters of the obfuscation are called as in JSON, but with a capital.
+bool isInterfaceKey(std::string_view key) {
+  const auto isCalled = [&](const Field& field) {
+    std::string name = field.Json;
+    name[0] = static_cast<char>(std::toupper(name[0]));
+    return name == key;
+  };
+  return key == "PrivateKey" || key == "ListenPort" || std::ranges::any_of(Obfuscation31::Fields(), isCalled);
+}
 
 std::string markerOf(std::string_view interface) {
   return fmt::format("# korvo-owned-amneziawg: {}\n", interface);
@@ -54,40 +36,6 @@ Result<void> checkValues(const Instance& instance) {
   for (const auto& [name, value] : ToStoredForm(instance.Server))
     if (value.is_string()) TRY(ValidateConfigValue(name, value.get_string()));
   for (const Peer& peer : instance.Peers) TRY(ValidateConfigValue("email", peer.Email));
-  return {};
-}
-
-Result<void> appendObfuscation(std::string& text, const Obfuscation31& o) {
-  appendEntry(text, "Jc", o.Jc);
-  appendEntry(text, "Jmin", o.Jmin);
-  appendEntry(text, "Jmax", o.Jmax);
-  appendEntry(text, "S1", o.S1);
-  appendEntry(text, "S2", o.S2);
-  if (o.S3 > 0) appendEntry(text, "S3", o.S3);
-  if (o.S4 > 0) appendEntry(text, "S4", o.S4);
-  int number = 0;
-  for (const std::string* header : {&o.H1, &o.H2, &o.H3, &o.H4}) {
-    const std::string value = Trim(*header);
-    ++number;
-    appendEntry(text, fmt::format("H{}", number), value.empty() ? std::to_string(number) : value);
-  }
-  number = 0;
-  for (const std::string* chain : {&o.I1, &o.I2, &o.I3, &o.I4, &o.I5})
-    if (++number; !chain->empty()) appendEntry(text, fmt::format("I{}", number), *chain);
-  if (const std::string key = Trim(o.HeaderProtectionKey); !key.empty())
-    appendEntry(text, "HeaderProtectionKey", TRY(KeyToBase64(key)));
-  const std::pair<std::string_view, const std::string*> ranges[] = {
-      {"ContentPaddingAddition", &o.ContentPaddingAddition},
-      {"RekeyAfterTime", &o.RekeyAfterTime},
-      {"RekeyTimeout", &o.RekeyTimeout},
-      {"RejectAfterTime", &o.RejectAfterTime},
-      {"KeepaliveTimeout", &o.KeepaliveTimeout},
-      {"MaxHandshakeAttempts", &o.MaxHandshakeAttempts},
-  };
-  for (const auto& [key, value] : ranges)
-    if (const std::string range = Trim(*value); !range.empty()) appendEntry(text, key, range);
-  if (o.RandomTrailers) appendEntry(text, "RandomTrailers", "on");
-  if (o.DisableCookies) appendEntry(text, "DisableCookies", "on");
   return {};
 }
 
@@ -117,7 +65,9 @@ Result<std::string> renderFile(const Instance& instance, std::vector<std::string
   std::string text = markerOf(KernelInterfaceName(instance.Id)) + "[Interface]\n";
   appendEntry(text, "PrivateKey", TRY(KeyToBase64(instance.Server.PrivateKey)));
   appendEntry(text, "ListenPort", instance.Port);
-  TRY(appendObfuscation(text, CanonicalForm(instance.Server)));
+  Obfuscation31 obfuscation = instance.Server;
+  obfuscation.HeaderProtectionKey = TRY(KeyToBase64(Trim(obfuscation.HeaderProtectionKey)));
+  for (const ObfuscationLine& line : ObfuscationLines(obfuscation)) text += line.Text + '\n';
   appendPeers(text, UsablePeers(instance, warnings));
   return text;
 }
@@ -221,12 +171,10 @@ bool IsKernelFile(std::string_view file, std::string_view interface) {
     } else if (line.starts_with('#')) {
       if (section != Peer) return false;
     } else {
-      const std::span<const std::string_view> keys =
-          section == Peer ? std::span<const std::string_view>(peerKeys) : interfaceKeys;
       const std::size_t equals = line.find(" = ");
-      if (section == Start || equals == line.npos || equals + 3 == line.size() ||
-          std::ranges::find(keys, line.substr(0, equals)) == keys.end())
-        return false;
+      if (section == Start || equals == line.npos || equals + 3 == line.size()) return false;
+      const std::string key = line.substr(0, equals);
+      if (section == Peer ? !std::ranges::count(peerKeys, key) : !isInterfaceKey(key)) return false;
     }
   }
   return section != Start;

@@ -2,6 +2,7 @@
 #include "base/json/json_members.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
+#include "model/protocols/amneziawg_config.h"
 #include "model/protocols/client_values.h"
 #include "model/stream/finalmask.h"
 #include "subscription/links/protocol_links.h"
@@ -20,14 +21,6 @@ class ConfigFile {
     if (!value.empty()) Add(name, value);
   }
 
-  // For what both ends of a tunnel must have in common.
-  void AddCommon(std::string_view name, const auto& value) {
-    Add(name, value);
-    common_ += lines_.back() + '\n';
-  }
-
-  const std::string& Common() const { return common_; }
-
   Result<std::string> Text() const {
     for (const std::string& line : lines_) TRY(ValidateConfigValue("config line", line));
     return Join(lines_, "\n");
@@ -35,37 +28,7 @@ class ConfigFile {
 
  private:
   std::vector<std::string> lines_;
-  std::string common_;
 };
-
-void addObfuscation(const Obfuscation31& server, ConfigFile& file) {
-  file.Add("Jc", server.Jc);
-  file.Add("Jmin", server.Jmin);
-  file.Add("Jmax", server.Jmax);
-  file.AddCommon("S1", server.S1);
-  file.AddCommon("S2", server.S2);
-  if (server.S3 > 0) file.AddCommon("S3", server.S3);
-  if (server.S4 > 0) file.AddCommon("S4", server.S4);
-
-  // WireGuard's own header values are 1 to 4.
-  for (int type = 1; const std::string* header : {&server.H1, &server.H2, &server.H3, &server.H4}) {
-    file.AddCommon(fmt::format("H{}", type), header->empty() ? std::to_string(type) : *header);
-    ++type;
-  }
-  for (int number = 1;
-       const std::string* packet : {&server.I1, &server.I2, &server.I3, &server.I4, &server.I5})
-    file.AddIfGiven(fmt::format("I{}", number++), *packet);
-
-  if (!server.HeaderProtectionKey.empty()) file.AddCommon("HeaderProtectionKey", server.HeaderProtectionKey);
-  file.AddIfGiven("ContentPaddingAddition", server.ContentPaddingAddition);
-  file.AddIfGiven("RekeyAfterTime", server.RekeyAfterTime);
-  file.AddIfGiven("RekeyTimeout", server.RekeyTimeout);
-  file.AddIfGiven("RejectAfterTime", server.RejectAfterTime);
-  file.AddIfGiven("KeepaliveTimeout", server.KeepaliveTimeout);
-  file.AddIfGiven("MaxHandshakeAttempts", server.MaxHandshakeAttempts);
-  if (server.RandomTrailers) file.AddCommon("RandomTrailers", "on");
-  if (server.DisableCookies) file.Add("DisableCookies", "on");
-}
 
 std::vector<std::string> nameServersOf(const AmneziaWGServer& server) {
   std::vector<std::string> servers{server.PrimaryDNS, server.SecondaryDNS};
@@ -81,7 +44,7 @@ Result<std::string> amneziaWGConfigText(const AmneziaWGServer& server, const Cli
   file.Add("Address", Join(client.AllowedIPs, ", "));
   file.AddIfGiven("DNS", Join(nameServersOf(server), ", "));
   file.Add("MTU", EffectiveMTU(server.MTU, server.S4));
-  addObfuscation(CanonicalForm(server), file);
+  for (const ObfuscationLine& line : ObfuscationLines(server)) file.AddLine(line.Text);
   file.AddLine("");
   file.AddLine("# " + remark);
   file.AddLine("[Peer]");
@@ -151,9 +114,10 @@ std::vector<std::string> GenAmneziaWGLink(const Entry& entry, Names& names) {
 }
 
 std::string CommonDisguise(const AmneziaWGServer& server) {
-  ConfigFile file;
-  addObfuscation(CanonicalForm(server), file);
-  return file.Common();
+  std::string lines;
+  for (const ObfuscationLine& line : ObfuscationLines(server))
+    if (line.IsCommon) lines += line.Text + '\n';
+  return lines;
 }
 
 }  // namespace subscription
