@@ -20,6 +20,7 @@ struct Site::Visit {
   std::string_view UserAgent;
   subscription::Origin Origin;
   std::vector<web::Header> Headers;  // sent with any response, errors included
+  bool IsLegacy = false;  // see Routes::Match
   bool IsDownload = false;
   bool IsAdmitted = false;  // as a device of the client
   LongDocuments::Place Place;
@@ -136,9 +137,10 @@ web::Response Site::route(web::Request& request) {
   const Errand errand(sources_.Database.UntilReplaced());
   Visit visit{request, std::move(match->SubId), request.GetHeader("User-Agent"),
               ResolveRequest(request, sources_.Settings)};
+  visit.IsLegacy = match->IsLegacy;
   visit.Headers = {
       {"Cache-Control", "no-cache, no-store, must-revalidate"}, {"Pragma", "no-cache"}, {"Expires", "0"}};
-  Result<web::Response> answer = answerAt(match->Route, visit);
+  Result<web::Response> answer = match->IsHwidStatus ? hwidStatus(visit) : serve(match->Format, visit);
   web::Response response = answer ? *std::move(answer) : failed(answer.error());
   std::ranges::move(visit.Headers, std::back_inserter(response.Headers));
   return response;
@@ -146,27 +148,24 @@ web::Response Site::route(web::Request& request) {
 
 // Routes ----------------------------------------------------------------------------------------------------
 
-Result<web::Response> Site::answerAt(Route route, Visit& visit) {
+Result<web::Response> Site::serve(Format format, Visit& visit) {
   using Shape = SubJsonService::Shape;
-  if (route == Route::HwidStatus) return hwidStatus(visit);
   if (wantsInfo(visit.Request)) return serveInfo(visit);
-  visit.IsDownload = route != Route::Links && EqualIgnoringCase(visit.Request.Query("view"), "raw");
+  visit.IsDownload = format != Format::Links && EqualIgnoringCase(visit.Request.Query("view"), "raw");
   if (!visit.IsDownload && wantsPage(visit.Request)) return serveSubPage(visit);
-  switch (route) {
-    case Route::Links: return serveDetected(visit);
-    case Route::Json:
+  switch (format) {
+    case Format::Links: return serveDetected(visit);
+    case Format::Json:
       return serveJsonBody(visit, settings_.SubJsonAlwaysArray ? Shape::Array : Shape::ObjectIfSingle,
                            visit.IsDownload ? jsonText : plainText);
-    case Route::Clash:
-    case Route::ClashLegacy: return serveClashBody(visit, route);
-    case Route::HwidStatus: break;
+    case Format::Clash: return serveClashBody(visit);
   }
   std::unreachable();
 }
 
 Result<web::Response> Site::serveDetected(Visit& visit) {
   if (clashUserAgent_ && clashUserAgent_->FoundIn(visit.UserAgent))
-    if (web::Response response = TRY(serveClashBody(visit, Route::Clash)); response.Status != 404) {
+    if (web::Response response = TRY(serveClashBody(visit)); response.Status != 404) {
       logSubscriptionRoute("clash", visit.UserAgent);
       return response;
     }
@@ -202,7 +201,8 @@ Result<void> Site::admitDevice(Visit& visit) {
                                     {"X-Hwid-Limit", verdict.Slots.AreFull()},
                                     {"X-Hwid-Max-Devices-Reached", verdict.Outcome == Verdict::Surplus}})
     if (holds) visit.Headers.push_back({name, "true"});
-  return verdict.Outcome == Verdict::Allowed ? Result<void>() : FailAs(refusedDevice, "the device is refused");
+  return verdict.Outcome == Verdict::Allowed ? Result<void>()
+                                             : FailAs(refusedDevice, "the device is refused");
 }
 
 // The page --------------------------------------------------------------------------------------------------
@@ -256,9 +256,9 @@ Result<web::Response> Site::serveJsonBody(Visit& visit, SubJsonService::Shape sh
   return response;
 }
 
-Result<web::Response> Site::serveClashBody(Visit& visit, Route route) {
+Result<web::Response> Site::serveClashBody(Visit& visit) {
   Content content = TRY(collect(visit, Format::Clash));
-  auto written = route == Route::ClashLegacy ? clash_.GetClashLegacy(content) : clash_.GetClash(content);
+  auto written = visit.IsLegacy ? clash_.GetClashLegacy(content) : clash_.GetClash(content);
   if (!written && written.error().Is(NoClashForWindowsProxies))
     return web::Response{.Status = 422, .ContentType = plainText, .Body = written.error().Text};
   ClashDocument document = TRY(std::move(written));

@@ -47,7 +47,7 @@ class Site {
   Site(Sources sources, AllSetting settings, Metadata metadata, std::vector<std::string> domains);
 
   web::Response route(web::Request& request);
-  Result<web::Response> answerAt(Route route, Visit& visit);
+  Result<web::Response> serve(Format format, Visit& visit);
   Result<web::Response> hwidStatus(const Visit& visit);
   Result<void> admitDevice(Visit& visit);
 
@@ -59,7 +59,7 @@ class Site {
   Result<web::Response> serveDetected(Visit& visit);
   Result<web::Response> serveLinks(Visit& visit);
   Result<web::Response> serveJsonBody(Visit& visit, SubJsonService::Shape shape, const char* type);
-  Result<web::Response> serveClashBody(Visit& visit, Route route);
+  Result<web::Response> serveClashBody(Visit& visit);
 
   // For an app, fails unless the client may have its device.
   Result<Content> collect(Visit& visit, Format format, Audience audience = Audience::App);
