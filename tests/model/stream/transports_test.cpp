@@ -15,7 +15,8 @@ TEST(TransportsTest, ThePagesKnowTheSameTransports) {
     const json::object row{{"isHttp", transport.IsHttp},
                            {"isUpgrade", transport.IsUpgrade},
                            {"hasPath", transport.HasPath},
-                           {"isOverUdp", transport.IsOverUdp}};
+                           {"isOverUdp", transport.IsOverUdp},
+                           {"fitsReality", transport.FitsReality}};
     EXPECT_EQ(test::Written(pages[transport.Name]), test::Written(row))
         << transport.Name << " in " << TRANSPORTS_OF_THE_PAGES;
     pages.erase(transport.Name);

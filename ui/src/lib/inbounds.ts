@@ -65,6 +65,7 @@ export const isUpgrade = (transport: string) => !!transports[transport]?.isUpgra
 /** Its settings hold a path and a host. */
 export const hasPath = (transport: string) => !!transports[transport]?.hasPath
 export const isOverUdp = (transport: string) => !!transports[transport]?.isOverUdp
+export const fitsReality = (transport: string) => transport === 'raw' || !!transports[transport]?.fitsReality
 
 export async function inboundsWithClients() {
   const all = (await api.get<InboundOption[] | null>('inbounds/options')) ?? []
