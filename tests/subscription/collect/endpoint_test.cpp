@@ -32,7 +32,7 @@ class EndpointTest : public test::SubscriptionTest {
 };
 
 TEST_P(EndpointTest, AppsAreToldWhatDiffersThere) {
-  const std::string webSocket = R"({"network": "ws", "security": "tls", "wsSettings": {},
+  const std::string webSocket = R"({"network": "ws", "security": "tls",
       "tlsSettings": {"certificates": [{"certificateFile": "/a", "keyFile": "/b"}]}})";
   const std::string reality = R"({"network": "tcp", "security": "reality", "realitySettings": {
       "target": "a.org:443", "privateKey": "p", "serverNames": ["a.org"], "shortIds": ["0123"],
