@@ -127,11 +127,10 @@ Result<void> SettingsPage::check(const AllSetting& before, AllSetting& wanted,
                                  const std::set<std::string>& changed) {
   for (const auto& rules : {rulesFor(before, wanted, changed), rulesOfCore()})
     for (const SettingRule& rule : rules) {
-      const auto key = std::ranges::find_if(
-          rule.Keys, [&](std::string_view key) { return changed.contains(std::string(key)); });
+      const auto key =
+          std::ranges::find_if(rule.Keys, [&](const std::string& key) { return changed.contains(key); });
       if (key == rule.Keys.end()) continue;
-      if (auto checked = rule.Check(wanted); !checked)
-        return FailAt({std::string(*key)}, std::move(checked).error());
+      if (auto checked = rule.Check(wanted); !checked) return FailAt({*key}, std::move(checked).error());
     }
   for (const Issue& issue : CheckRules(AllSetting::Fields(), &wanted))
     if (changed.contains(issue.Field)) return FailAt(issue, "{}", issue.Message);
