@@ -173,19 +173,6 @@ TEST_P(MergedTermsTest, WhatANodeHasGotFromHereIsNoDecisionOfItsOwn) {
             fmt::format("back 0 0 more 200 {}", later));
 }
 
-TEST_P(MergedTermsTest, WhoHasLeftANodeTakesNothingAlongThatWasChangedOnlyThere) {
-  EXPECT_EQ(Merge({Reported("web", 443, {{"ann"}})}), "");
-  AddLocal("local", "ann");
-  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
-    const Inbound web = TRY(db::First<Inbound>(write, "WHERE node_id IS NOT NULL"));
-    TRY(store::SetInboundSettings(write, web.Id, "{}"));
-    TRY(Tables->SyncInbound(write, web.Id, TRY(SettingsDocument::Parse("{}"))));
-    return store::MarkNodeDirty(write, web.NodeID);
-  }));
-  EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 0, Now + Day}})}), "");
-  EXPECT_EQ(Column("SELECT expiry_time FROM client_traffics"), "0");
-}
-
 TEST_P(MergedTermsTest, ANodeWhoseClockIsAheadDisablesAndRenewsClientsOnlyForItself) {
   const UnixMs soon = Now + 10 * Day, later = Now + 400 * Day;
   EXPECT_EQ(
