@@ -81,11 +81,16 @@ bool TermsPlanner::isOwnDoing(const json::object& entry, const ClientTraffic& th
   return isEndedThere(entry, there, ours) && terms.ExpiryTime == ours.ExpiryTime && terms.Total == ours.Total;
 }
 
+// An older node doesn't tell by what it has ended him. He may have got new limits here since.
 bool TermsPlanner::isEndedThere(const json::object& entry, const ClientTraffic& there,
                                 const ClientTraffic& ours) const {
-  return !changes::IsEnabled(entry) &&
-         (!there.EndedBy.empty() || DateOf(entry) > context_.Latest ||
-          (ours.Total > 0 && store::UsedTraffic(there.Up, there.Down) >= ours.Total));
+  const Terms terms = termsIn(entry);
+  const auto hasSpent = [&](std::int64_t total) {
+    return total > 0 && store::UsedTraffic(there.Up, there.Down) >= total;
+  };
+  const bool hadExpired = terms.ExpiryTime > 0 && DateOf(entry) >= terms.ExpiryTime;
+  return !terms.Enable && (!there.EndedBy.empty() || DateOf(entry) > context_.Latest || hadExpired ||
+                           hasSpent(terms.Total) || hasSpent(ours.Total));
 }
 
 // Whether the node has renewed him since the last look, and no operator has decided anything since. It may go
