@@ -57,11 +57,12 @@ Result<void> Local::AddClient(const Context& context, const Inbound& inbound, co
 
 Result<void> Local::UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
                                  const Client& client, UnixMs /*since*/) {
-  TRY(DetachClient(context, inbound, oldEmail));
+  TRY(DetachClient(context, inbound, oldEmail, 0));
   return AddClient(context, inbound, client);
 }
 
-Result<void> Local::DetachClient(const Context& context, const Inbound& inbound, const std::string& email) {
+Result<void> Local::DetachClient(const Context& context, const Inbound& inbound, const std::string& email,
+                                 UnixMs /*since*/) {
   if (email.empty()) return {};
   const Result<void> removed = RemoveAccount(context, inbound, email);
   return removed || core::IsMissingHandlerErr(removed.error()) ? Result<void>() : removed;

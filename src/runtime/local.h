@@ -29,8 +29,8 @@ class Local final : public Runtime {
   Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) override;
   Result<void> UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
                             const Client& client, UnixMs since) override;
-  Result<void> DetachClient(const Context& context, const Inbound& inbound,
-                            const std::string& email) override;
+  Result<void> DetachClient(const Context& context, const Inbound& inbound, const std::string& email,
+                            UnixMs since) override;
 
   // Nothing to do on this panel: deletions and resets affect only tables, which the caller has written.
   Result<void> DeleteClient(const Context&, const std::string&) override { return {}; }

@@ -53,9 +53,10 @@ class Runtime {
   virtual Result<void> UpdateClient(const Context& context, const Inbound& inbound,
                                     const std::string& oldEmail, const Client& client, UnixMs since) = 0;
 
-  // Removes a client from one inbound. Succeeds if there is no such client.
-  virtual Result<void> DetachClient(const Context& context, const Inbound& inbound,
-                                    const std::string& email) = 0;
+  // Removes a client from one inbound. Succeeds if there is no such client. A node that has changed him since
+  // `since` refuses, so that this isn't lost with him; see UpdateClient.
+  virtual Result<void> DetachClient(const Context& context, const Inbound& inbound, const std::string& email,
+                                    UnixMs since) = 0;
 
   // Removes a client from all inbounds.
   virtual Result<void> DeleteClient(const Context& context, const std::string& email) = 0;

@@ -131,7 +131,6 @@ struct Person {
   std::set<std::string> Keys;  // all that he has had
   std::map<std::string, std::int64_t> Values;  // by key
   std::map<std::string, std::int64_t> Rivals;  // given on the other panel meanwhile; either may win
-  std::map<std::string, std::int64_t> Left;  // like Rivals, if he joins the node again at once
   std::map<std::string, const RunningPanel*> GivenOn;  // since the panels were in step; by key
   std::set<std::size_t> On;  // the inbounds by their places in `inbounds_`
   bool IsReset = false;  // and the node may not have heard of it
@@ -265,13 +264,13 @@ class NodePeopleTest : public test::NodePanelsTest {
       case Deed::SetLimit: return set(person, *master_, "limitIp", 1 + step.Where % 3);
       case Deed::SetQuota: return set(person, *master_, "totalGB", quotaOf(step));
       case Deed::Attach:
-        if (!join(person, step.Where % places_.size())) return;
+        if (!person.On.insert(step.Where % places_.size()).second) return;
         tell("{} joins {}", person.Name, place.Tag);
         return ask(fmt::format("/clients/{}/attach", emailHere(person)), {{"inboundIds", {place.Id}}});
       case Deed::Detach:
         if (!person.On.contains(step.Where % places_.size())) return;
         tell("{} leaves {}", person.Name, place.Tag);
-        leave(person, step.Where % places_.size());
+        person.On.erase(step.Where % places_.size());
         return ask(fmt::format("/clients/{}/detach", emailHere(person)), {{"inboundIds", {place.Id}}});
       case Deed::Delete:
         tell("{} is deleted", person.Name);
@@ -315,12 +314,11 @@ class NodePeopleTest : public test::NodePanelsTest {
     switch (step.What) {
       case Deed::AttachSome:
         tell("{} join {}", names, place.Tag);
-        for (Person* person : some) join(*person, at);
+        for (Person* person : some) person->On.insert(at);
         return change("bulkAttach", {{"inboundIds", {place.Id}}});
       case Deed::DetachSome:
         tell("{} leave {}", names, place.Tag);
-        for (Person* person : some)
-          if (person->On.contains(at)) leave(*person, at);
+        for (Person* person : some) person->On.erase(at);
         return change("bulkDetach", {{"inboundIds", {place.Id}}});
       case Deed::DeleteSome:
         tell("{} are deleted", names);
@@ -341,16 +339,6 @@ class NodePeopleTest : public test::NodePanelsTest {
             give(*person, *master_, "totalGB", std::stoll(quota) + 1);
         return change("bulkAdjust", {{"addBytes", 1}});
     }
-  }
-
-  bool join(Person& person, std::size_t place) const {
-    if (places_[place].IsFar) person.Rivals.merge(std::exchange(person.Left, {}));
-    return person.On.insert(place).second;
-  }
-
-  void leave(Person& person, std::size_t place) {
-    person.On.erase(place);
-    if (!isFar(person)) forgetNode(person);
   }
 
   void restart(RunningPanel& panel) {
@@ -480,7 +468,7 @@ class NodePeopleTest : public test::NodePanelsTest {
       if (const auto rival = person.Rivals.find(key); rival != person.Rivals.end())
         for (const std::int64_t value : valuesOf(*master_, person, name))
           if (value == rival->second) person.Values[key] = value;
-    for (auto* values : {&person.Rivals, &person.Left}) values->clear();
+    person.Rivals.clear();
     person.GivenOn.clear();
   }
 
@@ -489,15 +477,6 @@ class NodePeopleTest : public test::NodePanelsTest {
 
   bool isFar(const Person& person) const {
     return std::ranges::any_of(person.On, [&](std::size_t i) { return places_[i].IsFar; });
-  }
-
-  // What was changed there, and isn't known here yet, goes with his entry.
-  void forgetNode(Person& person) const {
-    person.Email = emailHere(person);
-    person.Left = std::exchange(person.Values, {});
-    for (const auto& [key, name] : valueColumns) person.Values[key] = valuesOf(*master_, person, name).at(0);
-    person.Rivals.clear();
-    person.GivenOn.clear();
   }
 
   std::string quotaHere(const Person& person) const {
@@ -796,6 +775,25 @@ TEST_P(NodePeopleTest, WhatANodeHasGotFromHereIsNoDecisionOfItsOwn) {
        {Deed::EnlargeSome, 1},
        {Deed::SetLimitThere, 0, 1},
        {Deed::AddThere, 0, farther}},
+  };
+  for (const std::vector<Step>& steps : sequences) {
+    const auto complaints = complaintsAfter(steps);
+    EXPECT_TRUE(complaints.empty()) << storyWith(complaints);
+  }
+}
+
+TEST_P(NodePeopleTest, WhatWasDecidedOnANodeStaysWithWhoeverLeavesItAtOnce) {
+  constexpr unsigned here = 1, far = 2, everybody = 255;
+  const Step add{Deed::Add, 0, here | far}, addFar{Deed::Add, 0, far}, next{Deed::Synchronize},
+      leave{Deed::Detach, 0, 1};
+  const std::vector<Step> sequences[] = {
+      {add, next, {Deed::SwitchThere}, leave},
+      {add, next, {Deed::RenameThere}, leave},
+      {add, next, {Deed::SetQuotaThere, 0, 1}, {Deed::DetachSome, everybody, 1}},
+      {addFar, next, {Deed::ProlongThere, 0, 1}, leave},
+      {addFar, next, {Deed::RenameThere}, leave},
+      {add, next, {Deed::CutOff}, {Deed::SwitchThere}, {Deed::SetLimitThere}, leave, {Deed::SetQuota, 0, 1}},
+      {add, next, {Deed::SetLimitThere}, {Deed::LoseAnswers}, leave},
   };
   for (const std::vector<Step>& steps : sequences) {
     const auto complaints = complaintsAfter(steps);

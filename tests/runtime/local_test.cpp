@@ -46,7 +46,7 @@ TEST_F(LocalRuntimeTest, ChangesTheRunningCore) {
   ann.Enable = false;
   ASSERT_TRUE(local.AddClient(context, inbound, ann));
   ASSERT_TRUE(local.UpdateClient(context, inbound, "ann", ann, 0));
-  ASSERT_TRUE(local.DetachClient(context, inbound, "ann")) << "who is gone already";
+  ASSERT_TRUE(local.DetachClient(context, inbound, "ann", 0)) << "who is gone already";
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann", "RemoveUser in-1 ann"));
 
   Inbound renamed = inbound;

@@ -78,7 +78,8 @@ class RecordingRouter : public runtime::Router {
                               const Client& client, UnixMs /*since*/) override {
       return note("UpdateClient", inbound, old == client.Email ? old : old + " " + client.Email);
     }
-    Result<void> DetachClient(const Context&, const Inbound& inbound, const std::string& email) override {
+    Result<void> DetachClient(const Context&, const Inbound& inbound, const std::string& email,
+                              UnixMs /*since*/) override {
       return note("DetachClient", inbound, email);
     }
     Result<void> DeleteClient(const Context&, const std::string& email) override {

@@ -239,19 +239,27 @@ Ids inboundIdsOf(const web::Request& request) {
   return ids;
 }
 
+// Returns the date of the client's form that a master knows, or 0.
+UnixMs dateKnown(const web::Request& request) {
+  return ParseInteger(request.GetHeader(runtime::StateHeader)).value_or(0);
+}
+
+bool isOvertaken(const Result<void>& done) { return !done && done.error().Is(changes::ChangedSince); }
+
+Answer overtaken(const Error& error) { return web::Response{.Status = 409, .Body = error.Text}; }
+
 Answer updateClient(const Services& panel, web::Request& request) {
   auto form = TRY(ReadJsonBody<SentClient>(request));
   const changes::Sender sender = TRY(SenderOf(panel, request));
   const auto stored = [&] { return store::GetRecordByEmail(panel.Storage.Database, emailOf(request)); };
   if (sender == changes::Sender::Panel) TRY(CleanInput(form, stored));
-  const auto updated = panel.Changes.Directory.UpdateByEmail(
-      emailOf(request), {.Client = form,
-                         .LimitHwid = form.LimitHwid,
-                         .InboundIds = inboundIdsOf(request),
-                         .Sender = sender,
-                         .Since = ParseInteger(request.GetHeader(runtime::StateHeader)).value_or(0)});
-  if (!updated && updated.error().Is(changes::ChangedSince))
-    return web::Response{.Status = 409, .Body = updated.error().Text};
+  const auto updated =
+      panel.Changes.Directory.UpdateByEmail(emailOf(request), {.Client = form,
+                                                               .LimitHwid = form.LimitHwid,
+                                                               .InboundIds = inboundIdsOf(request),
+                                                               .Sender = sender,
+                                                               .Since = dateKnown(request)});
+  if (isOvertaken(updated)) return overtaken(updated.error());
   TRY(updated);
   const bool isPending =
       store::HasPendingNode(panel.Storage.Database, form.Email, panel.Runtime.Router.Away());
@@ -281,8 +289,10 @@ Answer attachClient(const Services& panel, web::Request& request) {
 
 Answer detachClient(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<InboundIdsForm>(request));
-  TRY(panel.Changes.Directory.DetachByEmailMany(emailOf(request), form.InboundIds,
-                                                TRY(SenderOf(panel, request))));
+  const auto detached = panel.Changes.Directory.DetachByEmailMany(
+      emailOf(request), form.InboundIds, TRY(SenderOf(panel, request)), dateKnown(request));
+  if (isOvertaken(detached)) return overtaken(detached.error());
+  TRY(detached);
   return orPending(panel, form.InboundIds);
 }
 

@@ -73,12 +73,14 @@ Result<void> Directory::AttachByEmail(const std::string& email, const InboundIds
 }
 
 Result<void> Directory::DetachByEmailMany(const std::string& email, const InboundIds& inboundIds,
-                                          Sender sender) {
+                                          Sender sender, UnixMs since) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     const auto turn = locks_.LockClients({email});
     const auto plan = [&](db::Handle& handle, const store::StoredClients& stored) -> Result<InboundIds> {
       const ClientRecord* client = stored.Find(email);
       if (!client) return FailAs(db::NotFound, "record not found");
+      if (since && client->UpdatedAt > since)
+        return FailAs(ChangedSince, "client {} has been changed meanwhile", email);
       const InboundIds leaving = EachOnce(Among(inboundIds, stored.InboundsOf(*client)));
       if (TRY(Targets::Find(handle, leaving)).Existing(leaving) != leaving)
         return FailAs(db::NotFound, "record not found");

@@ -18,7 +18,7 @@
 
 namespace changes {
 
-// The client has been changed since the form that a master's new one was made from.
+// The client has been changed since the form that a master knows.
 inline constexpr ErrorKind ChangedSince;
 
 class Directory {
@@ -65,9 +65,10 @@ class Directory {
   Result<void> AttachByEmail(const std::string& email, const InboundIds& inboundIds);
 
   // Skips inbounds that don't have the client. The client keeps its directory row and its traffic; if a
-  // master takes it off its last inbound, only for a while. Fails with db::NotFound for an unknown client.
+  // master takes it off its last inbound, only for a while. Fails with db::NotFound for an unknown client,
+  // and with ChangedSince if a master doesn't know his latest form; `since` is explained at Update.
   Result<void> DetachByEmailMany(const std::string& email, const InboundIds& inboundIds,
-                                 Sender sender = Sender::Panel);
+                                 Sender sender = Sender::Panel, UnixMs since = 0);
 
   // Replaces the links to other servers that the client's subscription includes.
   Result<void> SetExternalLinksByEmail(const std::string& email,

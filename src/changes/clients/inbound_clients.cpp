@@ -27,12 +27,12 @@ const char* actionOf(const ClientSwap& swap) {
 Result<void> pushToNode(runtime::Runtime& node, const Inbound& inbound, const ClientSwap& swap, bool deletes,
                         const SettingsDocument& before) {
   const Context patience = Context().WithTimeout(pushPatience);
-  if (!swap.After)
-    return deletes ? node.DeleteClient(patience, swap.Before)
-                   : node.DetachClient(patience, inbound, swap.Before);
   if (swap.Before.empty()) return node.AddClient(patience, inbound, *swap.After);
+  if (!swap.After && deletes) return node.DeleteClient(patience, swap.Before);
   const json::object* old = before.FindClient(swap.Before);
-  return node.UpdateClient(patience, inbound, swap.Before, *swap.After, old ? DateOf(*old) : 0);
+  const UnixMs since = old ? DateOf(*old) : 0;
+  return swap.After ? node.UpdateClient(patience, inbound, swap.Before, *swap.After, since)
+                    : node.DetachClient(patience, inbound, swap.Before, since);
 }
 
 // Whether all inbounds of the node are this panel's. If not, the client may be on others there.

@@ -21,6 +21,7 @@
 #include "store/nodes/untold.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
+#include "store/traffic/rows.h"
 
 namespace nodes {
 namespace {
@@ -67,6 +68,7 @@ class Application {
   void takeEntries(const EntriesPlan& entries);
   std::vector<std::string> changedElsewhere() const;
   Result<void> changeClients();
+  void takeAlong(const changes::ClientValues& client);
   Result<void> markDirty();
 
   store::Write& write_;
@@ -210,16 +212,40 @@ std::vector<std::string> Application::changedElsewhere() const {
 
 // Clients are changed wherever they are, also on the inbounds of other panels.
 Result<void> Application::changeClients() {
-  if (plan_.Clients.Started.empty() && plan_.States.empty() && common_.empty()) return {};
+  if (plan_.Clients.Started.empty() && plan_.States.empty() && common_.empty() && plan_.Left.empty())
+    return {};
   changes::TrafficBatch batch;
   TRY(changes::StartDelayedClients(write_, plan_.Clients.Started, batch));
   TRY(changes::SetClientStates(write_, plan_.States, batch));
+  for (const changes::ClientValues& client : plan_.Left) takeAlong(client);
   TRY(changes::SetClientValues(write_, common_, batch));
   TRY(store::NoteUntold(write_, changedElsewhere()));
   switchesHere_ = std::ranges::any_of(batch.Inbounds, [](const auto& edited) {
     return !edited.second.Inbound.NodeID && edited.second.SwitchesClients();
   });
   return batch.Store(write_);
+}
+
+// None of the node's inbounds has an entry here that would tell the directory.
+void Application::takeAlong(const changes::ClientValues& client) {
+  const Result<void> done = db::Savepoint(write_, [&]() -> Result<void> {
+    const ClientRecord stored = TRY(store::GetRecordByEmail(write_, client.Email));
+    json::object form = TRY(ParseJsonObject(ToJson(ToClient(stored)).Text));
+    for (const auto& [key, value] : client.Members) form[key] = value;
+    const Client next = TRY(FromJson<Client>(form));
+    TRY(store::UpdateClientStat(write_, client.Email, next));
+    ClientRecord row = ToRecord(next);
+    row.Id = stored.Id;
+    row.LimitHwid = stored.LimitHwid;
+    row.SyncOrphanedAt = stored.SyncOrphanedAt;
+    TRY(store::SaveClientRecord(write_, row));
+    return row.Group == stored.Group ? Result<void>()
+                                     : store::AdjustGroupBaselinesForLeftMembers(write_, {stored.Group});
+  });
+  if (done) common_.push_back(client);
+  else
+    logger::Warning("setRemoteTraffic: {} keeps the values from before he left node {}: {}", client.Email,
+                    plan_.Here.Node.Name, done.error().Text);
 }
 
 Result<void> Application::markDirty() {
@@ -240,11 +266,14 @@ Tree renameKeys(const Tree& tree, const std::function<std::string(const std::str
   return renamed;
 }
 
-// Returns when the node has last decided anything about the client who has this email here. If all of his
-// form there is yet to be taken over, the one here must stay the earlier one.
+// Returns when the node has last decided anything about the client who has this email here. If the rest of
+// his form there is yet to be compared with the one here, that must stay the earlier one.
 UnixMs decidedThere(const MergePlan& plan, const std::string& email) {
-  for (const ReportedClient& client : plan.There.Clients)
-    if (client.Row.Email == email && client.Form > 0) return plan.Here.Heard.Clients.at(email).DecidedAt;
+  for (const ReportedClient& client : plan.There.Clients) {
+    if (client.Row.Email != email) continue;
+    if (!client.Absent.empty()) return DateOf(client.Absent);
+    if (client.Form > 0) return plan.Here.Heard.Clients.at(email).DecidedAt;
+  }
   for (const InboundRow& inbound : plan.There.Inbounds)
     if (const json::object* entry = inbound.Settings ? inbound.Settings->FindClient(email) : nullptr)
       return DateOf(*entry);

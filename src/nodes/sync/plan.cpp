@@ -202,8 +202,9 @@ Result<void> InboundPlanner::findPeople() {
   std::vector<std::string> emails;
   for (const ReportedClient& client : plan_.There.Clients) emails.push_back(client.Row.Email);
   TRY(here_.ReadRows(handle_, std::move(emails)));
-  std::erase_if(plan_.People.Renamed, [&](const auto& client) { return !here_.HasClient(client.first); });
+  TRY(entries_.FindAbsent());
   TRY(followLatestForms());
+  entries_.PlanLeavers();
   recognize();
   TRY(findNewcomers());
   findMoved();
@@ -512,7 +513,8 @@ bool MergePlan::IsEmpty() const { return OnlyCounts() && Inbounds.empty() && Cli
 // What else changes of an inbound changes what was last seen of it, too.
 bool MergePlan::OnlyCounts() const {
   return NewInbounds.empty() && VanishedInbounds.empty() && Entries.empty() && Clients.OnlyCounts() &&
-         States.empty() && Seen.empty() && Unseen.empty() && (Unpushed.empty() || Here.Node.ConfigDirty);
+         States.empty() && Left.empty() && Seen.empty() && Unseen.empty() &&
+         (Unpushed.empty() || Here.Node.ConfigDirty);
 }
 
 Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context,

@@ -2,6 +2,7 @@
 
 #include "base/text/text.h"
 #include "changes/clients/inbound_clients.h"
+#include "model/clients/dates.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
 #include "model/inbounds/repairs.h"
@@ -12,6 +13,8 @@
 
 namespace nodes {
 namespace {
+
+using FindSeen = std::function<const json::object*()>;  // the client's entry as last reported, or null
 
 // The expiry, the state, the email and the credentials of a client follow rules of their own. Comments are
 // each panel's own, as are the ids of its hosts.
@@ -36,8 +39,7 @@ bool hasLost(const json::object& before, const json::object& entry) {
 // Keeps the values that the node has never reported of the client, as its program doesn't know these fields.
 // Both omit what is empty, so only `seen`, the entry as last reported, tells them from emptied ones. Returns
 // whether there are any.
-bool keepUnreported(const json::object& ours, const std::function<const json::object*()>& findSeen,
-                    json::object& entry) {
+bool keepUnreported(const json::object& ours, const FindSeen& findSeen, json::object& entry) {
   bool isAny = false;
   for (const Field& field : Client::Fields()) {
     const char* key = field.Json;
@@ -48,7 +50,99 @@ bool keepUnreported(const json::object& ours, const std::function<const json::ob
   return isAny;
 }
 
+// Whether a value that differs was changed on the node only. If the entry is new there, the later form
+// counts.
+bool isChangedThere(const FindSeen& findSeen, const json::object& ours, const json::object& entry,
+                    const char* key) {
+  const json::object* seen = findSeen();
+  return seen ? HasSameMember(*seen, ours, key) : IsNewer(entry, ours);
+}
+
+// Returns the values of a client that were changed on the node only.
+json::object changedThere(const FindSeen& findSeen, const json::object& ours, const json::object& entry,
+                          bool takesKeys) {
+  json::object changed;
+  for (const Field& field : Client::Fields()) {
+    const char* key = field.Json;
+    const bool isKey = takesKeys && std::ranges::count(SharedCredentials, std::string_view(key)) &&
+                       !FindText(entry, key).empty();
+    if ((!isKey && !isMerged(key)) || HasSameMember(ours, entry, key)) continue;
+    if (!isChangedThere(findSeen, ours, entry, key)) continue;
+    const json::value* value = entry.if_contains(key);
+    changed[key] = value ? *value : nullptr;
+  }
+  return changed;
+}
+
+bool hasOwnKeys(const SettingsDocument& settings) {
+  return Shadowsocks2022KeyBytes(FindText(settings.Root(), "method"));
+}
+
 }  // namespace
+
+const SettingsDocument& EntriesPlanner::seenOf(const InboundRow& row) {
+  const auto known = seen_.find(row.Id);
+  return known != seen_.end() ? known->second : seen_.emplace(row.Id, SettingsSeen(row, plan_)).first->second;
+}
+
+// Whether the node has the client on inbounds that this panel has, but here he is on none of them.
+bool EntriesPlanner::isAbsent(const ReportedClient& client) const {
+  const auto isOn = [&](const InboundRow* inbound) {
+    const auto attached = here_.Attached.find(inbound->Id);
+    return attached != here_.Attached.end() && attached->second.contains(client.Row.Email);
+  };
+  const auto isStored = [](const InboundRow* inbound) { return inbound->Here && inbound->Settings; };
+  return !client.Row.Email.empty() && std::ranges::any_of(client.Inbounds, isStored) &&
+         std::ranges::none_of(client.Inbounds, isOn);
+}
+
+Result<void> EntriesPlanner::FindAbsent() {
+  std::unordered_map<std::string, ReportedClient*> absent;
+  std::vector<std::string> emails;
+  for (ReportedClient& client : plan_.There.Clients) {
+    if (!isAbsent(client)) continue;
+    absent[client.Row.Email] = &client;
+    emails.push_back(client.Row.Email);
+  }
+  for (const auto& [email, record] : TRY(store::ClientRecordsByEmail(handle_, emails))) {
+    ReportedClient& client = *absent.at(email);
+    const bool isSameRow = client.Known && client.Known->Row.RowId.value_or(client.Row.Id) == client.Row.Id;
+    for (const InboundRow* inbound : client.Inbounds) {
+      const json::object* entry = inbound->Settings ? inbound->Settings->FindClient(email) : nullptr;
+      if (!entry || !inbound->Here || context_.IsPending(inbound->Id)) continue;
+      if (!isSameRow && !(record.CreatedAt && CreationIn(*entry) == record.CreatedAt)) continue;
+      client.Absent = entryOf(record);
+      if (hasLeft(client, *inbound)) left_.emplace_back(&client, inbound);
+      else if (!view_.MayKnowMore && DateOf(*entry) != record.UpdatedAt)
+        client.Form = DateOf(*entry) <=> record.UpdatedAt;
+      break;
+    }
+  }
+  return {};
+}
+
+// Whether he was on the inbound here, and the node has yet to hear that he has left.
+bool EntriesPlanner::hasLeft(const ReportedClient& client, const InboundRow& inbound) {
+  if (!view_.MayBeBehind) return false;
+  const bool isMoved =
+      client.Known && std::ranges::count(CommaList(client.Known->Row.Moved), std::to_string(inbound.Id));
+  return isMoved || seenOf(inbound).FindClient(client.Row.Email);
+}
+
+void EntriesPlanner::PlanLeavers() {
+  seen_.clear();  // the node's earlier forms may have become known
+  for (const auto& [client, inbound] : left_) {
+    const std::string& email = client->Row.Email;
+    const auto findSeen = [&] { return seenOf(*inbound).FindClient(email); };
+    json::object entry = *inbound->Settings->FindClient(email);
+    keepUnreported(client->Absent, findSeen, entry);
+    json::object changed = changedThere(findSeen, client->Absent, entry, !hasOwnKeys(*inbound->Settings));
+    if (changed.empty()) continue;
+    if (IsNewer(entry, client->Absent)) changed["updated_at"] = DateOf(entry);
+    plan_.Left.push_back({.Email = email, .Members = std::move(changed)});
+    plan_.IsVisible = true;
+  }
+}
 
 Result<bool> EntriesPlanner::Plan(InboundRow& row) {
   const Inbound& stored = *row.Here;
@@ -169,17 +263,7 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
                                            InboundRow& row, std::vector<changes::ClientValues>& common) {
   SettingsDocument& settings = *row.Settings;
   const auto records = TRY(store::ClientRecordsByEmail(handle_, {joining.begin(), joining.end()}));
-  std::optional<SettingsDocument> seen;
-  const auto findSeen = [&](const json::object& entry) {
-    if (!seen) seen = SettingsSeen(row, plan_);
-    return seen->FindClient(EmailOf(entry));
-  };
-  const auto isChangedThere = [&](const json::object& old, const json::object& entry, const char* key) {
-    if (here_.IsForeign(std::string(EmailOf(entry)))) return false;
-    const json::object* base = findSeen(entry);
-    return base ? HasSameMember(*base, old, key) : IsNewer(entry, old);
-  };
-  const bool hasOwnKeys = Shadowsocks2022KeyBytes(FindText(settings.Root(), "method"));
+  const bool takesKeys = !hasOwnKeys(settings);
   bool isBehind = false;
   settings.ChangeClients([&](json::object& entry) {
     const std::string email(EmailOf(entry));
@@ -188,28 +272,25 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
     const json::object known = record == records.end() ? json::object() : entryOf(record->second);
     const json::object* old = record == records.end() ? stored.FindClient(email) : &known;
     if (!old) return false;
-    const bool isKept = keepUnreported(
-        *old, [&] { return findSeen(entry); }, entry);
+    const auto findSeen = [&] { return seenOf(row).FindClient(email); };
+    const bool isKept = keepUnreported(*old, findSeen, entry);
     json::array difference;
     json::object taken;
     const bool isShared = here_.IsShared(email), isSpread = isShared || awaited().contains(email);
-    if (isSpread)
+    const bool hasOtherForm = record == records.end() || row.Bases.contains(email);
+    if (isSpread && !here_.IsForeign(email))
+      taken = changedThere(findSeen, *old, entry, takesKeys && hasOtherForm);
+    if (isShared)
       for (const Field& field : Client::Fields()) {
         const char* key = field.Json;
-        if (!isMerged(key) || HasSameMember(*old, entry, key)) continue;
         const json::value* value = entry.if_contains(key);
         const json::value there = value ? *value : nullptr;
-        if (isChangedThere(*old, entry, key)) taken[key] = there;
-        else if (isShared && TakeMember(*old, key, entry)) difference.insert(difference.end(), {key, there});
+        if (isMerged(key) && !taken.contains(key) && TakeMember(*old, key, entry))
+          difference.insert(difference.end(), {key, there});
       }
-    const bool hasOtherForm = record == records.end() || row.Bases.contains(email);
-    if (isSpread && hasOtherForm && !hasOwnKeys)
-      for (const char* key : SharedCredentials)
-        if (!FindText(entry, key).empty() && !HasSameMember(*old, entry, key) &&
-            isChangedThere(*old, entry, key))
-          taken[key] = entry.at(key);
-    const bool takesComment =
-        view_.MayKnowMore && !HasSameMember(*old, entry, "comment") && isChangedThere(*old, entry, "comment");
+    const bool takesComment = view_.MayKnowMore && !here_.IsForeign(email) &&
+                              !HasSameMember(*old, entry, "comment") &&
+                              isChangedThere(findSeen, *old, entry, "comment");
     if (takesComment) taken["comment"] = json::string(FindText(entry, "comment"));
     if (!taken.empty()) common.push_back({.Email = email, .Members = std::move(taken)});
     const bool isPutBack = !difference.empty();

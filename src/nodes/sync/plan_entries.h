@@ -11,6 +11,13 @@ class EntriesPlanner {
   EntriesPlanner(db::Handle& handle, const MergeContext& context, const ClientsView& view, MergePlan& plan)
       : handle_(handle), context_(context), view_(view), plan_(plan) {}
 
+  // Finds the clients who are on the node's inbounds there, but not here. Of those who have come back there,
+  // the later form counts.
+  Result<void> FindAbsent();
+
+  // Plans what those who have left here take along from the node.
+  void PlanLeavers();
+
   // Edits the settings of a stored inbound into the form that is to be stored. Returns whether the node has
   // exactly that.
   Result<bool> Plan(InboundRow& row);
@@ -26,6 +33,9 @@ class EntriesPlanner {
   bool comesBack(const json::array& difference);
   Rows leaveAlone(const InboundRow& row);
   const Emails& awaited();
+  const SettingsDocument& seenOf(const InboundRow& row);
+  bool isAbsent(const ReportedClient& client) const;
+  bool hasLeft(const ReportedClient& client, const InboundRow& inbound);
   Emails findJoining(const Emails& attached, const SettingsDocument& settings);
   Result<bool> keepOwnValues(const SettingsDocument& stored, const Emails& joining, InboundRow& row,
                              std::vector<changes::ClientValues>& common);
@@ -36,6 +46,8 @@ class EntriesPlanner {
   MergePlan& plan_;
   StoredNode& here_ = plan_.Here;
   std::optional<Emails> awaited_;
+  std::vector<std::pair<const ReportedClient*, const InboundRow*>> left_;
+  std::map<std::int64_t, SettingsDocument> seen_;  // see SettingsSeen; by inbound id, as far as needed
 };
 
 }  // namespace nodes

@@ -51,7 +51,7 @@ class TermsPlanner {
   bool isRenewal(const json::object& entry, const ReportedClient& reported);
   bool isOwnDoing(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
   bool isEndedThere(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
-  void takeChanges(const json::object& entry, const ClientTraffic& reported, ClientTraffic& ours);
+  void takeChanges(const json::object& entry, const ReportedClient& reported, ClientTraffic& ours);
   void take(const Terms& terms, const json::object& entry, ClientTraffic& ours);
   void readSettings();
 
@@ -69,7 +69,7 @@ void TermsPlanner::compare(const json::object& entry, const ReportedClient& repo
   plan_.LacksRenewals |= there.ResetCount > ours.ResetCount && ours.ExpiryTime > 0 &&
                          ours.ExpiryTime <= context_.Latest && !plan_.Here.IsRenewedByNodes(ours.Email);
   if (isOwnDoing(entry, there, ours) || isRenewal(entry, reported)) ownDoings_.insert(ours.Email);
-  else takeChanges(entry, there, ours);
+  else takeChanges(entry, reported, ours);
 }
 
 // Whether the node has come to other terms without any operator. If its clock is ahead, it ends clients too
@@ -81,11 +81,16 @@ bool TermsPlanner::isOwnDoing(const json::object& entry, const ClientTraffic& th
   return isEndedThere(entry, there, ours) && terms.ExpiryTime == ours.ExpiryTime && terms.Total == ours.Total;
 }
 
+// An older node doesn't tell by what it has ended him. He may have got new limits here since.
 bool TermsPlanner::isEndedThere(const json::object& entry, const ClientTraffic& there,
                                 const ClientTraffic& ours) const {
-  return !changes::IsEnabled(entry) &&
-         (!there.EndedBy.empty() || DateOf(entry) > context_.Latest ||
-          (ours.Total > 0 && store::UsedTraffic(there.Up, there.Down) >= ours.Total));
+  const Terms terms = termsIn(entry);
+  const auto hasSpent = [&](std::int64_t total) {
+    return total > 0 && store::UsedTraffic(there.Up, there.Down) >= total;
+  };
+  const bool hadExpired = terms.ExpiryTime > 0 && DateOf(entry) >= terms.ExpiryTime;
+  return !terms.Enable && (!there.EndedBy.empty() || DateOf(entry) > context_.Latest || hadExpired ||
+                           hasSpent(terms.Total) || hasSpent(ours.Total));
 }
 
 // Whether the node has renewed him since the last look, and no operator has decided anything since. It may go
@@ -110,13 +115,16 @@ void TermsPlanner::readSettings() {
 // change counts. Earlier terms that are there again were put back by a master that hasn't heard of the
 // change. The charge of an older panel dates the client anew when it ends him, but that is no change by an
 // operator.
-void TermsPlanner::takeChanges(const json::object& entry, const ClientTraffic& reported,
+void TermsPlanner::takeChanges(const json::object& entry, const ReportedClient& reported,
                                ClientTraffic& ours) {
   readSettings();
   const json::object* before = seen_->FindClient(ours.Email);
   const json::object* now = here_->FindClient(ours.Email);
-  if (!now) return;  // he has left the inbound here, and takes nothing along
-  const bool isLater = reported.EndedBy.empty() && (before ? IsNewer(entry, *now) : CountsMore(entry, *now));
+  const bool isAbsent = !reported.Absent.empty();
+  if (isAbsent) now = &reported.Absent;
+  if (!now) return;  // another of his inbounds tells it, or he is somebody new
+  const bool isLater =
+      reported.Row.EndedBy.empty() && (before || isAbsent ? IsNewer(entry, *now) : CountsMore(entry, *now));
   Terms there = termsIn(entry);
   if (!before) {
     if (isLater) take(there, entry, ours);
@@ -126,7 +134,7 @@ void TermsPlanner::takeChanges(const json::object& entry, const ClientTraffic& r
   const bool isPutBack = ours.EndedBy.empty() && IsNewer(*before, entry);
   Terms next = termsOf(ours);
   next.Enable |= !ours.EndedBy.empty();  // nobody has switched him off
-  if (isEndedThere(entry, reported, ours)) there.Enable = then.Enable;
+  if (isEndedThere(entry, reported.Row, ours)) there.Enable = then.Enable;
   bool isAny = false;
   const auto merge = [&](auto term) {
     if (there.*term == then.*term || there.*term == next.*term) return;
@@ -152,6 +160,7 @@ void TermsPlanner::take(const Terms& terms, const json::object& entry, ClientTra
                           .Enable = ours.Enable,
                           .Total = ours.Total,
                           .DecidedAt = DateOf(entry)});
+  plan_.IsVisible = true;
 }
 
 }  // namespace

@@ -283,7 +283,7 @@ class Reconcile {
       freed_.insert(inboundId);
       // The node may have the client on inbounds of its own, too.
       if (node_.InboundSyncMode != "selected") return remote_.DeleteClient(context, client.Email);
-      TRY(remote_.DetachClient(context, {.Id = inboundId}, client.Email));
+      TRY(remote_.DetachClient(context, {.Id = inboundId}, client.Email, 0));
     }
     return {};
   }

@@ -54,10 +54,14 @@ struct ReportedClient {
   std::vector<const InboundRow*> Inbounds;  // those that list the client
   const store::NodeClient* Known = nullptr;  // as the node had the client when last seen
 
-  // After this panel has gone back to an older copy, each node may tell another part of what was decided
-  // since. So this tells whether the client's form there is later than the one here and was made from it, or
-  // the other way round. The changes of any other two are merged.
+  // Whether the client's form there is later than the one here and was made from it, or the other way round.
+  // The changes of any other two are merged. It is told of whoever comes back to the node, and of all after
+  // this panel has gone back to an older copy: each node may know another part of what was decided since.
   std::partial_ordering Form = std::partial_ordering::unordered;
+
+  // If he is on none of these inbounds here, though this panel has him: his values here. He has left them
+  // here, or comes back there.
+  json::object Absent;
 };
 
 struct NodeReport {

@@ -12,8 +12,8 @@ inline constexpr const char* MarkHeader = "X-kor-Mark";
 inline constexpr const char* NoMark = "none";
 
 // In a request that replaces an inbound: the state of the inbound that it is made for, see StateOf
-// (runtime/node/inbound_form.h). In one that replaces a client: the date of the form that it is made from. If
-// the inbound has another state, or the client a later form, the answer has the status 409.
+// (runtime/node/inbound_form.h). In one that replaces or detaches a client: the date of the form that it is
+// made from. If the inbound has another state, or the client a later form, the answer has the status 409.
 inline constexpr const char* StateHeader = "X-kor-State";
 
 }  // namespace runtime

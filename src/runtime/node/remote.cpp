@@ -19,6 +19,12 @@ std::string clientPath(const char* operation, const std::string& email) {
 
 NodeBody inboundIds(std::int64_t id) { return JsonBody(json::object{{"inboundIds", {id}}}); }
 
+// Tells which form of the client this panel knows, so that the node can refuse to lose a later one.
+NodeBody madeFrom(UnixMs since, NodeBody body) {
+  if (since) body.State = std::to_string(since);
+  return body;
+}
+
 Result<void> unlessMissing(Result<void> deleted) {
   return !deleted && deleted.error().Is(MissingOnNode) ? Result<void>() : deleted;
 }
@@ -157,17 +163,17 @@ Result<void> Remote::AddClient(const Context& context, const Inbound& inbound, c
 Result<void> Remote::UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
                                   const Client& client, UnixMs since) {
   const std::int64_t id = TRY(idOf(inbound));
-  NodeBody body = JsonBody(ToJson(client));
-  if (since) body.State = std::to_string(since);
   const std::string path = clientPath("update", oldEmail.empty() ? client.Email : oldEmail);
-  return changeClient(context, inbound, fmt::format("{}?inboundIds={}", path, id), body);
+  return changeClient(context, inbound, fmt::format("{}?inboundIds={}", path, id),
+                      madeFrom(since, JsonBody(ToJson(client))));
 }
 
-Result<void> Remote::DetachClient(const Context& context, const Inbound& inbound, const std::string& email) {
+Result<void> Remote::DetachClient(const Context& context, const Inbound& inbound, const std::string& email,
+                                  UnixMs since) {
   if (email.empty()) return {};
   const std::int64_t id = TRY(idOf(inbound));
   const std::string path = fmt::format("panel/api/clients/{}/detach", UrlEncode(email));
-  return unlessMissing(changeClient(context, inbound, path, inboundIds(id)));
+  return unlessMissing(changeClient(context, inbound, path, madeFrom(since, inboundIds(id))));
 }
 
 Result<void> Remote::DeleteClient(const Context& context, const std::string& email) {

@@ -186,6 +186,83 @@ TEST_P(MergedEntriesTest, WhatIsChangedOnANodeOfWhoeverHasUsedUpHisQuotaThereCou
   EXPECT_EQ(Column("SELECT limit_ip FROM clients"), "3");
 }
 
+// The line is down, and both operators work on. "late" was changed here after the node's operator had changed
+// him, and "ann" is also elsewhere.
+TEST_P(MergedEntriesTest, WhoeverHasLeftANodeTakesAlongWhatWasDecidedThere) {
+  const auto report = [](const There& there, const json::object& members) {
+    std::vector<There> clients(3, there);
+    for (std::size_t i = 0; i < clients.size(); ++i) clients[i].Email = std::array{"ann", "bob", "late"}[i];
+    Inbound inbound = Reported("web", 443, clients);
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([&](json::object& entry) {
+      for (const auto& member : members) entry[member.key()] = member.value();
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    return std::vector{inbound};
+  };
+  EXPECT_EQ(Merge(report({.Total = 100, .ChangedAt = Now - 30}, {{"id", "leaked"}, {"group", "old"}})), "");
+  AddLocal("local", "ann", 100);
+  ChangeHere("late", {{"totalGB", 300}, {"limitIp", 3}, {"updated_at", Now - 5}});
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    const Inbound web = TRY(db::First<Inbound>(write, "WHERE node_id IS NOT NULL"));
+    TRY(store::SetInboundSettings(write, web.Id, "{}"));
+    TRY(Tables->SyncInbound(write, web.Id, TRY(SettingsDocument::Parse("{}"))));
+    return store::MarkNodeDirty(write, web.NodeID);
+  }));
+  const auto there = report({.Enable = false, .Total = 200, .Expiry = Now + Day, .ChangedAt = Now - 10},
+                            {{"id", "new"}, {"limitIp", 2}});
+  EXPECT_EQ(Merge(there), "");
+  const auto values = [&](const char* table, const char* columns) {
+    return Column(
+        fmt::format("SELECT email || ' ' || CASE WHEN enable THEN 'on' ELSE 'off' END || ' ' || "
+                    "((expiry_time - {}) / {}) || {} FROM {} ORDER BY email",
+                    Now, Day, columns, table));
+  };
+  EXPECT_EQ(values("clients", "' ' || total_gb || ' ' || limit_ip || ' ' || uuid || group_name"),
+            "ann off 1 200 2 new bob off 1 200 2 new late off 1 300 3 new");
+  EXPECT_EQ(values("client_traffics", "' ' || total"), "ann off 1 200 bob off 1 200 late off 1 300");
+  EXPECT_THAT(Column("SELECT settings FROM inbounds WHERE tag = 'local'"),
+              testing::HasSubstr(R"("id": "new")"));
+  EXPECT_EQ(Column("SELECT settings FROM inbounds WHERE tag = 'web'"), "{}");
+  ExpectRest(there);
+}
+
+// The node's operator takes clients off their inbound, and puts them on it again later. What he, or another
+// master, decides meanwhile is in no entry that is reported.
+TEST_P(MergedEntriesTest, WhoeverComesBackToANodeIsWhatWasDecidedOfHimLast) {
+  const auto clients = [](const There& ann) {
+    std::vector<There> all(3, ann);
+    for (std::size_t i = 0; i < all.size(); ++i) {
+      all[i].Email = std::array{"ann", "bob", "late"}[i];
+      all[i].RowId = static_cast<std::int64_t>(i) + 1;
+    }
+    return all;
+  };
+  const There before{.ChangedAt = Now - 30},
+      after{.Enable = false, .Total = 200, .Expiry = Now + Day, .ChangedAt = Now - 10};
+  EXPECT_EQ(Merge({Reported("web", 443, clients(before))}), "");
+  AddLocal("local", "ann");
+  Inbound without = Reported("web", 443, clients(before));
+  without.Settings.Text = R"({"clients":[]})";
+  EXPECT_EQ(Merge({without}), "");
+  EXPECT_EQ(Column("SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id"), "ann");
+  without.ClientStats[0].Email = "anna";
+  EXPECT_EQ(Merge({without}), "");
+  EXPECT_EQ(Renamed, "ann to anna");
+
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET updated_at = ? WHERE email = 'late'", Now - 5));
+  std::vector<There> back = clients(after);
+  back[0].Email = "anna";
+  EXPECT_EQ(Merge({Reported("web", 443, back)}), "");
+  EXPECT_EQ(Column(fmt::format("SELECT email || ' ' || CASE WHEN enable THEN 'on' ELSE 'off' END || ' ' || "
+                               "((expiry_time - {}) / {}) FROM clients WHERE email <> 'late' ORDER BY email",
+                               Now, Day)),
+            "anna off 1 bob off 1");
+  EXPECT_EQ(Column("SELECT email FROM clients WHERE enable AND expiry_time = 0"), "late")
+      << "changed here since";
+}
+
 TEST_P(MergedEntriesTest, EachPanelHasCommentsOfItsOwn) {
   EXPECT_EQ(Merge(reportWith("pays late", {{"ann"}})), "");
   ChangeHere("ann", {{"comment", "from Ghent"}});

@@ -72,6 +72,18 @@ TEST_P(MergedTermsTest, TheLatestChangeOfEachTermCountsOnWhicheverSideItWasMade)
        "",
        "1 100 5",
        true},
+      {"more quota here, and his former one used up on a node that doesn't tell what has ended him",
+       {{"totalGB", 900}, {"updated_at", Now - 10}},
+       {.Email = "ann", .Up = 150, .Enable = false, .Total = 100, .Expiry = soon, .ChangedAt = Now - 5},
+       "",
+       "1 900 1",
+       true},
+      {"prolonged here, and ended by his former end on a node that doesn't tell that",
+       {{"expiryTime", Now + 5 * Day}, {"updated_at", Now - 1}},
+       {.Email = "ann", .Enable = false, .Total = 100, .Expiry = Now - 10, .ChangedAt = Now - 5},
+       "",
+       "1 100 5",
+       true},
       {"more quota there, where this panel had switched him off as it was used up",
        {},
        {.Email = "ann", .Enable = false, .Total = 900, .Expiry = soon},
@@ -171,19 +183,6 @@ TEST_P(MergedTermsTest, WhatANodeHasGotFromHereIsNoDecisionOfItsOwn) {
   EXPECT_EQ(Merge(report({.Email = "back", .Total = 100, .Expiry = soon, .ChangedAt = Now - 5})), "");
   EXPECT_EQ(Column("SELECT email || ' ' || total || ' ' || expiry_time FROM client_traffics ORDER BY email"),
             fmt::format("back 0 0 more 200 {}", later));
-}
-
-TEST_P(MergedTermsTest, WhoHasLeftANodeTakesNothingAlongThatWasChangedOnlyThere) {
-  EXPECT_EQ(Merge({Reported("web", 443, {{"ann"}})}), "");
-  AddLocal("local", "ann");
-  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
-    const Inbound web = TRY(db::First<Inbound>(write, "WHERE node_id IS NOT NULL"));
-    TRY(store::SetInboundSettings(write, web.Id, "{}"));
-    TRY(Tables->SyncInbound(write, web.Id, TRY(SettingsDocument::Parse("{}"))));
-    return store::MarkNodeDirty(write, web.NodeID);
-  }));
-  EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 0, Now + Day}})}), "");
-  EXPECT_EQ(Column("SELECT expiry_time FROM client_traffics"), "0");
 }
 
 TEST_P(MergedTermsTest, ANodeWhoseClockIsAheadDisablesAndRenewsClientsOnlyForItself) {

@@ -284,7 +284,7 @@ TEST_F(RemoteTest, ClientsAreChangedByTheirEmails) {
   EXPECT_EQ(added.at("client").at("email"), "a/n n");
   EXPECT_EQ(added.at("inboundIds"), json::array{3});
   EXPECT_EQ(textOf(remote.UpdateClient(Context(), web(), "", ann, 0)), "");
-  EXPECT_EQ(textOf(remote.DetachClient(Context(), web(), "bob")), "");
+  EXPECT_EQ(textOf(remote.DetachClient(Context(), web(), "bob", 0)), "");
   EXPECT_EQ(textOf(remote.DeleteClient(Context(), "")), "");
   EXPECT_THAT(node.Calls(), ElementsAre("POST /panel/api/clients/add",
                                         "POST /panel/api/clients/update/a%2Fn%20n?inboundIds=3",
