@@ -20,13 +20,16 @@ struct Site::Visit {
   std::string_view UserAgent;
   subscription::Origin Origin;
   std::vector<web::Header> Headers;  // sent with any response, errors included
+  bool IsLegacy = false;  // see Routes::Match
   bool IsDownload = false;
+  bool IsAdmitted = false;  // as a device of the client
   LongDocuments::Place Place;
 };
 
 namespace {
 
 constexpr ErrorKind incomplete;
+constexpr ErrorKind refusedDevice;
 
 constexpr const char* plainText = "text/plain; charset=utf-8";
 constexpr const char* jsonText = "application/json; charset=utf-8";
@@ -73,6 +76,7 @@ void offerAs(web::Response& response, std::string_view parameter) {
 }
 
 web::Response failed(const Error& error) {
+  if (error.Is(refusedDevice)) return web::Bare(404);
   if (!error.Is(db::Unreachable) && !error.Is(DatabaseReplaced) && !error.Is(incomplete)) {
     logger::Warning("sub: request failed: {}", error.Text);
     return web::Bare(500);
@@ -133,9 +137,10 @@ web::Response Site::route(web::Request& request) {
   const Errand errand(sources_.Database.UntilReplaced());
   Visit visit{request, std::move(match->SubId), request.GetHeader("User-Agent"),
               ResolveRequest(request, sources_.Settings)};
+  visit.IsLegacy = match->IsLegacy;
   visit.Headers = {
       {"Cache-Control", "no-cache, no-store, must-revalidate"}, {"Pragma", "no-cache"}, {"Expires", "0"}};
-  Result<web::Response> answer = answerAt(match->Route, visit);
+  Result<web::Response> answer = match->IsHwidStatus ? hwidStatus(visit) : serve(match->Format, visit);
   web::Response response = answer ? *std::move(answer) : failed(answer.error());
   std::ranges::move(visit.Headers, std::back_inserter(response.Headers));
   return response;
@@ -143,27 +148,24 @@ web::Response Site::route(web::Request& request) {
 
 // Routes ----------------------------------------------------------------------------------------------------
 
-Result<web::Response> Site::answerAt(Route route, Visit& visit) {
-  switch (route) {
-    case Route::Links: return subs(visit);
-    case Route::HwidStatus: return hwidStatus(visit);
-    case Route::Json:
-    case Route::Clash:
-    case Route::ClashLegacy: return structured(visit, route);
+Result<web::Response> Site::serve(Format format, Visit& visit) {
+  using Shape = SubJsonService::Shape;
+  if (wantsInfo(visit.Request)) return serveInfo(visit);
+  visit.IsDownload = format != Format::Links && EqualIgnoringCase(visit.Request.Query("view"), "raw");
+  if (!visit.IsDownload && wantsPage(visit.Request)) return serveSubPage(visit);
+  switch (format) {
+    case Format::Links: return serveDetected(visit);
+    case Format::Json:
+      return serveJsonBody(visit, settings_.SubJsonAlwaysArray ? Shape::Array : Shape::ObjectIfSingle,
+                           visit.IsDownload ? jsonText : plainText);
+    case Format::Clash: return serveClashBody(visit);
   }
   std::unreachable();
 }
 
-Result<web::Response> Site::subs(Visit& visit) {
-  if (wantsInfo(visit.Request)) return serveInfo(visit);
-  if (wantsPage(visit.Request)) {
-    logSubscriptionRoute("html", visit.UserAgent);
-    return serveSubPage(visit);
-  }
-  if (!TRY(enforceHwid(visit))) return web::Bare(404);
-
+Result<web::Response> Site::serveDetected(Visit& visit) {
   if (clashUserAgent_ && clashUserAgent_->FoundIn(visit.UserAgent))
-    if (web::Response response = TRY(serveClashBody(visit, Route::Clash)); response.Status != 404) {
+    if (web::Response response = TRY(serveClashBody(visit)); response.Status != 404) {
       logSubscriptionRoute("clash", visit.UserAgent);
       return response;
     }
@@ -177,24 +179,6 @@ Result<web::Response> Site::subs(Visit& visit) {
   return serveLinks(visit);
 }
 
-Result<web::Response> Site::structured(Visit& visit, Route route) {
-  using Shape = SubJsonService::Shape;
-  if (wantsInfo(visit.Request)) return serveInfo(visit);
-  visit.IsDownload = EqualIgnoringCase(visit.Request.Query("view"), "raw");
-  if (!visit.IsDownload && wantsPage(visit.Request)) return serveSubPage(visit);
-  if (!TRY(enforceHwid(visit))) return web::Bare(404);
-  switch (route) {
-    case Route::Json:
-      return serveJsonBody(visit, settings_.SubJsonAlwaysArray ? Shape::Array : Shape::ObjectIfSingle,
-                           visit.IsDownload ? jsonText : plainText);
-    case Route::Clash:
-    case Route::ClashLegacy: return serveClashBody(visit, route);
-    case Route::Links:
-    case Route::HwidStatus: break;
-  }
-  return web::Bare(404);
-}
-
 Result<web::Response> Site::hwidStatus(const Visit& visit) {
   const auto slots = TRY(sources_.Devices.SlotsOf(visit.SubId));
   if (!slots) return web::Bare(404);
@@ -206,7 +190,7 @@ Result<web::Response> Site::hwidStatus(const Visit& visit) {
   return web::Response{.ContentType = jsonText, .Body = CompactJson(status)};
 }
 
-Result<bool> Site::enforceHwid(Visit& visit) {
+Result<void> Site::admitDevice(Visit& visit) {
   const auto header = [&](std::string_view name) { return std::string(visit.Request.GetHeader(name)); };
   const store::Device device{header("X-HWID"), header("User-Agent"), header("X-Device-OS"),
                              header("X-Ver-OS"), header("X-Device-Model")};
@@ -217,7 +201,8 @@ Result<bool> Site::enforceHwid(Visit& visit) {
                                     {"X-Hwid-Limit", verdict.Slots.AreFull()},
                                     {"X-Hwid-Max-Devices-Reached", verdict.Outcome == Verdict::Surplus}})
     if (holds) visit.Headers.push_back({name, "true"});
-  return verdict.Outcome == Verdict::Allowed;
+  return verdict.Outcome == Verdict::Allowed ? Result<void>()
+                                             : FailAs(refusedDevice, "the device is refused");
 }
 
 // The page --------------------------------------------------------------------------------------------------
@@ -234,6 +219,7 @@ Result<std::optional<json::object>> Site::buildSubPageData(Visit& visit) {
 }
 
 Result<web::Response> Site::serveSubPage(Visit& visit) {
+  logSubscriptionRoute("html", visit.UserAgent);
   const auto context = TRY(buildSubPageData(visit));
   return context ? page_.Html(*context) : web::Bare(404);
 }
@@ -270,9 +256,9 @@ Result<web::Response> Site::serveJsonBody(Visit& visit, SubJsonService::Shape sh
   return response;
 }
 
-Result<web::Response> Site::serveClashBody(Visit& visit, Route route) {
+Result<web::Response> Site::serveClashBody(Visit& visit) {
   Content content = TRY(collect(visit, Format::Clash));
-  auto written = route == Route::ClashLegacy ? clash_.GetClashLegacy(content) : clash_.GetClash(content);
+  auto written = visit.IsLegacy ? clash_.GetClashLegacy(content) : clash_.GetClash(content);
   if (!written && written.error().Is(NoClashForWindowsProxies))
     return web::Response{.Status = 422, .ContentType = plainText, .Body = written.error().Text};
   ClashDocument document = TRY(std::move(written));
@@ -288,6 +274,7 @@ Result<web::Response> Site::serveClashBody(Visit& visit, Route route) {
 }
 
 Result<Content> Site::collect(Visit& visit, Format format, Audience audience) {
+  if (audience == Audience::App && !std::exchange(visit.IsAdmitted, true)) TRY(admitDevice(visit));
   Content content = TRY(sources_.Collector.Collect({visit.SubId, visit.Origin.Host, format, audience}));
   if (content.IsPartial && audience == Audience::App)
     return FailAs(incomplete, "an external subscription was not read yet");

@@ -47,21 +47,21 @@ class Site {
   Site(Sources sources, AllSetting settings, Metadata metadata, std::vector<std::string> domains);
 
   web::Response route(web::Request& request);
-  Result<web::Response> subs(Visit& visit);
-  Result<web::Response> answerAt(Route route, Visit& visit);
-  Result<web::Response> structured(Visit& visit, Route route);
+  Result<web::Response> serve(Format format, Visit& visit);
   Result<web::Response> hwidStatus(const Visit& visit);
-  Result<bool> enforceHwid(Visit& visit);
+  Result<void> admitDevice(Visit& visit);
 
   Result<std::optional<json::object>> buildSubPageData(Visit& visit);
   Result<web::Response> serveSubPage(Visit& visit);
   Result<web::Response> serveInfo(Visit& visit);
 
   // Each format responds with 404 if the subscription has nothing in it.
+  Result<web::Response> serveDetected(Visit& visit);
   Result<web::Response> serveLinks(Visit& visit);
   Result<web::Response> serveJsonBody(Visit& visit, SubJsonService::Shape shape, const char* type);
-  Result<web::Response> serveClashBody(Visit& visit, Route route);
+  Result<web::Response> serveClashBody(Visit& visit);
 
+  // For an app, fails unless the client may have its device.
   Result<Content> collect(Visit& visit, Format format, Audience audience = Audience::App);
   Metadata metadataFor(const Visit& visit, const Content& content) const;
   web::Response deliver(const Visit& visit, const Content& content, const char* type, std::string body);

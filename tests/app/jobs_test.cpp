@@ -46,6 +46,20 @@ TEST_P(JobsTest, AScheduleThatNobodyCanReadIsNotSaved) {
   }
 }
 
+TEST_P(JobsTest, NoneIsSoRareThatAStopOfThePanelSkipsItForLong) {
+  app::Panel& panel = *StartPanel().Panel;
+  web::Hub hub(panel.Wings.Storage.Now);
+  wiring::Notify notify(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory,
+                        panel.DiscordReport);
+  for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) {
+    if (job.Schedule.empty()) continue;
+    const auto schedule = ParseSchedule(job.Schedule).value();
+    const UnixMs next = schedule->Next(SystemClock(), TimeZone::Utc());
+    EXPECT_LE(schedule->Next(next, TimeZone::Utc()) - next, 86'400'000)
+        << job.Name << " must look more often, and note what it has done, as PeriodicResets does";
+  }
+}
+
 TEST_P(JobsTest, ADomainIsTakenBackIfNobodyComesUnderIt) {
   test::RunningPanel& running = StartPanel();
   app::Panel& panel = *running.Panel;

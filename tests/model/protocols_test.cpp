@@ -1,13 +1,14 @@
 #include "model/protocols.h"
 
-#include <boost/pfr/tuple_size.hpp>
 #include <gtest/gtest.h>
 
 #include "base/files/files.h"
 #include "base/json/json_members.h"
-#include "model/protocols/amneziawg_obfuscation.h"
+#include "model/protocols/amneziawg.h"
 #include "model/protocols/mtproto.h"
+#include "model/protocols/tuic.h"
 #include "support/json.h"
+#include "support/members.h"
 
 namespace {
 
@@ -62,8 +63,10 @@ TEST(ProtocolsTest, EveryOwnServerSaysWhatItListensOnAndWhichNodesHaveIt) {
 }
 
 TEST(ProtocolsTest, EverySettingOfAnOwnServerHasItsLineInFields) {
-  EXPECT_EQ(MtprotoServer::Fields().size(), boost::pfr::tuple_size_v<MtprotoServer>);
-  EXPECT_EQ(Obfuscation31::Fields().size(), boost::pfr::tuple_size_v<Obfuscation31>);
+  EXPECT_EQ(TuicServerSettings::Fields().size(), test::MembersOf<TuicServerSettings>());
+  EXPECT_EQ(MtprotoServer::Fields().size(), test::MembersOf<MtprotoServer>());
+  EXPECT_EQ(Obfuscation31::Fields().size(), test::MembersOf<Obfuscation31>());
+  EXPECT_EQ(AmneziaWGServer::Fields().size(), test::MembersOf<AmneziaWGServer>() - 1);  // its base
 }
 
 }  // namespace

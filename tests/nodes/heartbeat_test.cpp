@@ -1,5 +1,6 @@
 #include "nodes/heartbeat.h"
 
+#include <boost/pfr.hpp>
 #include <gmock/gmock.h>
 
 #include "db/record.h"
@@ -52,6 +53,10 @@ class HeartbeatTest : public test::WiringTest {
     return std::exchange(events_, {});
   }
 
+  std::size_t points(std::int64_t id, std::string_view metric) {
+    return wings_->Host.Monitor.SystemHistory.Aggregate(nodes::NodeMetricKey(id, metric), 2, 60, Now).size();
+  }
+
   std::optional<wiring::Wings> wings_;
   std::vector<std::string> events_;
 };
@@ -69,12 +74,8 @@ TEST_P(HeartbeatTest, StoresHowEachNodeIs) {
                         node.NetDown, node.LastHeartbeat),
             fmt::format("online 25 25.1 g 6 {}", Now / 1000));
   EXPECT_EQ(stored(second).LastError, "remote panel reported no status yet; it may still be starting up");
-  const auto points = [&](const char* metric) {
-    return wings_->Host.Monitor.SystemHistory.Aggregate(nodes::NodeMetricKey(first, metric), 2, 60, Now)
-        .size();
-  };
-  EXPECT_EQ(points("mem"), 1);
-  EXPECT_EQ(points("cpu"), 0);
+  EXPECT_EQ(points(first, "mem"), 1);
+  EXPECT_EQ(points(first, "cpu"), 0);
 
   for (const auto& [answer, error] : {
            std::pair("<html>", "decode response: line 1, column 1: syntax error"),
@@ -86,6 +87,25 @@ TEST_P(HeartbeatTest, StoresHowEachNodeIs) {
     EXPECT_THAT(stored(first).LastError, testing::StartsWith(error));
     EXPECT_EQ(stored(first).Status + stored(first).XrayVersion + stored(first).Guid, "offlineg");
   }
+}
+
+TEST_P(HeartbeatTest, EveryFigureOfANodeArrives) {
+  test::SmallNode small;
+  small.Do(statusCall, [](const auto&) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    return test::HttpAnswer(R"({"success":true,"obj":{
+        "cpu":12.5,"mem":{"current":1,"total":4},"uptime":60,"netIO":{"up":5,"down":6},"panelVersion":"3.9",
+        "xray":{"state":"running","version":"25.1","errorMsg":"left out"},"unavailableMetrics":["swap"]}})",
+                            "200 OK", "Date: Thu, 01 Jan 2015 00:00:00 GMT\r\n");
+  });
+  const std::int64_t id = add(small, "far");
+  run();
+  NodeHealth health = stored(id);
+  EXPECT_EQ(std::exchange(health.LastError, "none"), "");
+  boost::pfr::for_each_field(health, [](const auto& value, std::size_t place) {
+    EXPECT_NE(value, std::remove_cvref_t<decltype(value)>()) << "Prober::probe leaves out member " << place;
+  });
+  for (const std::string_view metric : nodes::NodeMetrics) EXPECT_EQ(points(id, metric), 1) << metric;
 }
 
 TEST_P(HeartbeatTest, NonsenseIsNeitherStoredNorSentToThePages) {

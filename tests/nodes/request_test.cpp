@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "base/json/copy_fields.h"
+
 namespace {
 
 using nodes::NodeMutationRequest;
@@ -24,6 +26,12 @@ TEST(NodeRequestTest, ANodeIsStoredInOneForm) {
   request.InboundSyncMode = "selected";
   request.InboundTags = {" a ", "a", "", "b"};
   EXPECT_THAT(nodes::ToNode(request)->InboundTags, testing::ElementsAre("a", "b"));
+}
+
+TEST(NodeRequestTest, EveryWishHasTheSameKeyAsInTheNode) {
+  const auto wishes = NodeMutationRequest::Fields();
+  EXPECT_EQ(PairFields(wishes, Node::Fields()).size(), wishes.size() - 2)
+      << "whatever has another key is lost, but for the token and what clears it";
 }
 
 TEST(NodeRequestTest, RefusesWhatCantBeReached) {

@@ -36,3 +36,10 @@ test('the pages know each part of the panel that can fail', () => {
     namesIn(read('src/host/monitor.cpp'), /case Part::\w+: return "(\w+)";/g),
   )
 })
+
+test('the pages know each format of subscriptions, and how its settings begin', () => {
+  const pages = read('ui/src/lib/formats.ts')
+  const panel = read('src/model/panel/subscription_formats.cpp')
+  assert.deepEqual(namesIn(pages, /name: '(\w+)'/g), namesIn(panel, /{F::\w+, "(\w+)"/g))
+  assert.deepEqual(namesIn(pages, /key: '(\w+)'/g), namesIn(panel, /{F::\w+, "\w+", "(\w+)"/g))
+})

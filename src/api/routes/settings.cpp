@@ -52,29 +52,10 @@ Answer getFactoryDefaults(const Services& panel, web::Request&) {
 
 Answer getDefaultXrayConfig(const Services&, web::Request&) { return TRY(GetDefaultXrayConfig()); }
 
-struct UpdateSettingForm : AllSetting {
-  std::string TwoFactorCode;
-  bool ClearTgBotToken = false;
-  bool ClearLdapPassword = false;
-  bool ClearSmtpPassword = false;
-  bool ClearDiscordBotToken = false;
-
-  static std::span<const Field> Fields() {
-    static const std::vector<Field> fields = WithAllSettings({
-        Key<&UpdateSettingForm::TwoFactorCode>("twoFactorCode"),
-        Key<&UpdateSettingForm::ClearTgBotToken>("clearTgBotToken"),
-        Key<&UpdateSettingForm::ClearLdapPassword>("clearLdapPassword"),
-        Key<&UpdateSettingForm::ClearSmtpPassword>("clearSmtpPassword"),
-        Key<&UpdateSettingForm::ClearDiscordBotToken>("clearDiscordBotToken"),
-    });
-    return fields;
-  }
-};
-
 // The body is checked as a whole, but a fault that was stored before must not block the other settings.
-Result<void> readForm(web::Request& request, const AllSetting& before, UpdateSettingForm& form) {
-  const auto read = ReadBodyInto(request, UpdateSettingForm::Fields(), &form);
-  const auto changed = store::ChangedKeys(before, form, {});
+Result<void> readForm(web::Request& request, const AllSetting& before, store::SettingsForm& form) {
+  const auto read = ReadBodyInto(request, store::SettingsForm::Fields(), &form);
+  const auto changed = store::ChangedKeys(before, form);
   const auto isOlder = [&](const Issue& issue) {
     return issue.Rule != "type" && !changed.contains(issue.Field);
   };
@@ -83,16 +64,11 @@ Result<void> readForm(web::Request& request, const AllSetting& before, UpdateSet
 
 Answer updateSetting(const Services& panel, web::Request& request) {
   const AllSetting before = TRY(panel.Storage.Settings.GetAllSetting());
-  UpdateSettingForm form;
-  static_cast<AllSetting&>(form) = store::WithoutSecrets(before);  // for keys that aren't sent
+  store::SettingsForm form{store::WithoutSecrets(before)};  // for keys that aren't sent
   TRY(readForm(request, before, form));
   TRY(CleanInput(form, [&] { return Result<AllSetting>(before); }));
-  const store::ClearedSecrets cleared{.TgBotToken = form.ClearTgBotToken,
-                                      .LdapPassword = form.ClearLdapPassword,
-                                      .SmtpPassword = form.ClearSmtpPassword,
-                                      .DiscordBotToken = form.ClearDiscordBotToken};
   const std::string host = net::HostWithoutPort(request.GetHeader("Host"));
-  TRY(panel.Control.Settings.UpdateAllSetting(before, form, cleared, {host, form.TwoFactorCode}));
+  TRY(panel.Control.Settings.UpdateAllSetting(before, form, host));
   return Nothing();
 }
 
@@ -265,7 +241,7 @@ constexpr Route settingRoutes[] = {
      .Succeeded = settingsChanged,
      .Failed = settingsChanged,
      .Summary = "Change the settings that are sent; the others keep their values",
-     .Body = Shape<UpdateSettingForm>(R"({"pageSize":25})"),
+     .Body = Shape<store::SettingsForm>(R"({"pageSize":25})"),
      .ListsIssues = true,
      .Replaces = settingsAsStored},
     {.Method = "POST",

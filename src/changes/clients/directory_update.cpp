@@ -241,6 +241,7 @@ Result<void> Updating::saveRow(store::Write& write) const {
     row.SyncOrphanedAt = stored_.SyncOrphanedAt;
     TRY(store::SaveClientRecord(write, row));
   }
+  if (next_.SubID != stored_.SubID) TRY(store::DeleteLostDevices(write, {stored_.SubID}));
   if (Trim(next_.Group) == stored_.Group) return {};
   return store::AdjustGroupBaselinesForLeftMembers(write, {stored_.Group});
 }

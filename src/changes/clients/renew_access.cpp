@@ -9,7 +9,6 @@
 #include "model/protocols/mtproto.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/tunnel_clients.h"
-#include "store/clients/devices.h"
 #include "store/directory/rows.h"
 
 namespace changes {
@@ -96,8 +95,8 @@ Result<std::string> Directory::RenewAccessByEmail(const std::string& email) {
       });
     };
     const auto finish = [&](store::Write& write) -> Result<void> {
-      TRY(store::DeleteDevices(write, {before.SubID}));
-      return renewRow(write, before, ToRecord(fresh));
+      TRY(renewRow(write, before, ToRecord(fresh)));
+      return store::DeleteLostDevices(write, {before.SubID});
     };
     TRY(NoneRefused(
         TRY(inbounds_.Change(turn, {.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));

@@ -19,36 +19,34 @@ bool hasNewToken(const std::string& sent, const std::string& stored, bool isClea
   return token.empty() ? isCleared : token != stored;
 }
 
-bool telegramChanged(const AllSetting& before, const AllSetting& wanted,
-                     const store::ClearedSecrets& cleared) {
+bool telegramChanged(const AllSetting& before, const store::SettingsForm& wanted) {
   const auto values = [](const AllSetting& settings) {
     return std::tie(settings.TgBotChatId, settings.TgBotAPIServer, settings.TgBotProxy, settings.TgLang,
                     settings.TimeLocation);
   };
   if (wanted.TgBotEnable != before.TgBotEnable) return true;
-  return wanted.TgBotEnable && (hasNewToken(wanted.TgBotToken, before.TgBotToken, cleared.TgBotToken) ||
+  return wanted.TgBotEnable && (hasNewToken(wanted.TgBotToken, before.TgBotToken, wanted.ClearTgBotToken) ||
                                 values(wanted) != values(before));
 }
 
-bool discordChanged(const AllSetting& before, const AllSetting& wanted,
-                    const store::ClearedSecrets& cleared) {
+bool discordChanged(const AllSetting& before, const store::SettingsForm& wanted) {
   if (wanted.DiscordBotEnable != before.DiscordBotEnable || wanted.DiscordRunTime != before.DiscordRunTime)
     return true;
   return wanted.DiscordBotEnable &&
-         (hasNewToken(wanted.DiscordBotToken, before.DiscordBotToken, cleared.DiscordBotToken) ||
+         (hasNewToken(wanted.DiscordBotToken, before.DiscordBotToken, wanted.ClearDiscordBotToken) ||
           wanted.DiscordChannelId != before.DiscordChannelId);
 }
 
 }  // namespace
 
-Result<void> PanelSettings::UpdateAllSetting(const AllSetting& before, const AllSetting& wanted,
-                                             const store::ClearedSecrets& cleared, const Caller& caller) {
-  if (needsCode(before, wanted)) TRY(sources_.Users.VerifyTwoFactorCode(caller.TwoFactorCode));
-  TRY(sources_.Page.UpdateAllSetting(before, wanted, cleared));
+Result<void> PanelSettings::UpdateAllSetting(const AllSetting& before, const store::SettingsForm& wanted,
+                                             const std::string& host) {
+  if (needsCode(before, wanted)) TRY(sources_.Users.VerifyTwoFactorCode(wanted.TwoFactorCode));
+  TRY(sources_.Page.UpdateAllSetting(before, wanted));
   if (wanted.SubDomain != before.SubDomain || wanted.WebDomain != before.WebDomain)
-    TRY(keepFormerDomains(before, caller.Host));
+    TRY(keepFormerDomains(before, host));
   if (wanted.TwoFactorEnable && !before.TwoFactorEnable) TRY(sources_.Users.BumpLoginEpoch());
-  apply(before, wanted, cleared);
+  apply(before, wanted);
   return {};
 }
 
@@ -61,12 +59,11 @@ Result<void> PanelSettings::keepFormerDomains(const AllSetting& before, const st
   return {};
 }
 
-void PanelSettings::apply(const AllSetting& before, const AllSetting& wanted,
-                          const store::ClearedSecrets& cleared) {
+void PanelSettings::apply(const AllSetting& before, const store::SettingsForm& wanted) {
   if (wanted.PanelOutbound != before.PanelOutbound)
     logger::WarnIfFailed(sources_.Xray.CatchUp("the panel's outbound"), "apply panel outbound change failed");
-  if (telegramChanged(before, wanted, cleared)) hooks_.ReloadTelegram();
-  if (discordChanged(before, wanted, cleared)) hooks_.ReloadDiscord();
+  if (telegramChanged(before, wanted)) hooks_.ReloadTelegram();
+  if (discordChanged(before, wanted)) hooks_.ReloadDiscord();
 }
 
 }  // namespace changes

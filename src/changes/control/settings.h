@@ -26,22 +26,17 @@ class PanelSettings {
   };
   PanelSettings(Sources sources, Hooks hooks) : sources_(sources), hooks_(std::move(hooks)) {}
 
-  struct Caller {
-    std::string Host;  // the name under which he has reached the panel
-    std::string TwoFactorCode;
-  };
-
   // Stores the settings as store::SettingsPage::UpdateAllSetting does. Disabling or replacing the second
   // factor needs a valid code, so that an unattended browser is not enough; enabling it ends all sessions. A
-  // new domain goes on trial, unless the caller has come under it; that of subscriptions doesn't take the
-  // place of the former one, which the apps have. A new outbound for the panel is applied to the core, and a
-  // failure of that is only logged.
-  Result<void> UpdateAllSetting(const AllSetting& before, const AllSetting& wanted,
-                                const store::ClearedSecrets& cleared, const Caller& caller);
+  // new domain goes on trial, unless it is the `host` under which the caller has reached the panel; that of
+  // subscriptions doesn't take the place of the former one, which the apps have. A new outbound for the panel
+  // is applied to the core, and a failure of that is only logged.
+  Result<void> UpdateAllSetting(const AllSetting& before, const store::SettingsForm& wanted,
+                                const std::string& host);
 
  private:
   Result<void> keepFormerDomains(const AllSetting& before, const std::string& host);
-  void apply(const AllSetting& before, const AllSetting& wanted, const store::ClearedSecrets& cleared);
+  void apply(const AllSetting& before, const store::SettingsForm& wanted);
 
   const Sources sources_;
   const Hooks hooks_;

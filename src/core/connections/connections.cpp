@@ -3,6 +3,7 @@
 #include "core/config/socket_files.h"
 #include "model/ports.h"
 #include "model/stream/rules.h"
+#include "model/stream/transports.h"
 
 namespace core {
 namespace {
@@ -17,12 +18,11 @@ bool hasFallbacks(std::string_view settings) {
   return first != list.npos && list[first] == '{';
 }
 
-// XHTTP opens connections of its own for what a client sends. Visitors of a fallback are nobody's clients,
-// and a proxy in front may tell the core another source.
+// Visitors of a fallback are nobody's clients, and a proxy in front may tell the core another source.
 bool namesAll(const InboundConfig& inbound, const json::value& stream) {
-  const std::string_view network = FindText(stream, "network");
+  const StreamTransport* transport = FindTransport(FindText(stream, "network"));
   const json::object* options = FindObject(stream, "sockopt");
-  return network != "xhttp" && network != "splithttp" && !AcceptsProxyProtocol(stream) &&
+  return !(transport && transport->IsSplit) && !AcceptsProxyProtocol(stream) &&
          !(options && !Elements(*options, "trustedXForwardedFor").empty()) &&
          !hasFallbacks(inbound.Settings.Text);
 }

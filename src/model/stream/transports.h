@@ -12,6 +12,7 @@ struct StreamTransport {
   bool IsUpgrade = false;  // it begins as a request of HTTP/1.1
   bool HasPath = false;  // its settings hold a "path" and a "host", which a host may replace
   bool FitsReality = false;
+  bool IsSplit = false;  // a client opens connections of its own for what it sends
   bool MayExpectProxy = false;  // its settings can ask for the PROXY protocol
 
   // The stream's member that holds the transport's settings: "wsSettings".

@@ -6,9 +6,12 @@ namespace {
 // All flows that a client may have can open at once, each with a whole packet.
 constexpr std::size_t mostWaitingBytes = 2 << 20;
 
-// Whether the client with this peer's key needs no change but in his addresses.
-bool isSame(const Client& client, const UsablePeer& peer) {
-  return client.Email == peer.Email && client.TrafficID == peer.TrafficID;
+// Returns the peer without what may change while its client stays connected.
+Peer lastingOf(Peer peer) {
+  peer.PresharedKey.clear();
+  peer.AllowedIPs.clear();
+  peer.ForwardedPorts.clear();
+  return peer;
 }
 
 }  // namespace
@@ -19,12 +22,13 @@ Clients::Clients(std::span<const UsablePeer> peers, const Clients& former, ByteB
   for (const UsablePeer& peer : peers) {
     const std::size_t position = clients_.size();
     const auto known = former.byKey_.find(peer.PublicKey);
-    if (known != former.byKey_.end() && isSame(*former.clients_[known->second], peer))
+    Peer lasting = lastingOf(peer);
+    if (known != former.byKey_.end() && former.clients_[known->second]->Peer == lasting)
       clients_.push_back(former.clients_[known->second]);
     else
-      clients_.push_back(std::shared_ptr<Client>(
-          new Client{peer.Email, peer.PublicKey, peer.TrafficID, ByteBudget(mostWaitingBytes, &waiting)}));
-    byKey_.emplace(clients_.back()->PublicKey, position);
+      clients_.push_back(
+          std::shared_ptr<Client>(new Client{std::move(lasting), ByteBudget(mostWaitingBytes, &waiting)}));
+    byKey_.emplace(clients_.back()->Peer.PublicKey, position);
     for (const net::Prefix& prefix : peer.Prefixes) {
       addresses_.Add(prefix, position);
       const std::string& bytes = prefix.Network.Bytes;

@@ -9,12 +9,10 @@
 
 namespace servers::amneziawg {
 
-// A client keeps its object over changes, unless one of its constant members changes. All but the names
-// belongs to the thread of the server's loop.
+// A client keeps its object over changes, unless `Peer` changes. All else belongs to the thread of the
+// server's loop.
 struct Client {
-  const std::string Email;
-  const std::string PublicKey;
-  const std::int64_t TrafficID;  // of its traffic row; 0 if unknown
+  const amneziawg::Peer Peer;  // without its preshared key, addresses and forwarded ports
   ByteBudget WaitingDatagrams;  // for the relay
   std::size_t Connections = 0;  // over TCP, now
   net::TokenBucket Associations = {};  // see AssociationsOfClient

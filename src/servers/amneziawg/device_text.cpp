@@ -26,11 +26,9 @@ std::string textOf(const net::Prefix& prefix) {
 
 Result<UsablePeer> readKeys(const Peer& peer) {
   if (!FitsSocksLogin(peer.Email)) return Fail("the email must contain 1 to 255 bytes");
-  UsablePeer usable{.Email = peer.Email, .ForwardedPorts = peer.ForwardedPorts, .TrafficID = peer.TrafficID};
-  auto publicKey = TRY(Wrap(KeyToHex(peer.PublicKey), "invalid public key"));
-  auto presharedKey = TRY(Wrap(KeyToHex(peer.PresharedKey), "invalid preshared key"));
-  usable.PublicKey = std::move(publicKey);
-  usable.PresharedKey = std::move(presharedKey);
+  UsablePeer usable{peer, {}};
+  usable.PublicKey = TRY(Wrap(KeyToHex(peer.PublicKey), "invalid public key"));
+  usable.PresharedKey = TRY(Wrap(KeyToHex(peer.PresharedKey), "invalid preshared key"));
   return usable;
 }
 

@@ -14,14 +14,10 @@ Result<std::string> DeviceLines(const std::string& privateKey, std::int64_t list
 // Fails if no device can run with the server's settings.
 Result<void> CheckDevice(const AmneziaWGServer& server);
 
-// A peer with which the device can work. No two share a key or a prefix.
-struct UsablePeer {
-  std::string Email;  // 1 to 255 bytes
-  std::string PublicKey;  // 64 hex digits
-  std::string PresharedKey;  // 64 hex digits, or "" for none
-  std::vector<net::Prefix> Prefixes;
-  std::string ForwardedPorts;
-  std::int64_t TrafficID = 0;
+// A peer with which the device can work: its email has 1 to 255 bytes, and its keys are hex digits. No two
+// share a key or a prefix.
+struct UsablePeer : Peer {
+  std::vector<net::Prefix> Prefixes;  // the usable ones of AllowedIPs
 };
 
 // Returns the peers, in their order, without what can't be used: a peer whose keys can't be read or belong to

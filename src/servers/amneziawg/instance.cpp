@@ -6,18 +6,13 @@ namespace servers::amneziawg {
 namespace {
 
 // An element of "clients".
-struct Entry {
-  std::string Email;
+struct Entry : Peer {
   bool Enable = false;
-  std::string PublicKey;
-  std::string PreSharedKey;
-  std::vector<std::string> AllowedIPs;
-  std::string ForwardedPorts;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
         Key<&Entry::Email>("email"),           Key<&Entry::Enable>("enable"),
-        Key<&Entry::PublicKey>("publicKey"),   Key<&Entry::PreSharedKey>("preSharedKey"),
+        Key<&Entry::PublicKey>("publicKey"),   Key<&Entry::PresharedKey>("preSharedKey"),
         Key<&Entry::AllowedIPs>("allowedIPs"), Key<&Entry::ForwardedPorts>("forwardedPorts"),
     };
     return fields;
@@ -30,8 +25,7 @@ Result<std::vector<Peer>> readPeers(const json::value& settings) {
     if (!element.is_object()) return Fail("a client is not an object");
     Entry entry = TRY(FromJson<Entry>(element.get_object()));
     if (entry.Enable && !entry.PublicKey.empty() && !entry.AllowedIPs.empty())
-      peers.push_back({std::move(entry.Email), std::move(entry.PublicKey), std::move(entry.PreSharedKey),
-                       std::move(entry.AllowedIPs), std::move(entry.ForwardedPorts)});
+      peers.push_back(std::move(entry));
   }
   return peers;
 }

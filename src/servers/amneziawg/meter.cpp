@@ -5,8 +5,10 @@ namespace servers::amneziawg {
 std::vector<ClientTrafficDelta> Meter::Collect() {
   std::vector<ClientTrafficDelta> traffic;
   for (const auto& [client, moved] : std::exchange(moved_, {}))
-    traffic.push_back(
-        {.TrafficID = client->TrafficID, .Email = client->Email, .Up = moved.Up, .Down = moved.Down});
+    traffic.push_back({.TrafficID = client->Peer.TrafficID,
+                       .Email = client->Peer.Email,
+                       .Up = moved.Up,
+                       .Down = moved.Down});
   return traffic;
 }
 

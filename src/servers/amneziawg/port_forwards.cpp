@@ -38,7 +38,7 @@ class PortForwards::Port {
   // For warnings.
   std::string Name() const {
     return fmt::format("amneziawgnet: port-forward: inbound {} peer {}", all_.sources_.InboundId,
-                       Quoted(client_->Email));
+                       Quoted(client_->Peer.Email));
   }
 
  private:
@@ -128,10 +128,10 @@ bool PortForwards::Forward(const std::vector<ForwardTarget>& targets) {
   Ports former = std::exchange(ports_, {});
   for (const ForwardTarget& target : targets) {
     for (const std::int64_t number : target.Ports) {
-      auto port = former.extract({target.Client->Email, number});
+      auto port = former.extract({target.Client->Peer.Email, number});
       auto owner = port ? std::move(port.mapped()) : std::make_unique<Port>(*this, number);
       owner->LeadTo(target.Client, target.Address);
-      ports_.emplace(std::pair(target.Client->Email, number), std::move(owner));
+      ports_.emplace(std::pair(target.Client->Peer.Email, number), std::move(owner));
     }
   }
   former.clear();  // closes what another client may want to open

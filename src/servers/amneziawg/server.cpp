@@ -227,8 +227,8 @@ void Server::AddClientIPs(ClientIPs& clients, UnixMs now) const {
   std::unordered_map<std::string, const net::wireguard::PeerStatus*> byKey;
   for (const auto& status : statuses) byKey[keyOf(status)] = &status;
   for (const auto& client : parts_->Known.All())
-    if (const auto peer = byKey.find(client->PublicKey); peer != byKey.end())
-      AddSighting(clients, client->Email, peer->second->Endpoint->Ip.Text(),
+    if (const auto peer = byKey.find(client->Peer.PublicKey); peer != byKey.end())
+      AddSighting(clients, client->Peer.Email, peer->second->Endpoint->Ip.Text(),
                   peer->second->LastHandshake / 1000);
 }
 

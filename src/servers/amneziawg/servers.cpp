@@ -9,13 +9,13 @@ namespace {
 
 constexpr UnixMs whereaboutsPeriod = 30'000;
 
-std::string structureOf(const Instance& instance) {
+}  // namespace
+
+std::string StructureOf(const Instance& instance) {
   return fmt::format("{}|{}|{}", EffectiveMTU(instance.Server.MTU, instance.Server.S4),
                      Join(instance.Addresses(), ","),
                      ListenAddress(instance.Listen).value_or(net::Ip()).Text());
 }
-
-}  // namespace
 
 Servers::Servers(Sources sources)
     : sources_(std::move(sources)),
@@ -86,7 +86,7 @@ Result<std::unique_ptr<RunningServer>> Servers::startInUserSpace(const Instance&
   auto running = std::make_unique<RunningServer>();
   running->Server = TRY(Server::Start(options, instance));
   running->Server->Greet(whereabouts_.Of(instance.Id, sources_.Now()));
-  running->Structure = structureOf(instance);
+  running->Structure = StructureOf(instance);
   aliases_.Set(instance.Id, Ipv6AliasesOf(instance));
   logger::Info("amneziawgnet: started embedded interface {} for inbound {}", instance.InterfaceName(),
                instance.Id);
@@ -96,7 +96,7 @@ Result<std::unique_ptr<RunningServer>> Servers::startInUserSpace(const Instance&
 Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
   if (instance.Server.KernelMode != running.Interface.has_value()) return false;
   if (!running.Interface) {
-    if (running.Structure != structureOf(instance)) return false;
+    if (running.Structure != StructureOf(instance)) return false;
     const Result<void> updated = running.Server->Update(instance);
     aliases_.Set(instance.Id, Ipv6AliasesOf(instance));  // even if only the port is taken
     TRY(updated);

@@ -14,10 +14,13 @@ namespace servers::amneziawg {
 // Has either a server in user space or an interface in the kernel.
 struct RunningServer {
   std::unique_ptr<amneziawg::Server> Server;
-  std::string Structure;  // changes with what takes a new server
+  std::string Structure;  // see StructureOf
 
   std::optional<KernelInterface> Interface;
 };
+
+// Returns a text that differs if a server in user space can't take the instance while it runs.
+std::string StructureOf(const Instance& instance);
 
 class Servers final : public InboundServers<Instance, RunningServer> {
  public:

@@ -46,14 +46,14 @@ UdpRelay::Association& UdpRelay::open(const std::shared_ptr<Client>& client, con
   const auto ended = [this, port, &association](const Result<void>& reason) {
     if (!reason)
       sources_.Log.Warn("udp-relay", "amneziawgnet: UDPRelay: SOCKS5 associate for {}: {}",
-                        Quoted(association.Owner->Email), reason.error().Text);
+                        Quoted(association.Owner->Peer.Email), reason.error().Text);
     associations_.erase(port);
   };
   const auto countSent = [this, client](std::size_t size) {
     sources_.Meter.Count(client, &MovedBytes::Up, size);
   };
   association.Relay = std::make_unique<RelayAssociation>(
-      sources_.Loop, sources_.Relay, client->Email, client->WaitingDatagrams,
+      sources_.Loop, sources_.Relay, client->Peer.Email, client->WaitingDatagrams,
       RelayAssociation::Hooks{.Opened = [] {}, .Sent = countSent, .Received = received, .Ended = ended});
   if (!timer_.IsSet()) timer_.SetAt(relayNow() + betweenChecks);
   return association;

@@ -11,12 +11,8 @@ namespace servers::tuic {
 namespace {
 
 // An element of "clients". A null counts as missing.
-struct Entry {
-  std::int64_t TrafficID = 0;
-  std::string UUID;
+struct Entry : TuicClientSettings {
   std::string Id;  // the older name of the UUID
-  std::string Password;
-  std::string Email;
   bool Enable = true;
 
   static std::span<const Field> Fields() {
@@ -37,12 +33,12 @@ Result<std::vector<TuicClientSettings>> readClients(std::int64_t inboundId, cons
   for (const json::value& element : Elements(settings, "clients")) {
     if (!element.is_object()) return Fail("a client is not an object");
     Entry entry = TRY(FromJson<Entry>(element.get_object()));
-    std::string uuid = LowerAscii(Trim(entry.UUID));
-    if (uuid.empty()) uuid = LowerAscii(Trim(entry.Id));
+    entry.UUID = LowerAscii(Trim(entry.UUID));
+    if (entry.UUID.empty()) entry.UUID = LowerAscii(Trim(entry.Id));
     const bool isWanted = entry.Enable || which == Clients::All;
-    if (!isWanted || uuid.empty() || entry.Password.empty()) continue;
+    if (!isWanted || entry.UUID.empty() || entry.Password.empty()) continue;
     if (!FitsSocksLogin(entry.Email)) ++excluded;  // it is the client's name at the relay
-    else clients.push_back({entry.TrafficID, std::move(uuid), entry.Password, entry.Email});
+    else clients.push_back(std::move(entry));
   }
   if (excluded > 0)
     logger::Warning("tuic: inbound {}: {} clients excluded: email must contain 1 to 255 UTF-8 bytes",

@@ -17,16 +17,6 @@ std::string textOf(std::string_view uuid) {
   return text;
 }
 
-bool isSame(const User& user, const TuicClientSettings& client) {
-  return user.Client.TrafficID == client.TrafficID && user.Client.Email == client.Email &&
-         user.Client.Password == client.Password;
-}
-
-std::shared_ptr<User> newUser(const TuicClientSettings& client, const std::string& uuid) {
-  return std::shared_ptr<User>(
-      new User{.Client = {client.TrafficID, textOf(uuid), client.Password, client.Email}, .UUID = uuid});
-}
-
 }  // namespace
 
 Result<void> UserRegistry::ValidateClients(std::span<const TuicClientSettings> clients) {
@@ -42,12 +32,13 @@ Result<void> UserRegistry::ValidateClients(std::span<const TuicClientSettings> c
 UserRegistry::Changes UserRegistry::PlanUsers(std::span<const TuicClientSettings> clients) const {
   Changes changes;
   std::unordered_set<const User*> staying;
-  for (const TuicClientSettings& client : clients) {
+  for (TuicClientSettings client : clients) {
     const auto uuid = ParseUuid(client.UUID);
     if (!uuid) continue;
+    client.UUID = textOf(*uuid);
     const auto known = users_.find(*uuid);
-    if (known != users_.end() && isSame(*known->second, client)) staying.insert(known->second.get());
-    else changes.Joining.push_back(newUser(client, *uuid));
+    if (known != users_.end() && known->second->Client == client) staying.insert(known->second.get());
+    else changes.Joining.push_back(std::shared_ptr<User>(new User{std::move(client), *uuid}));
   }
   for (const auto& [uuid, user] : users_)
     if (!staying.contains(user.get())) changes.Leaving.push_back(user);

@@ -7,8 +7,8 @@
 #include "db/expressions.h"
 #include "db/handle.h"
 #include "db/record.h"
-#include "store/clients/devices.h"
 #include "store/directory/attachments.h"
+#include "store/directory/rows.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
@@ -31,19 +31,6 @@ Result<std::vector<ClientRecord>> ripe(db::Handle& handle, UnixMs now) {
       now - ripeAfter, most);
 }
 
-// Clears the orphans' subscription ids that other clients have too, so that those keep their devices.
-Result<void> spareSharedSubIds(db::Handle& handle, std::vector<ClientRecord>& orphans) {
-  std::vector<std::string> subIds;
-  for (const ClientRecord& orphan : orphans) subIds.push_back(orphan.SubID);
-  for (const auto& [subId, holders] : TRY((handle.Query<std::string, std::int64_t>(
-           "SELECT sub_id, COUNT(*) FROM clients WHERE " + db::In(handle, "sub_id") + " GROUP BY sub_id",
-           db::List(subIds)))))
-    if (holders > std::ranges::count(subIds, subId))
-      for (ClientRecord& orphan : orphans)
-        if (orphan.SubID == subId) orphan.SubID.clear();
-  return {};
-}
-
 }  // namespace
 
 Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& clients,
@@ -62,12 +49,12 @@ Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& 
   } else {
     TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   }
-  TRY(DeleteDevices(write, subIds));
   TRY(db::Send(write, "DELETE FROM node_pending_resets WHERE " + db::In(write, "email"), db::List(emails)));
   for (const char* table : {"client_inbounds", "client_external_links"})
     TRY(db::Send(write, fmt::format("DELETE FROM {} WHERE ", table) + db::InNumbers(write, "client_id"),
                  db::List(ids)));
-  return db::Send(write, "DELETE FROM clients WHERE " + db::InNumbers(write, "id"), db::List(ids));
+  TRY(db::Send(write, "DELETE FROM clients WHERE " + db::InNumbers(write, "id"), db::List(ids)));
+  return DeleteLostDevices(write, subIds);
 }
 
 Result<void> MarkSyncOrphans(Write& write, const std::vector<std::string>& emails) {
@@ -100,7 +87,6 @@ Result<void> MakeWayFor(Write& write, const std::vector<Client>& newcomers) {
   if (others.empty()) return {};
   for (ClientRecord& other : others)
     if (subIds.contains(other.SubID)) other.SubID.clear();  // the newcomer keeps the devices
-  TRY(spareSharedSubIds(write, others));
   return DeleteClientRecords(write, others, TrafficData::Deleted);
 }
 
@@ -108,8 +94,7 @@ Result<std::int64_t> ReapSyncOrphans(db::Database& database, Writer& writer, Uni
   std::int64_t reaped = 0;
   while (!TRY(ripe(database, now)).empty()) {
     const auto count = TRY(writer.Run([&](Write& write) -> Result<std::size_t> {
-      auto orphans = TRY(ripe(write, now));
-      TRY(spareSharedSubIds(write, orphans));
+      const auto orphans = TRY(ripe(write, now));
       TRY(DeleteClientRecords(write, orphans, TrafficData::Deleted));
       return orphans.size();
     }));

@@ -249,10 +249,4 @@ Result<void> SetDeviceLimits(Write& write, const std::vector<DeviceLimit>& limit
   return trimDevices(write, emails);
 }
 
-Result<void> DeleteDevices(Write& write, const std::vector<std::string>& subIds) {
-  if (!subIds.empty())
-    TRY(db::Send(write, "DELETE FROM client_hwids WHERE " + db::In(write, "sub_id"), db::List(subIds)));
-  return {};
-}
-
 }  // namespace store

@@ -128,7 +128,4 @@ struct DeviceLimit {
 // don't exist.
 Result<void> SetDeviceLimits(Write& write, const std::vector<DeviceLimit>& limits);
 
-// Deletes all devices of these subscription ids.
-Result<void> DeleteDevices(Write& write, const std::vector<std::string>& subIds);
-
 }  // namespace store

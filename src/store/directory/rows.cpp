@@ -68,6 +68,14 @@ Result<void> SaveClientRecord(Write& write, const ClientRecord& record) {
   return {};
 }
 
+Result<void> DeleteLostDevices(Write& write, const std::vector<std::string>& subIds) {
+  if (subIds.empty()) return {};
+  return db::Send(write,
+                  "DELETE FROM client_hwids WHERE " + db::In(write, "sub_id") +
+                      " AND NOT EXISTS (SELECT 1 FROM clients WHERE clients.sub_id = client_hwids.sub_id)",
+                  db::List(subIds));
+}
+
 Result<void> StoreEmptiedValues(Write& write, const Client& client) {
   const ClientRecord row = ToRecord(client);
   TRY(db::Send(write,

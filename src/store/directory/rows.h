@@ -32,6 +32,10 @@ Result<void> InsertClientRecord(Write& write, const ClientRecord& record);
 // Overwrites every column of the row with the record's id. The client's entries are left alone.
 Result<void> SaveClientRecord(Write& write, const ClientRecord& record);
 
+// Deletes the devices of those of the subscription ids that no client has any more. Call it after the rows
+// have changed, or whoever gets such an id next would find his places taken.
+Result<void> DeleteLostDevices(Write& write, const std::vector<std::string>& subIds);
+
 // Overwrites those values of the row with the client's email that his entries may lack: an entry without them
 // doesn't clear them (store/directory/sync.h). An absent list of hosts keeps the stored one.
 Result<void> StoreEmptiedValues(Write& write, const Client& client);

@@ -209,6 +209,7 @@ const std::string& overwrite() {
 Result<std::vector<std::string>> Sync::writeRows() {
   std::vector<std::string> created;
   std::vector<ClientRecord> written;
+  std::vector<std::string> lostSubIds;
   std::unordered_set<std::string_view> seen;
   for (const std::string& email : touched_) {
     if (!seen.insert(email).second) continue;
@@ -216,10 +217,12 @@ Result<std::vector<std::string>> Sync::writeRows() {
     const auto stored = stored_.find(email);
     if (stored == stored_.end()) created.push_back(email);
     else if (stored->second == row) continue;
+    else if (stored->second.SubID != row.SubID) lostSubIds.push_back(stored->second.SubID);
     hasNewIdentities_ |= stored == stored_.end() || stored->second.UUID != row.UUID;
     written.push_back(row);
   }
   TRY(db::InsertAll(write_, written, overwrite()));
+  TRY(DeleteLostDevices(write_, lostSubIds));
   for (const auto& [email, id] : TRY(idsOf(write_, created))) rows_[email].Id = id;
   return created;
 }

@@ -3,28 +3,28 @@
 #include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
-#include "model/panel/all_setting.h"
 #include "model/panel/rows.h"
+#include "model/panel/subscription_formats.h"
 
 namespace store {
 namespace {
 
-const std::vector<std::string> hostBoundSettingKeys = Split(
-    "webListen webDomain webPort webCertFile webKeyFile webBasePath "
-    "subListen subDomain subDomainsBefore subPort subCertFile subKeyFile subURI subJsonURI subClashURI "
-    "panelGuid "
+const std::vector<std::string> keysOfMachine = Split(
+    "webListen webDomain webPort webCertFile webKeyFile webBasePath subListen panelGuid "
     "nodeMtlsCaCertPem nodeMtlsCaKeyPem nodeMtlsClientCertPem nodeMtlsClientKeyPem nodeMtlsClientCertSha256 "
     "nodeMtlsClientCAPem",
     ' ');
 
 // Where clients' apps look for their subscriptions. These settings make sense only together.
-constexpr std::string_view subscriptionAddress[] = {"subDomain",   "subDomainsBefore", "subPort",
-                                                    "subCertFile", "subKeyFile",       "subURI",
-                                                    "subJsonURI",  "subClashURI"};
+std::vector<std::string> keysOfSubscriptionAddress() {
+  std::vector<std::string> keys = Split("subDomain subDomainsBefore subPort subCertFile subKeyFile", ' ');
+  for (const FormatSettings& format : SubscriptionFormats()) keys.push_back(format.Key("URI"));
+  return keys;
+}
 
 bool hasSubscriptionAddress(const HostBoundSettings& settings) {
-  return std::ranges::any_of(subscriptionAddress, [&](std::string_view key) {
-    const auto own = settings.find(std::string(key));
+  return std::ranges::any_of(keysOfSubscriptionAddress(), [&](const std::string& key) {
+    const auto own = settings.find(key);
     if (own == settings.end() || own->second.empty()) return false;
     return key != "subPort" || own->second != std::to_string(AllSetting().SubPort);
   });
@@ -50,18 +50,19 @@ Result<void> restore(db::Handle& imported, const std::string& key, const HostBou
 
 Result<HostBoundSettings> CaptureHostBoundSettings(db::Handle& handle) {
   const std::string ofThem = "WHERE " + db::In(handle, "key") + " ORDER BY id";
+  std::vector<std::string> keys = keysOfSubscriptionAddress();
+  std::ranges::copy(keysOfMachine, std::back_inserter(keys));
   HostBoundSettings settings;
   // Of several rows with one key, the panel uses the first.
-  for (Setting& row : TRY(db::Find<Setting>(handle, ofThem, db::List(hostBoundSettingKeys))))
+  for (Setting& row : TRY(db::Find<Setting>(handle, ofThem, db::List(keys))))
     settings.emplace(std::move(row.Key), std::move(row.Value));
   return settings;
 }
 
 Result<void> RestoreHostBoundSettings(db::Handle& imported, const HostBoundSettings& settings) {
-  const bool keepsSubscriptions = hasSubscriptionAddress(settings);
-  for (const std::string& key : hostBoundSettingKeys)
-    if (keepsSubscriptions || !std::ranges::count(subscriptionAddress, key))
-      TRY(restore(imported, key, settings));
+  for (const std::string& key : keysOfMachine) TRY(restore(imported, key, settings));
+  if (hasSubscriptionAddress(settings))
+    for (const std::string& key : keysOfSubscriptionAddress()) TRY(restore(imported, key, settings));
   return {};
 }
 

@@ -8,6 +8,7 @@
 #include "base/time/cron.h"
 #include "base/time/time_zone.h"
 #include "model/mail_address.h"
+#include "model/panel/subscription_formats.h"
 #include "model/panel/telegram.h"
 #include "model/ports.h"
 #include "model/stream/finalmask.h"
@@ -85,7 +86,7 @@ Result<void> checkCertificate(const NamedFile& certificate, const NamedFile& key
   return refusal;
 }
 
-Result<void> normalizePath(std::string& path, const char* label) {
+Result<void> normalizePath(std::string& path, const std::string& label) {
   if (!net::IsCleanPath(path)) return Fail("URI path contains an invalid character: {}\n", label);
   path = net::NormalizeBasePath(path);
   return {};
@@ -183,7 +184,7 @@ Result<void> checkBotProxy(const std::string& address) {
   return Fail("tgBotProxy must be a URL that begins with socks5://, http:// or https://");
 }
 
-Result<void> normalizeUrl(std::string& address, const char* key) {
+Result<void> normalizeUrl(std::string& address, const std::string& key) {
   auto sanitized = TRY(Wrap(net::SanitizeHTTPURL(address), "{}", key));
   address = std::move(sanitized);
   return {};
@@ -219,20 +220,36 @@ Result<void> checkFinalMask(const std::string& mask) {
 
 Result<void> checkSubscriptionPaths(const AllSetting& settings) {
   if (!settings.SubEnable) return {};
-  std::vector<std::string> paths = {settings.SubPath};
-  if (settings.SubJsonEnable) paths.push_back(settings.SubJsonPath);
-  if (settings.SubClashEnable) paths.push_back(settings.SubClashPath);
+  std::vector<std::string> paths;
+  for (const FormatSettings& format : SubscriptionFormats())
+    if (settings.*format.Enable) paths.push_back(settings.*format.Path);
   std::ranges::sort(paths);
   const auto twice = std::ranges::adjacent_find(paths);
   if (twice == paths.end()) return {};
   return Fail("two subscription routes have the same path: {}", *twice);
 }
 
+std::vector<SettingRule> formatRules() {
+  using S = AllSetting;
+  std::vector<SettingRule> rules;
+  SettingRule apart{.Check = checkSubscriptionPaths};
+  for (const FormatSettings& format : SubscriptionFormats()) {
+    const std::string path = format.Key("Path"), uri = format.Key("URI");
+    const std::string label = fmt::format("subscription {}path", format.Label);
+    rules.push_back({{path}, [=](S& s) { return normalizePath(s.*format.Path, label); }});
+    rules.push_back({{uri}, [=](S& s) { return normalizeUrl(s.*format.Uri, uri); }});
+    apart.Keys.push_back(path);
+  }
+  for (const FormatSettings& format : SubscriptionFormats()) apart.Keys.push_back(format.Key("Enable"));
+  rules.push_back(std::move(apart));
+  return rules;
+}
+
 }  // namespace
 
 std::vector<SettingRule> PlainSettingRules(std::int64_t panelPort) {
   using S = AllSetting;
-  return {
+  std::vector<SettingRule> rules = {
       {{"webListen"}, [](S& s) { return normalizeAddress(s.WebListen, "web listen is not valid ip:"); }},
       {{"subListen"}, [](S& s) { return normalizeAddress(s.SubListen, "Sub listen is not valid ip:"); }},
       {{"webDomain"}, [](S& s) { return normalizeDomain(s.WebDomain, "web domain"); }},
@@ -249,16 +266,8 @@ std::vector<SettingRule> PlainSettingRules(std::int64_t panelPort) {
          return checkCertificate({"subCertFile", s.SubCertFile}, {"subKeyFile", s.SubKeyFile});
        }},
       {{"webBasePath"}, [](S& s) { return normalizeBasePath(s.WebBasePath); }},
-      {{"subPath"}, [](S& s) { return normalizePath(s.SubPath, "subscription path"); }},
-      {{"subJsonPath"}, [](S& s) { return normalizePath(s.SubJsonPath, "subscription JSON path"); }},
-      {{"subClashPath"}, [](S& s) { return normalizePath(s.SubClashPath, "subscription Clash path"); }},
-      {{"subPath", "subJsonPath", "subClashPath", "subEnable", "subJsonEnable", "subClashEnable"},
-       checkSubscriptionPaths},
       {{"subHostSortMode"}, [](S& s) { return normalizeSortMode(s.SubHostSortMode); }},
       {{"subProfileMode"}, [](S& s) { return normalizeProfileMode(s.SubProfileMode, s.SubProfileUrl); }},
-      {{"subURI"}, [](S& s) { return normalizeUrl(s.SubURI, "subURI"); }},
-      {{"subJsonURI"}, [](S& s) { return normalizeUrl(s.SubJsonURI, "subJsonURI"); }},
-      {{"subClashURI"}, [](S& s) { return normalizeUrl(s.SubClashURI, "subClashURI"); }},
       {{"subJsonUserAgentRegex"}, [](S& s) { return checkPattern(s.SubJsonUserAgentRegex); }},
       {{"subClashUserAgentRegex"}, [](S& s) { return checkPattern(s.SubClashUserAgentRegex); }},
       {{"subJsonFinalMask"}, [](S& s) { return checkFinalMask(s.SubJsonFinalMask); }},
@@ -302,6 +311,8 @@ std::vector<SettingRule> PlainSettingRules(std::int64_t panelPort) {
                           "externalTrafficInformURI");
        }},
   };
+  std::ranges::move(formatRules(), std::back_inserter(rules));
+  return rules;
 }
 
 }  // namespace store

@@ -7,6 +7,7 @@
 #include "db/handle.h"
 #include "db/record.h"
 #include "model/panel/rows.h"
+#include "model/panel/subscription_formats.h"
 #include "net/url.h"
 #include "store/panel/setting_keys.h"
 
@@ -49,6 +50,8 @@ std::string withLastSlash(std::string address) {
 }
 
 std::string subscriptionBase(const AllSetting& settings, const std::string& requestHost) {
+  // A proxy that serves one format serves all.
+  if (std::string given = net::OriginOf(settings.SubURI); !given.empty()) return given;
   const bool tls = !settings.SubCertFile.empty() && !settings.SubKeyFile.empty();
   const std::string host =
       settings.SubDomain.empty() ? net::HostWithoutPort(requestHost) : settings.SubDomain;
@@ -288,30 +291,24 @@ Result<std::string> Settings::BuildSubURIBase(const std::string& host) const {
 
 Result<json::object> Settings::GetDefaultSettings(const std::string& host) const {
   const AllSetting settings = TRY(GetAllSetting());
-  std::string base = net::OriginOf(settings.SubURI);  // a proxy that serves one format serves all
-  if (base.empty()) base = subscriptionBase(settings, host);
-  const auto address = [&](const std::string& stored, const std::string& path, bool enabled) {
-    if (!stored.empty()) return withLastSlash(stored);
-    return settings.SubEnable && enabled ? base + path : "";
-  };
-  return json::object{
+  const std::string base = subscriptionBase(settings, host);
+  json::object presets{
       {"expireDiff", settings.ExpireDiff},
       {"trafficDiff", settings.TrafficDiff},
       {"pageSize", settings.PageSize},
       {"webCertFile", settings.WebCertFile},
       {"webKeyFile", settings.WebKeyFile},
       {"datepicker", settings.Datepicker},
-      {"subEnable", settings.SubEnable},
-      {"subJsonEnable", settings.SubJsonEnable},
-      {"subClashEnable", settings.SubClashEnable},
       {"happLinkEnable", settings.HappLinkEnable},
-      {"subPath", settings.SubPath},
-      {"subJsonPath", settings.SubJsonPath},
-      {"subClashPath", settings.SubClashPath},
-      {"subURI", address(settings.SubURI, settings.SubPath, true)},
-      {"subJsonURI", address(settings.SubJsonURI, settings.SubJsonPath, settings.SubJsonEnable)},
-      {"subClashURI", address(settings.SubClashURI, settings.SubClashPath, settings.SubClashEnable)},
   };
+  for (const FormatSettings& format : SubscriptionFormats()) {
+    const bool isServed = settings.SubEnable && settings.*format.Enable;
+    const std::string &path = settings.*format.Path, &own = settings.*format.Uri;
+    presets[format.Key("Enable")] = settings.*format.Enable;
+    presets[format.Key("Path")] = path;
+    presets[format.Key("URI")] = !own.empty() ? withLastSlash(own) : isServed ? base + path : "";
+  }
+  return presets;
 }
 
 Settings::Texts Settings::GetFactoryDefaults() const {

@@ -10,15 +10,26 @@
 namespace store {
 namespace {
 
-bool keepsStoredSecret(std::string_view key, const AllSetting& wanted, const ClearedSecrets& cleared) {
-  if (key == "tgBotToken") return !cleared.TgBotToken;
-  if (key == "ldapPassword") return !cleared.LdapPassword;
-  if (key == "smtpPassword") return !cleared.SmtpPassword;
-  if (key == "discordBotToken") return !cleared.DiscordBotToken;
+bool keepsStoredSecret(std::string_view key, const SettingsForm& wanted) {
+  if (key == "tgBotToken") return !wanted.ClearTgBotToken;
+  if (key == "ldapPassword") return !wanted.ClearLdapPassword;
+  if (key == "smtpPassword") return !wanted.ClearSmtpPassword;
+  if (key == "discordBotToken") return !wanted.ClearDiscordBotToken;
   return key == "twoFactorToken" && wanted.TwoFactorEnable;
 }
 
 }  // namespace
+
+std::span<const Field> SettingsForm::Fields() {
+  static const std::vector<Field> fields = WithAllSettings({
+      Key<&SettingsForm::TwoFactorCode>("twoFactorCode"),
+      Key<&SettingsForm::ClearTgBotToken>("clearTgBotToken"),
+      Key<&SettingsForm::ClearLdapPassword>("clearLdapPassword"),
+      Key<&SettingsForm::ClearSmtpPassword>("clearSmtpPassword"),
+      Key<&SettingsForm::ClearDiscordBotToken>("clearDiscordBotToken"),
+  });
+  return fields;
+}
 
 std::span<const Field> SettingsView::Fields() {
   static const std::vector<Field> fields = [] {
@@ -36,12 +47,11 @@ AllSetting WithoutSecrets(AllSetting settings) {
   return settings;
 }
 
-std::set<std::string> ChangedKeys(const AllSetting& before, const AllSetting& wanted,
-                                  const ClearedSecrets& cleared) {
+std::set<std::string> ChangedKeys(const AllSetting& before, const SettingsForm& wanted) {
   std::set<std::string> changed;
   for (const Field& field : AllSetting::Fields()) {
     const std::string text = GetText(wanted, field);
-    const bool isKept = Trim(text).empty() && keepsStoredSecret(field.Json, wanted, cleared);
+    const bool isKept = Trim(text).empty() && keepsStoredSecret(field.Json, wanted);
     if (!isKept && text != GetText(before, field)) changed.insert(field.Json);
   }
   return changed;
@@ -80,15 +90,14 @@ Result<std::vector<Issue>> SettingsPage::FindFaults() {
   return faults;
 }
 
-Result<void> SettingsPage::UpdateAllSetting(const AllSetting& before, AllSetting wanted,
-                                            const ClearedSecrets& cleared) {
-  TRY(check(before, wanted, ChangedKeys(before, wanted, cleared)));
+Result<void> SettingsPage::UpdateAllSetting(const AllSetting& before, SettingsForm wanted) {
+  TRY(check(before, wanted, ChangedKeys(before, wanted)));
   return writer_.Run([&](Write& write) -> Result<void> {
     const AllSetting now = TRY(settings_.GetAllSetting());  // includes concurrent changes
     Settings::Texts texts;
     for (const Field& field : AllSetting::Fields()) {
       const std::string text = GetText(wanted, field);
-      if (Trim(text).empty() && keepsStoredSecret(field.Json, wanted, cleared)) continue;
+      if (Trim(text).empty() && keepsStoredSecret(field.Json, wanted)) continue;
       texts[field.Json] = text == GetText(before, field) ? GetText(now, field) : text;
     }
     return settings_.SetAll(write, texts);
@@ -97,13 +106,13 @@ Result<void> SettingsPage::UpdateAllSetting(const AllSetting& before, AllSetting
 
 Result<void> SettingsPage::ChangeSettings(const Settings::Texts& asked) {
   const AllSetting before = TRY(settings_.GetAllSetting());
-  AllSetting wanted = before;
+  SettingsForm wanted{before};
   for (const auto& [key, text] : asked) {
     const auto field = std::ranges::find(AllSetting::Fields(), std::string_view(key), &Field::Json);
     if (field == AllSetting::Fields().end()) return Fail("unknown setting: {}", key);
     if (!SetText(wanted, *field, text)) return Fail("{} has an invalid value: \"{}\"", key, text);
   }
-  TRY(check(before, wanted, ChangedKeys(before, wanted, {})));
+  TRY(check(before, wanted, ChangedKeys(before, wanted)));
   Settings::Texts texts;
   for (const Field& field : AllSetting::Fields())
     if (asked.contains(field.Json)) texts[field.Json] = GetText(wanted, field);
@@ -118,11 +127,10 @@ Result<void> SettingsPage::check(const AllSetting& before, AllSetting& wanted,
                                  const std::set<std::string>& changed) {
   for (const auto& rules : {rulesFor(before, wanted, changed), rulesOfCore()})
     for (const SettingRule& rule : rules) {
-      const auto key = std::ranges::find_if(
-          rule.Keys, [&](std::string_view key) { return changed.contains(std::string(key)); });
+      const auto key =
+          std::ranges::find_if(rule.Keys, [&](const std::string& key) { return changed.contains(key); });
       if (key == rule.Keys.end()) continue;
-      if (auto checked = rule.Check(wanted); !checked)
-        return FailAt({std::string(*key)}, std::move(checked).error());
+      if (auto checked = rule.Check(wanted); !checked) return FailAt({*key}, std::move(checked).error());
     }
   for (const Issue& issue : CheckRules(AllSetting::Fields(), &wanted))
     if (changed.contains(issue.Field)) return FailAt(issue, "{}", issue.Message);

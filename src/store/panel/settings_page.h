@@ -10,13 +10,16 @@
 
 namespace store {
 
-// The secrets that a save clears. The page never receives secrets, so a blank one otherwise means
-// "unchanged".
-struct ClearedSecrets {
-  bool TgBotToken = false;
-  bool LdapPassword = false;
-  bool SmtpPassword = false;
-  bool DiscordBotToken = false;
+// What the settings page sends. It never receives the secrets, so a blank one means "unchanged" unless the
+// save clears it.
+struct SettingsForm : AllSetting {
+  std::string TwoFactorCode;
+  bool ClearTgBotToken = false;
+  bool ClearLdapPassword = false;
+  bool ClearSmtpPassword = false;
+  bool ClearDiscordBotToken = false;
+
+  static std::span<const Field> Fields();
 };
 
 // What the settings page shows.
@@ -31,8 +34,7 @@ struct SettingsView : AllSettingView {
 AllSetting WithoutSecrets(AllSetting settings);
 
 // Returns the keys of the settings in which a save differs from what is stored.
-std::set<std::string> ChangedKeys(const AllSetting& before, const AllSetting& wanted,
-                                  const ClearedSecrets& cleared);
+std::set<std::string> ChangedKeys(const AllSetting& before, const SettingsForm& wanted);
 
 class SettingsPage {
  public:
@@ -61,7 +63,7 @@ class SettingsPage {
   // Stores `wanted`, or returns the first fault of what it changes and stores nothing. `before` holds the
   // settings that the caller read and edited: a field that is the same in both keeps its stored value, so
   // concurrent changes of other fields survive. If two saves change the same field, the later one wins.
-  Result<void> UpdateAllSetting(const AllSetting& before, AllSetting wanted, const ClearedSecrets& cleared);
+  Result<void> UpdateAllSetting(const AllSetting& before, SettingsForm wanted);
 
   // Like UpdateAllSetting, for some settings by key.
   Result<void> ChangeSettings(const Settings::Texts& asked);

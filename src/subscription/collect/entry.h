@@ -3,11 +3,12 @@
 
 #include <memory>
 
+#include "model/panel/subscription_formats.h"
 #include "subscription/collect/inbound_view.h"
 
 namespace subscription {
 
-enum class Format { Links, Json, Clash };
+using Format = SubscriptionFormat;
 
 struct Entry {
   std::shared_ptr<const InboundView> Inbound;

@@ -8,15 +8,6 @@
 namespace subscription {
 namespace {
 
-std::string_view subTypeOf(Format format) {
-  switch (format) {
-    case Format::Links: return "raw";
-    case Format::Json: return "json";
-    case Format::Clash: return "clash";
-  }
-  std::unreachable();
-}
-
 std::vector<std::string> withoutEmpty(std::vector<std::string> texts) {
   std::erase(texts, "");
   return texts;
@@ -50,10 +41,11 @@ Endpoint overridesOf(const Host& host) {
 }  // namespace
 
 Hosts UsableHosts(const InboundView& inbound, Format format) {
+  const std::string_view word =
+      std::ranges::find(SubscriptionFormats(), format, &FormatSettings::Format)->Word;
   Hosts usable;
   for (const Host& host : inbound.Hosts)
-    if (!host.IsDisabled && std::ranges::count(host.ExcludeFromSubTypes, subTypeOf(format)) == 0)
-      usable.push_back(&host);
+    if (!host.IsDisabled && std::ranges::count(host.ExcludeFromSubTypes, word) == 0) usable.push_back(&host);
   return usable;
 }
 

@@ -23,11 +23,15 @@ void addQuicParams(json::object& masks, const json::value& added) {
 }  // namespace
 
 void ApplyHostStreamOverrides(const Endpoint& endpoint, json::object& stream) {
-  for (const StreamTransport& transport : StreamTransports())
-    if (json::object* settings = transport.HasPath ? FindObject(stream, transport.SettingsKey()) : nullptr) {
-      SetIfGiven(*settings, "host", endpoint.HostHeader);
-      SetIfGiven(*settings, "path", endpoint.Path);
-    }
+  for (const StreamTransport& transport : StreamTransports()) {
+    const std::string key = transport.SettingsKey();
+    const json::object* stored = FindObject(stream, key);
+    if (!transport.HasPath || (!stored && FindText(stream, "network") != transport.Name)) continue;
+    json::object settings = stored ? *stored : json::object();
+    SetIfGiven(settings, "host", endpoint.HostHeader);
+    SetIfGiven(settings, "path", endpoint.Path);
+    SetIfGiven(stream, key, std::move(settings));
+  }
 
   SetIfGiven(stream, "sockopt", objectOf(endpoint.SockoptParams));
 

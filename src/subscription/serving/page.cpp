@@ -52,8 +52,7 @@ Result<json::object> Page::Context(const Content& content, const std::vector<Sha
                                    const Metadata& metadata) const {
   const AllSetting now = TRY(sources_.Settings.GetAllSetting());
   const std::string& subId = content.Owner.SubID;
-  std::string base = net::OriginOf(now.SubURI);
-  if (base.empty()) base = TRY(sources_.Settings.BuildSubURIBase(content.PublicHost));
+  const std::string base = TRY(sources_.Settings.BuildSubURIBase(content.PublicHost));
   const auto url = [&](const std::string& configured, const std::string& path) {
     return joinPathWithID(
         configured.empty() ? base + web::EscapeBasePath(net::NormalizeBasePath(path)) : configured, subId);
@@ -71,9 +70,6 @@ Result<json::object> Page::Context(const Content& content, const std::vector<Sha
   context.insert({
       {"sId", subId},
       {"isOnline", sources_.IsAnyOnline(emails)},
-      {"subUrl", url(now.SubURI, started_.SubPath)},
-      {"subJsonUrl", started_.SubJsonEnable ? url(now.SubJsonURI, started_.SubJsonPath) : ""},
-      {"subClashUrl", started_.SubClashEnable ? url(now.SubClashURI, started_.SubClashPath) : ""},
       {"subTitle", metadata.Title},
       {"subSupportUrl", metadata.SupportUrl},
       {"announce", metadata.Announce},
@@ -83,6 +79,8 @@ Result<json::object> Page::Context(const Content& content, const std::vector<Sha
       {"links", json::value_from(lines)},
       {"emails", json::value_from(emails)},
   });
+  for (const FormatSettings& format : SubscriptionFormats())
+    context[format.Key("Url")] = started_.*format.Enable ? url(now.*format.Uri, started_.*format.Path) : "";
   return context;
 }
 

@@ -16,23 +16,27 @@ std::string prefixOf(const std::string& setting) {
 }  // namespace
 
 Routes::Routes(const AllSetting& settings) {
-  prefixes_.push_back({prefixOf(settings.SubPath), Route::Links, "raw subscription"});
-  if (settings.SubJsonEnable)
-    prefixes_.push_back({prefixOf(settings.SubJsonPath), Route::Json, "JSON subscription"});
+  for (const FormatSettings& format : SubscriptionFormats())
+    if (settings.*format.Enable)
+      prefixes_.push_back({prefixOf(settings.*format.Path), format.Format, format.Label});
   if (settings.SubClashEnable) {
-    prefixes_.push_back({prefixOf(settings.SubClashPath), Route::Clash, "Clash subscription"});
-    if (prefixes_.back().Path != "/mihomo/") addAlias("Mihomo", "/mihomo/", Route::Clash);
-    addAlias("Legacy Clash", "/clash-legacy/", Route::ClashLegacy);
+    if (prefixOf(settings.SubClashPath) != "/mihomo/")
+      addAlias({"/mihomo/", SubscriptionFormat::Clash, "Mihomo"});
+    addAlias({.Path = "/clash-legacy/",
+              .Format = SubscriptionFormat::Clash,
+              .Label = "Legacy Clash",
+              .IsLegacy = true});
   }
   std::ranges::stable_sort(prefixes_, std::greater(),
                            [](const Prefix& prefix) { return prefix.Path.size(); });
 }
 
-void Routes::addAlias(const char* name, const std::string& path, Route route) {
-  const auto owner = std::ranges::find(prefixes_, path, &Prefix::Path);
-  if (owner == prefixes_.end()) return prefixes_.push_back({path, route, name});
-  logger::Warning("{} subscription alias {} is unavailable because it conflicts with the configured {} path",
-                  name, Quoted(path), owner->Label);
+void Routes::addAlias(Prefix alias) {
+  const auto owner = std::ranges::find(prefixes_, alias.Path, &Prefix::Path);
+  if (owner == prefixes_.end()) return prefixes_.push_back(std::move(alias));
+  logger::Warning(
+      "{} subscription alias {} is unavailable because it conflicts with the configured {}subscription path",
+      alias.Label, Quoted(alias.Path), owner->Label);
 }
 
 std::optional<Routes::Match> Routes::Find(std::string_view path) const {
@@ -41,9 +45,9 @@ std::optional<Routes::Match> Routes::Find(std::string_view path) const {
     const std::string_view id = below.substr(0, below.find('/'));
     const std::string_view rest = below.substr(id.size());
     if (id.empty()) continue;
-    if (rest.empty()) return Match{prefix.Route, UrlDecode(id)};
-    if (rest == "/hwid-status" && prefix.Route == Route::Links)
-      return Match{Route::HwidStatus, UrlDecode(id)};
+    if (rest.empty()) return Match{prefix.Format, UrlDecode(id), prefix.IsLegacy};
+    if (rest == "/hwid-status" && prefix.Format == SubscriptionFormat::Links)
+      return Match{.Format = prefix.Format, .SubId = UrlDecode(id), .IsHwidStatus = true};
   }
   return std::nullopt;
 }

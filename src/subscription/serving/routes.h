@@ -1,12 +1,10 @@
 // The paths of the subscription server.
 #pragma once
 
-#include "model/panel/all_setting.h"
+#include "model/panel/subscription_formats.h"
 #include "web/http.h"
 
 namespace subscription {
-
-enum class Route { Links, HwidStatus, Json, Clash, ClashLegacy };
 
 class Routes {
  public:
@@ -14,8 +12,10 @@ class Routes {
   explicit Routes(const AllSetting& settings);
 
   struct Match {
-    subscription::Route Route;
+    SubscriptionFormat Format;
     std::string SubId;
+    bool IsLegacy = false;  // the profile for Clash for Windows
+    bool IsHwidStatus = false;  // the client's devices, not the subscription
   };
   std::optional<Match> Find(std::string_view path) const;
 
@@ -25,10 +25,11 @@ class Routes {
  private:
   struct Prefix {
     std::string Path;  // begins and ends with "/"
-    subscription::Route Route;
-    const char* Label;
+    SubscriptionFormat Format;
+    std::string_view Label;
+    bool IsLegacy = false;
   };
-  void addAlias(const char* name, const std::string& path, Route route);
+  void addAlias(Prefix alias);
 
   std::vector<Prefix> prefixes_;  // the longest first
 };

@@ -1,3 +1,5 @@
+#include <regex>
+
 #include "api/api_fixture.h"
 #include "base/logging/logger.h"
 #include "db/record.h"
@@ -49,10 +51,11 @@ TEST_P(SettingsApiTest, ReadsAndSavesThePage) {
   EXPECT_EQ(refused.at("obj").at("issues").at(0).at("field"), "webPort");
 }
 
-TEST_P(SettingsApiTest, ShowsNoPasswordOrTokenButKeepsItUntilItIsCleared) {
+TEST_P(SettingsApiTest, ShowsNoSecretButKeepsItUntilItIsCleared) {
+  const std::regex secrets("(secret|password|token|credential|key)(?!File)", std::regex::icase);
   for (const Field& field : AllSetting::Fields()) {
     const std::string key = field.Json;
-    if (!key.ends_with("Password") && !key.ends_with("Token")) continue;
+    if (!std::regex_search(key, secrets)) continue;
     if (key == "twoFactorToken") continue;  // it goes with its switch
     std::string name = key;
     name[0] = static_cast<char>(std::toupper(name[0]));

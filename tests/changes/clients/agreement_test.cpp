@@ -5,6 +5,7 @@
 #include <csignal>
 #include <random>
 
+#include <boost/pfr/tuple_size.hpp>
 #include <gmock/gmock.h>
 #include <sys/wait.h>
 
@@ -97,7 +98,14 @@ bool Panel::Meddle(std::mt19937& random) {
       [&] { return !!directory.ChangeClientExpiryByEmail(email, [&](UnixMs) { return -number; }); },
       [&] { return !!bulk.BulkCreate({{.Client = form, .InboundIds = inboundIds}}); },
       [&] { return !!bulk.BulkSetEnable(both, form.Enable); },
-      [&] { return !!bulk.BulkAdjust(both, {.AddBytes = number}); },
+      [&] {
+        static_assert(boost::pfr::tuple_size_v<changes::BulkAdjustment> == 5, "a new one belongs here, too");
+        return !!bulk.BulkAdjust(both, {.AddDays = number % 3,
+                                        .AddBytes = number,
+                                        .Flow = "none",
+                                        .AdTag = "none",
+                                        .LimitHwid = number});
+      },
       [&] { return !!bulk.BulkAttach(both, inboundIds); },
       [&] { return !!bulk.BulkDetach(both, one); },
       [&] { return !!bulk.BulkDelete({email}, false); },

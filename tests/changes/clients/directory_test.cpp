@@ -368,6 +368,35 @@ TEST_P(DirectoryTest, ALeakedLinkAndItsKeysAreWorthNothingAfterwards) {
   EXPECT_TRUE(directory().RenewAccessByEmail("nobody").error().Is(db::NotFound));
 }
 
+TEST_P(DirectoryTest, ALinkThatNobodyHasAnyMoreLeavesNoDeviceToWhoeverGetsItNext) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  Client form = Named("ann");
+  const auto give = [&](const char* email, const char* subId) {
+    form.SubID = subId;
+    return update(std::exchange(form.Email, email), form).empty();
+  };
+  const std::function<bool()> ways[] = {
+      [&] { return give("ann", "second"); },
+      [&] { return give("eve", "third"); },
+      [&] {
+        Inbound inbound = StoredInbound(web);
+        std::string& settings = inbound.Settings.Text;
+        settings.replace(settings.find("third"), 5, "fourth");
+        return !!Changes().Inbounds.UpdateInbound(inbound, changes::Sender::Master);
+      },
+      [&] { return !!directory().RenewAccessByEmail("eve"); },
+      [&] { return directory().DetachByEmailMany("eve", {web}) && give("eve", "fifth"); },
+      [&] { return give("ann", "sixth"); },
+      [&] { return !!directory().RenewAccessByEmail("ann"); },
+      [&] { return !!directory().DeleteByEmail("ann", true); },
+  };
+  for (std::size_t i = 0; i < std::size(ways); ++i) {
+    ASSERT_TRUE(db::Insert(Database(), ClientHwid{.SubID = record(form.Email).SubID, .HwidHash = "phone"}));
+    EXPECT_TRUE(ways[i]()) << i;
+    EXPECT_THAT(Database().Query<std::string>("SELECT sub_id FROM client_hwids").value(), IsEmpty()) << i;
+  }
+}
+
 TEST_P(DirectoryTest, TunnelsKeepTheirOwnKeysAndAddresses) {
   const auto first = AddInbound({.Protocol = "wireguard"});
   const auto second = AddInbound({.Protocol = "wireguard"});

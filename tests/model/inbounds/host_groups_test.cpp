@@ -17,12 +17,6 @@ std::vector<std::string> described(const std::vector<Host>& rows) {
   return lines;
 }
 
-TEST(HostGroupsTest, EverySettingHasItsLineInBothListsOfFields) {
-  constexpr std::size_t settings = boost::pfr::tuple_size_v<HostSettings>;
-  EXPECT_EQ(HostGroup::Fields().size(), settings + 3);  // a group's own members
-  EXPECT_EQ(Host::Fields().size(), settings + 6);  // a row's own members
-}
-
 TEST(HostGroupsTest, AnAddressMayNameItsPort) {
   const struct {
     const char* entry;

@@ -12,8 +12,10 @@ TEST(TransportsTest, ThePagesKnowTheSameTransports) {
   json::object pages = test::Json(ReadFile(TRANSPORTS_OF_THE_PAGES).value()).as_object();
   for (const StreamTransport& transport : StreamTransports()) {
     if (transport.Name == "quic") continue;
-    const json::object row{
-        {"isHttp", transport.IsHttp}, {"isUpgrade", transport.IsUpgrade}, {"hasPath", transport.HasPath}};
+    const json::object row{{"isHttp", transport.IsHttp},
+                           {"isUpgrade", transport.IsUpgrade},
+                           {"hasPath", transport.HasPath},
+                           {"fitsReality", transport.FitsReality}};
     EXPECT_EQ(test::Written(pages[transport.Name]), test::Written(row))
         << transport.Name << " in " << TRANSPORTS_OF_THE_PAGES;
     pages.erase(transport.Name);

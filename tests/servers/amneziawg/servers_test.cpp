@@ -5,6 +5,7 @@
 #include "net/own_network_fixture.h"
 #include "net/wireguard/wireguard_go_fixture.h"
 #include "servers/amneziawg/amneziawg_fixture.h"
+#include "servers/amneziawg/device_text.h"
 #include "servers/serving.h"
 #include "support/warnings.h"
 
@@ -12,6 +13,7 @@ namespace servers::amneziawg {
 namespace {
 
 using testing::HasSubstr;
+using testing::UnorderedElementsAre;
 
 std::uint16_t freeUdpPort() { return test::RunningSocket("127.0.0.1:0").Local().Port; }
 
@@ -61,6 +63,58 @@ TEST_F(AmneziaWGServersTest, OnlyAStructuralChangeTakesANewServer) {
   EXPECT_FALSE(survives([&] { instance.Server.SubnetCIDR = 16, apply(); }));
   EXPECT_FALSE(survives([&] { instance.Listen = "", apply(); }));
   EXPECT_TRUE(survives([&] { instance.Listen = "[::0]", apply(); }));
+}
+
+// Returns the settings that change nothing in the answer, whatever their value is.
+std::set<std::string> unheeded(const Instance& instance,
+                               const std::function<std::string(const Instance&)>& answer) {
+  std::set<std::string> keys;
+  const auto isHeeded = [&](const Field& field, auto recordOf, const std::string& text) {
+    Instance other = instance;
+    const Member member = field.Of(recordOf(other));
+    if (const auto* number = std::get_if<std::int64_t*>(&member)) **number += 1;
+    else if (const auto* flag = std::get_if<bool*>(&member)) **flag = !**flag;
+    else *std::get<std::string*>(member) = text;
+    return answer(other) != answer(instance);
+  };
+  const auto find = [&](std::span<const Field> fields, auto recordOf) {
+    for (const Field& field : fields)
+      if (std::ranges::none_of(
+              std::initializer_list<std::string>{"7-9", "<b 0x01>", "eth1", "10.77.0.0", "fd77::/64"},
+              [&](const std::string& text) { return isHeeded(field, recordOf, text); }))
+        keys.insert(field.Json);
+  };
+  find(AmneziaWGServer::Fields(), [](Instance& i) { return &i.Server; });
+  find(Obfuscation31::Fields(), [](Instance& i) { return static_cast<Obfuscation31*>(&i.Server); });
+  return keys;
+}
+
+TEST(AmneziaWGSettingsTest, EveryOneReachesTheServerOrItsClientsAlone) {
+  Instance instance = TwoClients();
+  instance.Listen = "";
+  instance.Server.IPv6Subnet = "fd00::/64";
+  const auto inKernel = [](const Instance& i) {
+    const auto config = MakeKernelConfig(i, [] { return std::string("eth0"); });
+    if (!config) return config.error().Text;
+    return fmt::format("{} {} {} {}", config->File, fmt::join(config->Addresses, " "), config->MTU,
+                       config->Nat);
+  };
+  EXPECT_THAT(unheeded(instance, inKernel),
+              UnorderedElementsAre("publicKey", "primaryDns", "secondaryDns", "kernelMode",
+                                   // refused with IPv6
+                                   "ipv6Subnet", "ipv6ExternalInterface"));
+
+  instance.Server.IPv6Enabled = true;
+  instance.Peers[0].AllowedIPs.push_back("fd00::2/128");
+  const auto inUserSpace = [](const Instance& i) {
+    std::string text =
+        StructureOf(i) + DeviceLines(i.Server.PrivateKey, i.Port, i.Server).value_or("refused");
+    for (const Ipv6Alias& alias : Ipv6AliasesOf(i)) text += alias.Interface;
+    return text;
+  };
+  EXPECT_THAT(unheeded(instance, inUserSpace),
+              UnorderedElementsAre("publicKey", "primaryDns", "secondaryDns", "kernelMode",
+                                   "routeThroughXray"));  // without the kernel, it always is
 }
 
 // Their apps would go on with the sessions of the former server for minutes here.

@@ -64,12 +64,11 @@ class SettingsPageTest : public test::StoreTest {
   }
 
   // Saves the page with one change; returns the error.
-  std::string Save(const std::function<void(AllSetting&)>& change,
-                   const store::ClearedSecrets& cleared = {}) {
+  std::string Save(const std::function<void(store::SettingsForm&)>& change) {
     const AllSetting before = Settings->GetAllSetting().value();
-    AllSetting wanted = store::WithoutSecrets(before);
+    store::SettingsForm wanted{store::WithoutSecrets(before)};
     change(wanted);
-    const auto saved = Page->UpdateAllSetting(before, wanted, cleared);
+    const auto saved = Page->UpdateAllSetting(before, wanted);
     return saved ? "" : saved.error().Text;
   }
 
@@ -107,11 +106,12 @@ TEST_P(SettingsPageTest, KeepsBlankSecretsUnlessTheyAreCleared) {
                                 {"ldapPassword", "t3"},
                                 {"smtpPassword", "t4"},
                                 {"discordBotToken", "t5"}}));
-  const auto save = [](AllSetting& s) {
+  const auto save = [](store::SettingsForm& s) {
     s.PageSize = 50;
     s.SmtpPassword = "new";
+    s.ClearLdapPassword = s.ClearSmtpPassword = true;
   };
-  EXPECT_EQ(Save(save, {.LdapPassword = true, .SmtpPassword = true}), "");
+  EXPECT_EQ(Save(save), "");
   AllSetting stored = Settings->GetAllSetting().value();
   EXPECT_EQ(stored.PageSize, 50);
   EXPECT_EQ(stored.TgBotToken, "t1");
@@ -317,8 +317,8 @@ TEST_P(SettingsPageTest, SwitchesNothingOnThatLacksAPart) {
       {[](auto& s) { s.SmtpTo = " "; }, "smtpTo is missing"},
   };
   for (const auto& [change, complaint] : cases) EXPECT_EQ(Save(change), complaint);
-  EXPECT_EQ(Save([](AllSetting&) {}, {.TgBotToken = true}), "tgBotToken is missing");
-  EXPECT_EQ(Save([](AllSetting& s) { s.TgBotEnable = false; }, {.TgBotToken = true}), "");
+  EXPECT_EQ(Save([](store::SettingsForm& s) { s.ClearTgBotToken = true; }), "tgBotToken is missing");
+  EXPECT_EQ(Save([](store::SettingsForm& s) { s.TgBotEnable = false, s.ClearTgBotToken = true; }), "");
 }
 
 TEST_P(SettingsPageTest, StoresTheNormalForm) {

@@ -1,8 +1,7 @@
 #include "store/schema/tables.h"
 
-#include <boost/pfr/tuple_size.hpp>
-
 #include "db/schema.h"
+#include "model/clients/record.h"
 #include "model/clients/rows.h"
 #include "model/inbounds/hosts.h"
 #include "model/inbounds/inbound.h"
@@ -12,28 +11,40 @@
 #include "model/panel/rows.h"
 #include "model/panel/users.h"
 #include "model/traffic/client.h"
+#include "model/traffic/ips.h"
 #include "model/traffic/rows.h"
 #include "support/database_fixture.h"
+#include "support/members.h"
 
 namespace {
 
 class SchemaTest : public test::DatabaseTest {};
 
+// How many members have no line in Fields(), by table.
 template <class... Records>
-void expectAllMembers() {
-  for (const auto& [table, lines, members] :
-       {std::tuple(Records::Table, Records::Fields().size(), boost::pfr::tuple_size_v<Records>)...})
-    EXPECT_EQ(lines, members) << table;
+std::map<std::string, std::size_t> forgotten() {
+  return {{Records::Table, test::MembersOf<Records>() - Records::Fields().size()}...};
 }
 
 TEST(RecordsTest, EveryMemberHasItsLineInFields) {
-  expectAllMembers<User, Setting, Inbound, ClientInbound, ClientGroup, ClientHwid, ClientExternalLink,
-                   InboundFallback, SubBalancer, OutboundSubscription, NodeClientTraffic, ClientGlobalTraffic,
-                   SeenInbound, ApiToken>();
+  auto members = forgotten<User, Setting, Inbound, ClientInbound, ClientTraffic, ClientGroup, ClientHwid,
+                           ClientExternalLink, InboundClientIps, InboundFallback, Host, HostTombstone,
+                           SubBalancer, OutboundTraffics, OutboundSubscription, Node, NodeClientTraffic,
+                           NodeClientIp, ClientGlobalTraffic, NodePendingReset, PendingInboundReset,
+                           SeenInbound, SyncMark, ApiToken, HistoryOfSeeders, TrafficReceipt, MadeChange>();
+  members["clients"] = 0;  // see ClientTest
+  members["client_traffics"] -= 1;  // TrafficID
+  members["hosts"] += test::MembersOf<HostSettings>() - 1;
+  members["nodes"] += test::MembersOf<NodeHealth>() - 1;
+  for (const db::Table* table : store::Tables()) {
+    ASSERT_TRUE(members.contains(table->Name))
+        << "the record of " << table->Name << " isn't in the list above";
+    EXPECT_EQ(members[table->Name], 0) << table->Name;
+  }
 }
 
 TEST(RecordsTest, WhatAProbeFindsIsStored) {
-  EXPECT_EQ(NodeHeartbeat::Fields().size(), boost::pfr::tuple_size_v<NodeHealth> + 3)
+  EXPECT_EQ(NodeHeartbeat::Fields().size(), test::MembersOf<NodeHealth>() + 3)
       << "beside it are the node's id, its status and what is to blame";
 }
 

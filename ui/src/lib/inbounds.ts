@@ -60,6 +60,7 @@ export const isHttp = (transport: string) => !!transports[transport]?.isHttp
 export const isUpgrade = (transport: string) => !!transports[transport]?.isUpgrade
 /** Its settings hold a path and a host. */
 export const hasPath = (transport: string) => !!transports[transport]?.hasPath
+export const fitsReality = (transport: string) => transport === 'raw' || !!transports[transport]?.fitsReality
 
 export async function inboundsWithClients() {
   const all = (await api.get<InboundOption[] | null>('inbounds/options')) ?? []

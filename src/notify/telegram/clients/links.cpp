@@ -18,37 +18,17 @@ struct Addresses {
   std::string Json;  // "" if these subscriptions are off
 };
 
-std::string withSlashes(std::string path) {
-  if (!path.starts_with('/')) path.insert(0, "/");
-  if (!path.ends_with('/')) path += '/';
-  return path;
-}
-
-std::string originOf(const AllSetting& settings) {
-  if (std::string given = net::OriginOf(settings.SubURI); !given.empty()) return given;
-  std::string host = settings.SubDomain.empty() ? settings.WebDomain : settings.SubDomain;
-  if (host.empty()) host = HostName("localhost");
-  const bool isTls = !settings.SubKeyFile.empty() && !settings.SubCertFile.empty();
-  const std::string scheme = isTls ? "https" : "http";
-  if (settings.SubPort == (isTls ? 443 : 80)) return fmt::format("{}://{}", scheme, host);
-  return fmt::format("{}://{}:{}", scheme, host, settings.SubPort);
-}
-
-// `given` is the operator's own address, which may be "".
-std::string addressOf(const AllSetting& settings, const std::string& given, const std::string& path) {
-  if (given.empty()) return originOf(settings) + withSlashes(path);
-  return given.ends_with('/') ? given : given + "/";
-}
-
 Result<Addresses> findAddresses(const LinkTools& tools, const std::string& email) {
   const ClientRecord client = TRY(store::GetRecordByEmail(tools.Database, email));
   const AllSetting settings = TRY(tools.Settings.GetAllSetting());
-  const std::string id = UrlEncode(client.SubID);
-  Addresses found{.SubId = client.SubID,
-                  .Subscription = addressOf(settings, settings.SubURI, settings.SubPath) + id};
-  if (settings.SubJsonEnable)
-    found.Json = addressOf(settings, settings.SubJsonURI, settings.SubJsonPath) + id;
-  return found;
+  const std::string host = settings.WebDomain.empty() ? HostName("localhost") : settings.WebDomain;
+  const std::string base = TRY(tools.Settings.BuildSubURIBase(host));
+  const auto address = [&](const std::string& own, const std::string& path) {
+    const std::string folder = own.empty() ? base + net::NormalizeBasePath(path) : own;
+    return folder + (folder.ends_with('/') ? "" : "/") + UrlEncode(client.SubID);
+  };
+  return Addresses{client.SubID, address(settings.SubURI, settings.SubPath),
+                   settings.SubJsonEnable ? address(settings.SubJsonURI, settings.SubJsonPath) : ""};
 }
 
 // Returns none if they can't be made.

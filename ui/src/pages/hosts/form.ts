@@ -1,5 +1,6 @@
 import { isIPv6, isPrefix } from '../../lib/addresses'
 import { api } from '../../lib/api'
+import { subscriptionFormats } from '../../lib/formats'
 import { t, type TextKey } from '../../lib/i18n.svelte'
 import { fingerprints } from '../../lib/inbounds'
 import type { InboundOption } from '../../lib/types'
@@ -136,11 +137,10 @@ const formats = (): Field<any>[] => [
     key: 'excludeFromSubTypes',
     label: 'hosts.exclude',
     type: 'choices',
-    options: [
-      { value: 'raw', label: t('sub.single') },
-      { value: 'json', label: t('settings.json') },
-      { value: 'clash', label: t('settings.clash') },
-    ],
+    options: subscriptionFormats.map(({ name, label }) => ({
+      value: name,
+      label: t(name === 'raw' ? 'sub.single' : label),
+    })),
   },
   { key: 'serverDescription', label: 'hosts.description', type: 'text', longest: 64 },
   {

@@ -3,11 +3,11 @@ import { servedBy } from '../../lib/certificates.svelte'
 import type { TextKey } from '../../lib/i18n.svelte'
 import type { Inbound } from '../../lib/types'
 
-const lacking = ['xhttp', 'kcp', 'xdrive', 'masque']
+const spoken = ['tcp', 'raw', 'ws', 'httpupgrade', 'grpc', 'hysteria']
 
 /** Warns of transports that such apps lack. They speak Shadowsocks only over bare TCP. */
 export const warnOfTransport = (protocol: string, network: string): TextKey | undefined =>
-  lacking.includes(network) || (protocol === 'shadowsocks' && network !== 'tcp') ? 'inbound.notSingBox' : undefined
+  !spoken.includes(network) || (protocol === 'shadowsocks' && network !== 'tcp') ? 'inbound.notSingBox' : undefined
 
 /** Such apps can't pin a certificate, so their links have them accept any where no authority vouches for it. */
 export function warnOfSecurity(protocol: string, { security, tlsSettings }: any): TextKey | undefined {

@@ -2,7 +2,15 @@ import { api } from '../../lib/api'
 import { selfSigned } from '../../lib/certificate'
 import { isFor, servedBy, type Certificate } from '../../lib/certificates.svelte'
 import { t } from '../../lib/i18n.svelte'
-import { fingerprints, hasFallbacks, isHttp, isUpgrade, tls13Fingerprints, type Transport } from '../../lib/inbounds'
+import {
+  fingerprints,
+  fitsReality,
+  hasFallbacks,
+  isHttp,
+  isUpgrade,
+  tls13Fingerprints,
+  type Transport,
+} from '../../lib/inbounds'
 import { letters } from '../../lib/random'
 import { toast } from '../../lib/toast.svelte'
 import type { Inbound } from '../../lib/types'
@@ -208,8 +216,7 @@ export async function startSecurity(stream: any, nodeId?: number) {
   if (stream.security === 'reality') stream.realitySettings ??= newReality()
 }
 
-export const fits = (network: string, security: string) =>
-  security !== 'reality' || ['tcp', 'raw', 'xhttp', 'grpc'].includes(network)
+export const fits = (network: string, security: string) => security !== 'reality' || fitsReality(network)
 
 /** Streams that have TLS since a transport was chosen that can't carry their REALITY, which returns with one that can. */
 const displaced = new WeakSet<object>()

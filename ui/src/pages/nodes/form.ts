@@ -37,7 +37,7 @@ const main: Field<NodeValues>[] = [
 
 const outbounds = async () => optionsOf(['', ...(await outboundTags().catch(() => []))])
 
-const connection = (values: NodeValues): Section => ({
+const connection = (values: NodeValues): Section<NodeValues> => ({
   title: 'node.connection',
   values,
   summary: ['tlsVerifyMode', 'outboundTag'],
@@ -78,7 +78,11 @@ const connection = (values: NodeValues): Section => ({
 })
 
 /** `known` are the inbounds that the node has, as far as it was asked. */
-export function nodeSections(values: NodeValues, known: Option[], learn: (inbounds: Option[]) => void): Section[] {
+export function nodeSections(
+  values: NodeValues,
+  known: Option[],
+  learn: (inbounds: Option[]) => void,
+): Section<NodeValues>[] {
   const read = async () => learn(await askNode(values, readInbounds))
   return [
     { values, fields: main },

@@ -121,7 +121,7 @@ export async function remove(subscription: SubscriptionRow) {
   if (await confirmedFor(deletion, [nameOf(subscription)])) await change(api.postForm(`${root}/${subscription.id}/del`))
 }
 
-export const subscriptionSections = (values: Subscription): Section[] => [
+export const subscriptionSections = (values: Subscription): Section<Subscription>[] => [
   {
     values,
     fields: [

@@ -1,4 +1,5 @@
 import { isIPv4, isIPv6, isPrefix } from '../../../lib/addresses'
+import { subscriptionFormats } from '../../../lib/formats'
 import type { Settings } from './setting'
 
 // The panel's own rules, told before anything is sent. Each gives the key of the fault's text.
@@ -42,18 +43,13 @@ export function ports(settings: Settings) {
 }
 
 const bare = (path: string) => path.replace(/^\/+|\/+$/g, '')
-const routes = [
-  ['subPath', 'subEnable'],
-  ['subJsonPath', 'subJsonEnable'],
-  ['subClashPath', 'subClashEnable'],
-] as const
 
 export const path = (key: string) => (settings: Settings) => {
   const text = String(settings[key] ?? '')
   if (/[\\\x00-\x20\x7f]/.test(text)) return 'fault.path'
-  const others = routes.filter(([other, on]) => other !== key && settings[on])
-  const shared = key !== 'webBasePath' && others.some(([other]) => bare(value(settings, other)) === bare(text))
-  return shared ? 'fault.samePath' : undefined
+  const others = subscriptionFormats.filter((format) => `${format.key}Path` !== key && settings[`${format.key}Enable`])
+  const isTaken = others.some((format) => bare(value(settings, `${format.key}Path`)) === bare(text))
+  return key !== 'webBasePath' && isTaken ? 'fault.samePath' : undefined
 }
 
 /** A certificate is of no use without its key, and the other way round. */
