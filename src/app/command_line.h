@@ -15,6 +15,7 @@ struct Flag {
   const char* Name;  // "" for a positional argument
   const char* Value;  // placeholder for the help, such as "PORT"; null for a boolean flag
   const char* Help;
+  std::string (*Choices)() = nullptr;  // null, or what the value may be, as the end of Help
 };
 
 class Flags {

@@ -28,7 +28,7 @@ std::string describe(const Command& command) {
   for (const Flag& flag : command.KnownFlags) {
     std::string typed = *flag.Name ? fmt::format("-{} ", flag.Name) : "";
     if (flag.Value) typed += flag.Value;
-    text += fmt::format("  {:<26}{}\n", typed, flag.Help);
+    text += fmt::format("  {:<26}{}{}\n", typed, flag.Help, flag.Choices ? flag.Choices() : "");
   }
   return text;
 }

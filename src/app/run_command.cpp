@@ -157,7 +157,7 @@ Result<Signals::Signal> runDamaged(const Environment& environment, Signals& sign
 
 // Returns nullopt once the database server answers. If no core has run yet, at once: then there is nobody to
 // serve, and the panel's own start tells what is wrong.
-std::optional<Signals::Signal> awaitDatabase(const Environment& environment, Signals& signals) {
+std::optional<Signals::Signal> serveUntilDatabaseAnswers(const Environment& environment, Signals& signals) {
   const auto source = store::FindDatabase(environment);
   if (!source || !environment.IsPostgres()) return std::nullopt;
   const auto ask = [&source] { return db::Database(*source).Execute("SELECT 1"); };
@@ -179,7 +179,7 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   logger::OpenFile(environment.GetLogFolder());
   allowAllDescriptors();
   const auto profile = startProfile(environment);
-  if (const auto signal = awaitDatabase(environment, signals)) return *signal;
+  if (const auto signal = serveUntilDatabaseAnswers(environment, signals)) return *signal;
   db::Claim claim = TRY(claimDatabase(environment));  // first, as opening may change the schema
   Tasks upkeep;
   upkeep.Start("claim of the database", [&](const Context& context) { keepClaim(claim, context); });
@@ -206,7 +206,7 @@ std::vector<char*> firstVariables() {
   return variables;
 }
 
-Result<void> runPanel(Environment& environment, const Flags&) {
+Result<void> run(Environment& environment, const Flags&) {
   Signals signals;
   std::error_code error;
   const std::string executable = std::filesystem::read_symlink("/proc/self/exe", error);
@@ -229,7 +229,7 @@ Result<void> serveMtproto(Environment&, const Flags& flags) {
 constexpr Flag configFile[] = {{"", "FILE", "its configuration, which the panel writes"}};
 
 constexpr Command runCommands[] = {
-    {"run", "run the panel", {}, runPanel},
+    {"run", "run the panel", {}, run},
     {servers::mtproto::ServeCommand, "serve an MTProto inbound; for the panel itself", configFile,
      serveMtproto},
 };

@@ -4,6 +4,7 @@
 
 #include <unistd.h>
 
+#include "api/frame/callers.h"
 #include "app/commands.h"
 #include "app/maintenance.h"
 #include "base/encoding/hash.h"
@@ -17,6 +18,13 @@ namespace app {
 namespace {
 
 constexpr const char* restartHint = "A running panel uses it after a restart.\n";
+
+std::string tokenScopes() {
+  std::vector<std::string> names;
+  for (const auto& [name, scope] : api::AllScopes()) names.emplace_back(name);
+  std::string text = Join(names, ", ");
+  return text.replace(text.rfind(", "), 2, " or ");
+}
 
 constexpr Flag settingFlags[] = {
     {"show", nullptr, "show these settings and the user's name"},
@@ -36,7 +44,7 @@ constexpr Flag settingFlags[] = {
     {"tgRunTime", "SCHEDULE", "when the bot reports"},
     {"listTokens", nullptr, "list the API tokens"},
     {"createToken", "NAME", "make an API token and show it this once"},
-    {"tokenScope", "SCOPE", "what the new token may do: admin, monitor, node-sync or node-admin"},
+    {"tokenScope", "SCOPE", "what the new token may do: ", tokenScopes},
     {"deleteToken", "ID", "delete an API token"},
 };
 

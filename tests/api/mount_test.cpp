@@ -49,10 +49,14 @@ TEST_P(FrameTest, KnowsItsCallers) {
   }
 }
 
-// What may be stored as a token's scope is written down once more in store::ApiTokens.
+// What may be stored as a token's scope is written down once more in store::ApiTokens, and for callers of the
+// API in ApiTokenView.
 TEST_P(FrameTest, TokensCanHaveEachScope) {
-  for (const auto& [name, scope] : api::AllScopes())
+  const auto told = std::ranges::find(ApiTokenView::Fields(), std::string_view("scope"), &Field::Json);
+  for (const auto& [name, scope] : api::AllScopes()) {
     EXPECT_TRUE(Panel().Access.ApiTokens.Create(std::string(name), std::string(name), 0)) << name;
+    EXPECT_TRUE(std::string_view(told->Meaning).contains(name)) << name;
+  }
 }
 
 TEST_P(FrameTest, HidesFromStrangers) {

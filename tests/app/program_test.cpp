@@ -112,6 +112,7 @@ TEST_P(ProgramTest, AnswersCommands) {
       {{"setting", "-password", ""}, 2, "-password is empty"},
       {{"setting", "-password", "top", "secret"}, 2, "word 4 is no flag"},
       {{"setting", "-h"}, 0, "-webPort PORT"},
+      {{"setting", "-h"}, 0, "may do: admin, monitor, node-sync or node-admin\n"},
       {{"setting", "-show"}, 0, "username: (none)"},
       {{"setting", "-password", std::string(73, 'x'), "-webPort", "4000"}, 1, "72"},
       {{"setting", "-webPort", "70000", "-webDomain", "a.org"}, 1, "web port is not a valid port: 70000"},
