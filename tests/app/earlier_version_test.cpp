@@ -3,7 +3,8 @@
 // operators must know it.
 //
 // The folder earlier_version is made anew after each release, with the released program:
-// - database.sql, by tolvi migrate-db -dump, has inbounds of all protocols and clients in all states;
+// - database.sql, by tolvi migrate-db -dump, has inbounds of all protocols and clients in all states, and the
+//   user "admin" with the password "earlier";
 // - profiles.txt holds its answers to apps and to the clients' page;
 // - node.txt holds what a node of the same version answered it.
 #include <regex>
@@ -155,6 +156,11 @@ class EarlierVersionTest : public test::NodePanelsTest {
 TEST_P(EarlierVersionTest, AppsAndPagesGetWhatTheyGot) {
   for (const auto& [request, head, body] : exchangesIn("profiles.txt"))
     EXPECT_EQ(withoutMeant(answerTo(request)), withoutMeant(head + readable(body))) << request;
+}
+
+TEST_P(EarlierVersionTest, ItsUserGetsIn) {
+  EXPECT_TRUE(master().Access.Users.CheckUser(Context(), "admin", "earlier", ""))
+      << "an update locks the operator out";
 }
 
 TEST_P(EarlierVersionTest, WhoIsToldOfWhatIsUsualIsToldOfWhatIsNew) {

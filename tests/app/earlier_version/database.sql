@@ -2042,7 +2042,7 @@ CREATE TABLE sub_balancers(id INTEGER PRIMARY KEY AUTOINCREMENT, remark TEXT NOT
 INSERT INTO "sub_balancers" VALUES(1,'Fastest','leastPing','[1,2]','null',1,1,1798604306319,1798604306319);
 CREATE TABLE tuic_traffic_receipts(id TEXT NOT NULL DEFAULT '', PRIMARY KEY(id));
 CREATE TABLE users(id INTEGER PRIMARY KEY AUTOINCREMENT, username TEXT NOT NULL DEFAULT '', password TEXT NOT NULL DEFAULT '', login_epoch BIGINT NOT NULL DEFAULT '0');
-INSERT INTO "users" VALUES(1,'admin','$2a$10$Txqi4Y3iyUDPioBUllpCzO8ilEGRITWRvmJ0z0OEqCT52NCGT6fUq',1);
+INSERT INTO "users" VALUES(1,'admin','$2a$10$Txqi4Y3iyUDPioBUllpCzO6HW83loUYah.iR0dwfhnagFZLHgtfb.',1);
 DELETE FROM "sqlite_sequence";
 INSERT INTO "sqlite_sequence" VALUES('history_of_seeders',3);
 INSERT INTO "sqlite_sequence" VALUES('settings',180);
