@@ -38,8 +38,15 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
       });
     };
     const auto finish = [&](store::Write& write) -> Result<void> {
-      const Emails affected = EmailsOf(selection.Affected());
-      return affected.empty() ? Result<void>() : store::SetClientsEnabled(write, affected, enable);
+      const std::vector<ClientRecord> affected = selection.Affected();
+      if (affected.empty()) return {};
+      std::vector<store::ClientLimits> dates;
+      for (const ClientRecord& client : affected)
+        if (const UnixMs date = selection.DateWithoutEntry(client, write.Now);
+            date && client.Enable != enable)
+          dates.push_back({.Email = client.Email, .DecidedAt = date});
+      TRY(store::SetClientLimits(write, dates));
+      return store::SetClientsEnabled(write, EmailsOf(affected), enable);
     };
     TRY(selection.Change(turn, inbounds_, {.Edit = edit, .Finish = finish}));
     const Emails changed = EmailsOf(selection.Remaining());

@@ -193,7 +193,10 @@ Result<void> Adjustment::Finish(store::Write& write) {
   for (const ClientRecord& client : selection_.Affected()) {
     const std::string& email = client.Email;
     const auto own = limits_.find(email);
-    if (own != limits_.end()) limits.push_back(own->second);
+    if (own != limits_.end()) {
+      limits.push_back(own->second);
+      limits.back().DecidedAt = selection_.DateWithoutEntry(client, write.Now);
+    }
     if (adTag.Took.contains(email)) tagged.push_back(email);
     if (selection_.IsLeftOut(email)) continue;
     if (wishes_.LimitHwid) devices.push_back({email, *wishes_.LimitHwid});

@@ -3,6 +3,8 @@
 // parallel, and each writes only to the place of its inbound in `found_`.
 #include "changes/clients/selection.h"
 
+#include "model/clients/dates.h"
+
 namespace changes {
 
 Result<void> Selection::Change(const ClientLocks::Turn& turn, InboundClients& inbounds,
@@ -74,6 +76,11 @@ std::vector<ClientRecord> Selection::Affected() const {
     return IsLeftOut(client.Email) && !changed.contains(client.Email);
   });
   return affected;
+}
+
+UnixMs Selection::DateWithoutEntry(const ClientRecord& client, UnixMs now) const {
+  const auto isOn = [&](const auto& inbound) { return inbound.second.contains(client.Email); };
+  return std::ranges::any_of(wanted_, isOn) ? 0 : DateDecision(client.UpdatedAt, now);
 }
 
 std::vector<SkippedClient> Selection::Skipped() const {

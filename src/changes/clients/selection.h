@@ -61,6 +61,9 @@ class Selection {
   // Lists the client in Skipped without leaving it out. Only a client's first reason is kept.
   void Report(const std::string& email, const Error& reason) { reports_.try_emplace(email, reason); }
 
+  // Returns the date that the client's row gets with a decision, or 0 if an entry of his tells it.
+  UnixMs DateWithoutEntry(const ClientRecord& client, UnixMs now) const;
+
   bool IsLeftOut(const std::string& email) const { return leftOut_.contains(email); }
   bool IsReported(const std::string& email) const { return IsLeftOut(email) || reports_.contains(email); }
 

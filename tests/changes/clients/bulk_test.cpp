@@ -183,6 +183,22 @@ TEST_P(BulkTest, AClientWhoIsSwitchedHasOneDateEverywhere) {
   EXPECT_EQ(record("ann").UpdatedAt, StoredClient(web, "ann").UpdatedAt);
 }
 
+// Otherwise what another panel has of him would count when he is on an inbound again.
+TEST_P(BulkTest, WhatIsDecidedOfAClientWithoutInboundHasADate) {
+  const auto web =
+      AddInbound({.Protocol = "vless"}, {with(Named("ann"), [](Client& ann) { ann.TotalGB = 9; })});
+  ASSERT_TRUE(Changes().Directory.DetachByEmailMany("ann", {web}));
+  const std::function<bool()> decisions[] = {
+      [&] { return bulk().BulkSetEnable({"ann"}, false).has_value(); },
+      [&] { return bulk().BulkAdjust({"ann"}, {.AddBytes = 1}).has_value(); },
+  };
+  for (const auto& decide : decisions) {
+    Now += 1500;
+    ASSERT_TRUE(decide());
+    EXPECT_GE(record("ann").UpdatedAt, Now - 1000);
+  }
+}
+
 TEST_P(BulkTest, ANodeHearsOfEachPeerThatIsSwitchedOn) {
   AddInbound({.Protocol = "wireguard", .Tag = "far", .NodeID = AddNode()},
              {with(Named("ann"), [](Client& ann) { ann.Enable = false; })});
