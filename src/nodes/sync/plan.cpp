@@ -96,7 +96,7 @@ class InboundPlanner {
   bool isHadElsewhere(const Inbound& reported) const;
   void noteOtherCounts(const InboundRow& row);
   bool rebase(InboundRow& row) const;
-  static void keepLatestDates(const InboundRow& row, const SettingsDocument& there, SettingsDocument& merged);
+  void keepLatestDates(const InboundRow& row, const SettingsDocument& there, SettingsDocument& merged) const;
   void noteSeen(const InboundRow& row, const std::set<std::string_view>& unknown);
 
   Result<void> planInbound(InboundRow& row);
@@ -359,19 +359,21 @@ bool InboundPlanner::rebase(InboundRow& row) const {
   }
   auto merged = MergeSettings(before.Text(), row.Here->Settings.Text, there.Text());
   if (!merged) return false;
-  if (view_.MayKnowMore) keepLatestDates(row, there, *merged);
+  keepLatestDates(row, there, *merged);
   row.IsBehind = row.Settings->IsChanged() || !HaveSameClients(*merged, *row.Settings);
   row.Settings = *std::move(merged);
   return true;
 }
 
-// A later form keeps its date, though the client was just renamed here for it: the next node is compared with
-// that.
+// What is merged of two forms is as late as the later one. Otherwise another master of the node would take it
+// for an earlier form that was put back. After this panel has gone back to an older copy, each node may know
+// another part, and only whole forms from there keep their dates.
 void InboundPlanner::keepLatestDates(const InboundRow& row, const SettingsDocument& there,
-                                     SettingsDocument& merged) {
+                                     SettingsDocument& merged) const {
   merged.ChangeClients([&](json::object& entry) {
     const std::string email(EmailOf(entry));
-    const json::object* theirs = row.Bases.contains(email) ? there.FindClient(email) : nullptr;
+    const bool isWhole = !view_.MayKnowMore || row.Bases.contains(email);
+    const json::object* theirs = isWhole ? there.FindClient(email) : nullptr;
     if (!theirs || !IsNewer(*theirs, entry)) return false;
     TakeDate(entry, DateOf(*theirs));
     return true;

@@ -263,6 +263,18 @@ TEST_P(MergedEntriesTest, WhoeverComesBackToANodeIsWhatWasDecidedOfHimLast) {
       << "changed here since";
 }
 
+// Another master of the node would take an earlier date for a form that was put back, and undo what was
+// decided here.
+TEST_P(MergedEntriesTest, WhatIsMergedOfTwoFormsIsAsLateAsTheLaterOne) {
+  EXPECT_EQ(Merge({Reported("web", 443, {{.Email = "ann", .ChangedAt = Now - 30}})}), "");
+  ChangeHere("ann", {{"expiryTime", Now + Day}, {"updated_at", Now - 20}});
+  EXPECT_EQ(Merge({Reported("web", 443, {{.Email = "ann", .Total = 200, .ChangedAt = Now - 10}})}), "");
+  EXPECT_EQ(Column("SELECT total_gb || ' ' || expiry_time || ' ' || updated_at FROM clients"),
+            fmt::format("200 {} {}", Now + Day, Now - 10));
+  EXPECT_THAT(Column("SELECT settings FROM inbounds"),
+              testing::HasSubstr(fmt::format(R"("updated_at": {})", Now - 10)));
+}
+
 TEST_P(MergedEntriesTest, EachPanelHasCommentsOfItsOwn) {
   EXPECT_EQ(Merge(reportWith("pays late", {{"ann"}})), "");
   ChangeHere("ann", {{"comment", "from Ghent"}});
