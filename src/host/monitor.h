@@ -34,19 +34,21 @@ class Monitor {
     host::Machine Machine = host::Machine();
     ContainerReader Container = ContainerReader();
   };
+
+  // None has a default, which would say that all is well where one is forgotten.
   struct Hooks {
-    std::function<void(Event)> Publish = {};  // called when an outbound fails or recovers
-    std::function<bool()> AmneziaWGRuns = [] { return false; };
+    std::function<void(Event)> Publish;  // called when an outbound fails or recovers
+    std::function<bool()> AmneziaWGRuns;
 
     // Returns the inbounds that the panel's own servers can't serve.
-    std::function<core::RefusedInbounds()> GetUnserved = [] { return core::RefusedInbounds(); };
+    std::function<core::RefusedInbounds()> GetUnserved;
 
     // Returns what the disk of the database has run out of.
-    std::function<db::DiskReserve::Lack()> GetDiskLack = [] { return db::DiskReserve::Lack::Nothing; };
-    std::function<bool()> HasClockJumped = [] { return false; };
+    std::function<db::DiskReserve::Lack()> GetDiskLack;
+    std::function<bool()> HasClockJumped;
 
     // Returns what the monitor can't see itself.
-    std::function<Troubles()> GetTroubles = [] { return Troubles(); };
+    std::function<Troubles()> GetTroubles;
   };
   Monitor(Sources sources, Hooks hooks, Clock clock);
 

@@ -263,6 +263,13 @@ TEST_P(TelegramBotTest, TheHelpNamesEachCommand) {
   }
 }
 
+TEST_P(TelegramBotTest, NoButtonIsTakenForAnother) {
+  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  std::set<std::pair<std::string_view, bool>> known;
+  for (const Action& action : AllActions(bot.Tools))
+    EXPECT_TRUE(known.emplace(action.Code, action.NamesClient || action.HasArguments).second) << action.Code;
+}
+
 TEST_P(TelegramBotTest, AScreenOutlivesTheProcess) {
   anna.Say("/start");
   {

@@ -38,6 +38,16 @@ test('every setting of the panel has its place, and only one', async () => {
   assert.equal(shown.length, members.length)
 })
 
+test('forms get all that they expect of the settings', async () => {
+  const source = readFileSync(new URL('../src/lib/presets.ts', import.meta.url), 'utf8')
+  const [expected] = /interface Presets \{[^]*?\n\}/.exec(source)
+  const given = await panel.post('setting/defaultSettings')
+  assert.deepEqual(
+    Array.from(expected.matchAll(/^  (\w+):/gm), ([, key]) => key).filter((key) => !(key in given)),
+    [],
+  )
+})
+
 test('all variables of link names are offered', async () => {
   const { variables } = await load('src/pages/settings/fields/variables.ts')
   const source = readFileSync(new URL('../../src/subscription/collect/remark.cpp', import.meta.url), 'utf8')

@@ -164,6 +164,9 @@ Result<std::vector<Client>> PrepareNewClients(db::Handle& handle, Draft& draft, 
   for (Client& client : clients) {
     client.Email = Trim(client.Email);
     client.Group = Trim(client.Group);
+    // The core writes names into its log, where the next line would be a visit of somebody else.
+    if (sender == Sender::Panel && client.Email.find_first_of("\r\n") != std::string::npos)
+      return Fail("client email contains a line break: {}", Quoted(client.Email));
     TRY(CheckBroughtCredentials(protocol, client));
     TRY(normalizeAddresses(protocol, client));
     if (draft.Inbound.DisableFlow) client.Flow.clear();

@@ -236,9 +236,13 @@ Result<LdapSyncJob::Plan> LdapSyncJob::planFor(const Users& users) {
     if (!isAttached) plan.Detached.push_back(client->Email);
     if (client->Enable != isAllowed) (isAllowed ? plan.Enable : plan.Disable).push_back(client->Email);
   }
-  const auto over = TRY(store::DepletedEmails(sources_.Database, plan.Enable, clock_().Latest));
-  const std::unordered_set<std::string> depleted(over.begin(), over.end());
-  std::erase_if(plan.Enable, [&](const std::string& email) { return depleted.contains(email); });
+  const UnixMs now = clock_().Latest;
+  const auto depleted = TRY(store::DepletedEmails(sources_.Database, plan.Enable, now));
+  std::unordered_set<std::string> over(depleted.begin(), depleted.end());
+  // Whom the charge has ended, it lets in again by itself. It goes by masters that are silent now, too.
+  for (const ClientTraffic& row : TRY(store::GetActiveClientTraffics(sources_.Database, plan.Enable, now)))
+    if (!row.EndedBy.empty()) over.insert(row.Email);
+  std::erase_if(plan.Enable, [&](const std::string& email) { return over.contains(email); });
   return plan;
 }
 

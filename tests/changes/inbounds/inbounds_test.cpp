@@ -95,6 +95,14 @@ TEST_P(InboundsTest, ComeWithTheirClients) {
       << "the same person on another inbound";
 }
 
+TEST_P(InboundsTest, BringNobodyWhoseNameHasSeveralLinesUnlessAMasterSendsHim) {
+  const Inbound inbound = vless(443, "[" + entryOf(R"(ann\nbob)") + "]");
+  const auto refused = Inbounds().AddInbound(inbound, Sender::Panel);
+  ASSERT_FALSE(refused);
+  EXPECT_THAT(refused.error().Text, HasSubstr("line break"));
+  EXPECT_TRUE(Inbounds().AddInbound(inbound, Sender::Master));
+}
+
 TEST_P(InboundsTest, FromAnOldExportTakeNothingBackFromKnownClients) {
   Inbound exported = vless(443, "[" + entryOf("ann") + "]");
   added(exported);

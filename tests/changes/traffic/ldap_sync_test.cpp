@@ -98,6 +98,15 @@ TEST_P(LdapSyncTest, ClientsFollowTheirFlagsButStayOffWhenTheyHaveExpired) {
   EXPECT_THAT(EnabledOn(inbound), ElementsAre("bob", "unlisted"));
 }
 
+// What a master has counted is forgotten after a day.
+TEST_P(LdapSyncTest, WhoeverHasUsedUpHisQuotaElsewhereStaysOffWhenTheMasterFallsSilent) {
+  const auto inbound = AddInbound({.Protocol = "vless"}, {Disabled("ann"), Disabled("ended")});
+  ASSERT_TRUE(
+      Database().Execute("UPDATE client_traffics SET total = 100, ended_by = 'quota' WHERE email = 'ended'"));
+  Sync({{"ann", "yes"}, {"ended", "yes"}});
+  EXPECT_THAT(EnabledOn(inbound), ElementsAre("ann"));
+}
+
 TEST_P(LdapSyncTest, ATrialCountsTheUsersAndChangesNobody) {
   const auto inbound = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
   const auto trial = [&] {

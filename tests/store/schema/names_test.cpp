@@ -1,16 +1,19 @@
 // What published versions have stored and sent. Older databases, backups and nodes know no other names,
 // whatever the members are called. New ones join the list once a version that has them is published.
-#include <set>
+#include <map>
 #include <sstream>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "db/record.h"
 #include "model/clients/client.h"
+#include "model/panel/all_setting.h"
 #include "store/panel/setting_keys.h"
 #include "store/schema/tables.h"
 
 namespace {
+
+using testing::HasSubstr;
 
 // Columns by their table, the keys of settings, and those of a client's entry.
 constexpr const char* published = R"(
@@ -94,25 +97,77 @@ entry: reverse keepAlive forwardedPorts allowedIPsByInbound id security password
   updated_at
 )";
 
-std::set<std::string> currentNames() {
-  std::set<std::string> names;
+// What their values are counted in.
+constexpr std::pair<const char*, const char*> publishedUnits[] = {
+    {"bytes", R"(
+client_traffics: up down total
+clients: total_gb
+inbounds: up down total
+nodes: net_up net_down
+outbound_traffics: up down total
+entry: totalGB)"},
+    {"GiB", "setting: trafficDiff ldapDefaultTotalGB"},
+    {"milliseconds", R"(
+client_external_links: expiry_time last_fetch_at created_at
+client_groups: created_at updated_at
+client_traffics: expiry_time last_online last_sub_fetch
+clients: expiry_time created_at updated_at
+hosts: created_at updated_at
+inbounds: expiry_time last_traffic_reset_time
+nodes: config_dirty_at created_at updated_at
+outbound_subscriptions: created_at updated_at
+sub_balancers: created_at updated_at
+entry: expiryTime created_at updated_at)"},
+    {"in seconds", R"(
+nodes: last_heartbeat
+outbound_subscriptions: update_interval last_updated
+entry: keepAlive)"},
+    {"in minutes", "setting: sessionMaxAge"},
+    {"in hours", "setting: subUpdates"},
+    {"days", R"(
+client_traffics: reset
+clients: reset
+setting: expireDiff warpUpdateInterval
+entry: reset)"},
+};
+
+// Returns each name with what its field means.
+std::map<std::string, std::string> currentNames() {
+  std::map<std::string, std::string> names;
+  const auto add = [&](const std::string& place, const char* name, const char* meaning) {
+    if (name) names[place + ": " + name] = meaning ? meaning : "";
+  };
+  for (const auto& [key, value] : store::SettingDefaults(Environment())) add("setting", key.c_str(), nullptr);
+  for (const Field& field : AllSetting::Fields()) add("setting", field.Json, field.Meaning);
   for (const db::Table* table : store::Tables())
-    for (const Field& field : table->Columns) names.insert(table->Name + ": " + field.Column);
-  for (const auto& [key, value] : store::SettingDefaults(Environment())) names.insert("setting: " + key);
-  for (const Field& field : Client::Fields()) names.insert(std::string("entry: ") + field.Json);
+    for (const Field& field : table->Columns) add(table->Name, field.Column, field.Meaning);
+  for (const Field& field : Client::Fields()) add("entry", field.Json, field.Meaning);
   return names;
 }
 
-TEST(PublishedNamesTest, AreKept) {
-  const std::set<std::string> names = currentNames();
-  std::istringstream words(published);
+std::vector<std::string> namesIn(const char* list) {
+  std::vector<std::string> names;
+  std::istringstream words(list);
   std::string place;
-  for (std::string word; words >> word;) {
+  for (std::string word; words >> word;)
     if (word.ends_with(':')) place = word + " ";
-    else
-      EXPECT_TRUE(names.contains(place + word))
-          << place << word << " is gone; \"A renamed key\" in docs/house.md tells what to do";
-  }
+    else names.push_back(place + word);
+  return names;
+}
+
+constexpr const char* advice = "; \"A renamed key\" in docs/house.md tells what to do";
+
+TEST(PublishedNamesTest, AreKept) {
+  const auto current = currentNames();
+  for (const std::string& name : namesIn(published))
+    EXPECT_TRUE(current.contains(name)) << name << " is gone" << advice;
+}
+
+TEST(PublishedNamesTest, KeepTheirUnits) {
+  auto current = currentNames();
+  for (const auto& [unit, list] : publishedUnits)
+    for (const std::string& name : namesIn(list))
+      EXPECT_THAT(current[name], HasSubstr(unit)) << name << " is counted in something else" << advice;
 }
 
 }  // namespace

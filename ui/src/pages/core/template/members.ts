@@ -39,7 +39,11 @@ const isDomainEntry = (text: string) =>
   /^((regexp|geosite|ext(-\w+)?):.+|dotless:[^.]*|((domain|full|keyword):)?[\p{L}\p{M}\d_.-]+)$/u.test(text)
 const isAddressEntry = (text: string) => /^!*(geoip|ext(-ip)?):./.test(text) || isPrefix(text.replace(/^!+|[[\]]/g, ''))
 
-export const domainsMember = (key: string, label: TextKey): Member => ({
+/** The lists that may name categories of the data files, such as "geosite:google". `tokens.svelte.ts` asks for them. */
+export const siteLists = ['domain', 'domains'] as const
+export const ipLists = ['ip', 'source', 'sourceIP', 'localIP', 'expectedIPs', 'expectIPs', 'unexpectedIPs'] as const
+
+export const domainsMember = (key: (typeof siteLists)[number], label: TextKey): Member => ({
   key,
   label,
   hint: 'rule.domainsHint',
@@ -47,7 +51,7 @@ export const domainsMember = (key: string, label: TextKey): Member => ({
   checkEntry: (text) => (isDomainEntry(text) ? undefined : 'fault.entryDomain'),
 })
 /** `others` are entries that the core knows in this list alone. */
-export const addressesMember = (key: string, label: TextKey, others: string[] = []): Member => ({
+export const addressesMember = (key: (typeof ipLists)[number], label: TextKey, others: string[] = []): Member => ({
   key,
   label,
   hint: 'rule.ipsHint',

@@ -3,6 +3,7 @@ import { SvelteMap } from 'svelte/reactivity'
 import { api } from '../../../lib/api'
 import { t } from '../../../lib/i18n.svelte'
 import type { Config, Path } from './config'
+import { ipLists, siteLists } from './members'
 import { allTexts, type Problem } from './problems'
 
 interface Token {
@@ -18,12 +19,11 @@ interface Issue {
 }
 
 const mostInOneCall = 500
-const siteLists = ['domain', 'domains']
-const ipLists = ['ip', 'source', 'sourceIP', 'localIP', 'expectedIPs', 'expectIPs', 'unexpectedIPs']
 
 function kindAt(path: Path) {
-  const list = path.findLast((step) => typeof step === 'string') ?? ''
-  return siteLists.includes(list) ? 'site' : ipLists.includes(list) ? 'ip' : undefined
+  const last = path.findLast((step) => typeof step === 'string')
+  const isIn = (lists: readonly string[]) => last !== undefined && lists.includes(last)
+  return isIn(siteLists) ? 'site' : isIn(ipLists) ? 'ip' : undefined
 }
 
 export const tokensOf = (config: Config): Token[] =>
