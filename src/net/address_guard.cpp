@@ -17,12 +17,6 @@ Address fromBytes(const void* bytes, std::size_t size) {
   return {address};
 }
 
-std::vector<Prefix> parseAll(std::initializer_list<const char*> texts) {
-  std::vector<Prefix> prefixes;
-  for (const char* text : texts) prefixes.push_back(Prefix::Parse(text).value());
-  return prefixes;
-}
-
 bool isHostName(std::string_view text) {
   if (text.size() > 253) return false;
   for (const std::string& label : Split(text, '.')) {
@@ -102,24 +96,13 @@ Result<std::string> NormalizeHost(std::string_view text) {
 }
 
 bool IsBlockedIP(const Address& address) {
-  static const std::vector<Prefix> blocked = parseAll({
-      "0.0.0.0",
-      "10.0.0.0/8",
-      "100.64.0.0/10",
-      "127.0.0.0/8",
-      "169.254.0.0/16",
-      "172.16.0.0/12",
-      "192.168.0.0/16",
-      "224.0.0.0/24",
-      "::",
-      "::1",
-      "2001::/32",
-      "2002::/16",
-      "64:ff9b:1::/48",
-      "fc00::/7",
-      "fe80::/10",
-      "fec0::/10",
-  });
+  static const std::vector<Prefix> blocked = [] {
+    std::vector<Prefix> prefixes;
+    for (const char* text : PrivateNetworks) prefixes.push_back(Prefix::Parse(text).value());
+    for (const char* text : {"224.0.0.0/24", "2001::/32", "2002::/16", "64:ff9b:1::/48", "fec0::/10"})
+      prefixes.push_back(Prefix::Parse(text).value());
+    return prefixes;
+  }();
   static const Prefix translated = Prefix::Parse("64:ff9b::/96").value();
 
   if (translated.Contains(address)) return IsBlockedIP({address.Bytes.substr(12)});

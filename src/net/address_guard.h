@@ -33,7 +33,13 @@ struct Prefix {
 // fails for anything else.
 Result<std::string> NormalizeHost(std::string_view text);
 
-// Whether the address is not public: loopback, private, link-local, carrier-grade NAT and the like.
+// What belongs to this machine and to the networks around it. Clients of the core are kept away from it, too
+// (core/assembly/public_twins.cpp).
+inline constexpr const char* PrivateNetworks[] = {
+    "0.0.0.0/8",     "10.0.0.0/8",     "100.64.0.0/10", "127.0.0.0/8", "169.254.0.0/16",
+    "172.16.0.0/12", "192.168.0.0/16", "::/127",        "fc00::/7",    "fe80::/10"};
+
+// Whether the address is in one of these networks, or not public for another reason, such as an old tunnel's.
 bool IsBlockedIP(const Address& address);
 
 inline constexpr ErrorKind PrivateAddress;

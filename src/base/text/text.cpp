@@ -101,7 +101,7 @@ std::string FormatTraffic(std::int64_t bytes) {
   constexpr const char* units[] = {"B", "KB", "MB", "GB", "TB", "PB"};
   auto amount = static_cast<double>(bytes);
   std::size_t unit = 0;
-  for (; amount >= 1024 && unit < 5; ++unit) amount /= 1024;
+  for (; amount >= 1024 && unit + 1 < std::size(units); ++unit) amount /= 1024;
   return fmt::format("{:.2f}{}", amount, units[unit]);
 }
 

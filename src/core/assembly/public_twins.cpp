@@ -3,6 +3,7 @@
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "core/config/own_outbounds.h"
+#include "net/address_guard.h"
 
 namespace core {
 namespace {
@@ -66,10 +67,7 @@ std::string addAlias(Draft& draft, const std::string& tag) {
 
 // Written out, as "geoip:private" needs a data file, without which the core wouldn't start.
 json::object OnlyPublicAddresses() {
-  const json::object block{
-      {"action", "block"},
-      {"ip", json::array{"0.0.0.0/8", "10.0.0.0/8", "100.64.0.0/10", "127.0.0.0/8", "169.254.0.0/16",
-                         "172.16.0.0/12", "192.168.0.0/16", "::/127", "fc00::/7", "fe80::/10"}}};
+  const json::object block{{"action", "block"}, {"ip", json::value_from(net::PrivateNetworks)}};
   return {{"finalRules", json::array{block, json::object{{"action", "allow"}}}}};
 }
 

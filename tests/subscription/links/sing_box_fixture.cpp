@@ -53,6 +53,8 @@ Result<void> readQuic(const LinkUrl& url, std::string_view insecure) {
   if (url.Query.Get("alpn").empty() && url.Query.Get("congestion_control") != "") return Fail("no ALPN");
   if (!url.Query.Get("pinSHA256").empty() && url.Query.Get(insecure) != "1")
     return Fail("it can't check a pinned certificate");
+  if (!isOneOf(url.Query.Get("congestion_control", "cubic"), "cubic new_reno bbr"))
+    return Fail("unknown congestion control");
   if (!isOneOf(url.Query.Get("obfs", "salamander"), "salamander")) return Fail("unknown obfuscation");
   return {};
 }
