@@ -37,14 +37,16 @@ bool hasLost(const json::object& before, const json::object& entry) {
 }
 
 // Keeps the values that the node has never reported of the client, as its program doesn't know these fields.
-// Both omit what is empty, so only `seen`, the entry as last reported, tells them from emptied ones. Returns
-// whether there are any.
-bool keepUnreported(const json::object& ours, const FindSeen& findSeen, json::object& entry) {
+// Both omit what is empty, so only the entry as last reported tells them from emptied ones: a new inbound was
+// just pushed. Returns whether there are any.
+bool keepUnreported(const InboundRow& inbound, const json::object& ours, const FindSeen& findSeen,
+                    json::object& entry) {
+  const bool wasReported = inbound.Seen && !inbound.Seen->TagHere.empty();
   bool isAny = false;
   for (const Field& field : Client::Fields()) {
     const char* key = field.Json;
     if (entry.contains(key) || HasSameMember(ours, {}, key)) continue;
-    const json::object* seen = findSeen();
+    const json::object* seen = wasReported ? findSeen() : nullptr;
     if (!seen || !seen->contains(key)) isAny |= TakeMember(ours, key, entry);
   }
   return isAny;
@@ -135,7 +137,7 @@ void EntriesPlanner::PlanLeavers() {
     const std::string& email = client->Row.Email;
     const auto findSeen = [&] { return seenOf(*inbound).FindClient(email); };
     json::object entry = *inbound->Settings->FindClient(email);
-    keepUnreported(client->Absent, findSeen, entry);
+    keepUnreported(*inbound, client->Absent, findSeen, entry);
     json::object changed = changedThere(findSeen, client->Absent, entry, !hasOwnKeys(*inbound->Settings));
     if (changed.empty()) continue;
     if (IsNewer(entry, client->Absent)) changed["updated_at"] = DateOf(entry);
@@ -273,7 +275,7 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
     const json::object* old = record == records.end() ? stored.FindClient(email) : &known;
     if (!old) return false;
     const auto findSeen = [&] { return seenOf(row).FindClient(email); };
-    const bool isKept = keepUnreported(*old, findSeen, entry);
+    const bool isKept = keepUnreported(row, *old, findSeen, entry);
     json::array difference;
     json::object taken;
     const bool isShared = here_.IsShared(email), isSpread = isShared || awaited().contains(email);

@@ -275,6 +275,17 @@ TEST_P(MergedEntriesTest, WhatIsMergedOfTwoFormsIsAsLateAsTheLaterOne) {
               testing::HasSubstr(fmt::format(R"("updated_at": {})", Now - 10)));
 }
 
+// The inbound was pushed with its clients, and the node's program doesn't know one of their fields.
+TEST_P(MergedEntriesTest, AnOlderNodeTakesNoValueAwayThatCameWithANewInbound) {
+  const std::vector report{Reported("web", 443, {{"ann"}})};
+  EXPECT_EQ(Merge(report), "");
+  ChangeHere("ann", {{"limitIp", 3}});
+  ASSERT_TRUE(Database().Execute(
+      "UPDATE node_seen_inbounds SET tag_here = '', settings = (SELECT settings FROM inbounds)"));
+  EXPECT_EQ(Merge(report), "");
+  EXPECT_EQ(Column("SELECT limit_ip FROM clients"), "3");
+}
+
 TEST_P(MergedEntriesTest, EachPanelHasCommentsOfItsOwn) {
   EXPECT_EQ(Merge(reportWith("pays late", {{"ann"}})), "");
   ChangeHere("ann", {{"comment", "from Ghent"}});
