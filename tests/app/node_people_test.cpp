@@ -587,6 +587,7 @@ class NodePeopleTest : public test::NodePanelsTest {
   }
 
   void rest() {
+    now_ += 1000;
     setLine(Wire::State::Sound);
     wait();
     constexpr int most = 12;
@@ -794,6 +795,8 @@ TEST_P(NodePeopleTest, WhatWasDecidedOnANodeStaysWithWhoeverLeavesItAtOnce) {
       {addFar, next, {Deed::RenameThere}, leave},
       {add, next, {Deed::CutOff}, {Deed::SwitchThere}, {Deed::SetLimitThere}, leave, {Deed::SetQuota, 0, 1}},
       {add, next, {Deed::SetLimitThere}, {Deed::LoseAnswers}, leave},
+      // the node has refused the quota, as it has a later form
+      {addFar, next, {Deed::SetTelegramThere}, {Deed::SetQuota, 0, 1}, leave},
   };
   for (const std::vector<Step>& steps : sequences) {
     const auto complaints = complaintsAfter(steps);

@@ -7,6 +7,7 @@
 #include "changes/clients/inbound_clients.h"
 #include "changes/clients/inbound_ids.h"
 #include "db/record.h"
+#include "model/clients/emails_of.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/together.h"
 #include "store/inbounds/rows.h"
@@ -47,7 +48,7 @@ Result<bool> notePushes(store::Write& write, const ClientsEdit& change) {
                        .IsMoved = !after || before.empty()});
   const std::int64_t nodeId = *change.Inbound.NodeID;
   if (TRY(store::MayHitOthers(write, nodeId, clients)) ||
-      TRY(store::AreUntold(write, nodeId, deltaOf(change.Clients).Changed)))
+      TRY(store::AreUntold(write, nodeId, EmailsOf(clients))))
     return false;
   TRY(store::NoteClientsOfNode(write, nodeId, change.Inbound.Id, clients));
   return true;
