@@ -37,8 +37,8 @@ bool hasLost(const json::object& before, const json::object& entry) {
 }
 
 // Keeps the values that the node has never reported of the client, as its program doesn't know these fields.
-// Both omit what is empty, so only the entry as last reported tells them from emptied ones: a new inbound was
-// just pushed. Returns whether there are any.
+// Both omit what is empty, so only the entry as last reported tells them from emptied ones. An inbound that
+// was just pushed has none yet. Returns whether there are any such values.
 bool keepUnreported(const InboundRow& inbound, const json::object& ours, const FindSeen& findSeen,
                     json::object& entry) {
   const bool wasReported = inbound.Seen && !inbound.Seen->TagHere.empty();
