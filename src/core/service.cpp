@@ -104,7 +104,10 @@ void XrayService::PayDebts(Pay pay) {
   if (troubles_.IsPortFreeAgain()) owed_.Add(Debt::Retry, "a port is free again", 0s);
   // The watchdog retries a core that is down.
   const bool isRetryDue = IsXrayRunning() && owed_.IsDue(Debt::Retry);
-  if (!isRetryDue && !owed_.IsDue(Debt::Comparison) && !owed_.IsDue(Debt::Restart)) return;
+  if (!isRetryDue && !owed_.IsDue(Debt::Comparison) && !owed_.IsDue(Debt::Restart)) {
+    if (pay == Pay::All) std::ignore = plans_.Lock();
+    return;
+  }
   const std::string heldBack = GetHeldBackConfig();
   const Result<void> done = RestartXray(Force::No);
   if (!done && (heldBack.empty() || heldBack != GetHeldBackConfig()))

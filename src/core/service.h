@@ -95,7 +95,7 @@ class XrayService {
   void SetRelaysChanged() { owed_.Add(Debt::Relays, "the accounts of relays", {}); }
 
   // Ends the connections of those who have left the core, and does what else is due. A job runs this every
-  // second. Pay::All also does what can wait.
+  // second. Pay::All also does what can wait, and waits for what another thread is doing.
   enum class Pay { WhatIsDue, All };
   void PayDebts(Pay pay = Pay::WhatIsDue);
 
