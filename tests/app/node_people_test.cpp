@@ -783,6 +783,22 @@ TEST_P(NodePeopleTest, WhatANodeHasGotFromHereIsNoDecisionOfItsOwn) {
   }
 }
 
+TEST_P(NodePeopleTest, WhoLeavesANodeThatMayLackAnEarlierChangeStaysAway) {
+  constexpr unsigned far = 2, farther = 4, everybody = 255;
+  const Step add{Deed::Add, 0, far | farther}, cut{Deed::CutOff}, next{Deed::Synchronize},
+      leave{Deed::Detach, 0, 1};
+  const std::vector<Step> sequences[] = {
+      {cut, add, {Deed::LoseAnswers}, next, {Deed::SetLimit}, leave},
+      {cut, add, {Deed::LoseAnswers}, next, {Deed::SetLimit}, cut, next, leave},
+      {cut, add, {Deed::LoseAnswers}, next, cut, next, leave},
+      {cut, add, {Deed::LoseAnswers}, next, {Deed::SetLimit}, cut, next, {Deed::DetachSome, everybody, 1}},
+  };
+  for (const std::vector<Step>& steps : sequences) {
+    const auto complaints = complaintsAfter(steps);
+    EXPECT_TRUE(complaints.empty()) << storyWith(complaints);
+  }
+}
+
 TEST_P(NodePeopleTest, WhatWasDecidedOnANodeStaysWithWhoeverLeavesItAtOnce) {
   constexpr unsigned here = 1, far = 2, everybody = 255;
   const Step add{Deed::Add, 0, here | far}, addFar{Deed::Add, 0, far}, next{Deed::Synchronize},

@@ -320,6 +320,7 @@ bool InboundPlanner::isOn(std::int64_t inboundId, const std::string& email) cons
 
 bool InboundPlanner::isSettled(std::int64_t inboundId, const std::string& email) const {
   if (std::ranges::find(here_.Inbounds, inboundId, &Inbound::Id) == here_.Inbounds.end()) return true;
+  if (context_.IsPending(inboundId)) return false;  // its clients won't be noted as seen
   const auto row = std::ranges::find(rows_, inboundId, &InboundRow::Id);
   return row != rows_.end() && row->Settings &&
          (row->Settings->FindClient(email) != nullptr) == isOn(inboundId, email);

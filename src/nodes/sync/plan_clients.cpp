@@ -361,7 +361,8 @@ void ClientPlanner::setBaseline(const ReportedClient& reported, bool keepsPeaks)
   if (!known) return plan_.Seen.push_back(std::move(next));
   next.CreatedAt = known->CreatedAt;
   if (const auto moved = view_.Moved.find(known->Id); moved != view_.Moved.end()) next.Moved = moved->second;
-  if (view_.MayBeBehind) next.Pushed = known->Pushed;
+  const auto isPending = [&](const InboundRow* inbound) { return context_.IsPending(inbound->Id); };
+  if (view_.MayBeBehind || std::ranges::any_of(reported.Inbounds, isPending)) next.Pushed = known->Pushed;
   save(*known, std::move(next));
 }
 

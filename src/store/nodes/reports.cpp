@@ -221,13 +221,15 @@ Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t i
                        nodeId)));
   return db::Send(
       write,
-      fmt::format("UPDATE node_client_traffics SET "
-                  "moved = moved || CASE WHEN told.is_moved = 1 THEN ',{}' ELSE '' END, "
-                  "pushed = pushed || CASE WHEN told.decided > 0 "
-                  "THEN ',' || told.decided || '/' || told.expiry || '/' || told.quota ELSE '' END "
-                  "FROM (SELECT own.id, given.is_moved, given.decided, given.expiry, given.quota {}) AS told "
-                  "WHERE node_id = {} AND client_id = told.id",
-                  inboundId, people, nodeId),
+      fmt::format(
+          "UPDATE node_client_traffics SET "
+          "moved = moved || CASE WHEN told.is_moved = 1 AND ',' || moved || ',' NOT LIKE '%,{0},%' "
+          "THEN ',{0}' ELSE '' END, "
+          "pushed = pushed || CASE WHEN told.decided > 0 "
+          "THEN ',' || told.decided || '/' || told.expiry || '/' || told.quota ELSE '' END "
+          "FROM (SELECT own.id, given.is_moved, given.decided, given.expiry, given.quota {1}) AS told "
+          "WHERE node_id = {2} AND client_id = told.id",
+          inboundId, people, nodeId),
       given);
 }
 
