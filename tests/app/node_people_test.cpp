@@ -5,6 +5,7 @@
 #include "app/nodes_fixture.h"
 #include "base/text/text.h"
 #include "model/inbounds/document.h"
+#include "store/inbounds/rows.h"
 #include "store/schema/init.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -75,6 +76,7 @@ enum class Deed {
   CutOff,
   LoseAnswers,
   FailSoon,
+  PushLate,
   Mend,
   Synchronize,
   Restart,
@@ -149,6 +151,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     std::int64_t Id = 0;
     bool IsFar = false;
     std::int64_t IdThere = 0;
+    Inbound Former;  // as it was before somebody was renamed
   };
 
   // Returns what is wrong in the end.
@@ -244,6 +247,7 @@ class NodePeopleTest : public test::NodePanelsTest {
              step.Whom % 8);
         return wire_->FailAfter(static_cast<int>(step.Whom % 8),
                                 step.Where % 2 ? Wire::State::CutOff : Wire::State::LosesAnswers);
+      case Deed::PushLate: return pushLate(place);
       case Deed::Mend: tell("the line is sound"); return setLine(Wire::State::Sound);
       case Deed::Synchronize: return synchronize();
       case Deed::Restart:
@@ -390,10 +394,19 @@ class NodePeopleTest : public test::NodePanelsTest {
   }
 
   void rename(Person& person, const Step& step) {
+    for (Place& place : places_)
+      place.Former = store::GetInbound(master().Storage.Database, place.Id).value();
     const std::string before = emailHere(person);
     person.Email = freeEmail(step);
     tell("{} is renamed from {} to {}", person.Name, before, person.Email);
     update(*master_, before, {{"email", person.Email}});
+  }
+
+  // A push that was on its way when somebody was renamed reaches the node after the new name.
+  void pushLate(const Place& place) {
+    tell("the node gets {} as it was before", place.Tag);
+    const auto remote = master().Runtime.Router.RemoteFor(nodeId_).value();
+    EXPECT_TRUE(remote->Push({}, place.IdThere, place.Former, place.Tag, ""));
   }
 
   void swapNames(Person& one, Person& other) {
@@ -748,6 +761,22 @@ TEST_P(NodePeopleTest, NobodyIsTakenForWhoeverHadHisNameOnTheNode) {
        {Deed::SwapNames, 0, 1},
        {Deed::NewKeys, 1},
        {Deed::Synchronize}},
+  };
+  for (const std::vector<Step>& steps : sequences) {
+    const auto complaints = complaintsAfter(steps);
+    EXPECT_TRUE(complaints.empty()) << storyWith(complaints);
+  }
+}
+
+TEST_P(NodePeopleTest, NobodyIsSplitByAPushThatReachesTheNodeAfterHisNewName) {
+  constexpr unsigned here = 1, far = 2, farther = 4;
+  const Step add{Deed::Add, 0, far | farther}, next{Deed::Synchronize}, rename{Deed::Rename},
+      use{Deed::UseThere};
+  const std::vector<Step> sequences[] = {
+      {add, rename, {Deed::PushLate, 0, 1}, use},
+      {add, next, use, rename, {Deed::PushLate, 0, 2}, use, next, use, rename},
+      {add, next, rename, {Deed::PushLate, 0, 1}, {Deed::SetLimit, 0, 1}, rename},
+      {{Deed::Add, 0, here | far | farther}, next, rename, {Deed::PushLate, 0, 1}, {Deed::Delete}},
   };
   for (const std::vector<Step>& steps : sequences) {
     const auto complaints = complaintsAfter(steps);

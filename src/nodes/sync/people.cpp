@@ -55,10 +55,12 @@ class Recognition {
     takeByRow(true);
     for (ReportedClient& client : report_.Clients)
       if (!client.Known) take(client, findByEmail(client));
+    findSplit();
     for (ReportedClient& client : report_.Clients)
-      if (!client.Known) guess(client);
+      if (!client.Known && !split_.contains(&client)) guess(client);
     for (ReportedClient& client : report_.Clients) client.Form = compareForms(client);
     giveNames();
+    dropFormerForms();
     findPushed();
     return std::move(people_);
   }
@@ -67,12 +69,14 @@ class Recognition {
   void take(ReportedClient& client, const NodeClient* known);
   const NodeClient* findByCreation(const ReportedClient& client) const;
   const NodeClient* findByEmail(const ReportedClient& client) const;
+  void findSplit();
   void guess(ReportedClient& client);
   const json::value* findUnderOtherEmail(const ReportedClient& client, const InboundRow& inbound);
   bool isRenamedThere(const ReportedClient& client);
   bool isChangedLaterThere(const ReportedClient& client);
   std::partial_ordering compareForms(const ReportedClient& client) const;
   void giveNames();
+  void dropFormerForms();
   void findPushed();
 
   UnixMs creationOf(const ReportedClient& client) const;
@@ -88,6 +92,7 @@ class Recognition {
   std::unordered_set<std::int64_t> taken_;  // ids here of the clients who were found
   std::unordered_set<std::string> named_;  // their emails here
   std::unordered_set<std::string> reported_;  // all emails there, if needed
+  std::unordered_set<const ReportedClient*> split_;  // those whom findSplit has found
   std::map<std::int64_t, SettingsDocument> settings_;  // of inbounds here by their ids, as far as needed
   People people_;
 };
@@ -173,6 +178,42 @@ std::partial_ordering Recognition::compareForms(const ReportedClient& client) co
   return decidedThere <=> decidedHere;
 }
 
+// A push that was on its way while a client was renamed may reach the node after his new name. Then he has
+// his former one again on that inbound, and passes for two there. They are known by their common creation and
+// keys, if he is one here, on the inbounds of both.
+void Recognition::findSplit() {
+  std::vector<ReportedClient*> others;
+  for (ReportedClient& client : report_.Clients)
+    if (!client.Known && !client.Inbounds.empty()) others.push_back(&client);
+  if (others.empty()) return;
+  const auto originOf = [](const ReportedClient& client) -> std::string {
+    const json::object* entry = entryThere(client);
+    const std::string identity = entry && CreationIn(*entry) ? identityOf(*entry) : "";
+    return identity.empty() ? "" : fmt::format("{} {}", CreationIn(*entry), identity);
+  };
+  std::unordered_map<std::string, ReportedClient*> known;
+  for (ReportedClient& client : report_.Clients)
+    if (client.Known) known.emplace(originOf(client), &client);
+  known.erase("");
+  for (ReportedClient* client : others) {
+    const auto found = known.find(originOf(*client));
+    if (found == known.end()) continue;
+    ReportedClient& first = *found->second;
+    const std::string& email = first.Row.Email;
+    const auto isHis = [&](const InboundRow* inbound) {
+      const auto attached = here_.Attached.find(inbound->Id);
+      const bool isOnHere = attached != here_.Attached.end() && attached->second.contains(email);
+      return (email.empty() || isOnHere) && !std::ranges::count(first.Inbounds, inbound);
+    };
+    if (!std::ranges::all_of(client->Inbounds, isHis)) continue;
+    client->Row.Email = email;
+    const NodeClient* row = find(byRow_, client->Row.Id);
+    if (row && row->Row.ClientId == first.Known->Row.ClientId) client->Known = row;
+    (client->EmailThere == email ? first : *client).IsFormer = true;
+    split_.insert(client);
+  }
+}
+
 // Compares what tells clients apart beside their names, if the inbound has changed there since the last look.
 void Recognition::guess(ReportedClient& client) {
   const bool hasLeft = client.Inbounds.empty();  // the node only tells what he has used
@@ -216,6 +257,25 @@ void Recognition::giveNames() {
   for (InboundRow& inbound : report_.Inbounds)
     if (inbound.Settings) TakeNames(names, *inbound.Settings);
   people_.Seen.merge(NamesSince(here_.Clients));
+}
+
+// Nobody has decided what a late push has brought back. So it is read as what is stored here, which the node
+// gets again.
+void Recognition::dropFormerForms() {
+  for (const ReportedClient& client : report_.Clients) {
+    if (!client.IsFormer) continue;
+    const std::string& email = client.Row.Email;
+    for (InboundRow& inbound : report_.Inbounds) {
+      if (!inbound.Here || !std::ranges::count(client.Inbounds, &inbound)) continue;
+      const json::object* ours = settingsHere(inbound).FindClient(email);
+      if (!ours) continue;
+      inbound.Settings->ChangeClients([&](json::object& entry) {
+        if (EmailOf(entry) != email) return false;
+        entry = *ours;
+        return true;
+      });
+    }
+  }
 }
 
 // An entry that has the date of a form from here holds nothing that was decided there. If something was

@@ -41,6 +41,8 @@ class ClientPlanner {
     for (const ReportedClient& reported : there_.Clients)
       if (reported.Row.Email.empty()) planDeleted(reported);
       else plan(reported);
+    for (const ReportedClient& reported : there_.Clients)
+      if (reported.IsFormer) joinGrowth(reported.Row.Email);
     if (!view_.MayBeBehind) planGone();
     std::erase_if(here_.Rows, [this](const auto& row) { return isLeftToNode(row.second); });
     return std::move(plan_);
@@ -53,6 +55,8 @@ class ClientPlanner {
   void plan(const ReportedClient& reported);
   void planDeleted(const ReportedClient& reported);
   void planKnown(const ReportedClient& reported, ClientTraffic& row);
+  void planFormer(const ReportedClient& reported, ClientTraffic& row);
+  void joinGrowth(const std::string& email);
   static bool hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline);
   bool isNewThere(const ReportedClient& reported, const InboundRow* home) const;
   bool isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
@@ -122,7 +126,8 @@ void ClientPlanner::dropMadeResets() {
 void ClientPlanner::plan(const ReportedClient& reported) {
   if (here_.IsForeign(reported.Row.Email)) return;  // what he uses is none of this panel's business
   const auto row = here_.Rows.find(reported.Row.Email);
-  if (row != here_.Rows.end()) planKnown(reported, row->second);
+  if (row != here_.Rows.end() && reported.IsFormer) planFormer(reported, row->second);
+  else if (row != here_.Rows.end()) planKnown(reported, row->second);
   else if (homeOf(reported)) planNew(reported);
 }
 
@@ -184,6 +189,29 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   else if (isFollowed && row.ExpiryTime < 0 && listed > 0) start(row, listed);
   if (hasUsed && isFollowed && there.ExpiryTime < 0 && row.ExpiryTime < 0) startHere(row);
   setBaseline(reported, !countsAnew && view_.KeepsLimits);
+}
+
+// He only pays for what he has used under his former name.
+void ClientPlanner::planFormer(const ReportedClient& reported, ClientTraffic& row) {
+  const ClientTraffic& there = reported.Row;
+  NodeClientTraffic charged;
+  if (resets_.contains(row.Email)) charged = {.Up = there.Up, .Down = there.Down};
+  else if (reported.Known) charged = reported.Known->Row;
+  addGrowth(there, charged, row);
+  setBaseline(reported, false);
+}
+
+// His row here grows once by what several rows of the node have counted.
+void ClientPlanner::joinGrowth(const std::string& email) {
+  ClientTraffic sum{.Email = email};
+  const auto isHis = [&](const ClientTraffic& grown) {
+    if (grown.Email != email) return false;
+    sum.Up = store::UsedTraffic(sum.Up, grown.Up);
+    sum.Down = store::UsedTraffic(sum.Down, grown.Down);
+    sum.LastOnline = std::max(sum.LastOnline, grown.LastOnline);
+    return true;
+  };
+  if (std::erase_if(plan_.Grown, isHis)) plan_.Grown.push_back(std::move(sum));
 }
 
 // Whether the node has renewed the client for itself, or got it anew.

@@ -54,6 +54,10 @@ struct ReportedClient {
   std::vector<const InboundRow*> Inbounds;  // those that list the client
   const store::NodeClient* Known = nullptr;  // as the node had the client when last seen
 
+  // Whether a push that came too late has brought this name back on these inbounds. He has another there,
+  // too, and is reported twice.
+  bool IsFormer = false;
+
   // Whether the client's form there is later than the one here and was made from it, or the other way round.
   // The changes of any other two are merged. It is told of whoever comes back to the node, and of all after
   // this panel has gone back to an older copy: each node may know another part of what was decided since.
