@@ -78,6 +78,13 @@ Result<Prefix> Prefix::Parse(std::string_view text) {
   return Prefix{*address, static_cast<int>(bits)};
 }
 
+Address Prefix::First() const {
+  Address first = Network;
+  for (int bit = Bits; bit < std::ssize(first.Bytes) * 8; ++bit)
+    first.Bytes[static_cast<std::size_t>(bit) / 8] &= static_cast<char>(~(0x80 >> bit % 8));
+  return first;
+}
+
 bool Prefix::Contains(const Address& address) const {
   if (address.Bytes.size() != Network.Bytes.size()) return false;
   const std::size_t whole = Bits / 8;

@@ -27,6 +27,9 @@ struct Prefix {
 
   static Result<Prefix> Parse(std::string_view text);
   bool Contains(const Address& address) const;
+
+  // The lowest address in it, whose host bits are all 0.
+  Address First() const;
 };
 
 // Strips white space and brackets. Returns an address in its canonical form and a host name as it was typed;

@@ -68,6 +68,8 @@ TEST(AddressGuard, KnowsWhatAPrefixHolds) {
   EXPECT_FALSE(holds("0.0.0.0/0", "::1"));
   EXPECT_TRUE(holds("::ffff:10.0.0.0/104", "10.1.1.1"));
   EXPECT_FALSE(holds("1.2.3.4", "1.2.3.5"));
+  EXPECT_EQ(net::Prefix::Parse("10.1.250.3/20")->First().Text(), "10.1.240.0");
+  EXPECT_EQ(net::Prefix::Parse("2001:db8::1/64")->First().Text(), "2001:db8::");
   for (const char* text : {"10.0.0.0/33", "10.0.0.0/", "10.0.0.0/-1", "10.0.0.0/8x", "x/8"})
     EXPECT_EQ(net::Prefix::Parse(text).error().Text, std::string("invalid CIDR address: ") + text);
 }

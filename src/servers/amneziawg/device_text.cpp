@@ -16,12 +16,9 @@ void appendLine(std::string& text, std::string_view key, const auto& value) {
   fmt::format_to(std::back_inserter(text), "{}={}\n", key, value);
 }
 
-// The prefix with its host bits cleared, so that equal networks have equal texts.
+// Equal networks have equal texts.
 std::string textOf(const net::Prefix& prefix) {
-  std::string network = prefix.Network.Bytes;
-  for (int bit = prefix.Bits; bit < static_cast<int>(network.size()) * 8; ++bit)
-    network[static_cast<std::size_t>(bit) / 8] &= static_cast<char>(~(0x80 >> bit % 8));
-  return fmt::format("{}/{}", net::Address{network}.Text(), prefix.Bits);
+  return fmt::format("{}/{}", prefix.First().Text(), prefix.Bits);
 }
 
 Result<UsablePeer> readKeys(const Peer& peer) {

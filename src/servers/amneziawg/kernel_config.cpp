@@ -87,10 +87,7 @@ Result<std::vector<std::string>> ownAddresses(const Instance& instance) {
 // nft takes a prefix only with its host bits cleared.
 std::string networkOf(const std::string& address) {
   const net::Prefix prefix = net::Prefix::Parse(address).value();
-  std::string bytes = prefix.Network.Bytes;
-  for (int bit = prefix.Bits; bit < 32; ++bit)
-    bytes[static_cast<std::size_t>(bit) / 8] &= static_cast<char>(~(0x80 >> bit % 8));
-  return fmt::format("{}/{}", net::Address{bytes}.Text(), prefix.Bits);
+  return fmt::format("{}/{}", prefix.First().Text(), prefix.Bits);
 }
 
 // The input is one transaction, so the old table's rules hold until the new ones do.

@@ -33,7 +33,7 @@ std::vector<std::string> RandomIPsFromCIDR(std::string_view text, std::int64_t c
 
   const std::size_t size = block->Network.Bytes.size();
   const int hostBits = static_cast<int>(8 * size) - block->Bits;
-  const std::string first = withHostBits(*block, std::string(size, '\0'));
+  const std::string first = block->First().Bytes;
   const std::string last = withHostBits(*block, std::string(size, '\xff'));
   if (hostBits == 0 || (hostBits == 1 && count < 2)) return {net::Address{first}.Text()};
   if (hostBits == 1) return {net::Address{first}.Text(), net::Address{last}.Text()};
