@@ -159,7 +159,8 @@ Result<void> apply(Services& panel, const Flags& flags) {
   if (!changed.empty()) TRY(panel.Access.SettingsPage.ChangeSettings(changed));
   if (flags.Has("password")) TRY(changeUser(panel, flags));
   if (flags.IsOn("resetTwoFactor")) {
-    TRY(settings.SetAll({{"twoFactorEnable", "false"}, {"twoFactorToken", ""}}));
+    TRY(panel.Storage.Writer.Run(
+        [&](store::Write& write) { return panel.Access.Users.EndTwoFactor(write); }));
     panel.Remarks += "Two-factor login is off.\n";
   }
   TRY(useTokens(panel, flags));

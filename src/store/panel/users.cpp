@@ -119,13 +119,16 @@ Result<void> Users::UpdateUser(std::int64_t id, const std::string& name, const s
   if (bareName.empty()) return FailAt({"newUsername", "required"}, "the user name is empty");
   const std::string hash = TRY(HashPassword(password));
   return writer_.Run([&](Write& write) -> Result<void> {
-    if (TRY(settings_.Get<&AllSetting::TwoFactorEnable>()))
-      TRY(settings_.SetAll(write, {{"twoFactorEnable", "false"}, {"twoFactorToken", ""}}));
+    if (TRY(settings_.Get<&AllSetting::TwoFactorEnable>())) TRY(EndTwoFactor(write));
     const char* sql =
         "UPDATE users SET username = ?, password = ?, login_epoch = login_epoch + 1 WHERE id = ?";
     if (TRY(write.Execute(sql, bareName, hash, id)) == 0) return FailAs(db::NotFound, "record not found");
     return {};
   });
+}
+
+Result<void> Users::EndTwoFactor(Write& write) {
+  return settings_.SetAll(write, {{"twoFactorEnable", "false"}, {"twoFactorToken", ""}});
 }
 
 Result<void> Users::BumpLoginEpoch() {

@@ -59,6 +59,9 @@ class Users {
   // space around it, which nobody would type at a login. Fails with db::NotFound if there is no such user.
   Result<void> UpdateUser(std::int64_t id, const std::string& name, const std::string& password);
 
+  // Turns two-factor login off, so that whoever has lost his second factor gets in.
+  Result<void> EndTwoFactor(Write& write);
+
   // Ends the sessions of all users.
   Result<void> BumpLoginEpoch();
 
