@@ -20,7 +20,8 @@ TEST(LanguagesTest, TheClosestLanguageIsChosen) {
       {"", "en-US"},           {"de-DE", "de-DE"},  {"de", "de-DE"},
       {"de-AT,en", "de-DE"},   {"xx, de", "de-DE"}, {"en;q=0.5, de;q=0.8", "de-DE"},
       {"de;q=0, en", "en-US"}, {"xx", "en-US"},     {"zh-HK", "zh-TW"},
-      {"zh-Hant-MO", "zh-TW"}, {"zh", "zh-CN"},     {many, "en-US"},
+      {"zh-Hant-MO", "zh-TW"}, {"zh", "zh-CN"},     {"zh-SG", "zh-CN"},
+      {many, "en-US"},
   };
   for (const auto& [accepted, language] : cases) EXPECT_EQ(languages.Choose(accepted), language) << accepted;
   EXPECT_EQ(languages.Of({.Headers = {{"Accept-Language", "de"}, {"Cookie", "a=b; lang=en-US"}}}), "en-US");

@@ -283,6 +283,12 @@ onPage('switches and deletions show in a second browser', addThree, async (on) =
   await other.lists()
 })
 
+onPage('an old address, whose filter and node are gone, finds all', addThree, async (on) => {
+  const page = await visit('panel/inbounds?filter=expired&node=9', { panel: on.panel })
+  await operate(page).lists('main', 'Web', 'office')
+  await page.getByRole('radio', { name: 'All', checked: true }).waitFor({ state: 'attached' })
+})
+
 async function addUsed(panel) {
   const ids = [
     await addInbound(panel, 'main', 'vless', { up: 2048 }),

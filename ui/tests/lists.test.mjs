@@ -43,3 +43,12 @@ test('the pages know each format of subscriptions, and how its settings begin', 
   assert.deepEqual(namesIn(pages, /name: '(\w+)'/g), namesIn(panel, /{F::\w+, "(\w+)"/g))
   assert.deepEqual(namesIn(pages, /key: '(\w+)'/g), namesIn(panel, /{F::\w+, "\w+", "(\w+)"/g))
 })
+
+test('the page of the log and the docs know each level', () => {
+  const levels = namesIn(read('src/base/logging/logger.cpp'), /"([A-Z]+)"/g).map((name) => name.toLowerCase())
+  const [, page] = /const levels = \[(.*)\]/.exec(read('ui/src/parts/PanelLog.svelte'))
+  const [, docs] = /`TOLVI_LOG_LEVEL` \|.*?: (.*?);/.exec(read('docs/operating.md'))
+  const left = ['critical', 'notice'] // of little use as a limit
+  for (const told of [page, docs])
+    assert.deepEqual([...new Set([...namesIn(told, /(\w{3,})/g), ...left])].sort(), levels)
+})

@@ -3,8 +3,9 @@ import assert from 'node:assert/strict'
 import { readFile } from 'node:fs/promises'
 import { test } from 'node:test'
 import { load } from './load.mjs'
-import { startPanel } from './panel.mjs'
+import { membersOf, startPanel, takenBy } from './panel.mjs'
 
+const panel = await startPanel({ withCore: false })
 const forms = JSON.parse(await readFile(new URL('refusals.json', import.meta.url)))
 const { refused } = await load('src/parts/form.ts')
 const { setLanguage } = await load('src/lib/i18n.svelte.ts')
@@ -71,16 +72,11 @@ const others = {
 }
 
 test('each form offers all that the panel takes of its record, and every choice', async () => {
-  const { site, token } = await startPanel({ withCore: false })
-  const headers = { Authorization: `Bearer ${token}` }
-  const { paths, components } = await (await fetch(`${site}panel/api/openapi.json`, { headers })).json()
   for (const [form, left] of Object.entries(others)) {
     const { path, values } = forms[form]
-    const route = paths[`/panel/api${path}`]
-    const record = route.post.requestBody.content['application/json'].schema.$ref.split('/').at(-1)
     const fields = (await sectionsOf[form](values)).flatMap(({ fields }) => fields)
     const lacks = []
-    for (const [key, { enum: choices = [] }] of Object.entries(components.schemas[record].properties)) {
+    for (const [key, { enum: choices = [] }] of Object.entries(await membersOf(panel, path.slice(1)))) {
       const field = fields.find((field) => field.key.replace(/-.*/, '') === key || field.names?.includes(key))
       if (!field) lacks.push(key)
       const isAsked = typeof field?.options === 'function' && !choices.length // the panel has its options
@@ -99,9 +95,29 @@ test('each form offers all that the panel takes of its record, and every choice'
   }
 })
 
+/** Fields whose values are sent within another member, or in another shape. */
+const wrapped = {
+  client: ['inboundIds', 'days', 'renewal'],
+  inbound: ['decryption', 'encryption', 'enabled', 'destOverride', 'routeOnly'],
+  balancer: ['weight-1', 'weight-2'],
+}
+
+test('the panel takes what each form sends', async () => {
+  for (const [form, { path, values }] of Object.entries(forms)) {
+    const taken = await takenBy(panel, path.slice(1).replace('ben', '{email}'))
+    const fields = (await sectionsOf[form](values)).flatMap(({ fields }) => fields)
+    const ignored = fields.filter(({ key, names = [key] }) => !names.some((name) => taken.includes(name)))
+    assert.deepEqual(
+      ignored.map(({ key }) => key),
+      wrapped[form] ?? [],
+      `the panel ignores these of the form "${form}"`,
+    )
+  }
+})
+
 test('a token can have every right that the panel knows, with words for each', async () => {
   await setLanguage('en-US')
-  const { site, token } = await startPanel({ withCore: false })
+  const { site, token } = panel
   const { msg } = await (
     await fetch(`${site}panel/api/setting/apiTokens/create`, {
       method: 'POST',

@@ -23,8 +23,8 @@ export function serverOf(outbound: Item): string {
 const code = (key: string, label: Member['label'], required = false): Member => ({ key, label, type: 'code', required })
 const password = (key: string, required = false): Member => ({ ...code(key, 'password', required), verbatim: true })
 const half = (member: Member): Member => ({ ...member, half: true })
-const choice = (key: string, label: Member['label'], ...values: string[]): Member =>
-  half({ key, label, type: 'choice', options: optionsOf(values), whenMissing: values[0] })
+const choice = (key: string, label: Member['label'], values: string[], whenMissing = ''): Member =>
+  half({ key, label, type: 'choice', options: optionsOf(values), whenMissing })
 
 const login = (account: string) => [half(code(`${account}.user`, 'login.name')), half(password(`${account}.pass`))]
 const ciphers = [
@@ -57,23 +57,23 @@ interface Protocol {
 
 const protocols: Record<string, Protocol> = {
   freedom: {
-    members: [choice('settings.domainStrategy', 'routing.domains', 'AsIs', 'UseIP', 'UseIPv4', 'UseIPv6')],
+    members: [choice('settings.domainStrategy', 'routing.domains', ['AsIs', 'UseIP', 'UseIPv4', 'UseIPv6'], 'AsIs')],
   },
   blackhole: {},
   vless: {
     start: { encryption: 'none' },
     account: (place) => [
       code(`${place}.id`, 'client.uuid', true),
-      choice(`${place}.flow`, 'client.flow', '', 'xtls-rprx-vision'),
+      choice(`${place}.flow`, 'client.flow', ['', 'xtls-rprx-vision']),
       half(code(`${place}.encryption`, 'inbound.method', true)),
     ],
   },
   vmess: { account: (place) => [code(`${place}.id`, 'client.uuid', true)] },
   trojan: { account: (place) => [password(`${place}.password`, true)] },
   shadowsocks: {
-    start: { method: ciphers[0] },
+    start: { method: 'aes-128-gcm' },
     account: (place) => [
-      choice(`${place}.method`, 'inbound.method', ...ciphers),
+      choice(`${place}.method`, 'inbound.method', ciphers),
       half(password(`${place}.password`, true)),
     ],
   },
@@ -124,8 +124,8 @@ function streamMembers({ streamSettings }: Item): Member[] {
   const transport = `streamSettings.${network}Settings`
   const secured = `streamSettings.${security}Settings`
   const members = [
-    choice('streamSettings.network', 'inbound.transport', 'tcp', 'ws', 'grpc', 'httpupgrade', 'xhttp'),
-    choice('streamSettings.security', 'inbound.security', 'none', 'tls', 'reality'),
+    choice('streamSettings.network', 'inbound.transport', ['tcp', 'ws', 'grpc', 'httpupgrade', 'xhttp'], 'tcp'),
+    choice('streamSettings.security', 'inbound.security', ['none', 'tls', 'reality'], 'none'),
   ]
   if (network === 'grpc') members.push(code(`${transport}.serviceName`, 'stream.service'))
   if (hasPath(network))
@@ -133,7 +133,7 @@ function streamMembers({ streamSettings }: Item): Member[] {
   if (['tls', 'reality'].includes(security))
     members.push(
       half(code(`${secured}.serverName`, 'tls.name')),
-      choice(`${secured}.fingerprint`, 'reality.fingerprint', ...browsers),
+      choice(`${secured}.fingerprint`, 'reality.fingerprint', browsers, 'chrome'),
     )
   if (security === 'reality')
     members.push(code(`${secured}.publicKey`, 'inbound.publicKey'), code(`${secured}.shortId`, 'outbound.shortId'))
@@ -142,7 +142,7 @@ function streamMembers({ streamSettings }: Item): Member[] {
 
 /** Settings of one protocol mean nothing to another. */
 const protocolMember: Member = {
-  ...choice('protocol', 'inbound.protocol', ...Object.keys(protocols)),
+  ...choice('protocol', 'inbound.protocol', Object.keys(protocols)),
   changed(outbound, before) {
     if (swap(outbound, ['settings', 'streamSettings'], before, outbound.protocol)) return
     outbound.settings = { ...protocols[outbound.protocol]?.start }
