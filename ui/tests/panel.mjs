@@ -174,13 +174,14 @@ export async function launchPanel({ withCore = true, basePath = '/demo/', variab
   return panel
 }
 
-/** What the panel takes of a record, as it describes its API: the names in the body of this route. */
-export async function takenBy({ site, token }, path) {
+/** What the panel takes of a record, as it describes its API: the members in the body of this route, by name. */
+export async function membersAt({ site, token }, path) {
   const headers = { Authorization: `Bearer ${token}` }
   const { paths, components } = await (await fetch(`${site}panel/api/openapi.json`, { headers })).json()
   const body = paths[`/panel/api/${path}`].post.requestBody.content['application/json']
-  return Object.keys(components.schemas[body.schema.$ref.split('/').at(-1)].properties)
+  return components.schemas[body.schema.$ref.split('/').at(-1)].properties
 }
+export const takenBy = async (panel, path) => Object.keys(await membersAt(panel, path))
 
 /** It ends with the test, or the file, that started it. */
 export async function startPanel(options) {
