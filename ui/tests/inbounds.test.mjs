@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
+import { test } from 'node:test'
 import { visit } from './browser.mjs'
+import { load } from './load.mjs'
 import { operate, testsOf } from './operator.mjs'
-import { until } from './panel.mjs'
+import { startPanel, until } from './panel.mjs'
 import { addClients, addInbound, enforceLimits } from './samples.mjs'
 
 const onPage = testsOf('panel/inbounds')
@@ -153,6 +155,14 @@ onPage('an address that this server lacks is shown at its field', nothing, async
     assert.equal(await address.getAttribute('aria-invalid'), 'true')
     await on.press('Discard changes')
   }
+})
+
+test("the core's own words are found in the panel's refusal of an inbound", async () => {
+  const { causeIn } = await load('src/lib/api.ts')
+  const { coreWordsOf } = await load('src/lib/steps.ts')
+  const sniffing = { enabled: true, destOverride: ['letters'] }
+  const refused = addInbound(await startPanel(), 'main', 'vless', { sniffing })
+  await assert.rejects(refused, ({ message }) => /letters/.test(coreWordsOf(causeIn(message))))
 })
 
 onPage('an inbound that was written for the core is served with its users', nothing, async (on) => {

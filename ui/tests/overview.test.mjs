@@ -79,11 +79,15 @@ test("the panel's log follows what happens, by level and by search", async () =>
 test("a container's figures are marked, and those that it hides aren't shown as zero", async () => {
   const panel = await startPanel()
   const page = await visit('panel/log', { panel })
-  const obj = { ...(await panel.get('server/status')), resourceScope: 'lxc', unavailableMetrics: ['swap'] }
-  await page.route('**/server/status', (route) => route.fulfill({ json: { success: true, msg: '', obj } }))
+  const answer = (path, obj) => page.route(path, (route) => route.fulfill({ json: { success: true, msg: '', obj } }))
+  const status = await panel.get('server/status')
+  await answer('**/server/status', { ...status, resourceScope: 'lxc', unavailableMetrics: ['swap', 'cpu'] })
+  await answer('**/server/history/**', []) // so the chart has only what the status tells
   await page.addInitScript(() => (window.WebSocket = class {}))
   await page.goto(`${panel.site}panel/`)
   await page.getByText('lxc', { exact: true }).waitFor()
   const hidden = page.locator('section', { hasText: 'Not available in this container' })
-  assert.match(await hidden.innerText(), /^Swap\s+–/)
+  assert.match((await hidden.allInnerTexts()).join(' '), /^CPU\s+–.*Swap\s+–/s)
+  const legend = page.locator('figcaption', { hasText: 'CPU' })
+  await until(async () => /^CPU\s+–\s+Memory\s+\d/.test(await legend.innerText()))
 })

@@ -7,7 +7,7 @@ import { test } from 'node:test'
 import { visit } from './browser.mjs'
 import { load } from './load.mjs'
 import { operate } from './operator.mjs'
-import { freePort, password, startPanel, until, username } from './panel.mjs'
+import { freePort, membersOf, password, startPanel, until, username } from './panel.mjs'
 
 const panel = await startPanel({ withCore: false })
 
@@ -46,6 +46,16 @@ test('forms get all that they expect of the settings', async () => {
     Array.from(expected.matchAll(/^  (\w+):/gm), ([, key]) => key).filter((key) => !(key in given)),
     [],
   )
+})
+
+test('a number has the range that the panel gives it', async () => {
+  const { allSettings } = await load('src/pages/settings/tabs.ts')
+  const ranges = Object.entries(await membersOf(panel, 'setting/update')).filter(([, { maximum }]) => maximum)
+  assert.ok(ranges.length > 9)
+  for (const [key, { minimum, maximum }] of ranges) {
+    const { min = 0, max } = allSettings.find((setting) => setting.key === key)
+    assert.deepEqual([min, max], [minimum, maximum], key)
+  }
 })
 
 test('all variables of link names are offered', async () => {

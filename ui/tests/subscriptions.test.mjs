@@ -64,6 +64,24 @@ onInbounds('a host is added from its inbound, and refused while it has mistakes'
   assert.deepEqual([inboundIds, snis, randomCount], [[2], ['a.example', 'b.example'], 3])
 })
 
+test('names are as long as their forms allow, in any alphabet', async () => {
+  const panel = await startPanel({ withCore: false })
+  await addTwo(panel)
+  const { hostSections } = await load('src/pages/hosts/form.ts')
+  const { balancerFields } = await load('src/pages/balancers/balancer.ts')
+  const forms = {
+    'hosts/add': hostSections({}, []).flatMap(({ fields }) => fields),
+    'sub-balancers': balancerFields([]),
+  }
+  for (const [path, fields] of Object.entries(forms)) {
+    for (const { key, longest } of fields.filter(({ longest }) => longest)) {
+      const save = (length) => panel.post(path, { remark: 'CDN', inboundIds: [1], [key]: 'я'.repeat(length) })
+      await save(longest)
+      await assert.rejects(save(longest + 1), `${path} takes a longer ${key}`)
+    }
+  }
+})
+
 test('the form has every setting of a host', async () => {
   const { hostSections } = await load('src/pages/hosts/form.ts')
   const offered = hostSections({}, []).flatMap(({ fields }) => fields.map(({ key }) => key))

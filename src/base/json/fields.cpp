@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/text/text.h"
+#include "base/text/unicode.h"
 
 namespace {
 
@@ -234,8 +235,6 @@ bool readPlain(const std::string& text, std::map<std::int64_t, double>& map) {
 
 // Rules -----------------------------------------------------------------------------------------------------
 
-bool beginsCharacter(char utf8) { return (utf8 & 0xC0) != 0x80; }
-
 std::string breach(std::string_view name, std::string_view parameter, const Member& member) {
   const bool empty = std::visit([](const auto* value) { return isEmpty(*value); }, member);
   if (name == "required") return empty ? "is required" : "";
@@ -252,7 +251,7 @@ std::string breach(std::string_view name, std::string_view parameter, const Memb
   if (const auto* optional = std::get_if<std::optional<std::int64_t>*>(&member)) number = **optional;
   if (number && name == "min" && *number < bound) return fmt::format("must be at least {}", bound);
   if (number && name == "max" && *number > bound) return fmt::format("must be at most {}", bound);
-  if (text && name == "max" && std::ranges::count_if(**text, beginsCharacter) > bound)
+  if (text && name == "max" && CountCharacters(**text) > bound)
     return fmt::format("must be at most {} characters long", bound);
   return "";
 }

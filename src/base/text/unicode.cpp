@@ -80,5 +80,9 @@ std::size_t CharacterSize(std::string_view text) {
   return 0;
 }
 
+std::int64_t CountCharacters(std::string_view text) {
+  return std::ranges::count_if(text, [](unsigned char byte) { return (byte & 0xC0) != 0x80; });
+}
+
 std::string LowerUnicode(std::string_view text) { return mapped(text, lowerCharacter); }
 std::string UpperUnicode(std::string_view text) { return mapped(text, upper); }

@@ -7,6 +7,9 @@
 // Returns the length in bytes of the first character, or 0 if the text is empty or starts with invalid UTF-8.
 std::size_t CharacterSize(std::string_view text);
 
+// For example, 4 for "Анна".
+std::int64_t CountCharacters(std::string_view text);
+
 // For example, "ÄПΣ" becomes "äпσ".
 std::string LowerUnicode(std::string_view text);
 

@@ -1,5 +1,7 @@
 #include "core/program/document_run.h"
 
+#include <filesystem>
+
 #include <sys/stat.h>
 
 #include "base/files/files.h"
@@ -13,7 +15,8 @@ constexpr const char* input = "stdin:";  // as the core calls it
 std::string stamp(const std::string& path) {
   struct stat about {};
   if (stat(path.c_str(), &about) != 0) return "-";
-  return fmt::format("{}:{}:{}.{}", about.st_ino, about.st_size, about.st_mtim.tv_sec, about.st_mtim.tv_nsec);
+  return fmt::format("{}:{}:{}:{}.{}", path, about.st_ino, about.st_size, about.st_mtim.tv_sec,
+                     about.st_mtim.tv_nsec);
 }
 
 }  // namespace
@@ -62,8 +65,12 @@ bool IsLasting(const Error& refusal) {
 }
 
 std::string CoreStamp(const Environment& environment) {
-  const std::string data = GeodataFolder(environment);
-  return stamp(GetBinaryPath(environment)) + stamp(data + "/geoip.dat") + stamp(data + "/geosite.dat");
+  std::vector<std::string> stamps = {stamp(GetBinaryPath(environment))};
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator(GeodataFolder(environment), error))
+    if (LowerAscii(entry.path().string()).ends_with(".dat")) stamps.push_back(stamp(entry.path()));
+  std::ranges::sort(stamps);
+  return Join(stamps, "\n");
 }
 
 }  // namespace core

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "model/meanings.h"
 
 std::span<const Field> Host::Fields() {
@@ -75,7 +76,7 @@ std::span<const Field> SubBalancer::Fields() {
 
 namespace {
 
-constexpr std::size_t longestRemark = 256;
+constexpr std::int64_t longestRemark = 256;
 constexpr std::string_view strategies[] = {"leastLoad", "leastPing", "random", "roundRobin"};
 
 // The core reads a weight as a float.
@@ -100,7 +101,7 @@ Result<void> validateWeights(SubBalancer& balancer) {
 Result<SubBalancer> ValidateSubBalancer(SubBalancer balancer) {
   balancer.Remark = Trim(balancer.Remark);
   if (balancer.Remark.empty()) return FailAt({"remark", "required"}, "balancer remark is required\n");
-  if (balancer.Remark.size() > longestRemark)
+  if (CountCharacters(balancer.Remark) > longestRemark)
     return FailAt({"remark"}, "balancer remark too long (max {})\n", longestRemark);
   if (balancer.Strategy.empty()) balancer.Strategy = "random";
   if (std::ranges::count(strategies, balancer.Strategy) == 0)

@@ -3,13 +3,14 @@
 #include "base/encoding/hash.h"
 #include "base/random.h"
 #include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "db/record.h"
 
 namespace store {
 namespace {
 
 constexpr std::size_t tokenLength = 48;
-constexpr std::ptrdiff_t longestName = 64;
+constexpr std::int64_t longestName = 64;
 
 std::string normalizeScope(const std::string& scope) { return LowerAscii(Trim(scope)); }
 
@@ -21,10 +22,6 @@ bool isScope(const std::string& scope) {
 Result<void> checkScope(const std::string& scope) {
   if (isScope(scope)) return {};
   return FailAt({"scope"}, "scope must be 'admin', 'monitor', 'node-sync', or 'node-admin'\n");
-}
-
-std::ptrdiff_t countCharacters(std::string_view utf8) {
-  return std::ranges::count_if(utf8, [](unsigned char c) { return (c & 0xc0) != 0x80; });
 }
 
 ApiTokenView show(const ApiToken& token) {
@@ -69,7 +66,7 @@ Result<std::vector<ApiTokenView>> ApiTokens::List() {
 Result<ApiTokenView> ApiTokens::Create(const std::string& name, const std::string& scope, UnixMs expiresAt) {
   ApiToken token{.Name = Trim(name), .CreatedAt = clock_(), .Scope = normalizeScope(scope)};
   if (token.Name.empty()) return FailAt({"name", "required"}, "token name is required\n");
-  if (countCharacters(token.Name) > longestName)
+  if (CountCharacters(token.Name) > longestName)
     return FailAt({"name"}, "token name must be 64 characters or fewer\n");
   if (token.Scope.empty()) token.Scope = "admin";
   TRY(checkScope(token.Scope));

@@ -48,10 +48,10 @@ TEST_P(BalancersApiTest, ABalancerIsCreatedReplacedAndDeleted) {
   EXPECT_EQ(balancer.at("createdAt"), created);
   EXPECT_EQ(balancer.at("updatedAt"), Now);
 
-  EXPECT_EQ(Post("/sub-balancers",
-                 {{"id", 1}, {"remark", std::string(256, 'x')}, {"inboundIds", json::array{1}}})["obj"]
-                .at("id"),
-            2);
+  std::string longest;
+  for (int i = 0; i < 256; ++i) longest += "я";
+  const json::value named{{"id", 1}, {"remark", longest}, {"inboundIds", json::array{1}}};
+  EXPECT_EQ(Post("/sub-balancers", named)["obj"].at("id"), 2);
   EXPECT_EQ(Get("/sub-balancers")["obj"].at(1), balancer);
   const auto offered = store::GetEnabledSubBalancers(Database()).value();
   ASSERT_EQ(offered.size(), 1);

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "base/files/files.h"
 #include "core/core_fixture.h"
 #include "core/program/executable.h"
 
@@ -69,6 +70,21 @@ TEST_F(OutboundVerdictsTest, ASlowCoreCostsNoMoreThanTheGivenTime) {
   EXPECT_TRUE(judged[0].error().Is(core::Unjudged) && judged[1].error().Is(core::Unjudged));
   standin.Forget("test");
   EXPECT_TRUE(verdicts.Judge({}, outbounds)[1]);
+}
+
+// An outbound's rules may name a list of any of them.
+TEST_F(OutboundVerdictsTest, ANewGeodataFileMakesRefusalsOld) {
+  const auto asksTheCore = [&] {
+    const int before = verdicts.Runs();
+    EXPECT_FALSE(verdicts.Judge({}, std::vector{BadKey(1)})[0]);
+    return verdicts.Runs() > before;
+  };
+  EXPECT_TRUE(asksTheCore());
+  EXPECT_FALSE(asksTheCore());
+  for (const char* file : {"geosite.dat", "geosite_RU.dat"}) {
+    ASSERT_TRUE(WriteFile(core::GeodataFolder(environment) + "/" + file, "new"));
+    EXPECT_TRUE(asksTheCore()) << file;
+  }
 }
 
 TEST_F(OutboundVerdictsTest, WithoutACoreAllPass) {

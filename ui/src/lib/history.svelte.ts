@@ -37,9 +37,9 @@ export class History<Metric extends string> {
     return () => ((wanted = false), clearInterval(timer))
   }
 
-  /** The metrics are asked for one by one, so a point may lack some: these stay as they were. */
+  /** Undefined as long as none is known. The metrics are asked for one by one; what a point lacks stays as it was. */
   of(metric: Metric) {
-    let last = 0
+    let last: number | undefined
     return [...this.points.values()].map((values) => (last = values[metric] ?? last))
   }
 

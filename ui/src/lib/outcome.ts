@@ -1,4 +1,4 @@
-import { confirmed } from '../parts/confirm.svelte'
+import { confirmed, type Question } from '../parts/confirm.svelte'
 import { ApiError, type Refusal } from './api'
 import { change, wasMadeBefore } from './change.svelte'
 import { between, count, isolated } from './format.svelte'
@@ -22,26 +22,23 @@ export const listOf = (names: string[]) => firstOf(names.map(isolated), between(
 export const heading = (action: TextKey, names: string[]) => `${t(action)}: ${listOf(names)}`
 
 /** The texts of an action on rows of a list. */
-export interface Deed {
+export interface Deed extends Pick<Question, 'harmless' | 'cutsOff'> {
   title: TextKey
   question: TextKey
   /** Takes the number of rows as the plural "count". */
   button: TextKey
-  harmless?: boolean
-  /** Whether it ends connections. */
-  cutsOff?: boolean
 }
 
 /** Whether ending one client's connections may take a restart of the core. */
 export const mayCutAll = () => Boolean(live.status?.xray.obstacle)
 
 /** Asks before a deed, with the names above the question and their number on the button. */
-export const confirmedFor = ({ title, question, button, harmless, cutsOff }: Deed, names: string[], remark = '') =>
+export const confirmedFor = ({ title, question, button, ...manner }: Deed, names: string[], remark = '') =>
   confirmed({
     title: heading(title, names),
-    text: [t(question), remark, cutsOff && mayCutAll() && t('core.mayCut')].filter(Boolean).join(' '),
+    text: [t(question), remark].filter(Boolean).join(' '),
     action: t(button, { count: names.length }),
-    harmless,
+    ...manner,
   })
 
 /** "anna, ben: unlimited; carla: not found" */

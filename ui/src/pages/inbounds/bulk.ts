@@ -4,7 +4,7 @@ import { change } from '../../lib/change.svelte'
 import { t } from '../../lib/i18n.svelte'
 import { nameOf } from '../../lib/inbounds'
 import { isUsedUp } from '../../lib/limits'
-import { confirmedFor, eachOf, heading, listOf, mayCutAll, tell, type Deed } from '../../lib/outcome'
+import { confirmedFor, eachOf, heading, listOf, tell, type Deed } from '../../lib/outcome'
 import { toast } from '../../lib/toast.svelte'
 import type { InboundRow } from '../../lib/types'
 import { confirmed } from '../../parts/confirm.svelte'
@@ -68,8 +68,9 @@ export async function remove(inbounds: InboundRow[]) {
 export async function removeClients(inbound: InboundRow) {
   const question = {
     title: heading('inbound.empty', [nameOf(inbound)]),
-    text: t('inbound.emptyAsk', { name: listOf([nameOf(inbound)]) }) + (mayCutAll() ? ` ${t('core.mayCut')}` : ''),
+    text: t('inbound.emptyAsk', { name: listOf([nameOf(inbound)]) }),
     action: t('client.deleteCount', { count: await countClients([inbound]) }),
+    cutsOff: true,
   }
   if (await confirmed(question)) await run('inbound.empty', `inbounds/${inbound.id}/delAllClients`)
 }
