@@ -16,12 +16,6 @@ namespace {
 using web::Request;
 using web::Response;
 
-void keepUncached(Response& response) {
-  response.Headers.push_back({"Cache-Control", "no-cache, no-store, must-revalidate"});
-  response.Headers.push_back({"Pragma", "no-cache"});
-  response.Headers.push_back({"Expires", "0"});
-}
-
 std::string assign(std::string_view variable, std::string_view value) {
   return fmt::format("window.{}=\"{}\";", variable, web::EscapeJavaScript(value));
 }
@@ -50,7 +44,7 @@ Response sendShell(const Services& panel, const PageSources& sources, Request& r
   const std::string tags = tagsFor(panel, request, name == "index.html");
   Response response{.ContentType = "text/html; charset=utf-8",
                     .Body = web::FillShell(file->second.Bytes, request.BasePath, tags)};
-  keepUncached(response);
+  KeepUncached(response);
   response.Headers.push_back({"Last-Modified", web::HttpDate(sources.ProcessStart / 1000)});
   return response;
 }
@@ -58,7 +52,7 @@ Response sendShell(const Services& panel, const PageSources& sources, Request& r
 // In words for people, and as JSON for programs. Browsers ask again until the wanted page comes.
 Response sayDatabaseIsAway(const Services& panel, const Request& request, const Error& reason) {
   Response away = DatabaseIsAway(reason.Text);
-  keepUncached(away);
+  KeepUncached(away);
   away.Headers.push_back({"Refresh", "5"});
   if (!LowerAscii(request.GetHeader("Accept")).contains("text/html")) return away;
   const std::string_view language = panel.Languages.Of(request);
@@ -109,7 +103,7 @@ Response sendLogin(const Services& panel, const PageSources& sources, Request& r
 
 Response sendUncached(const PageSources& sources, Request& request, const std::string& path) {
   Response response = web::SendFile(sources.FrontEnd, path, request);
-  if (response.Status == 200) keepUncached(response);
+  if (response.Status == 200) KeepUncached(response);
   return response;
 }
 

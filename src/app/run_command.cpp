@@ -27,16 +27,12 @@ namespace {
 using namespace std::chrono_literals;
 
 Result<void> setLogLevel(const Environment& environment) {
-  const std::map<std::string, logger::Level> levels = {
-      {"debug", logger::Level::Debug},     {"info", logger::Level::Info},   {"notice", logger::Level::Notice},
-      {"warning", logger::Level::Warning}, {"error", logger::Level::Error},
-  };
   std::string name = environment.Get("TOLVI_LOG_LEVEL");
   if (name.empty()) name = "info";
   if (environment.Get("TOLVI_DEBUG") == "true") name = "debug";
-  const auto level = levels.find(name);
-  if (level == levels.end()) return Fail("Unknown log level: {}", name);
-  logger::SetLevel(level->second);
+  const auto level = logger::ParseLevel(name);
+  if (!level) return Fail("Unknown log level: {}", name);
+  logger::SetLevel(*level);
   return {};
 }
 

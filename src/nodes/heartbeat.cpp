@@ -12,10 +12,7 @@
 namespace nodes {
 namespace {
 
-using namespace std::chrono_literals;
-
 constexpr int nodesAtOnce = 32;
-constexpr auto patience = 4s;
 
 Event eventOf(const char* type, const Node& node, const NodeHeartbeat& heartbeat) {
   return {.Type = type,
@@ -137,14 +134,14 @@ void NodeHeartbeatJob::Run(const Context& context) {
 }
 
 NodeHeartbeat NodeHeartbeatJob::probe(const Context& context, const Node& node) {
-  NodeHeartbeat heartbeat = sources_.Prober.Probe(context.WithTimeout(patience), node);
+  NodeHeartbeat heartbeat = sources_.Prober.Probe(context.WithTimeout(HeartbeatPatience), node);
   if (context.Ended()) return heartbeat;  // the panel is stopping, which says nothing about the node
   sources_.Heartbeats.SilenceTwin(node.Id, heartbeat);
   logger::WarnIfFailed(sources_.Heartbeats.UpdateHeartbeat(node, heartbeat),
                        "node heartbeat: update node {} failed", node.Id);
   const auto remote = sources_.Router.RemoteFor(node.Id);
   if (heartbeat.Status != "online" || !remote) sources_.Tree.ClearDescendants(node.Id);
-  else sources_.Tree.RefreshDescendants(context.WithTimeout(patience), **remote);
+  else sources_.Tree.RefreshDescendants(context.WithTimeout(HeartbeatPatience), **remote);
   return heartbeat;
 }
 

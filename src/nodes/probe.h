@@ -6,6 +6,10 @@
 
 namespace nodes {
 
+// Within which a node has to answer, or it is offline. Checks by hand leave time for a first connection.
+constexpr std::chrono::seconds HeartbeatPatience(4);
+constexpr std::chrono::seconds CheckPatience = HeartbeatPatience * 3 / 2;
+
 class Prober {
  public:
   Prober(const runtime::NodeTransport& transport, const core::OutboundBridges& bridges, Clock clock)

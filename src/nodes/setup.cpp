@@ -5,18 +5,11 @@
 #include "core/config/egress_bridge.h"
 
 namespace nodes {
-namespace {
-
-using namespace std::chrono_literals;
-
-constexpr auto setupPatience = 6s;
-
-}  // namespace
 
 Result<Setup::Sight> Setup::ensureReachable(const Context& context, std::int64_t id,
                                             const NodeMutationRequest& request) const {
   Node node = TRY(registry_.RuntimeNodeFromRequest(id, request));
-  NodeHeartbeat beat = prober_.Probe(context.WithTimeout(setupPatience), node);
+  NodeHeartbeat beat = prober_.Probe(context.WithTimeout(CheckPatience), node);
   if (beat.Status != "online") return FailAt(beat.Fault.value_or(Fault{"address"}), "{}", beat.LastError);
   TRY(checkIsNew(context, id, beat));
   return Sight{std::move(node), std::move(beat)};
@@ -27,7 +20,7 @@ Result<Setup::Sight> Setup::ensureReachable(const Context& context, std::int64_t
 Result<void> Setup::checkIsNew(const Context& context, std::int64_t id, const NodeHeartbeat& beat) const {
   for (const Node& node : TRY(registry_.GetAll()))
     if (node.Id != id && node.Enable && !beat.Guid.empty() && node.Guid == beat.Guid)
-      heartbeats_.NoteProcess(prober_.Probe(context.WithTimeout(setupPatience), node));
+      heartbeats_.NoteProcess(prober_.Probe(context.WithTimeout(CheckPatience), node));
   return heartbeats_.CheckTwins(id, beat);
 }
 
@@ -58,7 +51,7 @@ Result<void> Setup::checkOutbound(const NodeMutationRequest& request) const {
 Result<void> Setup::checkTwins(const Context& context, std::int64_t id,
                                const NodeMutationRequest& request) const {
   const Node node = TRY(registry_.RuntimeNodeFromRequest(id, request));
-  return checkIsNew(context, id, prober_.ProbeWithOutbound(context.WithTimeout(setupPatience), node));
+  return checkIsNew(context, id, prober_.ProbeWithOutbound(context.WithTimeout(CheckPatience), node));
 }
 
 Result<Node> Setup::Add(const Context& context, const NodeMutationRequest& request) {
@@ -103,7 +96,7 @@ Result<void> Setup::SetEnable(std::int64_t id, bool enable) {
 Result<NodeHeartbeat> Setup::Test(const Context& context, const NodeMutationRequest& request) const {
   TRY(checkOutbound(request));
   const Node node = TRY(registry_.RuntimeNodeFromRequest(request.Id, request));
-  NodeHeartbeat beat = prober_.ProbeWithOutbound(context.WithTimeout(setupPatience), node);
+  NodeHeartbeat beat = prober_.ProbeWithOutbound(context.WithTimeout(CheckPatience), node);
   if (const auto checked = checkIsNew(context, request.Id, beat); !checked) {
     beat.Status = "offline";
     beat.LastError = checked.error().Text;

@@ -138,10 +138,9 @@ web::Response Site::route(web::Request& request) {
   Visit visit{request, std::move(match->SubId), request.GetHeader("User-Agent"),
               ResolveRequest(request, sources_.Settings)};
   visit.IsLegacy = match->IsLegacy;
-  visit.Headers = {
-      {"Cache-Control", "no-cache, no-store, must-revalidate"}, {"Pragma", "no-cache"}, {"Expires", "0"}};
   Result<web::Response> answer = match->IsHwidStatus ? hwidStatus(visit) : serve(match->Format, visit);
   web::Response response = answer ? *std::move(answer) : failed(answer.error());
+  web::KeepUncached(response);
   std::ranges::move(visit.Headers, std::back_inserter(response.Headers));
   return response;
 }

@@ -93,6 +93,12 @@ Result<std::string> Request::ReadSome() {
 
 Response Bare(int status) { return {.Status = status, .ContentType = ""}; }
 
+void KeepUncached(Response& response) {
+  response.Headers.push_back({"Cache-Control", "no-cache, no-store, must-revalidate"});
+  response.Headers.push_back({"Pragma", "no-cache"});
+  response.Headers.push_back({"Expires", "0"});
+}
+
 Response Redirect(std::string location) {
   return {
       .Status = 307,

@@ -133,6 +133,9 @@ struct Response {
 // A response without a body.
 Response Bare(int status);
 
+// Tells browsers, apps and proxies, old ones too, that they must not cache the response.
+void KeepUncached(Response& response);
+
 // A 307 response that must not be cached.
 Response Redirect(std::string location);
 

@@ -16,6 +16,7 @@
 #include "base/files/files.h"
 #include "base/text/text.h"
 #include "db/sqlite_files.h"
+#include "store/inbounds/rows.h"
 #include "store/schema/copies.h"
 #include "support/json.h"
 
@@ -161,6 +162,17 @@ TEST_P(EarlierVersionTest, AppsAndPagesGetWhatTheyGot) {
 TEST_P(EarlierVersionTest, ItsUserGetsIn) {
   EXPECT_TRUE(master().Access.Users.CheckUser(Context(), "admin", "earlier", ""))
       << "an update locks the operator out";
+}
+
+TEST_P(EarlierVersionTest, ItsInboundsCanBeEdited) {
+  db::Database& database = master().Storage.Database;
+  const auto ids = database.Query<std::int64_t>("SELECT id FROM inbounds").value();
+  for (const std::int64_t id : ids)
+    for (const auto sender : {changes::Sender::Panel, changes::Sender::Master}) {
+      const Inbound inbound = store::GetInbound(database, id).value();
+      const auto edited = master().Changes.Inbounds.UpdateInbound(inbound, sender);
+      EXPECT_TRUE(edited) << inbound.Remark << ": " << edited.error().Text;
+    }
 }
 
 TEST_P(EarlierVersionTest, WhoIsToldOfWhatIsUsualIsToldOfWhatIsNew) {

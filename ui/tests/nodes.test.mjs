@@ -142,7 +142,7 @@ test('who changes an inbound in the first seconds of an outage of its node hears
   await page.getByRole('link', { name: 'Inbounds' }).first().click()
   await choose('abroad', 'Edit')
   await field('Name').fill('far away')
-  await node.kill()
+  node.freeze()
   await finish()
   await told('The node gets the change as soon as it can be reached.')
 })

@@ -105,7 +105,7 @@ function standinCore(folder) {
   return { folder, lines, starts, users, install, download }
 }
 
-/** It runs until `stop`. After `kill` its data stay, and `start` brings it back. */
+/** It runs until `stop`. After `kill` its data stay, and `start` brings it back. After `freeze` it is silent for good. */
 export async function launchPanel({ withCore = true, basePath = '/demo/', variables = {}, port } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'panel-'))
   port ??= await freePort()
@@ -140,6 +140,7 @@ export async function launchPanel({ withCore = true, basePath = '/demo/', variab
     child.kill('SIGKILL')
     await ended
   }
+  const freeze = () => child.kill('SIGSTOP')
   async function stop() {
     await kill()
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
@@ -158,6 +159,7 @@ export async function launchPanel({ withCore = true, basePath = '/demo/', variab
     folder,
     start,
     kill,
+    freeze,
     stop,
     core: standinCore(join(folder, 'bin')),
     get: (path) => call('GET', path),

@@ -12,7 +12,6 @@
 namespace api {
 namespace {
 
-using namespace std::chrono_literals;
 using nodes::NodeMutationRequest;
 
 constexpr const char* cantReadNodes = "pages.nodes.toasts.obtain";
@@ -77,7 +76,8 @@ Answer test(const Services& panel, web::Request& request) {
 
 Answer certFingerprint(const Services&, web::Request& request) {
   const Node node = TRY(ToNode(TRY(ReadBody<NodeMutationRequest>(request))));
-  return json::value(TRY(nodes::FetchCertFingerprint(request.Caller.WithTimeout(6s), node)));
+  return json::value(
+      TRY(nodes::FetchCertFingerprint(request.Caller.WithTimeout(nodes::CheckPatience), node)));
 }
 
 Answer inbounds(const Services& panel, web::Request& request) {
@@ -90,7 +90,7 @@ Answer inbounds(const Services& panel, web::Request& request) {
 Answer probe(const Services& panel, web::Request& request) {
   const auto node = panel.Nodes.Registry.GetById(TRY(PathId(request)));
   if (!node) return Answer(node.error()).Saying(cantReadNodes);
-  NodeHeartbeat heartbeat = panel.Nodes.Prober.Probe(request.Caller.WithTimeout(6s), *node);
+  NodeHeartbeat heartbeat = panel.Nodes.Prober.Probe(request.Caller.WithTimeout(nodes::CheckPatience), *node);
   panel.Nodes.Heartbeats.SilenceTwin(node->Id, heartbeat);
   TRY(panel.Nodes.Heartbeats.UpdateHeartbeat(*node, heartbeat));
   return heartbeat;

@@ -17,8 +17,20 @@
 namespace logger {
 namespace {
 
-constexpr std::string_view names[] = {"DEBUG", "INFO", "NOTICE", "WARNING", "ERROR", "CRITICAL"};
 constexpr std::size_t ringSize = 10'240;
+
+// Returns "" beyond the last level.
+std::string_view nameOf(Level level) {
+  switch (level) {
+    case Level::Debug: return "DEBUG";
+    case Level::Info: return "INFO";
+    case Level::Notice: return "NOTICE";
+    case Level::Warning: return "WARNING";
+    case Level::Error: return "ERROR";
+    case Level::Critical: return "CRITICAL";
+  }
+  return "";
+}
 
 struct Entry {
   std::time_t time;
@@ -27,8 +39,7 @@ struct Entry {
   std::uint64_t number = 0;
 
   std::string Line() const {
-    return fmt::format("{:%Y/%m/%d %H:%M:%S} {} - {}", fmt::localtime(time), names[static_cast<int>(level)],
-                       text);
+    return fmt::format("{:%Y/%m/%d %H:%M:%S} {} - {}", fmt::localtime(time), nameOf(level), text);
   }
 };
 
@@ -84,10 +95,9 @@ Log& theLog() {
 }  // namespace
 
 std::optional<Level> ParseLevel(std::string_view name) {
-  const auto found =
-      std::ranges::find_if(names, [&](std::string_view known) { return EqualIgnoringCase(known, name); });
-  if (found == std::end(names)) return {};
-  return static_cast<Level>(found - names);
+  for (Level level{}; !nameOf(level).empty(); level = static_cast<Level>(std::to_underlying(level) + 1))
+    if (EqualIgnoringCase(nameOf(level), name)) return level;
+  return {};
 }
 
 void SetLevel(Level least) { theLog().consoleLevel = least; }
@@ -104,7 +114,7 @@ void Write(Level level, std::string_view message) {
     if (isKnown) level = Level::Debug;
     Entry entry{std::time(nullptr), level, OneLine(message)};
     line = entry.Line() + "\n";
-    std::deque<Entry>& ring = level == Level::Debug ? log.debugRing : log.ring;
+    std::deque<Entry>& ring = level <= Level::Debug ? log.debugRing : log.ring;
     if (ring.size() == ringSize) ring.pop_front();
     entry.number = ++log.written;
     ring.push_back(std::move(entry));

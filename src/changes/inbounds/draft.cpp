@@ -19,6 +19,39 @@
 namespace changes {
 namespace {
 
+Result<void> checkAccounts(const std::string& protocol, const json::value& settings) {
+  if (!LacksSocksAccounts(protocol, settings)) return {};
+  return FailAt({"accounts"}, "{} inbound with password authentication needs at least one account", protocol);
+}
+
+// Apps refuse shorter names, and cut longer ones.
+Result<void> checkFakeTlsDomain(const std::string& protocol, const json::value& settings) {
+  const std::string domain = Trim(FindText(settings, "fakeTlsDomain"));
+  if (protocol != "mtproto" || domain.empty() || (domain.size() >= 4 && domain.size() <= 182)) return {};
+  return FailAt({"fakeTlsDomain"}, "mtproto: the fake-TLS domain must have 4 to 182 characters\n");
+}
+
+std::vector<Result<void>> verdictsOn(const Draft& draft) {
+  const std::string& protocol = draft.Inbound.Protocol;
+  const json::value& settings = draft.Settings.Root();
+  return {ValidateStreamSettings(draft.Stream), ValidateXDriveInbound(protocol, settings, draft.Stream),
+          checkAccounts(protocol, settings), checkFakeTlsDomain(protocol, settings),
+          ValidateShadowsocks2022Inbound(protocol, settings)};
+}
+
+// What is stored already may stay. Otherwise a new rule would keep operators from editing anything else of
+// the inbound, and masters from adding clients to it.
+Result<void> judge(const Draft& draft, const Inbound* old) {
+  for (const Result<void>& verdict : verdictsOn(draft)) {
+    if (verdict) continue;
+    const auto isSame = [&](const Result<void>& earlier) {
+      return !earlier && earlier.error().Text == verdict.error().Text;
+    };
+    if (!old || std::ranges::none_of(verdictsOn(TRY(Draft::Of(*old))), isSame)) return verdict;
+  }
+  return {};
+}
+
 // The port through which connections enter the core never changes once stored. A copy of another inbound gets
 // its own.
 Result<std::int64_t> chooseRoutePort(db::Handle& handle, const Inbound& inbound, std::int64_t stored,
@@ -30,18 +63,9 @@ Result<std::int64_t> chooseRoutePort(db::Handle& handle, const Inbound& inbound,
   return port->Number();
 }
 
-// Apps refuse shorter names, and cut longer ones.
-Result<void> checkFakeTlsDomain(const json::value& stored, const json::value& settings) {
-  const std::string domain = Trim(FindText(settings, "fakeTlsDomain"));
-  if (domain.empty() || domain == Trim(FindText(stored, "fakeTlsDomain"))) return {};
-  if (domain.size() >= 4 && domain.size() <= 182) return {};
-  return FailAt({"fakeTlsDomain"}, "mtproto: the fake-TLS domain must have 4 to 182 characters\n");
-}
-
 Result<void> completeMtproto(db::Handle& handle, const Inbound& inbound, const json::value& stored,
                              SettingsDocument& document) {
   TRY(MtprotoServerOf(document.Root()));
-  TRY(checkFakeTlsDomain(stored, document.Root()));
   json::object settings = document.Root().get_object();
   StripMtprotoInboundSecret(settings);
   StripMtprotoInboundAdTag(settings);
@@ -100,17 +124,14 @@ Result<Draft> Draft::Of(::Inbound inbound) {
   return Draft{std::move(inbound), std::move(settings), std::move(stream)};
 }
 
-Result<void> Draft::Complete(db::Handle& handle, const json::value& stored) {
+Result<void> Draft::Complete(db::Handle& handle, const ::Inbound* old) {
+  TRY(judge(*this, old));
   const std::string& protocol = Inbound.Protocol;
-  TRY(ValidateStreamSettings(Stream));
-  TRY(ValidateXDriveInbound(protocol, Settings.Root(), Stream));
-  if (LacksSocksAccounts(protocol, Settings.Root()))
-    return FailAt({"accounts"}, "{} inbound with password authentication needs at least one account",
-                  protocol);
   if (protocol == "tuic") return NormalizeTuicSettings(Settings.Edit());
-  if (protocol == "mtproto") return completeMtproto(handle, Inbound, stored, Settings);
-  if (protocol == "amneziawg") return completeAmneziaWG(stored, Settings);
-  return ValidateShadowsocks2022Inbound(protocol, Settings.Root());
+  if (protocol != "mtproto" && protocol != "amneziawg") return {};
+  const json::value stored = old ? SettingsWithoutClients(old->Settings.Text) : nullptr;
+  return protocol == "mtproto" ? completeMtproto(handle, Inbound, stored, Settings)
+                               : completeAmneziaWG(stored, Settings);
 }
 
 Result<void> Draft::TakeFallbacks(const json::value& stored) {

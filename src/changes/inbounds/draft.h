@@ -17,9 +17,9 @@ struct Draft {
   // Parses the inbound and normalizes its fields and stream settings. Fails if the settings don't parse.
   static Result<Draft> Of(::Inbound inbound);
 
-  // Validates the inbound and fills in what its protocol needs, such as keys. `stored` is the settings of the
-  // inbound that this one replaces, or null for a new one.
-  Result<void> Complete(db::Handle& handle, const json::value& stored);
+  // Validates the inbound and fills in what its protocol needs, such as keys. `old` is the inbound that this
+  // one replaces, or null for a new one.
+  Result<void> Complete(db::Handle& handle, const ::Inbound* old);
 
   // Takes the fallbacks out of the settings into Fallbacks, as they have a table of their own. Leaves those
   // alone that `stored` has, too: the settings of the inbound that this one replaces, or null for a new one.

@@ -178,7 +178,7 @@ Result<void> Inbounds::complete(Draft& draft, const Inbound& old, const Settings
                                 Sender sender) const {
   Inbound& inbound = draft.Inbound;
   inbound.NodeID = old.NodeID;
-  TRY(draft.Complete(sources_.Database, oldSettings.Root()));
+  TRY(draft.Complete(sources_.Database, &old));
   if (sender == Sender::Panel) {
     inbound.Enable = old.Enable;
     TRY(CheckGivenEnd(inbound.ExpiryTime, old.ExpiryTime));

@@ -11,15 +11,18 @@ struct DnsEndpoint {
   std::int64_t Port = 0;
 };
 
-bool isRemoteDoh(std::string_view address) {
-  const std::string scheme =
-      LowerAscii(Trim(address.substr(0, std::min(address.find("://"), address.size()))));
-  return address.contains("://") && (scheme == "https" || scheme == "h2c");
+// Returns the port of a type that takes another one only from the address, or nullopt: the usual one is 53.
+std::optional<std::int64_t> portOfType(std::string_view address) {
+  constexpr std::pair<std::string_view, std::int64_t> types[] = {{"https", 443}, {"h2c", 443}};
+  const std::size_t end = address.find("://");
+  for (const auto& [type, port] : types)
+    if (end != address.npos && EqualIgnoringCase(Trim(address.substr(0, end)), type)) return port;
+  return std::nullopt;
 }
 
 // "tcp://[fd00::53]:5353/path", with or without each of its parts.
 DnsEndpoint splitAddressHostPort(std::string_view address) {
-  const std::int64_t usual = isRemoteDoh(address) ? 443 : 53;
+  const std::int64_t usual = portOfType(address).value_or(53);
   std::string rest = Trim(address);
   if (const std::size_t scheme = rest.find("://"); scheme != rest.npos) rest.erase(0, scheme + 3);
   rest.resize(std::min(rest.find('/'), rest.size()));
@@ -44,7 +47,7 @@ std::optional<DnsEndpoint> endpointIn(const json::value& server) {
   const std::string address(server.is_string() ? std::string_view(server.get_string())
                                                : FindText(server, "address"));
   DnsEndpoint endpoint = splitAddressHostPort(address);
-  if (const std::int64_t port = explicitPort(server); port > 0 && !isRemoteDoh(address)) endpoint.Port = port;
+  if (const std::int64_t port = explicitPort(server); port > 0 && !portOfType(address)) endpoint.Port = port;
   const auto ip = net::Address::Parse(endpoint.Host);
   if (!ip || !net::IsBlockedIP(*ip)) return std::nullopt;
   return DnsEndpoint{ip->Text(), endpoint.Port};

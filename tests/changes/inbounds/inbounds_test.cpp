@@ -127,6 +127,25 @@ TEST_P(InboundsTest, CanBeEditedAfterTheirCertificateHasGone) {
   EXPECT_TRUE(edited(id, [](Inbound& inbound) { inbound.Remark = "saved"; }));
 }
 
+TEST_P(InboundsTest, OlderThanARuleCanBeEditedInAllElseAndGetTheirMastersClients) {
+  const std::string unreachable = R"({"network":"ws","wsSettings":{"path":"/a%20b"}})";
+  Inbound inbound = vless(443);
+  inbound.StreamSettings.Text = unreachable;
+  EXPECT_FALSE(Inbounds().AddInbound(inbound, Sender::Panel)) << "a new one";
+  const std::int64_t older = AddInbound(inbound), good = AddInbound(vless(444));
+
+  EXPECT_TRUE(edited(older, [](Inbound& edit) { edit.Remark = "saved"; }));
+  Inbound sent = StoredInbound(older);
+  sent.Settings.Text = vless(443, "[" + entryOf("ann") + "]").Settings.Text;
+  EXPECT_TRUE(Inbounds().UpdateInbound(sent, Sender::Master));
+  EXPECT_THAT(EmailsOn(older), ElementsAre("ann"));
+
+  EXPECT_FALSE(edited(good, [&](Inbound& edit) { edit.StreamSettings.Text = unreachable; }));
+  EXPECT_FALSE(edited(older, [](Inbound& edit) {
+    edit.StreamSettings.Text = R"({"network":"grpc","grpcSettings":{"serviceName":"a%20b"}})";
+  })) << "another fault";
+}
+
 TEST_P(InboundsTest, GetNoCertificateThatTheirKeyDoesNotFit) {
   const net::KeyPair pair = net::SelfSigned({"a.example"}).value();
   const auto with = [](const std::string& certificate, const std::string& key) {
