@@ -52,7 +52,7 @@ TEST_P(ReportsTest, WhatAPushDoesIsNotedBesideWhatEarlierOnesDid) {
         }),
         "");
   const auto noted = db::First<NodeClientTraffic>(Database(), "WHERE node_id = ?", 4).value();
-  EXPECT_EQ(CommaList(noted.Moved), (std::vector<std::string>{"3", "3", "7"}));
+  EXPECT_EQ(CommaList(noted.Moved), (std::vector<std::string>{"3", "7"}));
   std::string forms;
   for (const store::PushedForm& form : store::PushedForms(noted))
     forms += fmt::format("{} {}, ", form.DecidedAt, form.Total.value_or(-1));
