@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
+import { load } from './load.mjs'
 
 const read = (path) => readFileSync(new URL(`../../${path}`, import.meta.url), 'utf8')
 const typeOf = (name) => new RegExp(`^export interface ${name} [^]*?\n}`, 'm').exec(read('ui/src/lib/types.ts'))[0]
@@ -21,6 +22,14 @@ test('the list of clients shows nothing that the panel leaves out of it', () => 
     shown.filter((key) => !told.includes(key)),
     [],
   )
+})
+
+test('no page of a list is longer than what the panel sends at a time', async () => {
+  const { longestPage } = await load('src/parts/table.ts')
+  for (const path of ['src/store/views/client_lists.cpp', 'src/core/geodata/store.cpp']) {
+    const [, most] = /(?:largestPageSize|longestPage) = (\d+)/.exec(read(path))
+    assert.ok(longestPage <= most, `${path} sends ${most}`)
+  }
 })
 
 test('each event of which the panel can tell is offered', () => {

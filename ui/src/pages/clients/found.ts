@@ -53,7 +53,7 @@ async function findOrphans(query: TableQuery) {
     const { items } = await loadClients({ ...query, sort: 'inboundIds', order: '', page, pageSize: longestPage })
     const orphans = items.filter(({ inboundIds }) => !inboundIds?.length)
     found.push(...orphans)
-    if (orphans.length < longestPage) return found
+    if (!orphans.length) return found
   }
 }
 
