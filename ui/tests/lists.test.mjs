@@ -32,6 +32,13 @@ test('no page of a list is longer than what the panel sends at a time', async ()
   }
 })
 
+test('the panel has figures for each span of the charts, and tells callers of the API for which', async () => {
+  const { buckets } = await load('src/lib/history.svelte.ts')
+  const [, allowed] = /allowedBuckets\[\] = {(.*)}/.exec(read('src/base/time/metric_history.cpp'))
+  for (const bucket of Object.values(buckets).flat()) assert.ok(allowed.split(', ').includes(`${bucket}`), `${bucket}`)
+  assert.ok(read('src/api/routes/server_status.cpp').includes(`steps of ${allowed.replace(/, (\d+)$/, ' or $1')} s`))
+})
+
 test('each event of which the panel can tell is offered', () => {
   assert.deepEqual(
     namesIn(read('ui/src/pages/settings/fields/notifications.ts'), /^ {2}\['([\w.]+)', 'event\.\w+'\],$/gm),

@@ -37,7 +37,8 @@ TEST(MetricHistoryTest, ABucketIsTheMeanOfItsSteps) {
 TEST(MetricHistoryTest, EveryBucketIsAnsweredInFullFromBoundedMemory) {
   MetricHistory history;
   fill(history, week + 86'400);
-  for (const std::int64_t bucket : {2, 30, 60, 180, 360, 720, 1440, 2880, 10080}) {
+  for (std::int64_t bucket = 1; bucket <= week; ++bucket) {
+    if (!IsAllowedHistoryBucket(bucket)) continue;
     const Points points = history.Aggregate("a", bucket, 60, (week + 86'400) * 1000);
     ASSERT_EQ(points.size(), 60) << bucket;
     const auto half = static_cast<double>(bucket) / 2;

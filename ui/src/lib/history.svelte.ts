@@ -1,6 +1,16 @@
 import { api } from './api'
+import { duration } from './format.svelte'
 
 export const pointsShown = 60
+
+/** Seconds from one point to the next, for each span that charts offer. The first is the pace of the figures. */
+export const buckets = {
+  machine: [2, 60, 360, 1440, 10_080],
+  node: [30, 60, 360, 1440, 10_080],
+  core: [2, 60, 360, 1440],
+}
+export const spansOf = (figures: keyof typeof buckets) =>
+  buckets[figures].map((bucket) => ({ value: `${bucket}`, label: duration(bucket * pointsShown) }))
 
 /** The values of all metrics by the second, oldest first. */
 type Points<Metric extends string> = Map<number, Partial<Record<Metric, number>>>
