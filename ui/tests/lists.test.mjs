@@ -68,3 +68,15 @@ test('the page of the log and the docs know each level', () => {
   for (const told of [page, docs])
     assert.deepEqual([...new Set([...namesIn(told, /(\w{3,})/g), ...left])].sort(), levels)
 })
+
+test("Discord's help and the docs name each command of its bot", () => {
+  const bot = read('src/notify/discord/commands.cpp')
+  const commands = namesIn(bot, /{"(\w+)", +&Command::/g).filter((name) => name !== 'start') // another name of "help"
+  assert.deepEqual(namesIn(bot, /{"!(\w+)/g), commands)
+  assert.deepEqual(namesIn(read('docs/bots.md'), /`!(\w+)/g), commands)
+})
+
+test('the form knows how long a password the panel can keep', () => {
+  const [, longest] = /longestPassword = (\d+)/.exec(read('src/base/encoding/hash.cpp'))
+  assert.match(read('ui/src/pages/account/Credentials.svelte'), new RegExp(`LONGEST = ${longest} `))
+})
