@@ -48,9 +48,14 @@ constexpr Flag settingFlags[] = {
     {"deleteToken", "ID", "delete an API token"},
 };
 
-constexpr const char* settingKeys[] = {"webListen",   "webPort",      "webBasePath", "webDomain",
-                                       "subPort",     "timeLocation", "tgBotEnable", "tgBotToken",
-                                       "tgBotChatId", "tgRunTime"};
+// Returns the flags that are the keys of settings.
+std::vector<const char*> settingKeys() {
+  std::vector<const char*> keys;
+  for (const Flag& flag : settingFlags)
+    if (std::ranges::count(AllSetting::Fields(), std::string_view(flag.Name), &Field::Json))
+      keys.push_back(flag.Name);
+  return keys;
+}
 
 // A port that the running panel holds can't be tried, and one that this user may not open either: the service
 // may be allowed to.
@@ -82,7 +87,7 @@ Result<void> show(Services& panel) {
   const auto user = panel.Access.Users.GetFirstUser();
   if (!user && !user.error().Is(db::NotFound)) return tl::unexpected(user.error());
   panel.Told += fmt::format("username: {}\n", user ? user->Username : "(none)");
-  for (const char* key : settingKeys) {
+  for (const char* key : settingKeys()) {
     const store::Settings& settings = panel.Storage.Settings;
     const bool secret = store::SecretSetting::Find(key);  // never opened: its key may be missing
     std::string text = !secret ? TRY(settings.GetString(key)) : TRY(settings.IsSet(key)) ? "(set)" : "";
@@ -153,7 +158,7 @@ Result<void> checkSettings(const Flags& flags) {
 Result<void> apply(Services& panel, const Flags& flags) {
   store::Settings& settings = panel.Storage.Settings;
   store::Settings::Texts changed;
-  for (const char* key : settingKeys)
+  for (const char* key : settingKeys())
     if (flags.Has(key)) changed[key] = flags.Text(key);
   if (flags.IsOn("reset")) TRY(settings.ResetSettings());
   if (!changed.empty()) TRY(panel.Access.SettingsPage.ChangeSettings(changed));
