@@ -24,7 +24,7 @@ Keys keysOf(Channel channel) {
 std::vector<std::string> telegramChats(const store::Settings& settings) {
   std::vector<std::string> chats;
   for (const std::int64_t chat :
-       ParseAdminChats(settings.GetString("tgBotChatId").value_or("")).value_or(AdminChats()).Ids)
+       ParseAdminChats(settings.Get<&AllSetting::TgBotChatId>().value_or("")).value_or(AdminChats()).Ids)
     chats.push_back(std::to_string(chat));
   return chats;
 }
@@ -33,7 +33,7 @@ std::vector<std::string> recipientsOf(const store::Settings& settings, Channel c
   switch (channel) {
     case Channel::Telegram: return telegramChats(settings);
     case Channel::Discord: return {"Discord"};
-    case Channel::Mail: return CommaList(settings.GetString("smtpTo").value_or(""));
+    case Channel::Mail: return CommaList(settings.Get<&AllSetting::SmtpTo>().value_or(""));
   }
   std::unreachable();
 }

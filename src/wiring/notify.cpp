@@ -111,7 +111,7 @@ Result<void> Notify::send(const Context& context, const notify::Addressee& to,
 void Notify::ReloadDiscord() {
   const LockGuard lock(reloading_);
   if (life_.Ended()) return;
-  if (settings_.GetBool("discordBotEnable").value_or(false)) gateway_.Start();
+  if (settings_.Get<&AllSetting::DiscordBotEnable>().value_or(false)) gateway_.Start();
   else gateway_.Stop();
 }
 

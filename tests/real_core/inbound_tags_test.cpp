@@ -21,8 +21,9 @@ class InboundTagsTest : public test::RealCoreTest {
   }
 
   // Like AddInbound, with this port.
-  json::object AddInboundAt(std::int64_t port) {
+  json::object AddInboundAt(std::int64_t port, const std::string& tag = "") {
     return Do("/inbounds/add", {{"enable", true},
+                                {"tag", tag},
                                 {"listen", "127.0.0.1"},
                                 {"port", port},
                                 {"protocol", "vless"},
@@ -106,6 +107,18 @@ TEST_P(InboundTagsTest, WhoeverGetsADeletedInboundsTagNeitherObeysItsRulesNorPay
   Panel().Panel->Wings.Traffic.Charge.SettleTraffic();
   EXPECT_LT(Stored(next).at("down").as_int64(), 1 << 20);
   EXPECT_GT(Stored(next).at("down").as_int64(), 100 << 10);
+}
+
+TEST_P(InboundTagsTest, WhoeverIsDeletedLosesHisConnectionsWhateverTheTagLooksLike) {
+  const json::object inbound = AddInboundAt(test::FreePort(), "home [DE -> NL]");
+  const test::ClientApp ann(AddClient(inbound, "ann[DE]")), bob(AddClient(inbound, "bob"));
+  const test::SlowDownload ending = ann.StartDownload(), going = bob.StartDownload();
+  Do("/clients/del/ann[DE]");
+  EXPECT_TRUE(Ends(ending));
+  EXPECT_TRUE(going.IsAlive());
+  Block("home [DE -> NL]");
+  Reconcile();
+  EXPECT_TRUE(bob.IsLockedOut()) << "rules know it by its tag";
 }
 
 // The panel has rules that keep clients of such an inbound from the machine's own services.

@@ -10,6 +10,12 @@ std::string aliasIn(const Aliases::Map& aliases, const std::string& key) {
 
 }  // namespace
 
+std::string InOneWord(std::string text) {
+  std::ranges::replace_if(
+      text, [](unsigned char letter) { return letter <= ' '; }, '_');
+  return text;
+}
+
 std::string Aliases::NameOf(const std::string& today) const { return aliasIn(names_, today); }
 std::string Aliases::TodayOf(const std::string& name) const { return aliasIn(today_, name); }
 

@@ -6,6 +6,10 @@
 
 namespace core {
 
+// Returns what the core can call a client or an inbound so that its access log tells it from what stands
+// around it there: "DE_->_NL" for "DE -> NL".
+std::string InOneWord(std::string text);
+
 class Aliases {
  public:
   // The owner of the name is called `today` from now on.

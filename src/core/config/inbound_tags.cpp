@@ -72,7 +72,7 @@ void InboundTags::Leave(Config& config) const {
 std::string InboundTags::join(const InboundConfig& inbound) {
   std::string& inCore = tags_[keyOf(inbound)];
   if (inCore.empty()) {
-    inCore = freeTag(inbound.Tag);
+    inCore = freeTag(inbound.Tag, InOneWord(inbound.Tag));
     owners_.emplace(inCore, inbound.InboundID);
   } else {
     follow(aliases_.TodayOf(inCore), inbound.Tag);
@@ -96,20 +96,21 @@ void InboundTags::follow(const std::string& from, const std::string& to) {
   ruled_.insert(std::move(rule));
 }
 
-// Whoever comes next under a tag that nobody has gets the one that is free now.
+// Whoever comes next under a tag that nobody has gets the one that is free now, unless it has spaces. Rules
+// keep those, as they also name what is no inbound, such as the core's DNS.
 std::string InboundTags::tagFor(const std::string& tag) const {
   const std::string inCore = aliases_.NameOf(tag);
-  return owners_.contains(inCore) && aliases_.TodayOf(inCore) == tag ? inCore : freeTag(tag);
+  return owners_.contains(inCore) && aliases_.TodayOf(inCore) == tag ? inCore : freeTag(tag, tag);
 }
 
-std::string InboundTags::freeTag(const std::string& tag) const {
+std::string InboundTags::freeTag(const std::string& tag, const std::string& wanted) const {
   const auto isTaken = [&](const std::string& inCore) REQUIRES(mutex_) {
     return owners_.contains(inCore) || std::ranges::any_of(ruled_, [&](const auto& rule) {
              return rule.first != tag && rule.second == inCore;
            });
   };
-  std::string inCore = tag;
-  for (int number = 2; isTaken(inCore); ++number) inCore = fmt::format("{}~{}", tag, number);
+  std::string inCore = wanted;
+  for (int number = 2; isTaken(inCore); ++number) inCore = fmt::format("{}~{}", wanted, number);
   return inCore;
 }
 

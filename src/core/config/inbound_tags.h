@@ -61,7 +61,7 @@ class InboundTags {
   std::string join(const InboundConfig& inbound) REQUIRES(mutex_);
   void follow(const std::string& from, const std::string& to) REQUIRES(mutex_);
   std::string tagFor(const std::string& tag) const REQUIRES(mutex_);
-  std::string freeTag(const std::string& tag) const REQUIRES(mutex_);
+  std::string freeTag(const std::string& tag, const std::string& wanted) const REQUIRES(mutex_);
 
   mutable Mutex mutex_;
   std::map<Key, std::string> tags_ GUARDED_BY(mutex_);  // in the core

@@ -192,10 +192,11 @@ void Names::take(const std::string& name, std::int64_t owner) {
 }
 
 std::string Names::freeName(const std::string& email) const {
-  std::string name = email;
+  const std::string wanted = InOneWord(email);
+  std::string name = wanted;
   for (int number = 2; isTaken(name, email); ++number) {
     const std::string suffix = fmt::format("~{}", number);
-    name = shortened(email, longestName - suffix.size()) + suffix;
+    name = shortened(wanted, longestName - suffix.size()) + suffix;
   }
   return name;
 }

@@ -134,7 +134,7 @@ class Names {
 };
 
 // Returns the configuration with names for a core that is started with it. Everybody has his email as name
-// again, unless an account has that.
+// again, in one word, unless an account has that.
 Config NamedAnew(Config config);
 
 }  // namespace core

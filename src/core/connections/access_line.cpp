@@ -36,13 +36,20 @@ std::optional<std::string_view> inboundIn(std::string_view way) {
 }
 
 // Returns the inbound of the way in brackets with which the text ends, or nullopt if it ends otherwise. The
-// tags of outbounds may have brackets, too, and the visited site's name any text.
+// tags of outbounds may look like such a way themselves, as in "[in-443 >> relay [DE -> NL]]", and the
+// visited site's name is any text.
 std::optional<std::string_view> inboundAtEnd(std::string_view text) {
   if (!text.ends_with(']')) return std::nullopt;
   text.remove_suffix(1);
-  for (std::size_t at = text.rfind(" ["); at != text.npos; at = text.substr(0, at).rfind(" ["))
-    if (const auto inbound = inboundIn(text.substr(at + 2))) return inbound;
-  return std::nullopt;
+  std::optional<std::string_view> last;
+  for (std::size_t at = text.rfind(" ["); at != text.npos; at = text.substr(0, at).rfind(" [")) {
+    const auto inbound = inboundIn(text.substr(at + 2));
+    if (!inbound) continue;
+    const std::string_view rest = text.substr(at + 2 + inbound->size());
+    if (std::ranges::count(rest, '[') == std::ranges::count(rest, ']')) return inbound;
+    if (!last) last = inbound;
+  }
+  return last;
 }
 
 // Reads what all accepted connections have. Removes that from the line, up to the site.
@@ -65,7 +72,8 @@ std::optional<AccessLine> ReadAccessLine(std::string_view line) {
   constexpr std::string_view before = " email: ";
   auto read = readStart(line);
   const std::size_t email = line.rfind(before);
-  if (!read || email == line.npos || inboundAtEnd(line)) return std::nullopt;
+  if (!read || email == line.npos || inboundAtEnd(line.substr(email + before.size() - 1)))
+    return std::nullopt;
   const auto inbound = inboundAtEnd(line.substr(0, email));
   if (!inbound) return std::nullopt;
   read->InboundTag = *inbound;

@@ -254,9 +254,9 @@ bool DiscordCommands::IsCommand(const DiscordMessage& message) const {
   const std::string content = Trim(message.Content);
   if (message.FromBot || !(content.starts_with('!') || content.starts_with('/'))) return false;
   if (!commandOf(wordsOf(content))) return false;
-  const std::string channel = Trim(panel_.Settings.GetString("discordChannelId").value_or(""));
+  const std::string channel = Trim(panel_.Settings.Get<&AllSetting::DiscordChannelId>().value_or(""));
   if (channel.empty() || message.ChannelID != channel) return false;
-  const auto admins = CommaList(panel_.Settings.GetString("discordAdminIds").value_or(""));
+  const auto admins = CommaList(panel_.Settings.Get<&AllSetting::DiscordAdminIds>().value_or(""));
   return std::ranges::count(admins, message.AuthorID) > 0;
 }
 

@@ -85,7 +85,7 @@ class GatewayClient::Session {
 
  private:
   Result<void> open() {
-    const std::string token = BareToken(client_.settings_.GetString("discordBotToken").value_or(""));
+    const std::string token = BareToken(client_.settings_.Get<&AllSetting::DiscordBotToken>().value_or(""));
     if (token.empty()) return Fail("discord bot token not configured");
     const Context opening = context_.WithTimeout(openingTime);
     auto socket = TRY(Wrap(net::WebSocket::Open(opening, client_.options_.Url, client_.hooks_.Proxy()),
@@ -165,7 +165,7 @@ class GatewayClient::Session {
 
 void GatewayClient::Start() {
   const auto life = life_.Lock();
-  const std::string token = settings_.GetString("discordBotToken").value_or("");
+  const std::string token = settings_.Get<&AllSetting::DiscordBotToken>().value_or("");
   if (running_ && token == life->Token) return;
   life->Work.reset();
   refusal_.Set("");
@@ -192,7 +192,7 @@ void GatewayClient::End() {
 void GatewayClient::run(const Context& context) {
   int shortSessions = 0;
   // A database that fails for a moment doesn't end it: nobody would start it again.
-  while (settings_.GetBool("discordBotEnable").value_or(true)) {
+  while (settings_.Get<&AllSetting::DiscordBotEnable>().value_or(true)) {
     auto session = std::make_unique<Session>(*this, context);
     const Result<void> ended = session->Run();
     const std::optional<bool> wasShort = session->WasShort();

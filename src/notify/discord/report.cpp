@@ -63,7 +63,7 @@ Embed buildReport(const DiscordSources& panel) {
   const auto& [inbounds, clients] = counts.value_or(Counts());
   const InterfaceAddresses addresses = GetInterfaceAddresses(LoopbackInterface::Skip);
   const std::string host = HostName("korvo");
-  const std::string schedule = panel.Settings.GetString("discordRunTime").value_or("");
+  const std::string schedule = panel.Settings.Get<&AllSetting::DiscordRunTime>().value_or("");
 
   Embed report = panel.Discord.NewEmbed(text, text("discord.report.title"), Color::Blue);
   report.Description = text("discord.report.summary", {{"Host", host}});
@@ -100,11 +100,11 @@ Result<void> sendBackup(const Context& context, const DiscordSources& panel) {
 }
 
 bool isOn(const DiscordSources& panel) {
-  return panel.Settings.GetBool("discordBotEnable").value_or(false) && panel.Xray.IsXrayRunning();
+  return panel.Settings.Get<&AllSetting::DiscordBotEnable>().value_or(false) && panel.Xray.IsXrayRunning();
 }
 
 bool hasBackup(const DiscordSources& panel) {
-  return panel.Settings.GetBool("discordBotBackup").value_or(false);
+  return panel.Settings.Get<&AllSetting::DiscordBotBackup>().value_or(false);
 }
 
 // The parts of a report, as its notes call them. If the panel ends while the summary is under way, that may
@@ -144,9 +144,9 @@ void SendScheduledReport(const Context& context, const DiscordSources& panel) {
 }
 
 void FinishScheduledReport(const Context& context, const DiscordSources& panel) {
-  if (!panel.Settings.GetBool("discordBotEnable").value_or(false)) return;
+  if (!panel.Settings.Get<&AllSetting::DiscordBotEnable>().value_or(false)) return;
   const auto zone = panel.Settings.GetTimeLocation();
-  const auto schedule = panel.Settings.GetString("discordRunTime");
+  const auto schedule = panel.Settings.Get<&AllSetting::DiscordRunTime>();
   const bool hasMissed = zone && schedule && panel.Notes.HasMissed(*schedule, *zone, panel.Now());
   const Context patience =
       context.WithTimeout(std::chrono::minutes(5));  // until the core of a new panel runs

@@ -20,8 +20,8 @@ struct Access {
 };
 
 Result<Access> readAccess(const store::Settings& settings) {
-  const std::string token = BareToken(settings.GetString("discordBotToken").value_or(""));
-  const std::string channel = Trim(settings.GetString("discordChannelId").value_or(""));
+  const std::string token = BareToken(settings.Get<&AllSetting::DiscordBotToken>().value_or(""));
+  const std::string channel = Trim(settings.Get<&AllSetting::DiscordChannelId>().value_or(""));
   if (token.empty()) return Fail("discord bot token is not configured");
   if (channel.empty()) return Fail("discord channel id is not configured");
   return Access{token, channel};
@@ -85,7 +85,7 @@ Result<void> DiscordService::SendTest(const Context& context) const {
 }
 
 Translator DiscordService::Texts() const {
-  return {sources_.Languages, sources_.Settings.GetString("discordLang").value_or("")};
+  return {sources_.Languages, sources_.Settings.Get<&AllSetting::DiscordLang>().value_or("")};
 }
 
 Embed DiscordService::NewEmbed(const Translator& text, std::string_view title, Color color) const {

@@ -84,7 +84,7 @@ AlertMail FormatAlertMail(const Alert& alert, const std::string& host, const Tra
 
 Result<void> AlertMailer::Send(const Context& context, const std::string& recipient,
                                const Alert& alert) const {
-  const Translator text(languages_, settings_.GetString("tgLang").value_or(""));
+  const Translator text(languages_, settings_.Get<&AllSetting::TgLang>().value_or(""));
   const AlertMail mail =
       FormatAlertMail(alert, HostName(), text, settings_.GetTimeLocation().value_or(TimeZone()));
   return mail_.Send(context, {recipient}, mail.Subject, mail.Html);

@@ -37,7 +37,7 @@ MailAddress senderOf(const std::string& text, const std::string& name) {
 
 Access readAccess(const store::Settings& settings) {
   const auto text = [&](const char* key) { return settings.GetString(key).value_or(""); };
-  const std::int64_t port = settings.GetInt("smtpPort").value_or(0);
+  const std::int64_t port = settings.Get<&AllSetting::SmtpPort>().value_or(0);
   Access access{.Server = {.Host = Trim(text("smtpHost")),
                            .Port = static_cast<std::uint16_t>(port > 0 ? port : usualPort),
                            .Username = Trim(text("smtpUsername")),
@@ -151,7 +151,7 @@ std::string EmailService::Trouble() const {
   const Failure failure = failure_.Get();
   const auto refusals = refusals_.Get();
   if (failure.Reason.empty() && refusals.empty()) return "";
-  if (!settings_.GetBool("smtpEnable").value_or(false)) return "";
+  if (!settings_.Get<&AllSetting::SmtpEnable>().value_or(false)) return "";
   const Access access = readAccess(settings_);
   if (!failure.Reason.empty() && failure.Server == access.Server) return failure.Reason;
   std::vector<std::string> troubles;

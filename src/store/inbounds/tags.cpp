@@ -64,6 +64,8 @@ Result<void> RenameManagedTag(Write& write, const std::string& from, const std::
        TRY(write.Query<std::string>("SELECT value FROM settings WHERE key = 'ldapInboundTags'"))) {
     std::vector<std::string> tags = CommaList(stored);
     if (std::ranges::find(tags, from) == tags.end()) continue;
+    if (to.contains(','))
+      return FailAt({"tag", "format"}, "LDAP manages this inbound, so its tag can't contain a comma");
     std::ranges::replace(tags, from, to);
     TRY(write.Execute("UPDATE settings SET value = ? WHERE key = 'ldapInboundTags'", Join(tags, ",")));
   }

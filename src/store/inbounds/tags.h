@@ -29,7 +29,8 @@ Result<ReservedTags> GetReservedTags(const Settings& settings);
 Result<std::string> ResolveInboundTag(Write& write, const Inbound& inbound, unsigned transports,
                                       const ReservedTags& reserved);
 
-// Keeps an inbound managed by LDAP when its tag changes: the setting "ldapInboundTags" names it.
+// Keeps an inbound managed by LDAP when its tag changes: the setting "ldapInboundTags" names it. Fails if the
+// new tag has a comma, which separates tags there.
 Result<void> RenameManagedTag(Write& write, const std::string& from, const std::string& to);
 
 }  // namespace store

@@ -306,6 +306,10 @@ TEST_P(InboundsTest, KeepClientsAndStateOverAnEdit) {
   ASSERT_TRUE(changed) << changed.error().Text;
   EXPECT_EQ(changed->Tag, "in-8443-tcp") << "a tag of the panel's follows the port";
   EXPECT_EQ(Settings().GetString("ldapInboundTags").value(), "in-443,in-8443-tcp") << "LDAP still manages it";
+  EXPECT_THAT(edited(first.Id, [](Inbound& inbound) { inbound.Tag = "home,in-443"; }).error().Text,
+              HasSubstr("can't contain a comma"))
+      << "LDAP would manage another";
+  EXPECT_EQ(StoredInbound(first.Id).Tag, "in-8443-tcp");
   EXPECT_THAT(EmailsOn(first.Id), ElementsAre("ann"));
   EXPECT_TRUE(StoredInbound(first.Id).Enable);
   EXPECT_FALSE(StoredInbound(first.Id).NodeID);

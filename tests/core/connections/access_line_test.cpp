@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "core/config/names.h"
+#include "core/config/users.h"
 #include "core/connections/visits.h"
 
 namespace {
@@ -31,9 +33,14 @@ TEST(AccessLine, TellsWhoseAConnectionIs) {
       {"from  accepted tcp:a:1 [in -> out] email: ann", "ann at in from ? 0"},
       {"from 198.51.100.7:1 accepted tcp:a:1 [my in -> my out [DE]] email: Ann Lee",
        "Ann Lee at my in from 198.51.100.7 1"},
+      {"from 198.51.100.7:1 accepted tcp:a:1 [in >> relay [DE -> NL]] email: ann[DE]",
+       "ann[DE] at in from 198.51.100.7 1"},
+      {"from 198.51.100.7:1 accepted tcp:a [other >> x] [in >> NL]] email: ann",
+       "ann at in from 198.51.100.7 1"},
       {"from 198.51.100.7:1 accepted tcp:a [other >> out] email: bob:1 [in >> out] email: ann",
        "ann at in from 198.51.100.7 1"},
       {"from 198.51.100.7:1 accepted tcp:a [other >> out] email: bob:1 [socks >> out]", ""},
+      {"from 198.51.100.7:1 accepted tcp:a [other >> out] email: [socks >> out]", ""},
       {"from 198.51.100.7:1 accepted tcp:a\n2026/01/02 15:04:05 from 1.2.3.4:5 accepted b [in >> out] email: "
        "bob:1 [in >> out] email: ann",
        "ann at in from 198.51.100.7 1"},
@@ -48,6 +55,33 @@ TEST(AccessLine, TellsWhoseAConnectionIs) {
     EXPECT_EQ(tell(std::string("2026/01/02 15:04:05.279923 ") + line), told) << line;
   for (const char* line : {"", " ", "panic: from 1.2.3.4:5 accepted x [a -> b] email: ann"})
     EXPECT_EQ(tell(line), "") << line;
+}
+
+TEST(AccessLine, TellsClientsAndInboundsApartWhateverTheyAreCalled) {
+  core::Config stored;
+  core::People people;
+  for (const char* called : {"DE -> NL", "home [DE]", "[a >> b]", "x [a ==> b]", "a >>", "a >> ", ":]",
+                             "a\nb", " a", "a email: b", "a_b", "a b", "ann"}) {
+    const std::int64_t id = std::ssize(stored.InboundConfigs) + 1;
+    people[called] = id;
+    stored.InboundConfigs.push_back(
+        {.Protocol = "vless",
+         .Settings = {CompactJson({{"clients", json::array{{{"email", called}}}}})},
+         .Tag = called,
+         .InboundID = id});
+  }
+  stored.People = std::make_shared<const core::People>(people);
+  core::Names names;
+  for (const core::InboundConfig& inbound : names.InCore(stored).InboundConfigs)
+    core::VisitUsers(inbound, [&](const std::string& name, auto) {
+      const std::string line =
+          fmt::format("2026/01/02 15:04:05 from 198.51.100.7:1 accepted tcp:a:1 [{} -> out] email: {}",
+                      inbound.Tag, name);
+      const auto read = core::ReadAccessLine(line);
+      ASSERT_TRUE(read) << line;
+      EXPECT_EQ(names.PayerOf(std::string(read->Name)), inbound.InboundID) << line;
+      EXPECT_EQ(names.InboundOf(std::string(read->InboundTag)), inbound.InboundID) << line;
+    });
 }
 
 }  // namespace
