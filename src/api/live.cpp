@@ -2,7 +2,6 @@
 #include "api/mount.h"
 #include "base/logging/stranger_log.h"
 #include "base/text/text.h"
-#include "db/record.h"
 #include "net/url.h"
 #include "store/views/inbound_lists.h"
 #include "web/hub.h"
@@ -27,10 +26,10 @@ bool isFromHere(const web::Request& request) {
   return !host.empty() && EqualIgnoringCase(host, net::HostWithoutPort(request.GetHeader("Host")));
 }
 
-bool isStillLoggedIn(const Services& panel, const User& user) {
-  const auto stored = panel.Access.Users.GetUser(user.Id);
-  if (!stored) return !stored.error().Is(db::NotFound);
-  return stored->LoginEpoch == user.LoginEpoch;
+// Asks as for a new request, since the session may have ended meanwhile.
+bool isStillLoggedIn(const Services& panel, web::Request request) {
+  const auto user = GetLoginUser(panel, request);
+  return !user || *user;
 }
 
 web::Response refuse(int status, std::string_view reason) {
@@ -49,9 +48,10 @@ web::Response openWebSocket(const Services& panel, web::Request& request) {
   if (!isFromHere(request)) return refuse(403, "request origin not allowed");
   if (const auto agreed = web::AcceptWebSocket(request); !agreed) return refuse(400, agreed.error().Text);
   const auto wanted = request.Query("brief") == "1" ? web::Audience::Brief : web::Audience::Full;
-  return {.Upgraded = [&panel, user = **user, wanted](std::shared_ptr<web::WebSocket> connection) {
+  const web::Request asked{.Headers = request.Headers, .OverTls = request.OverTls};
+  return {.Upgraded = [&panel, asked, wanted](std::shared_ptr<web::WebSocket> connection) {
     panel.Hub.Join(
-        std::move(connection), [&panel, user] { return isStillLoggedIn(panel, user); }, wanted);
+        std::move(connection), [&panel, asked] { return isStillLoggedIn(panel, asked); }, wanted);
   }};
 }
 

@@ -353,6 +353,34 @@ TEST_P(SiteTest, OpensLiveDataForItsOwnPagesOnly) {
   EXPECT_EQ(Ask("GET /ws").Status, 400);
 }
 
+TEST_P(SiteTest, LiveDataEndsWithTheSession) {
+  std::function<void()> meanwhile;
+  const auto answer = [&](web::Request& request) {
+    web::Response response = site->Answer(request);
+    if (response.Upgraded) meanwhile();
+    return response;
+  };
+  server.reset();
+  server = web::Server::Start(listener, site->ServerOptions(), answer, workers).value();
+  const struct {
+    const char* event;
+    std::function<void()> happen;
+    int opcode;  // 8: the page is sent away, 9: it is pinged
+  } cases[] = {
+      {"too old", [&] { Now += 3'600'000; }, 8},
+      {"a new password", [&] { EXPECT_TRUE(Panel().Access.Users.BumpLoginEpoch()); }, 8},
+      {"nothing", [] {}, 9},
+      {"an outage", [&] { EXPECT_TRUE(Database().Execute("ALTER TABLE users RENAME TO away")); }, 9},
+  };
+  for (const auto& [event, happen, opcode] : cases) {
+    cookie.clear();
+    Login("ann", "right");
+    meanwhile = happen;
+    test::WebSocketClient page(listener->Port(), "/ws", "Cookie: " + cookie + "\r\n");
+    EXPECT_EQ(page.ReadFrame().Opcode, opcode) << event;
+  }
+}
+
 TEST_ON_BOTH_ENGINES(SiteTest);
 
 }  // namespace

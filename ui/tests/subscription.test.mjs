@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
+import { load } from './load.mjs'
 import { operate } from './operator.mjs'
 import { freePort, startPanel, until } from './panel.mjs'
 
@@ -59,6 +60,20 @@ test('operators who write a page of their own are told all that it gets, and our
     Array.from(expected.matchAll(/^  (\w+):/gm), ([, key]) => key).filter((key) => !given.includes(key)),
     [],
   )
+})
+
+test('each system has apps of different names, which get the address and can be had', async () => {
+  const { appsFor } = await load('src/pages/subscription/apps.ts')
+  const data = { subUrl: 'https://a.example/s/key', subClashUrl: 'https://a.example/clash/key', subTitle: 'a b' }
+  const getsAddress = /^[\w-]+:\/\/.*https:\/\/a\.example\/(s|clash)\/key/
+  for (const system of ['Linux; Android 15', 'iPhone', 'Windows NT 10.0']) {
+    const apps = appsFor(data, `Mozilla/5.0 (${system})`)
+    assert.equal(new Set(apps.map(({ name }) => name)).size, apps.length, `two apps of one name on ${system}`)
+    for (const { name, link, home } of apps) {
+      assert.match(decodeURIComponent(link), getsAddress, `${name} on ${system}`)
+      assert.match(home, /^https:/, `${name} on ${system}`)
+    }
+  }
 })
 
 /** Runs in the page: takes away what phones of 2019 lack. */
