@@ -204,6 +204,47 @@ TEST_P(NodesTest, ANodeReportsWhatItsMasterAsksFor) {
   EXPECT_THAT(there("SELECT master_guid FROM client_global_traffics WHERE up = 5"), ElementsAre("master"));
 }
 
+// The lists of addresses go from panel to panel, and each returns what another has forgotten.
+TEST_P(NodesTest, ForgottenAddressesStayForgottenOnAllPanels) {
+  test::RunningPanel& second = StartPanel();
+  const std::int64_t inbound = addInbound(*node_, "own", test::FreePort());
+  call(*node_, "/clients/add", {{"client", {{"email", "ann"}, {"enable", true}}}, {"inboundIds", {inbound}}});
+  const std::array<std::pair<const test::RunningPanel*, std::int64_t>, 2> masters{
+      {{master_, connect()}, {&second, connect(second, request())}}};
+  const auto exchange = [&] {
+    for (int round = 0; round < 2; ++round)
+      for (const auto& [master, id] : masters)
+        master->Panel->Wings.Nodes.Sync.Run(Context(), id, {.ClientIps = true});
+  };
+  const auto see = [&](const char* address, std::int64_t ago) {
+    const std::string ips =
+        fmt::format(R"([{{"ip":"{}","timestamp":{}}}])", address, SystemClock() / 1000 - ago);
+    EXPECT_TRUE(store::MergeInboundClientIps(node().Storage.Database, {{.ClientEmail = "ann", .Ips = {ips}}},
+                                             SystemClock()));
+    exchange();
+  };
+  const auto shown = [&] {
+    std::string all;
+    for (const test::RunningPanel* panel : {master_, &second, node_}) {
+      const json::object answer = panel->Post("/clients/ips/ann", {});
+      for (const json::value& seen : answer.at("obj").as_array())
+        all += std::string(seen.at("ip").as_string()) + " ";
+      all += "| ";
+    }
+    return all;
+  };
+  see("192.0.2.1", 5);
+  ASSERT_EQ(shown(), "192.0.2.1 | 192.0.2.1 | 192.0.2.1 | ");
+
+  call(*master_, "/clients/clearIps/ann", {});
+  exchange();
+  EXPECT_EQ(shown(), "| | | ");
+  EXPECT_THAT(column(*master_, "SELECT ips FROM inbound_client_ips"), ElementsAre(HasSubstr("192.0.2.1")))
+      << "the IP limit goes on counting it";
+  see("192.0.2.2", -5);
+  EXPECT_EQ(shown(), "192.0.2.2 | 192.0.2.2 | 192.0.2.2 | ");
+}
+
 TEST_ON_BOTH_ENGINES(NodesTest);
 
 }  // namespace

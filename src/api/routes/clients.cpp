@@ -318,7 +318,7 @@ Answer getIps(const Services& panel, web::Request& request) {
 }
 
 Answer clearIps(const Services& panel, web::Request& request) {
-  TRY(store::ClearClientIps(panel.Storage.Database, emailOf(request)));
+  TRY(store::ClearClientIps(panel.Storage.Database, emailOf(request), panel.Now()));
   return Nothing();
 }
 

@@ -26,6 +26,7 @@ std::span<const Field> InboundClientIps::Fields() {
       Column<&InboundClientIps::Id>("id", "id"),
       Column<&InboundClientIps::ClientEmail>("client_email", "clientEmail").Unique(),
       Column<&InboundClientIps::Ips>("ips", "ips"),
+      Column<&InboundClientIps::ClearedAt>("cleared_at", "clearedAt").Means(InUnixSeconds),
   };
   return fields;
 }

@@ -22,6 +22,7 @@ struct InboundClientIps {
   std::int64_t Id = 0;
   std::string ClientEmail;
   RawJson Ips;  // a list of ClientIpEntry
+  std::int64_t ClearedAt = 0;  // seconds; what was seen until then isn't shown
 
   static constexpr const char* Table = "inbound_client_ips";
   static std::span<const Field> Fields();

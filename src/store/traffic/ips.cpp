@@ -73,12 +73,15 @@ Result<void> mergeRecord(db::Handle& transaction, Records& stored, const Inbound
   const Entries incoming = MergeClientIpEntries({}, parse(given.Ips.Text), oldest);
   auto known = stored.find(email);
   if (known == stored.end()) {
-    if (incoming.empty()) return {};
+    if (incoming.empty() && given.ClearedAt < oldest) return {};
     InboundClientIps record = recordOf(email, incoming);
     record.Id = TRY(db::Insert(transaction, record, "ON CONFLICT(client_email) DO NOTHING"));
     if (!record.Id) record = TRY(db::First<InboundClientIps>(transaction, byEmail, email));
     known = stored.emplace(email, std::move(record)).first;
   }
+  if (given.ClearedAt > known->second.ClearedAt)
+    TRY(db::Send(transaction, "UPDATE inbound_client_ips SET cleared_at = ? WHERE id = ? AND cleared_at < ?",
+                 given.ClearedAt, known->second.Id, given.ClearedAt));
   return mergeExistingClientIps(transaction, known->second, incoming, oldest);
 }
 
@@ -113,6 +116,10 @@ Result<void> deleteRecords(db::Handle& handle, const std::vector<std::string>& e
   return {};
 }
 
+// Whether other panels may still return what was cleared.
+bool isNeeded(const InboundClientIps& record, std::int64_t oldest) { return record.ClearedAt >= oldest; }
+bool isNeeded(const NodeClientIp&, std::int64_t) { return false; }
+
 // A row that has changed meanwhile is skipped until the next run.
 template <class Record>
 Result<void> prune(db::Handle& handle, std::int64_t oldest) {
@@ -123,7 +130,7 @@ Result<void> prune(db::Handle& handle, std::int64_t oldest) {
     const auto entries = ips.empty() ? Entries() : ListFromJson<ClientIpEntry>(ips);
     if (!entries) continue;
     Entries kept = MergeClientIpEntries(*entries, {}, oldest);
-    if (kept.empty()) TRY(handle.Execute(remove, record.Id, ips));
+    if (kept.empty() && !isNeeded(record, oldest)) TRY(handle.Execute(remove, record.Id, ips));
     else if (kept.size() != entries->size())
       TRY(handle.Execute(shorten, MarshalClientIpEntries(kept), record.Id, ips));
   }
@@ -192,7 +199,12 @@ Result<std::vector<InboundClientIps>> GetNodeInboundClientIps(db::Handle& handle
 }
 
 Result<std::string> GetInboundClientIps(db::Handle& handle, const std::string& email, UnixMs now) {
-  std::string ips = TRY(db::First<InboundClientIps>(handle, byEmail, email)).Ips.Text;
+  const InboundClientIps record = TRY(db::First<InboundClientIps>(handle, byEmail, email));
+  const std::string& ips = record.Ips.Text;
+  if (record.ClearedAt > 0 && record.ClearedAt <= now / 1000) {
+    Entries since = MergeClientIpEntries({}, parse(ips), record.ClearedAt + 1);
+    return since.empty() ? "" : MarshalClientIpEntries(since);
+  }
   const Result<json::value> list = ParseJson(ips);
   const json::array* old = list ? list->if_array() : nullptr;
   const bool isPlain = old && !old->empty() && std::ranges::all_of(*old, &json::value::is_string);
@@ -275,11 +287,14 @@ Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundCl
   // Rows are locked in the order of their emails, so that concurrent merges can't deadlock.
   std::ranges::sort(records, {}, &InboundClientIps::ClientEmail);
   std::vector<std::string> emails;
-  for (const InboundClientIps& record : records) emails.push_back(record.ClientEmail);
+  for (InboundClientIps& record : records) {
+    emails.push_back(record.ClientEmail);
+    if (record.ClearedAt > now / 1000) record.ClearedAt = 0;  // the other panel's clock is ahead
+  }
   return database.Transaction([&](db::Handle& transaction) -> Result<void> {
     Records stored = TRY(findRecords(transaction, emails));
     for (const InboundClientIps& record : records)
-      if (!record.ClientEmail.empty() && !record.Ips.Text.empty())
+      if (!record.ClientEmail.empty() && (!record.Ips.Text.empty() || record.ClearedAt > 0))
         TRY(mergeRecord(transaction, stored, record, oldestAt(now)));
     return {};
   });
@@ -291,8 +306,9 @@ Result<bool> CasUpdateInboundClientIps(db::Handle& handle, std::int64_t id, cons
                             expected)) == 1;
 }
 
-Result<void> ClearClientIps(db::Handle& handle, const std::string& email) {
-  TRY(handle.Execute("UPDATE inbound_client_ips SET ips = '' WHERE client_email = ?", email));
+Result<void> ClearClientIps(db::Handle& handle, const std::string& email, UnixMs now) {
+  TRY(db::Insert(handle, InboundClientIps{.ClientEmail = email, .ClearedAt = now / 1000},
+                 "ON CONFLICT(client_email) DO UPDATE SET ips = '', cleared_at = excluded.cleared_at"));
   return {};
 }
 

@@ -29,8 +29,8 @@ Result<std::vector<std::string>> NodeHostedEmails(db::Handle& handle, std::int64
 // Returns the lists of the clients in NodeHostedEmails.
 Result<std::vector<InboundClientIps>> GetNodeInboundClientIps(db::Handle& handle, std::int64_t nodeId);
 
-// Returns the client's list as JSON, or "" if it was cleared. Addresses that an earlier version stored
-// without a time get `now`. Fails with db::NotFound if the client has no list.
+// Returns what was seen since the client's list was cleared, as JSON, or "" if that is nothing. What an
+// earlier version stored without a time gets `now`. Fails with db::NotFound if the client has no list.
 Result<std::string> GetInboundClientIps(db::Handle& handle, const std::string& email, UnixMs now);
 
 // An address of a client, for display.
@@ -76,8 +76,9 @@ Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundCl
 Result<bool> CasUpdateInboundClientIps(db::Handle& handle, std::int64_t id, const std::string& expected,
                                        const std::string& ips);
 
-// Empties the client's list but keeps its row.
-Result<void> ClearClientIps(db::Handle& handle, const std::string& email);
+// Empties the client's list. What it held comes back from other panels, as IP limits count it, but neither
+// they nor this one show it any more.
+Result<void> ClearClientIps(db::Handle& handle, const std::string& email, UnixMs now);
 
 // Removes addresses older than ClientIpLifetime from the lists of clients and from the lists that nodes
 // reported, and deletes rows that become empty.

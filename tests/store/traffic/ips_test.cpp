@@ -76,8 +76,28 @@ TEST_P(ClientIpsTest, AreReadWhateverVersionWroteThem) {
   EXPECT_EQ(get("new"), Stored("new"));
   EXPECT_EQ(get("none"), "[]");
   EXPECT_TRUE(get("x").error().Is(db::NotFound));
-  ASSERT_TRUE(store::ClearClientIps(Database(), "new"));
+  ASSERT_TRUE(store::ClearClientIps(Database(), "new", Now));
   EXPECT_EQ(get("new"), "");
+}
+
+TEST_P(ClientIpsTest, WhatWasClearedStaysHiddenHoweverOftenPeersReturnIt) {
+  const auto get = [&] { return store::GetInboundClientIps(Database(), "a", Now); };
+  const auto merge = [&](const std::string& ips, std::int64_t clearedAgo) {
+    EXPECT_TRUE(store::MergeInboundClientIps(
+        Database(), {{.ClientEmail = "a", .Ips = {ips}, .ClearedAt = Age(clearedAgo)}}, Now));
+  };
+  merge("null", 100);
+  ASSERT_TRUE(store::PruneStaleClientIps(Database(), Now));
+  merge(List({Entry("1", 100), Entry("2", 50)}), 1900);
+  EXPECT_EQ(get(), List({Entry("2", 50)}));
+  merge("null", -1);
+  EXPECT_EQ(get(), List({Entry("2", 50)})) << "a peer whose clock is ahead hides nobody";
+  ASSERT_TRUE(store::ClearClientIps(Database(), "a", Now));
+  merge(List({Entry("1", 100), Entry("2", 50)}), 100);
+  EXPECT_EQ(get(), "");
+  EXPECT_EQ(Stored("a"), List({Entry("1", 100), Entry("2", 50)})) << "IP limits count them";
+  ASSERT_TRUE(store::PruneStaleClientIps(Database(), Now + 1'801'000));
+  EXPECT_EQ(Column("SELECT COUNT(*) FROM inbound_client_ips"), "0");
 }
 
 TEST_P(ClientIpsTest, FollowRenamedAndDeletedClients) {

@@ -85,7 +85,7 @@ void askToSwitch(const Tools& tools, const Press& press) {
 using Change = Result<std::string_view> (*)(const ClientTools&, const NamedClient& client);
 
 Result<std::string_view> clearAddresses(const ClientTools& tools, const NamedClient& client) {
-  TRY(store::ClearClientIps(tools.Database, client.Email));
+  TRY(store::ClearClientIps(tools.Database, client.Email, tools.Now()));
   return "tgbot.answers.clearIpSuccess";
 }
 
