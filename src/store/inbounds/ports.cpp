@@ -88,10 +88,17 @@ Result<void> taken(PortKind kind, std::int64_t port, unsigned transports, const 
   return FailAt({"port", "taken", bareNameOf(holder)}, "{}", text);
 }
 
+// Whether the inbound's way into the core is at the port.
+Result<bool> hasRelayAt(db::Handle& handle, const Neighbour& inbound, std::int64_t port) {
+  if (inbound.Protocol == "mtproto")
+    return RouteXrayPort(SettingsWithoutClients(TRY(settingsOf(handle, inbound)))) == port;
+  return RelayPort(inbound.Protocol, inbound.Id) == port && !TRY(isInKernel(handle, inbound));
+}
+
 // Returns the first inbound whose relay has the port, or null.
 Result<const Neighbour*> findRelay(db::Handle& handle, const Neighbours& neighbours, std::int64_t port) {
   for (const Neighbour& other : neighbours)
-    if (port && RelayPort(other.Protocol, other.Id) == port && !TRY(isInKernel(handle, other))) return &other;
+    if (port && TRY(hasRelayAt(handle, other, port))) return &other;
   return nullptr;
 }
 

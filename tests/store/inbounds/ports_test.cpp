@@ -71,6 +71,8 @@ TEST_P(PortConflictsTest, TellWhoHasTheSocket) {
       {at(0, "/run/a.sock"), at(0, "", "tun"), ""},
       {at(0, "/run/b.sock"), at(0, "/run/b.sock"),
        "port 0 (tcp) already used by inbound 'tag-18' (#18) on /run/b.sock"},
+      {at(19, "", "mtproto", "", R"({"routeThroughXray":true,"routeXrayPort":41000})"), at(41000, ""),
+       "port 41000 (tcp) already used by inbound 'tag-19' (#19) on 127.0.0.1"},
   };
   for (const auto& [stored, wanted, conflict] : cases) {
     add(stored);
