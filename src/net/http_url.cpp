@@ -4,6 +4,7 @@
 
 #include <curl/curl.h>
 
+#include "base/c_library.h"
 #include "base/text/text.h"
 #include "net/international_name.h"
 
@@ -21,7 +22,7 @@ std::string get(CURLU* url, CURLUPart part, unsigned flags = 0) {
 }  // namespace
 
 Result<HttpUrl> HttpUrl::Parse(const std::string& text, const std::string& foundAt) {
-  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
+  const Owned<CURLU, curl_url_cleanup> url(curl_url());
   constexpr unsigned flags = CURLU_NON_SUPPORT_SCHEME | CURLU_URLENCODE;
   CURLUcode code = CURLUE_OK;
   if (!foundAt.empty()) code = curl_url_set(url.get(), CURLUPART_URL, foundAt.c_str(), flags);

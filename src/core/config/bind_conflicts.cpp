@@ -9,6 +9,7 @@
 #include <netdb.h>
 #include <sys/socket.h>
 
+#include "base/c_library.h"
 #include "base/files/descriptor.h"
 #include "base/text/text.h"
 #include "core/config/socket_files.h"
@@ -74,7 +75,7 @@ int bindError(const std::string& address, std::int64_t port, Transports transpor
   wanted.ai_socktype = transport == Tcp ? SOCK_STREAM : SOCK_DGRAM;
   addrinfo* found = nullptr;
   if (::getaddrinfo(address.c_str(), std::to_string(port).c_str(), &wanted, &found) != 0) return 0;
-  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> where(found, ::freeaddrinfo);
+  const Owned<addrinfo, ::freeaddrinfo> where(found);
 
   const Descriptor socket(::socket(where->ai_family, where->ai_socktype | SOCK_CLOEXEC, 0));
   const int on = 1;
