@@ -258,6 +258,13 @@ std::string breach(std::string_view name, std::string_view parameter, const Memb
 
 }  // namespace
 
+// The fields of a base work on the derived record too, because it lies at offset 0.
+std::vector<Field> WithMore(std::span<const Field> fields, std::initializer_list<Field> more) {
+  std::vector<Field> all(fields.begin(), fields.end());
+  all.insert(all.end(), more);
+  return all;
+}
+
 std::vector<Field> WithMeaningsOf(std::span<const Field> others, std::span<const Field> fields) {
   std::vector<Field> told(fields.begin(), fields.end());
   for (Field& field : told) {

@@ -200,23 +200,16 @@ std::span<const Field> AllSetting::Fields() {
   return fields;
 }
 
-std::vector<Field> WithAllSettings(std::initializer_list<Field> others) {
-  std::vector<Field> fields(AllSetting::Fields().begin(), AllSetting::Fields().end());
-  fields.insert(fields.end(), others);
-  return fields;
-}
-
 std::span<const Field> AllSettingView::Fields() {
-  static const std::vector<Field> fields = WithAllSettings({
-      Key<&AllSettingView::HasTgBotToken>("hasTgBotToken"),
-      Key<&AllSettingView::HasTwoFactorToken>("hasTwoFactorToken"),
-      Key<&AllSettingView::HasLdapPassword>("hasLdapPassword"),
-      Key<&AllSettingView::HasApiToken>("hasApiToken"),
-      Key<&AllSettingView::HasWarpSecret>("hasWarpSecret"),
-      Key<&AllSettingView::HasNordSecret>("hasNordSecret"),
-      Key<&AllSettingView::HasSmtpPassword>("hasSmtpPassword"),
-      Key<&AllSettingView::HasDiscordBotToken>("hasDiscordBotToken"),
-  });
+  static const std::vector<Field> fields =
+      WithMore(AllSetting::Fields(), {Key<&AllSettingView::HasTgBotToken>("hasTgBotToken"),
+                                      Key<&AllSettingView::HasTwoFactorToken>("hasTwoFactorToken"),
+                                      Key<&AllSettingView::HasLdapPassword>("hasLdapPassword"),
+                                      Key<&AllSettingView::HasApiToken>("hasApiToken"),
+                                      Key<&AllSettingView::HasWarpSecret>("hasWarpSecret"),
+                                      Key<&AllSettingView::HasNordSecret>("hasNordSecret"),
+                                      Key<&AllSettingView::HasSmtpPassword>("hasSmtpPassword"),
+                                      Key<&AllSettingView::HasDiscordBotToken>("hasDiscordBotToken")});
   return fields;
 }
 

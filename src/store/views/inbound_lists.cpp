@@ -82,11 +82,9 @@ void slimSettingsClients(RawJson& text) {
 }  // namespace
 
 std::span<const Field> BareInbound::Fields() {
-  static const std::vector<Field> fields = [] {
-    std::vector<Field> fields(Inbound::Fields().begin(), Inbound::Fields().end());
-    fields.push_back(Key<&BareInbound::ClientCount>("clientCount").Means("only with bare=1").OmitEmpty());
-    return fields;
-  }();
+  static const std::vector<Field> fields =
+      WithMore(Inbound::Fields(),
+               {Key<&BareInbound::ClientCount>("clientCount").Means("only with bare=1").OmitEmpty()});
   return fields;
 }
 
