@@ -1,6 +1,5 @@
 #include "base/json/fields.h"
 
-#include <charconv>
 #include <cmath>
 
 #include "base/text/text.h"
@@ -17,11 +16,9 @@ std::string_view strip(std::string_view text) {
 
 template <class Number>
 bool parseNumber(std::string_view text, Number& number) {
-  Number read{};
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), read);
-  if (error != std::errc() || end != text.data() + text.size() || text.empty()) return false;
-  number = read;
-  return true;
+  const auto read = ParseNumber<Number>(text);
+  if (read) number = *read;
+  return read.has_value();
 }
 
 // Writing ---------------------------------------------------------------------------------------------------

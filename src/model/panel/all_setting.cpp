@@ -1,7 +1,6 @@
 #include "model/panel/all_setting.h"
 
-#include <charconv>
-
+#include "base/text/text.h"
 #include "model/meanings.h"
 
 std::span<const Field> AllSetting::Fields() {
@@ -223,11 +222,9 @@ bool ReadText(const std::string& text, bool& value) {
 }
 
 bool ReadText(const std::string& text, std::int64_t& value) {
-  std::int64_t read = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), read);
-  if (error != std::errc() || end != text.data() + text.size()) return false;
-  value = read;
-  return true;
+  const auto read = ParseInteger(text);
+  if (read) value = *read;
+  return read.has_value();
 }
 
 bool ReadText(const std::string& text, std::string& value) {
