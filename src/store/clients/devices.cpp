@@ -56,6 +56,10 @@ Result<std::optional<std::int64_t>> effectiveLimit(db::Handle& handle, const std
       .at(0);
 }
 
+Result<std::set<std::string>> storedHashes(db::Handle& handle, const std::string& subId) {
+  return handle.QueryAs<std::set<std::string>>("SELECT hwid_hash FROM client_hwids WHERE sub_id = ?", subId);
+}
+
 Result<std::int64_t> countDevices(db::Handle& handle, const std::string& subId) {
   return TRY(handle.Query<std::int64_t>("SELECT COUNT(*) FROM client_hwids WHERE sub_id = ?", subId)).at(0);
 }
@@ -131,11 +135,9 @@ Result<DeviceVerdict> Devices::Admit(const std::string& subId, const Device& dev
 Result<DeviceVerdict> Devices::admit(const ClientHwid& device, std::int64_t limit) {
   for (;;) {
     const std::uint64_t rounds = rounds_;
-    const auto stored =
-        TRY(reads_.Query<std::string>("SELECT hwid_hash FROM client_hwids WHERE sub_id = ?", device.SubID));
+    auto registered = TRY(storedHashes(reads_, device.SubID));
     const LockGuard lock(mutex_);
     if (rounds != rounds_) continue;  // devices may have moved from memory to the database meanwhile
-    std::set<std::string> registered(stored.begin(), stored.end());
     const bool isStored = registered.contains(device.HwidHash);
     addUnstored(device.SubID, registered);
     const bool isKnown = registered.contains(device.HwidHash);
@@ -200,9 +202,7 @@ Result<std::optional<DeviceSlots>> Devices::SlotsOf(const std::string& subId) {
   if (!limits.at(0)) return std::nullopt;
   const std::int64_t limit = *limits[0];
   if (limit <= 0) return DeviceSlots();
-  const auto stored =
-      TRY(reads_.Query<std::string>("SELECT hwid_hash FROM client_hwids WHERE sub_id = ?", subId));
-  std::set<std::string> hashes(stored.begin(), stored.end());
+  auto hashes = TRY(storedHashes(reads_, subId));
   {
     const LockGuard lock(mutex_);
     addUnstored(subId, hashes);

@@ -52,12 +52,10 @@ Emails trimmed(const Emails& emails) {
 }
 
 Result<std::unordered_map<std::string, std::int64_t>> idsOf(db::Handle& handle, const Emails& emails) {
-  std::unordered_map<std::string, std::int64_t> ids;
-  if (emails.empty()) return ids;
-  for (auto& [id, email] : TRY((handle.Query<std::int64_t, std::string>(
-           "SELECT id, email FROM clients WHERE " + db::In(handle, "email"), db::List(emails)))))
-    ids[std::move(email)] = id;
-  return ids;
+  using ByEmail = std::unordered_map<std::string, std::int64_t>;
+  if (emails.empty()) return ByEmail();
+  return handle.QueryAs<ByEmail>("SELECT email, id FROM clients WHERE " + db::In(handle, "email"),
+                                 db::List(emails));
 }
 
 Result<std::string> protocolOf(db::Handle& handle, std::int64_t inboundId) {

@@ -50,10 +50,7 @@ Result<void> SetInboundStreamSettings(Write& write, std::int64_t id, const std::
 }
 
 Result<std::map<std::int64_t, std::string>> GetInboundTagsById(db::Handle& handle) {
-  std::map<std::int64_t, std::string> tags;
-  for (auto& [id, tag] : TRY((handle.Query<std::int64_t, std::string>("SELECT id, tag FROM inbounds"))))
-    tags[id] = std::move(tag);
-  return tags;
+  return handle.QueryAs<std::map<std::int64_t, std::string>>("SELECT id, tag FROM inbounds");
 }
 
 Result<void> SetInboundTag(Write& write, std::int64_t id, const std::string& tag) {

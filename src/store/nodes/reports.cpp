@@ -133,10 +133,8 @@ Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::ve
     if (!client.Before.empty()) names.push_back(client.Before);
     if (client.IsNamed) names.push_back(client.Email);
   }
-  std::unordered_map<std::string, std::int64_t> ids;
-  for (auto& [email, id] : TRY((handle.Query<std::string, std::int64_t>(
-           "SELECT email, id FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)))))
-    ids[std::move(email)] = id;
+  auto ids = TRY((handle.QueryAs<std::unordered_map<std::string, std::int64_t>>(
+      "SELECT email, id FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails))));
   const auto there = TRY((handle.Query<std::string, std::int64_t, bool>(
       "SELECT email, client_id, EXISTS (SELECT 1 FROM client_traffics own JOIN clients ON "
       "clients.email = own.email WHERE own.id = node_client_traffics.client_id AND NOT EXISTS "
@@ -320,11 +318,10 @@ Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t 
 
 Result<std::unordered_set<std::string>> OriginsOfOtherNodes(db::Handle& handle, std::int64_t nodeId) {
   // An inbound that a node has only just got from here has no origin yet.
-  const auto guids = TRY(handle.Query<std::string>(
+  return handle.QueryAs<std::unordered_set<std::string>>(
       "SELECT origin_node_guid FROM inbounds WHERE node_id <> ? AND origin_node_guid <> '' UNION "
       "SELECT guid FROM nodes WHERE id <> ? AND guid <> '' AND id IN (SELECT node_id FROM inbounds)",
-      nodeId, nodeId));
-  return std::unordered_set(guids.begin(), guids.end());
+      nodeId, nodeId);
 }
 
 Result<std::unordered_map<std::int64_t, std::unordered_set<std::string>>> AttachmentsOfNode(

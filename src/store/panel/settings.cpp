@@ -116,10 +116,7 @@ Result<bool> Settings::IsSet(const std::string& key) const {
 Result<AllSetting> Settings::GetAllSetting() const {
   std::vector<std::string> keys;
   for (const Field& field : AllSetting::Fields()) keys.push_back(field.Json);
-  Texts rows;
-  const std::string ofThem = "WHERE " + db::In(database_, "key") + " ORDER BY id DESC";
-  for (Setting& row : TRY(db::Find<Setting>(database_, ofThem, db::List(keys))))
-    rows[row.Key] = std::move(row.Value);
+  Texts rows = TRY(ReadSettingRows(database_, keys));
   AllSetting settings;
   for (const Field& field : AllSetting::Fields()) {
     const std::string key = field.Json;

@@ -41,11 +41,7 @@ std::vector<std::string> storable(const db::Handle& handle, std::vector<std::str
 // `query` ends with the condition that takes the list.
 template <class T>
 Result<NamesById> namesById(db::Handle& handle, const std::string& query, const std::vector<T>& list) {
-  NamesById names;
-  if (list.empty()) return names;
-  for (auto& [id, name] : TRY((handle.Query<std::int64_t, std::string>(query, db::List(list)))))
-    names[id] = std::move(name);
-  return names;
+  return list.empty() ? NamesById() : handle.QueryAs<NamesById>(query, db::List(list));
 }
 
 }  // namespace

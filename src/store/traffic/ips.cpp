@@ -88,9 +88,8 @@ Result<void> mergeRecord(db::Handle& transaction, Records& stored, const Inbound
 Result<void> upsertNodeClientIps(db::Handle& transaction, const std::string& guid,
                                  const ClientIpsByEmail& seen, std::int64_t oldest) {
   const std::string ofEmails = "WHERE node_guid = ? AND " + db::In(transaction, "email");
-  std::unordered_map<std::string, std::string> stored;
-  for (NodeClientIp& row : TRY(db::Find<NodeClientIp>(transaction, ofEmails, guid, db::List(emailsOf(seen)))))
-    stored[row.Email] = std::move(row.Ips.Text);
+  auto stored = TRY((transaction.QueryAs<std::unordered_map<std::string, std::string>>(
+      "SELECT email, ips FROM node_client_ips " + ofEmails, guid, db::List(emailsOf(seen)))));
 
   std::vector<NodeClientIp> changed;
   std::vector<std::string> emptied;

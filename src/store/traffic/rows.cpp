@@ -200,11 +200,8 @@ Result<std::vector<ClientTraffic>> GetServedClientTraffics(db::Handle& handle, U
 }
 
 Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle& handle) {
-  std::unordered_map<std::string, UnixMs> times;
-  for (auto& [email, time] :
-       TRY((handle.Query<std::string, UnixMs>("SELECT email, last_online FROM client_traffics"))))
-    times[std::move(email)] = time;
-  return times;
+  return handle.QueryAs<std::unordered_map<std::string, UnixMs>>(
+      "SELECT email, last_online FROM client_traffics");
 }
 
 Result<std::int64_t> CountClientTraffics(db::Handle& handle) {
@@ -265,16 +262,14 @@ Result<std::unordered_map<std::string, ClientTraffic>> ClientTrafficsByEmail(
 Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle,
                                                               const std::vector<std::string>& emails) {
   if (emails.empty()) return {};
-  const auto disabled = TRY(handle.Query<std::string>(
-      "SELECT email FROM client_traffics WHERE NOT enable AND " + db::In(handle, "email"), db::List(emails)));
-  return std::unordered_set(disabled.begin(), disabled.end());
+  return handle.QueryAs<std::unordered_set<std::string>>(
+      "SELECT email FROM client_traffics WHERE NOT enable AND " + db::In(handle, "email"), db::List(emails));
 }
 
 Result<std::unordered_set<std::string>> EmailsWithTrafficRow(db::Handle& handle,
                                                              const std::vector<std::string>& emails) {
-  const auto found = TRY(handle.Query<std::string>(
-      "SELECT email FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)));
-  return std::unordered_set(found.begin(), found.end());
+  return handle.QueryAs<std::unordered_set<std::string>>(
+      "SELECT email FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails));
 }
 
 Result<std::vector<std::string>> EmailsWithoutTrafficRow(db::Handle& handle) {

@@ -66,8 +66,8 @@ Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings) 
     data.Template = TRY(settings.GetStored(handle, "xrayTemplateConfig")).value_or(DefaultXrayTemplate);
     data.Inbounds = TRY(GetServedInbounds(handle));
     data.Fallbacks = TRY(BuildAllFallbacksJSON(handle));
-    TRY(handle.Run("SELECT email, id FROM client_traffics", {},
-                   [&](const db::Row& row) { data.TrafficRows.emplace(row.Text(0), row.Integer(1)); }));
+    data.TrafficRows =
+        TRY(handle.QueryAs<decltype(data.TrafficRows)>("SELECT email, id FROM client_traffics"));
     return readClients(handle, data);
   }));
 

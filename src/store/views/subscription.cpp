@@ -7,6 +7,7 @@
 #include "db/record.h"
 #include "model/inbounds/settings.h"
 #include "store/inbounds/rows.h"
+#include "store/panel/setting_keys.h"
 
 namespace store {
 namespace {
@@ -114,22 +115,15 @@ Result<HostPlaces> FindHostPlaces(db::Handle& handle, const std::vector<std::int
 }
 
 Result<NodeAddresses> ReadNodeAddresses(db::Handle& handle) {
-  NodeAddresses addresses;
-  for (auto& [id, address] :
-       TRY((handle.Query<std::int64_t, std::string>("SELECT id, address FROM nodes WHERE address <> ''"))))
-    addresses[id] = std::move(address);
-  return addresses;
+  return handle.QueryAs<NodeAddresses>("SELECT id, address FROM nodes WHERE address <> ''");
 }
 
 Result<Settings::Texts> ReadSettingTexts(db::Handle& handle, Settings::Texts defaults) {
   std::vector<std::string> keys;
   for (const auto& [key, value] : defaults) keys.push_back(key);
-  // If a key has several rows, the one with the lowest id wins.
-  for (auto& [key, value] : TRY((handle.Query<std::string, std::string>(
-           "SELECT key, value FROM settings WHERE " + db::In(handle, "key") + " ORDER BY id DESC",
-           db::List(keys)))))
-    defaults[key] = std::move(value);
-  return defaults;
+  Settings::Texts texts = TRY(ReadSettingRows(handle, keys));
+  texts.merge(defaults);
+  return texts;
 }
 
 }  // namespace store
