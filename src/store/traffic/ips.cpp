@@ -57,7 +57,8 @@ Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& r
     Entries merged = MergeClientIpEntries(parse(record.Ips.Text), incoming, oldest);
     std::string ips = MarshalClientIpEntries(merged);
     if (ips == record.Ips.Text) return {};
-    if (TRY(CasUpdateInboundClientIps(transaction, record.Id, record.Ips.Text, ips))) {
+    if (TRY(transaction.Execute("UPDATE inbound_client_ips SET ips = ? WHERE id = ? AND ips = ?", ips,
+                                record.Id, record.Ips.Text))) {
       record.Ips.Text = std::move(ips);
       return {};
     }
@@ -106,12 +107,6 @@ Result<void> upsertNodeClientIps(db::Handle& transaction, const std::string& gui
   TRY(db::InsertAll(transaction, changed, "ON CONFLICT(node_guid, email) DO UPDATE SET ips = excluded.ips"));
   if (!emptied.empty())
     TRY(db::Send(transaction, "DELETE FROM node_client_ips " + ofEmails, guid, db::List(emptied)));
-  return {};
-}
-
-Result<void> deleteRecords(db::Handle& handle, const std::vector<std::string>& emails) {
-  TRY(handle.Execute("DELETE FROM inbound_client_ips WHERE " + db::In(handle, "client_email"),
-                     db::List(emails)));
   return {};
 }
 
@@ -274,7 +269,7 @@ Result<void> ReviseClientIps(db::Database& database, const ClientIpsByEmail& see
       if (revised.Ips.Text != known->second.Ips.Text) changed.push_back(std::move(revised));
     }
     TRY(db::InsertAll(transaction, changed, "ON CONFLICT(client_email) DO UPDATE SET ips = excluded.ips"));
-    return gone.empty() ? Result<void>() : deleteRecords(transaction, gone);
+    return gone.empty() ? Result<void>() : DelClientIPs(transaction, gone);
   }));
   // Inside the transaction, the new rows would be locked out of order.
   TRY(db::InsertAll(database, firsts, "ON CONFLICT(client_email) DO NOTHING"));
@@ -299,12 +294,6 @@ Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundCl
   });
 }
 
-Result<bool> CasUpdateInboundClientIps(db::Handle& handle, std::int64_t id, const std::string& expected,
-                                       const std::string& ips) {
-  return TRY(handle.Execute("UPDATE inbound_client_ips SET ips = ? WHERE id = ? AND ips = ?", ips, id,
-                            expected)) == 1;
-}
-
 Result<void> ClearClientIps(db::Handle& handle, const std::string& email, UnixMs now) {
   TRY(db::Insert(handle, InboundClientIps{.ClientEmail = email, .ClearedAt = now / 1000},
                  "ON CONFLICT(client_email) DO UPDATE SET ips = '', cleared_at = excluded.cleared_at"));
@@ -322,8 +311,10 @@ Result<void> UpdateClientIPs(Write& write, const std::string& old, const std::st
   return db::Send(write, "UPDATE inbound_client_ips SET client_email = ? WHERE client_email = ?", email, old);
 }
 
-Result<void> DelClientIPs(Write& write, const std::vector<std::string>& emails) {
-  return deleteRecords(write, emails);
+Result<void> DelClientIPs(db::Handle& handle, const std::vector<std::string>& emails) {
+  TRY(handle.Execute("DELETE FROM inbound_client_ips WHERE " + db::In(handle, "client_email"),
+                     db::List(emails)));
+  return {};
 }
 
 }  // namespace store
