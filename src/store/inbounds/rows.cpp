@@ -24,9 +24,7 @@ Result<Inbound> GetInbound(db::Handle& handle, std::int64_t id) {
 }
 
 Result<Inbound> GetInboundForUpdate(Write& write, std::int64_t id) {
-  auto rows = TRY(db::Find<Inbound>(write, "WHERE id = ?" + db::ForUpdate(write), id));
-  if (rows.empty()) return FailAs(db::NotFound, "record not found");
-  return std::move(rows.front());
+  return db::First<Inbound>(write, "WHERE id = ?" + db::ForUpdate(write), id);
 }
 
 Result<InboundPlaces> FindInboundPlaces(db::Handle& handle, const std::vector<std::int64_t>& inboundIds) {

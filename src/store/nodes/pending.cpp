@@ -48,11 +48,10 @@ std::string isAway(const db::Handle& handle) {
 Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId) {
   if (nodeId.value_or(0) <= 0) return {};
   // The time always increases, so that a delivery in progress can detect the newer change.
-  TRY(db::Send(write,
-               "UPDATE nodes SET config_dirty = ?, config_dirty_at = " +
-                   db::GreatestExpr(write, "?", "(config_dirty_at + 1)") + " WHERE id = ?",
-               true, write.Now, *nodeId));
-  return {};
+  return db::Send(write,
+                  "UPDATE nodes SET config_dirty = ?, config_dirty_at = " +
+                      db::GreatestExpr(write, "?", "(config_dirty_at + 1)") + " WHERE id = ?",
+                  true, write.Now, *nodeId);
 }
 
 bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds, const NodeIds& away) {
@@ -94,9 +93,8 @@ Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId) 
 }
 
 Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt) {
-  TRY(db::Send(write, "UPDATE nodes SET config_dirty = ? WHERE id = ? AND config_dirty_at = ?", false, nodeId,
-               dirtyAt));
-  return {};
+  return db::Send(write, "UPDATE nodes SET config_dirty = ? WHERE id = ? AND config_dirty_at = ?", false,
+                  nodeId, dirtyAt);
 }
 
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails,
@@ -142,11 +140,10 @@ Result<void> RemoveNodeResets(Write& write, const std::vector<NodePendingReset>&
     ids.push_back(reset.Id);
     states.push_back(fmt::format("{}:{}", reset.Id, reset.QueuedAt));
   }
-  TRY(db::Send(write,
-               "DELETE FROM node_pending_resets WHERE " + db::InNumbers(write, "id") + " AND " +
-                   db::In(write, "(id || ':' || queued_at)"),
-               db::List(ids), db::List(states)));
-  return {};
+  return db::Send(write,
+                  "DELETE FROM node_pending_resets WHERE " + db::InNumbers(write, "id") + " AND " +
+                      db::In(write, "(id || ':' || queued_at)"),
+                  db::List(ids), db::List(states));
 }
 
 }  // namespace store

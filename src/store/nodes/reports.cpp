@@ -7,6 +7,7 @@
 #include "model/clients/emails_of.h"
 #include "model/inbounds/tags.h"
 #include "store/inbounds/rows.h"
+#include "store/inbounds/tags.h"
 #include "store/nodes/pending.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
@@ -60,10 +61,9 @@ Result<void> SaveNodeClients(Write& write, const std::vector<NodeClientTraffic>&
                     "may_lack_reset = excluded.may_lack_reset, moved = excluded.moved, "
                     "created_at = excluded.created_at, pushed = excluded.pushed"));
   if (std::ranges::all_of(clients, &NodeClientTraffic::ClientId)) return {};
-  TRY(db::Send(write,
-               "UPDATE node_client_traffics SET client_id = own.id FROM client_traffics own "
-               "WHERE client_id = 0 AND own.email = node_client_traffics.email"));
-  return {};
+  return db::Send(write,
+                  "UPDATE node_client_traffics SET client_id = own.id FROM client_traffics own "
+                  "WHERE client_id = 0 AND own.email = node_client_traffics.email");
 }
 
 Result<void> FollowOlderCopy(Write& write, std::int64_t nodeId, const std::vector<ClientTraffic>& there) {
@@ -299,12 +299,9 @@ Result<void> SaveReportedInbound(Write& write, const Inbound& inbound) {
 }
 
 Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t nodeId, Inbound inbound) {
-  const auto isTaken = [&](const std::string& tag) -> Result<bool> {
-    return !TRY(write.Query<std::int64_t>("SELECT id FROM inbounds WHERE tag = ?", tag)).empty();
-  };
-  if (TRY(isTaken(inbound.Tag))) {
+  if (TRY(FindInboundIdByTag(write, inbound.Tag))) {
     if (!inbound.Tag.starts_with(NodeTagPrefix(nodeId))) inbound.Tag = OtherTagForm(inbound.Tag, nodeId);
-    if (TRY(isTaken(inbound.Tag))) return std::nullopt;
+    if (TRY(FindInboundIdByTag(write, inbound.Tag))) return std::nullopt;
   }
   const auto owners = TRY(write.Query<std::int64_t>(
       "SELECT user_id FROM (SELECT user_id, 0 AS rank, id FROM inbounds WHERE node_id = ? "

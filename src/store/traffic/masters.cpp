@@ -97,9 +97,8 @@ void OverlayGlobalTraffic(db::Handle& handle, std::vector<Inbound>& inbounds, Un
 Result<std::vector<ClientGlobalTraffic>> GetNodeClientTraffics(db::Handle& handle, std::int64_t nodeId,
                                                                UnixMs now) {
   const auto emails = TRY(NodeHostedEmails(handle, nodeId));
-  auto rows = TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)));
+  const auto rows = TRY(GetActiveClientTraffics(handle, emails, now));
   const auto beside = TRY(TrafficBesideNodes(handle, emails));
-  OverlayGlobalTraffic(handle, rows, now);
   std::vector<ClientGlobalTraffic> traffics;
   for (const ClientTraffic& row : rows) {
     const auto rest = beside.find(row.Email);

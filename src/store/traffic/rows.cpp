@@ -4,6 +4,7 @@
 #include "db/expressions.h"
 #include "db/handle.h"
 #include "db/record.h"
+#include "model/clients/emails_of.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
 #include "model/emails.h"
@@ -215,11 +216,9 @@ Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std
                                  "WHERE tg_id = ? AND id IN (SELECT client_id FROM client_inbounds "
                                  "JOIN inbounds ON inbounds.id = inbound_id) ORDER BY id",
                                  tgId));
-  std::vector<std::string> emails;
-  for (const ClientRecord& record : records) emails.push_back(record.Email);
   std::unordered_map<std::string, ClientTraffic> rows;
   for (ClientTraffic& row :
-       TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails))))
+       TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(EmailsOf(records)))))
     rows[row.Email] = row;
   std::vector<ClientTraffic> traffics;
   for (const ClientRecord& record : records) {

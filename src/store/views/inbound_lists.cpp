@@ -121,9 +121,7 @@ Result<Inbound> InboundLists::GetInboundDetail(std::int64_t id, UnixMs now) cons
 }
 
 Result<std::vector<Inbound>> InboundLists::GetInboundsSlim(std::int64_t userId, UnixMs now) const {
-  auto inbounds = TRY(find(handle_, "WHERE user_id = ? ORDER BY id", userId));
-  annotateFallbackParents(inbounds);
-  annotateLocalOriginGuid(inbounds);
+  auto inbounds = TRY(GetInbounds(userId));
   OverlayGlobalTraffic(handle_, inbounds, now);
   for (Inbound& inbound : inbounds) {
     slimSettingsClients(inbound.Settings);
