@@ -5,6 +5,7 @@
 #include <curl/curl.h>
 
 #include "base/c_library.h"
+#include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "net/international_name.h"
 
@@ -31,8 +32,6 @@ Result<HttpUrl> HttpUrl::Parse(const std::string& text, const std::string& found
   curl_url_set(url.get(), CURLUPART_HOST, AsciiName(get(url.get(), CURLUPART_HOST)).c_str(), 0);
   curl_url_set(url.get(), CURLUPART_FRAGMENT, nullptr, 0);
 
-  std::string host = get(url.get(), CURLUPART_HOST);
-  if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
   const std::string port = get(url.get(), CURLUPART_PORT, CURLU_DEFAULT_PORT);
   const std::string query = get(url.get(), CURLUPART_QUERY);
   return HttpUrl{
@@ -40,7 +39,7 @@ Result<HttpUrl> HttpUrl::Parse(const std::string& text, const std::string& found
       .Scheme = LowerAscii(get(url.get(), CURLUPART_SCHEME)),
       .User = get(url.get(), CURLUPART_USER, CURLU_URLDECODE),
       .Password = get(url.get(), CURLUPART_PASSWORD, CURLU_URLDECODE),
-      .Host = host,
+      .Host = std::string(WithoutBrackets(get(url.get(), CURLUPART_HOST))),
       .Port = static_cast<std::uint16_t>(port.empty() ? 0 : std::stoi(port)),
       .Target = get(url.get(), CURLUPART_PATH) + (query.empty() ? "" : "?" + query),
   };

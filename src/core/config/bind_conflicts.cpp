@@ -11,6 +11,7 @@
 
 #include "base/c_library.h"
 #include "base/files/descriptor.h"
+#include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "core/config/socket_files.h"
 #include "model/ports.h"
@@ -93,12 +94,10 @@ Result<void> checkSocketFolder(const std::string& path) {
 
 // Reads "host:port" as the core does. A port that is missing or has a service's name becomes 0.
 std::optional<std::pair<std::string, std::int64_t>> readAddress(const std::string& text) {
-  const std::size_t colon = text.rfind(':');
-  if (colon == text.npos) return std::nullopt;
-  std::string host = text.substr(0, colon);
-  const std::string port = text.substr(colon + 1);
-  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-  else if (host.contains(':') || host == "*") return std::nullopt;
+  const auto parts = SplitHostPort(text);
+  if (!parts || parts->Host == "*") return std::nullopt;
+  const std::string host(parts->Host);
+  const std::string_view port = parts->Port;
   if (port.empty() || std::isalpha(static_cast<unsigned char>(port.front()))) return std::pair(host, 0);
   const auto number = ParseInteger(port);
   if (!number || *number < 0 || *number > 65535) return std::nullopt;

@@ -1,6 +1,7 @@
 #include "store/inbounds/hosts.h"
 
 #include "base/random.h"
+#include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
 
@@ -128,9 +129,7 @@ Result<void> SyncHostsFromExternalProxy(Write& write, std::int64_t inboundId, st
 }
 
 Result<void> CreateHostFromMtprotoCustomShareAddr(Write& write, std::int64_t inboundId, std::string address) {
-  address = Trim(address);
-  if (address.ends_with(']')) address.pop_back();
-  if (address.starts_with('[')) address.erase(0, 1);
+  address = WithoutBrackets(Trim(address));
   if (address.empty()) return {};
   const auto hosts = TRY(
       db::Find<Host>(write, "WHERE inbound_id = ? AND address = ? AND NOT is_disabled", inboundId, address));
