@@ -33,6 +33,7 @@ std::vector<std::string> TextsOf(const json::value& value) {
 
 std::int64_t IntegerOf(const json::value& value) {
   if (value.is_string()) return ParseInteger(value.get_string()).value_or(0);
+  if (value.is_int64()) return value.get_int64();
   return value.is_number() ? static_cast<std::int64_t>(std::clamp(value.to_number<double>(), -1e18, 1e18))
                            : 0;
 }

@@ -1,5 +1,6 @@
 #include "model/protocols/tunnel_clients.h"
 
+#include "base/json/json_members.h"
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "model/emails.h"
@@ -67,8 +68,7 @@ std::vector<std::string> TunnelAddressesOf(const json::value& entry) {
 }
 
 bool IsAmneziaWGPeer(const json::value& entry) {
-  const json::value* enable = FindMember(entry, "enable");
-  return enable && *enable == true && !FindText(entry, "publicKey").empty() &&
+  return At(entry, "enable") == true && !FindText(entry, "publicKey").empty() &&
          !Elements(entry, "allowedIPs").empty();
 }
 

@@ -1,5 +1,6 @@
 #include "store/inbounds/hosts.h"
 
+#include "base/json/json_members.h"
 #include "base/random.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
@@ -8,34 +9,21 @@
 namespace store {
 namespace {
 
-// Accepts an array of strings or one comma-separated string.
-std::vector<std::string> textsOf(const json::value& proxy, std::string_view key) {
-  std::vector<std::string> texts;
-  if (const json::array* list = FindArray(proxy, key)) {
-    for (const json::value& element : *list)
-      if (element.is_string()) texts.emplace_back(element.get_string());
-    return texts;
-  }
-  return CommaList(FindText(proxy, key));
-}
-
 Host hostOf(const json::value& proxy) {
   const auto text = [&](std::string_view key) { return std::string(FindText(proxy, key)); };
-  const json::value* port = FindMember(proxy, "port");
-  const json::value* insecure = FindMember(proxy, "allowInsecure");
   const std::string security = text("forceTls");
   Host host{{
       .Remark = text("remark"),
       .ServerDescription = text("serverDescription"),
-      .Port = port && port->is_int64() ? port->get_int64() : 0,
+      .Port = PositiveInteger(proxy, "port"),
       .Security = security == "tls" || security == "none" ? security : "same",
       .Sni = text("sni"),
-      .Alpn = textsOf(proxy, "alpn"),
+      .Alpn = TextsOf(At(proxy, "alpn")),
       .Fingerprint = text("fingerprint"),
       .CipherSuites = text("cipherSuites"),
-      .PinnedPeerCertSha256 = textsOf(proxy, "pinnedPeerCertSha256"),
+      .PinnedPeerCertSha256 = TextsOf(At(proxy, "pinnedPeerCertSha256")),
       .VerifyPeerCertByName = text("verifyPeerCertByName"),
-      .AllowInsecure = insecure && insecure->is_bool() && insecure->get_bool(),
+      .AllowInsecure = At(proxy, "allowInsecure") == true,
       .EchConfigList = text("echConfigList"),
   }};
   host.Address = text("dest");
