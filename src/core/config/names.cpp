@@ -1,5 +1,6 @@
 #include "core/config/names.h"
 
+#include "base/maps.h"
 #include "base/text/unicode.h"
 #include "core/config/users.h"
 #include "model/emails.h"
@@ -50,14 +51,11 @@ void Owners::HandOver() {
   next_.clear();
 }
 
-std::optional<std::int64_t> Owners::Of(const std::string& name) const {
-  const auto owner = owners_.find(name);
-  return owner == owners_.end() ? std::nullopt : std::optional(owner->second);
-}
+std::optional<std::int64_t> Owners::Of(const std::string& name) const { return ValueIn(owners_, name); }
 
 bool Owners::IsMeantFor(const std::string& name, std::int64_t owner) const {
-  const auto next = next_.find(name);
-  return next == next_.end() ? Of(name) == owner : next->second == owner;
+  const auto next = ValueIn(next_, name);
+  return (next ? next : Of(name)) == owner;
 }
 
 // Configurations --------------------------------------------------------------------------------------------
@@ -134,8 +132,7 @@ Config Names::Today(Config config) const {
     for (const std::string& name : names) users.emplace(name, user);
   config.RouterConfig =
       RenameInRules(config.RouterConfig, "user", [&](const std::string& name) REQUIRES(mutex_) {
-        const auto user = users.find(name);
-        return std::vector{user == users.end() ? emails_.TodayOf(name) : user->second};
+        return std::vector{ValueIn(users, name).value_or(emails_.TodayOf(name))};
       });
   config.Names = nullptr;
   return config;

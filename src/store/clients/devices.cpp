@@ -2,6 +2,7 @@
 
 #include "base/encoding/hash.h"
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "base/threads/errand.h"
@@ -244,9 +245,7 @@ Result<void> SetDeviceLimits(Write& write, const std::vector<DeviceLimit>& limit
   for (const auto& [limit, emails] : byLimit)
     TRY(db::Send(write, "UPDATE clients SET limit_hwid = ? WHERE " + db::In(write, "email"), limit,
                  db::List(emails)));
-  std::vector<std::string> emails;
-  for (const auto& [email, limit] : byEmail) emails.push_back(email);
-  return trimDevices(write, emails);
+  return trimDevices(write, KeysOf(byEmail));
 }
 
 }  // namespace store

@@ -1,5 +1,6 @@
 #include "store/nodes/pending.h"
 
+#include "base/maps.h"
 #include "db/expressions.h"
 #include "db/handle.h"
 #include "db/record.h"
@@ -29,8 +30,7 @@ Result<std::vector<std::int64_t>> queueMarks(Write& write, const std::string& co
   std::vector<NodePendingReset> resets;
   std::unordered_set<std::int64_t> nodes;
   for (const auto& [node, email] : pairs) {
-    const auto date = dates.find(email);
-    const UnixMs queuedAt = date == dates.end() ? write.Now : date->second;
+    const UnixMs queuedAt = ValueIn(dates, email).value_or(write.Now);
     resets.push_back({.NodeId = node, .Email = email, .QueuedAt = queuedAt * 1'000'000});
     nodes.insert(node);
   }
@@ -108,9 +108,7 @@ Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vecto
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write) { return queueMarks(write, "", ""); }
 
 Result<void> QueueRenewalResets(Write& write, const std::map<std::string, UnixMs>& renewed) {
-  std::vector<std::string> emails;
-  for (const auto& [email, dueAt] : renewed) emails.push_back(email);
-  TRY(queueMarks(write, "AND " + db::In(write, "clients.email"), db::List(emails), renewed));
+  TRY(queueMarks(write, "AND " + db::In(write, "clients.email"), db::List(KeysOf(renewed)), renewed));
   return {};
 }
 

@@ -1,6 +1,7 @@
 #include "store/panel/settings.h"
 
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "base/random.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
@@ -156,11 +157,10 @@ Result<void> Settings::SetAll(const Texts& values, const std::function<Result<vo
 }
 
 Result<void> Settings::SetAll(Write& write, const Texts& values) const {
-  std::vector<std::string> keys;
-  for (const auto& [key, value] : values) keys.push_back(key);
   Texts missing = values;
   json::array changed;
-  for (const Setting& row : TRY(db::Find<Setting>(write, "WHERE " + db::In(write, "key"), db::List(keys)))) {
+  for (const Setting& row :
+       TRY(db::Find<Setting>(write, "WHERE " + db::In(write, "key"), db::List(KeysOf(values))))) {
     missing.erase(row.Key);
     const std::string& value = values.at(row.Key);
     if (const auto stored = open(row.Key, row.Value); !stored || *stored != value)

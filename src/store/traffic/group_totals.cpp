@@ -1,5 +1,6 @@
 #include "store/traffic/group_totals.h"
 
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "db/expressions.h"
@@ -119,14 +120,12 @@ Result<void> AdjustGroupBaselinesForKeptTraffic(Write& write, const std::vector<
   for (const Client& client : clients)
     if (const std::string group = Trim(client.Group); !group.empty()) groupOf.emplace(client.Email, group);
   if (groupOf.empty()) return {};
-  std::vector<std::string> emails;
-  for (const auto& [email, group] : groupOf) emails.push_back(email);
   std::map<std::string, Members> groups;
   for (const auto& [email, up, down] : TRY((write.Query<std::string, std::int64_t, std::int64_t>(
            "SELECT email, up, down FROM client_traffics WHERE NOT EXISTS "
            "(SELECT 1 FROM clients WHERE clients.email = client_traffics.email) AND " +
                db::In(write, "email"),
-           db::List(emails))))) {
+           db::List(KeysOf(groupOf)))))) {
     Members& members = groups[groupOf.at(email)];
     members.Up = bounded(__int128(members.Up) + up);
     members.Down = bounded(__int128(members.Down) + down);

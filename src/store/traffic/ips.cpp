@@ -1,6 +1,7 @@
 #include "store/traffic/ips.h"
 
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "db/expressions.h"
 #include "db/handle.h"
 #include "db/record.h"
@@ -44,12 +45,6 @@ InboundClientIps recordOf(const std::string& email, Entries entries) {
   return {.ClientEmail = email, .Ips = {MarshalClientIpEntries(entries)}};
 }
 
-std::vector<std::string> emailsOf(const ClientIpsByEmail& lists) {
-  std::vector<std::string> emails;
-  for (const auto& [email, entries] : lists) emails.push_back(email);
-  return emails;
-}
-
 // Compare-and-swap: if the row has changed meanwhile, reads it and merges again.
 Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& record,
                                     const Entries& incoming, std::int64_t oldest) {
@@ -90,7 +85,7 @@ Result<void> upsertNodeClientIps(db::Handle& transaction, const std::string& gui
                                  const ClientIpsByEmail& seen, std::int64_t oldest) {
   const std::string ofEmails = "WHERE node_guid = ? AND " + db::In(transaction, "email");
   auto stored = TRY((transaction.QueryAs<std::unordered_map<std::string, std::string>>(
-      "SELECT email, ips FROM node_client_ips " + ofEmails, guid, db::List(emailsOf(seen)))));
+      "SELECT email, ips FROM node_client_ips " + ofEmails, guid, db::List(KeysOf(seen)))));
 
   std::vector<NodeClientIp> changed;
   std::vector<std::string> emptied;
@@ -257,7 +252,7 @@ Result<void> ReviseClientIps(db::Database& database, const ClientIpsByEmail& see
                              const std::vector<std::string>& gone, const ReviseIps& revise) {
   std::vector<InboundClientIps> firsts;
   TRY(database.Transaction([&](db::Handle& transaction) -> Result<void> {
-    const Records stored = TRY(lockRecords(transaction, emailsOf(seen)));
+    const Records stored = TRY(lockRecords(transaction, KeysOf(seen)));
     std::vector<InboundClientIps> changed;
     for (const auto& [email, entries] : seen) {
       const auto known = stored.find(email);

@@ -1,6 +1,7 @@
 #include "store/traffic/masters.h"
 
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/handle.h"
@@ -21,12 +22,10 @@ Result<void> overlay(db::Handle& handle, std::span<ClientTraffic* const> rows, U
   if (any.empty()) return {};
   std::unordered_map<std::string, std::vector<ClientTraffic*>> byEmail;
   for (ClientTraffic* row : rows) byEmail[row->Email].push_back(row);
-  std::vector<std::string> emails;
-  for (const auto& [email, same] : byEmail) emails.push_back(email);
   for (const auto& [email, up, down] : TRY((handle.Query<std::string, std::int64_t, std::int64_t>(
            "SELECT email, up, down FROM client_global_traffics WHERE updated_at >= ? AND " +
                db::In(handle, "email"),
-           oldest, db::List(emails)))))
+           oldest, db::List(KeysOf(byEmail))))))
     for (ClientTraffic* row : byEmail[email]) {
       row->Up = std::max(row->Up, up);
       row->Down = std::max(row->Down, down);
@@ -101,8 +100,7 @@ Result<std::vector<ClientGlobalTraffic>> GetNodeClientTraffics(db::Handle& handl
   const auto beside = TRY(TrafficBesideNodes(handle, emails));
   std::vector<ClientGlobalTraffic> traffics;
   for (const ClientTraffic& row : rows) {
-    const auto rest = beside.find(row.Email);
-    const auto [up, down] = rest == beside.end() ? MovedBytes() : rest->second;
+    const auto [up, down] = ValueIn(beside, row.Email).value_or(MovedBytes());
     traffics.push_back({.Email = row.Email,
                         .Up = row.Up,
                         .Down = row.Down,

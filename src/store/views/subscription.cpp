@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
@@ -119,9 +120,7 @@ Result<NodeAddresses> ReadNodeAddresses(db::Handle& handle) {
 }
 
 Result<Settings::Texts> ReadSettingTexts(db::Handle& handle, Settings::Texts defaults) {
-  std::vector<std::string> keys;
-  for (const auto& [key, value] : defaults) keys.push_back(key);
-  Settings::Texts texts = TRY(ReadSettingRows(handle, keys));
+  Settings::Texts texts = TRY(ReadSettingRows(handle, KeysOf(defaults)));
   texts.merge(defaults);
   return texts;
 }
