@@ -13,17 +13,6 @@ constexpr std::string_view patternMark = "regexp:";
 // The names of relay accounts are those of a SOCKS login.
 constexpr std::size_t longestName = 255;
 
-std::string shortened(const std::string& text, std::size_t size) {
-  std::size_t end = 0;
-  while (end < text.size()) {
-    const std::size_t next =
-        end + std::max<std::size_t>(CharacterSize(std::string_view(text).substr(end)), 1);
-    if (next > size) break;
-    end = next;
-  }
-  return text.substr(0, end);
-}
-
 bool areAccounts(const InboundConfig& inbound) { return HasAccounts(inbound) && !inbound.IsRelay; }
 
 void renameUsers(Config& config, const std::function<std::string(const std::string& name)>& nameOf) {
@@ -193,7 +182,7 @@ std::string Names::freeName(const std::string& email) const {
   std::string name = wanted;
   for (int number = 2; isTaken(name, email); ++number) {
     const std::string suffix = fmt::format("~{}", number);
-    name = shortened(wanted, longestName - suffix.size()) + suffix;
+    name = std::string(FirstCharacters(wanted, longestName - suffix.size())) + suffix;
   }
   return name;
 }

@@ -15,11 +15,8 @@ bool isForbidden(std::string_view character) {
 
 // Emails and subscription ids become parts of URLs.
 bool hasForbiddenClientChar(std::string_view text) {
-  while (!text.empty()) {
-    const std::size_t size = std::max<std::size_t>(CharacterSize(text), 1);
-    if (isForbidden(text.substr(0, size))) return true;
-    text.remove_prefix(size);
-  }
+  while (!text.empty())
+    if (isForbidden(TakeCharacter(text))) return true;
   return false;
 }
 
