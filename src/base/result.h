@@ -42,6 +42,12 @@ class [[nodiscard]] Result : public tl::expected<T, Error> {
   using Base::Base;
   Result(Base base) : Base(std::move(base)) {}
 
+  // A Result<void> drops the value of another: return write.Execute("DELETE FROM users");
+  template <class Other>
+  requires(std::is_void_v<T> && !std::is_void_v<Other>) Result(Result<Other> other) {
+    if (!other) *this = tl::unexpected(std::move(other).error());
+  }
+
   T Take() && {
     if constexpr (!std::is_void_v<T>) return *std::move(*this);
   }

@@ -157,8 +157,7 @@ class Directory {
     ClientStream stream(
         TRY(Dial(context_, server.Host, static_cast<std::uint16_t>(server.Port), Reach::Private)));
     const TlsOffer offer{.Host = server.Host, .AnyCertificate = server.InsecureSkipVerify};
-    TRY(Wrap(stream.StartTls(context_, offer), "ldap connect"));
-    return {};
+    return Wrap(stream.StartTls(context_, offer), "ldap connect");
   }
 
   Result<Messages> searchPage(const LdapServer& server, const std::string& filter,

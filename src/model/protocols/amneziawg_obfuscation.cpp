@@ -124,8 +124,7 @@ Result<void> checkChain(const std::string& chain) {
 }
 
 Result<void> checkChainPacket(const std::string& chain) {
-  TRY(Wrap(net::wireguard::Chain::Parse(chain), "spec {}", Quoted(chain)));
-  return {};
+  return Wrap(net::wireguard::Chain::Parse(chain), "spec {}", Quoted(chain));
 }
 
 Result<void> checkChains(const O& parameters, Result<void> (*check)(const std::string&)) {

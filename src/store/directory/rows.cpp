@@ -59,14 +59,10 @@ Result<bool> HasClientRecords(db::Handle& handle) {
 }
 
 Result<void> InsertClientRecord(Write& write, const ClientRecord& record) {
-  TRY(db::Insert(write, record));
-  return {};
+  return db::Insert(write, record);
 }
 
-Result<void> SaveClientRecord(Write& write, const ClientRecord& record) {
-  TRY(db::Save(write, record));
-  return {};
-}
+Result<void> SaveClientRecord(Write& write, const ClientRecord& record) { return db::Save(write, record); }
 
 Result<void> DeleteLostDevices(Write& write, const std::vector<std::string>& subIds) {
   if (subIds.empty()) return {};

@@ -72,8 +72,7 @@ Result<void> BuryHosts(Write& write, const std::vector<HostTombstone>& hosts) {
   TRY(db::InsertAll(write, hosts, "ON CONFLICT(host_id) DO UPDATE SET inbound_id = excluded.inbound_id"));
   std::vector<std::int64_t> ids;
   for (const HostTombstone& host : hosts) ids.push_back(host.HostId);
-  TRY(write.Execute("DELETE FROM hosts WHERE " + db::InNumbers(write, "id"), db::List(ids)));
-  return {};
+  return write.Execute("DELETE FROM hosts WHERE " + db::InNumbers(write, "id"), db::List(ids));
 }
 
 Result<std::int64_t> CreateHostsFromExternalProxy(Write& write, std::int64_t inboundId,
@@ -127,8 +126,7 @@ Result<void> CreateHostFromMtprotoCustomShareAddr(Write& write, std::int64_t inb
   if (std::ranges::any_of(hosts, isOffered)) return {};
   Host host{{.Remark = address}};
   host.Address = address;
-  TRY(insert(write, inboundId, std::move(host)));
-  return {};
+  return insert(write, inboundId, std::move(host));
 }
 
 }  // namespace store

@@ -30,9 +30,8 @@ Result<std::vector<InboundShareAddress>> GetInboundShareAddresses(db::Handle& ha
 }
 
 Result<void> SetInboundShareAddress(Write& write, const InboundShareAddress& share) {
-  TRY(write.Execute("UPDATE inbounds SET share_addr_strategy = ?, share_addr = ? WHERE id = ?",
-                    share.Strategy, share.Address, share.InboundId));
-  return {};
+  return write.Execute("UPDATE inbounds SET share_addr_strategy = ?, share_addr = ? WHERE id = ?",
+                       share.Strategy, share.Address, share.InboundId);
 }
 
 Result<std::vector<InboundStream>> GetStreamsWithDomains(db::Handle& handle) {
@@ -45,8 +44,7 @@ Result<std::vector<InboundStream>> GetStreamsWithDomains(db::Handle& handle) {
 }
 
 Result<void> SetInboundStreamSettings(Write& write, std::int64_t id, const std::string& settings) {
-  TRY(write.Execute("UPDATE inbounds SET stream_settings = ? WHERE id = ?", settings, id));
-  return {};
+  return write.Execute("UPDATE inbounds SET stream_settings = ? WHERE id = ?", settings, id);
 }
 
 Result<std::map<std::int64_t, std::string>> GetInboundTagsById(db::Handle& handle) {
@@ -54,8 +52,7 @@ Result<std::map<std::int64_t, std::string>> GetInboundTagsById(db::Handle& handl
 }
 
 Result<void> SetInboundTag(Write& write, std::int64_t id, const std::string& tag) {
-  TRY(write.Execute("UPDATE inbounds SET tag = ? WHERE id = ?", tag, id));
-  return {};
+  return write.Execute("UPDATE inbounds SET tag = ? WHERE id = ?", tag, id);
 }
 
 }  // namespace store

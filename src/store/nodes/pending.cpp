@@ -12,10 +12,10 @@ using Dates = std::map<std::string, UnixMs>;
 
 // The time always increases, so that a delivery in progress can detect that the reset was queued again.
 Result<void> save(Write& write, const std::vector<NodePendingReset>& resets) {
-  TRY(db::InsertAll(write, resets,
-                    "ON CONFLICT(node_id, email) DO UPDATE SET queued_at = " +
-                        db::GreatestExpr(write, "excluded.queued_at", "node_pending_resets.queued_at + 1")));
-  return {};
+  return db::InsertAll(
+      write, resets,
+      "ON CONFLICT(node_id, email) DO UPDATE SET queued_at = " +
+          db::GreatestExpr(write, "excluded.queued_at", "node_pending_resets.queued_at + 1"));
 }
 
 // Resets are dated now, unless `dates` has the email.
@@ -108,8 +108,7 @@ Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vecto
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write) { return queueMarks(write, "", ""); }
 
 Result<void> QueueRenewalResets(Write& write, const std::map<std::string, UnixMs>& renewed) {
-  TRY(queueMarks(write, "AND " + db::In(write, "clients.email"), db::List(KeysOf(renewed)), renewed));
-  return {};
+  return queueMarks(write, "AND " + db::In(write, "clients.email"), db::List(KeysOf(renewed)), renewed);
 }
 
 Result<void> QueueResetsOnNode(Write& write, std::int64_t nodeId, const std::vector<std::string>& emails) {

@@ -108,10 +108,9 @@ Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic
     rows.push_back(client.ClientId);
   }
   TRY(write.Execute("DELETE FROM node_client_traffics WHERE " + db::InNumbers(write, "id"), db::List(ids)));
-  TRY(write.Execute("DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
-                        db::InNumbers(write, "id"),
-                    db::List(rows)));
-  return {};
+  return write.Execute("DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
+                           db::InNumbers(write, "id"),
+                       db::List(rows));
 }
 
 std::vector<PushedForm> PushedForms(const NodeClientTraffic& client) {
@@ -240,25 +239,23 @@ Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& 
     fmt::format_to(std::back_inserter(rows), ",{},{},{}]", client.Up, client.Down, client.LastOnline);
   }
   rows += ']';
-  TRY(write.Execute(
+  return write.Execute(
       fmt::format("UPDATE client_traffics SET up = {}, down = {}, last_online = {} FROM {} "
                   "WHERE email = given.name",
                   CappedSumExpr("up", "given.more_up"), CappedSumExpr("down", "given.more_down"),
                   db::GreatestExpr(write, "COALESCE(last_online, 0)", "given.seen"),
                   db::Given(write, "name", {"more_up", "more_down", "seen"})),
-      rows));
-  return {};
+      rows);
 }
 
 Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& rows) {
-  TRY(db::InsertAll(write, rows,
-                    taking({"total", "reset", "reset_day", "reset_weekday", "reset_max"}) +
-                        "enable = client_traffics.enable AND excluded.enable, "
-                        "ended_by = CASE WHEN client_traffics.enable AND NOT excluded.enable "
-                        "THEN excluded.ended_by ELSE client_traffics.ended_by END, "
-                        "expiry_time = CASE WHEN client_traffics.expiry_time > 0 "
-                        "THEN client_traffics.expiry_time ELSE excluded.expiry_time END"));
-  return {};
+  return db::InsertAll(write, rows,
+                       taking({"total", "reset", "reset_day", "reset_weekday", "reset_max"}) +
+                           "enable = client_traffics.enable AND excluded.enable, "
+                           "ended_by = CASE WHEN client_traffics.enable AND NOT excluded.enable "
+                           "THEN excluded.ended_by ELSE client_traffics.ended_by END, "
+                           "expiry_time = CASE WHEN client_traffics.expiry_time > 0 "
+                           "THEN client_traffics.expiry_time ELSE excluded.expiry_time END");
 }
 
 Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>& rows) {
@@ -294,8 +291,7 @@ Result<void> SaveReportedInbound(Write& write, const Inbound& inbound) {
     values.push_back(db::StoredForm(field, &inbound));
   }
   values.emplace_back(inbound.Id);
-  TRY(write.Run("UPDATE inbounds SET " + changes + " WHERE id = ?", values, [](const db::Row&) {}));
-  return {};
+  return write.Run("UPDATE inbounds SET " + changes + " WHERE id = ?", values, [](const db::Row&) {});
 }
 
 Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t nodeId, Inbound inbound) {

@@ -43,9 +43,8 @@ Result<void> SetSeenIds(Write& write, std::int64_t nodeId, const std::vector<Inb
 
 Result<void> SetSeenSettings(Write& write, std::int64_t nodeId, const std::string& tag,
                              const std::string& settings) {
-  TRY(write.Execute("UPDATE node_seen_inbounds SET settings = ? WHERE node_id = ? AND tag = ?", settings,
-                    nodeId, tag));
-  return {};
+  return write.Execute("UPDATE node_seen_inbounds SET settings = ? WHERE node_id = ? AND tag = ?", settings,
+                       nodeId, tag);
 }
 
 Result<void> NoteAddedInbound(Write& write, const SeenInbound& inbound) {
@@ -54,8 +53,7 @@ Result<void> NoteAddedInbound(Write& write, const SeenInbound& inbound) {
 }
 
 Result<void> ForgetSeenInbound(Write& write, std::int64_t inboundId) {
-  TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE inbound_id = ?", inboundId));
-  return {};
+  return write.Execute("DELETE FROM node_seen_inbounds WHERE inbound_id = ?", inboundId);
 }
 
 }  // namespace store

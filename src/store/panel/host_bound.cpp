@@ -42,9 +42,8 @@ Result<void> restore(db::Handle& imported, const std::string& key, const HostBou
   TRY(Wrap(imported.Execute("DELETE FROM settings WHERE key = ?", key),
            "Import: could not drop imported setting {}", Quoted(key)));
   if (own == settings.end()) return {};
-  TRY(Wrap(db::Insert(imported, Setting{.Key = key, .Value = own->second}),
-           "Import: could not restore setting {} for this machine", Quoted(key)));
-  return {};
+  return Wrap(db::Insert(imported, Setting{.Key = key, .Value = own->second}),
+              "Import: could not restore setting {} for this machine", Quoted(key));
 }
 
 }  // namespace

@@ -173,8 +173,7 @@ Result<void> Settings::SetAll(Write& write, const Texts& values) const {
                  CompactJson(changed)));
   std::vector<Setting> added;
   for (const auto& [key, value] : missing) added.push_back({.Key = key, .Value = TRY(seal(key, value))});
-  TRY(db::InsertAll(write, added));
-  return {};
+  return db::InsertAll(write, added);
 }
 
 Result<bool> Settings::Replace(const std::string& key, const std::optional<std::string>& expected,

@@ -84,8 +84,7 @@ class TableCopy {
     auto written = db::InsertRows(target_, into_, columns_.size(), values_, "");
     values_.clear();
     bytes_ = 0;
-    TRY(Wrap(std::move(written), "table {}", table_.Name));
-    return {};
+    return Wrap(std::move(written), "table {}", table_.Name);
   }
 
   db::Handle& target_;

@@ -81,11 +81,10 @@ Result<void> AddOutboundTraffic(Write& write, const TrafficSums& byTag) {
   std::ranges::sort(rows, {}, &OutboundTraffics::Tag);
   const std::string up = CappedSumExpr("outbound_traffics.up", "excluded.up");
   const std::string down = CappedSumExpr("outbound_traffics.down", "excluded.down");
-  TRY(db::InsertAll(
+  return db::InsertAll(
       write, rows,
       fmt::format("ON CONFLICT(tag) DO UPDATE SET up = {}, down = {}, total = {} WHERE excluded.total > 0",
-                  up, down, CappedSumExpr(up, down))));
-  return {};
+                  up, down, CappedSumExpr(up, down)));
 }
 
 Result<NamesById> EmailsOfTrafficRows(db::Handle& handle, const std::vector<std::int64_t>& ids) {

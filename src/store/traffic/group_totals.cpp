@@ -47,10 +47,9 @@ Result<std::map<std::string, Members>> sumMembers(db::Handle& handle, const std:
 Result<void> setBaselines(Write& write, const std::string& name, std::int64_t up, std::int64_t down) {
   const ClientGroup group{
       .Name = name, .ResetUp = up, .ResetDown = down, .CreatedAt = write.Now, .UpdatedAt = write.Now};
-  TRY(db::Insert(write, group,
-                 "ON CONFLICT(name) DO UPDATE SET reset_up = excluded.reset_up, "
-                 "reset_down = excluded.reset_down, updated_at = excluded.updated_at"));
-  return {};
+  return db::Insert(write, group,
+                    "ON CONFLICT(name) DO UPDATE SET reset_up = excluded.reset_up, "
+                    "reset_down = excluded.reset_down, updated_at = excluded.updated_at");
 }
 
 Result<void> shiftGroupBaselines(Write& write, const std::map<std::string, Members>& groups, __int128 sign) {

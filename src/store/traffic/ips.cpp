@@ -267,8 +267,7 @@ Result<void> ReviseClientIps(db::Database& database, const ClientIpsByEmail& see
     return gone.empty() ? Result<void>() : DelClientIPs(transaction, gone);
   }));
   // Inside the transaction, the new rows would be locked out of order.
-  TRY(db::InsertAll(database, firsts, "ON CONFLICT(client_email) DO NOTHING"));
-  return {};
+  return db::InsertAll(database, firsts, "ON CONFLICT(client_email) DO NOTHING");
 }
 
 Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records,
@@ -290,9 +289,8 @@ Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundCl
 }
 
 Result<void> ClearClientIps(db::Handle& handle, const std::string& email, UnixMs now) {
-  TRY(db::Insert(handle, InboundClientIps{.ClientEmail = email, .ClearedAt = now / 1000},
-                 "ON CONFLICT(client_email) DO UPDATE SET ips = '', cleared_at = excluded.cleared_at"));
-  return {};
+  return db::Insert(handle, InboundClientIps{.ClientEmail = email, .ClearedAt = now / 1000},
+                    "ON CONFLICT(client_email) DO UPDATE SET ips = '', cleared_at = excluded.cleared_at");
 }
 
 Result<void> PruneStaleClientIps(db::Handle& handle, UnixMs now) {
@@ -307,9 +305,8 @@ Result<void> UpdateClientIPs(Write& write, const std::string& old, const std::st
 }
 
 Result<void> DelClientIPs(db::Handle& handle, const std::vector<std::string>& emails) {
-  TRY(handle.Execute("DELETE FROM inbound_client_ips WHERE " + db::In(handle, "client_email"),
-                     db::List(emails)));
-  return {};
+  return handle.Execute("DELETE FROM inbound_client_ips WHERE " + db::In(handle, "client_email"),
+                        db::List(emails));
 }
 
 }  // namespace store

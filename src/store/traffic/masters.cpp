@@ -58,7 +58,7 @@ Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, Un
                     .Since = markedAt,
                     .IsLastPeriod = traffic.IsLastPeriod});
   }
-  TRY(db::InsertAll(
+  return db::InsertAll(
       write, rows,
       fmt::format("ON CONFLICT(master_guid, email) DO UPDATE SET up = excluded.up, "
                   "down = excluded.down, updated_at = excluded.updated_at, beside_up = excluded.beside_up, "
@@ -67,8 +67,7 @@ Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, Un
                   "{0}beside_up <> excluded.beside_up OR {0}beside_down <> excluded.beside_down OR "
                   "{0}is_last_period <> excluded.is_last_period OR "
                   "COALESCE({0}updated_at, 0) <= {1}",
-                  "client_global_traffics.", write.Now - refresh)));
-  return {};
+                  "client_global_traffics.", write.Now - refresh));
 }
 
 Result<std::vector<ClientGlobalTraffic>> GlobalTrafficSince(db::Handle& handle, const std::string& masterGuid,

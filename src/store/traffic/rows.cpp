@@ -49,8 +49,7 @@ Result<void> putRows(Write& write, std::int64_t inboundId, const std::vector<Cli
       byEmail.erase(row);
     }
   for (const std::string_view column : limits) columns += fmt::format("{0} = excluded.{0}, ", column);
-  TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO UPDATE SET " + columns + keepsReason));
-  return {};
+  return db::InsertAll(write, rows, "ON CONFLICT(email) DO UPDATE SET " + columns + keepsReason);
 }
 
 Result<std::vector<ClientTraffic>> trafficsOf(db::Handle& handle, const char* clientIds, UnixMs now) {
