@@ -46,6 +46,15 @@ Result<void> checkAll(const std::vector<Client>& clients, const Check& check) {
   return {};
 }
 
+Result<void> validateTrafficReset(const std::string& mode, std::int64_t day) {
+  if (!mode.empty() && !std::ranges::count(ResetChoices(), mode)) {
+    std::string choices = Join(ResetChoices(), ", ");
+    choices.replace(choices.rfind(", "), 2, " or ");
+    return FailAt({"trafficReset"}, "client trafficReset must be {}, got: {}\n", choices, mode);
+  }
+  return validateDay("trafficResetDay", day, 31);
+}
+
 }  // namespace
 
 Result<void> ValidateClientFields(const Client& client, const Client& stored) {
@@ -58,7 +67,7 @@ Result<void> ValidateClientFields(const Client& client, const Client& stored) {
                   client.ExpiryTime);
   TRY(ValidateClientRenewal(client));
   TRY(ValidateClientResetMax(client.ResetMax));
-  return ValidateClientTrafficReset(client.TrafficReset, client.TrafficResetDay);
+  return validateTrafficReset(client.TrafficReset, client.TrafficResetDay);
 }
 
 Result<void> CheckGivenEnd(UnixMs end, UnixMs stored) {
@@ -78,15 +87,6 @@ Result<void> ValidateClientRenewal(const Client& client) {
 Result<void> ValidateClientResetMax(std::int64_t resetMax) {
   if (resetMax < 0) return FailAt({"resetMax"}, "client resetMax must not be negative, got: {}\n", resetMax);
   return {};
-}
-
-Result<void> ValidateClientTrafficReset(const std::string& mode, std::int64_t day) {
-  if (!mode.empty() && !std::ranges::count(ResetChoices(), mode)) {
-    std::string choices = Join(ResetChoices(), ", ");
-    choices.replace(choices.rfind(", "), 2, " or ");
-    return FailAt({"trafficReset"}, "client trafficReset must be {}, got: {}\n", choices, mode);
-  }
-  return validateDay("trafficResetDay", day, 31);
 }
 
 void NormalizeClientTrafficReset(Client& client) {
