@@ -33,10 +33,8 @@ constexpr std::pair<std::string_view, std::string_view> xhttpLegacyKeys[] = {
     {"sessionPlacement", "sessionIDPlacement"}, {"sessionKey", "sessionIDKey"}};
 
 Result<json::object> decode(std::string_view text) {
-  auto bytes = Base64Decode(std::string(text) + std::string(-text.size() % 4, '='));
-  if (!bytes) bytes = Base64Decode(text, Base64::UrlUnpadded);
-  if (!bytes) return Wrap(std::move(bytes).error(), "vmess decode");
-  auto value = TRY(Wrap(ParseJson(*bytes), "vmess json"));
+  const std::string bytes = TRY(Wrap(Base64DecodeAny(text), "vmess decode"));
+  auto value = TRY(Wrap(ParseJson(bytes), "vmess json"));
   if (value.is_null()) return json::object();
   if (!value.is_object()) return Fail("vmess json: not an object");
   return std::move(value.get_object());
