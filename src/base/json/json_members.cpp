@@ -48,6 +48,15 @@ json::object& EnsureObject(json::object& parent, std::string_view key) {
   return member.is_object() ? member.get_object() : member.emplace_object();
 }
 
+bool RenameMember(json::object& object, std::string_view from, std::string_view to) {
+  const json::value* old = object.if_contains(from);
+  if (!old) return false;
+  json::value value = *old;
+  object.erase(from);
+  object.emplace(to, std::move(value));
+  return true;
+}
+
 void SetIfGiven(json::object& object, std::string_view key, std::string_view text) {
   if (!text.empty()) object[key] = text;
 }

@@ -33,6 +33,10 @@ std::int64_t PositiveInteger(const json::value& object, std::string_view key);
 // Replaces a member that is missing or not an object by an empty object.
 json::object& EnsureObject(json::object& parent, std::string_view key);
 
+// Gives a member another key, unless there is one with that: then only that stays. Returns false if the
+// object has no member `from`.
+bool RenameMember(json::object& object, std::string_view from, std::string_view to);
+
 // Sets a member of the object, unless the value is empty.
 void SetIfGiven(json::object& object, std::string_view key, std::string_view text);
 void SetIfGiven(json::object& object, std::string_view key, const std::vector<std::string>& texts);

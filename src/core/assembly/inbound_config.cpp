@@ -18,13 +18,6 @@ namespace {
 
 constexpr int hysteriaVersion = 2;
 
-void renameMember(json::object& object, std::string_view from, std::string_view to) {
-  const json::value* old = object.if_contains(from);
-  if (!old) return;
-  object.insert_or_assign(to, json::value(*old));
-  object.erase(from);
-}
-
 template <class Change>
 void forEachClient(json::object& settings, Change change) {
   for (json::value& client : Elements(settings, "clients"))
@@ -197,7 +190,7 @@ void rewriteSettings(const Inbound& inbound, const json::value& stream, json::ob
     settings.erase("encryption");
   }
   if (protocol == "masque")
-    forEachClient(settings, [](json::object& client) { renameMember(client, "password", "pass"); });
+    forEachClient(settings, [](json::object& client) { RenameMember(client, "password", "pass"); });
   if (protocol == "wireguard") clientsToPeers(settings);
   if (protocol == "shadowsocks") healMethods(settings);
   if (protocol == "hysteria") settings["version"] = hysteriaVersion;

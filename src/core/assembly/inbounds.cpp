@@ -1,5 +1,6 @@
 #include "core/assembly/inbounds.h"
 
+#include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "core/assembly/inbound_config.h"
@@ -78,10 +79,8 @@ class TunnelIdentities {
   void Apply(json::object& entry, const std::string& email) const {
     const auto found = byEmail_.find(FoldedEmail(email));
     if (found == byEmail_.end()) return;
-    for (const std::string_view key : {"publicKey", "preSharedKey", "allowedIPs", "keepAlive"}) {
-      const json::value* member = found->second->if_contains(key);
-      entry[key] = member ? *member : json::value();
-    }
+    for (const std::string_view key : {"publicKey", "preSharedKey", "allowedIPs", "keepAlive"})
+      entry[key] = At(*found->second, key);
   }
 
  private:

@@ -143,12 +143,6 @@ bool LiftXhttpSessionIDKeys(json::object& stream) {
   constexpr std::pair<std::string_view, std::string_view> renamings[] = {
       {"sessionPlacement", "sessionIDPlacement"}, {"sessionKey", "sessionIDKey"}};
   bool changed = false;
-  for (const auto& [from, to] : renamings) {
-    const json::value* old = settings->if_contains(from);
-    if (!old) continue;
-    if (!settings->contains(to)) settings->emplace(to, json::value(*old));
-    settings->erase(from);
-    changed = true;
-  }
+  for (const auto& [from, to] : renamings) changed |= RenameMember(*settings, from, to);
   return changed;
 }
