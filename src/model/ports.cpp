@@ -12,13 +12,9 @@ namespace {
 enum Families : unsigned { IPv4 = 1, IPv6 = 2 };
 
 unsigned masqueTransports(const json::value& stream) {
-  const json::object* tls = FindObject(stream, "tlsSettings");
-  const json::array* alpn = tls ? FindArray(*tls, "alpn") : nullptr;
-  const auto offers = [&](std::string_view name) {
-    return alpn && std::ranges::find(*alpn, json::value(name)) != alpn->end();
-  };
-  if (!offers("h2")) return Udp;
-  return offers("h3") ? Tcp | Udp : Tcp;
+  const std::vector<std::string> alpn = TextsOf(At(At(stream, "tlsSettings"), "alpn"));
+  if (!std::ranges::count(alpn, "h2")) return Udp;
+  return std::ranges::count(alpn, "h3") ? Tcp | Udp : Tcp;
 }
 
 unsigned listedTransports(std::string_view list) {
