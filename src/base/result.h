@@ -93,6 +93,13 @@ Result<T> Wrap(Result<T> result, fmt::format_string<Args...> format, Args&&... a
   return Wrap(std::move(result).error(), format, std::forward<Args>(args)...);
 }
 
+// Blames the value for a failure that blames none yet: const auto key = TRY(Blame({"key"}, read(text)));
+template <class T>
+Result<T> Blame(Fault fault, Result<T> result) {
+  if (result) return result;
+  return FailAt(std::move(fault), std::move(result).error());
+}
+
 // Succeeds if `errors` is empty. Otherwise returns one error with a line for each and all their kinds. It has
 // a fault if all are about the same value.
 Result<void> Combine(std::vector<Error> errors);

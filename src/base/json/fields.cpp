@@ -167,9 +167,7 @@ tl::unexpected<Error> misfit(const Field& field) {
 }
 
 Result<void> readNested(const Field& field, std::string_view text, void* record) {
-  if (Result<void> read = field.Read(text, record); !read)
-    return FailAt({field.Json, "type"}, std::move(read).error());
-  return {};
+  return Blame({field.Json, "type"}, field.Read(text, record));
 }
 
 Result<void> readMember(const Field& field, std::string_view text, void* record) {

@@ -50,9 +50,7 @@ Result<void> checkAddresses(std::string_view protocol, const ClaimedAddresses& c
 }  // namespace
 
 Result<void> DerivePublicKey(Client& client) {
-  auto key = PublicKeyFromPrivate(client.PrivateKey);
-  if (!key) return FailAt({"privateKey", "format"}, std::move(key).error());
-  client.PublicKey = *std::move(key);
+  client.PublicKey = TRY(Blame({"privateKey", "format"}, PublicKeyFromPrivate(client.PrivateKey)));
   return {};
 }
 

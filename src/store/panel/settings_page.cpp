@@ -126,7 +126,7 @@ Result<void> SettingsPage::check(const AllSetting& before, AllSetting& wanted,
       const auto key =
           std::ranges::find_if(rule.Keys, [&](const std::string& key) { return changed.contains(key); });
       if (key == rule.Keys.end()) continue;
-      if (auto checked = rule.Check(wanted); !checked) return FailAt({*key}, std::move(checked).error());
+      TRY(Blame({*key}, rule.Check(wanted)));
     }
   for (const Issue& issue : CheckRules(AllSetting::Fields(), &wanted))
     if (changed.contains(issue.Field)) return FailAt(issue, "{}", issue.Message);
