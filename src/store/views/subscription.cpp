@@ -105,14 +105,11 @@ Result<std::vector<std::int64_t>> InboundIdsOfUser(db::Handle& handle, std::int6
 
 Result<HostPlaces> FindHostPlaces(db::Handle& handle, const std::vector<std::int64_t>& hostIds) {
   const std::string ids = db::List(hostIds);
-  HostPlaces places;
-  for (const auto& [id, inboundId, isDeleted] : TRY((handle.Query<std::int64_t, std::int64_t, std::int64_t>(
-           "SELECT id, inbound_id, 0 FROM hosts WHERE " + db::InNumbers(handle, "id") +
-               " UNION ALL SELECT host_id, inbound_id, 1 FROM host_tombstones WHERE " +
-               db::InNumbers(handle, "host_id") + " ORDER BY 3",
-           ids, ids))))
-    places.try_emplace(id, inboundId, isDeleted != 0);
-  return places;
+  return handle.QueryAs<HostPlaces>("SELECT id, inbound_id FROM hosts WHERE " + db::InNumbers(handle, "id") +
+                                        " UNION ALL SELECT host_id, inbound_id FROM host_tombstones WHERE " +
+                                        db::InNumbers(handle, "host_id") +
+                                        " AND host_id NOT IN (SELECT id FROM hosts)",
+                                    ids, ids);
 }
 
 Result<NodeAddresses> ReadNodeAddresses(db::Handle& handle) {
