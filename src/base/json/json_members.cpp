@@ -1,5 +1,7 @@
 #include "base/json/json_members.h"
 
+#include <cmath>
+
 #include "base/text/text.h"
 
 namespace {
@@ -34,8 +36,8 @@ std::vector<std::string> TextsOf(const json::value& value) {
 std::int64_t IntegerOf(const json::value& value) {
   if (value.is_string()) return ParseInteger(value.get_string()).value_or(0);
   if (value.is_int64()) return value.get_int64();
-  return value.is_number() ? static_cast<std::int64_t>(std::clamp(value.to_number<double>(), -1e18, 1e18))
-                           : 0;
+  const double* number = value.if_double();
+  return number && std::abs(*number) < 0x1p63 ? static_cast<std::int64_t>(*number) : 0;
 }
 
 std::int64_t PositiveInteger(const json::value& object, std::string_view key) {

@@ -24,7 +24,7 @@ std::string_view TextOf(const json::value* value);
 // Returns the non-empty strings of an array, or the items of a comma-separated string.
 std::vector<std::string> TextsOf(const json::value& value);
 
-// Truncates a number and parses a string. Returns 0 for anything else.
+// Truncates a number and parses a string. Returns 0 for anything else, and for what doesn't fit.
 std::int64_t IntegerOf(const json::value& value);
 
 // Returns a number without its fraction, or 0 if the member is no number or less than 1.
