@@ -42,6 +42,12 @@ class [[nodiscard]] Result : public tl::expected<T, Error> {
   using Base::Base;
   Result(Base base) : Base(std::move(base)) {}
 
+  // A Result<void> drops the value of another: return write.Execute("DELETE FROM users");
+  template <class Other>
+  requires(std::is_void_v<T> && !std::is_void_v<Other>) Result(Result<Other> other) {
+    if (!other) *this = tl::unexpected(std::move(other).error());
+  }
+
   T Take() && {
     if constexpr (!std::is_void_v<T>) return *std::move(*this);
   }
@@ -85,6 +91,13 @@ template <class T, class... Args>
 Result<T> Wrap(Result<T> result, fmt::format_string<Args...> format, Args&&... args) {
   if (result) return result;
   return Wrap(std::move(result).error(), format, std::forward<Args>(args)...);
+}
+
+// Blames the value for a failure that blames none yet: const auto key = TRY(Blame({"key"}, read(text)));
+template <class T>
+Result<T> Blame(Fault fault, Result<T> result) {
+  if (result) return result;
+  return FailAt(std::move(fault), std::move(result).error());
 }
 
 // Succeeds if `errors` is empty. Otherwise returns one error with a line for each and all their kinds. It has

@@ -66,8 +66,7 @@ class Replay {
     const std::string name(FindText(change, "name"));
     if (const json::object* rows = FindObject(change, "rows")) addRows(rows_, *rows);
     if (name.empty()) return putInbound(tag, change);
-    const json::value* user = FindMember(change, "user");
-    users_[tag][name] = user ? *user : json::value();
+    users_[tag][name] = At(change, "user");
   }
 
   void Finish() {

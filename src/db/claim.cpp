@@ -47,8 +47,7 @@ Result<void> begin(Handle& connection) {
   TRY(lockSchema(connection, "pg_advisory_xact_lock_shared"));
   // This comes last, as the snapshot of a SELECT would stay until the next statement, and VACUUM could remove
   // no dead rows meanwhile.
-  TRY(connection.Execute(lastStatement));
-  return {};
+  return connection.Execute(lastStatement);
 }
 
 // Fails with Taken unless the transaction is the only one that shares the lock.

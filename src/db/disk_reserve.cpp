@@ -57,8 +57,7 @@ Result<void> addFreePages(Database& database, std::int64_t size) {
   TRY(database.Execute("CREATE TABLE IF NOT EXISTS disk_reserve(bytes BLOB)"));
   const auto filled = database.Execute("INSERT INTO disk_reserve VALUES(zeroblob(?))", size);
   TRY(database.Execute("DROP TABLE disk_reserve"));
-  TRY(filled);
-  return {};
+  return filled;
 }
 
 }  // namespace

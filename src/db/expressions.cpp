@@ -115,10 +115,7 @@ bool CanStoreText(const Handle& handle, std::string_view text) {
 
 Result<void> Savepoint(Handle& transaction, const std::function<Result<void>()>& work) {
   TRY(transaction.Execute("SAVEPOINT tolerated"));  // tells what failed before it
-  const auto end = [&]() -> Result<void> {
-    TRY(transaction.Execute("RELEASE SAVEPOINT tolerated"));
-    return {};
-  };
+  const auto end = [&]() -> Result<void> { return transaction.Execute("RELEASE SAVEPOINT tolerated"); };
   Result<void> done = work();
   if (done) done = end();  // a statement that `work` sent may fail only now
   if (done) return {};

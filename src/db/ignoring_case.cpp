@@ -52,12 +52,6 @@ std::string_view thoseLike(std::string_view small) {
   return found == std::end(alike) ? small : *found;
 }
 
-std::string_view takeCharacter(std::string_view& text) {
-  const std::string_view character = text.substr(0, std::max<std::size_t>(CharacterSize(text), 1));
-  text.remove_prefix(character.size());
-  return character;
-}
-
 bool isAscii(char c) { return static_cast<unsigned char>(c) < 0x80; }
 
 std::string likePattern(std::string_view text) {
@@ -83,7 +77,7 @@ std::string quotedInRegex(char c) {
 std::string lettersOf(std::string_view text, IgnoringCase::Extent extent, std::string (*quoted)(char)) {
   std::string pattern;
   while (!text.empty()) {
-    const std::string_view character = takeCharacter(text);
+    const std::string_view character = TakeCharacter(text);
     const std::string letter = LowerUnicode(character);
     const std::string small(extent == IgnoringCase::Alike ? thoseLike(letter) : letter);
     const std::string capital = UpperUnicode(small);
@@ -124,9 +118,9 @@ std::string HasWideLetters(const Handle& handle, const std::string& column) {
 std::string PlainLetters(std::string_view text) {
   std::string plain;
   while (!text.empty()) {
-    const std::string letter = LowerUnicode(takeCharacter(text));
+    const std::string letter = LowerUnicode(TakeCharacter(text));
     std::string_view group = thoseLike(letter);
-    plain += takeCharacter(group);
+    plain += TakeCharacter(group);
   }
   return plain;
 }

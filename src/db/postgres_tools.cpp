@@ -3,6 +3,7 @@
 #include <libpq-fe.h>
 #include <re2/re2.h>
 
+#include "base/c_library.h"
 #include "base/process/child_process.h"
 #include "base/text/text.h"
 #include "db/database.h"
@@ -82,8 +83,7 @@ Result<PgConnection> PgConnEnv(const std::string& dsn) {
   re2::StringPiece rest(text);
   if (std::string scheme; RE2::Consume(&rest, url, &scheme) && scheme != "postgres" && scheme != "postgresql")
     return Fail("unsupported DSN scheme {}", Quoted(scheme));
-  const std::unique_ptr<PQconninfoOption, void (*)(PQconninfoOption*)> options(
-      PQconninfoParse(text.c_str(), nullptr), PQconninfoFree);
+  const Owned<PQconninfoOption, PQconninfoFree> options(PQconninfoParse(text.c_str(), nullptr));
   if (!options) return Fail("the DSN does not read");
 
   PgConnection connection{.Environment = {{"PGCONNECT_TIMEOUT", "10"}}};

@@ -42,8 +42,7 @@ Result<void> create(Handle& handle, const Table& table) {
   for (const Field& field : columns.first(static_cast<std::size_t>(table.GivenKey)))
     keys += fmt::format("{}{}", keys.empty() ? "" : ", ", field.Column);
   if (!keys.empty()) sql += fmt::format(", PRIMARY KEY({})", keys);
-  TRY(handle.Execute(fmt::format("CREATE TABLE {}({})", table.Name, sql)));
-  return {};
+  return handle.Execute(fmt::format("CREATE TABLE {}({})", table.Name, sql));
 }
 
 // Older versions declared some flags as numbers or text, for which PostgreSQL refuses "WHERE enable".
@@ -55,8 +54,7 @@ Result<void> makeBoolean(Handle& handle, const Table& table, const Field& field)
                                          "'yes'), FALSE)",
                                          field.Column)));
   const bool isSet = std::get<std::int64_t>(StoredForm(field, table.Blank));
-  TRY(handle.Execute(alter + (isSet ? "SET DEFAULT TRUE" : "SET DEFAULT FALSE")));
-  return {};
+  return handle.Execute(alter + (isSet ? "SET DEFAULT TRUE" : "SET DEFAULT FALSE"));
 }
 
 // Adds missing columns and zeroes NULL numbers: adding to a NULL counter yields NULL or the largest value.
@@ -80,8 +78,7 @@ Result<void> complete(Handle& handle, const Table& table, const std::vector<Stor
     condition += fmt::format("{}{} IS NULL", condition.empty() ? "" : " OR ", field.Column);
   }
   if (changes.empty()) return {};
-  TRY(handle.Execute(fmt::format("UPDATE {} SET {} WHERE {}", table.Name, changes, condition)));
-  return {};
+  return handle.Execute(fmt::format("UPDATE {} SET {} WHERE {}", table.Name, changes, condition));
 }
 
 // See db/kept_texts.h.
@@ -107,9 +104,9 @@ Result<Names> storedIndexes(Handle& handle) {
 // "IF NOT EXISTS" would still lock the table, and deadlock with the writes of a running panel.
 Result<void> createIndex(Handle& handle, const TableIndex& index, const Names& existing) {
   if (existing.contains(index.Name)) return {};
-  TRY(handle.Execute(fmt::format("CREATE {} INDEX {} ON {}({})", index.Kind == Index::Unique ? "UNIQUE" : "",
-                                 index.Name, index.Table, index.Columns)));
-  return {};
+  return handle.Execute(fmt::format("CREATE {} INDEX {} ON {}({})",
+                                    index.Kind == Index::Unique ? "UNIQUE" : "", index.Name, index.Table,
+                                    index.Columns));
 }
 
 Result<void> prepare(Handle& handle, const Table& table, const ColumnsByTable& stored,
@@ -174,15 +171,13 @@ Result<void> DropColumn(Handle& handle, const std::string& table, const std::str
 Result<void> ContinueIdsAfter(Handle& handle, const std::string& table, std::int64_t last) {
   if (!handle.IsPostgres()) {
     TRY(handle.Execute("DELETE FROM sqlite_sequence WHERE name = ?", table));
-    TRY(handle.Execute("INSERT INTO sqlite_sequence(name, seq) VALUES(?, ?)", table, last));
-    return {};
+    return handle.Execute("INSERT INTO sqlite_sequence(name, seq) VALUES(?, ?)", table, last);
   }
   // A sequence that only ever rises does no harm if the transaction is rolled back.
-  TRY(
-      handle.Execute("SELECT setval(s, GREATEST(nextval(s), ? + 1), false) "
-                     "FROM pg_get_serial_sequence(?, 'id') AS s WHERE s IS NOT NULL",
-                     last, table));
-  return {};
+  return handle.Execute(
+      "SELECT setval(s, GREATEST(nextval(s), ? + 1), false) "
+      "FROM pg_get_serial_sequence(?, 'id') AS s WHERE s IS NOT NULL",
+      last, table);
 }
 
 }  // namespace db

@@ -87,15 +87,14 @@ class Dump {
 
   Result<void> rows(const std::string& table) {
     const std::string name = inQuotes(table, '"');
-    TRY(forEach("SELECT * FROM " + name, [&](sqlite3_stmt* row) {
+    return forEach("SELECT * FROM " + name, [&](sqlite3_stmt* row) {
       std::string text = "INSERT INTO " + name + " VALUES(";
       for (int column = 0; column < sqlite3_column_count(row); ++column) {
         if (column) text += ',';
         text += literalOf(row, column);
       }
       return line(text + ");");
-    }));
-    return {};
+    });
   }
 
   Result<void> line(const std::string& text) {

@@ -4,24 +4,17 @@
 // locks on the file.
 #pragma once
 
-#include <memory>
 #include <string>
 
 #include <sqlite3.h>
 
+#include "base/c_library.h"
 #include "base/result.h"
 
 namespace db {
 
-struct CloseSqlite {
-  void operator()(sqlite3* handle) const { sqlite3_close_v2(handle); }
-};
-using SqliteHandle = std::unique_ptr<sqlite3, CloseSqlite>;
-
-struct FinalizeSqlite {
-  void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
-};
-using SqliteStatement = std::unique_ptr<sqlite3_stmt, FinalizeSqlite>;
+using SqliteHandle = Owned<sqlite3, sqlite3_close_v2>;
+using SqliteStatement = Owned<sqlite3_stmt, sqlite3_finalize>;
 
 enum class SqliteOrigin {
   Own,

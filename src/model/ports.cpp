@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 
+#include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "model/protocols.h"
 #include "model/stream/rules.h"
@@ -11,13 +12,9 @@ namespace {
 enum Families : unsigned { IPv4 = 1, IPv6 = 2 };
 
 unsigned masqueTransports(const json::value& stream) {
-  const json::object* tls = FindObject(stream, "tlsSettings");
-  const json::array* alpn = tls ? FindArray(*tls, "alpn") : nullptr;
-  const auto offers = [&](std::string_view name) {
-    return alpn && std::ranges::find(*alpn, json::value(name)) != alpn->end();
-  };
-  if (!offers("h2")) return Udp;
-  return offers("h3") ? Tcp | Udp : Tcp;
+  const std::vector<std::string> alpn = TextsOf(At(At(stream, "tlsSettings"), "alpn"));
+  if (!std::ranges::count(alpn, "h2")) return Udp;
+  return std::ranges::count(alpn, "h3") ? Tcp | Udp : Tcp;
 }
 
 unsigned listedTransports(std::string_view list) {
@@ -48,10 +45,7 @@ unsigned InboundTransports(std::string_view protocol, const json::value& stream,
 
   const unsigned transports = StreamUsesUdp(stream) ? Udp : Tcp;
   if (!possible) return transports;
-  if (protocol == "mixed") {
-    const json::value* udp = FindMember(settings, "udp");
-    return udp && *udp == true ? transports | Udp : transports;
-  }
+  if (protocol == "mixed") return At(settings, "udp") == true ? transports | Udp : transports;
   std::string_view list = FindText(settings, "network");
   if (protocol == "tunnel" && list.empty()) list = FindText(settings, "allowedNetwork");
   return list.empty() ? transports : listedTransports(list);
@@ -62,11 +56,7 @@ std::string TransportTagSuffix(unsigned transports) {
   return transports < std::size(names) ? names[transports] : "any";
 }
 
-bool StreamV6Only(const json::value& stream) {
-  const json::object* socket = FindObject(stream, "sockopt");
-  const json::value* v6Only = socket ? socket->if_contains("v6only") : nullptr;
-  return v6Only && *v6Only == true;
-}
+bool StreamV6Only(const json::value& stream) { return At(At(stream, "sockopt"), "v6only") == true; }
 
 bool IsAnyListen(std::string_view listen) {
   return listen.empty() || listen == "0.0.0.0" || listen == "::" || listen == "::0";

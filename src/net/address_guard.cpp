@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <netdb.h>
 
+#include "base/c_library.h"
 #include "base/text/text.h"
 #include "base/threads/uninterruptible.h"
 
@@ -36,7 +37,7 @@ Result<std::vector<Address>> lookUp(const std::string& host, Families families) 
     if (failure == EAI_NONAME || failure == EAI_NODATA) return Fail("lookup {}: no such host", host);
     return Fail("lookup {}: {}", host, LowerAscii(gai_strerror(failure)));
   }
-  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(list, freeaddrinfo);
+  const Owned<addrinfo, freeaddrinfo> owner(list);
   std::vector<Address> addresses;
   for (const addrinfo* entry = list; entry; entry = entry->ai_next) {
     const Address address =

@@ -6,6 +6,7 @@
 #include <openssl/err.h>
 #include <openssl/x509v3.h>
 
+#include "base/c_library.h"
 #include "net/address_guard.h"
 
 namespace net {
@@ -32,9 +33,8 @@ std::string addressOf(const ASN1_OCTET_STRING* bytes) {
 }
 
 void readAlternativeNames(const X509* certificate, CertificateFacts& facts) {
-  const std::unique_ptr<GENERAL_NAMES, decltype(&GENERAL_NAMES_free)> all(
-      static_cast<GENERAL_NAMES*>(X509_get_ext_d2i(certificate, NID_subject_alt_name, nullptr, nullptr)),
-      GENERAL_NAMES_free);
+  const Owned<GENERAL_NAMES, GENERAL_NAMES_free> all(
+      static_cast<GENERAL_NAMES*>(X509_get_ext_d2i(certificate, NID_subject_alt_name, nullptr, nullptr)));
   for (int i = 0; i < sk_GENERAL_NAME_num(all.get()); ++i) {
     const GENERAL_NAME* name = sk_GENERAL_NAME_value(all.get(), i);
     if (name->type == GEN_DNS) facts.DnsNames.push_back(textOf(name->d.dNSName));
@@ -45,9 +45,8 @@ void readAlternativeNames(const X509* certificate, CertificateFacts& facts) {
 }  // namespace
 
 Result<CertificateFacts> ReadCertificateFacts(const std::string& der) {
-  auto at = reinterpret_cast<const unsigned char*>(der.data());
-  const std::unique_ptr<X509, decltype(&X509_free)> certificate(
-      d2i_X509(nullptr, &at, static_cast<long>(der.size())), X509_free);
+  const unsigned char* at = BytesOf(der);
+  const Owned<X509, X509_free> certificate(d2i_X509(nullptr, &at, std::ssize(der)));
   ERR_clear_error();
   if (!certificate) return Fail("malformed certificate");
   std::tm end = {};

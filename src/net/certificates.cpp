@@ -7,6 +7,7 @@
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
+#include "base/c_library.h"
 #include "base/encoding/encoding.h"
 #include "base/encoding/hash.h"
 #include "base/files/files.h"
@@ -20,16 +21,9 @@ namespace {
 
 constexpr long lifetime = 3650L * 24 * 3600;
 
-template <auto function>
-struct Call {
-  template <class T>
-  void operator()(T* object) const {
-    function(object);
-  }
-};
-using PrivateKey = std::unique_ptr<EVP_PKEY, Call<EVP_PKEY_free>>;
-using Certificate = std::unique_ptr<X509, Call<X509_free>>;
-using Buffer = std::unique_ptr<BIO, Call<BIO_free_all>>;
+using PrivateKey = Owned<EVP_PKEY, EVP_PKEY_free>;
+using Certificate = Owned<X509, X509_free>;
+using Buffer = Owned<BIO, BIO_free_all>;
 
 Buffer reader(std::string_view text) {
   return Buffer(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
@@ -78,7 +72,7 @@ std::optional<Block> readBlock(std::string_view pem) {
 }
 
 Certificate parseDer(const std::string& bytes) {
-  auto position = reinterpret_cast<const unsigned char*>(bytes.data());
+  const unsigned char* position = BytesOf(bytes);
   return Certificate(d2i_X509(nullptr, &position, static_cast<long>(bytes.size())));
 }
 
@@ -97,7 +91,7 @@ bool add(X509* certificate, X509* issuer, const Extensions& extensions) {
   X509V3_CTX context = {};
   X509V3_set_ctx(&context, issuer, certificate, nullptr, nullptr, 0);
   for (const auto& [id, value] : extensions) {
-    const std::unique_ptr<X509_EXTENSION, Call<X509_EXTENSION_free>> extension(
+    const Owned<X509_EXTENSION, X509_EXTENSION_free> extension(
         X509V3_EXT_conf_nid(nullptr, &context, id, value.c_str()));
     if (!extension || !X509_add_ext(certificate, extension.get(), -1)) return false;
   }
@@ -106,16 +100,14 @@ bool add(X509* certificate, X509* issuer, const Extensions& extensions) {
 
 bool describe(X509* certificate, const std::string& commonName, EVP_PKEY* key, UnixMs now) {
   const std::string serial = RandomBytes(16);
-  const std::unique_ptr<BIGNUM, Call<BN_free>> number(
-      BN_bin2bn(reinterpret_cast<const unsigned char*>(serial.data()), 16, nullptr));
-  const auto name = reinterpret_cast<const unsigned char*>(commonName.data());
+  const Owned<BIGNUM, BN_free> number(BN_bin2bn(BytesOf(serial), 16, nullptr));
   const std::time_t begin = now / 1000 - 3600;
   return X509_set_version(certificate, X509_VERSION_3) &&
          BN_to_ASN1_INTEGER(number.get(), X509_get_serialNumber(certificate)) &&
          ASN1_TIME_set(X509_getm_notBefore(certificate), begin) &&
          ASN1_TIME_set(X509_getm_notAfter(certificate), now / 1000 + lifetime) &&
-         X509_NAME_add_entry_by_NID(X509_get_subject_name(certificate), NID_commonName, MBSTRING_UTF8, name,
-                                    static_cast<int>(commonName.size()), -1, 0) &&
+         X509_NAME_add_entry_by_NID(X509_get_subject_name(certificate), NID_commonName, MBSTRING_UTF8,
+                                    BytesOf(commonName), static_cast<int>(commonName.size()), -1, 0) &&
          X509_set_pubkey(certificate, key);
 }
 
@@ -196,7 +188,7 @@ Result<void> CheckPairPem(const KeyPair& pair) {
   TRY(CheckMatch(pair));
   // A server refuses keys and signatures that are too weak.
   const Certificate certificate = parseCertificate(pair.CertificatePem);
-  const std::unique_ptr<SSL_CTX, Call<SSL_CTX_free>> server(SSL_CTX_new(TLS_server_method()));
+  const Owned<SSL_CTX, SSL_CTX_free> server(SSL_CTX_new(TLS_server_method()));
   if (!server || !SSL_CTX_use_certificate(server.get(), certificate.get())) return opensslFailure("tls");
   return {};
 }
@@ -237,7 +229,7 @@ Result<std::vector<std::string>> ReadPemCertificates(std::string_view pem) {
 Result<std::vector<std::string>> ReadDerCertificates(std::string_view bytes) {
   std::vector<std::string> certificates;
   while (!bytes.empty()) {
-    const auto* const begin = reinterpret_cast<const unsigned char*>(bytes.data());
+    const unsigned char* const begin = BytesOf(bytes);
     const unsigned char* end = begin;
     if (!Certificate(d2i_X509(nullptr, &end, std::ssize(bytes))))
       return opensslFailure("malformed certificate");
@@ -253,9 +245,9 @@ Result<void> VerifyChain(const std::vector<std::string>& chain, const std::strin
     if (Certificate certificate = parseDer(der)) sk_X509_push(others.get(), certificate.release());
   if (!sk_X509_num(others.get())) return Fail("no certificate");
 
-  const std::unique_ptr<SSL_CTX, Call<SSL_CTX_free>> client(SSL_CTX_new(TLS_client_method()));
+  const Owned<SSL_CTX, SSL_CTX_free> client(SSL_CTX_new(TLS_client_method()));
   TrustMachinesAuthorities(client.get());
-  const std::unique_ptr<X509_STORE_CTX, Call<X509_STORE_CTX_free>> check(X509_STORE_CTX_new());
+  const Owned<X509_STORE_CTX, X509_STORE_CTX_free> check(X509_STORE_CTX_new());
   X509_STORE_CTX_init(check.get(), SSL_CTX_get_cert_store(client.get()), sk_X509_value(others.get(), 0),
                       others.get());
   X509_STORE_CTX_set_default(check.get(), "ssl_server");

@@ -7,6 +7,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include "base/c_library.h"
 #include "base/text/text.h"
 #include "net/address_guard.h"
 #include "net/authorities.h"
@@ -58,7 +59,7 @@ int groupOf(SSL* session) {
 
 std::string derOf(const X509* certificate) {
   std::string der(static_cast<std::size_t>(std::max(i2d_X509(certificate, nullptr), 0)), '\0');
-  auto* end = reinterpret_cast<unsigned char*>(der.data());
+  unsigned char* end = BytesOf(der);
   i2d_X509(certificate, &end);
   return der;
 }
@@ -95,8 +96,7 @@ struct ClientStream::Tls {
     }
     Session.reset(SSL_new(Client.get()));
     const std::string protocols = wireForm(offer.Protocols);
-    SSL_set_alpn_protos(Session.get(), reinterpret_cast<const unsigned char*>(protocols.data()),
-                        static_cast<unsigned>(protocols.size()));
+    SSL_set_alpn_protos(Session.get(), BytesOf(protocols), static_cast<unsigned>(protocols.size()));
     if (!offer.AnyCertificate) SSL_set1_host(Session.get(), offer.Host.c_str());
     if (!offer.Host.empty() && !Address::Parse(offer.Host))
       SSL_set_tlsext_host_name(Session.get(), offer.Host.c_str());
@@ -104,8 +104,8 @@ struct ClientStream::Tls {
     SSL_set_msg_callback_arg(Session.get(), &SealedSize);
   }
 
-  std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> Client{SSL_CTX_new(TLS_client_method()), SSL_CTX_free};
-  std::unique_ptr<SSL, decltype(&SSL_free)> Session{nullptr, SSL_free};
+  Owned<SSL_CTX, SSL_CTX_free> Client{SSL_CTX_new(TLS_client_method())};
+  Owned<SSL, SSL_free> Session;
   std::size_t SealedSize = 0;
 };
 

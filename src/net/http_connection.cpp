@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 #include <openssl/ssl.h>
 
+#include "base/c_library.h"
 #include "base/encoding/encoding.h"
 #include "base/files/files.h"
 #include "base/text/host_port.h"
@@ -33,10 +34,7 @@ bool isRepeatable(const Request& request) {
   return request.Method == "GET" || request.Method == "HEAD" || request.Method == "OPTIONS";
 }
 
-struct FreeList {
-  void operator()(curl_slist* list) const { curl_slist_free_all(list); }
-};
-using List = std::unique_ptr<curl_slist, FreeList>;
+using List = Owned<curl_slist, curl_slist_free_all>;
 
 void append(List& list, const std::string& line) {
   curl_slist* longer = curl_slist_append(list.get(), line.c_str());
@@ -58,10 +56,7 @@ Result<List> headerList(const Request& request) {
   return list;
 }
 
-struct FreeForm {
-  void operator()(curl_mime* form) const { curl_mime_free(form); }
-};
-using Form = std::unique_ptr<curl_mime, FreeForm>;
+using Form = Owned<curl_mime, curl_mime_free>;
 
 Result<Form> makeForm(CURL* easy, const std::vector<FormField>& fields) {
   Form form(curl_mime_init(easy));
@@ -384,16 +379,9 @@ class Connection final : public HttpConnection {
     return {};
   }
 
-  struct Free {
-    void operator()(CURLM* multi) const { curl_multi_cleanup(multi); }
-  };
-  struct FreeEasy {
-    void operator()(CURL* easy) const { curl_easy_cleanup(easy); }
-  };
-
   const std::optional<HttpUrl> proxy_;
-  std::unique_ptr<CURLM, Free> multi_;
-  std::unique_ptr<CURL, FreeEasy> easy_;
+  Owned<CURLM, curl_multi_cleanup> multi_;
+  Owned<CURL, curl_easy_cleanup> easy_;
   char errorText_[CURL_ERROR_SIZE];
   List connectTo_;
   Exchanged exchange_;

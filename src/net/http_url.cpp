@@ -4,6 +4,8 @@
 
 #include <curl/curl.h>
 
+#include "base/c_library.h"
+#include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "net/international_name.h"
 
@@ -21,7 +23,7 @@ std::string get(CURLU* url, CURLUPart part, unsigned flags = 0) {
 }  // namespace
 
 Result<HttpUrl> HttpUrl::Parse(const std::string& text, const std::string& foundAt) {
-  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
+  const Owned<CURLU, curl_url_cleanup> url(curl_url());
   constexpr unsigned flags = CURLU_NON_SUPPORT_SCHEME | CURLU_URLENCODE;
   CURLUcode code = CURLUE_OK;
   if (!foundAt.empty()) code = curl_url_set(url.get(), CURLUPART_URL, foundAt.c_str(), flags);
@@ -30,8 +32,6 @@ Result<HttpUrl> HttpUrl::Parse(const std::string& text, const std::string& found
   curl_url_set(url.get(), CURLUPART_HOST, AsciiName(get(url.get(), CURLUPART_HOST)).c_str(), 0);
   curl_url_set(url.get(), CURLUPART_FRAGMENT, nullptr, 0);
 
-  std::string host = get(url.get(), CURLUPART_HOST);
-  if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
   const std::string port = get(url.get(), CURLUPART_PORT, CURLU_DEFAULT_PORT);
   const std::string query = get(url.get(), CURLUPART_QUERY);
   return HttpUrl{
@@ -39,7 +39,7 @@ Result<HttpUrl> HttpUrl::Parse(const std::string& text, const std::string& found
       .Scheme = LowerAscii(get(url.get(), CURLUPART_SCHEME)),
       .User = get(url.get(), CURLUPART_USER, CURLU_URLDECODE),
       .Password = get(url.get(), CURLUPART_PASSWORD, CURLU_URLDECODE),
-      .Host = host,
+      .Host = std::string(WithoutBrackets(get(url.get(), CURLUPART_HOST))),
       .Port = static_cast<std::uint16_t>(port.empty() ? 0 : std::stoi(port)),
       .Target = get(url.get(), CURLUPART_PATH) + (query.empty() ? "" : "?" + query),
   };

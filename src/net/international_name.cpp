@@ -18,10 +18,7 @@ std::vector<std::uint32_t> codePointsOf(std::string_view text) {
   while (!text.empty()) {
     const std::size_t size = CharacterSize(text);
     if (size == 0) return {};
-    const auto first = static_cast<unsigned char>(text[0]);
-    std::uint32_t point = size == 1 ? first : first & (0x7fu >> size);
-    for (std::size_t i = 1; i < size; ++i) point = point << 6 | (static_cast<unsigned char>(text[i]) & 0x3f);
-    points.push_back(point);
+    points.push_back(CodePointOf(text.substr(0, size)));
     text.remove_prefix(size);
   }
   return points;

@@ -5,6 +5,7 @@
 #include <openssl/x509.h>
 #include <sys/socket.h>
 
+#include "base/c_library.h"
 #include "base/limits/places.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
@@ -42,7 +43,7 @@ const char* machinesAuthorities() {
 
 class Directory {
  public:
-  using Messages = std::unique_ptr<LDAPMessage, decltype(&ldap_msgfree)>;
+  using Messages = Owned<LDAPMessage, ldap_msgfree>;
 
   static Result<std::unique_ptr<Directory>> Connect(const Context& caller, const LdapServer& server) {
     // Many servers take that as anonymous, and then hide entries or attributes without an error.
@@ -78,7 +79,7 @@ class Directory {
     const int code =
         ldap_search_ext_s(ldap_, server.BaseDN.c_str(), LDAP_SCOPE_SUBTREE, filter.c_str(), names.data(), 0,
                           control ? controls : nullptr, nullptr, nullptr, LDAP_NO_LIMIT, &found);
-    Messages messages(found, ldap_msgfree);
+    Messages messages(found);
     TRY(Check("search", code));
     return messages;
   }
@@ -156,8 +157,7 @@ class Directory {
     ClientStream stream(
         TRY(Dial(context_, server.Host, static_cast<std::uint16_t>(server.Port), Reach::Private)));
     const TlsOffer offer{.Host = server.Host, .AnyCertificate = server.InsecureSkipVerify};
-    TRY(Wrap(stream.StartTls(context_, offer), "ldap connect"));
-    return {};
+    return Wrap(stream.StartTls(context_, offer), "ldap connect");
   }
 
   Result<Messages> searchPage(const LdapServer& server, const std::string& filter,
@@ -166,14 +166,14 @@ class Directory {
     berval place = {cookie.size(), cookie.data()};
     LDAPControl* paging = nullptr;
     TRY(Check("search", ldap_create_page_control(ldap_, pageSize_, &place, 0, &paging)));
-    const std::unique_ptr<LDAPControl, decltype(&ldap_control_free)> owner(paging, ldap_control_free);
+    const Owned<LDAPControl, ldap_control_free> owner(paging);
     return Search(server, filter, attributes, paging);
   }
 
   Result<std::string> nextCookie(LDAPMessage* page) {
     LDAPControl** controls = nullptr;
     TRY(Check("search", ldap_parse_result(ldap_, page, nullptr, nullptr, nullptr, nullptr, &controls, 0)));
-    const std::unique_ptr<LDAPControl*, decltype(&ldap_controls_free)> owner(controls, ldap_controls_free);
+    const Owned<LDAPControl*, ldap_controls_free> owner(controls);
     LDAPControl* const paging = ldap_control_find(LDAP_CONTROL_PAGEDRESULTS, controls, nullptr);
     if (!paging) return "";
     ber_int_t estimate = 0;

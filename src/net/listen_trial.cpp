@@ -8,6 +8,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "base/c_library.h"
+
 namespace net {
 namespace {
 
@@ -53,7 +55,7 @@ Result<void> TryListen(const std::string& address, std::int64_t port) {
   if (const int error =
           ::getaddrinfo(address.empty() ? nullptr : address.c_str(), service.c_str(), &wanted, &found))
     return Fail("listen {}: {}", address, ::gai_strerror(error));
-  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> owner(found, ::freeaddrinfo);
+  const Owned<addrinfo, ::freeaddrinfo> owner(found);
 
   for (const addrinfo* next = found; next; next = next->ai_next) {
     const int error = tryListen(*next);

@@ -8,6 +8,7 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
+#include "base/c_library.h"
 #include "base/files/descriptor.h"
 #include "base/threads/parallel.h"
 
@@ -107,7 +108,7 @@ std::string sourceTowards(const char* destination) {
   const addrinfo numeric{.ai_flags = AI_NUMERICHOST, .ai_socktype = SOCK_DGRAM};
   addrinfo* found = nullptr;
   if (getaddrinfo(destination, "53", &numeric, &found) != 0) return {};
-  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> target(found, freeaddrinfo);
+  const Owned<addrinfo, freeaddrinfo> target(found);
   const Descriptor socket(::socket(target->ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   sockaddr_storage own{};
   socklen_t size = sizeof own;
@@ -133,7 +134,7 @@ std::string OwnAddress() {
 std::vector<Address> InterfaceAddresses() {
   ifaddrs* found = nullptr;
   if (getifaddrs(&found) != 0) return {};
-  const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(found, freeifaddrs);
+  const Owned<ifaddrs, freeifaddrs> owner(found);
   std::vector<Address> addresses;
   for (const ifaddrs* next = found; next; next = next->ifa_next) {
     if (!next->ifa_addr) continue;

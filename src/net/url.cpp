@@ -1,5 +1,6 @@
 #include "net/url.h"
 
+#include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "net/address_guard.h"
 #include "net/international_name.h"
@@ -109,9 +110,8 @@ Result<std::string> SanitizeHTTPURL(std::string_view text) {
 Result<std::string> SanitizePublicHTTPURL(const Context& context, std::string_view text, bool allowPrivate) {
   const std::string url = TRY(SanitizeHTTPURL(text));
   if (url.empty() || allowPrivate) return url;
-  std::string host = HostWithoutPort(TRY(parse(url)).Host);
-  if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
-  TRY(RejectPrivateHost(context.WithTimeout(5s), host));
+  const std::string host = HostWithoutPort(TRY(parse(url)).Host);
+  TRY(RejectPrivateHost(context.WithTimeout(5s), std::string(WithoutBrackets(host))));
   return url;
 }
 

@@ -1,5 +1,6 @@
 #include "web/client_address.h"
 
+#include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "net/address_guard.h"
 #include "net/io/endpoint.h"
@@ -18,11 +19,8 @@ std::string canonical(std::string_view text) {
 std::string extractAddress(std::string_view entry) {
   const std::string text = Trim(entry);
   if (std::string address = canonical(text); !address.empty()) return address;
-  std::string_view host = std::string_view(text).substr(0, text.rfind(':'));
-  if (host.size() == text.size()) return {};
-  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-  else if (host.contains(':')) return {};
-  return canonical(host);
+  const auto parts = SplitHostPort(text);
+  return parts ? canonical(parts->Host) : "";
 }
 
 // Returns the rightmost hop that is not a trusted proxy. An invalid hop ends the search.

@@ -5,6 +5,7 @@
 #include <openssl/ssl.h>
 #include <sys/stat.h>
 
+#include "base/c_library.h"
 #include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "base/time/time.h"
@@ -15,13 +16,9 @@ namespace {
 constexpr std::chrono::milliseconds betweenFileLooks(10'000);
 constexpr std::chrono::milliseconds betweenAttempts(5'000);
 
-template <auto release>
-struct Release {
-  void operator()(auto* object) const { release(object); }
-};
-using Certificate = std::unique_ptr<X509, Release<X509_free>>;
-using Key = std::unique_ptr<EVP_PKEY, Release<EVP_PKEY_free>>;
-using Source = std::unique_ptr<BIO, Release<BIO_free>>;
+using Certificate = Owned<X509, X509_free>;
+using Key = Owned<EVP_PKEY, EVP_PKEY_free>;
+using Source = Owned<BIO, BIO_free>;
 
 Source open(const std::string& pem) {
   return Source(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));

@@ -7,6 +7,7 @@
 
 #include <openssl/ssl.h>
 
+#include "base/c_library.h"
 #include "web/loop.h"
 
 namespace web {
@@ -82,7 +83,7 @@ class Stream {
   static constexpr int mostCallsInARow = 16;
 
   AsyncDescriptor socket_;
-  std::unique_ptr<SSL, decltype(&SSL_free)> tls_{nullptr, SSL_free};
+  Owned<SSL, SSL_free> tls_;
   std::chrono::milliseconds allowed_{};
   Moment deadline_ = Moment::max();
   std::string bytes_;

@@ -3,6 +3,7 @@
 #include <openssl/sha.h>
 #include <zlib.h>
 
+#include "base/c_library.h"
 #include "base/encoding/encoding.h"
 #include "base/text/text.h"
 
@@ -31,7 +32,7 @@ std::string pack(std::string_view text) {
   std::string result(deflateBound(&stream, text.size()) + 16, '\0');
   stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
   stream.avail_in = text.size();
-  stream.next_out = reinterpret_cast<Bytef*>(result.data());
+  stream.next_out = BytesOf(result);
   stream.avail_out = result.size();
   deflate(&stream, Z_SYNC_FLUSH);
   result.resize(stream.total_out - 4);  // the receiver appends the flush marker again
@@ -56,7 +57,7 @@ bool offersPacking(const Request& request) {
 std::string acceptKey(std::string_view key) {
   const std::string text = std::string(key) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11";
   unsigned char digest[SHA_DIGEST_LENGTH];
-  SHA1(reinterpret_cast<const unsigned char*>(text.data()), text.size(), digest);
+  SHA1(BytesOf(text), text.size(), digest);
   return Base64Encode({reinterpret_cast<const char*>(digest), sizeof digest});
 }
 

@@ -3,6 +3,8 @@
 #include <zlib.h>
 #include <zstd.h>
 
+#include "base/c_library.h"
+
 namespace {
 
 constexpr int gzipFormat = 15 + 16;  // as zlib wants it
@@ -10,17 +12,10 @@ constexpr int gzipFormat = 15 + 16;  // as zlib wants it
 constexpr std::size_t mostMemory = 16 << 20;
 constexpr int windowLog = 24;  // log2 of mostMemory
 
-template <class Context, std::size_t (*release)(Context*)>
-struct Release {
-  void operator()(Context* context) const { release(context); }
-};
-using Packer = std::unique_ptr<ZSTD_CCtx, Release<ZSTD_CCtx, ZSTD_freeCCtx>>;
-using Unpacker = std::unique_ptr<ZSTD_DCtx, Release<ZSTD_DCtx, ZSTD_freeDCtx>>;
-
 }  // namespace
 
 std::string Compress(std::string_view bytes) {
-  thread_local const Packer packer(ZSTD_createCCtx());
+  thread_local const Owned<ZSTD_CCtx, ZSTD_freeCCtx> packer(ZSTD_createCCtx());
   std::string frame(ZSTD_compressBound(bytes.size()), '\0');
   frame.resize(ZSTD_compressCCtx(packer.get(), frame.data(), frame.size(), bytes.data(), bytes.size(),
                                  ZSTD_CLEVEL_DEFAULT));
@@ -29,7 +24,7 @@ std::string Compress(std::string_view bytes) {
 
 // The buffer grows with the actual output; the size that the frame declares is not trusted.
 Result<std::string> Decompress(std::string_view frame, std::size_t limit) {
-  thread_local const Unpacker unpacker(ZSTD_createDCtx());
+  thread_local const Owned<ZSTD_DCtx, ZSTD_freeDCtx> unpacker(ZSTD_createDCtx());
   ZSTD_DCtx_reset(unpacker.get(), ZSTD_reset_session_only);
   ZSTD_DCtx_setParameter(unpacker.get(), ZSTD_d_windowLogMax, windowLog);
   if (!limit) limit = mostMemory;
@@ -54,7 +49,7 @@ std::string GzipCompress(std::string_view bytes, Effort effort) {
   std::string result(deflateBound(&stream, bytes.size()), '\0');
   stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
   stream.avail_in = static_cast<uInt>(bytes.size());
-  stream.next_out = reinterpret_cast<Bytef*>(result.data());
+  stream.next_out = BytesOf(result);
   stream.avail_out = static_cast<uInt>(result.size());
   deflate(&stream, Z_FINISH);
   result.resize(stream.total_out);

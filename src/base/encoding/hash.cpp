@@ -6,6 +6,7 @@
 #include <openssl/hmac.h>
 #include <openssl/sha.h>
 
+#include "base/c_library.h"
 #include "base/encoding/encoding.h"
 
 namespace {
@@ -15,10 +16,6 @@ constexpr std::size_t longestPassword = 72;  // bcrypt ignores what follows
 // bcrypt would also stop at a zero byte.
 bool isHashable(std::string_view password) {
   return password.size() <= longestPassword && !password.contains('\0');
-}
-
-const unsigned char* unsignedBytes(std::string_view text) {
-  return reinterpret_cast<const unsigned char*>(text.data());
 }
 
 std::string crypt(std::string_view password, const std::string& setting) {
@@ -31,7 +28,7 @@ std::string crypt(std::string_view password, const std::string& setting) {
 
 std::string Sha256(std::string_view bytes) {
   std::string digest(SHA256_DIGEST_LENGTH, '\0');
-  SHA256(unsignedBytes(bytes), bytes.size(), reinterpret_cast<unsigned char*>(digest.data()));
+  SHA256(BytesOf(bytes), bytes.size(), BytesOf(digest));
   return digest;
 }
 
@@ -45,7 +42,7 @@ void Sha256Sum::Add(std::string_view piece) { EVP_DigestUpdate(state_.get(), pie
 
 std::string Sha256Sum::Digest() && {
   std::string digest(SHA256_DIGEST_LENGTH, '\0');
-  EVP_DigestFinal_ex(state_.get(), reinterpret_cast<unsigned char*>(digest.data()), nullptr);
+  EVP_DigestFinal_ex(state_.get(), BytesOf(digest), nullptr);
   return digest;
 }
 
@@ -58,8 +55,8 @@ std::string Md5Hex(std::string_view bytes) {
 
 std::string HmacSha256(std::string_view key, std::string_view bytes) {
   std::string digest(SHA256_DIGEST_LENGTH, '\0');
-  HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), unsignedBytes(bytes), bytes.size(),
-       reinterpret_cast<unsigned char*>(digest.data()), nullptr);
+  HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), BytesOf(bytes), bytes.size(), BytesOf(digest),
+       nullptr);
   return digest;
 }
 

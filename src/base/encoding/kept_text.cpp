@@ -4,21 +4,15 @@
 
 #include <zstd.h>
 
+#include "base/c_library.h"
 #include "base/encoding/hash.h"
 
 namespace {
 
 constexpr int quick = 1;  // zstd's level
 
-struct Free {
-  void operator()(ZSTD_CCtx* packer) const { ZSTD_freeCCtx(packer); }
-  void operator()(ZSTD_DCtx* unpacker) const { ZSTD_freeDCtx(unpacker); }
-};
-using TextPacker = std::unique_ptr<ZSTD_CCtx, Free>;
-using TextUnpacker = std::unique_ptr<ZSTD_DCtx, Free>;
-
 std::string pack(std::string_view text, std::string_view known = {}) {
-  const TextPacker packer(ZSTD_createCCtx());
+  const Owned<ZSTD_CCtx, ZSTD_freeCCtx> packer(ZSTD_createCCtx());
   const auto set = [&](ZSTD_cParameter parameter, int value) {
     ZSTD_CCtx_setParameter(packer.get(), parameter, value);
   };
@@ -41,7 +35,7 @@ Result<std::string> unpack(std::string_view frame, std::size_t limit, std::strin
   const auto size = ZSTD_getFrameContentSize(frame.data(), frame.size());
   if (size == ZSTD_CONTENTSIZE_ERROR || size == ZSTD_CONTENTSIZE_UNKNOWN) return Fail("zstd: no whole frame");
   if (size > limit) return Fail("zstd: the text exceeds {} bytes", limit);
-  const TextUnpacker unpacker(ZSTD_createDCtx());
+  const Owned<ZSTD_DCtx, ZSTD_freeDCtx> unpacker(ZSTD_createDCtx());
   ZSTD_DCtx_setParameter(unpacker.get(), ZSTD_d_windowLogMax, 31);
   if (!known.empty()) ZSTD_DCtx_refPrefix(unpacker.get(), known.data(), known.size());
   std::string text(size, '\0');

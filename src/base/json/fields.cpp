@@ -1,6 +1,5 @@
 #include "base/json/fields.h"
 
-#include <charconv>
 #include <cmath>
 
 #include "base/text/text.h"
@@ -17,11 +16,9 @@ std::string_view strip(std::string_view text) {
 
 template <class Number>
 bool parseNumber(std::string_view text, Number& number) {
-  Number read{};
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), read);
-  if (error != std::errc() || end != text.data() + text.size() || text.empty()) return false;
-  number = read;
-  return true;
+  const auto read = ParseNumber<Number>(text);
+  if (read) number = *read;
+  return read.has_value();
 }
 
 // Writing ---------------------------------------------------------------------------------------------------
@@ -170,9 +167,7 @@ tl::unexpected<Error> misfit(const Field& field) {
 }
 
 Result<void> readNested(const Field& field, std::string_view text, void* record) {
-  if (Result<void> read = field.Read(text, record); !read)
-    return FailAt({field.Json, "type"}, std::move(read).error());
-  return {};
+  return Blame({field.Json, "type"}, field.Read(text, record));
 }
 
 Result<void> readMember(const Field& field, std::string_view text, void* record) {
@@ -257,6 +252,13 @@ std::string breach(std::string_view name, std::string_view parameter, const Memb
 }
 
 }  // namespace
+
+// The fields of a base work on the derived record too, because it lies at offset 0.
+std::vector<Field> WithMore(std::span<const Field> fields, std::initializer_list<Field> more) {
+  std::vector<Field> all(fields.begin(), fields.end());
+  all.insert(all.end(), more);
+  return all;
+}
 
 std::vector<Field> WithMeaningsOf(std::span<const Field> others, std::span<const Field> fields) {
   std::vector<Field> told(fields.begin(), fields.end());

@@ -99,6 +99,9 @@ struct MemberOf<pointer> {
   static T& Reach(const void* record) { return static_cast<Record*>(const_cast<void*>(record))->*pointer; }
 };
 
+// Returns the fields of a record, and behind them those that a record deriving from it adds.
+std::vector<Field> WithMore(std::span<const Field> fields, std::initializer_list<Field> more);
+
 // Returns the fields. Those without a meaning take the one that the same key has among `others`.
 std::vector<Field> WithMeaningsOf(std::span<const Field> others, std::span<const Field> fields);
 

@@ -138,13 +138,6 @@ void append(std::string& text, const json::value& value, Layout form) {
   }
 }
 
-json::parse_options options() {
-  json::parse_options options;
-  options.max_depth = deepest;
-  options.allow_invalid_utf8 = true;  // stored texts may hold it; writing replaces it
-  return options;
-}
-
 thread_local JsonAllowance* allowance = nullptr;
 
 // Values may outlive the allowance, and be destroyed on another thread.
@@ -169,7 +162,7 @@ class LimitedMemory final : public json::memory_resource {
 
 json::value parseWithin(std::size_t most, std::string_view text, boost::system::error_code& error) try {
   const auto memory = json::make_shared_resource<LimitedMemory>(most);
-  json::parser parser(memory, options());
+  json::parser parser(memory, JsonOptions());
   parser.reset(memory);
   parser.write(text, error);
   return error ? json::value() : parser.release();
@@ -263,7 +256,7 @@ class Walk {
 std::string keyOf(std::string_view quoted) {
   const std::string_view inner = quoted.substr(1, quoted.size() - 2);
   if (inner.find('\\') == inner.npos) return std::string(inner);
-  return std::string(json::parse(quoted, {}, options()).get_string());
+  return std::string(json::parse(quoted, {}, JsonOptions()).get_string());
 }
 
 double numberOf(const json::value& value) {
@@ -289,10 +282,17 @@ Result<void> JsonAllowance::Take(std::size_t count, std::size_t elementSize) {
   return {};
 }
 
+json::parse_options JsonOptions() {
+  json::parse_options options;
+  options.max_depth = deepest;
+  options.allow_invalid_utf8 = true;  // stored texts may hold it; writing replaces it
+  return options;
+}
+
 Result<json::value> ParseJson(std::string_view text, json::storage_ptr memory) {
   boost::system::error_code error;
   json::value value = allowance ? parseWithin(allowance->left_, text, error)
-                                : json::parse(text, error, std::move(memory), options());
+                                : json::parse(text, error, std::move(memory), JsonOptions());
   if (!error) return value;
   TRY(CheckJson(text));  // its error has the position
   return Fail("{}", error.message());
@@ -305,7 +305,7 @@ Result<json::object> ParseJsonObject(std::string_view text, json::storage_ptr me
 }
 
 Result<void> CheckJson(std::string_view text) {
-  json::basic_parser<Ignore> parser(options());
+  json::basic_parser<Ignore> parser(JsonOptions());
   boost::system::error_code error;
   const std::size_t read = parser.write_some(false, text.data(), text.size(), error);
   if (!error && text.find_first_not_of(" \t\r\n", read) != text.npos) error = json::error::extra_data;

@@ -43,6 +43,9 @@ class JsonAllowance {
   JsonAllowance* const outer_;
 };
 
+// What ParseJson accepts, for a parser with a handler of its own.
+json::parse_options JsonOptions();
+
 // A syntax error names its position: "line 3, column 7: syntax error".
 Result<json::value> ParseJson(std::string_view text, json::storage_ptr memory = {});
 

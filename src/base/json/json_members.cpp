@@ -1,5 +1,7 @@
 #include "base/json/json_members.h"
 
+#include <cmath>
+
 #include "base/text/text.h"
 
 namespace {
@@ -33,8 +35,9 @@ std::vector<std::string> TextsOf(const json::value& value) {
 
 std::int64_t IntegerOf(const json::value& value) {
   if (value.is_string()) return ParseInteger(value.get_string()).value_or(0);
-  return value.is_number() ? static_cast<std::int64_t>(std::clamp(value.to_number<double>(), -1e18, 1e18))
-                           : 0;
+  if (value.is_int64()) return value.get_int64();
+  const double* number = value.if_double();
+  return number && std::abs(*number) < 0x1p63 ? static_cast<std::int64_t>(*number) : 0;
 }
 
 std::int64_t PositiveInteger(const json::value& object, std::string_view key) {
@@ -45,6 +48,15 @@ std::int64_t PositiveInteger(const json::value& object, std::string_view key) {
 json::object& EnsureObject(json::object& parent, std::string_view key) {
   json::value& member = parent[key];
   return member.is_object() ? member.get_object() : member.emplace_object();
+}
+
+bool RenameMember(json::object& object, std::string_view from, std::string_view to) {
+  const json::value* old = object.if_contains(from);
+  if (!old) return false;
+  json::value value = *old;
+  object.erase(from);
+  object.emplace(to, std::move(value));
+  return true;
 }
 
 void SetIfGiven(json::object& object, std::string_view key, std::string_view text) {

@@ -24,7 +24,7 @@ std::string_view TextOf(const json::value* value);
 // Returns the non-empty strings of an array, or the items of a comma-separated string.
 std::vector<std::string> TextsOf(const json::value& value);
 
-// Truncates a number and parses a string. Returns 0 for anything else.
+// Truncates a number and parses a string. Returns 0 for anything else, and for what doesn't fit.
 std::int64_t IntegerOf(const json::value& value);
 
 // Returns a number without its fraction, or 0 if the member is no number or less than 1.
@@ -32,6 +32,10 @@ std::int64_t PositiveInteger(const json::value& object, std::string_view key);
 
 // Replaces a member that is missing or not an object by an empty object.
 json::object& EnsureObject(json::object& parent, std::string_view key);
+
+// Gives a member another key, unless there is one with that: then only that stays. Returns false if the
+// object has no member `from`.
+bool RenameMember(json::object& object, std::string_view from, std::string_view to);
 
 // Sets a member of the object, unless the value is empty.
 void SetIfGiven(json::object& object, std::string_view key, std::string_view text);

@@ -9,6 +9,7 @@
 
 #include "base/files/files.h"
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "base/text/text.h"
 
 namespace {
@@ -90,9 +91,7 @@ std::string Environment::Get(const std::string& name) const { return Find(name).
 
 std::optional<std::string> Environment::Find(const std::string& name) const {
   const LockGuard lock(mutex_);
-  const auto found = variables_.find(name);
-  if (found == variables_.end()) return {};
-  return found->second;
+  return ValueIn(variables_, name);
 }
 
 std::optional<std::int64_t> Environment::FindNumber(const std::string& name, std::int64_t least,

@@ -15,6 +15,7 @@
 #include <sys/wait.h>
 
 #include "base/files/files.h"
+#include "base/maps.h"
 #include "base/process/child_process.h"
 #include "base/text/text.h"
 #include "base/threads/worker_pool.h"
@@ -78,9 +79,8 @@ struct Plan {
 
 Result<Plan> planFor(const Command& command) {
   const auto variables = environmentOf(command);
-  const auto path = variables.find("PATH");
   Plan plan;
-  plan.program = TRY(FindProgram(command.Program, path == variables.end() ? "" : path->second));
+  plan.program = TRY(FindProgram(command.Program, ValueIn(variables, "PATH").value_or("")));
   plan.texts.push_back(command.Program);
   plan.texts.insert(plan.texts.end(), command.Arguments.begin(), command.Arguments.end());
   const std::size_t arguments = plan.texts.size();

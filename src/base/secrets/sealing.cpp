@@ -2,6 +2,7 @@
 
 #include <openssl/evp.h>
 
+#include "base/c_library.h"
 #include "base/encoding/encoding.h"
 #include "base/files/files.h"
 #include "base/json/json.h"
@@ -16,26 +17,21 @@ constexpr std::size_t keySize = 32;
 constexpr std::size_t nonceSize = 12;
 constexpr std::size_t tagSize = 16;
 
-using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
-
-const unsigned char* bytesOf(std::string_view text) {
-  return reinterpret_cast<const unsigned char*>(text.data());
-}
-unsigned char* bytesOf(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
+using Cipher = Owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free>;
 
 // AES-256-GCM. Returns the nonce, the ciphertext and the tag, concatenated.
 Result<std::string> seal(std::string_view key, std::string_view place, std::string_view text) {
   std::string nonce = RandomBytes(nonceSize);
   std::string encrypted(text.size(), '\0');
   std::string tag(tagSize, '\0');
-  const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+  const Cipher cipher(EVP_CIPHER_CTX_new());
   int size = 0;
   const bool done =
-      EVP_EncryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, bytesOf(key), bytesOf(nonce)) &&
-      EVP_EncryptUpdate(cipher.get(), nullptr, &size, bytesOf(place), static_cast<int>(place.size())) &&
-      EVP_EncryptUpdate(cipher.get(), bytesOf(encrypted), &size, bytesOf(text),
+      EVP_EncryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, BytesOf(key), BytesOf(nonce)) &&
+      EVP_EncryptUpdate(cipher.get(), nullptr, &size, BytesOf(place), static_cast<int>(place.size())) &&
+      EVP_EncryptUpdate(cipher.get(), BytesOf(encrypted), &size, BytesOf(text),
                         static_cast<int>(text.size())) &&
-      EVP_EncryptFinal_ex(cipher.get(), bytesOf(encrypted) + size, &size) &&
+      EVP_EncryptFinal_ex(cipher.get(), BytesOf(encrypted) + size, &size) &&
       EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_GET_TAG, tagSize, tag.data());
   if (!done) return Fail("nodetoken: encryption failed");
   return nonce + encrypted + tag;
@@ -48,14 +44,14 @@ Result<std::string> open(std::string_view key, std::string_view place, std::stri
   std::string tag(bytes.substr(bytes.size() - tagSize));
   bytes.remove_suffix(tagSize);
   std::string text(bytes.size(), '\0');
-  const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+  const Cipher cipher(EVP_CIPHER_CTX_new());
   int size = 0;
   const bool done =
-      EVP_DecryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, bytesOf(key), bytesOf(nonce)) &&
-      EVP_DecryptUpdate(cipher.get(), nullptr, &size, bytesOf(place), static_cast<int>(place.size())) &&
-      EVP_DecryptUpdate(cipher.get(), bytesOf(text), &size, bytesOf(bytes), static_cast<int>(bytes.size())) &&
+      EVP_DecryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, BytesOf(key), BytesOf(nonce)) &&
+      EVP_DecryptUpdate(cipher.get(), nullptr, &size, BytesOf(place), static_cast<int>(place.size())) &&
+      EVP_DecryptUpdate(cipher.get(), BytesOf(text), &size, BytesOf(bytes), static_cast<int>(bytes.size())) &&
       EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tagSize, tag.data()) &&
-      EVP_DecryptFinal_ex(cipher.get(), bytesOf(text) + size, &size) > 0;
+      EVP_DecryptFinal_ex(cipher.get(), BytesOf(text) + size, &size) > 0;
   if (!done) return Fail("wrong key, or sealed for another place");
   return text;
 }

@@ -1,9 +1,8 @@
 #include "base/secrets/wireguard_keys.h"
 
-#include <memory>
-
 #include <openssl/evp.h>
 
+#include "base/c_library.h"
 #include "base/random.h"
 
 namespace {
@@ -21,12 +20,11 @@ Result<std::string> keyBytes(std::string_view key) {
 }
 
 std::string publicKeyOf(const std::string& secret) {
-  const auto* bytes = reinterpret_cast<const unsigned char*>(secret.data());
-  const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(
-      EVP_PKEY_new_raw_private_key(EVP_PKEY_X25519, nullptr, bytes, secret.size()), &EVP_PKEY_free);
+  const Owned<EVP_PKEY, EVP_PKEY_free> key(
+      EVP_PKEY_new_raw_private_key(EVP_PKEY_X25519, nullptr, BytesOf(secret), secret.size()));
   std::string open(keyLength, '\0');
   std::size_t length = open.size();
-  EVP_PKEY_get_raw_public_key(key.get(), reinterpret_cast<unsigned char*>(open.data()), &length);
+  EVP_PKEY_get_raw_public_key(key.get(), BytesOf(open), &length);
   return open;
 }
 

@@ -1,7 +1,6 @@
 #include "base/text/text.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include <fmt/format.h>
 
@@ -88,13 +87,6 @@ std::string OneLine(std::string_view text) { return escape(text, "\a\b\f\n\r\t\v
 
 std::string Quoted(std::string_view text) {
   return '"' + escape(text, "\a\b\f\n\r\t\v\"\\", "abfnrtv\"\\") + '"';
-}
-
-std::optional<std::int64_t> ParseInteger(std::string_view text) {
-  std::int64_t number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return number;
 }
 
 std::string FormatTraffic(std::int64_t bytes) {

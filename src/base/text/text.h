@@ -1,6 +1,7 @@
 // Small string operations.
 #pragma once
 
+#include <charconv>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -31,8 +32,17 @@ std::string OneLine(std::string_view text);
 // input in messages.
 std::string Quoted(std::string_view text);
 
-// Returns nullopt unless the whole text is a decimal integer that fits. A '-' is allowed, a '+' is not.
-std::optional<std::int64_t> ParseInteger(std::string_view text);
+// Returns nullopt unless the whole text is a number that fits. A '-' is allowed, a '+' is not. Integers may
+// have another base than 10.
+template <class Number, class... Base>
+std::optional<Number> ParseNumber(std::string_view text, Base... base) {
+  Number number{};
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), number, base...);
+  return error == std::errc() && end == text.end() ? std::optional(number) : std::nullopt;
+}
+inline std::optional<std::int64_t> ParseInteger(std::string_view text) {
+  return ParseNumber<std::int64_t>(text);
+}
 
 // For example "1.50KB", in powers of 1024.
 std::string FormatTraffic(std::int64_t bytes);

@@ -28,13 +28,6 @@ char32_t upper(char32_t c) {
   return c;
 }
 
-char32_t decodeCharacter(std::string_view character) {
-  if (character.size() == 1) return static_cast<unsigned char>(character[0]);
-  char32_t c = static_cast<unsigned char>(character[0]) & (0x7F >> character.size());
-  for (const char byte : character.substr(1)) c = c << 6 | (static_cast<unsigned char>(byte) & 0x3F);
-  return c;
-}
-
 void appendCharacter(std::string& text, char32_t c) {
   const auto put = [&](char32_t byte) { text += static_cast<char>(byte); };
   if (c < 0x80) return put(c);
@@ -53,7 +46,7 @@ std::string mapped(std::string_view text, char32_t (*map)(char32_t)) {
   result.reserve(text.size());
   while (!text.empty()) {
     const std::size_t size = CharacterSize(text);
-    if (size) appendCharacter(result, map(decodeCharacter(text.substr(0, size))));
+    if (size) appendCharacter(result, map(CodePointOf(text.substr(0, size))));
     else result += text[0];
     text.remove_prefix(std::max<std::size_t>(size, 1));
   }
@@ -78,6 +71,27 @@ std::size_t CharacterSize(std::string_view text) {
     return follows(1) && follows(2) && follows(3) && inRange ? 4 : 0;
   }
   return 0;
+}
+
+std::string_view TakeCharacter(std::string_view& text) {
+  const std::string_view character = text.substr(0, std::max<std::size_t>(CharacterSize(text), 1));
+  text.remove_prefix(character.size());
+  return character;
+}
+
+std::string_view FirstCharacters(std::string_view text, std::size_t size) {
+  std::string_view rest = text;
+  while (!rest.empty())
+    if (const std::size_t before = text.size() - rest.size(); before + TakeCharacter(rest).size() > size)
+      return text.substr(0, before);
+  return text;
+}
+
+char32_t CodePointOf(std::string_view character) {
+  if (character.size() == 1) return static_cast<unsigned char>(character[0]);
+  char32_t c = static_cast<unsigned char>(character[0]) & (0x7F >> character.size());
+  for (const char byte : character.substr(1)) c = c << 6 | (static_cast<unsigned char>(byte) & 0x3F);
+  return c;
 }
 
 std::int64_t CountCharacters(std::string_view text) {

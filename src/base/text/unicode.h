@@ -7,6 +7,15 @@
 // Returns the length in bytes of the first character, or 0 if the text is empty or starts with invalid UTF-8.
 std::size_t CharacterSize(std::string_view text);
 
+// Cuts the first character off the text and returns it, or one byte if the text starts with invalid UTF-8.
+std::string_view TakeCharacter(std::string_view& text);
+
+// Returns as many whole characters as fit into `size` bytes.
+std::string_view FirstCharacters(std::string_view text, std::size_t size);
+
+// `character` is valid UTF-8.
+char32_t CodePointOf(std::string_view character);
+
 // For example, 4 for "Анна".
 std::int64_t CountCharacters(std::string_view text);
 

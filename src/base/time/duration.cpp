@@ -1,6 +1,5 @@
 #include "base/time/duration.h"
 
-#include <charconv>
 #include <cmath>
 
 #include "base/text/text.h"
@@ -31,15 +30,14 @@ Result<milliseconds> ParseDuration(std::string_view text) {
   double total = 0;
   do {
     const std::size_t digits = std::min(rest.find_first_not_of("0123456789."), rest.size());
-    double number = 0;
-    const auto [end, error] = std::from_chars(rest.data(), rest.data() + digits, number);
-    if (error != std::errc() || end != rest.data() + digits) return Fail("invalid duration {}", Quoted(text));
+    const auto number = ParseNumber<double>(rest.substr(0, digits));
+    if (!number) return Fail("invalid duration {}", Quoted(text));
     rest.remove_prefix(digits);
     const std::size_t letters = std::min(rest.find_first_of("0123456789."), rest.size());
     const double unit = millisecondsIn(rest.substr(0, letters));
     if (unit == 0) return Fail("missing or unknown unit in duration {}", Quoted(text));
     rest.remove_prefix(letters);
-    total += number * unit;
+    total += *number * unit;
   } while (!rest.empty());
   if (total > longest) return Fail("invalid duration {}", Quoted(text));
   return milliseconds(std::llround(negative ? -total : total));

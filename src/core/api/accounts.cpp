@@ -1,5 +1,6 @@
 #include "core/api/accounts.h"
 
+#include "base/json/json_members.h"
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "model/protocols/shadowsocks.h"
@@ -39,8 +40,7 @@ Result<std::string> firstText(const User& user, std::string_view first, std::str
 }
 
 std::uint32_t wholeNumber(const json::value& value) {
-  const double number = value.is_number() ? value.to_number<double>() : 0;
-  return number > 0 ? static_cast<std::uint32_t>(std::min(number, 4294967295.0)) : 0;
+  return static_cast<std::uint32_t>(std::clamp<std::int64_t>(IntegerOf(value), 0, 4294967295));
 }
 
 template <class Account>

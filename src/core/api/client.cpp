@@ -57,44 +57,38 @@ class GrpcApi final : public CoreApi {
   Result<void> AddInbound(const Built& inbound) override {
     handler::AddInboundRequest request;
     if (!request.mutable_inbound()->ParseFromString(inbound.Bytes)) return Fail("not an inbound");
-    TRY(call(handlerService, "AddInbound", request, 10s));
-    return {};
+    return call(handlerService, "AddInbound", request, 10s);
   }
 
   Result<void> DelInbound(const std::string& tag) override {
     handler::RemoveInboundRequest request;
     request.set_tag(tag);
-    TRY(call(handlerService, "RemoveInbound", request, 10s));
-    return {};
+    return call(handlerService, "RemoveInbound", request, 10s);
   }
 
   Result<void> AddOutbound(const Built& outbound) override {
     handler::AddOutboundRequest request;
     if (!request.mutable_outbound()->ParseFromString(outbound.Bytes)) return Fail("not an outbound");
-    TRY(call(handlerService, "AddOutbound", request, 10s));
-    return {};
+    return call(handlerService, "AddOutbound", request, 10s);
   }
 
   Result<void> DelOutbound(const std::string& tag) override {
     handler::RemoveOutboundRequest request;
     request.set_tag(tag);
-    TRY(call(handlerService, "RemoveOutbound", request, 10s));
-    return {};
+    return call(handlerService, "RemoveOutbound", request, 10s);
   }
 
   Result<void> AddRules(const Built& routing) override {
     router::AddRuleRequest request;
     packInto(request.mutable_config(), routing);
     request.set_shouldappend(true);
-    TRY(call(routingService, "AddRule", request, 2min));
-    return {};
+    return call(routingService, "AddRule", request, 2min);
   }
 
   Result<void> RemoveRule(const std::string& ruleTag) override {
     router::RemoveRuleRequest request;
     request.set_ruletag(ruleTag);
-    TRY(call(routingService, "RemoveRule", request, 10s));
-    return {};
+    return call(routingService, "RemoveRule", request, 10s);
   }
 
   Result<void> AddUser(const std::string& protocol, const std::string& tag,
@@ -113,8 +107,7 @@ class GrpcApi final : public CoreApi {
   Result<void> RemoveUser(const std::string& tag, const std::string& email) override {
     handler::RemoveUserOperation operation;
     operation.set_email(email);
-    TRY(Wrap(alterInbound(tag, toBuilt(operation), 5s), "failed to remove user"));
-    return {};
+    return Wrap(alterInbound(tag, toBuilt(operation), 5s), "failed to remove user");
   }
 
   Result<std::vector<Counter>> QueryStats(milliseconds patience) override {
@@ -155,8 +148,7 @@ class GrpcApi final : public CoreApi {
     router::OverrideBalancerTargetRequest request;
     request.set_balancertag(tag);
     request.set_target(target);
-    TRY(call(routingService, "OverrideBalancerTarget", request, 10s));
-    return {};
+    return call(routingService, "OverrideBalancerTarget", request, 10s);
   }
 
   Result<RouteTestResult> TestRoute(const RouteTestRequest& route) override {
@@ -210,8 +202,7 @@ class GrpcApi final : public CoreApi {
     handler::AlterInboundRequest request;
     request.set_tag(tag);
     packInto(request.mutable_operation(), operation);
-    TRY(call(handlerService, "AlterInbound", request, patience));
-    return {};
+    return call(handlerService, "AlterInbound", request, patience);
   }
 
   const GrpcClient client_;

@@ -1,5 +1,7 @@
 #include "core/assembly/draft.h"
 
+#include "core/config/outbounds.h"
+
 namespace core {
 namespace {
 
@@ -38,10 +40,7 @@ bool Draft::HasInbound(std::string_view tag) const {
 
 const json::value* Draft::FindOutbound(std::string_view tag) const {
   const json::array* list = Outbounds.if_array();
-  if (!list) return nullptr;
-  const auto found = std::ranges::find_if(
-      *list, [&](const json::value& outbound) { return FindText(outbound, "tag") == tag; });
-  return found == list->end() ? nullptr : &*found;
+  return list ? FindTag(*list, tag) : nullptr;
 }
 
 json::object* SectionObject(json::value& section) {

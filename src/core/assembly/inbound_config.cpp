@@ -18,13 +18,6 @@ namespace {
 
 constexpr int hysteriaVersion = 2;
 
-void renameMember(json::object& object, std::string_view from, std::string_view to) {
-  const json::value* old = object.if_contains(from);
-  if (!old) return;
-  object.insert_or_assign(to, json::value(*old));
-  object.erase(from);
-}
-
 template <class Change>
 void forEachClient(json::object& settings, Change change) {
   for (json::value& client : Elements(settings, "clients"))
@@ -173,6 +166,19 @@ void dropUnservedClients(const Inbound& inbound, json::object& settings) {
   dropNamesakes(protocol, *clients, leftOut);
 }
 
+// The core no longer supports "none" and "plain". Clients need the inbound's method, or none under a 2022
+// one.
+void healMethods(json::object& settings) {
+  std::string method(FindText(settings, "method"));
+  if (method.empty()) return;
+  if (method == "none" || method == "plain") method = "chacha20-ietf-poly1305";
+  settings["method"] = method;
+  forEachClient(settings, [&](json::object& client) {
+    if (method.starts_with("2022-blake3-")) client.erase("method");
+    else client["method"] = method;
+  });
+}
+
 void rewriteSettings(const Inbound& inbound, const json::value& stream, json::object& settings) {
   const std::string& protocol = inbound.Protocol;
   dropUnservedClients(inbound, settings);
@@ -184,9 +190,9 @@ void rewriteSettings(const Inbound& inbound, const json::value& stream, json::ob
     settings.erase("encryption");
   }
   if (protocol == "masque")
-    forEachClient(settings, [](json::object& client) { renameMember(client, "password", "pass"); });
+    forEachClient(settings, [](json::object& client) { RenameMember(client, "password", "pass"); });
   if (protocol == "wireguard") clientsToPeers(settings);
-  if (protocol == "shadowsocks") HealShadowsocksClientMethods(settings);
+  if (protocol == "shadowsocks") healMethods(settings);
   if (protocol == "hysteria") settings["version"] = hysteriaVersion;
 }
 
@@ -251,24 +257,6 @@ void CleanInboundStream(json::object& stream, const std::string& tag) {
     UpgradeLegacyXdns(*finalmask);
   }
   LiftXhttpSessionIDKeys(stream);
-}
-
-bool HealShadowsocksClientMethods(json::object& settings) {
-  const std::string stored(FindText(settings, "method"));
-  const std::string method = stored == "none" || stored == "plain" ? "chacha20-ietf-poly1305" : stored;
-  if (method.empty()) return false;
-  bool changed = method != stored;
-  settings["method"] = method;
-  const bool clientsHaveNone = method.starts_with("2022-blake3-");
-  forEachClient(settings, [&](json::object& client) {
-    if (clientsHaveNone) {
-      changed |= client.erase("method") > 0;
-    } else if (FindText(client, "method") != method) {
-      client["method"] = method;
-      changed = true;
-    }
-  });
-  return changed;
 }
 
 Result<json::value> ReadDocument(const RawJson& document) {

@@ -30,8 +30,4 @@ void CleanInboundStream(json::object& stream, const std::string& tag);
 // not an object fails.
 Result<json::value> ReadDocument(const RawJson& document);
 
-// Replaces the methods "none" and "plain", which the core no longer supports, and gives every client the
-// inbound's method, or no method under a 2022 one. Returns whether anything changed.
-bool HealShadowsocksClientMethods(json::object& settings);
-
 }  // namespace core

@@ -1,10 +1,12 @@
 #include "core/assembly/inbounds.h"
 
+#include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "core/assembly/inbound_config.h"
 #include "model/emails.h"
 #include "model/protocols.h"
+#include "model/protocols/credentials.h"
 #include "model/stream/rules.h"
 #include "store/inbounds/fallbacks.h"
 
@@ -42,27 +44,11 @@ std::optional<Parsed> parse(const Inbound& inbound) {
 
 // Clients -------------------------------------------------------------------------------------------------
 
-// The field of an entry that holds the protocol's credential.
-struct CredentialMember {
-  std::string_view Key;
-  std::string CoreClient::*Value;
-};
-
-const CredentialMember* credentialOf(std::string_view protocol) {
-  static constexpr CredentialMember id{"id", &CoreClient::UUID};
-  static constexpr CredentialMember password{"password", &CoreClient::Password};
-  static constexpr CredentialMember auth{"auth", &CoreClient::Auth};
-  static constexpr CredentialMember key{"publicKey", &CoreClient::PublicKey};
-  switch (ProtocolOf(protocol).ClientCredential) {
-    case Credential::Id: return &id;
-    case Credential::Password: return &password;
-    case Credential::Auth: return &auth;
-    case Credential::Key: return &key;
-    case Credential::Secret:
-    case Credential::IdAndPassword:  // only the panel's own servers have these
-    case Credential::None: return nullptr;
-  }
-  return nullptr;
+// `key` is that of LogsInWith.
+const std::string& credentialOf(const CoreClient& client, std::string_view key) {
+  if (key == "id") return client.UUID;
+  if (key == "auth") return client.Auth;
+  return key == "password" ? client.Password : client.PublicKey;
 }
 
 void addVlessMembers(json::object& entry, const CoreClient& client) {
@@ -93,10 +79,8 @@ class TunnelIdentities {
   void Apply(json::object& entry, const std::string& email) const {
     const auto found = byEmail_.find(FoldedEmail(email));
     if (found == byEmail_.end()) return;
-    for (const std::string_view key : {"publicKey", "preSharedKey", "allowedIPs", "keepAlive"}) {
-      const json::value* member = found->second->if_contains(key);
-      entry[key] = member ? *member : json::value();
-    }
+    for (const std::string_view key : {"publicKey", "preSharedKey", "allowedIPs", "keepAlive"})
+      entry[key] = At(*found->second, key);
   }
 
  private:
@@ -107,13 +91,13 @@ json::array buildClients(const Parsed& inbound, const std::vector<CoreClient>& c
   const std::string& protocol = inbound.Stored.Protocol;
   const bool isTunnel = protocol == "wireguard";
   const TunnelIdentities identities(isTunnel ? FindArray(inbound.Settings, "clients") : nullptr);
-  const CredentialMember* credential = credentialOf(protocol);
+  const Identity* credential = LogsInWith(protocol);
 
   json::array entries;
   for (const CoreClient& client : clients) {
     if (client.UsedUp || !client.Enable) continue;
     json::object entry{{"email", client.Email}};
-    if (credential) entry[credential->Key] = client.*credential->Value;
+    if (credential) entry[credential->Key] = credentialOf(client, credential->Key);
     if (protocol == "vless") addVlessMembers(entry, client);
     if (isTunnel) {
       addTunnelMembers(entry, client);

@@ -2,6 +2,7 @@
 
 #include "base/json/json_members.h"
 #include "base/text/text.h"
+#include "core/config/outbounds.h"
 #include "core/config/own_outbounds.h"
 #include "net/address_guard.h"
 
@@ -9,9 +10,7 @@ namespace core {
 namespace {
 
 const json::value* findBalancer(const Draft& draft, std::string_view tag) {
-  for (const json::value& balancer : Elements(draft.Routing, "balancers"))
-    if (FindText(balancer, "tag") == tag) return &balancer;
-  return nullptr;
+  return FindTag(Elements(draft.Routing, "balancers"), tag);
 }
 
 bool isLoopback(const json::value& outbound) {

@@ -1,6 +1,5 @@
 #include "core/assembly/relays.h"
 
-#include <charconv>
 #include <limits>
 #include <set>
 
@@ -75,17 +74,6 @@ std::vector<RelayedInbound> ReadRelayedInbounds(std::span<const Inbound> inbound
   return relayed;
 }
 
-namespace {
-
-bool isLevelNumber(std::string_view text) {
-  std::uint32_t number = 0;
-  const char* end = text.data() + text.size();
-  const auto read = std::from_chars(text.data(), end, number);
-  return read.ec == std::errc() && read.ptr == end;
-}
-
-}  // namespace
-
 // It is a copy of level 0 with statistics disabled, under the highest free number. The core can't add a level
 // while it runs. With one that is always there, the first inbound costs no restart.
 Result<std::uint32_t> AddRelayLevel(json::value& policy) {
@@ -94,7 +82,8 @@ Result<std::uint32_t> AddRelayLevel(json::value& policy) {
   json::object* levels = SectionObject((*section)["levels"]);
   if (!levels) return Fail("levels is not an object");
   for (const auto& level : *levels) {
-    if (!isLevelNumber(level.key())) return Fail("levels: {} is no level number", Quoted(level.key()));
+    if (!ParseNumber<std::uint32_t>(level.key()))
+      return Fail("levels: {} is no level number", Quoted(level.key()));
   }
   const json::value* first = levels->if_contains("0");
   json::value copy = first && !first->is_null() ? *first : json::object();

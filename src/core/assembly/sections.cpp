@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <set>
 
+#include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "core/assembly/draft.h"
@@ -45,8 +46,6 @@ std::string fileName(std::string path) {
   const std::string name = path.substr(path.rfind('/') + 1);
   return name == "." || name == ".." ? "" : name;
 }
-
-bool isTrue(const json::value* value) { return value && *value == true; }
 
 bool hasScript(const json::value& section) { return !FindText(section, "script").empty(); }
 
@@ -101,10 +100,7 @@ void EnsureStatsPolicy(json::value& policy, const std::vector<InboundConfig>& in
 void StripDisabledRules(json::value& routing) {
   json::array* rules = FindArray(routing, "rules");
   if (!rules) return;
-  const auto isOff = [](const json::value& rule) {
-    const json::value* enabled = FindMember(rule, "enabled");
-    return enabled && *enabled == false && !IsApiRule(rule);
-  };
+  const auto isOff = [](const json::value& rule) { return At(rule, "enabled") == false && !IsApiRule(rule); };
   rules->erase(std::remove_if(rules->begin(), rules->end(), isOff), rules->end());
   for (json::value& rule : *rules)
     if (json::object* object = rule.if_object()) {
@@ -121,17 +117,16 @@ bool IsApiRule(const json::value& rule) {
 }
 
 bool RoutingScriptRefused(const json::value& routing) {
-  const json::value* strategy = FindMember(routing, "domainStrategy");
-  return hasScript(routing) && ((strategy && !strategy->is_null()) || !Elements(routing, "rules").empty());
+  return hasScript(routing) &&
+         (!At(routing, "domainStrategy").is_null() || !Elements(routing, "rules").empty());
 }
 
 bool DnsScriptRefused(const json::value& dns) {
   if (!hasScript(dns)) return false;
   for (const std::string_view key : {"disableFallback", "disableFallbackIfMatch", "enableParallelQuery"})
-    if (isTrue(FindMember(dns, key))) return true;
+    if (At(dns, key) == true) return true;
   return std::ranges::any_of(Elements(dns, "servers"), [](const json::value& server) {
-    return isTrue(FindMember(server, "skipFallback")) || isTrue(FindMember(server, "finalQuery")) ||
-           hasDNSDomains(server);
+    return At(server, "skipFallback") == true || At(server, "finalQuery") == true || hasDNSDomains(server);
   });
 }
 

@@ -173,12 +173,10 @@ bool LeavesDirectly(const json::value& routing, const json::value& outbounds, co
   for (const json::value& rule : Elements(routing, "rules")) {
     if (!rule.is_object() || !mayTake(rule, {&tunnel, ""})) continue;
     if (At(rule, "inboundTag").is_null() && !takesAll(rule)) continue;
-    way = std::ranges::find(*list, FindText(rule, "outboundTag"),
-                            [](const json::value& outbound) { return FindText(outbound, "tag"); });
+    way = FindTag(*list, FindText(rule, "outboundTag"));
     break;
   }
-  return way != list->end() && EqualIgnoringCase(FindText(*way, "protocol"), "freedom") &&
-         DialersOf(*way).empty();
+  return way && EqualIgnoringCase(FindText(*way, "protocol"), "freedom") && DialersOf(*way).empty();
 }
 
 }  // namespace core

@@ -1,14 +1,8 @@
 #include "core/config/aliases.h"
 
+#include "base/maps.h"
+
 namespace core {
-namespace {
-
-std::string aliasIn(const Aliases::Map& aliases, const std::string& key) {
-  const auto alias = aliases.find(key);
-  return alias == aliases.end() ? key : alias->second;
-}
-
-}  // namespace
 
 std::string InOneWord(std::string text) {
   std::ranges::replace_if(
@@ -16,8 +10,8 @@ std::string InOneWord(std::string text) {
   return text;
 }
 
-std::string Aliases::NameOf(const std::string& today) const { return aliasIn(names_, today); }
-std::string Aliases::TodayOf(const std::string& name) const { return aliasIn(today_, name); }
+std::string Aliases::NameOf(const std::string& today) const { return ValueIn(names_, today).value_or(today); }
+std::string Aliases::TodayOf(const std::string& name) const { return ValueIn(today_, name).value_or(name); }
 
 void Aliases::Note(const std::string& name, const std::string& today) {
   const std::string former = NameOf(today);

@@ -9,7 +9,9 @@
 #include <netdb.h>
 #include <sys/socket.h>
 
+#include "base/c_library.h"
 #include "base/files/descriptor.h"
+#include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "core/config/socket_files.h"
 #include "model/ports.h"
@@ -74,7 +76,7 @@ int bindError(const std::string& address, std::int64_t port, Transports transpor
   wanted.ai_socktype = transport == Tcp ? SOCK_STREAM : SOCK_DGRAM;
   addrinfo* found = nullptr;
   if (::getaddrinfo(address.c_str(), std::to_string(port).c_str(), &wanted, &found) != 0) return 0;
-  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> where(found, ::freeaddrinfo);
+  const Owned<addrinfo, ::freeaddrinfo> where(found);
 
   const Descriptor socket(::socket(where->ai_family, where->ai_socktype | SOCK_CLOEXEC, 0));
   const int on = 1;
@@ -92,12 +94,10 @@ Result<void> checkSocketFolder(const std::string& path) {
 
 // Reads "host:port" as the core does. A port that is missing or has a service's name becomes 0.
 std::optional<std::pair<std::string, std::int64_t>> readAddress(const std::string& text) {
-  const std::size_t colon = text.rfind(':');
-  if (colon == text.npos) return std::nullopt;
-  std::string host = text.substr(0, colon);
-  const std::string port = text.substr(colon + 1);
-  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-  else if (host.contains(':') || host == "*") return std::nullopt;
+  const auto parts = SplitHostPort(text);
+  if (!parts || parts->Host == "*") return std::nullopt;
+  const std::string host(parts->Host);
+  const std::string_view port = parts->Port;
   if (port.empty() || std::isalpha(static_cast<unsigned char>(port.front()))) return std::pair(host, 0);
   const auto number = ParseInteger(port);
   if (!number || *number < 0 || *number > 65535) return std::nullopt;

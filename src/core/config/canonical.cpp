@@ -108,18 +108,11 @@ class Writer {
   std::string gathered_;
 };
 
-json::parse_options options() {
-  json::parse_options options;
-  options.max_depth = 500;
-  options.allow_invalid_utf8 = true;
-  return options;
-}
-
 }  // namespace
 
 std::optional<std::string> CanonicalJson(std::string_view text) {
   if (text.empty()) return "";
-  json::basic_parser<Writer> parser(options());
+  json::basic_parser<Writer> parser(JsonOptions());
   boost::system::error_code error;
   parser.write_some(false, text.data(), text.size(), error);
   if (error || !parser.done()) return std::nullopt;

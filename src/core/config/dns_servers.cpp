@@ -1,5 +1,6 @@
 #include "core/config/dns_servers.h"
 
+#include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "net/address_guard.h"
 
@@ -37,9 +38,8 @@ DnsEndpoint splitAddressHostPort(std::string_view address) {
 }
 
 std::int64_t explicitPort(const json::value& server) {
-  const json::value* port = FindMember(server, "port");
-  const double number = port && port->is_number() ? port->to_number<double>() : 0;
-  return number > 0 && number < 65536 ? static_cast<std::int64_t>(number) : 0;
+  const std::int64_t port = PositiveInteger(server, "port");
+  return port < 65536 ? port : 0;
 }
 
 // Returns nullopt for host names and public addresses.

@@ -2,6 +2,7 @@
 
 #include <tuple>
 
+#include "base/json/json_members.h"
 #include "core/config/rule_tags.h"
 
 namespace core {
@@ -113,10 +114,8 @@ bool HasReverseClient(const InboundConfig& inbound) {
   if (!clients ||
       !std::ranges::all_of(*clients, [](const json::value& client) { return client.is_object(); }))
     return false;
-  return std::ranges::any_of(*clients, [](const json::value& client) {
-    const json::value* reverse = FindMember(client, "reverse");
-    return reverse && !reverse->is_null();
-  });
+  return std::ranges::any_of(*clients,
+                             [](const json::value& client) { return !At(client, "reverse").is_null(); });
 }
 
 bool UsesTproxy(const InboundConfig& inbound) {

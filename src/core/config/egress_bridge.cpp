@@ -1,15 +1,8 @@
 #include "core/config/egress_bridge.h"
 
+#include "core/config/outbounds.h"
+
 namespace core {
-namespace {
-
-bool hasTag(const json::array* list, std::string_view tag) {
-  return list && !tag.empty() &&
-         std::ranges::any_of(*list, [&](const json::value& entry) { return FindText(entry, "tag") == tag; });
-}
-
-}  // namespace
-
 InboundConfig EgressInbound(const std::string& tag, std::int64_t port) {
   return {.Listen = {R"("127.0.0.1")"},
           .Port = port,
@@ -28,11 +21,12 @@ json::object EgressRule(const json::value& routing, const std::string& inboundTa
 std::string SpareBridgeTag(int number) { return fmt::format("panel-bridge-{}", number); }
 
 bool RoutingTagIsBalancer(const json::value& routing, std::string_view tag) {
-  return hasTag(FindArray(routing, "balancers"), tag);
+  return FindTag(Elements(routing, "balancers"), tag);
 }
 
 bool OutboundTagExists(const json::value& outbounds, std::string_view tag) {
-  return hasTag(outbounds.if_array(), tag);
+  const json::array* list = outbounds.if_array();
+  return list && FindTag(*list, tag);
 }
 
 bool RoutingTargetExists(const json::value& routing, const json::value& outbounds, std::string_view target) {

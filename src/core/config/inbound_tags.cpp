@@ -1,6 +1,7 @@
 #include "core/config/inbound_tags.h"
 
 #include "base/json/json_members.h"
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "core/config/canonical.h"
 #include "core/config/own_outbounds.h"
@@ -148,8 +149,7 @@ Aliases::Map InboundTags::Today() const {
 
 std::optional<std::int64_t> InboundTags::OwnerOf(const std::string& inCore) const {
   const LockGuard lock(mutex_);
-  const auto owner = owners_.find(inCore);
-  return owner == owners_.end() ? std::nullopt : std::optional(owner->second);
+  return ValueIn(owners_, inCore);
 }
 
 std::uint64_t InboundTags::Edition() const {

@@ -1,5 +1,6 @@
 #include "core/config/names.h"
 
+#include "base/maps.h"
 #include "base/text/unicode.h"
 #include "core/config/users.h"
 #include "model/emails.h"
@@ -11,17 +12,6 @@ constexpr std::string_view patternMark = "regexp:";
 
 // The names of relay accounts are those of a SOCKS login.
 constexpr std::size_t longestName = 255;
-
-std::string shortened(const std::string& text, std::size_t size) {
-  std::size_t end = 0;
-  while (end < text.size()) {
-    const std::size_t next =
-        end + std::max<std::size_t>(CharacterSize(std::string_view(text).substr(end)), 1);
-    if (next > size) break;
-    end = next;
-  }
-  return text.substr(0, end);
-}
 
 bool areAccounts(const InboundConfig& inbound) { return HasAccounts(inbound) && !inbound.IsRelay; }
 
@@ -50,14 +40,11 @@ void Owners::HandOver() {
   next_.clear();
 }
 
-std::optional<std::int64_t> Owners::Of(const std::string& name) const {
-  const auto owner = owners_.find(name);
-  return owner == owners_.end() ? std::nullopt : std::optional(owner->second);
-}
+std::optional<std::int64_t> Owners::Of(const std::string& name) const { return ValueIn(owners_, name); }
 
 bool Owners::IsMeantFor(const std::string& name, std::int64_t owner) const {
-  const auto next = next_.find(name);
-  return next == next_.end() ? Of(name) == owner : next->second == owner;
+  const auto next = ValueIn(next_, name);
+  return (next ? next : Of(name)) == owner;
 }
 
 // Configurations --------------------------------------------------------------------------------------------
@@ -134,8 +121,7 @@ Config Names::Today(Config config) const {
     for (const std::string& name : names) users.emplace(name, user);
   config.RouterConfig =
       RenameInRules(config.RouterConfig, "user", [&](const std::string& name) REQUIRES(mutex_) {
-        const auto user = users.find(name);
-        return std::vector{user == users.end() ? emails_.TodayOf(name) : user->second};
+        return std::vector{ValueIn(users, name).value_or(emails_.TodayOf(name))};
       });
   config.Names = nullptr;
   return config;
@@ -196,7 +182,7 @@ std::string Names::freeName(const std::string& email) const {
   std::string name = wanted;
   for (int number = 2; isTaken(name, email); ++number) {
     const std::string suffix = fmt::format("~{}", number);
-    name = shortened(wanted, longestName - suffix.size()) + suffix;
+    name = std::string(FirstCharacters(wanted, longestName - suffix.size())) + suffix;
   }
   return name;
 }

@@ -18,6 +18,11 @@ void collect(const json::value& stream, std::vector<std::string_view>& dialers) 
 
 }  // namespace
 
+const json::value* FindTag(std::span<const json::value> all, std::string_view tag) {
+  const auto found = std::ranges::find_if(all, [&](const auto& one) { return FindText(one, "tag") == tag; });
+  return tag.empty() || found == all.end() ? nullptr : &*found;
+}
+
 std::vector<std::string_view> DialersOf(const json::value& outbound) {
   std::vector<std::string_view> dialers;
   if (const std::string_view tag = FindText(At(outbound, "proxySettings"), "tag"); !tag.empty())

@@ -5,6 +5,9 @@
 
 namespace core {
 
+// Returns the first of the outbounds or balancers with this tag, or null. The tag "" is nobody's.
+const json::value* FindTag(std::span<const json::value> all, std::string_view tag);
+
 // Returns the tags of the outbounds through which this one reaches its server. Mostly it is one or none, but
 // the download of XHTTP may take another way.
 std::vector<std::string_view> DialersOf(const json::value& outbound);

@@ -1,6 +1,5 @@
 #include "core/connections/core_sockets.h"
 
-#include <charconv>
 #include <cstring>
 #include <filesystem>
 #include <thread>
@@ -12,6 +11,7 @@
 #include <sys/un.h>
 
 #include "base/files/descriptor.h"
+#include "base/text/text.h"
 #include "net/io/socket_address.h"
 
 extern "C" {  // missing from the header
@@ -139,10 +139,7 @@ class Duplicates : public CoreSockets {
     Result<void> done;
     std::filesystem::directory_iterator entry(fmt::format("/proc/{}/fd", id_), error);
     for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
-      const std::string name = entry->path().filename().string();
-      int number = -1;
-      std::from_chars(name.data(), name.data() + name.size(), number);
-      const Descriptor socket = duplicate(number);
+      const Descriptor socket = duplicate(ParseNumber<int>(entry->path().filename().string()).value_or(-1));
       if (!socket && errno == ESRCH) return {};
       if (!socket || optionOf(socket.Get(), SO_TYPE) != type) continue;
       sockaddr_storage own{};

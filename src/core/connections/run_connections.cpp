@@ -7,6 +7,7 @@
 #include <linux/filter.h>
 
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "base/mutex.h"
 #include "base/text/host_port.h"
 #include "base/threads/tasks.h"
@@ -282,12 +283,10 @@ Result<void> RunConnections::apply(const Bars& bars) const {
   const std::set<QuicConnection> heldBack = heldBack_.Get();
   std::map<std::int64_t, DatagramFilter> filters;
   for (const auto& [port, barred] : bars) {
-    std::vector<net::Endpoint> clients;
-    for (const auto& [client, whose] : barred) clients.push_back(client);
     std::vector<std::uint32_t> ids;
     for (const QuicConnection& held : heldBack)
       if (held.Port == port) ids.push_back(held.Id);
-    filters[port] = DropDatagramsFrom(clients, ids);
+    filters[port] = DropDatagramsFrom(KeysOf(barred), ids);
   }
   return sockets_->Filter(filters);
 }

@@ -45,7 +45,7 @@ class GeodataStore::File {
     if (!file.Content || fstat(file.Content.Get(), &info) != 0) return tl::unexpected(systemFault(name));
     if (!S_ISREG(info.st_mode)) return tl::unexpected(invalidName());
     if (static_cast<std::size_t>(info.st_size) > largestFile)
-      return FailAs(GeodataTooLarge, "geodata file is too large to browse");
+      return Fail("geodata file is too large to browse");
     file.Of = {info.st_size, nanoseconds(info.st_mtim)};
     return file;
   }

@@ -14,7 +14,6 @@
 namespace core {
 
 inline constexpr ErrorKind InvalidGeodataName;  // not a regular .dat file inside the folder
-inline constexpr ErrorKind GeodataTooLarge;  // more than 256 MiB
 inline constexpr ErrorKind UnknownGeoCategory;
 
 struct GeoFile {

@@ -21,6 +21,17 @@ Result<void> addReconciling(bool (*isInTheWay)(const Error&), const Add& add, co
   return add();
 }
 
+Result<void> addUser(CoreApi& api, const UserOp& user) {
+  return addReconciling(
+      IsUserExistsErr, [&] { return api.AddUser(user.Protocol, user.Tag, user.User); },
+      [&] { return api.RemoveUser(user.Tag, user.Email); });
+}
+
+Result<void> addOutbound(CoreApi& api, const Built& outbound, const std::string& tag) {
+  return addReconciling(
+      IsExistingTagErr, [&] { return api.AddOutbound(outbound); }, [&] { return api.DelOutbound(tag); });
+}
+
 // Returns whether a step succeeded, and logs it if not.
 template <class... Args>
 bool succeeds(const Result<void>& done, fmt::format_string<Args...> step, Args&&... args) {
@@ -55,8 +66,7 @@ bool route(CoreApi& api, Router& router, const HotDiff& diff, const BuiltPieces&
   for (std::size_t i = 0; i < built.Outbounds.size(); ++i) {
     const std::string& tag = diff.AddedOutbounds[i].Tag;
     if (tag == diff.NewDefaultTag && !remove(diff.OldDefaultTag)) return false;
-    if (!remove(tag) ||
-        !succeeds(AddOutboundReconciling(api, built.Outbounds[i], tag), "add outbound [{}]", tag))
+    if (!remove(tag) || !succeeds(addOutbound(api, built.Outbounds[i], tag), "add outbound [{}]", tag))
       return false;
   }
   if (!built.Routing) routed();
@@ -71,7 +81,7 @@ bool add(CoreApi& api, const HotDiff& diff, const BuiltPieces& built, const HotD
   // A live change may have replaced his inbound since the plan was made. It brings the clients itself, and
   // another comparison is owed after it.
   return changeUsers(diff.AddedUsers, "add",
-                     [&](const UserOp& user) { return unlessMissing(AddUserReconciling(api, user)); });
+                     [&](const UserOp& user) { return unlessMissing(addUser(api, user)); });
 }
 
 }  // namespace
@@ -107,20 +117,9 @@ Result<void> RemoveInboundIfThere(CoreApi& api, const std::string& tag) {
   return unlessMissing(api.DelInbound(tag));
 }
 
-Result<void> AddUserReconciling(CoreApi& api, const UserOp& user) {
-  return addReconciling(
-      IsUserExistsErr, [&] { return api.AddUser(user.Protocol, user.Tag, user.User); },
-      [&] { return api.RemoveUser(user.Tag, user.Email); });
-}
-
 Result<void> AddInboundReconciling(CoreApi& api, const Built& inbound, const std::string& tag) {
   return addReconciling(
       IsExistingTagErr, [&] { return api.AddInbound(inbound); }, [&] { return api.DelInbound(tag); });
-}
-
-Result<void> AddOutboundReconciling(CoreApi& api, const Built& outbound, const std::string& tag) {
-  return addReconciling(
-      IsExistingTagErr, [&] { return api.AddOutbound(outbound); }, [&] { return api.DelOutbound(tag); });
 }
 
 }  // namespace core

@@ -29,13 +29,7 @@ bool ApplyHotDiff(CoreApi& api, Router& router, const HotDiff& diff, const Built
 // Removes the inbound. Succeeds if there is no such inbound.
 Result<void> RemoveInboundIfThere(CoreApi& api, const std::string& tag);
 
-// Adds the user, replacing one that has the same email.
-Result<void> AddUserReconciling(CoreApi& api, const UserOp& user);
-
 // Adds the inbound, replacing one that has the same tag.
 Result<void> AddInboundReconciling(CoreApi& api, const Built& inbound, const std::string& tag);
-
-// Adds the outbound, replacing one that has the same tag.
-Result<void> AddOutboundReconciling(CoreApi& api, const Built& outbound, const std::string& tag);
 
 }  // namespace core

@@ -126,8 +126,7 @@ json::object userWithCipher(std::string_view client, const std::string& cipher) 
 // See HasReverseClient.
 bool hasReverse(std::string_view client) {
   const auto parsed = client.contains("\"reverse\"") ? ParseJson(client) : Fail("no reverse proxy");
-  const json::value* reverse = parsed ? FindMember(*parsed, "reverse") : nullptr;
-  return reverse && !reverse->is_null();
+  return parsed && !At(*parsed, "reverse").is_null();
 }
 
 bool diffInboundUsers(HotDiff& diff, const InboundPair& pair) {

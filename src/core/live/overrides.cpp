@@ -32,22 +32,23 @@ Result<void> lead(CoreApi& api, const Router& router, const Config& config, cons
   return api.SetBalancerTarget(router.BalancerTag(twin), hasWay ? way : outbound);
 }
 
-}  // namespace
-
-Result<std::string> ResolveOverrideTarget(const Config& config, const std::string& target) {
+// Returns the outbound tag to send for `target`: the loopback outbound that leads to it if it is a balancer,
+// otherwise `target` itself.
+Result<std::string> resolve(const Config& config, const std::string& target) {
   json::object routing;
   if (!config.RouterConfig.Text.empty()) routing = TRY(ParseJsonObject(config.RouterConfig.Text));
   const json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(json::value());
   const std::string loopback = balancerLoopbackTag(routing, target);
   if (OutboundTagExists(outbounds, loopback)) return loopback;
   if (OutboundTagExists(outbounds, target)) return target;
-  return FailAs(NoSuchOverrideTarget, "override target is not an outbound in the running config: {}",
-                Quoted(target));
+  return Fail("override target is not an outbound in the running config: {}", Quoted(target));
 }
+
+}  // namespace
 
 Result<void> BalancerOverrides::Set(CoreApi& api, const Router& router, const Config& running,
                                     const std::string& balancer, const std::string& target) {
-  const std::string outbound = target.empty() ? "" : TRY(ResolveOverrideTarget(running, target));
+  const std::string outbound = target.empty() ? "" : TRY(resolve(running, target));
   TRY(lead(api, router, running, balancer, outbound));
   if (target.empty()) targets_.erase(balancer);
   else targets_[balancer] = target;
@@ -60,7 +61,7 @@ void BalancerOverrides::Reapply(CoreApi& api, const Router& router, const Config
   std::erase_if(targets_, [&](const auto& entry) {
     const auto& [balancer, target] = entry;
     if (!RoutingTagIsBalancer(routing, balancer)) return true;
-    const Result<std::string> outbound = ResolveOverrideTarget(loaded, target);
+    const Result<std::string> outbound = resolve(loaded, target);
     logger::WarnIfFailed(outbound, "balancer [{}] override dropped", balancer);
     logger::WarnIfFailed(lead(api, router, loaded, balancer, outbound.value_or("")),
                          "re-apply override of balancer [{}] failed", balancer);

@@ -11,12 +11,10 @@
 
 namespace core {
 
-inline constexpr ErrorKind NoSuchOverrideTarget;
-
 class BalancerOverrides {
  public:
   // Sends an override to the core and remembers it. `target` is an outbound or another balancer; "" clears
-  // the override. Fails with NoSuchOverrideTarget if `running` has no such target.
+  // the override. Fails if `running` has no such target.
   Result<void> Set(CoreApi& api, const Router& router, const Config& running, const std::string& balancer,
                    const std::string& target);
 
@@ -29,9 +27,5 @@ class BalancerOverrides {
  private:
   std::map<std::string, std::string> targets_;  // by balancer; as given to Set, not resolved
 };
-
-// Returns the outbound tag to send for `target`: the loopback outbound that leads to it if it is a balancer,
-// otherwise `target` itself. Fails with NoSuchOverrideTarget if there is no such outbound.
-Result<std::string> ResolveOverrideTarget(const Config& config, const std::string& target);
 
 }  // namespace core

@@ -6,6 +6,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "base/maps.h"
 #include "base/mutex.h"
 #include "base/result.h"
 
@@ -16,9 +17,7 @@ class VerdictMemory {
   // `core` is the CoreStamp for which the verdict must hold, and `key` a digest of the document.
   std::optional<Result<void>> Recall(const std::string& core, const std::string& key) {
     const LockGuard lock(mutex_);
-    const auto known = core == core_ ? verdicts_.find(key) : verdicts_.end();
-    if (known == verdicts_.end()) return std::nullopt;
-    return known->second;
+    return core == core_ ? ValueIn(verdicts_, key) : std::nullopt;
   }
 
   void Remember(const std::string& core, const std::string& key, const Result<void>& verdict) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/maps.h"
+
 namespace core {
 namespace {
 
@@ -13,10 +15,7 @@ ClientNames refresh(std::unordered_map<std::string, std::int64_t>& seen, const C
                     std::int64_t now, std::int64_t window) {
   for (const std::string& name : names) seen[name] = now;
   std::erase_if(seen, [&](const auto& entry) { return now - entry.second >= window; });
-  ClientNames present;
-  present.reserve(seen.size());
-  for (const auto& [name, time] : seen) present.push_back(name);
-  return present;
+  return KeysOf(seen);
 }
 
 // Collects distinct names in the order in which they first appear.

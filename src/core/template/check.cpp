@@ -1,5 +1,6 @@
 #include "core/template/check.h"
 
+#include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "core/assembly/amneziawg_outbounds.h"
 #include "core/assembly/outbound_config.h"
@@ -43,8 +44,7 @@ Result<void> checkTemplateLuaScripts(const Config& config) {
 }
 
 Result<void> checkStream(const json::value& stream) {
-  if (const json::value* finalmask = FindMember(stream, "finalmask"))
-    TRY(CheckSalamanderPasswords(*finalmask));
+  TRY(CheckSalamanderPasswords(At(stream, "finalmask")));
   return ValidateXDriveStorage(stream);
 }
 
@@ -97,8 +97,7 @@ Result<void> checkOutbounds(const RawJson& section, Loader& loader, const Templa
       continue;
     }
     const std::string_view tag = FindText(outbound, "tag");
-    const json::value* stream = FindMember(outbound, "streamSettings");
-    if (const Result<void> checked = stream ? checkOwnStream(*stream) : Result<void>(); !checked)
+    if (const Result<void> checked = checkOwnStream(At(outbound, "streamSettings")); !checked)
       return Fail("xray template outbound \"{}\": {} (outbounds[{}].streamSettings)\n", tag,
                   Trim(checked.error().Text), i);
     if (const Result<void>& accepted = *verdict++; !accepted)

@@ -84,9 +84,8 @@ Result<bool> Template::PropagateClientRename(store::Write& write, const std::str
 }
 
 Result<void> Template::UpdateWarpXraySetting(const WarpData& data, const json::value& registration) {
-  TRY(edit([&](json::value& config) { return ApplyWarp(config, data, registration); },
-           &Template::prepareAndTry));
-  return {};
+  return edit([&](json::value& config) { return ApplyWarp(config, data, registration); },
+              &Template::prepareAndTry);
 }
 
 // Validates a template and returns the text to store: the same bytes, unless the panel's rules need a change.

@@ -1,11 +1,8 @@
 #include "model/clients/dates.h"
 
-#include <algorithm>
+#include "base/json/json_members.h"
 
-UnixMs DateOf(const json::object& entry) {
-  const json::value* date = entry.if_contains("updated_at");
-  return date && date->is_int64() ? date->get_int64() : 0;
-}
+UnixMs DateOf(const json::object& entry) { return IntegerOf(At(entry, "updated_at")); }
 
 UnixMs DateDecision(UnixMs before, UnixMs now) { return std::max(now, before + 1); }
 

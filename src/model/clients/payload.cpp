@@ -36,13 +36,6 @@ Result<void> readNamed(std::string_view text, void* record) {
   return {};
 }
 
-// The fields of a base work on the derived record too, because it lies at offset 0.
-std::vector<Field> withBase(std::span<const Field> base, std::initializer_list<Field> more) {
-  std::vector<Field> fields(base.begin(), base.end());
-  fields.insert(fields.end(), more);
-  return fields;
-}
-
 }  // namespace
 
 std::span<const Field> ClientPortableTraffic::Fields() {
@@ -67,7 +60,7 @@ std::span<const Field> ClientCreatePayload::Fields() {
 
 std::span<const Field> ClientToAdd::Fields() {
   static const std::vector<Field> fields = [] {
-    std::vector<Field> own = withBase(ClientCreatePayload::Fields(), {});
+    std::vector<Field> own = WithMore(ClientCreatePayload::Fields(), {});
     own.front().Read = readNamed;
     return own;
   }();
@@ -86,14 +79,14 @@ std::span<const Field> ExportedInbound::Fields() {
 
 std::span<const Field> ExportedClient::Fields() {
   static const std::vector<Field> fields =
-      withBase(ClientCreatePayload::Fields(), {Nested<&ExportedClient::Inbounds>("inbounds").OmitEmpty(),
+      WithMore(ClientCreatePayload::Fields(), {Nested<&ExportedClient::Inbounds>("inbounds").OmitEmpty(),
                                                Key<&ExportedClient::Panel>("panel").OmitEmpty()});
   return fields;
 }
 
 std::span<const Field> ClientWithAttachments::Fields() {
   static const std::vector<Field> fields =
-      withBase(ClientRecord::Fields(), {Key<&ClientWithAttachments::InboundIds>("inboundIds"),
+      WithMore(ClientRecord::Fields(), {Key<&ClientWithAttachments::InboundIds>("inboundIds"),
                                         Nested<&ClientWithAttachments::Traffic>("traffic").OmitEmpty()});
   return fields;
 }
@@ -137,14 +130,13 @@ Field uuidField() {
 
 std::span<const Field> SentClient::Fields() {
   static const std::vector<Field> fields = [] {
-    std::vector<Field> fields(Client::Fields().begin(), Client::Fields().end());
+    std::vector<Field> fields =
+        WithMore(Client::Fields(), {uuidField(), Key<&SentClient::LimitHwid>("limitHwid").OmitEmpty()});
     for (Field& field : fields) {
       const std::string_view key = field.Json;
       if (key == "id") field.Read = readId;
       if (key == "allowedIPs") field.Read = readAllowedIPs;
     }
-    fields.push_back(uuidField());
-    fields.push_back(Key<&SentClient::LimitHwid>("limitHwid").OmitEmpty());
     return WithMeaningsOf(ClientRecord::Fields(), fields);
   }();
   return fields;

@@ -15,11 +15,8 @@ bool isForbidden(std::string_view character) {
 
 // Emails and subscription ids become parts of URLs.
 bool hasForbiddenClientChar(std::string_view text) {
-  while (!text.empty()) {
-    const std::size_t size = std::max<std::size_t>(CharacterSize(text), 1);
-    if (isForbidden(text.substr(0, size))) return true;
-    text.remove_prefix(size);
-  }
+  while (!text.empty())
+    if (isForbidden(TakeCharacter(text))) return true;
   return false;
 }
 
@@ -49,6 +46,15 @@ Result<void> checkAll(const std::vector<Client>& clients, const Check& check) {
   return {};
 }
 
+Result<void> validateTrafficReset(const std::string& mode, std::int64_t day) {
+  if (!mode.empty() && !std::ranges::count(ResetChoices(), mode)) {
+    std::string choices = Join(ResetChoices(), ", ");
+    choices.replace(choices.rfind(", "), 2, " or ");
+    return FailAt({"trafficReset"}, "client trafficReset must be {}, got: {}\n", choices, mode);
+  }
+  return validateDay("trafficResetDay", day, 31);
+}
+
 }  // namespace
 
 Result<void> ValidateClientFields(const Client& client, const Client& stored) {
@@ -61,7 +67,7 @@ Result<void> ValidateClientFields(const Client& client, const Client& stored) {
                   client.ExpiryTime);
   TRY(ValidateClientRenewal(client));
   TRY(ValidateClientResetMax(client.ResetMax));
-  return ValidateClientTrafficReset(client.TrafficReset, client.TrafficResetDay);
+  return validateTrafficReset(client.TrafficReset, client.TrafficResetDay);
 }
 
 Result<void> CheckGivenEnd(UnixMs end, UnixMs stored) {
@@ -81,15 +87,6 @@ Result<void> ValidateClientRenewal(const Client& client) {
 Result<void> ValidateClientResetMax(std::int64_t resetMax) {
   if (resetMax < 0) return FailAt({"resetMax"}, "client resetMax must not be negative, got: {}\n", resetMax);
   return {};
-}
-
-Result<void> ValidateClientTrafficReset(const std::string& mode, std::int64_t day) {
-  if (!mode.empty() && !std::ranges::count(ResetChoices(), mode)) {
-    std::string choices = Join(ResetChoices(), ", ");
-    choices.replace(choices.rfind(", "), 2, " or ");
-    return FailAt({"trafficReset"}, "client trafficReset must be {}, got: {}\n", choices, mode);
-  }
-  return validateDay("trafficResetDay", day, 31);
 }
 
 void NormalizeClientTrafficReset(Client& client) {

@@ -21,9 +21,6 @@ Result<void> ValidateClientRenewal(const Client& client);
 // Fails if the limit on renewals is negative.
 Result<void> ValidateClientResetMax(std::int64_t resetMax);
 
-// Accepts the mode "", those of ResetChoices(), and a day from 0 to 31.
-Result<void> ValidateClientTrafficReset(const std::string& mode, std::int64_t day);
-
 // Turns an empty mode into "never" and clamps the day, which would hide a wrong one from
 // ValidateClientFields.
 void NormalizeClientTrafficReset(Client& client);

@@ -3,6 +3,7 @@
 // by email.
 #include "model/inbounds/document.h"
 
+#include "base/maps.h"
 #include "base/text/text.h"
 
 namespace {
@@ -17,12 +18,6 @@ Entries<Json> byEmail(std::span<Json> clients) {
   for (Json& client : clients)
     if (const std::string_view email = EmailOf(client); !email.empty()) entries[email] = &client;
   return entries;
-}
-
-template <class Json>
-Json* find(const Entries<Json>& entries, std::string_view email) {
-  const auto entry = entries.find(email);
-  return entry == entries.end() ? nullptr : entry->second;
 }
 
 // Applies the differences between `base` and `ours` to `theirs`.
@@ -44,8 +39,8 @@ json::array mergeClientLists(std::span<const json::value> base, std::span<const 
   merged.reserve(std::max(ours.size(), theirs.size()));
   for (const json::value& client : ours) {
     const std::string_view email = EmailOf(client);
-    const json::value* before = find(inBase, email);
-    json::value* stored = find(inTheirs, email);
+    const json::value* before = ValueIn(inBase, email).value_or(nullptr);
+    json::value* stored = ValueIn(inTheirs, email).value_or(nullptr);
     if (before && stored) {
       mergeFields(before->get_object(), client.get_object(), stored->get_object());
       merged.push_back(*stored);

@@ -1,23 +1,13 @@
 #include "model/inbounds/repairs.h"
 
-#include <cmath>
 #include <unordered_set>
 
+#include "base/json/json_members.h"
 #include "model/emails.h"
 
 namespace {
 
 constexpr std::string_view vision = "xtls-rprx-vision";
-
-// Truncates a fraction.
-std::optional<std::int64_t> numberOf(const json::object& client, std::string_view key) {
-  const json::value* value = client.if_contains(key);
-  if (!value) return std::nullopt;
-  if (value->is_int64()) return value->get_int64();
-  const double* number = value->if_double();
-  if (!number || std::abs(*number) > 1e18) return std::nullopt;
-  return static_cast<std::int64_t>(*number);
-}
 
 bool set(json::object& client, std::string_view key, const json::value& wanted) {
   json::value& value = client[key];
@@ -27,12 +17,11 @@ bool set(json::object& client, std::string_view key, const json::value& wanted) 
 }
 
 bool lift(json::object& client, const ClientTraffic& traffic) {
-  const auto expiry = numberOf(client, "expiryTime");
-  if (!expiry) return false;
-  const bool moved = traffic.ExpiryTime > 0 && traffic.ExpiryTime != *expiry &&
+  const json::value& expiry = At(client, "expiryTime");
+  if (!expiry.is_number()) return false;
+  const bool moved = traffic.ExpiryTime > 0 && traffic.ExpiryTime != IntegerOf(expiry) &&
                      set(client, "expiryTime", traffic.ExpiryTime);
-  const json::value* enable = client.if_contains("enable");
-  const bool isOn = enable && enable->is_bool() && enable->get_bool();
+  const bool isOn = At(client, "enable") == true;
   return (isOn != traffic.Enable && set(client, "enable", traffic.Enable)) || moved;
 }
 
@@ -63,7 +52,7 @@ bool KeepClientTimestamps(SettingsDocument& settings, const SettingsDocument& ea
   return settings.ChangeClients([&](json::object& client) {
     const json::object* old = earlier.FindClient(EmailOf(client));
     const auto keep = [&](std::string_view key, UnixMs otherwise) {
-      const UnixMs stored = old ? numberOf(*old, key).value_or(0) : 0;
+      const UnixMs stored = old ? IntegerOf(At(*old, key)) : 0;
       const UnixMs time = stored > 0 ? stored : otherwise;
       return time > 0 && client.emplace(key, time).second;
     };

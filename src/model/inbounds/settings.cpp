@@ -1,10 +1,10 @@
 #include "model/inbounds/settings.h"
 
+#include "base/json/json_members.h"
+
 namespace {
 
-constexpr double lastPort = 65535;
-
-bool isTrue(const json::value* value) { return value && *value == true; }
+constexpr std::int64_t lastPort = 65535;
 
 }  // namespace
 
@@ -18,18 +18,16 @@ json::value SettingsWithoutClients(std::string_view text) {
 }
 
 bool RunsInKernel(std::string_view protocol, const json::value& settings) {
-  const json::object* server = FindObject(settings, "server");
-  return protocol == "amneziawg" && server && isTrue(server->if_contains("kernelMode"));
+  return protocol == "amneziawg" && At(At(settings, "server"), "kernelMode") == true;
 }
 
 bool MtprotoRoutesThroughXray(std::string_view protocol, const json::value& settings) {
-  return protocol == "mtproto" && isTrue(FindMember(settings, "routeThroughXray"));
+  return protocol == "mtproto" && At(settings, "routeThroughXray") == true;
 }
 
 std::int64_t RouteXrayPort(const json::value& settings) {
-  const json::value* member = FindMember(settings, "routeXrayPort");
-  const double port = member && member->is_number() ? member->to_number<double>() : 0;
-  return port > 0 && port <= lastPort ? static_cast<std::int64_t>(port) : 0;
+  const std::int64_t port = PositiveInteger(settings, "routeXrayPort");
+  return port <= lastPort ? port : 0;
 }
 
 bool LacksSocksAccounts(std::string_view protocol, const json::value& settings) {

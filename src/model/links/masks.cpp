@@ -1,4 +1,3 @@
-#include <charconv>
 #include <cmath>
 
 #include "base/json/json_members.h"
@@ -34,9 +33,8 @@ std::optional<double> coerceQuicNumeric(const json::value& value) {
   if (value.is_number()) return std::trunc(value.to_number<double>());
   if (!value.is_string()) return std::nullopt;
   const std::string_view text = value.get_string();
-  double number = 0;
-  const auto [end, error] = std::from_chars(text.begin() + text.starts_with('+'), text.end(), number);
-  if (error == std::errc() && end == text.end() && std::isfinite(number)) return std::trunc(number);
+  const auto number = ParseNumber<double>(text.substr(text.starts_with('+')));
+  if (number && std::isfinite(*number)) return std::trunc(*number);
   const auto duration = ParseDuration(text);
   if (!duration) return std::nullopt;
   return static_cast<double>(std::chrono::duration_cast<std::chrono::seconds>(*duration).count());

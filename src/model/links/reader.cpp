@@ -135,8 +135,7 @@ std::string slugOf(std::string_view remark) {
   const std::string lower = LowerUnicode(remark);
   std::string slug;
   for (std::string_view rest = lower; !rest.empty();) {
-    const std::string_view character = rest.substr(0, std::max<std::size_t>(CharacterSize(rest), 1));
-    rest.remove_prefix(character.size());
+    const std::string_view character = TakeCharacter(rest);
     if (letterOrNumber.FoundIn(character)) slug += character;
     else if (!slug.empty() && !slug.ends_with('-')) slug += '-';
   }

@@ -15,9 +15,7 @@ struct Server {
 };
 
 Result<std::string> base64DecodeFlexible(std::string_view text) {
-  if (auto bytes = Base64Decode(std::string(text) + std::string(-text.size() % 4, '='))) return bytes;
-  while (text.ends_with('=')) text.remove_suffix(1);
-  if (auto bytes = Base64Decode(text, Base64::UrlUnpadded)) return bytes;
+  if (auto bytes = Base64DecodeAny(text)) return bytes;
   return Fail("base64 decode failed");
 }
 

@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "base/encoding/encoding.h"
+#include "base/json/json_members.h"
 #include "model/links/forms.h"
 #include "model/links/stream.h"
 #include "model/stream/transports.h"
@@ -32,22 +33,11 @@ constexpr std::pair<std::string_view, std::string_view> xhttpLegacyKeys[] = {
     {"sessionPlacement", "sessionIDPlacement"}, {"sessionKey", "sessionIDKey"}};
 
 Result<json::object> decode(std::string_view text) {
-  auto bytes = Base64Decode(std::string(text) + std::string(-text.size() % 4, '='));
-  if (!bytes) bytes = Base64Decode(text, Base64::UrlUnpadded);
-  if (!bytes) return Wrap(std::move(bytes).error(), "vmess decode");
-  auto value = TRY(Wrap(ParseJson(*bytes), "vmess json"));
+  const std::string bytes = TRY(Wrap(Base64DecodeAny(text), "vmess decode"));
+  auto value = TRY(Wrap(ParseJson(bytes), "vmess json"));
   if (value.is_null()) return json::object();
   if (!value.is_object()) return Fail("vmess json: not an object");
   return std::move(value.get_object());
-}
-
-// Numbers are written as JSON numbers or as strings. Returns 0 for anything else.
-std::int64_t num(const json::value* value) {
-  if (!value) return 0;
-  if (value->is_int64()) return value->get_int64();
-  if (value->is_string()) return ParseSignedInteger(value->get_string()).value_or(0);
-  const bool fits = value->is_double() && std::abs(value->get_double()) < 0x1p63;
-  return fits ? static_cast<std::int64_t>(value->get_double()) : 0;
 }
 
 // Returns nullopt if the member is missing or not a string.
@@ -67,8 +57,8 @@ LinkQuery queryOf(const json::object& link) {
   query.Set("headerType", FindText(link, "type"));
   query.Set("mode", FindText(link, network == "grpc" ? "type" : "mode"));
   query.Set("seed", FindText(link, "path"));
-  query.Set("mtu", std::to_string(num(link.if_contains("mtu"))));
-  query.Set("tti", std::to_string(num(link.if_contains("tti"))));
+  query.Set("mtu", std::to_string(IntegerOf(At(link, "mtu"))));
+  query.Set("tti", std::to_string(IntegerOf(At(link, "tti"))));
   return query;
 }
 
@@ -100,7 +90,7 @@ json::object vmessServer(const json::object& link) {
   if (cipher == "none" || cipher == "zero") cipher = "auto";
   json::object user{{"id", FindText(link, "id")}, {"security", cipher}};
   return {{"address", FindText(link, "add")},
-          {"port", num(link.if_contains("port"))},
+          {"port", IntegerOf(At(link, "port"))},
           {"users", json::array({std::move(user)})}};
 }
 

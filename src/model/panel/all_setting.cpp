@@ -1,7 +1,6 @@
 #include "model/panel/all_setting.h"
 
-#include <charconv>
-
+#include "base/text/text.h"
 #include "model/meanings.h"
 
 std::span<const Field> AllSetting::Fields() {
@@ -200,23 +199,16 @@ std::span<const Field> AllSetting::Fields() {
   return fields;
 }
 
-std::vector<Field> WithAllSettings(std::initializer_list<Field> others) {
-  std::vector<Field> fields(AllSetting::Fields().begin(), AllSetting::Fields().end());
-  fields.insert(fields.end(), others);
-  return fields;
-}
-
 std::span<const Field> AllSettingView::Fields() {
-  static const std::vector<Field> fields = WithAllSettings({
-      Key<&AllSettingView::HasTgBotToken>("hasTgBotToken"),
-      Key<&AllSettingView::HasTwoFactorToken>("hasTwoFactorToken"),
-      Key<&AllSettingView::HasLdapPassword>("hasLdapPassword"),
-      Key<&AllSettingView::HasApiToken>("hasApiToken"),
-      Key<&AllSettingView::HasWarpSecret>("hasWarpSecret"),
-      Key<&AllSettingView::HasNordSecret>("hasNordSecret"),
-      Key<&AllSettingView::HasSmtpPassword>("hasSmtpPassword"),
-      Key<&AllSettingView::HasDiscordBotToken>("hasDiscordBotToken"),
-  });
+  static const std::vector<Field> fields =
+      WithMore(AllSetting::Fields(), {Key<&AllSettingView::HasTgBotToken>("hasTgBotToken"),
+                                      Key<&AllSettingView::HasTwoFactorToken>("hasTwoFactorToken"),
+                                      Key<&AllSettingView::HasLdapPassword>("hasLdapPassword"),
+                                      Key<&AllSettingView::HasApiToken>("hasApiToken"),
+                                      Key<&AllSettingView::HasWarpSecret>("hasWarpSecret"),
+                                      Key<&AllSettingView::HasNordSecret>("hasNordSecret"),
+                                      Key<&AllSettingView::HasSmtpPassword>("hasSmtpPassword"),
+                                      Key<&AllSettingView::HasDiscordBotToken>("hasDiscordBotToken")});
   return fields;
 }
 
@@ -230,11 +222,9 @@ bool ReadText(const std::string& text, bool& value) {
 }
 
 bool ReadText(const std::string& text, std::int64_t& value) {
-  std::int64_t read = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), read);
-  if (error != std::errc() || end != text.data() + text.size()) return false;
-  value = read;
-  return true;
+  const auto read = ParseInteger(text);
+  if (read) value = *read;
+  return read.has_value();
 }
 
 bool ReadText(const std::string& text, std::string& value) {

@@ -228,9 +228,6 @@ struct AllSettingView : AllSetting {
   static std::span<const Field> Fields();
 };
 
-// Returns the fields of AllSetting followed by `others`, for records that extend AllSetting.
-std::vector<Field> WithAllSettings(std::initializer_list<Field> others);
-
 // Returns a setting in the text form in which it is stored. `field` is one of AllSetting::Fields().
 std::string GetText(const AllSetting& settings, const Field& field);
 

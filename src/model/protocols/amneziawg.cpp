@@ -29,10 +29,8 @@ Result<void> completeKeys(const json::value& stored, AmneziaWGServer& server) {
     }
   }
   if (!server.PublicKey.empty()) return {};
-  auto key = PublicKeyFromPrivate(server.PrivateKey);
-  if (!key)
-    return FailAt({"privateKey", "format"}, Wrap(std::move(key).error(), "derive server public key").value());
-  server.PublicKey = *std::move(key);
+  server.PublicKey = TRY(Blame({"privateKey", "format"},
+                               Wrap(PublicKeyFromPrivate(server.PrivateKey), "derive server public key")));
   return {};
 }
 
@@ -89,14 +87,11 @@ Result<void> check(const AmneziaWGServer& server) {
   TRY(checkSubnets(server));
   for (const auto& [key, name] : {std::pair("externalInterface", &server.ExternalInterface),
                                   std::pair("ipv6ExternalInterface", &server.IPv6ExternalInterface)})
-    if (auto valid = ValidateInterfaceName(*name); !name->empty() && !valid)
-      return FailAt({key}, Wrap(std::move(valid).error(), "{}", key).value());
+    if (!name->empty()) TRY(Blame({key}, Wrap(ValidateInterfaceName(*name), "{}", key)));
   for (const auto& [name, value] : ToStoredForm(server))
     if (value.is_string()) TRY(ValidateConfigValue(name, value.get_string()));
   if (server.MTU != 0) TRY(ValidateMTU(server.MTU));
-  if (auto key = KeyToHex(server.PrivateKey); !key)
-    return FailAt({"privateKey", "format"}, Wrap(std::move(key).error(), "invalid privateKey").value());
-  return {};
+  return Blame({"privateKey", "format"}, Wrap(KeyToHex(server.PrivateKey), "invalid privateKey"));
 }
 
 }  // namespace

@@ -124,15 +124,12 @@ Result<void> checkChain(const std::string& chain) {
 }
 
 Result<void> checkChainPacket(const std::string& chain) {
-  TRY(Wrap(net::wireguard::Chain::Parse(chain), "spec {}", Quoted(chain)));
-  return {};
+  return Wrap(net::wireguard::Chain::Parse(chain), "spec {}", Quoted(chain));
 }
 
 Result<void> checkChains(const O& parameters, Result<void> (*check)(const std::string&)) {
   for (int i = 0; i < 5; ++i)
-    if (auto checked = check(parameters.*chains[i]); !checked)
-      return FailAt({fmt::format("i{}", i + 1)},
-                    Wrap(std::move(checked).error(), "invalid I{}", i + 1).value());
+    TRY(Blame({fmt::format("i{}", i + 1)}, Wrap(check(parameters.*chains[i]), "invalid I{}", i + 1)));
   return {};
 }
 
@@ -149,9 +146,7 @@ Result<void> checkHeaders(const O& parameters) {
   std::array<HeaderRange, 4> ranges;
   for (int i = 0; i < 4; ++i) {
     const std::string& text = parameters.*headers[i];
-    if (auto checked = checkRange(text, 0); !checked)
-      return FailAt({fmt::format("h{}", i + 1)},
-                    Wrap(std::move(checked).error(), "invalid H{}", i + 1).value());
+    TRY(Blame({fmt::format("h{}", i + 1)}, Wrap(checkRange(text, 0), "invalid H{}", i + 1)));
     ranges[i] = parseRange(text).value_or(HeaderRange{i + 1, i + 1});  // what plain WireGuard uses
   }
   for (int i = 0; i < 4; ++i)
@@ -184,8 +179,7 @@ Result<void> checkHeaderProtection(const O& parameters) {
 // A session must be renewed before it is refused.
 Result<void> checkTimers(const O& parameters) {
   for (const auto& [name, timer] : timers)
-    if (auto checked = checkRange(parameters.*timer, 1); !checked)
-      return FailAt({std::string(name)}, Wrap(std::move(checked).error(), "invalid {}", name).value());
+    TRY(Blame({name}, Wrap(checkRange(parameters.*timer, 1), "invalid {}", name)));
   const std::int64_t rekey = parseRange(parameters.RekeyAfterTime).value_or(HeaderRange{120, 120}).High;
   const std::int64_t reject = parseRange(parameters.RejectAfterTime).value_or(HeaderRange{180, 180}).Low;
   if (rekey < reject) return {};
@@ -298,9 +292,8 @@ Result<void> ValidateObfuscation(const Obfuscation31& parameters) {
   TRY(checkPrefixes(parameters));
   TRY(checkHeaders(parameters));
   TRY(checkHeaderProtection(parameters));
-  if (auto checked = checkRange(parameters.ContentPaddingAddition, 0); !checked)
-    return FailAt({"contentPaddingAddition"},
-                  Wrap(std::move(checked).error(), "invalid contentPaddingAddition").value());
+  TRY(Blame({"contentPaddingAddition"},
+            Wrap(checkRange(parameters.ContentPaddingAddition, 0), "invalid contentPaddingAddition")));
   return checkTimers(parameters);
 }
 

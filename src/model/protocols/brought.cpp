@@ -51,14 +51,6 @@ Result<void> checkPort(const BroughtInbound& brought) {
 
 // Users -----------------------------------------------------------------------------------------------------
 
-void rename(json::object& object, std::string_view from, std::string_view to) {
-  const json::value* old = object.if_contains(from);
-  if (!old) return;
-  json::value value = *old;
-  object.erase(from);
-  object.emplace(to, std::move(value));  // the core, too, prefers what stands under the older name
-}
-
 // Returns what the core calls those whom an inbound of the protocol lets in, beside the name that the panel
 // uses.
 std::pair<std::string_view, std::string_view> namesOfUsers(std::string_view protocol) {
@@ -143,7 +135,7 @@ Result<void> translateUsers(std::string_view protocol, json::object& settings) {
 Result<void> takeUsers(const BroughtInbound& brought, json::object& settings, json::value& stream) {
   const std::string& protocol = brought.Protocol;
   const auto [name, ours] = namesOfUsers(protocol);
-  if (!name.empty()) rename(settings, name, ours);
+  if (!name.empty()) RenameMember(settings, name, ours);  // the core, too, prefers the older name
   if (protocol == "shadowsocks" && brought.IsCores) TRY(takeSharedPassword(settings));
   if (protocol == "hysteria") takeSharedAuth(settings, stream);
   return translateUsers(protocol, settings);

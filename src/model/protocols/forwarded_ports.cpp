@@ -1,7 +1,6 @@
 #include "model/protocols/forwarded_ports.h"
 
 #include <algorithm>
-#include <charconv>
 #include <set>
 
 #include "base/text/text.h"
@@ -10,12 +9,8 @@ namespace {
 
 // Returns 0 if the text is not a port number.
 std::int64_t portOf(std::string_view text) {
-  const std::string trimmed = Trim(text);
-  const char* begin = trimmed.data() + trimmed.starts_with('+');
-  const char* end = trimmed.data() + trimmed.size();
-  std::uint16_t port = 0;
-  const auto [stopped, error] = std::from_chars(begin, end, port);
-  return error == std::errc() && stopped == end ? port : 0;
+  const std::string port = Trim(text);
+  return ParseNumber<std::uint16_t>(port.substr(port.starts_with('+'))).value_or(0);
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #include "model/protocols/tunnel_addresses.h"
 
-#include <charconv>
-
 #include <arpa/inet.h>
 
 #include "base/text/text.h"
@@ -48,11 +46,8 @@ std::optional<Prefix> parsePrefix(const std::string& text) {
   if (slash == text.npos || text.find('%') != text.npos) return std::nullopt;
   const auto address = parseAddress(text.substr(0, slash));
   if (!address) return std::nullopt;
-  Prefix prefix{*address};
-  const char* end = text.data() + text.size();
-  const auto [stop, error] = std::from_chars(text.data() + slash + 1, end, prefix.Length);
-  if (error != std::errc() || stop != end || prefix.Length < 0 || prefix.Length > prefix.FullLength())
-    return std::nullopt;
+  const Prefix prefix{*address, ParseNumber<int>(text.substr(slash + 1)).value_or(-1)};
+  if (prefix.Length < 0 || prefix.Length > prefix.FullLength()) return std::nullopt;
   return prefix;
 }
 

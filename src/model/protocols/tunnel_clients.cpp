@@ -1,5 +1,6 @@
 #include "model/protocols/tunnel_clients.h"
 
+#include "base/json/json_members.h"
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "model/emails.h"
@@ -49,9 +50,7 @@ Result<void> checkAddresses(std::string_view protocol, const ClaimedAddresses& c
 }  // namespace
 
 Result<void> DerivePublicKey(Client& client) {
-  auto key = PublicKeyFromPrivate(client.PrivateKey);
-  if (!key) return FailAt({"privateKey", "format"}, std::move(key).error());
-  client.PublicKey = *std::move(key);
+  client.PublicKey = TRY(Blame({"privateKey", "format"}, PublicKeyFromPrivate(client.PrivateKey)));
   return {};
 }
 
@@ -67,8 +66,7 @@ std::vector<std::string> TunnelAddressesOf(const json::value& entry) {
 }
 
 bool IsAmneziaWGPeer(const json::value& entry) {
-  const json::value* enable = FindMember(entry, "enable");
-  return enable && *enable == true && !FindText(entry, "publicKey").empty() &&
+  return At(entry, "enable") == true && !FindText(entry, "publicKey").empty() &&
          !Elements(entry, "allowedIPs").empty();
 }
 

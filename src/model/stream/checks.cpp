@@ -147,7 +147,7 @@ Result<void> ValidateStreamSettings(const json::value& stream) {
         "a-z 0-9 _), a UUID, and both texture fields from Mojang's session server (XTLS/Xray-core#6487). "
         "Complete the profiles or remove the XMC mask.\n");
   TRY(checkPath(stream));
-  if (const json::value* masks = FindMember(stream, "finalmask")) TRY(CheckSalamanderPasswords(*masks));
+  TRY(CheckSalamanderPasswords(At(stream, "finalmask")));
   return ValidateXDriveStorage(stream);
 }
 

@@ -11,11 +11,6 @@ namespace {
 
 bool isSetAndNotNone(std::string_view text) { return !text.empty() && text != "none"; }
 
-bool isTrue(const json::object* object, std::string_view key) {
-  const json::value* member = object ? object->if_contains(key) : nullptr;
-  return member && *member == true;
-}
-
 bool speaksTls13(const json::value& stream) {
   const std::string_view newest = FindText(At(stream, "tlsSettings"), "maxVersion");
   return FindText(stream, "security") != "tls" || newest.empty() || newest == "1.3";
@@ -92,10 +87,10 @@ std::string_view CoreFlow(std::string_view flow) {
 }
 
 bool AcceptsProxyProtocol(const json::value& stream) {
-  if (isTrue(FindObject(stream, "sockopt"), "acceptProxyProtocol")) return true;
+  if (At(At(stream, "sockopt"), "acceptProxyProtocol") == true) return true;
   const StreamTransport* transport = FindTransport(LowerAscii(FindText(stream, "network")));
   return transport && transport->MayExpectProxy &&
-         isTrue(FindObject(stream, transport->SettingsKey()), "acceptProxyProtocol");
+         At(At(stream, transport->SettingsKey()), "acceptProxyProtocol") == true;
 }
 
 Result<void> ValidateXDriveInbound(std::string_view protocol, const json::value& settings,
@@ -148,12 +143,6 @@ bool LiftXhttpSessionIDKeys(json::object& stream) {
   constexpr std::pair<std::string_view, std::string_view> renamings[] = {
       {"sessionPlacement", "sessionIDPlacement"}, {"sessionKey", "sessionIDKey"}};
   bool changed = false;
-  for (const auto& [from, to] : renamings) {
-    const json::value* old = settings->if_contains(from);
-    if (!old) continue;
-    if (!settings->contains(to)) settings->emplace(to, json::value(*old));
-    settings->erase(from);
-    changed = true;
-  }
+  for (const auto& [from, to] : renamings) changed |= RenameMember(*settings, from, to);
   return changed;
 }

@@ -21,8 +21,6 @@ constexpr std::size_t longestThreadName = 15;
 
 thread_local Loop* ofThisThread = nullptr;
 
-Moment now() { return std::chrono::steady_clock::now(); }
-
 // Edge-triggered, so that the descriptor never has to be read.
 bool addWakeUp(const Descriptor& poller, const Descriptor& source) {
   epoll_event event{.events = EPOLLIN | EPOLLET};
@@ -101,7 +99,7 @@ void Loop::wait() {
 bool Loop::setAlarm() {
   if (timers_.empty()) return true;
   const Moment deadline = timers_.front()->deadline_;
-  const Moment present = now();
+  const Moment present = Now();
   if (deadline <= present) return false;
   if (alarmAt_ > present && alarmAt_ <= deadline) return true;
 
@@ -119,7 +117,7 @@ void Loop::runWatches() {
 }
 
 void Loop::runTimers() {
-  expiredUntil_ = now();
+  expiredUntil_ = Now();
   while (!timers_.empty() && timers_.front()->deadline_ <= expiredUntil_) {
     Timer& timer = *timers_.front();
     unschedule(timer);

@@ -20,6 +20,8 @@ namespace net {
 
 using Moment = std::chrono::steady_clock::time_point;
 
+inline Moment Now() { return std::chrono::steady_clock::now(); }
+
 class Timer;
 class Watch;
 template <class... Outcome>

@@ -84,7 +84,7 @@ void TcpListener::accept() {
 void TcpListener::pause(const char* why) {
   logger::Warning("accept on {}: {}", local_.Text(), why);
   (void)watch_.Wait(Watch::For::Nothing);
-  resting_.SetAt(std::chrono::steady_clock::now() + rest);
+  resting_.SetAt(Now() + rest);
 }
 
 }  // namespace net

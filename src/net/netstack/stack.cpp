@@ -109,7 +109,7 @@ void Stack::Input(std::string_view bytes) {
   const auto packet = ParsePacket(bytes);
   if (!packet) return;
   if (!packet->Fragment) return parts_->Deliver(*packet);
-  if (const auto whole = parts_->Fragments.Add(*packet, std::chrono::steady_clock::now()))
+  if (const auto whole = parts_->Fragments.Add(*packet, Now()))
     parts_->Deliver({packet->Source, packet->Destination, packet->Protocol, *whole});
 }
 

@@ -3,6 +3,7 @@
 
 #include <ngtcp2/ngtcp2.h>
 
+#include "base/c_library.h"
 #include "base/random.h"
 #include "net/io/loop.h"
 #include "net/io/socket_address.h"
@@ -11,10 +12,6 @@ namespace net::quic {
 
 // The most bytes of a UDP payload, in both directions.
 inline constexpr std::size_t LargestPacket = 1500;
-
-inline const std::uint8_t* BytesOf(std::string_view text) {
-  return reinterpret_cast<const std::uint8_t*>(text.data());
-}
 
 inline std::string_view TextOf(const std::uint8_t* bytes, std::size_t size) {
   return {reinterpret_cast<const char*>(bytes), size};

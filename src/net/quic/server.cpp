@@ -186,10 +186,7 @@ void Listener::deliver(Seat& seat, const Path& path, std::string_view packet) {
   if (ngtcp2_accept(&first, BytesOf(packet), packet.size()) == 0) stateless_->SendRetry(path, first);
 }
 
-Result<void> Server::Check(const ServerOptions& options) {
-  TRY(tlsFor(options));
-  return {};
-}
+Result<void> Server::Check(const ServerOptions& options) { return tlsFor(options); }
 
 Result<std::unique_ptr<Server>> Server::Open(Loop& loop, const ServerOptions& options, Accepted accepted) {
   TRY(Check(options));

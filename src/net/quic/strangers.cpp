@@ -1,5 +1,7 @@
 #include "net/quic/strangers.h"
 
+#include "base/maps.h"
+
 namespace net::quic {
 
 bool Strangers::Crowded(const Ip& address) const {
@@ -26,8 +28,7 @@ void Strangers::Remove(Place place) {
 }
 
 std::size_t Strangers::neighbours(const Ip& address) const {
-  const auto found = perNetwork_.find(address.Network());
-  return found == perNetwork_.end() ? 0 : found->second;
+  return ValueIn(perNetwork_, address.Network()).value_or(0);
 }
 
 }  // namespace net::quic

@@ -7,6 +7,8 @@
 #include <openssl/err.h>
 #include <openssl/evp.h>
 
+#include "base/c_library.h"
+
 namespace net::wireguard {
 namespace {
 
@@ -23,7 +25,7 @@ void require(bool succeeded) {
 
 void hashInto(Key& digest, std::initializer_list<Bytes> parts) {
   static const EVP_MD* const blake2s = EVP_MD_fetch(nullptr, "BLAKE2S-256", nullptr);
-  const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+  const Owned<EVP_MD_CTX, EVP_MD_CTX_free> context(EVP_MD_CTX_new());
   require(blake2s && context && EVP_DigestInit_ex2(context.get(), blake2s, nullptr));
   for (const Bytes part : parts) require(EVP_DigestUpdate(context.get(), part.data(), part.size()));
   require(EVP_DigestFinal_ex(context.get(), digest.data(), nullptr));
@@ -136,8 +138,7 @@ KeyPair::KeyPair(const Secret& privateKey)
 std::optional<Secret> KeyPair::Agree(const Key& other) const {
   const std::unique_ptr<EVP_PKEY, FreeInOpenSsl> otherKey(
       EVP_PKEY_new_raw_public_key(EVP_PKEY_X25519, nullptr, other.data(), other.size()));
-  const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(
-      EVP_PKEY_CTX_new(key_.get(), nullptr), EVP_PKEY_CTX_free);
+  const Owned<EVP_PKEY_CTX, EVP_PKEY_CTX_free> context(EVP_PKEY_CTX_new(key_.get(), nullptr));
   require(otherKey && context && EVP_PKEY_derive_init(context.get()) > 0 &&
           EVP_PKEY_derive_set_peer_ex(context.get(), otherKey.get(), 0) > 0);
   Secret shared;

@@ -46,7 +46,7 @@ class Device {
   std::string Status() const;
 
  private:
-  bool isBusy() { return strain_.IsHigh(std::chrono::steady_clock::now()); }
+  bool isBusy() { return strain_.IsHigh(Now()); }
   Hooks withTransmit(Hooks hooks);
   Result<void> listen(std::uint16_t port);
   Buffer makeRoom(const Path& path, std::size_t size, const Sealing* sealing = nullptr);

@@ -13,16 +13,6 @@ namespace {
 constexpr std::size_t longestRemark = 100;
 constexpr std::size_t longestName = 100;
 
-std::string_view shortened(std::string_view remark) {
-  std::size_t size = 0;
-  while (size < remark.size()) {
-    const std::size_t next = size + std::max<std::size_t>(CharacterSize(remark.substr(size)), 1);
-    if (next > longestRemark) break;
-    size = next;
-  }
-  return remark.substr(0, size);
-}
-
 // Some names tell what changes, such as "Oslo, 12 GB left".
 std::string withoutDigits(std::string name) {
   std::erase_if(name, [](char letter) { return letter >= '0' && letter <= '9'; });
@@ -127,7 +117,9 @@ void AssignStableTags(std::span<ParseResult> links, const KnownTags& known, std:
   for (std::size_t i = 0; i < links.size(); ++i) {
     const std::string& own = heirs.TagOf(i);
     const std::string wanted =
-        own.empty() ? SuggestTag(prefix, shortened(FindText(links[i].Outbound, "tag")), i) : own;
+        own.empty()
+            ? SuggestTag(prefix, FirstCharacters(FindText(links[i].Outbound, "tag"), longestRemark), i)
+            : own;
     std::string tag = wanted;
     const auto isTaken = [&] { return used.contains(tag) || (tag != own && heirs.IsClaimed(tag)); };
     if (isTaken())

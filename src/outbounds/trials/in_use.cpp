@@ -22,23 +22,17 @@ json::value withoutRules(json::value outbound) {
 }
 
 bool runs(const json::value& outbound, const json::array& running) {
-  const json::value* known = FindTag(running, FindText(outbound, "tag"));
+  const json::value* known = core::FindTag(running, FindText(outbound, "tag"));
   return known && withoutRules(core::OutboundForCore(outbound)) == withoutRules(*known);
 }
 
 }  // namespace
 
-const json::value* FindTag(const json::array& outbounds, std::string_view tag) {
-  const auto found =
-      std::ranges::find_if(outbounds, [&](const auto& outbound) { return FindText(outbound, "tag") == tag; });
-  return tag.empty() || found == outbounds.end() ? nullptr : &*found;
-}
-
 std::vector<const json::value*> ChainOf(const json::value& outbound, const json::array& all) {
   std::vector<const json::value*> chain{&outbound};
   for (std::size_t i = 0; i < chain.size(); ++i)
     for (const std::string_view tag : core::DialersOf(*chain[i]))
-      if (const json::value* next = FindTag(all, tag); next && !std::ranges::count(chain, next))
+      if (const json::value* next = core::FindTag(all, tag); next && !std::ranges::count(chain, next))
         chain.push_back(next);
   return chain;
 }

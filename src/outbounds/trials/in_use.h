@@ -29,9 +29,6 @@ enum class TrialWay {
   NotStored,  // only the panel itself can be the other end, and it has other settings
 };
 
-// Returns the first outbound with this tag, or null. The tag "" is nobody's.
-const json::value* FindTag(const json::array& outbounds, std::string_view tag);
-
 // Returns the outbound, and those of `all` that it sends its connections through.
 std::vector<const json::value*> ChainOf(const json::value& outbound, const json::array& all);
 

@@ -4,6 +4,7 @@
 
 #include "base/text/text.h"
 #include "base/threads/parallel.h"
+#include "core/config/outbounds.h"
 #include "outbounds/trials/tcp.h"
 
 namespace outbounds {
@@ -107,7 +108,7 @@ Result<void> OutboundTests::runTrials(const Context& context, json::array tested
 
   std::vector<TestOutboundResult*> inOwnCore, inRunningCore;
   for (TestOutboundResult* trial : trials) {
-    const json::value& outbound = *FindTag(options.Outbounds, trial->Tag);
+    const json::value& outbound = *core::FindTag(options.Outbounds, trial->Tag);
     const TrialWay way = WayToTest(outbound, options.Outbounds, running_);
     if (way == TrialWay::RunningCore) inRunningCore.push_back(trial);
     else if (way == TrialWay::NotStored) refuse(*trial, "save", mustBeStored);

@@ -3,6 +3,7 @@
 #include "base/threads/parallel.h"
 #include "base/time/duration.h"
 #include "core/assembly/outbound_config.h"
+#include "core/config/outbounds.h"
 #include "core/program/executable.h"
 #include "core/program/process.h"
 #include "net/dial.h"
@@ -25,7 +26,7 @@ constexpr milliseconds crashTime(200);
 json::array outboundsOf(const TrialSources& sources, Trials trials, const json::array& all) {
   std::vector<const json::value*> needed;
   for (const TestOutboundResult* trial : trials)
-    for (const json::value* one : ChainOf(*FindTag(all, trial->Tag), all))
+    for (const json::value* one : ChainOf(*core::FindTag(all, trial->Tag), all))
       if (!std::ranges::count(needed, one)) needed.push_back(one);
   json::array outbounds;
   for (const json::value* outbound : needed) {

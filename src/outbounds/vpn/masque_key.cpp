@@ -1,17 +1,16 @@
 #include "outbounds/vpn/masque_key.h"
 
-#include <memory>
-
 #include <openssl/evp.h>
 #include <openssl/pem.h>
 
+#include "base/c_library.h"
 #include "base/encoding/encoding.h"
 
 namespace outbounds {
 
 Result<MasqueKey> MasqueKey::Generate() {
-  const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(EVP_EC_gen("P-256"), EVP_PKEY_free);
-  const std::unique_ptr<BIO, decltype(&BIO_free)> pem(BIO_new(BIO_s_mem()), BIO_free);
+  const Owned<EVP_PKEY, EVP_PKEY_free> key(EVP_EC_gen("P-256"));
+  const Owned<BIO, BIO_free> pem(BIO_new(BIO_s_mem()));
   unsigned char* der = nullptr;
   const int derSize = key ? i2d_PUBKEY(key.get(), &der) : 0;
   if (derSize <= 0 ||

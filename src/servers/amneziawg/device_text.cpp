@@ -70,8 +70,7 @@ Result<std::string> DeviceLines(const std::string& privateKey, std::int64_t list
 }
 
 Result<void> CheckDevice(const AmneziaWGServer& server) {
-  TRY(net::wireguard::ParseConfig(TRY(DeviceLines(TRY(KeyToHex(server.PrivateKey)), 0, server))));
-  return {};
+  return net::wireguard::ParseConfig(TRY(DeviceLines(TRY(KeyToHex(server.PrivateKey)), 0, server)));
 }
 
 std::vector<UsablePeer> UsablePeers(const Instance& instance, std::vector<std::string>& warnings) {

@@ -106,7 +106,7 @@ EgressVisit::EgressVisit(EgressSources& sources, std::unique_ptr<net::TcpSocket>
       visit_(sources.Password),
       core_(std::move(core)),
       timer_(sources.Loop, [this] { ended_(); }) {
-  timer_.SetAt(std::chrono::steady_clock::now() + loginTimeout);
+  timer_.SetAt(net::Now() + loginTimeout);
   core_->OnChange([this] { proceed(); });
 }
 

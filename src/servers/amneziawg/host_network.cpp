@@ -13,6 +13,7 @@
 #include <netinet/in.h>
 #include <sys/ioctl.h>
 
+#include "base/c_library.h"
 #include "base/files/descriptor.h"
 
 namespace servers::amneziawg {
@@ -26,7 +27,7 @@ std::uint32_t numberOf(const sockaddr* address) {
 void findIPv4(const std::function<bool(const ifaddrs&)>& matches) {
   ifaddrs* first = nullptr;
   if (getifaddrs(&first) != 0) return;
-  const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> owner(first, freeifaddrs);
+  const Owned<ifaddrs, freeifaddrs> owner(first);
   for (const ifaddrs* entry = first; entry; entry = entry->ifa_next)
     if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET && matches(*entry)) return;
 }

@@ -271,9 +271,8 @@ Result<void> KernelInterfaces::writeFile(const KernelConfig& config) {
 
 Result<void> KernelInterfaces::applyFile(const KernelConfig& config) {
   TRY(writeFile(config));
-  TRY(Wrap(run({.Program = "awg", .Arguments = {"syncconf", config.Name, pathOf(config.Name)}}),
-           "amneziawgkern: awg syncconf {}", config.Name));
-  return {};
+  return Wrap(run({.Program = "awg", .Arguments = {"syncconf", config.Name, pathOf(config.Name)}}),
+              "amneziawgkern: awg syncconf {}", config.Name);
 }
 
 Result<void> KernelInterfaces::applyNat(const KernelConfig& config) {

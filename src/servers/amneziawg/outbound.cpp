@@ -45,8 +45,7 @@ Result<void> checkEndpoint(const std::string& endpoint) {
 
 Result<void> checkKey(std::string_view name, const std::string& key) {
   if (Trim(key).empty()) return Fail("{} is required", name);
-  TRY(Wrap(KeyToHex(key), "invalid {}", name));
-  return {};
+  return Wrap(KeyToHex(key), "invalid {}", name);
 }
 
 Result<void> checkPeer(const OutboundPeer& peer) {
@@ -63,8 +62,7 @@ Result<void> checkPeer(const OutboundPeer& peer) {
 Result<void> tryDevice(const OutboundInstance& instance) {
   if (instance.MTU > 0) TRY(ValidateMTU(instance.MTU));
   const auto anywhere = [](std::string_view) -> Result<net::Endpoint> { return net::Endpoint(); };
-  TRY(net::wireguard::ParseConfig(TRY(DeviceTextOf(instance)), anywhere));
-  return {};
+  return net::wireguard::ParseConfig(TRY(DeviceTextOf(instance)), anywhere);
 }
 
 Result<void> check(const OutboundInstance& instance) {

@@ -1,6 +1,7 @@
 #include "servers/amneziawg/server.h"
 
 #include "base/encoding/encoding.h"
+#include "base/maps.h"
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "model/protocols/forwarded_ports.h"
@@ -245,8 +246,7 @@ Diagnostics Server::Diagnose(std::span<const Peer> peers) {
   for (const Peer& peer : peers) {
     const auto key = KeyToHex(peer.PublicKey);
     if (!key) continue;
-    const auto status = byKey.find(*key);
-    diagnostics.Clients.push_back(diagnosticOf(peer, status == byKey.end() ? nullptr : status->second));
+    diagnostics.Clients.push_back(diagnosticOf(peer, ValueIn(byKey, *key).value_or(nullptr)));
   }
   return diagnostics;
 }

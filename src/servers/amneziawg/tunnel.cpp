@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 
 #include "base/logging/logger.h"
+#include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "model/ports.h"
 #include "net/io/socket_address.h"
@@ -53,8 +54,7 @@ Result<std::unique_ptr<Tunnel>> Tunnel::Open(net::Loop& loop, const Options& opt
 
 Result<net::Ip> ListenAddress(std::string_view listen) {
   const std::string text = Trim(listen);
-  const bool isBracketed = text.starts_with('[') && text.ends_with(']');
-  const std::string host = isBracketed ? text.substr(1, text.size() - 2) : text;
+  const std::string_view host = WithoutBrackets(text);
   if (IsAnyListen(host)) return net::Ip();
   const auto address = net::Ip::Parse(host);
   if (!address) return FailAt({"listen", "format"}, "listen {} is not a bindable IP", Quoted(text));

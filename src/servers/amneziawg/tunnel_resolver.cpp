@@ -18,8 +18,6 @@ constexpr auto answerLifetime = 60s;
 constexpr std::size_t mostAnswers = 1024;
 constexpr std::size_t mostKeptLookups = 1024;  // at a time
 
-net::Moment now() { return std::chrono::steady_clock::now(); }
-
 std::string defaultServer(bool hasIPv4, bool hasIPv6) {
   return hasIPv6 && !hasIPv4 ? "[2606:4700:4700::1111]:53" : "1.1.1.1:53";
 }
@@ -40,7 +38,7 @@ class TunnelResolver::Lookup {
   Lookup(TunnelResolver& resolver, std::string host)
       : resolver_(resolver),
         host_(std::move(host)),
-        began_(now()),
+        began_(net::Now()),
         done_([this](const Result<net::Ip>& address) { resolver_.finish(host_, address); }),
         timer_(resolver.loop_, [this] { proceed(); }) {
     if (resolver.hasIPv4_ || !resolver.hasIPv6_) types_.push_back(DnsType::A);
@@ -57,7 +55,7 @@ class TunnelResolver::Lookup {
   void proceed() {
     if (!flow_)
       if (auto opened = open(); !opened) return end(tl::unexpected(std::move(opened).error()));
-    if (now() >= began_ + timeout) return end(Fail("dns lookup {}: timeout", Quoted(host_)));
+    if (net::Now() >= began_ + timeout) return end(Fail("dns lookup {}: timeout", Quoted(host_)));
     if (sent_ == attempts)
       return fail(Fail("dns lookup {} (type {}): no answer after {} attempts", Quoted(host_),
                        nameOf(types_.front()), attempts));
@@ -67,7 +65,7 @@ class TunnelResolver::Lookup {
     if (!query) return end(tl::unexpected(query.error()));
     if (auto sent = flow_->Send(*query); !sent)
       return fail(Wrap(std::move(sent).error(), "dns send {}", Quoted(host_)));
-    timer_.SetAt(now() + attemptTimeout);
+    timer_.SetAt(net::Now() + attemptTimeout);
   }
 
   Result<void> open() {
@@ -134,7 +132,7 @@ TunnelResolver::~TunnelResolver() {
 std::shared_ptr<TunnelResolver::Done> TunnelResolver::Resolve(const std::string& host, Done done) {
   auto waiting = std::make_shared<Done>(std::move(done));
   const auto known = answers_.find(host);
-  if (known != answers_.end() && now() < known->second.Expires) {
+  if (known != answers_.end() && net::Now() < known->second.Expires) {
     answerLater(waiting, known->second.Address);
     return waiting;
   }

@@ -8,8 +8,6 @@ namespace {
 constexpr std::chrono::seconds longestSilence(120);
 constexpr std::chrono::seconds betweenChecks(10);
 
-net::Moment relayNow() { return std::chrono::steady_clock::now(); }
-
 }  // namespace
 
 UdpRelay::UdpRelay(const Sources& sources)
@@ -18,7 +16,7 @@ UdpRelay::UdpRelay(const Sources& sources)
 void UdpRelay::Carry(const std::shared_ptr<Client>& client, const net::Path& path,
                      std::string_view datagram) {
   const auto known = associations_.find(path.Remote);
-  if (known == associations_.end() && !client->Associations.Take(AssociationsOfClient, relayNow())) return;
+  if (known == associations_.end() && !client->Associations.Take(AssociationsOfClient, net::Now())) return;
   Association& association = known != associations_.end() ? known->second : open(client, path.Remote);
   association.Place->Touch();
   const auto sent = association.Relay->Send({.Ip = path.Local.Ip, .Port = path.Local.Port}, datagram);
@@ -38,7 +36,7 @@ UdpRelay::Association& UdpRelay::open(const std::shared_ptr<Client>& client, con
   auto place = sources_.Limits.Enter(client.get(), [this, port] { associations_.erase(port); });
   Association& association = associations_[port];
   association.Owner = client;
-  association.LastReply = relayNow();
+  association.LastReply = net::Now();
   association.Place = std::move(place);
   const auto received = [this, port, &association](const Address& source, std::string_view payload) {
     reply(port, association, source, payload);
@@ -55,14 +53,14 @@ UdpRelay::Association& UdpRelay::open(const std::shared_ptr<Client>& client, con
   association.Relay = std::make_unique<RelayAssociation>(
       sources_.Loop, sources_.Relay, client->Peer.Email, client->WaitingDatagrams,
       RelayAssociation::Hooks{.Opened = [] {}, .Sent = countSent, .Received = received, .Ended = ended});
-  if (!timer_.IsSet()) timer_.SetAt(relayNow() + betweenChecks);
+  if (!timer_.IsSet()) timer_.SetAt(net::Now() + betweenChecks);
   return association;
 }
 
 void UdpRelay::reply(const net::Endpoint& port, Association& association, const Address& source,
                      std::string_view payload) {
   sources_.Meter.Count(association.Owner, &MovedBytes::Down, payload.size());
-  association.LastReply = relayNow();
+  association.LastReply = net::Now();
   association.Place->Touch();
   const auto literal = source.Name.empty() ? source.Ip : net::Ip::Parse(source.Name);
   const auto sent = literal ? sources_.Stack.SendUdp({{*literal, source.Port}, port}, payload)
@@ -72,9 +70,9 @@ void UdpRelay::reply(const net::Endpoint& port, Association& association, const 
 
 // Only replies keep an association: after a silence, the next datagram may find another way.
 void UdpRelay::closeIdle() {
-  const net::Moment oldest = relayNow() - longestSilence;
+  const net::Moment oldest = net::Now() - longestSilence;
   std::erase_if(associations_, [&](const auto& entry) { return entry.second.LastReply < oldest; });
-  if (!associations_.empty()) timer_.SetAt(relayNow() + betweenChecks);
+  if (!associations_.empty()) timer_.SetAt(net::Now() + betweenChecks);
 }
 
 }  // namespace servers::amneziawg

@@ -77,7 +77,7 @@ void RelayDial::hangUp() {
   connection_.reset();
 }
 
-void RelayDial::setDeadline() { timer_.SetAt(std::chrono::steady_clock::now() + patience); }
+void RelayDial::setDeadline() { timer_.SetAt(net::Now() + patience); }
 
 void RelayDial::expire() {
   const Error late{"context deadline exceeded", {&Expired}};

@@ -10,8 +10,6 @@ constexpr seconds betweenReports(1);
 constexpr seconds afterOneEnd(120);
 constexpr seconds whileStuck(600);  // one side takes no bytes; the core itself gives up earlier
 
-net::Moment now() { return std::chrono::steady_clock::now(); }
-
 }  // namespace
 
 TwoWayCopy::TwoWayCopy(net::Loop& loop, std::unique_ptr<net::Stream> client,
@@ -42,7 +40,7 @@ void TwoWayCopy::run() {
   }
 
   const milliseconds before = std::exchange(patience_, patience());
-  if (uploads || downloads || patience_ != before) stillSince_ = now();
+  if (uploads || downloads || patience_ != before) stillSince_ = net::Now();
   if (patience_ != before || !timer_.IsSet()) timer_.SetAt(stillSince_ + patience_);
 }
 
@@ -64,7 +62,7 @@ void TwoWayCopy::report() {
     const std::uint64_t missing = isOrderly ? 0 : std::min<std::uint64_t>(to.Undelivered(), count.Written);
     const std::uint64_t arrived = count.Written - missing;
     if (arrived > count.Reported) moved(arrived - std::exchange(count.Reported, arrived));
-    if (missing > 0 && !reporting_.IsSet()) reporting_.SetAt(now() + betweenReports);
+    if (missing > 0 && !reporting_.IsSet()) reporting_.SetAt(net::Now() + betweenReports);
   };
   update(uploaded_, *relay_, hooks_.Uploaded);
   update(downloaded_, *client_, hooks_.Downloaded);
@@ -84,7 +82,7 @@ void TwoWayCopy::end() {
 }
 
 void TwoWayCopy::check() {
-  if (patience_ > milliseconds() && now() >= stillSince_ + patience_) {
+  if (patience_ > milliseconds() && net::Now() >= stillSince_ + patience_) {
     if (!uploadEnded_ || uploadClosed_) return end();
     relay_->CloseWrite();
     uploadClosed_ = true;

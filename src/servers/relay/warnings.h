@@ -12,7 +12,7 @@ class WarningPauses {
  public:
   // Returns false if it has returned true for this topic less than 30 s ago.
   bool IsDue(std::string_view topic) {
-    const net::Moment now = std::chrono::steady_clock::now();
+    const net::Moment now = net::Now();
     const auto written = written_.find(topic);
     if (written != written_.end() && now < written->second + std::chrono::seconds(30)) return false;
     written_.insert_or_assign(std::string(topic), now);

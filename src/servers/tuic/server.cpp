@@ -60,13 +60,9 @@ Result<net::quic::ServerOptions> optionsFor(const Instance& instance) {
                 LargestTuicPacket);
   net::quic::ServerOptions options;
   options.Keys = TRY(loadCertificate(server));
-  if (!instance.Listen.empty()) {
-    auto address = net::Ip::Parse(instance.Listen);
-    if (!address)
-      return FailAt({"listen", "format"},
-                    Wrap(std::move(address).error(), "tuic: listen packet on {}", instance.BindTo()).value());
-    options.Local.Ip = *address;
-  }
+  if (!instance.Listen.empty())
+    options.Local.Ip = TRY(Blame({"listen", "format"}, Wrap(net::Ip::Parse(instance.Listen),
+                                                            "tuic: listen packet on {}", instance.BindTo())));
   options.Local.Port = static_cast<std::uint16_t>(instance.Port);
   const std::chrono::seconds idle = timeoutOf(server.MaxIdleTime);
   options.Terms = {.Protocols = server.ALPN, .IdleTimeout = idle, .KeepAlive = idle / 2};

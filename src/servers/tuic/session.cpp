@@ -13,8 +13,6 @@ constexpr std::size_t mostRequestsOfStranger = 1024;
 
 constexpr std::chrono::seconds housekeeping(30);  // also the time that a command has to arrive
 
-net::Moment now() { return std::chrono::steady_clock::now(); }
-
 }  // namespace
 
 // A session begins with a stranger, who can do nothing but log in. What else he sends waits in `requests_`,
@@ -26,7 +24,7 @@ Session::Session(const Sources& sources, std::unique_ptr<net::quic::Connection> 
       hooks_(std::move(hooks)),
       connection_(std::move(connection)),
       timer_(sources.Loop, [this] { tick(); }) {
-  timer_.SetAt(now() + sources.LoginTimeout);
+  timer_.SetAt(net::Now() + sources.LoginTimeout);
   connection_->OnChange([this] { run(); });
 }
 
@@ -46,7 +44,7 @@ void Session::run() {
   while (user_ || requests_.size() < mostRequestsOfStranger) {
     auto stream = connection_->AcceptStream();
     if (!stream) break;
-    const auto place = requests_.insert(requests_.end(), {std::move(stream), now()});
+    const auto place = requests_.insert(requests_.end(), {std::move(stream), net::Now()});
     place->Stream->OnChange([this, place] { read(place); });
   }
   if (!user_) return;
@@ -70,7 +68,7 @@ void Session::handle(const Command& command) {
     udp_->Relay(Carrier::Datagram, *packet);
   }
   if (const auto* dissociate = std::get_if<Dissociate>(&command)) udp_->Dissociate(dissociate->AssocID);
-  if (std::holds_alternative<Heartbeat>(command)) user_->LastActive = now();
+  if (std::holds_alternative<Heartbeat>(command)) user_->LastActive = net::Now();
 }
 
 void Session::read(Requests::iterator place) {
@@ -130,7 +128,7 @@ void Session::authenticate(const Authenticate& command) {
   if (user_) return;
   user_ = user;
   ++user_->Sessions;
-  user_->LastActive = now();
+  user_->LastActive = net::Now();
   connection_->Trust(user_->Sessions <= MostLargeSessions ? net::quic::Memory::Large
                                                           : net::quic::Memory::Small);
   udp_ = std::make_unique<UdpRelay>(UdpRelay::Sources{
@@ -148,7 +146,7 @@ void Session::authenticate(const Authenticate& command) {
 }
 
 void Session::connect(std::unique_ptr<net::quic::Stream> client, const std::optional<Address>& target) {
-  user_->LastActive = now();
+  user_->LastActive = net::Now();
   const auto refuse = [&](std::string_view why) {
     sources_.Log.Warn("tcp-relay", "TCP relay failed: {}", why);
     client->CloseWrite();
@@ -159,7 +157,7 @@ void Session::connect(std::unique_ptr<net::quic::Stream> client, const std::opti
   const auto count = [this](std::int64_t MovedBytes::*direction) {
     return [this, direction](std::size_t bytes) {
       user_->Moved.*direction += static_cast<std::int64_t>(bytes);
-      user_->LastActive = now();
+      user_->LastActive = net::Now();
       lastHeard_ = SystemClock();
     };
   };
@@ -190,7 +188,7 @@ void Session::tick() {
     sources_.Log.Warn("auth-timeout", "client authentication timed out");
     return connection_->Drop(refused, "tuic: authentication timeout");
   }
-  const net::Moment oldest = now() - housekeeping;
+  const net::Moment oldest = net::Now() - housekeeping;
   for (auto place = requests_.begin(); place != requests_.end();) {
     const auto next = std::next(place);
     if (place->Since < oldest) drop(place);
@@ -198,7 +196,7 @@ void Session::tick() {
     place = next;
   }
   udp_->ReapIdle();
-  timer_.SetAt(now() + housekeeping);
+  timer_.SetAt(net::Now() + housekeeping);
   run();
 }
 

@@ -11,8 +11,6 @@ constexpr std::chrono::seconds longestIdle(300);
 constexpr std::size_t datagramFragment = 850;
 constexpr std::size_t streamFragment = 8192;
 
-net::Moment relayNow() { return std::chrono::steady_clock::now(); }
-
 }  // namespace
 
 UdpRelay::UdpRelay(const Sources& sources)
@@ -29,11 +27,11 @@ UdpRelay::~UdpRelay() {
 void UdpRelay::Relay(Carrier carrier, const Packet& packet) {
   if (!IsValid(packet)) return sources_.Log.Warn("udp-malformed", "UDP packet rejected");
   Reassembler& reassembler = carrier == Carrier::Stream ? fromStreams_ : fromDatagrams_;
-  const auto datagram = reassembler.Feed(packet, relayNow());
+  const auto datagram = reassembler.Feed(packet, net::Now());
   if (!datagram) return;
   Association* const association = findOrOpen(packet.AssocID, carrier);
   if (!association) return sources_.Log.Warn("udp-malformed", "UDP packet rejected");
-  association->LastActive = relayNow();
+  association->LastActive = net::Now();
   const auto sent = association->Relay->Send(datagram->Target, datagram->Data);
   if (sent) return;
   if (sent.error().Is(PendingLimit))
@@ -52,7 +50,7 @@ void UdpRelay::Dissociate(std::uint16_t assocID) {
 void UdpRelay::ReapIdle() {
   for (auto place = associations_.begin(); place != associations_.end();) {
     const auto next = std::next(place);
-    if (place->second.LastActive + longestIdle < relayNow()) close(place);
+    if (place->second.LastActive + longestIdle < net::Now()) close(place);
     place = next;
   }
 }
@@ -61,7 +59,7 @@ void UdpRelay::ReapIdle() {
 UdpRelay::Association* UdpRelay::findOrOpen(std::uint16_t assocID, Carrier carrier) {
   const auto known = associations_.find(assocID);
   if (known != associations_.end()) return &known->second;
-  if (!sources_.User.Associations.Take(AssociationsOfClient, relayNow())) return nullptr;
+  if (!sources_.User.Associations.Take(AssociationsOfClient, net::Now())) return nullptr;
   if (associations_.size() >= mostAssociations) closeLongestIdle();
   if (sources_.User.Flows >= MostFlows) return nullptr;
   Association& association = associations_[assocID] = {.Carrier = carrier};
@@ -83,7 +81,7 @@ void UdpRelay::open(std::uint16_t assocID, Association& association) {
   };
   const auto countSent = [this](std::size_t size) {
     sources_.User.Moved.Up += static_cast<std::int64_t>(size);
-    sources_.User.LastActive = relayNow();
+    sources_.User.LastActive = net::Now();
   };
   const auto received = [this, &association, assocID](const Address& source, std::string_view payload) {
     reply(assocID, association, source, payload);
@@ -98,7 +96,7 @@ void UdpRelay::reply(std::uint16_t assocID, Association& association, const Addr
                      std::string_view payload) {
   if (payload.size() > sources_.LargestPacket) return;
   sources_.User.Moved.Down += static_cast<std::int64_t>(payload.size());
-  association.LastActive = sources_.User.LastActive = relayNow();
+  association.LastActive = sources_.User.LastActive = net::Now();
 
   const std::size_t size = association.Carrier == Carrier::Stream ? streamFragment : datagramFragment;
   const std::size_t count = std::max<std::size_t>(1, (payload.size() + size - 1) / size);

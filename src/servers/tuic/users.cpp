@@ -82,7 +82,7 @@ std::vector<ClientTrafficDelta> UserRegistry::CollectTrafficDeltas(const std::st
                       .Up = up,
                       .Down = down});
   }
-  const net::Moment since = std::chrono::steady_clock::now() - longestWindow;
+  const net::Moment since = net::Now() - longestWindow;
   std::erase_if(recent_, [&](const auto& user) {
     return user->Sessions == 0 && (user->LastActive < since || !isServed(user));
   });
@@ -90,7 +90,7 @@ std::vector<ClientTrafficDelta> UserRegistry::CollectTrafficDeltas(const std::st
 }
 
 std::vector<std::string> UserRegistry::GetActiveEmails(std::chrono::seconds window) const {
-  const net::Moment since = std::chrono::steady_clock::now() - window;
+  const net::Moment since = net::Now() - window;
   std::vector<std::string> emails;
   const auto add = [&](const User& user) {
     if (user.LastActive >= since && !user.Client.Email.empty()) emails.push_back(user.Client.Email);

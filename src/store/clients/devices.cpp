@@ -2,6 +2,7 @@
 
 #include "base/encoding/hash.h"
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "base/threads/errand.h"
@@ -54,6 +55,10 @@ Result<std::optional<std::int64_t>> effectiveLimit(db::Handle& handle, const std
                  "WHERE sub_id = ?",
                  subId))
       .at(0);
+}
+
+Result<std::set<std::string>> storedHashes(db::Handle& handle, const std::string& subId) {
+  return handle.QueryAs<std::set<std::string>>("SELECT hwid_hash FROM client_hwids WHERE sub_id = ?", subId);
 }
 
 Result<std::int64_t> countDevices(db::Handle& handle, const std::string& subId) {
@@ -131,11 +136,9 @@ Result<DeviceVerdict> Devices::Admit(const std::string& subId, const Device& dev
 Result<DeviceVerdict> Devices::admit(const ClientHwid& device, std::int64_t limit) {
   for (;;) {
     const std::uint64_t rounds = rounds_;
-    const auto stored =
-        TRY(reads_.Query<std::string>("SELECT hwid_hash FROM client_hwids WHERE sub_id = ?", device.SubID));
+    auto registered = TRY(storedHashes(reads_, device.SubID));
     const LockGuard lock(mutex_);
     if (rounds != rounds_) continue;  // devices may have moved from memory to the database meanwhile
-    std::set<std::string> registered(stored.begin(), stored.end());
     const bool isStored = registered.contains(device.HwidHash);
     addUnstored(device.SubID, registered);
     const bool isKnown = registered.contains(device.HwidHash);
@@ -200,9 +203,7 @@ Result<std::optional<DeviceSlots>> Devices::SlotsOf(const std::string& subId) {
   if (!limits.at(0)) return std::nullopt;
   const std::int64_t limit = *limits[0];
   if (limit <= 0) return DeviceSlots();
-  const auto stored =
-      TRY(reads_.Query<std::string>("SELECT hwid_hash FROM client_hwids WHERE sub_id = ?", subId));
-  std::set<std::string> hashes(stored.begin(), stored.end());
+  auto hashes = TRY(storedHashes(reads_, subId));
   {
     const LockGuard lock(mutex_);
     addUnstored(subId, hashes);
@@ -244,9 +245,7 @@ Result<void> SetDeviceLimits(Write& write, const std::vector<DeviceLimit>& limit
   for (const auto& [limit, emails] : byLimit)
     TRY(db::Send(write, "UPDATE clients SET limit_hwid = ? WHERE " + db::In(write, "email"), limit,
                  db::List(emails)));
-  std::vector<std::string> emails;
-  for (const auto& [email, limit] : byEmail) emails.push_back(email);
-  return trimDevices(write, emails);
+  return trimDevices(write, KeysOf(byEmail));
 }
 
 }  // namespace store

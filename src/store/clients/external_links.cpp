@@ -78,8 +78,7 @@ Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
     row.LastFetchError = old->second.LastFetchError;
   }
   TRY(write.Execute("DELETE FROM client_external_links WHERE client_id = ?", clientId));
-  TRY(db::InsertAll(write, rows));
-  return {};
+  return db::InsertAll(write, rows);
 }
 
 Result<std::vector<ExternalSubscription>> ListExternalSubscriptions(db::Handle& handle) {
@@ -93,11 +92,10 @@ Result<std::vector<ExternalSubscription>> ListExternalSubscriptions(db::Handle& 
 }
 
 Result<void> RecordExternalSubscriptionFetch(Write& write, const std::string& url, const std::string& error) {
-  TRY(
-      write.Execute("UPDATE client_external_links SET last_fetch_at = ?, last_fetch_error = ? "
-                    "WHERE kind = 'subscription' AND value = ?",
-                    write.Now, error, url));
-  return {};
+  return write.Execute(
+      "UPDATE client_external_links SET last_fetch_at = ?, last_fetch_error = ? "
+      "WHERE kind = 'subscription' AND value = ?",
+      write.Now, error, url);
 }
 
 }  // namespace store

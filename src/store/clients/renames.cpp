@@ -44,9 +44,8 @@ Result<void> RenameClientRows(Write& write, std::int64_t inboundId, const std::s
   if (old == client.Email || TRY(hasRow(write, "clients", client.Email))) return {};
   // What is still counted under the old name, for its other inbounds, leaves the group with that name.
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, {old}));
-  TRY(db::Send(write, "UPDATE clients SET email = ?, sub_id = ? WHERE email = ?", client.Email, client.SubID,
-               old));
-  return {};
+  return db::Send(write, "UPDATE clients SET email = ?, sub_id = ? WHERE email = ?", client.Email,
+                  client.SubID, old);
 }
 
 }  // namespace store

@@ -59,14 +59,10 @@ Result<bool> HasClientRecords(db::Handle& handle) {
 }
 
 Result<void> InsertClientRecord(Write& write, const ClientRecord& record) {
-  TRY(db::Insert(write, record));
-  return {};
+  return db::Insert(write, record);
 }
 
-Result<void> SaveClientRecord(Write& write, const ClientRecord& record) {
-  TRY(db::Save(write, record));
-  return {};
-}
+Result<void> SaveClientRecord(Write& write, const ClientRecord& record) { return db::Save(write, record); }
 
 Result<void> DeleteLostDevices(Write& write, const std::vector<std::string>& subIds) {
   if (subIds.empty()) return {};
@@ -131,15 +127,13 @@ Result<std::string> EffectiveFlow(db::Handle& handle, std::int64_t clientId) {
 
 Result<std::unordered_map<std::string, std::string>> EffectiveFlowsByEmails(
     db::Handle& handle, const std::vector<std::string>& emails) {
-  std::unordered_map<std::string, std::string> flows;
-  if (emails.empty()) return flows;
-  for (auto& [email, flow] : TRY((handle.Query<std::string, std::string>(
-           "SELECT email, flow_override FROM client_inbounds JOIN clients ON clients.id = client_id WHERE "
-           "flow_override <> '' AND " +
-               db::In(handle, "email") + " ORDER BY inbound_id",
-           db::List(emails)))))
-    flows.try_emplace(std::move(email), std::move(flow));
-  return flows;
+  using Flows = std::unordered_map<std::string, std::string>;
+  if (emails.empty()) return Flows();
+  return handle.QueryAs<Flows>(
+      "SELECT email, flow_override FROM client_inbounds JOIN clients ON clients.id = client_id WHERE "
+      "flow_override <> '' AND " +
+          db::In(handle, "email") + " ORDER BY inbound_id",
+      db::List(emails));
 }
 
 Result<std::map<std::int64_t, std::string>> TunnelAllowedIPsByInbound(

@@ -1,5 +1,6 @@
 #include "store/directory/stored_clients.h"
 
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
@@ -34,8 +35,7 @@ const ClientRecord* StoredClients::Find(const std::string& email) const {
 }
 
 std::vector<std::int64_t> StoredClients::InboundsOf(const ClientRecord& client) const {
-  const auto inbounds = Inbounds.find(client.Id);
-  return inbounds == Inbounds.end() ? std::vector<std::int64_t>() : inbounds->second;
+  return ValueIn(Inbounds, client.Id).value_or(std::vector<std::int64_t>());
 }
 
 }  // namespace store

@@ -36,6 +36,62 @@ Result<void> validateTuicIdentities(const SettingsDocument& settings) {
   return {};
 }
 
+// Checks the identities that the protocol requires: TUIC entries need valid, distinct UUIDs, and MASQUE
+// emails must not contain a colon. `changed` holds the entries of `settings` that are about to be stored.
+Result<void> validateProtocolClients(std::string_view protocol, const SettingsDocument& settings,
+                                     const std::vector<Client>& changed) {
+  if (protocol == "tuic") return validateTuicIdentities(settings);
+  if (protocol != "masque") return {};
+  for (const Client& client : changed)
+    if (client.Email.contains(':'))
+      return FailAt({"email"}, "MASQUE: client email {} cannot contain \":\"", Quoted(client.Email));
+  return {};
+}
+
+// Fails if two clients of a TUIC inbound have the same UUID in the directory. A client has one UUID for all
+// its inbounds, so this checks the given inbound and every TUIC inbound of the clients in `emails`.
+Result<void> checkTuicIdentities(db::Handle& handle, std::int64_t inboundId,
+                                 const std::vector<std::string>& emails) {
+  const auto tuic = TRY(handle.Query<std::int64_t>("SELECT id FROM inbounds WHERE protocol = 'tuic'"));
+  if (tuic.empty()) return {};
+  const auto shared = TRY(handle.Query<std::int64_t>(
+      "SELECT link.inbound_id FROM client_inbounds link JOIN clients ON clients.id = link.client_id WHERE " +
+          db::InNumbers(handle, "link.inbound_id") +
+          " AND clients.uuid <> '' AND (link.inbound_id = ? OR link.inbound_id IN "
+          "(SELECT inbound_id FROM client_inbounds JOIN clients ON clients.id = client_id WHERE " +
+          db::In(handle, "clients.email") +
+          ")) GROUP BY link.inbound_id, LOWER(clients.uuid) HAVING COUNT(*) > 1",
+      db::List(tuic), inboundId, db::List(emails)));
+  if (!shared.empty()) return Fail("{}", sharedUuid);
+  return {};
+}
+
+// Merges the record made from an entry into the client's stored row. Limits and state are always copied;
+// credentials, group and reset policy only if `incoming` has them.
+void applyClientRecordMerge(ClientRecord& stored, const ClientRecord& incoming) {
+  const ClientRecord old = std::exchange(stored, incoming);
+  const auto keep = [&](auto... members) { ((stored.*members = old.*members), ...); };
+  const auto keepUnlessGiven = [&](auto... members) {
+    const auto keepOne = [&](auto member) {
+      if ((incoming.*member).empty()) keep(member);
+    };
+    (keepOne(members), ...);
+  };
+  using C = ClientRecord;
+  keep(&C::Id, &C::Email, &C::LimitHwid, &C::ForwardedPorts);
+  keep(&C::Flow);  // settleFlows derives it from all attachments
+  keepUnlessGiven(&C::UUID, &C::Password, &C::Auth, &C::Secret, &C::AdTag, &C::Security, &C::PrivateKey,
+                  &C::PublicKey, &C::AllowedIPs, &C::Group, &C::TrafficReset);
+  if (incoming.Reverse.Text.empty()) keep(&C::Reverse);
+  if (incoming.KeepAlive().Text.empty()) keep(&C::KeepAliveWhole, &C::KeepAliveRange);
+  if (incoming.TrafficResetDay <= 0) keep(&C::TrafficResetDay);
+  if (!incoming.ClientHostRuleIds) keep(&C::ClientHostRuleIds);
+  stored.ClientHostRuleIds = NormalizeClientHostRuleIds(stored.ClientHostRuleIds);
+  const bool isOlder = incoming.CreatedAt > 0 && (!old.CreatedAt || incoming.CreatedAt < old.CreatedAt);
+  if (!isOlder) keep(&C::CreatedAt);
+  stored.UpdatedAt = std::max(old.UpdatedAt, incoming.UpdatedAt);
+}
+
 Result<std::vector<Client>> changedClients(const SettingsDocument& settings,
                                            const ClientTables::Delta& delta) {
   std::vector<Client> clients;
@@ -52,12 +108,10 @@ Emails trimmed(const Emails& emails) {
 }
 
 Result<std::unordered_map<std::string, std::int64_t>> idsOf(db::Handle& handle, const Emails& emails) {
-  std::unordered_map<std::string, std::int64_t> ids;
-  if (emails.empty()) return ids;
-  for (auto& [id, email] : TRY((handle.Query<std::int64_t, std::string>(
-           "SELECT id, email FROM clients WHERE " + db::In(handle, "email"), db::List(emails)))))
-    ids[std::move(email)] = id;
-  return ids;
+  using ByEmail = std::unordered_map<std::string, std::int64_t>;
+  if (emails.empty()) return ByEmail();
+  return handle.QueryAs<ByEmail>("SELECT email, id FROM clients WHERE " + db::In(handle, "email"),
+                                 db::List(emails));
 }
 
 Result<std::string> protocolOf(db::Handle& handle, std::int64_t inboundId) {
@@ -160,9 +214,7 @@ Result<void> Sync::readOtherInbounds(Part& part) {
 
 ClientRecord Sync::merge(const Part& part, const ClientRecord& stored, const Client& client) const {
   ClientRecord row = stored;
-  ApplyClientRecordMerge(row, ToRecord(client));
-  row.Flow = stored.Flow;  // settleFlows derives it from all attachments
-  row.SyncOrphanedAt = 0;
+  applyClientRecordMerge(row, ToRecord(client));
   if (!IsTunnelProtocol(part.Protocol) || part.OnLowerTunnel.contains(stored.Email)) {
     row.PrivateKey = stored.PrivateKey;
     row.PublicKey = stored.PublicKey;
@@ -322,7 +374,7 @@ Result<std::vector<std::string>> Sync::Run(std::int64_t& inboundId) {
     part.HasOwnKeys =
         part.Protocol == "shadowsocks" && Shadowsocks2022KeyBytes(FindText(part.Settings->Root(), "method"));
     for (const Client& client : part.Clients) TRY(ValidateClientRenewal(client));
-    TRY(ValidateProtocolClients(part.Protocol, *part.Settings, part.Clients));
+    TRY(validateProtocolClients(part.Protocol, *part.Settings, part.Clients));
     for (Client& client : part.Clients) client.Email = Trim(client.Email);
     std::erase_if(part.Clients, [](const Client& client) { return client.Email.empty(); });
   }
@@ -335,7 +387,7 @@ Result<std::vector<std::string>> Sync::Run(std::int64_t& inboundId) {
   std::vector<std::string> created = TRY(writeRows());
   TRY(settleFlows(TRY(writeLinks())));
   const bool mayBeOnTuic = !stored_.empty() || std::ranges::count(parts_, "tuic", &Part::Protocol);
-  if (hasNewIdentities_ && mayBeOnTuic) TRY(CheckTuicIdentities(write_, inboundId, touched_));
+  if (hasNewIdentities_ && mayBeOnTuic) TRY(checkTuicIdentities(write_, inboundId, touched_));
   return created;
 }
 
@@ -379,55 +431,6 @@ Result<void> ApplyTogether(Write& write, ClientTables& tables, std::span<const I
                      .Removed = trimmed(inbound.Clients.Removed)});
   }
   tables.NoteCreated(write, TRY(Sync(write, std::move(parts)).Run(inboundId)));
-  return {};
-}
-
-void ApplyClientRecordMerge(ClientRecord& stored, const ClientRecord& incoming) {
-  const ClientRecord old = std::exchange(stored, incoming);
-  const auto keep = [&](auto... members) { ((stored.*members = old.*members), ...); };
-  const auto keepUnlessGiven = [&](auto... members) {
-    const auto keepOne = [&](auto member) {
-      if ((incoming.*member).empty()) keep(member);
-    };
-    (keepOne(members), ...);
-  };
-  using C = ClientRecord;
-  keep(&C::Id, &C::Email, &C::LimitHwid, &C::ForwardedPorts, &C::SyncOrphanedAt);
-  keepUnlessGiven(&C::UUID, &C::Password, &C::Auth, &C::Secret, &C::AdTag, &C::Security, &C::PrivateKey,
-                  &C::PublicKey, &C::AllowedIPs, &C::Group, &C::TrafficReset);
-  if (incoming.Reverse.Text.empty()) keep(&C::Reverse);
-  if (incoming.KeepAlive().Text.empty()) keep(&C::KeepAliveWhole, &C::KeepAliveRange);
-  if (incoming.TrafficResetDay <= 0) keep(&C::TrafficResetDay);
-  if (!incoming.ClientHostRuleIds) keep(&C::ClientHostRuleIds);
-  stored.ClientHostRuleIds = NormalizeClientHostRuleIds(stored.ClientHostRuleIds);
-  const bool isOlder = incoming.CreatedAt > 0 && (!old.CreatedAt || incoming.CreatedAt < old.CreatedAt);
-  if (!isOlder) keep(&C::CreatedAt);
-  stored.UpdatedAt = std::max(old.UpdatedAt, incoming.UpdatedAt);
-}
-
-Result<void> ValidateProtocolClients(std::string_view protocol, const SettingsDocument& settings,
-                                     const std::vector<Client>& changed) {
-  if (protocol == "tuic") return validateTuicIdentities(settings);
-  if (protocol != "masque") return {};
-  for (const Client& client : changed)
-    if (client.Email.contains(':'))
-      return FailAt({"email"}, "MASQUE: client email {} cannot contain \":\"", Quoted(client.Email));
-  return {};
-}
-
-Result<void> CheckTuicIdentities(db::Handle& handle, std::int64_t inboundId,
-                                 const std::vector<std::string>& emails) {
-  const auto tuic = TRY(handle.Query<std::int64_t>("SELECT id FROM inbounds WHERE protocol = 'tuic'"));
-  if (tuic.empty()) return {};
-  const auto shared = TRY(handle.Query<std::int64_t>(
-      "SELECT link.inbound_id FROM client_inbounds link JOIN clients ON clients.id = link.client_id WHERE " +
-          db::InNumbers(handle, "link.inbound_id") +
-          " AND clients.uuid <> '' AND (link.inbound_id = ? OR link.inbound_id IN "
-          "(SELECT inbound_id FROM client_inbounds JOIN clients ON clients.id = client_id WHERE " +
-          db::In(handle, "clients.email") +
-          ")) GROUP BY link.inbound_id, LOWER(clients.uuid) HAVING COUNT(*) > 1",
-      db::List(tuic), inboundId, db::List(emails)));
-  if (!shared.empty()) return Fail("{}", sharedUuid);
   return {};
 }
 

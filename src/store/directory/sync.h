@@ -43,18 +43,4 @@ class ClientTables {
   ClientTombstones& tombstones_;
 };
 
-// Merges the record made from an entry into the client's stored row. Limits and state are always copied;
-// credentials, group and reset policy only if `incoming` has them.
-void ApplyClientRecordMerge(ClientRecord& stored, const ClientRecord& incoming);
-
-// Checks the identities that the protocol requires: TUIC entries need valid, distinct UUIDs, and MASQUE
-// emails must not contain a colon. `changed` holds the entries of `settings` that are about to be stored.
-Result<void> ValidateProtocolClients(std::string_view protocol, const SettingsDocument& settings,
-                                     const std::vector<Client>& changed);
-
-// Fails if two clients of a TUIC inbound have the same UUID in the directory. A client has one UUID for all
-// its inbounds, so this checks the given inbound and every TUIC inbound of the clients in `emails`.
-Result<void> CheckTuicIdentities(db::Handle& handle, std::int64_t inboundId,
-                                 const std::vector<std::string>& emails);
-
 }  // namespace store

@@ -1,5 +1,6 @@
 #include "store/directory/together.h"
 
+#include "base/maps.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "store/directory/commit.h"
@@ -18,10 +19,9 @@ Result<std::set<std::int64_t>> HaveSettings(Write& write,
       if (TRY(HasSettings(write, id, *text))) unchanged.insert(id);
     return unchanged;
   }
-  std::vector<std::int64_t> ids;
-  for (const auto& [id, text] : settings) ids.push_back(id);
-  for (const Inbound& inbound : TRY(db::Find<Inbound>(
-           write, "WHERE " + db::InNumbers(write, "id") + " ORDER BY id FOR UPDATE", db::List(ids))))
+  for (const Inbound& inbound :
+       TRY(db::Find<Inbound>(write, "WHERE " + db::InNumbers(write, "id") + " ORDER BY id FOR UPDATE",
+                             db::List(KeysOf(settings)))))
     if (inbound.Settings.Text == *settings.at(inbound.Id)) unchanged.insert(inbound.Id);
   return unchanged;
 }

@@ -140,8 +140,7 @@ Result<void> SetFallbacksOf(Write& write, std::int64_t parentId, std::vector<Inb
   }
   std::erase_if(rows, [](const InboundFallback& row) { return row.ChildId <= 0 && Trim(row.Dest).empty(); });
   TRY(write.Execute("DELETE FROM inbound_fallbacks WHERE master_id = ?", parentId));
-  TRY(db::InsertAll(write, rows));
-  return {};
+  return db::InsertAll(write, rows);
 }
 
 Result<std::vector<std::int64_t>> MoveFallbackPath(Write& write, std::int64_t childId,

@@ -83,14 +83,12 @@ Result<std::vector<Host>> ReplaceHostGroup(Write& write, const std::string& grou
 }
 
 Result<void> SetHostGroupsEnable(Write& write, const std::vector<std::string>& groupIds, bool enable) {
-  TRY(write.Execute("UPDATE hosts SET is_disabled = ?, updated_at = ? WHERE " + db::In(write, "group_id"),
-                    !enable, write.Now, db::List(groupIds)));
-  return {};
+  return write.Execute("UPDATE hosts SET is_disabled = ?, updated_at = ? WHERE " + db::In(write, "group_id"),
+                       !enable, write.Now, db::List(groupIds));
 }
 
 Result<void> DeleteHostGroups(Write& write, const std::vector<std::string>& groupIds) {
-  TRY(DeleteHosts(write, db::In(write, "group_id"), db::List(groupIds)));
-  return {};
+  return DeleteHosts(write, db::In(write, "group_id"), db::List(groupIds));
 }
 
 Result<void> ReorderHostGroups(Write& write, std::vector<std::string> groupIds) {

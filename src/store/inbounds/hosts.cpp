@@ -1,40 +1,29 @@
 #include "store/inbounds/hosts.h"
 
+#include "base/json/json_members.h"
 #include "base/random.h"
+#include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
 
 namespace store {
 namespace {
 
-// Accepts an array of strings or one comma-separated string.
-std::vector<std::string> textsOf(const json::value& proxy, std::string_view key) {
-  std::vector<std::string> texts;
-  if (const json::array* list = FindArray(proxy, key)) {
-    for (const json::value& element : *list)
-      if (element.is_string()) texts.emplace_back(element.get_string());
-    return texts;
-  }
-  return CommaList(FindText(proxy, key));
-}
-
 Host hostOf(const json::value& proxy) {
   const auto text = [&](std::string_view key) { return std::string(FindText(proxy, key)); };
-  const json::value* port = FindMember(proxy, "port");
-  const json::value* insecure = FindMember(proxy, "allowInsecure");
   const std::string security = text("forceTls");
   Host host{{
       .Remark = text("remark"),
       .ServerDescription = text("serverDescription"),
-      .Port = port && port->is_int64() ? port->get_int64() : 0,
+      .Port = PositiveInteger(proxy, "port"),
       .Security = security == "tls" || security == "none" ? security : "same",
       .Sni = text("sni"),
-      .Alpn = textsOf(proxy, "alpn"),
+      .Alpn = TextsOf(At(proxy, "alpn")),
       .Fingerprint = text("fingerprint"),
       .CipherSuites = text("cipherSuites"),
-      .PinnedPeerCertSha256 = textsOf(proxy, "pinnedPeerCertSha256"),
+      .PinnedPeerCertSha256 = TextsOf(At(proxy, "pinnedPeerCertSha256")),
       .VerifyPeerCertByName = text("verifyPeerCertByName"),
-      .AllowInsecure = insecure && insecure->is_bool() && insecure->get_bool(),
+      .AllowInsecure = At(proxy, "allowInsecure") == true,
       .EchConfigList = text("echConfigList"),
   }};
   host.Address = text("dest");
@@ -83,8 +72,7 @@ Result<void> BuryHosts(Write& write, const std::vector<HostTombstone>& hosts) {
   TRY(db::InsertAll(write, hosts, "ON CONFLICT(host_id) DO UPDATE SET inbound_id = excluded.inbound_id"));
   std::vector<std::int64_t> ids;
   for (const HostTombstone& host : hosts) ids.push_back(host.HostId);
-  TRY(write.Execute("DELETE FROM hosts WHERE " + db::InNumbers(write, "id"), db::List(ids)));
-  return {};
+  return write.Execute("DELETE FROM hosts WHERE " + db::InNumbers(write, "id"), db::List(ids));
 }
 
 Result<std::int64_t> CreateHostsFromExternalProxy(Write& write, std::int64_t inboundId,
@@ -128,9 +116,7 @@ Result<void> SyncHostsFromExternalProxy(Write& write, std::int64_t inboundId, st
 }
 
 Result<void> CreateHostFromMtprotoCustomShareAddr(Write& write, std::int64_t inboundId, std::string address) {
-  address = Trim(address);
-  if (address.ends_with(']')) address.pop_back();
-  if (address.starts_with('[')) address.erase(0, 1);
+  address = WithoutBrackets(Trim(address));
   if (address.empty()) return {};
   const auto hosts = TRY(
       db::Find<Host>(write, "WHERE inbound_id = ? AND address = ? AND NOT is_disabled", inboundId, address));
@@ -140,8 +126,7 @@ Result<void> CreateHostFromMtprotoCustomShareAddr(Write& write, std::int64_t inb
   if (std::ranges::any_of(hosts, isOffered)) return {};
   Host host{{.Remark = address}};
   host.Address = address;
-  TRY(insert(write, inboundId, std::move(host)));
-  return {};
+  return insert(write, inboundId, std::move(host));
 }
 
 }  // namespace store

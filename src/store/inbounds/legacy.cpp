@@ -30,9 +30,8 @@ Result<std::vector<InboundShareAddress>> GetInboundShareAddresses(db::Handle& ha
 }
 
 Result<void> SetInboundShareAddress(Write& write, const InboundShareAddress& share) {
-  TRY(write.Execute("UPDATE inbounds SET share_addr_strategy = ?, share_addr = ? WHERE id = ?",
-                    share.Strategy, share.Address, share.InboundId));
-  return {};
+  return write.Execute("UPDATE inbounds SET share_addr_strategy = ?, share_addr = ? WHERE id = ?",
+                       share.Strategy, share.Address, share.InboundId);
 }
 
 Result<std::vector<InboundStream>> GetStreamsWithDomains(db::Handle& handle) {
@@ -45,20 +44,15 @@ Result<std::vector<InboundStream>> GetStreamsWithDomains(db::Handle& handle) {
 }
 
 Result<void> SetInboundStreamSettings(Write& write, std::int64_t id, const std::string& settings) {
-  TRY(write.Execute("UPDATE inbounds SET stream_settings = ? WHERE id = ?", settings, id));
-  return {};
+  return write.Execute("UPDATE inbounds SET stream_settings = ? WHERE id = ?", settings, id);
 }
 
 Result<std::map<std::int64_t, std::string>> GetInboundTagsById(db::Handle& handle) {
-  std::map<std::int64_t, std::string> tags;
-  for (auto& [id, tag] : TRY((handle.Query<std::int64_t, std::string>("SELECT id, tag FROM inbounds"))))
-    tags[id] = std::move(tag);
-  return tags;
+  return handle.QueryAs<std::map<std::int64_t, std::string>>("SELECT id, tag FROM inbounds");
 }
 
 Result<void> SetInboundTag(Write& write, std::int64_t id, const std::string& tag) {
-  TRY(write.Execute("UPDATE inbounds SET tag = ? WHERE id = ?", tag, id));
-  return {};
+  return write.Execute("UPDATE inbounds SET tag = ? WHERE id = ?", tag, id);
 }
 
 }  // namespace store

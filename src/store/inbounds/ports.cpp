@@ -1,5 +1,6 @@
 #include "store/inbounds/ports.h"
 
+#include "base/json/json_members.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols.h"
 #include "model/protocols/forwarded_ports.h"
@@ -169,11 +170,9 @@ Result<void> checkOwnRelay(db::Handle& handle, const Wanted& wanted, const Neigh
 
 std::int64_t apiPortIn(const std::string& config) {
   const json::value read = ParseJson(config).value_or(nullptr);
-  for (const json::value& inbound : Elements(read, "inbounds")) {
-    const json::value* port = FindMember(inbound, "port");
-    if (FindText(inbound, "tag") == "api" && port && port->is_int64() && port->get_int64() > 0)
-      return port->get_int64();
-  }
+  for (const json::value& inbound : Elements(read, "inbounds"))
+    if (const std::int64_t port = PositiveInteger(inbound, "port"); port && FindText(inbound, "tag") == "api")
+      return port;
   return usualApiPort;
 }
 

@@ -24,9 +24,7 @@ Result<Inbound> GetInbound(db::Handle& handle, std::int64_t id) {
 }
 
 Result<Inbound> GetInboundForUpdate(Write& write, std::int64_t id) {
-  auto rows = TRY(db::Find<Inbound>(write, "WHERE id = ?" + db::ForUpdate(write), id));
-  if (rows.empty()) return FailAs(db::NotFound, "record not found");
-  return std::move(rows.front());
+  return db::First<Inbound>(write, "WHERE id = ?" + db::ForUpdate(write), id);
 }
 
 Result<InboundPlaces> FindInboundPlaces(db::Handle& handle, const std::vector<std::int64_t>& inboundIds) {
@@ -72,19 +70,15 @@ Result<std::vector<Inbound>> GetOwnCertificates(db::Handle& handle) {
 }
 
 Result<void> SaveCertificates(Write& write, const Inbound& inbound) {
-  TRY(write.Execute("UPDATE inbounds SET certificates = ? WHERE id = ?", inbound.Certificates.Text,
-                    inbound.Id));
-  return {};
+  return write.Execute("UPDATE inbounds SET certificates = ? WHERE id = ?", inbound.Certificates.Text,
+                       inbound.Id);
 }
 
 Result<std::int64_t> InsertInbound(Write& write, const Inbound& inbound) {
   return db::Insert(write, inbound);
 }
 
-Result<void> SaveInbound(Write& write, const Inbound& inbound) {
-  TRY(db::Save(write, inbound));
-  return {};
-}
+Result<void> SaveInbound(Write& write, const Inbound& inbound) { return db::Save(write, inbound); }
 
 Result<void> SetInboundSettings(Write& write, std::int64_t id, const std::string& settings) {
   return db::Send(write, fmt::format("UPDATE inbounds SET settings = {} WHERE id = ?", db::NewLongText),
@@ -92,29 +86,24 @@ Result<void> SetInboundSettings(Write& write, std::int64_t id, const std::string
 }
 
 Result<void> SetInboundEnable(Write& write, std::int64_t id, bool enable) {
-  TRY(write.Execute("UPDATE inbounds SET enable = ?, ended_by = '' WHERE id = ?", enable, id));
-  return {};
+  return write.Execute("UPDATE inbounds SET enable = ?, ended_by = '' WHERE id = ?", enable, id);
 }
 
 Result<void> SetInboundSubSortIndex(Write& write, std::int64_t id, std::int64_t index) {
-  TRY(write.Execute("UPDATE inbounds SET sub_sort_index = ? WHERE id = ?", index, id));
-  return {};
+  return write.Execute("UPDATE inbounds SET sub_sort_index = ? WHERE id = ?", index, id);
 }
 
 Result<void> ResetInboundTraffic(Write& write, std::int64_t id) {
-  TRY(write.Execute("UPDATE inbounds SET up = 0, down = 0 WHERE id = ?", id));
-  return {};
+  return write.Execute("UPDATE inbounds SET up = 0, down = 0 WHERE id = ?", id);
 }
 
 Result<void> ResetTrafficOfAllInbounds(Write& write) {
-  TRY(write.Execute("UPDATE inbounds SET up = 0, down = 0, last_traffic_reset_time = ? WHERE user_id > 0",
-                    write.Now));
-  return {};
+  return write.Execute("UPDATE inbounds SET up = 0, down = 0, last_traffic_reset_time = ? WHERE user_id > 0",
+                       write.Now);
 }
 
 Result<void> DetachInbound(Write& write, std::int64_t inboundId) {
-  TRY(write.Execute("DELETE FROM client_inbounds WHERE inbound_id = ?", inboundId));
-  return {};
+  return write.Execute("DELETE FROM client_inbounds WHERE inbound_id = ?", inboundId);
 }
 
 Result<void> DeleteInbound(Write& write, std::int64_t id) {

@@ -46,8 +46,8 @@ Result<ReservedTags> GetReservedTags(const Settings& settings) {
 
 Result<std::string> ResolveInboundTag(Write& write, const Inbound& inbound, unsigned transports,
                                       const ReservedTags& reserved) {
-  const auto others = TRY(write.Query<std::string>("SELECT tag FROM inbounds WHERE id <> ?", inbound.Id));
-  const std::unordered_set<std::string> taken(others.begin(), others.end());
+  const auto taken = TRY(
+      write.QueryAs<std::unordered_set<std::string>>("SELECT tag FROM inbounds WHERE id <> ?", inbound.Id));
   const auto isFree = [&](const std::string& tag) { return !taken.contains(tag) && !reserved.contains(tag); };
   if (!inbound.Tag.empty() && isFree(inbound.Tag)) return inbound.Tag;
 

@@ -4,6 +4,7 @@
 #include "store/nodes/forgotten_resets.h"
 
 #include "base/json/json.h"
+#include "base/maps.h"
 #include "db/expressions.h"
 #include "db/handle.h"
 #include "store/nodes/reports.h"
@@ -111,8 +112,7 @@ class KnownClients {
   // anew.
   const NodeClient* Find(const ClientTraffic& there) const {
     if (const auto found = byRow_.find(there.Id); found != byRow_.end()) return found->second;
-    const auto found = byEmail_.find(there.Email);
-    return found == byEmail_.end() ? nullptr : found->second;
+    return ValueIn(byEmail_, there.Email).value_or(nullptr);
   }
 
  private:

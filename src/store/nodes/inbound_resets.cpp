@@ -9,11 +9,10 @@ namespace {
 Result<void> queue(Write& write, const std::vector<std::int64_t>& inboundIds) {
   std::vector<PendingInboundReset> resets;
   for (const std::int64_t id : inboundIds) resets.push_back({.InboundId = id, .QueuedAt = write.Now});
-  TRY(db::InsertAll(
+  return db::InsertAll(
       write, resets,
       "ON CONFLICT(inbound_id) DO UPDATE SET queued_at = " +
-          db::GreatestExpr(write, "excluded.queued_at", "node_pending_inbound_resets.queued_at + 1")));
-  return {};
+          db::GreatestExpr(write, "excluded.queued_at", "node_pending_inbound_resets.queued_at + 1"));
 }
 
 }  // namespace
@@ -39,9 +38,8 @@ Result<std::vector<QueuedInboundReset>> PendingInboundResets(db::Handle& handle,
 }
 
 Result<void> RemoveInboundReset(Write& write, const PendingInboundReset& delivered) {
-  TRY(write.Execute("DELETE FROM node_pending_inbound_resets WHERE id = ? AND queued_at = ?", delivered.Id,
-                    delivered.QueuedAt));
-  return {};
+  return write.Execute("DELETE FROM node_pending_inbound_resets WHERE id = ? AND queued_at = ?", delivered.Id,
+                       delivered.QueuedAt);
 }
 
 }  // namespace store

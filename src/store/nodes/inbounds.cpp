@@ -57,9 +57,8 @@ Result<void> EnsureInboundTagAllowed(Write& write, std::int64_t nodeId, const st
       std::ranges::find(node.InboundTags, trimmed) != node.InboundTags.end())
     return {};
   node.InboundTags.push_back(trimmed);
-  TRY(write.Execute("UPDATE nodes SET inbound_tags = ? WHERE id = ?",
-                    CompactJson(json::value_from(node.InboundTags)), nodeId));
-  return {};
+  return write.Execute("UPDATE nodes SET inbound_tags = ? WHERE id = ?",
+                       CompactJson(json::value_from(node.InboundTags)), nodeId);
 }
 
 Result<void> RenameSelectedInbound(Write& write, std::int64_t nodeId, const std::string& from,

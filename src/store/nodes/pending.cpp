@@ -1,5 +1,6 @@
 #include "store/nodes/pending.h"
 
+#include "base/maps.h"
 #include "db/expressions.h"
 #include "db/handle.h"
 #include "db/record.h"
@@ -11,10 +12,10 @@ using Dates = std::map<std::string, UnixMs>;
 
 // The time always increases, so that a delivery in progress can detect that the reset was queued again.
 Result<void> save(Write& write, const std::vector<NodePendingReset>& resets) {
-  TRY(db::InsertAll(write, resets,
-                    "ON CONFLICT(node_id, email) DO UPDATE SET queued_at = " +
-                        db::GreatestExpr(write, "excluded.queued_at", "node_pending_resets.queued_at + 1")));
-  return {};
+  return db::InsertAll(
+      write, resets,
+      "ON CONFLICT(node_id, email) DO UPDATE SET queued_at = " +
+          db::GreatestExpr(write, "excluded.queued_at", "node_pending_resets.queued_at + 1"));
 }
 
 // Resets are dated now, unless `dates` has the email.
@@ -29,8 +30,7 @@ Result<std::vector<std::int64_t>> queueMarks(Write& write, const std::string& co
   std::vector<NodePendingReset> resets;
   std::unordered_set<std::int64_t> nodes;
   for (const auto& [node, email] : pairs) {
-    const auto date = dates.find(email);
-    const UnixMs queuedAt = date == dates.end() ? write.Now : date->second;
+    const UnixMs queuedAt = ValueIn(dates, email).value_or(write.Now);
     resets.push_back({.NodeId = node, .Email = email, .QueuedAt = queuedAt * 1'000'000});
     nodes.insert(node);
   }
@@ -48,11 +48,10 @@ std::string isAway(const db::Handle& handle) {
 Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId) {
   if (nodeId.value_or(0) <= 0) return {};
   // The time always increases, so that a delivery in progress can detect the newer change.
-  TRY(db::Send(write,
-               "UPDATE nodes SET config_dirty = ?, config_dirty_at = " +
-                   db::GreatestExpr(write, "?", "(config_dirty_at + 1)") + " WHERE id = ?",
-               true, write.Now, *nodeId));
-  return {};
+  return db::Send(write,
+                  "UPDATE nodes SET config_dirty = ?, config_dirty_at = " +
+                      db::GreatestExpr(write, "?", "(config_dirty_at + 1)") + " WHERE id = ?",
+                  true, write.Now, *nodeId);
 }
 
 bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds, const NodeIds& away) {
@@ -94,9 +93,8 @@ Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId) 
 }
 
 Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt) {
-  TRY(db::Send(write, "UPDATE nodes SET config_dirty = ? WHERE id = ? AND config_dirty_at = ?", false, nodeId,
-               dirtyAt));
-  return {};
+  return db::Send(write, "UPDATE nodes SET config_dirty = ? WHERE id = ? AND config_dirty_at = ?", false,
+                  nodeId, dirtyAt);
 }
 
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails,
@@ -110,10 +108,7 @@ Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vecto
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write) { return queueMarks(write, "", ""); }
 
 Result<void> QueueRenewalResets(Write& write, const std::map<std::string, UnixMs>& renewed) {
-  std::vector<std::string> emails;
-  for (const auto& [email, dueAt] : renewed) emails.push_back(email);
-  TRY(queueMarks(write, "AND " + db::In(write, "clients.email"), db::List(emails), renewed));
-  return {};
+  return queueMarks(write, "AND " + db::In(write, "clients.email"), db::List(KeysOf(renewed)), renewed);
 }
 
 Result<void> QueueResetsOnNode(Write& write, std::int64_t nodeId, const std::vector<std::string>& emails) {
@@ -142,11 +137,10 @@ Result<void> RemoveNodeResets(Write& write, const std::vector<NodePendingReset>&
     ids.push_back(reset.Id);
     states.push_back(fmt::format("{}:{}", reset.Id, reset.QueuedAt));
   }
-  TRY(db::Send(write,
-               "DELETE FROM node_pending_resets WHERE " + db::InNumbers(write, "id") + " AND " +
-                   db::In(write, "(id || ':' || queued_at)"),
-               db::List(ids), db::List(states)));
-  return {};
+  return db::Send(write,
+                  "DELETE FROM node_pending_resets WHERE " + db::InNumbers(write, "id") + " AND " +
+                      db::In(write, "(id || ':' || queued_at)"),
+                  db::List(ids), db::List(states));
 }
 
 }  // namespace store

@@ -7,6 +7,7 @@
 #include "model/clients/emails_of.h"
 #include "model/inbounds/tags.h"
 #include "store/inbounds/rows.h"
+#include "store/inbounds/tags.h"
 #include "store/nodes/pending.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
@@ -60,10 +61,9 @@ Result<void> SaveNodeClients(Write& write, const std::vector<NodeClientTraffic>&
                     "may_lack_reset = excluded.may_lack_reset, moved = excluded.moved, "
                     "created_at = excluded.created_at, pushed = excluded.pushed"));
   if (std::ranges::all_of(clients, &NodeClientTraffic::ClientId)) return {};
-  TRY(db::Send(write,
-               "UPDATE node_client_traffics SET client_id = own.id FROM client_traffics own "
-               "WHERE client_id = 0 AND own.email = node_client_traffics.email"));
-  return {};
+  return db::Send(write,
+                  "UPDATE node_client_traffics SET client_id = own.id FROM client_traffics own "
+                  "WHERE client_id = 0 AND own.email = node_client_traffics.email");
 }
 
 Result<void> FollowOlderCopy(Write& write, std::int64_t nodeId, const std::vector<ClientTraffic>& there) {
@@ -108,10 +108,9 @@ Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic
     rows.push_back(client.ClientId);
   }
   TRY(write.Execute("DELETE FROM node_client_traffics WHERE " + db::InNumbers(write, "id"), db::List(ids)));
-  TRY(write.Execute("DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
-                        db::InNumbers(write, "id"),
-                    db::List(rows)));
-  return {};
+  return write.Execute("DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
+                           db::InNumbers(write, "id"),
+                       db::List(rows));
 }
 
 std::vector<PushedForm> PushedForms(const NodeClientTraffic& client) {
@@ -133,10 +132,8 @@ Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::ve
     if (!client.Before.empty()) names.push_back(client.Before);
     if (client.IsNamed) names.push_back(client.Email);
   }
-  std::unordered_map<std::string, std::int64_t> ids;
-  for (auto& [email, id] : TRY((handle.Query<std::string, std::int64_t>(
-           "SELECT email, id FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)))))
-    ids[std::move(email)] = id;
+  auto ids = TRY((handle.QueryAs<std::unordered_map<std::string, std::int64_t>>(
+      "SELECT email, id FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails))));
   const auto there = TRY((handle.Query<std::string, std::int64_t, bool>(
       "SELECT email, client_id, EXISTS (SELECT 1 FROM client_traffics own JOIN clients ON "
       "clients.email = own.email WHERE own.id = node_client_traffics.client_id AND NOT EXISTS "
@@ -242,25 +239,23 @@ Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& 
     fmt::format_to(std::back_inserter(rows), ",{},{},{}]", client.Up, client.Down, client.LastOnline);
   }
   rows += ']';
-  TRY(write.Execute(
+  return write.Execute(
       fmt::format("UPDATE client_traffics SET up = {}, down = {}, last_online = {} FROM {} "
                   "WHERE email = given.name",
                   CappedSumExpr("up", "given.more_up"), CappedSumExpr("down", "given.more_down"),
                   db::GreatestExpr(write, "COALESCE(last_online, 0)", "given.seen"),
                   db::Given(write, "name", {"more_up", "more_down", "seen"})),
-      rows));
-  return {};
+      rows);
 }
 
 Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& rows) {
-  TRY(db::InsertAll(write, rows,
-                    taking({"total", "reset", "reset_day", "reset_weekday", "reset_max"}) +
-                        "enable = client_traffics.enable AND excluded.enable, "
-                        "ended_by = CASE WHEN client_traffics.enable AND NOT excluded.enable "
-                        "THEN excluded.ended_by ELSE client_traffics.ended_by END, "
-                        "expiry_time = CASE WHEN client_traffics.expiry_time > 0 "
-                        "THEN client_traffics.expiry_time ELSE excluded.expiry_time END"));
-  return {};
+  return db::InsertAll(write, rows,
+                       taking({"total", "reset", "reset_day", "reset_weekday", "reset_max"}) +
+                           "enable = client_traffics.enable AND excluded.enable, "
+                           "ended_by = CASE WHEN client_traffics.enable AND NOT excluded.enable "
+                           "THEN excluded.ended_by ELSE client_traffics.ended_by END, "
+                           "expiry_time = CASE WHEN client_traffics.expiry_time > 0 "
+                           "THEN client_traffics.expiry_time ELSE excluded.expiry_time END");
 }
 
 Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>& rows) {
@@ -296,17 +291,13 @@ Result<void> SaveReportedInbound(Write& write, const Inbound& inbound) {
     values.push_back(db::StoredForm(field, &inbound));
   }
   values.emplace_back(inbound.Id);
-  TRY(write.Run("UPDATE inbounds SET " + changes + " WHERE id = ?", values, [](const db::Row&) {}));
-  return {};
+  return write.Run("UPDATE inbounds SET " + changes + " WHERE id = ?", values, [](const db::Row&) {});
 }
 
 Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t nodeId, Inbound inbound) {
-  const auto isTaken = [&](const std::string& tag) -> Result<bool> {
-    return !TRY(write.Query<std::int64_t>("SELECT id FROM inbounds WHERE tag = ?", tag)).empty();
-  };
-  if (TRY(isTaken(inbound.Tag))) {
+  if (TRY(FindInboundIdByTag(write, inbound.Tag))) {
     if (!inbound.Tag.starts_with(NodeTagPrefix(nodeId))) inbound.Tag = OtherTagForm(inbound.Tag, nodeId);
-    if (TRY(isTaken(inbound.Tag))) return std::nullopt;
+    if (TRY(FindInboundIdByTag(write, inbound.Tag))) return std::nullopt;
   }
   const auto owners = TRY(write.Query<std::int64_t>(
       "SELECT user_id FROM (SELECT user_id, 0 AS rank, id FROM inbounds WHERE node_id = ? "
@@ -320,11 +311,10 @@ Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t 
 
 Result<std::unordered_set<std::string>> OriginsOfOtherNodes(db::Handle& handle, std::int64_t nodeId) {
   // An inbound that a node has only just got from here has no origin yet.
-  const auto guids = TRY(handle.Query<std::string>(
+  return handle.QueryAs<std::unordered_set<std::string>>(
       "SELECT origin_node_guid FROM inbounds WHERE node_id <> ? AND origin_node_guid <> '' UNION "
       "SELECT guid FROM nodes WHERE id <> ? AND guid <> '' AND id IN (SELECT node_id FROM inbounds)",
-      nodeId, nodeId));
-  return std::unordered_set(guids.begin(), guids.end());
+      nodeId, nodeId);
 }
 
 Result<std::unordered_map<std::int64_t, std::unordered_set<std::string>>> AttachmentsOfNode(

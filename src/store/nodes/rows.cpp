@@ -40,14 +40,10 @@ Result<std::int64_t> InsertNode(Write& write, const Codec& codec, Node node) {
   return id;
 }
 
-Result<void> SaveNode(Write& write, const Node& node) {
-  TRY(db::Save(write, node));
-  return {};
-}
+Result<void> SaveNode(Write& write, const Node& node) { return db::Save(write, node); }
 
 Result<void> SetNodeEnable(Write& write, std::int64_t id, bool enable) {
-  TRY(write.Execute("UPDATE nodes SET enable = ? WHERE id = ?", enable, id));
-  return {};
+  return write.Execute("UPDATE nodes SET enable = ? WHERE id = ?", enable, id);
 }
 
 Result<bool> HasOtherNodeWithGuid(db::Handle& handle, std::int64_t id, const std::string& guid) {
@@ -62,13 +58,11 @@ Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat) {
   for (const std::string& known :
        TRY(write.Query<std::string>("SELECT guid FROM nodes WHERE id = ?", heartbeat.Id)))
     if (!known.empty() && known != heartbeat.Guid) TRY(forgetPanel(write, heartbeat.Id, known));
-  TRY(write.Execute("UPDATE nodes SET guid = ? WHERE id = ?", heartbeat.Guid, heartbeat.Id));
-  return {};
+  return write.Execute("UPDATE nodes SET guid = ? WHERE id = ?", heartbeat.Guid, heartbeat.Id);
 }
 
 Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified) {
-  TRY(write.Execute("UPDATE nodes SET down_notified = ? WHERE id = ?", notified, nodeId));
-  return {};
+  return write.Execute("UPDATE nodes SET down_notified = ? WHERE id = ?", notified, nodeId);
 }
 
 Result<void> PushAllAnew(Write& write, std::int64_t nodeId) {
@@ -92,8 +86,7 @@ Result<bool> NoteNodeData(Write& write, std::int64_t nodeId, const std::string& 
 }
 
 Result<void> NoteCalendar(Write& write, std::int64_t nodeId, bool isOther) {
-  TRY(write.Execute("UPDATE nodes SET has_other_calendar = ? WHERE id = ?", isOther, nodeId));
-  return {};
+  return write.Execute("UPDATE nodes SET has_other_calendar = ? WHERE id = ?", isOther, nodeId);
 }
 
 Result<void> ForgetWhatIsPending(Write& write, std::int64_t nodeId, UnixMs until) {
@@ -101,11 +94,10 @@ Result<void> ForgetWhatIsPending(Write& write, std::int64_t nodeId, UnixMs until
                     until));
   TRY(write.Execute("DELETE FROM node_pending_resets WHERE node_id = ? AND queued_at <= ?", nodeId,
                     until * 1'000'000));
-  TRY(
-      write.Execute("DELETE FROM node_pending_inbound_resets WHERE queued_at <= ? AND "
-                    "inbound_id IN (SELECT id FROM inbounds WHERE node_id = ?)",
-                    until, nodeId));
-  return {};
+  return write.Execute(
+      "DELETE FROM node_pending_inbound_resets WHERE queued_at <= ? AND "
+      "inbound_id IN (SELECT id FROM inbounds WHERE node_id = ?)",
+      until, nodeId);
 }
 
 Result<void> DeleteNode(Write& write, std::int64_t id) {
@@ -121,8 +113,7 @@ Result<void> DeleteNode(Write& write, std::int64_t id) {
       write.Execute("DELETE FROM node_client_ips WHERE node_guid = ? OR node_guid IN "
                     "(SELECT guid FROM nodes WHERE id = ? AND guid <> '')",
                     NodeKey(id), id));
-  TRY(write.Execute("DELETE FROM nodes WHERE id = ?", id));
-  return {};
+  return write.Execute("DELETE FROM nodes WHERE id = ?", id);
 }
 
 }  // namespace store

@@ -15,18 +15,14 @@ Result<std::int64_t> IdOnNode(db::Handle& handle, std::int64_t inboundId) {
 }
 
 Result<std::map<std::int64_t, std::string>> SeenTags(db::Handle& handle, std::int64_t nodeId) {
-  std::map<std::int64_t, std::string> tags;
-  for (auto& [id, tag] : TRY((handle.Query<std::int64_t, std::string>(
-           "SELECT id_there, tag FROM node_seen_inbounds WHERE node_id = ?", nodeId))))
-    tags.emplace(id, std::move(tag));
-  return tags;
+  return handle.QueryAs<std::map<std::int64_t, std::string>>(
+      "SELECT id_there, tag FROM node_seen_inbounds WHERE node_id = ?", nodeId);
 }
 
 Result<std::unordered_set<std::int64_t>> SeenIdsOfStored(db::Handle& handle, std::int64_t nodeId) {
-  const auto ids = TRY(handle.Query<std::int64_t>(
+  return handle.QueryAs<std::unordered_set<std::int64_t>>(
       "SELECT id_there FROM node_seen_inbounds WHERE node_id = ? AND inbound_id IN (SELECT id FROM inbounds)",
-      nodeId));
-  return std::unordered_set<std::int64_t>(ids.begin(), ids.end());
+      nodeId);
 }
 
 Result<void> SaveSeenInbounds(Write& write, const std::vector<SeenInbound>& inbounds) {
@@ -47,9 +43,8 @@ Result<void> SetSeenIds(Write& write, std::int64_t nodeId, const std::vector<Inb
 
 Result<void> SetSeenSettings(Write& write, std::int64_t nodeId, const std::string& tag,
                              const std::string& settings) {
-  TRY(write.Execute("UPDATE node_seen_inbounds SET settings = ? WHERE node_id = ? AND tag = ?", settings,
-                    nodeId, tag));
-  return {};
+  return write.Execute("UPDATE node_seen_inbounds SET settings = ? WHERE node_id = ? AND tag = ?", settings,
+                       nodeId, tag);
 }
 
 Result<void> NoteAddedInbound(Write& write, const SeenInbound& inbound) {
@@ -58,8 +53,7 @@ Result<void> NoteAddedInbound(Write& write, const SeenInbound& inbound) {
 }
 
 Result<void> ForgetSeenInbound(Write& write, std::int64_t inboundId) {
-  TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE inbound_id = ?", inboundId));
-  return {};
+  return write.Execute("DELETE FROM node_seen_inbounds WHERE inbound_id = ?", inboundId);
 }
 
 }  // namespace store

@@ -23,8 +23,7 @@ Result<std::string> find(db::Handle& handle, const std::string& masterGuid, std:
 
 Result<void> put(Write& write, const std::string& masterGuid, std::int64_t nodeId, const std::string& marks) {
   const SyncMark row{.MasterGuid = masterGuid, .NodeId = nodeId, .Marks = marks};
-  TRY(db::Insert(write, row, "ON CONFLICT(master_guid, node_id) DO UPDATE SET marks = excluded.marks"));
-  return {};
+  return db::Insert(write, row, "ON CONFLICT(master_guid, node_id) DO UPDATE SET marks = excluded.marks");
 }
 
 }  // namespace
@@ -57,11 +56,11 @@ Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t no
 
 // Copies of earlier versions have no other columns.
 Result<void> OutdateMarks(db::Handle& handle, std::optional<std::int64_t> nodeId) {
-  TRY(handle.Execute(fmt::format("UPDATE node_sync_marks SET marks = '{0}' || marks WHERE node_id {1} ? AND "
-                                 "marks <> '' AND marks NOT LIKE '{0}%'",
-                                 outdated, nodeId ? "=" : "<>"),
-                     nodeId.value_or(thisPanel)));
-  return {};
+  return handle.Execute(
+      fmt::format("UPDATE node_sync_marks SET marks = '{0}' || marks WHERE node_id {1} ? AND "
+                  "marks <> '' AND marks NOT LIKE '{0}%'",
+                  outdated, nodeId ? "=" : "<>"),
+      nodeId.value_or(thisPanel));
 }
 
 Result<std::optional<OutdatedMarks>> FindOutdatedMarks(db::Handle& handle, std::int64_t nodeId) {
@@ -75,11 +74,10 @@ Result<std::optional<OutdatedMarks>> FindOutdatedMarks(db::Handle& handle, std::
 }
 
 Result<void> ForgetOutdatedMarks(Write& write, std::int64_t nodeId, UnixMs heardUntil) {
-  TRY(write.Execute(fmt::format("UPDATE node_sync_marks SET marks = '', heard_until = ? "
-                                "WHERE node_id = ? AND marks LIKE '{}%'",
-                                outdated),
-                    heardUntil, nodeId));
-  return {};
+  return write.Execute(fmt::format("UPDATE node_sync_marks SET marks = '', heard_until = ? "
+                                   "WHERE node_id = ? AND marks LIKE '{}%'",
+                                   outdated),
+                       heardUntil, nodeId);
 }
 
 // A node that was merged has a mark that counts.

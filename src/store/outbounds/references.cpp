@@ -1,20 +1,16 @@
 #include "store/outbounds/references.h"
 
+#include "base/maps.h"
 #include "store/inbounds/rows.h"
 
 namespace store {
 namespace {
 
 // Returns nullopt for an outbound that keeps its tag.
-std::optional<std::string> newTagOf(const OutboundRenames& renames, std::string_view tag) {
-  const auto found = renames.find(tag);
-  return found == renames.end() ? std::nullopt : std::optional(found->second);
-}
-
 Result<void> renameInNodes(Write& write, const OutboundRenames& renames) {
   const auto nodes = write.Query<std::int64_t, std::string>("SELECT id, outbound_tag FROM nodes");
   for (const auto& [id, tag] : TRY(nodes))
-    if (const auto next = newTagOf(renames, tag))
+    if (const auto next = ValueIn(renames, tag))
       TRY(write.Execute("UPDATE nodes SET outbound_tag = ? WHERE id = ?", *next, id));
   return {};
 }
@@ -24,7 +20,7 @@ Result<void> renameInInbounds(Write& write, const OutboundRenames& renames) {
       "SELECT id, settings FROM inbounds WHERE protocol = 'mtproto' AND node_id IS NULL");
   for (const auto& [id, text] : TRY(inbounds)) {
     auto settings = ParseJsonObject(text);
-    const auto next = settings ? newTagOf(renames, FindText(*settings, "outboundTag")) : std::nullopt;
+    const auto next = settings ? ValueIn(renames, FindText(*settings, "outboundTag")) : std::nullopt;
     if (!next) continue;
     (*settings)["outboundTag"] = *next;
     TRY(SetInboundSettings(write, id, WrittenJson(*settings)));
@@ -36,7 +32,7 @@ Result<void> renameInInbounds(Write& write, const OutboundRenames& renames) {
 
 Result<void> RenameOutbounds(Write& write, const Settings& settings, const OutboundRenames& renames) {
   const auto forPanel = TRY(settings.GetStored(write, "panelOutbound"));
-  if (const auto next = newTagOf(renames, forPanel.value_or("")))
+  if (const auto next = ValueIn(renames, forPanel.value_or("")))
     TRY(settings.SetAll(write, {{"panelOutbound", *next}}));
   TRY(renameInNodes(write, renames));
   TRY(renameInInbounds(write, renames));

@@ -74,8 +74,7 @@ Result<void> UpdateOutboundSubscription(Write& write, OutboundSubscription subsc
 }
 
 Result<void> DeleteOutboundSubscription(Write& write, std::int64_t id) {
-  TRY(write.Execute("DELETE FROM outbound_subscriptions WHERE id = ?", id));
-  return {};
+  return write.Execute("DELETE FROM outbound_subscriptions WHERE id = ?", id);
 }
 
 Result<void> MoveOutboundSubscription(Write& write, std::int64_t id, Toward end) {

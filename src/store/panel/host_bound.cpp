@@ -5,6 +5,7 @@
 #include "db/record.h"
 #include "model/panel/rows.h"
 #include "model/panel/subscription_formats.h"
+#include "store/panel/setting_keys.h"
 
 namespace store {
 namespace {
@@ -41,22 +42,16 @@ Result<void> restore(db::Handle& imported, const std::string& key, const HostBou
   TRY(Wrap(imported.Execute("DELETE FROM settings WHERE key = ?", key),
            "Import: could not drop imported setting {}", Quoted(key)));
   if (own == settings.end()) return {};
-  TRY(Wrap(db::Insert(imported, Setting{.Key = key, .Value = own->second}),
-           "Import: could not restore setting {} for this machine", Quoted(key)));
-  return {};
+  return Wrap(db::Insert(imported, Setting{.Key = key, .Value = own->second}),
+              "Import: could not restore setting {} for this machine", Quoted(key));
 }
 
 }  // namespace
 
 Result<HostBoundSettings> CaptureHostBoundSettings(db::Handle& handle) {
-  const std::string ofThem = "WHERE " + db::In(handle, "key") + " ORDER BY id";
   std::vector<std::string> keys = keysOfSubscriptionAddress();
   std::ranges::copy(keysOfMachine, std::back_inserter(keys));
-  HostBoundSettings settings;
-  // Of several rows with one key, the panel uses the first.
-  for (Setting& row : TRY(db::Find<Setting>(handle, ofThem, db::List(keys))))
-    settings.emplace(std::move(row.Key), std::move(row.Value));
-  return settings;
+  return ReadSettingRows(handle, keys);
 }
 
 Result<void> RestoreHostBoundSettings(db::Handle& imported, const HostBoundSettings& settings) {

@@ -1,5 +1,6 @@
 #include "store/panel/listening.h"
 
+#include "base/json/json_members.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
@@ -54,12 +55,10 @@ Result<void> checkServersOfInbounds(db::Handle& handle, const WantedListener& wa
 // The core's own inbounds, such as the one of its API.
 Result<void> checkTemplate(const Settings& settings, const WantedListener& wanted) {
   const json::value config = ParseJson(TRY(settings.GetXrayConfigTemplate())).value_or(nullptr);
-  for (const json::value& inbound : Elements(config, "inbounds")) {
-    const json::value* port = FindMember(inbound, "port");
-    if (port && port->is_int64() && port->get_int64() == wanted.Port &&
+  for (const json::value& inbound : Elements(config, "inbounds"))
+    if (PositiveInteger(inbound, "port") == wanted.Port &&
         ListenOverlaps({wanted.Listen}, {std::string(FindText(inbound, "listen"))}))
       return taken(wanted, FindText(inbound, "tag"), "inbound {} of the core's template holds it");
-  }
   return {};
 }
 

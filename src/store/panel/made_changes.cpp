@@ -18,13 +18,11 @@ Result<std::string> FindMade(db::Handle& handle, const std::string& key, UnixMs 
 
 Result<void> NoteMade(Write& write, const Receipt& receipt) {
   TRY(write.Execute("DELETE FROM made_changes WHERE made_at <= ?", write.Now - dayOfChange));
-  TRY(db::Insert(write, MadeChange{receipt.Key, receipt.Request, write.Now}, "ON CONFLICT DO NOTHING"));
-  return {};
+  return db::Insert(write, MadeChange{receipt.Key, receipt.Request, write.Now}, "ON CONFLICT DO NOTHING");
 }
 
 Result<void> ForgetMade(Write& write, const Receipt& receipt) {
-  TRY(write.Execute("DELETE FROM made_changes WHERE digest = ?", receipt.Key));
-  return {};
+  return write.Execute("DELETE FROM made_changes WHERE digest = ?", receipt.Key);
 }
 
 }  // namespace store

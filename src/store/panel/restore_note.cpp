@@ -70,8 +70,7 @@ Result<bool> FinishRestore(db::Database& database) {
   const bool wasRestored = TRY(settingsTableId(database)) != note.SettingsTableId;
   TRY(database.Transaction([&](db::Handle& transaction) -> Result<void> {
     if (wasRestored) TRY(carryOut(transaction, note));
-    TRY(transaction.Execute("DROP TABLE restore_note"));
-    return {};
+    return transaction.Execute("DROP TABLE restore_note");
   }));
   return wasRestored;
 }

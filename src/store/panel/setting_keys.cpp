@@ -2,6 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "base/random.h"
+#include "db/expressions.h"
 #include "model/panel/all_setting.h"
 #include "model/panel/xray_template.h"
 #include "net/url.h"
@@ -40,6 +41,13 @@ std::map<std::string, std::string> SettingDefaults(const Environment& environmen
   for (const Field& field : AllSetting::Fields()) defaults[field.Json] = GetText(blank, field);
   defaults["webBasePath"] = firstBasePath(environment);
   return defaults;
+}
+
+// Of several rows with one key, the one with the lowest id counts.
+Result<std::map<std::string, std::string>> ReadSettingRows(db::Handle& handle,
+                                                           const std::vector<std::string>& keys) {
+  return handle.QueryAs<std::map<std::string, std::string>>(
+      "SELECT key, value FROM settings WHERE " + db::In(handle, "key") + " ORDER BY id", db::List(keys));
 }
 
 std::span<const SecretSetting> SecretSetting::All() {

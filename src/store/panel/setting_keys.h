@@ -1,4 +1,4 @@
-// The keys of the settings table: their default values, and which of them are secrets.
+// The keys of the settings table: their default and stored values, and which of them are secrets.
 #pragma once
 
 #include <map>
@@ -6,11 +6,16 @@
 #include <string>
 
 #include "base/process/environment.h"
+#include "db/handle.h"
 
 namespace store {
 
 // Returns the defaults by key. Random defaults are generated anew by each call.
 std::map<std::string, std::string> SettingDefaults(const Environment& environment);
+
+// Returns the stored values of these keys, with secrets as they are stored. Keys without a row are absent.
+Result<std::map<std::string, std::string>> ReadSettingRows(db::Handle& handle,
+                                                           const std::vector<std::string>& keys);
 
 // A setting that is stored encrypted if the operator provides a key.
 struct SecretSetting {

@@ -190,10 +190,7 @@ Result<void> normalizeUrl(std::string& address, const std::string& key) {
   return {};
 }
 
-Result<void> checkPattern(const std::string& expression) {
-  TRY(Pattern::Compile(expression));
-  return {};
-}
+Result<void> checkPattern(const std::string& expression) { return Pattern::Compile(expression); }
 
 Result<void> normalizeSortMode(std::string& mode) {
   if (mode.empty()) mode = "inbound-first";

@@ -1,6 +1,7 @@
 #include "store/panel/settings.h"
 
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "base/random.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
@@ -116,10 +117,7 @@ Result<bool> Settings::IsSet(const std::string& key) const {
 Result<AllSetting> Settings::GetAllSetting() const {
   std::vector<std::string> keys;
   for (const Field& field : AllSetting::Fields()) keys.push_back(field.Json);
-  Texts rows;
-  const std::string ofThem = "WHERE " + db::In(database_, "key") + " ORDER BY id DESC";
-  for (Setting& row : TRY(db::Find<Setting>(database_, ofThem, db::List(keys))))
-    rows[row.Key] = std::move(row.Value);
+  Texts rows = TRY(ReadSettingRows(database_, keys));
   AllSetting settings;
   for (const Field& field : AllSetting::Fields()) {
     const std::string key = field.Json;
@@ -159,11 +157,10 @@ Result<void> Settings::SetAll(const Texts& values, const std::function<Result<vo
 }
 
 Result<void> Settings::SetAll(Write& write, const Texts& values) const {
-  std::vector<std::string> keys;
-  for (const auto& [key, value] : values) keys.push_back(key);
   Texts missing = values;
   json::array changed;
-  for (const Setting& row : TRY(db::Find<Setting>(write, "WHERE " + db::In(write, "key"), db::List(keys)))) {
+  for (const Setting& row :
+       TRY(db::Find<Setting>(write, "WHERE " + db::In(write, "key"), db::List(KeysOf(values))))) {
     missing.erase(row.Key);
     const std::string& value = values.at(row.Key);
     if (const auto stored = open(row.Key, row.Value); !stored || *stored != value)
@@ -176,8 +173,7 @@ Result<void> Settings::SetAll(Write& write, const Texts& values) const {
                  CompactJson(changed)));
   std::vector<Setting> added;
   for (const auto& [key, value] : missing) added.push_back({.Key = key, .Value = TRY(seal(key, value))});
-  TRY(db::InsertAll(write, added));
-  return {};
+  return db::InsertAll(write, added);
 }
 
 Result<bool> Settings::Replace(const std::string& key, const std::optional<std::string>& expected,

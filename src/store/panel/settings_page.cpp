@@ -21,23 +21,19 @@ bool keepsStoredSecret(std::string_view key, const SettingsForm& wanted) {
 }  // namespace
 
 std::span<const Field> SettingsForm::Fields() {
-  static const std::vector<Field> fields = WithAllSettings({
-      Key<&SettingsForm::TwoFactorCode>("twoFactorCode"),
-      Key<&SettingsForm::ClearTgBotToken>("clearTgBotToken"),
-      Key<&SettingsForm::ClearLdapPassword>("clearLdapPassword"),
-      Key<&SettingsForm::ClearSmtpPassword>("clearSmtpPassword"),
-      Key<&SettingsForm::ClearDiscordBotToken>("clearDiscordBotToken"),
-  });
+  static const std::vector<Field> fields =
+      WithMore(AllSetting::Fields(), {Key<&SettingsForm::TwoFactorCode>("twoFactorCode"),
+                                      Key<&SettingsForm::ClearTgBotToken>("clearTgBotToken"),
+                                      Key<&SettingsForm::ClearLdapPassword>("clearLdapPassword"),
+                                      Key<&SettingsForm::ClearSmtpPassword>("clearSmtpPassword"),
+                                      Key<&SettingsForm::ClearDiscordBotToken>("clearDiscordBotToken")});
   return fields;
 }
 
 std::span<const Field> SettingsView::Fields() {
-  static const std::vector<Field> fields = [] {
-    std::vector<Field> all(AllSettingView::Fields().begin(), AllSettingView::Fields().end());
-    all.push_back(Key<&SettingsView::HasFixedPort>("hasFixedPort"));
-    all.push_back(Nested<&SettingsView::Faults>("faults"));
-    return all;
-  }();
+  static const std::vector<Field> fields =
+      WithMore(AllSettingView::Fields(),
+               {Key<&SettingsView::HasFixedPort>("hasFixedPort"), Nested<&SettingsView::Faults>("faults")});
   return fields;
 }
 
@@ -130,7 +126,7 @@ Result<void> SettingsPage::check(const AllSetting& before, AllSetting& wanted,
       const auto key =
           std::ranges::find_if(rule.Keys, [&](const std::string& key) { return changed.contains(key); });
       if (key == rule.Keys.end()) continue;
-      if (auto checked = rule.Check(wanted); !checked) return FailAt({*key}, std::move(checked).error());
+      TRY(Blame({*key}, rule.Check(wanted)));
     }
   for (const Issue& issue : CheckRules(AllSetting::Fields(), &wanted))
     if (changed.contains(issue.Field)) return FailAt(issue, "{}", issue.Message);

@@ -133,8 +133,7 @@ Result<void> Users::EndTwoFactor(Write& write) {
 
 Result<void> Users::BumpLoginEpoch() {
   return writer_.Run([](Write& write) -> Result<void> {
-    TRY(write.Execute("UPDATE users SET login_epoch = login_epoch + 1"));
-    return {};
+    return write.Execute("UPDATE users SET login_epoch = login_epoch + 1");
   });
 }
 

@@ -1,6 +1,5 @@
 #include "store/schema/copies.h"
 
-#include <charconv>
 #include <filesystem>
 
 #include <unistd.h>
@@ -18,18 +17,11 @@ namespace {
 constexpr std::size_t rowsAtOnce = 200;
 constexpr std::size_t bytesAtOnce = 16 << 20;
 
-template <class Number>
-bool readNumber(std::string_view text, Number& number) {
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  return error == std::errc() && end == text.data() + text.size();
-}
-
 std::optional<db::Value> toInteger(const std::string& text) {
-  std::int64_t number = 0;
-  if (readNumber(text, number)) return number;
-  double real = 0;  // 5.0
-  if (!readNumber(text, real) || real != std::trunc(real) || std::abs(real) > 9e18) return {};
-  return static_cast<std::int64_t>(real);
+  if (const auto number = ParseInteger(text)) return *number;
+  const auto real = ParseNumber<double>(text);  // 5.0
+  if (!real || *real != std::trunc(*real) || std::abs(*real) > 9e18) return {};
+  return static_cast<std::int64_t>(*real);
 }
 
 std::optional<db::Value> toBoolean(const std::string& text) {
@@ -49,11 +41,7 @@ std::optional<db::Value> convert(const Field& field, const void* blank, const db
   std::string text(row.Text(column));
   if (nullable || std::holds_alternative<std::int64_t*>(member)) return toInteger(Trim(text));
   if (std::holds_alternative<bool*>(member)) return toBoolean(Trim(text));
-  if (std::holds_alternative<double*>(member)) {
-    double number = 0;
-    if (readNumber(Trim(text), number)) return number;
-    return {};
-  }
+  if (std::holds_alternative<double*>(member)) return ParseNumber<double>(Trim(text));
   return text;
 }
 
@@ -96,8 +84,7 @@ class TableCopy {
     auto written = db::InsertRows(target_, into_, columns_.size(), values_, "");
     values_.clear();
     bytes_ = 0;
-    TRY(Wrap(std::move(written), "table {}", table_.Name));
-    return {};
+    return Wrap(std::move(written), "table {}", table_.Name);
   }
 
   db::Handle& target_;

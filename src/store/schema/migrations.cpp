@@ -94,11 +94,10 @@ Result<void> nameEnds(db::Handle& transaction) {
         SystemClock()));
   }
   // They also forgot to switch some of them on in one place, when their limits allowed it again.
-  TRY(transaction.Execute(
+  return transaction.Execute(
       fmt::format("UPDATE client_traffics SET ended_by = '{}' WHERE NOT enable AND ended_by = '' "
                   "AND email IN (SELECT email FROM clients WHERE enable)",
-                  EndedByQuota)));
-  return {};
+                  EndedByQuota));
 }
 
 // The setting "secret" signed the logins. Every backup up to now holds it, so the panel has another one, in a
@@ -170,10 +169,9 @@ Result<void> noteTuicCertificates(db::Handle& transaction) {
 // Whoever was told of what is usual is told of what has become usual.
 Result<void> extendAlerts(db::Handle& transaction) {
   constexpr const char* before = "login.attempt,cpu.high,xray.crash,node.down";
-  TRY(transaction.Execute(
+  return transaction.Execute(
       "UPDATE settings SET value = value || ',client.disturbs' WHERE key LIKE '%EnabledEvents' AND value = ?",
-      std::string(before)));
-  return {};
+      std::string(before));
 }
 
 using enum Migration::Runs;
@@ -191,13 +189,11 @@ constexpr Migration migrations[] = {
 };
 
 Result<void> record(db::Handle& handle, const Migration& migration) {
-  TRY(db::Insert(handle, HistoryOfSeeders{.SeederName = migration.Name}, "ON CONFLICT DO NOTHING"));
-  return {};
+  return db::Insert(handle, HistoryOfSeeders{.SeederName = migration.Name}, "ON CONFLICT DO NOTHING");
 }
 
 Result<void> forget(db::Handle& handle, const Migration& migration) {
-  TRY(handle.Execute("DELETE FROM history_of_seeders WHERE seeder_name = ?", std::string(migration.Name)));
-  return {};
+  return handle.Execute("DELETE FROM history_of_seeders WHERE seeder_name = ?", std::string(migration.Name));
 }
 
 }  // namespace

@@ -41,11 +41,7 @@ std::vector<std::string> storable(const db::Handle& handle, std::vector<std::str
 // `query` ends with the condition that takes the list.
 template <class T>
 Result<NamesById> namesById(db::Handle& handle, const std::string& query, const std::vector<T>& list) {
-  NamesById names;
-  if (list.empty()) return names;
-  for (auto& [id, name] : TRY((handle.Query<std::int64_t, std::string>(query, db::List(list)))))
-    names[id] = std::move(name);
-  return names;
+  return list.empty() ? NamesById() : handle.QueryAs<NamesById>(query, db::List(list));
 }
 
 }  // namespace
@@ -85,11 +81,10 @@ Result<void> AddOutboundTraffic(Write& write, const TrafficSums& byTag) {
   std::ranges::sort(rows, {}, &OutboundTraffics::Tag);
   const std::string up = CappedSumExpr("outbound_traffics.up", "excluded.up");
   const std::string down = CappedSumExpr("outbound_traffics.down", "excluded.down");
-  TRY(db::InsertAll(
+  return db::InsertAll(
       write, rows,
       fmt::format("ON CONFLICT(tag) DO UPDATE SET up = {}, down = {}, total = {} WHERE excluded.total > 0",
-                  up, down, CappedSumExpr(up, down))));
-  return {};
+                  up, down, CappedSumExpr(up, down)));
 }
 
 Result<NamesById> EmailsOfTrafficRows(db::Handle& handle, const std::vector<std::int64_t>& ids) {

@@ -1,5 +1,6 @@
 #include "store/traffic/group_totals.h"
 
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "db/expressions.h"
@@ -46,10 +47,9 @@ Result<std::map<std::string, Members>> sumMembers(db::Handle& handle, const std:
 Result<void> setBaselines(Write& write, const std::string& name, std::int64_t up, std::int64_t down) {
   const ClientGroup group{
       .Name = name, .ResetUp = up, .ResetDown = down, .CreatedAt = write.Now, .UpdatedAt = write.Now};
-  TRY(db::Insert(write, group,
-                 "ON CONFLICT(name) DO UPDATE SET reset_up = excluded.reset_up, "
-                 "reset_down = excluded.reset_down, updated_at = excluded.updated_at"));
-  return {};
+  return db::Insert(write, group,
+                    "ON CONFLICT(name) DO UPDATE SET reset_up = excluded.reset_up, "
+                    "reset_down = excluded.reset_down, updated_at = excluded.updated_at");
 }
 
 Result<void> shiftGroupBaselines(Write& write, const std::map<std::string, Members>& groups, __int128 sign) {
@@ -119,14 +119,12 @@ Result<void> AdjustGroupBaselinesForKeptTraffic(Write& write, const std::vector<
   for (const Client& client : clients)
     if (const std::string group = Trim(client.Group); !group.empty()) groupOf.emplace(client.Email, group);
   if (groupOf.empty()) return {};
-  std::vector<std::string> emails;
-  for (const auto& [email, group] : groupOf) emails.push_back(email);
   std::map<std::string, Members> groups;
   for (const auto& [email, up, down] : TRY((write.Query<std::string, std::int64_t, std::int64_t>(
            "SELECT email, up, down FROM client_traffics WHERE NOT EXISTS "
            "(SELECT 1 FROM clients WHERE clients.email = client_traffics.email) AND " +
                db::In(write, "email"),
-           db::List(emails))))) {
+           db::List(KeysOf(groupOf)))))) {
     Members& members = groups[groupOf.at(email)];
     members.Up = bounded(__int128(members.Up) + up);
     members.Down = bounded(__int128(members.Down) + down);

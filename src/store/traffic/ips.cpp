@@ -1,6 +1,7 @@
 #include "store/traffic/ips.h"
 
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "db/expressions.h"
 #include "db/handle.h"
 #include "db/record.h"
@@ -44,12 +45,6 @@ InboundClientIps recordOf(const std::string& email, Entries entries) {
   return {.ClientEmail = email, .Ips = {MarshalClientIpEntries(entries)}};
 }
 
-std::vector<std::string> emailsOf(const ClientIpsByEmail& lists) {
-  std::vector<std::string> emails;
-  for (const auto& [email, entries] : lists) emails.push_back(email);
-  return emails;
-}
-
 // Compare-and-swap: if the row has changed meanwhile, reads it and merges again.
 Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& record,
                                     const Entries& incoming, std::int64_t oldest) {
@@ -57,7 +52,8 @@ Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& r
     Entries merged = MergeClientIpEntries(parse(record.Ips.Text), incoming, oldest);
     std::string ips = MarshalClientIpEntries(merged);
     if (ips == record.Ips.Text) return {};
-    if (TRY(CasUpdateInboundClientIps(transaction, record.Id, record.Ips.Text, ips))) {
+    if (TRY(transaction.Execute("UPDATE inbound_client_ips SET ips = ? WHERE id = ? AND ips = ?", ips,
+                                record.Id, record.Ips.Text))) {
       record.Ips.Text = std::move(ips);
       return {};
     }
@@ -88,9 +84,8 @@ Result<void> mergeRecord(db::Handle& transaction, Records& stored, const Inbound
 Result<void> upsertNodeClientIps(db::Handle& transaction, const std::string& guid,
                                  const ClientIpsByEmail& seen, std::int64_t oldest) {
   const std::string ofEmails = "WHERE node_guid = ? AND " + db::In(transaction, "email");
-  std::unordered_map<std::string, std::string> stored;
-  for (NodeClientIp& row : TRY(db::Find<NodeClientIp>(transaction, ofEmails, guid, db::List(emailsOf(seen)))))
-    stored[row.Email] = std::move(row.Ips.Text);
+  auto stored = TRY((transaction.QueryAs<std::unordered_map<std::string, std::string>>(
+      "SELECT email, ips FROM node_client_ips " + ofEmails, guid, db::List(KeysOf(seen)))));
 
   std::vector<NodeClientIp> changed;
   std::vector<std::string> emptied;
@@ -107,12 +102,6 @@ Result<void> upsertNodeClientIps(db::Handle& transaction, const std::string& gui
   TRY(db::InsertAll(transaction, changed, "ON CONFLICT(node_guid, email) DO UPDATE SET ips = excluded.ips"));
   if (!emptied.empty())
     TRY(db::Send(transaction, "DELETE FROM node_client_ips " + ofEmails, guid, db::List(emptied)));
-  return {};
-}
-
-Result<void> deleteRecords(db::Handle& handle, const std::vector<std::string>& emails) {
-  TRY(handle.Execute("DELETE FROM inbound_client_ips WHERE " + db::In(handle, "client_email"),
-                     db::List(emails)));
   return {};
 }
 
@@ -263,7 +252,7 @@ Result<void> ReviseClientIps(db::Database& database, const ClientIpsByEmail& see
                              const std::vector<std::string>& gone, const ReviseIps& revise) {
   std::vector<InboundClientIps> firsts;
   TRY(database.Transaction([&](db::Handle& transaction) -> Result<void> {
-    const Records stored = TRY(lockRecords(transaction, emailsOf(seen)));
+    const Records stored = TRY(lockRecords(transaction, KeysOf(seen)));
     std::vector<InboundClientIps> changed;
     for (const auto& [email, entries] : seen) {
       const auto known = stored.find(email);
@@ -275,11 +264,10 @@ Result<void> ReviseClientIps(db::Database& database, const ClientIpsByEmail& see
       if (revised.Ips.Text != known->second.Ips.Text) changed.push_back(std::move(revised));
     }
     TRY(db::InsertAll(transaction, changed, "ON CONFLICT(client_email) DO UPDATE SET ips = excluded.ips"));
-    return gone.empty() ? Result<void>() : deleteRecords(transaction, gone);
+    return gone.empty() ? Result<void>() : DelClientIPs(transaction, gone);
   }));
   // Inside the transaction, the new rows would be locked out of order.
-  TRY(db::InsertAll(database, firsts, "ON CONFLICT(client_email) DO NOTHING"));
-  return {};
+  return db::InsertAll(database, firsts, "ON CONFLICT(client_email) DO NOTHING");
 }
 
 Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records,
@@ -300,16 +288,9 @@ Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundCl
   });
 }
 
-Result<bool> CasUpdateInboundClientIps(db::Handle& handle, std::int64_t id, const std::string& expected,
-                                       const std::string& ips) {
-  return TRY(handle.Execute("UPDATE inbound_client_ips SET ips = ? WHERE id = ? AND ips = ?", ips, id,
-                            expected)) == 1;
-}
-
 Result<void> ClearClientIps(db::Handle& handle, const std::string& email, UnixMs now) {
-  TRY(db::Insert(handle, InboundClientIps{.ClientEmail = email, .ClearedAt = now / 1000},
-                 "ON CONFLICT(client_email) DO UPDATE SET ips = '', cleared_at = excluded.cleared_at"));
-  return {};
+  return db::Insert(handle, InboundClientIps{.ClientEmail = email, .ClearedAt = now / 1000},
+                    "ON CONFLICT(client_email) DO UPDATE SET ips = '', cleared_at = excluded.cleared_at");
 }
 
 Result<void> PruneStaleClientIps(db::Handle& handle, UnixMs now) {
@@ -323,8 +304,9 @@ Result<void> UpdateClientIPs(Write& write, const std::string& old, const std::st
   return db::Send(write, "UPDATE inbound_client_ips SET client_email = ? WHERE client_email = ?", email, old);
 }
 
-Result<void> DelClientIPs(Write& write, const std::vector<std::string>& emails) {
-  return deleteRecords(write, emails);
+Result<void> DelClientIPs(db::Handle& handle, const std::vector<std::string>& emails) {
+  return handle.Execute("DELETE FROM inbound_client_ips WHERE " + db::In(handle, "client_email"),
+                        db::List(emails));
 }
 
 }  // namespace store

@@ -72,10 +72,6 @@ Result<void> ReviseClientIps(db::Database& database, const ClientIpsByEmail& see
 // Merges lists that another panel reported into the stored ones, in a transaction of its own.
 Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records, UnixMs now);
 
-// Stores `ips` only if the row still holds `expected`. Returns whether it did.
-Result<bool> CasUpdateInboundClientIps(db::Handle& handle, std::int64_t id, const std::string& expected,
-                                       const std::string& ips);
-
 // Empties the client's list. What it held comes back from other panels, as IP limits count it, but neither
 // they nor this one show it any more.
 Result<void> ClearClientIps(db::Handle& handle, const std::string& email, UnixMs now);
@@ -87,6 +83,6 @@ Result<void> PruneStaleClientIps(db::Handle& handle, UnixMs now);
 // Moves the list of a renamed client from `old` to `email`, replacing any list stored there.
 Result<void> UpdateClientIPs(Write& write, const std::string& old, const std::string& email);
 
-Result<void> DelClientIPs(Write& write, const std::vector<std::string>& emails);
+Result<void> DelClientIPs(db::Handle& handle, const std::vector<std::string>& emails);
 
 }  // namespace store

@@ -83,12 +83,11 @@ Result<void> SaveRenewals(Write& write, const std::vector<Renewal>& renewals) {
     counts.push_back(json::array{client.Email, client.ResetCount});
   }
   TRY(SetClientLimits(write, expiries));
-  TRY(db::Send(write,
-               fmt::format("UPDATE client_traffics SET reset_count = given.renewals FROM {} "
-                           "WHERE email = given.name",
-                           db::Given(write, "name", {"renewals"})),
-               CompactJson(counts)));
-  return {};
+  return db::Send(write,
+                  fmt::format("UPDATE client_traffics SET reset_count = given.renewals FROM {} "
+                              "WHERE email = given.name",
+                              db::Given(write, "name", {"renewals"})),
+                  CompactJson(counts));
 }
 
 Result<void> ZeroRenewedClients(Write& write, const std::vector<std::string>& emails) {
@@ -109,8 +108,7 @@ Result<void> EndClients(Write& write, const std::vector<std::string>& emails, Un
   const std::string those = db::In(write, "email");
   TRY(db::Send(write, fmt::format("UPDATE client_traffics SET {} WHERE {}", ending(), those), now,
                db::List(emails)));
-  TRY(db::Send(write, "UPDATE clients SET enable = FALSE WHERE " + those, db::List(emails)));
-  return {};
+  return db::Send(write, "UPDATE clients SET enable = FALSE WHERE " + those, db::List(emails));
 }
 
 Result<bool> HasEndedClients(db::Handle& handle) {

@@ -1,6 +1,7 @@
 #include "store/traffic/masters.h"
 
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/handle.h"
@@ -21,12 +22,10 @@ Result<void> overlay(db::Handle& handle, std::span<ClientTraffic* const> rows, U
   if (any.empty()) return {};
   std::unordered_map<std::string, std::vector<ClientTraffic*>> byEmail;
   for (ClientTraffic* row : rows) byEmail[row->Email].push_back(row);
-  std::vector<std::string> emails;
-  for (const auto& [email, same] : byEmail) emails.push_back(email);
   for (const auto& [email, up, down] : TRY((handle.Query<std::string, std::int64_t, std::int64_t>(
            "SELECT email, up, down FROM client_global_traffics WHERE updated_at >= ? AND " +
                db::In(handle, "email"),
-           oldest, db::List(emails)))))
+           oldest, db::List(KeysOf(byEmail))))))
     for (ClientTraffic* row : byEmail[email]) {
       row->Up = std::max(row->Up, up);
       row->Down = std::max(row->Down, down);
@@ -59,7 +58,7 @@ Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, Un
                     .Since = markedAt,
                     .IsLastPeriod = traffic.IsLastPeriod});
   }
-  TRY(db::InsertAll(
+  return db::InsertAll(
       write, rows,
       fmt::format("ON CONFLICT(master_guid, email) DO UPDATE SET up = excluded.up, "
                   "down = excluded.down, updated_at = excluded.updated_at, beside_up = excluded.beside_up, "
@@ -68,8 +67,7 @@ Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, Un
                   "{0}beside_up <> excluded.beside_up OR {0}beside_down <> excluded.beside_down OR "
                   "{0}is_last_period <> excluded.is_last_period OR "
                   "COALESCE({0}updated_at, 0) <= {1}",
-                  "client_global_traffics.", write.Now - refresh)));
-  return {};
+                  "client_global_traffics.", write.Now - refresh));
 }
 
 Result<std::vector<ClientGlobalTraffic>> GlobalTrafficSince(db::Handle& handle, const std::string& masterGuid,
@@ -97,13 +95,11 @@ void OverlayGlobalTraffic(db::Handle& handle, std::vector<Inbound>& inbounds, Un
 Result<std::vector<ClientGlobalTraffic>> GetNodeClientTraffics(db::Handle& handle, std::int64_t nodeId,
                                                                UnixMs now) {
   const auto emails = TRY(NodeHostedEmails(handle, nodeId));
-  auto rows = TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)));
+  const auto rows = TRY(GetActiveClientTraffics(handle, emails, now));
   const auto beside = TRY(TrafficBesideNodes(handle, emails));
-  OverlayGlobalTraffic(handle, rows, now);
   std::vector<ClientGlobalTraffic> traffics;
   for (const ClientTraffic& row : rows) {
-    const auto rest = beside.find(row.Email);
-    const auto [up, down] = rest == beside.end() ? MovedBytes() : rest->second;
+    const auto [up, down] = ValueIn(beside, row.Email).value_or(MovedBytes());
     traffics.push_back({.Email = row.Email,
                         .Up = row.Up,
                         .Down = row.Down,

@@ -9,8 +9,7 @@ Result<bool> AddReceipt(Write& write, const std::string& batchId) {
 }
 
 Result<void> DeleteReceipt(Write& write, const std::string& batchId) {
-  TRY(write.Execute("DELETE FROM tuic_traffic_receipts WHERE id = ?", batchId));
-  return {};
+  return write.Execute("DELETE FROM tuic_traffic_receipts WHERE id = ?", batchId);
 }
 
 }  // namespace store

@@ -51,14 +51,13 @@ Result<std::int64_t> ResetAllClientTraffics(Write& write) {
 }
 
 Result<void> StampTrafficReset(Write& write, const std::vector<std::int64_t>& inboundIds, UnixMs moment) {
-  TRY(db::Send(write, "UPDATE inbounds SET last_traffic_reset_time = ? WHERE " + db::InNumbers(write, "id"),
-               moment, db::List(inboundIds)));
-  return {};
+  return db::Send(write,
+                  "UPDATE inbounds SET last_traffic_reset_time = ? WHERE " + db::InNumbers(write, "id"),
+                  moment, db::List(inboundIds));
 }
 
 Result<void> StampTrafficResetOfAll(Write& write, UnixMs moment) {
-  TRY(db::Send(write, "UPDATE inbounds SET last_traffic_reset_time = ?", moment));
-  return {};
+  return db::Send(write, "UPDATE inbounds SET last_traffic_reset_time = ?", moment);
 }
 
 }  // namespace store

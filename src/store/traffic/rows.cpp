@@ -4,6 +4,7 @@
 #include "db/expressions.h"
 #include "db/handle.h"
 #include "db/record.h"
+#include "model/clients/emails_of.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
 #include "model/emails.h"
@@ -48,8 +49,7 @@ Result<void> putRows(Write& write, std::int64_t inboundId, const std::vector<Cli
       byEmail.erase(row);
     }
   for (const std::string_view column : limits) columns += fmt::format("{0} = excluded.{0}, ", column);
-  TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO UPDATE SET " + columns + keepsReason));
-  return {};
+  return db::InsertAll(write, rows, "ON CONFLICT(email) DO UPDATE SET " + columns + keepsReason);
 }
 
 Result<std::vector<ClientTraffic>> trafficsOf(db::Handle& handle, const char* clientIds, UnixMs now) {
@@ -200,11 +200,8 @@ Result<std::vector<ClientTraffic>> GetServedClientTraffics(db::Handle& handle, U
 }
 
 Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle& handle) {
-  std::unordered_map<std::string, UnixMs> times;
-  for (auto& [email, time] :
-       TRY((handle.Query<std::string, UnixMs>("SELECT email, last_online FROM client_traffics"))))
-    times[std::move(email)] = time;
-  return times;
+  return handle.QueryAs<std::unordered_map<std::string, UnixMs>>(
+      "SELECT email, last_online FROM client_traffics");
 }
 
 Result<std::int64_t> CountClientTraffics(db::Handle& handle) {
@@ -218,11 +215,9 @@ Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std
                                  "WHERE tg_id = ? AND id IN (SELECT client_id FROM client_inbounds "
                                  "JOIN inbounds ON inbounds.id = inbound_id) ORDER BY id",
                                  tgId));
-  std::vector<std::string> emails;
-  for (const ClientRecord& record : records) emails.push_back(record.Email);
   std::unordered_map<std::string, ClientTraffic> rows;
   for (ClientTraffic& row :
-       TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails))))
+       TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(EmailsOf(records)))))
     rows[row.Email] = row;
   std::vector<ClientTraffic> traffics;
   for (const ClientRecord& record : records) {
@@ -265,16 +260,14 @@ Result<std::unordered_map<std::string, ClientTraffic>> ClientTrafficsByEmail(
 Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle,
                                                               const std::vector<std::string>& emails) {
   if (emails.empty()) return {};
-  const auto disabled = TRY(handle.Query<std::string>(
-      "SELECT email FROM client_traffics WHERE NOT enable AND " + db::In(handle, "email"), db::List(emails)));
-  return std::unordered_set(disabled.begin(), disabled.end());
+  return handle.QueryAs<std::unordered_set<std::string>>(
+      "SELECT email FROM client_traffics WHERE NOT enable AND " + db::In(handle, "email"), db::List(emails));
 }
 
 Result<std::unordered_set<std::string>> EmailsWithTrafficRow(db::Handle& handle,
                                                              const std::vector<std::string>& emails) {
-  const auto found = TRY(handle.Query<std::string>(
-      "SELECT email FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)));
-  return std::unordered_set(found.begin(), found.end());
+  return handle.QueryAs<std::unordered_set<std::string>>(
+      "SELECT email FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails));
 }
 
 Result<std::vector<std::string>> EmailsWithoutTrafficRow(db::Handle& handle) {

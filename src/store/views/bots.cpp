@@ -32,13 +32,9 @@ Result<std::vector<std::int64_t>> GetTelegramUsersOfEnabledInbounds(db::Handle& 
 }
 
 Result<std::map<std::string, std::int64_t>> GetEndedClientsOfUsers(db::Handle& handle) {
-  std::map<std::string, std::int64_t> users;
-  for (auto& [email, user] : TRY((
-           handle.Query<std::string, std::int64_t>("SELECT clients.email, tg_id FROM clients JOIN "
-                                                   "client_traffics ON client_traffics.email = clients.email "
-                                                   "WHERE tg_id > 0 AND ended_by <> ''"))))
-    users[std::move(email)] = user;
-  return users;
+  return handle.QueryAs<std::map<std::string, std::int64_t>>(
+      "SELECT clients.email, tg_id FROM clients JOIN client_traffics own ON own.email = clients.email "
+      "WHERE tg_id > 0 AND ended_by <> ''");
 }
 
 }  // namespace store

@@ -245,9 +245,7 @@ Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<
   for (const ClientInbound& link : TRY(db::Find<ClientInbound>(
            handle, "WHERE " + db::InNumbers(handle, "client_id") + " ORDER BY inbound_id", list)))
     byId[link.ClientId].InboundIds.push_back(link.InboundId);
-  auto rows = TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)));
-  OverlayGlobalTraffic(handle, rows, now);
-  TrafficsByEmail traffics = byEmail(std::move(rows));
+  TrafficsByEmail traffics = byEmail(TRY(GetActiveClientTraffics(handle, emails, now)));
 
   std::vector<ClientSlim> items;
   for (const std::int64_t id : ids) takeTraffic(items.emplace_back(std::move(byId[id])), traffics);

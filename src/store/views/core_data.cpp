@@ -39,12 +39,11 @@ CoreClient readClient(const db::Row& row) {
 Result<void> readClients(db::Handle& handle, CoreData& data) {
   std::pair<std::int64_t, std::vector<CoreClient>*> current;
   const auto ownServers = ProtocolsWhere([](const auto& protocol) { return !protocol.OwnServer.empty(); });
-  TRY(handle.Run(fmt::format(selectClients, Join(ownServers, "', '")), {}, [&](const db::Row& row) {
+  return handle.Run(fmt::format(selectClients, Join(ownServers, "', '")), {}, [&](const db::Row& row) {
     const std::int64_t inbound = row.Integer(0);
     if (!current.second || current.first != inbound) current = {inbound, &data.Clients[inbound]};
     current.second->push_back(readClient(row));
-  }));
-  return {};
+  });
 }
 
 Result<std::vector<NodeEgress>> readNodes(db::Handle& handle) {
@@ -66,8 +65,8 @@ Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings) 
     data.Template = TRY(settings.GetStored(handle, "xrayTemplateConfig")).value_or(DefaultXrayTemplate);
     data.Inbounds = TRY(GetServedInbounds(handle));
     data.Fallbacks = TRY(BuildAllFallbacksJSON(handle));
-    TRY(handle.Run("SELECT email, id FROM client_traffics", {},
-                   [&](const db::Row& row) { data.TrafficRows.emplace(row.Text(0), row.Integer(1)); }));
+    data.TrafficRows =
+        TRY(handle.QueryAs<decltype(data.TrafficRows)>("SELECT email, id FROM client_traffics"));
     return readClients(handle, data);
   }));
 

@@ -82,11 +82,9 @@ void slimSettingsClients(RawJson& text) {
 }  // namespace
 
 std::span<const Field> BareInbound::Fields() {
-  static const std::vector<Field> fields = [] {
-    std::vector<Field> fields(Inbound::Fields().begin(), Inbound::Fields().end());
-    fields.push_back(Key<&BareInbound::ClientCount>("clientCount").Means("only with bare=1").OmitEmpty());
-    return fields;
-  }();
+  static const std::vector<Field> fields =
+      WithMore(Inbound::Fields(),
+               {Key<&BareInbound::ClientCount>("clientCount").Means("only with bare=1").OmitEmpty()});
   return fields;
 }
 
@@ -123,9 +121,7 @@ Result<Inbound> InboundLists::GetInboundDetail(std::int64_t id, UnixMs now) cons
 }
 
 Result<std::vector<Inbound>> InboundLists::GetInboundsSlim(std::int64_t userId, UnixMs now) const {
-  auto inbounds = TRY(find(handle_, "WHERE user_id = ? ORDER BY id", userId));
-  annotateFallbackParents(inbounds);
-  annotateLocalOriginGuid(inbounds);
+  auto inbounds = TRY(GetInbounds(userId));
   OverlayGlobalTraffic(handle_, inbounds, now);
   for (Inbound& inbound : inbounds) {
     slimSettingsClients(inbound.Settings);

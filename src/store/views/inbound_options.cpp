@@ -1,5 +1,6 @@
 #include "store/views/inbound_options.h"
 
+#include "base/json/json_members.h"
 #include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "model/inbounds/settings.h"
@@ -21,8 +22,7 @@ std::string networkOf(const std::string& protocol, const json::value& stream, co
   for (const std::string_view network :
        {FindText(stream, "network"), FindText(settings, "network"), FindText(settings, "allowedNetwork")})
     if (!network.empty()) return std::string(network);
-  const json::value* udp = FindMember(settings, "udp");
-  return udp && *udp == true ? "tcp,udp" : "tcp";
+  return At(settings, "udp") == true ? "tcp,udp" : "tcp";
 }
 
 void describeWireguard(const json::value& settings, InboundOption& option) {
@@ -30,8 +30,7 @@ void describeWireguard(const json::value& settings, InboundOption& option) {
   if (option.WgPublicKey.empty()) option.WgPublicKey = FindText(settings, "pubKey");
   if (option.WgPublicKey.empty())
     option.WgPublicKey = PublicKeyFromPrivate(FindText(settings, "secretKey")).value_or("");
-  const json::value* mtu = FindMember(settings, "mtu");
-  if (mtu && mtu->is_int64()) option.WgMtu = mtu->get_int64();
+  option.WgMtu = PositiveInteger(settings, "mtu");
   option.WgDns = FindText(settings, "dns");
 }
 

@@ -21,20 +21,15 @@ std::span<const Field> InboundOverview::Fields() {
 
 Result<std::vector<InboundOverview>> GetInboundOverviews(db::Handle& handle) {
   auto inbounds = TRY(db::Find<InboundOverview>(handle, "ORDER BY id"));
-  std::unordered_map<std::int64_t, std::int64_t> clients;
-  for (const auto& [inbound, count] : TRY((handle.Query<std::int64_t, std::int64_t>(
-           "SELECT inbound_id, COUNT(*) FROM client_inbounds GROUP BY inbound_id"))))
-    clients[inbound] = count;
+  auto clients = TRY((handle.QueryAs<std::unordered_map<std::int64_t, std::int64_t>>(
+      "SELECT inbound_id, COUNT(*) FROM client_inbounds GROUP BY inbound_id")));
   for (InboundOverview& inbound : inbounds) inbound.Clients = clients[inbound.Id];
   return inbounds;
 }
 
 Result<std::unordered_map<std::int64_t, std::string>> GetInboundRemarks(db::Handle& handle) {
-  std::unordered_map<std::int64_t, std::string> remarks;
-  for (auto& [id, remark] :
-       TRY((handle.Query<std::int64_t, std::string>("SELECT id, COALESCE(remark, '') FROM inbounds"))))
-    remarks[id] = std::move(remark);
-  return remarks;
+  return handle.QueryAs<std::unordered_map<std::int64_t, std::string>>(
+      "SELECT id, COALESCE(remark, '') FROM inbounds");
 }
 
 Result<std::optional<InboundOverview>> FindInboundOverview(db::Handle& handle, std::int64_t id) {

@@ -2,11 +2,13 @@
 
 #include <array>
 
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/inbounds/settings.h"
 #include "store/inbounds/rows.h"
+#include "store/panel/setting_keys.h"
 
 namespace store {
 namespace {
@@ -103,33 +105,21 @@ Result<std::vector<std::int64_t>> InboundIdsOfUser(db::Handle& handle, std::int6
 
 Result<HostPlaces> FindHostPlaces(db::Handle& handle, const std::vector<std::int64_t>& hostIds) {
   const std::string ids = db::List(hostIds);
-  HostPlaces places;
-  for (const auto& [id, inboundId, isDeleted] : TRY((handle.Query<std::int64_t, std::int64_t, std::int64_t>(
-           "SELECT id, inbound_id, 0 FROM hosts WHERE " + db::InNumbers(handle, "id") +
-               " UNION ALL SELECT host_id, inbound_id, 1 FROM host_tombstones WHERE " +
-               db::InNumbers(handle, "host_id") + " ORDER BY 3",
-           ids, ids))))
-    places.try_emplace(id, inboundId, isDeleted != 0);
-  return places;
+  return handle.QueryAs<HostPlaces>("SELECT id, inbound_id FROM hosts WHERE " + db::InNumbers(handle, "id") +
+                                        " UNION ALL SELECT host_id, inbound_id FROM host_tombstones WHERE " +
+                                        db::InNumbers(handle, "host_id") +
+                                        " AND host_id NOT IN (SELECT id FROM hosts)",
+                                    ids, ids);
 }
 
 Result<NodeAddresses> ReadNodeAddresses(db::Handle& handle) {
-  NodeAddresses addresses;
-  for (auto& [id, address] :
-       TRY((handle.Query<std::int64_t, std::string>("SELECT id, address FROM nodes WHERE address <> ''"))))
-    addresses[id] = std::move(address);
-  return addresses;
+  return handle.QueryAs<NodeAddresses>("SELECT id, address FROM nodes WHERE address <> ''");
 }
 
 Result<Settings::Texts> ReadSettingTexts(db::Handle& handle, Settings::Texts defaults) {
-  std::vector<std::string> keys;
-  for (const auto& [key, value] : defaults) keys.push_back(key);
-  // If a key has several rows, the one with the lowest id wins.
-  for (auto& [key, value] : TRY((handle.Query<std::string, std::string>(
-           "SELECT key, value FROM settings WHERE " + db::In(handle, "key") + " ORDER BY id DESC",
-           db::List(keys)))))
-    defaults[key] = std::move(value);
-  return defaults;
+  Settings::Texts texts = TRY(ReadSettingRows(handle, KeysOf(defaults)));
+  texts.merge(defaults);
+  return texts;
 }
 
 }  // namespace store

@@ -41,12 +41,8 @@ Result<std::optional<Inbound>> FindFallbackParent(db::Handle& handle, const Inbo
 
 Result<std::vector<std::int64_t>> InboundIdsOfUser(db::Handle& handle, std::int64_t userId);
 
-// The inbound that a host belongs to, or belonged to before it was deleted.
-struct HostPlace {
-  std::int64_t InboundId = 0;
-  bool IsDeleted = false;
-};
-using HostPlaces = std::unordered_map<std::int64_t, HostPlace>;  // by host id
+// The inbounds that hosts belong to, or belonged to before they were deleted, by host id.
+using HostPlaces = std::unordered_map<std::int64_t, std::int64_t>;
 
 // Skips ids that never existed.
 Result<HostPlaces> FindHostPlaces(db::Handle& handle, const std::vector<std::int64_t>& hostIds);

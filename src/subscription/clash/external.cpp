@@ -1,5 +1,6 @@
 #include "base/encoding/encoding.h"
 #include "base/json/json_members.h"
+#include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "model/links/reader.h"
 #include "subscription/clash/protocols.h"
@@ -60,13 +61,12 @@ Proxy externalAccount(std::string_view protocol, const json::value& settings) {
 Proxy clashWireguardFromExternal(const json::value& settings) {
   const json::value& peer = FirstOf(settings, "peers");
   const std::string endpoint = Trim(FindText(peer, "endpoint"));
-  const std::size_t colon = endpoint.rfind(':');
-  const bool isBareIPv6 = colon != endpoint.find(':') && !endpoint.starts_with('[');
-  if (colon == endpoint.npos || isBareIPv6) return std::nullopt;
+  const auto parts = SplitHostPort(endpoint);
+  if (!parts) return std::nullopt;
   const WireguardKeys keys{FindText(settings, "secretKey"), FindText(peer, "publicKey"),
                            FindText(peer, "preSharedKey")};
-  return WithServer(WireguardProxy(keys, TextsOf(At(settings, "address"))), endpoint.substr(0, colon),
-                    ParseInteger(endpoint.substr(colon + 1)).value_or(0));
+  return WithServer(WireguardProxy(keys, TextsOf(At(settings, "address"))), parts->Host,
+                    ParseInteger(parts->Port).value_or(0));
 }
 
 }  // namespace

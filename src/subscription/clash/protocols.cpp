@@ -31,10 +31,6 @@ constexpr std::pair<std::string_view, std::string_view> shadowsocksAliases[] = {
     {"aead_xchacha20_poly1305", "xchacha20-ietf-poly1305"},
 };
 
-bool isAmong(std::span<const std::string_view> names, std::string_view name) {
-  return std::ranges::find(names, name) != names.end();
-}
-
 // Returns the first keys, with room for those that callers add.
 json::object newProxy(std::string_view type) {
   json::object proxy(20);
@@ -82,7 +78,8 @@ Proxy VmessProxy(std::string_view id, std::string_view cipher) {
   proxy["uuid"] = id;
   proxy["alterId"] = 0;
   const std::string name = LowerAscii(Trim(cipher));
-  proxy["cipher"] = isAmong(vmessCiphers, name) ? name : "auto";  // the server follows the client's choice
+  proxy["cipher"] =
+      std::ranges::count(vmessCiphers, name) ? name : "auto";  // the server follows the client's choice
   return proxy;
 }
 
@@ -99,7 +96,7 @@ Proxy ShadowsocksProxy(std::string_view method, std::string_view password) {
     if (cipher == alias) cipher = name;
   const bool is2022 = Shadowsocks2022KeyBytes(cipher) != 0;
   const std::string secret = is2022 ? shadowsocks2022Password(cipher, password) : std::string(password);
-  if (secret.empty() || !(is2022 || isAmong(shadowsocksCiphers, cipher))) return std::nullopt;
+  if (secret.empty() || !(is2022 || std::ranges::count(shadowsocksCiphers, cipher))) return std::nullopt;
   json::object proxy = newProxy("ss");
   proxy["cipher"] = cipher;
   proxy["password"] = secret;

@@ -5,27 +5,16 @@
 namespace subscription {
 namespace {
 
-std::vector<std::string> nonEmptyTexts(const json::object& element, std::string_view key) {
-  std::vector<std::string> texts;
-  for (const json::value& item : Elements(element, key))
-    if (item.is_string() && !item.get_string().empty()) texts.emplace_back(item.get_string());
-  return texts;
-}
-
 std::optional<std::int64_t> portOf(const json::object& element) {
-  const json::value* port = FindMember(element, "port");
-  if (!port || !port->is_number()) return std::nullopt;
-  return static_cast<std::int64_t>(std::clamp(port->to_number<double>(), -1e18, 1e18));
+  const json::value& port = At(element, "port");
+  return port.is_number() ? std::optional(IntegerOf(port)) : std::nullopt;
 }
 
 }  // namespace
 
 Endpoint ExternalProxyToEndpoint(const json::object& element) {
   const auto text = [&](std::string_view key) { return std::string(FindText(element, key)); };
-  const auto flag = [&](std::string_view key) {
-    const json::value* member = FindMember(element, key);
-    return member && *member == true;
-  };
+  const auto flag = [&](std::string_view key) { return At(element, key) == true; };
   return {
       .From = flag("isHost") ? Endpoint::Source::Host : Endpoint::Source::ExternalProxy,
       .Address = text("dest"),
@@ -38,7 +27,7 @@ Endpoint ExternalProxyToEndpoint(const json::object& element) {
       .Fingerprint = text("fingerprint"),
       .CipherSuites = text("cipherSuites"),
       .Alpn = TextsOf(At(element, "alpn")),
-      .PinnedPeerCertSha256 = nonEmptyTexts(element, "pinnedPeerCertSha256"),
+      .PinnedPeerCertSha256 = TextsOf(At(element, "pinnedPeerCertSha256")),
       .EchConfigList = text("echConfigList"),
       .VerifyPeerCertByName = text("verifyPeerCertByName"),
       .AllowInsecure = flag("allowInsecure"),

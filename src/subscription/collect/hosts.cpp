@@ -59,7 +59,7 @@ std::optional<Hosts> ClientHostBinding(const std::vector<std::int64_t>& rules,
     const auto place = places.find(id);
     if (place == places.end()) continue;
     namesAnyHost = true;
-    namesThisInbound |= place->second.InboundId == inboundId;
+    namesThisInbound |= place->second == inboundId;
     if (const auto host = std::ranges::find(usable, id, &Host::Id); host != usable.end())
       bound.push_back(*host);
   }

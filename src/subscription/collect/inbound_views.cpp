@@ -38,13 +38,8 @@ void projectThroughParent(const Inbound& parent, Inbound& child, json::object& s
 
 // The part of an entry that a view needs. Reading whole entries would take several times as long, every ten
 // seconds.
-struct Peer {
+struct Peer : TunnelIdentity {
   std::string Email;
-  std::string PrivateKey;
-  std::string PublicKey;
-  std::string PreSharedKey;
-  std::vector<std::string> AllowedIPs;
-  std::optional<KeepAliveValue> KeepAlive;
 
   static std::span<const Field> Fields() {
     static constexpr Field keepAlive = {
@@ -67,9 +62,7 @@ Result<void> readPeers(InboundView& view) {
   for (const json::value& entry : settings.Entries()) {
     if (!entry.is_object()) continue;
     Peer peer = TRY(FromJson<Peer>(entry.get_object()));
-    if (!peer.Email.empty())
-      peers.try_emplace(FoldedEmail(peer.Email), std::move(peer.PrivateKey), std::move(peer.PublicKey),
-                        std::move(peer.PreSharedKey), std::move(peer.AllowedIPs), std::move(peer.KeepAlive));
+    if (!peer.Email.empty()) peers.try_emplace(FoldedEmail(peer.Email), std::move(peer));
   }
   view.Peers = std::move(peers);
   return {};

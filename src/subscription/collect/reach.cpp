@@ -1,5 +1,6 @@
 #include "subscription/collect/reach.h"
 
+#include "base/maps.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "net/address_guard.h"
@@ -16,26 +17,28 @@ bool isLoopback(const std::string& bytes) {
   return bytes.size() == 4 ? bytes.front() == 127 : bytes == std::string(15, '\0') + '\1';
 }
 
-bool isSocket(std::string_view listen) { return listen.starts_with('@') || listen.starts_with('/'); }
-
-}  // namespace
-
-bool IsRoutableHost(std::string_view host) {
+// False for "", for loopback and unspecified addresses, and for names that mean something only on one machine
+// or among its containers, such as "localhost" and "backend". Private addresses count as routable.
+bool isRoutable(std::string_view host) {
   const std::string bytes = bytesOf(host);
   if (bytes.empty()) return host.contains('.') && !LowerAscii(host).ends_with(".localhost");
   return !isLoopback(bytes) && bytes.find_first_not_of('\0') != bytes.npos;
 }
+
+bool isSocket(std::string_view listen) { return listen.starts_with('@') || listen.starts_with('/'); }
+
+}  // namespace
 
 bool ListenIsInternalOnly(std::string_view listen) { return isSocket(listen) || isLoopback(bytesOf(listen)); }
 
 std::string PublicHost(const std::string& requestHost, const std::vector<std::string>& configured,
                        const std::function<std::string()>& ownAddress) {
   const auto address = net::Address::Parse(WithoutBrackets(requestHost));
-  const bool isRoutable = IsRoutableHost(requestHost);
-  if (isRoutable && !(address && net::IsBlockedIP(*address))) return requestHost;
+  const bool isPossible = isRoutable(requestHost);
+  if (isPossible && !(address && net::IsBlockedIP(*address))) return requestHost;
   for (const std::string& name : configured)
     if (!name.empty()) return name;
-  if (isRoutable) return requestHost;
+  if (isPossible) return requestHost;
   const std::string own = ownAddress();
   return own.empty() ? requestHost : own;  // without a network, nobody reaches it anyway
 }
@@ -44,10 +47,9 @@ std::string ResolveInboundAddress(const Inbound& inbound, const store::NodeAddre
                                   const std::string& otherwise) {
   if (inbound.ShareAddrStrategy == "custom")
     if (std::string custom = Trim(inbound.ShareAddr); !custom.empty()) return custom;
-  const bool listensInPublic = !isSocket(inbound.Listen) && IsRoutableHost(inbound.Listen);
+  const bool listensInPublic = !isSocket(inbound.Listen) && isRoutable(inbound.Listen);
   if (listensInPublic && inbound.ShareAddrStrategy == "listen") return inbound.Listen;
-  if (const auto node = inbound.NodeID ? nodes.find(*inbound.NodeID) : nodes.end(); node != nodes.end())
-    return node->second;
+  if (const auto node = ValueIn(nodes, inbound.NodeID.value_or(0))) return *node;
   return listensInPublic ? inbound.Listen : otherwise;
 }
 

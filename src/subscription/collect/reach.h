@@ -5,10 +5,6 @@
 
 namespace subscription {
 
-// False for "", for loopback and unspecified addresses, and for names that mean something only on one machine
-// or among its containers, such as "localhost" and "backend". Private addresses count as routable.
-bool IsRoutableHost(std::string_view host);
-
 // Whether an inbound that listens there can only be reached from this machine.
 bool ListenIsInternalOnly(std::string_view listen);
 

@@ -1,6 +1,7 @@
 #include "subscription/collect/remark.h"
 
 #include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "store/traffic/counters.h"
 #include "subscription/collect/jalali.h"
 
@@ -13,13 +14,6 @@ constexpr std::int64_t secondsOfDay = 86'400;
 // Values ----------------------------------------------------------------------------------------------------
 
 using Values = const RemarkContext&;
-
-std::string upper(std::string_view text) {
-  std::string result(text);
-  for (char& c : result)
-    if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
-  return result;
-}
 
 std::string numberIf(bool isShown, std::int64_t number) { return isShown ? std::to_string(number) : ""; }
 
@@ -110,10 +104,10 @@ constexpr Variable variables[] = {
     {"CREATED_UNIX",
      [](Values of) { return numberIf(of.Client.CreatedAt != 0, of.Client.CreatedAt / 1000); }},
 
-    {"PROTOCOL", [](Values of) { return upper(of.Inbound ? of.Inbound->Protocol : ""); }, LinkShapeVars,
-     "PROTOCOL"},
+    {"PROTOCOL", [](Values of) { return UpperUnicode(of.Inbound ? of.Inbound->Protocol : ""); },
+     LinkShapeVars, "PROTOCOL"},
     {"TRANSPORT", [](Values of) { return std::string(of.Transport); }, LinkShapeVars, "TRANSPORT"},
-    {"SECURITY", [](Values of) { return upper(of.Security); }, LinkShapeVars, "SECURITY"},
+    {"SECURITY", [](Values of) { return UpperUnicode(of.Security); }, LinkShapeVars, "SECURITY"},
 
     {"UP", [](Values of) { return FormatTraffic(of.Traffic.Up); }, UsageVars},
     {"DOWN", [](Values of) { return FormatTraffic(of.Traffic.Down); }, UsageVars},

@@ -6,6 +6,7 @@
 #include <openssl/rsa.h>
 #include <openssl/x509.h>
 
+#include "base/c_library.h"
 #include "base/encoding/encoding.h"
 #include "base/encoding/hash.h"
 #include "base/random.h"
@@ -21,14 +22,7 @@ constexpr int keyBits = 4096;
 constexpr std::size_t publicExponent = 65537;
 constexpr int tagSize = 16;
 
-template <class T, void (*release)(T*)>
-using Owned = std::unique_ptr<T, std::integral_constant<decltype(release), release>>;
 using PublicKey = Owned<EVP_PKEY, EVP_PKEY_free>;
-
-unsigned char* bytesOf(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
-const unsigned char* bytesOf(std::string_view text) {
-  return reinterpret_cast<const unsigned char*>(text.data());
-}
 
 // OpenSSL keeps its errors for the thread, where they would confuse its next user.
 tl::unexpected<Error> libraryError(std::string_view step) {
@@ -45,7 +39,7 @@ Result<PublicKey> checkedHappPublicKey(const HappKey& given) {
   const std::string der = TRY(Base64Decode(pem.substr(begin.size(), pem.size() - begin.size() - end.size())));
   if (Sha256Hex(der) != LowerAscii(Trim(given.Sha256))) return Fail("the key does not match its digest");
 
-  const unsigned char* at = bytesOf(der);
+  const unsigned char* at = BytesOf(der);
   PublicKey key(d2i_PUBKEY(nullptr, &at, std::ssize(der)));
   if (!key) return libraryError("reading the key");
   std::size_t exponent = 0;
@@ -82,7 +76,7 @@ Result<std::string> wrap(EVP_PKEY& key, std::string_view plain) {
   std::size_t size = wrapped.size();
   if (!context || EVP_PKEY_encrypt_init(context.get()) <= 0 ||
       EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) <= 0 ||
-      EVP_PKEY_encrypt(context.get(), bytesOf(wrapped), &size, bytesOf(plain), plain.size()) <= 0)
+      EVP_PKEY_encrypt(context.get(), BytesOf(wrapped), &size, BytesOf(plain), plain.size()) <= 0)
     return libraryError("happ RSA wrapping");
   return wrapped;
 }
@@ -91,11 +85,11 @@ Result<std::string> wrap(EVP_PKEY& key, std::string_view plain) {
 Result<std::string> seal(std::string_view key, std::string_view nonce, std::string_view plain) {
   const Owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free> context(EVP_CIPHER_CTX_new());
   std::string sealed(plain.size() + tagSize, '\0');
-  unsigned char* tag = bytesOf(sealed) + plain.size();
+  unsigned char* tag = BytesOf(sealed) + plain.size();
   int size = 0;
   if (!context ||
-      !EVP_EncryptInit_ex(context.get(), EVP_chacha20_poly1305(), nullptr, bytesOf(key), bytesOf(nonce)) ||
-      !EVP_EncryptUpdate(context.get(), bytesOf(sealed), &size, bytesOf(plain),
+      !EVP_EncryptInit_ex(context.get(), EVP_chacha20_poly1305(), nullptr, BytesOf(key), BytesOf(nonce)) ||
+      !EVP_EncryptUpdate(context.get(), BytesOf(sealed), &size, BytesOf(plain),
                          static_cast<int>(plain.size())) ||
       !EVP_EncryptFinal_ex(context.get(), tag, &size) ||
       !EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_GET_TAG, tagSize, tag))

@@ -1,3 +1,4 @@
+#include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "model/stream/client_values.h"
 #include "subscription/links/parameters.h"
@@ -33,8 +34,7 @@ void copyTexts(const json::object& settings, std::span<const std::string_view> o
 }
 
 bool copyIfTrue(const json::object& settings, std::string_view key, json::object& extra) {
-  const json::value* flag = settings.if_contains(key);
-  if (!flag || *flag != true) return false;
+  if (At(settings, key) != true) return false;
   extra[key] = true;
   return true;
 }

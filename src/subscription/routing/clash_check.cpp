@@ -197,10 +197,7 @@ Result<void> validateMembers(const json::value& group, const Names& known) {
 
 // Whether a group has members, be they listed or found.
 bool isFilled(const json::value& group, const json::object* proxyProviders) {
-  const auto isOn = [&](std::string_view key) {
-    const json::value* flag = FindMember(group, key);
-    return flag && *flag == true;
-  };
+  const auto isOn = [&](std::string_view key) { return At(group, key) == true; };
   if (!Elements(group, "proxies").empty() || isOn("include-all") || isOn("include-all-proxies")) return true;
   if (isOn("include-all-providers")) return proxyProviders && !proxyProviders->empty();
   return !Elements(group, "use").empty();

@@ -1,5 +1,6 @@
 #include "subscription/routing/json_routing.h"
 
+#include "base/encoding/encoding.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "subscription/routing/resolver.h"
@@ -107,7 +108,7 @@ json::array routingRules(const Spec& spec) {
 bool isIncyHeader(std::string_view text) {
   const auto payload = RoutingDeeplinkPayload(text);
   if (!payload || text.find_first_of("\r\n") != text.npos) return false;
-  const auto decoded = DecodeRoutingBase64(*payload);
+  const auto decoded = Base64DecodeAny(*payload);
   return decoded && ValidateAndCompactJSONObject(*decoded);
 }
 
@@ -124,7 +125,7 @@ Result<Spec> ParseJsonRoutingSpec(std::string_view text) {
   std::string payload = Trim(text);
   if (payload.empty()) return Spec();
   if (const auto encoded = RoutingDeeplinkPayload(payload)) {
-    const auto decoded = TRY(Wrap(DecodeRoutingBase64(*encoded), "invalid routing deeplink payload"));
+    const auto decoded = TRY(Wrap(Base64DecodeAny(*encoded), "invalid routing deeplink payload"));
     payload = decoded;
   } else if (!payload.starts_with('{')) {
     return Fail("routing payload must be a JSON object or a happ/incy deeplink");

@@ -25,13 +25,6 @@ std::optional<std::string_view> RoutingDeeplinkPayload(std::string_view text) {
   return std::nullopt;
 }
 
-Result<std::string> DecodeRoutingBase64(std::string_view text) {
-  const std::string trimmed = Trim(text);
-  for (const Base64 form : {Base64::Standard, Base64::Unpadded, Base64::Url})
-    if (auto bytes = Base64Decode(trimmed, form)) return bytes;
-  return Base64Decode(trimmed, Base64::UrlUnpadded);
-}
-
 Result<std::string> ValidateAndCompactJSONObject(std::string_view text) {
   const json::value value = TRY(ParseJson(text));
   if (!value.is_object()) return Fail("expected a JSON object");
@@ -50,7 +43,7 @@ Result<std::string> NormalizeHappRouting(std::string_view untrimmed) {
   const std::string_view payload = RoutingDeeplinkPayload(text).value_or("");
   if (payload.empty() || !text.starts_with("happ:"))
     return Fail("Happ response is neither routing JSON nor a routing deeplink");
-  const auto decoded = TRY(Wrap(DecodeRoutingBase64(payload), "invalid Happ routing payload"));
+  const auto decoded = TRY(Wrap(Base64DecodeAny(payload), "invalid Happ routing payload"));
   TRY(Wrap(ValidateAndCompactJSONObject(decoded), "invalid Happ routing payload JSON"));
   return text;
 }

@@ -16,9 +16,6 @@ inline constexpr std::size_t LongestRoutingHeader = 8192;
 // Returns the base64 behind the prefix of a Happ or Incy routing deeplink, or nullopt for any other text.
 std::optional<std::string_view> RoutingDeeplinkPayload(std::string_view text);
 
-// Accepts either alphabet, with or without padding.
-Result<std::string> DecodeRoutingBase64(std::string_view text);
-
 // Returns the object without white space and with sorted keys. Fails for any other JSON value.
 Result<std::string> ValidateAndCompactJSONObject(std::string_view text);
 

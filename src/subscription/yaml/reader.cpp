@@ -1,4 +1,3 @@
-#include <charconv>
 #include <map>
 #include <sstream>
 
@@ -24,27 +23,20 @@ constexpr std::size_t longestLookahead = 512 << 10;
 
 constexpr std::string_view plainTag = "?";  // what yaml-cpp reports for an unquoted scalar without a tag
 
-template <class Number, class... Base>
-std::optional<Number> parseWhole(std::string_view text, Base... base) {
-  Number number{};
-  const auto [end, error] = std::from_chars(text.begin(), text.end(), number, base...);
-  return error == std::errc() && end == text.end() ? std::optional(number) : std::nullopt;
-}
-
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
 std::optional<json::value> parseNumber(std::string_view text) {
   if (text.starts_with("0x") || text.starts_with("0o")) {
-    const auto number = parseWhole<std::int64_t>(text.substr(2), text[1] == 'x' ? 16 : 8);
+    const auto number = ParseNumber<std::int64_t>(text.substr(2), text[1] == 'x' ? 16 : 8);
     return number && text[2] != '-' ? std::optional<json::value>(*number) : std::nullopt;
   }
   const std::string_view digits = text.substr(text.starts_with('+') || text.starts_with('-'));
   if (text.starts_with('+')) text = digits;
   if (digits.empty() || !(isDigit(digits[0]) || digits[0] == '.')) return std::nullopt;
   if (digits.size() > 1 && digits[0] == '0' && isDigit(digits[1])) return std::nullopt;
-  if (const auto integer = parseWhole<std::int64_t>(text)) return json::value(*integer);
+  if (const auto integer = ParseInteger(text)) return json::value(*integer);
   if (std::ranges::all_of(digits, isDigit)) return std::nullopt;  // a fraction would lose digits
-  if (const auto fraction = parseWhole<double>(text)) return json::value(*fraction);
+  if (const auto fraction = ParseNumber<double>(text)) return json::value(*fraction);
   return std::nullopt;
 }
 

@@ -51,14 +51,6 @@ Style styleOf(std::string_view text) {
   return quoted ? Style::SingleQuoted : Style::Plain;
 }
 
-// `character` is valid UTF-8.
-std::uint32_t codePoint(std::string_view character) {
-  if (character.size() == 1) return static_cast<unsigned char>(character[0]);
-  std::uint32_t code = static_cast<unsigned char>(character[0]) & (0x7f >> character.size());
-  for (const unsigned char next : character.substr(1)) code = code << 6 | (next & 0x3f);
-  return code;
-}
-
 void appendEscaped(std::string& text, std::string_view value) {
   text += '"';
   while (!value.empty()) {
@@ -66,7 +58,7 @@ void appendEscaped(std::string& text, std::string_view value) {
     if (character == "\"" || character == "\\") text += '\\';
     if (character.empty()) text += "\uFFFD";
     else if (printableSize(character)) text += character;
-    else text += fmt::format("\\u{:04X}", codePoint(character));
+    else text += fmt::format("\\u{:04X}", static_cast<std::uint32_t>(CodePointOf(character)));
     value.remove_prefix(std::max<std::size_t>(character.size(), 1));
   }
   text += '"';

@@ -7,8 +7,6 @@ namespace {
 
 constexpr std::size_t headerSize = 8;
 
-Moment now() { return std::chrono::steady_clock::now(); }
-
 }  // namespace
 
 std::optional<Datagram> ParseDatagram(const Packet& packet) {
@@ -51,13 +49,13 @@ UdpAssociation::UdpAssociation(const Ground& ground, const Path& path, std::chro
       idleTimeout_(idleTimeout),
       received_(std::make_shared<std::function<void(std::string_view)>>(std::move(hooks.Received))),
       ended_(std::move(hooks.Ended)),
-      deadline_(now() + idleTimeout),
+      deadline_(Now() + idleTimeout),
       timer_(ground.Loop, [this] { expire(); }) {
   timer_.SetAt(deadline_);
 }
 
 void UdpAssociation::Input(std::string_view payload) {
-  deadline_ = now() + idleTimeout_;
+  deadline_ = Now() + idleTimeout_;
   const auto received = received_;
   (*received)(payload);
 }
@@ -81,7 +79,7 @@ void UdpAssociation::OnIcmp(const IcmpError& error) {
 }
 
 void UdpAssociation::expire() {
-  if (now() < deadline_) return timer_.SetAt(deadline_);
+  if (Now() < deadline_) return timer_.SetAt(deadline_);
   End(Error{"timed out", {&TimedOut}});
 }
 

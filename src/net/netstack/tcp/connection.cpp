@@ -21,8 +21,6 @@ constexpr std::size_t longestBacklog = 256 << 10;
 constexpr int scarceSegments = 3;  // the send queue when memory is scarce
 constexpr std::size_t smallestV6Mtu = 1280;
 
-Moment now() { return std::chrono::steady_clock::now(); }
-
 // Whether the segment neither begins nor resets a connection.
 bool isPlain(const Segment& segment) { return (segment.Flags & ~Segment::Fin) == Segment::Ack; }
 
@@ -65,7 +63,7 @@ Connection::Connection(const Ground& ground, const Path& path, std::chrono::mill
       outbox_(ground.Outbox),
       timeouts_(ground.Timeouts),
       out_(*outbox_, Flow::path()),
-      startedAt_(now()),
+      startedAt_(Now()),
       deadline_(startedAt_ + handshakeTimeout),
       timer_(ground.Loop, [this] { run(); }) {}
 
@@ -157,7 +155,7 @@ bool Connection::completesHandshake(const Segment& segment) {
 }
 
 void Connection::establish(std::size_t window) {
-  const Moment present = now();
+  const Moment present = Now();
   phase_ = Phase::Open;
   isConnected_ = hasNews_ = true;
   deadline_ = greetAt_ = Moment::max();
@@ -182,7 +180,7 @@ bool Connection::belongs(const Segment& segment) {
 }
 
 void Connection::receive(const Segment& segment) {
-  const Moment present = now();
+  const Moment present = Now();
   if (sender_.Input(segment, present) && isReleased_) deadline_ = present + timeouts_.Linger;
   hasNews_ |= receiver_.Input(segment, memory());
   if (isReleased_) discard();
@@ -280,7 +278,7 @@ void Connection::release() {
   const Callback changed = std::move(changed_);  // destroyed last: its captures may call this connection
   discard();
   if (phase_ == Phase::Ended || !isConnected_ || !isWriteClosed_ || isRefusing()) return finish();
-  deadline_ = std::min(deadline_, now() + timeouts_.Linger);
+  deadline_ = std::min(deadline_, Now() + timeouts_.Linger);
   account();
   wake();
 }
@@ -310,7 +308,7 @@ void Connection::run() {
     timer_.SetAt({});  // in case the user's code throws
     notify();
   }
-  const Moment present = now();
+  const Moment present = Now();
   expire(present);
   if (phase_ == Phase::Open) output(present);
   schedule();

@@ -5,6 +5,7 @@
 #include <openssl/err.h>
 #include <openssl/pem.h>
 
+#include "base/c_library.h"
 #include "base/encoding/encoding.h"
 #include "base/json/fields.h"
 #include "base/text/pattern.h"
@@ -114,26 +115,20 @@ int hintIn(const std::string& endpoint) {
   return url.ends_with("/v7") || url.ends_with("/v7/") ? 7 : 0;
 }
 
-const unsigned char* bytesOf(std::string_view text) {
-  return reinterpret_cast<const unsigned char*>(text.data());
-}
-
 Result<void> checkSignature(std::string_view bytes, std::string_view signature,
                             const std::string& publicKey) {
-  const std::unique_ptr<BIO, decltype(&BIO_free)> pem(
-      BIO_new_mem_buf(publicKey.data(), static_cast<int>(publicKey.size())), BIO_free);
-  const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(
-      PEM_read_bio_PUBKEY(pem.get(), nullptr, nullptr, nullptr), EVP_PKEY_free);
+  const Owned<BIO, BIO_free> pem(BIO_new_mem_buf(publicKey.data(), static_cast<int>(publicKey.size())));
+  const Owned<EVP_PKEY, EVP_PKEY_free> key(PEM_read_bio_PUBKEY(pem.get(), nullptr, nullptr, nullptr));
   if (!key) {
     ERR_clear_error();
     return FailAs(PiaCatalogSignatureInvalid, "The region-list public key is invalid.");
   }
   if (!EVP_PKEY_is_a(key.get(), "RSA"))
     return FailAs(PiaCatalogSignatureInvalid, "The region-list public key is not RSA.");
-  const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> check(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+  const Owned<EVP_MD_CTX, EVP_MD_CTX_free> check(EVP_MD_CTX_new());
   const bool matches =
       EVP_DigestVerifyInit(check.get(), nullptr, EVP_sha256(), nullptr, key.get()) == 1 &&
-      EVP_DigestVerify(check.get(), bytesOf(signature), signature.size(), bytesOf(bytes), bytes.size()) == 1;
+      EVP_DigestVerify(check.get(), BytesOf(signature), signature.size(), BytesOf(bytes), bytes.size()) == 1;
   ERR_clear_error();
   if (matches) return {};
   return FailAs(PiaCatalogSignatureInvalid, "The PIA region list signature does not match its content.");

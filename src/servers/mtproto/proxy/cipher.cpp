@@ -4,6 +4,8 @@
 
 #include <openssl/evp.h>
 
+#include "base/c_library.h"
+
 namespace servers::mtproto {
 namespace {
 
@@ -12,19 +14,17 @@ void require(bool succeeded) {
     throw std::runtime_error("mtproto: OpenSSL has no AES");
 }
 
-unsigned char* bytesOf(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
-
 }  // namespace
 
 Cipher::Cipher(const CipherStart& start) : context_(EVP_CIPHER_CTX_new()) {
   CipherStart copy = start;
-  require(context_ && EVP_EncryptInit_ex(context_.get(), EVP_aes_256_ctr(), nullptr, bytesOf(copy.Key),
-                                         bytesOf(copy.Counter)));
+  require(context_ && EVP_EncryptInit_ex(context_.get(), EVP_aes_256_ctr(), nullptr, BytesOf(copy.Key),
+                                         BytesOf(copy.Counter)));
 }
 
 void Cipher::Apply(std::string& bytes) {
   int size = 0;
-  require(EVP_EncryptUpdate(context_.get(), bytesOf(bytes), &size, bytesOf(bytes),
+  require(EVP_EncryptUpdate(context_.get(), BytesOf(bytes), &size, BytesOf(bytes),
                             static_cast<int>(bytes.size())));
 }
 

@@ -6,6 +6,8 @@
 #include <cassert>
 #include <ranges>
 
+#include "base/maps.h"
+
 namespace servers::mtproto {
 namespace {
 
@@ -164,11 +166,7 @@ std::string Clients::MainDomain() const {
   return most == domains_.end() ? "" : most->first;
 }
 
-std::vector<std::string> Clients::Domains() const {
-  std::vector<std::string> names;
-  for (const auto& [name, clients] : domains_) names.push_back(name);
-  return names;
-}
+std::vector<std::string> Clients::Domains() const { return KeysOf(domains_); }
 
 UnixMs Clients::NextExpiry(UnixMs now) const {
   UnixMs next = 0;

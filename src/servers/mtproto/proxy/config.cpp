@@ -55,8 +55,7 @@ Result<void> readProxies(const json::value& value, std::optional<net::Endpoint>&
 
 // Ad tags need no public address, as they have no effect.
 Result<void> readPublicAddress(Config&, const json::value& value) {
-  TRY(net::Ip::Parse(TRY(textOf(value))));
-  return {};
+  return net::Ip::Parse(TRY(textOf(value)));
 }
 
 struct Setting {

@@ -28,7 +28,7 @@ void Dial::tryNext() {
   if (addresses_.empty()) return done_(tl::unexpected(failure_));
   const net::Endpoint address = addresses_.back();
   addresses_.pop_back();
-  timer_.SetAt(std::chrono::steady_clock::now() + (addresses_.empty() ? lastPatience : patience));
+  timer_.SetAt(net::Now() + (addresses_.empty() ? lastPatience : patience));
   connect(address);
 }
 

@@ -38,7 +38,7 @@ Result<std::unique_ptr<Finder>> Finder::Start(net::Loop& loop, Clients& clients)
 }
 
 std::shared_ptr<Finder::Question> Finder::Ask(Hello hello, const net::Ip& address, Found found) {
-  const net::Moment now = std::chrono::steady_clock::now();
+  const net::Moment now = net::Now();
   if (limiter_.CountAndCheckLoad(now) && !limiter_.Admit(address, now)) return nullptr;
   turnAwayOldest(now);
   const auto question = std::make_shared<Question>(std::move(hello), address, now, std::move(found));
@@ -58,7 +58,7 @@ void Finder::turnAwayOldest(net::Moment now) {
 
 // The newest is first: when more ask than can be answered, the oldest apps are about to give up anyway.
 void Finder::answerNext() {
-  turnAwayOldest(std::chrono::steady_clock::now());
+  turnAwayOldest(net::Now());
   while (!idle_.empty() && !waiting_.empty()) {
     const auto question = waiting_.back().lock();
     waiting_.pop_back();

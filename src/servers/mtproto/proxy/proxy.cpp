@@ -125,7 +125,7 @@ void Proxy::Parts::EndUnwelcome() {
   const UnixMs next = Clients.NextExpiry(now);
   if (next == 0) return;
   const auto time = std::min<std::chrono::milliseconds>(std::chrono::milliseconds(next - now), longestReview);
-  Review->SetAt(std::chrono::steady_clock::now() + time);
+  Review->SetAt(net::Now() + time);
 }
 
 void Proxy::Parts::End() {

@@ -8,6 +8,8 @@
 
 #include <openssl/sha.h>
 
+#include "base/c_library.h"
+
 namespace servers::mtproto {
 namespace {
 
@@ -40,7 +42,7 @@ SecretKey::SecretKey(std::string_view bytes)
 
 std::string SecretKey::Sign(std::string_view first, std::string_view second) const {
   std::string digest(SHA256_DIGEST_LENGTH, '\0');
-  auto* const place = reinterpret_cast<unsigned char*>(digest.data());
+  unsigned char* const place = BytesOf(digest);
   SHA256_CTX hash = resume(inner_);
   SHA256_Update(&hash, first.data(), first.size());
   SHA256_Update(&hash, second.data(), second.size());

@@ -90,8 +90,6 @@ void Session::endIfLeft() {
   if (stream_->Failure() || stream_->AtEnd()) hooks_.Ended();
 }
 
-void Session::endAfter(std::chrono::milliseconds time) {
-  timer_.SetAt(std::chrono::steady_clock::now() + time);
-}
+void Session::endAfter(std::chrono::milliseconds time) { timer_.SetAt(net::Now() + time); }
 
 }  // namespace servers::mtproto

@@ -53,12 +53,12 @@ bool Site::RecognizeItself(std::string_view firstBytes) {
 }
 
 void Site::Distrust() {
-  if (std::chrono::steady_clock::now() > lookedUp_ + whileMissing) timer_.SetAt({});
+  if (net::Now() > lookedUp_ + whileMissing) timer_.SetAt({});
 }
 
 void Site::lookUp() {
   isCircle_ = false;
-  lookedUp_ = std::chrono::steady_clock::now();
+  lookedUp_ = net::Now();
   tasks_.Start("mtproto: look-up of the site", [this, life = std::weak_ptr(life_)](const Context& context) {
     Facts facts = ask(context.WithTimeout(sitePatience));
     loop_.Post([this, life, facts = std::move(facts)]() mutable {
@@ -96,7 +96,7 @@ void Site::take(Facts facts) {
   if (state_ == State::Missing && before != State::Missing)
     logger::Warning("the site {} {}, so connections without a secret are closed", domain_,
                     isCircle_ ? "leads back to this proxy" : "has no address");
-  timer_.SetAt(std::chrono::steady_clock::now() + (state_ == State::Known ? whileKnown : whileMissing));
+  timer_.SetAt(net::Now() + (state_ == State::Known ? whileKnown : whileMissing));
 }
 
 }  // namespace servers::mtproto

@@ -180,7 +180,7 @@ void Visit::endIfLeft() {
 
 void Visit::wait(std::chrono::milliseconds time, void (Visit::*next)()) {
   next_ = next;
-  timer_.SetAt(std::chrono::steady_clock::now() + time);
+  timer_.SetAt(net::Now() + time);
 }
 
 }  // namespace servers::mtproto

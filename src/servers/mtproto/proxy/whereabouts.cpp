@@ -11,7 +11,7 @@ Whereabouts::Whereabouts(net::Loop& loop, std::string file, Clients& clients,
   if (file_.empty()) return;
   read();
   stored_ = clients_.Moves();
-  timer_.SetAt(std::chrono::steady_clock::now() + period_);
+  timer_.SetAt(net::Now() + period_);
 }
 
 void Whereabouts::read() {
@@ -22,7 +22,7 @@ void Whereabouts::read() {
 }
 
 void Whereabouts::store() {
-  timer_.SetAt(std::chrono::steady_clock::now() + period_);
+  timer_.SetAt(net::Now() + period_);
   if (stored_ == clients_.Moves()) return;
   stored_ = clients_.Moves();
   tasks_.Start("mtproto: where clients are", [this, known = clients_.Whereabouts()](const Context&) {
