@@ -154,13 +154,11 @@ Answer resetTraffics(const Services& panel, web::Request& request) {
 }
 
 Answer resetAllClientTraffics(const Services& panel, web::Request&) {
-  TRY(panel.Changes.ClientResets.ResetAllTraffics());
-  return Nothing();
+  return panel.Changes.ClientResets.ResetAllTraffics();
 }
 
 Answer resetClientTraffic(const Services& panel, web::Request& request) {
-  TRY(panel.Changes.ClientResets.ResetTrafficByEmail(request.Parameters.at("email")));
-  return Nothing();
+  return panel.Changes.ClientResets.ResetTrafficByEmail(request.Parameters.at("email"));
 }
 
 struct TrafficForm {
@@ -176,9 +174,8 @@ struct TrafficForm {
 
 Answer setTraffic(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<TrafficForm>(request));
-  TRY(panel.Changes.ClientResets.UpdateClientTrafficByEmail(request.Parameters.at("email"), form.Upload,
-                                                            form.Download));
-  return Nothing();
+  return panel.Changes.ClientResets.UpdateClientTrafficByEmail(request.Parameters.at("email"), form.Upload,
+                                                               form.Download);
 }
 
 constexpr Route bulkClientRoutes[] = {
