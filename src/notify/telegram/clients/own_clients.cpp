@@ -110,13 +110,7 @@ void ShowUsage(const Tools& tools, const Actor& actor) {
 
 std::vector<Action> OwnClientActions(const LinkTools& tools) {
   std::vector<Action> actions = {
-      {.Code = "client_traffic",
-       .Least = Level::Client,
-       .Run =
-           [&tools](const Press& press) {
-             tools.Messenger.Answer(press.Query);
-             ShowUsage(tools, press.By);
-           }},
+      {.Code = "client_traffic", .Least = Level::Client, .Run = Showing(tools, ShowUsage)},
       {.Code = pageCode, .HasArguments = true, .Least = Level::Client, .Run = [&tools](const Press& press) {
          turnPage(tools, press);
        }}};

@@ -39,6 +39,17 @@ struct Tools : Basics {
   const CardStates& Cards;  // for buttons that change something
 };
 
+// Returns what an action runs that only shows something to whoever has pressed its button:
+//
+//   {.Code = "home", .Run = Showing(tools, ShowHome)}
+template <class Bundle, class Show>
+auto Showing(const Bundle& tools, Show show) {
+  return [&tools, show](const Press& press) {
+    tools.Messenger.Answer(press.Query);
+    show(tools, press.By);
+  };
+}
+
 struct ClientTools : Tools {
   changes::Directory& Directory;
   changes::ClientResets& Resets;

@@ -162,6 +162,13 @@ void showHelp(const Tools& tools, const Recipient& chat) {
                             .Rows = {{tools.Texts.MakeButton("tgbot.inline.recheck", "inline_recheck")}}});
 }
 
+// The operator may have turned the inline mode on meanwhile.
+void recheck(const Tools& tools, const Recipient& chat) {
+  tools.Screens.ResolveArt();
+  if (tools.Screens.SupportsInline()) ShowInbounds(tools, chat);
+  else showHelp(tools, chat);
+}
+
 // ---- markers
 
 struct Marker {
@@ -209,13 +216,7 @@ bool TakeMarker(const WizardTools& tools, const Message& message, const Actor& b
 }
 
 std::vector<Action> SearchActions(const Tools& tools) {
-  const auto showing = [&tools](void (*show)(const Tools&, const Recipient&)) {
-    return [&tools, show](const Press& press) {
-      tools.Messenger.Answer(press.Query);
-      show(tools, press.By);
-    };
-  };
-  return {{.Code = "cli", .Run = showing(showAllClients)},
+  return {{.Code = "cli", .Run = Showing(tools, showAllClients)},
           {.Code = "get_clients",
            .HasArguments = true,
            .Run =
@@ -225,13 +226,8 @@ std::vector<Action> SearchActions(const Tools& tools) {
                                         id ? "" : tools.Texts.Plain("tgbot.answers.errorOperation"));
                  if (id) showInboundClients(tools, press.By, *id);
                }},
-          {.Code = "inline_help", .Run = showing(showHelp)},
-          {.Code = "inline_recheck", .Run = [&tools](const Press& press) {
-             tools.Messenger.Answer(press.Query);
-             tools.Screens.ResolveArt();
-             if (tools.Screens.SupportsInline()) ShowInbounds(tools, press.By);
-             else showHelp(tools, press.By);
-           }}};
+          {.Code = "inline_help", .Run = Showing(tools, showHelp)},
+          {.Code = "inline_recheck", .Run = Showing(tools, recheck)}};
 }
 
 }  // namespace notify::telegram

@@ -109,19 +109,10 @@ std::vector<Action> HomeActions(const Tools& tools) {
     };
   };
   const auto showing = [&tools](const Menu& menu) {
-    return [&tools, &menu](const Press& press) {
-      tools.Messenger.Answer(press.Query);
-      showMenu(tools, press.By, menu);
-    };
+    return Showing(tools, [&menu](auto& tools, const Recipient& chat) { showMenu(tools, chat, menu); });
   };
   return {
-      {.Code = HomeData,
-       .Least = Level::Client,
-       .Run =
-           [&tools](const Press& press) {
-             tools.Messenger.Answer(press.Query);
-             ShowHome(tools, press.By);
-           }},
+      {.Code = HomeData, .Least = Level::Client, .Run = Showing(tools, ShowHome)},
       {.Code = "hide",
        .Least = Level::Guest,
        .Run = [&tools](const Press& press) { tools.Screens.Hide(press.By, press.Query); }},
