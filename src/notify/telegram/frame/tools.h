@@ -33,6 +33,11 @@ struct Basics {
   const Clock Now;
 };
 
+// Sends a notice with a text that needs no values.
+inline void Tell(const Basics& basics, const Recipient& to, std::string_view text) {
+  basics.Messenger.Notice(to, basics.Texts(text));
+}
+
 // For commands and buttons that open a screen.
 struct Tools : Basics {
   telegram::Screens& Screens;

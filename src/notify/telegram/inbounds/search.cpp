@@ -133,10 +133,7 @@ Result<Found> find(const Tools& tools, const Search& search, std::int64_t offset
 
 void showInboundClients(const Tools& tools, const Recipient& chat, std::int64_t id) {
   const auto inbound = FindInbound(tools, id);
-  if (!inbound) {
-    tools.Messenger.Notice(chat, tools.Texts("tgbot.answers.getInboundsFailed"));
-    return;
-  }
+  if (!inbound) return Tell(tools, chat, "tgbot.answers.getInboundsFailed");
   tools.Screens.Show(
       chat,
       {.Kind = ScreenKind::Clients,

@@ -256,10 +256,7 @@ Action makeStep(const WizardTools& tools, std::string_view code, bool hasArgumen
 }  // namespace
 
 void StartWizard(const WizardTools& tools, const Actor& actor, std::int64_t inboundId) {
-  if (!FindInbound(tools, inboundId)) {
-    tools.Messenger.Notice(actor, tools.Texts("tgbot.answers.getInboundsFailed"));
-    return;
-  }
+  if (!FindInbound(tools, inboundId)) return Tell(tools, actor, "tgbot.answers.getInboundsFailed");
   const auto draft = tools.Drafts.Take(actor);
   // A draft that was left lying holds what the actor has forgotten, such as another's Telegram user.
   const bool isOpen = tools.Screens.IsShown(actor.Chat, ScreenKind::Wizard);

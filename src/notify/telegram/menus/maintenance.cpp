@@ -18,8 +18,7 @@ void sendBanLog(const MaintenanceTools& tools, const Recipient& chat) {
                          tools.Texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
                              tools.Texts("tgbot.messages.datetime", {{"DateTime", CurrentTime(tools)}}));
   std::error_code missing;
-  if (std::filesystem::file_size(path, missing) == 0 || missing)
-    tools.Messenger.Notice(chat, tools.Texts("tgbot.noResult"));
+  if (std::filesystem::file_size(path, missing) == 0 || missing) Tell(tools, chat, "tgbot.noResult");
   else tools.Messenger.Document(chat, {.Name = "koripl-banned.prev.log", .Path = path}, {});
 }
 

@@ -13,6 +13,7 @@ namespace notify::telegram {
 namespace {
 
 constexpr std::chrono::milliseconds beforeConfig(500);
+constexpr const char* backupFailed = "tgbot.messages.backupFailed";
 constexpr int chatsAtOnce = 4;  // one that must wait holds up no other
 
 Result<host::BackupFile> makeBackup(const BackupTools& tools) {
@@ -24,10 +25,6 @@ Result<host::BackupFile> makeBackup(const BackupTools& tools) {
 Html heading(const BackupTools& tools) {
   return tools.Texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
          tools.Texts("tgbot.messages.backupTime", {{"Time", CurrentTime(tools)}});
-}
-
-void tellFailure(const BackupTools& tools, const Recipient& chat) {
-  tools.Messenger.Notice(chat, tools.Texts("tgbot.messages.backupFailed"));
 }
 
 // Returns whether the database was sent.
@@ -48,7 +45,7 @@ void answer(const BackupTools& tools, const Press& press) {
   const Html summary = heading(tools) + Html("\r\n\r\n") + DepleteReport(tools, ReadMargin(tools.Settings));
   const Html caption = TrimCaption(summary, LongestCaption);
   const auto backup = makeBackup(tools);
-  if (!backup) tellFailure(tools, press.By);
+  if (!backup) Tell(tools, press.By, backupFailed);
   if (!backup || !send(tools, press.By, *backup, caption)) return;
   const std::string rest = Trim(PlainText(summary).substr(PlainText(caption).size()));
   if (!rest.empty()) tools.Messenger.Notice(press.By, Html(rest));
@@ -63,7 +60,7 @@ void SendBackups(const BackupTools& tools, const std::vector<std::int64_t>& chat
   Parallel(chats.size(), chatsAtOnce, [&](std::size_t i) {
     const Recipient to{chats[i], Patience::News};
     if (tools.Life.Ended()) return;
-    if (!backup) tellFailure(tools, to);
+    if (!backup) Tell(tools, to, backupFailed);
     if (!backup || send(tools, to, *backup, summary)) sent(to.Chat);
   });
 }
