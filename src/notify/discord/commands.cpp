@@ -63,7 +63,7 @@ std::vector<std::vector<EmbedField>> splitAmongMessages(const std::vector<EmbedF
   std::vector<std::vector<EmbedField>> groups;
   std::size_t size = 0;
   for (const EmbedField& field : fields) {
-    const std::size_t length = DiscordLength(field.Name) + DiscordLength(field.Value);
+    const std::size_t length = CountUnits(field.Name) + CountUnits(field.Value);
     if (groups.empty() || groups.back().size() == mostFields || size + length > mostUnits) {
       groups.emplace_back();
       size = base;
@@ -145,8 +145,7 @@ class Command {
     Embed head = panel_.Discord.NewEmbed(text_, text_("discord.commands.inboundsTitle"), Color::Blue);
     head.Description =
         text_("discord.commands.inboundsDescription", {{"Count", std::to_string(inbounds->size())}});
-    const std::size_t base =
-        DiscordLength(head.Title) + DiscordLength(head.Description) + DiscordLength(head.Footer);
+    const std::size_t base = CountUnits(head.Title) + CountUnits(head.Description) + CountUnits(head.Footer);
     for (const auto& group : splitAmongMessages(fields, base)) {
       const auto sent = panel_.Discord.SendMessage(context_, {.Embeds = embedsOf(head, group)});
       if (context_.Ended()) return;

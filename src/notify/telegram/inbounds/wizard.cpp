@@ -1,6 +1,7 @@
 #include "base/logging/logger.h"
 #include "base/random.h"
 #include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "model/protocols.h"
 #include "notify/figures.h"
 #include "notify/telegram/chat/button_list.h"
