@@ -1,7 +1,6 @@
 #include "notify/discord/commands.h"
 
 #include "base/logging/logger.h"
-#include "base/process/version.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "notify/figures.h"
@@ -100,12 +99,8 @@ class Command {
     const auto add = [&](const char* name, const std::string& value) {
       card.Fields.push_back(CleanField(text_(name), value, true));
     };
-    add("discord.fields.panelVersion", GetPanelVersion());
-    add("discord.fields.xrayCore", fmt::format("{} ({})", status.Xray.Version, status.Xray.State));
-    add("pages.index.uptime", FormatStatusUptime(status, text_));
-    add("discord.fields.systemLoad", FormatLoads(status));
-    add("pages.index.memory", FormatMemory(status));
-    add("pages.index.historyTitleOnline", std::to_string(CountOnlineClients(panel_)));
+    AddFigures(card, status, text_);
+    add("pages.index.historyTitleOnline", std::to_string(CountOnlineClients(panel_.Xray)));
     add("pages.index.historyTabConnections", FormatConnections(status));
     add("pages.index.sent", FormatAmount(status.NetTraffic.Sent));
     add("pages.index.received", FormatAmount(status.NetTraffic.Recv));

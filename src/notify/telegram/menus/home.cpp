@@ -35,7 +35,7 @@ Html summary(const Tools& tools) {
          texts("tgbot.messages.version", {{"Version", GetPanelVersion()}}) +
          texts("tgbot.messages.inboundsCount", {{"Count", std::to_string(totals.Inbounds)}}) +
          texts("tgbot.messages.clientsCount", {{"Count", std::to_string(totals.Clients)}}) +
-         texts("tgbot.messages.onlinesCount", {{"Count", std::to_string(CountOnlineClients(tools))}}) +
+         texts("tgbot.messages.onlinesCount", {{"Count", std::to_string(CountOnlineClients(tools.Xray))}}) +
          texts("tgbot.messages.traffic", {{"Total", FormatAmount(totals.Up + totals.Down)},
                                           {"Upload", FormatAmount(totals.Up)},
                                           {"Download", FormatAmount(totals.Down)}});
