@@ -69,8 +69,7 @@ std::set<std::string> socketsAt(std::int64_t port) {
   for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"})
     for (const std::string& line : Split(ReadFile(table).value_or(""), '\n')) {
       // "  0: 0100007F:0805 00000000:0000 0A 00000000:00000000 00:00000000 00000000     0        0 41302 ..."
-      std::vector<std::string> words = Split(line, ' ');
-      std::erase(words, "");
+      const auto words = WordsOf(line);
       if (words.size() > 9 && words[1].ends_with(suffix) && words[3] == listening)
         sockets.insert(fmt::format("socket:[{}]", words[9]));
     }

@@ -4,19 +4,18 @@
 
 #include "base/files/files.h"
 #include "base/text/text.h"
-#include "host/words.h"
 
 namespace host {
 namespace {
 
 std::optional<std::int64_t> digitsAt(std::string_view text, std::size_t place) {
-  const auto words = Words(text);
+  const auto words = WordsOf(text);
   return place < words.size() ? ParseInteger(words[place]) : std::nullopt;
 }
 
 // Reads a line such as "usage_usec 1200".
 std::optional<std::int64_t> findNumber(std::string_view text, const std::string& name) {
-  for (const std::string_view line : Lines(text))
+  for (const std::string_view line : LinesOf(text))
     if (line.starts_with(name + " ")) return digitsAt(line, 1);
   return std::nullopt;
 }

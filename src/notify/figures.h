@@ -45,11 +45,11 @@ bool IsRunningOut(const Limited& row, const Margin& margin, UnixMs now) {
          (row.Total > 0 && row.Total - row.Up - row.Down < margin.Traffic);
 }
 
-// How many inbounds or clients there are, and how many of them aren't served for long.
+// Counts inbounds or clients, and those among them that are disabled or running out.
 struct Tally {
   std::int64_t Total = 0;
   std::int64_t Disabled = 0;
-  std::int64_t RunningOut = 0;  // among the enabled ones
+  std::int64_t RunningOut = 0;  // and enabled
 
   // Returns whether the row is running out.
   template <class Limited>

@@ -18,19 +18,8 @@ constexpr std::size_t mostFields = 250;
 constexpr std::size_t mostUnits = 6000;
 constexpr std::size_t longestContent = 2000;
 
-std::vector<std::string> wordsOf(std::string_view text) {
-  constexpr std::string_view blanks = " \t\r\n\v\f";
-  std::vector<std::string> words;
-  for (std::size_t begin; (begin = text.find_first_not_of(blanks)) != text.npos;) {
-    text.remove_prefix(begin);
-    words.emplace_back(text.substr(0, text.find_first_of(blanks)));
-    text.remove_prefix(words.back().size());
-  }
-  return words;
-}
-
 // "inbounds" for "!Inbounds all".
-std::string commandNameOf(const std::vector<std::string>& words) {
+std::string commandNameOf(const std::vector<std::string_view>& words) {
   std::string name = words.empty() ? "" : LowerAscii(words.front());
   return name.erase(0, name.find_first_not_of("!/"));
 }
@@ -41,7 +30,7 @@ struct ClientUsage {
 };
 
 // Ignores the case of the email. Returns nullopt if there is no such client.
-Result<std::optional<ClientUsage>> findUsage(const DiscordSources& panel, const std::string& email) {
+Result<std::optional<ClientUsage>> findUsage(const DiscordSources& panel, std::string_view email) {
   const std::string wanted = LowerUnicode(email);
   for (ClientTraffic& row : TRY(store::GetAllClientTraffics(panel.Database, panel.Now()))) {
     if (LowerUnicode(row.Email) != wanted) continue;
@@ -76,7 +65,7 @@ std::vector<std::vector<EmbedField>> splitAmongMessages(const std::vector<EmbedF
 // One command under way.
 class Command {
  public:
-  Command(const Context& context, const DiscordSources& panel, std::vector<std::string> words)
+  Command(const Context& context, const DiscordSources& panel, std::vector<std::string_view> words)
       : context_(context), panel_(panel), text_(panel.Discord.Texts()), words_(std::move(words)) {}
 
   void Help() {
@@ -227,7 +216,7 @@ class Command {
   const Context& context_;
   const DiscordSources& panel_;
   const Translator text_;
-  const std::vector<std::string> words_;
+  const std::vector<std::string_view> words_;
 };
 
 constexpr std::pair<std::string_view, void (Command::*)()> commands[] = {
@@ -236,7 +225,7 @@ constexpr std::pair<std::string_view, void (Command::*)()> commands[] = {
     {"inbounds", &Command::Inbounds}, {"restart", &Command::Restart}};
 
 // Returns the command that the first word names, or null.
-auto commandOf(const std::vector<std::string>& words) -> void (Command::*)() {
+auto commandOf(const std::vector<std::string_view>& words) -> void (Command::*)() {
   const auto found =
       std::ranges::find(commands, commandNameOf(words), [](const auto& command) { return command.first; });
   return found == std::end(commands) ? nullptr : found->second;
@@ -247,7 +236,7 @@ auto commandOf(const std::vector<std::string>& words) -> void (Command::*)() {
 bool DiscordCommands::IsCommand(const DiscordMessage& message) const {
   const std::string content = Trim(message.Content);
   if (message.FromBot || !(content.starts_with('!') || content.starts_with('/'))) return false;
-  if (!commandOf(wordsOf(content))) return false;
+  if (!commandOf(WordsOf(content))) return false;
   const std::string channel = Trim(panel_.Settings.Get<&AllSetting::DiscordChannelId>().value_or(""));
   if (channel.empty() || message.ChannelID != channel) return false;
   const auto admins = CommaList(panel_.Settings.Get<&AllSetting::DiscordAdminIds>().value_or(""));
@@ -255,7 +244,7 @@ bool DiscordCommands::IsCommand(const DiscordMessage& message) const {
 }
 
 void DiscordCommands::Answer(const Context& context, const DiscordMessage& message) const {
-  const std::vector<std::string> words = wordsOf(message.Content);
+  const std::vector<std::string_view> words = WordsOf(message.Content);
   if (const auto run = commandOf(words)) (Command(context, panel_, words).*run)();
 }
 
