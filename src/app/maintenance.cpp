@@ -26,8 +26,7 @@ Result<void> loadDotEnv(Environment& environment, const std::filesystem::path& p
   // These never come from the file: a variable that is already set takes precedence.
   for (const char* variable : {"TOLVI_INIT_WEB_BASE_PATH", "TOLVI_LOG_LEVEL", "TOLVI_DEBUG"})
     environment.Set(variable, environment.Get(variable));
-  std::error_code error;
-  return environment.LoadFile(std::filesystem::exists(".env", error) ? ".env" : programFolder / ".env");
+  return environment.LoadFile(Exists(".env") ? ".env" : programFolder / ".env");
 }
 
 }  // namespace
@@ -43,9 +42,8 @@ Result<void> LoadEnvironmentFile(Environment& environment) {
 
 Result<std::unique_ptr<wiring::Storage>> OpenStorage(Environment& environment) {
   TRY(LoadEnvironmentFile(environment));
-  std::error_code error;
   const std::string path = environment.GetDBPath();
-  const bool isMissing = !environment.IsPostgres() && !std::filesystem::exists(path, error);
+  const bool isMissing = !environment.IsPostgres() && !Exists(path);
   auto storage = TRY(wiring::Storage::Open(environment));
   if (isMissing) logger::Warning("there was no database at {}, so a new one was made", path);
   return storage;

@@ -1,7 +1,5 @@
 #include "host/container.h"
 
-#include <filesystem>
-
 #include "base/files/files.h"
 #include "base/text/text.h"
 
@@ -42,8 +40,7 @@ std::string ContainerReader::findScope() const {
   constexpr std::string_view variable = "container=";
   for (const std::string& setting : Split(read("/proc/1/environ"), '\0'))
     if (setting.starts_with(variable) && setting != variable) return setting.substr(variable.size());
-  std::error_code error;
-  return std::filesystem::exists(root_ + "/.dockerenv", error) ? "docker" : "container";
+  return Exists(root_ + "/.dockerenv") ? "docker" : "container";
 }
 
 std::optional<ContainerStats> ContainerReader::Read() const {

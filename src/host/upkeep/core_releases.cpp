@@ -65,7 +65,7 @@ Result<void> extractExecutable(const ZipArchive& archive, const std::string& pat
 Result<void> extractMissingGeodata(const ZipArchive& archive, const std::string& folder) {
   for (const char* name : {"geoip.dat", "geosite.dat"}) {
     const std::string path = folder + "/" + name;
-    if (std::error_code error; fs::exists(path, error) || !archive.Has(name)) continue;
+    if (Exists(path) || !archive.Has(name)) continue;
     TRY(MakeFolder(folder));
     TRY(archive.Extract(name, path, largestFile));
   }

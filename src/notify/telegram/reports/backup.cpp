@@ -1,5 +1,4 @@
-#include <filesystem>
-
+#include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "base/threads/parallel.h"
@@ -33,8 +32,7 @@ bool send(const BackupTools& tools, const Recipient& chat, const host::BackupFil
   if (!tools.Messenger.Document(chat, {.Name = backup.Name, .Path = backup.Path}, caption)) return false;
   tools.Messenger.Pause(beforeConfig);
   const std::string config = core::GetConfigPath(tools.Environment);
-  if (std::error_code error; std::filesystem::exists(config, error))
-    tools.Messenger.Document(chat, {.Name = "config.json", .Path = config}, {});
+  if (Exists(config)) tools.Messenger.Document(chat, {.Name = "config.json", .Path = config}, {});
   else logger::Warning("Cannot read the Xray config for the backup: there is none at {}", config);
   return true;
 }
