@@ -316,8 +316,7 @@ bool ClientPlanner::isRenewed(const ReportedClient& reported, const ClientTraffi
 // Returns the expiry in the client's entry, or 0 if that has none.
 UnixMs ClientPlanner::listedExpiry(const InboundRow& inbound, const std::string& email) {
   const json::object* entry = inbound.Settings->FindClient(email);
-  const json::value* expiry = entry ? entry->if_contains("expiryTime") : nullptr;
-  return expiry && expiry->is_int64() ? expiry->get_int64() : 0;
+  return entry ? FindInteger(*entry, "expiryTime") : 0;
 }
 
 // The client's time has begun on the node, with its first use.
