@@ -51,16 +51,11 @@ Answer adjust(const Services& panel, web::Request& request) {
   return TRY(panel.Changes.BulkClients.BulkAdjust(form.Emails, form));
 }
 
-Answer enable(const Services& panel, web::Request& request) {
+template <bool enable>
+Answer setEnable(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<EmailsForm>(request));
   const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
-  return TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, true));
-}
-
-Answer disable(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<EmailsForm>(request));
-  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
-  return TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, false));
+  return TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, enable));
 }
 
 struct DeleteForm : EmailsForm {
@@ -188,14 +183,14 @@ constexpr Route bulkClientRoutes[] = {
      .Reply = Shape<changes::BulkAdjustResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkEnable",
-     .Handler = enable,
+     .Handler = setEnable<true>,
      .Failed = WentWrong,
      .Summary = "Switch clients on",
      .Body = Shape<EmailsForm>(),
      .Reply = Shape<changes::BulkSetEnableResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkDisable",
-     .Handler = disable,
+     .Handler = setEnable<false>,
      .Failed = WentWrong,
      .Summary = "Switch clients off",
      .Body = Shape<EmailsForm>(),
