@@ -58,14 +58,9 @@ Result<void> checkMigration(const Flags& flags) {
   return {};
 }
 
-bool exists(const std::string& path) {
-  std::error_code error;
-  return std::filesystem::exists(path, error);
-}
-
 // Takes a consistent copy, because a running panel may be writing to the database.
 Result<void> backUp(const std::string& path, const std::string& destination) {
-  if (!exists(path)) return Fail("no database at {}", path);
+  if (!Exists(path)) return Fail("no database at {}", path);
   db::Database database(db::ForeignSqlite(path));
   return Wrap(db::BackupSQLite(database, destination), "{}", path);
 }
@@ -74,7 +69,7 @@ Result<void> backUp(const std::string& path, const std::string& destination) {
 // complete.
 Result<void> makeDatabase(const std::string& destination,
                           const std::function<Result<void>(const std::string& path)>& fill) {
-  if (exists(destination)) return Fail("destination already exists: {}", destination);
+  if (Exists(destination)) return Fail("destination already exists: {}", destination);
   const std::string unfinished = destination + ".part";
   TRY(db::RemoveSQLite(unfinished));
   Result<void> made = fill(unfinished);

@@ -26,8 +26,7 @@ Result<void> loadDotEnv(Environment& environment, const std::filesystem::path& p
   // These never come from the file: a variable that is already set takes precedence.
   for (const char* variable : {"TOLVI_INIT_WEB_BASE_PATH", "TOLVI_LOG_LEVEL", "TOLVI_DEBUG"})
     environment.Set(variable, environment.Get(variable));
-  std::error_code error;
-  return environment.LoadFile(std::filesystem::exists(".env", error) ? ".env" : programFolder / ".env");
+  return environment.LoadFile(Exists(".env") ? ".env" : programFolder / ".env");
 }
 
 }  // namespace
@@ -43,9 +42,8 @@ Result<void> LoadEnvironmentFile(Environment& environment) {
 
 Result<std::unique_ptr<wiring::Storage>> OpenStorage(Environment& environment) {
   TRY(LoadEnvironmentFile(environment));
-  std::error_code error;
   const std::string path = environment.GetDBPath();
-  const bool isMissing = !environment.IsPostgres() && !std::filesystem::exists(path, error);
+  const bool isMissing = !environment.IsPostgres() && !Exists(path);
   auto storage = TRY(wiring::Storage::Open(environment));
   if (isMissing) logger::Warning("there was no database at {}, so a new one was made", path);
   return storage;
@@ -69,8 +67,7 @@ std::set<std::string> socketsAt(std::int64_t port) {
   for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"})
     for (const std::string& line : Split(ReadFile(table).value_or(""), '\n')) {
       // "  0: 0100007F:0805 00000000:0000 0A 00000000:00000000 00:00000000 00000000     0        0 41302 ..."
-      std::vector<std::string> words = Split(line, ' ');
-      std::erase(words, "");
+      const auto words = WordsOf(line);
       if (words.size() > 9 && words[1].ends_with(suffix) && words[3] == listening)
         sockets.insert(fmt::format("socket:[{}]", words[9]));
     }

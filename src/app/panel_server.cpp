@@ -4,7 +4,6 @@
 #include "base/encoding/hash.h"
 #include "base/logging/logger.h"
 #include "net/url.h"
-#include "notify/telegram/reports/reports.h"
 #include "store/nodes/data_id.h"
 #include "web/base_path.h"
 
@@ -46,26 +45,6 @@ std::string sessionKey(const std::string& loginKey, wiring::Storage& storage) {
   return HmacSha256(loginKey, data.value_or(""));
 }
 
-api::Services servicesOf(Panel& panel, const Front& front, web::Hub& hub) {
-  api::Services services(panel.Wings, panel.Languages, front.Sessions, hub, panel.Repeats);
-  services.Notifiers.TestMail = [&notify = *front.Notify](const Context& context) {
-    return notify.Email.TestConnection(context);
-  };
-  services.Notifiers.TestTelegram = [&notify = *front.Notify](const Context& context) {
-    return notify.Telegram.Test(context);
-  };
-  services.Notifiers.TelegramCapabilities = [&notify = *front.Notify](const Context& context) {
-    return notify.Telegram.AskCapabilities(context);
-  };
-  services.Notifiers.BackupToTelegram = [&notify = *front.Notify] {
-    notify.Telegram.Run("telegram backup", notify::telegram::SendBackupToAdmins);
-  };
-  services.Notifiers.TestDiscord = [&notify = *front.Notify](const Context& context) {
-    return notify.Discord.SendTest(context);
-  };
-  return services;
-}
-
 }  // namespace
 
 Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
@@ -74,7 +53,7 @@ Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
       Sessions(std::move(sessions)),
       Notify(std::make_shared<wiring::Notify>(panel.Wings, panel.Languages, panel.Outbox,
                                               panel.TelegramMemory, panel.DiscordReport)),
-      Services(servicesOf(panel, *this, Hub)),
+      Services(panel.Wings, *Notify, panel.Languages, Sessions, Hub, panel.Repeats),
       Site(Services, {panel.LoginLimiter, Events}, {panel.FrontEnd, panel.ProcessStart}, std::move(options)) {
   wiring::Notify::Subscribe(Notify, Events);
 }

@@ -1,22 +1,19 @@
 #include "host/container.h"
 
-#include <filesystem>
-
 #include "base/files/files.h"
 #include "base/text/text.h"
-#include "host/words.h"
 
 namespace host {
 namespace {
 
 std::optional<std::int64_t> digitsAt(std::string_view text, std::size_t place) {
-  const auto words = Words(text);
+  const auto words = WordsOf(text);
   return place < words.size() ? ParseInteger(words[place]) : std::nullopt;
 }
 
 // Reads a line such as "usage_usec 1200".
 std::optional<std::int64_t> findNumber(std::string_view text, const std::string& name) {
-  for (const std::string_view line : Lines(text))
+  for (const std::string_view line : LinesOf(text))
     if (line.starts_with(name + " ")) return digitsAt(line, 1);
   return std::nullopt;
 }
@@ -43,8 +40,7 @@ std::string ContainerReader::findScope() const {
   constexpr std::string_view variable = "container=";
   for (const std::string& setting : Split(read("/proc/1/environ"), '\0'))
     if (setting.starts_with(variable) && setting != variable) return setting.substr(variable.size());
-  std::error_code error;
-  return std::filesystem::exists(root_ + "/.dockerenv", error) ? "docker" : "container";
+  return Exists(root_ + "/.dockerenv") ? "docker" : "container";
 }
 
 std::optional<ContainerStats> ContainerReader::Read() const {

@@ -60,8 +60,7 @@ void truncateXrayLog(const std::string& path, std::uintmax_t limit) {
 }
 
 void truncateXrayLogs(const Environment& environment, std::uintmax_t limit) {
-  std::error_code error;
-  if (!fs::exists(core::GetConfigPath(environment), error)) return;  // no core has run yet
+  if (!Exists(core::GetConfigPath(environment))) return;  // no core has run yet
   truncateXrayLog(core::GetAccessLogPath(environment).value_or(""), limit);
   truncateXrayLog(core::GetErrorLogPath(environment).value_or(""), limit);
 }

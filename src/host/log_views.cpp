@@ -9,7 +9,6 @@
 #include "base/process/child_process.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
-#include "host/words.h"
 #include "model/panel/xray_template.h"
 
 namespace host {
@@ -21,7 +20,7 @@ constexpr std::size_t longestLine = 64 << 10;
 
 // "2025/01/02 03:04:05 WARNING - text". Other lines, as those of a crash, count as errors.
 logger::Level levelOf(std::string_view line) {
-  const auto words = Words(line);
+  const auto words = WordsOf(line);
   return logger::ParseLevel(words.size() > 2 ? words[2] : "").value_or(logger::Level::Error);
 }
 
@@ -54,7 +53,7 @@ std::string_view withoutSlashes(std::string_view address) {
 
 // "2025/01/02 03:04:05 from 10.0.0.2:51000 accepted tcp:192.0.2.7:443 [in-443 >> direct] email: ann"
 LogEntry parseAccessLogFields(std::string_view line, const TimeZone& zone) {
-  const auto words = Words(line);
+  const auto words = WordsOf(line);
   LogEntry entry;
   if (words.size() >= 2) entry.DateTime = parseTime(words[0], words[1], zone).value_or(entry.DateTime);
   for (std::size_t i = 0; i < words.size(); ++i) {
@@ -114,7 +113,7 @@ std::vector<std::string> GetSyslog(const Context& context, std::size_t count, st
         "Syslog is not available on this machine. Please use application logs instead by unchecking the "
         "'Syslog' option."};
   const logger::Level least = logger::ParseLevel(level).value_or(logger::Level::Error);
-  const auto all = Lines(journal->Output);
+  const auto all = LinesOf(journal->Output);
   std::vector<std::string> lines;
   for (const std::string_view line : std::views::reverse(all))
     if (lines.size() < count && levelOf(line) >= least) lines.emplace_back(line);

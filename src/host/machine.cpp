@@ -11,7 +11,6 @@
 
 #include "base/files/files.h"
 #include "base/text/text.h"
-#include "host/words.h"
 #include "model/meanings.h"
 
 namespace host {
@@ -36,8 +35,8 @@ Result<double> parseDecimal(std::string_view text) {
 
 // Returns the words of the first line whose first word is `first`.
 Result<Line> findLine(std::string_view text, std::string_view first) {
-  for (const std::string_view line : Lines(text))
-    if (Line words = Words(line); !words.empty() && words.front() == first) return words;
+  for (const std::string_view line : LinesOf(text))
+    if (Line words = WordsOf(line); !words.empty() && words.front() == first) return words;
   return Fail("no line {}", Quoted(first));
 }
 
@@ -124,7 +123,7 @@ Result<CpuInfo> Machine::GetCpuInfo() const {
   std::int64_t processors = 0;
   std::string socket;
   std::set<std::pair<std::string, std::string>> cores;
-  for (const std::string_view line : Lines(text)) {
+  for (const std::string_view line : LinesOf(text)) {
     const std::size_t colon = line.find(':');
     if (colon == line.npos) continue;
     const std::string name = Trim(line.substr(0, colon));
@@ -146,7 +145,7 @@ std::int64_t Machine::LogicalProcessors() const {
 
 Result<std::vector<double>> Machine::GetLoads() const {
   const std::string text = TRY(read("loadavg"));
-  const Line words = Words(text);
+  const Line words = WordsOf(text);
   if (words.size() < 3) return Fail("too few load averages");
   std::vector<double> loads;
   for (const std::string_view word : std::span(words).first(3)) loads.push_back(TRY(parseDecimal(word)));
@@ -186,8 +185,8 @@ Result<DiskCounters> Machine::GetDiskCounters() const {
   const std::string text = TRY(read("diskstats"));
   DiskCounters sum;
   std::string_view disk;  // its partitions follow it
-  for (const std::string_view line : Lines(text)) {
-    const Line words = Words(line);
+  for (const std::string_view line : LinesOf(text)) {
+    const Line words = WordsOf(line);
     if (words.size() <= sectorsWritten || isVirtualDisk(words[name]) || isPartition(words[name], disk))
       continue;
     disk = words[name];
@@ -201,10 +200,10 @@ Result<NetCounters> Machine::GetNetCounters() const {
   enum Place { bytesIn = 0, packetsIn = 1, bytesOut = 8, packetsOut = 9 };
   const std::string text = TRY(read("net/dev"));
   NetCounters sum;
-  for (const std::string_view line : Lines(text)) {
+  for (const std::string_view line : LinesOf(text)) {
     const std::size_t colon = line.rfind(':');
     if (colon == line.npos || isVirtualInterface(Trim(line.substr(0, colon)))) continue;
-    const Line words = Words(line.substr(colon + 1));
+    const Line words = WordsOf(line.substr(colon + 1));
     sum.Sent += numberAt(words, bytesOut);
     sum.Recv += numberAt(words, bytesIn);
     sum.PktSent += numberAt(words, packetsOut);

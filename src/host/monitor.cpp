@@ -49,7 +49,7 @@ XrayStatus statusOf(const core::XrayService& xray, const Environment& environmen
   if (health.Serves) return {"running", troubleOf(health), version, health.LeftOut, health.LeftOutOutbounds};
   std::error_code error;
   const auto program = std::filesystem::absolute(core::GetBinaryPath(environment), error).lexically_normal();
-  if (!std::filesystem::exists(program, error))
+  if (!Exists(program))
     return {"error", "the core's executable is missing; it belongs at " + program.string(), version};
   if (!health.Failure.empty()) return {"error", health.Failure, version};
   return {"stop", xray.GetXrayResult(), version};

@@ -28,11 +28,9 @@ bool isNewer(const UpdateInfo& info) {
 
 // Where the service may not write to its own program, the updater runs in a service of its own.
 Command commandFor(const std::string& updater, const std::string& channel) {
-  std::error_code error;
   struct statvfs files {};
   const bool isProtected = ::statvfs("/proc/self/exe", &files) == 0 && files.f_flag & ST_RDONLY;
-  if (!isProtected || !std::filesystem::exists("/run/systemd/system", error))
-    return {.Program = updater, .Arguments = {channel}};
+  if (!isProtected || !Exists("/run/systemd/system")) return {.Program = updater, .Arguments = {channel}};
   return {
       .Program = "systemd-run",
       .Arguments = {"--quiet", "--collect", "--unit=tolvi-update", "--same-dir", "--property=Type=oneshot",

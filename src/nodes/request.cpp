@@ -19,6 +19,30 @@ std::vector<std::string> trimmedUnique(const std::vector<std::string>& tags) {
   return unique;
 }
 
+Result<void> normalize(Node& node) {
+  node.Name = Trim(node.Name);
+  if (node.Name.empty()) return FailAt({"name", "required"}, "node name is required\n");
+  node.ApiToken = Trim(node.ApiToken);
+  auto host = net::NormalizeHost(node.Address);
+  if (!host) return FailAt({"address"}, "{}\n", host.error().Text);
+  node.Address = *std::move(host);
+  if (node.Port < 1 || node.Port > 65535) return FailAt({"port"}, "node port must be 1-65535\n");
+  if (node.Scheme != "http") node.Scheme = "https";
+  const std::string& mode = node.TlsVerifyMode;
+  if (mode != "skip" && mode != "pin" && mode != "mtls") node.TlsVerifyMode = "verify";
+  if (mode == "mtls" && node.Scheme != "https")
+    return FailAt({"tlsVerifyMode"}, "mtls requires the node scheme to be https\n");
+  node.PinnedCertSha256 = Trim(node.PinnedCertSha256);
+  if (mode == "pin")
+    if (const auto pin = net::DecodeCertPin(node.PinnedCertSha256); !pin)
+      return FailAt({"pinnedCertSha256"}, "{}\n", pin.error().Text);
+  if (node.InboundSyncMode != "selected") node.InboundSyncMode = "all";
+  node.InboundTags =
+      node.InboundSyncMode == "all" ? std::vector<std::string>() : trimmedUnique(node.InboundTags);
+  node.BasePath = net::NormalizeBasePath(node.BasePath);
+  return {};
+}
+
 }  // namespace
 
 std::span<const Field> NodeMutationRequest::Fields() {
@@ -62,32 +86,8 @@ Result<Node> ToNode(const NodeMutationRequest& request) {
   Node node;
   CopyCommon(request, node);
   node.ApiToken = request.ApiToken;
-  TRY(NormalizeNode(node));
+  TRY(normalize(node));
   return node;
-}
-
-Result<void> NormalizeNode(Node& node) {
-  node.Name = Trim(node.Name);
-  if (node.Name.empty()) return FailAt({"name", "required"}, "node name is required\n");
-  node.ApiToken = Trim(node.ApiToken);
-  auto host = net::NormalizeHost(node.Address);
-  if (!host) return FailAt({"address"}, "{}\n", host.error().Text);
-  node.Address = *std::move(host);
-  if (node.Port < 1 || node.Port > 65535) return FailAt({"port"}, "node port must be 1-65535\n");
-  if (node.Scheme != "http") node.Scheme = "https";
-  const std::string& mode = node.TlsVerifyMode;
-  if (mode != "skip" && mode != "pin" && mode != "mtls") node.TlsVerifyMode = "verify";
-  if (mode == "mtls" && node.Scheme != "https")
-    return FailAt({"tlsVerifyMode"}, "mtls requires the node scheme to be https\n");
-  node.PinnedCertSha256 = Trim(node.PinnedCertSha256);
-  if (mode == "pin")
-    if (const auto pin = net::DecodeCertPin(node.PinnedCertSha256); !pin)
-      return FailAt({"pinnedCertSha256"}, "{}\n", pin.error().Text);
-  if (node.InboundSyncMode != "selected") node.InboundSyncMode = "all";
-  node.InboundTags =
-      node.InboundSyncMode == "all" ? std::vector<std::string>() : trimmedUnique(node.InboundTags);
-  node.BasePath = net::NormalizeBasePath(node.BasePath);
-  return {};
 }
 
 }  // namespace nodes

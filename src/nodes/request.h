@@ -31,10 +31,8 @@ enum class Purpose { Create, Change };
 // Checks that the request's token, its mode and its other wishes go together, and trims the token.
 Result<void> ValidateCredentials(NodeMutationRequest& request, Purpose purpose);
 
-// Returns the node that the request describes, normalized. Its token is the request's, in plain text.
+// Returns the node that the request describes in the form in which it is stored, except that its token is in
+// plain text. Fails if it can't be reached as it is described.
 Result<Node> ToNode(const NodeMutationRequest& request);
-
-// Brings a node into the form in which it is stored, or fails if it can't be reached as it is described.
-Result<void> NormalizeNode(Node& node);
 
 }  // namespace nodes

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "base/text/text.h"
+#include "core/service.h"
 #include "net/io/socket_address.h"
 
 namespace notify {
@@ -43,6 +44,10 @@ InterfaceAddresses GetInterfaceAddresses(LoopbackInterface loopback) {
     else if (!isLinkLocal(ip)) addresses.V6.push_back(ip.Text());
   }
   return addresses;
+}
+
+std::int64_t CountOnlineClients(core::XrayService& xray) {
+  return xray.IsXrayRunning() ? std::ssize(xray.Online().GetOnlineClients()) : 0;
 }
 
 std::string NameOf(const store::InboundOverview& inbound) {

@@ -4,6 +4,10 @@
 #include "store/panel/settings.h"
 #include "store/views/overview.h"
 
+namespace core {
+class XrayService;
+}  // namespace core
+
 namespace notify {
 
 // Returns an amount of bytes as bots show it, such as "1.50GB". The names of servers in clients' apps hold
@@ -21,6 +25,9 @@ struct InterfaceAddresses {
 enum class LoopbackInterface { Skip, Include };  // some servers have their public address there
 InterfaceAddresses GetInterfaceAddresses(LoopbackInterface loopback);
 
+// Returns 0 while the core is stopped.
+std::int64_t CountOnlineClients(core::XrayService& xray);
+
 // Returns the inbound's remark, or "#7" for one without.
 std::string NameOf(const store::InboundOverview& inbound);
 
@@ -37,5 +44,22 @@ bool IsRunningOut(const Limited& row, const Margin& margin, UnixMs now) {
   return (row.ExpiryTime > 0 && row.ExpiryTime - now < margin.Time) ||
          (row.Total > 0 && row.Total - row.Up - row.Down < margin.Traffic);
 }
+
+// Counts inbounds or clients, and those among them that are disabled or running out.
+struct Tally {
+  std::int64_t Total = 0;
+  std::int64_t Disabled = 0;
+  std::int64_t RunningOut = 0;  // and enabled
+
+  // Returns whether the row is running out.
+  template <class Limited>
+  bool Add(const Limited& row, const Margin& margin, UnixMs now) {
+    const bool isRunningOut = row.Enable && IsRunningOut(row, margin, now);
+    ++Total;
+    Disabled += !row.Enable;
+    RunningOut += isRunningOut;
+    return isRunningOut;
+  }
+};
 
 }  // namespace notify

@@ -31,7 +31,7 @@ Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hoo
                   {.Updated = hooks.Replace}),
       TunnelMonitor(outside.Http,
                     {.Page = [&storage] { return probePage(storage); },
-                     .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
+                     .Proxy = outside.Proxy,
                      .CoreRuns = [&core] { return core.Xray.IsXrayRunning(); },
                      .RestartCore = [&core] { return core.Xray.RestartXray(core::Force::Yes); }}),
       LoadChecks(host::Machine(),

@@ -10,10 +10,6 @@ namespace {
 
 using notify::Channel;
 
-std::function<std::string()> proxyOf(const Outside& outside) {
-  return [&outside] { return outside.Egress.PanelEgressProxyURL(); };
-}
-
 notify::telegram::BotApi::Sources telegramTransport(const Wings& wings) {
   const std::string address =
       AddressOr(wings.Storage.Environment, "TOLVI_TELEGRAM_API", "https://api.telegram.org");
@@ -22,7 +18,7 @@ notify::telegram::BotApi::Sources telegramTransport(const Wings& wings) {
                 request.AllowPrivate = request.Url.starts_with(address + "/");  // that one is ours
                 return http.Send(context, std::move(request));
               },
-          .Egress = proxyOf(wings.Outside),
+          .Egress = wings.Outside.Proxy,
           .Telegram = address};
 }
 
@@ -38,7 +34,7 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::Outbox& ou
           {.Settings = wings.Storage.Settings,
            .Languages = languages,
            .Http = wings.Outside.Http,
-           .Proxy = proxyOf(wings.Outside),
+           .Proxy = wings.Outside.Proxy,
            .Now = wings.Storage.Now,
            .Api = AddressOr(wings.Storage.Environment, "TOLVI_DISCORD_API", "https://discord.com/api/v10")}),
       DiscordSources{.Environment = wings.Storage.Environment,
@@ -76,7 +72,7 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::Outbox& ou
                       const Errand errand(database.UntilReplaced());
                       commands_.Answer(context, message);
                     },
-                .Proxy = proxyOf(wings.Outside)},
+                .Proxy = wings.Outside.Proxy},
                {.Url = AddressOr(wings.Storage.Environment, "TOLVI_DISCORD_GATEWAY",
                                  "wss://gateway.discord.gg/?v=10&encoding=json")}) {}
 

@@ -30,7 +30,7 @@ Outbounds::Outbounds(Storage& storage, Servers& servers, Core& core, Outside& ou
                      .Settings = storage.Settings,
                      .Verdicts = Verdicts,
                      .Http = outside.Http,
-                     .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
+                     .Proxy = outside.Proxy,
                      .Through = [&core](auto& tag, auto& work) { core.Bridges.With(tag, work); },
                      .Now = storage.Now},
                     {.NeedReconcile = [&core] { core.Xray.MayLack("an outbound"); }}),
@@ -40,7 +40,7 @@ Outbounds::Outbounds(Storage& storage, Servers& servers, Core& core, Outside& ou
       Warp({.Settings = storage.Settings,
             .Template = core.Template,
             .Http = outside.Http,
-            .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
+            .Proxy = outside.Proxy,
             .Now = storage.Now,
             .Api = AddressOr(storage.Environment, "TOLVI_WARP_API", "https://api.cloudflareclient.com")}),
       WarpRotation(

@@ -16,8 +16,7 @@ std::optional<std::int64_t> portInCore(const core::XrayService& xray, const std:
 
 Outside::Outside(Storage& storage, Core& core)
     : Egress(storage.Settings, [&core](const std::string& tag) { return portInCore(core.Xray, tag); }),
-      Documents(
-          Http, [this] { return Egress.PanelEgressProxyURL(); }, storage.Now) {}
+      Documents(Http, Proxy, storage.Now) {}
 
 std::string AddressOr(const Environment& environment, const char* variable, const char* usual) {
   const std::string address = Trim(environment.Get(variable));

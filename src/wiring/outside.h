@@ -14,6 +14,7 @@ struct Outside {
 
   const net::HttpClient Http;
   const store::Egress Egress;
+  const std::function<std::string()> Proxy = [this] { return Egress.PanelEgressProxyURL(); };
   host::RemoteDocuments Documents;
 };
 

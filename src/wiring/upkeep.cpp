@@ -31,9 +31,7 @@ std::function<Result<void>()> asErrand(Storage& storage, std::function<Result<vo
 }  // namespace
 
 Upkeep::Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Control& control, Hooks hooks)
-    : Downloads(
-          outside.Http, [&outside] { return outside.Egress.PanelEgressProxyURL(); },
-          host::Downloads::Options::Of(storage.Environment)),
+    : Downloads(outside.Http, outside.Proxy, host::Downloads::Options::Of(storage.Environment)),
       InstalledCore{
           .Executable = core::GetBinaryPath(storage.Environment),
           .GeodataFolder = core::GeodataFolder(storage.Environment),

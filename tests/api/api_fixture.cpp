@@ -24,10 +24,12 @@ wiring::Wings::Hooks notifyingPages(wiring::Wings::Hooks hooks, const api::Servi
 
 WiredApi::WiredApi(wiring::Storage& storage, wiring::Wings::Hooks hooks)
     : Wings(storage, notifyingPages(std::move(hooks), Services), &Runtime),
+      Outbox(SteadyClock),
+      Notify(Wings, languages(), Outbox, TelegramMemory, DiscordReport),
       Sessions("secret", std::chrono::hours(1), storage.Now),
       Hub(storage.Now, std::chrono::milliseconds(20)),
       Repeats(storage.Now),
-      Services(Wings, languages(), Sessions, Hub, Repeats) {
+      Services(Wings, Notify, languages(), Sessions, Hub, Repeats) {
   api::Mount(Router, Services);
 }
 

@@ -11,7 +11,7 @@
 #include "web/languages.h"
 #include "web/router.h"
 #include "web/sessions.h"
-#include "wiring/wings.h"
+#include "wiring/notify.h"
 #include "wiring/wiring_fixture.h"
 
 namespace test {
@@ -22,6 +22,10 @@ struct WiredApi {
 
   RecordingRouter Runtime;
   wiring::Wings Wings;
+  notify::Outbox Outbox;
+  notify::telegram::BotMemory TelegramMemory;
+  notify::ReportNotes DiscordReport;
+  wiring::Notify Notify;
   web::Sessions Sessions;
   web::Hub Hub;
   api::Repeats Repeats;

@@ -33,8 +33,8 @@ Bot::Bot(wiring::Wings& wings, const web::Languages& languages, BotApi::Sources 
                     .Memory = memory_}) {}
 
 void Bot::Work() {
-  auto updates = Tools.Api.GetUpdates({}, memory_.Inbox.Next(), std::chrono::seconds(0)).value();
-  memory_.Inbox.SetNext(updates.Next);
+  auto updates = Tools.Api.GetUpdates({}, memory_.Inbox.Next.Get(), std::chrono::seconds(0)).value();
+  memory_.Inbox.Next.Set(updates.Next);
   for (Update& update : updates.List) MakeRouter({}, Tools)->Take(std::move(update));
 }
 

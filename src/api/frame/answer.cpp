@@ -64,7 +64,7 @@ web::Response toResponse(const Services& panel, const Route& route, const web::R
       listsIssues ? listIssues(request, error.Text) : reportFailure(panel, request, answer, message);
   if (!request.Issues.empty()) SayFault(refusal, request.Issues.front());
   else if (error.Fault) SayFault(refusal, *error.Fault);
-  if (error.Is(db::NotFound)) SayMissing(refusal);
+  if (error.Is(db::NotFound)) say(refusal, "missing", "true");  // what the request is about, or names
   return refusal;
 }
 
@@ -80,8 +80,6 @@ web::Response Envelope(bool success, std::string_view message, const RawJson& ob
 }
 
 void SayFault(web::Response& envelope, const Fault& fault) { say(envelope, "fault", ToJson(fault).Text); }
-
-void SayMissing(web::Response& envelope) { say(envelope, "missing", "true"); }
 
 void SayState(web::Response& envelope, const std::string& state) {
   say(envelope, "state", "\"" + state + "\"");

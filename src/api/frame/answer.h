@@ -15,9 +15,6 @@ web::Response Envelope(bool success, std::string_view message, const RawJson& ob
 // Adds "fault" to an envelope: the value of the request that is to blame.
 void SayFault(web::Response& envelope, const Fault& fault);
 
-// Adds "missing" to an envelope: what the request is about, or something that it names, isn't there.
-void SayMissing(web::Response& envelope);
-
 // Adds the "state" of the record that an envelope shows; see api/frame/state.h.
 void SayState(web::Response& envelope, const std::string& state);
 

@@ -125,13 +125,9 @@ std::string GetRemoteIp(const Services& panel, const web::Request& request) {
   return web::ClientAddress(request, TrustedProxies(panel));
 }
 
-bool IsTrustedForwardedRequest(const Services& panel, const web::Request& request) {
-  return web::IsTrustedProxy(request.RemoteAddress, TrustedProxies(panel));
-}
-
 std::string GetRequestHost(const Services& panel, const web::Request& request) {
   std::string host(request.GetHeader("Host"));
-  if (IsTrustedForwardedRequest(panel, request))
+  if (web::IsTrustedProxy(request.RemoteAddress, TrustedProxies(panel)))
     if (std::string forwarded = Trim(Split(std::string(request.GetHeader("X-Forwarded-Host")), ',').front());
         !forwarded.empty())
       host = std::move(forwarded);

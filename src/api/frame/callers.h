@@ -48,9 +48,6 @@ std::string TrustedProxies(const Services& panel);
 // Returns the caller's IP address, taking trusted proxies into account, or "unknown".
 std::string GetRemoteIp(const Services& panel, const web::Request& request);
 
-// Returns whether the request comes from a trusted proxy, whose forwarding headers may be used.
-bool IsTrustedForwardedRequest(const Services& panel, const web::Request& request);
-
 // Returns the host name under which the caller reached the panel, without a port.
 std::string GetRequestHost(const Services& panel, const web::Request& request);
 

@@ -32,7 +32,8 @@ enum Scope : unsigned { Admin = 1, Monitor = 2, NodeSync = 4, NodeAdmin = 8 };
 // A successful result whose "obj" is null.
 struct Nothing {};
 
-// What a handler returns: an object or an error. Records the returning source line for the log.
+// What a handler returns: an object, an error, or how a change has ended. Records the returning source line
+// for the log.
 struct Answer {
   template <class T>
   requires(!std::is_same_v<std::remove_cvref_t<T>, Answer>)
@@ -57,6 +58,9 @@ struct Answer {
  private:
   static Result<RawJson> toJson(Result<RawJson> value) { return value; }
   static Result<RawJson> toJson(Nothing) { return RawJson(); }
+  static Result<RawJson> toJson(const Result<void>& done) {
+    return done.map([] { return RawJson(); });
+  }
   static Result<RawJson> toJson(Error error) { return tl::unexpected(std::move(error)); }
   static Result<RawJson> toJson(tl::unexpected<Error> error) { return error; }
   static Result<RawJson> toJson(const json::value& value) { return RawJson{CompactJson(value)}; }

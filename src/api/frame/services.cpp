@@ -4,8 +4,8 @@
 
 namespace api {
 
-Services::Services(wiring::Wings& wings, const web::Languages& languages, const web::Sessions& sessions,
-                   web::Hub& hub, api::Repeats& repeats)
+Services::Services(wiring::Wings& wings, wiring::Notify& notify, const web::Languages& languages,
+                   const web::Sessions& sessions, web::Hub& hub, api::Repeats& repeats)
     : Storage(wings.Storage),
       Access(wings.Access),
       Servers(wings.Servers),
@@ -18,6 +18,7 @@ Services::Services(wiring::Wings& wings, const web::Languages& languages, const 
       Nodes(wings.Nodes),
       Subscriptions(wings.Subscriptions),
       Upkeep(wings.Upkeep),
+      Notify(notify),
       Languages(languages),
       Sessions(sessions),
       Hub(hub),

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 
-#include "api/frame/notifiers.h"
 #include "base/json/json.h"
 #include "base/time/time.h"
 
@@ -15,6 +15,7 @@ struct Control;
 struct Core;
 struct Host;
 struct Nodes;
+struct Notify;
 struct Outbounds;
 struct Runtime;
 struct Servers;
@@ -37,8 +38,8 @@ namespace api {
 class Repeats;
 
 struct Services {
-  Services(wiring::Wings& wings, const web::Languages& languages, const web::Sessions& sessions,
-           web::Hub& hub, api::Repeats& repeats);
+  Services(wiring::Wings& wings, wiring::Notify& notify, const web::Languages& languages,
+           const web::Sessions& sessions, web::Hub& hub, api::Repeats& repeats);
 
   wiring::Storage& Storage;
   wiring::Access& Access;
@@ -52,6 +53,7 @@ struct Services {
   wiring::Nodes& Nodes;
   wiring::Subscriptions& Subscriptions;
   wiring::Upkeep& Upkeep;
+  wiring::Notify& Notify;
 
   const web::Languages& Languages;
   const web::Sessions& Sessions;
@@ -61,9 +63,6 @@ struct Services {
 
   // Schedules a restart of the web server and returns at once.
   std::function<void(std::chrono::milliseconds delay)> RestartPanel;
-
-  // Optional services; handlers check whether a function is set.
-  api::Notifiers Notifiers;
 };
 
 }  // namespace api

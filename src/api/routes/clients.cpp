@@ -190,8 +190,7 @@ struct ExternalLinksForm {
 
 Answer setExternalLinks(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ExternalLinksForm>(request));
-  TRY(panel.Changes.Directory.SetExternalLinksByEmail(emailOf(request), form.ExternalLinks));
-  return Nothing();
+  return panel.Changes.Directory.SetExternalLinksByEmail(emailOf(request), form.ExternalLinks);
 }
 
 // Changes -------------------------------------------------------------------------------------------------
@@ -268,8 +267,7 @@ Answer updateClient(const Services& panel, web::Request& request) {
 
 Answer removeClient(const Services& panel, web::Request& request) {
   const bool keepsTraffic = request.Query("keepTraffic") == "1";
-  TRY(panel.Changes.Directory.DeleteByEmail(emailOf(request), keepsTraffic));
-  return Nothing();
+  return panel.Changes.Directory.DeleteByEmail(emailOf(request), keepsTraffic);
 }
 
 struct InboundIdsForm {
@@ -318,8 +316,7 @@ Answer getIps(const Services& panel, web::Request& request) {
 }
 
 Answer clearIps(const Services& panel, web::Request& request) {
-  TRY(store::ClearClientIps(panel.Storage.Database, emailOf(request), panel.Now()));
-  return Nothing();
+  return store::ClearClientIps(panel.Storage.Database, emailOf(request), panel.Now());
 }
 
 Answer getHwids(const Services& panel, web::Request& request) {
@@ -327,13 +324,11 @@ Answer getHwids(const Services& panel, web::Request& request) {
 }
 
 Answer clearHwids(const Services& panel, web::Request& request) {
-  TRY(panel.Changes.Devices.DeleteAll(emailOf(request)));
-  return Nothing();
+  return panel.Changes.Devices.DeleteAll(emailOf(request));
 }
 
 Answer deleteHwid(const Services& panel, web::Request& request) {
-  TRY(panel.Changes.Devices.Delete(emailOf(request), TRY(PathId(request))));
-  return Nothing();
+  return panel.Changes.Devices.Delete(emailOf(request), TRY(PathId(request)));
 }
 
 // For masters ---------------------------------------------------------------------------------------------

@@ -51,16 +51,11 @@ Answer adjust(const Services& panel, web::Request& request) {
   return TRY(panel.Changes.BulkClients.BulkAdjust(form.Emails, form));
 }
 
-Answer enable(const Services& panel, web::Request& request) {
+template <bool enable>
+Answer setEnable(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<EmailsForm>(request));
   const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
-  return TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, true));
-}
-
-Answer disable(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<EmailsForm>(request));
-  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
-  return TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, false));
+  return TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, enable));
 }
 
 struct DeleteForm : EmailsForm {
@@ -154,13 +149,11 @@ Answer resetTraffics(const Services& panel, web::Request& request) {
 }
 
 Answer resetAllClientTraffics(const Services& panel, web::Request&) {
-  TRY(panel.Changes.ClientResets.ResetAllTraffics());
-  return Nothing();
+  return panel.Changes.ClientResets.ResetAllTraffics();
 }
 
 Answer resetClientTraffic(const Services& panel, web::Request& request) {
-  TRY(panel.Changes.ClientResets.ResetTrafficByEmail(request.Parameters.at("email")));
-  return Nothing();
+  return panel.Changes.ClientResets.ResetTrafficByEmail(request.Parameters.at("email"));
 }
 
 struct TrafficForm {
@@ -176,9 +169,8 @@ struct TrafficForm {
 
 Answer setTraffic(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<TrafficForm>(request));
-  TRY(panel.Changes.ClientResets.UpdateClientTrafficByEmail(request.Parameters.at("email"), form.Upload,
-                                                            form.Download));
-  return Nothing();
+  return panel.Changes.ClientResets.UpdateClientTrafficByEmail(request.Parameters.at("email"), form.Upload,
+                                                               form.Download);
 }
 
 constexpr Route bulkClientRoutes[] = {
@@ -191,14 +183,14 @@ constexpr Route bulkClientRoutes[] = {
      .Reply = Shape<changes::BulkAdjustResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkEnable",
-     .Handler = enable,
+     .Handler = setEnable<true>,
      .Failed = WentWrong,
      .Summary = "Switch clients on",
      .Body = Shape<EmailsForm>(),
      .Reply = Shape<changes::BulkSetEnableResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkDisable",
-     .Handler = disable,
+     .Handler = setEnable<false>,
      .Failed = WentWrong,
      .Summary = "Switch clients off",
      .Body = Shape<EmailsForm>(),

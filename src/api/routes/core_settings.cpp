@@ -105,9 +105,8 @@ store::OutboundRenames renamesIn(const RawJson& text) {
 
 Answer updateCoreSettings(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<XraySettingForm>(request));
-  TRY(panel.Control.Core.SaveTemplate(form.XraySetting.Text, form.OutboundTestUrl,
-                                      renamesIn(form.RenamedOutbounds)));
-  return Nothing();
+  return panel.Control.Core.SaveTemplate(form.XraySetting.Text, form.OutboundTestUrl,
+                                         renamesIn(form.RenamedOutbounds));
 }
 
 Answer getDefaultCoreConfig(const Services&, web::Request&) { return TRY(GetDefaultXrayConfig()); }

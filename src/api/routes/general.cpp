@@ -1,5 +1,7 @@
 #include "api/frame/route.h"
 #include "api/routes/tables.h"
+#include "notify/telegram/reports/reports.h"
+#include "wiring/notify.h"
 
 namespace api {
 namespace {
@@ -11,7 +13,7 @@ Answer serveOpenApi(const Services&, web::Request& request) {
 }
 
 Answer backUpToTelegram(const Services& panel, web::Request&) {
-  if (panel.Notifiers.BackupToTelegram) panel.Notifiers.BackupToTelegram();
+  panel.Notify.Telegram.Run("telegram backup", notify::telegram::SendBackupToAdmins);
   return web::Bare(200);
 }
 

@@ -83,32 +83,27 @@ Answer updateHost(const Services& panel, web::Request& request) {
 }
 
 Answer removeHost(const Services& panel, web::Request& request) {
-  TRY(panel.Changes.Hosts.DeleteHostGroups({groupIdOf(request)}));
-  return Nothing();
+  return panel.Changes.Hosts.DeleteHostGroups({groupIdOf(request)});
 }
 
 Answer switchHost(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<EnableForm>(request));
-  TRY(panel.Changes.Hosts.SetHostGroupsEnable({groupIdOf(request)}, form.Enable));
-  return Nothing();
+  return panel.Changes.Hosts.SetHostGroupsEnable({groupIdOf(request)}, form.Enable);
 }
 
 Answer reorder(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ChosenHosts>(request));
-  TRY(panel.Changes.Hosts.ReorderHostGroups(form.Ids));
-  return Nothing();
+  return panel.Changes.Hosts.ReorderHostGroups(form.Ids);
 }
 
 Answer setEnableOfMany(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<BulkEnableForm>(request));
-  TRY(panel.Changes.Hosts.SetHostGroupsEnable(form.Ids, form.Enable));
-  return Nothing();
+  return panel.Changes.Hosts.SetHostGroupsEnable(form.Ids, form.Enable);
 }
 
 Answer removeHosts(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ChosenHosts>(request));
-  TRY(panel.Changes.Hosts.DeleteHostGroups(form.Ids));
-  return Nothing();
+  return panel.Changes.Hosts.DeleteHostGroups(form.Ids);
 }
 
 constexpr JsonShape groupShape =

@@ -239,8 +239,7 @@ Answer removeAllClients(const Services& panel, web::Request& request) {
 
 Answer switchInbound(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
-  TRY(panel.Changes.Inbounds.SetInboundEnable(id, TRY(ReadBody<EnableForm>(request)).Enable));
-  return Nothing();
+  return panel.Changes.Inbounds.SetInboundEnable(id, TRY(ReadBody<EnableForm>(request)).Enable);
 }
 
 struct SortForm {
@@ -255,8 +254,7 @@ struct SortForm {
 Answer setSubSortIndex(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   const auto form = TRY(ReadBody<SortForm>(request));
-  TRY(panel.Changes.Inbounds.SetInboundSubSortIndex(id, form.SubSortIndex.value_or(0)));
-  return Nothing();
+  return panel.Changes.Inbounds.SetInboundSubSortIndex(id, form.SubSortIndex.value_or(0));
 }
 
 struct FallbacksForm {
@@ -270,20 +268,17 @@ struct FallbacksForm {
 
 Answer setFallbacks(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
-  TRY(panel.Changes.Inbounds.SetFallbacks(id, TRY(ReadJsonBody<FallbacksForm>(request)).Fallbacks));
-  return Nothing();
+  return panel.Changes.Inbounds.SetFallbacks(id, TRY(ReadJsonBody<FallbacksForm>(request)).Fallbacks);
 }
 
 // Traffic -------------------------------------------------------------------------------------------------
 
 Answer resetInboundTraffic(const Services& panel, web::Request& request) {
-  TRY(panel.Changes.Inbounds.ResetInboundTraffic(TRY(PathId(request))));
-  return Nothing();
+  return panel.Changes.Inbounds.ResetInboundTraffic(TRY(PathId(request)));
 }
 
 Answer resetAllInboundTraffics(const Services& panel, web::Request&) {
-  TRY(panel.Changes.Inbounds.ResetAllTraffics());
-  return Nothing();
+  return panel.Changes.Inbounds.ResetAllTraffics();
 }
 
 struct TrafficPush {
@@ -310,9 +305,8 @@ struct MarkForm {
 
 Answer leaveMark(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<MarkForm>(request));
-  TRY(panel.Storage.Writer.Run(
-      [&](store::Write& write) { return store::LeaveMark(write, form.MasterGuid, form.Mark); }));
-  return Nothing();
+  return panel.Storage.Writer.Run(
+      [&](store::Write& write) { return store::LeaveMark(write, form.MasterGuid, form.Mark); });
 }
 
 struct KeptCalendar {

@@ -24,9 +24,8 @@ constexpr const char* reloadedMtls = "pages.nodes.toasts.reloadMtls";
 
 // A node that isn't there is told apart from a change that failed.
 Answer changed(const Result<void>& done) {
-  if (done) return Nothing();
-  Answer failure(done.error());
-  return done.error().Is(db::NotFound) ? std::move(failure).Saying(cantReadNodes) : std::move(failure);
+  if (!done && done.error().Is(db::NotFound)) return Answer(done).Saying(cantReadNodes);
+  return done;
 }
 
 // The registry ---------------------------------------------------------------------------------------------
@@ -57,8 +56,7 @@ Answer updateNode(const Services& panel, web::Request& request) {
 }
 
 Answer removeNode(const Services& panel, web::Request& request) {
-  TRY(panel.Nodes.Registry.Delete(TRY(PathId(request))));
-  return Nothing();
+  return panel.Nodes.Registry.Delete(TRY(PathId(request)));
 }
 
 Answer switchNode(const Services& panel, web::Request& request) {
@@ -143,13 +141,11 @@ Answer mtlsCa(const Services& panel, web::Request&) {
 
 Answer setMtlsTrustCA(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<AuthorityForm>(request));
-  TRY(panel.Runtime.NodeMtls.SetNodeMtlsTrustCA(form.CaCert));
-  return Nothing();
+  return panel.Runtime.NodeMtls.SetNodeMtlsTrustCA(form.CaCert);
 }
 
 Answer reloadMtlsClient(const Services& panel, web::Request&) {
-  TRY(panel.Runtime.NodeMtls.CheckMasterClientCert());
-  return Nothing();
+  return panel.Runtime.NodeMtls.CheckMasterClientCert();
 }
 
 constexpr JsonShape requestShape = Shape<NodeMutationRequest>(

@@ -3,16 +3,14 @@
 #include "api/routes/tables.h"
 #include "base/logging/logger.h"
 #include "changes/traffic/ldap_sync.h"
-#include "wiring/storage.h"
+#include "wiring/notify.h"
 
 namespace api {
 namespace {
 
 Answer testSmtp(const Services& panel, web::Request& request) {
-  if (!panel.Notifiers.TestMail)
-    return Answer(Fail("email service not available")).Saying("pages.settings.smtpNotInitialized");
   logger::Info("SMTP test: starting...");
-  const notify::MailTest test = panel.Notifiers.TestMail(request.UntilStop);
+  const notify::MailTest test = panel.Notify.Email.TestConnection(request.UntilStop);
   if (test.Success) logger::Info("SMTP test: success");
   else logger::Warning("SMTP test failed at {}: {}", test.Stage, test.Msg);
   return web::Response{.Body = ToJson(test).Text};
@@ -23,37 +21,30 @@ Answer failedTest(const Services& panel, const web::Request& request, const char
   return Answer(error).Saying(fmt::format("{}: {}", Translate(panel, request, text), error.Text));
 }
 
-// Returns the refusal, or nullopt if the bot is enabled and running.
-std::optional<Answer> refuseTelegram(const Services& panel, bool running) {
-  if (!panel.Storage.Settings.Get<&AllSetting::TgBotEnable>().value_or(false))
-    return Answer(Fail("telegram bot disabled")).Saying("pages.settings.tgBotNotEnabled");
-  if (!running) return Answer(Fail("bot not started")).Saying("pages.settings.tgBotNotRunning");
-  return std::nullopt;
+// Returns the refusal if the Telegram bot is off.
+std::optional<Answer> refuseTelegram(const Services& panel) {
+  if (panel.Storage.Settings.Get<&AllSetting::TgBotEnable>().value_or(false)) return std::nullopt;
+  return Answer(Fail("telegram bot disabled")).Saying("pages.settings.tgBotNotEnabled");
 }
 
 Answer testTgBot(const Services& panel, web::Request& request) {
-  const auto& test = panel.Notifiers.TestTelegram;
-  if (auto refusal = refuseTelegram(panel, test != nullptr)) return *std::move(refusal);
-  const auto tested = test(request.UntilStop);
+  if (auto refusal = refuseTelegram(panel)) return *std::move(refusal);
+  const auto tested = panel.Notify.Telegram.Test(request.UntilStop);
   if (!tested) return failedTest(panel, request, "pages.settings.tgTestFailed", tested.error());
   return Nothing();
 }
 
 Answer tgBotCapabilities(const Services& panel, web::Request& request) {
-  const auto& ask = panel.Notifiers.TelegramCapabilities;
-  if (auto refusal = refuseTelegram(panel, ask != nullptr)) return *std::move(refusal);
-  const auto capabilities = ask(request.UntilStop);
+  if (auto refusal = refuseTelegram(panel)) return *std::move(refusal);
+  const auto capabilities = panel.Notify.Telegram.AskCapabilities(request.UntilStop);
   if (!capabilities) return failedTest(panel, request, "pages.settings.tgTestFailed", capabilities.error());
   return *capabilities;
 }
 
 Answer testDiscord(const Services& panel, web::Request& request) {
-  const auto& test = panel.Notifiers.TestDiscord;
-  if (!test)
-    return Answer(Fail("discord service not available")).Saying("pages.settings.discordNotInitialized");
   if (!panel.Storage.Settings.Get<&AllSetting::DiscordBotEnable>().value_or(false))
     return Answer(Fail("discord bot disabled")).Saying("pages.settings.discordBotNotEnabled");
-  const auto tested = test(request.UntilStop);
+  const auto tested = panel.Notify.Discord.SendTest(request.UntilStop);
   if (!tested) return failedTest(panel, request, "pages.settings.discordTestFailed", tested.error());
   return Nothing();
 }

@@ -121,8 +121,7 @@ Answer askPia(const Services& panel, web::Request& request) {
   if (action == "servers") return TRY(pia.GetServers(request.Caller, form.CountryCode));
   if (action == "addKey") return TRY(pia.AddKey(request.Caller, form.Hostname));
   if (action != "del") return Answer(Fail("unknown action\n")).Saying("unknown action");
-  TRY(pia.DelPiaData());
-  return Nothing();
+  return pia.DelPiaData();
 }
 
 Answer pia(const Services& panel, web::Request& request) { return ended(askPia(panel, request)); }

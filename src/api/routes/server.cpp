@@ -150,8 +150,7 @@ Answer setUpdateChannel(const Services& panel, web::Request& request) {
   const auto development = readChannel(request);
   if (!development) return Answer(development.error()).Saying("invalid data");
   if (!*development) return Answer(Fail("dev is required")).Saying("invalid data");
-  TRY(panel.Storage.Settings.SetBool("devChannelEnable", **development));
-  return Nothing();
+  return panel.Storage.Settings.SetBool("devChannelEnable", **development);
 }
 
 // For a master
@@ -177,7 +176,7 @@ Answer setClientIps(const Services& panel, web::Request& request) {
   auto records = readClientIps(request);
   if (!records) return Answer(records.error()).Saying("invalid data");
   const auto merged = store::MergeInboundClientIps(panel.Storage.Database, *std::move(records), panel.Now());
-  return (merged ? Answer(Nothing()) : Answer(merged.error())).Saying("Client IPs merged");
+  return Answer(merged).Saying("Client IPs merged");
 }
 
 Answer descendants(const Services& panel, web::Request&) { return TRY(panel.Nodes.Tree.LocalDescendants()); }

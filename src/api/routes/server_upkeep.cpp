@@ -16,16 +16,14 @@ Answer getXrayVersion(const Services& panel, web::Request& request) {
 }
 
 Answer installXray(const Services& panel, web::Request& request) {
-  TRY(panel.Upkeep.CoreReleases.UpdateXray(request.UntilStop, request.Parameters.at("version")));
-  return Nothing();
+  return panel.Upkeep.CoreReleases.UpdateXray(request.UntilStop, request.Parameters.at("version"));
 }
 
 Answer updateGeofile(const Services& panel, web::Request& request) {
   const std::string& name = request.Parameters["fileName"];
   if (!name.empty() && !host::IsValidGeofileName(name))
     return Fail("invalid filename: contains unsafe characters or path traversal patterns");
-  TRY(panel.Upkeep.Geofiles.UpdateGeofile(request.UntilStop, name));
-  return Nothing();
+  return panel.Upkeep.Geofiles.UpdateGeofile(request.UntilStop, name);
 }
 
 web::Response download(host::BackupFile backup, Places::Place place) {

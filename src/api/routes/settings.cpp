@@ -68,8 +68,7 @@ Answer updateSetting(const Services& panel, web::Request& request) {
   TRY(readForm(request, before, form));
   TRY(CleanInput(form, [&] { return Result<AllSetting>(before); }));
   const std::string host = net::HostWithoutPort(request.GetHeader("Host"));
-  TRY(panel.Control.Settings.UpdateAllSetting(before, form, host));
-  return Nothing();
+  return panel.Control.Settings.UpdateAllSetting(before, form, host);
 }
 
 struct ValidateRegexForm {
@@ -147,8 +146,7 @@ Answer updateUser(const Services& panel, web::Request& request) {
   if (const auto checked = checkUserForm(panel, request, isHim, *form); !checked)
     return Answer(checked.error()).Saying("pages.settings.toasts.modifyUserError");
   // The session keeps the old login epoch, so it ends at the next request.
-  TRY(panel.Access.Users.UpdateUser(user->Id, form->NewUsername, form->NewPassword));
-  return Nothing();
+  return panel.Access.Users.UpdateUser(user->Id, form->NewUsername, form->NewPassword);
 }
 
 // API tokens ----------------------------------------------------------------------------------------------
@@ -196,15 +194,13 @@ Answer createApiToken(const Services& panel, web::Request& request) {
 Answer deleteApiToken(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   const auto form = TRY(ReadBody<ApiTokenScopeForm>(request));
-  TRY(panel.Access.ApiTokens.DeleteExpectedScope(id, form.ExpectedScope));
-  return Nothing();
+  return panel.Access.ApiTokens.DeleteExpectedScope(id, form.ExpectedScope);
 }
 
 Answer setApiTokenEnabled(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   const auto form = TRY(ReadBody<ApiTokenEnabledForm>(request));
-  TRY(panel.Access.ApiTokens.SetEnabledExpectedScope(id, form.ExpectedScope, form.Enabled));
-  return Nothing();
+  return panel.Access.ApiTokens.SetEnabledExpectedScope(id, form.ExpectedScope, form.Enabled);
 }
 
 constexpr Route settingRoutes[] = {

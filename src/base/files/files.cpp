@@ -55,6 +55,11 @@ Result<std::string> ReadFile(const std::string& path) {
   }
 }
 
+bool Exists(const std::string& path) {
+  std::error_code error;
+  return std::filesystem::exists(path, error);
+}
+
 Result<void> WriteFile(const std::string& path, std::string_view bytes, unsigned mode) {
   const auto file = TRY(NewFile::Create(path, mode));
   TRY(file->Write(bytes));

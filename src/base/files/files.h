@@ -13,6 +13,9 @@ inline constexpr ErrorKind FileMissing;
 // Fails with FileMissing if there is no such file.
 Result<std::string> ReadFile(const std::string& path);
 
+// Whether there is a file or a folder. False if that can't be seen.
+bool Exists(const std::string& path);
+
 // Replaces the file atomically: it has its old content or the new one, even after a crash.
 Result<void> WriteFile(const std::string& path, std::string_view bytes, unsigned mode = 0644);
 

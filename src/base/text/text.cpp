@@ -24,6 +24,16 @@ std::size_t blankSize(char outermost, const auto& isThere) {
   return found == std::end(wideBlanks) ? 0 : found->size();
 }
 
+std::vector<std::string_view> partsBetween(std::string_view text, std::string_view separators) {
+  std::vector<std::string_view> parts;
+  for (std::size_t begin = text.find_first_not_of(separators); begin != text.npos;) {
+    const std::size_t end = text.find_first_of(separators, begin);
+    parts.push_back(text.substr(begin, end - begin));
+    begin = text.find_first_not_of(separators, end);
+  }
+  return parts;
+}
+
 // Writes each character of `named` as a backslash and its letter, and other control characters by number.
 std::string escape(std::string_view text, std::string_view named, std::string_view letters) {
   std::string result;
@@ -66,6 +76,9 @@ std::vector<std::string> Split(std::string_view text, char separator) {
   }
   return parts;
 }
+
+std::vector<std::string_view> LinesOf(std::string_view text) { return partsBetween(text, "\n"); }
+std::vector<std::string_view> WordsOf(std::string_view text) { return partsBetween(text, blanks); }
 
 std::vector<std::string> CommaList(std::string_view text) {
   std::vector<std::string> items;

@@ -19,6 +19,10 @@ std::string LowerAscii(std::string_view text);
 // Keeps empty parts, so "" yields one empty part.
 std::vector<std::string> Split(std::string_view text, char separator);
 
+// Return the parts between line breaks or white space, without empty ones. They point into the text.
+std::vector<std::string_view> LinesOf(std::string_view text);
+std::vector<std::string_view> WordsOf(std::string_view text);
+
 // Splits at commas, trims the items and drops the empty ones.
 std::vector<std::string> CommaList(std::string_view text);
 

@@ -98,5 +98,25 @@ std::int64_t CountCharacters(std::string_view text) {
   return std::ranges::count_if(text, [](unsigned char byte) { return (byte & 0xC0) != 0x80; });
 }
 
+std::size_t CountUnits(std::string_view text) {
+  std::size_t units = 0;
+  while (!text.empty()) {
+    const std::size_t size = CharacterSize(text);
+    units += size == 4 ? 2 : 1;
+    text.remove_prefix(std::max<std::size_t>(size, 1));
+  }
+  return units;
+}
+
+std::string CutText(std::string_view text, std::size_t limit) {
+  std::size_t size = 0;
+  for (std::size_t units = 0; size < text.size();) {
+    const std::size_t character = std::max<std::size_t>(CharacterSize(text.substr(size)), 1);
+    if ((units += character == 4 ? 2 : 1) > limit) break;
+    size += character;
+  }
+  return std::string(text.substr(0, size));
+}
+
 std::string LowerUnicode(std::string_view text) { return mapped(text, lowerCharacter); }
 std::string UpperUnicode(std::string_view text) { return mapped(text, upper); }

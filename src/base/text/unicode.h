@@ -19,6 +19,12 @@ char32_t CodePointOf(std::string_view character);
 // For example, 4 for "Анна".
 std::int64_t CountCharacters(std::string_view text);
 
+// Returns the length in UTF-16 units, in which Telegram and Discord limit texts: an emoji is 2.
+std::size_t CountUnits(std::string_view text);
+
+// Cuts the text to `limit` UTF-16 units.
+std::string CutText(std::string_view text, std::size_t limit);
+
 // For example, "ÄПΣ" becomes "äпσ".
 std::string LowerUnicode(std::string_view text);
 

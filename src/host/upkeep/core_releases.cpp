@@ -10,7 +10,6 @@
 #include "base/text/text.h"
 #include "host/upkeep/replacement.h"
 #include "host/upkeep/zip_archive.h"
-#include "host/words.h"
 
 namespace host {
 namespace {
@@ -66,7 +65,7 @@ Result<void> extractExecutable(const ZipArchive& archive, const std::string& pat
 Result<void> extractMissingGeodata(const ZipArchive& archive, const std::string& folder) {
   for (const char* name : {"geoip.dat", "geosite.dat"}) {
     const std::string path = folder + "/" + name;
-    if (std::error_code error; fs::exists(path, error) || !archive.Has(name)) continue;
+    if (Exists(path) || !archive.Has(name)) continue;
     TRY(MakeFolder(folder));
     TRY(archive.Extract(name, path, largestFile));
   }
@@ -81,7 +80,7 @@ bool isReady(const std::shared_future<Result<void>>& outcome, std::chrono::milli
 
 Result<std::string> ParseXrayDigestSHA256(std::string_view text) {
   constexpr std::string_view label = "SHA2-256=";
-  for (const std::string_view written : Lines(text)) {
+  for (const std::string_view written : LinesOf(text)) {
     const std::string line = Trim(written);
     if (!line.starts_with(label)) continue;
     const std::string digest = LowerAscii(Trim(line.substr(label.size())));

@@ -11,7 +11,6 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "host/upkeep/replacement.h"
-#include "host/words.h"
 
 namespace host {
 namespace {
@@ -179,11 +178,10 @@ bool IsValidGeofileName(std::string_view name) {
 }
 
 Result<std::string> ParseGeofileDigest(std::string_view text, std::string_view asset) {
-  for (const std::string_view line : Lines(text)) {
-    const auto fields = Words(line);
+  for (const std::string_view line : LinesOf(text)) {
+    const auto fields = WordsOf(line);
     if (fields.size() != 2) continue;
-    const auto path = PartsBetween(fields[1].substr(fields[1].starts_with('*')), "/");
-    if (path.empty() || path.back() != asset) continue;
+    if (fields[1].substr(fields[1].find_last_of("*/") + 1) != asset) continue;
     const std::string digest = LowerAscii(fields[0]);
     if (digest.size() == 64 && HexDecode(digest)) return digest;
     return Fail("geofile checksum: malformed SHA-256 entry for {}", asset);

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "base/threads/errand.h"
@@ -121,8 +122,7 @@ void Import::RemoveLeftovers() const {
   removeOrWarn(sources_.Database.Path() + stagedSuffix, "temp");
   // It stays, as the operator may still want it: its successor's core may not have started.
   const std::string fallback = sources_.Database.Path() + fallbackSuffix;
-  std::error_code error;
-  if (std::filesystem::exists(fallback, error))
+  if (Exists(fallback))
     logger::Warning("Import: the previous database is still at {}; delete it if you don't need it", fallback);
 }
 

@@ -2,10 +2,10 @@
 // on has been replaced.
 #pragma once
 
-#include <filesystem>
 #include <functional>
 #include <memory>
 
+#include "base/files/files.h"
 #include "base/result.h"
 #include "base/threads/ranked_mutex.h"
 
@@ -31,10 +31,7 @@ struct InstalledCore {
   // Held from replacing the executable, a geofile or the database until the core runs with it.
   RankedMutex<LockRank::Upkeep> Turn = {};
 
-  bool Exists() const {
-    std::error_code error;
-    return std::filesystem::exists(Executable, error);
-  }
+  bool Exists() const { return ::Exists(Executable); }
 };
 
 }  // namespace host

@@ -46,7 +46,7 @@ Result<void> putBack(const fs::path& staging) {
 
 Result<void> Replacement::Install(const std::string& from, const std::string& to) {
   File file{.Path = to};
-  if (std::error_code error; earlier_ && fs::exists(to, error)) {
+  if (earlier_ && Exists(to)) {
     file.Earlier = folder_ + "/" + fs::path(to).filename().string() + earlierSuffix;
     TRY(keep(to, file.Earlier));
   }

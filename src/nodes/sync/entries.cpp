@@ -20,10 +20,7 @@ bool TakeMember(const json::object& from, const char* key, json::object& entry) 
   return true;
 }
 
-UnixMs CreationIn(const json::object& entry) {
-  const json::value* time = entry.if_contains("created_at");
-  return time && time->is_int64() ? time->get_int64() : 0;
-}
+UnixMs CreationIn(const json::object& entry) { return FindInteger(entry, "created_at"); }
 
 bool IsNewer(const json::object& entry, const json::object& other) { return DateOf(entry) > DateOf(other); }
 

@@ -106,7 +106,6 @@ void Application::adopt(const EntriesPlan& adoption) {
 
 Result<Inbound> Application::insert(const EntriesPlan& adoption) {
   const Inbound& there = *adoption.Inbound->There;
-  const std::string& origin = there.OriginNodeGuid;
   Inbound form = there;
   form.Id = 0;
   form.Up = store::ClampCounter(there.Up);
@@ -114,7 +113,7 @@ Result<Inbound> Application::insert(const EntriesPlan& adoption) {
   form.SubSortIndex = there.SubSortIndex ? there.SubSortIndex : 1;
   form.TrafficResetDay = NormalizeTrafficResetDay(there.TrafficResetDay);
   form.Settings = {adoption.Inbound->Settings->Text()};
-  form.OriginNodeGuid = origin.empty() || origin == plan_.Here.Node.Guid ? plan_.Here.NodeKey : origin;
+  form.OriginNodeGuid = plan_.Here.OriginOf(there);
   auto inbound = TRY(store::InsertReportedInbound(write_, context_.NodeId, form));
   if (!inbound)
     return FailAs(TagTaken,
@@ -275,8 +274,7 @@ UnixMs decidedThere(const MergePlan& plan, const std::string& email) {
     if (client.Form > 0) return plan.Here.Heard.Clients.at(email).DecidedAt;
   }
   for (const InboundRow& inbound : plan.There.Inbounds)
-    if (const json::object* entry = inbound.Settings ? inbound.Settings->FindClient(email) : nullptr)
-      return DateOf(*entry);
+    if (const json::object* entry = inbound.FindEntry(email)) return DateOf(*entry);
   return 0;
 }
 

@@ -80,7 +80,6 @@ class Recognition {
   void findPushed();
 
   UnixMs creationOf(const ReportedClient& client) const;
-  static const json::object* entryThere(const ReportedClient& client);
   const json::object* entryHere(const ReportedClient& client, const std::string& email);
   const SettingsDocument& settingsHere(const InboundRow& inbound);
 
@@ -103,7 +102,7 @@ void Recognition::take(ReportedClient& client, const NodeClient* known) {
   if (known->Email) {
     client.Row.Email = *known->Email;
     if (isRenamedThere(client)) people_.Renamed[client.Row.Email] = client.EmailThere;
-  } else if (!areAlike(entryThere(client), entryHere(client, client.EmailThere))) {
+  } else if (!areAlike(client.FindEntry(client.EmailThere), entryHere(client, client.EmailThere))) {
     client.Row.Email.clear();  // nobody has taken his place on the node yet
   }
   named_.insert(client.Row.Email);
@@ -154,7 +153,7 @@ bool Recognition::isRenamedThere(const ReportedClient& client) {
 }
 
 bool Recognition::isChangedLaterThere(const ReportedClient& client) {
-  const json::object* there = entryThere(client);
+  const json::object* there = client.FindEntry(client.EmailThere);
   const json::object* here = entryHere(client, client.Row.Email);
   return there && here && IsNewer(*there, *here);
 }
@@ -167,8 +166,7 @@ std::partial_ordering Recognition::compareForms(const ReportedClient& client) co
   const auto& [createdAt, decidedHere, heardHere] = here->second;
   UnixMs decidedThere = 0;
   for (const InboundRow* inbound : client.Inbounds) {
-    const json::object* entry =
-        inbound->Settings ? inbound->Settings->FindClient(client.EmailThere) : nullptr;
+    const json::object* entry = inbound->FindEntry(client.EmailThere);
     const bool isHe = entry && (client.Known || CreationIn(*entry) == createdAt);
     if (isHe) decidedThere = std::max(decidedThere, DateOf(*entry));
   }
@@ -187,7 +185,7 @@ void Recognition::findSplit() {
     if (!client.Known && !client.Inbounds.empty()) others.push_back(&client);
   if (others.empty()) return;
   const auto originOf = [](const ReportedClient& client) -> std::string {
-    const json::object* entry = entryThere(client);
+    const json::object* entry = client.FindEntry(client.EmailThere);
     const std::string identity = entry && CreationIn(*entry) ? identityOf(*entry) : "";
     return identity.empty() ? "" : fmt::format("{} {}", CreationIn(*entry), identity);
   };
@@ -201,9 +199,8 @@ void Recognition::findSplit() {
     ReportedClient& first = *found->second;
     const std::string& email = first.Row.Email;
     const auto isHis = [&](const InboundRow* inbound) {
-      const auto attached = here_.Attached.find(inbound->Id);
-      const bool isOnHere = attached != here_.Attached.end() && attached->second.contains(email);
-      return (email.empty() || isOnHere) && !std::ranges::count(first.Inbounds, inbound);
+      return (email.empty() || here_.IsOn(inbound->Id, email)) &&
+             !std::ranges::count(first.Inbounds, inbound);
     };
     if (!std::ranges::all_of(client->Inbounds, isHis)) continue;
     client->Row.Email = email;
@@ -237,13 +234,12 @@ void Recognition::guess(ReportedClient& client) {
 const json::value* Recognition::findUnderOtherEmail(const ReportedClient& client, const InboundRow& inbound) {
   if (reported_.empty())
     for (const ReportedClient& other : report_.Clients) reported_.insert(other.EmailThere);
-  const json::object* there = entryThere(client);
+  const json::object* there = client.FindEntry(client.EmailThere);
   const std::string identity = there ? identityOf(*there) : "";
-  const auto attached = here_.Attached.find(inbound.Id);
-  if (identity.empty() || attached == here_.Attached.end()) return nullptr;
+  if (identity.empty()) return nullptr;
   for (const json::value& entry : settingsHere(inbound).Entries()) {
     const std::string email(EmailOf(entry));
-    if (attached->second.contains(email) && !named_.contains(email) && !reported_.contains(email) &&
+    if (here_.IsOn(inbound.Id, email) && !named_.contains(email) && !reported_.contains(email) &&
         identityOf(entry) == identity)
       return &entry;
   }
@@ -285,7 +281,7 @@ void Recognition::findPushed() {
     if (!client.Known || client.Known->Row.Pushed.empty()) continue;
     const std::vector<store::PushedForm> forms = store::PushedForms(client.Known->Row);
     for (InboundRow& inbound : report_.Inbounds) {
-      const json::object* entry = inbound.Settings ? inbound.Settings->FindClient(client.Row.Email) : nullptr;
+      const json::object* entry = inbound.FindEntry(client.Row.Email);
       if (!entry) continue;
       if (std::ranges::count(forms, DateOf(*entry), &store::PushedForm::DecidedAt)) {
         inbound.Bases.emplace(client.Row.Email, *entry);
@@ -305,16 +301,8 @@ void Recognition::findPushed() {
 
 // Returns 0 if nobody is looked for by this.
 UnixMs Recognition::creationOf(const ReportedClient& client) const {
-  const json::object* entry = byCreation_.empty() ? nullptr : entryThere(client);
+  const json::object* entry = byCreation_.empty() ? nullptr : client.FindEntry(client.EmailThere);
   return entry ? CreationIn(*entry) : 0;
-}
-
-const json::object* Recognition::entryThere(const ReportedClient& client) {
-  for (const InboundRow* inbound : client.Inbounds)
-    if (const json::object* entry =
-            inbound->Settings ? inbound->Settings->FindClient(client.EmailThere) : nullptr)
-      return entry;
-  return nullptr;
 }
 
 const json::object* Recognition::entryHere(const ReportedClient& client, const std::string& email) {

@@ -36,14 +36,6 @@ bool isPushedAlike(const Inbound& a, const Inbound& b) {
   return std::ranges::all_of(PushedInboundFields(), [&](const Field& field) { return isSame(field, a, b); });
 }
 
-UnixMs createdThere(const ReportedClient& client) {
-  for (const InboundRow* inbound : client.Inbounds)
-    if (const json::object* entry =
-            inbound->Settings ? inbound->Settings->FindClient(client.Row.Email) : nullptr)
-      return CreationIn(*entry);
-  return 0;
-}
-
 std::string withoutKeys(std::string form, const std::set<std::string_view>& keys) {
   auto members = keys.empty() ? Fail("all are known") : ParseJsonObject(form);
   if (!members) return form;
@@ -88,7 +80,6 @@ class InboundPlanner {
   void recognize();
   Result<void> findNewcomers();
   void findMoved();
-  bool isOn(std::int64_t inboundId, const std::string& email) const;
   bool isSettled(std::int64_t inboundId, const std::string& email) const;
   void judge(InboundRow& row);
   void open(InboundRow& row);
@@ -271,7 +262,8 @@ Result<void> InboundPlanner::findNewcomers() {
   if (emails.empty()) return {};
   for (const auto& [email, record] : TRY(store::ClientRecordsByEmail(handle_, emails))) {
     const ReportedClient& client = *others.at(email);
-    const UnixMs created = createdThere(client);
+    const json::object* entry = client.FindEntry(email);
+    const UnixMs created = entry ? CreationIn(*entry) : 0;
     if (client.Row.SubId == record.SubID || !created || created == record.CreatedAt) continue;
     ClientTraffic& row = here_.Rows.at(email);
     const std::int64_t id = row.Id, inboundId = row.InboundId;
@@ -313,17 +305,12 @@ void InboundPlanner::findMoved() {
   }
 }
 
-bool InboundPlanner::isOn(std::int64_t inboundId, const std::string& email) const {
-  const auto attached = here_.Attached.find(inboundId);
-  return attached != here_.Attached.end() && attached->second.contains(Trim(email));
-}
-
 bool InboundPlanner::isSettled(std::int64_t inboundId, const std::string& email) const {
   if (std::ranges::find(here_.Inbounds, inboundId, &Inbound::Id) == here_.Inbounds.end()) return true;
   if (context_.IsPending(inboundId)) return false;  // its clients won't be noted as seen
   const auto row = std::ranges::find(rows_, inboundId, &InboundRow::Id);
   return row != rows_.end() && row->Settings &&
-         (row->Settings->FindClient(email) != nullptr) == isOn(inboundId, email);
+         (row->Settings->FindClient(email) != nullptr) == here_.IsOn(inboundId, Trim(email));
 }
 
 // Whether this panel has the inbound already: as its own, if the node leads this panel in turn, or from
@@ -355,7 +342,7 @@ bool InboundPlanner::rebase(InboundRow& row) const {
     };
     before.RemoveClients(isMoved);
     there.RemoveClients([&](const json::object& entry) {
-      return isMoved(entry) && !isOn(row.Id, std::string(EmailOf(entry)));
+      return isMoved(entry) && !here_.IsOn(row.Id, Trim(EmailOf(entry)));
     });
   }
   auto merged = MergeSettings(before.Text(), row.Here->Settings.Text, there.Text());
@@ -396,10 +383,7 @@ void InboundPlanner::noteSeen(const InboundRow& row, const std::set<std::string_
 
 // Whether the node has lost the list of the inbound's clients, which is restored from here.
 bool InboundPlanner::isEmptied(const InboundRow& row) const {
-  const auto attached = here_.Attached.find(row.Id);
-  return attached != here_.Attached.end() && std::ranges::any_of(row.Unlisted, [&](const auto& email) {
-           return attached->second.contains(email);
-         });
+  return std::ranges::any_of(row.Unlisted, [&](const auto& email) { return here_.IsOn(row.Id, email); });
 }
 
 Result<void> InboundPlanner::planInbound(InboundRow& row) {

@@ -111,7 +111,7 @@ void ClientPlanner::dropMadeResets() {
     const std::int64_t seen = isUnseen ? 0 : known.ResetCount.value_or(client.Row.ResetCount);
     if (client.Row.ResetCount <= seen) continue;
     for (const InboundRow* inbound : client.Inbounds)
-      if (const json::object* entry = inbound->Settings->FindClient(client.Row.Email))
+      if (const json::object* entry = inbound->FindEntry(client.Row.Email))
         resetAt[client.Row.Email] = std::max(resetAt[client.Row.Email], DateOf(*entry));
   }
   for (const NodePendingReset& reset : here_.Resets) {
@@ -234,7 +234,7 @@ bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic&
 bool ClientPlanner::isByOtherCalendar(const ReportedClient& reported) const {
   return here_.Node.HasOtherCalendar &&
          std::ranges::any_of(reported.Inbounds, [&](const InboundRow* inbound) {
-           const json::object* entry = inbound->Settings->FindClient(reported.Row.Email);
+           const json::object* entry = inbound->FindEntry(reported.Row.Email);
            const std::string own(entry ? FindText(*entry, "trafficReset") : "");
            const auto isSet = [](const std::string& policy) { return !policy.empty() && policy != "never"; };
            return isSet(inbound->There->TrafficReset) || isSet(own);
@@ -316,8 +316,7 @@ bool ClientPlanner::isRenewed(const ReportedClient& reported, const ClientTraffi
 // Returns the expiry in the client's entry, or 0 if that has none.
 UnixMs ClientPlanner::listedExpiry(const InboundRow& inbound, const std::string& email) {
   const json::object* entry = inbound.Settings->FindClient(email);
-  const json::value* expiry = entry ? entry->if_contains("expiryTime") : nullptr;
-  return expiry && expiry->is_int64() ? expiry->get_int64() : 0;
+  return entry ? FindInteger(*entry, "expiryTime") : 0;
 }
 
 // The client's time has begun on the node, with its first use.

@@ -89,10 +89,7 @@ const SettingsDocument& EntriesPlanner::seenOf(const InboundRow& row) {
 
 // Whether the node has the client on inbounds that this panel has, but here he is on none of them.
 bool EntriesPlanner::isAbsent(const ReportedClient& client) const {
-  const auto isOn = [&](const InboundRow* inbound) {
-    const auto attached = here_.Attached.find(inbound->Id);
-    return attached != here_.Attached.end() && attached->second.contains(client.Row.Email);
-  };
+  const auto isOn = [&](const InboundRow* inbound) { return here_.IsOn(inbound->Id, client.Row.Email); };
   const auto isStored = [](const InboundRow* inbound) { return inbound->Here && inbound->Settings; };
   return !client.Row.Email.empty() && std::ranges::any_of(client.Inbounds, isStored) &&
          std::ranges::none_of(client.Inbounds, isOn);
@@ -110,7 +107,7 @@ Result<void> EntriesPlanner::FindAbsent() {
     ReportedClient& client = *absent.at(email);
     const bool isSameRow = client.Known && client.Known->Row.RowId.value_or(client.Row.Id) == client.Row.Id;
     for (const InboundRow* inbound : client.Inbounds) {
-      const json::object* entry = inbound->Settings ? inbound->Settings->FindClient(email) : nullptr;
+      const json::object* entry = inbound->FindEntry(email);
       if (!entry || !inbound->Here || context_.IsPending(inbound->Id)) continue;
       if (!isSameRow && !(record.CreatedAt && CreationIn(*entry) == record.CreatedAt)) continue;
       client.Absent = entryOf(record);

@@ -16,13 +16,8 @@ struct Terms {
   bool operator==(const Terms&) const = default;
 };
 
-std::int64_t numberIn(const json::object& entry, const char* key) {
-  const json::value* value = entry.if_contains(key);
-  return value && value->is_int64() ? value->get_int64() : 0;
-}
-
 Terms termsIn(const json::object& entry) {
-  return {numberIn(entry, "expiryTime"), numberIn(entry, "totalGB"), changes::IsEnabled(entry)};
+  return {FindInteger(entry, "expiryTime"), FindInteger(entry, "totalGB"), changes::IsEnabled(entry)};
 }
 
 Terms termsOf(const ClientTraffic& row) { return {row.ExpiryTime, row.Total, row.Enable}; }
@@ -102,7 +97,7 @@ bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& re
   if (!reported.Known || count <= reported.Known->Row.ResetCount.value_or(count)) return false;
   if (!lastLook_) lastLook_ = ParseOrNone(inbound_.Seen ? inbound_.Seen->Settings : "");
   const json::object* before = lastLook_->FindClient(reported.Known->Row.Email);
-  return before && DateOf(entry) <= numberIn(*before, "expiryTime") + delay;
+  return before && DateOf(entry) <= FindInteger(*before, "expiryTime") + delay;
 }
 
 void TermsPlanner::readSettings() {

@@ -79,6 +79,12 @@ class Clients {
 
 }  // namespace
 
+const json::object* ReportedClient::FindEntry(std::string_view email) const {
+  for (const InboundRow* inbound : Inbounds)
+    if (const json::object* entry = inbound->FindEntry(email)) return entry;
+  return nullptr;
+}
+
 Result<NodeReport> ReadReport(const db::Handle& handle, store::ClientTombstones& tombstones,
                               const runtime::TrafficSnapshot& snapshot) {
   NodeReport report;

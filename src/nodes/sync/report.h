@@ -16,6 +16,11 @@ namespace nodes {
 
 // One inbound of a node, there and here.
 struct InboundRow {
+  // Returns the client's entry in Settings, or null.
+  const json::object* FindEntry(std::string_view email) const {
+    return Settings ? Settings->FindClient(email) : nullptr;
+  }
+
   const Inbound* There = nullptr;  // in the report
 
   // Its settings as the node has them, without the clients that were deleted here a moment ago and without
@@ -47,6 +52,9 @@ struct InboundRow {
 };
 
 struct ReportedClient {
+  // Returns the client's entry on the first of its inbounds that lists this email, or null.
+  const json::object* FindEntry(std::string_view email) const;
+
   // With the largest counters that the node reports for it on any inbound. The email is the one that the
   // client has here, or "" if it was deleted here.
   ClientTraffic Row;

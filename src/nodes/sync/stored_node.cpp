@@ -34,6 +34,11 @@ Result<void> StoredNode::ReadRows(db::Handle& handle, std::vector<std::string> e
   return {};
 }
 
+bool StoredNode::IsOn(std::int64_t inboundId, const std::string& email) const {
+  const auto attached = Attached.find(inboundId);
+  return attached != Attached.end() && attached->second.contains(email);
+}
+
 bool StoredNode::HasClient(const std::string& email) const {
   return std::ranges::any_of(Attached, [&](const auto& inbound) { return inbound.second.contains(email); });
 }

@@ -24,6 +24,9 @@ struct StoredNode {
   // Reads Elsewhere for the clients whom the node reports, and Rows also for those whom it should have.
   Result<void> ReadRows(db::Handle& handle, std::vector<std::string> emails);
 
+  // Whether the client is on this inbound of the node.
+  bool IsOn(std::int64_t inboundId, const std::string& email) const;
+
   // Whether the client is on one of the node's inbounds.
   bool HasClient(const std::string& email) const;
 

@@ -1,7 +1,6 @@
 #include "notify/discord/commands.h"
 
 #include "base/logging/logger.h"
-#include "base/process/version.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "notify/figures.h"
@@ -19,19 +18,8 @@ constexpr std::size_t mostFields = 250;
 constexpr std::size_t mostUnits = 6000;
 constexpr std::size_t longestContent = 2000;
 
-std::vector<std::string> wordsOf(std::string_view text) {
-  constexpr std::string_view blanks = " \t\r\n\v\f";
-  std::vector<std::string> words;
-  for (std::size_t begin; (begin = text.find_first_not_of(blanks)) != text.npos;) {
-    text.remove_prefix(begin);
-    words.emplace_back(text.substr(0, text.find_first_of(blanks)));
-    text.remove_prefix(words.back().size());
-  }
-  return words;
-}
-
 // "inbounds" for "!Inbounds all".
-std::string commandNameOf(const std::vector<std::string>& words) {
+std::string commandNameOf(const std::vector<std::string_view>& words) {
   std::string name = words.empty() ? "" : LowerAscii(words.front());
   return name.erase(0, name.find_first_not_of("!/"));
 }
@@ -42,7 +30,7 @@ struct ClientUsage {
 };
 
 // Ignores the case of the email. Returns nullopt if there is no such client.
-Result<std::optional<ClientUsage>> findUsage(const DiscordSources& panel, const std::string& email) {
+Result<std::optional<ClientUsage>> findUsage(const DiscordSources& panel, std::string_view email) {
   const std::string wanted = LowerUnicode(email);
   for (ClientTraffic& row : TRY(store::GetAllClientTraffics(panel.Database, panel.Now()))) {
     if (LowerUnicode(row.Email) != wanted) continue;
@@ -63,7 +51,7 @@ std::vector<std::vector<EmbedField>> splitAmongMessages(const std::vector<EmbedF
   std::vector<std::vector<EmbedField>> groups;
   std::size_t size = 0;
   for (const EmbedField& field : fields) {
-    const std::size_t length = DiscordLength(field.Name) + DiscordLength(field.Value);
+    const std::size_t length = CountUnits(field.Name) + CountUnits(field.Value);
     if (groups.empty() || groups.back().size() == mostFields || size + length > mostUnits) {
       groups.emplace_back();
       size = base;
@@ -77,7 +65,7 @@ std::vector<std::vector<EmbedField>> splitAmongMessages(const std::vector<EmbedF
 // One command under way.
 class Command {
  public:
-  Command(const Context& context, const DiscordSources& panel, std::vector<std::string> words)
+  Command(const Context& context, const DiscordSources& panel, std::vector<std::string_view> words)
       : context_(context), panel_(panel), text_(panel.Discord.Texts()), words_(std::move(words)) {}
 
   void Help() {
@@ -100,12 +88,8 @@ class Command {
     const auto add = [&](const char* name, const std::string& value) {
       card.Fields.push_back(CleanField(text_(name), value, true));
     };
-    add("discord.fields.panelVersion", GetPanelVersion());
-    add("discord.fields.xrayCore", fmt::format("{} ({})", status.Xray.Version, status.Xray.State));
-    add("pages.index.uptime", FormatStatusUptime(status, text_));
-    add("discord.fields.systemLoad", FormatLoads(status));
-    add("pages.index.memory", FormatMemory(status));
-    add("pages.index.historyTitleOnline", std::to_string(CountOnlineClients(panel_)));
+    AddFigures(card, status, text_);
+    add("pages.index.historyTitleOnline", std::to_string(CountOnlineClients(panel_.Xray)));
     add("pages.index.historyTabConnections", FormatConnections(status));
     add("pages.index.sent", FormatAmount(status.NetTraffic.Sent));
     add("pages.index.received", FormatAmount(status.NetTraffic.Recv));
@@ -145,8 +129,7 @@ class Command {
     Embed head = panel_.Discord.NewEmbed(text_, text_("discord.commands.inboundsTitle"), Color::Blue);
     head.Description =
         text_("discord.commands.inboundsDescription", {{"Count", std::to_string(inbounds->size())}});
-    const std::size_t base =
-        DiscordLength(head.Title) + DiscordLength(head.Description) + DiscordLength(head.Footer);
+    const std::size_t base = CountUnits(head.Title) + CountUnits(head.Description) + CountUnits(head.Footer);
     for (const auto& group : splitAmongMessages(fields, base)) {
       const auto sent = panel_.Discord.SendMessage(context_, {.Embeds = embedsOf(head, group)});
       if (context_.Ended()) return;
@@ -233,7 +216,7 @@ class Command {
   const Context& context_;
   const DiscordSources& panel_;
   const Translator text_;
-  const std::vector<std::string> words_;
+  const std::vector<std::string_view> words_;
 };
 
 constexpr std::pair<std::string_view, void (Command::*)()> commands[] = {
@@ -242,7 +225,7 @@ constexpr std::pair<std::string_view, void (Command::*)()> commands[] = {
     {"inbounds", &Command::Inbounds}, {"restart", &Command::Restart}};
 
 // Returns the command that the first word names, or null.
-auto commandOf(const std::vector<std::string>& words) -> void (Command::*)() {
+auto commandOf(const std::vector<std::string_view>& words) -> void (Command::*)() {
   const auto found =
       std::ranges::find(commands, commandNameOf(words), [](const auto& command) { return command.first; });
   return found == std::end(commands) ? nullptr : found->second;
@@ -253,7 +236,7 @@ auto commandOf(const std::vector<std::string>& words) -> void (Command::*)() {
 bool DiscordCommands::IsCommand(const DiscordMessage& message) const {
   const std::string content = Trim(message.Content);
   if (message.FromBot || !(content.starts_with('!') || content.starts_with('/'))) return false;
-  if (!commandOf(wordsOf(content))) return false;
+  if (!commandOf(WordsOf(content))) return false;
   const std::string channel = Trim(panel_.Settings.Get<&AllSetting::DiscordChannelId>().value_or(""));
   if (channel.empty() || message.ChannelID != channel) return false;
   const auto admins = CommaList(panel_.Settings.Get<&AllSetting::DiscordAdminIds>().value_or(""));
@@ -261,7 +244,7 @@ bool DiscordCommands::IsCommand(const DiscordMessage& message) const {
 }
 
 void DiscordCommands::Answer(const Context& context, const DiscordMessage& message) const {
-  const std::vector<std::string> words = wordsOf(message.Content);
+  const std::vector<std::string_view> words = WordsOf(message.Content);
   if (const auto run = commandOf(words)) (Command(context, panel_, words).*run)();
 }
 

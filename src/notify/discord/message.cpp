@@ -32,17 +32,6 @@ json::object toJson(const Embed& embed) {
   return object;
 }
 
-struct Character {
-  std::string_view Text;
-  std::size_t Units = 1;
-};
-
-// An invalid byte is shown as U+FFFD.
-Character firstOf(std::string_view text) {
-  const std::size_t size = CharacterSize(text);
-  return {text.substr(0, std::max<std::size_t>(size, 1)), size == 4 ? 2u : 1u};
-}
-
 std::string filled(std::string_view text, std::size_t limit) {
   const std::string trimmed = Trim(text);
   return trimmed.empty() ? "-" : TruncateUnits(trimmed, limit);
@@ -61,28 +50,9 @@ std::string ToDiscordJson(const MessagePayload& payload) {
   return CompactJson(object);
 }
 
-std::size_t DiscordLength(std::string_view text) {
-  std::size_t units = 0;
-  while (!text.empty()) {
-    const Character next = firstOf(text);
-    units += next.Units;
-    text.remove_prefix(next.Text.size());
-  }
-  return units;
-}
-
 std::string TruncateUnits(std::string_view text, std::size_t limit) {
-  if (DiscordLength(text) <= limit) return std::string(text);
-  const bool marked = limit > mark.size();
-  std::size_t room = marked ? limit - mark.size() : limit;
-  std::size_t size = 0;
-  while (size < text.size()) {
-    const Character next = firstOf(text.substr(size));
-    if (next.Units > room) break;
-    room -= next.Units;
-    size += next.Text.size();
-  }
-  return std::string(text.substr(0, size)).append(marked ? mark : "");
+  if (CountUnits(text) <= limit) return std::string(text);
+  return CutText(text, limit - mark.size()).append(mark);
 }
 
 EmbedField CleanField(std::string_view name, std::string_view value, bool isInline) {

@@ -40,9 +40,6 @@ struct FileAttachment {
 // Leaves out what is empty.
 std::string ToDiscordJson(const MessagePayload& payload);
 
-// The length of a text in UTF-16 units.
-std::size_t DiscordLength(std::string_view text);
-
 // Cuts a text that is longer than `limit` units, and ends it with "..." then.
 std::string TruncateUnits(std::string_view text, std::size_t limit);
 

@@ -13,22 +13,9 @@
 namespace notify {
 namespace {
 
-struct Count {
-  std::int64_t Total = 0;
-  std::int64_t RunningOut = 0;
-  std::int64_t Disabled = 0;
-
-  template <class Limited>
-  void Add(const Limited& row, const Margin& margin, UnixMs now) {
-    ++Total;
-    if (!row.Enable) ++Disabled;
-    else if (IsRunningOut(row, margin, now)) ++RunningOut;
-  }
-};
-
 struct Counts {
-  Count Inbounds;
-  Count Clients;
+  Tally Inbounds;
+  Tally Clients;
 };
 
 Result<Counts> count(const DiscordSources& panel) {
@@ -42,7 +29,7 @@ Result<Counts> count(const DiscordSources& panel) {
   return counts;
 }
 
-std::string told(const Count& count, const Translator& text) {
+std::string told(const Tally& count, const Translator& text) {
   return text("discord.values.counts", {{"Total", std::to_string(count.Total)},
                                         {"Depleting", std::to_string(count.RunningOut)},
                                         {"Disabled", std::to_string(count.Disabled)}});
@@ -53,6 +40,12 @@ std::string trafficOf(const host::Status& status, const Translator& text) {
   return text("discord.values.traffic", {{"Up", FormatAmount(sent)},
                                          {"Down", FormatAmount(received)},
                                          {"Total", FormatAmount(sent + received)}});
+}
+
+std::string uptimeOf(const host::Status& status, const Translator& text) {
+  if (!status.MetricAvailable("uptime")) return "—";
+  return text("discord.values.uptime", {{"Days", std::to_string(status.Uptime / 86'400)},
+                                        {"Hours", std::to_string(status.Uptime % 86'400 / 3600)}});
 }
 
 Embed buildReport(const DiscordSources& panel) {
@@ -72,14 +65,10 @@ Embed buildReport(const DiscordSources& panel) {
     report.Fields.push_back(CleanField(text(name), value, isInline));
   };
   add("host", host);
-  add("discord.fields.panelVersion", GetPanelVersion());
-  add("discord.fields.xrayCore", fmt::format("{} ({})", status.Xray.Version, status.Xray.State));
-  add("pages.index.uptime", FormatStatusUptime(status, text));
-  add("discord.fields.systemLoad", FormatLoads(status));
-  add("pages.index.memory", FormatMemory(status));
+  AddFigures(report, status, text);
   add("discord.fields.networkTraffic", trafficOf(status, text), false);
   add("pages.index.historyTabConnections", FormatConnections(status));
-  add("pages.index.historyTitleOnline", std::to_string(CountOnlineClients(panel)));
+  add("pages.index.historyTitleOnline", std::to_string(CountOnlineClients(panel.Xray)));
   add("tgbot.inbounds", told(inbounds, text), false);
   add("clients", told(clients, text), false);
   if (!addresses.V4.empty()) add("IPv4", Join(addresses.V4, ", "));
@@ -166,24 +155,17 @@ std::vector<FileAttachment> Attachments(const DiscordSources& panel,
   return files;
 }
 
-std::int64_t CountOnlineClients(const DiscordSources& panel) {
-  return panel.Xray.IsXrayRunning() ? std::ssize(panel.Xray.Online().GetOnlineClients()) : 0;
-}
-
-std::string FormatStatusUptime(const host::Status& status, const Translator& text) {
-  if (!status.MetricAvailable("uptime")) return "—";
-  return text("discord.values.uptime", {{"Days", std::to_string(status.Uptime / 86'400)},
-                                        {"Hours", std::to_string(status.Uptime % 86'400 / 3600)}});
-}
-
-std::string FormatLoads(const host::Status& status) {
+void AddFigures(Embed& card, const host::Status& status, const Translator& text) {
+  const auto add = [&](const char* name, const std::string& value) {
+    card.Fields.push_back(CleanField(text(name), value, true));
+  };
   std::vector<double> loads = status.Loads;
   loads.resize(3);
-  return fmt::format("{:.2f}, {:.2f}, {:.2f}", loads[0], loads[1], loads[2]);
-}
-
-std::string FormatMemory(const host::Status& status) {
-  return FormatAmount(status.Mem.Current) + " / " + FormatAmount(status.Mem.Total);
+  add("discord.fields.panelVersion", GetPanelVersion());
+  add("discord.fields.xrayCore", fmt::format("{} ({})", status.Xray.Version, status.Xray.State));
+  add("pages.index.uptime", uptimeOf(status, text));
+  add("discord.fields.systemLoad", fmt::format("{:.2f}, {:.2f}, {:.2f}", loads[0], loads[1], loads[2]));
+  add("pages.index.memory", FormatAmount(status.Mem.Current) + " / " + FormatAmount(status.Mem.Total));
 }
 
 std::string FormatConnections(const host::Status& status) {

@@ -39,12 +39,9 @@ void FinishScheduledReport(const Context& context, const DiscordSources& panel);
 std::vector<FileAttachment> Attachments(const DiscordSources& panel,
                                         const Result<host::BackupFile>& database);
 
-std::int64_t CountOnlineClients(const DiscordSources& panel);
+// Adds the versions of panel and core, and how busy the machine is.
+void AddFigures(Embed& card, const host::Status& status, const Translator& text);
 
-// Returns "—" if the machine hides its uptime.
-std::string FormatStatusUptime(const host::Status& status, const Translator& text);
-std::string FormatLoads(const host::Status& status);
-std::string FormatMemory(const host::Status& status);
 std::string FormatConnections(const host::Status& status);
 
 }  // namespace notify

@@ -9,10 +9,6 @@
 namespace notify::telegram {
 namespace {
 
-void tell(const Tools& tools, const CommandCall& call, std::string_view text) {
-  tools.Messenger.Notice(call.By, tools.Texts(text));
-}
-
 void start(const InviteTools& tools, const BroadcastTools& broadcast, const CommandCall& call) {
   if (!call.Arguments.empty() && !AcceptInvite(tools, call)) return;
   if (call.By.Level == Level::Guest && !IsClient(tools.Database, call.By.User))
@@ -34,7 +30,7 @@ void help(const Tools& tools, const CommandCall& call) {
 
 void status(const ReportTools& tools, const CommandCall& call) {
   if (call.By.IsAdmin()) ShowServer(tools, call.By);
-  else tell(tools, call, "tgbot.commands.statusOk");
+  else Tell(tools, call.By, "tgbot.commands.statusOk");
 }
 
 void usage(const Tools& tools, const CommandCall& call) {
@@ -43,7 +39,7 @@ void usage(const Tools& tools, const CommandCall& call) {
 }
 
 void inbound(const Tools& tools, const CommandCall& call) {
-  if (call.Arguments.empty()) tell(tools, call, "tgbot.commands.unknown");
+  if (call.Arguments.empty()) Tell(tools, call.By, "tgbot.commands.unknown");
   else FindInbounds(tools, call.By, call.Arguments[0]);
 }
 

@@ -108,7 +108,7 @@ void BotLife::fail(std::string reason) {
 
 std::string BotLife::Trouble() const {
   const LockGuard lock(mutex_);
-  return bot_ ? sources_.Memory.Inbox.Silence() : failure_;
+  return bot_ ? sources_.Memory.Inbox.Silence.Get() : failure_;
 }
 
 void BotLife::Stop() {
@@ -151,7 +151,7 @@ Result<void> BotLife::Test(const Context& context) const {
     return Fail(
         "telegram API test failed: a webhook is set for this bot, so the panel gets none of its messages; "
         "remove it with deleteWebhook");
-  if (const std::string conflict = running->Routing.Inbox.Conflict(); !conflict.empty())
+  if (const std::string conflict = running->Routing.Inbox.Conflict.Get(); !conflict.empty())
     return Fail("telegram API test failed: the panel's last try to receive messages failed: {}", conflict);
   return Wrap(TryAdminChats(trial, running->Api, running->News.Admins,
                             running->News.Texts("pages.settings.tgTestSuccess")),

@@ -121,10 +121,11 @@ TEST_P(ImportDuringCallsTest, NoProviderHoldsItUp) {
     EXPECT_GE(Imports, 1) << call;
   }
   Imports = 0;
-  Panel().Notifiers.TestMail = [this](const Context&) {
-    Import();
-    return notify::MailTest();
-  };
+  test::SmallServer mail([this](test::Peer&) { Import(); });
+  Post("/setting/update", {{"smtpHost", "127.0.0.1"},
+                           {"smtpPort", mail.Port()},
+                           {"smtpFrom", "panel@example.org"},
+                           {"smtpTo", "ann@example.org"}});
   Post("/setting/testSmtp");
   EXPECT_EQ(Imports, 1);
 }

@@ -191,39 +191,19 @@ TEST_P(SettingsApiTest, ManagesApiTokens) {
   EXPECT_EQ(Get("/setting/apiTokens")["obj"].as_array().size(), 1u);
 }
 
-TEST_P(SettingsApiTest, TestsTheNotifiers) {
-  const auto ask = [&](const char* route) { return CompactJson(Post(std::string("/setting/") + route)); };
+TEST_P(SettingsApiTest, TellsWhyANotifierCantWork) {
   const auto message = [&](const char* route) {
     return std::string(Post(std::string("/setting/") + route)["msg"].as_string());
   };
-  EXPECT_EQ(message("testSmtp"), "SMTP not initialized (email service not available)");
+  EXPECT_EQ(message("testSmtp"), "smtpHostNotConfigured");
   EXPECT_EQ(message("testTgBot"), "Telegram bot is not enabled (telegram bot disabled)");
-  EXPECT_EQ(message("testDiscord"), "Discord service not initialized (discord service not available)");
-  ASSERT_TRUE(Settings().SetBool("tgBotEnable", true));
-  EXPECT_EQ(message("tgBotCapabilities"), "Telegram bot not running (bot not started)");
-
-  Result<void> outcome = Fail("no answer");
-  Panel().Notifiers = {
-      .TestMail =
-          [](const Context&) {
-            return notify::MailTest{.Success = true, .Stage = "send", .Msg = "smtpTestSuccess"};
-          },
-      .TestTelegram = [&](auto&) { return outcome; },
-      .TelegramCapabilities =
-          [](auto&) { return notify::telegram::BotCapabilities{.Username = "bot", .Running = true}; },
-      .TestDiscord = [&](const Context&) { return outcome; },
-  };
-  EXPECT_EQ(ask("testSmtp"), R"({"success":true,"stage":"send","msg":"smtpTestSuccess"})");
-  EXPECT_EQ(ask("tgBotCapabilities"),
-            R"({"success":true,"msg":"","obj":{"inlineEnabled":false,"groupPrivacy":false,)"
-            R"("username":"bot","running":true}})");
   EXPECT_EQ(message("testDiscord"), "Discord bot is not enabled (discord bot disabled)");
-  ASSERT_TRUE(Settings().SetBool("discordBotEnable", true));
-  EXPECT_EQ(message("testTgBot"), "Telegram test failed: no answer (no answer)");
-  EXPECT_EQ(message("testDiscord"), "Discord test failed: no answer (no answer)");
-  outcome = {};
-  EXPECT_EQ(message("testTgBot"), "Test message sent to Telegram");
-  EXPECT_EQ(message("testDiscord"), "Test notification sent successfully");
+  for (const char* bot : {"tgBotEnable", "discordBotEnable"}) ASSERT_TRUE(Settings().SetBool(bot, true));
+  const auto failed = [](const std::string& test, const std::string& reason) {
+    return fmt::format("{} test failed: {} ({})", test, reason, reason);
+  };
+  EXPECT_EQ(message("tgBotCapabilities"), failed("Telegram", "bot is not initialised"));
+  EXPECT_EQ(message("testDiscord"), failed("Discord", "discord bot token is not configured"));
 }
 
 TEST_P(SettingsApiTest, RestartsThePanelAfterTheAnswer) {

@@ -24,4 +24,6 @@ TEST(UnicodeTest, LowersEveryAlphabet) {
   EXPECT_EQ(UpperUnicode("iäпσ漢ßkÿ\xFF"), "IÄПΣ漢ẞKŸ\xFF");
 }
 
+TEST(UnicodeTest, CutsNoCharacterInTwo) { EXPECT_EQ(CutText("ab😀", 3), "ab"); }
+
 }  // namespace

@@ -207,6 +207,23 @@ TEST_P(MergedClientsTest, AResetHereForgivesNothingThatWasUsedOnANodeSinceItsOwn
   EXPECT_EQ(Column("SELECT email FROM node_pending_resets"), "");
 }
 
+TEST_P(MergedClientsTest, FindsTheRenewalOfAClientWhoIsAlsoOnAnInboundThatCantBeRead) {
+  const UnixMs due = Now - Day / 2;
+  const auto used = [&](const There& ann) {
+    Inbound unreadable = Reported("unreadable", 444, {ann});
+    unreadable.Settings.Text = "?";
+    EXPECT_EQ(Merge({unreadable, Reported("web", 443, {ann})}), "");
+    return Row("ann");
+  };
+  EXPECT_EQ(used({.Email = "ann", .Up = 500}), "500/0");
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    TRY(store::QueueNodeResets(write, {"ann"}, due));
+    return store::ResetClientTraffics(write, {"ann"});
+  }));
+  EXPECT_EQ(used({.Email = "ann", .Up = 30, .ResetCount = 1, .ChangedAt = due}), "30/0");
+  EXPECT_EQ(Column("SELECT email FROM node_pending_resets"), "");
+}
+
 TEST_P(MergedClientsTest, ATimeThatBeginsOnANodeWithAWrongClockEndsByThisOne) {
   AddLocal("here", "both");
   ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = email"));

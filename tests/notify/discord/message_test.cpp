@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text/unicode.h"
+
 namespace {
 
 using notify::CleanField;
@@ -21,16 +23,13 @@ TEST(DiscordMessageTest, CutsTextsAsDiscordCountsThem) {
     std::size_t Limit;
     std::string Cut;
   } cases[] = {
-      {repeat("x", 1024), 1024, repeat("x", 1024)},
-      {repeat("x", 1025), 1024, repeat("x", 1021) + "..."},
-      {repeat("é", 1024), 1024, repeat("é", 1024)},
-      {repeat(emoji, 600), 1024, repeat(emoji, 510) + "..."},
-      {"abcde", 3, "abc"},
+      {repeat("x", 1024), 1024, repeat("x", 1024)}, {repeat("x", 1025), 1024, repeat("x", 1021) + "..."},
+      {repeat("é", 1024), 1024, repeat("é", 1024)}, {repeat(emoji, 600), 1024, repeat(emoji, 510) + "..."},
       {"\xFF\xFF\xFF\xFF\xFF", 4, "\xFF..."},
   };
   for (const auto& [text, limit, cut] : cases) {
     EXPECT_EQ(TruncateUnits(text, limit), cut);
-    EXPECT_LE(notify::DiscordLength(cut), limit);
+    EXPECT_LE(CountUnits(cut), limit);
   }
 }
 

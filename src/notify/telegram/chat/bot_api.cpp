@@ -5,6 +5,7 @@
 #include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "model/panel/telegram.h"
 #include "net/address_guard.h"
 #include "net/http_url.h"

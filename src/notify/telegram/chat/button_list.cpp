@@ -1,7 +1,7 @@
 #include "notify/telegram/chat/button_list.h"
 
 #include "base/json/json.h"
-#include "notify/telegram/chat/html.h"
+#include "base/text/unicode.h"
 #include "notify/telegram/chat/limits.h"
 
 namespace notify::telegram {

@@ -210,14 +210,4 @@ Html TrimCaption(const Html& text, std::size_t limit) {
   return Html::FromMarkup(std::string(kept) + open.Closing());
 }
 
-std::string CutText(std::string_view plain, std::size_t limit) {
-  std::size_t size = 0;
-  for (std::size_t length = 0; size < plain.size();) {
-    const std::size_t character = std::max<std::size_t>(CharacterSize(plain.substr(size)), 1);
-    if ((length += character == 4 ? 2 : 1) > limit) break;
-    size += character;
-  }
-  return std::string(plain.substr(0, size));
-}
-
 }  // namespace notify::telegram

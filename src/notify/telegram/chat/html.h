@@ -51,7 +51,4 @@ std::vector<Html> Pages(const Html& text, std::size_t limit);
 // line that would not be whole, and closes the tags that are open there.
 Html TrimCaption(const Html& text, std::size_t limit);
 
-// Cuts plain text to `limit` UTF-16 units.
-std::string CutText(std::string_view plain, std::size_t limit);
-
 }  // namespace notify::telegram

@@ -11,10 +11,6 @@ namespace notify::telegram {
 
 class Inbox {
  public:
-  // The offset behind the updates that were received; 0 if none were.
-  std::int64_t Next() const { return next_.Get(); }
-  void SetNext(std::int64_t offset) { next_.Set(offset); }
-
   // Keeps updates that were received, but not handled when the bot ended.
   void Leave(Update update) {
     const auto left = left_.Lock();
@@ -25,27 +21,21 @@ class Inbox {
     return std::exchange(*left, {});
   }
 
-  // Why the poller received nothing at its last try, if somebody else receives the updates; else "".
-  std::string Conflict() const { return conflict_.Get(); }
-  void SetConflict(std::string reason) { conflict_.Set(std::move(reason)); }
-
-  // Why nothing has been received for some seconds, or "".
-  std::string Silence() const { return silence_.Get(); }
-  void SetSilence(std::string reason) { silence_.Set(std::move(reason)); }
-
   // Call it while no bot runs.
   void Clear() {
-    SetNext(0);
+    Next.Set(0);
     TakeLeft();
-    SetConflict("");
-    SetSilence("");
+    Conflict.Set("");
+    Silence.Set("");
   }
 
+  Guarded<std::int64_t> Next;  // the offset behind the updates that were received; 0 if none were
+  // Why the poller received nothing at its last try, if somebody else receives the updates; else "".
+  Guarded<std::string> Conflict;
+  Guarded<std::string> Silence;  // why nothing has been received for some seconds, or ""
+
  private:
-  Guarded<std::int64_t> next_;
   Guarded<std::vector<Update>> left_;
-  Guarded<std::string> conflict_;
-  Guarded<std::string> silence_;
 };
 
 }  // namespace notify::telegram

@@ -103,11 +103,10 @@ std::int64_t Messenger::Send(const Recipient& to, const Html& text, const Keyboa
   return sent.value_or(0);
 }
 
-std::int64_t Messenger::Notice(const Recipient& to, const Html& text) const {
+void Messenger::Notice(const Recipient& to, const Html& text) const {
   const ButtonRows hide = HideButton();
   const auto sent = sendPages(to, to, text, hide, hide);
   if (!sent && !life_.Ended()) logFailure(sent.error());
-  return sent.value_or(0);
 }
 
 Result<std::int64_t> Messenger::Deliver(const Recipient& to, const Html& text) const {

@@ -47,7 +47,7 @@ class Messenger {
   std::int64_t Send(const Recipient& to, const Html& text, const Keyboard& keyboard = {}) const;
 
   // Like Send, with a "hide" button below each page.
-  std::int64_t Notice(const Recipient& to, const Html& text) const;
+  void Notice(const Recipient& to, const Html& text) const;
 
   // Like Notice, but fails if nothing was sent. Once a page has arrived, the others follow, however long that
   // takes.

@@ -45,8 +45,8 @@ class Poller::Silence {
 
 Poller::Poller(const BotApi& api, Inbox& inbox, std::function<void(Update)> handler)
     : api_(api), inbox_(inbox), handler_(std::move(handler)) {
-  inbox_.SetConflict("");
-  inbox_.SetSilence("");
+  inbox_.Conflict.Set("");
+  inbox_.Silence.Set("");
   tasks_.Start("telegram-poller", [this](const Context& life) { run(life); });
 }
 
@@ -55,31 +55,31 @@ Poller::~Poller() { tasks_.Stop(); }
 void Poller::run(const Context& life) {
   for (Silence silence; !life.Ended();) {
     const Time begin = now();
-    auto updates = api_.GetUpdates(life, inbox_.Next(), pollTime);
+    auto updates = api_.GetUpdates(life, inbox_.Next.Get(), pollTime);
     // Each poll confirms what came before it, also one that is broken off while Telegram holds it.
     if (updates || (life.Ended() && now() - begin > delivery)) isConfirmed_ = true;
     if (updates) {
       silence.End();
-      inbox_.SetConflict("");
-      inbox_.SetSilence("");
+      inbox_.Conflict.Set("");
+      inbox_.Silence.Set("");
       const bool isHeld = now() - begin >= firstPause || !updates->List.empty();
       handle(std::move(*updates));
       if (!isHeld) api_.Pause(life, firstPause);
     } else if (!life.Ended()) {
-      if (updates.error().Is(AnotherPoller)) inbox_.SetConflict(updates.error().Text);
+      if (updates.error().Is(AnotherPoller)) inbox_.Conflict.Set(updates.error().Text);
       const auto pause = silence.Add(updates.error());
-      if (pause >= worthTelling) inbox_.SetSilence(updates.error().Text);
+      if (pause >= worthTelling) inbox_.Silence.Set(updates.error().Text);
       api_.Pause(life, pause);
     }
   }
   // What isn't confirmed comes again after the next start of the process, and would be carried out twice.
   if (!isConfirmed_)
-    (void)api_.GetUpdates(Context().WithTimeout(delivery), inbox_.Next(), std::chrono::seconds(0));
+    (void)api_.GetUpdates(Context().WithTimeout(delivery), inbox_.Next.Get(), std::chrono::seconds(0));
 }
 
 void Poller::handle(Updates updates) {
-  if (updates.Next != inbox_.Next()) isConfirmed_ = false;
-  inbox_.SetNext(updates.Next);
+  if (updates.Next != inbox_.Next.Get()) isConfirmed_ = false;
+  inbox_.Next.Set(updates.Next);
   for (Update& update : updates.List) RunGuarded("telegram update", [&] { handler_(std::move(update)); });
 }
 

@@ -25,10 +25,6 @@ Html card(const Tools& tools, const ClientTraffic& client, const CardLines& line
   return ClientCard(tools.Texts, LoadCardFacts(tools, {client}), client, lines);
 }
 
-void tellMissing(const Tools& tools, const Recipient& chat) {
-  tools.Messenger.Notice(chat, tools.Texts("tgbot.noResult"));
-}
-
 // Lists stored by other versions may have another form, which is shown as it is.
 std::string formatAddresses(const Texts& texts, const std::string& stored) {
   std::vector<std::string> lines;
@@ -62,7 +58,7 @@ Result<std::string> makeInvite(const Tools& tools, const Recipient& chat, const 
 
 void ShowClient(const Tools& tools, const Recipient& chat, const std::string& email) {
   const auto client = findTraffic(tools, email);
-  if (!client) return tellMissing(tools, chat);
+  if (!client) return Tell(tools, chat, "tgbot.noResult");
   tools.Screens.Show(chat, {.Kind = ScreenKind::Client,
                             .Text = card(tools, *client, {.Refreshed = true}),
                             .Rows = ClientRows(tools.Texts, client->Id)});
@@ -84,7 +80,7 @@ ButtonRows ClientRows(const Texts& texts, std::int64_t id) {
 
 void ShowQuestion(const Tools& tools, const Recipient& chat, const std::string& email, ButtonRows rows) {
   const auto client = findTraffic(tools, email);
-  if (!client) return tellMissing(tools, chat);
+  if (!client) return Tell(tools, chat, "tgbot.noResult");
   tools.Screens.Show(chat, {.Kind = ScreenKind::Client,
                             .Text = ClientHeading(email) + card(tools, *client, {}),
                             .Rows = std::move(rows)});
@@ -103,7 +99,7 @@ void ShowAddresses(const Tools& tools, const Recipient& chat, const NamedClient&
 
 void ShowTelegramUser(const Tools& tools, const Recipient& chat, const NamedClient& client) {
   const auto record = store::GetRecordByEmail(tools.Database, client.Email);
-  if (!record) return tellMissing(tools, chat);
+  if (!record) return Tell(tools, chat, "tgbot.noResult");
   const Texts& texts = tools.Texts;
   const std::string word = ClientWord(client.Id);
   const std::string user = record->TgID ? std::to_string(record->TgID) : texts.Plain("tgbot.noValue");
@@ -119,10 +115,8 @@ void ShowTelegramUser(const Tools& tools, const Recipient& chat, const NamedClie
 
 void ShowInvite(const Tools& tools, const Recipient& chat, const NamedClient& client) {
   const auto link = makeInvite(tools, chat, client.Email);
-  if (logger::WarnIfFailed(link, "tgbot: invite link unavailable for {}", client.Email)) {
-    tools.Messenger.Notice(chat, tools.Texts("tgbot.answers.errorOperation"));
-    return;
-  }
+  if (logger::WarnIfFailed(link, "tgbot: invite link unavailable for {}", client.Email))
+    return Tell(tools, chat, "tgbot.answers.errorOperation");
   tools.Screens.Show(chat,
                      {.Kind = ScreenKind::Client,
                       .Text = ClientHeading(client.Email, tools.Texts.Plain("tgbot.buttons.inviteLink")) +

@@ -86,7 +86,7 @@ std::string EncodeInvite(const std::string& subId) {
 bool AcceptInvite(const InviteTools& tools, const CommandCall& call) {
   const Message& message = call.Source;
   if (!call.By.IsAdmin() && !mayTry(tools, message.From)) {
-    tools.Messenger.Notice(call.By, tools.Texts("tgbot.messages.inviteRateLimited"));
+    Tell(tools, call.By, "tgbot.messages.inviteRateLimited");
     return false;
   }
   tools.Messenger.Send(call.By, claim(tools, call.Arguments.at(0), message.From.Id));

@@ -38,13 +38,9 @@ std::vector<std::string> findLinks(const LinkTools& tools, const Addresses& addr
   return tools.Links.GetSubLinks(url->Host, addresses.SubId).value_or(std::vector<std::string>());
 }
 
-void refuse(const Tools& tools, const Recipient& chat, std::string_view text) {
-  tools.Messenger.Notice(chat, tools.Texts(text));
-}
-
 void showSubscription(const LinkTools& tools, const Actor& actor, const NamedClient& client) {
   const auto addresses = findAddresses(tools, client.Email);
-  if (!addresses) return refuse(tools, actor, "tgbot.answers.errorOperation");
+  if (!addresses) return Tell(tools, actor, "tgbot.answers.errorOperation");
   const Texts& texts = tools.Texts;
   Html text =
       ClientHeading(client.Email) + texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}});
@@ -59,9 +55,9 @@ void showSubscription(const LinkTools& tools, const Actor& actor, const NamedCli
 
 void showLinks(const LinkTools& tools, const Actor& actor, const NamedClient& client) {
   const auto addresses = findAddresses(tools, client.Email);
-  if (!addresses) return refuse(tools, actor, "tgbot.answers.errorOperation");
+  if (!addresses) return Tell(tools, actor, "tgbot.answers.errorOperation");
   const std::vector<std::string> links = findLinks(tools, *addresses);
-  if (links.empty()) return refuse(tools, actor, "tgbot.noResult");
+  if (links.empty()) return Tell(tools, actor, "tgbot.noResult");
   Html text = ClientHeading(client.Email, tools.Texts.Plain("tgbot.buttons.individualLinks"));
   for (const std::string& link : links) text += Code(link) + Html("\r\n");
   tools.Screens.Show(actor, {.Kind = ScreenKind::Links, .Text = std::move(text)});
@@ -69,11 +65,11 @@ void showLinks(const LinkTools& tools, const Actor& actor, const NamedClient& cl
 
 void showCodes(const LinkTools& tools, const Actor& actor, const NamedClient& client) {
   const auto addresses = findAddresses(tools, client.Email);
-  if (!addresses) return refuse(tools, actor, "tgbot.answers.errorOperation");
+  if (!addresses) return Tell(tools, actor, "tgbot.answers.errorOperation");
   const Texts& texts = tools.Texts;
   const auto sheet = DrawQrSheet(
       texts, ChooseQrCodes(addresses->Subscription, addresses->Json, findLinks(tools, *addresses)));
-  if (!sheet) return refuse(tools, actor, "tgbot.answers.errorOperation");
+  if (!sheet) return Tell(tools, actor, "tgbot.answers.errorOperation");
   const std::string title = texts.Plain("tgbot.answers.qrCodeForClient", {{"Email", client.Email}});
   tools.Screens.Show(
       actor, {.Kind = ScreenKind::Qr,

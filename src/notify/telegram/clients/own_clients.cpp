@@ -58,10 +58,7 @@ ButtonRows homeRows(const Texts& texts, const std::vector<ClientTraffic>& client
 // Opens the links of the user's only client, or a choice among several.
 void choose(const LinkTools& tools, const Press& press, const LinkScreen& screen, std::size_t from = 0) {
   const auto own = load(tools, press.By.User);
-  if (!own) {
-    tools.Messenger.Notice(press.By, tools.Texts("tgbot.answers.errorOperation"));
-    return;
-  }
+  if (!own) return Tell(tools, press.By, "tgbot.answers.errorOperation");
   const std::vector<ClientTraffic>& clients = own->Traffics;
   if (clients.empty()) return AskToAddUser(tools, press.By);
   if (clients.size() == 1) return screen.Show(tools, press.By, {clients[0].Id, clients[0].Email});
@@ -98,10 +95,8 @@ void ShowOwnClients(const Tools& tools, const Actor& actor) {
 void ShowUsage(const Tools& tools, const Actor& actor) {
   if (!actor.IsAdmin()) return ShowOwnClients(tools, actor);
   const auto own = load(tools, actor.User);
-  if (logger::WarnIfFailed(own, "Cannot read the clients of a Telegram user")) {
-    tools.Messenger.Notice(actor, tools.Texts("tgbot.wentWrong"));
-    return;
-  }
+  if (logger::WarnIfFailed(own, "Cannot read the clients of a Telegram user"))
+    return Tell(tools, actor, "tgbot.wentWrong");
   if (own->Traffics.empty()) return AskToAddUser(tools, actor);
   tools.Screens.Show(actor, {.Kind = ScreenKind::Client,
                              .Text = cards(tools.Texts, *own) + RefreshedOn(tools),
@@ -110,13 +105,7 @@ void ShowUsage(const Tools& tools, const Actor& actor) {
 
 std::vector<Action> OwnClientActions(const LinkTools& tools) {
   std::vector<Action> actions = {
-      {.Code = "client_traffic",
-       .Least = Level::Client,
-       .Run =
-           [&tools](const Press& press) {
-             tools.Messenger.Answer(press.Query);
-             ShowUsage(tools, press.By);
-           }},
+      {.Code = "client_traffic", .Least = Level::Client, .Run = Showing(tools, ShowUsage)},
       {.Code = pageCode, .HasArguments = true, .Least = Level::Client, .Run = [&tools](const Press& press) {
          turnPage(tools, press);
        }}};

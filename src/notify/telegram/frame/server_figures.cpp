@@ -42,17 +42,13 @@ Html ServerFigures(const Basics& basics, const host::Status& status) {
          uptime(texts, status) + load(texts, status) +
          texts("tgbot.messages.serverMemory",
                {{"Current", FormatAmount(status.Mem.Current)}, {"Total", FormatAmount(status.Mem.Total)}}) +
-         texts("tgbot.messages.onlinesCount", {{"Count", std::to_string(CountOnlineClients(basics))}}) +
+         texts("tgbot.messages.onlinesCount", {{"Count", std::to_string(CountOnlineClients(basics.Xray))}}) +
          texts("tgbot.messages.tcpCount", {{"Count", std::to_string(status.TcpCount)}}) +
          texts("tgbot.messages.udpCount", {{"Count", std::to_string(status.UdpCount)}}) +
          texts("tgbot.messages.traffic", {{"Total", FormatAmount(sent + received)},
                                           {"Upload", FormatAmount(sent)},
                                           {"Download", FormatAmount(received)}}) +
          texts("tgbot.messages.xrayStatus", {{"State", status.Xray.State}});
-}
-
-std::int64_t CountOnlineClients(const Basics& basics) {
-  return basics.Xray.IsXrayRunning() ? std::ssize(basics.Xray.Online().GetOnlineClients()) : 0;
 }
 
 std::string CurrentTime(const Basics& basics) { return basics.Texts.Time(basics.Now()); }

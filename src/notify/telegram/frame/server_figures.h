@@ -7,9 +7,6 @@ namespace notify::telegram {
 
 Html ServerFigures(const Basics& basics, const host::Status& status);
 
-// Returns 0 while the core is stopped.
-std::int64_t CountOnlineClients(const Basics& basics);
-
 // The local time, as the bot's texts show it.
 std::string CurrentTime(const Basics& basics);
 Html RefreshedOn(const Basics& basics);

@@ -33,11 +33,27 @@ struct Basics {
   const Clock Now;
 };
 
+// Sends a notice with a text that needs no values.
+inline void Tell(const Basics& basics, const Recipient& to, std::string_view text) {
+  basics.Messenger.Notice(to, basics.Texts(text));
+}
+
 // For commands and buttons that open a screen.
 struct Tools : Basics {
   telegram::Screens& Screens;
   const CardStates& Cards;  // for buttons that change something
 };
+
+// Returns what an action runs that only shows something to whoever has pressed its button:
+//
+//   {.Code = "home", .Run = Showing(tools, ShowHome)}
+template <class Bundle, class Show>
+auto Showing(const Bundle& tools, Show show) {
+  return [&tools, show](const Press& press) {
+    tools.Messenger.Answer(press.Query);
+    show(tools, press.By);
+  };
+}
 
 struct ClientTools : Tools {
   changes::Directory& Directory;

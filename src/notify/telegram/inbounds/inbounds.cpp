@@ -120,14 +120,10 @@ std::optional<InboundOverview> FindInbound(const Tools& tools, std::int64_t id) 
 }
 
 std::vector<Action> InboundActions(const Tools& tools) {
-  const auto list = [&tools](const Press& press) {
-    tools.Messenger.Answer(press.Query);
-    ShowInbounds(tools, press.By);
-  };
-  const auto choose = [&tools](const Press& press) {
-    tools.Messenger.Answer(press.Query);
-    show(tools, press.By, tools.Texts("tgbot.answers.chooseInbound"));
-  };
+  const auto list = Showing(tools, ShowInbounds);
+  const auto choose = Showing(tools, [](const Tools& tools, const Recipient& chat) {
+    show(tools, chat, tools.Texts("tgbot.answers.chooseInbound"));
+  });
   const auto choosing = [&tools](std::string_view code) {
     return [&tools, code](const Press& press) { chooseClient(tools, press, code); };
   };

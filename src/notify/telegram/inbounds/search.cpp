@@ -133,10 +133,7 @@ Result<Found> find(const Tools& tools, const Search& search, std::int64_t offset
 
 void showInboundClients(const Tools& tools, const Recipient& chat, std::int64_t id) {
   const auto inbound = FindInbound(tools, id);
-  if (!inbound) {
-    tools.Messenger.Notice(chat, tools.Texts("tgbot.answers.getInboundsFailed"));
-    return;
-  }
+  if (!inbound) return Tell(tools, chat, "tgbot.answers.getInboundsFailed");
   tools.Screens.Show(
       chat,
       {.Kind = ScreenKind::Clients,
@@ -160,6 +157,13 @@ void showHelp(const Tools& tools, const Recipient& chat) {
                             .Text = tools.Texts("tgbot.inline.offTitle") + Html("\r\n\r\n") +
                                     tools.Texts("tgbot.inline.offBody"),
                             .Rows = {{tools.Texts.MakeButton("tgbot.inline.recheck", "inline_recheck")}}});
+}
+
+// The operator may have turned the inline mode on meanwhile.
+void recheck(const Tools& tools, const Recipient& chat) {
+  tools.Screens.ResolveArt();
+  if (tools.Screens.SupportsInline()) ShowInbounds(tools, chat);
+  else showHelp(tools, chat);
 }
 
 // ---- markers
@@ -209,13 +213,7 @@ bool TakeMarker(const WizardTools& tools, const Message& message, const Actor& b
 }
 
 std::vector<Action> SearchActions(const Tools& tools) {
-  const auto showing = [&tools](void (*show)(const Tools&, const Recipient&)) {
-    return [&tools, show](const Press& press) {
-      tools.Messenger.Answer(press.Query);
-      show(tools, press.By);
-    };
-  };
-  return {{.Code = "cli", .Run = showing(showAllClients)},
+  return {{.Code = "cli", .Run = Showing(tools, showAllClients)},
           {.Code = "get_clients",
            .HasArguments = true,
            .Run =
@@ -225,13 +223,8 @@ std::vector<Action> SearchActions(const Tools& tools) {
                                         id ? "" : tools.Texts.Plain("tgbot.answers.errorOperation"));
                  if (id) showInboundClients(tools, press.By, *id);
                }},
-          {.Code = "inline_help", .Run = showing(showHelp)},
-          {.Code = "inline_recheck", .Run = [&tools](const Press& press) {
-             tools.Messenger.Answer(press.Query);
-             tools.Screens.ResolveArt();
-             if (tools.Screens.SupportsInline()) ShowInbounds(tools, press.By);
-             else showHelp(tools, press.By);
-           }}};
+          {.Code = "inline_help", .Run = Showing(tools, showHelp)},
+          {.Code = "inline_recheck", .Run = Showing(tools, recheck)}};
 }
 
 }  // namespace notify::telegram

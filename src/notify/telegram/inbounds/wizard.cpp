@@ -1,6 +1,7 @@
 #include "base/logging/logger.h"
 #include "base/random.h"
 #include "base/text/text.h"
+#include "base/text/unicode.h"
 #include "model/protocols.h"
 #include "notify/figures.h"
 #include "notify/telegram/chat/button_list.h"
@@ -256,10 +257,7 @@ Action makeStep(const WizardTools& tools, std::string_view code, bool hasArgumen
 }  // namespace
 
 void StartWizard(const WizardTools& tools, const Actor& actor, std::int64_t inboundId) {
-  if (!FindInbound(tools, inboundId)) {
-    tools.Messenger.Notice(actor, tools.Texts("tgbot.answers.getInboundsFailed"));
-    return;
-  }
+  if (!FindInbound(tools, inboundId)) return Tell(tools, actor, "tgbot.answers.getInboundsFailed");
   const auto draft = tools.Drafts.Take(actor);
   // A draft that was left lying holds what the actor has forgotten, such as another's Telegram user.
   const bool isOpen = tools.Screens.IsShown(actor.Chat, ScreenKind::Wizard);

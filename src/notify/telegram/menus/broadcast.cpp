@@ -118,12 +118,7 @@ std::vector<Action> BroadcastActions(const BroadcastTools& tools) {
       tools.Messenger.Answer(press.Query, tools.Texts.Plain(handle(tools, press)));
     };
   };
-  return {{.Code = "bc",
-           .Run =
-               [&tools](const Press& press) {
-                 tools.Messenger.Answer(press.Query);
-                 ask(tools, press.By);
-               }},
+  return {{.Code = "bc", .Run = Showing(tools, ask)},
           {.Code = "broadcast_confirm", .HasArguments = true, .Run = answering(confirm)},
           {.Code = "broadcast_cancel", .Run = answering(cancel)}};
 }

@@ -35,7 +35,7 @@ Html summary(const Tools& tools) {
          texts("tgbot.messages.version", {{"Version", GetPanelVersion()}}) +
          texts("tgbot.messages.inboundsCount", {{"Count", std::to_string(totals.Inbounds)}}) +
          texts("tgbot.messages.clientsCount", {{"Count", std::to_string(totals.Clients)}}) +
-         texts("tgbot.messages.onlinesCount", {{"Count", std::to_string(CountOnlineClients(tools))}}) +
+         texts("tgbot.messages.onlinesCount", {{"Count", std::to_string(CountOnlineClients(tools.Xray))}}) +
          texts("tgbot.messages.traffic", {{"Total", FormatAmount(totals.Up + totals.Down)},
                                           {"Upload", FormatAmount(totals.Up)},
                                           {"Download", FormatAmount(totals.Down)}});
@@ -109,19 +109,10 @@ std::vector<Action> HomeActions(const Tools& tools) {
     };
   };
   const auto showing = [&tools](const Menu& menu) {
-    return [&tools, &menu](const Press& press) {
-      tools.Messenger.Answer(press.Query);
-      showMenu(tools, press.By, menu);
-    };
+    return Showing(tools, [&menu](auto& tools, const Recipient& chat) { showMenu(tools, chat, menu); });
   };
   return {
-      {.Code = HomeData,
-       .Least = Level::Client,
-       .Run =
-           [&tools](const Press& press) {
-             tools.Messenger.Answer(press.Query);
-             ShowHome(tools, press.By);
-           }},
+      {.Code = HomeData, .Least = Level::Client, .Run = Showing(tools, ShowHome)},
       {.Code = "hide",
        .Least = Level::Guest,
        .Run = [&tools](const Press& press) { tools.Screens.Hide(press.By, press.Query); }},

@@ -18,8 +18,7 @@ void sendBanLog(const MaintenanceTools& tools, const Recipient& chat) {
                          tools.Texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
                              tools.Texts("tgbot.messages.datetime", {{"DateTime", CurrentTime(tools)}}));
   std::error_code missing;
-  if (std::filesystem::file_size(path, missing) == 0 || missing)
-    tools.Messenger.Notice(chat, tools.Texts("tgbot.noResult"));
+  if (std::filesystem::file_size(path, missing) == 0 || missing) Tell(tools, chat, "tgbot.noResult");
   else tools.Messenger.Document(chat, {.Name = "koripl-banned.prev.log", .Path = path}, {});
 }
 
@@ -65,23 +64,17 @@ void AskToResetTraffic(const Tools& tools, const Recipient& chat) {
 }
 
 std::vector<Action> MaintenanceActions(const MaintenanceTools& tools) {
-  const auto answering = [&tools](auto act) {
-    return [&tools, act](const Press& press) {
-      tools.Messenger.Answer(press.Query);
-      act(tools, press.By);
-    };
-  };
   const auto cancelReset = [](const Tools& tools, const Recipient& chat) {
     tools.Screens.Show(chat, {.Text = tools.Texts("tgbot.messages.cancel"), .Rows = HomeRows(tools.Texts)});
   };
   return {
-      {.Code = "ban", .Run = answering(sendBanLog)},
-      {.Code = "get_banlogs", .Run = answering(sendBanLog)},
+      {.Code = "ban", .Run = Showing(tools, sendBanLog)},
+      {.Code = "get_banlogs", .Run = Showing(tools, sendBanLog)},
       {.Code = "xray_restart",
        .Change = [&tools](const Press&) { return PlainText(RestartCore(tools)); },
        .Show = [&tools](const Press& press) { ShowMaintenance(tools, press.By); }},
-      {.Code = "rst_all", .Run = answering(AskToResetTraffic)},
-      {.Code = "reset_all_traffics", .Run = answering(AskToResetTraffic)},
+      {.Code = "rst_all", .Run = Showing(tools, AskToResetTraffic)},
+      {.Code = "reset_all_traffics", .Run = Showing(tools, AskToResetTraffic)},
       {.Code = resetAllCode,
        .Change =
            [&tools](const Press& press) {
@@ -89,7 +82,7 @@ std::vector<Action> MaintenanceActions(const MaintenanceTools& tools) {
              return "";
            },
        .Show = [&tools](const Press& press) { ShowHome(tools, press.By); }},
-      {.Code = "reset_all_traffics_cancel", .Run = answering(cancelReset)},
+      {.Code = "reset_all_traffics_cancel", .Run = Showing(tools, cancelReset)},
   };
 }
 

@@ -1,5 +1,4 @@
-#include <filesystem>
-
+#include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "base/threads/parallel.h"
@@ -13,6 +12,7 @@ namespace notify::telegram {
 namespace {
 
 constexpr std::chrono::milliseconds beforeConfig(500);
+constexpr const char* backupFailed = "tgbot.messages.backupFailed";
 constexpr int chatsAtOnce = 4;  // one that must wait holds up no other
 
 Result<host::BackupFile> makeBackup(const BackupTools& tools) {
@@ -26,18 +26,13 @@ Html heading(const BackupTools& tools) {
          tools.Texts("tgbot.messages.backupTime", {{"Time", CurrentTime(tools)}});
 }
 
-void tellFailure(const BackupTools& tools, const Recipient& chat) {
-  tools.Messenger.Notice(chat, tools.Texts("tgbot.messages.backupFailed"));
-}
-
 // Returns whether the database was sent.
 bool send(const BackupTools& tools, const Recipient& chat, const host::BackupFile& backup,
           const Html& caption) {
   if (!tools.Messenger.Document(chat, {.Name = backup.Name, .Path = backup.Path}, caption)) return false;
   tools.Messenger.Pause(beforeConfig);
   const std::string config = core::GetConfigPath(tools.Environment);
-  if (std::error_code error; std::filesystem::exists(config, error))
-    tools.Messenger.Document(chat, {.Name = "config.json", .Path = config}, {});
+  if (Exists(config)) tools.Messenger.Document(chat, {.Name = "config.json", .Path = config}, {});
   else logger::Warning("Cannot read the Xray config for the backup: there is none at {}", config);
   return true;
 }
@@ -48,7 +43,7 @@ void answer(const BackupTools& tools, const Press& press) {
   const Html summary = heading(tools) + Html("\r\n\r\n") + DepleteReport(tools, ReadMargin(tools.Settings));
   const Html caption = TrimCaption(summary, LongestCaption);
   const auto backup = makeBackup(tools);
-  if (!backup) tellFailure(tools, press.By);
+  if (!backup) Tell(tools, press.By, backupFailed);
   if (!backup || !send(tools, press.By, *backup, caption)) return;
   const std::string rest = Trim(PlainText(summary).substr(PlainText(caption).size()));
   if (!rest.empty()) tools.Messenger.Notice(press.By, Html(rest));
@@ -63,7 +58,7 @@ void SendBackups(const BackupTools& tools, const std::vector<std::int64_t>& chat
   Parallel(chats.size(), chatsAtOnce, [&](std::size_t i) {
     const Recipient to{chats[i], Patience::News};
     if (tools.Life.Ended()) return;
-    if (!backup) tellFailure(tools, to);
+    if (!backup) Tell(tools, to, backupFailed);
     if (!backup || send(tools, to, *backup, summary)) sent(to.Chat);
   });
 }

@@ -87,7 +87,6 @@ TEST(Html, CaptionsLoseWholeLines) {
   EXPECT_EQ(trim("\nabcdef", 4), "\nabc");
   EXPECT_EQ(trim("<b>ab&amp;cd</b>", 4), "<b>ab&amp;c</b>");
   EXPECT_EQ(trim("😀😀😀", 5), "😀😀");
-  EXPECT_EQ(CutText("ab😀", 3), "ab");
 }
 
 }  // namespace

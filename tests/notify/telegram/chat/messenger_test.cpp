@@ -142,11 +142,11 @@ TEST_F(MessengerTest, ThePickerTellsWhomTheUserChose) {
 TEST_F(MessengerTest, BeginsNoWaitThatItHasNoPatienceFor) {
   const Recipient client{Me, Patience::Client};
   Telegram.Flood(40s);
-  EXPECT_EQ(messenger_.Notice(client, Html("text")), 0);
+  EXPECT_EQ(messenger_.Send(client, Html("text")), 0);
   EXPECT_TRUE(messenger_.Deliver(client, Html("text")).error().Is(MustWait));
   EXPECT_THAT(Pauses, IsEmpty());
   Telegram.Skip(15s);
-  EXPECT_NE(messenger_.Notice(client, Html("text")), 0);
+  EXPECT_NE(messenger_.Send(client, Html("text")), 0);
 }
 
 }  // namespace
