@@ -129,13 +129,5 @@ std::string_view FindText(const Json& json, std::string_view key) {
   return text ? std::string_view(*text) : std::string_view();
 }
 
-// Returns 0 if the member is missing or not an integer.
-template <class Json>
-std::int64_t FindInteger(const Json& json, std::string_view key) {
-  const json::value* member = FindMember(json, key);
-  const std::int64_t* number = member ? member->if_int64() : nullptr;
-  return number ? *number : 0;
-}
-
 // Compares by value: 5 equals 5.0, and the order of members is ignored.
 bool EqualJson(const json::value& a, const json::value& b);

@@ -100,22 +100,20 @@ std::int64_t CountCharacters(std::string_view text) {
 
 std::size_t CountUnits(std::string_view text) {
   std::size_t units = 0;
-  while (!text.empty()) {
-    const std::size_t size = CharacterSize(text);
-    units += size == 4 ? 2 : 1;
-    text.remove_prefix(std::max<std::size_t>(size, 1));
-  }
+  while (!text.empty()) units += TakeCharacter(text).size() == 4 ? 2 : 1;
   return units;
 }
 
 std::string CutText(std::string_view text, std::size_t limit) {
-  std::size_t size = 0;
-  for (std::size_t units = 0; size < text.size();) {
-    const std::size_t character = std::max<std::size_t>(CharacterSize(text.substr(size)), 1);
-    if ((units += character == 4 ? 2 : 1) > limit) break;
-    size += character;
+  std::string cut;
+  while (!text.empty()) {
+    const std::string_view character = TakeCharacter(text);
+    const std::size_t units = character.size() == 4 ? 2 : 1;
+    if (units > limit) break;
+    limit -= units;
+    cut += character;
   }
-  return std::string(text.substr(0, size));
+  return cut;
 }
 
 std::string LowerUnicode(std::string_view text) { return mapped(text, lowerCharacter); }

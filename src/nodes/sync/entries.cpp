@@ -1,5 +1,6 @@
 #include "nodes/sync/entries.h"
 
+#include "base/json/json_members.h"
 #include "model/clients/dates.h"
 
 namespace nodes {
@@ -20,7 +21,7 @@ bool TakeMember(const json::object& from, const char* key, json::object& entry) 
   return true;
 }
 
-UnixMs CreationIn(const json::object& entry) { return FindInteger(entry, "created_at"); }
+UnixMs CreationIn(const json::object& entry) { return IntegerOf(At(entry, "created_at")); }
 
 bool IsNewer(const json::object& entry, const json::object& other) { return DateOf(entry) > DateOf(other); }
 

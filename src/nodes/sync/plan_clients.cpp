@@ -1,5 +1,6 @@
 #include "nodes/sync/plan_clients.h"
 
+#include "base/json/json_members.h"
 #include "model/clients/dates.h"
 #include "model/clients/shared.h"
 #include "model/traffic/client.h"
@@ -316,7 +317,7 @@ bool ClientPlanner::isRenewed(const ReportedClient& reported, const ClientTraffi
 // Returns the expiry in the client's entry, or 0 if that has none.
 UnixMs ClientPlanner::listedExpiry(const InboundRow& inbound, const std::string& email) {
   const json::object* entry = inbound.Settings->FindClient(email);
-  return entry ? FindInteger(*entry, "expiryTime") : 0;
+  return entry ? IntegerOf(At(*entry, "expiryTime")) : 0;
 }
 
 // The client's time has begun on the node, with its first use.

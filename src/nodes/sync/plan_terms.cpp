@@ -1,5 +1,6 @@
 #include "nodes/sync/plan_terms.h"
 
+#include "base/json/json_members.h"
 #include "changes/clients/inbound_clients.h"
 #include "model/clients/dates.h"
 #include "nodes/sync/entries.h"
@@ -17,7 +18,7 @@ struct Terms {
 };
 
 Terms termsIn(const json::object& entry) {
-  return {FindInteger(entry, "expiryTime"), FindInteger(entry, "totalGB"), changes::IsEnabled(entry)};
+  return {IntegerOf(At(entry, "expiryTime")), IntegerOf(At(entry, "totalGB")), changes::IsEnabled(entry)};
 }
 
 Terms termsOf(const ClientTraffic& row) { return {row.ExpiryTime, row.Total, row.Enable}; }
@@ -97,7 +98,7 @@ bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& re
   if (!reported.Known || count <= reported.Known->Row.ResetCount.value_or(count)) return false;
   if (!lastLook_) lastLook_ = ParseOrNone(inbound_.Seen ? inbound_.Seen->Settings : "");
   const json::object* before = lastLook_->FindClient(reported.Known->Row.Email);
-  return before && DateOf(entry) <= FindInteger(*before, "expiryTime") + delay;
+  return before && DateOf(entry) <= IntegerOf(At(*before, "expiryTime")) + delay;
 }
 
 void TermsPlanner::readSettings() {

@@ -2,7 +2,6 @@
 
 #include <set>
 
-#include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "base/threads/parallel.h"
 #include "model/protocols/amneziawg.h"
@@ -16,11 +15,12 @@ constexpr int mostLookups = 16;  // at a time
 // Reads HOST:PORT. A host name is looked up, and its first address taken.
 Result<net::Endpoint> resolveEndpoint(const Context& context, std::string_view endpoint) {
   const std::string text = Trim(endpoint);
-  const auto parts = SplitHostPort(text);
-  const auto port = parts ? ParseInteger(parts->Port) : std::nullopt;
+  const std::size_t colon = std::min(text.rfind(':'), text.size());
+  std::string host = text.substr(0, colon);
+  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+  const auto port = ParseInteger(std::string_view(text).substr(std::min(colon + 1, text.size())));
   if (!port || *port < 1 || *port > 65535) return Fail("endpoint {}: bad port", Quoted(text));
-  const auto addresses =
-      TRY(Wrap(net::Resolve(context, std::string(parts->Host)), "endpoint {}: resolve host", Quoted(text)));
+  const auto addresses = TRY(Wrap(net::Resolve(context, host), "endpoint {}: resolve host", Quoted(text)));
   if (addresses.empty()) return Fail("endpoint {}: host resolved to no addresses", Quoted(text));
   return net::Endpoint{net::Ip::FromBytes(addresses.front().Bytes), static_cast<std::uint16_t>(*port)};
 }
