@@ -198,8 +198,6 @@ Result<std::optional<DeviceSlots>> Devices::SlotsOf(const std::string& subId) {
   const auto limits = TRY(reads_.Query<std::optional<std::int64_t>>(
       "SELECT MAX(limit_hwid) FROM clients WHERE sub_id = ? AND enable", subId));
   if (!limits.at(0)) return std::nullopt;
-  const std::int64_t limit = *limits[0];
-  if (limit <= 0) return DeviceSlots();
   const auto stored =
       TRY(reads_.Query<std::string>("SELECT hwid_hash FROM client_hwids WHERE sub_id = ?", subId));
   std::set<std::string> hashes(stored.begin(), stored.end());
@@ -207,7 +205,7 @@ Result<std::optional<DeviceSlots>> Devices::SlotsOf(const std::string& subId) {
     const LockGuard lock(mutex_);
     addUnstored(subId, hashes);
   }
-  return DeviceSlots{.Limit = limit, .Taken = std::ssize(hashes)};
+  return DeviceSlots{.Limit = std::max<std::int64_t>(*limits[0], 0), .Taken = std::ssize(hashes)};
 }
 
 Result<std::vector<DeviceInfo>> Devices::List(const std::string& email) {
