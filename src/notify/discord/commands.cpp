@@ -179,12 +179,12 @@ class Command {
   }
 
   std::string expiryOf(const ClientTraffic& client) const {
-    constexpr std::int64_t day = 86'400'000;
     const auto calendars = store::Calendars::Read(panel_.Database, panel_.Settings, panel_.Now());
     if (client.ExpiryTime > 0)
       return FormatTime(client.ExpiryTime, calendars ? calendars->Main().Zone() : TimeZone());
-    if (client.ExpiryTime < 0) return fmt::format("{} {}", client.ExpiryTime / -day, text_("tgbot.days"));
-    return text_("unlimited");
+    if (client.ExpiryTime == 0) return text_("unlimited");
+    const auto [count, unit] = InLargestUnit(-client.ExpiryTime);
+    return fmt::format("{} {}", count, text_(unit));
   }
 
   Embed usageCard(const ClientUsage& usage) const {
