@@ -17,7 +17,6 @@ namespace {
 constexpr std::size_t mostFieldsInEmbed = 25;
 constexpr std::size_t mostFields = 250;
 constexpr std::size_t mostUnits = 6000;
-constexpr std::size_t longestContent = 2000;
 
 std::vector<std::string> wordsOf(std::string_view text) {
   constexpr std::string_view blanks = " \t\r\n\v\f";
@@ -115,15 +114,9 @@ class Command {
   void Report() { note(SendReport(context_, panel_)); }
 
   void Backup() {
-    const auto database = panel_.Backups.GetDb(context_, "");
-    if (!database) return say(text_("discord.commands.backupFailed", {{"Error", database.error().Text}}));
     Embed card = panel_.Discord.NewEmbed(text_, text_("discord.commands.backupTitle"), Color::Blue);
     card.Description = text_("discord.commands.backupDescription", {{"Time", card.Timestamp}});
-    const auto sent = panel_.Discord.SendMessageWithFiles(context_, {.Embeds = {std::move(card)}},
-                                                          Attachments(panel_, database));
-    note(sent);
-    // Discord takes small files only.
-    if (!sent) say(text_("discord.commands.backupFailed", {{"Error", sent.error().Text}}));
+    note(SendBackup(context_, panel_, {.Embeds = {std::move(card)}}));
   }
 
   void Usage() {
@@ -169,8 +162,8 @@ class Command {
       logger::Warning("Discord {} command: send failed: {}", commandNameOf(words_), sent.error().Text);
   }
 
-  void say(std::string_view content) const {
-    note(panel_.Discord.SendMessage(context_, {.Content = TruncateUnits(content, longestContent)}));
+  void say(std::string content) const {
+    note(panel_.Discord.SendMessage(context_, {.Content = std::move(content)}));
   }
   void say(Embed card) const { note(panel_.Discord.SendMessage(context_, {.Embeds = {std::move(card)}})); }
 
