@@ -1,6 +1,7 @@
 #include "store/views/bots.h"
 
 #include "db/expressions.h"
+#include "model/traffic/client.h"
 
 namespace store {
 
@@ -33,10 +34,10 @@ Result<std::vector<std::int64_t>> GetTelegramUsersOfEnabledInbounds(db::Handle& 
 
 Result<std::map<std::string, std::int64_t>> GetEndedClientsOfUsers(db::Handle& handle) {
   std::map<std::string, std::int64_t> users;
-  for (auto& [email, user] : TRY((
-           handle.Query<std::string, std::int64_t>("SELECT clients.email, tg_id FROM clients JOIN "
-                                                   "client_traffics ON client_traffics.email = clients.email "
-                                                   "WHERE tg_id > 0 AND ended_by <> ''"))))
+  for (auto& [email, user] : TRY((handle.Query<std::string, std::int64_t>(
+           fmt::format("SELECT clients.email, tg_id FROM clients JOIN client_traffics "
+                       "ON client_traffics.email = clients.email WHERE tg_id > 0 AND {}",
+                       EndedByLimits)))))
     users[std::move(email)] = user;
   return users;
 }

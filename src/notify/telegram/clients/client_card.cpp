@@ -113,7 +113,7 @@ Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic&
     card += texts("tgbot.messages.enabled", {{"Enable", isKnown ? yesOrNo(texts, known->second.IsEnabled)
                                                                 : texts.Plain("tgbot.wentWrong")}});
   if (lines.Online) card += onlineLines(texts, facts, client);
-  if (lines.Active && client.EndedBy.empty())
+  if (lines.Active && !IsEndedByLimits(client))
     card += texts("tgbot.messages.active", {{"Enable", yesOrNo(texts, client.Enable)}});
   if (lines.Expiry) card += expiryLine(texts, client, facts.Now);
   if (lines.Traffic) card += trafficLines(texts, client);
