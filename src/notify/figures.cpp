@@ -14,7 +14,7 @@ namespace notify {
 namespace {
 
 constexpr std::int64_t gigabyte = 1LL << 30;
-constexpr std::int64_t day = 86'400'000;
+constexpr std::int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour;
 
 bool isLoopback(const net::Ip& ip) { return ip.IsV4() ? ip.Text().starts_with("127.") : ip.Text() == "::1"; }
 bool isLinkLocal(const net::Ip& ip) { return ip.Bytes[0] == 0xFE && (ip.Bytes[1] & 0xC0) == 0x80; }
@@ -22,6 +22,11 @@ bool isLinkLocal(const net::Ip& ip) { return ip.Bytes[0] == 0xFE && (ip.Bytes[1]
 }  // namespace
 
 std::string FormatAmount(std::int64_t bytes) { return FormatTraffic(bytes); }
+
+std::pair<std::int64_t, const char*> InLargestUnit(std::int64_t time) {
+  if (time >= day) return {time / day, "tgbot.days"};
+  return time < hour ? std::pair(time / minute, "tgbot.minutes") : std::pair(time / hour, "tgbot.hours");
+}
 
 std::string HostName(const std::string& ifUnknown) {
   char name[HOST_NAME_MAX + 1] = "";

@@ -14,6 +14,9 @@ namespace notify {
 // amounts, too, but those are written by FormatTraffic and don't follow a change here.
 std::string FormatAmount(std::int64_t bytes);
 
+// Returns a number of milliseconds in the largest unit that fits, such as 3 and "tgbot.days".
+std::pair<std::int64_t, const char*> InLargestUnit(std::int64_t time);
+
 std::string HostName(const std::string& ifUnknown = "");
 
 // The addresses of all interfaces that are up, but for 127.0.0.1 and its like and the link-local ones of

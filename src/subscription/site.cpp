@@ -181,9 +181,10 @@ Result<web::Response> Site::serveDetected(Visit& visit) {
 Result<web::Response> Site::hwidStatus(const Visit& visit) {
   const auto slots = TRY(sources_.Devices.SlotsOf(visit.SubId));
   if (!slots) return web::Bare(404);
-  const json::object status{{"active", slots->Limit > 0},
+  const bool isLimited = slots->Limit > 0;
+  const json::object status{{"active", isLimited},
                             {"limit", slots->Limit},
-                            {"registered", slots->Taken},
+                            {"registered", isLimited ? slots->Taken : 0},
                             {"remaining", std::max<std::int64_t>(slots->Limit - slots->Taken, 0)},
                             {"full", slots->AreFull()}};
   return web::Response{.ContentType = jsonText, .Body = CompactJson(status)};

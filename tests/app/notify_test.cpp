@@ -148,11 +148,13 @@ TEST_P(NotifyTest, AdminsGiveCommandsInDiscord) {
   EXPECT_THAT(backup.Files[1], StartsWith("config.json: {"));
   discord.LargestRequest = 5000;
   EXPECT_THAT(Ask("!backup"), HasSubstr("Request entity too large"));
-  discord.LargestRequest = 10 << 20;
 
   Succeed("/setting/update", {{"discordBotBackup", true}});
   EXPECT_THAT(Ask("!report"),
               HasSubstr("|Inbounds: Total: 1 | Depleting: 0 | Disabled: 0|Clients: Total: 1 | Depleting: 0"));
+  EXPECT_THAT(Heard(), HasSubstr("Request entity too large"));
+  discord.LargestRequest = 10 << 20;
+  Ask("!report");
   EXPECT_EQ(discord.NextMessage().Files.size(), 2);
 }
 

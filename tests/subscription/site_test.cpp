@@ -290,12 +290,14 @@ TEST_P(SiteTest, TheInfoDocumentHasThePagesDataWithoutLinks) {
   AddHost({.InboundId = 1, .Address = "a"});
   AddHost({.InboundId = 1, .Address = "b"});
   Execute("UPDATE client_traffics SET up = 1024, down = 2, last_online = 7");
+  EXPECT_EQ(get("/sub/sub", {{"X-HWID", "phone-1"}}).Status, 200);
+  Wings().Changes.Devices.StoreSightings();
   EXPECT_EQ(test::Written(info()), test::Written(R"({
     "sId": "sub", "enabled": true, "isOnline": true, "download": "2.00B", "upload": "1.00KB", "total": "1000.00B",
     "used": "1.00KB", "remained": "0.00B", "expire": 0, "lastOnline": 7, "downloadByte": 2, "uploadByte": 1024,
     "totalByte": 1000, "subUrl": "http://sub.example:2096/sub/sub", "subJsonUrl": "http://sub.example:2096/json/sub",
     "subClashUrl": "http://sub.example:2096/clash/sub", "subTitle": "", "subSupportUrl": "", "subUpdates": 12,
-    "emails": ["ann"], "datepicker": "gregorian", "timeZone": "Etc/UTC", "announce": "", "devices": 0,
+    "emails": ["ann"], "datepicker": "gregorian", "timeZone": "Etc/UTC", "announce": "", "devices": 1,
     "deviceLimit": 0})"));
 
   restart({{"subURI", "https://cdn.example/s"},

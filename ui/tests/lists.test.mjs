@@ -1,6 +1,6 @@
 // Lists that both the panel and its pages have, compared in their sources.
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { load } from './load.mjs'
 
@@ -67,6 +67,17 @@ test('the page of the log and the docs know each level', () => {
   const left = ['critical', 'notice'] // of little use as a limit
   for (const told of [page, docs])
     assert.deepEqual([...new Set([...namesIn(told, /(\w{3,})/g), ...left])].sort(), levels)
+})
+
+test('each text for which the panel asks is in its catalogues', () => {
+  const texts = JSON.parse(read('translation/en-US.json'))
+  const files = readdirSync(new URL('../../src', import.meta.url), { recursive: true })
+  const sources = files.filter((path) => /\.(cpp|h)$/.test(path)).map((path) => read(`src/${path}`))
+  const ids = namesIn(sources.join('\n'), /"((?:discord|email|pages|tgbot)(?:\.\w+)+)"/g)
+  assert.deepEqual(
+    ids.filter((id) => !(id in texts)),
+    [],
+  )
 })
 
 test("Discord's help and the docs name each command of its bot", () => {

@@ -118,7 +118,7 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender, const std
   std::vector<std::int64_t> parents;
   Inbound updated = TRY(update(std::move(wanted), sender, state, parents));
   applyFallbacksOf(parents);
-  if (updated.EndedBy.empty()) return updated;
+  if (!IsEndedByLimits(updated)) return updated;
   hooks_.EnforceLimits();
   return store::GetInbound(sources_.Database, updated.Id);
 }

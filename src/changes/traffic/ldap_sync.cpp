@@ -241,7 +241,7 @@ Result<LdapSyncJob::Plan> LdapSyncJob::planFor(const Users& users) {
   std::unordered_set<std::string> over(depleted.begin(), depleted.end());
   // Whom the charge has ended, it lets in again by itself. It goes by masters that are silent now, too.
   for (const ClientTraffic& row : TRY(store::GetActiveClientTraffics(sources_.Database, plan.Enable, now)))
-    if (!row.EndedBy.empty()) over.insert(row.Email);
+    if (IsEndedByLimits(row)) over.insert(row.Email);
   std::erase_if(plan.Enable, [&](const std::string& email) { return over.contains(email); });
   return plan;
 }

@@ -10,6 +10,10 @@
 inline constexpr const char* EndedByQuota = "quota";
 inline constexpr const char* EndedByExpiry = "expiry";
 
+// Whether that was the end of this client or inbound. Any other reason counts as the operator's decision.
+bool IsEndedByLimits(const auto& row) { return row.EndedBy == EndedByQuota || row.EndedBy == EndedByExpiry; }
+inline constexpr const char* EndedByLimits = "ended_by IN ('quota', 'expiry')";  // the same in SQL
+
 struct ClientTraffic {
   std::int64_t Id = 0;  // see HasImportedCounters
 

@@ -238,7 +238,7 @@ bool InboundPlanner::followLatestForm(const ClientRecord& record, ReportedClient
     return true;
   }
   const auto traffic = here_.Rows.find(record.Email);
-  const bool hasEnded = traffic != here_.Rows.end() && !traffic->second.EndedBy.empty();
+  const bool hasEnded = traffic != here_.Rows.end() && IsEndedByLimits(traffic->second);
   here.Enable |= hasEnded;  // nobody has switched him off
   json::object& base = row.Bases[record.Email] = entry;
   TakeValues(here, ChangedValues(*there, here), base);

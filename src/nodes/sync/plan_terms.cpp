@@ -85,7 +85,7 @@ bool TermsPlanner::isEndedThere(const json::object& entry, const ClientTraffic& 
     return total > 0 && store::UsedTraffic(there.Up, there.Down) >= total;
   };
   const bool hadExpired = terms.ExpiryTime > 0 && DateOf(entry) >= terms.ExpiryTime;
-  return !terms.Enable && (!there.EndedBy.empty() || DateOf(entry) > context_.Latest || hadExpired ||
+  return !terms.Enable && (IsEndedByLimits(there) || DateOf(entry) > context_.Latest || hadExpired ||
                            hasSpent(terms.Total) || hasSpent(ours.Total));
 }
 
@@ -120,16 +120,16 @@ void TermsPlanner::takeChanges(const json::object& entry, const ReportedClient& 
   if (isAbsent) now = &reported.Absent;
   if (!now) return;  // another of his inbounds tells it, or he is somebody new
   const bool isLater =
-      reported.Row.EndedBy.empty() && (before || isAbsent ? IsNewer(entry, *now) : CountsMore(entry, *now));
+      !IsEndedByLimits(reported.Row) && (before || isAbsent ? IsNewer(entry, *now) : CountsMore(entry, *now));
   Terms there = termsIn(entry);
   if (!before) {
     if (isLater) take(there, entry, ours);
     return;
   }
   const Terms then = termsIn(*before);
-  const bool isPutBack = ours.EndedBy.empty() && IsNewer(*before, entry);
+  const bool isPutBack = !IsEndedByLimits(ours) && IsNewer(*before, entry);
   Terms next = termsOf(ours);
-  next.Enable |= !ours.EndedBy.empty();  // nobody has switched him off
+  next.Enable |= IsEndedByLimits(ours);  // nobody has switched him off
   if (isEndedThere(entry, reported.Row, ours)) there.Enable = then.Enable;
   bool isAny = false;
   const auto merge = [&](auto term) {

@@ -16,7 +16,6 @@ namespace {
 constexpr std::size_t mostFieldsInEmbed = 25;
 constexpr std::size_t mostFields = 250;
 constexpr std::size_t mostUnits = 6000;
-constexpr std::size_t longestContent = 2000;
 
 // "inbounds" for "!Inbounds all".
 std::string commandNameOf(const std::vector<std::string_view>& words) {
@@ -99,15 +98,9 @@ class Command {
   void Report() { note(SendReport(context_, panel_)); }
 
   void Backup() {
-    const auto database = panel_.Backups.GetDb(context_, "");
-    if (!database) return say(text_("discord.commands.backupFailed", {{"Error", database.error().Text}}));
     Embed card = panel_.Discord.NewEmbed(text_, text_("discord.commands.backupTitle"), Color::Blue);
     card.Description = text_("discord.commands.backupDescription", {{"Time", card.Timestamp}});
-    const auto sent = panel_.Discord.SendMessageWithFiles(context_, {.Embeds = {std::move(card)}},
-                                                          Attachments(panel_, database));
-    note(sent);
-    // Discord takes small files only.
-    if (!sent) say(text_("discord.commands.backupFailed", {{"Error", sent.error().Text}}));
+    note(SendBackup(context_, panel_, {.Embeds = {std::move(card)}}));
   }
 
   void Usage() {
@@ -152,8 +145,8 @@ class Command {
       logger::Warning("Discord {} command: send failed: {}", commandNameOf(words_), sent.error().Text);
   }
 
-  void say(std::string_view content) const {
-    note(panel_.Discord.SendMessage(context_, {.Content = TruncateUnits(content, longestContent)}));
+  void say(std::string content) const {
+    note(panel_.Discord.SendMessage(context_, {.Content = std::move(content)}));
   }
   void say(Embed card) const { note(panel_.Discord.SendMessage(context_, {.Embeds = {std::move(card)}})); }
 
@@ -162,12 +155,12 @@ class Command {
   }
 
   std::string expiryOf(const ClientTraffic& client) const {
-    constexpr std::int64_t day = 86'400'000;
     const auto calendars = store::Calendars::Read(panel_.Database, panel_.Settings, panel_.Now());
     if (client.ExpiryTime > 0)
       return FormatTime(client.ExpiryTime, calendars ? calendars->Main().Zone() : TimeZone());
-    if (client.ExpiryTime < 0) return fmt::format("{} {}", client.ExpiryTime / -day, text_("tgbot.days"));
-    return text_("unlimited");
+    if (client.ExpiryTime == 0) return text_("unlimited");
+    const auto [count, unit] = InLargestUnit(-client.ExpiryTime);
+    return fmt::format("{} {}", count, text_(unit));
   }
 
   Embed usageCard(const ClientUsage& usage) const {

@@ -7,6 +7,7 @@
 namespace notify {
 namespace {
 
+constexpr std::size_t longestContent = 2000;
 constexpr std::size_t longestName = 256;
 constexpr std::size_t longestValue = 1024;
 constexpr std::string_view mark = "...";
@@ -41,7 +42,7 @@ std::string filled(std::string_view text, std::size_t limit) {
 
 std::string ToDiscordJson(const MessagePayload& payload) {
   json::object object;
-  SetIfGiven(object, "content", payload.Content);
+  SetIfGiven(object, "content", TruncateUnits(payload.Content, longestContent));
   if (!payload.Embeds.empty()) {
     json::array embeds;
     for (const Embed& embed : payload.Embeds) embeds.push_back(toJson(embed));

@@ -37,7 +37,7 @@ struct FileAttachment {
   std::string Path;
 };
 
-// Leaves out what is empty.
+// Leaves out what is empty, and cuts a content that is too long.
 std::string ToDiscordJson(const MessagePayload& payload);
 
 // Cuts a text that is longer than `limit` units, and ends it with "..." then.

@@ -80,12 +80,13 @@ Result<void> sendSummary(const Context& context, const DiscordSources& panel) {
   return panel.Discord.SendMessage(context, {.Embeds = {buildReport(panel)}});
 }
 
-Result<void> sendBackup(const Context& context, const DiscordSources& panel) {
-  const auto database = panel.Backups.GetDb(context, "");
-  logger::WarnIfFailed(database, "Discord report: failed to get DB backup");
-  const std::vector<FileAttachment> files = Attachments(panel, database);
-  if (files.empty()) return {};
-  return panel.Discord.SendMessageWithFiles(context, {}, files);
+Result<void> sendFiles(const Context& context, const DiscordSources& panel, const MessagePayload& message) {
+  const host::BackupFile database = TRY(panel.Backups.GetDb(context, ""));
+  std::vector<FileAttachment> files = {{database.Name, database.Path}};
+  const std::string config = core::GetConfigPath(panel.Environment);
+  std::error_code missing;
+  if (std::filesystem::file_size(config, missing) > 0 && !missing) files.push_back({"config.json", config});
+  return panel.Discord.SendMessageWithFiles(context, message, files);
 }
 
 bool isOn(const DiscordSources& panel) {
@@ -106,7 +107,7 @@ void sendRest(const Context& life, const DiscordSources& panel) {
   for (const std::string& part : panel.Notes.Left()) {
     if (life.Ended()) return;
     if (part == summary) panel.Notes.CrossOff(part);
-    const auto sent = part == summary ? sendSummary(context, panel) : sendBackup(context, panel);
+    const auto sent = part == summary ? sendSummary(context, panel) : SendBackup(context, panel, {});
     if (sent) panel.Notes.CrossOff(part);
     else logger::Warning("DiscordNotifyJob: failed to send status report: {}", sent.error().Text);
   }
@@ -123,7 +124,7 @@ void sendAll(const Context& life, const DiscordSources& panel) {
 
 Result<void> SendReport(const Context& context, const DiscordSources& panel) {
   TRY(sendSummary(context, panel));
-  return hasBackup(panel) ? sendBackup(context, panel) : Result<void>();
+  return hasBackup(panel) ? SendBackup(context, panel, {}) : Result<void>();
 }
 
 void SendScheduledReport(const Context& context, const DiscordSources& panel) {
@@ -145,14 +146,14 @@ void FinishScheduledReport(const Context& context, const DiscordSources& panel) 
   else sendRest(context, panel);
 }
 
-std::vector<FileAttachment> Attachments(const DiscordSources& panel,
-                                        const Result<host::BackupFile>& database) {
-  std::vector<FileAttachment> files;
-  if (database) files.push_back({database->Name, database->Path});
-  const std::string config = core::GetConfigPath(panel.Environment);
-  std::error_code missing;
-  if (std::filesystem::file_size(config, missing) > 0 && !missing) files.push_back({"config.json", config});
-  return files;
+// Discord takes small files only.
+Result<void> SendBackup(const Context& context, const DiscordSources& panel, const MessagePayload& message) {
+  Result<void> sent = sendFiles(context, panel, message);
+  if (sent) return sent;
+  const Translator text = panel.Discord.Texts();
+  std::ignore = panel.Discord.SendMessage(
+      context, {.Content = text("discord.commands.backupFailed", {{"Error", sent.error().Text}})});
+  return sent;
 }
 
 void AddFigures(Embed& card, const host::Status& status, const Translator& text) {

@@ -23,7 +23,7 @@ struct DiscordSources {
   const Clock Now;
 };
 
-// Posts the report and, if the setting "discordBotBackup" is on, a message with the Attachments.
+// Posts the report and, if the setting "discordBotBackup" is on, a message with a backup.
 Result<void> SendReport(const Context& context, const DiscordSources& panel);
 
 // Posts the report on the operator's schedule, unless bot or core are off. Takes at most a minute. A failure
@@ -34,10 +34,9 @@ void SendScheduledReport(const Context& context, const DiscordSources& panel);
 // the rest of one that the panel's end has interrupted. Call it when the panel begins.
 void FinishScheduledReport(const Context& context, const DiscordSources& panel);
 
-// Returns the backup of the database and the core's configuration, as far as they exist. The backup must stay
-// until they are sent.
-std::vector<FileAttachment> Attachments(const DiscordSources& panel,
-                                        const Result<host::BackupFile>& database);
+// Posts the message with a backup of the database and the core's configuration. If that fails, posts the
+// reason in its place, and returns it.
+Result<void> SendBackup(const Context& context, const DiscordSources& panel, const MessagePayload& message);
 
 // Adds the versions of panel and core, and how busy the machine is.
 void AddFigures(Embed& card, const host::Status& status, const Translator& text);

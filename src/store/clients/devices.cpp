@@ -201,14 +201,12 @@ Result<std::optional<DeviceSlots>> Devices::SlotsOf(const std::string& subId) {
   const auto limits = TRY(reads_.Query<std::optional<std::int64_t>>(
       "SELECT MAX(limit_hwid) FROM clients WHERE sub_id = ? AND enable", subId));
   if (!limits.at(0)) return std::nullopt;
-  const std::int64_t limit = *limits[0];
-  if (limit <= 0) return DeviceSlots();
   auto hashes = TRY(storedHashes(reads_, subId));
   {
     const LockGuard lock(mutex_);
     addUnstored(subId, hashes);
   }
-  return DeviceSlots{.Limit = limit, .Taken = std::ssize(hashes)};
+  return DeviceSlots{.Limit = std::max<std::int64_t>(*limits[0], 0), .Taken = std::ssize(hashes)};
 }
 
 Result<std::vector<DeviceInfo>> Devices::List(const std::string& email) {

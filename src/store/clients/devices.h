@@ -29,7 +29,7 @@ struct Device {
   std::string Model;
 };
 
-// How many devices a subscription id may have, and how many have taken a slot. Without a limit, none does.
+// How many devices a subscription id may have, and how many it has.
 struct DeviceSlots {
   std::int64_t Limit = 0;  // 0 is unlimited
   std::int64_t Taken = 0;
@@ -45,7 +45,7 @@ struct DeviceVerdict {
     Surplus,  // refused: the device is new, and all slots are taken
   };
   DeviceVerdict::Outcome Outcome = Allowed;
-  DeviceSlots Slots;  // with this device, if it is allowed; Taken is 0 for an unnamed one
+  DeviceSlots Slots;  // with this device, if it is allowed; Taken is 0 without a limit, or for an unnamed one
 };
 
 // A stored device, for display.

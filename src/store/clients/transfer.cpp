@@ -90,7 +90,7 @@ Result<std::vector<ExportedClient>> ExportClients(db::Database& database) {
     for (const ClientTraffic& traffic : TRY(db::Find<ClientTraffic>(handle, "")))
       if (const auto client = byEmail.find(traffic.Email); client != byEmail.end()) {
         client->second->Traffic = portable(traffic);
-        if (!traffic.EndedBy.empty()) client->second->Client.Enable = true;
+        if (IsEndedByLimits(traffic)) client->second->Client.Enable = true;
       }
     return {};
   }));

@@ -87,7 +87,7 @@ Result<void> correct(Write& write, const std::vector<ToldClient>& clients) {
     if (known) baselines.push_back(baselineOf(client));
     if (isCorrected(client)) continue;
     corrected.push_back(here.Id);
-    if (!here.Enable && !there.Enable && there.EndedBy.empty()) disabled.push_back(here.Email);
+    if (!here.Enable && !there.Enable && !IsEndedByLimits(there)) disabled.push_back(here.Email);
   }
   TRY(saveSums(write, clients));
   TRY(SetClientsEnabled(write, disabled, false));

@@ -112,17 +112,18 @@ Result<void> EndClients(Write& write, const std::vector<std::string>& emails, Un
 }
 
 Result<bool> HasEndedClients(db::Handle& handle) {
-  return !TRY(handle.Query<int>("SELECT 1 FROM client_traffics WHERE ended_by <> '' LIMIT 1")).empty();
+  return !TRY(handle.Query<int>(fmt::format("SELECT 1 FROM client_traffics WHERE {} LIMIT 1", EndedByLimits)))
+              .empty();
 }
 
 Result<bool> HasEndedClients(db::Handle& handle, const std::vector<std::string>& emails) {
-  const std::string sql = "SELECT 1 FROM client_traffics WHERE ended_by <> '' AND " + db::In(handle, "email");
-  return !TRY(handle.Query<int>(sql + " LIMIT 1", db::List(emails))).empty();
+  const std::string sql = "SELECT 1 FROM client_traffics WHERE " + db::In(handle, "email") + " AND ";
+  return !TRY(handle.Query<int>(sql + EndedByLimits + " LIMIT 1", db::List(emails))).empty();
 }
 
 Result<std::vector<std::string>> EndedClientsWithinLimits(db::Handle& handle, UnixMs now) {
   return handle.Query<std::string>(
-      fmt::format("SELECT email FROM client_traffics WHERE ended_by <> '' AND NOT ({} OR {})", spent,
+      fmt::format("SELECT email FROM client_traffics WHERE {} AND NOT ({} OR {})", EndedByLimits, spent,
                   spentElsewhere),
       now);
 }
@@ -137,7 +138,7 @@ Result<std::vector<Inbound>> DisableDepletedInbounds(Write& write, UnixMs now) {
 
 Result<std::vector<Inbound>> ResumeInbounds(Write& write, UnixMs now) {
   auto inbounds = TRY(db::Find<Inbound>(
-      write, fmt::format("WHERE ended_by <> '' AND NOT {} AND node_id IS NULL ORDER BY id", spent), now));
+      write, fmt::format("WHERE {} AND NOT {} AND node_id IS NULL ORDER BY id", EndedByLimits, spent), now));
   for (Inbound& inbound : inbounds) {
     TRY(SetInboundEnable(write, inbound.Id, true));
     inbound.Enable = true;

@@ -1,6 +1,7 @@
 #include "store/views/bots.h"
 
 #include "db/expressions.h"
+#include "model/traffic/client.h"
 
 namespace store {
 
@@ -33,8 +34,9 @@ Result<std::vector<std::int64_t>> GetTelegramUsersOfEnabledInbounds(db::Handle& 
 
 Result<std::map<std::string, std::int64_t>> GetEndedClientsOfUsers(db::Handle& handle) {
   return handle.QueryAs<std::map<std::string, std::int64_t>>(
-      "SELECT clients.email, tg_id FROM clients JOIN client_traffics own ON own.email = clients.email "
-      "WHERE tg_id > 0 AND ended_by <> ''");
+      fmt::format("SELECT clients.email, tg_id FROM clients JOIN client_traffics own "
+                  "ON own.email = clients.email WHERE tg_id > 0 AND {}",
+                  EndedByLimits));
 }
 
 }  // namespace store

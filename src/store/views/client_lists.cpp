@@ -108,11 +108,11 @@ Sql ClientQuery::StateOf() const {
   const UnixMs soon = criteria_.Now + std::min(criteria_.ExpireDiff, db::LargestCounter / day) * day;
   return Sql().Add(fmt::format("CASE WHEN (c.expiry_time > 0 AND c.expiry_time <= ?) OR "
                                "(c.total_gb > 0 AND {0} >= c.total_gb) OR "
-                               "(NOT c.enable AND ct.ended_by <> '') THEN {1} WHEN NOT c.enable THEN {2} "
+                               "(NOT c.enable AND ct.{5}) THEN {1} WHEN NOT c.enable THEN {2} "
                                "WHEN (c.expiry_time > 0 AND c.expiry_time < ?) OR "
                                "(c.total_gb > 0 AND c.total_gb - {0} < ?) THEN {3} ELSE {4} END",
                                used_, int(State::Depleted), int(State::Deactive), int(State::Expiring),
-                               int(State::Active)),
+                               int(State::Active), EndedByLimits),
                    criteria_.Now, soon, criteria_.TrafficDiff << 30);
 }
 

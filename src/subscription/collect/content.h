@@ -53,7 +53,8 @@ struct Content {
   bool HasHiddenClient = false;  // a client's host rules leave it nothing on some inbound
   bool HasInactiveLink = false;  // an external link is withheld because its client is disabled or expired
 
-  // The sum over the subscription's clients. Only Up, Down, Total, ExpiryTime, ResetDay and Enable are set.
+  // The sum over the subscription's clients. Only Up, Down, Total, ExpiryTime, ResetDay, Enable and
+  // EndedBy are set.
   ClientTraffic Traffic;
   UnixMs LastOnline = 0;
   std::string Userinfo;  // the value of the header "Subscription-Userinfo"

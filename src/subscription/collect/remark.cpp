@@ -66,6 +66,8 @@ std::string jalaliExpireDateLabel(Values of) {
 
 std::string clientStatus(Values of) {
   const ClientTraffic& traffic = of.Traffic;
+  if (traffic.EndedBy == EndedByExpiry) return "expired";
+  if (traffic.EndedBy == EndedByQuota) return "depleted";
   if (!traffic.Enable) return "disabled";
   if (traffic.ExpiryTime > 0 && traffic.ExpiryTime / 1000 < of.Now / 1000) return "expired";
   return traffic.Total <= 0 || used(of) < traffic.Total ? "active" : "depleted";

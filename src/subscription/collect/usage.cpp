@@ -18,6 +18,7 @@ ClientTraffic limitsOf(const store::Subscriber& subscriber, UnixMs now) {
       .ExpiryTime = expiry < 0 ? now - std::max(expiry, -db::LargestCounter) : expiry,
       .Total = row.Total ? row.Total : record.TotalGB,
       .ResetDay = expiry > 0 ? record.ResetDay : 0,
+      .EndedBy = row.EndedBy,
       .LastOnline = row.LastOnline,
   };
 }
@@ -43,6 +44,7 @@ ClientTraffic AggregateTraffic(const std::vector<const store::Subscriber*>& subs
     sum->Total = sum->Total && one.Total ? store::UsedTraffic(sum->Total, one.Total) : 0;
     if (sum->ExpiryTime != one.ExpiryTime) sum->ExpiryTime = 0;
     if (sum->ResetDay != one.ResetDay) sum->ResetDay = 0;
+    if (sum->EndedBy != one.EndedBy) sum->EndedBy.clear();
     sum->LastOnline = std::max(sum->LastOnline, one.LastOnline);
   }
   return sum.value_or(ClientTraffic());

@@ -7,8 +7,8 @@
 
 namespace subscription {
 
-// Adds up the clients' traffic rows. The sum has a quota only if every client has one, and an expiry only if
-// all have the same. A delayed start is counted from now.
+// Adds up the clients' traffic rows. The sum has a quota only if every client has one, and an expiry or
+// EndedBy only if all have the same. A delayed start is counted from now.
 ClientTraffic AggregateTraffic(const std::vector<const store::Subscriber*>& subscribers, UnixMs now);
 
 // Returns "upload=1; download=2; total=3; expire=4". With `calendar`, a monthly renewal at the start of a

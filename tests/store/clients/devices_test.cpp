@@ -73,6 +73,7 @@ TEST_P(DevicesTest, AreCountedWithoutALimitToo) {
   EXPECT_EQ(Enter("phone2"), "allowed");
   EXPECT_EQ(Enter("short"), "allowed");
   EXPECT_EQ(Devices->SlotsOf("s").value()->Limit, 0);
+  EXPECT_EQ(Devices->SlotsOf("s").value()->Taken, 2);
   Limit("a", 5);
   EXPECT_EQ(Devices->SlotsOf("s").value()->Taken, 2);
   EXPECT_FALSE(Devices->SlotsOf("unknown").value());

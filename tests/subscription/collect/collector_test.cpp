@@ -251,6 +251,11 @@ TEST_P(CollectorTest, TheInfoEntryTellsTheState) {
   Set("subExpiredTemplate", "{{COMMENT}}");
   EXPECT_EQ(Collect().Info.Is, InfoEntry::Expired);
   EXPECT_EQ(Collect().Info.Name, "Expired");
+  Set("subExpiredTemplate", "{{STATUS}}");
+  Execute("UPDATE clients SET enable = FALSE");
+  EXPECT_EQ(Collect().Info.Name, "disabled");
+  Execute("UPDATE client_traffics SET enable = FALSE, ended_by = 'expiry'");
+  EXPECT_EQ(Collect().Info.Name, "expired");
 }
 
 TEST_P(CollectorTest, SumsLimitsOnlyWhereAllClientsAgree) {

@@ -34,6 +34,8 @@ TEST(RemarkTest, ExpandsVariablesAndDropsWhatShowsNothing) {
        {.Enable = true, .Up = 9, .Total = 8},
        "100.0％ 0.00B depleted"},
       {"{USAGE_PERCENTAGE} {{STATUS}} {STATUS_EMOJI}", {.Down = 1, .Total = 8}, "12.5％ disabled 🚫"},
+      {"{{STATUS}} {STATUS_EMOJI}", {.EndedBy = EndedByExpiry}, "expired ⏳"},
+      {"{{STATUS}} {STATUS_EMOJI}", {.EndedBy = EndedByQuota}, "depleted 🚫"},
       {"{{TRAFFIC_LEFT_BYTES}}", {.Up = INT64_MAX, .Down = INT64_MAX, .Total = 8}, "0"},
       {"{DAYS_LEFT} {TIME_LEFT} {STATUS_EMOJI}", until(now + 36 * hour), "1 1d 12h 0m ✅"},
       {"{DAYS_LEFT} {TIME_LEFT} {STATUS_EMOJI}", until(now - 1000), "0 0 ⏳"},

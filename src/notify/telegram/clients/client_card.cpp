@@ -42,7 +42,10 @@ Html expiryLine(const Texts& texts, const ClientTraffic& client, UnixMs now) {
   const auto on = [&](const std::string& time) { return texts("tgbot.messages.expire", {{"Time", time}}); };
   const auto in = [&](const std::string& time) { return texts("tgbot.messages.expireIn", {{"Time", time}}); };
   if (client.ExpiryTime == 0) return on(texts.Plain("tgbot.unlimited"));
-  if (client.ExpiryTime < 0) return in(counted(texts, client.ExpiryTime / (-1000 * day), "tgbot.days"));
+  if (client.ExpiryTime < 0) {
+    const auto [count, unit] = InLargestUnit(-client.ExpiryTime);
+    return in(counted(texts, count, unit));
+  }
   const std::int64_t left = client.ExpiryTime / 1000 - now / 1000;
   if (left < hour && client.Enable)
     return in(counted(texts, std::max<std::int64_t>(left, 0) / minute, "tgbot.minutes"));
@@ -110,7 +113,7 @@ Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic&
     card += texts("tgbot.messages.enabled", {{"Enable", isKnown ? yesOrNo(texts, known->second.IsEnabled)
                                                                 : texts.Plain("tgbot.wentWrong")}});
   if (lines.Online) card += onlineLines(texts, facts, client);
-  if (lines.Active && client.EndedBy.empty())
+  if (lines.Active && !IsEndedByLimits(client))
     card += texts("tgbot.messages.active", {{"Enable", yesOrNo(texts, client.Enable)}});
   if (lines.Expiry) card += expiryLine(texts, client, facts.Now);
   if (lines.Traffic) card += trafficLines(texts, client);

@@ -13,7 +13,7 @@
 namespace notify::telegram {
 namespace {
 
-constexpr std::int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour, month = 30 * day;
+constexpr UnixMs month = UnixMs{30} * 86'400'000;
 
 // ---- queries
 
@@ -77,18 +77,13 @@ Result<Found> findInbounds(const Tools& tools, const std::string& text, const ch
 }
 
 std::string timeLeft(const Texts& texts, UnixMs expiry, UnixMs now) {
-  const auto count = [&](UnixMs time, UnixMs unit, const char* name) {
-    return fmt::format("{} {}", time / unit, texts.Plain(name));
-  };
   if (expiry == 0) return texts.Plain("tgbot.unlimited");
-  if (expiry < 0)
-    return fmt::format("{} ({})", count(-expiry, day, "tgbot.days"),
-                       texts.Plain("tgbot.inline.fromFirstUse"));
-  const UnixMs left = expiry - now;
+  const UnixMs left = expiry < 0 ? -expiry : expiry - now;
   if (left <= 0) return texts.Plain("tgbot.inline.expired");
-  if (left >= month) return count(left, month, "tgbot.months");
-  if (left >= day) return count(left, day, "tgbot.days");
-  return left < hour ? count(left, minute, "tgbot.minutes") : count(left, hour, "tgbot.hours");
+  const auto [count, unit] =
+      expiry > 0 && left >= month ? std::pair(left / month, "tgbot.months") : InLargestUnit(left);
+  const std::string time = fmt::format("{} {}", count, texts.Plain(unit));
+  return expiry < 0 ? fmt::format("{} ({})", time, texts.Plain("tgbot.inline.fromFirstUse")) : time;
 }
 
 std::string describeFound(const Texts& texts, const store::FoundClient& client, UnixMs now) {

@@ -57,6 +57,8 @@ TEST(ClientCardTest, TellsWhenAClientExpires) {
     std::string Line;
   } cases[] = {
       {-3 * day, true, "Expires In: 3 Days"},
+      {-5 * hour, true, "Expires In: 5 Hours"},
+      {-hour / 2, true, "Expires In: 30 Minutes"},
       {now + 30 * hour, true, "Expires In: 30 Hours"},
       {now + hour - 60'000, true, "Expires In: 59 Minutes"},
       {now + 30 * hour, false, "Expire Date: " + dateOf(now + 30 * hour) + " (1 Days 6 Hours )"},
