@@ -1,10 +1,13 @@
 // Each field of a client reaches every place that keeps it, on this panel and on a node, and leaves it again.
 #include <set>
 
+#include <gmock/gmock.h>
+
 #include "app/nodes_fixture.h"
 #include "base/text/text.h"
 #include "model/clients/shared.h"
 #include "model/inbounds/document.h"
+#include "support/agreement.h"
 #include "support/json.h"
 #include "support/ports.h"
 
@@ -129,6 +132,7 @@ class ClientFieldsTest : public test::NodePanelsTest {
         for (const std::string& text :
              column(*panel, "SELECT settings FROM inbounds WHERE protocol = '" + protocol + "'"))
           expect(*SettingsDocument::Parse(text)->FindClient("ann"), where + "an inbound of " + protocol);
+      EXPECT_THAT(test::Disagreements(panel->Panel->Wings.Storage.Database), testing::IsEmpty()) << where;
     }
     for (const std::string& field : std::exchange(lost_, {})) expected_.erase(field);
   }

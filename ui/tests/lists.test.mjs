@@ -24,6 +24,19 @@ test('the list of clients shows nothing that the panel leaves out of it', () => 
   )
 })
 
+test('callers of the API are told by what the list of clients can be sorted', () => {
+  const [, told] = /"sort"\)\.Means\(\s*"(.*)"\)/.exec(read('src/store/views/client_page_fields.cpp'))
+  const known = namesIn(read('src/store/views/client_lists.cpp'), /params\.Sort == "(\w+)"/g)
+  assert.deepEqual(told.split(/, | or /).sort(), known)
+})
+
+test('the test of a route asks for all that the panel takes', () => {
+  const [form] = /struct RouteTestForm [^]*?\n};/.exec(read('src/api/routes/core_settings.cpp'))
+  const asked = namesIn(read('ui/src/pages/core/routing/RouteTest.svelte'), / key: '(\w+)'/g)
+  const sent = asked.flatMap((key) => (key === 'address' ? ['domain', 'ip'] : key))
+  assert.deepEqual(sent.sort(), namesIn(form, />\("(\w+)"\)/g))
+})
+
 test('no page of a list is longer than what the panel sends at a time', async () => {
   const { longestPage } = await load('src/parts/table.ts')
   for (const path of ['src/store/views/client_lists.cpp', 'src/core/geodata/store.cpp']) {

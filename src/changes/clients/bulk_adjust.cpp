@@ -24,7 +24,7 @@ struct Wishes {
   std::optional<std::string> AdTag;
   std::optional<std::int64_t> LimitHwid;
 
-  bool NeedAnInbound() const { return Flow || AdTag; }
+  bool operator==(const Wishes&) const = default;
 };
 
 Result<Wishes> wishesOf(const BulkAdjustment& adjustment) {
@@ -43,8 +43,7 @@ Result<Wishes> wishesOf(const BulkAdjustment& adjustment) {
     TRY(CheckAdTag(adTag));
     wishes.AdTag = LowerAscii(adTag);
   }
-  if (!wishes.Time && !wishes.Bytes && !wishes.LimitHwid && !wishes.NeedAnInbound())
-    return Fail("no adjustment specified\n");
+  if (wishes == Wishes()) return Fail("no adjustment specified\n");
   return wishes;
 }
 
@@ -143,8 +142,12 @@ void Adjustment::plan(const ClientRecord& client) {
   if (limits.ExpiryTime || limits.Total) limits_[client.Email] = limits;
 }
 
+// Entries have no device limit, and nothing changes in them for a client whose quota or expiry can't move.
 InboundIds Adjustment::Where(const ClientRecord& client, const InboundIds& attached) const {
-  return wishes_.NeedAnInbound() || limits_.contains(client.Email) ? attached : InboundIds();
+  Wishes ofEntries = wishes_;
+  ofEntries.LimitHwid.reset();
+  if (!limits_.contains(client.Email)) ofEntries.Days = ofEntries.Time = ofEntries.Bytes = 0;
+  return ofEntries == Wishes() ? InboundIds() : attached;
 }
 
 Selection::People Adjustment::Edit(ClientsEdit& edit, const Selection::People& people) {

@@ -76,7 +76,7 @@ void CheckClientIpJob::hear(const std::string& email, const std::vector<ClientIp
   const UnixMs now = clock_();
   const UnixMs steady = steadyClock_();
   for (const ClientIpEntry& entry : entries)
-    if (const UnixMs ago = std::max<UnixMs>(0, now - entry.Timestamp * 1000); ago < clockSkew * 1000)
+    if (const UnixMs ago = std::max<UnixMs>(0, now - entry.Timestamp * 1000); ago < Whereabouts::LongSilence)
       limited_[email].Hear(entry.IP, steady - ago, witness);
 }
 

@@ -16,18 +16,15 @@
 namespace changes {
 namespace {
 
-// What nodes report is as old as this, and so long an address that is kept out is remembered.
-constexpr UnixMs longSilence = 120'000;
-
 // After how long a silence somebody who is heard again has come anew, and how long he counts. Whoever uses a
 // device hardly pauses longer than 5 s. The panel's own servers are asked every 10 s.
 constexpr UnixMs silenceOf(Whereabouts::Witness witness) {
   switch (witness) {
     case Whereabouts::Witness::Core: return 5'000;
     case Whereabouts::Witness::OwnServer: return 15'000;
-    case Whereabouts::Witness::Node: return longSilence;
+    case Whereabouts::Witness::Node: return Whereabouts::LongSilence;
   }
-  return longSilence;
+  return Whereabouts::LongSilence;
 }
 
 // A node's report arrives so late. Of two who have come at almost the same time, each panel takes its own for
@@ -53,7 +50,7 @@ void Whereabouts::Hear(const std::string& address, UnixMs moment, Witness witnes
   Place& place = known->second;
   if (!isNew && moment <= place.Latest) return;
   const UnixMs silence = moment - place.Latest;
-  if (isNew || silence > longSilence) {
+  if (isNew || silence > LongSilence) {
     place = {.Network = networkOf(address),
              .Arrived = witness == Witness::Node ? moment - reportLag : moment,
              .Came = moment};
@@ -67,7 +64,7 @@ void Whereabouts::Hear(const std::string& address, UnixMs moment, Witness witnes
 Whereabouts::Verdict Whereabouts::Judge(std::int64_t limit, const IpLimitAllowlist& allowlist, UnixMs now) {
   Verdict verdict;
   std::erase_if(addresses_, [&](const auto& one) {
-    const bool isForgotten = now - one.second.Latest > longSilence;
+    const bool isForgotten = now - one.second.Latest > LongSilence;
     if (isForgotten && one.second.IsKeptOut) verdict.Welcome.push_back(one.first);
     return isForgotten;
   });

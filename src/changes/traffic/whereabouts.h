@@ -44,6 +44,9 @@ class Whereabouts {
     Node,  // likewise
   };
 
+  // After so long without data from there, Judge forgets an address. What nodes report is up to as old.
+  static constexpr UnixMs LongSilence = 120'000;
+
   // Moments that aren't newer than those known change nothing.
   void Hear(const std::string& address, UnixMs moment, Witness witness);
 
@@ -54,7 +57,7 @@ class Whereabouts {
     std::vector<std::string> Welcome;  // was surplus, and isn't any more
   };
 
-  // A limit of 0 lets everything in. Forgets addresses from which nothing has come for minutes.
+  // A limit of 0 lets everything in.
   Verdict Judge(std::int64_t limit, const IpLimitAllowlist& allowlist, UnixMs now);
 
   bool IsEmpty() const { return addresses_.empty(); }

@@ -32,11 +32,13 @@ std::vector<std::string> EndpointsOf(const json::object& outbound) {
   const std::string protocol = LowerAscii(FindText(outbound, "protocol"));
   const json::value& settings = At(outbound, "settings");
   std::vector<std::string> endpoints;
-  if (isOneOf(protocol, {"http", "socks", "trojan", "shadowsocks"}))
-    for (const json::value& server : Elements(settings, "servers")) addServer(endpoints, server);
-  if (isOneOf(protocol, {"vless", "vmess"}))
-    for (const json::value& server : Elements(settings, "vnext")) addServer(endpoints, server);
-  if (isOneOf(protocol, {"hysteria", "masque"}) || (protocol == "vless" && endpoints.empty()))
+  const bool hasServers = isOneOf(protocol, {"http", "socks", "trojan", "shadowsocks"});
+  const bool hasVnext = isOneOf(protocol, {"vless", "vmess"});
+  if (hasServers || hasVnext)
+    for (const json::value& server : Elements(settings, hasVnext ? "vnext" : "servers"))
+      addServer(endpoints, server);
+  // Without such a list, the only server stands right in the settings.
+  if (endpoints.empty() && (hasServers || hasVnext || isOneOf(protocol, {"hysteria", "masque"})))
     addServer(endpoints, settings);
   if (protocol == "wireguard")
     for (const json::value& peer : Elements(settings, "peers"))

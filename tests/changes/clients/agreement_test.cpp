@@ -5,7 +5,7 @@
 #include <csignal>
 #include <random>
 
-#include <boost/pfr/tuple_size.hpp>
+#include <boost/pfr/core.hpp>
 #include <gmock/gmock.h>
 #include <sys/wait.h>
 
@@ -99,12 +99,14 @@ bool Panel::Meddle(std::mt19937& random) {
       [&] { return !!bulk.BulkCreate({{.Client = form, .InboundIds = inboundIds}}); },
       [&] { return !!bulk.BulkSetEnable(both, form.Enable); },
       [&] {
-        static_assert(boost::pfr::tuple_size_v<changes::BulkAdjustment> == 5, "a new one belongs here, too");
-        return !!bulk.BulkAdjust(both, {.AddDays = number % 3,
-                                        .AddBytes = number,
-                                        .Flow = "none",
-                                        .AdTag = "none",
-                                        .LimitHwid = number});
+        constexpr std::size_t members = boost::pfr::tuple_size_v<changes::BulkAdjustment>;
+        static_assert(members == 5, "a new one belongs here, too");
+        changes::BulkAdjustment wanted{
+            .AddDays = number % 3, .AddBytes = number, .Flow = "none", .AdTag = "none", .LimitHwid = number};
+        boost::pfr::for_each_field(wanted, [&, only = random() % members](auto& value, std::size_t member) {
+          if (member != only) value = {};
+        });
+        return !!bulk.BulkAdjust(both, wanted);
       },
       [&] { return !!bulk.BulkAttach(both, inboundIds); },
       [&] { return !!bulk.BulkDetach(both, one); },

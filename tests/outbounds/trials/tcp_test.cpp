@@ -29,11 +29,12 @@ TEST(TcpTrialTest, FindsTheServersOfEachProtocol) {
   for (const char* protocol : {"vless", "vmess"})
     EXPECT_THAT(endpoints(protocol, R"({"address": "c", "port": 1, "vnext": )" + two + "}"),
                 ElementsAre("a.example:443", "[::1]:8443"));
-  for (const char* protocol : {"vless", "hysteria", "masque"})
+  for (const char* protocol :
+       {"http", "socks", "trojan", "shadowsocks", "vless", "vmess", "hysteria", "masque"})
     EXPECT_THAT(endpoints(protocol, "{" + flat + "}"), ElementsAre("a.example:443"));
   EXPECT_THAT(endpoints("wireguard", R"({"peers": [{"endpoint": "w:1"}, {"endpoint": ""}]})"),
               ElementsAre("w:1"));
-  for (const char* protocol : {"vmess", "amneziawg", "dns"})
+  for (const char* protocol : {"amneziawg", "dns"})
     EXPECT_THAT(endpoints(protocol, "{" + flat + "}"), IsEmpty());
 }
 
