@@ -1,5 +1,7 @@
 #include "host/upkeep/core_releases.h"
 
+#include <filesystem>
+
 #include <sys/stat.h>
 
 #include "base/encoding/encoding.h"

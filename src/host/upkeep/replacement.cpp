@@ -1,6 +1,7 @@
 #include "host/upkeep/replacement.h"
 
 #include <cstring>
+#include <filesystem>
 
 #include <unistd.h>
 
