@@ -6,6 +6,7 @@
 #include "base/text/text.h"
 #include "web/base_path.h"
 #include "web/http.h"
+#include "web/languages.h"
 #include "web/sessions.h"
 #include "web/shell.h"
 #include "wiring/storage.h"
