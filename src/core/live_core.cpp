@@ -70,12 +70,13 @@ std::size_t countDistinct(std::span<const AccountChange> changes) {
   return count;
 }
 
-// Whether the change is only that a client is called otherwise, of which the core needs to know nothing.
-bool isRename(const Run& run, const std::string& protocol, const std::string& tag,
-              const AccountChange& change, const People& people) {
+// Whether the core has the client already as he is to be, whatever he is called now. Whoever is added again
+// loses connections: with WireGuard, nothing arrives until his next handshake.
+bool isUpToDate(const Run& run, const std::string& protocol, const std::string& tag,
+                const AccountChange& change, const People& people) {
   if (change.Gone.empty() || !change.Next) return false;
   const auto person = people.find(std::string(FindText(*change.Next, "email")));
-  if (person == people.end() || change.Gone == person->first) return false;
+  if (person == people.end()) return false;
   const std::string name = run.Names->Of(change.Gone);
   return run.Names->PayerOf(name) == person->second && run.Names->Fits(name, person->first) &&
          run.Notes.AccountOf(*run.Process->GetConfig(), {tag, name}) == LiveAccount(protocol, *change.Next);
@@ -327,7 +328,7 @@ std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, 
 
   std::vector<Change> steps(changes.size());
   for (std::size_t i = 0; i < changes.size(); ++i)
-    if (!changes[i].Gone.empty() && !isRename(*run, protocol, tag, changes[i], *people))
+    if (!changes[i].Gone.empty() && !isUpToDate(*run, protocol, tag, changes[i], *people))
       steps[i] = removal(tag, run->Names->Of(changes[i].Gone));
   std::vector<Result<void>> done = changeAtOnce(run, steps);
 

@@ -108,7 +108,7 @@ json::array routingRules(const Spec& spec) {
 bool isIncyHeader(std::string_view text) {
   const auto payload = RoutingDeeplinkPayload(text);
   if (!payload || text.find_first_of("\r\n") != text.npos) return false;
-  const auto decoded = Base64DecodeAny(*payload);
+  const auto decoded = Base64DecodeAny(Trim(*payload));
   return decoded && ValidateAndCompactJSONObject(*decoded);
 }
 
@@ -125,7 +125,7 @@ Result<Spec> ParseJsonRoutingSpec(std::string_view text) {
   std::string payload = Trim(text);
   if (payload.empty()) return Spec();
   if (const auto encoded = RoutingDeeplinkPayload(payload)) {
-    const auto decoded = TRY(Wrap(Base64DecodeAny(*encoded), "invalid routing deeplink payload"));
+    const auto decoded = TRY(Wrap(Base64DecodeAny(Trim(*encoded)), "invalid routing deeplink payload"));
     payload = decoded;
   } else if (!payload.starts_with('{')) {
     return Fail("routing payload must be a JSON object or a happ/incy deeplink");

@@ -43,7 +43,7 @@ Result<std::string> NormalizeHappRouting(std::string_view untrimmed) {
   const std::string_view payload = RoutingDeeplinkPayload(text).value_or("");
   if (payload.empty() || !text.starts_with("happ:"))
     return Fail("Happ response is neither routing JSON nor a routing deeplink");
-  const auto decoded = TRY(Wrap(Base64DecodeAny(payload), "invalid Happ routing payload"));
+  const auto decoded = TRY(Wrap(Base64DecodeAny(Trim(payload)), "invalid Happ routing payload"));
   TRY(Wrap(ValidateAndCompactJSONObject(decoded), "invalid Happ routing payload JSON"));
   return text;
 }
