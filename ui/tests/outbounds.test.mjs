@@ -88,6 +88,29 @@ test('a list is subscribed to, its outbounds are tested, and a rule leads to the
   assert.deepEqual(page.faults, [])
 })
 
+test('a test that takes long is begun once, however often the page asks for its outcome', async () => {
+  const tests = []
+  const server = createServer((peer) => tests.push(peer)).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  after(() => server.close())
+  const panel = await startPanel()
+  const template = await templateOf(panel)
+  const settings = { servers: [{ address: '127.0.0.1', port: server.address().port }] }
+  template.outbounds.push({ tag: 'slow', protocol: 'socks', settings })
+  await panel.post('xray/update', { xraySetting: template, outboundTestUrl: 'http://1.1.1.1' })
+  const page = await visit('panel/outbound', { panel, prepare: (page) => page.clock.install() })
+  let asked = 0
+  page.on('request', (request) => (asked += request.url().endsWith('testOutbounds')))
+
+  await button(page, 'Test all').click()
+  await until(() => tests.length)
+  await page.clock.fastForward(5000)
+  await until(() => asked > 1)
+  tests[0].destroy()
+  await entry(page, 'slow').locator('.bad').waitFor()
+  assert.equal(tests.length, 1)
+})
+
 test('WARP and NordVPN give outbounds, and WARP another address', async () => {
   const provider = await startProviders()
   const panel = await startPanel({ variables: provider.variables })
