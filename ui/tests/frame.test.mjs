@@ -55,6 +55,23 @@ test('a core that is missing, incomplete or stopped is told on every page, with 
   await banner(page).getByText('The core is stopped').waitFor()
 })
 
+test('on a phone a notice tells its reason on the overview, and elsewhere when it is tapped', async () => {
+  const panel = await startPanel({ withCore: false })
+  await panel.post('setting/update', { tgBotEnable: true, tgBotToken: `1234567:${'a'.repeat(35)}` })
+  const page = await visit('panel/', { panel, phone: true })
+  const notice = banner(page).getByRole('group').filter({ hasText: 'The Telegram bot' })
+  await notice.getByText('refused').waitFor()
+  await page.locator('figure').first().waitFor()
+  assert.equal(await page.evaluate(() => scrollY), 0)
+
+  await page.goto(`${panel.site}panel/clients`)
+  await notice.waitFor()
+  assert.ok(!(await notice.getByText('refused').isVisible()))
+  await notice.locator('summary').tap()
+  await notice.getByRole('link', { name: 'Details' }).tap()
+  await page.getByLabel('Bot token').waitFor()
+})
+
 test("the core's messages are traced to their inbounds", async () => {
   const { complaintOf } = await load('src/lib/core.svelte.ts')
   const inbounds = [

@@ -181,7 +181,7 @@ onClients('an extension whose answer was lost is made once, however often it is 
   await assert.rejects(on.finish('Extend'), /may have been made/)
   await on.finish('Extend')
   await on.told('at the first try')
-  await on.row('anna').getByText('16 GB').waitFor()
+  await on.row('anna').getByText('16.5 GB').waitFor()
   assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
 
   await on.choose('anna', 'Extend time and traffic')

@@ -62,6 +62,10 @@ test('a list is subscribed to, its outbounds are tested, and a rule leads to the
   await entry(page, 'sub1-dead').getByText('refused').waitFor()
   await entry(page, 'sub1-alive').getByText(/\d ms/).waitFor()
   assert.deepEqual(await page.locator('li strong').getByText('sub1-').allInnerTexts(), ['sub1-alive', 'sub1-dead'])
+  await page.setViewportSize({ width: 390, height: 844 })
+  const { width } = await entry(page, 'sub1-dead').locator('.summary').boundingBox()
+  assert.ok(width > 195, 'on a phone the failure leaves no room for the name')
+  await page.setViewportSize({ width: 1280, height: 800 })
 
   await choose(entry(page, 'sub1-alive'), 'New rule that leads here')
   await dialog.getByLabel('Domains', { exact: true }).fill('news.example')
@@ -82,6 +86,29 @@ test('a list is subscribed to, its outbounds are tested, and a rule leads to the
   await button(dialog, 'Delete subscription').click()
   await entry(page, 'sub1-alive').waitFor({ state: 'detached' })
   assert.deepEqual(page.faults, [])
+})
+
+test('a test that takes long is begun once, however often the page asks for its outcome', async () => {
+  const tests = []
+  const server = createServer((peer) => tests.push(peer)).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  after(() => server.close())
+  const panel = await startPanel()
+  const template = await templateOf(panel)
+  const settings = { servers: [{ address: '127.0.0.1', port: server.address().port }] }
+  template.outbounds.push({ tag: 'slow', protocol: 'socks', settings })
+  await panel.post('xray/update', { xraySetting: template, outboundTestUrl: 'http://1.1.1.1' })
+  const page = await visit('panel/outbound', { panel, prepare: (page) => page.clock.install() })
+  let asked = 0
+  page.on('request', (request) => (asked += request.url().endsWith('testOutbounds')))
+
+  await button(page, 'Test all').click()
+  await until(() => tests.length)
+  await page.clock.fastForward(5000)
+  await until(() => asked > 1)
+  tests[0].destroy()
+  await entry(page, 'slow').locator('.bad').waitFor()
+  assert.equal(tests.length, 1)
 })
 
 test('WARP and NordVPN give outbounds, and WARP another address', async () => {

@@ -18,3 +18,15 @@ export function isPortList(text: string) {
   }
   return text.split(',').every((range) => !range.trim() || isRange(range))
 }
+
+const usualPorts: Record<string, number> = { 'http:': 80, 'https:': 443 }
+
+/** Reads the address of a page, as copied from a browser; without a scheme it is HTTPS. */
+export function siteOf(text: string) {
+  const withScheme = /^[a-z]+:\/\//i.test(text.trim()) ? text.trim() : `https://${text.trim()}`
+  if (!URL.canParse(withScheme)) return undefined
+  const { protocol, hostname, port, pathname } = new URL(withScheme)
+  const usualPort = usualPorts[protocol]
+  if (!usualPort || !/^[^%\s]+$/.test(hostname)) return undefined // some browsers escape what can't be a name
+  return { scheme: protocol.slice(0, -1), address: hostname, port: Number(port) || usualPort, path: pathname }
+}

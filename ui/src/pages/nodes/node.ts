@@ -1,4 +1,5 @@
 // A node on its way from the panel into the form, and back.
+import { siteOf } from '../../lib/addresses'
 import { api, ApiError, type Fault, type Stored } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
 import { t, type TextKey } from '../../lib/i18n.svelte'
@@ -35,8 +36,6 @@ interface Place {
   basePath: string
 }
 
-const usualPorts: Record<string, number> = { 'http:': 80, 'https:': 443 }
-
 /** A path with a stray percent sign stays as it is. */
 function decoded(path: string) {
   try {
@@ -51,21 +50,14 @@ function decoded(path: string) {
  * readings: it is that of the first page, or, less likely, the path of the panel itself.
  */
 function placesOf(text: string): Place[] {
-  const withScheme = /^[a-z]+:\/\//i.test(text.trim()) ? text.trim() : `https://${text.trim()}`
-  if (!URL.canParse(withScheme)) return []
-  const { protocol, hostname, port, pathname } = new URL(withScheme)
-  const usualPort = usualPorts[protocol]
-  if (!usualPort || !/^[^%\s]+$/.test(hostname)) return [] // some browsers escape what can't be a name
+  const site = siteOf(text)
+  if (!site) return []
+  const { path: pathname, ...server } = site
   const folders = decoded(pathname).replace(/\/+$/, '').split('/')
   const pages = folders.lastIndexOf('panel')
   const paths = pages < 0 ? [folders] : [folders.slice(0, pages)]
   if (pages === folders.length - 1) paths.push(folders)
-  return paths.map((path) => ({
-    scheme: protocol.slice(0, -1),
-    address: hostname,
-    port: Number(port) || usualPort,
-    basePath: path.join('/').replace(/\/*$/, '/'),
-  }))
+  return paths.map((path) => ({ ...server, basePath: path.join('/').replace(/\/*$/, '/') }))
 }
 export const placeOf = (text: string): Place | undefined => placesOf(text)[0]
 
