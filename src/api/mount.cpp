@@ -42,7 +42,7 @@ bool changesInbounds(const Route& route) {
 
 // A refusal changes nothing, so whoever repeats the request may have better luck.
 std::chrono::milliseconds timeForRepeats(const Route& route, const Answer& answer) {
-  if (!answer.Value || answer.Whole) return {};
+  if (!ChangesSomething(route) || !answer.Value || answer.Whole) return {};
   return route.IsSecret ? Repeats::Briefly : Repeats::Long;
 }
 
@@ -98,11 +98,13 @@ web::Response serveAsErrand(const Services& panel, const Route& route, web::Requ
   return DatabaseIsAway("the database is replaced again and again");
 }
 
+// What changes nothing may still take long or disturb others, such as a test, so its repeats wait, too.
 web::Handler handlerOf(const Services& panel, const Route& route) {
   web::Handler serve = [&panel, &route](web::Request& request) {
     return serveAsErrand(panel, route, request);
   };
-  return ChangesSomething(route) ? web::Around({panel.Repeats.Step(panel)}, std::move(serve)) : serve;
+  if (route.Method == std::string_view("GET")) return serve;
+  return web::Around({panel.Repeats.Step(panel)}, std::move(serve));
 }
 
 }  // namespace

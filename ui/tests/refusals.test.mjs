@@ -49,6 +49,7 @@ test('each refusal of the panel is told at a field of its form', async () => {
       const [told] = Object.values(found?.faults ?? {})
       assert.ok(told, `the form "${form}" has no field for ${field}`)
       assert.doesNotMatch(told, /[{}]/, `${form}, ${field}: a value is missing`)
+      if (rule === 'format') assert.notEqual(told, 'no', `${form}, ${field}: only the panel's own words tell it`)
     }
   }
 })

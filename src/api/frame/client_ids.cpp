@@ -17,16 +17,20 @@ Result<void> FollowClient(const Services& panel, web::Request& request) {
   return {};
 }
 
-store::Condition::Check CheckOfIds(const std::vector<std::string>& emails,
-                                   const std::vector<std::int64_t>& ids) {
-  if (ids.empty()) return nullptr;
+Result<store::Condition::Check> FollowClients(const Services& panel, std::vector<std::string>& emails,
+                                              const std::vector<std::int64_t>& ids) {
+  if (ids.empty()) return store::Condition::Check();
+  if (ids.size() != emails.size()) return FailAt({"ids", "format"}, "there must be one id for each email");
+  const auto present = TRY(store::ClientEmailsByID(panel.Storage.Database, ids));
+  for (std::size_t i = 0; i < ids.size(); ++i)
+    if (const auto client = present.find(ids[i]); client != present.end()) emails[i] = client->second;
   return [&](db::Handle& handle) -> Result<void> {
-    if (ids.size() != emails.size()) return FailAt({"ids", "format"}, "there must be one id for each email");
-    const auto clients = TRY(store::ClientRecordsByEmail(handle, emails));
+    const auto names = TRY(store::ClientEmailsByID(handle, ids));
+    const auto owners = TRY(store::ClientRecordsByEmail(handle, emails));
     for (std::size_t i = 0; i < ids.size(); ++i) {
-      const auto client = clients.find(emails[i]);
-      if (client != clients.end() && client->second.Id != ids[i])
-        return FailAt({"ids", "changed", emails[i]}, "{} is another client by now", emails[i]);
+      const auto name = names.find(ids[i]);
+      const bool isMeant = name == names.end() ? !owners.contains(emails[i]) : name->second == emails[i];
+      if (!isMeant) return FailAt({"ids", "changed", emails[i]}, "{} is another client by now", emails[i]);
     }
     return {};
   };

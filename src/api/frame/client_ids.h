@@ -2,7 +2,7 @@
 // given his email to another. So it may also tell the ids that the caller has seen:
 //
 //   /clients/del/ann?id=17                              client 17, whatever he is called by now
-//   /clients/bulkDel  {"emails": ["ann"], "ids": [17]}  refused if ann is another client by now
+//   /clients/bulkDel  {"emails": ["ann"], "ids": [17]}  the same
 //
 // A group is made when the first client is put into it, also again after somebody has renamed it:
 //
@@ -19,13 +19,14 @@ namespace api {
 Result<void> FollowClient(const Services& panel, web::Request& request);
 
 inline constexpr const char* IdsMeaning =
-    "optional: the number of each client, in the same order. The request is refused if an email is another "
-    "client's by now";
+    "optional: the number of each client, in the same order: then he is meant, whatever he is called by now. "
+    "The request is refused if he is gone and his email is another client's";
 
-// Refuses a write if somebody else has one of the emails by then. The refusal blames the value "ids", with
-// the rule "changed". Without ids there is nothing to check.
-store::Condition::Check CheckOfIds(const std::vector<std::string>& emails,
-                                   const std::vector<std::int64_t>& ids);
+// Puts the present emails of the clients with these ids into `emails`; those who are gone keep theirs.
+// Returns a check that refuses a write if one of the emails is somebody else's by then. The refusal blames
+// the value "ids", with the rule "changed". The lists must outlive the check. Without ids nothing is done.
+Result<store::Condition::Check> FollowClients(const Services& panel, std::vector<std::string>& emails,
+                                              const std::vector<std::int64_t>& ids);
 
 // The query of routes that put clients into a group.
 struct GroupQuery {

@@ -1,10 +1,10 @@
 // Answers a repeated request like the first, so that a change whose answer got lost isn't made twice.
 //
 // A caller names a change in the header Idempotency-Key, and repeats it with the same key. While the first
-// request is still at work, the repeat waits for it. The first is the one whose body has arrived first,
-// unless that is longer than 1 MiB. A key counts for its caller only: for whoever shows the same API token,
-// or the CSRF token of the same session. Neither need be valid any more, as the change itself may have ended
-// it.
+// request is still at work, the repeat waits for it, also where nothing is changed. The first is the one
+// whose body has arrived first, unless that is longer than 1 MiB. A key counts for its caller only: for
+// whoever shows the same API token, or the CSRF token of the same session. Neither need be valid any more, as
+// the change itself may have ended it.
 //
 // Lives as long as the process, so that a restart of the web server forgets nothing. After the process, the
 // database still tells which changes have been made, and a repeat is refused with 410. Thread-safe.
@@ -31,8 +31,8 @@ class Repeats {
 
   explicit Repeats(Clock clock) : clock_(std::move(clock)) { data_.Cancel(); }
 
-  // Returns the middleware, for handlers that change something. Once the time of an answer is over, a repeat
-  // is refused with 410 for the rest of the day, since the change has been made.
+  // Returns the middleware. Once the time of an answer is over, a repeat is refused with 410 for the rest of
+  // the day, since the change has been made.
   web::Middleware Step(const Services& panel);
 
   // Drops what has been kept long enough. A job calls it, so that secrets go even if no request comes.

@@ -46,15 +46,15 @@ struct AdjustForm : changes::BulkAdjustment {
 };
 
 Answer adjust(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<AdjustForm>(request));
-  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
+  auto form = TRY(ReadJsonBody<AdjustForm>(request));
+  const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
   return TRY(panel.Changes.BulkClients.BulkAdjust(form.Emails, form));
 }
 
 template <bool enable>
 Answer setEnable(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<EmailsForm>(request));
-  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
+  auto form = TRY(ReadJsonBody<EmailsForm>(request));
+  const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
   return TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, enable));
 }
 
@@ -70,8 +70,8 @@ struct DeleteForm : EmailsForm {
 };
 
 Answer removeClients(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<DeleteForm>(request));
-  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
+  auto form = TRY(ReadJsonBody<DeleteForm>(request));
+  const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
   return TRY(panel.Changes.BulkClients.BulkDelete(form.Emails, form.KeepTraffic));
 }
 
@@ -95,14 +95,14 @@ struct AttachForm : EmailsForm {
 };
 
 Answer attachClients(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<AttachForm>(request));
-  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
+  auto form = TRY(ReadJsonBody<AttachForm>(request));
+  const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
   return TRY(panel.Changes.BulkClients.BulkAttach(form.Emails, form.InboundIds));
 }
 
 Answer detachClients(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<AttachForm>(request));
-  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
+  auto form = TRY(ReadJsonBody<AttachForm>(request));
+  const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
   return TRY(panel.Changes.BulkClients.BulkDetach(form.Emails, form.InboundIds));
 }
 
@@ -143,8 +143,8 @@ Answer importClients(const Services& panel, web::Request& request) {
 // Traffic -------------------------------------------------------------------------------------------------
 
 Answer resetTraffics(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<EmailsForm>(request));
-  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
+  auto form = TRY(ReadJsonBody<EmailsForm>(request));
+  const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
   return counted("affected", TRY(panel.Changes.ClientResets.BulkResetTraffic(form.Emails)));
 }
 

@@ -76,14 +76,14 @@ struct MembersForm {
 };
 
 Answer addMembers(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<MembersForm>(request));
-  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
+  auto form = TRY(ReadJsonBody<MembersForm>(request));
+  const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
   return affected(TRY(panel.Changes.Groups.AddToGroup(form.Emails, form.Group)));
 }
 
 Answer removeMembers(const Services& panel, web::Request& request) {
-  const auto form = TRY(ReadJsonBody<MembersForm>(request));
-  const store::Condition areMeant(CheckOfIds(form.Emails, form.ClientIds));
+  auto form = TRY(ReadJsonBody<MembersForm>(request));
+  const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
   return affected(TRY(panel.Changes.Groups.RemoveFromGroup(form.Emails)));
 }
 

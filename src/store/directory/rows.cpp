@@ -54,6 +54,12 @@ Result<std::unordered_map<std::string, ClientRecord>> ClientRecordsByEmail(
   return records;
 }
 
+Result<std::unordered_map<std::int64_t, std::string>> ClientEmailsByID(db::Handle& handle,
+                                                                       const std::vector<std::int64_t>& ids) {
+  return handle.QueryAs<std::unordered_map<std::int64_t, std::string>>(
+      "SELECT id, email FROM clients WHERE " + db::InNumbers(handle, "id"), db::List(ids));
+}
+
 Result<bool> HasClientRecords(db::Handle& handle) {
   return !TRY(handle.Query<std::int64_t>("SELECT id FROM clients LIMIT 1")).empty();
 }

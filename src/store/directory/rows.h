@@ -23,6 +23,10 @@ Result<std::vector<ClientRecord>> GetRecordsByTgID(db::Handle& handle, std::int6
 Result<std::unordered_map<std::string, ClientRecord>> ClientRecordsByEmail(
     db::Handle& handle, const std::vector<std::string>& emails);
 
+// Returns the emails of the clients by their ids.
+Result<std::unordered_map<std::int64_t, std::string>> ClientEmailsByID(db::Handle& handle,
+                                                                       const std::vector<std::int64_t>& ids);
+
 // Whether the directory has any row.
 Result<bool> HasClientRecords(db::Handle& handle);
 

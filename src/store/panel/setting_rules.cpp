@@ -104,7 +104,7 @@ Result<void> checkSchedule(const std::string& schedule, const char* key) {
   if (Trim(schedule).empty()) return {};
   const auto parsed = ParseSchedule(schedule);
   if (parsed) return {};
-  return Fail("{}: {}\n", key, parsed.error().Text);
+  return FailAt({key, "format"}, "{}: {}\n", key, parsed.error().Text);
 }
 
 // Turns "fe80::1%eth0" into "fe80::1".
@@ -132,7 +132,7 @@ Result<void> checkTimeZone(const std::string& name) {
 
 Result<void> checkSender(const std::string& address) {
   if (address.empty() || MailAddress::Parse(address)) return {};
-  return Fail("SMTP from address is not valid: {}\n", address);
+  return FailAt({"smtpFrom", "format"}, "SMTP from address is not valid: {}\n", address);
 }
 
 // The mail server gets these as they are: bare addresses, or local users.
@@ -141,7 +141,7 @@ Result<void> checkRecipients(const std::string& list) {
     const auto parsed = MailAddress::Parse(entry);
     const bool isLocal = entry.find_first_of("@<>;, ") == entry.npos;
     if (!isLocal && (!parsed || parsed->Address != entry))
-      return Fail("SMTP recipient is not a mail address: {}\n", entry);
+      return FailAt({"smtpTo", "format"}, "SMTP recipient is not a mail address: {}\n", entry);
   }
   return {};
 }
@@ -149,7 +149,8 @@ Result<void> checkRecipients(const std::string& list) {
 Result<void> normalizeServer(std::string& host, const char* key) {
   if (Trim(host).empty()) return {};
   auto name = net::NormalizeHost(host);
-  if (!name) return Fail("{} must be a host name without scheme, port or path: {}\n", key, host);
+  if (!name)
+    return FailAt({key, "format"}, "{} must be a host name without scheme, port or path: {}\n", key, host);
   host = *std::move(name);
   return {};
 }
@@ -163,7 +164,8 @@ Result<void> checkAdminChats(const std::string& list) {
 Result<void> checkBotToken(const std::string& stored) {
   const std::string token = Trim(stored);
   if (token.empty() || IsBotToken(token)) return {};
-  return Fail("tgBotToken is no bot token, which has digits, a colon and 35 characters");
+  return FailAt({"tgBotToken", "format"},
+                "tgBotToken is no bot token, which has digits, a colon and 35 characters");
 }
 
 // Discord shows names, and hides the ids until its developer mode is on.
@@ -181,7 +183,8 @@ Result<void> checkBotProxy(const std::string& address) {
   const bool isKnown =
       address.starts_with("socks5://") || address.starts_with("http://") || address.starts_with("https://");
   if (url && isKnown) return {};
-  return Fail("tgBotProxy must be a URL that begins with socks5://, http:// or https://");
+  return FailAt({"tgBotProxy", "format"},
+                "tgBotProxy must be a URL that begins with socks5://, http:// or https://");
 }
 
 Result<void> normalizeUrl(std::string& address, const std::string& key) {

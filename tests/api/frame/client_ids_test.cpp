@@ -1,3 +1,7 @@
+#include "api/frame/client_ids.h"
+
+#include <future>
+
 #include "api/api_fixture.h"
 #include "api/routes/tables.h"
 #include "support/json.h"
@@ -23,9 +27,7 @@ class ClientIdsTest : public test::ApiTest {
     ASSERT_EQ(Post("/inbounds/add", inbound)["success"], true);
     add("ann");
     anna = idOf("ann");
-    json::object renamed = Get("/clients/get/ann")["obj"].at("client").as_object();
-    renamed["email"] = "anna";
-    ASSERT_EQ(Post("/clients/update/ann", renamed)["success"], true);
+    rename("ann", "anna");
     add("ann");
     stranger = idOf("ann");
     ASSERT_NE(anna, stranger);
@@ -34,8 +36,17 @@ class ClientIdsTest : public test::ApiTest {
   void add(const char* email) {
     ASSERT_EQ(Post("/clients/add", {{"client", {{"email", email}}}, {"inboundIds", {1}}})["success"], true);
   }
+  void rename(const std::string& email, const char* name) {
+    json::object client = Get("/clients/get/" + email)["obj"].at("client").as_object();
+    client["email"] = name;
+    ASSERT_EQ(Post("/clients/update/" + email, client)["success"], true);
+  }
   std::int64_t idOf(const std::string& email) {
     return Get("/clients/get/" + email)["obj"].at("client").at("id").to_number<std::int64_t>();
+  }
+  // A body for all routes about many.
+  static json::object named(const json::array& emails, const json::array& ids) {
+    return {{"emails", emails}, {"ids", ids}, {"limitHwid", 2}, {"group", "a"}, {"inboundIds", {1}}};
   }
   std::set<std::string> everybody() {
     std::set<std::string> emails;
@@ -63,27 +74,57 @@ TEST_P(ClientIdsTest, WhoIsNamedByHisIdIsFoundUnderAnyName) {
   EXPECT_EQ(everybody(), std::set<std::string>{"ann"});
 }
 
-TEST_P(ClientIdsTest, ManyAreChangedOnlyIfTheirNamesAreStillTheirs) {
-  const auto named = [](const json::array& emails, const json::array& ids) {
-    return json::object{{"emails", emails}, {"ids", ids},        {"addDays", 3},
-                        {"group", "a"},     {"inboundIds", {1}}, {"keepTraffic", false}};
+TEST_P(ClientIdsTest, ManyAreFoundUnderAnyName) {
+  const struct {
+    const char* path;
+    const char* answer;
+  } cases[] = {
+      {"/clients/bulkAdjust", R"({"adjusted":1})"},
+      {"/clients/bulkDisable", R"({"changed":1})"},
+      {"/clients/bulkEnable", R"({"changed":1})"},
+      {"/clients/bulkDetach", R"({"detached":["anna"],"skipped":null,"errors":null})"},
+      {"/clients/bulkAttach", R"({"attached":["anna"],"skipped":null,"errors":null})"},
+      {"/clients/bulkResetTraffic", R"({"affected":1})"},
+      {"/clients/groups/bulkAdd", R"({"affected":1})"},
+      {"/clients/groups/bulkRemove", R"({"affected":1})"},
+      {"/clients/bulkDel", R"({"deleted":1})"},
   };
-  const auto before = test::Dump(Database());
-  std::vector<std::string> paths;
+  std::set<std::string> paths;
   for (const std::span<const api::Route> table : api::AllTables())
     for (const api::Route& route : table)
-      if (isAboutMany(route)) paths.emplace_back(route.Pattern);
-  EXPECT_GT(paths.size(), 5);
-  for (const std::string& path : paths) {
-    json::object answer = Post(path, named({"anna", "ann"}, {anna, anna}));
-    EXPECT_EQ(answer["success"], false) << path;
-    EXPECT_EQ(answer["fault"], Json(R"({"field":"ids","rule":"changed","param":"ann"})")) << path;
-    EXPECT_EQ(Post(path, named({"anna", "ann"}, {anna}))["success"], false) << path;
-    EXPECT_EQ(test::Dump(Database()), before) << path;
+      if (isAboutMany(route)) paths.emplace(route.Pattern);
+
+  const json::object before = Get("/clients/get/ann");
+  for (const auto& [path, answer] : cases) {
+    EXPECT_EQ(paths.erase(path), 1) << path;
+    EXPECT_EQ(Post(path, named({"ann"}, {anna}))["obj"], Json(answer)) << path;
   }
-  const json::object answer = Post("/clients/bulkDel", named({"ann", "gone"}, {stranger, 999}));
-  EXPECT_EQ(answer.at("obj").at("deleted"), 1);
-  EXPECT_EQ(everybody(), std::set<std::string>{"anna"});
+  EXPECT_EQ(paths, std::set<std::string>());
+  EXPECT_EQ(Get("/clients/get/ann"), before);
+  EXPECT_EQ(everybody(), std::set<std::string>{"ann"});
+}
+
+TEST_P(ClientIdsTest, WhoeverHasTheNameOfOneWhoIsGoneIsLeftAlone) {
+  ASSERT_EQ(Post("/clients/del/anna")["success"], true);
+  const auto before = test::Dump(Database());
+  json::object answer = Post("/clients/bulkDel", named({"ann"}, {anna}));
+  EXPECT_EQ(answer["success"], false);
+  EXPECT_EQ(answer["fault"], Json(R"({"field":"ids","rule":"changed","param":"ann"})"));
+  EXPECT_EQ(Post("/clients/bulkDel", named({"ann"}, {stranger, anna}))["success"], false);
+  EXPECT_EQ(test::Dump(Database()), before);
+
+  answer = Post("/clients/bulkDel", named({"anna", "ann"}, {anna, stranger}));
+  EXPECT_EQ(answer["obj"], Json(R"({"deleted":1,"skipped":[{"email":"anna","reason":"client not found"}]})"));
+}
+
+TEST_P(ClientIdsTest, WhoeverIsRenamedInTheLastMomentIsNotTakenForGone) {
+  std::vector<std::string> emails{"ann"};
+  const std::vector<std::int64_t> ids{anna};
+  const store::Condition areMeant(api::FollowClients(Panel(), emails, ids).value());
+  std::async(std::launch::async, [&] { rename("anna", "annette"); }).get();
+  const auto deleted = Panel().Changes.BulkClients.BulkDelete(emails, false);
+  ASSERT_FALSE(deleted);
+  EXPECT_EQ(deleted.error().Fault->Rule, "changed");
 }
 
 TEST_ON_BOTH_ENGINES(ClientIdsTest);

@@ -6,6 +6,7 @@
 #include "db/record.h"
 #include "model/clients/record.h"
 #include "support/json.h"
+#include "support/small_server.h"
 
 namespace {
 
@@ -209,7 +210,7 @@ TEST_P(RepeatsTest, NobodyPushesOutWhatOthersKeep) {
   EXPECT_TRUE(Ask(talk, Asking("0")).Body.starts_with("102 ")) << "all of it is kept";
 }
 
-TEST_P(RepeatsTest, ChangesOfTheApiHaveThemAndQuestionsDont) {
+TEST_P(RepeatsTest, ChangesOfTheApiAreAnsweredAgainAndQuestionsAnew) {
   const std::string token = "Bearer " + Panel().Access.ApiTokens.Create("shop", "admin", 0)->Token;
   const auto post = [&](const char* path, const char* body) {
     const web::Response response = Send({.Method = "POST",
@@ -230,6 +231,33 @@ TEST_P(RepeatsTest, ChangesOfTheApiHaveThemAndQuestionsDont) {
   EXPECT_EQ(post("/setting/all", "{}").at("obj").at("pageSize"), 25);
   ASSERT_TRUE(Panel().Storage.Settings.SetInt("pageSize", 50));
   EXPECT_EQ(post("/setting/all", "{}").at("obj").at("pageSize"), 50);
+}
+
+// A test of an outbound starts a core, and may stop the tunnel of those who use it.
+TEST_P(RepeatsTest, AQuestionIsntPutAgainWhileItIsAtWork) {
+  const std::string token = "Bearer " + Panel().Access.ApiTokens.Create("shop", "admin", 0)->Token;
+  std::atomic<int> fetches = 0;
+  std::promise<void> begun, goOn;
+  const test::SmallServer slow([&](test::Peer&) {
+    if (++fetches > 1) return;
+    begun.set_value();
+    goOn.get_future().wait();
+  });
+  const auto question = [&] {
+    return web::Request{
+        .Method = "POST",
+        .Target = "/panel/api/xray/outbound-subs/parse",
+        .Headers = {{"Authorization", token}, {"Idempotency-Key", "1"}},
+        .Body = fmt::format(R"({{"url":"http://127.0.0.1:{}/","allowPrivate":true}})", slow.Port())};
+  };
+  auto first = std::async(std::launch::async, [&] { return Send(question()).Status; });
+  begun.get_future().wait();
+  web::Request impatient = question();
+  impatient.Caller.Cancel();
+  EXPECT_EQ(Send(impatient).Status, 503) << "it would have waited";
+  EXPECT_EQ(fetches, 1);
+  goOn.set_value();
+  EXPECT_EQ(first.get(), 200);
 }
 
 // The panel may be killed before it can answer. Each call is a process of its own.

@@ -153,7 +153,7 @@ const enabling: Deed = { title: 'enable', question: 'client.enableAsk', button: 
 
 export type Chosen = Pick<ClientRow, 'email' | 'id'>
 export const emailsOf = (clients: Chosen[]) => clients.map(({ email }) => email)
-/** For the body of a request, which is refused if one of the names is somebody else's by then. */
+/** For the body of a request, which finds them by their ids if somebody has renamed one. */
 export const whom = (clients: Chosen[]) => ({ emails: emailsOf(clients), ids: clients.map(({ id }) => id) })
 
 /** Answers whether it was done. */

@@ -9,7 +9,13 @@ export const directory = [
     [
       { key: 'ldapEnable', type: 'switch' },
       ...under('ldapEnable', [
-        { key: 'ldapHost', type: 'code', required: true, example: 'ldap.example.com' },
+        {
+          key: 'ldapHost',
+          type: 'code',
+          required: true,
+          example: 'ldap.example.com',
+          refusals: { format: 'inbound.shareFault' },
+        },
         { key: 'ldapPort', type: 'number', min: 0, max: 65535 },
         { key: 'ldapUseTLS', type: 'switch', warn: ({ ldapUseTLS }) => (ldapUseTLS ? undefined : 'fault.plainLdap') },
         ...under('ldapUseTLS', [{ key: 'ldapInsecureSkipVerify', type: 'switch' }]),
@@ -25,7 +31,12 @@ export const directory = [
   section(
     'settings.ldapSync',
     under('ldapEnable', [
-      { key: 'ldapSyncCron', type: 'schedule', check: schedule('ldapSyncCron') },
+      {
+        key: 'ldapSyncCron',
+        type: 'schedule',
+        check: schedule('ldapSyncCron'),
+        refusals: { format: 'fault.schedule' },
+      },
       {
         key: 'ldapInboundTags',
         type: 'choices',

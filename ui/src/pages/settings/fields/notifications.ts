@@ -35,6 +35,7 @@ export const notifications = [
           type: 'secret',
           isSet: hasTelegramToken,
           check: secret('tgBotToken', 'tgBotEnable', hasTelegramToken),
+          refusals: { format: 'fault.botToken' },
         },
         {
           key: 'tgBotChatId',
@@ -44,14 +45,19 @@ export const notifications = [
           warn: ({ tgBotChatId }) => (tgBotChatId.trim() ? undefined : 'fault.noChats'),
         },
         ...alarms('tgEnabledEvents', 'tgCpu', 'tgMemory'),
-        { key: 'tgRunTime', type: 'schedule', check: schedule('tgRunTime') },
+        { key: 'tgRunTime', type: 'schedule', check: schedule('tgRunTime'), refusals: { format: 'fault.schedule' } },
         { key: 'tgBotBackup', type: 'switch' },
       ]),
     ],
     {
       test: 'telegram',
       rare: under('tgBotEnable', [
-        { key: 'tgBotProxy', type: 'code', example: 'socks5://127.0.0.1:1080' },
+        {
+          key: 'tgBotProxy',
+          type: 'code',
+          example: 'socks5://127.0.0.1:1080',
+          refusals: { format: 'fault.proxy' },
+        },
         { key: 'tgBotAPIServer', type: 'code', example: 'https://example.com', check: url('tgBotAPIServer') },
       ]),
     },
@@ -76,7 +82,12 @@ export const notifications = [
         },
         { key: 'discordAdminIds', type: 'lines', check: ids('discordAdminIds'), refusals },
         ...alarms('discordEnabledEvents', 'discordCpu', 'discordMemory'),
-        { key: 'discordRunTime', type: 'schedule', check: schedule('discordRunTime') },
+        {
+          key: 'discordRunTime',
+          type: 'schedule',
+          check: schedule('discordRunTime'),
+          refusals: { format: 'fault.schedule' },
+        },
         { key: 'discordBotBackup', type: 'switch' },
         { key: 'discordLang', type: 'choice', options: allLanguages },
       ]),
@@ -88,7 +99,13 @@ export const notifications = [
     [
       { key: 'smtpEnable', type: 'switch' },
       ...under('smtpEnable', [
-        { key: 'smtpHost', type: 'code', required: true, example: 'mail.example.com' },
+        {
+          key: 'smtpHost',
+          type: 'code',
+          required: true,
+          example: 'mail.example.com',
+          refusals: { format: 'inbound.shareFault' },
+        },
         { key: 'smtpPort', type: 'number', min: 1, max: 65535 },
         {
           key: 'smtpEncryptionType',
@@ -101,9 +118,15 @@ export const notifications = [
         },
         { key: 'smtpUsername', type: 'code' },
         { key: 'smtpPassword', type: 'secret', verbatim: true, isSet: (values) => values.hasSmtpPassword },
-        { key: 'smtpFrom', type: 'code', example: 'panel@example.com', check: sender('smtpFrom', 'smtpUsername') },
+        {
+          key: 'smtpFrom',
+          type: 'code',
+          example: 'panel@example.com',
+          check: sender('smtpFrom', 'smtpUsername'),
+          refusals: { format: 'fault.mail' },
+        },
         { key: 'smtpFromName', type: 'text' },
-        { key: 'smtpTo', type: 'lines', required: true },
+        { key: 'smtpTo', type: 'lines', required: true, refusals: { format: 'fault.mail' } },
         ...alarms('smtpEnabledEvents', 'smtpCpu', 'smtpMemory'),
       ]),
     ],
