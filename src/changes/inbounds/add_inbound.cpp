@@ -52,6 +52,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   inbound.Down = store::ClampCounter(inbound.Down);
   const std::string shareAddress = LegacyMtprotoShareAddr(inbound);
   if (sender == Sender::Panel) {
+    inbound.OriginNodeGuid.clear();  // a copy isn't where its model is from
     TRY(ValidateInboundTLSCertificates(inbound.StreamSettings.Text));
     TRY(TryCertificates(inbound, nullptr));
   }

@@ -77,11 +77,13 @@ TEST_P(InboundsTest, ComeWithTheirClients) {
   Inbound inbound = vless(443, "[" + entryOf("ann") + "," + entryOf("bob") + "]");
   inbound.TrafficResetDay = 45;
   inbound.SubSortIndex = 0;
+  inbound.OriginNodeGuid = "where its model is from";
   inbound.ClientStats = {{.Enable = false, .Email = " bob", .Up = 5, .Down = INT64_MAX}};
   const Inbound stored = added(inbound);
   EXPECT_EQ(stored.Tag, "in-443-tcp");
   EXPECT_EQ(stored.TrafficResetDay, 31);
   EXPECT_EQ(stored.SubSortIndex, 1);
+  EXPECT_EQ(stored.OriginNodeGuid, "");
   EXPECT_THAT(EmailsOn(stored.Id), ElementsAre("ann", "bob"));
   EXPECT_EQ(StoredClient(stored.Id, "ann").CreatedAt, Now);
   EXPECT_THAT(stored.Settings.Text, HasSubstr("kept"));
