@@ -60,9 +60,14 @@ test('a save is said to restart the core only when it does', async () => {
     assert.equal(needsRestart(running, next, hasReverseClients), expected, JSON.stringify(next))
 })
 
-test('the pages and the panel know the same members of a rule that are no conditions', async () => {
-  const { noConditions } = await load('src/pages/core/template/problems.ts')
-  const source = readFileSync(new URL('../../src/core/config/conditions.cpp', import.meta.url), 'utf8')
-  const [list] = /others\[\] = \{[^}]*/.exec(source)
-  assert.deepEqual([...noConditions].sort(), Array.from(list.matchAll(/"(\w+)"/g), ([, name]) => name).sort())
+test('the pages and the panel know the same conditions of rules and the same strategies that measure', async () => {
+  const { noConditions, measuring } = await load('src/pages/core/template/problems.ts')
+  const lists = [
+    [noConditions, 'core/config/conditions.cpp', /others\[\] = \{[^}]*/],
+    [measuring, 'model/inbounds/hosts.cpp', /measuring\[\] = \{[^}]*/],
+  ]
+  for (const [names, file, pattern] of lists) {
+    const [list] = pattern.exec(readFileSync(new URL(`../../src/${file}`, import.meta.url), 'utf8'))
+    assert.deepEqual([...names].sort(), Array.from(list.matchAll(/"(\w+)"/g), ([, name]) => name).sort())
+  }
 })

@@ -4,6 +4,7 @@
 #include "base/text/text.h"
 #include "core/config/outbounds.h"
 #include "core/config/own_outbounds.h"
+#include "model/inbounds/hosts.h"
 #include "net/address_guard.h"
 
 namespace core {
@@ -36,8 +37,7 @@ bool selects(const json::value& balancer, std::string_view tag) {
 std::optional<std::string> lastResortOf(const json::value& balancer, const json::value& firstOutbound) {
   if (const std::string_view fallback = FindText(balancer, "fallbackTag"); !fallback.empty())
     return std::string(fallback);
-  const std::string strategy = LowerAscii(FindText(At(balancer, "strategy"), "type"));
-  if (strategy != "leastping" && strategy != "leastload") return std::nullopt;
+  if (!Measures(FindText(At(balancer, "strategy"), "type"))) return std::nullopt;
   return std::string(FindText(firstOutbound, "tag"));
 }
 

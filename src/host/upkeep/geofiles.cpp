@@ -29,7 +29,7 @@ constexpr const char* generalRules = "Loyalsoldier/v2ray-rules-dat";
 constexpr const char* iranRules = "Chocolate4U/Iran-v2ray-rules";
 constexpr const char* russiaRules = "runetfreedom/russia-v2ray-rules-dat";
 
-// Sorted by file name.
+// Sorted by file name. Each repository also publishes a .sha256sum of the asset.
 constexpr GeofileEntry geofileSources[] = {
     {"geoip.dat", generalRules, "geoip.dat"},     {"geoip_IR.dat", iranRules, "geoip.dat"},
     {"geoip_RU.dat", russiaRules, "geoip.dat"},   {"geosite.dat", generalRules, "geosite.dat"},

@@ -78,6 +78,7 @@ namespace {
 
 constexpr std::int64_t longestRemark = 256;
 constexpr std::string_view strategies[] = {"leastLoad", "leastPing", "random", "roundRobin"};
+constexpr std::string_view measuring[] = {"leastLoad", "leastPing"};
 
 // The core reads a weight as a float.
 bool isPositiveFloat(double weight) {
@@ -97,6 +98,10 @@ Result<void> validateWeights(SubBalancer& balancer) {
 }
 
 }  // namespace
+
+bool Measures(std::string_view strategy) {
+  return std::ranges::any_of(measuring, [&](auto one) { return EqualIgnoringCase(one, strategy); });
+}
 
 Result<SubBalancer> ValidateSubBalancer(SubBalancer balancer) {
   balancer.Remark = Trim(balancer.Remark);

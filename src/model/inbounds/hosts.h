@@ -79,6 +79,9 @@ struct SubBalancer {
   static std::span<const Field> Fields();
 };
 
+// Whether balancers with this strategy go by measurements, and so need an observatory and a last resort.
+bool Measures(std::string_view strategy);
+
 // Returns the balancer as it is stored: remark trimmed, defaults filled in, and without the weights of
 // inbounds that aren't members. Doesn't check that the inbounds exist.
 Result<SubBalancer> ValidateSubBalancer(SubBalancer balancer);

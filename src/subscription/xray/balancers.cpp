@@ -108,16 +108,15 @@ std::optional<json::object> BuildBalancerConfig(const SubBalancer& balancer,
   if (members.Outbounds.empty()) return std::nullopt;
 
   const json::array selector(1, json::value(prefix));
-  const bool measures = balancer.Strategy == "leastPing" || balancer.Strategy == "leastLoad";
   json::object strategy{{"type", balancer.Strategy}};
   if (balancer.Strategy == "leastLoad" && members.HasWeight)
     strategy["settings"] = json::object{{"costs", std::move(members.Costs)}};
   json::object chooser{{"tag", balancerTag}, {"selector", selector}, {"strategy", std::move(strategy)}};
-  if (measures) chooser["fallbackTag"] = members.Outbounds.front().at("tag");
+  if (Measures(balancer.Strategy)) chooser["fallbackTag"] = members.Outbounds.front().at("tag");
 
   json::object configuration = Configuration(frame, balancer.Remark, std::move(members.Outbounds));
   routeToBalancer(configuration.at("routing").as_object(), std::move(chooser));
-  if (measures)
+  if (Measures(balancer.Strategy))
     configuration["burstObservatory"] =
         json::object{{"subjectSelector", selector}, {"pingConfig", observatory}};
   return configuration;

@@ -29,8 +29,10 @@ export const noConditions = [
 ]
 export const conditionsOf = (rule: Item) => Object.entries(rule).filter(([name]) => !noConditions.includes(name))
 
-export const needsObservatory = (balancer: Item) =>
-  /^least(Ping|Load)$/i.test(balancer.strategy?.type) || Boolean(balancer.fallbackTag)
+/** Strategies that go by measurements. */
+export const measuring = ['leastLoad', 'leastPing']
+export const needsObservatory = ({ strategy, fallbackTag }: Item) =>
+  measuring.some((name) => name.toLowerCase() === String(strategy?.type).toLowerCase()) || Boolean(fallbackTag)
 
 const isOn = (rule: Item) => rule.enabled !== false
 const joinsEntries = (rule: Item) => textsOf(rule.domain).some((entry) => wordsOf(entry).length > 1)
