@@ -108,7 +108,7 @@ std::vector<Step> draw(unsigned seed, std::size_t length) {
       Deed::AttachSome,    Deed::DetachSome,   Deed::DeleteSome,    Deed::ResetSome,
       Deed::SwitchSome,    Deed::SwitchSome,   Deed::EnlargeSome,   Deed::AddThere,
       Deed::WaitForMonth,  Deed::WaitForMonth, Deed::SetLimitThere, Deed::SetQuotaThere,
-      Deed::SwitchThere,
+      Deed::SwitchThere,   Deed::AttachThere,  Deed::AttachThere,   Deed::NewKeysThere,
   };
   std::mt19937 random(seed);
   std::vector<Step> steps(length);
@@ -907,6 +907,41 @@ TEST_P(NodePeopleTest, NewKeysFromANodeReachAllInboundsOfWhoeverJoinsOthersMeanw
   const std::vector<Step> sequences[] = {
       {{Deed::Add, 0, far}, next, cut, {Deed::AttachThere, 0, 2}, {Deed::NewKeysThere}, joinHere},
       {{Deed::Add, 0, farther}, next, cut, {Deed::AttachThere, 0, 1}, {Deed::NewKeysThere}, joinHere},
+  };
+  for (const std::vector<Step>& steps : sequences) {
+    const auto complaints = complaintsAfter(steps);
+    EXPECT_TRUE(complaints.empty()) << storyWith(complaints);
+  }
+}
+
+// The line is down, and the operators of both panels work on.
+TEST_P(NodePeopleTest, WhoJoinsAnotherInboundOfANodeKeepsWhatWasDecidedOfHimSince) {
+  constexpr unsigned here = 1, far = 2, farther = 4;
+  const Step next{Deed::Synchronize}, cut{Deed::CutOff}, joinHere{Deed::Attach},
+      joinFar{Deed::AttachThere, 0, 1}, joinFarther{Deed::AttachThere, 0, 2};
+  const std::vector<Step> sequences[] = {
+      {{Deed::Add, 0, far},
+       next,
+       cut,
+       joinFarther,
+       {Deed::NewKeys},
+       {Deed::SetLimit},
+       {Deed::SetQuota, 0, 1}},
+      {{Deed::Add, 0, farther},
+       next,
+       cut,
+       joinFar,
+       {Deed::NewKeys},
+       {Deed::SetLimit},
+       {Deed::SetQuota, 0, 1}},
+      {{Deed::Add, 0, farther}, next, cut, joinFar, {Deed::SetLimit}, {Deed::SetQuota, 0, 1}},
+      {{Deed::Add, 0, here | far}, next, cut, joinFarther, {Deed::NewKeys}},
+      {{Deed::Add, 0, here | farther}, next, cut, {Deed::NewKeys}, joinFar},
+      {{Deed::Add, 0, here | farther}, next, cut, {Deed::NewKeys}, joinFar, {Deed::SetLimitThere}},
+      {{Deed::Add, 0, far}, next, cut, joinFarther, {Deed::NewKeysThere}, joinHere},
+      {{Deed::Add, 0, farther}, next, cut, joinFar, {Deed::NewKeysThere}, joinHere},
+      {{Deed::Add, 0, here | far}, next, cut, joinFarther, {Deed::NewKeysThere}, {Deed::SetLimit}},
+      {{Deed::Add, 0, here | farther}, next, cut, joinFar, {Deed::NewKeysThere}, {Deed::SetLimit}},
   };
   for (const std::vector<Step>& steps : sequences) {
     const auto complaints = complaintsAfter(steps);
