@@ -73,6 +73,8 @@ enum class Deed {
   SetTelegramThere,
   SetQuotaThere,
   SwitchThere,
+  AttachThere,
+  NewKeysThere,
   CutOff,
   LoseAnswers,
   FailSoon,
@@ -106,7 +108,7 @@ std::vector<Step> draw(unsigned seed, std::size_t length) {
       Deed::AttachSome,    Deed::DetachSome,   Deed::DeleteSome,    Deed::ResetSome,
       Deed::SwitchSome,    Deed::SwitchSome,   Deed::EnlargeSome,   Deed::AddThere,
       Deed::WaitForMonth,  Deed::WaitForMonth, Deed::SetLimitThere, Deed::SetQuotaThere,
-      Deed::SwitchThere,
+      Deed::SwitchThere,   Deed::AttachThere,  Deed::AttachThere,   Deed::NewKeysThere,
   };
   std::mt19937 random(seed);
   std::vector<Step> steps(length);
@@ -131,6 +133,7 @@ struct Person {
   char Name = 0;  // only for this test
   std::string Email;
   std::set<std::string> Keys;  // all that he has had
+  std::map<const RunningPanel*, std::string> LatestKeys;  // since the panels were in step
   std::map<std::string, std::int64_t> Values;  // by key
   std::map<std::string, std::int64_t> Rivals;  // given on the other panel meanwhile; either may win
   std::map<std::string, const RunningPanel*> GivenOn;  // since the panels were in step; by key
@@ -264,7 +267,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     switch (step.What) {
       case Deed::Rename: return rename(person, step);
       case Deed::SwapNames: return swapNames(person, people_[step.Where % people_.size()]);
-      case Deed::NewKeys: tell("{} gets new keys", person.Name); return renewKeys(person);
+      case Deed::NewKeys: return renewKeys(person, *master_);
       case Deed::SetLimit: return set(person, *master_, "limitIp", 1 + step.Where % 3);
       case Deed::SetQuota: return set(person, *master_, "totalGB", quotaOf(step));
       case Deed::Attach:
@@ -272,7 +275,7 @@ class NodePeopleTest : public test::NodePanelsTest {
         tell("{} joins {}", person.Name, place.Tag);
         return ask(fmt::format("/clients/{}/attach", emailHere(person)), {{"inboundIds", {place.Id}}});
       case Deed::Detach:
-        if (!person.On.contains(step.Where % places_.size())) return;
+        if (!isOn(*master_, place, person)) return;
         tell("{} leaves {}", person.Name, place.Tag);
         person.On.erase(step.Where % places_.size());
         return ask(fmt::format("/clients/{}/detach", emailHere(person)), {{"inboundIds", {place.Id}}});
@@ -291,6 +294,10 @@ class NodePeopleTest : public test::NodePanelsTest {
       case Deed::SetLimitThere: return setThere(person, "limitIp", 4 + step.Where % 3);
       case Deed::SetQuotaThere: return setThere(person, "totalGB", quotaOf(step) + 8);
       case Deed::SwitchThere: return setThere(person, "enable", step.Where % 2);
+      case Deed::AttachThere: return attachThere(person, step.Where % places_.size());
+      case Deed::NewKeysThere:
+        if (isSeen(person)) renewKeys(person, *node_);
+        return;
       case Deed::UseHere: return use(person, *master_, "here");
       default: return use(person, *node_, "at the node");
     }
@@ -322,7 +329,8 @@ class NodePeopleTest : public test::NodePanelsTest {
         return change("bulkAttach", {{"inboundIds", {place.Id}}});
       case Deed::DetachSome:
         tell("{} leave {}", names, place.Tag);
-        for (Person* person : some) person->On.erase(at);
+        for (Person* person : some)
+          if (isOn(*master_, place, *person)) person->On.erase(at);
         return change("bulkDetach", {{"inboundIds", {place.Id}}});
       case Deed::DeleteSome:
         tell("{} are deleted", names);
@@ -443,17 +451,30 @@ class NodePeopleTest : public test::NodePanelsTest {
     }
   }
 
-  // Until the master has seen an entry, only one form of it counts.
-  void setThere(Person& person, const char* key, std::int64_t value) {
+  // Until the master has seen an entry that it has pushed, only one form of it counts.
+  bool isSeen(const Person& person) const {
     const auto seen =
         column(*master_, "SELECT tag_here FROM node_seen_inbounds WHERE settings LIKE '%" +
                              Join({person.Keys.begin(), person.Keys.end()}, "%' OR settings LIKE '%") + "%'");
-    const auto isSeen = [&](std::size_t i) {
-      return !places_[i].IsFar || std::ranges::count(seen, places_[i].Tag);
+    const auto isSeenOn = [&](std::size_t i) {
+      return std::ranges::count(seen, places_[i].Tag) || !places_[i].IsFar ||
+             !isOn(*master_, places_[i], person);
     };
+    return !emailOn(*node_, person).empty() && isFar(person) && std::ranges::all_of(person.On, isSeenOn);
+  }
+
+  void setThere(Person& person, const char* key, std::int64_t value) {
     if (person.IsRenewed && std::string_view(key) == "expiryTime") return;
-    if (!emailOn(*node_, person).empty() && isFar(person) && std::ranges::all_of(person.On, isSeen))
-      set(person, *node_, key, value);
+    if (isSeen(person)) set(person, *node_, key, value);
+  }
+
+  void attachThere(Person& person, std::size_t at) {
+    const Place& place = places_[at];
+    if (!place.IsFar || isOn(*node_, place, person) || !isSeen(person) || !person.On.insert(at).second)
+      return;
+    tell("{} joins {} at the node", person.Name, place.Tag);
+    ask(*node_, fmt::format("/clients/{}/attach", emailOn(*node_, person)),
+        {{"inboundIds", {place.IdThere}}});
   }
 
   void set(Person& person, const RunningPanel& panel, const char* key, std::int64_t value) {
@@ -483,6 +504,8 @@ class NodePeopleTest : public test::NodePanelsTest {
           if (value == rival->second) person.Values[key] = value;
     person.Rivals.clear();
     person.GivenOn.clear();
+    const auto key = column(*master_, "SELECT uuid FROM clients WHERE email = '" + person.Email + "'");
+    if (!key.empty() && isLatestKey(person, key.front())) person.LatestKeys = {{nullptr, key.front()}};
   }
 
   // Whether the master has heard of him.
@@ -522,15 +545,28 @@ class NodePeopleTest : public test::NodePanelsTest {
   }
   std::string emailHere(const Person& person) const { return emailOn(*master_, person); }
 
-  void renewKeys(Person& person) {
-    const std::string email = emailHere(person);
-    ask(fmt::format("/clients/{}/renewAccess", email));
-    noteKeys(person, *master_, email);
+  void renewKeys(Person& person, const RunningPanel& panel) {
+    const std::string email = emailOn(panel, person);
+    tell("{} gets new keys{}", person.Name, &panel == master_ ? "" : " at the node");
+    ask(panel, fmt::format("/clients/{}/renewAccess", email));
+    noteKeys(person, panel, email);
   }
 
   static void noteKeys(Person& person, const RunningPanel& panel, const std::string& email) {
-    for (const std::string& key : column(panel, "SELECT uuid FROM clients WHERE email = '" + email + "'"))
+    for (const std::string& key : column(panel, "SELECT uuid FROM clients WHERE email = '" + email + "'")) {
       person.Keys.insert(key);
+      person.LatestKeys.erase(nullptr);
+      person.LatestKeys[&panel] = key;
+    }
+  }
+
+  static bool isLatestKey(const Person& person, const std::string& key) {
+    return std::ranges::any_of(person.LatestKeys, [&](const auto& latest) { return latest.second == key; });
+  }
+
+  static bool isOn(const RunningPanel& panel, const Place& place, const Person& person) {
+    return std::ranges::any_of(peopleOn(panel, fmt::format("tag = '{}'", place.Tag)),
+                               [&](const auto& entry) { return person.Keys.contains(entry.second); });
   }
 
   // What was charged for him before counts no more.
@@ -662,6 +698,7 @@ class NodePeopleTest : public test::NodePanelsTest {
                Join({wanted.begin(), wanted.end()}, " "));
     for (const Person& person : people_) {
       compareValues(person);
+      compareKeys(person);
       compareUses(person);
     }
   }
@@ -690,6 +727,20 @@ class NodePeopleTest : public test::NodePanelsTest {
           if (value != (given == person.Values.end() || isOff ? 0 : given->second))
             complain("{} of {} is {} {}", key, person.Name, value, panel == master_ ? "here" : "at the node");
         }
+  }
+
+  // Whoever knows a revoked one is let in nowhere.
+  void compareKeys(const Person& person) {
+    std::set<std::string> keys;
+    for (const RunningPanel* panel : {master_, node_}) {
+      for (const auto& [email, key] : peopleOn(*panel, "TRUE"))
+        if (email == person.Email) keys.insert(key);
+    }
+    for (std::string& key : column(*master_, "SELECT uuid FROM clients WHERE email = '" + person.Email + "'"))
+      keys.insert(std::move(key));
+    if (keys.size() != 1 || !isLatestKey(person, *keys.begin()))
+      complain("{} has {} keys, {} of them the latest", person.Name, keys.size(),
+               std::ranges::count_if(keys, [&](const std::string& key) { return isLatestKey(person, key); }));
   }
 
   bool hasSpent(const Person& person) const {
@@ -842,6 +893,55 @@ TEST_P(NodePeopleTest, WhatWasDecidedOnANodeStaysWithWhoeverLeavesItAtOnce) {
       {add, next, {Deed::SetLimitThere}, {Deed::LoseAnswers}, leave},
       // the node has refused the quota, as it has a later form
       {addFar, next, {Deed::SetTelegramThere}, {Deed::SetQuota, 0, 1}, leave},
+  };
+  for (const std::vector<Step>& steps : sequences) {
+    const auto complaints = complaintsAfter(steps);
+    EXPECT_TRUE(complaints.empty()) << storyWith(complaints);
+  }
+}
+
+// The line is down, and the operators of both panels work on.
+TEST_P(NodePeopleTest, NewKeysFromANodeReachAllInboundsOfWhoeverJoinsOthersMeanwhile) {
+  constexpr unsigned far = 2, farther = 4;
+  const Step next{Deed::Synchronize}, cut{Deed::CutOff}, joinHere{Deed::Attach};
+  const std::vector<Step> sequences[] = {
+      {{Deed::Add, 0, far}, next, cut, {Deed::AttachThere, 0, 2}, {Deed::NewKeysThere}, joinHere},
+      {{Deed::Add, 0, farther}, next, cut, {Deed::AttachThere, 0, 1}, {Deed::NewKeysThere}, joinHere},
+  };
+  for (const std::vector<Step>& steps : sequences) {
+    const auto complaints = complaintsAfter(steps);
+    EXPECT_TRUE(complaints.empty()) << storyWith(complaints);
+  }
+}
+
+// The line is down, and the operators of both panels work on.
+TEST_P(NodePeopleTest, WhoJoinsAnotherInboundOfANodeKeepsWhatWasDecidedOfHimSince) {
+  constexpr unsigned here = 1, far = 2, farther = 4;
+  const Step next{Deed::Synchronize}, cut{Deed::CutOff}, joinHere{Deed::Attach},
+      joinFar{Deed::AttachThere, 0, 1}, joinFarther{Deed::AttachThere, 0, 2};
+  const std::vector<Step> sequences[] = {
+      {{Deed::Add, 0, far},
+       next,
+       cut,
+       joinFarther,
+       {Deed::NewKeys},
+       {Deed::SetLimit},
+       {Deed::SetQuota, 0, 1}},
+      {{Deed::Add, 0, farther},
+       next,
+       cut,
+       joinFar,
+       {Deed::NewKeys},
+       {Deed::SetLimit},
+       {Deed::SetQuota, 0, 1}},
+      {{Deed::Add, 0, farther}, next, cut, joinFar, {Deed::SetLimit}, {Deed::SetQuota, 0, 1}},
+      {{Deed::Add, 0, here | far}, next, cut, joinFarther, {Deed::NewKeys}},
+      {{Deed::Add, 0, here | farther}, next, cut, {Deed::NewKeys}, joinFar},
+      {{Deed::Add, 0, here | farther}, next, cut, {Deed::NewKeys}, joinFar, {Deed::SetLimitThere}},
+      {{Deed::Add, 0, far}, next, cut, joinFarther, {Deed::NewKeysThere}, joinHere},
+      {{Deed::Add, 0, farther}, next, cut, joinFar, {Deed::NewKeysThere}, joinHere},
+      {{Deed::Add, 0, here | far}, next, cut, joinFarther, {Deed::NewKeysThere}, {Deed::SetLimit}},
+      {{Deed::Add, 0, here | farther}, next, cut, joinFar, {Deed::NewKeysThere}, {Deed::SetLimit}},
   };
   for (const std::vector<Step>& steps : sequences) {
     const auto complaints = complaintsAfter(steps);

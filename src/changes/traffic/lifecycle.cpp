@@ -178,8 +178,9 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
 Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues>& clients,
                              TrafficBatch& batch) {
   if (clients.empty()) return {};
-  std::unordered_map<std::string_view, const json::object*> values;
-  for (const ClientValues& client : clients) values[client.Email] = &client.Members;
+  std::unordered_map<std::string_view, json::object> values;
+  for (const ClientValues& client : clients)
+    for (const auto& [key, value] : client.Members) values[client.Email][key] = value;
   std::unordered_map<std::string, Client> changed;
   const auto attachments = TRY(store::AttachmentsOf(write, EmailsOf(clients)));
   TRY(batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
@@ -187,7 +188,7 @@ Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues
         inbound.Settings && Shadowsocks2022KeyBytes(FindText(inbound.Settings->Root(), "method"));
     inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
       const json::object before = entry;
-      for (const auto& [key, value] : *values.at(email))
+      for (const auto& [key, value] : values.at(email))
         if (key != "password" || !hasOwnKeys) entry[key] = value;
       auto client = FromJson<Client>(entry);
       if (!client) return entry != before;

@@ -28,6 +28,12 @@ json::object entryOf(const ClientRecord& record) {
   return ParseJsonObject(ToJson(ToClient(record)).Text).value_or(json::object());
 }
 
+// Whether both have the credential.
+bool isSharedKey(const json::object& ours, const json::object& entry, const char* key) {
+  return std::ranges::count(SharedCredentials, std::string_view(key)) && !FindText(ours, key).empty() &&
+         !FindText(entry, key).empty();
+}
+
 // Whether a value of the entry was taken away.
 bool hasLost(const json::object& before, const json::object& entry) {
   return std::ranges::any_of(before, [&](const auto& member) {
@@ -85,6 +91,15 @@ bool hasOwnKeys(const SettingsDocument& settings) {
 const SettingsDocument& EntriesPlanner::seenOf(const InboundRow& row) {
   const auto known = seen_.find(row.Id);
   return known != seen_.end() ? known->second : seen_.emplace(row.Id, SettingsSeen(row, plan_)).first->second;
+}
+
+// Returns the client's entry as last reported, or null. Of whoever has joined the inbound since, it is that
+// of another inbound.
+const json::object* EntriesPlanner::findSeen(const InboundRow& row, const std::string& email) {
+  const json::object* entry = seenOf(row).FindClient(email);
+  for (const InboundRow& other : plan_.There.Inbounds)
+    if (!entry && other.Seen) entry = seenOf(other).FindClient(email);
+  return entry;
 }
 
 // Whether the node has the client on inbounds that this panel has, but here he is on none of them.
@@ -256,7 +271,8 @@ EntriesPlanner::Emails EntriesPlanner::findJoining(const Emails& attached, const
 
 // Comments are this panel's own, unless it has gone back to an older backup: then the node has what was
 // entered here since. What a client of several panels has in common is taken over if it was changed on the
-// node, and added to `common`. Otherwise this panel's values are put back, except for credentials. Returns
+// node, and added to `common`. Otherwise this panel's values are put back. So it is with whoever has joined
+// the inbound there. Only he gets credentials back, as he may have got new ones here meanwhile. Returns
 // whether the node lacks any of that.
 Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const Emails& joining,
                                            InboundRow& row, std::vector<changes::ClientValues>& common) {
@@ -271,24 +287,25 @@ Result<bool> EntriesPlanner::keepOwnValues(const SettingsDocument& stored, const
     const json::object known = record == records.end() ? json::object() : entryOf(record->second);
     const json::object* old = record == records.end() ? stored.FindClient(email) : &known;
     if (!old) return false;
-    const auto findSeen = [&] { return seenOf(row).FindClient(email); };
+    const auto findSeen = [&] { return this->findSeen(row, email); };
     const bool isKept = keepUnreported(row, *old, findSeen, entry);
     json::array difference;
     json::object taken;
-    const bool isShared = here_.IsShared(email), isSpread = isShared || awaited().contains(email);
-    const bool hasOtherForm = record == records.end() || row.Bases.contains(email);
-    if (isSpread && !here_.IsForeign(email))
+    const bool isShared = here_.IsShared(email), isForeign = here_.IsForeign(email);
+    const bool isJoining = record != records.end() && findSeen();
+    const bool hasOtherForm = isJoining || record == records.end() || row.Bases.contains(email);
+    if ((isShared || isJoining || awaited().contains(email)) && !isForeign)
       taken = changedThere(findSeen, *old, entry, takesKeys && hasOtherForm);
-    if (isShared)
+    if (isShared || isJoining)
       for (const Field& field : Client::Fields()) {
         const char* key = field.Json;
         const json::value* value = entry.if_contains(key);
         const json::value there = value ? *value : nullptr;
-        if (isMerged(key) && !taken.contains(key) && TakeMember(*old, key, entry))
+        const bool isOurs = isMerged(key) || (isJoining && takesKeys && isSharedKey(*old, entry, key));
+        if (isOurs && !taken.contains(key) && TakeMember(*old, key, entry))
           difference.insert(difference.end(), {key, there});
       }
-    const bool takesComment = view_.MayKnowMore && !here_.IsForeign(email) &&
-                              !HasSameMember(*old, entry, "comment") &&
+    const bool takesComment = view_.MayKnowMore && !isForeign && !HasSameMember(*old, entry, "comment") &&
                               isChangedThere(findSeen, *old, entry, "comment");
     if (takesComment) taken["comment"] = json::string(FindText(entry, "comment"));
     if (!taken.empty()) common.push_back({.Email = email, .Members = std::move(taken)});

@@ -34,6 +34,7 @@ class EntriesPlanner {
   Rows leaveAlone(const InboundRow& row);
   const Emails& awaited();
   const SettingsDocument& seenOf(const InboundRow& row);
+  const json::object* findSeen(const InboundRow& row, const std::string& email);
   bool isAbsent(const ReportedClient& client) const;
   bool hasLeft(const ReportedClient& client, const InboundRow& inbound);
   Emails findJoining(const Emails& attached, const SettingsDocument& settings);

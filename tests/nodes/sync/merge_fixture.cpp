@@ -117,7 +117,7 @@ void MergeTest::ExpectRest(const std::vector<Inbound>& inbounds) {
 
 void MergeTest::ChangeHere(const std::string& email, const json::object& members) {
   ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
-    for (const Inbound& inbound : TRY(db::Find<Inbound>(write, "WHERE node_id IS NOT NULL"))) {
+    for (const Inbound& inbound : TRY(db::Find<Inbound>(write, ""))) {
       const auto before = TRY(SettingsDocument::Parse(inbound.Settings.Text));
       auto settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
       settings.ChangeClients([&](json::object& entry) {

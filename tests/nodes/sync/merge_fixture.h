@@ -52,7 +52,7 @@ class MergeTest : public StoreTest {
   // Expects that a merge of this changes nothing: it works although somebody else has the writer.
   void ExpectRest(const std::vector<Inbound>& inbounds);
 
-  // Changes a client on all inbounds of nodes, as the operator does here. The node has yet to hear of it.
+  // Changes a client on all inbounds, as the operator does here. The node has yet to hear of it.
   void ChangeHere(const std::string& email, const json::object& members);
 
   // Whether the node may lack a change of this panel.

@@ -228,6 +228,34 @@ TEST_P(MergedEntriesTest, WhoeverHasLeftANodeTakesAlongWhatWasDecidedThere) {
   ExpectRest(there);
 }
 
+// The line is down. Somebody puts "ann" and "bob" on another inbound of the node, while they get new keys
+// here, as theirs have leaked. "bob" is also elsewhere.
+TEST_P(MergedEntriesTest, WhoJoinsAnotherInboundOfANodeBringsOnlyWhatWasChangedThere) {
+  const auto report = [](const std::string& tag, std::int64_t port, const json::object& members) {
+    Inbound inbound = Reported(tag, port, {{"ann"}, {"bob"}});
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([&](json::object& entry) {
+      for (const auto& member : members) entry[member.key()] = member.value();
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    return inbound;
+  };
+  const json::object before{{"id", "leaked"}, {"subId", "leaked"}, {"limitIp", 1}, {"tgId", 1}},
+      after{{"id", "leaked"}, {"subId", "leaked"}, {"limitIp", 1}, {"tgId", 2}, {"updated_at", Now - 10}};
+  EXPECT_EQ(Merge({report("web", 443, before), Reported("other", 444, {})}), "");
+  AddLocal("local", "bob");
+  for (const char* email : {"ann", "bob"})
+    ChangeHere(email,
+               {{"id", email}, {"subId", email}, {"limitIp", 3}, {"tgId", 1}, {"updated_at", Now - 20}});
+  EXPECT_EQ(Merge({report("web", 443, after), report("other", 444, after)}), "");
+  EXPECT_EQ(
+      Column("SELECT email || ' ' || uuid || ' ' || sub_id || ' ' || limit_ip || ' ' || tg_id FROM clients"),
+      "ann ann ann 3 2 bob bob bob 3 2");
+  EXPECT_EQ(Column("SELECT tag FROM inbounds WHERE settings LIKE '%leaked%'"), "");
+  EXPECT_TRUE(IsDirty()) << "the node has yet to hear of the new keys";
+}
+
 // The node's operator takes clients off their inbound, and puts them on it again later. What he, or another
 // master, decides meanwhile is in no entry that is reported.
 TEST_P(MergedEntriesTest, WhoeverComesBackToANodeIsWhatWasDecidedOfHimLast) {
