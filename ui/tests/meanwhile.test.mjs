@@ -497,7 +497,7 @@ onClients(
 const rename = async (panel, email, to) =>
   panel.post(`clients/update/${email}`, { ...(await clientOf(panel, email)), id: undefined, email: to })
 
-onClients('who edits a client whom somebody has renamed meanwhile edits him, and nobody else', addSome, async (on) => {
+onClients('who edits or deletes a client whom somebody has renamed meanwhile means him, and nobody else', addSome, async (on) => {
   await on.choose('ben', 'Edit')
   await on.field('Traffic quota').fill('50')
   await rename(on.panel, 'ben', 'benjamin')
@@ -513,10 +513,6 @@ onClients('who edits a client whom somebody has renamed meanwhile edits him, and
   await rename(on.panel, 'ben', 'anna')
   await rename(on.panel, 'benjamin', 'ben')
   await on.press('Delete 1 client')
-  await on.told('ben is another client by now')
-  await on.lists('ben', 'anna')
-  await on.press('Delete')
-  await on.agree('Delete: anna', 'Delete 1 client')
   await on.lists('ben')
 })
 
