@@ -92,7 +92,8 @@ std::span<const Field> BulkDetachResult::Fields() {
 
 std::span<const Field> BulkAdjustResult::Fields() {
   static constexpr Field fields[] = {
-      Key<&BulkAdjustResult::Adjusted>("adjusted"), Nested<&BulkAdjustResult::Skipped>("skipped").OmitEmpty(),
+      Key<&BulkAdjustResult::Adjusted>("adjusted"),
+      Nested<&BulkAdjustResult::Skipped>("skipped").Means("also those who got only a part of it").OmitEmpty(),
       Nested<&BulkAdjustResult::StillOff>("stillOff")
           .Means("those whom the new limits don't let in again, with the reason")
           .OmitEmpty()};

@@ -62,7 +62,8 @@ Result<std::int64_t> moved(std::int64_t value, std::int64_t by, const Reasons& r
   const bool overflows = __builtin_add_overflow(value, by, &sum);
   const bool isTooHigh = by > 0 ? sum > reasons.Highest : sum < -reasons.Highest;
   if (overflows || isTooHigh) return Fail("{}", reasons.Overflow);
-  if (sum == 0 || (sum > 0) != (value > 0)) return Fail("{}", reasons.Exceeded);
+  if (sum == 0 || (sum > 0) != (value > 0))
+    return FailAt({reasons.Limit, "exceeded"}, "{}", reasons.Exceeded);
   return sum;
 }
 
@@ -100,7 +101,7 @@ class Adjustment {
  private:
   void plan(const ClientRecord& client);
   bool adjust(ClientsEdit& edit, bool carriesFlow, const std::string& email, json::object& client);
-  void reportRefused(const Takers& takers, const char* reason, std::vector<SkippedClient>& skipped) const;
+  void reportRefused(const Takers& takers, const char* key, std::vector<SkippedClient>& skipped) const;
 
   const Wishes wishes_;
   const Calendar calendar_;
@@ -225,18 +226,19 @@ bool Adjustment::MayLetGoOn() const {
   });
 }
 
-void Adjustment::reportRefused(const Takers& takers, const char* reason,
+void Adjustment::reportRefused(const Takers& takers, const char* key,
                                std::vector<SkippedClient>& skipped) const {
   for (const ClientRecord& client : selection_.Clients())
     if (takers.Refused.contains(client.Email) && !takers.Took.contains(client.Email) &&
         !selection_.IsReported(client.Email))
-      skipped.push_back({client.Email, reason});
+      skipped.push_back(
+          {client.Email, fmt::format("{} not supported on inbound", key), Fault{key, "unsupported"}});
 }
 
 std::vector<SkippedClient> Adjustment::Skipped() const {
   std::vector<SkippedClient> skipped = selection_.Skipped();
-  reportRefused(flow_.Get(), "flow not supported on inbound", skipped);
-  reportRefused(adTag_.Get(), "adTag not supported on inbound", skipped);
+  reportRefused(flow_.Get(), "flow", skipped);
+  reportRefused(adTag_.Get(), "adTag", skipped);
   return skipped;
 }
 

@@ -38,7 +38,7 @@ InboundIds Selection::plan(const store::StoredClients& stored, const Operation& 
   found_.clear();
   for (const std::string& email : emails_)
     if (const ClientRecord* client = stored.Find(email)) clients_.push_back(*client);
-    else leftOut_.try_emplace(email, Error{"client not found"});
+    else leftOut_.try_emplace(email, FailAt({"email", "unknown"}, "client not found").value());
   if (operation.Plan) operation.Plan();
   InboundIds ids;
   for (const ClientRecord& client : clients_) {

@@ -114,7 +114,10 @@ TEST_P(ClientIdsTest, WhoeverHasTheNameOfOneWhoIsGoneIsLeftAlone) {
   EXPECT_EQ(test::Dump(Database()), before);
 
   answer = Post("/clients/bulkDel", named({"anna", "ann"}, {anna, stranger}));
-  EXPECT_EQ(answer["obj"], Json(R"({"deleted":1,"skipped":[{"email":"anna","reason":"client not found"}]})"));
+  EXPECT_EQ(
+      answer["obj"],
+      Json(
+          R"({"deleted":1,"skipped":[{"email":"anna","reason":"client not found","fault":{"field":"email","rule":"unknown"}}]})"));
 }
 
 TEST_P(ClientIdsTest, WhoeverIsRenamedInTheLastMomentIsNotTakenForGone) {
