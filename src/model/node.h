@@ -8,7 +8,7 @@
 
 // What the latest probe of a node has found out.
 struct NodeHealth {
-  std::int64_t LastHeartbeat = 0;  // seconds
+  std::int64_t LastHeartbeat = 0;  // when it was probed, whether it answered or not, in seconds
   std::int64_t LatencyMs = 0;
   std::string XrayVersion;
   std::string PanelVersion;

@@ -18,4 +18,12 @@ bool HaveSameAddress(const Node& a, const Node& b) {
          std::tie(b.Scheme, b.Address, b.Port, b.BasePath);
 }
 
+bool AreReachedAlike(const Node& a, const Node& b) {
+  const auto way = [](const Node& node) {
+    return std::tie(node.Enable, node.ApiToken, node.AllowPrivateAddress, node.TlsVerifyMode,
+                    node.PinnedCertSha256, node.OutboundTag);
+  };
+  return HaveSameAddress(a, b) && way(a) == way(b);
+}
+
 }  // namespace nodes

@@ -25,4 +25,7 @@ class Selection {
 // Whether both records of a node lead to the same panel, as far as the operator has said.
 bool HaveSameAddress(const Node& a, const Node& b);
 
+// Whether both are also reached, or left alone, in the same way.
+bool AreReachedAlike(const Node& a, const Node& b);
+
 }  // namespace nodes

@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "core/config/egress_bridge.h"
+#include "nodes/selection.h"
 
 namespace nodes {
 
@@ -70,7 +71,10 @@ Result<Node> Setup::Add(const Context& context, const NodeMutationRequest& reque
 }
 
 Result<void> Setup::Update(const Context& context, std::int64_t id, const NodeMutationRequest& request) {
-  const std::string before = TRY(registry_.GetById(id)).OutboundTag;
+  const Node stored = TRY(registry_.GetById(id));
+  if (AreReachedAlike(stored, TRY(registry_.RuntimeNodeFromRequest(id, request))))
+    return registry_.UpdateFromRequest(id, request);
+  const std::string& before = stored.OutboundTag;
   TRY(checkOutbound(request));
   const bool isRetired = request.ClearApiToken && !request.Enable;
   const bool needsNoBridge = before.empty() && request.OutboundTag.empty();

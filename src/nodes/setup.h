@@ -20,7 +20,8 @@ class Setup {
   // Returns the new node.
   Result<Node> Add(const Context& context, const NodeMutationRequest& request);
 
-  // Fails with db::NotFound if there is no such node.
+  // Fails with db::NotFound if there is no such node. One that is away can get another name, but no other
+  // address.
   Result<void> Update(const Context& context, std::int64_t id, const NodeMutationRequest& request);
 
   // Like Update, but neither needs the node to answer nor pushes its inbounds again.

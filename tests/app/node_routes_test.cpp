@@ -99,6 +99,12 @@ TEST_P(NodeRoutesTest, AChangeThatCutsTheNodeOffIsRefused) {
   EXPECT_EQ(stored.at("hasApiToken"), true);
   EXPECT_EQ(stored.at("configDirty"), true);
 
+  const int away = test::FreePort();
+  ASSERT_TRUE(master_->Panel->Wings.Storage.Database.Execute("UPDATE nodes SET port = ?", away));
+  EXPECT_EQ(messageOf(master_->Post("/nodes/update/" + id, with(with(kept, "port", away), "name", "gone"))),
+            "Update node");
+  EXPECT_EQ(messageOf(master_->Post("/nodes/update/" + id, right)), "Update node");
+
   EXPECT_EQ(messageOf(master_->Post("/nodes/setEnable/" + id, {{"enable", false}})), "Update node");
   EXPECT_EQ(messageOf(master_->Get("/nodes/webCert/" + id)), "Failed to load node (node is disabled)");
   EXPECT_EQ(messageOf(master_->Post("/nodes/setEnable/" + id, {{"enable", true}})), "Update node");
