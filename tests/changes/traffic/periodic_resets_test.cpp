@@ -74,7 +74,7 @@ TEST_P(PeriodicResetsTest, AMissedResetIsMadeOnce) {
   const std::pair<std::string, Client> clients[] = {
       {"hourly", {.TrafficReset = "hourly"}},
       {"daily", {.TrafficReset = "daily"}},
-      {"weekly", {.TrafficReset = "weekly"}},
+      {"weekly", {.TrafficReset = "weekly", .TrafficResetDay = 1}},
       {"on the 1st", {.TrafficReset = "monthly", .TrafficResetDay = 1}},
       {"on the 15th", {.TrafficReset = "monthly", .TrafficResetDay = 15}},
       {"on the 31st", {.TrafficReset = "monthly", .TrafficResetDay = 31}},

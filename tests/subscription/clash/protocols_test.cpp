@@ -6,6 +6,8 @@
 #include "base/text/text.h"
 #include "core/api/accounts.h"
 #include "model/protocols/shadowsocks.h"
+#include "subscription/clash/mihomo_fixture.h"
+#include "subscription/yaml/yaml_fixture.h"
 
 namespace {
 
@@ -20,7 +22,12 @@ TEST(ShadowsocksMethodsTest, WhatTheFormOffersIsKnownToTheCoresApiAndToProfiles)
     const std::string key = RandomShadowsocksClientKey(method);
     const auto account = core::BuildUserAccount("shadowsocks", {{"method", method}, {"password", key}});
     EXPECT_TRUE(account) << account.error().Text;
-    EXPECT_TRUE(subscription::clash::ShadowsocksProxy(method, key)) << method;
+    auto proxy = subscription::clash::ShadowsocksProxy(method, key);
+    ASSERT_TRUE(proxy = subscription::clash::WithServer(proxy, "example.org", 443)) << method;
+    proxy->emplace("name", method);
+    const json::object profile{{"proxies", json::array{*proxy}}};
+    const auto read = test::ReadAsMihomo(test::WriteYaml(profile));
+    EXPECT_TRUE(read) << read.error().Text;
   }
 }
 
