@@ -30,6 +30,10 @@ struct Hooks {
   // nodes, so call it without an inbound's lock, and not inside a write.
   std::function<void()> EnforceLimits = [] {};
 
+  // Books what clients have used until now. Call it before counters are set, as they would otherwise count
+  // it. Like EnforceLimits, it may wait, so call it without a lock and not inside a write.
+  std::function<void()> BookTraffic = [] {};
+
   // Makes subscriptions read all inbounds, hosts and fallbacks again. May run under an inbound's lock, so it
   // only clears a cache.
   std::function<void()> InvalidateSubData = [] {};

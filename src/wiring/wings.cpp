@@ -47,6 +47,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Changes(Storage, Servers, Core, router ? *router : Runtime.Router,
               {.CoreMayLack = [this](auto& what, auto haste) { Core.Xray.MayLack(what, haste); },
                .EnforceLimits = [this] { Traffic.Charge.EnforceLimits(); },
+               .BookTraffic = [this] { bookTraffic(); },
                .InvalidateSubData = [this] { Subscriptions.Inbounds.PurgeAll(); },
                .InvalidateSubClients = [this](std::int64_t id) { Subscriptions.Inbounds.PurgeClientsOf(id); },
                .NotifyPages = hooks.NotifyPages,
@@ -59,6 +60,12 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                .Core = {.NotifyCoreState = hooks.NotifyCoreState}}),
       Upkeep(Storage, Core, Outside, Host, Control, {.DatabaseReplaced = [this] { forgetRows(); }}),
       Nodes(Storage, Core, Host, Runtime, Changes, Traffic, hooks.Publish) {}
+
+void Wings::bookTraffic() {
+  std::ignore = Core.Xray.ReadCounters();  // what it can't read now, its job reads later
+  for (changes::ServerTraffic& servers : Traffic.OwnServers) servers.Collect();
+  Traffic.Charge.BookTraffic();
+}
 
 void Wings::forgetRows() {
   Changes.Tombstones.Clear();

@@ -52,6 +52,9 @@ struct Wings {
   wiring::Nodes Nodes;
 
  private:
+  // See changes::Hooks::BookTraffic.
+  void bookTraffic();
+
   // Drops all that is kept in memory about rows, after an import. A new cache of rows gets a line here.
   void forgetRows();
 };

@@ -186,6 +186,18 @@ TEST_P(QuotaTest, MoreQuotaOrAResetLetsAClientInAgain) {
   }
 }
 
+TEST_P(QuotaTest, AResetForgivesWhatWasUsedUntilThen) {
+  const test::ClientApp ann(AddClient(AddInbound("vless"), "ann", {{"totalGB", megabyte}}));
+  for (const char* path : {"/clients/resetTraffic/ann", "/clients/resetAllTraffics"}) {
+    SCOPED_TRACE(path);
+    ASSERT_TRUE(ann.Download(2 * megabyte));
+    Do(path);
+    runJob();
+    EXPECT_TRUE(row("ann").Enable);
+    EXPECT_LT(row("ann").Down, megabyte);
+  }
+}
+
 TEST_P(QuotaTest, AnInboundClosesAtItsOwnQuotaUntilItsPeriodBegins) {
   const json::object inbound = AddInbound("vless");
   const test::ClientApp ann(AddClient(inbound, "ann"));

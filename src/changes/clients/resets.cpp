@@ -93,6 +93,7 @@ Result<void> ClientResets::ResetAllClientTraffics(std::optional<std::int64_t> in
 }
 
 Result<void> ClientResets::ResetAllTraffics() {
+  hooks_.BookTraffic();
   return finish(writer_.Run([&](store::Write& write) -> Result<bool> {
     const bool isAnyOff = TRY(store::HasEndedClients(write));
     const auto nodeIds = TRY(store::QueueAllNodeResets(write));
@@ -118,6 +119,7 @@ Result<void> ClientResets::UpdateClientTrafficByEmail(const std::string& email, 
 
 // Changes the counters of these clients in one write.
 Result<void> ClientResets::change(const Emails& emails, const store::Writer::Work& work) {
+  hooks_.BookTraffic();
   return finish([&] {
     const auto turn = locks_.LockClients(emails);
     return writer_.Run([&](store::Write& write) -> Result<bool> {

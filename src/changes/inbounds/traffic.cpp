@@ -22,6 +22,7 @@ Result<void> resetAllOn(runtime::Runtime& node, std::int64_t nodeId, db::Handle&
 }  // namespace
 
 Result<void> Inbounds::ResetInboundTraffic(std::int64_t id) {
+  hooks_.BookTraffic();
   const Inbound inbound = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<Inbound> {
     TRY(store::ResetInboundTraffic(write, id));
     TRY(store::QueueInboundReset(write, id));
@@ -33,6 +34,7 @@ Result<void> Inbounds::ResetInboundTraffic(std::int64_t id) {
 }
 
 Result<void> Inbounds::ResetAllTraffics() {
+  hooks_.BookTraffic();
   TRY(sources_.Writer.Run([](store::Write& write) -> Result<void> {
     TRY(store::ResetTrafficOfAllInbounds(write));
     return store::QueueAllInboundResets(write);

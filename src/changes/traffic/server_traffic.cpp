@@ -37,11 +37,15 @@ std::optional<ServerNews> ServerTraffic::Run() {
   return ServerNews{Protocol(), std::move(counted.Clients), std::chrono::milliseconds(interval)};
 }
 
+void ServerTraffic::Collect() {
+  const LockGuard lock(mutex_);
+  sources_.Charge.Take(TrafficOf(sync_.Servers.CollectClientTraffic()));
+}
+
 void ServerTraffic::End() {
   // An admin can still make the core restart, which applies what is stored to the servers.
   sync_.Servers.End();
-  const LockGuard lock(mutex_);
-  sources_.Charge.Take(TrafficOf(sync_.Servers.CollectClientTraffic()));
+  Collect();
 }
 
 void ServerTraffic::Forget() {

@@ -30,7 +30,10 @@ class ServerTraffic {
   // Returns nullopt if nothing could be charged. Logs its failures. Thread-safe.
   std::optional<ServerNews> Run();
 
-  // Ends the servers for good, and hands their last traffic to the charge, which has yet to book it.
+  // Hands what the servers have counted to the charge, which has yet to book it.
+  void Collect();
+
+  // Ends the servers for good, and collects their last traffic.
   void End();
 
   // Stops the servers and drops what they have counted: call it when the clients' rows have been replaced,

@@ -24,6 +24,7 @@ class ResetsTest : public test::TrafficTest {
       quotas_.insert(quotas_.end(), emails.begin(), emails.end());
     };
     hooks.ResetAllMtprotoQuotas = [this] { quotas_.push_back("*"); };
+    hooks.BookTraffic = [this] { Traffic().Charge.BookTraffic(); };
     hooks.DeliverNodeResets = [this](const auto& ids) { nodes_ = ids; };
     return hooks;
   }
@@ -75,6 +76,20 @@ TEST_P(ResetsTest, OneClientBeginsAnewEverywhere) {
   EXPECT_THAT(quotas_, ElementsAre("ann"));
   EXPECT_THAT(Calls(), testing::Contains("local: AddAccount vless-1 ann"));
   EXPECT_EQ(Restarts(), 0);
+}
+
+TEST_P(ResetsTest, WhatWasUsedBeforeAResetDoesntCountAfterIt) {
+  AddInbound({.Protocol = "vless"}, {limited("ann")});
+  const std::function<Result<void>()> resets[] = {
+      [&] { return Changes().ClientResets.ResetTrafficByEmail("ann"); },
+      [&] { return Changes().ClientResets.BulkResetTraffic({"ann"}); },
+      [&] { return Changes().ClientResets.ResetAllTraffics(); }};
+  for (const auto& reset : resets) {
+    Traffic().Charge.Take({.Clients = {{.Email = "ann", .Up = 150}}});
+    ASSERT_TRUE(reset());
+    Traffic().Charge.SettleTraffic();
+    EXPECT_EQ(state("ann"), "0 on on");
+  }
 }
 
 TEST_P(ResetsTest, TheMtprotoProxiesForgetWhatTheyCountedBeforeTheOperatorSetTheUsage) {
