@@ -22,6 +22,17 @@ inline constexpr const char* IdsMeaning =
     "optional: the number of each client, in the same order: then he is meant, whatever he is called by now. "
     "The request is refused if he is gone and his email is another client's";
 
+struct EmailsForm {
+  std::vector<std::string> Emails;
+  std::vector<std::int64_t> ClientIds;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&EmailsForm::Emails>("emails"),
+                                       Key<&EmailsForm::ClientIds>("ids").Means(IdsMeaning)};
+    return fields;
+  }
+};
+
 // Puts the present emails of the clients with these ids into `emails`; those who are gone keep theirs.
 // Returns a check that refuses a write if one of the emails is somebody else's by then. The refusal blames
 // the value "ids", with the rule "changed". The lists must outlive the check. Without ids nothing is done.

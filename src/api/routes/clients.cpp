@@ -266,7 +266,8 @@ Answer updateClient(const Services& panel, web::Request& request) {
 }
 
 Answer removeClient(const Services& panel, web::Request& request) {
-  const bool keepsTraffic = request.Query("keepTraffic") == "1";
+  const std::string wish = request.Query("keepTraffic");
+  const bool keepsTraffic = wish == "1" || wish == "true";  // as in the body of bulkDel
   return panel.Changes.Directory.DeleteByEmail(emailOf(request), keepsTraffic);
 }
 

@@ -11,17 +11,6 @@ namespace {
 
 using Ids = std::vector<std::int64_t>;
 
-struct EmailsForm {
-  std::vector<std::string> Emails;
-  Ids ClientIds;
-
-  static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&EmailsForm::Emails>("emails"),
-                                       Key<&EmailsForm::ClientIds>("ids").Means(IdsMeaning)};
-    return fields;
-  }
-};
-
 json::value counted(const char* what, std::int64_t count) { return {{what, count}}; }
 
 // Changes -------------------------------------------------------------------------------------------------
@@ -157,8 +146,8 @@ Answer resetClientTraffic(const Services& panel, web::Request& request) {
 }
 
 struct TrafficForm {
-  std::int64_t Upload = 0;
-  std::int64_t Download = 0;
+  std::optional<std::int64_t> Upload;
+  std::optional<std::int64_t> Download;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&TrafficForm::Upload>("upload").Means(InBytes),
@@ -169,8 +158,10 @@ struct TrafficForm {
 
 Answer setTraffic(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<TrafficForm>(request));
-  return panel.Changes.ClientResets.UpdateClientTrafficByEmail(request.Parameters.at("email"), form.Upload,
-                                                               form.Download);
+  if (!form.Upload && !form.Download)
+    return FailAt({"upload", "required"}, "upload and download are missing");
+  return panel.Changes.ClientResets.UpdateClientTrafficByEmail(
+      request.Parameters.at("email"), form.Upload.value_or(0), form.Download.value_or(0));
 }
 
 constexpr Route bulkClientRoutes[] = {

@@ -62,9 +62,7 @@ Answer resetGroupTraffic(const Services& panel, web::Request& request) {
   return form;
 }
 
-struct MembersForm {
-  std::vector<std::string> Emails;
-  std::vector<std::int64_t> ClientIds;
+struct MembersForm : EmailsForm {
   std::string Group;
 
   static std::span<const Field> Fields() {
@@ -82,7 +80,7 @@ Answer addMembers(const Services& panel, web::Request& request) {
 }
 
 Answer removeMembers(const Services& panel, web::Request& request) {
-  auto form = TRY(ReadJsonBody<MembersForm>(request));
+  auto form = TRY(ReadJsonBody<EmailsForm>(request));
   const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
   return affected(TRY(panel.Changes.Groups.RemoveFromGroup(form.Emails)));
 }
@@ -143,7 +141,7 @@ constexpr Route groupRoutes[] = {
      .Handler = removeMembers,
      .Failed = WentWrong,
      .Summary = "Take clients out of their groups",
-     .Body = Shape<MembersForm>(),
+     .Body = Shape<EmailsForm>(),
      .Reply = affectedShape},
 };
 

@@ -16,11 +16,11 @@ Result<void> CheckAndNormalise(Client& client, const Client& stored) {
   return {};
 }
 
-Result<void> CheckNewcomersEnd(db::Handle& handle, const Client& client) {
-  Result<void> checked = CheckGivenEnd(client.ExpiryTime, 0);
+Result<void> CheckNewcomersLimits(db::Handle& handle, const Client& client) {
+  Result<void> checked = CheckGivenLimits(client);
   if (checked) return checked;
   const auto stored = store::GetRecordByEmail(handle, client.Email);
-  return stored ? CheckGivenEnd(client.ExpiryTime, stored->ExpiryTime) : checked;
+  return stored ? CheckGivenLimits(client, ToClient(*stored)) : checked;
 }
 
 Result<void> PrepareNewcomer(Client& client, UnixMs now) {

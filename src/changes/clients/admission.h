@@ -9,9 +9,8 @@ namespace changes {
 // Validates and normalizes the fields of a new or changed client; see ValidateClientFields.
 Result<void> CheckAndNormalise(Client& client, const Client& stored = {});
 
-// Calls CheckGivenEnd for the expiry of a client whom a caller adds. An expiry that the panel has stored for
-// him passes.
-Result<void> CheckNewcomersEnd(db::Handle& handle, const Client& client);
+// Calls CheckGivenLimits for a client whom a caller adds. Limits that the panel has stored for him pass.
+Result<void> CheckNewcomersLimits(db::Handle& handle, const Client& client);
 
 // Like CheckAndNormalise, for a new client. Also sets its timestamps, and generates a subscription id if it
 // has none.

@@ -54,7 +54,7 @@ Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientToAdd> client
   for (Joiner& joiner : joiners) {
     const Client& client = joiner.Wish.Client;
     for (const auto& checked :
-         {CheckNewcomersEnd(database_, client), targets.CheckGiven(joiner.Wish.InboundIds, client)})
+         {CheckNewcomersLimits(database_, client), targets.CheckGiven(joiner.Wish.InboundIds, client)})
       if (!checked) joiner.Refusal = checked.error();
   }
   return join(turn, joiners);

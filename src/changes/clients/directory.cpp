@@ -41,7 +41,7 @@ Result<Joiner> Directory::Create(ClientCreatePayload payload, Sender sender, std
     const UnixMs now = clock_();
     const UnixMs sent = client.UpdatedAt;
     TRY(PrepareNewcomer(client, now));
-    if (sender == Sender::Panel) TRY(CheckNewcomersEnd(database_, client));
+    if (sender == Sender::Panel) TRY(CheckNewcomersLimits(database_, client));
     if (sender == Sender::Master) client.UpdatedAt = DateOfSent(sent, now);
     if (payload.InboundIds.empty())
       return FailAt({"inboundIds", "required"}, "at least one inbound is required\n");

@@ -106,7 +106,7 @@ Result<std::unique_ptr<Updating>> Updating::Begin(Directory::Update update, cons
   Client before = ToClient(read);
   Client form = update.Client;
   TRY(CheckAndNormalise(form, before));
-  if (update.Sender == Sender::Panel) TRY(CheckGivenEnd(form.ExpiryTime, before.ExpiryTime));
+  if (update.Sender == Sender::Panel) TRY(CheckGivenLimits(form, before));
   NormalizeClientTrafficReset(before);
   // Masters leave out an empty list.
   if (update.Sender == Sender::Master && before.ClientHostRuleIds && !form.ClientHostRuleIds)

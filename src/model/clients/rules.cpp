@@ -21,7 +21,8 @@ bool hasForbiddenClientChar(std::string_view text) {
 }
 
 Result<void> validateText(std::string_view name, const std::string& text, const std::string& stored) {
-  if (text != stored && hasForbiddenClientChar(text))
+  const bool isFolder = text == "." || text == "..";  // browsers take these out of URLs
+  if (text != stored && (isFolder || hasForbiddenClientChar(text)))
     return FailAt({std::string(name), "format"}, "client {} contains an invalid character: {}\n", name, text);
   return {};
 }
@@ -74,6 +75,12 @@ Result<void> CheckGivenEnd(UnixMs end, UnixMs stored) {
   constexpr UnixMs earliest = 1'000'000'000, latest = 10'000'000'000;  // of 2001 and 2286, in seconds
   if (end < earliest || end >= latest || end == stored) return {};
   return FailAt({"expiryTime"}, "expiryTime must be in milliseconds, but {} looks like seconds", end);
+}
+
+Result<void> CheckGivenLimits(const Client& client, const Client& stored) {
+  if (client.TotalGB < 0 && client.TotalGB != stored.TotalGB)
+    return FailAt({"totalGB"}, "totalGB must be >= 0");
+  return CheckGivenEnd(client.ExpiryTime, stored.ExpiryTime);
 }
 
 Result<void> ValidateClientRenewal(const Client& client) {

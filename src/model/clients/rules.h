@@ -14,6 +14,10 @@ Result<void> ValidateClientFields(const Client& client, const Client& stored = {
 // in seconds, as in milliseconds it would lie in early 1970. The expiry that is `stored` already passes.
 Result<void> CheckGivenEnd(UnixMs end, UnixMs stored);
 
+// Checks the expiry and the quota that a caller sets for a client. A negative quota would be none. What is
+// `stored` already passes.
+Result<void> CheckGivenLimits(const Client& client, const Client& stored = {});
+
 // Validates only the renewal rule: ResetDay and ResetWeekday must be in range, and a weekly renewal excludes
 // the other kinds.
 Result<void> ValidateClientRenewal(const Client& client);
