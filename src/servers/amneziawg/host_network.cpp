@@ -73,6 +73,16 @@ bool HasAddresses(const std::string& interface, const std::vector<std::string>& 
       addresses, [&](auto& address) { return std::ranges::find(present, address) != present.end(); });
 }
 
+std::string OtherInterfaceWith(const std::vector<std::string>& addresses, const std::string& interface) {
+  std::string other;
+  findIPv4([&](const ifaddrs& entry) {
+    if (entry.ifa_name != interface && std::ranges::count(addresses, addressText(entry)))
+      other = entry.ifa_name;
+    return !other.empty();
+  });
+  return other;
+}
+
 bool IsUp(const std::string& interface, std::int64_t mtu) {
   const Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   ifreq request{};

@@ -14,6 +14,9 @@ std::string DefaultInterface();
 // Whether the interface has all of these IPv4 addresses, each with its prefix length.
 bool HasAddresses(const std::string& interface, const std::vector<std::string>& addresses);
 
+// Returns another interface that has one of these addresses, or "".
+std::string OtherInterfaceWith(const std::vector<std::string>& addresses, const std::string& interface);
+
 // Whether there is such an interface that is up and has this MTU.
 bool IsUp(const std::string& interface, std::int64_t mtu);
 

@@ -97,7 +97,10 @@ bool KernelInterfaces::takeOver(const KernelConfig& config, const std::string& o
   return taken.has_value();
 }
 
+// Of two interfaces in one network, the kernel would send all packets for their clients to the first.
 Result<void> KernelInterfaces::create(const KernelConfig& config) {
+  if (const std::string other = OtherInterfaceWith(config.Addresses, config.Name); !other.empty())
+    return Fail("amneziawgkern: its subnet is that of {}; give it another one", other);
   TRY(writeFile(config));
   Result<void> created = createLink(config);
   if (created) created = applyNat(config);

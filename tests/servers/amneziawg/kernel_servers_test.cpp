@@ -280,6 +280,20 @@ TEST(AmneziaWGInKernel, TouchesNoForeignInterface) {
   });
 }
 
+TEST(AmneziaWGInKernel, HasASubnetOfItsOwn) {
+  onHost([](Host& host) {
+    const std::string address = MakeKernelConfig(host.instance, {})->Addresses.at(0);
+    host.Ask("ip address add " + address + " dev lo");
+    Servers servers = host.NewServers();
+    const auto served = Serve(servers, host.instance);
+    ASSERT_FALSE(served);
+    EXPECT_THAT(served.error().Text, HasSubstr("its subnet is that of lo"));
+    host.Ask("ip address del " + address + " dev lo");
+    EXPECT_TRUE(Serve(servers, host.instance));
+    ServeNone(servers);
+  });
+}
+
 TEST(AmneziaWGInKernel, AFailedStepLeavesNoInterfaceAndIsTriedAgain) {
   onHost([](Host& host) {
     Servers servers = host.NewServers();
