@@ -46,6 +46,21 @@ onPage('the form says which apps stay outside, and refuses a path that none reac
   await on.finish()
 })
 
+function addTls(panel) {
+  const tlsSettings = { alpn: ['http/1.1', 'h2'], certificates: [{ certificateFile: '/a', keyFile: '/b' }] }
+  return addInbound(panel, 'main', 'vless', { streamSettings: { network: 'tcp', security: 'tls', tlsSettings } })
+}
+
+onPage('a warning is seen while its section is folded', addTls, async (on) => {
+  await on.choose('main', 'Edit')
+  await on.field('Transport').selectOption('xhttp')
+  const warning = on.dialog.getByText('With this choice the transport carries nothing')
+  await warning.waitFor()
+  await on.unfold('TLS details')
+  await on.field('ALPN').waitFor()
+  assert.equal(await warning.count(), 1)
+})
+
 const addOlder = (panel) => addInbound(panel, 'older')
 
 onPage('a new REALITY inbound admits all apps, and an older one tells that it does not', addOlder, async (on) => {

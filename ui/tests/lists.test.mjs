@@ -104,3 +104,9 @@ test('the form knows how long a password the panel can keep', () => {
   const [, longest] = /longestPassword = (\d+)/.exec(read('src/base/encoding/hash.cpp'))
   assert.match(read('ui/src/pages/account/Credentials.svelte'), new RegExp(`LONGEST = ${longest} `))
 })
+
+test('the file for WireGuard apps holds all that a link tells them', () => {
+  const [links] = /LinkParams wireguardParams[^]*?\n}/.exec(read('src/subscription/links/tunnel_links.cpp'))
+  const told = namesIn(links, /params(?:, |\[)"(\w+)"/g)
+  assert.deepEqual(namesIn(read('ui/src/lib/tunnel.ts'), /given\('\w+', '(\w+)'\)/g), told)
+})

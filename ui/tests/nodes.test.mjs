@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
+import { load } from './load.mjs'
 import { operate } from './operator.mjs'
 import { startPanel, until } from './panel.mjs'
 import { addInbound } from './samples.mjs'
@@ -75,8 +76,10 @@ test('an operator adds a node in spite of mistakes, and manages it like this ser
   await row('abroad').getByText(`The node refuses it: port ${taken} (tcp) already used`).waitFor()
   await page.getByRole('link', { name: 'Nodes' }).click()
   await row('Frankfurt').getByRole('link', { name: 'Refused inbounds: 1' }).waitFor()
+  await page.getByRole('link', { name: 'Overview' }).click()
+  await page.getByText('Not everything works').waitFor()
   await node.kill()
-  await page.getByRole('link', { name: 'Nodes' }).click()
+  await page.getByRole('link', { name: 'Nodes' }).first().click()
   await row('Frankfurt').getByText('Not reachable').waitFor()
   const phone = await visit('panel/inbounds', { panel: main, phone: true })
   await phone.locator('tbody .name').getByText('Not reachable').waitFor()
@@ -88,6 +91,21 @@ test('an operator adds a node in spite of mistakes, and manages it like this ser
   await field('Name').fill('anna')
   await press('Save')
   await told('The node gets the change as soon as it can be reached.')
+})
+
+test('a node that answers still tells what is wrong with its core, and is down only if that serves nobody', async () => {
+  const { troublesOf } = await load('src/lib/nodes.ts')
+  const cases = [
+    ['running', '', ''],
+    ['running', 'left out: inbound "a": no port', 'core.trouble.partial inbound "a": no port'],
+    ['running', 'left out: outbound "b": no key', 'core.trouble.detours outbound "b": no key'],
+    ['running', 'no such geosite', 'core.trouble.outdated no such geosite'],
+    ['error', 'exit status 23', 'node.coreDown exit status 23 (down)'],
+  ]
+  for (const [xrayState, xrayError, told] of cases) {
+    const troubles = troublesOf({ enable: true, status: 'online', xrayState, xrayError })
+    assert.equal(troubles.map(({ text, reason, isDown }) => `${text} ${reason}${isDown ? ' (down)' : ''}`).join(), told)
+  }
 })
 
 test('a node whose path looks like a page is added and edited', async () => {

@@ -220,6 +220,15 @@ test('a test of the mail server tells how far it came', async () => {
   await saved(page)
 })
 
+test('the directory is tried again when any of its settings was saved', async () => {
+  await panel.post('setting/update', { ldapEnable: true, ldapHost: '127.0.0.1', ldapPort: 1 })
+  const page = await visit('panel/settings/directory', { panel })
+  await page.locator('#set-ldapUserAttr').fill('uid')
+  await save(page).click()
+  await page.getByRole('status').getByText('refused').waitFor()
+  await panel.post('setting/update', { ldapEnable: false })
+})
+
 test('nothing is tested while other settings are refused', async () => {
   const page = await visit('panel/settings', { panel })
   await page.locator('#set-webDomain').fill('http://a.example/')

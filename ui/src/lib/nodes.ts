@@ -1,5 +1,7 @@
 // What all pages know of the nodes, the other panels that this one manages. Nothing is shown of them until one exists.
 import { api, causeIn } from './api'
+import { count, fromNow, moment } from './format.svelte'
+import { t } from './i18n.svelte'
 import { live } from './live.svelte'
 import { coreWordsOf, takenPort } from './steps'
 import type { Inbound, Node } from './types'
@@ -21,5 +23,42 @@ export function refusalOf(inbound: Inbound) {
   const cause = causeIn(refusal?.reason ?? '')
   return takenPort(cause) ?? coreWordsOf(cause) ?? cause
 }
-export const isUnreachable = (node?: Node) => !!node?.enable && node.status === 'offline'
-export const lacksCore = (node?: Node) => !!node?.enable && node.status === 'online' && node.xrayState !== 'running'
+
+interface NodeTrouble {
+  text: string
+  /** In the words of the node or of its core. */
+  reason?: string
+  /** Where to look into it. */
+  page?: string
+  /** Whether the node serves nobody, as far as this panel knows. */
+  isDown?: boolean
+}
+
+function coreTroublesOf({ xrayState, xrayError: reason }: Node): NodeTrouble[] {
+  if (xrayState !== 'running') return [{ text: t('node.coreDown'), reason, isDown: true }]
+  if (!reason) return []
+  const [, part] = /^left out: (inbound|outbound) /.exec(reason) ?? []
+  const trouble = part === 'inbound' ? 'partial' : part ? 'detours' : 'outdated'
+  return [{ text: t(`core.trouble.${trouble}`), reason: reason.replace(/^left out: /, '') }]
+}
+
+/** For one that just doesn't answer, "not reachable" says it all. */
+const offlineReasonOf = ({ lastError }: Node) =>
+  /HTTP 401/.test(lastError) ? t('node.tokenFault') : lastError.replace(/^context deadline exceeded$/, '')
+
+/** All that is wrong with the node. It keeps the overview from calling the panel healthy. */
+export function troublesOf(node?: Node): NodeTrouble[] {
+  if (!node) return []
+  const { id, status, clockAheadSecs, silentSince, silentReason, refusals } = node
+  const isAsked = node.enable || node.transitive
+  const troubles: NodeTrouble[] = []
+  if (isAsked && status === 'offline')
+    troubles.push({ text: t('node.offline'), reason: offlineReasonOf(node), isDown: true })
+  if (isAsked && status === 'online') troubles.push(...coreTroublesOf(node))
+  if (clockAheadSecs) troubles.push({ text: t('node.clock', { time: moment(Date.now() + clockAheadSecs * 1000) }) })
+  if (silentSince) troubles.push({ text: t('node.silent', { when: fromNow(silentSince) }), reason: silentReason })
+  if (refusals?.length)
+    troubles.push({ text: t('node.refused', { count: count(refusals.length) }), page: `inbounds?node=${id}` })
+  else if (lags(node)) troubles.push({ text: t('node.lags') })
+  return troubles
+}
