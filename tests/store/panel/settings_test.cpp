@@ -234,13 +234,16 @@ TEST_P(SettingsTest, TakesPortAndFirstPathFromOutside) {
 
 TEST_P(SettingsTest, ResetsWhatLocksOperatorsOut) {
   store::Settings settings = Open();
-  ASSERT_TRUE(settings.SetAll(
-      {{"webPort", "1"}, {"webBasePath", "/x/"}, {"subPort", "3000"}, {"subListen", "192.0.2.1"}}));
+  const store::Settings::Texts defaults = settings.GetFactoryDefaults();
+  store::Settings::Texts locking{{"webPort", "1"}, {"webDomain", "x"}, {"webBasePath", "/x/"}};
+  for (const auto& [key, value] : defaults)
+    if (key.ends_with("Listen")) locking[key] = "192.0.2.1";
+  ASSERT_TRUE(settings.SetAll(locking));
+  ASSERT_TRUE(settings.SetString("subPort", "3000"));
   ASSERT_TRUE(settings.ResetSettings());
-  EXPECT_EQ(settings.GetWebPort().value(), 2053);
-  EXPECT_EQ(settings.GetBasePath().value(), "/");
+  for (const auto& [key, value] : locking)
+    EXPECT_EQ(settings.GetString(key).value(), defaults.at(key)) << key;
   EXPECT_EQ(settings.Get<&AllSetting::SubPort>().value(), 3000);
-  EXPECT_EQ(settings.Get<&AllSetting::SubListen>().value(), "");
 }
 
 // Otherwise an import would send this machine's clients to another one.
