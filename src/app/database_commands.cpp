@@ -94,13 +94,20 @@ Result<void> dump(const Environment& environment, const Flags& flags) {
   return db::DumpSQLite(backup, flags.Text("dump"));
 }
 
+Result<void> unpack(const std::string& file, const std::string& path) {
+  using host::ImportKind;
+  switch (host::SniffUploadKind(file).value_or(ImportKind::Unrecognized)) {
+    case ImportKind::PgDump: return Fail("{} is a backup of a PostgreSQL database; use pg_restore", file);
+    case ImportKind::SqliteFile: TRY(backUp(file, path)); return db::ValidateSQLiteDB(path);
+    case ImportKind::Unrecognized:  // maybe statements behind a comment
+    case ImportKind::SqliteDump: return db::RestoreSQLite(file, path);
+  }
+  std::unreachable();
+}
+
 Result<void> restore(const std::string& file, const std::string& destination) {
-  const auto kind = host::SniffUploadKind(file).value_or(host::ImportKind::Unrecognized);
-  if (kind == host::ImportKind::PgDump)
-    return Fail("{} is a backup of a PostgreSQL database; use pg_restore", file);
   return makeDatabase(destination, [&](const std::string& path) -> Result<void> {
-    TRY(kind == host::ImportKind::SqliteFile ? backUp(file, path) : db::RestoreSQLite(file, path));
-    if (kind == host::ImportKind::SqliteFile) TRY(db::ValidateSQLiteDB(path));
+    TRY(unpack(file, path));
     TRY(store::PrepareSQLiteForMigration(path));
     // Otherwise the masters of this panel would take what it lacks now as deleted.
     db::Database restored(db::ForeignSqlite(path));

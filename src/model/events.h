@@ -23,7 +23,6 @@ struct OutboundHealthData {
 // Of "cpu.high" and "memory.high".
 struct SystemMetricData {
   double Percent = 0;
-  int Threshold = 0;
 };
 
 // Of "node.up" and "node.down", whose source is the node's name.

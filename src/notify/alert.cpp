@@ -32,12 +32,12 @@ Alert outboundAlert(const Event& event) {
   return alert;
 }
 
-std::optional<Alert> loadAlert(const Event& event, const EventFilter& filter) {
+std::optional<Alert> loadAlert(Occasion about, const Event& event, const EventFilter& filter) {
   const auto threshold = ExceededThreshold(filter, event);
   if (!threshold) return std::nullopt;
   const double percent = std::any_cast<SystemMetricData>(event.Data).Percent;
   return Alert{
-      event.Type == "cpu.high" ? Occasion::CpuHigh : Occasion::MemoryHigh,
+      about,
       {{Fact::Percent, fmt::format("{:.2f}", percent)}, {Fact::Threshold, std::to_string(*threshold)}}};
 }
 
@@ -65,7 +65,8 @@ Alert loginAlert(const Event& event) {
 std::optional<Alert> factsOf(const Event& event, const EventFilter& filter) {
   if (event.Type == "node.up" || event.Type == "node.down") return nodeAlert(event);
   if (event.Type == "outbound.up" || event.Type == "outbound.down") return outboundAlert(event);
-  if (event.Type == "cpu.high" || event.Type == "memory.high") return loadAlert(event, filter);
+  if (event.Type == "cpu.high") return loadAlert(Occasion::CpuHigh, event, filter);
+  if (event.Type == "memory.high") return loadAlert(Occasion::MemoryHigh, event, filter);
   if (event.Type == "xray.crash") return crashAlert(event);
   if (event.Type == "client.disturbs") return disturbanceAlert(event);
   if (event.Type == "login.attempt") return loginAlert(event);

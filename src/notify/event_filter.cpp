@@ -1,5 +1,6 @@
 #include "notify/event_filter.h"
 
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "model/events.h"
 #include "model/panel/telegram.h"
@@ -38,35 +39,28 @@ std::vector<std::string> recipientsOf(const store::Settings& settings, Channel c
   std::unreachable();
 }
 
-std::int64_t thresholdOf(const EventFilter& filter, const std::string& type) {
-  return type == "cpu.high" ? filter.Cpu : filter.Memory;
-}
+// What the setting of a load's threshold is called behind the channel's prefix.
+constexpr std::pair<const char*, const char*> loads[] = {{"cpu.high", "Cpu"}, {"memory.high", "Memory"}};
 
 }  // namespace
 
 EventFilter ReadEventFilter(const store::Settings& settings, Channel channel) {
   const Keys keys = keysOf(channel);
-  return {.Enabled = settings.GetBool(keys.Switch).value_or(false),
-          .Types = CommaList(settings.GetString(keys.Prefix + "EnabledEvents").value_or("")),
-          .Cpu = settings.GetInt(keys.Prefix + "Cpu").value_or(0),
-          .Memory = settings.GetInt(keys.Prefix + "Memory").value_or(0),
-          .Recipients = recipientsOf(settings, channel)};
+  EventFilter filter{.Enabled = settings.GetBool(keys.Switch).value_or(false),
+                     .Types = CommaList(settings.GetString(keys.Prefix + "EnabledEvents").value_or("")),
+                     .Recipients = recipientsOf(settings, channel)};
+  for (const auto& [type, key] : loads)
+    filter.Thresholds[type] = settings.GetInt(keys.Prefix + key).value_or(0);
+  return filter;
 }
 
 bool Reports(const EventFilter& filter, const std::string& type) {
   return filter.Enabled && std::ranges::count(filter.Types, type);
 }
 
-bool IsLoadWanted(const store::Settings& settings, const std::string& type) {
-  return std::ranges::any_of(Channels, [&](Channel channel) {
-    const EventFilter filter = ReadEventFilter(settings, channel);
-    return Reports(filter, type) && thresholdOf(filter, type) > 0;
-  });
-}
-
 std::optional<std::int64_t> ExceededThreshold(const EventFilter& filter, const Event& event) {
   const auto* load = std::any_cast<SystemMetricData>(&event.Data);
-  const std::int64_t threshold = thresholdOf(filter, event.Type);
+  const std::int64_t threshold = ValueIn(filter.Thresholds, event.Type).value_or(0);
   if (!load || threshold <= 0 || load->Percent <= static_cast<double>(threshold)) return std::nullopt;
   return threshold;
 }

@@ -17,8 +17,7 @@ inline constexpr Channel Channels[] = {Channel::Telegram, Channel::Discord, Chan
 struct EventFilter {
   bool Enabled = false;  // the channel itself
   std::vector<std::string> Types;
-  std::int64_t Cpu = 0;  // in percent; 0 for never
-  std::int64_t Memory = 0;  // in percent; 0 for never
+  std::map<std::string, std::int64_t> Thresholds;  // of loads by their type, in percent; 0 for never
   std::vector<std::string> Recipients;  // chats or addresses
 };
 
@@ -27,11 +26,7 @@ EventFilter ReadEventFilter(const store::Settings& settings, Channel channel);
 
 bool Reports(const EventFilter& filter, const std::string& type);
 
-// Whether any channel reports loads of this type, "cpu.high" or "memory.high".
-bool IsLoadWanted(const store::Settings& settings, const std::string& type);
-
-// Returns the threshold that the load in a "cpu.high" or "memory.high" event exceeds, or nullopt if it
-// exceeds none.
+// Returns the threshold that the load in an event such as "cpu.high" exceeds, or nullopt if it exceeds none.
 std::optional<std::int64_t> ExceededThreshold(const EventFilter& filter, const Event& event);
 
 }  // namespace notify

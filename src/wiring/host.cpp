@@ -1,7 +1,6 @@
 #include "wiring/host.h"
 
 #include "base/process/version.h"
-#include "notify/event_filter.h"
 
 namespace wiring {
 namespace {
@@ -34,9 +33,7 @@ Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hoo
                      .Proxy = outside.Proxy,
                      .CoreRuns = [&core] { return core.Xray.IsXrayRunning(); },
                      .RestartCore = [&core] { return core.Xray.RestartXray(core::Force::Yes); }}),
-      LoadChecks(host::Machine(),
-                 {.IsWanted = [&storage](auto& type) { return notify::IsLoadWanted(storage.Settings, type); },
-                  .Publish = hooks.Publish}),
+      LoadChecks(host::Machine(), hooks.Publish),
       Monitor({.Environment = storage.Environment,
                .Database = storage.Database,
                .Settings = storage.Settings,

@@ -5,6 +5,7 @@
 #include "api/api_fixture.h"
 #include "base/process/version.h"
 #include "model/events.h"
+#include "support/full_disk.h"
 #include "support/websocket_client.h"
 #include "web/base_path.h"
 
@@ -90,6 +91,18 @@ TEST_P(SiteTest, LetsAUserInAndOut) {
   EXPECT_EQ(Ask("POST /logout", form, "_csrf=" + Token()).Body, R"({"success":true})");
   EXPECT_EQ(cookie, "");
   EXPECT_EQ(Ask("GET /panel/").Status, 307);
+}
+
+// Otherwise nobody could make room.
+TEST_P(SiteTest, AFullDiskKeepsNobodyOut) {
+  Now = 59'000;
+  ASSERT_TRUE(Settings().SetAll(
+      {{"twoFactorEnable", "true"}, {"twoFactorToken", "GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ"}}));
+  const std::string token = "X-CSRF-Token: " + Token() + "\r\n";
+  const test::FullDisk disk(0);
+  const std::string form = "username=ann&password=right&twoFactorCode=287082";
+  EXPECT_TRUE(Ask("POST /login", token, form).Body.contains("successfully"));
+  EXPECT_EQ(Ask("GET /panel/").Status, 200);
 }
 
 TEST_P(SiteTest, LoginAndLogoutRenewTheCsrfToken) {

@@ -12,32 +12,21 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-TEST(LoadChecksTest, PublishesWhatIsWantedWhateverItIs) {
+TEST(LoadChecksTest, PublishesEachLoadWhateverItIs) {
   const test::TemporaryFolder folder;
-  std::vector<std::string> events, wanted;
-  host::LoadChecks checks(
-      host::Machine(folder.Path()),
-      {.IsWanted = [&](const std::string& type) { return std::ranges::count(wanted, type) > 0; },
-       .Publish =
-           [&](const Event& event) {
-             const double percent = std::any_cast<SystemMetricData>(event.Data).Percent;
-             events.push_back(fmt::format("{} {}", event.Type, percent));
-           }});
-  std::ofstream(folder / "meminfo") << "MemTotal: 100 kB\nMemAvailable: 60 kB\n";
-  int minute = 0;
-  const auto check = [&](const std::vector<std::string>& types) {
-    wanted = types;
-    ++minute;
-    std::ofstream(folder / "stat") << fmt::format("cpu {} 0 0 {}\n", 1000 + minute * 10, minute * 70);
-    checks.CheckCpu();
-    checks.CheckMem();
+  std::vector<std::string> events;
+  host::LoadChecks checks(host::Machine(folder.Path()), [&](const Event& event) {
+    events.push_back(fmt::format("{} {}", event.Type, std::any_cast<SystemMetricData>(event.Data).Percent));
+  });
+  const auto check = [&](const char* cpuTimes) {
+    std::ofstream(folder / "stat") << cpuTimes;
+    checks.Run();
     return std::exchange(events, {});
   };
-  EXPECT_THAT(check({}), IsEmpty());
-  EXPECT_THAT(check({"cpu.high"}), IsEmpty());  // it has nothing to compare with yet
-  EXPECT_THAT(check({"cpu.high"}), ElementsAre("cpu.high 12.5"));
-  EXPECT_THAT(check({"memory.high"}), ElementsAre("memory.high 40"));
-  EXPECT_THAT(check({"cpu.high"}), IsEmpty());
+  EXPECT_THAT(check("cpu 1000 0 0 0\n"), IsEmpty());
+  std::ofstream(folder / "meminfo") << "MemTotal: 100 kB\nMemAvailable: 60 kB\n";
+  EXPECT_THAT(check("cpu 1010 0 0 70\n"), ElementsAre("cpu.high 12.5", "memory.high 40"));
+  EXPECT_THAT(check("nonsense"), ElementsAre("memory.high 40"));
 }
 
 }  // namespace

@@ -33,22 +33,6 @@ TEST(EventFilterTest, EachChannelFollowsItsOwnSettings) {
   EXPECT_EQ(reported(Channel::Discord), "");
 }
 
-TEST(EventFilterTest, ALoadIsWantedOnceAnEnabledChannelHasAThreshold) {
-  test::StoredSettings stored;
-  const auto wanted = [&](const store::Settings::Texts& changed) {
-    stored.Set(changed);
-    std::string types;
-    for (const char* type : {"cpu.high", "memory.high"})
-      if (notify::IsLoadWanted(stored.Settings, type)) types += type;
-    return types;
-  };
-  EXPECT_EQ(wanted({}), "");
-  EXPECT_EQ(wanted({{"tgBotEnable", "true"}}), "cpu.high");
-  EXPECT_EQ(wanted({{"smtpEnabledEvents", "xray.crash, memory.high"}}), "cpu.high");
-  EXPECT_EQ(wanted({{"smtpEnable", "true"}, {"tgCpu", "0"}}), "memory.high");
-  EXPECT_EQ(wanted({{"smtpMemory", "0"}}), "");
-}
-
 TEST(SelectionTest, ARepeatedEventCountsOnceAMinuteButForLoginsAndOnTelegram) {
   test::StoredSettings stored;
   UnixMs now = 1'700'000'000'000;
@@ -80,7 +64,9 @@ TEST(SelectionTest, ARepeatedEventCountsOnceAMinuteButForLoginsAndOnTelegram) {
 }
 
 TEST(LoadThresholdTest, OnlyALoadAboveTheThresholdCounts) {
-  const notify::EventFilter filter{.Cpu = 80, .Memory = 0};
+  test::StoredSettings stored;
+  stored.Set({{"tgMemory", "0"}});
+  const notify::EventFilter filter = notify::ReadEventFilter(stored.Settings, Channel::Telegram);
   const auto exceeded = [&](const char* type, std::any data) {
     return notify::ExceededThreshold(filter, {.Type = type, .Data = std::move(data)}).value_or(-1);
   };

@@ -48,13 +48,16 @@ test('forms get all that they expect of the settings', async () => {
   )
 })
 
-test('a number has the range that the panel gives it', async () => {
+test('a number has the range that the panel gives it, and a list its choices', async () => {
   const { allSettings } = await load('src/pages/settings/tabs.ts')
-  const ranges = Object.entries(await membersOf(panel, 'setting/update')).filter(([, { maximum }]) => maximum)
-  assert.ok(ranges.length > 9)
-  for (const [key, { minimum, maximum }] of ranges) {
-    const { min = 0, max } = allSettings.find((setting) => setting.key === key)
-    assert.deepEqual([min, max], [minimum, maximum], key)
+  const members = Object.entries(await membersOf(panel, 'setting/update'))
+  const limited = members.filter(([, { maximum, enum: choices }]) => maximum || choices)
+  assert.ok(limited.length > 10)
+  for (const [key, { minimum, maximum, enum: choices }] of limited) {
+    const { min = 0, max, options } = allSettings.find((setting) => setting.key === key)
+    const offered = typeof options === 'function' ? options() : options
+    if (choices) assert.deepEqual(offered.map(({ value }) => value).sort(), choices.sort(), key)
+    else assert.deepEqual([min, max], [minimum, maximum], key)
   }
 })
 

@@ -48,7 +48,7 @@ std::span<const Field> AllSetting::Fields() {
       Key<&AllSetting::SmtpFrom>("smtpFrom"),
       Key<&AllSetting::SmtpFromName>("smtpFromName"),
       Key<&AllSetting::SmtpTo>("smtpTo"),
-      Key<&AllSetting::SmtpEncryptionType>("smtpEncryptionType"),
+      Key<&AllSetting::SmtpEncryptionType>("smtpEncryptionType").Must("oneof=starttls tls none"),
       Key<&AllSetting::SmtpEnabledEvents>("smtpEnabledEvents"),
       Key<&AllSetting::SmtpCpu>("smtpCpu").Means(InPercent).Must("min=0,max=100"),
       Key<&AllSetting::SmtpMemory>("smtpMemory").Means(InPercent).Must("min=0,max=100"),

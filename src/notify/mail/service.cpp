@@ -24,7 +24,6 @@ constexpr const char* testHtml = R"(<html>
 // What the settings say now. Empty members are not configured.
 struct Access {
   SmtpServer Server;
-  std::string Security;
   MailAddress From;
   std::vector<std::string> To;
 };
@@ -40,11 +39,10 @@ Access readAccess(const store::Settings& settings) {
   const std::int64_t port = settings.Get<&AllSetting::SmtpPort>().value_or(0);
   Access access{.Server = {.Host = Trim(text("smtpHost")),
                            .Port = static_cast<std::uint16_t>(port > 0 ? port : usualPort),
+                           .Security = text("smtpEncryptionType"),
                            .Username = Trim(text("smtpUsername")),
                            .Password = text("smtpPassword")},
-                .Security = text("smtpEncryptionType"),
                 .To = CommaList(text("smtpTo"))};
-  if (access.Security == "tls") access.Server.Secured = SmtpServer::Tls;
   const std::string from = Trim(text("smtpFrom"));
   access.From = senderOf(from.empty() ? access.Server.Username : from, text("smtpFromName"));
   return access;
@@ -115,9 +113,6 @@ Result<void> EmailService::Send(const Context& context, const std::vector<std::s
   if (access.Server.Host.empty()) return Fail("smtp host not configured");
   if (access.From.Address.empty()) return Fail("smtp from not configured");
   if (access.To.empty()) return Fail("no recipients configured");
-  constexpr std::string_view securities[] = {"tls", "starttls", "none"};
-  if (std::ranges::find(securities, access.Security) == std::end(securities))
-    return Fail("unknown SMTP encryption type: {}", access.Security);
 
   const Context dialogue = context.WithTimeout(longestDialogue);
   auto refused = deliver(dialogue, access.Server, mailOf(access, subject, html, clock_()));

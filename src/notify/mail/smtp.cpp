@@ -46,11 +46,13 @@ SmtpSession::~SmtpSession() {
 }
 
 Result<void> SmtpSession::Connect(const Context& context) {
+  if (server_.Security != "tls" && server_.Security != "starttls" && server_.Security != "none")
+    return Fail("unknown SMTP encryption type: {}", server_.Security);
   auto socket = net::Dial(context, server_.Host, server_.Port, net::Reach::Private);
   if (!socket && socket.error().Is(Expired)) return FailAs(Expired, "connection timeout");
   if (!socket) return Wrap(socket.error(), "dial {}", server_.Host);
   stream_.emplace(*std::move(socket));
-  if (server_.Secured != SmtpServer::Tls) return {};
+  if (server_.Security != "tls") return {};
   if (const auto session = stream_->StartTls(context, {.Host = server_.Host}); !session)
     return tl::unexpected(lose(session.error()));
   return {};
@@ -60,15 +62,17 @@ Result<void> SmtpSession::LogIn(const Context& context) {
   assert(stream_);
   TRY(readReply(context, 2));
   extensions_ = TRY(greet(context)).Lines;
-  if (server_.Secured == SmtpServer::Upgrades && offers("STARTTLS")) {
+  const bool logsIn = !server_.Username.empty() && !server_.Password.empty();
+  if (server_.Security != "tls" && offers("STARTTLS")) {
     TRY(ask(context, "STARTTLS"));
     received_.clear();  // whatever came in clear text with the reply is not the server's word
-    if (const auto session = stream_->StartTls(context, {.Host = server_.Host}); !session)
+    const bool needsTrust = server_.Security == "starttls" || (logsIn && !isLoopback(server_.Host));
+    const net::TlsOffer offer{.Host = server_.Host, .AnyCertificate = !needsTrust};
+    if (const auto session = stream_->StartTls(context, offer); !session)
       return tl::unexpected(lose(session.error()));
     extensions_ = TRY(greet(context)).Lines;
   }
-  if (server_.Username.empty() || server_.Password.empty()) return {};
-  return authenticate(context);
+  return logsIn ? authenticate(context) : Result<void>();
 }
 
 Result<std::vector<RefusedRecipient>> SmtpSession::Deliver(const Context& context, const Mail& mail) {

@@ -14,12 +14,11 @@
 namespace notify {
 
 struct SmtpServer {
-  // Upgrades uses TLS if the server offers it.
-  enum Security { Tls, Upgrades };
-
   std::string Host;
   std::uint16_t Port = 587;
-  Security Secured = Upgrades;
+  // "tls", or "starttls" to use TLS if the server offers it. So does "none", but it accepts any certificate
+  // unless a password goes to another machine.
+  std::string Security = "starttls";
   std::string Username;  // logs in only with both name and password
   std::string Password;
 
@@ -45,7 +44,7 @@ class SmtpSession {
   explicit SmtpSession(SmtpServer server) : server_(std::move(server)) {}
   ~SmtpSession();
 
-  // Connects, including the TLS handshake with SmtpServer::Tls.
+  // Connects, including the TLS handshake with "tls".
   Result<void> Connect(const Context& context);
 
   // Exchanges greetings and sends name and password, but never in clear text to another machine. Fails with

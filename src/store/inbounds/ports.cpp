@@ -5,12 +5,12 @@
 #include "model/protocols.h"
 #include "model/protocols/forwarded_ports.h"
 #include "model/protocols/tunnel_clients.h"
+#include "store/panel/listening.h"
 
 namespace store {
 namespace {
 
 constexpr std::int64_t usualApiPort = 62789;
-constexpr std::string_view panelTag = "panel";
 const Bind loopback{.Listen = "127.0.0.1"};
 
 // Another inbound on the same machine. Its settings may be large, so they are read only when needed.
@@ -180,10 +180,10 @@ std::int64_t apiPortIn(const std::string& config) {
 
 Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings, std::int64_t egressPort) {
   const AllSetting all = TRY(settings.GetAllSetting());
-  BuiltInPorts ports{{std::string(panelTag), settings.PanelPort(all), all.WebListen},
-                     {"api", apiPortIn(TRY(settings.GetXrayConfigTemplate())), loopback.Listen},
+  BuiltInPorts ports{{"api", apiPortIn(TRY(settings.GetXrayConfigTemplate())), loopback.Listen},
                      {"amneziawg-egress", egressPort, loopback.Listen}};
-  if (all.SubEnable) ports.push_back({"subscription", all.SubPort, all.SubListen});
+  for (const WantedListener& own : ListenersOf(all, settings.PanelPort(all)))
+    ports.push_back({own.Server, own.Port, own.Listen});
   return ports;
 }
 
@@ -232,8 +232,8 @@ std::string FindForwardConflict(const PortsInUse& inUse, std::string_view forwar
   if (ports.ExceedCap()) return fmt::format("more than {} forwarded ports", ForwardedPorts::Cap);
   for (const auto& [tag, port, listen] : inUse.BuiltIn)
     if (ports.Include(port))
-      return tag == panelTag ? fmt::format("the panel's own port ({})", port)
-                             : fmt::format("the panel's internal port '{}' ({})", tag, port);
+      return tag == "panel" ? fmt::format("the panel's own port ({})", port)
+                            : fmt::format("the panel's internal port '{}' ({})", tag, port);
   for (const auto& inbound : inUse.Inbounds) {
     if (ports.Include(inbound.Port))
       return fmt::format("inbound '{}' (#{}, port {})", inbound.Name, inbound.Id, inbound.Port);

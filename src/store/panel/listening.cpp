@@ -1,6 +1,7 @@
 #include "store/panel/listening.h"
 
 #include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
@@ -16,7 +17,7 @@ namespace {
 template <class... Args>
 tl::unexpected<Error> taken(const WantedListener& wanted, std::string_view tag,
                             fmt::format_string<std::string_view&, Args...> how, Args&&... args) {
-  return FailAt({wanted.PortKey, "taken", std::string(tag)}, "the {} can't listen on port {}: {}",
+  return FailAt({wanted.PortKey, "taken", std::string(tag)}, "the {} server can't listen on port {}: {}",
                 wanted.Server, wanted.Port, fmt::format(how, tag, std::forward<Args>(args)...));
 }
 
@@ -64,6 +65,15 @@ Result<void> checkTemplate(const Settings& settings, const WantedListener& wante
 
 }  // namespace
 
+std::vector<WantedListener> ListenersOf(const AllSetting& settings, std::int64_t panelPort) {
+  std::vector<WantedListener> listeners{
+      {"panel", Trim(settings.WebListen), panelPort, "webListen", "webPort"}};
+  if (settings.SubEnable)
+    listeners.push_back(
+        {"subscription", Trim(settings.SubListen), settings.SubPort, "subListen", "subPort", "subEnable"});
+  return listeners;
+}
+
 Result<void> CheckListener(db::Handle& handle, const Settings& settings, const WantedListener& wanted,
                            const std::function<bool(std::int64_t port)>& holdsPort) {
   // A core that is stopped now will want its ports back.
@@ -76,7 +86,7 @@ Result<void> CheckListener(db::Handle& handle, const Settings& settings, const W
   Fault fault{wanted.PortKey};
   if (tried.error().Is(net::PortBusy)) fault.Rule = "busy";
   else if (!net::TryListen(wanted.Listen, 0)) fault = {wanted.ListenKey, "foreign"};
-  return FailAt(std::move(fault), "the {} can't listen there: {}", wanted.Server, tried.error().Text);
+  return FailAt(std::move(fault), "the {} server can't listen there: {}", wanted.Server, tried.error().Text);
 }
 
 }  // namespace store

@@ -9,12 +9,17 @@
 namespace store {
 
 struct WantedListener {
-  const char* Server;  // for the error
+  const char* Server;  // for errors
   std::string Listen;
   std::int64_t Port = 0;
   const char* ListenKey;  // the settings that say so
   const char* PortKey;
+  const char* SwitchKey = "";
 };
+
+// Returns where the panel's HTTP servers listen with these settings. `panelPort` is that of the pages, which
+// may differ from WebPort.
+std::vector<WantedListener> ListenersOf(const AllSetting& settings, std::int64_t panelPort);
 
 // Fails, naming the holder and blaming one of the settings, if the core or another server of the panel takes
 // the port whenever it runs, or if another program has it now. `holdsPort` tells whether the panel's own HTTP

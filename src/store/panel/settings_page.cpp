@@ -137,9 +137,6 @@ std::vector<SettingRule> SettingsPage::rulesFor(const AllSetting& before, const 
                                                 const std::set<std::string>& changed) {
   using S = AllSetting;
   const std::int64_t panelPort = settings_.PanelPort(wanted);
-  const auto listen = [this](const WantedListener& listener) {
-    return CheckListener(database_, settings_, listener, hooks_.HoldsPort);
-  };
   std::vector<SettingRule> rules = PlainSettingRules(panelPort);
   rules.push_back(
       {{"twoFactorEnable", "twoFactorToken"}, [=, this](S& s) { return checkTwoFactor(before, s); }});
@@ -150,13 +147,10 @@ std::vector<SettingRule> SettingsPage::rulesFor(const AllSetting& before, const 
                      return checkToken(s.DiscordBotEnable, s.DiscordBotToken, "discordBotToken", changed);
                    }});
   // An address that can't be opened would keep the panel from starting again.
-  rules.push_back({{"webPort", "webListen"}, [=](S& s) {
-                     return listen({"panel", s.WebListen, panelPort, "webListen", "webPort"});
-                   }});
-  rules.push_back({{"subPort", "subListen", "subEnable"}, [=](S& s) {
-                     if (!s.SubEnable) return Result<void>();
-                     return listen({"subscription server", s.SubListen, s.SubPort, "subListen", "subPort"});
-                   }});
+  for (const WantedListener& listener : ListenersOf(wanted, panelPort))
+    rules.push_back({{listener.PortKey, listener.ListenKey, listener.SwitchKey}, [=, this](const S&) {
+                       return CheckListener(database_, settings_, listener, hooks_.HoldsPort);
+                     }});
   rules.push_back({{"subClashRules", "subClashEnableRouting"}, [this](S& s) {
                      if (!s.SubClashEnableRouting || !hooks_.ClashRules) return Result<void>();
                      const auto checked = hooks_.ClashRules(s.SubClashRules);

@@ -16,6 +16,14 @@ bool isAboutMany(const api::Route& route) {
          });
 }
 
+std::set<std::string> routesAboutMany() {
+  std::set<std::string> paths;
+  for (const std::span<const api::Route> table : api::AllTables())
+    for (const api::Route& route : table)
+      if (isAboutMany(route)) paths.emplace(route.Pattern);
+  return paths;
+}
+
 // Somebody has renamed ann to anna, and given her old name to another client, since the caller looked.
 class ClientIdsTest : public test::ApiTest {
  protected:
@@ -89,11 +97,7 @@ TEST_P(ClientIdsTest, ManyAreFoundUnderAnyName) {
       {"/clients/groups/bulkRemove", R"({"affected":1})"},
       {"/clients/bulkDel", R"({"deleted":1})"},
   };
-  std::set<std::string> paths;
-  for (const std::span<const api::Route> table : api::AllTables())
-    for (const api::Route& route : table)
-      if (isAboutMany(route)) paths.emplace(route.Pattern);
-
+  std::set<std::string> paths = routesAboutMany();
   const json::object before = Get("/clients/get/ann");
   for (const auto& [path, answer] : cases) {
     EXPECT_EQ(paths.erase(path), 1) << path;
@@ -107,17 +111,17 @@ TEST_P(ClientIdsTest, ManyAreFoundUnderAnyName) {
 TEST_P(ClientIdsTest, WhoeverHasTheNameOfOneWhoIsGoneIsLeftAlone) {
   ASSERT_EQ(Post("/clients/del/anna")["success"], true);
   const auto before = test::Dump(Database());
-  json::object answer = Post("/clients/bulkDel", named({"ann"}, {anna}));
-  EXPECT_EQ(answer["success"], false);
-  EXPECT_EQ(answer["fault"], Json(R"({"field":"ids","rule":"changed","param":"ann"})"));
-  EXPECT_EQ(Post("/clients/bulkDel", named({"ann"}, {stranger, anna}))["success"], false);
-  EXPECT_EQ(test::Dump(Database()), before);
+  for (const std::string& path : routesAboutMany()) {
+    const json::object answer = Post(path, named({"ann"}, {anna}));
+    EXPECT_EQ(answer.at("success"), false) << path;
+    EXPECT_EQ(answer.at("fault"), Json(R"({"field":"ids","rule":"changed","param":"ann"})")) << path;
+    EXPECT_EQ(Post(path, named({"ann"}, {stranger, anna}))["success"], false) << path;
+    EXPECT_EQ(test::Dump(Database()), before) << path;
+  }
 
-  answer = Post("/clients/bulkDel", named({"anna", "ann"}, {anna, stranger}));
-  EXPECT_EQ(
-      answer["obj"],
-      Json(
-          R"({"deleted":1,"skipped":[{"email":"anna","reason":"client not found","fault":{"field":"email","rule":"unknown"}}]})"));
+  const json::value answer = Post("/clients/bulkDel", named({"anna", "ann"}, {anna, stranger}))["obj"];
+  EXPECT_EQ(answer.at("deleted"), 1);
+  EXPECT_EQ(FindText(answer.at("skipped").at(0), "reason"), "client not found");
 }
 
 TEST_P(ClientIdsTest, WhoeverIsRenamedInTheLastMomentIsNotTakenForGone) {

@@ -1,8 +1,7 @@
-#include <regex>
-
 #include "api/api_fixture.h"
 #include "base/logging/logger.h"
 #include "db/record.h"
+#include "store/panel/setting_keys.h"
 
 namespace {
 
@@ -52,10 +51,9 @@ TEST_P(SettingsApiTest, ReadsAndSavesThePage) {
 }
 
 TEST_P(SettingsApiTest, ShowsNoSecretButKeepsItUntilItIsCleared) {
-  const std::regex secrets("(secret|password|token|credential|key)(?!File)", std::regex::icase);
   for (const Field& field : AllSetting::Fields()) {
     const std::string key = field.Json;
-    if (!std::regex_search(key, secrets)) continue;
+    if (!store::SecretSetting::Find(key)) continue;
     if (key == "twoFactorToken") continue;  // it goes with its switch
     std::string name = key;
     name[0] = static_cast<char>(std::toupper(name[0]));

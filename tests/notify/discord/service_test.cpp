@@ -109,10 +109,11 @@ TEST_F(DiscordServiceTest, AlertsTellTheirFacts) {
        "Login Failed; Username: ann; IP: 192.0.2.1; Reason: invalid credentials; Time: now"},
       {{"node.down", "a"}, "Node Down; Node: a"},
   };
+  const notify::EventFilter filter{.Thresholds = {{"cpu.high", 80}}};
   json::value last;
   for (auto [event, text] : cases) {
     event.Timestamp = 1'700'000'060'000;
-    ASSERT_TRUE(notify::PostAlert({}, service, notify::AlertOf(event, {.Cpu = 80}).value()));
+    ASSERT_TRUE(notify::PostAlert({}, service, notify::AlertOf(event, filter).value()));
     last = discord.NextMessage().Payload;
     EXPECT_EQ(shown(last), text);
   }

@@ -17,7 +17,7 @@ struct Shown {
 
 Shown format(const Event& event) {
   const web::Languages languages;
-  const auto alert = notify::AlertOf(event, {.Cpu = 80});
+  const auto alert = notify::AlertOf(event, {.Thresholds = {{"cpu.high", 80}}});
   if (!alert) return {};
   const notify::AlertMail mail = notify::FormatAlertMail(*alert, "host", {languages, "en-US"});
   const std::size_t begin = mail.Html.find("</h2>\n") + 6;

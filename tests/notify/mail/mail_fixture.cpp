@@ -50,7 +50,7 @@ async def serve():
     make = lambda: SMTP(Handler(), authenticator=authenticate, auth_require_tls=security == 'upgrades', auth_exclude_mechanism=excluded,
                         tls_context=tls if security == 'upgrades' else None)
     server = await asyncio.get_running_loop().create_server(
-        make, '127.0.0.1', port, ssl=tls if security == 'tls' else None)
+        make, ['127.0.0.1', '127.0.0.2'], port, ssl=tls if security == 'tls' else None)
     await server.serve_forever()
 asyncio.run(serve())
 )";

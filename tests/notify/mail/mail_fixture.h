@@ -1,5 +1,6 @@
-// A real SMTP server on loopback, Debian's aiosmtpd. It accepts the login "me" with the password "secret" and
-// relays nothing for addresses that begin with "refused". Those that begin with "late" are greylisted.
+// A real SMTP server on 127.0.0.1 and 127.0.0.2, Debian's aiosmtpd. It accepts the login "me" with the
+// password "secret" and relays nothing for addresses that begin with "refused". Those that begin with "late"
+// are greylisted.
 #pragma once
 
 #include <condition_variable>

@@ -56,7 +56,7 @@ TEST_F(EmailServiceTest, DeliversInEachWayOfSecurity) {
       {MailServer::Tls, "tls", "sent", "send smtpTestSuccess!", true},
       {MailServer::Plain, "starttls", "sent", "send smtpTestSuccess!", false},
       {MailServer::Plain, "none", "sent", "send smtpTestSuccess!", false},
-      {MailServer::Plain, "", "unknown SMTP encryption type: ", "send smtpTestSuccess!", false},
+      {MailServer::Plain, "", "unknown SMTP encryption type: ", "connect smtpErrorUnknown", false},
       {MailServer::Plain, "tls", "tls: wrong version number", "connect smtpErrorTls", false},
   };
   for (const auto& [kind, setting, sent, tested, overTls] : cases) {
@@ -77,6 +77,20 @@ TEST_F(EmailServiceTest, DeliversInEachWayOfSecurity) {
     if (!tested.ends_with('!')) continue;
     EXPECT_THAT(server.Next().Body, HasSubstr("Test email from korvo"));
   }
+}
+
+// Mail servers on the panel's machine often have a certificate that nobody vouches for.
+TEST_F(EmailServiceTest, WithNoneACertificateCountsOnlyForAPasswordThatLeavesTheMachine) {
+  MailServer server(MailServer::Upgrades);
+  const auto test = [&](const char* host, const char* security) {
+    SetServer(server.Port, security, host);
+    return Test();
+  };
+  EXPECT_EQ(test("127.0.0.2", "none"), "send smtpTestSuccess!");
+  EXPECT_EQ(test("127.0.0.2", "starttls"), "auth smtpErrorTls");
+  Set({{"smtpUsername", "me"}, {"smtpPassword", "secret"}});
+  EXPECT_EQ(test("127.0.0.1", "none"), "send smtpTestSuccess!");
+  EXPECT_EQ(test("127.0.0.2", "none"), "auth smtpErrorTls");
 }
 
 TEST_F(EmailServiceTest, TellsWhatTheServerRefuses) {
@@ -114,6 +128,9 @@ TEST_F(EmailServiceTest, AWrongPasswordIsToldAndNotTriedAgain) {
   SetServer(test::FreePort(), "none");
   EXPECT_FALSE(service.Send({}, {"ann@example.org"}, "", "").error().Is(notify::InVain));
   EXPECT_THAT(service.Trouble(), HasSubstr("connection refused"));
+  SetServer(server.Port, "ssl");
+  EXPECT_EQ(Send(), "unknown SMTP encryption type: ssl");
+  EXPECT_EQ(service.Trouble(), "unknown SMTP encryption type: ssl");
   SetServer(server.Port, "none");
   EXPECT_EQ(Send(), "sent");
   EXPECT_EQ(service.Trouble(), "");

@@ -402,7 +402,7 @@ TEST_P(SettingsPageTest, RefusesThePortsOfTheCoreItself) {
       db::Insert(Database(), Inbound{.Enable = true, .Protocol = "tuic", .Tag = "t"}).value();
   const std::int64_t relay = RelayPort("tuic", tuic);
   EXPECT_EQ(Save([&](AllSetting& s) { s.WebPort = relay; }),
-            fmt::format("the panel can't listen on port {}: inbound t has its relay there", relay));
+            fmt::format("the panel server can't listen on port {}: inbound t has its relay there", relay));
   EXPECT_EQ(
       Save([](AllSetting& s) { s.SubPort = 62789; }),
       "the subscription server can't listen on port 62789: inbound api of the core's template holds it");
@@ -421,7 +421,8 @@ TEST_P(SettingsPageTest, RefusesAPortThatIsForwardedToAClient) {
           .Enable = true, .Port = 51820, .Protocol = "amneziawg", .Settings = {settings}, .Tag = "tunnel"}));
   EXPECT_EQ(
       Save([&](AllSetting& s) { s.WebPort = port; }),
-      fmt::format("the panel can't listen on port {}: inbound tunnel forwards it to its client ann", port));
+      fmt::format("the panel server can't listen on port {}: inbound tunnel forwards it to its client ann",
+                  port));
   EXPECT_NE(Save([&](AllSetting& s) { s.SubPort = port; }), "");
 }
 

@@ -6,6 +6,7 @@
 #include "model/panel/rows.h"
 #include "model/panel/xray_template.h"
 #include "store/panel/host_bound.h"
+#include "store/panel/setting_keys.h"
 #include "support/store_fixture.h"
 
 namespace {
@@ -93,7 +94,9 @@ TEST_P(SettingsTest, SealsSecretsAndReadsPlainOnes) {
   Insert("smtpPassword", "old");
   store::Settings settings = Open(sealing);
   EXPECT_EQ(settings.GetString("smtpPassword").value(), "old");
-  for (const char* key : {"smtpPassword", "warp", "nodeMtlsCaKeyPem"}) {
+  const std::regex secrets(".*(secret|password|token|credential|key)(?!File).*", std::regex::icase);
+  for (const auto& [key, value] : store::SettingDefaults(Environment())) {
+    if (!std::regex_match(key, secrets)) continue;
     ASSERT_TRUE(settings.SetString(key, "secret"));
     EXPECT_TRUE(Codec::IsEncrypted(Rows(key).front())) << key;
     EXPECT_EQ(settings.GetString(key).value(), "secret");
@@ -231,22 +234,25 @@ TEST_P(SettingsTest, TakesPortAndFirstPathFromOutside) {
 
 TEST_P(SettingsTest, ResetsWhatLocksOperatorsOut) {
   store::Settings settings = Open();
-  ASSERT_TRUE(settings.SetAll(
-      {{"webPort", "1"}, {"webBasePath", "/x/"}, {"subPort", "3000"}, {"subListen", "192.0.2.1"}}));
+  const store::Settings::Texts defaults = settings.GetFactoryDefaults();
+  store::Settings::Texts locking{{"webPort", "1"}, {"webDomain", "x"}, {"webBasePath", "/x/"}};
+  for (const auto& [key, value] : defaults)
+    if (key.ends_with("Listen")) locking[key] = "192.0.2.1";
+  ASSERT_TRUE(settings.SetAll(locking));
+  ASSERT_TRUE(settings.SetString("subPort", "3000"));
   ASSERT_TRUE(settings.ResetSettings());
-  EXPECT_EQ(settings.GetWebPort().value(), 2053);
-  EXPECT_EQ(settings.GetBasePath().value(), "/");
+  for (const auto& [key, value] : locking)
+    EXPECT_EQ(settings.GetString(key).value(), defaults.at(key)) << key;
   EXPECT_EQ(settings.Get<&AllSetting::SubPort>().value(), 3000);
-  EXPECT_EQ(settings.Get<&AllSetting::SubListen>().value(), "");
 }
 
 // Otherwise an import would send this machine's clients to another one.
 TEST_P(SettingsTest, AddressesAndCertificatesAreBoundToTheMachine) {
-  const std::regex ofMachine("(web|sub)(Listen|Domain|Port|CertFile|KeyFile)|sub.*URI");
-  for (const Field& field : AllSetting::Fields()) {
-    if (!std::regex_match(field.Json, ofMachine)) continue;
-    Insert(field.Json, "mine");
-    EXPECT_TRUE(store::CaptureHostBoundSettings(Database())->contains(field.Json)) << field.Json;
+  const std::regex ofMachine("(?!smtp|ldap|external|subIncy).*(Listen|Domain|Port|Cert|Key|URI|Guid).*");
+  for (const auto& [key, value] : store::SettingDefaults(Environment())) {
+    if (!std::regex_match(key, ofMachine)) continue;
+    Insert(key, "mine");
+    EXPECT_TRUE(store::CaptureHostBoundSettings(Database())->contains(key)) << key;
   }
 }
 

@@ -15,7 +15,7 @@ TEST(TelegramAlerts, TellEachEventInItsWords) {
   const web::Languages languages;
   const Texts texts(languages, "en-US");
   const std::string host = HostName("unknown"), head = "<b>📡 " + host + "</b>\n";
-  const EventFilter filter{.Cpu = 80, .Memory = 80};
+  const EventFilter filter{.Thresholds = {{"cpu.high", 80}, {"memory.high", 80}}};
   const std::pair<Event, std::string> cases[] = {
       {{"node.up", "a<b", NodeHealthData{.LatencyMs = 5}}, head + "🟢 Node a&lt;b is UP\nDelay: 5ms"},
       {{"node.down", "a, b"}, head + "🔴 Node a, b is DOWN"},
