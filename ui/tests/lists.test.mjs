@@ -37,6 +37,13 @@ test('the test of a route asks for all that the panel takes', () => {
   assert.deepEqual(sent.sort(), namesIn(form, />\("(\w+)"\)/g))
 })
 
+test('the pages are told of all that their lists watch', () => {
+  const pages = read('ui/src/lib/live.svelte.ts')
+  const panel = read('src/app/jobs.cpp') + read('src/api/live.cpp')
+  const told = [...namesIn(pages, /#invalidate\('(\w+)'/g), ...namesIn(panel, /BroadcastInvalidate\("(\w+)"/g)]
+  assert.deepEqual(namesIn(/type Subject = .*/.exec(pages)[0], /'(\w+)'/g), told.sort())
+})
+
 test('no page of a list is longer than what the panel sends at a time', async () => {
   const { longestPage } = await load('src/parts/table.ts')
   for (const path of ['src/store/views/client_lists.cpp', 'src/core/geodata/store.cpp']) {
