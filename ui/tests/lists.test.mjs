@@ -30,11 +30,16 @@ test('callers of the API are told by what the list of clients can be sorted', ()
   assert.deepEqual(told.split(/, | or /).sort(), known)
 })
 
-test('the test of a route asks for all that the panel takes', () => {
+test('the test of a route asks for all that rules go by and the panel takes', async () => {
   const [form] = /struct RouteTestForm [^]*?\n};/.exec(read('src/api/routes/core_settings.cpp'))
   const asked = namesIn(read('ui/src/pages/core/routing/RouteTest.svelte'), / key: '(\w+)'/g)
   const sent = asked.flatMap((key) => (key === 'address' ? ['domain', 'ip'] : key))
   assert.deepEqual(sent.sort(), namesIn(form, />\("(\w+)"\)/g))
+
+  const { rules } = await load('src/pages/core/routing/rule.ts')
+  const keys = rules.sections({}).flatMap(({ fields }) => fields.map(({ key }) => (key === 'user' ? 'email' : key)))
+  const others = ['target', 'comment', 'sourceIP', 'sourcePort'] // "route.note" tells of the last two
+  assert.deepEqual(keys.filter((key) => !others.includes(key)).sort(), sent)
 })
 
 test('the pages are told of all that their lists watch', () => {
