@@ -172,6 +172,15 @@ onPage('an address that this server lacks is shown at its field', nothing, async
   }
 })
 
+test('a copy that goes to another server takes no address along that leads to this one', async () => {
+  const { followNode } = await load('src/pages/inbounds/stream.ts')
+  const inbound = { protocol: 'vless', shareAddrStrategy: 'custom', shareAddr: 'here.example.com' }
+  await followNode(Object.assign(inbound, { nodeId: 1 }), 0)
+  assert.deepEqual([inbound.shareAddrStrategy, inbound.shareAddr], ['node', ''])
+  await followNode(Object.assign(inbound, { nodeId: undefined }), 1)
+  assert.deepEqual([inbound.shareAddrStrategy, inbound.shareAddr], ['custom', 'here.example.com'])
+})
+
 test("the core's own words are found in the panel's refusal of an inbound", async () => {
   const { causeIn } = await load('src/lib/api.ts')
   const { coreWordsOf } = await load('src/lib/steps.ts')

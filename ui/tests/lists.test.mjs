@@ -30,11 +30,23 @@ test('callers of the API are told by what the list of clients can be sorted', ()
   assert.deepEqual(told.split(/, | or /).sort(), known)
 })
 
-test('the test of a route asks for all that the panel takes', () => {
+test('the test of a route asks for all that rules go by and the panel takes', async () => {
   const [form] = /struct RouteTestForm [^]*?\n};/.exec(read('src/api/routes/core_settings.cpp'))
   const asked = namesIn(read('ui/src/pages/core/routing/RouteTest.svelte'), / key: '(\w+)'/g)
   const sent = asked.flatMap((key) => (key === 'address' ? ['domain', 'ip'] : key))
   assert.deepEqual(sent.sort(), namesIn(form, />\("(\w+)"\)/g))
+
+  const { rules } = await load('src/pages/core/routing/rule.ts')
+  const keys = rules.sections({}).flatMap(({ fields }) => fields.map(({ key }) => (key === 'user' ? 'email' : key)))
+  const others = ['target', 'comment', 'sourceIP', 'sourcePort'] // "route.note" tells of the last two
+  assert.deepEqual(keys.filter((key) => !others.includes(key)).sort(), sent)
+})
+
+test('the pages are told of all that their lists watch', () => {
+  const pages = read('ui/src/lib/live.svelte.ts')
+  const panel = read('src/app/jobs.cpp') + read('src/api/live.cpp')
+  const told = [...namesIn(pages, /#invalidate\('(\w+)'/g), ...namesIn(panel, /BroadcastInvalidate\("(\w+)"/g)]
+  assert.deepEqual(namesIn(/type Subject = .*/.exec(pages)[0], /'(\w+)'/g), told.sort())
 })
 
 test('no page of a list is longer than what the panel sends at a time', async () => {

@@ -5,7 +5,7 @@ import { visit } from './browser.mjs'
 import { load } from './load.mjs'
 import { operate } from './operator.mjs'
 import { startPanel, until } from './panel.mjs'
-import { addInbound } from './samples.mjs'
+import { addInbound, addNode } from './samples.mjs'
 
 const refusal = (dialog, words) => dialog.getByRole('alert').getByText(words).waitFor()
 
@@ -148,9 +148,7 @@ test('the certificates of main panels are not forgotten by a stray click', async
 
 test('who changes an inbound in the first seconds of an outage of its node hears that it waits', async () => {
   const [main, node] = await Promise.all([startPanel({ withCore: false }), startPanel({ withCore: false })])
-  const { hostname: address, port, pathname: basePath } = new URL(node.site)
-  const access = { scheme: 'http', address, port: Number(port), basePath, apiToken: node.token }
-  await main.post('nodes/add', { name: 'Frankfurt', ...access, enable: true, allowPrivateAddress: true })
+  await addNode(main, 'Frankfurt', node)
   const [{ id: nodeId }] = await main.get('nodes/list')
   await addInbound(main, 'abroad', 'vless', { nodeId })
   const page = await visit('panel/nodes', { panel: main })

@@ -61,7 +61,8 @@ test('a save is said to restart the core only when it does', async () => {
 })
 
 test('the pages and the panel know the same conditions of rules and the same strategies that measure', async () => {
-  const { noConditions, measuring } = await load('src/pages/core/template/problems.ts')
+  const { noConditions } = await load('src/pages/core/template/problems.ts')
+  const { measuring } = await load('src/lib/outbounds.ts')
   const lists = [
     [noConditions, 'core/config/conditions.cpp', /others\[\] = \{[^}]*/],
     [measuring, 'model/inbounds/hosts.cpp', /measuring\[\] = \{[^}]*/],

@@ -30,6 +30,13 @@ export async function addInbound(panel, remark, protocol = 'vless', more = {}) {
   return (await panel.post('inbounds/add', inbound)).id
 }
 
+/** Lets a panel manage another one. */
+export async function addNode(panel, name, node) {
+  const { hostname: address, port, pathname: basePath } = new URL(node.site)
+  const access = { scheme: 'http', address, port: Number(port), basePath, apiToken: node.token }
+  await panel.post('nodes/add', { name, ...access, enable: true, allowPrivateAddress: true })
+}
+
 /** Each client is a name, or its members; `used` are bytes of traffic. */
 export async function addClients(panel, inboundIds, clients) {
   const members = clients.map((client) => (typeof client === 'string' ? { email: client } : client))

@@ -1,5 +1,10 @@
 import { api } from './api'
 
+/** How balancers choose, and whether they measure for that. Tests compare both with what the panel knows. */
+const balancing = { random: false, roundRobin: false, leastPing: true, leastLoad: true }
+export const strategies = Object.keys(balancing)
+export const measuring = strategies.filter((name) => balancing[name as keyof typeof balancing])
+
 interface Template {
   xraySetting: { outbounds?: { tag?: string }[]; routing?: { balancers?: { tag?: string }[] } }
   subscriptionOutboundTags?: string[]

@@ -31,8 +31,8 @@ export const tokenFields: Field<Values>[] = [
     label: 'tokens.name',
     type: 'text',
     required: true,
+    longest: 64,
     refusals: { taken: 'fault.nameTaken' },
-    check: ({ name }) => (name.trim().length > 64 ? 'tokens.nameFault' : undefined),
   },
   {
     key: 'scope',

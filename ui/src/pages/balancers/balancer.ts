@@ -4,6 +4,7 @@ import { change } from '../../lib/change.svelte'
 import { nameOf } from '../../lib/inbounds'
 import { untilKept } from '../../lib/kept'
 import { confirmedFor, type Deed } from '../../lib/outcome'
+import { strategies } from '../../lib/outbounds'
 import { decimalOf } from '../../lib/parse'
 import type { InboundOption } from '../../lib/types'
 import { optionsOf, type Field } from '../../parts/form'
@@ -77,7 +78,7 @@ export const balancerFields = (inbounds: InboundOption[]): Field<any>[] => [
     key: 'strategy',
     label: 'routing.strategy',
     type: 'choice',
-    options: optionsOf(['leastPing', 'leastLoad', 'random', 'roundRobin'], 'balancer'),
+    options: optionsOf(strategies, 'balancer'),
     half: true,
   },
   { key: 'sortOrder', label: 'inbound.order', type: 'number', min: 1, half: true },

@@ -5,7 +5,7 @@ import { optionsOf, type Field, type Option } from '../../parts/form'
 import type { Column } from '../../parts/table'
 import { inboundOptions, type Known } from './form'
 
-export const columns: Column[] = [
+export const columns: Column<any>[] = [
   { title: 'client', sort: 'email' },
   { title: 'client.usage', sort: 'traffic', descends: true },
   { title: 'client.expiry', sort: 'expiryTime', wide: true },

@@ -18,7 +18,7 @@ interface Protocol {
 
 const usual: Transport[] = ['tcp', 'ws', 'grpc', 'httpupgrade', 'xhttp', 'kcp']
 const account = () => ({ user: 'user', pass: password() })
-const methods = [
+export const methods = [
   '2022-blake3-aes-128-gcm',
   '2022-blake3-aes-256-gcm',
   'aes-128-gcm',

@@ -244,8 +244,15 @@ export function changeSecurity(stream: any, nodeId?: number) {
   return startSecurity(stream, nodeId)
 }
 
-/** Another panel has other files, so a certificate that is one gives way to what that panel has. */
-export async function followNode({ protocol, settings, streamSettings, nodeId }: Inbound) {
+/**
+ * Another panel has other files, so a certificate that is one gives way to what that panel has. An address that links
+ * name in place of the server's own leads to the server that was left, and comes back with it.
+ */
+export async function followNode(inbound: Inbound, before: unknown) {
+  const { protocol, settings, streamSettings, nodeId } = inbound
+  const isReturn = swap(inbound, ['shareAddrStrategy', 'shareAddr'], String(before), String(nodeId ?? 0))
+  if (!isReturn && inbound.shareAddrStrategy === 'custom')
+    Object.assign(inbound, { shareAddrStrategy: 'node', shareAddr: '' })
   const tls = streamSettings?.tlsSettings
   if (tls?.certificates?.[0]?.certificateFile) {
     const certificate = await panelCertificate(nodeId)

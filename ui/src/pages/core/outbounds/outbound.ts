@@ -2,6 +2,7 @@ import { isPrefix } from '../../../lib/addresses'
 import { fingerprints, hasPath } from '../../../lib/inbounds'
 import { optionsOf, swap } from '../../../parts/form'
 import { disguise } from '../../inbounds/amneziawg'
+import { methods } from '../../inbounds/protocols'
 import { dialersOf, itemsOf, valueAt, type Item } from '../template/config'
 import { draft } from '../template/draft.svelte'
 import type { EntryKind } from '../template/entry'
@@ -27,10 +28,8 @@ const choice = (key: string, label: Member['label'], values: string[], whenMissi
   half({ key, label, type: 'choice', options: optionsOf(values), whenMissing })
 
 const login = (account: string) => [half(code(`${account}.user`, 'login.name')), half(password(`${account}.pass`))]
-const ciphers = [
-  ...['aes-128-gcm', 'aes-256-gcm', 'chacha20-poly1305', 'xchacha20-poly1305'],
-  ...['2022-blake3-aes-128-gcm', '2022-blake3-aes-256-gcm', '2022-blake3-chacha20-poly1305'],
-]
+/** The last is only for servers with a single client, so inbounds don't offer it. */
+const ciphers = [...methods, '2022-blake3-chacha20-poly1305']
 
 const addresses = (key: string, label: Member['label']): Member => ({
   key,

@@ -1,4 +1,5 @@
 import { t } from '../../../lib/i18n.svelte'
+import { strategies } from '../../../lib/outbounds'
 import { optionsOf, type Option } from '../../../parts/form'
 import { bringsDefault, listSubscriptions, nameOf } from '../outbounds/subscription.svelte'
 import { itemsOf, textsOf, type Item } from '../template/config'
@@ -7,7 +8,6 @@ import type { EntryKind } from '../template/entry'
 import { sectionOf, tagMember, type Member } from '../template/members'
 import { needsObservatory } from '../template/problems'
 
-const strategies = ['random', 'roundRobin', 'leastPing', 'leastLoad']
 export const strategyName = (type = 'random') => optionsOf([type], 'balancer')[0]!.label
 
 /** A balancer takes all outbounds whose tag begins so: one word stands for a whole subscription. */

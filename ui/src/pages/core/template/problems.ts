@@ -1,5 +1,6 @@
 // What is wrong with a template, and where. The panel and the core have the last word: nothing here stops a save.
 import { t, type TextKey } from '../../../lib/i18n.svelte'
+import { measuring } from '../../../lib/outbounds'
 import { wordsOf } from '../../../lib/parse'
 import { same } from '../../../lib/records'
 import { stepsOf } from '../../../lib/steps'
@@ -29,8 +30,6 @@ export const noConditions = [
 ]
 export const conditionsOf = (rule: Item) => Object.entries(rule).filter(([name]) => !noConditions.includes(name))
 
-/** Strategies that go by measurements. */
-export const measuring = ['leastLoad', 'leastPing']
 export const needsObservatory = ({ strategy, fallbackTag }: Item) =>
   measuring.some((name) => name.toLowerCase() === String(strategy?.type).toLowerCase()) || Boolean(fallbackTag)
 

@@ -1,3 +1,4 @@
+import { calendarNames } from '../../../lib/format.svelte'
 import { outboundTags } from '../../../lib/outbounds'
 import { mayCutAll } from '../../../lib/outcome'
 import { path, prefixes, url, zone } from './checks'
@@ -31,10 +32,7 @@ export const panel = [
     {
       key: 'datepicker',
       type: 'choice',
-      options: texts([
-        ['gregorian', 'calendar.gregorian'],
-        ['jalali', 'calendar.jalali'],
-      ]),
+      options: texts(calendarNames.map((name) => [name, `calendar.${name}`])),
     },
     { key: 'pageSize', type: 'number', min: 0, max: 1000 },
     { key: 'expireDiff', type: 'number', min: 0, unit: 'unit.days' },
