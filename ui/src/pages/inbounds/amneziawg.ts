@@ -50,10 +50,13 @@ function newDisguise() {
   }
 }
 
+/** Two inbounds in the server's kernel can't share one. */
+export const newSubnet = () => `10.8.${randomBetween(1, 254)}.0`
+
 export const newServer = () => ({
   privateKey: newTunnelKey(),
   publicKey: '', // the panel derives it
-  subnetIp: '10.8.1.0',
+  subnetIp: newSubnet(),
   subnetCidr: 24,
   primaryDns: '8.8.8.8',
   secondaryDns: '8.8.4.4',

@@ -6,6 +6,7 @@ import { hasClients } from '../../lib/inbounds'
 import { live } from '../../lib/live.svelte'
 import { withoutComments } from '../../lib/parse'
 import type { Inbound, InboundRow } from '../../lib/types'
+import { newSubnet } from './amneziawg'
 import { freePort } from './keys'
 import { protocols } from './protocols'
 import { certificateTexts, settled, startSecurity, startTransport } from './stream'
@@ -70,9 +71,10 @@ export async function readInbound(data: string, id?: number): Promise<Inbound> {
   return { ...inbound, id }
 }
 
-/** One like it on another port, without its clients. */
+/** One like it on another port and in another tunnel, without its clients. */
 export async function copyOfInbound(id: number, ports: number[]): Promise<Inbound> {
   const { record: inbound } = await storedInbound(id)
+  if (inbound.protocol === 'amneziawg') inbound.settings.server.subnetIp = newSubnet()
   return { ...inbound, id: undefined, tag: '', port: freePort(ports) }
 }
 
