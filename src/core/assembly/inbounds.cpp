@@ -75,8 +75,7 @@ class TunnelIdentities {
   void Apply(json::object& entry, const std::string& email) const {
     const auto found = byEmail_.find(FoldedEmail(email));
     if (found == byEmail_.end()) return;
-    for (const std::string_view key : {"publicKey", "preSharedKey", "allowedIPs", "keepAlive"})
-      entry[key] = At(*found->second, key);
+    for (const std::string_view key : ClientMembersOf("wireguard")) entry[key] = At(*found->second, key);
   }
 
  private:
