@@ -226,7 +226,7 @@ Result<void> LiveCore::AddInbound(const InboundConfig& stored) {
   if (!run) return notRunning();
   const InboundConfig inbound = TRY(admit(*run, stored));
   const Built built = TRY(buildInbound(*run, inbound));
-  if (awaitsRules(*run, inbound)) return {};
+  if (awaitsComparison(*run, inbound)) return {};
   TakeOver(*run);
   return addBuilt(run, inbound, built);
 }
@@ -236,7 +236,7 @@ Result<void> LiveCore::ReplaceInbound(const InboundConfig& stored) {
   if (!run) return notRunning();
   const InboundConfig inbound = TRY(admit(*run, stored));
   const Built built = TRY(buildInbound(*run, inbound));
-  if (awaitsRules(*run, inbound)) return {};
+  if (awaitsComparison(*run, inbound)) return {};
   TakeOver(*run);
   // Its clients stay connected until it is known whom its successor lacks.
   if (removeInbound(run, inbound, [](Roster&) {}))
@@ -247,6 +247,7 @@ Result<void> LiveCore::ReplaceInbound(const InboundConfig& stored) {
 }
 
 Result<void> LiveCore::DelInbound(std::int64_t inboundId) {
+  sources_.Troubles.ForgetLeftOut(inboundId);
   const auto last = sources_.Latest.Get();
   if (!last) {
     sources_.LastServed.Note(std::array{LastServed::Change{.InboundID = inboundId}});
@@ -259,7 +260,6 @@ Result<void> LiveCore::DelInbound(std::int64_t inboundId) {
 
 Result<void> LiveCore::removeInbound(const std::shared_ptr<Run>& run, const InboundConfig& inbound,
                                      const Follow& follow) {
-  sources_.Troubles.ForgetLeftOut(inbound.InboundID);
   return change(run, {.Subject = {inbound.Tag},
                       .Wanted = removed,
                       .Call = [&](CoreApi& api) { return api.DelInbound(inbound.Tag); },
@@ -372,19 +372,22 @@ std::optional<json::object> LiveCore::admit(Run& run, const std::string& protoco
 bool LiveCore::awaitsRules(const Run& run) { return !run.Names->FitRules() && leaveToComparison(); }
 
 // Also looks for rules that name the inbound, and are stored but on their way, and for those by which the
-// panel keeps clients with accounts out of private networks (GuardPrivateNetworks).
-bool LiveCore::awaitsRules(const Run& run, const InboundConfig& inbound) {
+// panel keeps clients with accounts out of private networks (GuardPrivateNetworks). Whether an inbound that
+// was left out may return, only the assembly can tell.
+bool LiveCore::awaitsComparison(const Run& run, const InboundConfig& inbound) {
   if (awaitsRules(run)) return true;
   const auto recorded = run.Process->GetConfig();
   const InboundConfig* known = FindInbound(*recorded, inbound.Tag);
   const bool isGuarded = !HasAccounts(inbound) || (known && HasAccounts(*known));
   const bool isRuled =
       run.Names->Tags().AreRuled(inbound.Tag) && recorded->RouterConfig != run.Names->Rules();
-  return (!isGuarded || isRuled) && leaveToComparison();
+  const RefusedInbounds leftOut = sources_.Troubles.Read().LeftOut;
+  const bool wasLeftOut = std::ranges::count(leftOut, inbound.InboundID, &RefusedPart::InboundID) > 0;
+  return (!isGuarded || isRuled || wasLeftOut) && leaveToComparison();
 }
 
 bool LiveCore::leaveToComparison() {
-  sources_.Owed.Add(Debt::Comparison, "rules that name clients or inbounds", 0s);
+  sources_.Owed.Add(Debt::Comparison, "what must not come before its rules or without a verdict", 0s);
   return true;
 }
 

@@ -131,7 +131,7 @@ class LiveCore {
   Result<void> removeInbound(const std::shared_ptr<Run>& run, const InboundConfig& inbound,
                              const Follow& follow);
   bool awaitsRules(const Run& run);
-  bool awaitsRules(const Run& run, const InboundConfig& inbound);
+  bool awaitsComparison(const Run& run, const InboundConfig& inbound);
   bool leaveToComparison();
   void endNow();
   Tell tellOf(const Run& run) const;

@@ -21,7 +21,8 @@
 
 namespace servers {
 
-// An Instance is what an inbound is to run with. It has the inbound's `Id`, `Tag` and `Port`.
+// An Instance is what an inbound is to run with. It has the inbound's `Id`, `Tag` and `Port`, and as `Fault`
+// why it can't be served, or "".
 template <class Instance, class Server>
 class InboundServers : public ProtocolServers {
  public:
@@ -111,14 +112,15 @@ class InboundServers : public ProtocolServers {
  private:
   void reconcile(std::span<const Instance> instances) REQUIRES(mutex_) {
     std::set<std::int64_t> wanted;
-    for (const Instance& instance : instances) wanted.insert(instance.Id);
+    for (const Instance& instance : instances)
+      if (instance.Fault.empty()) wanted.insert(instance.Id);
     removeLeftovers(wanted);
     for (auto server = servers_.begin(); server != servers_.end();) {
       const auto next = std::next(server);
       if (!wanted.contains(server->first)) removeServer(server);
       server = next;
     }
-    forgetFailures([&](std::int64_t id) { return !wanted.contains(id); });
+    forgetFailures([&](std::int64_t id) { return !std::ranges::count(instances, id, &Instance::Id); });
     for (const Instance& instance : instances) (void)ensure(instance);
   }
 
@@ -156,9 +158,10 @@ class InboundServers : public ProtocolServers {
 
   Result<void> apply(const Instance& instance) REQUIRES(mutex_) {
     if (const auto known = servers_.find(instance.Id); known != servers_.end()) {
-      if (TRY(update(*known->second, instance))) return {};
+      if (instance.Fault.empty() && TRY(update(*known->second, instance))) return {};
       TRY(stopServer(known));
     }
+    if (!instance.Fault.empty()) return Fail("{}", instance.Fault);
     servers_[instance.Id] = TRY(start(instance));
     running_ = servers_.size();
     return {};

@@ -71,12 +71,28 @@ TEST_F(RefusalsTest, AStartLeavesOutTheInboundsThatFailUntilTheyAreMended) {
 
   Put(mended);
   EXPECT_TRUE(xray.Live().ReplaceInbound(mended));
+  xray.PayDebts();
   EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("taken", "")));
   other.reset();
   xray.PayDebts();
   EXPECT_THAT(xray.GetHealth().LeftOut, IsEmpty());
   EXPECT_THAT(standin.Calls(), testing::Contains("AddInbound taken"));
   EXPECT_EQ(Id(), first);
+}
+
+TEST_F(RefusalsTest, AnEditBringsNoInboundThatTheConfigurationLeavesOut) {
+  const core::InboundConfig inbound = test::Vless("in-2", {});
+  Edit([&](core::Config& config) {
+    config.LeftOutInbounds = {{inbound.Tag, "it leads back to itself", inbound.InboundID}};
+  });
+  StartWithBob();
+  EXPECT_TRUE(xray.Live().ReplaceInbound(inbound));
+  xray.PayDebts();
+  EXPECT_THAT(standin.Calls(), IsEmpty());
+  EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("in-2", "leads back")));
+
+  EXPECT_FALSE(xray.Live().DelInbound(inbound.InboundID)) << "it never ran";
+  EXPECT_THAT(xray.GetHealth().LeftOut, IsEmpty()) << "nobody misses what is off";
 }
 
 TEST_F(RefusalsTest, AnInboundThatFailsOnlyAtItsStartCostsNoRestartAndReturnsWhenMended) {

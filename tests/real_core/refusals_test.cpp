@@ -146,9 +146,9 @@ TEST_P(RefusalsTest, AnInboundPosesAsTheServersOwnSiteButNeverAsItself) {
   EXPECT_TRUE(ann.Download());
 
   const std::string own = fmt::format("127.0.0.1:{}", inbound.at("port").as_int64());
-  const json::object answer =
-      Panel().Post(fmt::format("/inbounds/update/{}", inbound.at("id").as_int64()),
-                   with(inbound, "/streamSettings/realitySettings/target", own.c_str()));
+  const std::string edit = fmt::format("/inbounds/update/{}", inbound.at("id").as_int64());
+  json::object circular = with(inbound, "/streamSettings/realitySettings/target", own.c_str());
+  const json::object answer = Panel().Post(edit, circular);
   EXPECT_EQ(answer.at("success"), false);
   EXPECT_THAT(std::string(FindText(answer, "msg")), HasSubstr("leads back to it"));
   EXPECT_TRUE(ann.Download());
@@ -162,6 +162,12 @@ TEST_P(RefusalsTest, AnInboundPosesAsTheServersOwnSiteButNeverAsItself) {
   EXPECT_EQ(Health().LeftOut.front().Tag, FindText(inbound, "tag"));
   EXPECT_TRUE(ann.IsLockedOut());
   EXPECT_TRUE(bob.Download());
+
+  circular["sniffing"] = {{"enabled", true}, {"destOverride", json::array{"tls"}}};
+  Do(edit, circular);
+  EXPECT_TRUE(ann.IsLockedOut()) << "an edit that leaves it so doesn't bring it back";
+  Reconcile();
+  EXPECT_EQ(Health().LeftOut.size(), 1u);
 }
 
 TEST_WITH_REAL_CORE(RefusalsTest);

@@ -33,11 +33,11 @@ Result<Config> Builder::build(store::CoreData data) const {
   TRY(TransformAmneziaWGOutbounds(draft.Outbounds, servers));
   MergeSubscriptionOutbounds(draft.Outbounds, readSubscriptions());
   ConvertOutbounds(draft.Outbounds);
-  DropXDriveOutboundsRefusedByCore(draft.Outbounds, sources_.CoreLoader);
   TagAllOutbounds(draft.Outbounds);
+  DropXDriveOutboundsRefusedByCore(draft, sources_.CoreLoader);
 
-  std::ranges::move(BuildInbounds(data), std::back_inserter(draft.Inbounds));
-  DropInboundsRefusedByXDrive(draft.Inbounds);
+  AddInbounds(draft, data);
+  DropInboundsRefusedByXDrive(draft);
   BreakCircles(draft, data, sources_.Hosts);
 
   // Each of these steps puts its routing rules in front of those that are there.

@@ -1,3 +1,4 @@
+#include "core/assembly/inbounds.h"
 #include "core/assembly/outbounds.h"
 #include "core/assembly/steps.h"
 #include "core/circles/outbound_circles.h"
@@ -47,11 +48,8 @@ void BreakCircles(Draft& draft, const store::CoreData& data, net::OwnHosts& host
   look();
   if (hosts.LookUpNew(Context().WithTimeout(namePatience))) look();
 
-  LeaveOut(draft, std::move(outbounds));
-  std::erase_if(draft.Inbounds, [&](const InboundConfig& inbound) {
-    return std::ranges::count(inbounds, inbound.Tag, &RefusedPart::Tag) > 0;
-  });
-  draft.Rest.LeftOutInbounds = std::move(inbounds);
+  LeaveOutOutbounds(draft, std::move(outbounds));
+  LeaveOutInbounds(draft, std::move(inbounds));
 }
 
 }  // namespace core

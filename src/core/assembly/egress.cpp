@@ -1,5 +1,6 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
+#include "core/assembly/inbounds.h"
 #include "core/assembly/steps.h"
 #include "core/config/egress_bridge.h"
 #include "model/inbounds/settings.h"
@@ -36,6 +37,7 @@ void inject(Draft& draft, const Bridge& bridge, json::array& rules) {
   const bool hasTarget = !bridge.Target.empty();
   if (draft.HasInbound(bridge.Tag)) {
     logger::Warning("{}: inbound tag [{}] {}", bridge.Name, bridge.Tag, bridge.WhenTaken);
+    if (bridge.InboundID) LeaveOutInbounds(draft, {{bridge.Tag, TagIsTaken, bridge.InboundID}});
   } else if (hasTarget && !draft.Routing.is_null() && !draft.Routing.is_object()) {
     logger::Warning("{}: routing section is unparsable, skipping injection: not an object", bridge.Name);
   } else if (hasTarget && !RoutingTargetExists(draft.Routing, draft.Outbounds, bridge.Target)) {

@@ -24,20 +24,7 @@ void forEachClient(json::object& settings, Change change) {
     if (json::object* object = client.if_object()) change(*object);
 }
 
-using Members = std::vector<std::string_view>;
-
-// Returns what the core reads of a client's entry beside the email, beginning with the credential. Empty for
-// protocols without clients.
-Members membersOf(std::string_view protocol) {
-  const Identity* credential = LogsInWith(protocol);
-  if (!credential) return {};
-  if (protocol == "vless") return {credential->Key, "flow", "reverse"};
-  if (protocol == "shadowsocks") return {credential->Key, "method"};
-  if (protocol == "wireguard") return {credential->Key, "preSharedKey", "allowedIPs", "keepAlive"};
-  return {credential->Key};
-}
-
-void keepMembers(json::object& client, const Members& members) {
+void keepMembers(json::object& client, const std::vector<std::string_view>& members) {
   for (auto member = client.begin(); member != client.end();) {
     const std::string_view key = member->key();
     const bool isKept = key == "email" || std::ranges::find(members, key) != members.end();
@@ -182,7 +169,7 @@ void healMethods(json::object& settings) {
 void rewriteSettings(const Inbound& inbound, const json::value& stream, json::object& settings) {
   const std::string& protocol = inbound.Protocol;
   dropUnservedClients(inbound, settings);
-  if (const Members members = membersOf(protocol); !members.empty())
+  if (const auto members = ClientMembersOf(protocol); !members.empty())
     forEachClient(settings, [&](json::object& client) { keepMembers(client, members); });
   if (protocol == "vless") {
     const bool carriesFlow = !inbound.DisableFlow && InboundCanEnableTlsFlow(protocol, stream, settings);
@@ -231,6 +218,15 @@ std::string quoted(std::string_view text) {
 }
 
 }  // namespace
+
+std::vector<std::string_view> ClientMembersOf(std::string_view protocol) {
+  const Identity* credential = LogsInWith(protocol);
+  if (!credential) return {};
+  if (protocol == "vless") return {credential->Key, "flow", "reverse"};
+  if (protocol == "shadowsocks") return {credential->Key, "method"};
+  if (protocol == "wireguard") return {credential->Key, "preSharedKey", "allowedIPs", "keepAlive"};
+  return {credential->Key};
+}
 
 void CleanInboundStream(json::object& stream, const std::string& tag) {
   json::object* tls = FindObject(stream, "tlsSettings");

@@ -22,6 +22,10 @@ InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::val
 std::optional<json::object> ToCoreUser(const Inbound& inbound, const json::value& stream,
                                        json::object settings);
 
+// Returns the members of a client's entry that the core reads beside the email, beginning with the
+// credential. Empty for protocols without clients.
+std::vector<std::string_view> ClientMembersOf(std::string_view protocol);
+
 // Removes the panel's own fields and the masks that would stop or crash the core, and upgrades legacy forms.
 // `tag` is for the warnings.
 void CleanInboundStream(json::object& stream, const std::string& tag);

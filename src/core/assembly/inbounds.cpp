@@ -1,7 +1,6 @@
 #include "core/assembly/inbounds.h"
 
 #include "base/json/json_members.h"
-#include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "core/assembly/inbound_config.h"
 #include "model/emails.h"
@@ -33,13 +32,10 @@ Result<json::value> readSettings(const Inbound& inbound) {
   return settings;
 }
 
-std::optional<Parsed> parse(const Inbound& inbound) {
-  Result<json::value> settings = readSettings(inbound);
-  Result<json::value> stream = ReadDocument(inbound.StreamSettings);
-  if (settings && stream) return Parsed{inbound, *std::move(settings), *std::move(stream)};
-  logger::Warning("Inbound {}: not started, its {} settings can't be read: {}", Quoted(inbound.Tag),
-                  settings ? "stream" : "protocol", settings ? stream.error().Text : settings.error().Text);
-  return std::nullopt;
+Result<Parsed> parse(const Inbound& inbound) {
+  json::value settings = TRY(Wrap(readSettings(inbound), "its settings can't be read"));
+  json::value stream = TRY(Wrap(ReadDocument(inbound.StreamSettings), "its stream settings can't be read"));
+  return Parsed{inbound, std::move(settings), std::move(stream)};
 }
 
 // Clients -------------------------------------------------------------------------------------------------
@@ -79,8 +75,7 @@ class TunnelIdentities {
   void Apply(json::object& entry, const std::string& email) const {
     const auto found = byEmail_.find(FoldedEmail(email));
     if (found == byEmail_.end()) return;
-    for (const std::string_view key : {"publicKey", "preSharedKey", "allowedIPs", "keepAlive"})
-      entry[key] = At(*found->second, key);
+    for (const std::string_view key : ClientMembersOf("wireguard")) entry[key] = At(*found->second, key);
   }
 
  private:
@@ -134,24 +129,33 @@ InboundConfig build(Parsed inbound, const store::CoreData& data) {
 
 }  // namespace
 
-std::vector<InboundConfig> BuildInbounds(const store::CoreData& data) {
-  std::vector<InboundConfig> inbounds;
-  for (const Inbound& inbound : data.Inbounds)
-    if (IsServedByCore(inbound.Protocol))
-      if (std::optional<Parsed> parsed = parse(inbound)) inbounds.push_back(build(*std::move(parsed), data));
-  return inbounds;
+void LeaveOutInbounds(Draft& draft, RefusedInbounds inbounds) {
+  std::erase_if(draft.Inbounds, [&](const InboundConfig& inbound) {
+    return std::ranges::any_of(inbounds, [&](const RefusedPart& refused) {
+      return refused.Tag == inbound.Tag && refused.InboundID == inbound.InboundID;
+    });
+  });
+  std::ranges::move(inbounds, std::back_inserter(draft.Rest.LeftOutInbounds));
 }
 
-void DropInboundsRefusedByXDrive(std::vector<InboundConfig>& inbounds) {
-  std::erase_if(inbounds, [](const InboundConfig& inbound) {
-    const Result<json::value> stream = ParseJson(inbound.StreamSettings.Text);
-    if (!stream || FindText(*stream, "network") != "xdrive") return false;
-    const json::value settings = ParseJson(inbound.Settings.Text).value_or(json::value());
-    const Result<void> checked = ValidateXDriveInbound(inbound.Protocol, settings, *stream);
-    if (checked) return false;
-    logger::Warning("Inbound {}: not started, {}", Quoted(inbound.Tag), checked.error().Text);
-    return true;
-  });
+void AddInbounds(Draft& draft, const store::CoreData& data) {
+  for (const Inbound& inbound : data.Inbounds) {
+    if (!IsServedByCore(inbound.Protocol)) continue;
+    if (Result<Parsed> parsed = parse(inbound)) draft.Inbounds.push_back(build(*std::move(parsed), data));
+    else LeaveOutInbounds(draft, {{inbound.Tag, parsed.error().Text, inbound.Id}});
+  }
+}
+
+void DropInboundsRefusedByXDrive(Draft& draft) {
+  RefusedInbounds refused;
+  for (const InboundConfig& inbound : draft.Inbounds) {
+    const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(nullptr);
+    if (FindText(stream, "network") != "xdrive") continue;  // the settings may hold thousands of clients
+    const json::value settings = ParseJson(inbound.Settings.Text).value_or(nullptr);
+    if (const auto checked = ValidateXDriveInbound(inbound.Protocol, settings, stream); !checked)
+      refused.push_back({inbound.Tag, Trim(checked.error().Text), inbound.InboundID});
+  }
+  LeaveOutInbounds(draft, std::move(refused));
 }
 
 }  // namespace core

@@ -45,7 +45,7 @@ bool decideAll(const json::array& rules) {
 
 }  // namespace
 
-void LeaveOut(Draft& draft, RefusedOutbounds outbounds) {
+void LeaveOutOutbounds(Draft& draft, RefusedOutbounds outbounds) {
   json::array* list = draft.Outbounds.if_array();
   if (!list || list->empty() || outbounds.empty()) return;
   const auto isLeftOut = [&](const json::value& outbound) {
@@ -62,25 +62,6 @@ void ConvertOutbounds(json::value& outbounds) {
     for (json::value& outbound : *list) outbound = OutboundForCore(std::move(outbound));
 }
 
-void DropXDriveOutboundsRefusedByCore(json::value& outbounds, Loader& loader) {
-  json::array* list = outbounds.if_array();
-  if (!list || std::ranges::none_of(*list, isXDrive)) return;
-  std::vector<RawJson> questions;
-  for (const json::value& outbound : *list)
-    if (isXDrive(outbound)) questions.push_back({SortedJson(outbound)});
-  const std::vector<Result<void>> verdicts = loader.ValidateOutbounds(questions);
-
-  auto verdict = verdicts.begin();
-  json::array kept;
-  for (json::value& outbound : *list) {
-    if (!isXDrive(outbound) || *verdict++) kept.push_back(std::move(outbound));
-    else
-      logger::Warning("Outbound {}: not started, xray-core refuses it: {}", Quoted(FindText(outbound, "tag")),
-                      std::prev(verdict)->error().Text);
-  }
-  *list = std::move(kept);
-}
-
 void TagAllOutbounds(json::value& outbounds) {
   json::array* list = outbounds.if_array();
   if (!list) return;
@@ -88,6 +69,23 @@ void TagAllOutbounds(json::value& outbounds) {
   for (json::value& outbound : *list)
     if (json::object* members = outbound.if_object(); members && TextOf(UnifyKey(*members, "tag")).empty())
       (*members)["tag"] = fmt::format("tolvi-untagged-{}", ++count);
+}
+
+void DropXDriveOutboundsRefusedByCore(Draft& draft, Loader& loader) {
+  std::vector<std::string> tags;
+  std::vector<RawJson> questions;
+  if (const json::array* list = draft.Outbounds.if_array())
+    for (const json::value& outbound : *list) {
+      if (!isXDrive(outbound)) continue;
+      tags.emplace_back(FindText(outbound, "tag"));
+      questions.push_back({SortedJson(outbound)});
+    }
+  if (questions.empty()) return;
+  const std::vector<Result<void>> verdicts = loader.ValidateOutbounds(questions);
+  RefusedOutbounds refused;
+  for (std::size_t i = 0; i < tags.size(); ++i)
+    if (!verdicts[i]) refused.push_back({tags[i], verdicts[i].error().Text});
+  LeaveOutOutbounds(draft, std::move(refused));
 }
 
 int RemoveTakenTags(SubscriptionOutbounds& subscriptions, const json::value& own) {

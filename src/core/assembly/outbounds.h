@@ -10,18 +10,18 @@ namespace core {
 // Removes these outbounds and notes them in the draft. Connections that rules send to a removed one then
 // fail; a balancer that has no other takes its fallback, or else the default route. The first outbound is
 // replaced by one that blocks, as otherwise the next would take what no rule takes.
-void LeaveOut(Draft& draft, RefusedOutbounds outbounds);
+void LeaveOutOutbounds(Draft& draft, RefusedOutbounds outbounds);
 
 // Applies OutboundForCore to each outbound.
 void ConvertOutbounds(json::value& outbounds);
 
-// Validates the XDRIVE outbounds with the loader and removes those that it refuses, because one refused
-// outbound would keep the whole core from starting. May start a process.
-void DropXDriveOutboundsRefusedByCore(json::value& outbounds, Loader& loader);
-
 // Gives a tag to each outbound that has none: only so does the access log tell by which inbound a connection
 // came.
 void TagAllOutbounds(json::value& outbounds);
+
+// Validates the XDRIVE outbounds with the loader and leaves out those that it refuses, because one refused
+// outbound would keep the whole core from starting. May start a process. Call it when all have tags.
+void DropXDriveOutboundsRefusedByCore(Draft& draft, Loader& loader);
 
 // The outbounds that the enabled outbound subscriptions add to those of the template.
 struct SubscriptionOutbounds {

@@ -5,6 +5,7 @@
 
 #include "base/logging/logger.h"
 #include "base/text/text.h"
+#include "core/assembly/inbounds.h"
 #include "core/assembly/public_twins.h"
 #include "core/config/egress_bridge.h"
 #include "core/config/placeholder.h"
@@ -149,8 +150,7 @@ Result<void> InjectRelays(Draft& draft, std::span<const RelayedInbound> inbounds
     return Fail("the api section is not an object");
   for (const RelayedInbound& inbound : inbounds) {
     if (isTagTaken(draft, inbound)) {
-      logger::Warning("{}: skipping inbound {}: relay tag conflicts with another inbound", inbound.Protocol,
-                      inbound.Id);
+      LeaveOutInbounds(draft, {{inbound.Tag, TagIsTaken, inbound.Id}});
       continue;
     }
     draft.Inbounds.push_back(relay(inbound, relaySettings(sortedOnce(inbound.Emails), password, level)));

@@ -31,8 +31,7 @@ std::vector<RelayedInbound> ReadRelayedInbounds(std::span<const Inbound> inbound
 // nothing, because the panel's own servers count. Fails if the section is malformed.
 Result<std::uint32_t> AddRelayLevel(json::value& policy);
 
-// Adds a relay for each inbound; one whose tag is taken is skipped with a warning. Fails if the "api" section
-// is malformed.
+// Adds a relay for each inbound; one whose tag is taken is left out. Fails if the "api" section is malformed.
 Result<void> InjectRelays(Draft& draft, std::span<const RelayedInbound> inbounds, const std::string& password,
                           std::uint32_t level);
 

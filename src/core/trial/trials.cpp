@@ -50,9 +50,10 @@ std::optional<InboundConfig> sampleOf(const Candidate& candidate, bool hasClient
                                      .Sniffing = row.Sniffing}},
                        .Fallbacks = {{0, candidate.Fallbacks}}};
   if (hasClients && ProtocolOf(row.Protocol).HasClients()) data.Clients[0] = {sampleClient(settings)};
-  std::vector<InboundConfig> built = BuildInbounds(data);
-  if (built.empty()) return std::nullopt;
-  return std::move(built.front());
+  Draft built;
+  AddInbounds(built, data);
+  if (built.Inbounds.empty()) return std::nullopt;
+  return std::move(built.Inbounds.front());
 }
 
 bool isSameRefusal(const Result<void>& before, const Result<void>& after) {

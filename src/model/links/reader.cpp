@@ -87,6 +87,12 @@ bool isDeeperThan(int levels, const json::value& value) {
 
 }  // namespace
 
+std::vector<std::string_view> ReadableLinks() {
+  std::vector<std::string_view> beginnings;
+  for (const auto& [prefix, read] : readers) beginnings.push_back(prefix);
+  return beginnings;
+}
+
 Result<ParseResult> ParseLink(std::string_view link) {
   const std::string trimmed = Trim(link);
   for (const auto& [prefix, read] : readers) {

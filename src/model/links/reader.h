@@ -23,8 +23,11 @@ struct ParseResult {
   bool AllowInsecure = false;
 };
 
-// Reads a link that begins with vmess://, vless://, trojan://, ss://, hysteria2://, hy2://, wireguard:// or
-// wg://. Surrounding white space is ignored. Fails for JSON in the link that is nested absurdly deep.
+// Returns how the links begin that can be read, such as "vless://".
+std::vector<std::string_view> ReadableLinks();
+
+// Reads a link that begins in one of these ways. Surrounding white space is ignored. Fails for JSON in the
+// link that is nested absurdly deep.
 Result<ParseResult> ParseLink(std::string_view link);
 
 // Returns the lines of a subscription's body, which may be in base64 as a whole, with "\n" between them.

@@ -40,8 +40,8 @@ Result<void> ValidateXDriveStorage(const json::value& stream);
 // once the ends agree on anything else, nothing passes. Leaves an empty one as it is.
 void KeepUpgradesToHttp1(json::object& stream);
 
-// Returns the path without "ed" in its query. With it, clients of HTTPUpgrade send before the server has
-// answered, and the core often loses that.
+// Returns the path without "ed" in its query, or "/" if that was all. With it, clients of HTTPUpgrade send
+// before the server has answered, and the core often loses that.
 std::string WithoutEarlyData(std::string_view path);
 
 // Renames the legacy "sessionPlacement" and "sessionKey" in "xhttpSettings" to "sessionIDPlacement" and

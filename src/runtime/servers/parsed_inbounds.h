@@ -13,7 +13,7 @@ namespace runtime {
 template <class Instance>
 class ParsedInbounds {
  public:
-  // Returns nullopt if the inbound can't be served.
+  // Returns nullopt if there is nothing to serve.
   using Read = std::function<std::optional<Instance>(const Inbound& inbound)>;
 
   // Returns what `read` makes of the inbounds. Calls it only for those that have changed.

@@ -49,7 +49,8 @@ class ServerSync : public ProtocolSync {
     std::vector<std::string> tags;
     TRY(servers_.FollowAll([&]() -> Result<std::vector<Instance>> {
       std::vector<Instance> instances = TRY(readAll({}));
-      for (const Instance& instance : instances) tags.push_back(instance.Tag);
+      for (const Instance& instance : instances)
+        if (instance.Fault.empty()) tags.push_back(instance.Tag);
       return instances;
     }));
     return tags;
@@ -58,8 +59,8 @@ class ServerSync : public ProtocolSync {
  protected:
   ~ServerSync() = default;
 
-  // Returns nullopt if there is nothing to serve. A failure is logged. Called once for each change of the
-  // inbound.
+  // Returns nullopt if there is nothing to serve. The pages tell why it fails. Called once for each change of
+  // the inbound.
   virtual Result<std::optional<Instance>> read(const Inbound& inbound) const = 0;
 
   // Adds what isn't stored in the inbounds, and may drop some. Called each time.
@@ -71,7 +72,7 @@ class ServerSync : public ProtocolSync {
     const std::vector<Inbound> inbounds = TRY(store::GetServedInbounds(database_, Protocol, inboundId));
     if (!inboundId) known_.ForgetAllBut(inbounds);
     std::vector<Instance> instances =
-        known_.ReadAll(inbounds, [&](const Inbound& inbound) { return readOrLog(inbound); });
+        known_.ReadAll(inbounds, [&](const Inbound& inbound) { return readOrTell(inbound); });
     TRY(keepUsableClients(instances));
     if (!instances.empty()) TRY(complete(instances));
     return instances;
@@ -91,14 +92,16 @@ class ServerSync : public ProtocolSync {
         client.TrafficID = traffic.Id;
         return !traffic.Enable;
       });
-    std::erase_if(instances, [](const Instance& instance) { return (instance.*clients).empty(); });
+    std::erase_if(instances, [](const Instance& instance) {
+      return (instance.*clients).empty() && instance.Fault.empty();
+    });
     return {};
   }
 
-  std::optional<Instance> readOrLog(const Inbound& inbound) const {
-    auto instance = read(inbound);
-    if (logger::WarnIfFailed(instance, "{}: skipping inbound {}", Protocol, inbound.Id)) return std::nullopt;
-    return *std::move(instance);
+  std::optional<Instance> readOrTell(const Inbound& inbound) const {
+    auto instance = Wrap(read(inbound), "its settings can't be read");
+    if (instance) return *std::move(instance);
+    return Instance{.Id = inbound.Id, .Tag = inbound.Tag, .Fault = instance.error().Text};
   }
 
   db::Database& database_;

@@ -26,6 +26,7 @@ struct Instance {
   std::string Tag;
   std::string Listen;  // "" is every address
   std::int64_t Port = 0;
+  std::string Fault;  // why it can't be served, or ""
   AmneziaWGServer Server;
   std::vector<Peer> Peers;
 

@@ -23,6 +23,7 @@ struct Instance {
   std::string Tag;
   std::string Listen;  // "" is every address of this machine
   std::int64_t Port = 0;
+  std::string Fault;  // why it can't be served, or ""
   MtprotoServer Server;
   std::vector<Secret> Secrets;  // by email
 

@@ -20,6 +20,7 @@ struct Instance {
   std::string Tag;
   std::string Listen;  // "" is every address
   std::int64_t Port = 0;
+  std::string Fault;  // why it can't be served, or ""
   TuicServerSettings Server;
 
   // The clients that have a UUID and a password, and an email that the relay can take.

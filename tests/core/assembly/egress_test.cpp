@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "core/assembly/inbounds.h"
 #include "core/assembly/steps.h"
 #include "support/json.h"
 
@@ -36,6 +37,10 @@ TEST(EgressTest, BridgesFindFreePortsAndPutTheirRulesFirst) {
       {.Protocol = "mtproto",
        .Settings = {R"({"routeThroughXray": true, "routeXrayPort": 5001})"},
        .Tag = "m2"},
+      {.Id = 7,
+       .Protocol = "mtproto",
+       .Settings = {R"({"routeThroughXray": true, "routeXrayPort": 5001})"},
+       .Tag = "in"},
       {.Protocol = "mtproto", .Settings = {R"({"routeThroughXray": true, "routeXrayPort": 0})"}, .Tag = "m3"},
       {.Protocol = "mtproto", .Settings = {R"({"routeXrayPort": 5002})"}, .Tag = "m4"}};
   const store::NodeEgress nodes[] = {{3, "proxy"}, {4, "gone"}, {13, "balancer"}, {9999, "proxy"}};
@@ -43,6 +48,7 @@ TEST(EgressTest, BridgesFindFreePortsAndPutTheirRulesFirst) {
   core::InjectPanelEgress(draft, "balancer");
   core::InjectNodeEgresses(draft, nodes);
 
+  EXPECT_EQ(draft.Rest.LeftOutInbounds, core::RefusedInbounds({{"in", core::TagIsTaken, 7}}));
   EXPECT_THAT(
       bridges(draft),
       ElementsAre("in 62790 ", fmt::format("m1 5000 {}", open), fmt::format("m2 5001 {}", open),

@@ -1,6 +1,6 @@
 #include "core/assembly/inbounds.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "core/assembly/inbound_config.h"
 #include "support/json.h"
@@ -9,10 +9,13 @@ namespace {
 
 using test::Json;
 using test::Written;
+using testing::ElementsAre;
+using testing::Field;
+using testing::StartsWith;
 
 constexpr const char* reality = R"({"network": "tcp", "security": "reality"})";
 
-// The core's settings of one inbound with these clients.
+// The core's settings of one inbound with these clients, or why it is left out.
 std::string settingsOf(Inbound inbound, std::vector<store::CoreClient> clients,
                        const char* fallbacks = "[]") {
   inbound.Id = 1;
@@ -20,8 +23,10 @@ std::string settingsOf(Inbound inbound, std::vector<store::CoreClient> clients,
   data.Inbounds = {std::move(inbound)};
   data.Clients[1] = std::move(clients);
   data.Fallbacks[1] = Json(fallbacks).get_array();
-  const auto built = core::BuildInbounds(data);
-  return built.empty() ? "left out" : Written(built.at(0).Settings.Text);
+  core::Draft built;
+  core::AddInbounds(built, data);
+  if (!built.Rest.LeftOutInbounds.empty()) return built.Rest.LeftOutInbounds.at(0).Reason;
+  return built.Inbounds.empty() ? "not the core's" : Written(built.Inbounds.at(0).Settings.Text);
 }
 
 TEST(InboundsTest, ClientsAreKnownByTheirProtocolsCredential) {
@@ -125,9 +130,11 @@ TEST(InboundsTest, FallbacksReplaceTheStoredOnesWhereTheyWork) {
 }
 
 TEST(InboundsTest, BrokenDocumentsAndForeignServersStayOut) {
-  EXPECT_EQ(settingsOf({.Protocol = "vless", .Settings = {"{"}}, {}), "left out");
-  EXPECT_EQ(settingsOf({.Protocol = "vless", .StreamSettings = {"[]"}}, {}), "left out");
-  EXPECT_EQ(settingsOf({.Protocol = "tuic"}, {}), "left out");
+  EXPECT_THAT(settingsOf({.Protocol = "vless", .Settings = {"{"}}, {}),
+              StartsWith("its settings can't be read: "));
+  EXPECT_THAT(settingsOf({.Protocol = "vless", .StreamSettings = {"[]"}}, {}),
+              StartsWith("its stream settings can't be read: "));
+  EXPECT_EQ(settingsOf({.Protocol = "tuic"}, {}), "not the core's");
   EXPECT_EQ(settingsOf({.Protocol = "vless", .Settings = {" "}, .StreamSettings = {"\n"}}, {}), "{}");
 }
 
@@ -155,14 +162,21 @@ TEST(InboundsTest, StreamsLoseWhatTheCoreRefuses) {
 
 TEST(InboundsTest, XDriveCarriesOnlyEncryptedVless) {
   const RawJson stream{R"({"network": "xdrive"})"};
-  std::vector<core::InboundConfig> inbounds = {
+  core::Draft draft;
+  draft.Rest.LeftOutInbounds = {{"earlier", "for another reason"}};
+  draft.Inbounds = {
       {.Protocol = "vless", .Settings = {R"({"decryption": "x"})"}, .StreamSettings = stream, .Tag = "kept"},
-      {.Protocol = "vless", .Settings = {"{}"}, .StreamSettings = stream, .Tag = "plain"},
+      {.Protocol = "vless", .Settings = {"{}"}, .StreamSettings = stream, .Tag = "plain", .InboundID = 7},
       {.Protocol = "trojan", .StreamSettings = stream, .Tag = "trojan"},
       {.Protocol = "trojan", .Tag = "no stream"}};
-  core::DropInboundsRefusedByXDrive(inbounds);
-  ASSERT_EQ(inbounds.size(), 2U);
-  EXPECT_EQ(inbounds[0].Tag + inbounds[1].Tag, "keptno stream");
+  core::DropInboundsRefusedByXDrive(draft);
+  EXPECT_THAT(draft.Inbounds, ElementsAre(Field(&core::InboundConfig::Tag, "kept"),
+                                          Field(&core::InboundConfig::Tag, "no stream")));
+  EXPECT_THAT(draft.Rest.LeftOutInbounds,
+              ElementsAre(Field(&core::RefusedPart::Tag, "earlier"),
+                          core::RefusedPart{
+                              "plain", "XDRIVE needs VLESS encryption: set the inbound's Decryption.", 7},
+                          core::RefusedPart{"trojan", "XDRIVE carries only VLESS, not trojan."}));
 }
 
 }  // namespace

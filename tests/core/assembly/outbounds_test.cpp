@@ -12,13 +12,15 @@ using test::Written;
 
 TEST(OutboundsTest, OnlyXDriveIsCheckedAndLeftOut) {
   test::Loader loader;
-  json::value outbounds = Json(R"([{"tag": "a", "refused": "x"},
+  core::Draft draft;
+  draft.Outbounds = Json(R"([{"tag": "a", "refused": "x"},
       {"tag": "b", "refused": "x", "streamSettings": {"network": "xdrive"}},
       {"tag": "c", "streamSettings": {"network": "xdrive"}}])");
-  core::DropXDriveOutboundsRefusedByCore(outbounds, loader);
+  core::DropXDriveOutboundsRefusedByCore(draft, loader);
   EXPECT_EQ(
-      Written(outbounds),
+      Written(draft.Outbounds),
       Written(R"([{"tag": "a", "refused": "x"}, {"tag": "c", "streamSettings": {"network": "xdrive"}}])"));
+  EXPECT_EQ(draft.Rest.LeftOutOutbounds, core::RefusedOutbounds({{"b", "x"}}));
   EXPECT_EQ(loader.Asked, 2);
 }
 

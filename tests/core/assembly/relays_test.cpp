@@ -87,6 +87,7 @@ TEST(RelaysTest, EveryTuicClientIsAnAccountOfTheRelayUnlessItsTagIsTaken) {
                                                       {5, "tuic", "t2", {}}};
   ASSERT_TRUE(core::InjectRelays(draft, inbounds, "secret", 9));
   ASSERT_EQ(draft.Inbounds.size(), 3U);
+  EXPECT_EQ(draft.Rest.LeftOutInbounds.size(), 3U) << "the pages tell of it";
   const core::InboundConfig& relay = draft.Inbounds[1];
   EXPECT_EQ(std::tie(relay.Port, relay.Tag, relay.IsRelay, relay.InboundID),
             std::tuple(64001, "t1", true, 1001));

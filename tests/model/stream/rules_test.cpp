@@ -68,6 +68,12 @@ TEST(StreamSettingsTest, XDriveCarriesEncryptedVlessThroughCompleteStorage) {
   EXPECT_THAT(request(R"("")"), testing::HasSubstr("needs a namesRegex"));
 }
 
+TEST(StreamSettingsTest, PathsLoseNothingButTheirEarlyData) {
+  for (const auto& [path, bare] : std::initializer_list<std::pair<const char*, const char*>>{
+           {"", ""}, {"/p", "/p"}, {"/p?a=b&ed=2048", "/p?a=b"}, {"/p?ed=2048", "/p"}, {"?ed=2048", "/"}})
+    EXPECT_EQ(WithoutEarlyData(path), bare) << path;
+}
+
 TEST(StreamSettingsTest, NewNamesOfSessionKeysWin) {
   json::value stream = Json(R"({"xhttpSettings": {"sessionKey": "old", "sessionIDKey": "new",
                                                   "sessionPlacement": "cookie"}})");

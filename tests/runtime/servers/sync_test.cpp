@@ -104,10 +104,17 @@ TEST_P(TuicSyncTest, TellsOnceWhyAnInboundIsNotServed) {
   test::NewWarnings();
   EXPECT_TRUE(sync_->ApplyAll());
   EXPECT_TRUE(sync_->ApplyAll());
-  EXPECT_THAT(test::NewWarnings(), ElementsAre(testing::HasSubstr("invalid settings JSON")));
+  EXPECT_THAT(test::NewWarnings(), ElementsAre(testing::HasSubstr("its settings can't be read")));
+  ASSERT_EQ(servers_.Unserved().size(), 1);
+  EXPECT_EQ(servers_.Unserved()[0].Tag, "in-1");
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = ? WHERE id = ?",
                                  CompactJson(tuicWith({tuicClient("ann")})), id));
   EXPECT_THAT(sync_->ApplyAll().value(), ElementsAre("in-1"));
+  EXPECT_THAT(servers_.Unserved(), IsEmpty());
+
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '{'"));
+  EXPECT_FALSE(sync_->Apply(id));
+  EXPECT_FALSE(servers_.HasRunning()) << "who may connect is unknown";
 }
 
 TEST_P(TuicSyncTest, OneInboundFollowsAtOnce) {
@@ -175,7 +182,7 @@ TEST_P(AmneziaWGSyncTest, WhatIsReadOnceFollowsEveryChange) {
   EXPECT_EQ(served(), 2);
   EXPECT_EQ(runtime::GetPeerActivity(Database(), servers_, 10, "", Now).size(), 2);
   EXPECT_THAT(test::NewWarnings(),
-              ElementsAre(testing::HasSubstr(fmt::format("amneziawg: skipping inbound {}: ", broken))));
+              ElementsAre(testing::HasSubstr(fmt::format("inbound {}: its settings can't be read", broken))));
   disable("ben");
   EXPECT_EQ(served(), 1);
   ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET enable = ?", true));

@@ -1,10 +1,8 @@
 #include <random>
-#include <set>
 
 #include "base/encoding/encoding.h"
 #include "base/json/json_members.h"
 #include "model/links/reader.h"
-#include "model/protocols.h"
 #include "model/stream/client_values.h"
 #include "subscription/clash/profile_fixture.h"
 
@@ -47,7 +45,7 @@ const std::pair<std::string, std::string> readable[] = {
          standardKey + "'}]"},
     {"hy2://auth@example.org:443?sni=a.org",
      "[{type: hysteria2, udp: true, password: auth, sni: a.org, alpn: [h3]}]"},
-    {"hy2://auth@example.org:443?sni=a.org&pinSHA256=" + hex +
+    {"hysteria2://auth@example.org:443?sni=a.org&pinSHA256=" + hex +
          "&insecure=1&obfs=salamander&obfs-password=mask&"
          "mport=2000-3000",
      "[{type: hysteria2, udp: true, password: auth, sni: a.org, alpn: [h3], skip-cert-verify: true, "
@@ -70,6 +68,10 @@ const std::pair<std::string, std::string> readable[] = {
      fmt::format("[{{type: wireguard, udp: true, server: '2001:db8::1', port: 51820, ip: 10.0.0.2, "
                  "private-key: '{0}', public-key: '{0}'}}]",
                  standardKey)},
+    {"wg://" + key + "@example.org:51820?address=10.0.0.2/32&publickey=" + key + "&presharedkey=" + key,
+     fmt::format("[{{type: wireguard, udp: true, ip: 10.0.0.2, port: 51820, private-key: '{0}', public-key: "
+                 "'{0}', pre-shared-key: '{0}'}}]",
+                 standardKey)},
 };
 
 class ClashExternalTest : public test::ClashProfileTest {};
@@ -81,13 +83,10 @@ TEST_P(ClashExternalTest, WritesTheProxyOfALink) {
   }
 }
 
-TEST_P(ClashExternalTest, KnowsTheLinksOfEveryProtocolThatOutboundsSpeak) {
-  std::set<std::string> known{"masque"};  // which has none
-  for (const auto& [link, proxies] : readable) known.emplace(FindText(ParseLink(link)->Outbound, "protocol"));
-  for (const std::string& protocol :
-       ProtocolsWhere([](auto& one) { return one.HasClients() && one.OwnServer.empty(); }))
-    EXPECT_TRUE(known.contains(protocol))
-        << "Teach clash/external.cpp the links of " << protocol << ", and then add one above";
+TEST_P(ClashExternalTest, KnowsAllLinksThatOutboundsAreMadeOf) {
+  for (const std::string_view beginning : ReadableLinks())
+    EXPECT_TRUE(std::ranges::any_of(readable, [&](auto& one) { return one.first.starts_with(beginning); }))
+        << "Teach clash/external.cpp the links that begin with " << beginning << ", and then add one above";
 }
 
 TEST_P(ClashExternalTest, NamesNoFingerprintThatMihomoDoesNotKnow) {

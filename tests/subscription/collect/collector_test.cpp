@@ -2,13 +2,16 @@
 
 #include <gmock/gmock.h>
 
+#include "base/json/json_members.h"
 #include "base/secrets/wireguard_keys.h"
 #include "db/record.h"
+#include "model/clients/shared.h"
 #include "model/node.h"
 #include "net/own_hosts.h"
 #include "store/traffic/calendars.h"
 #include "subscription/subscription_fixture.h"
 #include "support/http_server.h"
+#include "support/json.h"
 
 namespace subscription {
 namespace {
@@ -329,6 +332,23 @@ TEST_P(CollectorTest, AChangedClientIsInTheNextFetchAndOnlyATunnelIsReadAgain) {
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET port = 77 WHERE id = ?", plain));
   Now += 10'000;
   EXPECT_EQ(offers(Collect()).front(), "ann panel.example:77");
+}
+
+TEST_P(CollectorTest, ATunnelHasValuesOfItsOwnForEachClient) {
+  const std::set<std::string_view> unneeded{"flow", "allowedIPsByInbound", "forwardedPorts"};  // by apps
+  const json::object entry{{"email", "ann"},        {"privateKey", "own"},
+                           {"publicKey", "own"},    {"allowedIPs", json::array{"10.9.0.2/32"}},
+                           {"preSharedKey", "own"}, {"keepAlive", 7}};
+  const auto tunnel = AddInbound({.Protocol = "wireguard"});
+  AddClient({.Email = "ann"}, {tunnel});
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = ?",
+                                 CompactJson(json::object{{"clients", json::array{entry}}})));
+  const json::value client = test::Json(ToJson(Collect().Entries.at(0).Client).Text);
+  for (const Field& field : Client::Fields()) {
+    if (KindOfValue(field.Json) != ClientValue::Own || unneeded.contains(field.Json)) continue;
+    ASSERT_TRUE(entry.contains(field.Json)) << "Give ann a value for " << field.Json;
+    EXPECT_EQ(At(client, field.Json), entry.at(field.Json)) << "TunnelIdentity lacks " << field.Json;
+  }
 }
 
 TEST_P(CollectorTest, AFailedReadIsAnErrorAndIsNotCached) {
