@@ -145,6 +145,7 @@ TEST_P(OlderNodeTest, KeepsWhatItDoesNotKnowAndTheNodeGetsItWithItsUpdate) {
     ann[key] = value;
     settle();
     EXPECT_EQ(valueOfAnn(*master_, key), value) << key;
+    EXPECT_THAT(test::Disagreements(master_->Panel->Wings.Storage.Database), testing::IsEmpty()) << key;
     older_->Pushes = 0;
     settle();
     EXPECT_EQ(older_->Pushes, 0) << key;

@@ -134,7 +134,8 @@ std::string WithoutEarlyData(std::string_view path) {
   if (question == path.npos) return std::string(path);
   std::vector<std::string> query = Split(path.substr(question + 1), '&');
   std::erase_if(query, [](const std::string& parameter) { return parameter.starts_with("ed="); });
-  return (question ? std::string(path.substr(0, question)) : "/") + (query.empty() ? "" : '?' + Join(query, "&"));
+  const std::string bare(question ? path.substr(0, question) : "/");
+  return bare + (query.empty() ? "" : '?' + Join(query, "&"));
 }
 
 bool LiftXhttpSessionIDKeys(json::object& stream) {

@@ -11,6 +11,7 @@ struct RenewalRule {
   std::int64_t ResetWeekday = 0;  // weekly on this day; 1 is Monday, 7 Sunday
 
   bool IsSet() const { return Reset > 0 || ResetDay > 0 || ResetWeekday > 0; }
+  static constexpr const char* Columns[] = {"reset", "reset_day", "reset_weekday"};  // the same in SQL
 };
 RenewalRule RenewalRuleOf(const ClientTraffic& client);
 

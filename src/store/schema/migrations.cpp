@@ -84,8 +84,8 @@ Result<void> nameEnds(db::Handle& transaction) {
   for (const auto& [table, isSpent, isExempt] :
        {std::tuple("client_traffics", spentAnywhere, wasOffBefore), {"inbounds", spent, "FALSE"}}) {
     TRY(transaction.Execute(
-        fmt::format("UPDATE {} SET ended_by = '' WHERE ended_by <> '' AND (enable OR NOT (({}) OR ({})))",
-                    table, isSpent, expired),
+        fmt::format("UPDATE {} SET ended_by = '' WHERE {} AND (enable OR NOT (({}) OR ({})))", table,
+                    EndedByLimits, isSpent, expired),
         SystemClock()));
     TRY(transaction.Execute(
         fmt::format("UPDATE {} SET ended_by = CASE WHEN {} THEN '{}' ELSE '{}' END WHERE NOT enable AND "

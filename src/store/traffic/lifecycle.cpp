@@ -66,12 +66,11 @@ Result<std::vector<std::tuple<std::string, UnixMs>>> DelayedClients(db::Handle& 
 Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, UnixMs now, UnixMs overdue) {
   return db::Find<ClientTraffic>(
       handle,
-      fmt::format("WHERE expiry_time > 0 AND expiry_time <= ? "
-                  "AND (reset > 0 OR reset_day > 0 OR reset_weekday > 0) "
+      fmt::format("WHERE expiry_time > 0 AND expiry_time <= ? AND {} "
                   "AND (reset_max <= 0 OR reset_count < reset_max) AND NOT {} "
                   "AND EXISTS (SELECT 1 {} WHERE clients.email = client_traffics.email "
                   "AND (client_traffics.expiry_time <= ? OR {}))",
-                  hasNoneLeft, attachments, isRenewedHere()),
+                  HasRenewal(), hasNoneLeft, attachments, isRenewedHere()),
       now, now - masterMemory, overdue);
 }
 

@@ -3,6 +3,7 @@
 #include "base/json/json.h"
 #include "db/expressions.h"
 #include "db/handle.h"
+#include "model/traffic/renewal.h"
 #include "store/traffic/masters.h"
 
 namespace store {
@@ -40,6 +41,13 @@ Result<void> SetClientsAdTag(Write& write, const std::vector<std::string>& email
                   db::List(emails));
 }
 
+std::string HasRenewal(std::string_view table) {
+  std::string isSet;
+  for (const char* column : RenewalRule::Columns)
+    isSet += fmt::format("{}{}{} > 0", isSet.empty() ? "" : " OR ", table, column);
+  return "(" + isSet + ")";
+}
+
 Result<std::vector<std::string>> DepletedEmails(db::Handle& handle, const std::vector<std::string>& emails,
                                                 UnixMs now) {
   const UnixMs freshSince = now - GlobalTrafficLifetime;
@@ -50,9 +58,8 @@ Result<std::vector<std::string>> DepletedEmails(db::Handle& handle, const std::v
 
 Result<std::vector<std::string>> EmailsOverForGood(db::Handle& handle, UnixMs now) {
   return handle.Query<std::string>(
-      "SELECT email FROM client_traffics WHERE email <> '' AND reset = 0 AND reset_day = 0 AND "
-      "reset_weekday = 0 AND ((total > 0 AND up >= total - down) OR (expiry_time > 0 AND expiry_time <= ?)) "
-      "ORDER BY id",
+      "SELECT email FROM client_traffics WHERE email <> '' AND NOT " + HasRenewal() +
+          " AND ((total > 0 AND up >= total - down) OR (expiry_time > 0 AND expiry_time <= ?)) ORDER BY id",
       now);
 }
 

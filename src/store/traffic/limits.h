@@ -31,6 +31,9 @@ inline constexpr const char* DepletedCond =
     "SELECT 1 FROM client_global_traffics AS told WHERE told.email = client_traffics.email "
     "AND told.updated_at >= ? AND told.up >= client_traffics.total - told.down)))";
 
+// Returns the SQL for RenewalRule::IsSet, on clients or client_traffics. `table` is "" or a name with a dot.
+std::string HasRenewal(std::string_view table = "");
+
 // Returns those of the emails that match DepletedCond.
 Result<std::vector<std::string>> DepletedEmails(db::Handle& handle, const std::vector<std::string>& emails,
                                                 UnixMs now);

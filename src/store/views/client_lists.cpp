@@ -7,6 +7,8 @@
 #include "db/record.h"
 #include "model/clients/record.h"
 #include "model/clients/rows.h"
+#include "store/clients/groups.h"
+#include "store/traffic/limits.h"
 #include "store/traffic/masters.h"
 #include "store/traffic/rows.h"
 #include "store/views/text_search.h"
@@ -147,10 +149,13 @@ void ClientQuery::Apply(const ClientPageParams& params) {
   if (params.ExpiryTo > 0) where("c.expiry_time <= ?", params.ExpiryTo);
   if (params.UsageFrom > 0) where(used_ + " >= ?", params.UsageFrom);
   if (params.UsageTo > 0) where(used_ + " <= ?", params.UsageTo);
-  whereFlag(params.AutoRenew, "on", "off", "(c.reset > 0 OR c.reset_day > 0 OR c.reset_weekday > 0)");
+  whereFlag(params.AutoRenew, "on", "off", HasRenewal("c."));
   whereFlag(params.HasTgID, "yes", "no", "c.tg_id <> 0");
   whereFlag(params.HasComment, "yes", "no", "TRIM(c.comment) <> ''");
-  if (const auto groups = CommaList(params.Group); !groups.empty()) {
+  // The name of a group may have commas, or be that of another in other letters.
+  if (CheckGroup(handle_, params.Group)) {
+    where("TRIM(c.group_name) = ?", Trim(params.Group));
+  } else if (const auto groups = CommaList(params.Group); !groups.empty()) {
     Sql any;
     for (const std::string& group : groups) {
       const db::IgnoringCase name(handle_, group, db::IgnoringCase::Whole);

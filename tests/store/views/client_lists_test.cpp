@@ -115,6 +115,24 @@ TEST_P(ClientPageTest, FindsClientsByWhatIsKnownOfThem) {
   for (const auto& [params, expected] : cases) EXPECT_EQ(emails(params), expected) << ToJson(params).Text;
 }
 
+TEST_P(ClientPageTest, KnowsEachWayOfRenewal) {
+  add({.Email = "daily", .Reset = 1});
+  add({.Email = "monthly", .ResetDay = 31});
+  add({.Email = "never"});
+  add({.Email = "weekly", .ResetWeekday = 7});
+  EXPECT_EQ(emails({.AutoRenew = "on"}), "daily monthly weekly");
+}
+
+// Whoever resets all members must not reset others.
+TEST_P(ClientPageTest, AGroupIsFirstOfAllTheOneOfThatName) {
+  add({.Email = "ann", .Group = "VIP"});
+  add({.Email = "bob", .Group = "VIP, yearly"});
+  add({.Email = "eve", .Group = "vip"});
+  const std::pair<const char*, const char*> cases[] = {
+      {"VIP", "ann"}, {" vip", "eve"}, {"VIP, yearly", "bob"}, {"Vip", "ann eve"}, {"vip,x", "ann eve"}};
+  for (const auto& [group, members] : cases) EXPECT_EQ(emails({.Group = group}), members) << group;
+}
+
 TEST_P(ClientPageTest, EveryClientHasOneState) {
   add({.Email = "ann"});
   add({.Email = "off", .Enable = false});
