@@ -14,14 +14,22 @@ function namesIn(text, pattern) {
   return [...names].sort()
 }
 
-test('the list of clients shows nothing that the panel leaves out of it', () => {
-  const told = namesIn(read('src/store/views/client_page_fields.cpp'), /&ClientSlim::\w+>\("(\w+)"\)/g)
-  const [picked, ...members] = typeOf('ClientRow').split('\n')
-  const shown = [...namesIn(picked, /'(\w+)'/g), ...namesIn(members.join('\n'), /^ {2}(\w+)\??:/gm)]
-  assert.deepEqual(
-    shown.filter((key) => !told.includes(key)),
-    [],
-  )
+test('the pages show nothing of clients and inbounds that the panel leaves out of their lists', () => {
+  const lists = { ClientRow: 'client_page_fields.cpp', InboundOption: 'inbound_options.cpp' }
+  for (const [type, file] of Object.entries(lists)) {
+    const told = namesIn(read(`src/store/views/${file}`), /&(?:ClientSlim|InboundOption)::\w+>\("(\w+)"\)/g)
+    const [picked, ...members] = typeOf(type).split(' {\n')
+    const shown = [...namesIn(picked, /'(\w+)'/g), ...namesIn(members.join('\n'), /^ {2}(\w+)\??:/gm)]
+    assert.deepEqual(
+      shown.filter((key) => !told.includes(key)),
+      [],
+    )
+  }
+})
+
+test('the pages know each reason for which the panel switches a client off', () => {
+  const [known] = /endedBy\?: .*/.exec(typeOf('ClientRow'))
+  assert.deepEqual(namesIn(known, /'(\w+)'/g), namesIn(read('src/model/traffic/client.h'), /EndedBy\w+ = "(\w+)"/g))
 })
 
 test('callers of the API are told by what the list of clients can be sorted', () => {
@@ -110,6 +118,15 @@ test("Discord's help and the docs name each command of its bot", () => {
   const commands = namesIn(bot, /{"(\w+)", +&Command::/g).filter((name) => name !== 'start') // another name of "help"
   assert.deepEqual(namesIn(bot, /{"!(\w+)/g), commands)
   assert.deepEqual(namesIn(read('docs/bots.md'), /`!(\w+)/g), commands)
+})
+
+test('the docs name each command of the Telegram bot', () => {
+  const named = namesIn(read('docs/bots.md'), /`\/(\w+)/g) // also those of @BotFather
+  const commands = namesIn(read('src/notify/telegram/commands.cpp'), /\.Name = "(\w+)"/g)
+  assert.deepEqual(
+    commands.filter((name) => !named.includes(name)),
+    [],
+  )
 })
 
 test('the form knows how long a password the panel can keep', () => {
