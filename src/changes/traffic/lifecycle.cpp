@@ -72,8 +72,8 @@ Result<void> renewEntries(store::Write& write, const std::vector<store::Renewal>
 }
 
 bool hasNewCredentials(const json::object& before, const json::object& now) {
-  return std::ranges::any_of(SharedCredentials,
-                             [&](const char* key) { return FindText(before, key) != FindText(now, key); });
+  const auto isNew = [&](std::string_view key) { return FindText(before, key) != FindText(now, key); };
+  return std::ranges::any_of(SharedCredentials, isNew, &SharedCredential::Key);
 }
 
 bool isRenewable(const ClientTraffic& client) {
