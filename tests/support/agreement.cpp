@@ -18,8 +18,8 @@ namespace {
 std::string differences(const Client& entry, const ClientRecord& row, bool hasOwnKeys) {
   Client wanted = WithSharedValues(entry, row, hasOwnKeys);
   // Credentials that came with another inbound, as this one needs none of that kind.
-  for (const auto member : {&Client::ID, &Client::Password, &Client::Auth, &Client::Secret})
-    if ((entry.*member).empty()) (wanted.*member).clear();
+  for (const SharedCredential& credential : SharedCredentials)
+    if ((entry.*credential.Value).empty()) (wanted.*credential.Value).clear();
   // An entry can't tell an empty list from none.
   if (wanted.ClientHostRuleIds && wanted.ClientHostRuleIds->empty()) wanted.ClientHostRuleIds.reset();
   const json::object there = ParseJsonObject(ToJson(entry).Text).value();

@@ -38,8 +38,9 @@ void complete(const Client& stored, Client& form) {
   };
   const auto keepAll = [&](auto... members) { (keep(members), ...); };
   using C = Client;
-  keepAll(&C::ID, &C::Password, &C::Auth, &C::Secret, &C::SubID, &C::PrivateKey, &C::PublicKey,
-          &C::PreSharedKey, &C::AllowedIPs, &C::KeepAlive, &C::ForwardedPorts, &C::ClientHostRuleIds);
+  for (const SharedCredential& credential : SharedCredentials) keep(credential.Value);
+  keepAll(&C::SubID, &C::PrivateKey, &C::PublicKey, &C::PreSharedKey, &C::AllowedIPs, &C::KeepAlive,
+          &C::ForwardedPorts, &C::ClientHostRuleIds);
   if (form.SubID.empty()) form.SubID = NewUuid();
   // Answers show an unset keep-alive as 0.
   if (!stored.KeepAlive && KeepAliveText(form) == "0") form.KeepAlive.reset();

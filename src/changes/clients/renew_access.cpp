@@ -6,6 +6,7 @@
 #include "changes/clients/directory.h"
 #include "db/record.h"
 #include "model/clients/dates.h"
+#include "model/clients/shared.h"
 #include "model/protocols/mtproto.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/tunnel_clients.h"
@@ -16,8 +17,6 @@ namespace {
 
 constexpr std::size_t tunnelKeySize = 32;
 
-std::string newPassword() { return RandomText(32); }
-
 // Returns another secret for the same domain, which follows a byte for the kind and a key.
 std::string renewedSecret(const std::string& secret) {
   const std::string bytes = HexDecode(secret).value_or("");
@@ -27,14 +26,14 @@ std::string renewedSecret(const std::string& secret) {
 // What a client has in common on his inbounds.
 Client freshAccess(const ClientRecord& client) {
   const WireguardKeypair keys = GenerateWireguardKeypair();
-  return {.ID = NewUuid(),
-          .Password = newPassword(),
-          .Auth = newPassword(),
-          .PrivateKey = keys.PrivateKey,
-          .PublicKey = keys.PublicKey,
-          .PreSharedKey = Base64Encode(RandomBytes(tunnelKeySize)),
-          .Secret = renewedSecret(client.Secret),
-          .SubID = RandomLowerText(16)};
+  Client fresh{.PrivateKey = keys.PrivateKey,
+               .PublicKey = keys.PublicKey,
+               .PreSharedKey = Base64Encode(RandomBytes(tunnelKeySize)),
+               .SubID = RandomLowerText(16)};
+  for (const SharedCredential& credential : SharedCredentials) fresh.*credential.Value = RandomText(32);
+  fresh.ID = NewUuid();
+  fresh.Secret = renewedSecret(client.Secret);
+  return fresh;
 }
 
 // Replaces what there is, and adds nothing that the client has done without.
@@ -44,12 +43,11 @@ void replace(Client& client, std::string Client::*member, const std::string& nex
 
 Client withAccess(const ClientsEdit& edit, Client client, const Client& fresh) {
   client.SubID = fresh.SubID;
-  replace(client, &Client::ID, fresh.ID);
-  replace(client, &Client::Auth, fresh.Auth);
-  replace(client, &Client::Secret, fresh.Secret);
+  for (const SharedCredential& credential : SharedCredentials)
+    replace(client, credential.Value, fresh.*credential.Value);
   const std::string_view method = FindText(edit.Settings.Root(), "method");
-  const bool hasOwnKey = edit.Inbound.Protocol == "shadowsocks" && Shadowsocks2022KeyBytes(method);
-  replace(client, &Client::Password, hasOwnKey ? RandomShadowsocksClientKey(method) : fresh.Password);
+  if (edit.Inbound.Protocol == "shadowsocks" && Shadowsocks2022KeyBytes(method))
+    replace(client, &Client::Password, RandomShadowsocksClientKey(method));
   // Entries of other protocols may have keys too, which count again when their inbound becomes a tunnel.
   if (IsTunnelProtocol(edit.Inbound.Protocol) || !client.PublicKey.empty()) {
     const WireguardKeypair keys = GenerateWireguardKeypair();
@@ -65,9 +63,12 @@ Client withAccess(const ClientsEdit& edit, Client client, const Client& fresh) {
 // inbound that the client joins.
 Result<void> renewRow(store::Write& write, const ClientRecord& before, const ClientRecord& fresh) {
   ClientRecord row = TRY(store::GetRecordByID(write, before.Id));
-  using C = ClientRecord;
-  for (const auto member : {&C::SubID, &C::UUID, &C::Password, &C::Auth, &C::Secret, &C::PreSharedKey})
+  const auto renew = [&](std::string ClientRecord::*member) {
     if (!(row.*member).empty() && row.*member == before.*member) row.*member = fresh.*member;
+  };
+  for (const SharedCredential& credential : SharedCredentials) renew(credential.Stored);
+  renew(&ClientRecord::SubID);
+  renew(&ClientRecord::PreSharedKey);
   if (!row.PublicKey.empty() && row.PublicKey == before.PublicKey) {
     row.PrivateKey = fresh.PrivateKey;
     row.PublicKey = fresh.PublicKey;

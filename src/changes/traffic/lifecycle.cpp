@@ -1,6 +1,8 @@
 #include "changes/traffic/lifecycle.h"
 
+#include "base/json/json_members.h"
 #include "changes/clients/inbound_clients.h"
+#include "core/assembly/inbound_config.h"
 #include "model/clients/dates.h"
 #include "model/clients/emails_of.h"
 #include "model/clients/shared.h"
@@ -71,9 +73,11 @@ Result<void> renewEntries(store::Write& write, const std::vector<store::Renewal>
   });
 }
 
-bool hasNewCredentials(const json::object& before, const json::object& now) {
-  return std::ranges::any_of(SharedCredentials,
-                             [&](const char* key) { return FindText(before, key) != FindText(now, key); });
+// Whether the client has other credentials, or anything else new that the core reads of him.
+bool changesAccount(std::string_view protocol, const json::object& before, const json::object& now) {
+  const auto isNew = [&](std::string_view key) { return !EqualJson(At(before, key), At(now, key)); };
+  return std::ranges::any_of(SharedCredentials, isNew, &SharedCredential::Key) ||
+         std::ranges::any_of(core::ClientMembersOf(protocol), isNew);
 }
 
 bool isRenewable(const ClientTraffic& client) {
@@ -192,7 +196,8 @@ Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues
         if (key != "password" || !hasOwnKeys) entry[key] = value;
       auto client = FromJson<Client>(entry);
       if (!client) return entry != before;
-      if (client->Enable && hasNewCredentials(before, entry)) inbound.Enabled.push_back(*client);
+      if (client->Enable && changesAccount(inbound.Inbound.Protocol, before, entry))
+        inbound.Enabled.push_back(*client);
       changed[email] = *std::move(client);
       return entry != before;
     });

@@ -4,6 +4,7 @@
 
 #include "base/json/copy_fields.h"
 #include "base/text/text.h"
+#include "model/clients/shared.h"
 #include "model/meanings.h"
 
 namespace {
@@ -113,13 +114,8 @@ Client ToClient(const ClientRecord& record) {
 }
 
 void KeepCredentials(Client& client, const ClientRecord& stored) {
-  const auto keep = [](std::string& member, const std::string& old) {
-    if (member.empty()) member = old;
-  };
-  keep(client.ID, stored.UUID);
-  keep(client.Password, stored.Password);
-  keep(client.Auth, stored.Auth);
-  keep(client.Secret, stored.Secret);
+  for (const SharedCredential& credential : SharedCredentials)
+    if (std::string& value = client.*credential.Value; value.empty()) value = stored.*credential.Stored;
 }
 
 HostRuleIds NormalizeClientHostRuleIds(const HostRuleIds& ids) {

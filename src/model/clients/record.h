@@ -62,7 +62,7 @@ ClientRecord ToRecord(const Client& client);
 // The inverse of ToRecord. Empty forwarded ports and an empty keep-alive become nullopt.
 Client ToClient(const ClientRecord& record);
 
-// Fills in the client's id, password, auth and secret from the stored row where they are empty.
+// Fills in the shared credentials that the client lacks from the stored row.
 void KeepCredentials(Client& client, const ClientRecord& stored);
 
 // The ids of the hosts that a client is bound to. No list (nullopt) is distinct from an empty list.

@@ -42,8 +42,8 @@ Client WithSharedValues(Client client, const Client& other) {
 
 Client WithSharedValues(const Client& entry, const ClientRecord& row, bool hasOwnKeys) {
   Client client = ToClient(row);
-  for (const auto member : {&Client::ID, &Client::Password, &Client::Auth, &Client::Secret})
-    if ((client.*member).empty()) client.*member = entry.*member;
+  for (const SharedCredential& credential : SharedCredentials)
+    if (std::string& value = client.*credential.Value; value.empty()) value = entry.*credential.Value;
   if (hasOwnKeys) client.Password = entry.Password;
   return WithSharedValues(entry, client);
 }

@@ -19,9 +19,19 @@ enum class ClientValue {
 // Takes the key of a field of Client.
 ClientValue KindOfValue(std::string_view key);
 
-// The keys of the credentials that a client has in common on its inbounds. Only inbounds of Shadowsocks 2022
-// have passwords of their own.
-inline constexpr const char* SharedCredentials[] = {"id", "password", "auth", "secret"};
+// What lets a client in, and is the same on all his inbounds. Only those of Shadowsocks 2022 have passwords
+// of their own.
+struct SharedCredential {
+  std::string_view Key;  // in an entry
+  std::string Client::*Value;
+  std::string ClientRecord::*Stored;
+};
+inline constexpr SharedCredential SharedCredentials[] = {
+    {"id", &Client::ID, &ClientRecord::UUID},
+    {"password", &Client::Password, &ClientRecord::Password},
+    {"auth", &Client::Auth, &ClientRecord::Auth},
+    {"secret", &Client::Secret, &ClientRecord::Secret},
+};
 
 // Gives an entry the values that the client has under these keys.
 void TakeValues(const Client& client, const std::vector<std::string>& keys, json::object& entry);

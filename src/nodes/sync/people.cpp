@@ -4,6 +4,7 @@
 
 #include "base/text/text.h"
 #include "model/clients/dates.h"
+#include "model/clients/shared.h"
 #include "nodes/sync/entries.h"
 
 namespace nodes {
@@ -14,10 +15,10 @@ using store::NodeClient;
 // Returns what tells an entry from the others of its inbound, whatever its email; "" if it has no such
 // values.
 std::string identityOf(const json::value& entry) {
-  std::string identity;
-  for (const char* key : {"id", "password", "auth", "secret", "publicKey"})
-    if (const std::string_view text = FindText(entry, key); !text.empty())
-      identity += fmt::format("{}={}\n", key, text);
+  std::string identity(FindText(entry, "publicKey"));
+  for (const SharedCredential& credential : SharedCredentials)
+    if (const std::string_view text = FindText(entry, credential.Key); !text.empty())
+      identity += fmt::format("{}={}\n", credential.Key, text);
   return identity;
 }
 

@@ -21,7 +21,7 @@ using FindSeen = std::function<const json::object*()>;  // the client's entry as
 bool isMerged(std::string_view key) {
   constexpr std::string_view others[] = {"expiryTime", "enable", "email", "comment", "clientHostRuleIds"};
   return KindOfValue(key) == ClientValue::Shared && !std::ranges::count(others, key) &&
-         !std::ranges::count(SharedCredentials, key);
+         !std::ranges::count(SharedCredentials, key, &SharedCredential::Key);
 }
 
 json::object entryOf(const ClientRecord& record) {
@@ -30,7 +30,7 @@ json::object entryOf(const ClientRecord& record) {
 
 // Whether both have the credential.
 bool isSharedKey(const json::object& ours, const json::object& entry, const char* key) {
-  return std::ranges::count(SharedCredentials, std::string_view(key)) && !FindText(ours, key).empty() &&
+  return std::ranges::count(SharedCredentials, key, &SharedCredential::Key) && !FindText(ours, key).empty() &&
          !FindText(entry, key).empty();
 }
 
@@ -72,7 +72,7 @@ json::object changedThere(const FindSeen& findSeen, const json::object& ours, co
   json::object changed;
   for (const Field& field : Client::Fields()) {
     const char* key = field.Json;
-    const bool isKey = takesKeys && std::ranges::count(SharedCredentials, std::string_view(key)) &&
+    const bool isKey = takesKeys && std::ranges::count(SharedCredentials, key, &SharedCredential::Key) &&
                        !FindText(entry, key).empty();
     if ((!isKey && !isMerged(key)) || HasSameMember(ours, entry, key)) continue;
     if (!isChangedThere(findSeen, ours, entry, key)) continue;

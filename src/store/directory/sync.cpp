@@ -9,6 +9,7 @@
 #include "db/record.h"
 #include "model/clients/rows.h"
 #include "model/clients/rules.h"
+#include "model/clients/shared.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/rows.h"
@@ -80,8 +81,9 @@ void applyClientRecordMerge(ClientRecord& stored, const ClientRecord& incoming) 
   using C = ClientRecord;
   keep(&C::Id, &C::Email, &C::LimitHwid, &C::ForwardedPorts);
   keep(&C::Flow);  // settleFlows derives it from all attachments
-  keepUnlessGiven(&C::UUID, &C::Password, &C::Auth, &C::Secret, &C::AdTag, &C::Security, &C::PrivateKey,
-                  &C::PublicKey, &C::AllowedIPs, &C::Group, &C::TrafficReset);
+  for (const SharedCredential& credential : SharedCredentials) keepUnlessGiven(credential.Stored);
+  keepUnlessGiven(&C::AdTag, &C::Security, &C::PrivateKey, &C::PublicKey, &C::AllowedIPs, &C::Group,
+                  &C::TrafficReset);
   if (incoming.Reverse.Text.empty()) keep(&C::Reverse);
   if (incoming.KeepAlive().Text.empty()) keep(&C::KeepAliveWhole, &C::KeepAliveRange);
   if (incoming.TrafficResetDay <= 0) keep(&C::TrafficResetDay);

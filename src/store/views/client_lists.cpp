@@ -23,8 +23,9 @@ constexpr std::int64_t mostNamed = 200;
 using Columns = std::vector<std::string>;
 
 const Columns shownColumns = {"c.email", "c.comment", "c.group_name"};
-const Columns keyColumns = {"c.sub_id", "c.uuid", "c.password", "c.auth",
-                            "(CASE WHEN c.tg_id <> 0 THEN CAST(c.tg_id AS TEXT) ELSE '' END)"};
+constexpr const char* tgId = "(CASE WHEN c.tg_id <> 0 THEN CAST(c.tg_id AS TEXT) ELSE '' END)";
+const Columns keyColumns = {"c.sub_id", "c.uuid",          "c.password", "c.auth",
+                            "c.secret", "c.wg_public_key", tgId};
 
 template <class T>
 Result<std::vector<T>> column(db::Handle& handle, const Sql& sql) {

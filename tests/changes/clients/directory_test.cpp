@@ -6,6 +6,7 @@
 #include "base/secrets/wireguard_keys.h"
 #include "changes/changes_fixture.h"
 #include "db/record.h"
+#include "model/clients/shared.h"
 #include "store/directory/rows.h"
 #include "store/traffic/group_totals.h"
 #include "support/agreement.h"
@@ -334,8 +335,9 @@ TEST_P(DirectoryTest, ALeakedLinkAndItsKeysAreWorthNothingAfterwards) {
       AddInbound({.Protocol = "mtproto"})};
   ASSERT_EQ(create({.Email = "ann", .TotalGB = 7, .Enable = true}, inbounds), "");
   const auto keysOf = [](const Client& client) {
-    return std::vector{client.SubID,  client.ID,         client.Password,  client.Auth,
-                       client.Secret, client.PrivateKey, client.PublicKey, client.PreSharedKey};
+    std::vector keys{client.SubID, client.PrivateKey, client.PublicKey, client.PreSharedKey};
+    for (const SharedCredential& credential : SharedCredentials) keys.push_back(client.*credential.Value);
+    return keys;
   };
   std::vector<Client> before;
   for (const std::int64_t id : inbounds) before.push_back(StoredClient(id, "ann"));

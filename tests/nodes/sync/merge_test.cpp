@@ -123,6 +123,21 @@ TEST_P(MergeTest, WhoeverIsSwitchedOffOnANodeIsCutOffHereAtOnce) {
   EXPECT_EQ(CoreMayLack, changes::Haste::AtOnce);
 }
 
+TEST_P(MergeTest, TheCoreIsToldWhatItReadsOfAClientWhoIsChangedOnANode) {
+  Inbound there = Reported("web", 443, {{"ann"}});
+  EXPECT_EQ(Merge({there}), "");
+  AddLocal("here", "ann");
+  const auto change = [&](const char* key, const json::value& value) {
+    auto settings = SettingsDocument::Parse(there.Settings.Text).value();
+    settings.ChangeClients([&](json::object& entry) { return entry[key] = value, true; });
+    there.Settings.Text = settings.Text();
+    EXPECT_EQ(Merge({there}), "") << key;
+    return CoreMayLack;
+  };
+  EXPECT_FALSE(change("tgId", 5));
+  EXPECT_EQ(change("reverse", json::object{{"tag", "home"}}), changes::Haste::AtOnce);
+}
+
 TEST_P(MergeTest, ClientsOfAnInboundThatTheNodeHasDeletedAreMarkedToo) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann"}, {"bob"}}), Reported("next", 444, {{"bob"}})}), "");
   EXPECT_EQ(Merge({Reported("next", 444, {{"bob"}})}), "");

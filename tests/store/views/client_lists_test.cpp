@@ -78,7 +78,12 @@ TEST_P(ClientPageTest, FindsLettersThatPeopleTakeForEachOther) {
 
 TEST_P(ClientPageTest, FindsClientsByWhatIsKnownOfThem) {
   add({.Email = "ann", .UUID = "ABC-1", .TgID = 4711, .Group = "Друзья"});
-  add({.Email = "bob", .Comment = "Иван-Петров* 50%", .Reset = 30});
+  add({.Email = "bob",
+       .PrivateKey = "tunnel-own",
+       .PublicKey = "tunnel-known",
+       .Secret = "ee99",
+       .Comment = "Иван-Петров* 50%",
+       .Reset = 30});
   add({.Email = "eve", .Group = "staff", .Comment = "500"}, 5 * gigabyte);
   ASSERT_TRUE(db::Insert(Database(), Inbound{.Protocol = "vless", .Tag = "a"}));
   ASSERT_TRUE(db::Insert(Database(), ClientInbound{.ClientId = 2, .InboundId = 1}));
@@ -99,6 +104,9 @@ TEST_P(ClientPageTest, FindsClientsByWhatIsKnownOfThem) {
       {{.Words = "0", .Keys = "sub-b"}, "bob"},
       {{.Keys = "71"}, "ann"},
       {{.Keys = "50"}, ""},
+      {{.Keys = "EE9"}, "bob"},
+      {{.Keys = "tunnel-k"}, "bob"},
+      {{.Keys = "tunnel-o"}, ""},
       {{.Protocol = "VLESS, trojan"}, "bob"},
       {{.Inbound = "1,x"}, "bob"},
       {{.Inbound = "x"}, "ann bob eve"},
