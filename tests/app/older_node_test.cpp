@@ -8,6 +8,7 @@
 #include "model/inbounds/document.h"
 #include "model/inbounds/pushed_fields.h"
 #include "runtime/node/api.h"
+#include "support/agreement.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "web/http.h"

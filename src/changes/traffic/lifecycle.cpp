@@ -75,7 +75,11 @@ Result<void> renewEntries(store::Write& write, const std::vector<store::Renewal>
 
 // Whether the client has other credentials, or anything else new that the core reads of him.
 bool changesAccount(std::string_view protocol, const json::object& before, const json::object& now) {
-  const auto isNew = [&](std::string_view key) { return !EqualJson(At(before, key), At(now, key)); };
+  const auto isNew = [&](std::string_view key) {
+    const json::value &old = At(before, key), &next = At(now, key);
+    const auto isBlank = [](const json::value& value) { return value.is_null() || value == ""; };
+    return !EqualJson(old, next) && !(isBlank(old) && isBlank(next));
+  };
   return std::ranges::any_of(SharedCredentials, isNew, &SharedCredential::Key) ||
          std::ranges::any_of(core::ClientMembersOf(protocol), isNew);
 }
