@@ -128,6 +128,7 @@ Scheduler::Job telegramReport(Panel& panel, wiring::Notify& notify) {
 
 Scheduler::Job tellEndedClients(wiring::Storage& storage, wiring::Notify& notify) {
   const auto ended = std::make_shared<notify::telegram::EndedClients>();
+  ended->News(storage.Database);  // the core's start charges those who have ended while the panel was down
   return [&storage, &notify, ended](const Context&) {
     const auto news = ended->News(storage.Database);
     if (news.empty()) return;

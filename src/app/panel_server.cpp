@@ -1,6 +1,5 @@
 #include "app/panel_server.h"
 
-#include "app/jobs.h"
 #include "base/encoding/hash.h"
 #include "base/logging/logger.h"
 #include "net/url.h"
@@ -61,6 +60,7 @@ Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
 PanelServer::PanelServer(Panel& panel, std::shared_ptr<Front> front, TimeZone zone)
     : panel_(panel),
       front_(std::move(front)),
+      jobs_(PeriodicJobs(panel, front_->Hub, *front_->Notify)),
       scheduler_(zone, [&storage = panel.Wings.Storage] { return storage.GetPresent().Earliest; }) {}
 
 Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
@@ -96,8 +96,7 @@ void PanelServer::StartJobs() {
   tasks_.Start("rest of a Discord report", [&notify = *front_->Notify](const Context& context) {
     notify::FinishScheduledReport(context, notify.DiscordSources);
   });
-  ScheduleJobs(PeriodicJobs(panel_, front_->Hub, *front_->Notify), panel_.Wings.Storage.Settings, scheduler_,
-               tasks_);
+  ScheduleJobs(jobs_, panel_.Wings.Storage.Settings, scheduler_, tasks_);
 }
 
 void PanelServer::StopJobs() {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "api/site.h"
+#include "app/jobs.h"
 #include "app/panel.h"
 #include "base/threads/scheduler.h"
 #include "web/hub.h"
@@ -52,6 +53,7 @@ class PanelServer {
 
   Panel& panel_;
   const std::shared_ptr<Front> front_;
+  const std::vector<PeriodicJob> jobs_;  // made before the core starts; see tellEndedClients
   Scheduler scheduler_;
   Tasks tasks_;
   std::unique_ptr<web::Server> server_;

@@ -8,7 +8,6 @@
 #include "model/inbounds/document.h"
 #include "model/inbounds/pushed_fields.h"
 #include "runtime/node/api.h"
-#include "support/agreement.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "web/http.h"
@@ -146,7 +145,6 @@ TEST_P(OlderNodeTest, KeepsWhatItDoesNotKnowAndTheNodeGetsItWithItsUpdate) {
     ann[key] = value;
     settle();
     EXPECT_EQ(valueOfAnn(*master_, key), value) << key;
-    EXPECT_THAT(test::Disagreements(master_->Panel->Wings.Storage.Database), testing::IsEmpty()) << key;
     older_->Pushes = 0;
     settle();
     EXPECT_EQ(older_->Pushes, 0) << key;

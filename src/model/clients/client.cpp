@@ -122,7 +122,7 @@ constexpr Field allFields[] = {
         .Means("when the counters begin anew without a renewal: never, hourly, daily, weekly or monthly")
         .OmitEmpty(),
     Key<&Client::TrafficResetDay>("trafficResetDay")
-        .Means("the day of a monthly trafficReset, 1 to 31")
+        .Means("the day of the month, 1 to 31, if trafficReset goes by months")
         .OmitEmpty(),
     Key<&Client::CreatedAt>("created_at").Means(InUnixMs).OmitEmpty(),
     Key<&Client::UpdatedAt>("updated_at").Means(InUnixMs).OmitEmpty(),

@@ -32,7 +32,7 @@ std::span<const Field> Inbound::Fields() {
       Column<&Inbound::ExpiryTime>("expiry_time", "expiryTime").Means(InUnixMsOrNever),
       Column<&Inbound::TrafficReset>("traffic_reset", "trafficReset").Must(knownReset.c_str()),
       Column<&Inbound::TrafficResetDay>("traffic_reset_day", "trafficResetDay")
-          .Means("the day of a monthly trafficReset")
+          .Means("the day of the month, if trafficReset goes by months")
           .Must("omitempty,min=1,max=31"),
       Column<&Inbound::LastTrafficResetTime>("last_traffic_reset_time", "lastTrafficResetTime")
           .Means(InUnixMsOrNever),
