@@ -125,6 +125,7 @@ Result<Inbound> readNewInbound(web::Request& request) {
   Inbound inbound = TRY(TranslateNew(TRY(ReadBody<BroughtInbound>(request))));
   TRY(CleanInput(inbound));
   TRY(CheckGivenEnd(inbound.ExpiryTime, 0));
+  TRY(CheckGivenQuota("total", inbound.Total, 0));
   return inbound;
 }
 

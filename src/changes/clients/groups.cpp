@@ -44,6 +44,7 @@ Result<std::int64_t> Groups::DeleteGroup(const std::string& name) {
 }
 
 Result<void> Groups::ResetGroupTraffic(const std::string& name) {
+  hooks_.BookTraffic();
   return change([&](store::Write& write) -> Result<void> {
     TRY(store::CheckGroup(write, name));
     return store::ResetGroupTraffic(write, name);

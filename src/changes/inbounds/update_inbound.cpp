@@ -182,6 +182,7 @@ Result<void> Inbounds::complete(Draft& draft, const Inbound& old, const Settings
   if (sender == Sender::Panel) {
     inbound.Enable = old.Enable;
     TRY(CheckGivenEnd(inbound.ExpiryTime, old.ExpiryTime));
+    TRY(CheckGivenQuota("total", inbound.Total, old.Total));
     TRY(checkCertificates(old, inbound));
     TRY(CompleteClientKeys(sources_.Environment, &old, draft));
     TRY(draft.TakeFallbacks(oldSettings.Root()));

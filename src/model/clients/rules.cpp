@@ -77,9 +77,13 @@ Result<void> CheckGivenEnd(UnixMs end, UnixMs stored) {
   return FailAt({"expiryTime"}, "expiryTime must be in milliseconds, but {} looks like seconds", end);
 }
 
+Result<void> CheckGivenQuota(const char* key, std::int64_t bytes, std::int64_t stored) {
+  if (bytes >= 0 || bytes == stored) return {};
+  return FailAt({key}, "{} must be >= 0", key);
+}
+
 Result<void> CheckGivenLimits(const Client& client, const Client& stored) {
-  if (client.TotalGB < 0 && client.TotalGB != stored.TotalGB)
-    return FailAt({"totalGB"}, "totalGB must be >= 0");
+  TRY(CheckGivenQuota("totalGB", client.TotalGB, stored.TotalGB));
   return CheckGivenEnd(client.ExpiryTime, stored.ExpiryTime);
 }
 

@@ -14,8 +14,11 @@ Result<void> ValidateClientFields(const Client& client, const Client& stored = {
 // in seconds, as in milliseconds it would lie in early 1970. The expiry that is `stored` already passes.
 Result<void> CheckGivenEnd(UnixMs end, UnixMs stored);
 
-// Checks the expiry and the quota that a caller sets for a client. A negative quota would be none. What is
-// `stored` already passes.
+// Checks the quota that a caller sets for a client or an inbound under this key. Fails for a negative one,
+// which would be none, unless it is `stored` already.
+Result<void> CheckGivenQuota(const char* key, std::int64_t bytes, std::int64_t stored);
+
+// Calls both for a client.
 Result<void> CheckGivenLimits(const Client& client, const Client& stored = {});
 
 // Validates only the renewal rule: ResetDay and ResetWeekday must be in range, and a weekly renewal excludes

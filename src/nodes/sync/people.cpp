@@ -15,10 +15,13 @@ using store::NodeClient;
 // Returns what tells an entry from the others of its inbound, whatever its email; "" if it has no such
 // values.
 std::string identityOf(const json::value& entry) {
-  std::string identity(FindText(entry, "publicKey"));
-  for (const SharedCredential& credential : SharedCredentials)
-    if (const std::string_view text = FindText(entry, credential.Key); !text.empty())
-      identity += fmt::format("{}={}\n", credential.Key, text);
+  std::string identity;
+  const auto add = [&](std::string_view key) {
+    if (const std::string_view text = FindText(entry, key); !text.empty())
+      identity += fmt::format("{}={}\n", key, text);
+  };
+  for (const SharedCredential& credential : SharedCredentials) add(credential.Key);
+  add("publicKey");
   return identity;
 }
 
