@@ -1,5 +1,9 @@
 #include "base/result.h"
 
+#include <stdexcept>
+
+void Throw(const Error& error) { throw std::runtime_error(error.Text); }
+
 tl::unexpected<Error> FailAt(Fault fault, Error error) {
   if (!error.Fault) error.Fault = std::make_shared<const Fault>(std::move(fault));
   return tl::unexpected(std::move(error));

@@ -34,6 +34,10 @@ struct Error {
   bool Is(const ErrorKind& kind) const { return std::ranges::find(Kinds, &kind) != Kinds.end(); }
 };
 
+// Throws the error's text as a std::runtime_error.
+[[noreturn]] void Throw(const Error& error);
+
+// `*` and `->` on an error throw its text, so that a forgotten look at it ends a request, not the process.
 template <class T>
 class [[nodiscard]] Result : public tl::expected<T, Error> {
   using Base = tl::expected<T, Error>;
@@ -48,8 +52,20 @@ class [[nodiscard]] Result : public tl::expected<T, Error> {
     if (!other) *this = tl::unexpected(std::move(other).error());
   }
 
+  std::add_lvalue_reference_t<T> operator*() & { return check(), Base::operator*(); }
+  std::add_lvalue_reference_t<const T> operator*() const& { return check(), Base::operator*(); }
+  std::add_rvalue_reference_t<T> operator*() && { return check(), std::move(*this).Base::operator*(); }
+  T* operator->() { return check(), Base::operator->(); }
+  const T* operator->() const { return check(), Base::operator->(); }
+
   T Take() && {
     if constexpr (!std::is_void_v<T>) return *std::move(*this);
+  }
+
+ private:
+  void check() const {
+    if (!this->has_value()) [[unlikely]]
+      Throw(this->error());
   }
 };
 

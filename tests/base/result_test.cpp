@@ -28,6 +28,20 @@ TEST(ResultTest, ErrorsKeepTheirKindOnTheWayUp) {
   EXPECT_FALSE(error.Is(Locked));
 }
 
+TEST(ResultTest, AForgottenLookThrowsTheErrorsText) {
+  const auto told = [](const auto& forget) -> std::string {
+    try {
+      forget(Result<std::string>(Fail("no room")));
+    } catch (const std::runtime_error& error) {
+      return error.what();
+    }
+    return "nothing";
+  };
+  EXPECT_EQ(told([](Result<std::string> text) { (*text).clear(); }), "no room");
+  EXPECT_EQ(told([](const Result<std::string>& text) { return text->size(); }), "no room");
+  EXPECT_EQ(told([](Result<std::string> text) { return *std::move(text); }), "no room");
+}
+
 TEST(ResultTest, CombinedErrorsAreAllThere) {
   EXPECT_TRUE(Combine({}));
   const auto both = Combine({{"first", {&Full}}, {"second", {&Locked}}});

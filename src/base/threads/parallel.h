@@ -20,7 +20,8 @@
 inline constexpr ErrorKind Panicked;  // "panic: ..."
 
 // Starts the steps in order, at most `limit` at a time (at least one), and returns when all have finished.
-// The calling thread is one of the workers. `step` must not throw.
+// The calling thread is one of the workers. If a step throws, no further ones start, and the first exception
+// reaches the caller.
 void RunParallel(std::size_t count, int limit, const std::function<void(std::size_t)>& step);
 
 template <class T>

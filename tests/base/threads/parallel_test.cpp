@@ -44,4 +44,19 @@ TEST(ParallelTest, OneAtOnceKeepsTheOrder) {
   EXPECT_TRUE(Parallel(0, 4, [](std::size_t) { return true; }).empty());
 }
 
+TEST(ParallelTest, HandsOnWhatAStepThrows) {
+  std::barrier meeting(2);  // so that a helper throws, too
+  std::string told;
+  try {
+    RunParallel(100, 2, [&](std::size_t i) {
+      if (i > 1) return;
+      meeting.arrive_and_wait();
+      throw std::runtime_error("fell over");
+    });
+  } catch (const std::runtime_error& error) {
+    told = error.what();
+  }
+  EXPECT_EQ(told, "fell over");
+}
+
 }  // namespace
