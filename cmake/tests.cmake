@@ -88,7 +88,7 @@ add_dependencies(app_tests tolvi)
 set_source_files_properties(tests/app/program_test.cpp tests/app/upkeep_test.cpp PROPERTIES
   COMPILE_DEFINITIONS "PANEL_PROGRAM=\"$<TARGET_FILE:tolvi>\";RUN_SCRIPT=\"${CMAKE_SOURCE_DIR}/run\"")
 set_source_files_properties(tests/app/earlier_version_test.cpp
-  PROPERTIES COMPILE_DEFINITIONS EARLIER_VERSION="${CMAKE_SOURCE_DIR}/tests/app/earlier_version")
+  PROPERTIES COMPILE_DEFINITIONS EARLIER_VERSIONS="${CMAKE_SOURCE_DIR}/tests/app/earlier_versions")
 set_source_files_properties(tests/api/page_test.cpp
   PROPERTIES COMPILE_DEFINITIONS API_PAGE="${CMAKE_SOURCE_DIR}/docs/api.md")
 set_source_files_properties(tests/core/program/verdicts_test.cpp PROPERTIES

@@ -1,12 +1,8 @@
-// What apps, pages and masters got from the last release, they get from this version, too: a difference may
-// cut off people who have done nothing. One that is meant is named in `meant`, and in package/changes if
-// operators must know it.
+// What apps, pages and masters got from an earlier release, they get from this version, too: a difference may
+// cut off people who have done nothing, or let in who was kept out. One that is meant is named in `meant`,
+// and in package/changes if operators must know it.
 //
-// The folder earlier_version is made anew after each release, with the released program:
-// - database.sql, by tolvi migrate-db -dump, has inbounds of all protocols and clients in all states, and the
-//   user "admin" with the password "earlier";
-// - profiles.txt holds its answers to apps and to the clients' page;
-// - node.txt holds what a node of the same version answered it.
+// docs/development.md tells how the folder of a release is made.
 #include <regex>
 
 #include <gmock/gmock.h>
@@ -18,17 +14,27 @@
 #include "db/sqlite_files.h"
 #include "store/inbounds/rows.h"
 #include "store/schema/copies.h"
+#include "store/schema/migrations.h"
 #include "support/json.h"
 
 namespace {
 
 using testing::Each;
 using testing::ElementsAreArray;
+using testing::UnorderedElementsAreArray;
 
-constexpr UnixMs then = 1798604364303;  // when the files were made
+struct Release {
+  std::string Day;
+  UnixMs Then;  // when its files were made
+  std::vector<std::string> ComeBack;  // when all traffic is reset
+};
 
-std::string contentOf(const std::string& file) {
-  return ReadFile(fmt::format("{}/{}", EARLIER_VERSION, file)).value();
+const Release releases[] = {
+    {"2026-12-28", 1798604364303, {"carl"}},
+};
+
+std::string contentOf(const Release& release, const char* file) {
+  return ReadFile(fmt::format("{}/{}/{}", EARLIER_VERSIONS, release.Day, file)).value();
 }
 
 struct Exchange {
@@ -37,9 +43,9 @@ struct Exchange {
   std::string Body;
 };
 
-std::vector<Exchange> exchangesIn(const std::string& file) {
+std::vector<Exchange> exchangesIn(const std::string& content) {
   std::vector<Exchange> exchanges;
-  const std::string text = "\n" + contentOf(file);
+  const std::string text = "\n" + content;
   const std::string mark = "\n=== ";
   for (std::size_t start = 0; start < text.size() - 1;) {
     const std::size_t end = std::min(text.find(mark, start + 1), text.size() - 1);
@@ -75,9 +81,11 @@ std::string withoutMeant(std::string answer) {
   return answer;
 }
 
-// Answers its master as the node of the earlier version did, and notes what else it is asked.
+// Answers its master as a node of the release did, and notes what else it is asked.
 class EarlierNode {
  public:
+  explicit EarlierNode(const Release& release) : exchanges_(exchangesIn(contentOf(release, "node.txt"))) {}
+
   std::uint16_t Port() const { return server_.Port(); }
 
   std::vector<std::string> OtherCalls() {
@@ -101,7 +109,7 @@ class EarlierNode {
     }
   }
 
-  const std::vector<Exchange> exchanges_ = exchangesIn("node.txt");
+  const std::vector<Exchange> exchanges_;
   std::mutex mutex_;
   std::vector<std::string> otherCalls_;
   test::SmallServer server_{[this](test::Peer& peer) { serve(peer); }};
@@ -109,23 +117,33 @@ class EarlierNode {
 
 class EarlierVersionTest : public test::NodePanelsTest {
  protected:
-  void SetUp() override {
-    PanelTest::SetUp();
-    if (IsSkipped()) return;
+  void SetUp() override { PanelTest::SetUp(); }
+
+  // Starts this version on a database of the release.
+  void update(const Release& release) {
+    if (master_) master_->Panel.reset();
+    there_.emplace(release);
     const auto variables = On(GetParam());
     const Environment environment(variables);
     ASSERT_TRUE(MakeFolder(environment.GetDBFolderPath()));
     const std::string dump = environment.GetDBFolderPath() + "/dump", path = environment.GetDBPath();
     // The database names the servers of these tests by the ports that they had then.
-    ASSERT_TRUE(WriteFile(dump, std::regex_replace(contentOf("database.sql"), std::regex("127.0.0.1:8900"),
-                                                   fmt::format("127.0.0.1:{}", friends_.Port()))));
+    ASSERT_TRUE(
+        WriteFile(dump, std::regex_replace(contentOf(release, "database.sql"), std::regex("127.0.0.1:8900"),
+                                           fmt::format("127.0.0.1:{}", friends_.Port()))));
     ASSERT_TRUE(db::RestoreSQLite(dump, path));
-    ASSERT_TRUE(db::Database(db::Sqlite(path)).Execute("UPDATE nodes SET port = ?", there_.Port()));
+    {
+      db::Database database(db::Sqlite(path));
+      EXPECT_EQ(store::ReleaseBehind(database).value(), release.Day);
+      ASSERT_TRUE(database.Execute("UPDATE nodes SET port = ?", there_->Port()));
+      ASSERT_TRUE(database.Execute("DELETE FROM api_tokens"));  // StartPanel makes one of the same name
+      served_ = database.Query<std::string>(served).value();
+    }
     if (environment.IsPostgres()) {
       ASSERT_TRUE(store::PrepareSQLiteForMigration(path));
       ASSERT_TRUE(store::MigrateData(path, environment.GetDBDSN()));
     }
-    master_ = &StartPanel(variables, [] { return then; });
+    master_ = &StartPanel(variables, [then = release.Then] { return then; });
   }
 
   std::string answerTo(const std::string& request) const {
@@ -151,53 +169,86 @@ class EarlierVersionTest : public test::NodePanelsTest {
           test::HttpAnswer("trojan://secret@far.example.net:443?security=tls&sni=far.example.net#Far%20away\n"
                            "ss://YWVzLTI1Ni1nY206cHc=@ss.example.net:8388#SS\n"));
   }};
-  EarlierNode there_;
+  static constexpr const char* served = "SELECT email FROM client_traffics WHERE enable ORDER BY email";
+  std::vector<std::string> served_;  // by the release
+  std::optional<EarlierNode> there_;
 };
 
 TEST_P(EarlierVersionTest, AppsAndPagesGetWhatTheyGot) {
-  for (const auto& [request, head, body] : exchangesIn("profiles.txt"))
-    EXPECT_EQ(withoutMeant(answerTo(request)), withoutMeant(head + readable(body))) << request;
+  for (const Release& release : releases) {
+    SCOPED_TRACE(release.Day);
+    update(release);
+    for (const auto& [request, head, body] : exchangesIn(contentOf(release, "profiles.txt")))
+      EXPECT_EQ(withoutMeant(answerTo(request)), withoutMeant(head + readable(body))) << request;
+  }
+}
+
+TEST_P(EarlierVersionTest, WhoWasServedIsServedAndWhoWasOffByHandStaysOff) {
+  for (const Release& release : releases) {
+    SCOPED_TRACE(release.Day);
+    update(release);
+    EXPECT_THAT(column(*master_, served), ElementsAreArray(served_));
+    call(*master_, "/clients/resetAllTraffics", {});
+    std::vector<std::string> expected = served_;
+    expected.insert(expected.end(), release.ComeBack.begin(), release.ComeBack.end());
+    EXPECT_THAT(column(*master_, served), UnorderedElementsAreArray(expected));
+  }
 }
 
 TEST_P(EarlierVersionTest, ItsUserGetsIn) {
-  EXPECT_TRUE(master().Access.Users.CheckUser(Context(), "admin", "earlier", ""))
-      << "an update locks the operator out";
+  for (const Release& release : releases) {
+    update(release);
+    EXPECT_TRUE(master().Access.Users.CheckUser(Context(), "admin", "earlier", ""))
+        << "an update from " << release.Day << " locks the operator out";
+  }
 }
 
 TEST_P(EarlierVersionTest, ItsInboundsCanBeEdited) {
-  db::Database& database = master().Storage.Database;
-  const auto ids = database.Query<std::int64_t>("SELECT id FROM inbounds").value();
-  for (const std::int64_t id : ids)
-    for (const auto sender : {changes::Sender::Panel, changes::Sender::Master}) {
-      const Inbound inbound = store::GetInbound(database, id).value();
-      const auto edited = master().Changes.Inbounds.UpdateInbound(inbound, sender);
-      EXPECT_TRUE(edited) << inbound.Remark << ": " << edited.error().Text;
-    }
+  for (const Release& release : releases) {
+    SCOPED_TRACE(release.Day);
+    update(release);
+    db::Database& database = master().Storage.Database;
+    const auto ids = database.Query<std::int64_t>("SELECT id FROM inbounds").value();
+    for (const std::int64_t id : ids)
+      for (const auto sender : {changes::Sender::Panel, changes::Sender::Master}) {
+        const Inbound inbound = store::GetInbound(database, id).value();
+        const auto edited = master().Changes.Inbounds.UpdateInbound(inbound, sender);
+        EXPECT_TRUE(edited) << inbound.Remark << ": " << edited.error().Text;
+      }
+  }
 }
 
 TEST_P(EarlierVersionTest, WhoIsToldOfWhatIsUsualIsToldOfWhatIsNew) {
-  const AllSetting now = master().Storage.Settings.GetAllSetting().value(), usual{};
-  for (const auto list :
-       {&AllSetting::TgEnabledEvents, &AllSetting::DiscordEnabledEvents, &AllSetting::SmtpEnabledEvents})
-    EXPECT_EQ(now.*list, usual.*list) << "a migration like extendAlerts is missing";
+  for (const Release& release : releases) {
+    SCOPED_TRACE(release.Day);
+    update(release);
+    const AllSetting now = master().Storage.Settings.GetAllSetting().value(), usual{};
+    for (const auto list :
+         {&AllSetting::TgEnabledEvents, &AllSetting::DiscordEnabledEvents, &AllSetting::SmtpEnabledEvents})
+      EXPECT_EQ(now.*list, usual.*list) << "a migration like extendAlerts is missing";
+  }
 }
 
 TEST_P(EarlierVersionTest, ItsNodeStaysInStep) {
-  const auto clients = [&] {
-    return column(*master_,
-                  "SELECT email || ' ' || enable || ' ' || up || ' ' || down || ' ' || total || ' ' || "
-                  "expiry_time FROM client_traffics ORDER BY email");
-  };
-  const std::vector<std::string> before = clients();
-  for (int i = 0; i < 3; ++i) {
-    probe(*master_, 1);
-    sync(*master_, 1);
+  for (const Release& release : releases) {
+    SCOPED_TRACE(release.Day);
+    update(release);
+    const auto clients = [&] {
+      return column(*master_,
+                    "SELECT email || ' ' || enable || ' ' || up || ' ' || down || ' ' || total || ' ' || "
+                    "expiry_time FROM client_traffics ORDER BY email");
+    };
+    const std::vector<std::string> before = clients();
+    for (int i = 0; i < 3; ++i) {
+      probe(*master_, 1);
+      sync(*master_, 1);
+    }
+    EXPECT_THAT(clients(), ElementsAreArray(before));
+    EXPECT_THAT(there_->OtherCalls(), Each("POST /panel/api/inbounds/calendar")) << "that release has none";
+    const Node node = master().Nodes.Registry.GetById(1).value();
+    EXPECT_EQ(node.Status, "online") << node.LastError;
+    EXPECT_EQ(node.SilentReason, "");
   }
-  EXPECT_THAT(clients(), ElementsAreArray(before));
-  EXPECT_THAT(there_.OtherCalls(), Each("POST /panel/api/inbounds/calendar")) << "that version has none";
-  const Node node = master().Nodes.Registry.GetById(1).value();
-  EXPECT_EQ(node.Status, "online") << node.LastError;
-  EXPECT_EQ(node.SilentReason, "");
 }
 
 TEST_ON_BOTH_ENGINES(EarlierVersionTest);

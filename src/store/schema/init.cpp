@@ -46,7 +46,7 @@ Result<void> InitDB(db::Database& database, const Context& context, std::chrono:
   TRY(db::CheckNotDamaged(database));
   const bool isNew = !TRY(db::HasTable(database, "settings"));
   TRY(PrepareSchema(database));
-  return isNew ? RecordMigrations(database, Migrations()) : RunMigrations(database, Migrations());
+  return isNew ? MarkAsMigrated(database) : RunMigrations(database, Migrations());
 }
 
 }  // namespace store

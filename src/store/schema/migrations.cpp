@@ -70,16 +70,19 @@ Result<void> trimGroups(db::Handle& transaction) {
   return {};
 }
 
-// Earlier versions leave no reason when the charge switches somebody off, and go by none that a later version
-// left: whoever has one and is on, or could be, was prolonged meanwhile. Whoever was switched off by hand was
-// so before his time was up.
+// Tells who was last changed before his time was up, so the charge didn't switch him off then. It notes whole
+// seconds.
+constexpr const char* wasOffBefore =
+    "email IN (SELECT email FROM clients WHERE updated_at > 0 AND updated_at < expiry_time - 999)";
+
+// The release of 2026-12-28 leaves no reason when the charge switches somebody off, and goes by none that a
+// later one left: whoever has one and is on, or could be, was prolonged meanwhile. Whoever was switched off
+// by hand was so before his time was up.
 Result<void> nameEnds(db::Handle& transaction) {
   constexpr const char* spent = "total > 0 AND up >= total - down";
   constexpr const char* spentAnywhere =
       "total > 0 AND (up >= total - down OR EXISTS (SELECT 1 FROM client_global_traffics AS told WHERE "
       "told.email = client_traffics.email AND told.up >= client_traffics.total - told.down))";
-  constexpr const char* wasOffBefore =
-      "email IN (SELECT email FROM clients WHERE updated_at > 0 AND updated_at < expiry_time)";
   constexpr const char* expired = "expiry_time > 0 AND expiry_time <= ?";
   for (const auto& [table, isSpent, isExempt] :
        {std::tuple("client_traffics", spentAnywhere, wasOffBefore), {"inbounds", spent, "FALSE"}}) {
@@ -100,16 +103,27 @@ Result<void> nameEnds(db::Handle& transaction) {
                   EndedByQuota));
 }
 
-// The setting "secret" signed the logins. Every backup up to now holds it, so the panel has another one, in a
-// file.
+// When the release of 2026-12-29 updated its predecessor's data, it took whoever was off and over his time
+// for ended by the charge. Who was last changed before that release was so by its predecessor.
+Result<void> keepOffByHand(db::Handle& transaction) {
+  constexpr UnixMs released = 1798552716000;
+  return transaction.Execute(
+      fmt::format("UPDATE client_traffics SET ended_by = '' WHERE NOT enable AND ended_by = '{}' AND {} AND "
+                  "email IN (SELECT email FROM clients WHERE updated_at < ?)",
+                  EndedByExpiry, wasOffBefore),
+      released);
+}
+
+// The setting "secret" signed the logins. Every backup up to then holds it, so the panel has another one, in
+// a file.
 Result<void> dropLoginKey(db::Handle& transaction) {
   if (TRY(transaction.Execute("DELETE FROM settings WHERE key = 'secret'")))
     logger::Notice("everybody has to log in once more, as earlier backups could stand in for a login");
   return {};
 }
 
-// Earlier versions didn't follow what nodes had changed of these fields, and the next push would take it
-// back. A node that doesn't know a field has its default.
+// Neither release followed what nodes had changed of these fields, and the next push would take it back. A
+// node that doesn't know a field has its default.
 Result<void> takeFieldsOfNodes(db::Handle& transaction) {
   for (const auto& [id, form] : TRY((transaction.Query<std::int64_t, std::string>(
            "SELECT inbound_id, form FROM node_seen_inbounds")))) {
@@ -174,56 +188,55 @@ Result<void> extendAlerts(db::Handle& transaction) {
       std::string(before));
 }
 
-using enum Migration::Runs;
-
 constexpr Migration migrations[] = {
-    {"Shadowsocks2022ServerKeys", renewShadowsocks2022Keys},
-    {"UsualStreamNames", normalizeStreams},
-    {"TrimmedGroupNames", trimGroups},
-    {"ReasonsOfEnds", nameEnds, AfterEachOlderVersion},
-    {"NoLoginKey", dropLoginKey, AfterEachOlderVersion},
-    {"FieldsOfNodes", takeFieldsOfNodes},
-    {"PinsOfHosts", pinCertificates},
-    {"CertificatesOfTuic", noteTuicCertificates, AfterEachOlderVersion},
-    {"AlertsOfDisturbances", extendAlerts},
+    {"Shadowsocks2022ServerKeys", renewShadowsocks2022Keys, ""},
+    {"UsualStreamNames", normalizeStreams, ""},
+    {"TrimmedGroupNames", trimGroups, ""},
+    {"ReasonsOfEnds", nameEnds, "2026-12-28"},
+    {"OffByHand", keepOffByHand, "2026-12-29"},
+    {"NoLoginKey", dropLoginKey, "2026-12-28"},
+    {"FieldsOfNodes", takeFieldsOfNodes, "2026-12-29"},
+    {"PinsOfHosts", pinCertificates, "2026-12-28"},
+    {"CertificatesOfTuic", noteTuicCertificates, "2026-12-29"},
+    {"AlertsOfDisturbances", extendAlerts, "2026-12-29"},
 };
 
-Result<void> record(db::Handle& handle, const Migration& migration) {
-  return db::Insert(handle, HistoryOfSeeders{.SeederName = migration.Name}, "ON CONFLICT DO NOTHING");
-}
+// What a version leaves in history_of_seeders, in place of all others' marks. After a release, the next
+// version needs a mark of its own, and ReleaseBehind a line for this one.
+constexpr const char* ownMark = "AlertsOfDisturbances";
 
-Result<void> forget(db::Handle& handle, const Migration& migration) {
-  return handle.Execute("DELETE FROM history_of_seeders WHERE seeder_name = ?", std::string(migration.Name));
+Result<std::vector<std::string>> marksIn(db::Handle& handle) {
+  return handle.Query<std::string>("SELECT seeder_name FROM history_of_seeders");
 }
 
 }  // namespace
 
 std::span<const Migration> Migrations() { return migrations; }
 
+Result<std::string> ReleaseBehind(db::Handle& handle) {
+  const std::vector<std::string> marks = TRY(marksIn(handle));
+  const auto has = [&](const char* mark) { return std::ranges::count(marks, mark) > 0; };
+  // The release of 2026-12-28 removes no later mark, but stores a key for the logins, as those before it did.
+  const auto loginKeys = TRY(handle.Query<int>("SELECT 1 FROM settings WHERE key = 'secret'"));
+  if (marks.empty() || !loginKeys.empty()) return has("TrimmedGroupNames") ? "2026-12-28" : "";
+  return has("NoLoginKey") ? "2026-12-29" : "later";
+}
+
 Result<void> RunMigrations(db::Database& database, std::span<const Migration> migrations) {
   // Even a write that changes nothing would keep the panel from starting on a full disk.
-  const std::vector<HistoryOfSeeders> records = TRY(db::Find<HistoryOfSeeders>(database, ""));
-  const auto isRecorded = [&](const Migration& migration) {
-    return std::ranges::find(records, migration.Name, &HistoryOfSeeders::SeederName) != records.end();
-  };
-  std::size_t known = migrations.size();
-  while (known > 0 && !isRecorded(migrations[known - 1])) --known;
-  const auto earlier = migrations.first(migrations.size() - 1);
-  const bool hadOlderVersion = std::ranges::any_of(migrations.first(known ? known - 1 : 0), isRecorded);
-  if (known == migrations.size() && !hadOlderVersion) return {};
+  if (TRY(marksIn(database)) == std::vector<std::string>{ownMark}) return {};
   return database.Transaction([&](db::Handle& transaction) -> Result<void> {
-    for (std::size_t i = 0; i < migrations.size(); ++i) {
-      const Migration& migration = migrations[i];
-      if (i < known && !(hadOlderVersion && migration.When == AfterEachOlderVersion)) continue;
-      TRY(Wrap(migration.Body(transaction), "data migration {}", migration.Name));
-    }
-    for (const Migration& migration : earlier) TRY(forget(transaction, migration));
-    return record(transaction, migrations.back());
+    const std::string release = TRY(ReleaseBehind(transaction));
+    for (const Migration& migration : migrations)
+      if (release <= migration.LastRelease)
+        TRY(Wrap(migration.Body(transaction), "data migration {}", migration.Name));
+    return MarkAsMigrated(transaction);
   });
 }
 
-Result<void> RecordMigrations(db::Database& database, std::span<const Migration> migrations) {
-  return record(database, migrations.back());
+Result<void> MarkAsMigrated(db::Handle& handle) {
+  TRY(handle.Execute("DELETE FROM history_of_seeders"));
+  return db::Insert(handle, HistoryOfSeeders{.SeederName = ownMark});
 }
 
 }  // namespace store

@@ -95,8 +95,49 @@ TEST_P(InitTest, RunsEachDataMigrationOnce) {
   EXPECT_EQ(passwordOf(database, "later"), sixteenBytes);
 }
 
-// The operator goes back to an older version, and updates again.
-TEST_P(InitTest, UnderstandsWhatAnOlderVersionWritesEachTime) {
+// What the releases leave in the table of migrations.
+const std::vector<std::string> ofDecember28 = {"Shadowsocks2022ServerKeys", "UsualStreamNames",
+                                               "TrimmedGroupNames"},
+                               ofDecember29 = {"Shadowsocks2022ServerKeys", "UsualStreamNames",
+                                               "TrimmedGroupNames", "ReasonsOfEnds", "NoLoginKey"};
+
+void leave(db::Database& database, const std::vector<std::string>& marks, bool loginKey) {
+  for (const std::string& mark : marks)
+    ASSERT_TRUE(db::Insert(database, HistoryOfSeeders{.SeederName = mark}, "ON CONFLICT DO NOTHING"));
+  if (!loginKey) return;
+  ASSERT_TRUE(db::Insert(database, Setting{.Key = "secret", .Value = "key"}));
+}
+
+TEST_P(InitTest, KnowsWhichReleaseWroteTheDatabaseLast) {
+  const struct {
+    const char* History;
+    std::vector<std::string> Marks;
+    bool LoginKey;
+    std::string Release;
+    bool HadThisVersion = false;
+  } cases[] = {
+      {"older than all releases", {}, true, ""},
+      {"the first release", ofDecember28, true, "2026-12-28"},
+      {"the second one", ofDecember29, false, "2026-12-29"},
+      {"back to the first", ofDecember29, true, "2026-12-28"},
+      {"back to the first from here", ofDecember28, true, "2026-12-28", true},
+      {"back to the second from here", ofDecember29, false, "2026-12-29", true},
+      {"here from a later one", {"OfALaterOne"}, false, "later"},
+  };
+  for (const auto& [history, marks, loginKey, release, hadThisVersion] : cases) {
+    SCOPED_TRACE(history);
+    db::Database database(Fresh());
+    ASSERT_TRUE(hadThisVersion ? store::InitDB(database) : store::PrepareSchema(database));
+    leave(database, marks, loginKey);
+    EXPECT_EQ(store::ReleaseBehind(database).value(), release);
+    ASSERT_TRUE(store::InitDB(database));
+    EXPECT_EQ(store::ReleaseBehind(database).value(), "later");
+    EXPECT_EQ(db::Find<HistoryOfSeeders>(database, "")->size(), 1);
+  }
+}
+
+// The operator goes back to the first release, and updates again.
+TEST_P(InitTest, UnderstandsWhatTheFirstReleaseWritesEachTime) {
   db::Database database(Fresh());
   ASSERT_TRUE(store::InitDB(database));
   const UnixMs end = SystemClock() - 1000;
@@ -106,17 +147,16 @@ TEST_P(InitTest, UnderstandsWhatAnOlderVersionWritesEachTime) {
     UnixMs ChangedAt;  // when he was switched off
     std::string Means;
   } cases[] = {
-      {"expired", {.ExpiryTime = end}, end + 500, "expiry"},
+      {"expired", {.ExpiryTime = end}, end - 500, "expiry"},
       {"spent", {.Up = 5, .ExpiryTime = end + 99'999'999, .Total = 5}, end, "quota"},
       {"paid and on again", {.Enable = true, .Total = 5, .EndedBy = "quota"}, end, ""},
       {"ended before", {.Up = 5, .Total = 5, .EndedBy = "quota"}, 1, "quota"},
       {"off by hand", {.ExpiryTime = end + 99'999'999, .Total = 5}, end, ""},
-      {"off by hand, then expired", {.ExpiryTime = end}, end - 500, ""},
+      {"off by hand, then expired", {.ExpiryTime = end}, end - 1500, ""},
       {"ended, prolonged and then off by hand", {.Total = 5, .EndedBy = "quota"}, end, ""},
   };
   for (int visit = 0; visit < 2; ++visit) {
-    for (const char* name : {"Shadowsocks2022ServerKeys", "UsualStreamNames", "TrimmedGroupNames"})
-      ASSERT_TRUE(db::Insert(database, HistoryOfSeeders{.SeederName = name}));
+    leave(database, ofDecember28, true);
     ASSERT_TRUE(database.Execute("DELETE FROM clients") && database.Execute("DELETE FROM client_traffics"));
     for (const auto& [email, traffic, changedAt, means] : cases) {
       ClientTraffic row = traffic;
@@ -135,6 +175,38 @@ TEST_P(InitTest, UnderstandsWhatAnOlderVersionWritesEachTime) {
   }
 }
 
+TEST_P(InitTest, WhoWasOffByHandWithTheSecondReleaseStaysOff) {
+  db::Database database(Fresh());
+  ASSERT_TRUE(store::PrepareSchema(database));
+  leave(database, ofDecember29, false);
+  constexpr UnixMs hour = 3'600'000, released = 1798552716000;
+  const struct {
+    const char* Email;
+    std::string EndedBy;
+    UnixMs ExpiryTime;
+    UnixMs ChangedAt;
+    std::string Means;
+  } cases[] = {
+      {"ended", "expiry", released + hour, released + hour, "expiry"},
+      {"off by hand, though used up", "", 0, released + hour, ""},
+      {"off by hand, though expired", "", released + hour, released + 2 * hour, ""},
+      {"ended with the first release", "expiry", released - 2 * hour, released - 2 * hour, "expiry"},
+      {"off by hand with the first one, then expired", "expiry", released - hour, released - 2 * hour, ""},
+      {"used up with the first one, then expired", "quota", released - hour, released - 2 * hour, "quota"},
+  };
+  for (const auto& [email, endedBy, expiry, changedAt, means] : cases) {
+    const ClientTraffic traffic{
+        .Email = email, .Up = 5, .ExpiryTime = expiry, .Total = 5, .EndedBy = endedBy};
+    ASSERT_TRUE(db::Insert(database, traffic));
+    ASSERT_TRUE(db::Insert(
+        database,
+        ClientRecord{.Email = email, .ExpiryTime = expiry, .Enable = false, .UpdatedAt = changedAt}));
+  }
+  ASSERT_TRUE(store::InitDB(database));
+  for (const auto& [email, endedBy, expiry, changedAt, means] : cases)
+    EXPECT_EQ(db::First<ClientTraffic>(database, "WHERE email = ?", email)->EndedBy, means) << email;
+}
+
 TEST_P(InitTest, ANewDatabaseNeedsNoMigration) {
   db::Database database(Fresh());
   ASSERT_TRUE(store::InitDB(database));
@@ -147,10 +219,12 @@ TEST_P(InitTest, ANewDatabaseNeedsNoMigration) {
 TEST_P(InitTest, AFailedMigrationLeavesNothingAndRunsAgain) {
   db::Database database(Fresh());
   ASSERT_TRUE(store::InitDB(database));
-  const store::Migration broken[] = {{"Broken", [](db::Handle& transaction) -> Result<void> {
-                                        TRY(transaction.Execute("INSERT INTO users(username) VALUES('a')"));
-                                        return Fail("out of luck");
-                                      }}};
+  ASSERT_TRUE(database.Execute("DELETE FROM history_of_seeders"));
+  const auto fail = [](db::Handle& transaction) -> Result<void> {
+    TRY(transaction.Execute("INSERT INTO users(username) VALUES('a')"));
+    return Fail("out of luck");
+  };
+  const store::Migration broken[] = {{"Broken", fail, ""}};
   const std::vector<std::string> before = test::Dump(database);
   for (int start = 0; start < 2; ++start) {
     const auto run = store::RunMigrations(database, broken);
