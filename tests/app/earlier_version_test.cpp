@@ -19,6 +19,7 @@
 
 namespace {
 
+using testing::AnyOf;
 using testing::Each;
 using testing::ElementsAreArray;
 using testing::UnorderedElementsAreArray;
@@ -31,6 +32,7 @@ struct Release {
 
 const Release releases[] = {
     {"2026-12-28", 1798604364303, {"carl"}},
+    {"2026-12-29", 1798722466966, {"carl", "nia"}},
 };
 
 std::string contentOf(const Release& release, const char* file) {
@@ -244,7 +246,9 @@ TEST_P(EarlierVersionTest, ItsNodeStaysInStep) {
       sync(*master_, 1);
     }
     EXPECT_THAT(clients(), ElementsAreArray(before));
-    EXPECT_THAT(there_->OtherCalls(), Each("POST /panel/api/inbounds/calendar")) << "that release has none";
+    EXPECT_THAT(there_->OtherCalls(),
+                Each(AnyOf("POST /panel/api/inbounds/calendar", "POST /panel/api/inbounds/mark")))
+        << "the node has everything, and no client or inbound may change there";
     const Node node = master().Nodes.Registry.GetById(1).value();
     EXPECT_EQ(node.Status, "online") << node.LastError;
     EXPECT_EQ(node.SilentReason, "");
