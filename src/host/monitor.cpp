@@ -28,6 +28,7 @@ const char* nameOf(Part part) {
     case Part::Reality: return "reality";
     case Part::Ldap: return "ldap";
     case Part::Copy: return "copy";
+    case Part::Claim: return "claim";
     case Part::Database: return "database";
   }
   std::unreachable();

@@ -17,6 +17,7 @@
 #include "base/process/child_process.h"
 #include "base/random.h"
 #include "core/program/executable.h"
+#include "db/claim.h"
 #include "db/record.h"
 #include "db/sqlite_files.h"
 #include "model/inbounds/inbound.h"
@@ -504,6 +505,35 @@ TEST_P(ProgramTest, ASecondPanelOnTheSameDatabaseIsRefused) {
             std::vector<std::string>());
   EXPECT_THAT(second.Errors, HasSubstr("another panel is running"));
   EXPECT_EQ(test::Ask(port, "GET /").Status, 200);
+}
+
+TEST_P(ProgramTest, ThePagesTellOfAnotherPanelThatGotInWhileTheDatabaseRestarted) {
+  if (GetParam() == test::Engine::Sqlite) GTEST_SKIP() << "it has no server";
+  const Environment environment(variables);
+  const std::string name = fmt::format("restarts_{}", port);
+  variables["TOLVI_DB_DSN"] += " application_name=" + name;
+  const std::string authorization =
+      "Authorization: Bearer " + Call({"setting", "-createToken", "test"}).Output;
+  const std::string headers = authorization.substr(0, authorization.find('\n')) + "\r\n";
+  const auto panel = Start();
+  const auto awaitTrouble = [&](bool isTold) {
+    const Context patience = Context().WithTimeout(30s);
+    while (test::Ask(port, "GET /panel/api/server/status", headers).Body.contains(R"("part":"claim")") !=
+           isTold)
+      ASSERT_TRUE(patience.Sleep(50ms));
+  };
+
+  db::Database server(db::SourceOf(environment));
+  Result<db::Claim> other = Fail("not yet");
+  for (int tries = 0; !other && tries < 20; ++tries) {
+    ASSERT_TRUE(server.Execute(
+        "SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE application_name = ?", name));
+    other = db::Claim::Take(environment);
+  }
+  ASSERT_TRUE(other) << other.error().Text;
+  awaitTrouble(true);
+  other = Fail("ended");
+  awaitTrouble(false);
 }
 
 TEST_P(ProgramTest, KeepsEveryAnsweredChangeWhenItIsKilled) {

@@ -12,6 +12,7 @@ const pages: Record<Trouble['part'], string | undefined> = {
   ldap: 'settings/directory',
   reality: 'inbounds',
   copy: 'nodes',
+  claim: undefined,
   database: undefined,
 }
 
