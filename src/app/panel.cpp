@@ -192,6 +192,7 @@ host::Troubles Panel::troubles() {
   troubles[Part::Subscriptions] = subscriptions_.Trouble();
   troubles[Part::Reality] = Wings.Outbounds.PosedSites.Trouble();
   troubles[Part::Ldap] = Wings.Traffic.LdapSync.Trouble();
+  troubles[Part::Expiry] = Wings.Traffic.LdapSync.Ending();
   troubles[Part::Copy] = Wings.Nodes.Copies.Trouble();
   troubles[Part::Claim] = claimTrouble_();
   return troubles;

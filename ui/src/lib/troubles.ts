@@ -11,6 +11,7 @@ const pages: Record<Trouble['part'], string | undefined> = {
   mail: 'settings/notifications',
   ldap: 'settings/directory',
   reality: 'inbounds',
+  expiry: 'clients?sort=expiryTime',
   copy: 'nodes',
   claim: undefined,
   database: undefined,
