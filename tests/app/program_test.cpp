@@ -258,6 +258,35 @@ TEST_P(ProgramTest, DumpsAndRestoresADatabase) {
   EXPECT_THAT(Call({"setting", "-show"}).Output, HasSubstr("webDomain: kept.org"));
 }
 
+// With a systemctl that tells what `systemctl edit` has given to the service.
+TEST_P(ProgramTest, CommandsOfThePackageUseTheDatabaseOfItsService) {
+  if (GetParam() != test::Engine::Sqlite) return;
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  const std::string folder = variables["TOLVI_DB_FOLDER"];
+  variables["TOLVI_DB_FOLDER"] += " for $5";
+  ASSERT_EQ(Call({"setting", "-webDomain", "kept.org"}).Status, 0);
+  variables.erase("TOLVI_DB_FOLDER");
+
+  const test::TemporaryFolder tools;
+  std::ofstream(tools / "variables") << "NOTE=from a file\nTOLVI_PORT=4001\n";
+  std::ofstream(tools / "systemctl") << "#!/bin/sh\ncat <<'END'\n"
+                                     << "Environment=TOLVI_PORT=4000 \"TOLVI_DB_FOLDER=" << folder
+                                     << " for \\$5\" NOTE=x\nEnvironmentFiles=" << tools / "variables"
+                                     << " (ignore_errors=no)\nEND\n";
+  std::filesystem::permissions(tools / "systemctl", std::filesystem::perms::owner_all);
+  variables["PATH"] = tools.Path() + ":" + std::getenv("PATH");
+  variables.erase("TOLVI_PORT");
+  const Finished shown =
+      RunCommand({}, {.Program = "unshare",
+                      .Arguments = {"--mount", "sh", "-c",
+                                    "mount --bind \"$0\" /usr/bin/true && exec /usr/bin/true setting -show",
+                                    PANEL_PROGRAM},
+                      .Environment = variables})
+          .value();
+  EXPECT_THAT(shown.Output, AllOf(HasSubstr("webDomain: kept.org\n"), HasSubstr("webPort: 4001 (from")))
+      << shown.Errors;
+}
+
 TEST_P(ProgramTest, UpdatesADatabaseOnAFullDisk) {
   const test::SmallDisk disk("size=64m");
   if (!disk || GetParam() == test::Engine::Postgres) GTEST_SKIP() << "not root, or has no disk of its own";
