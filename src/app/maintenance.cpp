@@ -5,14 +5,50 @@
 
 #include "base/files/files.h"
 #include "base/logging/logger.h"
+#include "base/process/child_process.h"
 #include "base/text/text.h"
 #include "changes/inbounds/migrate.h"
 
 namespace app {
 namespace {
 
+// Splits `A=1 "B=two words"`, as systemctl quotes variables.
+std::vector<std::string> unquotedWords(std::string_view text) {
+  std::vector<std::string> words(1);
+  bool isQuoted = false;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == '"') isQuoted = !isQuoted;
+    else if (text[i] == ' ' && !isQuoted) words.emplace_back();
+    else words.back() += text[i] == '\\' && i + 1 < text.size() ? text[++i] : text[i];
+  }
+  return words;
+}
+
+// The variables that the service gets from systemd, such as those of `systemctl edit`. Without systemd or the
+// service there are none.
+Result<void> loadServiceVariables(Environment& environment) {
+  constexpr std::string_view variables = "Environment=", file = "EnvironmentFiles=";
+  const auto shown = RunCommand(
+      Context().WithTimeout(std::chrono::seconds(10)),
+      {.Program = "systemctl", .Arguments = {"show", "--property=Environment,EnvironmentFiles", "tolvi"}});
+  if (!shown || shown->Status != 0) return {};
+  std::vector<std::string> lines = Split(shown->Output, '\n');
+  std::ranges::reverse(lines);  // a later file takes precedence
+  for (const std::string& line : lines)
+    if (line.starts_with(file))
+      TRY(environment.LoadFile(line.substr(file.size(), line.rfind(" (") - file.size())));
+  for (const std::string& line : lines)
+    if (line.starts_with(variables))
+      for (const std::string& word : unquotedWords(line.substr(variables.size())))
+        if (const std::string name = word.substr(0, word.find('=')); !name.empty() && !environment.Find(name))
+          environment.Set(name, word.substr(std::min(word.size(), name.size() + 1)));
+  return {};
+}
+
 // Of the program that the Debian package installs. Its commands find the service's database from any folder.
 Result<void> loadInstalledFile(Environment& environment) {
+  const bool isService = environment.Find("NOTIFY_SOCKET").has_value();
+  if (!isService) TRY(loadServiceVariables(environment));
   TRY(environment.LoadFile("/etc/default/tolvi"));
   const std::pair<const char*, const char*> folders[] = {{"TOLVI_DB_FOLDER", "/var/lib/tolvi"},
                                                          {"TOLVI_LOG_FOLDER", "/var/lib/tolvi/log"},

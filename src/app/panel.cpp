@@ -88,6 +88,7 @@ Result<std::unique_ptr<Panel>> Panel::Open(std::unique_ptr<wiring::Storage> stor
 
 Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::FirstUser> newUser, Hooks hooks)
     : storage_(std::move(storage)),
+      claimTrouble_(std::move(hooks.ClaimTrouble)),
       NewUser(std::move(newUser)),
       ProcessStart(storage_->Now()),
       Wings(
@@ -191,7 +192,9 @@ host::Troubles Panel::troubles() {
   troubles[Part::Subscriptions] = subscriptions_.Trouble();
   troubles[Part::Reality] = Wings.Outbounds.PosedSites.Trouble();
   troubles[Part::Ldap] = Wings.Traffic.LdapSync.Trouble();
+  troubles[Part::Expiry] = Wings.Traffic.LdapSync.Ending();
   troubles[Part::Copy] = Wings.Nodes.Copies.Trouble();
+  troubles[Part::Claim] = claimTrouble_();
   return troubles;
 }
 

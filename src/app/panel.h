@@ -36,6 +36,9 @@ class Panel {
   struct Hooks {
     std::function<void()> Restart;  // asks it to call Panel::Restart
     std::function<void()> Replace;  // asks it to end and start the updated executable
+
+    // Returns why the database isn't this panel's alone, or "".
+    std::function<std::string()> ClaimTrouble = [] { return std::string(); };
   };
 
   // Opens the database and creates the first user if there is none; see NewUser.
@@ -79,6 +82,7 @@ class Panel {
  private:
   // These outlive the wings, whose hooks may run until they are destroyed.
   const std::unique_ptr<wiring::Storage> storage_;
+  const std::function<std::string()> claimTrouble_;
   Guarded<std::shared_ptr<Front>> front_;  // of the running server
 
  public:

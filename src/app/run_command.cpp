@@ -13,8 +13,10 @@
 #include "app/profile.h"
 #include "app/signals.h"
 #include "base/files/descriptor.h"
+#include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "base/process/version.h"
+#include "base/threads/guarded.h"
 #include "db/claim.h"
 #include "host/first_login.h"
 #include "servers/mtproto/proxy/serve.h"
@@ -62,22 +64,33 @@ Result<void> awaitServer(const Environment& environment) {
 }
 
 // Waits for the database server, and for a panel that has just been killed, if its claim still stands.
+//
+// The panel of an old server may be started again and again, and would get in once the database restarts. So
+// a file notes that it was refused.
 Result<db::Claim> claimDatabase(const Environment& environment) {
   const Signals::EndAtOnce meanwhile;
   TRY(Wrap(awaitServer(environment), "Error initializing database"));
-  return db::Claim::Take(environment);
+  if (!environment.IsPostgres()) return db::Claim::Take(environment);
+  const std::string note = environment.GetDBFolderPath() + "/refused-by-database";
+  auto claim = db::Claim::Take(environment, Exists(note) ? 10s : 0s);
+  std::error_code error;
+  if (claim) std::filesystem::remove(note, error);
+  else if (claim.error().Is(db::Taken) && MakeFolder(environment.GetDBFolderPath()))
+    logger::WarnIfFailed(WriteFile(note, ""), "note that another panel is running");
+  return claim;
 }
 
-// Takes the claim again after the database server has restarted, and tells if another panel was faster.
-void keepClaim(db::Claim& claim, const Context& context) {
-  bool isAlone = true;
-  while (context.Sleep(5s)) {
+// Takes the claim again after the database server has restarted. If another panel was faster, `trouble` says
+// so until that one has ended.
+void keepClaim(db::Claim& claim, const Context& context, Guarded<std::string>& trouble) {
+  while (claim.Watch(context)) {
     const auto kept = claim.Keep();
     if (!kept && !kept.error().Is(db::Taken)) continue;  // the server is away
-    if (!kept && isAlone)
+    const bool wasAlone = trouble.Get().empty();
+    if (!kept && wasAlone)
       logger::Error("{}; stop one of them, or each overwrites what the other stores", kept.error().Text);
-    if (kept && !isAlone) logger::Info("this panel is the only one on its database again");
-    isAlone = kept.has_value();
+    if (kept && !wasAlone) logger::Info("this panel is the only one on its database again");
+    trouble.Set(kept ? "" : kept.error().Text);
   }
 }
 
@@ -177,14 +190,18 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   const auto profile = startProfile(environment);
   if (const auto signal = serveUntilDatabaseAnswers(environment, signals)) return *signal;
   db::Claim claim = TRY(claimDatabase(environment));  // first, as opening may change the schema
+  Guarded<std::string> claimTrouble;
   Tasks upkeep;
-  upkeep.Start("claim of the database", [&](const Context& context) { keepClaim(claim, context); });
+  if (environment.IsPostgres())
+    upkeep.Start("claim of the database",
+                 [&](const Context& context) { keepClaim(claim, context, claimTrouble); });
   auto opened = openStorage(environment);
   if (!opened && opened.error().Is(db::Damaged)) return runDamaged(environment, signals, opened.error());
   auto storage = TRY(std::move(opened));
   const auto panel =
       TRY(Panel::Open(std::move(storage), {.Restart = [] { Signals::Send(Signals::Restart); },
-                                           .Replace = [] { Signals::Send(Signals::Replace); }}));
+                                           .Replace = [] { Signals::Send(Signals::Replace); },
+                                           .ClaimTrouble = [&] { return claimTrouble.Get(); }}));
   showNewUser(*panel, environment);
   TRY(Wrap(panel->Start(), "Error starting web server"));
   tellServiceManager(environment);

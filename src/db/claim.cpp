@@ -16,6 +16,11 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto longestRenewal = 5s;
+constexpr auto betweenRenewals = 5s;
+constexpr auto betweenLooks = 100ms;
+
+// The lock is that of the schema.
+constexpr std::string_view lock = "(hashtext('running panel'), hashtext(current_schema()))";
 
 constexpr const char* lastStatement = "SET LOCAL idle_in_transaction_session_timeout = 0";
 
@@ -30,8 +35,7 @@ Result<Descriptor> lockFolder(const std::string& path) {
 
 // `function` takes the lock, alone or shared.
 Result<void> lockSchema(Handle& connection, const char* function) {
-  const auto locked = connection.Execute(
-      fmt::format("SELECT {}(hashtext('running panel'), hashtext(current_schema()))", function));
+  const auto locked = connection.Execute(fmt::format("SELECT {}{}", function, lock));
   if (locked) return {};
   if (locked.error().Is(Unreachable)) return tl::unexpected(locked.error());
   return FailAs(Taken, "another panel is running on this PostgreSQL database: {}", locked.error().Text);
@@ -64,7 +68,7 @@ Result<void> checkAlone(Handle& transaction) {
 // keep the session itself for other clients. A panel that starts needs the lock for a moment alone; then it
 // shares it, so that its next transaction can begin before the last one ends, and nobody gets in between.
 
-Result<Claim> Claim::Take(const Environment& environment) {
+Result<Claim> Claim::Take(const Environment& environment, std::chrono::seconds courtesy) {
   Claim claim;
   if (!environment.IsPostgres()) {
     claim.folder_ = TRY(lockFolder(environment.GetDBFolderPath()));
@@ -73,8 +77,29 @@ Result<Claim> Claim::Take(const Environment& environment) {
   const std::string dsn = environment.GetDBDSN();
   claim.connect_ = Postgres(dsn).Open;
   claim.isPooled_ = TRY(IsPooled(dsn));
+  TRY(claim.awaitOthers(courtesy));
   TRY(claim.takeLock());
   return claim;
+}
+
+// Whoever takes the claim waits for the lock, so it does no harm to have it for a moment.
+Result<void> Claim::awaitOthers(std::chrono::seconds courtesy) const {
+  if (courtesy == 0s) return {};
+  const auto connection = TRY(connect_());
+  for (const auto begun = std::chrono::steady_clock::now();
+       std::chrono::steady_clock::now() - begun < courtesy; std::this_thread::sleep_for(betweenLooks))
+    if (!TRY(connection->Query<bool>(fmt::format("SELECT pg_try_advisory_xact_lock{}", lock))).at(0))
+      return FailAs(Taken, "another panel is running on this PostgreSQL database");
+  return {};
+}
+
+bool Claim::Watch(const Context& context) const {
+  const auto isLost = [this] { return transaction_ ? HasEnded(*transaction_) : !isTaken_; };
+  for (auto waited = 0ms; waited < betweenRenewals; waited += betweenLooks) {
+    if (!context.Sleep(betweenLooks)) return false;
+    if (isLost()) break;
+  }
+  return true;
 }
 
 Result<void> Claim::Keep() {
@@ -82,7 +107,9 @@ Result<void> Claim::Keep() {
   if (transaction_ && (isPooled_ ? renew() : transaction_->Execute(lastStatement).has_value())) return {};
   transaction_.reset();
   spare_.reset();
-  return takeLock();
+  const auto taken = takeLock();
+  isTaken_ = !taken && taken.error().Is(Taken);
+  return taken;
 }
 
 Result<void> Claim::takeLock() {

@@ -19,6 +19,9 @@ namespace db {
 inline constexpr std::string_view DoesNotAnswer = "the database does not answer";
 inline constexpr std::string_view CannotConnect = "connect to PostgreSQL: ";  // and the reason
 
+// Whether libpq's reason for not connecting holds a server's own words, such as "FATAL:  too many clients".
+bool IsOfServer(std::string_view refusal);
+
 class PostgresPulse {
  public:
   explicit PostgresPulse(std::string dsn) : dsn_(std::move(dsn)) {}
@@ -30,7 +33,7 @@ class PostgresPulse {
   // Like Ask, for somebody who was just told `reason` in place of a connection.
   void AskAfterRefusal(std::string_view reason);
 
-  // Whether the server left the last question unanswered for 3 s. It is then asked every second, until it
+  // Whether the server left the last question unanswered for 3 s. It is then asked again and again, until it
   // answers.
   bool IsAway() const { return isAway_; }
 
@@ -43,8 +46,9 @@ class PostgresPulse {
 
   void ask();
   void tell(std::string_view trouble);
+  bool endTrouble();
   void askUntilAnswered(const Context& context);
-  bool answers(const Context& context) const;
+  bool isAnswered(const Context& context) const;
 
   const std::string dsn_;
   std::atomic<bool> isAway_ = false;

@@ -12,6 +12,10 @@ inline constexpr ErrorKind Crowded;
 // Programs such as pg_dump would leave their settings in the panel's sessions.
 Result<bool> IsPooled(const std::string& dsn);
 
+// Whether the server has ended a connection that Postgres(dsn).Open has made. Asks nobody, so it can be
+// called often. No statement may be under way.
+bool HasEnded(const Handle& connection);
+
 // SQL for what tells a row of pg_stat_activity apart for people, such as "pg_dump (process 71 of postgres)".
 inline constexpr std::string_view SessionName =
     "concat_ws(' ', nullif(application_name, ''), '(process', pid, 'of', usename || ')')";

@@ -27,7 +27,9 @@ const char* nameOf(Part part) {
     case Part::Mail: return "mail";
     case Part::Reality: return "reality";
     case Part::Ldap: return "ldap";
+    case Part::Expiry: return "expiry";
     case Part::Copy: return "copy";
+    case Part::Claim: return "claim";
     case Part::Database: return "database";
   }
   std::unreachable();

@@ -24,6 +24,12 @@ constexpr std::size_t mostLogins = 16;  // at a time, as anybody may cause them
 // The server gives nobody so much at once.
 constexpr ErrorKind LimitExceeded;
 
+// DNs are the same in any letter case, and with blanks behind their commas.
+bool isSame(const std::string& value, const std::string& listed) {
+  return value == listed || (listed.contains('=') &&
+                             EqualIgnoringCase(Join(CommaList(value), ","), Join(CommaList(listed), ",")));
+}
+
 std::string orElse(const std::string& text, const char* otherwise) { return text.empty() ? otherwise : text; }
 
 std::string escaped(std::string_view value) {
@@ -97,13 +103,13 @@ class Directory {
     return page;
   }
 
-  // The first value, absent when there is none.
-  std::optional<std::string> Value(LDAPMessage* entry, const std::string& attribute) {
+  std::vector<std::string> Values(LDAPMessage* entry, const std::string& attribute) {
     berval** values = ldap_get_values_len(ldap_, entry, attribute.c_str());
-    std::optional<std::string> first;
-    if (values && values[0]) first.emplace(values[0]->bv_val, values[0]->bv_len);
+    std::vector<std::string> texts;
+    for (berval** value = values; value && *value; ++value)
+      texts.emplace_back((*value)->bv_val, (*value)->bv_len);
     ldap_value_free_len(values);
-    return first;
+    return texts;
   }
 
   std::string Name(LDAPMessage* entry) {
@@ -205,13 +211,12 @@ Result<LdapUsers> FetchVlessFlags(const Context& context, const LdapServer& serv
   do {
     const auto page = TRY(directory->SearchPage(server, filter, {user, flag}, cookie));
     for (auto* entry = ldap_first_entry(handle, page.get()); entry; entry = ldap_next_entry(handle, entry)) {
-      const auto name = directory->Value(entry, user);
-      if (!name || name->empty()) continue;
-      const auto value = directory->Value(entry, flag);
-      hasFlags |= value.has_value();
-      const bool truthy =
-          std::ranges::find(flags.TruthyValues, value.value_or("")) != flags.TruthyValues.end();
-      users.emplace(*name, truthy != flags.Invert);
+      const auto names = directory->Values(entry, user);
+      if (names.empty() || names.front().empty()) continue;
+      const auto values = directory->Values(entry, flag);
+      hasFlags |= !values.empty();
+      const bool truthy = std::ranges::find_first_of(values, flags.TruthyValues, isSame) != values.end();
+      users.emplace(names.front(), truthy != flags.Invert);
     }
   } while (!cookie.empty());
   if (!users.empty() && !hasFlags) return Fail("no user has the attribute {}", Quoted(flag));

@@ -23,7 +23,7 @@ struct LdapServer {
 
 struct LdapFlags {
   std::string Attribute;  // "" for "vless_enabled"
-  std::vector<std::string> TruthyValues;
+  std::vector<std::string> TruthyValues;  // may hold DNs, such as those of groups
   bool Invert = false;
 
   bool operator==(const LdapFlags&) const = default;
@@ -32,7 +32,7 @@ struct LdapFlags {
 // Whether each is allowed. Several entries may have one name.
 using LdapUsers = std::multimap<std::string, bool>;
 
-// Returns, by user name, whether the attribute has one of the truthy values, or the opposite with `Invert`.
+// Returns, by user name, whether a value of the attribute is a truthy one, or the opposite with `Invert`.
 // Fails if the server cuts its answer short, or if no user at all has the attribute: its name may be
 // mistyped. With `Invert` that means that everybody is allowed.
 Result<LdapUsers> FetchVlessFlags(const Context& context, const LdapServer& server, const LdapFlags& flags);

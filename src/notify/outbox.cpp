@@ -150,8 +150,8 @@ void Outbox::serve(const Context& context, const Addressee& to) {
       continue;
     }
     const auto sent = send_(context, to, *alert);
-    if (!sent && sent.error().Is(InVain)) {
-      giveUp(to, sent.error().Text);
+    if (!sent && (sent.error().Is(InVain) || sent.error().Is(Unwanted))) {
+      giveUp(to, sent.error());
       continue;
     }
     settle(to, *std::move(alert), sent.has_value());
@@ -220,11 +220,15 @@ void Outbox::settle(const Addressee& to, Letter letter, bool hasArrived) {
   pace.Next = now + wait.count();
 }
 
-void Outbox::giveUp(const Addressee& to, const std::string& reason) {
+void Outbox::giveUp(const Addressee& to, const Error& refusal) {
   const LockGuard lock(mutex_);
   Queue& queue = queues_[to];
-  logger::Warning("{} alerts for {} are dropped: {}", queue.Waiting.size() + 1, to.Address, reason);
   queue.UnderWay.reset();
+  if (refusal.Is(Unwanted)) {
+    logger::Warning("an alert for {} is dropped: {}", to.Address, refusal.Text);
+    return;
+  }
+  logger::Warning("{} alerts for {} are dropped: {}", queue.Waiting.size() + 1, to.Address, refusal.Text);
   queue.Waiting.clear();
 }
 

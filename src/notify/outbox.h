@@ -30,6 +30,9 @@ struct Addressee {
 // No alert will reach this recipient until somebody sets that right.
 inline constexpr ErrorKind InVain;
 
+// This alert will never reach the recipient, but others may.
+inline constexpr ErrorKind Unwanted;
+
 class Outbox {
  public:
   // `clock` tells ages alone, so it should be one that nobody can set. Sleep returns false if the context
@@ -39,7 +42,7 @@ class Outbox {
       : clock_(std::move(clock)), sleep_(std::move(sleep)) {}
 
   // Delivers from now on, until End, and begins with what is left. `send` runs on a thread for each
-  // recipient. If it fails with InVain, what waits for that recipient is dropped.
+  // recipient. If it fails with InVain, what waits for that recipient is dropped; with Unwanted, this alert.
   using Send = std::function<Result<void>(const Context&, const Addressee&, const Alert&)>;
   void Begin(Send send);
 
@@ -81,7 +84,7 @@ class Outbox {
   std::optional<Letter> take(const Addressee& to);
   void giveUpOld(const Addressee& to, Queue& queue) const;
   void settle(const Addressee& to, Letter letter, bool hasArrived);
-  void giveUp(const Addressee& to, const std::string& reason);
+  void giveUp(const Addressee& to, const Error& refusal);
   static void drop(const Addressee& to, std::deque<Letter>& waiting);
   void startWorker(const Addressee& to, Queue& queue) REQUIRES(mutex_);
 

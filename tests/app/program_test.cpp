@@ -17,6 +17,7 @@
 #include "base/process/child_process.h"
 #include "base/random.h"
 #include "core/program/executable.h"
+#include "db/claim.h"
 #include "db/record.h"
 #include "db/sqlite_files.h"
 #include "model/inbounds/inbound.h"
@@ -255,6 +256,35 @@ TEST_P(ProgramTest, DumpsAndRestoresADatabase) {
   variables["TOLVI_DB_FOLDER"] = folder + "-new";
   variables["TOLVI_DB_TYPE"] = "";
   EXPECT_THAT(Call({"setting", "-show"}).Output, HasSubstr("webDomain: kept.org"));
+}
+
+// With a systemctl that tells what `systemctl edit` has given to the service.
+TEST_P(ProgramTest, CommandsOfThePackageUseTheDatabaseOfItsService) {
+  if (GetParam() != test::Engine::Sqlite) return;
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  const std::string folder = variables["TOLVI_DB_FOLDER"];
+  variables["TOLVI_DB_FOLDER"] += " for $5";
+  ASSERT_EQ(Call({"setting", "-webDomain", "kept.org"}).Status, 0);
+  variables.erase("TOLVI_DB_FOLDER");
+
+  const test::TemporaryFolder tools;
+  std::ofstream(tools / "variables") << "NOTE=from a file\nTOLVI_PORT=4001\n";
+  std::ofstream(tools / "systemctl") << "#!/bin/sh\ncat <<'END'\n"
+                                     << "Environment=TOLVI_PORT=4000 \"TOLVI_DB_FOLDER=" << folder
+                                     << " for \\$5\" NOTE=x\nEnvironmentFiles=" << tools / "variables"
+                                     << " (ignore_errors=no)\nEND\n";
+  std::filesystem::permissions(tools / "systemctl", std::filesystem::perms::owner_all);
+  variables["PATH"] = tools.Path() + ":" + std::getenv("PATH");
+  variables.erase("TOLVI_PORT");
+  const Finished shown =
+      RunCommand({}, {.Program = "unshare",
+                      .Arguments = {"--mount", "sh", "-c",
+                                    "mount --bind \"$0\" /usr/bin/true && exec /usr/bin/true setting -show",
+                                    PANEL_PROGRAM},
+                      .Environment = variables})
+          .value();
+  EXPECT_THAT(shown.Output, AllOf(HasSubstr("webDomain: kept.org\n"), HasSubstr("webPort: 4001 (from")))
+      << shown.Errors;
 }
 
 TEST_P(ProgramTest, UpdatesADatabaseOnAFullDisk) {
@@ -504,6 +534,35 @@ TEST_P(ProgramTest, ASecondPanelOnTheSameDatabaseIsRefused) {
             std::vector<std::string>());
   EXPECT_THAT(second.Errors, HasSubstr("another panel is running"));
   EXPECT_EQ(test::Ask(port, "GET /").Status, 200);
+}
+
+TEST_P(ProgramTest, ThePagesTellOfAnotherPanelThatGotInWhileTheDatabaseRestarted) {
+  if (GetParam() == test::Engine::Sqlite) GTEST_SKIP() << "it has no server";
+  const Environment environment(variables);
+  const std::string name = fmt::format("restarts_{}", port);
+  variables["TOLVI_DB_DSN"] += " application_name=" + name;
+  const std::string authorization =
+      "Authorization: Bearer " + Call({"setting", "-createToken", "test"}).Output;
+  const std::string headers = authorization.substr(0, authorization.find('\n')) + "\r\n";
+  const auto panel = Start();
+  const auto awaitTrouble = [&](bool isTold) {
+    const Context patience = Context().WithTimeout(30s);
+    while (test::Ask(port, "GET /panel/api/server/status", headers).Body.contains(R"("part":"claim")") !=
+           isTold)
+      ASSERT_TRUE(patience.Sleep(50ms));
+  };
+
+  db::Database server(db::SourceOf(environment));
+  Result<db::Claim> other = Fail("not yet");
+  for (int tries = 0; !other && tries < 20; ++tries) {
+    ASSERT_TRUE(server.Execute(
+        "SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE application_name = ?", name));
+    other = db::Claim::Take(environment);
+  }
+  ASSERT_TRUE(other) << other.error().Text;
+  awaitTrouble(true);
+  other = Fail("ended");
+  awaitTrouble(false);
 }
 
 TEST_P(ProgramTest, KeepsEveryAnsweredChangeWhenItIsKilled) {

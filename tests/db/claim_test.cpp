@@ -12,6 +12,8 @@
 
 namespace {
 
+using namespace std::chrono_literals;
+
 class ClaimTest : public testing::Test {
  protected:
   void SetUp() override {
@@ -66,6 +68,25 @@ TEST_F(ClaimTest, IsTakenAgainAfterTheServerHasRestarted) {
     EXPECT_TRUE(kept.error().Is(db::Taken)) << kept.error().Text;
   }
   EXPECT_TRUE(claim.Keep());
+}
+
+// As when the panel of an old server is started again and again.
+TEST_F(ClaimTest, WhoeverWasRefusedComesAfterTheOneThatHadIt) {
+  {
+    db::Claim claim = db::Claim::Take(Variables).value();
+    const std::jthread keeper([&](const std::stop_token& stop) {
+      const Context context = Context().WithCancel();
+      const std::stop_callback end(stop, [&] { context.Cancel(); });
+      while (claim.Watch(context)) std::ignore = claim.Keep();
+    });
+    for (int i = 0; i < 5; ++i) {
+      CutConnections();
+      const auto refused = db::Claim::Take(Variables, 10s);
+      ASSERT_FALSE(refused);
+      EXPECT_TRUE(refused.error().Is(db::Taken)) << refused.error().Text;
+    }
+  }
+  EXPECT_TRUE(db::Claim::Take(Variables, 1s)) << "it has ended for good";
 }
 
 TEST_F(ClaimTest, APoolerCanStopAtAnyTimeAndNobodyGetsInBetween) {

@@ -1,10 +1,15 @@
 // What becomes of statements while a PostgreSQL server is silent, busy or locked by somebody else.
+#include <filesystem>
+
 #include <gmock/gmock.h>
 
+#include "base/logging/logger.h"
 #include "base/threads/context.h"
 #include "db/database.h"
 #include "db/handle.h"
+#include "support/postgres_pooler.h"
 #include "support/postgres_relay.h"
+#include "support/warnings.h"
 
 namespace {
 
@@ -95,6 +100,31 @@ TEST_F(PostgresSilenceTest, ALockOfAnotherProgramEndsTheWaitAndIsNamed) {
   }));
   EXPECT_TRUE(Database->Execute("INSERT INTO locked VALUES(1)"));
   EXPECT_TRUE(other.Execute("DROP TABLE locked"));
+}
+
+// The primary server is reached by a link to its socket, and the standby is a pooler whose sessions only
+// read.
+TEST_F(PostgresSilenceTest, WhileOnlyAStandbyAnswersThatIsToldOnceAndSoIsTheEnd) {
+  if (!test::PostgresPooler::IsInstalled()) GTEST_SKIP() << "needs pgbouncer";
+  const test::PostgresPooler standby(Dsn + " connect_query='SET default_transaction_read_only = on'");
+  const test::TemporaryFolder primary;
+  db::Database database(
+      db::Postgres(fmt::format("{} host={},127.0.0.1 port=5432,{} target_session_attrs=read-write", Dsn,
+                               primary.Path(), standby.Port)));
+  test::NewWarnings();
+  const auto isServed = [&] {
+    const auto answer = database.Execute("SELECT 1");
+    return !logger::WarnIfFailed(answer, "a job");
+  };
+  for (const Context patience = Context().WithTimeout(3s); patience.Sleep(20ms);) EXPECT_FALSE(isServed());
+  EXPECT_THAT(test::NewWarnings(), testing::ElementsAre(HasSubstr("session is read-only")));
+
+  const std::string socket = Dsn.substr(Dsn.find("host=/") + 5);
+  std::filesystem::create_symlink(socket.substr(0, socket.find(' ')) + "/.s.PGSQL.5432",
+                                  primary / ".s.PGSQL.5432");
+  const Context patience = Context().WithTimeout(20s);
+  while (!isServed()) ASSERT_TRUE(patience.Sleep(20ms));
+  EXPECT_THAT(logger::GetLogs(1, "info"), testing::ElementsAre(HasSubstr("PostgreSQL answers again")));
 }
 
 }  // namespace

@@ -25,6 +25,7 @@ cn: Bob (the builder)*
 sn: x
 mail: bob@test
 departmentNumber: Yes
+departmentNumber: CN=VPN,OU=Groups,DC=test
 
 dn: uid=cy,dc=test
 objectClass: inetOrgPerson
@@ -51,6 +52,10 @@ TEST_F(LdapTest, ReadsTheFlagOfEachUser) {
   using Users = net::LdapUsers;
   EXPECT_EQ(net::FetchVlessFlags({}, server, flags).value(),
             (Users{{"ann@test", true}, {"bob@test", false}, {"cy@test", false}}));
+  flags.TruthyValues = {"cn=vpn, ou=groups, dc=test"};
+  EXPECT_EQ(net::FetchVlessFlags({}, server, flags).value(),
+            (Users{{"ann@test", false}, {"bob@test", true}, {"cy@test", false}}));
+  flags.TruthyValues = {"true", "yes"};
   flags.Invert = true;
   server.UserFilter = "(cn=Ann)";
   server.UserAttr = "uid";

@@ -186,6 +186,21 @@ TEST_F(OutboxTest, WhomNothingWillReachIsTriedOnce) {
   EXPECT_THAT(received, ElementsAre("ann", "bob"));
 }
 
+TEST_F(OutboxTest, AnAlertThatIsRefusedForWhatItSaysIsDroppedAlone) {
+  outbox.Post(ann, down("casino"));
+  outbox.Post(ann, down("a"));
+  outbox.Begin([this](const Context&, const Addressee& to, const Alert& alert) -> Result<void> {
+    if (KindOf(alert) == KindOf(down("casino"))) {
+      const std::lock_guard lock(mutex);
+      return ++tries, FailAs(Unwanted, "554 looks like spam");
+    }
+    return take(to, alert);
+  });
+  await([&] { return received.size() == 1; });
+  outbox.End();
+  EXPECT_EQ(tries, 2);
+}
+
 TEST_F(OutboxTest, AGreylistedMailArrives) {
   test::MailServer server(test::MailServer::Plain);
   test::StoredSettings stored({{"smtpHost", "127.0.0.1"},

@@ -13,9 +13,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Its clients name no schema, as it refuses that.
+// Its clients name no schema, as it refuses that. Any name of a database leads to the one of the DSN.
 constexpr const char* configuration = R"([databases]
-panel = {0}
+* = {0}
 [pgbouncer]
 listen_addr = 127.0.0.1
 listen_port = {1}
@@ -42,7 +42,7 @@ bool PostgresPooler::IsInstalled() {
 
 PostgresPooler::PostgresPooler(const std::string& dsn, int sessions) {
   const std::string file = folder_ / "pgbouncer.ini";
-  EXPECT_TRUE(WriteFile(file, fmt::format(fmt::runtime(configuration), forPooler(dsn), port_, sessions)));
+  EXPECT_TRUE(WriteFile(file, fmt::format(fmt::runtime(configuration), forPooler(dsn), Port, sessions)));
   Command serve{.Program = "pgbouncer", .Arguments = {"--quiet", file}};
   if (::getuid() == 0) serve.Arguments.insert(serve.Arguments.end(), {"--user", "postgres"});
   process_ = ChildProcess::Start(serve, {.Line = [](auto) {}, .Ended = [](const auto&) {}}).value();
@@ -62,7 +62,7 @@ bool PostgresPooler::Stop(const std::function<void()>& meanwhile) {
 }
 
 std::string PostgresPooler::Dsn() const {
-  return fmt::format("host=127.0.0.1 port={} dbname=panel user=panel", port_);
+  return fmt::format("host=127.0.0.1 port={} dbname=panel user=panel", Port);
 }
 
 }  // namespace test

@@ -26,9 +26,10 @@ class PostgresPooler {
   // while `meanwhile` runs again and again.
   bool Stop(const std::function<void()>& meanwhile);
 
+  const std::int64_t Port = FreePort();
+
  private:
   const TemporaryFolder folder_;
-  const std::int64_t port_ = FreePort();
   std::unique_ptr<ChildProcess> process_;
 };
 

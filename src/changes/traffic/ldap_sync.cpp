@@ -5,6 +5,7 @@
 #include "db/expressions.h"
 #include "model/clients/rules.h"
 #include "model/emails.h"
+#include "model/traffic/renewal.h"
 #include "store/directory/names.h"
 #include "store/directory/rows.h"
 #include "store/inbounds/tags.h"
@@ -18,8 +19,11 @@ namespace {
 constexpr std::size_t leastRetention = 50;  // percent of the users that were listed before
 constexpr std::size_t leastListed = 10;  // percent of the clients
 constexpr std::int64_t gibibyte = 1 << 30;
-constexpr UnixMs day = 86'400'000;
+constexpr UnixMs hour = 3'600'000;
+constexpr UnixMs day = 24 * hour;
 constexpr std::int64_t mostDays = 1'000'000;
+constexpr UnixMs noticeOfEnd = 7 * day;
+constexpr std::size_t mostNames = 3;
 
 // Unlike GetAllSetting, fails for a value that can't be read. With a default in place of the password or the
 // inverted flag, the job would lock out the wrong clients.
@@ -45,10 +49,21 @@ Result<AllSetting> readLdapSettings(const store::Settings& stored) {
                      &S::LdapDefaultExpiryDays, &S::LdapDefaultLimitIP>(stored);
 }
 
+// A line that holds the DN of a group is one value, in spite of its commas.
+std::vector<std::string> truthyValuesIn(const std::string& text) {
+  std::vector<std::string> values;
+  for (const std::string& line : Split(text, '\n')) {
+    std::vector<std::string> words = CommaList(line);
+    if (!words.empty() && words.front().contains('=')) words = {Join(words, ",")};
+    std::ranges::move(words, std::back_inserter(values));
+  }
+  return values;
+}
+
 net::LdapFlags flagsOf(const AllSetting& settings) {
   net::LdapFlags flags{
       .Attribute = settings.LdapFlagField.empty() ? settings.LdapVlessField : settings.LdapFlagField,
-      .TruthyValues = CommaList(settings.LdapTruthyValues),
+      .TruthyValues = truthyValuesIn(settings.LdapTruthyValues),
       .Invert = settings.LdapInvertFlag};
   if (flags.TruthyValues.empty()) flags.TruthyValues = {"true", "1", "yes", "on"};
   return flags;
@@ -85,6 +100,22 @@ Client buildClient(const std::string& email, const AllSetting& settings, UnixMs 
           .Enable = true};
 }
 
+// Whether a client ends soon because the job has made him for some days. He may have been extended by others
+// since, and in between clocks may have been changed by an hour. Any other end was chosen for him alone.
+bool endsSoonAsMade(const ClientRecord& client, UnixMs now) {
+  if (RenewalRule{client.Reset, client.ResetDay, client.ResetWeekday}.IsSet()) return false;
+  const UnixMs left = client.ExpiryTime - now, term = client.ExpiryTime - client.CreatedAt;
+  constexpr UnixMs leeway = hour + hour / 60;
+  return client.Enable && left > 0 && left <= noticeOfEnd && (term + leeway) % day <= 2 * leeway;
+}
+
+// "783 (ann, bob, carl, …)"
+std::string countAndNames(const std::vector<std::string>& names) {
+  if (names.empty()) return "";
+  const std::vector<std::string> first(names.begin(), names.begin() + std::min(names.size(), mostNames));
+  return fmt::format("{} ({}{})", names.size(), Join(first, ", "), names.size() > mostNames ? ", …" : "");
+}
+
 }  // namespace
 
 std::span<const Field> DirectoryTrial::Fields() {
@@ -116,7 +147,10 @@ Result<DirectoryTrial> TryLdap(const Context& context, const store::Settings& st
 void LdapSyncJob::Run(const Context& context) {
   const auto isEnabled = sources_.Settings.Get<&AllSetting::LdapEnable>();
   logger::WarnIfFailed(isEnabled, "LDAP disabled or failed to fetch flag");
-  if (!isEnabled.value_or(false)) return trouble_.Set("");
+  if (!isEnabled.value_or(false)) {
+    ending_.Set("");
+    return trouble_.Set("");
+  }
   logger::Info("LDAP sync job started");
   const auto synced = sync(context);
   if (context.Ended()) return;
@@ -162,6 +196,7 @@ Result<void> LdapSyncJob::follow(const Users& users, const AllSetting& settings)
 
   if (!targets.Ids.empty()) {
     const auto plan = TRY(Wrap(planFor(users), "Failed to get the clients of LDAP users"));
+    ending_.Set(countAndNames(plan.Ending));
     if (settings.LdapAutoCreate) createClients(plan.Missing, settings, targets);
     if (settings.LdapAutoCreate && !listsClients) madeInDoubt_.merge(FoldedEmails(plan.Missing));
     attachAgain(plan.Detached, targets);
@@ -224,6 +259,7 @@ Result<LdapSyncJob::Plan> LdapSyncJob::planFor(const Users& users) {
     if (const ClientRecord* client = clients.HolderOf(name)) ids.push_back(client->Id);
   const auto attached = TRY(store::GetInboundIdsForRecords(sources_.Database, ids));
 
+  const UnixMs now = clock_().Latest;
   Plan plan;
   for (const auto& [name, isAllowed] : users) {
     const ClientRecord* const client = clients.HolderOf(name);
@@ -234,9 +270,9 @@ Result<LdapSyncJob::Plan> LdapSyncJob::planFor(const Users& users) {
       continue;
     }
     if (!isAttached) plan.Detached.push_back(client->Email);
+    if (isAllowed && endsSoonAsMade(*client, now)) plan.Ending.push_back(client->Email);
     if (client->Enable != isAllowed) (isAllowed ? plan.Enable : plan.Disable).push_back(client->Email);
   }
-  const UnixMs now = clock_().Latest;
   const auto depleted = TRY(store::DepletedEmails(sources_.Database, plan.Enable, now));
   std::unordered_set<std::string> over(depleted.begin(), depleted.end());
   // Whom the charge has ended, it lets in again by itself. It goes by masters that are silent now, too.

@@ -52,6 +52,10 @@ class LdapSyncJob {
   // Returns why the last run did nothing, or "". Those who have left keep their access meanwhile.
   std::string Trouble() const { return trouble_.Get(); }
 
+  // Returns how many allowed clients lose their access within a week, as the job has made them for some days,
+  // and a few of their names. "" if there are none.
+  std::string Ending() const { return ending_.Get(); }
+
  private:
   using Users = std::map<std::string, bool>;  // whether each is allowed
   using Emails = std::vector<std::string>;
@@ -69,6 +73,7 @@ class LdapSyncJob {
     Emails Detached;  // on no inbound
     Emails Enable;
     Emails Disable;
+    Emails Ending;  // soon, while they are allowed
   };
 
   Result<void> sync(const Context& context);
@@ -87,6 +92,7 @@ class LdapSyncJob {
   const Sources sources_;
   const PresentClock clock_;
   Guarded<std::string> trouble_;
+  Guarded<std::string> ending_;
 
   // What earlier answers of LDAP tell about the next one.
   std::set<std::string> doubles_;  // who had several entries in the last one

@@ -182,7 +182,8 @@ std::span<const Field> AllSetting::Fields() {
       Key<&AllSetting::LdapVlessField>("ldapVlessField"),
       Key<&AllSetting::LdapSyncCron>("ldapSyncCron"),
       Key<&AllSetting::LdapFlagField>("ldapFlagField"),
-      Key<&AllSetting::LdapTruthyValues>("ldapTruthyValues"),
+      Key<&AllSetting::LdapTruthyValues>("ldapTruthyValues")
+          .Means("with commas between them; the DN of a group needs a line of its own"),
       Key<&AllSetting::LdapInvertFlag>("ldapInvertFlag"),
       Key<&AllSetting::LdapInboundTags>("ldapInboundTags"),
       Key<&AllSetting::LdapAutoCreate>("ldapAutoCreate"),

@@ -24,7 +24,8 @@ class EmailService {
       : settings_(settings), clock_(std::move(clock)) {}
 
   // Succeeds if the server takes the mail for any recipient; the log names the others. Fails with InVain if
-  // it refuses them all, or the login, for good. Takes at most 30 s.
+  // it refuses them all, the login or the sender for good, and with Unwanted if it refuses this mail. Takes
+  // at most 30 s.
   Result<void> Send(const Context& context, const std::vector<std::string>& recipients,
                     const std::string& subject, const std::string& html) const;
 

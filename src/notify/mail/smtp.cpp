@@ -88,10 +88,18 @@ Result<std::vector<RefusedRecipient>> SmtpSession::Deliver(const Context& contex
     refused.push_back({address, taken.error().Text});
   }
   if (refused.size() == mail.To.size()) return refused;
-  TRY(ask(context, "DATA", 3));
-  TRY(send(context, transparent(mail.Message) + ".\r\n"));
-  TRY(readReply(context, 2));
+  if (auto taken = handOver(context, mail.Message); !taken) {
+    if (taken.error().Is(InVain)) taken.error().Kinds = {&Unwanted};
+    return tl::unexpected(taken.error());
+  }
   return refused;
+}
+
+Result<void> SmtpSession::handOver(const Context& context, const std::string& message) {
+  TRY(ask(context, "DATA", 3));
+  TRY(send(context, transparent(message) + ".\r\n"));
+  TRY(readReply(context, 2));
+  return {};
 }
 
 Result<SmtpSession::Reply> SmtpSession::greet(const Context& context) {
@@ -122,7 +130,6 @@ Result<void> SmtpSession::askSecretly(const Context& context, const std::string&
   if (reply) return {};
   Error error = reply.error();
   if (error.Text.contains(secret)) error.Text = error.Text.substr(0, 3) + " login refused";
-  if (error.Is(Refused) && error.Text.starts_with('5')) error.Kinds.push_back(&InVain);
   return tl::unexpected(std::move(error));
 }
 
@@ -147,8 +154,10 @@ Result<SmtpSession::Reply> SmtpSession::readReply(const Context& context, int wa
     goesOn = line.size() > 3 && line[3] == '-';
     reply.Lines.push_back(line.size() > 4 ? line.substr(4) : "");
   }
-  if (reply.Code / 100 != wanted) return FailAs(Refused, "{} {}", reply.Code, Join(reply.Lines, " "));
-  return reply;
+  if (reply.Code / 100 == wanted) return reply;
+  auto refusal = FailAs(Refused, "{} {}", reply.Code, Join(reply.Lines, " "));
+  if (reply.Code / 100 == 5) refusal.value().Kinds.push_back(&InVain);
+  return refusal;
 }
 
 Result<std::string> SmtpSession::readLine(const Context& context) {

@@ -51,7 +51,8 @@ class SmtpSession {
   // InVain if the server refuses them for good: many lock an account after a few wrong passwords.
   Result<void> LogIn(const Context& context);
 
-  // Returns the recipients that the server refuses. The others get the mail, if there are any.
+  // Returns the recipients that the server refuses. The others get the mail, if there are any. Fails with
+  // InVain if the server refuses the sender for good, and with Unwanted if it refuses this mail.
   Result<std::vector<RefusedRecipient>> Deliver(const Context& context, const Mail& mail);
 
  private:
@@ -61,6 +62,7 @@ class SmtpSession {
   };
 
   Result<Reply> greet(const Context& context);
+  Result<void> handOver(const Context& context, const std::string& message);
   Result<void> authenticate(const Context& context);
   Result<void> askSecretly(const Context& context, const std::string& command, const std::string& secret,
                            int wanted);

@@ -198,6 +198,38 @@ TEST_P(LdapSyncTest, AllowedUsersBecomeClientsOfAllManagedInbounds) {
   EXPECT_NE(StoredClient(trojan, "ann").Password, "");
 }
 
+TEST_P(LdapSyncTest, AWeekBeforeTheDaysThatItGaveAreOverTheyAreTold) {
+  const auto inbound = AddInbound({.Protocol = "vless"});
+  constexpr UnixMs day = 86'400'000;
+  Set({{"ldapAutoCreate", "true"}, {"ldapDefaultExpiryDays", "365"}});
+  const Users users{{"ann", "1"}, {"bob", "1"}, {"cy", "1"}, {"dee", "1"}, {"left", "1"}};
+  Sync(users);
+  EXPECT_EQ(job->Ending(), "");
+  Now += 357 * day;
+  Sync(users);
+  EXPECT_EQ(job->Ending(), "");
+
+  Now += 2 * day;
+  Sync({{"ann", "1"}, {"bob", "1"}, {"cy", "1"}, {"dee", "1"}, {"left", "0"}});
+  EXPECT_EQ(job->Ending(), "4 (ann, bob, cy, …)");
+  Set({{"ldapDefaultExpiryDays", "0"}});  // which is for new clients
+  const auto change = [&](const char* email, const char* what) {
+    ASSERT_TRUE(Database().Execute(fmt::format("UPDATE clients SET {} WHERE email = ?", what), email));
+  };
+  change("ann", "expiry_time = expiry_time + 31536000000");
+  change("bob", "reset = 30");
+  change("cy", "expiry_time = expiry_time + 18000000");
+  Sync(users);
+  EXPECT_EQ(job->Ending(), "1 (dee)");
+  Now += 365 * day;
+  Sync(users);
+  EXPECT_EQ(job->Ending(), "1 (ann)");
+  Set({{"ldapEnable", "false"}});
+  Sync(users);
+  EXPECT_EQ(job->Ending(), "");
+  EXPECT_THAT(EnabledOn(inbound), Contains("ann"));
+}
+
 TEST_P(LdapSyncTest, OnlyAPlausibleAnswerDetachesClients) {
   const auto managed = AddInbound({.Protocol = "vless"}, {Named("a"), Named("b"), Named("c"), Named("d")});
   const auto other = AddInbound({.Protocol = "vless"}, {Named("stranger")});

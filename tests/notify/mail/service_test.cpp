@@ -183,6 +183,33 @@ void speak(Peer& peer, std::span<const std::string> lines) {
   }
 }
 
+TEST_F(EmailServiceTest, TellsWhatIsRefusedForGood) {
+  const std::vector<std::string> lines = {"220 hello", "250 x", "250 from", "250 to ann", "354 go on"};
+  const struct {
+    std::size_t Step;  // from the greeting to the answer to the whole mail
+    const char* Answer;
+    const ErrorKind* Kind;  // null if it is worth another try
+  } cases[] = {{0, "554 no mail from this address", &notify::InVain},
+               {0, "421 too busy", nullptr},
+               {2, "553 not your sender", &notify::InVain},
+               {2, "451 try again later", nullptr},
+               {4, "554 no mail today", &notify::Unwanted},
+               {5, "554 looks like spam", &notify::Unwanted},
+               {5, "452 the disk is full", nullptr}};
+  for (const auto& [step, answer, kind] : cases) {
+    test::SmallServer server([&](Peer& peer) {
+      std::vector<std::string> said(lines.begin(), lines.begin() + static_cast<std::ptrdiff_t>(step));
+      said.emplace_back(answer);
+      speak(peer, said);
+    });
+    SetServer(server.Port(), "none");
+    const Error refusal = service.Send({}, {"ann@example.org"}, "", "").error();
+    EXPECT_EQ(refusal.Text, answer);
+    for (const auto* one : {&notify::InVain, &notify::Unwanted})
+      EXPECT_EQ(refusal.Is(*one), one == kind) << answer;
+  }
+}
+
 TEST(SilentMailServerTest, EndsTheTestInTimeAndInItsStage) {
   const std::vector<std::string> lines = {
       "220 hello", "250-x\r\n250 AUTH PLAIN", "235 welcome", "250 from", "250 to ann", "354 go on"};

@@ -11,7 +11,9 @@ const pages: Record<Trouble['part'], string | undefined> = {
   mail: 'settings/notifications',
   ldap: 'settings/directory',
   reality: 'inbounds',
+  expiry: 'clients?sort=expiryTime',
   copy: 'nodes',
+  claim: undefined,
   database: undefined,
 }
 

@@ -61,7 +61,7 @@ export const directory = [
       rare: under('ldapEnable', [
         { key: 'ldapFlagField', type: 'code' },
         { key: 'ldapVlessField', type: 'code' },
-        { key: 'ldapTruthyValues', type: 'lines' },
+        { key: 'ldapTruthyValues', type: 'code', rows: 3 },
         { key: 'ldapInvertFlag', type: 'switch' },
       ]),
     },
