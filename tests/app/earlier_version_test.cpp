@@ -27,12 +27,13 @@ using testing::UnorderedElementsAreArray;
 struct Release {
   std::string Day;
   UnixMs Then;  // when its files were made
-  std::vector<std::string> ComeBack;  // when all traffic is reset
+  std::vector<std::string> Monthly;  // who come back with the next monthly reset
+  std::vector<std::string> Others;  // who come back when all traffic is reset
 };
 
 const Release releases[] = {
-    {"2026-12-28", 1798604364303, {"carl"}},
-    {"2026-12-29", 1798722466966, {"carl", "nia"}},
+    {"2026-12-28", 1798604364303, {}, {"carl"}},
+    {"2026-12-29", 1798722466966, {"nia"}, {"carl"}},
 };
 
 std::string contentOf(const Release& release, const char* file) {
@@ -145,7 +146,8 @@ class EarlierVersionTest : public test::NodePanelsTest {
       ASSERT_TRUE(store::PrepareSQLiteForMigration(path));
       ASSERT_TRUE(store::MigrateData(path, environment.GetDBDSN()));
     }
-    master_ = &StartPanel(variables, [then = release.Then] { return then; });
+    now_ = release.Then;
+    master_ = &StartPanel(variables, [this] { return now_.load(); });
   }
 
   std::string answerTo(const std::string& request) const {
@@ -173,6 +175,7 @@ class EarlierVersionTest : public test::NodePanelsTest {
   }};
   static constexpr const char* served = "SELECT email FROM client_traffics WHERE enable ORDER BY email";
   std::vector<std::string> served_;  // by the release
+  std::atomic<UnixMs> now_;
   std::optional<EarlierNode> there_;
 };
 
@@ -189,11 +192,16 @@ TEST_P(EarlierVersionTest, WhoWasServedIsServedAndWhoWasOffByHandStaysOff) {
   for (const Release& release : releases) {
     SCOPED_TRACE(release.Day);
     update(release);
-    EXPECT_THAT(column(*master_, served), ElementsAreArray(served_));
+    EXPECT_THAT(column(*master_, served), UnorderedElementsAreArray(served_));
+
+    now_ += UnixMs{31} * 86'400'000;
+    master().Traffic.PeriodicResets.Run();
+    served_.insert(served_.end(), release.Monthly.begin(), release.Monthly.end());
+    EXPECT_THAT(column(*master_, served), UnorderedElementsAreArray(served_));
+
     call(*master_, "/clients/resetAllTraffics", {});
-    std::vector<std::string> expected = served_;
-    expected.insert(expected.end(), release.ComeBack.begin(), release.ComeBack.end());
-    EXPECT_THAT(column(*master_, served), UnorderedElementsAreArray(expected));
+    served_.insert(served_.end(), release.Others.begin(), release.Others.end());
+    EXPECT_THAT(column(*master_, served), UnorderedElementsAreArray(served_));
   }
 }
 
