@@ -88,6 +88,8 @@ TEST_P(SiteTest, LetsAUserInAndOut) {
   EXPECT_EQ(Ask("POST /panel/api/setting/all", "X-CSRF-Token: " + Token() + "\r\n").Status, 200);
 
   const std::string form = "Content-Type: application/x-www-form-urlencoded\r\n";
+  EXPECT_EQ(Ask("GET /panel/api/inbounds/list").Header("Cache-Control"), "no-store")
+      << "it holds clients' keys";
   EXPECT_EQ(Ask("POST /logout", form, "_csrf=" + Token()).Body, R"({"success":true})");
   EXPECT_EQ(cookie, "");
   EXPECT_EQ(Ask("GET /panel/").Status, 307);
