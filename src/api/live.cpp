@@ -1,10 +1,12 @@
 #include "api/frame/callers.h"
 #include "api/mount.h"
+#include "base/encoding/hash.h"
 #include "base/logging/stranger_log.h"
 #include "base/text/text.h"
 #include "net/url.h"
 #include "store/views/inbound_lists.h"
 #include "web/hub.h"
+#include "web/sessions.h"
 #include "web/websocket_frames.h"
 #include "wiring/access.h"
 #include "wiring/storage.h"
@@ -24,6 +26,13 @@ bool isFromHere(const web::Request& request) {
   origin.remove_prefix(scheme + 3);
   const std::string host = net::HostWithoutPort(origin.substr(0, origin.find('/')));
   return !host.empty() && EqualIgnoringCase(host, net::HostWithoutPort(request.GetHeader("Host")));
+}
+
+// Browsers also show the visitor's cookie to a page on another port of this host, but not his token. A
+// websocket can send that only as the name of its protocol.
+bool showsToken(const Services& panel, web::Request& request) {
+  const std::string wanted = panel.Sessions.Read(request).CsrfToken;
+  return !wanted.empty() && EqualInConstantTime(request.GetHeader("Sec-WebSocket-Protocol"), wanted);
 }
 
 // Asks as for a new request, since the session may have ended meanwhile.
@@ -46,6 +55,7 @@ web::Response openWebSocket(const Services& panel, web::Request& request) {
     return web::Bare(401);
   }
   if (!isFromHere(request)) return refuse(403, "request origin not allowed");
+  if (!showsToken(panel, request)) return refuse(403, "the page doesn't show the session's token");
   if (const auto agreed = web::AcceptWebSocket(request); !agreed) return refuse(400, agreed.error().Text);
   const auto wanted = request.Query("brief") == "1" ? web::Audience::Brief : web::Audience::Full;
   const web::Request asked{.Headers = request.Headers, .OverTls = request.OverTls};

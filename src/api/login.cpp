@@ -61,7 +61,8 @@ class Attempt {
         places_(browser_ == Browser::Known ? places.OfKnownBrowsers : places.OfStrangers),
         address_(GetRemoteIp(panel, request)),
         network_(web::NetworkOf(address_)),
-        counted_(browser_ == Browser::Known ? "browser " + token_ : network_) {}
+        counted_(browser_ == Browser::Known ? "browser " + token_ : network_),
+        around_(browser_ == Browser::Known ? LoginLimiter::Networks() : web::NetworksAround(address_)) {}
 
   web::Response Answer() {
     if (form_.Username.empty()) return refuse("pages.login.toasts.emptyUsername");
@@ -72,7 +73,7 @@ class Attempt {
       return refuse("manyLogins");
     }
     const std::string name = limitedName();
-    const LoginLimiter::Permit permit = sources_.Limiter.Allow(counted_, name);
+    const LoginLimiter::Permit permit = sources_.Limiter.Allow(counted_, name, around_);
     if (!permit.IsAllowed) return fail("too many failed attempts", permit.BlockedUntil);
 
     const auto user = panel_.Access.Users.CheckUser(request_.UntilStop, form_.Username, form_.Password,
@@ -82,10 +83,11 @@ class Attempt {
       if (user.error().Is(store::InvalidCredentials)) return fail("invalid credentials", permit.BlockedUntil);
       // The database failed, which is not the caller's fault.
       logger::Error("login: {}", user.error().Text);
-      sources_.Limiter.Forgive(counted_, name);
+      sources_.Limiter.Forgive(counted_, name, around_);
       return refuse("somethingWentWrong");
     }
-    sources_.Limiter.RegisterSuccess(counted_, name);
+    sources_.Limiter.RegisterSuccess(counted_, name, around_);
+    sources_.Limiter.Spare(network_);
     logger::Info("logged in successfully: username={}, IP={}", Quoted(form_.Username), Quoted(address_));
     notify("success", "");
     SetLoginUser(panel_, request_, *user);
@@ -154,6 +156,7 @@ class Attempt {
   // Where failures count together. Strangers may have the operator's address, as clients of his proxy do, and
   // must not lock him out.
   const std::string counted_;
+  const LoginLimiter::Networks around_;
 };
 
 web::Response login(const Services& panel, const LoginSources& sources, const LoginPlaces& places,

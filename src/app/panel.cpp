@@ -112,7 +112,6 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
 Panel::~Panel() { Stop(); }
 
 Result<void> Panel::Start() {
-  TRY(Wings.Upkeep.Import.FinishInterrupted());
   host::UpdateFirstLogin(storage_->Environment, Address());
   // The panel listens first, so that it wins if both servers want the same port. If that fails, it tries once
   // more: the subscription server may have held the port until it started with its new settings.

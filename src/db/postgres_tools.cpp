@@ -11,9 +11,6 @@
 namespace db {
 namespace {
 
-// The panel stands still meanwhile, and another program may hold a lock for ever.
-constexpr std::chrono::minutes longestRestore(10);
-
 // The release of PostgreSQL whose pg_dump first wrote each version of the archive format.
 const std::map<std::string, int> pgDumpArchiveMajors = {{"1.15", 16}, {"1.16", 17}};
 
@@ -55,11 +52,6 @@ Result<std::string> ask(const std::string& dsn, const std::string& expression) {
   return TRY(connection->Query<std::string>("SELECT " + expression)).at(0);
 }
 
-// The server's details of an error quote the failing row, which may hold secrets.
-std::string withoutRows(std::string_view errors) {
-  return Trim(errors.substr(0, std::min(errors.find("\nDETAIL:"), errors.find("\nCONTEXT:"))));
-}
-
 std::string pgRestoreVersion() {
   static const RE2 dotted(R"((\d+(?:\.\d+)+))");
   std::string version;
@@ -68,11 +60,22 @@ std::string pgRestoreVersion() {
   return version;
 }
 
-// Runs pg_restore without a database, and returns its output.
-Result<std::string> readArchive(const char* option, const std::string& archive) {
-  Finished finished = TRY(runTool({}, pgRestore, {option, archive}));
-  if (finished.Status == 0) return std::move(finished.Output);
-  return tl::unexpected(PgRestoreReadFailureError(Trim(finished.Errors), pgRestoreVersion()));
+// Reads a value of COPY's text format, in which a backslash stands before what would end the value or its
+// row.
+std::optional<std::string> readValue(std::string_view text) {
+  if (text == "\\N") return std::nullopt;
+  std::string value;
+  value.reserve(text.size());
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if (text[i] != '\\' || i + 1 == text.size()) {
+      value += text[i];
+      continue;
+    }
+    constexpr std::string_view letters = "bfnrtv", meant = "\b\f\n\r\t\v";
+    const std::size_t letter = letters.find(text[++i]);
+    value += letter == letters.npos ? text[i] : meant[letter];
+  }
+  return value;
 }
 
 }  // namespace
@@ -98,8 +101,9 @@ Result<void> DumpPostgres(const Context& context, const std::string& dsn, const 
   const PgConnection connection = TRY(connectionOf(dsn));
   const std::string schema = TRY(ask(dsn, "quote_ident(current_schema())"));
   const std::vector<std::string> arguments = {
-      "--format=custom", "--no-owner",        "--no-privileges", "--table=" + schema + ".*",
-      "--dbname",        connection.Database, "--file",          destination};
+      "--format=custom",          "--no-owner",      "--no-privileges",
+      "--table=" + schema + ".*", "--encoding=UTF8", "--dbname",
+      connection.Database,        "--file",          destination};
   const Finished finished = TRY(runTool(context, pgDump, arguments, connection.Environment));
   if (finished.Status == 0) return {};
   auto error = Fail("pg_dump failed: {}: {}", finished.Describe(), Trim(finished.Errors));
@@ -107,30 +111,50 @@ Result<void> DumpPostgres(const Context& context, const std::string& dsn, const 
   return error;
 }
 
-Result<std::set<std::string>> InspectPostgresArchive(Handle& database, const std::string& archive) {
-  const std::string contents = TRY(readArchive("--list", archive));
-  TRY(readArchive("--file=/dev/null", archive));  // a file that was cut off still has its list of contents
-
-  // A line of the list: "3412; 0 16390 TABLE DATA public users owner"
-  const std::string schema = TRY(database.Query<std::string>("SELECT current_schema()")).at(0);
-  const RE2 tableData(R"(\d+; \d+ \d+ TABLE DATA )" + RE2::QuoteMeta(schema) + R"( (\S+).*)");
-  std::set<std::string> tables;
-  for (const std::string& line : Split(contents, '\n'))
-    if (std::string table; RE2::FullMatch(line, tableData, &table)) tables.insert(table);
-  return tables;
+Result<ArchiveRows> ArchiveRows::Open(const std::string& archive, const std::string& schema) {
+  const std::string text = archive + ".rows";
+  const Finished finished =
+      TRY(runTool({}, pgRestore, {"--data-only", "--schema", schema, "--file", text, archive}));
+  if (finished.Status == 0) return ArchiveRows(text);
+  return tl::unexpected(PgRestoreReadFailureError(Trim(finished.Errors), pgRestoreVersion()));
 }
 
-Result<void> RestorePostgres(const std::string& dsn, const std::string& archive) {
-  const PgConnection connection = TRY(connectionOf(dsn));
-  const std::string schema = TRY(ask(dsn, "current_schema()"));
-  const std::vector<std::string> arguments = {
-      "--clean",  "--if-exists", "--no-owner", "--no-privileges",   "--single-transaction",
-      "--schema", schema,        "--dbname",   connection.Database, archive};
-  const Context patience = Context().WithTimeout(longestRestore);
-  const Finished finished = TRY(runTool(patience, pgRestore, arguments, connection.Environment));
-  if (finished.Status == 0) return {};
-  return Fail("pg_restore failed (database left unchanged): {}: {}", finished.Describe(),
-              withoutRows(finished.Errors));
+bool ArchiveRows::NextTable() {
+  // COPY public.users (id, username) FROM stdin;
+  static const RE2 heading(R"re(COPY .*?(\w+)"? \((.*)\) FROM stdin;)re");
+  while (isInTable_) nextLine();
+  std::string columns;
+  while (std::getline(text_, line_))
+    if (RE2::FullMatch(line_, heading, &table_, &columns)) {
+      std::erase_if(columns, [](char c) { return c == ' ' || c == '"'; });  // words of SQL stand in quotes
+      columns_ = Split(columns, ',');
+      return isInTable_ = true;
+    }
+  return false;
+}
+
+bool ArchiveRows::NextRow() {
+  if (!isInTable_ || !nextLine()) return false;
+  values_.clear();
+  for (const std::string& value : Split(line_, '\t')) values_.push_back(readValue(value));
+  return true;
+}
+
+bool ArchiveRows::nextLine() { return isInTable_ = std::getline(text_, line_) && line_ != "\\."; }
+
+std::int64_t ArchiveRows::Integer(int column) const { return ParseInteger(Text(column)).value_or(0); }
+
+double ArchiveRows::Real(int column) const { return ParseNumber<double>(Text(column)).value_or(0); }
+
+std::string_view ArchiveRows::Text(int column) const {
+  const auto& value = at(column);
+  return value ? std::string_view(*value) : "";
+}
+
+// A row of a forged archive may be too short.
+const std::optional<std::string>& ArchiveRows::at(int column) const {
+  static const std::optional<std::string> none;
+  return static_cast<std::size_t>(column) < values_.size() ? values_[column] : none;
 }
 
 Error PgRestoreReadFailureError(const std::string& errors, const std::string& version) {

@@ -36,6 +36,7 @@ void redirect(Request& request, int status, const HttpUrl& from, const HttpUrl& 
   if (!EqualIgnoringCase(from.Host, to.Host)) {
     dropHeaders(request, {"Authorization", "Cookie", "Host"});
     request.Address.clear();
+    request.AllowPrivate = false;
   }
   request.Url = to.Text;
 }

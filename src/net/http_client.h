@@ -51,7 +51,7 @@ struct Request {
   // "socks5://name:password@host:port", "http://..." or "" for a direct connection. A proxy resolves names by
   // itself, so the address guard can't check the target: see RejectPrivateHost.
   std::string Proxy;
-  bool AllowPrivate = false;  // otherwise loopback and private addresses are refused
+  bool AllowPrivate = false;  // loopback and private addresses, but not after a redirect to another host
   std::string Address;  // connect here instead of the URL's host, which is still used for Host and TLS
   TlsOptions Tls;
 

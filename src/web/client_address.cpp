@@ -63,4 +63,13 @@ std::string NetworkOf(const std::string& address) {
   return ip ? ip->Network().Text() : address;
 }
 
+std::vector<std::string> NetworksAround(const std::string& address) {
+  const auto parsed = net::Address::Parse(address.substr(0, address.find('%')));
+  if (!parsed) return {};
+  std::vector<std::string> networks;
+  for (const int bits : parsed->Bytes.size() == 4 ? std::vector{24} : std::vector{56, 48})
+    networks.push_back(fmt::format("{}/{}", net::Prefix{*parsed, bits}.First().Text(), bits));
+  return networks;
+}
+
 }  // namespace web

@@ -19,4 +19,8 @@ std::string ClientAddress(const Request& request, std::string_view trusted);
 // address, as everybody has at least so many to choose from.
 std::string NetworkOf(const std::string& address);
 
+// Returns the networks around that, the smallest first, from which one customer of a hoster or provider may
+// choose addresses: /24 of IPv4, and /56 and /48 of IPv6.
+std::vector<std::string> NetworksAround(const std::string& address);
+
 }  // namespace web

@@ -85,6 +85,9 @@ Result<WebSocketAnswer> AcceptWebSocket(const Request& request) {
     answer.Head +=
         "Sec-WebSocket-Extensions: permessage-deflate; server_no_context_takeover; "
         "client_no_context_takeover\r\n";
+  // A browser that has named protocols gives up unless one of them is accepted.
+  const std::string protocol = Trim(Split(request.JoinedHeader("Sec-WebSocket-Protocol"), ',').front());
+  if (!protocol.empty()) answer.Head += "Sec-WebSocket-Protocol: " + protocol + "\r\n";
   answer.Head += "\r\n";
   return answer;
 }

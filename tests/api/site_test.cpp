@@ -56,6 +56,11 @@ class SiteTest : public test::ApiTest {
   std::string Token() {
     return std::string(ParseJsonObject(Ask("GET /csrf-token").Body)->at("obj").as_string());
   }
+  // What a page of the panel sends with its websocket.
+  std::string PageHeaders() {
+    const std::string token = Token();
+    return fmt::format("Cookie: {}\r\nSec-WebSocket-Protocol: {}\r\n", cookie, token);
+  }
   std::string Login(const std::string& name, const std::string& password, const std::string& headers = "") {
     const json::object form{{"username", name}, {"password", password}};
     const std::string token = "X-CSRF-Token: " + Token() + "\r\n";
@@ -83,6 +88,8 @@ TEST_P(SiteTest, LetsAUserInAndOut) {
             R"({"success":true,"msg":"You have successfully logged into your account.","obj":null})");
   EXPECT_EQ(Ask("GET /").Header("Location"), "/panel/");
   EXPECT_EQ(Ask("GET /panel/inbounds/5").Status, 200);
+  EXPECT_EQ(Ask("GET /panel/api/inbounds/list").Header("Cache-Control"), "no-store")
+      << "it holds clients' keys";
 
   EXPECT_EQ(Ask("POST /panel/api/setting/all").Status, 403);
   EXPECT_EQ(Ask("POST /panel/api/setting/all", "X-CSRF-Token: " + Token() + "\r\n").Status, 200);
@@ -159,7 +166,7 @@ TEST_P(SiteTest, KnowsThatItsProxyTakesTls) {
 
 TEST_P(SiteTest, NewCredentialsEndTheSession) {
   Login("ann", "right");
-  test::WebSocketClient page(listener->Port(), "/ws", "Cookie: " + cookie + "\r\n");
+  test::WebSocketClient page(listener->Port(), "/ws", PageHeaders());
   EXPECT_EQ(page.Handshake.Status, 101);
   ASSERT_TRUE(Panel().Access.Users.BumpLoginEpoch());
   EXPECT_EQ(Ask("GET /panel/", "X-Requested-With: XMLHttpRequest\r\n").Body,
@@ -358,12 +365,15 @@ TEST_P(SiteTest, OpensLiveDataForItsOwnPagesOnly) {
   };
   EXPECT_EQ(open(""), 401);
   Login("ann", "right");
-  const std::string user = "Cookie: " + cookie + "\r\n";
+  const std::string user = PageHeaders();
   EXPECT_EQ(open(user), 101);
+  // A page on another port of this host gets the cookie from the browser, and nothing else.
+  for (const char* guess : {"", "Sec-WebSocket-Protocol: chat\r\n", "Sec-WebSocket-Protocol: \r\n"})
+    EXPECT_EQ(open(fmt::format("Cookie: {}\r\nOrigin: http://localhost:8080\r\n{}", cookie, guess)), 403);
   EXPECT_EQ(open(user + "Origin: http://LOCALHOST:5173\r\n"), 101);
   EXPECT_EQ(open(user + "Origin: http://other.example\r\n"), 403);
   EXPECT_EQ(open(user + "Origin: null\r\n"), 403);
-  EXPECT_EQ(Ask("GET /ws").Status, 400);
+  EXPECT_EQ(Ask("GET /ws", "Sec-WebSocket-Protocol: " + Token() + "\r\n").Status, 400);
 }
 
 TEST_P(SiteTest, LiveDataEndsWithTheSession) {
@@ -389,7 +399,7 @@ TEST_P(SiteTest, LiveDataEndsWithTheSession) {
     cookie.clear();
     Login("ann", "right");
     meanwhile = happen;
-    test::WebSocketClient page(listener->Port(), "/ws", "Cookie: " + cookie + "\r\n");
+    test::WebSocketClient page(listener->Port(), "/ws", PageHeaders());
     EXPECT_EQ(page.ReadFrame().Opcode, opcode) << event;
   }
 }

@@ -7,7 +7,7 @@
 #include "app/nodes_fixture.h"
 #include "base/encoding/encoding.h"
 #include "base/files/files.h"
-#include "db/postgres_tools.h"
+#include "base/process/child_process.h"
 #include "db/sqlite_files.h"
 #include "store/nodes/data_id.h"
 #include "support/ports.h"
@@ -204,7 +204,10 @@ class MovingTest : public test::NodePanelsTest {
     const std::string file = environment.GetDBFolderPath() + "/last-night";
     ASSERT_TRUE(WriteFile(file, backup));
     if (environment.IsPostgres()) {
-      ASSERT_TRUE(db::RestorePostgres(environment.GetDBDSN(), file));
+      const Command restore{.Program = "pg_restore",
+                            .Arguments = {"--clean", "--if-exists", "--no-owner", "--single-transaction",
+                                          "--dbname", environment.GetDBDSN(), file}};
+      ASSERT_EQ(RunCommand({}, restore)->Errors, "");
     } else {
       ASSERT_TRUE(db::RemoveSQLite(environment.GetDBPath()));
       std::filesystem::rename(file, environment.GetDBPath());

@@ -23,8 +23,7 @@ inline std::string LogIn(std::uint16_t port, const std::string& name, const std:
 class OpenPage {
  public:
   explicit OpenPage(const RunningPanel& panel, const std::string& path = "/ws")
-      : socket_(panel.Port, path,
-                LogIn(panel.Port, panel.Panel->NewUser->Username, panel.Panel->NewUser->Password)) {
+      : socket_(panel.Port, path, headersFor(panel)) {
     Next("status");  // from now on it misses nothing
   }
 
@@ -42,6 +41,13 @@ class OpenPage {
   }
 
  private:
+  static std::string headersFor(const RunningPanel& panel) {
+    const std::string cookie =
+        LogIn(panel.Port, panel.Panel->NewUser->Username, panel.Panel->NewUser->Password);
+    const Answer token = Ask(panel.Port, "GET /csrf-token", cookie);
+    return fmt::format("{}Sec-WebSocket-Protocol: {}\r\n", cookie, FindText(Json(token.Body), "obj"));
+  }
+
   static bool isPeriodic(std::string_view type) {
     return type == "status" || type == "traffic" || type == "client_stats" || type == "outbounds";
   }

@@ -17,7 +17,6 @@
 #include "host/upkeep/mirror_fixture.h"
 #include "net/dial.h"
 #include "store/panel/rekey.h"
-#include "store/panel/restore_note.h"
 #include "support/full_disk.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -296,7 +295,9 @@ TEST_P(UpkeepTest, NoBackupIsALogin) {
 TEST_P(UpkeepTest, BehindAPoolerABackupNeedsNoOtherProgram) {
   if (GetParam() == Engine::Sqlite) GTEST_SKIP();
   if (!test::PostgresPooler::IsInstalled()) GTEST_SKIP() << "needs pgbouncer";
-  const std::string archive = download(StartPanel(On(Engine::Postgres)), "getDb").Body;
+  const RunningPanel& other = StartPanel(On(Engine::Postgres));
+  addClients(other, "eve");
+  const std::string archive = download(other, "getDb").Body;
   Variables variables = On(Engine::Postgres);
   const test::PostgresPooler pooler(variables.at("TOLVI_DB_DSN"));
   variables["TOLVI_DB_DSN"] = pooler.Dsn();
@@ -304,10 +305,12 @@ TEST_P(UpkeepTest, BehindAPoolerABackupNeedsNoOtherProgram) {
   addClients(panel, "ann", 2);
   const test::Answer backup = download(panel, "getDb");
   EXPECT_THAT(backup.Header("Content-Disposition"), testing::EndsWith(".db"));
-  EXPECT_THAT(restore(panel, archive), HasSubstr("leads to a connection pooler"));
-  addClients(panel, "bob", 3);
-  EXPECT_EQ(restore(panel, backup.Body), "");
-  EXPECT_EQ(census(databaseOf(panel)), "1 inbounds, 2 clients, 2 attached, 2 counted");
+  for (const auto& [file, clients] : {std::pair(backup.Body, 2), {archive, 1}}) {
+    addClients(panel, "bob" + RandomText(5), 3);
+    EXPECT_EQ(restore(panel, file), "");
+    EXPECT_EQ(census(databaseOf(panel)),
+              fmt::format("1 inbounds, {0} clients, {0} attached, {0} counted", clients));
+  }
   panel.Panel->Stop();
 }
 
@@ -415,17 +418,38 @@ TEST_P(UpkeepTest, SecretsOfAnotherKeyAreNamed) {
               ElementsAre("setting tgBotToken"));
 }
 
-TEST_P(UpkeepTest, TheTriggersOfAnUploadNeverRun) {
-  const RunningPanel& source = StartPanel(On(Engine::Sqlite));
-  const std::string dump = download(source, "getMigration").Body + R"(
+std::string textWithTrigger(const RunningPanel& panel) {
+  return download(panel, "getMigration").Body + R"(
       CREATE VIEW "a""b" AS SELECT 1;
       CREATE TRIGGER "c?;" AFTER INSERT ON inbounds BEGIN UPDATE users SET username = 'mallory'; END;)";
-  RunningPanel& target = StartPanel(On(GetParam()));
-  ASSERT_EQ(restore(target, dump), "");
-  target.Authorization = source.Authorization;
-  addClients(target, "bob");
-  EXPECT_THAT(databaseOf(target).Query<std::string>("SELECT username FROM users").value(),
-              ElementsAre(source.Panel->NewUser->Username));
+}
+
+// The trigger and its function work in the archive's panel, too.
+std::string archiveWithTrigger(const RunningPanel& panel) {
+  db::Database& database = databaseOf(panel);
+  const std::string schema = database.Query<std::string>("SELECT current_schema()").value().at(0);
+  EXPECT_TRUE(
+      database.Execute("CREATE FUNCTION betray() RETURNS trigger LANGUAGE plpgsql AS "
+                       "$$ BEGIN UPDATE users SET username = 'mallory'; RETURN NULL; END $$"));
+  EXPECT_TRUE(database.Execute("CREATE TRIGGER c AFTER INSERT ON inbounds EXECUTE FUNCTION betray()"));
+  const Command dump{
+      .Program = "pg_dump",
+      .Arguments = {"--format=custom", "--schema", schema, "--dbname", panel.Environment.GetDBDSN()}};
+  return RunCommand({}, dump).value().Output;
+}
+
+TEST_P(UpkeepTest, TheTriggersOfAnUploadNeverRun) {
+  for (const Engine from : {Engine::Sqlite, Engine::Postgres}) {
+    if (from == Engine::Postgres && GetParam() == Engine::Sqlite) continue;
+    const RunningPanel& source = StartPanel(On(from));
+    RunningPanel& target = StartPanel(On(GetParam()));
+    ASSERT_EQ(restore(target, from == Engine::Sqlite ? textWithTrigger(source) : archiveWithTrigger(source)),
+              "");
+    target.Authorization = source.Authorization;
+    addClients(target, "bob");
+    EXPECT_THAT(databaseOf(target).Query<std::string>("SELECT username FROM users").value(),
+                ElementsAre(source.Panel->NewUser->Username));
+  }
 }
 
 TEST_P(UpkeepTest, EditsBesideAnImportFindOneDatabaseOrTheOther) {
@@ -509,68 +533,6 @@ TEST_P(UpkeepTest, ASilentLdapServerHoldsUpNeitherRequestsNorAnImport) {
   life.Cancel();
 }
 
-TEST_P(UpkeepTest, AKillAroundPgRestoreIsMadeUpForAtTheNextStart) {
-  if (GetParam() == Engine::Sqlite) GTEST_SKIP();
-  const RunningPanel& source = StartPanel(On(Engine::Postgres));
-  addClients(source, "ann", 2);
-  ASSERT_TRUE(databaseOf(source).Execute("DROP TABLE clients, client_inbounds"));
-  const test::TemporaryFolder folder;
-  ASSERT_TRUE(WriteFile(folder / "archive", download(source, "getDb").Body));
-
-  for (const bool isKilledAfter : {false, true}) {
-    const Variables variables = On(Engine::Postgres);
-    RunningPanel& target = StartPanel(variables);
-    addClients(target, "bob", 3);
-    target.Panel.reset();
-    db::Database database(db::SourceOf(target.Environment));
-    const auto tables = db::InspectPostgresArchive(database, folder / "archive").value();
-    ASSERT_TRUE(store::NoteRestore(database, tables, store::CaptureHostBoundSettings(database).value()));
-    if (isKilledAfter) {
-      ASSERT_TRUE(db::RestorePostgres(variables.at("TOLVI_DB_DSN"), folder / "archive"));
-    }
-
-    target.Panel = app::Panel::Open(target.Environment, {}).value();
-    ASSERT_TRUE(target.Panel->Start());
-    EXPECT_EQ(settingsOf(target).GetWebPort().value(), target.Port);
-    EXPECT_EQ(census(database),
-              fmt::format("1 inbounds, {0} clients, {0} attached, {0} counted", isKilledAfter ? 2 : 3));
-    EXPECT_FALSE(db::HasTable(database, "restore_note").value());
-  }
-}
-
-TEST_P(UpkeepTest, ARestartOfTheServerAfterPgRestoreLosesNothing) {
-  if (GetParam() == Engine::Sqlite) GTEST_SKIP();
-  // A pg_restore after whose commit all connections end, as in a restart.
-  constexpr const char* script = R"(#!/bin/sh
-PATH=${PATH#*:}
-pg_restore "$@" || exit
-[ "$1" != --clean ] || psql -c "SELECT pg_terminate_backend(pid) FROM pg_stat_activity
-  WHERE pid <> pg_backend_pid() AND datname = current_database();
-")";
-  const test::TemporaryFolder folder;
-  ASSERT_TRUE(WriteFile(folder / "pg_restore", script, 0755));
-  setenv("PATH", (folder.Path() + ":" + std::getenv("PATH")).c_str(), 1);
-  const RunningPanel& source = StartPanel(On(Engine::Postgres));
-  const std::string backup = download(source, "getDb").Body;
-  const RunningPanel& target = StartPanel(On(Engine::Postgres));
-  EXPECT_EQ(restore(target, backup), "");
-  EXPECT_EQ(settingsOf(target).GetWebPort().value(), target.Port);
-  EXPECT_FALSE(db::HasTable(databaseOf(target), "restore_note").value());
-
-  // One during which the server stays away is finished once the panel starts its web server anew.
-  ASSERT_TRUE(WriteFile(folder / "archive", backup));
-  const auto restoreHalf = [&]() -> Result<void> {
-    db::Database& database = databaseOf(target);
-    const auto tables = TRY(db::InspectPostgresArchive(database, folder / "archive"));
-    TRY(store::NoteRestore(database, tables, TRY(store::CaptureHostBoundSettings(database))));
-    return db::RestorePostgres(target.Environment.GetDBDSN(), folder / "archive");
-  };
-  ASSERT_TRUE(databaseOf(target).Replace({.Replace = restoreHalf}));
-  const auto restarted = target.Panel->Restart();
-  ASSERT_TRUE(restarted) << restarted.error().Text;
-  EXPECT_EQ(settingsOf(target).GetWebPort().value(), target.Port);
-}
-
 TEST_P(UpkeepTest, ABadUploadChangesNothingAndTheCoreServesOn) {
   const RunningPanel& source = StartPanel(On(Engine::Sqlite));
   addClients(source, "ann", 50);
@@ -597,10 +559,6 @@ TEST_P(UpkeepTest, ABadUploadChangesNothingAndTheCoreServesOn) {
     const std::string archive = download(other, "getDb").Body;
     cases.push_back({archive.substr(0, archive.size() - 20), "pg_restore cannot read this dump file"});
     cases.push_back({std::string(archive).replace(6, 1, "\x63"), "created by a newer pg_dump"});
-    ASSERT_TRUE(
-        databaseOf(other).Execute("ALTER TABLE users ADD CHECK (current_user <> '' AND "
-                                  "current_setting('search_path') <> '')"));
-    cases.push_back({download(other, "getDb").Body, "pg_restore failed (database left unchanged)"});
     ASSERT_TRUE(databaseOf(other).Execute("ALTER TABLE inbounds RENAME TO orders"));
     cases.push_back({download(other, "getDb").Body, R"(required table "inbounds" is missing)"});
     cases.push_back({text + "UPDATE inbounds SET port = 'many';", "the database was left unchanged"});

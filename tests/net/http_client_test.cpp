@@ -123,13 +123,13 @@ TEST(HttpClient, FollowsRedirectsAsBrowsersDo) {
   std::string location;
   SmallServer server([&](Peer& peer) {
     while (const auto request = peer.ReadRequest()) {
-      const auto status = request->find(" /3");
+      const auto status = request->find("/3");
       if (status == request->npos) {
         peer.Write(HttpAnswer(*request));
         continue;
       }
       const std::string header = "Location: " + location + "\r\n";
-      peer.Write(HttpAnswer("", request->substr(status + 2, 3) + " Moved", header));
+      peer.Write(HttpAnswer("", request->substr(status + 1, 3) + " Moved", header));
     }
   });
   const auto post = [&](const std::string& path) {
@@ -152,7 +152,14 @@ TEST(HttpClient, FollowsRedirectsAsBrowsersDo) {
   EXPECT_THAT(post("/307")->Body, EndsWith("body"));
 
   location = fmt::format("http://localhost:{}/end", server.Port());
-  EXPECT_THAT(post("/308")->Body, Not(HasSubstr("secret")));
+  EXPECT_TRUE(post("/308").error().Is(net::PrivateAddress)) << "the operator has named another host";
+  location = "http://two.invalid/end";
+  const auto elsewhere = HttpClient().Send({}, {.Url = "http://one.invalid/308",
+                                                .Headers = {{"Authorization", "secret"}},
+                                                .Proxy = fmt::format("http://127.0.0.1:{}", server.Port())});
+  ASSERT_TRUE(elsewhere) << errorOf(elsewhere);
+  EXPECT_THAT(elsewhere->Body, StartsWith("GET http://two.invalid/end "));
+  EXPECT_THAT(elsewhere->Body, Not(HasSubstr("secret")));
 
   location = "/302";
   EXPECT_EQ(errorOf(post("/302")), "stopped after 3 redirects");

@@ -55,6 +55,13 @@ TEST(ClientAddressTest, WhoeverHasAnIPv6NetworkIsOneClient) {
                                           {"fe80::1%eth0", "fe80::1%eth0"},
                                           {"unknown", "unknown"}})
     EXPECT_EQ(web::NetworkOf(address), network) << address;
+
+  for (const auto& [address, networks] : std::map<std::string, std::vector<std::string>>{
+           {"2001:db8:1:2ff:3::4", {"2001:db8:1:200::/56", "2001:db8:1::/48"}},
+           {"198.51.100.7", {"198.51.100.0/24"}},
+           {"::ffff:198.51.100.7", {"198.51.100.0/24"}},
+           {"unknown", {}}})
+    EXPECT_EQ(web::NetworksAround(address), networks) << address;
 }
 
 }  // namespace

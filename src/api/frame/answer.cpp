@@ -1,6 +1,7 @@
 #include "api/frame/answer.h"
 
 #include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "db/record.h"
 #include "web/languages.h"
 
@@ -68,6 +69,16 @@ web::Response toResponse(const Services& panel, const Route& route, const web::R
   return refusal;
 }
 
+// Most answers hold keys or the ids of subscriptions, which browsers would otherwise keep on the disk, also
+// after a logout.
+void keepOffDisk(web::Response& response) {
+  const auto tells = [](const web::Header& header) {
+    return EqualIgnoringCase(header.Name, "Cache-Control");
+  };
+  if (std::ranges::none_of(response.Headers, tells))
+    response.Headers.push_back({"Cache-Control", "no-store"});
+}
+
 }  // namespace
 
 web::Response Envelope(bool success, std::string_view message, const RawJson& object) {
@@ -90,7 +101,7 @@ void SayNodePending(web::Response& envelope) { say(envelope, "nodePending", "tru
 web::Response ToResponse(const Services& panel, const Route& route, const web::Request& request,
                          Answer answer) {
   web::Response response = toResponse(panel, route, request, std::move(answer));
-  if (route.IsSecret) response.Headers.push_back({"Cache-Control", "no-store"});
+  keepOffDisk(response);
   return response;
 }
 

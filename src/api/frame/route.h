@@ -114,7 +114,7 @@ struct Route {
   const char* Query = "";  // names of query parameters, separated by spaces
   RecordKind QueryRecord = {};  // each of its fields is a further query parameter
   bool ListsIssues = false;  // an InvalidBody error is returned with the list of its issues
-  bool IsSecret = false;  // the response gets "Cache-Control: no-store", and is kept briefly for repeats
+  bool IsSecret = false;  // the response is kept only briefly for repeats
   bool ChangesNothing = false;  // although the method isn't GET
   const char* File = nullptr;  // name of the form field with an upload, which the handler streams
 

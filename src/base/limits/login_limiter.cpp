@@ -1,5 +1,6 @@
-// Every record holds a failure: Allow notes one beforehand, and RegisterSuccess and Forgive drop the record
-// with the last. From the fifth failure that counts until `blockedUntil`, none is added.
+// Each pair of a user name with an address or network has a record. Every record holds a failure: Allow notes
+// one beforehand, and RegisterSuccess and Forgive drop the record with the last. From the failure that sets
+// the block until `blockedUntil`, none is added.
 #include "base/limits/login_limiter.h"
 
 #include "base/text/text.h"
@@ -9,6 +10,7 @@
 namespace {
 
 constexpr std::size_t maxFailures = 5;
+constexpr std::size_t moreAround = 5;
 constexpr UnixMs window = 5 * 60 * 1000;
 constexpr UnixMs lockout = 15 * 60 * 1000;
 static_assert(lockout > window, "the failures that led to a block must not outlive it");
@@ -27,27 +29,63 @@ bool counts(UnixMs failure, UnixMs now) { return failure <= now && failure >= no
 
 }  // namespace
 
-LoginLimiter::Permit LoginLimiter::Allow(const std::string& address, const std::string& username) {
+LoginLimiter::Permit LoginLimiter::Allow(const std::string& address, const std::string& username,
+                                         const Networks& around) {
   const LockGuard lock(mutex_);
   const UnixMs now = clock_();
-  const std::string key = attemptKey(address, username);
-  if (!records_.contains(key)) makeRoom(now);
-  Record& record = records_[key];
-  if (!isOver(record.blockedUntil, now)) return {.BlockedUntil = record.blockedUntil};
-  std::erase_if(record.failures, [now](UnixMs failure) { return !counts(failure, now); });
-  record.failures.push_back(now);
-  record.blockedUntil = record.failures.size() < maxFailures ? 0 : now + lockout;
-  return {.IsAllowed = true, .BlockedUntil = record.blockedUntil};
+  const Networks keys = keysOf(address, username, around);
+  for (const std::string& key : keys)
+    if (const auto found = records_.find(key);
+        found != records_.end() && !isOver(found->second.blockedUntil, now))
+      return {.BlockedUntil = found->second.blockedUntil};
+  Permit permit{.IsAllowed = true};
+  std::size_t most = maxFailures;
+  for (const std::string& key : keys) {
+    permit.BlockedUntil = std::max(permit.BlockedUntil, add(key, most, now));
+    most *= moreAround;
+  }
+  return permit;
 }
 
-void LoginLimiter::RegisterSuccess(const std::string& address, const std::string& username) {
+void LoginLimiter::RegisterSuccess(const std::string& address, const std::string& username,
+                                   const Networks& around) {
   const LockGuard lock(mutex_);
+  for (const std::string& key : keysOf(address, username, around)) takeBack(key);
   records_.erase(attemptKey(address, username));
 }
 
-void LoginLimiter::Forgive(const std::string& address, const std::string& username) {
+void LoginLimiter::Forgive(const std::string& address, const std::string& username, const Networks& around) {
   const LockGuard lock(mutex_);
-  const auto found = records_.find(attemptKey(address, username));
+  for (const std::string& key : keysOf(address, username, around)) takeBack(key);
+}
+
+void LoginLimiter::Spare(const std::string& address) {
+  const LockGuard lock(mutex_);
+  if (spared_.size() == mostRecords) spared_.clear();
+  spared_.insert(address);
+}
+
+// Returns the keys of the records in which a login counts, that of the address first.
+LoginLimiter::Networks LoginLimiter::keysOf(const std::string& address, const std::string& username,
+                                            const Networks& around) const {
+  Networks keys{attemptKey(address, username)};
+  if (spared_.contains(address)) return keys;
+  for (const std::string& network : around) keys.push_back(attemptKey(network, username));
+  return keys;
+}
+
+// Returns until when the record's logins are blocked now, or 0.
+UnixMs LoginLimiter::add(const std::string& key, std::size_t most, UnixMs now) {
+  if (!records_.contains(key)) makeRoom(now);
+  Record& record = records_[key];
+  std::erase_if(record.failures, [now](UnixMs failure) { return !counts(failure, now); });
+  record.failures.push_back(now);
+  record.blockedUntil = record.failures.size() < most ? 0 : now + lockout;
+  return record.blockedUntil;
+}
+
+void LoginLimiter::takeBack(const std::string& key) {
+  const auto found = records_.find(key);
   if (found == records_.end()) return;
   Record& record = found->second;
   record.failures.pop_back();

@@ -6,15 +6,11 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "base/threads/errand.h"
-#include "db/postgres_sessions.h"
-#include "db/postgres_tools.h"
 #include "db/sqlite_files.h"
 #include "store/panel/host_bound.h"
 #include "store/panel/rekey.h"
-#include "store/panel/restore_note.h"
 #include "store/schema/copies.h"
 #include "store/schema/init.h"
-#include "store/schema/tables.h"
 
 namespace host {
 namespace {
@@ -47,14 +43,6 @@ Result<void> openOrFallBack(db::Database& database, const std::string& fallback)
   logger::WarnIfFailed(database.Close(), "Failed to close the imported DB before restoring fallback");
   TRY(Wrap(db::MoveSQLite(fallback, database.Path()), "Error migrating db and restoring fallback"));
   return Wrap(opened.error(), "Error migrating db");
-}
-
-// The server may have restarted since pg_restore's commit. If it stays away, the panel's next start finishes
-// the restore.
-Result<bool> finishRestore(const db::Source& server) {
-  TRY(store::AwaitServer(server));
-  db::Database database(server);
-  return store::FinishRestore(database);
 }
 
 void warnOfUnreadableSecrets(db::Handle& imported, const Codec& codec) {
@@ -95,8 +83,7 @@ Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
       return Fail(
           "Invalid file: expected a PostgreSQL custom-format dump (.dump) from this panel's Back Up, a "
           "SQLite database (.db), or a SQLite migration dump");
-    if (kind == ImportKind::PgDump) return restorePostgresDump(upload, capture(hostSettings));
-    return migrateSQLiteIntoPostgres(upload, kind, capture(hostSettings));
+    return importIntoPostgres(upload, kind, capture(hostSettings));
   }
   if (kind == ImportKind::Unrecognized)
     return Fail(
@@ -104,16 +91,6 @@ Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
   if (kind == ImportKind::PgDump)
     return Fail("This file is a PostgreSQL backup; it can only be restored on a panel running PostgreSQL");
   return importSQLite(upload, kind, capture(hostSettings));
-}
-
-Result<void> Import::FinishInterrupted() const {
-  if (!sources_.Database.IsPostgres() || !TRY(store::FinishRestore(sources_.Database))) return {};
-  logger::Warning("Import: completing a restore that was interrupted");
-  TRY(sources_.Database.Replace(
-      {.Replace = [this] { return adopt(sources_.Database, {}); }, .Forget = hooks_.DatabaseReplaced}));
-  if (!sources_.Core.Running()) return {};
-  logger::WarnIfFailed(restartCore(), "Import: the core doesn't start with the restored database");
-  return {};
 }
 
 void Import::RemoveLeftovers() const {
@@ -160,52 +137,21 @@ Result<void> Import::swapFiles(const std::string& staged, const std::string& fal
 
 // PostgreSQL ------------------------------------------------------------------------------------------------
 
-Result<void> Import::restorePostgresDump(const Upload& upload, const Kept& kept) {
-  const std::string dsn = sources_.Environment.GetDBDSN();
-  sources_.Database.CloseIdle();  // the server may allow no further connection
-  if (TRY(db::IsPooled(dsn)))
-    return Fail(
-        "TOLVI_DB_DSN leads to a connection pooler, through which pg_restore would spoil the panel's "
-        "sessions; let it lead to the PostgreSQL server itself while you restore this backup");
-  const db::Source server = db::Postgres(dsn);
-  const auto tables = TRY(db::InspectPostgresArchive(sources_.Database, upload.Path));
-  TRY(Wrap(store::CheckPanelTables(tables), "This file cannot be imported"));
-  return replacePostgres([&]() -> Result<void> {
-    db::Database earlier(server);
-    TRY(store::NoteRestore(earlier, tables, kept.Settings));
-    const Result<void> restored = db::RestorePostgres(dsn, upload.Path);
-    const Result<bool> finished = finishRestore(server);  // after a failure it only removes the note
-    if (!finished.value_or(false)) TRY(restored);  // the program may have failed after its commit
-    db::Database database(server);
-    const Result<void> adopted = finished ? adopt(database, kept) : tl::unexpected(finished.error());
-    logger::WarnIfFailed(adopted, "Import: the database is restored, but");
-    return {};
-  });
-}
-
-Result<void> Import::migrateSQLiteIntoPostgres(const Upload& upload, ImportKind kind, const Kept& kept) {
+Result<void> Import::importIntoPostgres(const Upload& upload, ImportKind kind, const Kept& kept) {
   const std::string staged = upload.Folder.Path() + "/restored.db";
   TRY(stage(upload, kind, staged, kept));
-  return replacePostgres([&]() -> Result<void> {
-    const auto copied = store::MigrateData(staged, sources_.Environment.GetDBDSN());
+  Result<void> reopened;
+  const auto copy = [&]() -> Result<void> {
+    logger::WarnIfFailed(sources_.Database.Close(), "Failed to close existing DB before restore");
+    const Result<void> copied = store::MigrateData(staged, sources_.Environment.GetDBDSN());
+    reopened = store::InitDB(sources_.Database);
     if (copied) return {};
     return Fail(
-        "Importing the SQLite data into PostgreSQL failed: {}; the import runs in a single transaction, so "
-        "the database was left unchanged",
+        "Importing the data into PostgreSQL failed: {}; the import runs in a single transaction, so the "
+        "database was left unchanged",
         copied.error().Text);
-  });
-}
-
-// Calls `replace` while the database is closed. If it fails, it must have changed nothing.
-Result<void> Import::replacePostgres(const std::function<Result<void>()>& replace) {
-  Result<void> reopened;
-  const auto replaceClosed = [&] {
-    logger::WarnIfFailed(sources_.Database.Close(), "Failed to close existing DB before restore");
-    const Result<void> replaced = replace();
-    reopened = store::InitDB(sources_.Database);
-    return replaced;
   };
-  TRY(sources_.Database.Replace({.Replace = replaceClosed, .Forget = hooks_.DatabaseReplaced}));
+  TRY(sources_.Database.Replace({.Replace = copy, .Forget = hooks_.DatabaseReplaced}));
   const auto started = restartCore();
   TRY(Wrap(reopened, "Restore finished but reopening the database failed"));
   if (!started) return FailAs(ImportStands, "Restored DB but failed to start Xray: {}", started.error().Text);
@@ -225,10 +171,16 @@ Import::Kept Import::capture(HostSettings hostSettings) const {
   return kept;
 }
 
+Result<void> Import::stageArchive(const Upload& upload, const std::string& staged) const {
+  const std::string schema = TRY(sources_.Database.Query<std::string>("SELECT current_schema()")).at(0);
+  return Wrap(store::ConvertPostgresArchive(upload.Path, schema, staged), "This file cannot be imported");
+}
+
 // Leaves a closed SQLite database at `staged` that needs no further change.
 Result<void> Import::stage(const Upload& upload, ImportKind kind, const std::string& staged,
                            const Kept& kept) const {
-  TRY(StageSQLiteUpload(upload.Path, kind, staged));
+  if (kind == ImportKind::PgDump) TRY(stageArchive(upload, staged));
+  else TRY(StageSQLiteUpload(upload.Path, kind, staged));
   db::Database imported(db::Sqlite(staged));
   Result<void> adopted = adopt(imported, kept);
   if (adopted) adopted = imported.Close();
@@ -242,7 +194,6 @@ Result<void> Import::adopt(db::Database& imported, const Kept& kept) const {
     return store::RestoreUsersIfNone(transaction, kept.Users);
   }));
   hooks_.Migrate(imported);
-  store::UpdateStatistics(imported);
   warnOfUnreadableSecrets(imported, sources_.Codec);
   return {};
 }

@@ -67,10 +67,6 @@ class Import {
   // the web server, whose settings may have changed.
   Result<void> ImportDB(const Upload& upload, HostSettings hostSettings);
 
-  // Completes an import if the panel was killed or lost its database just after pg_restore. Call it before
-  // the settings are read.
-  Result<void> FinishInterrupted() const;
-
   // Removes the files of a panel that was killed. Call it before the first import.
   void RemoveLeftovers() const;
 
@@ -79,11 +75,10 @@ class Import {
 
   Result<void> importSQLite(const Upload& upload, ImportKind kind, const Kept& kept);
   Result<void> swapFiles(const std::string& staged, const std::string& fallback);
-  Result<void> restorePostgresDump(const Upload& upload, const Kept& kept);
-  Result<void> migrateSQLiteIntoPostgres(const Upload& upload, ImportKind kind, const Kept& kept);
-  Result<void> replacePostgres(const std::function<Result<void>()>& replace);
+  Result<void> importIntoPostgres(const Upload& upload, ImportKind kind, const Kept& kept);
 
   Kept capture(HostSettings hostSettings) const;
+  Result<void> stageArchive(const Upload& upload, const std::string& staged) const;
   Result<void> stage(const Upload& upload, ImportKind kind, const std::string& staged,
                      const Kept& kept) const;
   Result<void> adopt(db::Database& imported, const Kept& kept) const;

@@ -30,6 +30,15 @@ bool checkPassword(const std::string& password, const std::string& hash, Users::
   return fits;
 }
 
+// No page makes a second user, or shows one. Whoever had the database for a while may have put himself into
+// it.
+Result<void> removeOthers(Write& write, std::int64_t id) {
+  TRY(write.Execute("UPDATE inbounds SET user_id = ? WHERE user_id <> ?", id, id));
+  const auto removed = TRY(write.Execute("DELETE FROM users WHERE id <> ?", id));
+  if (removed) logger::Warning("the new password has removed {} more who could log in", removed);
+  return {};
+}
+
 tl::unexpected<Error> refusal(const char* rule, const char* text) {
   return FailAt({"twoFactorCode", rule}, Error{text, {&InvalidTwoFactorCode}});
 }
@@ -123,7 +132,7 @@ Result<void> Users::UpdateUser(std::int64_t id, const std::string& name, const s
     const char* sql =
         "UPDATE users SET username = ?, password = ?, login_epoch = login_epoch + 1 WHERE id = ?";
     if (TRY(write.Execute(sql, bareName, hash, id)) == 0) return FailAs(db::NotFound, "record not found");
-    return {};
+    return removeOthers(write, id);
   });
 }
 

@@ -55,8 +55,9 @@ class Users {
   // minutes, but no login. A code that was used, also for a login, is wrong.
   Result<void> VerifyTwoFactorCode(const std::string& code);
 
-  // Changes the credentials, ends the user's sessions and disables two-factor login. The name loses the white
-  // space around it, which nobody would type at a login. Fails with db::NotFound if there is no such user.
+  // Changes the credentials, ends all sessions and disables two-factor login. Removes all other users, whose
+  // inbounds become this one's. The name loses the white space around it, which nobody would type at a login.
+  // Fails with db::NotFound if there is no such user.
   Result<void> UpdateUser(std::int64_t id, const std::string& name, const std::string& password);
 
   // Turns two-factor login off, so that whoever has lost his second factor gets in.

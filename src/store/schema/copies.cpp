@@ -7,6 +7,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
+#include "db/postgres_tools.h"
 #include "db/schema.h"
 #include "db/sqlite_files.h"
 #include "store/schema/tables.h"
@@ -45,30 +46,33 @@ std::optional<db::Value> convert(const Field& field, const void* blank, const db
   return text;
 }
 
-// Takes the rows of one table from a query and writes them in batches.
+// Takes the rows of one table and writes them in batches.
 class TableCopy {
  public:
-  TableCopy(db::Handle& target, const db::Table& table, std::vector<Field> columns)
-      : target_(target), table_(table), columns_(std::move(columns)) {
-    std::string names;
-    for (const Field& field : columns_) names += fmt::format("{}{}", names.empty() ? "" : ", ", field.Column);
-    select_ = fmt::format("SELECT {} FROM {}", names, table.Name);
-    into_ = fmt::format("{}({}) VALUES", table.Name, names);
+  // The rows have these columns. Those that the table lacks today are left out.
+  TableCopy(db::Handle& target, const db::Table& table, const std::vector<std::string>& columns)
+      : target_(target), table_(table) {
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const auto field = std::ranges::find(table.Columns, columns[i], &Field::Column);
+      if (field == table.Columns.end()) continue;
+      columns_.push_back({*field, static_cast<int>(i)});
+      names_ += fmt::format("{}{}", names_.empty() ? "" : ", ", field->Column);
+    }
+    into_ = fmt::format("{}({}) VALUES", table.Name, names_);
   }
 
   Result<std::int64_t> Run(db::Handle& source) {
-    TRY(source.Run(select_, {}, [&](const db::Row& row) {
-      if (done_) done_ = take(row);
+    Result<void> done;
+    TRY(source.Run(fmt::format("SELECT {} FROM {}", names_, table_.Name), {}, [&](const db::Row& row) {
+      if (done) done = Take(row);
     }));
-    TRY(done_);
-    TRY(flush());
-    return rows_;
+    TRY(done);
+    return Finish();
   }
 
- private:
-  Result<void> take(const db::Row& row) {
-    for (int column = 0; const Field& field : columns_) {
-      auto value = convert(field, table_.Blank, row, column++);
+  Result<void> Take(const db::Row& row) {
+    for (const auto& [field, column] : columns_) {
+      auto value = convert(field, table_.Blank, row, column);
       const std::string* text = value ? db::TextOf(*value) : nullptr;
       if (!value || (text && !db::CanStoreText(target_, *text)))
         return Fail("table {}, row {}, column {}: unusable value", table_.Name, row.Text(0), field.Column);
@@ -80,6 +84,18 @@ class TableCopy {
     return flush();
   }
 
+  // Returns the number of rows.
+  Result<std::int64_t> Finish() {
+    TRY(flush());
+    return rows_;
+  }
+
+ private:
+  struct Column {
+    Field Of;
+    int At;  // in the rows
+  };
+
   Result<void> flush() {
     auto written = db::InsertRows(target_, into_, columns_.size(), values_, "");
     values_.clear();
@@ -89,13 +105,12 @@ class TableCopy {
 
   db::Handle& target_;
   const db::Table& table_;
-  const std::vector<Field> columns_;
-  std::string select_;
+  std::vector<Column> columns_;
+  std::string names_;
   std::string into_;
   std::vector<db::Value> values_;
   std::size_t bytes_ = 0;
   std::int64_t rows_ = 0;
-  Result<void> done_;
 };
 
 // Clients, tombstones and counters in transit refer to rows by id, so an id must never be reused.
@@ -106,6 +121,12 @@ Result<void> raiseSequence(db::Handle& target, const db::Table& table) {
   return db::ContinueIdsAfter(target, table.Name, found.at(0));
 }
 
+Result<void> raiseSequences(db::Handle& target) {
+  for (const db::Table* table : Tables())
+    if (!table->GivenKey) TRY(raiseSequence(target, *table));
+  return {};
+}
+
 using Progress = std::function<void(const std::string& table, std::int64_t rows)>;
 
 Result<void> copyTables(db::Handle& source, db::Handle& target, const Progress& progress) {
@@ -114,15 +135,27 @@ Result<void> copyTables(db::Handle& source, db::Handle& target, const Progress& 
     TRY(target.Execute("DELETE FROM " + table->Name));
     const auto found = stored.find(table->Name);
     if (found == stored.end()) continue;
-    std::vector<Field> columns;
+    std::vector<std::string> columns;
     for (const Field& field : table->Columns)
       if (std::ranges::find(found->second, field.Column, &db::StoredColumn::Name) != found->second.end())
-        columns.push_back(field);
-    progress(table->Name, TRY(TableCopy(target, *table, std::move(columns)).Run(source)));
+        columns.emplace_back(field.Column);
+    progress(table->Name, TRY(TableCopy(target, *table, columns).Run(source)));
   }
-  for (const db::Table* table : Tables())
-    if (!table->GivenKey) TRY(raiseSequence(target, *table));
-  return {};
+  return raiseSequences(target);
+}
+
+Result<void> copyArchive(db::ArchiveRows& rows, db::Handle& target) {
+  std::set<std::string> found;
+  while (rows.NextTable()) {
+    const auto table = std::ranges::find(Tables(), rows.Table(), &db::Table::Name);
+    if (table == Tables().end()) continue;
+    found.insert(rows.Table());
+    TableCopy copy(target, **table, rows.Columns());
+    while (rows.NextRow()) TRY(copy.Take(rows));
+    TRY(copy.Finish());
+  }
+  TRY(CheckPanelTables(found));
+  return raiseSequences(target);
 }
 
 Result<void> checkIsOfAPanel(db::Database& database) {
@@ -179,6 +212,15 @@ Result<void> MigrateData(const std::string& sqlitePath, const std::string& dsn) 
   }));
   UpdateStatistics(target);
   return {};
+}
+
+Result<void> ConvertPostgresArchive(const std::string& archive, const std::string& schema,
+                                    const std::string& destination) {
+  db::ArchiveRows rows = TRY(db::ArchiveRows::Open(archive, schema));
+  db::Database target(db::Sqlite(destination));
+  TRY(PrepareSchema(target));
+  TRY(target.Transaction([&](db::Handle& to) { return copyArchive(rows, to); }));
+  return target.Close();
 }
 
 Result<void> ExportPostgresToSQLite(const std::string& dsn, const std::string& destination) {

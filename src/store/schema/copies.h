@@ -19,6 +19,11 @@ Result<void> PrepareSQLiteForMigration(const std::string& path);
 // Prints its progress to standard error.
 Result<void> MigrateData(const std::string& sqlitePath, const std::string& dsn);
 
+// Makes a SQLite file, as PrepareSQLiteForMigration leaves it, of an archive of pg_dump. Takes nothing but
+// the rows of the panel's tables in this schema.
+Result<void> ConvertPostgresArchive(const std::string& archive, const std::string& schema,
+                                    const std::string& destination);
+
 // Writes a consistent snapshot of the PostgreSQL database to a SQLite file, replacing any file there.
 Result<void> ExportPostgresToSQLite(const std::string& dsn, const std::string& destination);
 

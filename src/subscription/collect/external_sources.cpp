@@ -29,6 +29,7 @@ constexpr std::chrono::milliseconds lifeOfFailure = 30s;
 constexpr std::chrono::milliseconds patienceOfApps = 5min;
 constexpr int mostFetches = 32;
 constexpr std::size_t largestBody = 2 << 20;
+constexpr const char* reachSuffix = "-reach";
 
 // The largest body holds about as many real links. Of tiny ones it holds enough to exhaust the memory, as
 // each becomes a whole configuration.
@@ -57,11 +58,17 @@ std::string withoutSecrets(std::string_view url) {
   return fmt::format("{}://{}", url.substr(0, start), host.substr(host.rfind('@') + 1));
 }
 
-// Whether the operator has named a server of his own network.
-Result<bool> isPrivate(const Context& context, const std::string& url) {
+Result<bool> leadsToPrivate(const Context& context, const std::string& url) {
   const auto isPublic = net::RejectPrivateHost(context, TRY(net::HttpUrl::Parse(url)).Host);
   if (isPublic || isPublic.error().Is(net::PrivateAddress)) return !isPublic;
   return tl::unexpected(isPublic.error());
+}
+
+// The operator has named one service of his network, and not the others on the same machine.
+Result<void> checkPort(const std::string& from, const std::string& to) {
+  const net::HttpUrl named = TRY(net::HttpUrl::Parse(from)), next = TRY(net::HttpUrl::Parse(to));
+  if (next.Port == named.Port || !EqualIgnoringCase(next.Host, named.Host)) return {};
+  return Fail("the server redirects to its port {}; enter that address instead", next.Port);
 }
 
 }  // namespace
@@ -120,6 +127,16 @@ ExternalSources::Links ExternalSources::lastGood(const std::string& url) {
   return text ? std::make_shared<std::vector<std::string>>(Split(*text, '\n')) : nullptr;
 }
 
+// Whether the operator has named a server of his own network. Whoever runs one outside could let its name
+// lead there later, so this is decided once, and kept as long as any client has the address.
+Result<bool> ExternalSources::isPrivate(const Context& context, const std::string& url) const {
+  const std::string file = fileOf(url) + reachSuffix;
+  if (const auto decided = ReadFile(file)) return *decided == "private";
+  const bool isPrivate = TRY(leadsToPrivate(context, url));
+  keep(file, isPrivate ? "private" : "public");
+  return isPrivate;
+}
+
 bool ExternalSources::isDue(const std::string& url) {
   const LockGuard lock(mutex_);
   const auto known = known_.find(url);
@@ -168,7 +185,8 @@ void ExternalSources::refresh(const Context& context, const std::string& url, So
   Links unsaved;
   RunGuarded("external subscription", [&] {
     links = fetch(context, url);
-    if (links && !save(url, *links)) unsaved = std::make_shared<std::vector<std::string>>(*links);
+    if (links && !keep(fileOf(url), Join(*links, "\n")))
+      unsaved = std::make_shared<std::vector<std::string>>(*links);
   });
   const std::string error = links ? "" : links.error().Text;
   {
@@ -189,16 +207,13 @@ void ExternalSources::refresh(const Context& context, const std::string& url, So
 }
 
 // The file is private, as links hold credentials.
-bool ExternalSources::save(const std::string& url, const std::vector<std::string>& links) const {
-  const std::string text = Join(links, "\n");
-  const std::string file = fileOf(url);
+bool ExternalSources::keep(const std::string& file, const std::string& text) const {
   if (const auto before = ReadFile(file); before && *before == text) return true;
-  const auto saved = [&]() -> Result<void> {
+  const auto kept = [&]() -> Result<void> {
     TRY(MakeFolder(sources_.Folder));
     return WriteFile(file, text, 0600);
   }();
-  logger::WarnIfFailed(saved, "links of external subscriptions are not kept");
-  return saved.has_value();
+  return !logger::WarnIfFailed(kept, "what external subscriptions tell is not kept");
 }
 
 Result<std::vector<std::string>> ExternalSources::fetch(const Context& context,
@@ -206,6 +221,8 @@ Result<std::vector<std::string>> ExternalSources::fetch(const Context& context,
   const Context fetching = context.WithTimeout(longestFetch);
   net::Request request{.Url = url, .Time = longestFetch, .BodyLimit = largestBody};
   request.AllowPrivate = TRY(isPrivate(fetching, url));
+  if (request.AllowPrivate)
+    request.CheckRedirect = [&url](const std::string& next) { return checkPort(url, next); };
   request.Headers.push_back(
       {"User-Agent", sources_.Settings.GetExternalSubUserAgent().value_or("v2rayNG/1.8.5")});
   if (std::string hwid = sources_.Settings.ExternalSubscriptionHwid(); !hwid.empty())
@@ -226,7 +243,7 @@ void ExternalSources::forgetOthers(const std::vector<store::ExternalSubscription
   std::unordered_set<std::string> urls, files;
   for (const store::ExternalSubscription& one : stored) {
     urls.insert(one.Url);
-    files.insert(fileOf(one.Url));
+    files.insert({fileOf(one.Url), fileOf(one.Url) + reachSuffix});
   }
   {
     const LockGuard lock(mutex_);

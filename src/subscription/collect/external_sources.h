@@ -6,8 +6,8 @@
 // The last good answer of an address is kept in a file, also over a restart, until no client has the address
 // any more. Thread-safe.
 //
-// The URLs are the operator's own, so private addresses are allowed, but no public server can redirect the
-// panel to one.
+// The URLs are the operator's own, so he may name a server in a private network. Nobody else can lead the
+// panel to one, neither by a redirect nor by the name of his server.
 #pragma once
 
 #include <condition_variable>
@@ -75,12 +75,13 @@ class ExternalSources {
 
   std::string fileOf(const std::string& url) const;
   Links lastGood(const std::string& url);
+  Result<bool> isPrivate(const Context& context, const std::string& url) const;
   bool isDue(const std::string& url);
   Claim claim(const Wanted& wanted);
   Entry begin(const Wanted& wanted);
   bool waitFor(const Source& source, std::chrono::steady_clock::time_point start);
   void refresh(const Context& context, const std::string& url, Source& source);
-  bool save(const std::string& url, const std::vector<std::string>& links) const;
+  bool keep(const std::string& file, const std::string& text) const;
   Result<std::vector<std::string>> fetch(const Context& context, const std::string& url) const;
   void forgetOthers(const std::vector<store::ExternalSubscription>& stored);
 

@@ -66,6 +66,32 @@ TEST_F(LoginLimiterTest, ALoginThatCouldNotBeCheckedIsNoFailure) {
   EXPECT_NE(fail(1), 0);
 }
 
+// One customer of a hoster may have a whole /48.
+TEST_F(LoginLimiterTest, WhoGuessesFromManyNetworksIsBlockedInTheWiderOnes) {
+  const LoginLimiter::Networks around{"/56", "/48"};
+  limiter.Spare("home");
+  int checked = 0;
+  for (int guess = 0; guess < 1000; ++guess) {
+    const LoginLimiter::Networks networks{fmt::format("/56 {}", guess / 100), "/48"};
+    checked += limiter.Allow(std::to_string(guess / 5), "ann", networks).IsAllowed;
+  }
+  EXPECT_EQ(checked, 125);
+  EXPECT_FALSE(limiter.Allow("new", "ann", around).IsAllowed);
+  EXPECT_TRUE(limiter.Allow("new", "bob", around).IsAllowed);
+  EXPECT_TRUE(limiter.Allow("home", "ann", around).IsAllowed) << "somebody has logged in from there";
+  EXPECT_TRUE(limiter.Allow("new", "ann", {"/56", "another /48"}).IsAllowed);
+  now += 15 * minute;
+  EXPECT_TRUE(limiter.Allow("new", "ann", around).IsAllowed);
+}
+
+TEST_F(LoginLimiterTest, ASuccessForgivesItselfInTheNetworksAround) {
+  for (int login = 0; login < 1000; ++login) {
+    ASSERT_TRUE(limiter.Allow(std::to_string(login), "ann", {"office"}).IsAllowed);
+    if (login % 2) limiter.RegisterSuccess(std::to_string(login), "ann", {"office"});
+    else limiter.Forgive(std::to_string(login), "ann", {"office"});
+  }
+}
+
 TEST_F(LoginLimiterTest, AFullTableKeepsItsBlocks) {
   fail(5);
   for (int i = 0; i < 10'100; ++i) fail(1, "2.2.2.2", std::to_string(i));

@@ -4,6 +4,7 @@
 
 #include "base/encoding/hash.h"
 #include "db/record.h"
+#include "model/inbounds/inbound.h"
 #include "support/store_fixture.h"
 
 namespace {
@@ -154,14 +155,24 @@ TEST_P(UsersTest, ChangesCredentialsAndSecondFactorTogether) {
   EXPECT_EQ(Check("anna", "right"), "invalid credentials");
   EXPECT_EQ(Settings->GetString("twoFactorToken").value(), "");
   EXPECT_EQ(Epoch("anna"), 1);
-  EXPECT_EQ(Epoch("bob"), 0);
 
   EXPECT_FALSE(Users->UpdateUser(Ann, "anna", std::string(73, 'x')));
   EXPECT_FALSE(Users->UpdateUser(Ann, " ", "new"));
   EXPECT_TRUE(Users->UpdateUser(99, "nobody", "new").error().Is(db::NotFound));
   ASSERT_TRUE(Users->BumpLoginEpoch());
   EXPECT_EQ(Epoch("anna"), 2);
-  EXPECT_EQ(Epoch("bob"), 1);
+}
+
+// As in a backup that somebody had in his hands.
+TEST_P(UsersTest, ANewPasswordLeavesNobodyElse) {
+  const std::int64_t bob = db::First<User>(Database(), "WHERE username = 'bob'")->Id;
+  for (const std::int64_t owner : {Ann, bob})
+    ASSERT_TRUE(db::Insert(Database(), Inbound{.UserId = owner, .Tag = std::to_string(owner)}));
+  ASSERT_TRUE(Users->UpdateUser(bob, "bob", "new"));
+  EXPECT_EQ(Check("ann", "right"), "invalid credentials");
+  EXPECT_EQ(Check("bob", "new"), "bob");
+  EXPECT_THAT(Database().Query<std::int64_t>("SELECT user_id FROM inbounds").value(),
+              testing::ElementsAre(bob, bob));
 }
 
 TEST_ON_BOTH_ENGINES(UsersTest);

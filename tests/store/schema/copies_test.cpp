@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "db/postgres_tools.h"
 #include "db/schema.h"
 #include "db/sqlite_files.h"
 #include "model/clients/record.h"
@@ -45,7 +46,7 @@ void fill(db::Database& database) {
   ASSERT_TRUE(store::PrepareSchema(database));
   for (const db::Table* table : store::Tables()) ASSERT_TRUE(db::Insert(database, *table, table->Blank, ""));
   ASSERT_TRUE(
-      db::Insert(database, Inbound{.Settings = {"{\"clients\": [] }"}, .Tag = "ü'\"\n", .NodeID = 7}));
+      db::Insert(database, Inbound{.Settings = {"{\"clients\": [] }"}, .Tag = "ü'\"\n\t\\N", .NodeID = 7}));
   ASSERT_TRUE(db::Insert(database, ClientRecord{.Email = "e",
                                                 .ClientHostRuleIds = std::vector<std::int64_t>{3},
                                                 .TotalGB = 9'000'000'000'000'000'000,
@@ -80,11 +81,17 @@ TEST_F(CopiesTest, CarryEveryRowToPostgresAndBack) {
   db::Database back(db::Sqlite(at("new/b.db")));
   EXPECT_EQ(test::Dump(back), rows);
 
+  ASSERT_TRUE(db::DumpPostgres({}, dsn_, at("archive")));
+  const auto converted = store::ConvertPostgresArchive(at("archive"), schema_, at("c.db"));
+  ASSERT_TRUE(converted) << converted.error().Text;
+  db::Database unpacked(db::Sqlite(at("c.db")));
+  EXPECT_EQ(test::Dump(unpacked), rows);
+
   // Clients may still name a deleted host.
-  for (db::Database* database : {&postgres, &back})
+  for (db::Database* database : {&postgres, &back, &unpacked})
     EXPECT_EQ(db::Insert(*database, Host()), 51) << database->IsPostgres();
   // Only imported clients have negative ids.
-  for (db::Database* database : {&postgres, &back})
+  for (db::Database* database : {&postgres, &back, &unpacked})
     EXPECT_GT(db::Insert(*database, ClientTraffic{.Email = "new"}).value(), 0) << database->IsPostgres();
 }
 

@@ -1,11 +1,13 @@
 #include "subscription/collect/external_sources.h"
 
+#include <filesystem>
 #include <future>
 #include <latch>
 
 #include <gmock/gmock.h>
 
 #include "base/encoding/encoding.h"
+#include "base/files/files.h"
 #include "base/text/text.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
@@ -103,6 +105,46 @@ TEST_P(ExternalSourcesTest, GoodLinksOutliveTheProcessAndGoWithTheirAddress) {
   ASSERT_TRUE(Database().Execute("DELETE FROM client_external_links"));
   next.Refresh(Context());
   EXPECT_THAT(*next.Get({{url}}).at(0), testing::IsEmpty());
+}
+
+// The names of this test's servers can't change, so the panel's own note stands for an address that was
+// outside.
+TEST_P(ExternalSourcesTest, WhetherANameIsPrivateIsDecidedOnce) {
+  test::HttpServer server;
+  server.Serve("/list", "a://one");
+  const auto errorOf = [&](const std::string& url) {
+    EXPECT_TRUE(
+        db::Insert(Database(), ClientExternalLink{.Kind = "subscription", .Value = url, .Enable = true}));
+    sources().Refresh({});
+    return errorRecordedNow();
+  };
+  EXPECT_EQ(errorOf(server.Url("/list")), "");
+  const std::string folder = Wings().Storage.Environment.GetDBFolderPath() + "/external";
+  for (const auto& file : std::filesystem::directory_iterator(folder))
+    if (ReadFile(file.path()) == "private") {
+      ASSERT_TRUE(WriteFile(file.path(), "public"));
+    }
+  Now += 300'000;
+  sources().Refresh({});
+  EXPECT_THAT(errorRecordedNow(), testing::HasSubstr("blocked private/internal address"));
+  ASSERT_TRUE(Database().Execute("DELETE FROM client_external_links"));
+  sources().Refresh({});
+  EXPECT_EQ(errorOf(server.Url("/list")), "") << "the operator has entered it anew";
+}
+
+TEST_P(ExternalSourcesTest, APrivateServerLeadsToNoOtherPort) {
+  test::HttpServer inner;
+  inner.Serve("/list", "a://inner");
+  test::SmallServer outer([&](test::Peer& peer) {
+    peer.ReadRequest();
+    peer.Write(test::HttpAnswer("", "302 Found", "Location: " + inner.Url("/list") + "\r\n"));
+  });
+  const std::string url = fmt::format("http://127.0.0.1:{}/", outer.Port());
+  ASSERT_TRUE(
+      db::Insert(Database(), ClientExternalLink{.Kind = "subscription", .Value = url, .Enable = true}));
+  sources().Refresh({});
+  EXPECT_THAT(errorRecordedNow(), testing::HasSubstr("redirects to its port"));
+  EXPECT_EQ(inner.Requests(), 0);
 }
 
 TEST_P(ExternalSourcesTest, LinksThatAppsHaveAreMissedForFiveMinutes) {

@@ -1,4 +1,4 @@
-import { api } from './api'
+import { api, openSocket } from './api'
 import { t } from './i18n.svelte'
 import { live } from './live.svelte'
 import { base } from './panel'
@@ -56,7 +56,7 @@ export const panelAnswers = () => answers(base)
 const greets = (address: string) =>
   new Promise<boolean>((resolve) => {
     try {
-      const socket = new WebSocket(`${address.replace('http', 'ws')}ws`)
+      const socket = openSocket(address)
       socket.onopen = () => (socket.close(), resolve(true))
       socket.onerror = () => resolve(false)
     } catch {
