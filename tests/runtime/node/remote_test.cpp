@@ -143,6 +143,35 @@ TEST_F(RemoteTest, ANodeThatAnswersTooMuchOrTooSlowlyCostsOneCall) {
   testIsOver.count_down();
 }
 
+TEST_F(RemoteTest, WhateverATakenOverNodeSaysIsAShortErrorOfOneCall) {
+  const std::string endless = "\\n" + std::string(runtime::MostBesideAnswer, 'x');  // needs unescaping
+  const auto inbound = [](const std::string& members) {
+    return R"({"success":true,"obj":[{"tag":"web",)" + members + "}]}";
+  };
+  std::string many = "0";
+  while (many.size() < 7'000'000) many += ',' + many;
+  test::SmallNode node;
+  for (const auto& [answer, error] : {
+           std::pair(R"({"success":false,"msg":")" + endless + "\"}",
+                     "decode envelope: msg has a value of the"),
+           {R"({"success":false,"msg":"a)" + std::string(1 << 20, 'x') + "\"}", "remote: axxx"},
+           {R"({"success":true,"obj":")" + endless + "\"}",
+            "decode answer: the JSON would take too much memory"},
+           {R"({"success":true,"obj":"a text"})", "decode inbound list: line 1, column 1: syntax error"},
+           {inbound(R"("clientStats":"a text")"), "decode inbound list: not a JSON array"},
+           {inbound(R"("settings":[)" + many + "]"),
+            "the node reports inbounds with more than 3000000 values"},
+           {inbound(R"("remark":")" + std::string(10'001, 'x') + '"'),
+            "the node reports a name of 10001 bytes"},
+       }) {
+    node.Do(listCall, [&](const auto&) { return test::HttpAnswer(answer); });
+    const auto report = RemoteOf(node.Record()).FetchTrafficSnapshot(Context());
+    ASSERT_FALSE(report) << error;
+    EXPECT_THAT(report.error().Text, testing::StartsWith(error));
+    EXPECT_LT(report.error().Text.size(), 2100) << error;
+  }
+}
+
 TEST_F(RemoteTest, ARedirectIsFollowedOnlyToTheNodeItself) {
   const auto redirectTo = [](const std::string& host, const Node& node, const char* path) {
     const std::string url = fmt::format("http://{}:{}{}", host, node.Port, path);
