@@ -16,7 +16,9 @@ using namespace std::chrono_literals;
 
 constexpr auto patience = 10s;  // without progress
 constexpr auto longestCall = 10min;  // a node that sends a byte now and then mustn't occupy a thread for ever
-constexpr std::size_t longestAnswer = 128 << 20;
+
+// The inbounds of a node with 50,000 clients take up to 50 MB. Taking them over takes several times as much.
+constexpr std::size_t longestAnswer = 64 << 20;
 
 // What is left of a long body after this machine has handed it to its line, and the node's work on it.
 constexpr std::size_t bytesInASecond = 64 << 10;

@@ -126,11 +126,11 @@ TEST_F(RemoteTest, OnlyANodeThatRefusesALongBodyWithoutAWordIsSaidToBeTooOld) {
 TEST_F(RemoteTest, ANodeThatAnswersTooMuchOrTooSlowlyCostsOneCall) {
   test::SmallNode node;
   node.Do(listCall, [](const auto&) {
-    return "HTTP/1.1 200 OK\r\nContent-Length: 134217729\r\n\r\n" + std::string(1 << 16, ' ');
+    return "HTTP/1.1 200 OK\r\nContent-Length: 67108865\r\n\r\n" + std::string(1 << 16, ' ');
   });
   auto remote = RemoteOf(node.Record());
   EXPECT_EQ(textOf(remote.ListInboundOptions(Context())),
-            "GET panel/api/inbounds/list?bare=1: remote response exceeds size limit (cap 134217728 bytes)");
+            "GET panel/api/inbounds/list?bare=1: remote response exceeds size limit (cap 67108864 bytes)");
 
   std::latch testIsOver(1);
   node.Do(listCall, [&](const auto&) {
@@ -144,7 +144,7 @@ TEST_F(RemoteTest, ANodeThatAnswersTooMuchOrTooSlowlyCostsOneCall) {
 }
 
 TEST_F(RemoteTest, WhateverATakenOverNodeSaysIsAShortErrorOfOneCall) {
-  const std::string endless = "\\n" + std::string(runtime::MostBesideAnswer, 'x');  // needs unescaping
+  const std::string endless = "\\n" + std::string(runtime::MostBesideAnswer - 100, 'x');  // needs unescaping
   const auto inbound = [](const std::string& members) {
     return R"({"success":true,"obj":[{"tag":"web",)" + members + "}]}";
   };
