@@ -7,8 +7,8 @@
 
 namespace {
 
-constexpr std::size_t longest = 256 << 10;
-constexpr std::size_t mostBeside = 64 << 10;  // so that short answers reach the limits, too
+constexpr std::size_t longest = 64 << 10;
+constexpr std::size_t mostBeside = 16 << 10;  // so that short answers reach the limits, too
 
 // As compression does: "\1", a length and a number of doublings repeat what came before.
 std::string unpack(Script script) {

@@ -85,7 +85,7 @@ std::string complaintOf(const net::Response& answer, const NodeBody& body) {
   if (answer.Status == 400 && text.empty() && body.Text.size() > oldLongestBody)
     return fmt::format("HTTP 400: the node's panel is too old for {} MiB at once; update it",
                        body.Text.size() >> 20);
-  return fmt::format("HTTP {}{}", answer.Status, text.empty() ? "" : ": " + Quoted(text));
+  return fmt::format("HTTP {}{}", answer.Status, text.empty() ? "" : ": " + Presentable(Quoted(text)));
 }
 
 tl::unexpected<Error> refusal(std::string text, const ErrorKind* kind, std::optional<Fault> fault) {

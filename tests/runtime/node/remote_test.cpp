@@ -144,7 +144,8 @@ TEST_F(RemoteTest, ANodeThatAnswersTooMuchOrTooSlowlyCostsOneCall) {
 }
 
 TEST_F(RemoteTest, WhateverATakenOverNodeSaysIsAShortErrorOfOneCall) {
-  const std::string endless = "\\n" + std::string(runtime::MostBesideAnswer - 100, 'x');  // needs unescaping
+  const JsonAllowance little(1 << 20);
+  const std::string endless = "\\n" + std::string(1 << 20, 'x');  // needs unescaping
   const auto inbound = [](const std::string& members) {
     return R"({"success":true,"obj":[{"tag":"web",)" + members + "}]}";
   };
