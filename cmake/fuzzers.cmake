@@ -5,7 +5,10 @@
 #   cmake --preset fuzz && cmake --build --preset fuzz
 #   build/fuzz/fuzz_socks_answers -max_total_time=600
 #
-# A fault ends the program, which writes the bytes that cause it to a file.
+# A fault ends the program, which writes the bytes that cause it to a file. Some need examples to get far, which lie in
+# fuzz/corpus/NAME. They go behind a folder for what is found:
+#
+#   mkdir found && build/fuzz/fuzz_node_answers -max_total_time=600 found fuzz/corpus/node_answers
 if(NOT FUZZ)
   return()
 endif()
@@ -52,3 +55,16 @@ target_link_libraries(fuzz_wireguard_datagrams PRIVATE OpenSSL::Crypto crypt)
 
 sources_of(net/netstack netstack)
 fuzzer(netstack_packets ${netstack} ${addresses} net/io/loop.cpp)
+
+# The files of the records need more than their fields do, which nobody calls here.
+set(json base/json/json.cpp base/json/fields.cpp base/json/copy_fields.cpp base/text/unicode.cpp base/text/host_port.cpp)
+set(records model/node.cpp model/ports.cpp model/protocols.cpp model/clients/client.cpp model/clients/shared.cpp
+            model/inbounds/host_groups.cpp model/inbounds/hosts.cpp model/inbounds/inbound.cpp
+            model/inbounds/pushed_fields.cpp model/protocols/amneziawg.cpp model/traffic/client.cpp model/traffic/ips.cpp
+            model/traffic/reset_periods.cpp model/traffic/rows.cpp)
+set(node runtime/node)
+fuzzer(node_answers ${node}/api.cpp ${node}/inbound_form.cpp ${node}/presentable.cpp ${node}/remote.cpp
+                    ${node}/remote_reports.cpp ${records} ${json} ${hashes} base/encoding/compression.cpp
+                    base/encoding/kept_text.cpp)
+target_link_options(fuzz_node_answers PRIVATE -Wl,--unresolved-symbols=ignore-all)
+target_link_libraries(fuzz_node_answers PRIVATE OpenSSL::Crypto crypt PkgConfig::ZSTD ZLIB::ZLIB)

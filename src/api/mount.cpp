@@ -7,7 +7,9 @@
 #include "api/frame/route.h"
 #include "api/frame/state.h"
 #include "api/routes/tables.h"
+#include "base/text/text.h"
 #include "base/threads/errand.h"
+#include "runtime/node/headers.h"
 #include "store/nodes/pending.h"
 #include "web/steps.h"
 #include "wiring/control.h"
@@ -68,13 +70,22 @@ web::Response run(const Services& panel, const Route& route, web::Request& reque
 // What a master pushes of an inbound with 50,000 clients, and more.
 constexpr std::size_t longestBody = 256 << 20;
 
+// Masters pack what they send. From anybody else, a few kilobytes could use up the memory. Returns false for
+// such a body.
+bool allowLongBody(Scope caller, web::Request& request) {
+  const bool isPacked = Trim(request.GetHeader("Content-Encoding")) == "zstd";
+  const bool isMaster = request.ByToken && caller != Monitor;
+  if (caller != Monitor) request.LongestBody = isPacked ? runtime::LongestPackedBody : longestBody;
+  return isMaster || !isPacked;
+}
+
 web::Response serve(const Services& panel, const Route& route, web::Request& request) {
   const auto caller = Authenticate(panel, request);
   if (!caller) return DatabaseIsAway(caller.error().Text);
   if (!*caller) return refuseStranger(request);
   if (!request.ByToken) panel.Control.DomainTrial.Pass();
   if (!MayCall(**caller, route, request.Method)) return refuseScope();
-  request.LongestBody = longestBody;
+  if (!allowLongBody(**caller, request)) return web::Bare(415);
   return web::UnpackBody(request, [&](web::Request& unpacked) {
     const CsrfToken place = route.File ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
     if (IsForged(panel, unpacked, place)) return web::Bare(403);

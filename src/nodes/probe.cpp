@@ -2,9 +2,9 @@
 
 #include "base/encoding/encoding.h"
 #include "base/encoding/hash.h"
-#include "base/text/unicode.h"
 #include "net/client_stream.h"
 #include "net/dial.h"
+#include "runtime/node/presentable.h"
 
 namespace nodes {
 namespace {
@@ -93,30 +93,17 @@ Result<PanelStatus> statusIn(const net::Response& answer) {
   return *std::move(reply.Obj);
 }
 
-// Returns what a node says in a form that any database stores, and no longer than pages can do with that get
-// it every few seconds.
-std::string presentable(std::string_view text) {
-  constexpr std::size_t longest = 2000;
-  std::string kept;
-  for (std::size_t size = 0; !text.empty(); text.remove_prefix(std::max<std::size_t>(size, 1))) {
-    size = text[0] == '\0' ? 0 : CharacterSize(text);
-    if (kept.size() + size > longest) break;
-    kept += text.substr(0, size);
-  }
-  return kept;
-}
-
-std::vector<std::string> presentable(std::vector<std::string> words) {
+std::vector<std::string> presentableWords(std::vector<std::string> words) {
   constexpr std::size_t most = 20;
   words.resize(std::min(words.size(), most));
-  for (std::string& word : words) word = presentable(word);
+  for (std::string& word : words) word = runtime::Presentable(word);
   return words;
 }
 
 std::string guidIn(const PanelStatus& status) {
   constexpr std::size_t longest = 64;
   const std::string& guid = status.PanelGuid;
-  return guid.size() <= longest && presentable(guid) == guid ? guid : "";
+  return guid.size() <= longest && runtime::Presentable(guid) == guid ? guid : "";
 }
 
 double percentage(double share) { return std::clamp(share, 0.0, 100.0); }
@@ -154,22 +141,22 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
   const auto answer = transport.Send(context, node, "panel/api/server/status", {.BodyLimit = longestStatus});
   const auto status = answer ? statusIn(*answer) : tl::unexpected(answer.error());
   if (!status) {
-    beat.LastError = presentable(reasonOf(status.error()));
+    beat.LastError = runtime::Presentable(reasonOf(status.error()));
     beat.Fault = faultOf(node, status.error());
     return beat;
   }
   beat.Status = "online";
   beat.LatencyMs = answer->FirstByte / std::chrono::milliseconds(1);
-  beat.XrayVersion = presentable(status->Xray.Version);
-  beat.PanelVersion = presentable(status->PanelVersion);
+  beat.XrayVersion = runtime::Presentable(status->Xray.Version);
+  beat.PanelVersion = runtime::Presentable(status->PanelVersion);
   beat.CpuPct = percentage(status->Cpu);
   beat.MemPct = status->Mem.Total > 0 ? percentage(status->Mem.Current * 100 / status->Mem.Total) : 0;
   beat.UptimeSecs = status->Uptime;
-  beat.UnavailableMetrics = presentable(status->UnavailableMetrics);
+  beat.UnavailableMetrics = presentableWords(status->UnavailableMetrics);
   beat.NetUp = status->NetIO.Up;
   beat.NetDown = status->NetIO.Down;
-  beat.XrayState = presentable(status->Xray.State);
-  beat.XrayError = presentable(status->Xray.ErrorMsg);
+  beat.XrayState = runtime::Presentable(status->Xray.State);
+  beat.XrayError = runtime::Presentable(status->Xray.ErrorMsg);
   beat.ClockAheadSecs = clockAheadSecs(*answer, clock_());
   beat.Guid = guidIn(*status);
   beat.Process = answer->GetHeader(runtime::NodeTransport::SenderHeader);

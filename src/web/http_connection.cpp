@@ -8,6 +8,7 @@
 
 #include "base/files/descriptor.h"
 #include "base/logging/logger.h"
+#include "web/client_address.h"
 #include "web/http.h"
 #include "web/request_parser.h"
 #include "web/stream.h"
@@ -120,6 +121,7 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   const std::string remoteAddress_;
   std::shared_ptr<Door> door_;
   RequestParser parser_;
+  std::optional<Newcomer> newcomer_;  // until the first request has arrived
   bool idle_ = false;  // waits for the next request to begin
   bool served_ = false;  // has served at least one request
   bool isSendingLongBody_ = false;
@@ -152,6 +154,7 @@ class Incoming final : public BodyReader {
 Task<> HttpConnection::Serve() {
   door_ = std::make_shared<Door>(loop_, weak_from_this());
   const Presence presence(loop_, *this, *door_);
+  newcomer_.emplace(loop_, *this, NetworkOf(remoteAddress_), site_->MostNewcomers());
   if (site_->Options.Tls && !co_await startTls()) co_return;
   while (co_await serveRequest()) {
   }
@@ -180,6 +183,7 @@ Task<> HttpConnection::sendToHttps() {
 // Returns whether another request may follow.
 Task<bool> HttpConnection::serveRequest() {
   if (!co_await readHead()) co_return false;
+  newcomer_.reset();
   Request request = takeRequest();
   const bool withBody = request.Method != "HEAD";
   const std::optional<WebSocketAnswer> agreed = agreeOnWebSocket(request);

@@ -20,6 +20,11 @@ struct Site {
   const web::Outbox Outbox{Options.MostBytesUnsent};
 
   bool IsFull() const { return Connections >= Options.MostConnections; }
+
+  // How many connections of each loop may have yet to send a request, so that others find a place.
+  std::size_t MostNewcomers() const {
+    return std::max<std::size_t>(Options.MostConnections / 2 / std::max(Options.Threads, 1), 1);
+  }
 };
 
 // Takes ownership of the socket and completes when the connection closes.

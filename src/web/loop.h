@@ -4,7 +4,10 @@
 // through its Door.
 #pragma once
 
+#include <algorithm>
 #include <deque>
+#include <map>
+#include <string>
 #include <unordered_set>
 
 #include <boost/asio/as_tuple.hpp>
@@ -52,10 +55,14 @@ class Connection {
   ~Connection() = default;
 };
 
+class Newcomer;
+
 struct Loop {
   asio::io_context Context{1};
   std::unordered_set<Connection*> Connections;
   std::deque<Connection*> LongHeads;  // see LongHead
+  std::deque<Newcomer*> Newcomers;  // the oldest first
+  std::map<std::string, std::size_t> Neighbours;  // how many of these each network has
   Timer Clock{Context};  // paces the calls of Connection::Look
   std::string Date;  // the current value of the Date header
   bool Stopping = false;
@@ -126,6 +133,36 @@ class LongHead {
  private:
   Loop& loop_;
   Connection& connection_;
+};
+
+// A connection until its first request has arrived. An honest client's comes at once, so when a loop has too
+// many without one, the network that has most of them loses its oldest. So a crowd from one machine takes
+// nobody else's place.
+class Newcomer {
+ public:
+  // `most` is at least 1.
+  Newcomer(Loop& loop, Connection& connection, const std::string& network, std::size_t most)
+      : loop_(loop), connection_(connection), neighbours_(loop.Neighbours.try_emplace(network).first) {
+    ++neighbours_->second;
+    loop.Newcomers.push_back(this);
+    if (loop.Newcomers.size() <= most) return;
+    const auto neighboursOf = [](const Newcomer* newcomer) { return newcomer->neighbours_->second; };
+    Newcomer* const oldest = *std::ranges::max_element(loop.Newcomers, {}, neighboursOf);
+    oldest->leave();
+    oldest->connection_.Cut();
+  }
+  ~Newcomer() { leave(); }
+  Newcomer(const Newcomer&) = delete;
+
+ private:
+  void leave() {
+    if (!std::erase(loop_.Newcomers, this)) return;
+    if (--neighbours_->second == 0) loop_.Neighbours.erase(neighbours_);
+  }
+
+  Loop& loop_;
+  Connection& connection_;
+  const std::map<std::string, std::size_t>::iterator neighbours_;
 };
 
 }  // namespace web

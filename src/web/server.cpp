@@ -31,7 +31,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto betweenLooks = 250ms;
-constexpr auto pauseWithoutRoom = 100ms;
+constexpr auto pauseWithoutRoom = 10ms;
 
 void logFault(std::exception_ptr fault) {
   if (!fault) return;

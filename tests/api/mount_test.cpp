@@ -3,6 +3,7 @@
 #include "api/api_fixture.h"
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
+#include "base/encoding/compression.h"
 
 namespace {
 
@@ -84,6 +85,31 @@ TEST_P(FrameTest, HidesFromStrangers) {
     const bool tellsOfNodes = std::ranges::any_of(
         response.Headers, [](const web::Header& header) { return header.Name == "X-kor-Node-Caps"; });
     EXPECT_EQ(tellsOfNodes, status == 200);
+  }
+}
+
+// A few kilobytes can unpack to as much as the server has.
+TEST_P(FrameTest, OnlyMastersMaySendPackedBodies) {
+  const struct {
+    const char* scope;
+    const char* method;
+    const char* path;
+    std::size_t size;
+    int status;
+  } cases[] = {
+      {"monitor", "GET", "/server/status", 10, 415},
+      {"admin", "GET", "/server/status", 10, 200},
+      {"node-sync", "POST", "/clients/onlines", 10, 200},
+      {"node-sync", "POST", "/clients/onlines", 64 << 20, 200},
+      {"node-admin", "POST", "/clients/onlines", (64 << 20) + 1, 400},
+  };
+  for (const auto& [scope, method, path, size, status] : cases) {
+    const web::Response response =
+        Send({.Method = method,
+              .Target = fmt::format("/panel/api{}", path),
+              .Headers = {{"Authorization", Token(scope)}, {"Content-Encoding", "zstd"}},
+              .Body = Compress(std::string(size, ' '))});
+    EXPECT_EQ(response.Status, status) << scope << size << response.Body;
   }
 }
 

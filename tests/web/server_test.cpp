@@ -131,6 +131,18 @@ TEST_F(ServerTest, WhenFullItIsNotHeldUpByTheSlow) {
   }
 }
 
+TEST_F(ServerTest, ACrowdThatSaysNothingTakesNobodyElsesPlace) {
+  start(repeatBody, {.MostConnections = 20, .HeadLimitWhenFull = 1h, .Threads = 1, .HeadLimit = 1h});
+  Line other(port(), "127.0.0.2");
+  other.Send("GET / HTT");
+  std::deque<Line> crowd;
+  for (int i = 0; i < 100; ++i) crowd.emplace_back(port());
+  EXPECT_EQ(crowd.front().ReadToEnd(), "");
+  EXPECT_EQ(test::Ask(port(), "GET /").Status, 200) << "of the same address";
+  other.Send("P/1.1\r\nHost: a\r\n\r\n");
+  EXPECT_EQ(other.ReadAnswer().Status, 200);
+}
+
 TEST_F(ServerTest, UnfinishedHeadsTakeLittleMemory) {
   start(repeatBody, {.Threads = 1, .HeadLimit = 1h});
   const std::string begun = "GET / HTTP/1.1\r\nHost: a\r\nA: " + std::string(10'000, 'x');

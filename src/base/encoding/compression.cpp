@@ -35,7 +35,8 @@ Result<std::string> Decompress(std::string_view frame, std::size_t limit) {
     ZSTD_outBuffer output{part.data(), part.size(), 0};
     missing = ZSTD_decompressStream(unpacker.get(), &output, &input);
     if (ZSTD_isError(missing)) return Fail("zstd: {}", ZSTD_getErrorName(missing));
-    if (bytes.size() + output.pos > limit) return Fail("wirecodec: decompressed body exceeds limit");
+    if (bytes.size() + output.pos > limit)
+      return FailAs(Overlong, "wirecodec: decompressed body exceeds limit");
     bytes.append(part, 0, output.pos);
     if (missing && input.pos == input.size && output.pos < output.size) return Fail("zstd: unexpected end");
   }

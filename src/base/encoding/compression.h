@@ -9,8 +9,11 @@
 // Returns one zstd frame.
 std::string Compress(std::string_view bytes);
 
-// Fails if the input is not valid zstd or expands to more than `limit` bytes. A limit of 0 means 16 MiB.
+// Fails if the input is not valid zstd, and with Overlong if it expands to more than `limit` bytes. A limit
+// of 0 means 16 MiB.
 Result<std::string> Decompress(std::string_view frame, std::size_t limit);
+
+inline constexpr ErrorKind Overlong;
 
 enum class Effort { Quick, Thorough };
 std::string GzipCompress(std::string_view bytes, Effort effort = Effort::Thorough);

@@ -88,9 +88,13 @@ bool read(std::string_view text, bool& value) {
 bool read(std::string_view text, std::string& value) {
   if (!text.starts_with('"')) return false;
   const std::string_view inner = text.substr(1, text.size() - 2);
-  if (inner.find('\\') == inner.npos) value = inner;
-  else value = std::string_view(ParseJson(text)->get_string());
-  return true;
+  if (inner.find('\\') == inner.npos) {
+    value = inner;
+    return true;
+  }
+  const auto parsed = ParseJson(text);  // a JsonAllowance may refuse it
+  if (parsed) value = std::string_view(parsed->get_string());
+  return parsed.has_value();
 }
 bool read(std::string_view text, RawJson& value) {
   if (text.starts_with('"')) return read(text, value.Text);
@@ -326,7 +330,8 @@ Result<void> ReadForm(std::span<const Field> fields, const Form& form, void* rec
       if (!text.empty()) TRY(readNested(*field, text, record));
       continue;
     }
-    const bool fits = std::visit([&](auto* member) { return readPlain(text, *member); }, field->Of(record));
+    const bool fits =
+        std::visit([&text = text](auto* member) { return readPlain(text, *member); }, field->Of(record));
     if (!fits) return misfit(*field);
   }
   return {};

@@ -267,7 +267,8 @@ double numberOf(const json::value& value) {
 
 }  // namespace
 
-JsonAllowance::JsonAllowance(std::size_t bytes) : left_(bytes), outer_(std::exchange(allowance, this)) {}
+JsonAllowance::JsonAllowance(std::size_t bytes)
+    : left_(allowance ? std::min(bytes, allowance->left_) : bytes), outer_(std::exchange(allowance, this)) {}
 
 JsonAllowance::~JsonAllowance() { allowance = outer_; }
 
@@ -295,7 +296,7 @@ Result<json::value> ParseJson(std::string_view text, json::storage_ptr memory) {
                                 : json::parse(text, error, std::move(memory), JsonOptions());
   if (!error) return value;
   TRY(CheckJson(text));  // its error has the position
-  return Fail("{}", error.message());
+  return Fail("the JSON would take too much memory");
 }
 
 Result<json::object> ParseJsonObject(std::string_view text, json::storage_ptr memory) {

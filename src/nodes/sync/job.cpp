@@ -105,15 +105,11 @@ void NodeTrafficSyncJob::work(const Context& context) {
 // What a slow node answers is of no use after an import, and its successor in the new database waits for the
 // turn.
 NodeSync::Outcome NodeTrafficSyncJob::synchronize(const Context& context, const Turn& turn) {
-  NodeSync::Outcome outcome;
-  RunGuarded(fmt::format("node-traffic-sync:{}", turn.NodeId), [&] {
-    const Context basis = sources_.Database.UntilReplaced();
-    const Errand errand(basis);
-    const Context either = context.WithCancel();
-    const auto watch = basis.OnCancel([&] { either.Cancel(); });
-    outcome = sources_.Sync.Run(either, turn.NodeId, turn.Due);
-  });
-  return outcome;
+  const Context basis = sources_.Database.UntilReplaced();
+  const Errand errand(basis);
+  const Context either = context.WithCancel();
+  const auto watch = basis.OnCancel([&] { either.Cancel(); });
+  return sources_.Sync.Run(either, turn.NodeId, turn.Due);
 }
 
 void NodeTrafficSyncJob::WaitUntilIdle() {

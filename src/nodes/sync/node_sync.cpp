@@ -1,6 +1,7 @@
 #include "nodes/sync/node_sync.h"
 
 #include "base/logging/logger.h"
+#include "base/threads/panic.h"
 #include "db/record.h"
 #include "nodes/selection.h"
 #include "store/nodes/inbounds.h"
@@ -75,6 +76,16 @@ Result<void> keepSelected(db::Handle& handle, store::Writer& writer, const Node&
 }  // namespace
 
 NodeSync::Outcome NodeSync::Run(const Context& context, std::int64_t nodeId, Due due) {
+  Outcome outcome;
+  const auto panic = CatchPanic([&] { outcome = run(context, nodeId, due); });
+  if (!panic) return outcome;
+  logger::Error("panic in node-traffic-sync:{}: {} | {}", nodeId, panic->Text, panic->Stack);
+  sources_.States.Failed(nodeId, panic->Text);
+  sources_.Online.ClearNodeOnlineClients(nodeId);
+  return {};
+}
+
+NodeSync::Outcome NodeSync::run(const Context& context, std::int64_t nodeId, Due due) {
   Outcome outcome;
   const auto turn = turns_.Take({nodeId});
   const auto node = store::GetNode(sources_.Database, nodeId);

@@ -49,12 +49,13 @@ class NodeSync {
     bool IsVisible = false;  // open pages must load inbounds and clients again
   };
 
-  // Does nothing if the node is disabled, not online or deleted.
+  // Does nothing if the node is disabled, not online or deleted. Never throws, whatever the node answers.
   Outcome Run(const Context& context, std::int64_t nodeId, Due due);
 
  private:
   enum class Progress { Merged, Failed, NoAnswer };
 
+  Outcome run(const Context& context, std::int64_t nodeId, Due due);
   bool isNewChange(const Node& node);
   bool hasOldResets(const Node& node) const;
   PushState reconcile(const Context& context, const Node& node, runtime::Remote& remote, Outcome& outcome);

@@ -6,6 +6,7 @@
 #include "base/text/text.h"
 #include "base/threads/errand.h"
 #include "runtime/node/headers.h"
+#include "runtime/node/presentable.h"
 #include "runtime/runtime.h"
 
 namespace runtime {
@@ -15,12 +16,14 @@ using namespace std::chrono_literals;
 
 constexpr auto patience = 10s;  // without progress
 constexpr auto longestCall = 10min;  // a node that sends a byte now and then mustn't occupy a thread for ever
-constexpr std::size_t longestAnswer = 128 << 20;
+
+// The inbounds of a node with 50,000 clients take up to 50 MB. Taking them over takes several times as much.
+constexpr std::size_t longestAnswer = 64 << 20;
 
 // What is left of a long body after this machine has handed it to its line, and the node's work on it.
 constexpr std::size_t bytesInASecond = 64 << 10;
 
-constexpr std::size_t longestComplaint = 8 << 10;  // what is quoted of an answer that is no success
+constexpr std::size_t longestComplaint = 8 << 10;  // what is read of an answer that is no success
 constexpr std::size_t worthPacking = 1 << 10;
 
 // What every answer of the API looks like, beside the "obj" of a success.
@@ -47,9 +50,9 @@ std::string_view memberOf(const std::vector<RawMember>& answer, std::string_view
 }
 
 // Cuts the value out where it lies, as the answer may be a hundred megabytes long.
-RawJson cutOut(std::string& answer, std::string_view value) {
+Result<RawJson> cutOut(std::string& answer, std::string_view value) {
   if (value == "null") return RawJson();
-  if (value.starts_with('"')) return RawJson{std::string(ParseJson(value)->get_string())};
+  if (value.starts_with('"')) return RawJson{std::string(TRY(ParseJson(value)).get_string())};
   const auto begin = static_cast<std::size_t>(value.data() - answer.data());
   answer.resize(begin + value.size());
   answer.erase(0, begin);
@@ -73,7 +76,8 @@ constexpr std::size_t oldLongestBody = 8 << 20;
 // Returns what the API of a panel complains of, or the beginning of any other answer.
 std::string messageIn(std::string_view answer) {
   const auto envelope = FromJson<Envelope>(answer.substr(0, longestComplaint));
-  return Trim(envelope && !envelope->Msg.empty() ? envelope->Msg : answer.substr(0, longestComplaint));
+  return Trim(
+      Presentable(envelope && !envelope->Msg.empty() ? envelope->Msg : answer.substr(0, longestComplaint)));
 }
 
 std::string complaintOf(const net::Response& answer, const NodeBody& body) {
@@ -81,12 +85,14 @@ std::string complaintOf(const net::Response& answer, const NodeBody& body) {
   if (answer.Status == 400 && text.empty() && body.Text.size() > oldLongestBody)
     return fmt::format("HTTP 400: the node's panel is too old for {} MiB at once; update it",
                        body.Text.size() >> 20);
-  return fmt::format("HTTP {}{}", answer.Status, text.empty() ? "" : ": " + Quoted(text));
+  return fmt::format("HTTP {}{}", answer.Status, text.empty() ? "" : ": " + Presentable(Quoted(text)));
 }
 
 tl::unexpected<Error> refusal(std::string text, const ErrorKind* kind, std::optional<Fault> fault) {
   Error error{std::move(text), {&NodeRefused}};
   if (kind) error.Kinds.push_back(kind);
+  if (fault)
+    for (std::string* text : {&fault->Field, &fault->Rule, &fault->Param}) *text = Presentable(*text);
   return fault ? FailAt(*std::move(fault), std::move(error)) : tl::unexpected(std::move(error));
 }
 
@@ -100,10 +106,12 @@ Result<RawJson> objectIn(net::Response answer, const std::string& call, const No
                    FaultOfToken(answer.Status));
   const JsonAllowance allowance(MostBesideAnswer);
   const auto members = TRY(Wrap(SplitJsonObject(answer.Body), "decode envelope"));
-  if (memberOf(members, "success") == "true") return cutOut(answer.Body, memberOf(members, "obj"));
+  if (memberOf(members, "success") == "true")
+    return Wrap(cutOut(answer.Body, memberOf(members, "obj")), "decode answer");
   auto envelope = TRY(Wrap(FromJson<Envelope>(answer.Body), "decode envelope"));
   const bool isMissing = LowerAscii(envelope.Msg).contains("not found");
-  return refusal("remote: " + envelope.Msg, isMissing ? &MissingOnNode : nullptr, std::move(envelope.Fault));
+  return refusal("remote: " + Presentable(envelope.Msg), isMissing ? &MissingOnNode : nullptr,
+                 std::move(envelope.Fault));
 }
 
 }  // namespace
@@ -181,7 +189,7 @@ net::Request NodeApi::requestOf(const std::string& method, const NodeBody& body)
   }
   if (!body.State.empty()) request.Headers.push_back({StateHeader, body.State});
   if (!body.Key.empty()) request.Headers.push_back({"Idempotency-Key", body.Key});
-  if (supportsZstd_ && body.Text.size() >= worthPacking) {
+  if (supportsZstd_ && body.Text.size() >= worthPacking && body.Text.size() <= LongestPackedBody) {
     request.Headers.push_back({"Content-Encoding", "zstd"});
     request.Body = Compress(body.Text);
   }
@@ -197,9 +205,9 @@ void NodeApi::noteCapabilities(const net::Response& answer) {
   if (has("delta")) supportsDeltas_ = true;
   supportsAmneziaWGKernel_ = has("awg-kernel");
   hasAnswered_ = true;
-  if (const auto id = answer.GetHeader("X-kor-Data-Id"); !id.empty()) dataId_.Set(std::string(id));
+  if (const auto id = answer.GetHeader("X-kor-Data-Id"); !id.empty()) dataId_.Set(Presentable(id));
   if (const auto mark = answer.GetHeader(MarkHeader); !mark.empty())
-    mark_.Set(mark == NoMark ? "" : std::string(mark));
+    mark_.Set(mark == NoMark ? "" : Presentable(mark));
 }
 
 }  // namespace runtime

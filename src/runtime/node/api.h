@@ -4,7 +4,7 @@
 //   TRY(api.Post(context, "panel/api/clients/bulkResetTraffic", JsonBody({{"emails", emails}})));
 //
 // A call goes on for as long as its line makes progress, however slow that is, but ends after 10 s without
-// any. It takes at most 128 MiB, fails with one error, and never repeats itself. Thread-safe.
+// any. It takes at most 64 MiB, fails with one error, and never repeats itself. Thread-safe.
 #pragma once
 
 #include <atomic>

@@ -1,6 +1,8 @@
-// Headers in which a master and its node tell each other what they have. Panels that don't know them ignore
-// them.
+// What a master and its node agree on beyond the API: headers in which they tell each other what they have,
+// and which older panels ignore.
 #pragma once
+
+#include <cstddef>
 
 namespace runtime {
 
@@ -15,5 +17,9 @@ inline constexpr const char* NoMark = "none";
 // (runtime/node/inbound_form.h). In one that replaces or detaches a client: the date of the form that it is
 // made from. If the inbound has another state, or the client a later form, the answer has the status 409.
 inline constexpr const char* StateHeader = "X-kor-State";
+
+// What a master packs with zstd unpacks to no more: an inbound with 50,000 clients takes up to 50 MB. It
+// sends longer bodies as they are.
+inline constexpr std::size_t LongestPackedBody = 64 << 20;
 
 }  // namespace runtime

@@ -14,6 +14,33 @@ Result<std::vector<Record>> listOf(const Result<RawJson>& answer, const char* wh
   return Wrap(ListFromJson<Record>(answer->Text), "decode {}", what);
 }
 
+// An upper bound, as texts may hold such characters, too.
+std::size_t mostValuesIn(const RawJson& document) {
+  return std::ranges::count_if(document.Text, [](char c) { return c == ',' || c == '[' || c == '{'; });
+}
+
+// What is stored of inbounds is parsed again and again, also after a restart, and a document such as
+// "[[0],[0]]" takes many times its length then. Pages get the names every few seconds.
+Result<void> checkSizes(const std::vector<Inbound>& inbounds) {
+  constexpr std::size_t mostValues = 3'000'000;  // of 200,000 clients
+  constexpr std::size_t longestName = 10'000;
+  std::size_t values = 0;
+  for (const Inbound& inbound : inbounds) {
+    for (const std::string* name : {&inbound.Tag, &inbound.Remark, &inbound.Listen, &inbound.ShareAddr})
+      if (name->size() > longestName) return Fail("the node reports a name of {} bytes", name->size());
+    for (const RawJson* document : {&inbound.Settings, &inbound.StreamSettings, &inbound.Sniffing})
+      values += mostValuesIn(*document);
+  }
+  if (values > mostValues) return Fail("the node reports inbounds with more than {} values", mostValues);
+  return {};
+}
+
+Result<std::vector<Inbound>> inboundsIn(const Result<RawJson>& answer) {
+  auto inbounds = TRY(listOf<Inbound>(answer, "inbound list"));
+  TRY(checkSizes(inbounds));
+  return inbounds;
+}
+
 // Returns the keys of the first object in a list, or none.
 std::set<std::string, std::less<>> keysOfFirst(std::string_view list) {
   std::set<std::string, std::less<>> keys;
@@ -30,13 +57,19 @@ std::vector<std::string> textsOf(const json::value& list) {
   return texts ? *std::move(texts) : std::vector<std::string>();
 }
 
+// Pages get every few seconds who is online. Enough for 100,000 clients; a longer list counts as an empty
+// one.
+constexpr std::size_t longestList = 4 << 20;
+
 std::vector<std::string> textsOf(const RawJson& answer) {
+  if (answer.Text.size() > longestList) return {};
   const JsonAllowance allowance(MostBesideAnswer);
   return textsOf(ParseJson(answer.Text).value_or(nullptr));
 }
 
 // A member that is no list counts as an empty one.
 ListsByGuid listsOf(const RawJson& answer) {
+  if (answer.Text.size() > longestList) return {};
   const JsonAllowance allowance(MostBesideAnswer);
   ListsByGuid lists;
   for (const auto& [guid, value] : ParseJsonObject(answer.Text).value_or(json::object()))
@@ -81,13 +114,13 @@ Result<std::vector<RemoteInboundOption>> Remote::ListInboundOptions(const Contex
 }
 
 Result<std::vector<Inbound>> Remote::ListInbounds(const Context& context) {
-  return listOf<Inbound>(api_.GetChanging(context, "panel/api/inbounds/list"), "inbound list");
+  return inboundsIn(api_.GetChanging(context, "panel/api/inbounds/list"));
 }
 
 Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context, const std::string& masterGuid) {
   TrafficSnapshot snapshot;
   const auto answer = api_.GetChanging(context, "panel/api/inbounds/list", masterGuid);
-  snapshot.Inbounds = TRY(listOf<Inbound>(answer, "inbound list"));
+  snapshot.Inbounds = TRY(inboundsIn(answer));
   snapshot.InboundKeys = keysOfFirst(answer->Text);
   snapshot.DataId = api_.DataId();
   snapshot.Mark = api_.Mark();

@@ -216,17 +216,18 @@ Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t i
            fmt::format("given.is_named = 1 AND own.id NOT IN "
                        "(SELECT client_id FROM node_client_traffics WHERE node_id = {})",
                        nodeId)));
+  // If the list weren't put together first, SQLite would read all of it for each of the node's rows.
   return db::Send(
       write,
-      fmt::format(
-          "UPDATE node_client_traffics SET "
-          "moved = moved || CASE WHEN told.is_moved = 1 AND ',' || moved || ',' NOT LIKE '%,{0},%' "
-          "THEN ',{0}' ELSE '' END, "
-          "pushed = pushed || CASE WHEN told.decided > 0 "
-          "THEN ',' || told.decided || '/' || told.expiry || '/' || told.quota ELSE '' END "
-          "FROM (SELECT own.id, given.is_moved, given.decided, given.expiry, given.quota {1}) AS told "
-          "WHERE node_id = {2} AND client_id = told.id",
-          inboundId, people, nodeId),
+      fmt::format("WITH told AS MATERIALIZED "
+                  "(SELECT own.id, given.is_moved, given.decided, given.expiry, given.quota {1}) "
+                  "UPDATE node_client_traffics SET "
+                  "moved = moved || CASE WHEN told.is_moved = 1 AND ',' || moved || ',' NOT LIKE '%,{0},%' "
+                  "THEN ',{0}' ELSE '' END, "
+                  "pushed = pushed || CASE WHEN told.decided > 0 "
+                  "THEN ',' || told.decided || '/' || told.expiry || '/' || told.quota ELSE '' END "
+                  "FROM told WHERE node_id = {2} AND client_id = told.id",
+                  inboundId, people, nodeId),
       given);
 }
 

@@ -64,6 +64,22 @@ TEST_P(NodeJobTest, ASlowNodeDelaysNoOtherAndNonsenseChangesNothing) {
   job.WaitUntilIdle();
 }
 
+TEST_P(NodeJobTest, ThePagesTellWhyAReportIsOfNoUse) {
+  wiring::Wings wings(Storage(), {});
+  test::SmallNode odd;
+  add(odd, "odd");
+  for (const auto& [report, reason] :
+       {std::pair(R"("web")", "decode inbound list: "),
+        {R"([{"port":"high"}])", "decode inbound list: port has a value of the"}}) {
+    odd.Succeed(listCall, report);
+    wings.Nodes.TrafficSyncJob.Run(Context());
+    wings.Nodes.TrafficSyncJob.WaitUntilIdle();
+    Node node = db::First<Node>(Database(), "").value();
+    wings.Nodes.SyncStates.Fill(node, Now + 20'000);
+    EXPECT_THAT(node.SilentReason, testing::StartsWith(reason));
+  }
+}
+
 TEST_P(NodeJobTest, AClockThatIsSetBackDelaysNoExchange) {
   wiring::Wings wings(Storage(), {});
   test::SmallNode small;

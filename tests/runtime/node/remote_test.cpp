@@ -126,11 +126,11 @@ TEST_F(RemoteTest, OnlyANodeThatRefusesALongBodyWithoutAWordIsSaidToBeTooOld) {
 TEST_F(RemoteTest, ANodeThatAnswersTooMuchOrTooSlowlyCostsOneCall) {
   test::SmallNode node;
   node.Do(listCall, [](const auto&) {
-    return "HTTP/1.1 200 OK\r\nContent-Length: 134217729\r\n\r\n" + std::string(1 << 16, ' ');
+    return "HTTP/1.1 200 OK\r\nContent-Length: 67108865\r\n\r\n" + std::string(1 << 16, ' ');
   });
   auto remote = RemoteOf(node.Record());
   EXPECT_EQ(textOf(remote.ListInboundOptions(Context())),
-            "GET panel/api/inbounds/list?bare=1: remote response exceeds size limit (cap 134217728 bytes)");
+            "GET panel/api/inbounds/list?bare=1: remote response exceeds size limit (cap 67108864 bytes)");
 
   std::latch testIsOver(1);
   node.Do(listCall, [&](const auto&) {
@@ -141,6 +141,36 @@ TEST_F(RemoteTest, ANodeThatAnswersTooMuchOrTooSlowlyCostsOneCall) {
   EXPECT_TRUE(!listed && listed.error().Is(Expired));
   EXPECT_EQ(textOf(remote.ResetAllTraffics(Context())), "") << "another call goes its own way";
   testIsOver.count_down();
+}
+
+TEST_F(RemoteTest, WhateverATakenOverNodeSaysIsAShortErrorOfOneCall) {
+  const JsonAllowance little(1 << 20);
+  const std::string endless = "\\n" + std::string(1 << 20, 'x');  // needs unescaping
+  const auto inbound = [](const std::string& members) {
+    return R"({"success":true,"obj":[{"tag":"web",)" + members + "}]}";
+  };
+  std::string many = "0";
+  while (many.size() < 7'000'000) many += ',' + many;
+  test::SmallNode node;
+  for (const auto& [answer, error] : {
+           std::pair(R"({"success":false,"msg":")" + endless + "\"}",
+                     "decode envelope: msg has a value of the"),
+           {R"({"success":false,"msg":"a)" + std::string(1 << 20, 'x') + "\"}", "remote: axxx"},
+           {R"({"success":true,"obj":")" + endless + "\"}",
+            "decode answer: the JSON would take too much memory"},
+           {R"({"success":true,"obj":"a text"})", "decode inbound list: line 1, column 1: syntax error"},
+           {inbound(R"("clientStats":"a text")"), "decode inbound list: not a JSON array"},
+           {inbound(R"("settings":[)" + many + "]"),
+            "the node reports inbounds with more than 3000000 values"},
+           {inbound(R"("remark":")" + std::string(10'001, 'x') + '"'),
+            "the node reports a name of 10001 bytes"},
+       }) {
+    node.Do(listCall, [&](const auto&) { return test::HttpAnswer(answer); });
+    const auto report = RemoteOf(node.Record()).FetchTrafficSnapshot(Context());
+    ASSERT_FALSE(report) << error;
+    EXPECT_THAT(report.error().Text, testing::StartsWith(error));
+    EXPECT_LT(report.error().Text.size(), 2100) << error;
+  }
 }
 
 TEST_F(RemoteTest, ARedirectIsFollowedOnlyToTheNodeItself) {
