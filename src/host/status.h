@@ -37,7 +37,19 @@ struct AmneziaWGStatus {
 };
 
 // What can be switched on and not work, in the order in which the pages tell it.
-enum class Part { Subscriptions, Certificate, Telegram, Discord, Mail, Reality, Ldap, Copy, Database };
+enum class Part {
+  Subscriptions,
+  Certificate,
+  EndedCertificate,
+  EndingCertificate,
+  Telegram,
+  Discord,
+  Mail,
+  Reality,
+  Ldap,
+  Copy,
+  Database,
+};
 using Troubles = std::map<Part, std::string>;  // the reasons; "" for what works
 
 struct Trouble {
