@@ -8,13 +8,21 @@
 namespace host {
 namespace {
 
+struct Ending {
+  net::ServedCertificate Certificate;
+  std::vector<std::string> Servers;
+};
+
+bool isInbound(const std::string& server) { return server.starts_with("inbound "); }
+
 // Nodes of earlier versions don't tell when to renew.
 UnixMs renewalOf(const net::ServedCertificate& certificate) {
   return certificate.RenewBy ? certificate.RenewBy : certificate.NotAfter;
 }
 
 // The pages find the inbounds by these words, and show the moment in the operator's calendar.
-std::string lineOf(const net::ServedCertificate& certificate, const std::vector<std::string>& servers) {
+std::string lineOf(const Ending& ending) {
+  const auto& [certificate, servers] = ending;
   const std::string name = certificate.Names.empty() ? "" : certificate.Names.front() + ", ";
   return fmt::format("{}: {}{}", Join(servers, ", "), name,
                      FormatRfc3339(certificate.NotAfter, TimeZone::Utc()));
@@ -24,12 +32,17 @@ std::string lineOf(const net::ServedCertificate& certificate, const std::vector<
 
 void TellEndingCertificates(Troubles& troubles, db::Handle& database,
                             const std::vector<ShownCertificate>& others, UnixMs now) {
-  std::map<std::string, std::pair<net::ServedCertificate, std::vector<std::string>>> ending;  // by hash
+  std::vector<Ending> all;
   const auto note = [&](const std::string& server, const net::ServedCertificate& certificate) {
     if (renewalOf(certificate) > now) return;
-    auto& [known, servers] = ending[certificate.Sha256];
-    known = certificate;
-    servers.push_back(server);
+    // Inbounds have a line of their own, also where the panel shows the same certificate.
+    const auto belongs = [&](const Ending& one) {
+      return one.Certificate.Sha256 == certificate.Sha256 &&
+             isInbound(one.Servers.front()) == isInbound(server);
+    };
+    if (const auto known = std::ranges::find_if(all, belongs); known != all.end())
+      known->Servers.push_back(server);
+    else all.push_back({certificate, {server}});
   };
   // The database tells its own troubles.
   for (const Inbound& inbound : store::GetShownCertificates(database).value_or(std::vector<Inbound>()))
@@ -39,8 +52,7 @@ void TellEndingCertificates(Troubles& troubles, db::Handle& database,
     if (certificate) note(server, *certificate);
 
   std::vector<std::string> ended, soon;
-  for (const auto& [hash, one] : ending)
-    (one.first.NotAfter <= now ? ended : soon).push_back(lineOf(one.first, one.second));
+  for (const Ending& one : all) (one.Certificate.NotAfter <= now ? ended : soon).push_back(lineOf(one));
   troubles[Part::EndedCertificate] = Join(ended, "\n");
   troubles[Part::EndingCertificate] = Join(soon, "\n");
 }
