@@ -81,7 +81,7 @@ test('what cuts clients off stands first, with the inbound at fault, and all els
   await addInbound(panel, 'Trial', 'vless', { streamSettings: tls })
   const page = await visit('panel/nodes', { panel })
   const others = banner(page).getByRole('group')
-  await others.getByText("The Telegram bot doesn't work").waitFor()
+  await others.locator('summary').getByText("The Telegram bot doesn't work").waitFor()
   assert.match(await banner(page).innerText(), /core is not installed[^]*certificate has ended[^]*Telegram bot/)
   assert.ok(!(await others.getByText('refused').isVisible()))
   await others.locator('summary').click()
@@ -112,7 +112,7 @@ test('a list that the panel refuses says why, and comes when it is asked for aga
 })
 
 test('on a phone a notice tells its reason on the overview, and elsewhere when it is tapped', async () => {
-  const panel = await startPanel({ withCore: false })
+  const panel = await startPanel()
   await panel.post('setting/update', { tgBotEnable: true, tgBotToken: `1234567:${'a'.repeat(35)}` })
   const page = await visit('panel/', { panel, phone: true })
   const notice = banner(page).getByRole('group').filter({ hasText: 'The Telegram bot' })
