@@ -7,6 +7,7 @@
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "core/program/executable.h"
+#include "host/ending_certificates.h"
 #include "host/first_login.h"
 #include "host/log_files.h"
 #include "host/login_key.h"
@@ -187,7 +188,11 @@ host::Troubles Panel::troubles() {
   std::set<std::string> certificates = {tls ? tls->Trouble() : "", subscriptions_.CertificateTrouble(),
                                         Wings.Changes.Inbounds.CertificateTrouble()};
   certificates.erase("");
-  troubles[Part::Certificate] = Join({certificates.begin(), certificates.end()}, "; ");
+  troubles[Part::Certificate] = Join({certificates.begin(), certificates.end()}, "\n");
+  auto panels = tls ? Wings.Changes.Certificates.Find(tls->Shown()) : std::nullopt;
+  host::TellEndingCertificates(
+      troubles, storage_->Database,
+      {{"panel", std::move(panels)}, {"subscriptions", subscriptions_.Certificate()}}, storage_->Now());
   troubles[Part::Subscriptions] = subscriptions_.Trouble();
   troubles[Part::Reality] = Wings.Outbounds.PosedSites.Trouble();
   troubles[Part::Ldap] = Wings.Traffic.LdapSync.Trouble();

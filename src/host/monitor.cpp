@@ -22,6 +22,8 @@ const char* nameOf(Part part) {
   switch (part) {
     case Part::Subscriptions: return "subscriptions";
     case Part::Certificate: return "certificate";
+    case Part::EndedCertificate: return "endedCertificate";
+    case Part::EndingCertificate: return "endingCertificate";
     case Part::Telegram: return "telegram";
     case Part::Discord: return "discord";
     case Part::Mail: return "mail";

@@ -34,9 +34,11 @@ EchoServices EchoServices::Of(const Environment& environment) {
           CommaList(environment.Find("TOLVI_IPV6_ECHO").value_or(ipv6Services))};
 }
 
-PublicAddress::PublicAddress(const net::HttpClient& client, EchoServices services, Clock clock)
+PublicAddress::PublicAddress(const net::HttpClient& client, EchoServices services, Clock clock,
+                             std::string machineName)
     : client_(client),
       clock_(std::move(clock)),
+      machineName_(std::move(machineName)),
       ipv4_{.Services = std::move(services.IPv4), .AddressSize = 4, .Pauses = ipv4Pauses},
       ipv6_{.Services = std::move(services.IPv6), .AddressSize = 16, .Pauses = ipv6Pauses} {}
 
@@ -52,6 +54,11 @@ PublicIPs PublicAddress::Known() {
     lookingUp_ =
         tasks_.Start("public address", [this, due](const Context& context) { lookUp(context, due); });
   return {ipv4_.Address, ipv6_.Address};
+}
+
+std::string PublicAddress::KnownName() {
+  const LockGuard lock(mutex_);
+  return hasPublicName_ ? machineName_ : "";
 }
 
 PublicIPs PublicAddress::Resolve() {
@@ -73,6 +80,9 @@ void PublicAddress::lookUp(const Context& context, const std::vector<Family*>& d
       const LockGuard lock(mutex_);
       keep(*family, found);
     }
+    const bool isPublic = IsPublicName(context, machineName_, Known());
+    const LockGuard lock(mutex_);
+    hasPublicName_ = isPublic;
   });
   const LockGuard lock(mutex_);
   lookingUp_ = false;

@@ -1,4 +1,4 @@
-// The machine's public IP addresses, as echo services report them.
+// The machine's public IP addresses, as echo services report them, and its name if that leads to them.
 //
 // Lookups run in the background and only on demand. Thread-safe.
 #pragma once
@@ -32,12 +32,19 @@ struct EchoServices {
   static EchoServices Of(const Environment& environment);
 };
 
+// Returns the name that the machine gives itself, or "". It may mean nothing to others.
+std::string MachineName();
+
 class PublicAddress {
  public:
-  PublicAddress(const net::HttpClient& client, EchoServices services, Clock clock);
+  PublicAddress(const net::HttpClient& client, EchoServices services, Clock clock,
+                std::string machineName = MachineName());
 
   // Returns the cached addresses. Starts a lookup if one is due, without waiting for it.
   PublicIPs Known();
+
+  // Returns the machine's name if others reach it by that, as of the latest lookup, or "".
+  std::string KnownName();
 
   // Like Known, but waits for the lookup if both addresses are still "".
   PublicIPs Resolve();
@@ -62,12 +69,14 @@ class PublicAddress {
 
   const net::HttpClient& client_;
   const Clock clock_;
+  const std::string machineName_;
 
   Mutex mutex_;
   std::condition_variable lookupEnded_;
   Family ipv4_ GUARDED_BY(mutex_);
   Family ipv6_ GUARDED_BY(mutex_);
   bool lookingUp_ GUARDED_BY(mutex_) = false;
+  bool hasPublicName_ GUARDED_BY(mutex_) = false;
   Tasks tasks_;  // last, so that its threads are joined first
 };
 
@@ -75,5 +84,8 @@ class PublicAddress {
 // it. Waits for the DNS, but for a few seconds at most. False for a name that can't be resolved, that only
 // this machine itself would find here, or that leads to a CDN or a proxy before it.
 bool LeadsHere(const Context& context, const std::string& name, const PublicIPs& own);
+
+// Like LeadsHere, but only true for names by which everybody reaches the machine at one of these addresses.
+bool IsPublicName(const Context& context, const std::string& name, const PublicIPs& own);
 
 }  // namespace host

@@ -40,6 +40,8 @@ struct AmneziaWGStatus {
 enum class Part {
   Subscriptions,
   Certificate,
+  EndedCertificate,
+  EndingCertificate,
   Telegram,
   Discord,
   Mail,
@@ -48,7 +50,7 @@ enum class Part {
   Expiry,
   Copy,
   Claim,
-  Database
+  Database,
 };
 using Troubles = std::map<Part, std::string>;  // the reasons; "" for what works
 
@@ -95,6 +97,7 @@ struct Status {
   NetRates NetIO;
   NetCounters NetTraffic;
   PublicIPs PublicIP;
+  std::vector<std::string> BeyondIPs;
   host::AppStats AppStats;
 
   bool MetricAvailable(std::string_view name) const { return !std::ranges::count(UnavailableMetrics, name); }

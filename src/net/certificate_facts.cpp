@@ -32,6 +32,12 @@ std::string addressOf(const ASN1_OCTET_STRING* bytes) {
   return address.Bytes.size() == 4 || address.Bytes.size() == 16 ? address.Text() : "";
 }
 
+UnixMs momentOf(const ASN1_TIME* time) {
+  std::tm parts = {};
+  ASN1_TIME_to_tm(time, &parts);
+  return static_cast<UnixMs>(timegm(&parts)) * 1000;
+}
+
 void readAlternativeNames(const X509* certificate, CertificateFacts& facts) {
   const Owned<GENERAL_NAMES, GENERAL_NAMES_free> all(
       static_cast<GENERAL_NAMES*>(X509_get_ext_d2i(certificate, NID_subject_alt_name, nullptr, nullptr)));
@@ -49,13 +55,12 @@ Result<CertificateFacts> ReadCertificateFacts(const std::string& der) {
   const Owned<X509, X509_free> certificate(d2i_X509(nullptr, &at, std::ssize(der)));
   ERR_clear_error();
   if (!certificate) return Fail("malformed certificate");
-  std::tm end = {};
-  ASN1_TIME_to_tm(X509_get0_notAfter(certificate.get()), &end);
   const X509_NAME* issuer = X509_get_issuer_name(certificate.get());
   const std::string organisation = partOf(issuer, NID_organizationName);
   CertificateFacts facts{.CommonName = partOf(X509_get_subject_name(certificate.get()), NID_commonName),
                          .Issuer = organisation.empty() ? partOf(issuer, NID_commonName) : organisation,
-                         .NotAfter = static_cast<UnixMs>(timegm(&end)) * 1000};
+                         .NotBefore = momentOf(X509_get0_notBefore(certificate.get())),
+                         .NotAfter = momentOf(X509_get0_notAfter(certificate.get()))};
   readAlternativeNames(certificate.get(), facts);
   return facts;
 }

@@ -14,6 +14,7 @@ struct CertificateFacts {
   std::vector<std::string> DnsNames;
   std::vector<std::string> Addresses;  // IP addresses, in their canonical form
   std::string Issuer;  // the organisation, or else the common name
+  UnixMs NotBefore = 0;
   UnixMs NotAfter = 0;
 };
 

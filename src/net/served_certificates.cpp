@@ -19,8 +19,15 @@ using namespace std::chrono_literals;
 // A certificate expires and authorities change without a change of the file.
 constexpr std::chrono::milliseconds lifeOfVerdict = 1min;
 
+constexpr std::chrono::milliseconds longestNotice = 14 * 24h;
+
 constexpr std::size_t mostFiles = 1000;
 constexpr std::int64_t largestFile = 1 << 20;
+
+// Some certificates last for no more than six days.
+UnixMs renewByOf(const CertificateFacts& facts) {
+  return facts.NotAfter - std::min<UnixMs>((facts.NotAfter - facts.NotBefore) / 4, longestNotice.count());
+}
 
 bool isPem(std::string_view source) { return source.contains("-----BEGIN "); }
 
@@ -40,6 +47,7 @@ std::optional<ServedCertificate> read(std::string_view pem) {
   ServedCertificate certificate{.Sha256 = Sha256Hex(chain->front()),
                                 .Names = std::move(facts->DnsNames),
                                 .NotAfter = facts->NotAfter,
+                                .RenewBy = renewByOf(*facts),
                                 .IsTrusted = VerifyChain(*chain).has_value()};
   std::ranges::move(facts->Addresses, std::back_inserter(certificate.Names));
   return certificate;
@@ -61,6 +69,7 @@ std::span<const Field> ServedCertificate::Fields() {
       Key<&ServedCertificate::Sha256>("sha256"),
       Key<&ServedCertificate::Names>("names").ShowEmptyList(),
       Key<&ServedCertificate::NotAfter>("notAfter").Means("Unix time in milliseconds"),
+      Key<&ServedCertificate::RenewBy>("renewBy").OmitEmpty().Means("Unix time in milliseconds"),
       Key<&ServedCertificate::IsTrusted>("trusted"),
       Key<&ServedCertificate::Earlier>("earlier").OmitEmpty(),
   };

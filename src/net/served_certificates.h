@@ -16,6 +16,7 @@ struct ServedCertificate {
   std::string Sha256;  // of its DER form, in lower-case hex
   std::vector<std::string> Names;  // and addresses; "*.example.com" stands for any one label before the rest
   UnixMs NotAfter = 0;
+  UnixMs RenewBy = 0;  // a renewal that hasn't come by then has probably failed; 0 if unknown
   bool IsTrusted = false;  // it is valid now, and an authority that this machine trusts vouches for it
 
   // Hashes of those that had its place before, the latest first. Known only of stored certificates.

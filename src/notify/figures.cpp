@@ -1,13 +1,11 @@
 #include "notify/figures.h"
 
-#include <climits>
-
 #include <ifaddrs.h>
 #include <net/if.h>
-#include <unistd.h>
 
 #include "base/text/text.h"
 #include "core/service.h"
+#include "host/public_address.h"
 #include "net/io/socket_address.h"
 
 namespace notify {
@@ -29,8 +27,8 @@ std::pair<std::int64_t, const char*> InLargestUnit(std::int64_t time) {
 }
 
 std::string HostName(const std::string& ifUnknown) {
-  char name[HOST_NAME_MAX + 1] = "";
-  return gethostname(name, sizeof name) == 0 && *name ? name : ifUnknown;
+  std::string name = host::MachineName();
+  return name.empty() ? ifUnknown : name;
 }
 
 InterfaceAddresses GetInterfaceAddresses(LoopbackInterface loopback) {

@@ -12,6 +12,9 @@ class LinkProvider {
 
   explicit LinkProvider(const Collector& collector) : collector_(collector) {}
 
+  // Returns the `host` for those whom nobody has called by name, such as bots.
+  Result<std::string> GetPublicHost() const { return collector_.PublicHostOf(""); }
+
   // An unknown id has none.
   Links GetSubLinks(const std::string& host, const std::string& subId) const;
 

@@ -86,11 +86,16 @@ Result<std::shared_ptr<web::ServerTls>> Server::loadTls(const web::ServerTls::Fi
 
 std::string Server::Trouble() const {
   if (std::string trouble = trouble_.Get(); !trouble.empty()) return trouble;
-  const auto tls = tls_.Get();
-  if (!tls || isBehindProxy_ || !IsServing()) return "";
-  const auto shown = sources_.Certificates.Find(tls->Shown());
-  if (!shown || shown->IsTrusted) return "";
+  const auto shown = Certificate();
+  // One that has ended is told as such.
+  if (!shown || shown->IsTrusted || shown->NotAfter <= clock_()) return "";
   return "no authority vouches for their certificate, so apps that check it can't fetch them";
+}
+
+std::optional<net::ServedCertificate> Server::Certificate() const {
+  const auto tls = tls_.Get();
+  if (!tls || isBehindProxy_ || !IsServing()) return std::nullopt;
+  return sources_.Certificates.Find(tls->Shown());
 }
 
 std::string Server::CertificateTrouble() const {

@@ -30,6 +30,10 @@ class Server {
   // Thread-safe.
   std::string Trouble() const;
 
+  // Returns the certificate that apps are shown. Nullopt if subscriptions are off, over plain HTTP or behind
+  // a proxy, which has one of its own. Thread-safe.
+  std::optional<net::ServedCertificate> Certificate() const;
+
   // Returns why apps are shown another certificate than the configured one, or "". Thread-safe.
   std::string CertificateTrouble() const;
 

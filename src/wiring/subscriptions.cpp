@@ -29,8 +29,9 @@ class RecentAddress {
 };
 
 // Behind a translation of addresses, the machine's own isn't the one that others reach.
-std::function<std::string()> addressOf(Host& host) {
+std::function<std::string()> nameOrAddressOf(Host& host) {
   return [&address = host.Monitor.PublicAddress, own = std::make_shared<RecentAddress>()] {
+    if (std::string name = address.KnownName(); !name.empty()) return name;
     const std::string known = address.Known().IPv4;
     return net::Address::Parse(known) ? known : own->Get();
   };
@@ -53,7 +54,7 @@ Subscriptions::Subscriptions(Storage& storage, Outside& outside, Host& host)
                  .External = External,
                  // Apps keep for hours what they get, also that somebody has expired.
                  .Now = [&storage] { return storage.GetPresent().Earliest; },
-                 .OwnAddress = addressOf(host)}),
+                 .OwnHost = nameOrAddressOf(host)}),
       Routing(storage.Settings, outside.Http, storage.Now),
       JsonRouting(Routing),
       Fetches(storage.Writer, storage.Now),

@@ -49,6 +49,7 @@ TEST_P(SubscriptionServerTest, ATakenPortStopsNothingAndIsTriedAgain) {
   const std::uint16_t port = test::FreePort();
   auto other = web::Listener::Open("127.0.0.1", port).value();
   restartWith(panel, {{"subListen", "127.0.0.1"}, {"subPort", std::to_string(port)}});
+  panel.Panel->Wings.Host.Monitor.RefreshStatus();  // the latest one may be older than the restart
   const json::value troubles = panel.Get("/server/status").at("obj").at("troubles");
   EXPECT_EQ(FindText(troubles.at(0), "part"), "subscriptions");
   EXPECT_THAT(std::string(FindText(troubles.at(0), "reason")), HasSubstr("already in use"));

@@ -8,6 +8,7 @@
 #include "app/panel_fixture.h"
 #include "base/json/json_members.h"
 #include "db/record.h"
+#include "net/own_hosts.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/frame/actions.h"
 #include "notify/telegram/handlers.h"
@@ -506,11 +507,13 @@ TEST_P(TelegramBotTest, LinksLeadToWhereTheSettingsSay) {
   test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
   ben.Say("/start");
   bot.Work();
+  const std::string own = net::OwnAddress();  // no phone knows what the machine calls itself
   const store::Settings::Texts tls = {{"subCertFile", "/c"}, {"subKeyFile", "/k"}};
   const struct {
     store::Settings::Texts Settings;
     std::string Address;
   } cases[] = {
+      {{}, fmt::format("http://{}:{}/sub/a%23b", own, panel->SubPort)},
       {{{"webDomain", "panel.example"}, {"subPort", "80"}, {"subPath", "s"}}, "http://panel.example/s/a%23b"},
       {{{"subDomain", "sub.example"}, {"subPort", "443"}}, "http://sub.example:443/s/a%23b"},
       {tls, "https://sub.example/s/a%23b"},

@@ -61,6 +61,21 @@ TEST_F(PublicAddressTest, AsksMoreAndMoreRarelyForIPv6UntilItIsFound) {
   }
 }
 
+TEST_F(PublicAddressTest, TellsTheMachinesNameWhereEverybodyKnowsIt) {
+  server.Serve("/", "127.0.0.1");
+  const struct {
+    std::string Name;
+    bool IsKnown;
+  } cases[] = {
+      {"127.1", true}, {"127.2", false}, {"localhost", false}, {"vm.localdomain", false}, {"", false}};
+  for (const auto& [name, isKnown] : cases) {
+    host::PublicAddress address(client, {.IPv4 = {server.Url("/")}}, clock, name);
+    address.Resolve();
+    address.WaitForLookup();
+    EXPECT_EQ(address.KnownName(), isKnown ? name : "");
+  }
+}
+
 TEST(EchoServicesTest, TheOperatorNamesOthersOrNone) {
   const auto services = host::EchoServices::Of(
       Environment({{"TOLVI_IPV4_ECHO", "https://a.example, https://b.example"}, {"TOLVI_IPV6_ECHO", ""}}));

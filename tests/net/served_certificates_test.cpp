@@ -50,6 +50,29 @@ TEST_F(ServedCertificatesTest, FollowsARenewalByRenameAndByLink) {
   EXPECT_EQ(certificates_.Find(file)->Names.front(), "c.example");
 }
 
+// Good for six days.
+constexpr const char* shortLived = R"(-----BEGIN CERTIFICATE-----
+MIIBnzCCAUWgAwIBAgIUEcwJf4GZrPasQ5FgCo7dK7LSsacwCgYIKoZIzj0EAwIw
+GDEWMBQGA1UEAwwNc2hvcnQuZXhhbXBsZTAeFw0yNjEyMzExMjI0MjBaFw0yNzAx
+MDYxMjI0MjBaMBgxFjAUBgNVBAMMDXNob3J0LmV4YW1wbGUwWTATBgcqhkjOPQIB
+BggqhkjOPQMBBwNCAATtj5IOxokOi6TrOZj1C3zGIv4zu/yUBbLDf9SRc85RylqB
+8CgufJeQxP06ha78BlVKPneqZeLTamE8EpUud3gNo20wazAdBgNVHQ4EFgQUoaFq
+R3xuAiFLPHrzdgRYlLdUhUYwHwYDVR0jBBgwFoAUoaFqR3xuAiFLPHrzdgRYlLdU
+hUYwDwYDVR0TAQH/BAUwAwEB/zAYBgNVHREEETAPgg1zaG9ydC5leGFtcGxlMAoG
+CCqGSM49BAMCA0gAMEUCIDQOpB7krQmup6H8LD8CH0ko5kqph4rwRRCbVJzK9AIC
+AiEAxS11tNAd1DW7dtRtdVf33c3B92DhsL9zdwKB5hYkYw0=
+-----END CERTIFICATE-----
+)";
+
+TEST_F(ServedCertificatesTest, ARenewalIsDueTwoWeeksBeforeTheEndOrWithAQuarterOfAShortLife) {
+  constexpr UnixMs hour = 3'600'000;
+  for (const auto& [pem, hours] :
+       {std::pair<std::string, int>(make("a.example").CertificatePem, 14 * 24), {shortLived, 36}}) {
+    const ServedCertificate found = certificates_.Find(pem).value();
+    EXPECT_EQ((found.NotAfter - found.RenewBy) / hour, hours);
+  }
+}
+
 TEST_F(ServedCertificatesTest, NoticesWithinAMinuteWhoVouches) {
   const KeyPair pair = make("panel.example");
   const std::string file = write("c.pem", pair);

@@ -55,8 +55,64 @@ test('a core that is missing, incomplete or stopped is told on every page, with 
   await banner(page).getByText('The core is stopped').waitFor()
 })
 
-test('on a phone a notice tells its reason on the overview, and elsewhere when it is tapped', async () => {
+/** For "ended.example", until March 2020. */
+const endedCertificate = {
+  certificate: `-----BEGIN CERTIFICATE-----
+MIIBOjCB4aADAgECAgEHMAoGCCqGSM49BAMCMBgxFjAUBgNVBAMMDWVuZGVkLmV4
+YW1wbGUwHhcNMjAwMTAxMDAwMDAwWhcNMjAwMzMxMTIwMDAwWjAYMRYwFAYDVQQD
+DA1lbmRlZC5leGFtcGxlMFkwEwYHKoZIzj0CAQYIKoZIzj0DAQcDQgAE+5tGe5kO
+2uIcXOoSLsQqttDNDOqWeYMuHaF58NsAm3OQXNrkqyF9WVKgb10qhJKM4cJyk1Mr
+9998w5beCQS656McMBowGAYDVR0RBBEwD4INZW5kZWQuZXhhbXBsZTAKBggqhkjO
+PQQDAgNIADBFAiBWk2Tkfn5GQamzaoXkkyqrDX8WCdFxV8bu4j5bPA6EMQIhAJOS
+0sII/sP9SYaVtvX/TG/TrpAB0kH1B7mM9bdDKWIm
+-----END CERTIFICATE-----`.split('\n'),
+  key: `-----BEGIN PRIVATE KEY-----
+MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgSFZ+MjC4Z5x8K+wh
+gum1lSGCEJopZdyvOK76Stf9QFihRANCAAT7m0Z7mQ7a4hxc6hIuxCq20M0M6pZ5
+gy4doXnw2wCbc5Bc2uSrIX1ZUqBvXSqEkozhwnKTUyv333zDlt4JBLrn
+-----END PRIVATE KEY-----`.split('\n'),
+}
+
+test('what cuts clients off stands first, with the inbound at fault, and all else in one line', async () => {
   const panel = await startPanel({ withCore: false })
+  await panel.post('setting/update', { tgBotEnable: true, tgBotToken: `1234567:${'a'.repeat(35)}` })
+  await addInbound(panel, 'Home')
+  const tls = { network: 'tcp', security: 'tls', tlsSettings: { certificates: [endedCertificate] } }
+  await addInbound(panel, 'Trial', 'vless', { streamSettings: tls })
+  const page = await visit('panel/nodes', { panel })
+  const others = banner(page).getByRole('group')
+  await others.locator('summary').getByText("The Telegram bot doesn't work").waitFor()
+  assert.match(await banner(page).innerText(), /core is not installed[^]*certificate has ended[^]*Telegram bot/)
+  assert.ok(!(await others.getByText('refused').isVisible()))
+  await others.locator('summary').click()
+  await others.getByText('refused').waitFor()
+
+  const notice = banner(page).locator('.card').filter({ hasText: 'A certificate has ended' })
+  await notice.getByRole('link', { name: 'Inbound Trial' }).waitFor()
+  await notice.getByRole('link', { name: 'Details' }).click()
+  const { row } = operate(page)
+  await row('Trial')
+    .getByText(/ended\.example, .*2020/)
+    .waitFor()
+  assert.doesNotMatch(await row('Home').innerText(), /certificate/)
+})
+
+test('a list that the panel refuses says why, and comes when it is asked for again', async () => {
+  const panel = await startPanel({ withCore: false })
+  await addInbound(panel, 'Home')
+  const refusal = { json: { success: false, msg: 'Obtain (the disk is broken)', obj: null } }
+  const prepare = (page) => page.route('**/inbounds/list/slim*', (route) => route.fulfill(refusal))
+  const page = await visit('panel/inbounds', { panel, prepare })
+  await page.getByRole('alert').getByText('the disk is broken').waitFor()
+  assert.doesNotMatch(await page.locator('main').innerText(), /Nothing found|No inbounds yet/)
+  await page.unroute('**/inbounds/list/slim*')
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await operate(page).row('Home').waitFor()
+  await page.getByText('could not be loaded').waitFor({ state: 'detached' })
+})
+
+test('on a phone a notice tells its reason on the overview, and elsewhere when it is tapped', async () => {
+  const panel = await startPanel()
   await panel.post('setting/update', { tgBotEnable: true, tgBotToken: `1234567:${'a'.repeat(35)}` })
   const page = await visit('panel/', { panel, phone: true })
   const notice = banner(page).getByRole('group').filter({ hasText: 'The Telegram bot' })

@@ -24,16 +24,19 @@ test('a client sees its usage, apps and links, and the figures follow', async ()
   assert.equal(await page.getByRole('status').textContent(), 'Active')
 
   const opens = (name) => page.getByRole('link', { name, exact: true }).getAttribute('href')
-  const address = (await opens('Happ')).match(/^happ:\/\/add\/(.*)\/s\/key$/)[1]
+  const address = (await opens('Add to Happ')).match(/^happ:\/\/add\/(.*)\/s\/key$/)[1]
   const { hostname, port } = new URL(address) // the machine's address, if it has one that others can reach
   assert.equal(port, String(settings.subPort))
-  assert.equal(new URL(await opens('Clash')).searchParams.get('url'), `${address}/clash/key`)
-
   await page.evaluate(() => addEventListener('click', (event) => event.preventDefault(), { once: true })) // no app is here
-  await page.getByRole('link', { name: 'Hiddify' }).click()
-  await page.getByText('Hiddify is not installed').waitFor()
-  assert.match(await opens('Get Hiddify'), /^https:/)
+  await page.getByRole('link', { name: 'Add to Happ' }).click()
+  await page.getByText('Happ is not installed').waitFor()
 
+  await page.getByRole('combobox', { name: 'Choose an app' }).selectOption('Clash')
+  assert.equal(new URL(await opens('Add to Clash')).searchParams.get('url'), `${address}/clash/key`)
+  assert.match(await opens('Get Clash'), /^https:/)
+  assert.equal(await page.getByText('is not installed').count(), 0)
+
+  assert.equal(await page.getByRole('img', { name: 'QR' }).count(), 0, 'a phone cannot scan itself')
   await page.getByText('Single links').click()
   const link = page.getByRole('group', { name: 'VLESS · Berlin-anna' })
   await link.getByText(`${hostname}:${inbound.port}`, { exact: true }).waitFor()
@@ -62,7 +65,7 @@ test('operators who write a page of their own are told all that it gets, and our
   )
 })
 
-test('each system has apps of different names, which get the address and can be had', async () => {
+test('each system has apps of different names, which get the address and can be installed by anybody', async () => {
   const { appsFor } = await load('src/pages/subscription/apps.ts')
   const data = { subUrl: 'https://a.example/s/key', subClashUrl: 'https://a.example/clash/key', subTitle: 'a b' }
   const getsAddress = /^[\w-]+:\/\/.*https:\/\/a\.example\/(s|clash)\/key/
@@ -71,7 +74,7 @@ test('each system has apps of different names, which get the address and can be 
     assert.equal(new Set(apps.map(({ name }) => name)).size, apps.length, `two apps of one name on ${system}`)
     for (const { name, link, home } of apps) {
       assert.match(decodeURIComponent(link), getsAddress, `${name} on ${system}`)
-      assert.match(home, /^https:/, `${name} on ${system}`)
+      assert.match(home, /^https:(?!.*\/releases)/, `${name} on ${system}`)
     }
   }
 })

@@ -54,7 +54,7 @@ void Inbounds::noteCertificates(Inbound& inbound) const {
 void Inbounds::FollowCertificates() {
   const auto inbounds = store::GetOwnCertificates(sources_.Database);
   if (logger::WarnIfFailed(inbounds, "certificates of inbounds")) return;
-  std::map<std::string, std::vector<std::string>> tagsWith;  // by what is wrong; many share a certificate
+  std::map<std::string, std::vector<std::string>> inboundsWith;  // by what is wrong; many share a certificate
   for (const Inbound& inbound : *inbounds) {
     if (!HasReadableCertificates(inbound)) {
       const auto unread = unread_.Lock();
@@ -66,13 +66,14 @@ void Inbounds::FollowCertificates() {
     if (ReadsCertificatesOnce(inbound) && passesFor(inbound, now, clock_())) continue;
     const auto followed = followCertificates(inbound.Id);
     if (!followed && !followed.error().Is(db::NotFound))
-      tagsWith[followed.error().Text].push_back(inbound.Tag);
+      inboundsWith[followed.error().Text].push_back(fmt::format("inbound {}", Quoted(inbound.Tag)));
   }
   std::vector<std::string> troubles;
-  for (const auto& [reason, tags] : tagsWith)
-    troubles.push_back(fmt::format("new certificate of inbound {}: {}", Join(tags, ", "), reason));
-  const std::string trouble = Join(troubles, "; ");
-  if (!trouble.empty() && trouble != certificateTrouble_.Get()) logger::Warning("{}", trouble);
+  for (const auto& [reason, inbounds] : inboundsWith)
+    troubles.push_back(fmt::format("{}: {}", Join(inbounds, ", "), reason));
+  const std::string trouble = Join(troubles, "\n");
+  if (!trouble.empty() && trouble != certificateTrouble_.Get())
+    logger::Warning("new certificate: {}", trouble);
   certificateTrouble_.Set(trouble);
 }
 

@@ -29,7 +29,7 @@ std::vector<Posing> posingOf(const std::vector<Inbound>& inbounds) {
     const json::value& reality = At(stream, "realitySettings");
     const auto names = Elements(reality, "serverNames");
     const std::string address = JoinHostPort(site->Host, site->Port);
-    posing.push_back({.Name = fmt::format("{} ({})", inbound.Tag, address),
+    posing.push_back({.Name = fmt::format("inbound {}: {}", Quoted(inbound.Tag), address),
                       .Target = {.Address = address,
                                  .ServerName = names.empty() ? "" : std::string(TextOf(&names[0])),
                                  .ProxyProtocol = static_cast<int>(PositiveInteger(reality, "xver")),
@@ -69,7 +69,7 @@ std::string PosedSites::Trouble() const {
   std::vector<std::string> troubles;
   for (const auto& [name, outage] : outages_.Get())
     if (clock_() - outage.Since >= shortOutage) troubles.push_back(name + ": " + outage.Reason);
-  return Join(troubles, "; ");
+  return Join(troubles, "\n");
 }
 
 }  // namespace outbounds

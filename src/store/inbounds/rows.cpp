@@ -69,6 +69,14 @@ Result<std::vector<Inbound>> GetOwnCertificates(db::Handle& handle) {
   return inbounds;
 }
 
+Result<std::vector<Inbound>> GetShownCertificates(db::Handle& handle) {
+  std::vector<Inbound> inbounds;
+  for (auto& [tag, certificates] : TRY((handle.Query<std::string, std::string>(
+           "SELECT tag, certificates FROM inbounds WHERE enable AND certificates <> '' ORDER BY id"))))
+    inbounds.push_back({.Tag = std::move(tag), .Certificates = {std::move(certificates)}});
+  return inbounds;
+}
+
 Result<void> SaveCertificates(Write& write, const Inbound& inbound) {
   return write.Execute("UPDATE inbounds SET certificates = ? WHERE id = ?", inbound.Certificates.Text,
                        inbound.Id);

@@ -36,6 +36,10 @@ Result<std::vector<std::string>> GetAllStreamSettings(db::Handle& handle);
 // Returns this panel's own inbounds with nothing but their tags and what tells their certificates.
 Result<std::vector<Inbound>> GetOwnCertificates(db::Handle& handle);
 
+// Returns the enabled inbounds that show certificates, also those of nodes, with nothing but their tags and
+// these.
+Result<std::vector<Inbound>> GetShownCertificates(db::Handle& handle);
+
 Result<void> SaveCertificates(Write& write, const Inbound& inbound);
 
 // Returns the id of the new row. The inbound's clients get no rows here.

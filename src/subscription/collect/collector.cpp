@@ -213,7 +213,7 @@ Result<Collector::Options> Collector::readOptions(db::Handle& handle, const std:
   const TimeZone zone = zoneOf(TRY(store::Calendars::Read(handle, sources_.Settings, own, now)), subscribers);
   const std::string domain = stored.at(stored.at("subDomain").empty() ? "webDomain" : "subDomain");
   Options options{
-      .PublicHost = PublicHost(host, {domain, hostOf(stored.at("subURI"))}, sources_.OwnAddress),
+      .PublicHost = PublicHost(host, {domain, hostOf(stored.at("subURI"))}, sources_.OwnHost),
       .HostsFirst = stored.at("subHostSortMode") == "hosts-first",
       .Names = {.Template = stored.at("remarkTemplate"),
                 .For = audience,

@@ -29,8 +29,9 @@ class Collector {
     ExternalSources& External;
     Clock Now;
 
-    // Returns the machine's public address, or what comes closest to it. Must not block.
-    std::function<std::string()> OwnAddress;
+    // Returns the name or address by which others reach the machine, or what comes closest to it. Must not
+    // block.
+    std::function<std::string()> OwnHost;
   };
 
   explicit Collector(Sources sources);
@@ -45,7 +46,8 @@ class Collector {
   // Like OfClient, for all clients of the user's inbounds.
   Result<Content> OfInbounds(const std::string& host, std::int64_t userId) const;
 
-  // Returns under which name or address apps reach this server, given that of a request.
+  // Returns under which name or address apps reach this server, given that of a request. Whoever has no
+  // request, such as a bot, gives "".
   Result<std::string> PublicHostOf(const std::string& requestHost) const;
 
  private:

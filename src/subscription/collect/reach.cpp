@@ -32,14 +32,14 @@ bool isSocket(std::string_view listen) { return listen.starts_with('@') || liste
 bool ListenIsInternalOnly(std::string_view listen) { return isSocket(listen) || isLoopback(bytesOf(listen)); }
 
 std::string PublicHost(const std::string& requestHost, const std::vector<std::string>& configured,
-                       const std::function<std::string()>& ownAddress) {
+                       const std::function<std::string()>& ownHost) {
   const auto address = net::Address::Parse(WithoutBrackets(requestHost));
   const bool isPossible = isRoutable(requestHost);
   if (isPossible && !(address && net::IsBlockedIP(*address))) return requestHost;
   for (const std::string& name : configured)
     if (!name.empty()) return name;
   if (isPossible) return requestHost;
-  const std::string own = ownAddress();
+  const std::string own = ownHost();
   return own.empty() ? requestHost : own;  // without a network, nobody reaches it anyway
 }
 

@@ -193,7 +193,7 @@ TEST_P(FollowCertificatesTest, TheTroubleNamesAllInbounds) {
   add(withTls(444));
   put("c.pem", authoritys_.CertificatePem);
   follow();
-  EXPECT_THAT(trouble(), HasSubstr("in-443-tcp, in-444-tcp: "));
+  EXPECT_THAT(trouble(), HasSubstr(R"(inbound "in-443-tcp", inbound "in-444-tcp": )"));
 }
 
 TEST_ON_BOTH_ENGINES(FollowCertificatesTest);

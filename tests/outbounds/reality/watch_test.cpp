@@ -47,7 +47,7 @@ TEST_P(PosedSitesTest, OnlyAnOutageThatLastsIsTold) {
 
   EXPECT_EQ(troubleAfter(9 * minute), "");
   EXPECT_THAT(troubleAfter(minute),
-              AllOf(HasSubstr("web (" + gone + "): connection failed"), Not(HasSubstr("off")),
+              AllOf(HasSubstr("inbound \"web\": " + gone + ": connection failed"), Not(HasSubstr("off")),
                     Not(HasSubstr("far")), Not(HasSubstr("socket"))));
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET enable = ?", false));
   EXPECT_EQ(troubleAfter(0), "") << "nobody poses as it any more";

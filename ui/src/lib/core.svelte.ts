@@ -1,5 +1,6 @@
 // What is wrong with the core, in the operator's words.
 import { api } from './api'
+import { moment } from './format.svelte'
 import { t } from './i18n.svelte'
 import { nameOf } from './inbounds'
 import { live } from './live.svelte'
@@ -14,7 +15,7 @@ import type { InboundOption, Status } from './types'
  */
 type Trouble = 'missing' | 'error' | 'stop' | 'outdated' | 'partial' | 'detours'
 
-interface Complaint {
+export interface Complaint {
   /** The inbounds that the message is about; maybe none. */
   inbounds: InboundOption[]
   cause: string
@@ -58,6 +59,13 @@ function complaintAbout(tag: string, reason: string, all: InboundOption[]): Comp
   return { inbounds, cause: inbounds.length ? cause : `${tag}: ${cause}` }
 }
 
+/** A line that the panel has written about something beside the core; it names inbounds first, if any. */
+function complaintIn(line: string, all: InboundOption[]): Complaint {
+  const inbounds = all.filter(({ tag }) => line.includes(`inbound "${tag}"`))
+  const cause = takenPort(line) ?? (inbounds.length ? line.replace(/^(inbound ".*?"(, |: ))+/, '') : line)
+  return { inbounds, cause: cause.replace(/\d{4}-\d\d-\d\dT[\d:]+Z/g, (time) => moment(Date.parse(time))) }
+}
+
 class Core {
   #inbounds = $state.raw<InboundOption[]>([])
   #xray = $derived(live.status?.xray)
@@ -77,6 +85,8 @@ class Core {
   })
   /** Whether the core serves clients in spite of its trouble. */
   serves = $derived(this.#xray?.state === 'running')
+  /** Whether its trouble keeps clients from connecting. */
+  cutsOff = $derived(this.trouble !== undefined && (!this.serves || this.trouble === 'partial'))
   #complains = $derived(
     !this.missingFile && (this.#message !== '' || this.#leftOut.length > 0 || this.#detours.length > 0),
   )
@@ -91,6 +101,17 @@ class Core {
 
   /** Why the core objects to the inbound, if it does. */
   causeFor = (id: number) => this.complaints.find(({ inbounds }) => inbounds.some((one) => one.id === id))?.cause
+
+  /** What is wrong with the panel, in the same form. */
+  complaintsIn = (reason: string) => reason.split('\n').map((line) => complaintIn(line, this.#inbounds))
+
+  /** What else is wrong with the inbound. */
+  troublesOf = (id: number) =>
+    (live.status?.troubles ?? []).flatMap(({ part, reason }) =>
+      this.complaintsIn(reason)
+        .filter(({ inbounds }) => inbounds.some((one) => one.id === id))
+        .map(({ cause }) => ({ part, cause })),
+    )
 
   /** Why the core runs without an outbound, if it does. */
   causeForOutbound = (tag: string) => this.#detours.find((one) => one.tag === tag)?.reason
@@ -108,8 +129,9 @@ class Core {
 
     const loadInbounds = async () =>
       (this.#inbounds = (await api.get<InboundOption[] | null>('inbounds/options')) ?? [])
+    const namesInbounds = $derived(live.status?.troubles?.some(({ reason }) => reason.startsWith('inbound "')) ?? false)
     $effect(() => {
-      if (!this.#complains) return
+      if (!this.#complains && !namesInbounds) return
       void loadInbounds()
       return live.onChange('inbounds', loadInbounds)
     })

@@ -2,10 +2,12 @@
 import type { TextKey } from './i18n.svelte'
 import type { Status, Trouble } from './types'
 
-/** Where to look into each kind of trouble. */
+/** Where to look into each kind of trouble, unless it is one of an inbound. */
 const pages: Record<Trouble['part'], string | undefined> = {
   subscriptions: 'subscriptions',
   certificate: 'settings',
+  endedCertificate: 'settings',
+  endingCertificate: 'settings',
   telegram: 'settings/notifications',
   discord: 'settings/notifications',
   mail: 'settings/notifications',
@@ -17,11 +19,15 @@ const pages: Record<Trouble['part'], string | undefined> = {
   database: undefined,
 }
 
+/** These keep clients from connecting, or their apps from fetching what they need for it. */
+const cutting: Trouble['part'][] = ['subscriptions', 'endedCertificate', 'reality']
+
 interface Notice {
   text: TextKey
   /** Only something that doesn't work has one; the rest are warnings. */
   reason?: string
   page?: string
+  cutsOff: boolean
 }
 
 /** All of it stands above each page, and keeps the overview from calling the panel healthy. */
@@ -29,9 +35,10 @@ export function noticesOf(status?: Status) {
   const notices: Notice[] = (status?.troubles ?? []).map(({ part, reason }) => ({
     text: `trouble.${part}`,
     reason,
-    page: pages[part],
+    page: reason.startsWith('inbound "') ? 'inbounds' : pages[part],
+    cutsOff: cutting.includes(part),
   }))
-  if (status?.diskFull) notices.push({ text: status.diskLacksFiles ? 'disk.files' : 'disk.full' })
-  if (status?.clockJumped) notices.push({ text: 'clock.jumped' })
+  if (status?.diskFull) notices.push({ text: status.diskLacksFiles ? 'disk.files' : 'disk.full', cutsOff: false })
+  if (status?.clockJumped) notices.push({ text: 'clock.jumped', cutsOff: false })
   return notices
 }

@@ -1,7 +1,5 @@
 #include "base/encoding/encoding.h"
-#include "net/http_url.h"
 #include "net/url.h"
-#include "notify/figures.h"
 #include "notify/telegram/chat/pictures.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/clients/own_clients.h"
@@ -13,6 +11,7 @@ namespace {
 
 // Where a client's apps fetch its subscription.
 struct Addresses {
+  std::string Host;  // the panel's own
   std::string SubId;
   std::string Subscription;
   std::string Json;  // "" if these subscriptions are off
@@ -21,21 +20,19 @@ struct Addresses {
 Result<Addresses> findAddresses(const LinkTools& tools, const std::string& email) {
   const ClientRecord client = TRY(store::GetRecordByEmail(tools.Database, email));
   const AllSetting settings = TRY(tools.Settings.GetAllSetting());
-  const std::string host = settings.WebDomain.empty() ? HostName("localhost") : settings.WebDomain;
+  const std::string host = TRY(tools.Links.GetPublicHost());
   const std::string base = TRY(tools.Settings.BuildSubURIBase(host));
   const auto address = [&](const std::string& own, const std::string& path) {
     const std::string folder = own.empty() ? base + net::NormalizeBasePath(path) : own;
     return folder + (folder.ends_with('/') ? "" : "/") + UrlEncode(client.SubID);
   };
-  return Addresses{client.SubID, address(settings.SubURI, settings.SubPath),
+  return Addresses{host, client.SubID, address(settings.SubURI, settings.SubPath),
                    settings.SubJsonEnable ? address(settings.SubJsonURI, settings.SubJsonPath) : ""};
 }
 
 // Returns none if they can't be made.
 std::vector<std::string> findLinks(const LinkTools& tools, const Addresses& addresses) {
-  const auto url = net::HttpUrl::Parse(addresses.Subscription);
-  if (!url) return {};
-  return tools.Links.GetSubLinks(url->Host, addresses.SubId).value_or(std::vector<std::string>());
+  return tools.Links.GetSubLinks(addresses.Host, addresses.SubId).value_or(std::vector<std::string>());
 }
 
 void showSubscription(const LinkTools& tools, const Actor& actor, const NamedClient& client) {

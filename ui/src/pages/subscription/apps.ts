@@ -5,18 +5,19 @@ export interface App {
   name: string
   /** Opens it, where it is installed. */
   link: string
-  /** Where the device can get it. */
+  /** Where somebody without any knowledge can install it: a store, an installer, or a page that leads to them. */
   home: string
 }
 
 const escaped = encodeURIComponent
-const github = (project: string) => `https://github.com/${project}/releases`
+const playStore = (id: string) => `https://play.google.com/store/apps/details?id=${id}`
+const appStore = (id: string) => `https://apps.apple.com/app/id${id}`
 
-/** Those that run on the visitor's device. */
+/** Those that run on the visitor's device, the one that suits most people first. */
 export function appsFor({ subUrl, subClashUrl, subTitle, sId }: SubscriptionData, userAgent: string): App[] {
   const name = escaped(subTitle || sId)
   const usual = { name: 'Happ', link: `happ://add/${subUrl}`, home: 'https://www.happ.su/main/' }
-  const hiddify = { name: 'Hiddify', link: `hiddify://import/${subUrl}#${name}`, home: github('hiddify/hiddify-app') }
+  const hiddify = (home: string) => ({ name: 'Hiddify', link: `hiddify://import/${subUrl}#${name}`, home })
   const clash = (home: string) =>
     subClashUrl
       ? [{ name: 'Clash', link: `clash://install-config?url=${escaped(subClashUrl)}&name=${name}`, home }]
@@ -25,26 +26,28 @@ export function appsFor({ subUrl, subClashUrl, subTitle, sId }: SubscriptionData
   const incy = { name: 'Incy', link: `incy://add/${subUrl}` }
 
   if (/Android/.test(userAgent)) {
-    const store = 'https://play.google.com/store'
     return [
       usual,
-      { name: 'v2rayNG', link: `v2rayng://install-sub?url=${escaped(subUrl)}#${name}`, home: github('2dust/v2rayNG') },
-      { ...v2box, home: `${store}/apps/details?id=dev.hexasoftware.v2box` },
-      { ...incy, home: `${store}/search?c=apps&q=incy` },
-      hiddify,
-      ...clash(github('MetaCubeX/ClashMetaForAndroid')),
+      {
+        name: 'v2rayNG',
+        link: `v2rayng://install-sub?url=${escaped(subUrl)}#${name}`,
+        home: playStore('com.v2ray.ang'),
+      },
+      { ...v2box, home: playStore('dev.hexasoftware.v2box') },
+      { ...incy, home: 'https://play.google.com/store/search?c=apps&q=incy' },
+      hiddify(playStore('app.hiddify.com')),
+      ...clash('https://f-droid.org/packages/com.github.metacubex.clash.meta/'),
     ]
   }
   if (/iPhone|iPad|Mac/.test(userAgent)) {
-    const store = 'https://apps.apple.com'
     return [
       usual,
-      { name: 'Streisand', link: `streisand://import/${subUrl}#${name}`, home: `${store}/app/id6450534064` },
-      { ...v2box, home: `${store}/app/id6446814690` },
-      { ...incy, home: `${store}/us/search?term=incy` },
-      hiddify,
-      ...clash(github('KaringX/clashmi')),
+      { name: 'Streisand', link: `streisand://import/${subUrl}#${name}`, home: appStore('6450534064') },
+      { ...v2box, home: appStore('6446814690') },
+      { ...incy, home: 'https://apps.apple.com/us/search?term=incy' },
+      hiddify(appStore('6596777532')),
+      ...clash('https://clashmi.app/'),
     ]
   }
-  return [usual, hiddify, ...clash(github('clash-verge-rev/clash-verge-rev'))]
+  return [usual, hiddify('https://hiddify.com/'), ...clash('https://www.clashverge.dev/install.html')]
 }
