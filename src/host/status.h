@@ -83,6 +83,7 @@ struct Status {
   NetRates NetIO;
   NetCounters NetTraffic;
   PublicIPs PublicIP;
+  std::vector<std::string> BeyondIPs;
   host::AppStats AppStats;
 
   bool MetricAvailable(std::string_view name) const { return !std::ranges::count(UnavailableMetrics, name); }
