@@ -37,6 +37,7 @@ class ToldServiceTest : public test::ApiTest {
     ApiTest::SetUp();
     if (IsSkipped()) return;
     ASSERT_TRUE(Settings().SetAll({{"subInfoNodeEnable", "true"},
+                                   {"subEncrypt", "false"},
                                    {"subExpiredTemplate", "{{EMAIL}} | Expired"},
                                    {"discordBotToken", "token"},
                                    {"discordChannelId", "100"}}));
@@ -142,7 +143,8 @@ class ToldServiceTest : public test::ApiTest {
     const ClientTraffic traffic = store::GetClientTrafficByEmail(Database(), email, Now).value().value();
     const notify::telegram::Tools& tools = toolbox_->Handlers;
     const auto facts = notify::telegram::LoadCardFacts(tools, {traffic});
-    const std::string card = notify::telegram::ClientCard(tools.Texts, facts, traffic).Markup();
+    const std::string card =
+        notify::telegram::PlainText(notify::telegram::ClientCard(tools.Texts, facts, traffic));
     std::vector<std::string> lines;
     for (const std::string& line : Split(card, '\n'))
       if (line.starts_with("⛔") || line.starts_with("⚠️")) lines.push_back(Trim(line));

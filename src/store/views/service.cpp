@@ -1,8 +1,8 @@
 #include "store/views/service.h"
 
+#include "db/record.h"
 #include "model/inbounds/certificates.h"
 #include "store/traffic/counters.h"
-#include "store/traffic/rows.h"
 
 namespace store {
 
@@ -36,7 +36,9 @@ Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
          service.HasAllDevices, place.Inbound, place.Enable);
     if (place.Inbound != 0) facts.Places.push_back(place);
   }));
-  for (const ClientTraffic& traffic : TRY(GetActiveClientTraffics(handle, emails, now))) {
+  // Whoever has used up his quota by what a master has told is ended by the charge.
+  for (const ClientTraffic& traffic :
+       TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)))) {
     const auto service = services.find(traffic.Email);
     if (service == services.end()) continue;
     service->second.Facts.Used = UsedTraffic(traffic.Up, traffic.Down);
