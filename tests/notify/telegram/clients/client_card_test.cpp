@@ -44,10 +44,11 @@ TEST(ClientCardTest, TellsWhyAClientIsNotServed) {
   EXPECT_EQ(ClientCard(texts, facts, {.Email = "a"}, lines).Markup(),
             "📧 Email: a\r\n⛔ The traffic is used up\r\n");
   facts.Clients["a"] = {.IsEnabled = true, .Service = {true, {{"serverAway", {7}}}}};
-  EXPECT_EQ(ClientCard(texts, facts, {.Enable = true, .Email = "a"}, lines).Markup(),
-            "📧 Email: a\r\n⚠️ Server can&#39;t be reached: home\r\n🔘 Enabled: ✅ Yes\r\n💡 Active: "
-            "✅ "
-            "Yes\r\n");
+  EXPECT_EQ(
+      ClientCard(texts, facts, {.Enable = true, .Email = "a"}, lines).Markup(),
+      "📧 Email: a\r\n⚠️ Server can&#39;t be reached: home\r\n🔘 Enabled: ✅ Yes\r\n💡 Active: "
+      "✅ "
+      "Yes\r\n");
 }
 
 TEST(ClientCardTest, TellsWhenAClientExpires) {
