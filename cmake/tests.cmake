@@ -67,7 +67,7 @@ target_link_libraries(runtime_tests PRIVATE core_fixture)
 target_link_libraries(servers_fixture PUBLIC net_fixture)
 target_link_libraries(nodes_tests PRIVATE wiring_fixture)
 target_link_libraries(app_tests PRIVATE host_fixture notify_fixture servers_fixture wiring_fixture)
-target_link_libraries(api_tests PRIVATE outbounds_fixture)
+target_link_libraries(api_tests PRIVATE notify_fixture outbounds_fixture)
 
 target_link_libraries(net_tests PRIVATE ngtcp2)
 set_source_files_properties(tests/model/protocols_test.cpp tests/subscription/links/list_test.cpp PROPERTIES

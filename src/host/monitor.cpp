@@ -144,6 +144,8 @@ void Monitor::addPanel(Status& status) {
   status.DiskFull = lack != db::DiskReserve::Lack::Nothing;
   status.DiskLacksFiles = lack == db::DiskReserve::Lack::Files;
   status.ClockJumped = hooks_.HasClockJumped();
+  const std::set<std::string> beyondIPs = hooks_.GetBeyondIPs();
+  status.BeyondIPs.assign(beyondIPs.begin(), beyondIPs.end());
   status.PanelVersion = GetPanelVersion();
   status.PanelGuid = sources_.Settings.GetPanelGuid().value_or("");
 }

@@ -4,6 +4,8 @@
 // The constructor loads SystemHistory from its file; CoreHistory starts empty. Thread-safe.
 #pragma once
 
+#include <set>
+
 #include "base/threads/guarded.h"
 #include "base/threads/ranked_mutex.h"
 #include "base/time/metric_history.h"
@@ -49,6 +51,9 @@ class Monitor {
 
     // Returns what the monitor can't see itself.
     std::function<Troubles()> GetTroubles;
+
+    // Returns the clients who are kept within their IP limits.
+    std::function<std::set<std::string>()> GetBeyondIPs;
   };
   Monitor(Sources sources, Hooks hooks, Clock clock);
 

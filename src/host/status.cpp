@@ -94,6 +94,9 @@ std::span<const Field> Status::Fields() {
       Nested<&Status::NetIO>("netIO"),
       Nested<&Status::NetTraffic>("netTraffic"),
       Nested<&Status::PublicIP>("publicIP"),
+      Key<&Status::BeyondIPs>("beyondIps")
+          .Means("clients who are kept within their IP limits just now")
+          .OmitEmpty(),
       Nested<&Status::AppStats>("appStats"),
   };
   return fields;

@@ -97,6 +97,8 @@ struct NodeHeartbeat : NodeHealth {
   std::string Guid;  // not saved with the rest, as a node that is offline keeps its GUID
   std::string Process;  // tells the panel's process from all others; "" from an older one. Not saved
   std::optional<::Fault> Fault;  // which value of the node is to blame if it is offline. Not saved
+  std::vector<std::string> LeftOut;  // tags there of the inbounds that its core can't serve. Not saved
+  std::vector<std::string> BeyondIPs;  // clients whom it keeps within their IP limits. Not saved
 
   static constexpr const char* Table = "nodes";
   static std::span<const Field> Fields();

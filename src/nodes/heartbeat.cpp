@@ -59,7 +59,24 @@ void Heartbeats::SilenceTwin(std::int64_t nodeId, NodeHeartbeat& heartbeat) {
     heartbeat = {{.LastHeartbeat = heartbeat.LastHeartbeat, .LastError = checked.error().Text}, nodeId};
 }
 
+void Heartbeats::noteService(const NodeHeartbeat& heartbeat) {
+  const LockGuard lock(mutex_);
+  NodeService& service = services_[heartbeat.Id];
+  const bool isOnline = heartbeat.Status == "online";
+  service.Unanswered = isOnline ? 0 : service.Unanswered + 1;
+  if (!isOnline) return;
+  service.Stopped = heartbeat.XrayState == "running" ? 0 : service.Stopped + 1;
+  service.LeftOut = heartbeat.LeftOut;
+  service.BeyondIPs = heartbeat.BeyondIPs;
+}
+
+std::map<std::int64_t, NodeService> Heartbeats::Services() const {
+  const LockGuard lock(mutex_);
+  return services_;
+}
+
 Result<void> Heartbeats::UpdateHeartbeat(const Node& probed, const NodeHeartbeat& heartbeat) {
+  noteService(heartbeat);
   const auto before = writer_.Run([&](store::Write& write) -> Result<Node> {
     Node node = TRY(store::GetNode(write, probed.Id));
     write.MustLast = !heartbeat.Guid.empty() && heartbeat.Guid != node.Guid;

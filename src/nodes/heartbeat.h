@@ -3,6 +3,7 @@
 
 #include "base/mutex.h"
 #include "base/threads/event_bus.h"
+#include "model/node_service.h"
 #include "nodes/probe.h"
 #include "nodes/tree.h"
 
@@ -30,7 +31,11 @@ class Heartbeats {
   // the record that the probe went by: a node that is deleted or has another address since stays as it is.
   Result<void> UpdateHeartbeat(const Node& probed, const NodeHeartbeat& heartbeat);
 
+  // Returns, by node id, what has been heard since the panel's start; also of nodes that are gone by now.
+  std::map<std::int64_t, NodeService> Services() const;
+
  private:
+  void noteService(const NodeHeartbeat& heartbeat);
   Result<void> checkTwins(const NodeHeartbeat& heartbeat,
                           const std::function<bool(std::int64_t nodeId)>& counts) const;
   bool isUpdated(const Node& before, const NodeHeartbeat& heartbeat);
@@ -47,6 +52,7 @@ class Heartbeats {
   std::map<std::int64_t, std::string> warnedGuids_ GUARDED_BY(mutex_);  // by node id
   std::map<std::int64_t, std::string> processes_ GUARDED_BY(mutex_);  // NodeHeartbeat::Process by node id
   std::map<std::int64_t, std::string> versions_ GUARDED_BY(mutex_);  // when last online, by node id
+  std::map<std::int64_t, NodeService> services_ GUARDED_BY(mutex_);  // by node id
 };
 
 // A job that runs every 5 s, never twice at a time.

@@ -26,10 +26,12 @@ struct CoreStatus {
   std::string Version;
   std::string State;
   std::string ErrorMsg;
+  core::RefusedInbounds LeftOut;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&CoreStatus::Version>("version"), Key<&CoreStatus::State>("state"),
-                                       Key<&CoreStatus::ErrorMsg>("errorMsg")};
+                                       Key<&CoreStatus::ErrorMsg>("errorMsg"),
+                                       Nested<&CoreStatus::LeftOut>("leftOut")};
     return fields;
   }
 };
@@ -53,6 +55,7 @@ struct PanelStatus {
   std::string PanelGuid;
   std::int64_t Uptime = 0;
   NetRates NetIO;
+  std::vector<std::string> BeyondIPs;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
@@ -64,6 +67,7 @@ struct PanelStatus {
         Key<&PanelStatus::PanelGuid>("panelGuid"),
         Key<&PanelStatus::Uptime>("uptime"),
         Nested<&PanelStatus::NetIO>("netIO"),
+        Key<&PanelStatus::BeyondIPs>("beyondIps"),
     };
     return fields;
   }
@@ -159,6 +163,8 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
   beat.XrayError = runtime::Presentable(status->Xray.ErrorMsg);
   beat.ClockAheadSecs = clockAheadSecs(*answer, clock_());
   beat.Guid = guidIn(*status);
+  for (const core::RefusedPart& inbound : status->Xray.LeftOut) beat.LeftOut.push_back(inbound.Tag);
+  beat.BeyondIPs = status->BeyondIPs;
   beat.Process = answer->GetHeader(runtime::NodeTransport::SenderHeader);
   return beat;
 }

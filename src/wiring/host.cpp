@@ -34,6 +34,13 @@ Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hoo
                      .CoreRuns = [&core] { return core.Xray.IsXrayRunning(); },
                      .RestartCore = [&core] { return core.Xray.RestartXray(core::Force::Yes); }}),
       LoadChecks(host::Machine(), hooks.Publish),
+      Hindrances({.Database = storage.Database,
+                  .Xray = core.Xray,
+                  .GetUnserved = [&servers] { return unservedBy(servers); },
+                  .GetNodes = hooks.GetNodes,
+                  .GetBeyondIPs = hooks.GetBeyondIPs,
+                  .HasRefusedDevice = hooks.HasRefusedDevice},
+                 [&storage] { return storage.GetPresent().Earliest; }),
       Monitor({.Environment = storage.Environment,
                .Database = storage.Database,
                .Settings = storage.Settings,
@@ -45,7 +52,8 @@ Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hoo
                .GetUnserved = [&servers] { return unservedBy(servers); },
                .GetDiskLack = [&storage] { return storage.Reserve.Lacks(); },
                .HasClockJumped = [&storage] { return storage.GetPresent().HasJumped; },
-               .GetTroubles = hooks.GetTroubles},
+               .GetTroubles = hooks.GetTroubles,
+               .GetBeyondIPs = [this] { return Hindrances.BeyondIPs(); }},
               storage.Now) {}
 
 }  // namespace wiring

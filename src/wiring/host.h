@@ -1,6 +1,7 @@
 // The wing of the machine's figures, and of the panel's own restart and update.
 #pragma once
 
+#include "host/hindrances.h"
 #include "host/load_checks.h"
 #include "host/monitor.h"
 #include "host/panel_restart.h"
@@ -18,6 +19,11 @@ struct Host {
     std::function<void()> Restart;  // asks for a restart of the web server
     std::function<void()> Replace;  // asks the process to end and start the updated executable
     std::function<host::Troubles()> GetTroubles;  // see host::Monitor::Hooks
+
+    // See host::Hindrances::Sources.
+    std::function<std::map<std::int64_t, NodeService>()> GetNodes;
+    std::function<std::set<std::string>()> GetBeyondIPs;
+    std::function<bool(const std::string& subId)> HasRefusedDevice;
   };
   Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hooks hooks);
 
@@ -26,6 +32,7 @@ struct Host {
   host::PanelUpdate PanelUpdate;
   host::TunnelMonitor TunnelMonitor;
   host::LoadChecks LoadChecks;
+  host::Hindrances Hindrances;
   host::Monitor Monitor;
 };
 

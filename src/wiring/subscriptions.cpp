@@ -54,6 +54,7 @@ Subscriptions::Subscriptions(Storage& storage, Outside& outside, Host& host)
                  .External = External,
                  // Apps keep for hours what they get, also that somebody has expired.
                  .Now = [&storage] { return storage.GetPresent().Earliest; },
+                 .ServicesOf = [&host](auto& emails) { return host.Hindrances.ServicesOf(emails); },
                  .OwnHost = nameOrAddressOf(host)}),
       Routing(storage.Settings, outside.Http, storage.Now),
       JsonRouting(Routing),

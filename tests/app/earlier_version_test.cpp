@@ -75,8 +75,9 @@ struct Difference {
 const Difference meant[] = {
     {"Apps that can't tell a certificate by its hash connect all the same where it signs itself.",
      std::regex("\\b(allowInsecure|insecure)=1&|\\n +skip-cert-verify: true")},
-    {"The clients' page knows the devices, and the operator's time zone.",
-     std::regex("\\n +\"(devices|deviceLimit|timeZone)\": [^\\n]*")},
+    {"The clients' page knows the devices, what keeps a client from being served, and the operator's time "
+     "zone.",
+     std::regex("\\n +\"(devices|deviceLimit|hindrance|hinderedServers|timeZone)\": [^\\n]*")},
 };
 
 std::string withoutMeant(std::string answer) {

@@ -98,6 +98,9 @@ TEST_P(IpLimitTest, TheOlderAddressIsKeptOutAndNobodyElseBehindIt) {
       EXPECT_TRUE(away->IsAlive());
     }
     EXPECT_TRUE(bens.at(protocol).IsAlive());
+    const std::string email = fmt::format("ann-{}", protocol);
+    const auto services = Panel().Panel->Wings.Host.Hindrances.ServicesOf({email});
+    EXPECT_EQ(services->at(email).Hindrances, std::vector<Hindrance>{{"beyondIps"}});
 
     away.reset();
     EXPECT_TRUE(Until({}, [&] { return home.Download(); }));

@@ -298,7 +298,7 @@ TEST_P(SiteTest, TheInfoDocumentHasThePagesDataWithoutLinks) {
     "totalByte": 1000, "subUrl": "http://sub.example:2096/sub/sub", "subJsonUrl": "http://sub.example:2096/json/sub",
     "subClashUrl": "http://sub.example:2096/clash/sub", "subTitle": "", "subSupportUrl": "", "subUpdates": 12,
     "emails": ["ann"], "datepicker": "gregorian", "timeZone": "Etc/UTC", "announce": "", "devices": 1,
-    "deviceLimit": 0})"));
+    "deviceLimit": 0, "hindrance": "usedUp", "hinderedServers": ""})"));
 
   restart({{"subURI", "https://cdn.example/s"},
            {"subClashURI", "https://c.example/"},

@@ -32,6 +32,21 @@ test('the pages know each reason for which the panel switches a client off', () 
   assert.deepEqual(namesIn(known, /'(\w+)'/g), namesIn(read('src/model/traffic/client.h'), /EndedBy\w+ = "(\w+)"/g))
 })
 
+test('the pages and the bots have words for each reason for which a client is not served', async () => {
+  const reasons = namesIn(read('src/model/clients/service.h'), /std::string_view \w+ = "(\w+)"/g)
+  assert.deepEqual(namesIn(typeOf('Hindrance'), /^ {4}\| '(\w+)'/gm), reasons)
+
+  const { adviceFor } = await load('src/pages/subscription/data.ts')
+  const bots = JSON.parse(read('translation/en-US.json'))
+  const texts = JSON.parse(read('ui/src/texts/en-US.json'))
+  for (const reason of reasons) {
+    assert.ok(bots[`hindrance.${reason}`], reason)
+    assert.ok(texts[`hindrance.${reason}`] || ['ended', 'usedUp', 'off'].includes(reason), reason)
+    const advice = adviceFor({ hindrance: reason, hinderedServers: '' }) // the key, as no language is chosen
+    assert.ok(texts[advice] || reason === 'beyondDevices', reason)
+  }
+})
+
 test('callers of the API are told by what the list of clients can be sorted', () => {
   const [, told] = /"sort"\)\.Means\(\s*"(.*)"\)/.exec(read('src/store/views/client_page_fields.cpp'))
   const known = namesIn(read('src/store/views/client_lists.cpp'), /params\.Sort == "(\w+)"/g)

@@ -6,6 +6,7 @@
 #include "api/routes/tables.h"
 #include "base/text/text.h"
 #include "db/record.h"
+#include "model/clients/emails_of.h"
 #include "model/clients/payload.h"
 #include "model/clients/renewal_preview.h"
 #include "model/meanings.h"
@@ -21,6 +22,7 @@
 #include "store/views/client_lists.h"
 #include "wiring/changes.h"
 #include "wiring/core.h"
+#include "wiring/host.h"
 #include "wiring/nodes.h"
 #include "wiring/storage.h"
 #include "wiring/subscriptions.h"
@@ -46,6 +48,7 @@ struct ClientDetails {
   Ids InboundIds;
   std::vector<ClientExternalLink> ExternalLinks;
   std::int64_t UsedTraffic = 0;
+  std::vector<Hindrance> Hindrances;
   RawJson TunnelAllowedIPs;
 
   static std::span<const Field> Fields() {
@@ -54,6 +57,9 @@ struct ClientDetails {
         Key<&ClientDetails::InboundIds>("inboundIds").ShowEmptyList(),
         Nested<&ClientDetails::ExternalLinks>("externalLinks"),
         Key<&ClientDetails::UsedTraffic>("usedTraffic").Means(InBytes),
+        Nested<&ClientDetails::Hindrances>("hindrances")
+            .Means("why he isn't served as he should be, the most important first")
+            .OmitEmpty(),
         Key<&ClientDetails::TunnelAllowedIPs>("tunnelAllowedIPs")
             .Means("the client's addresses on each of his tunnels, by inbound"),
     };
@@ -81,6 +87,8 @@ Result<ClientDetails> detailsOf(const Services& panel, ClientRecord client) {
   if (const auto traffic = store::GetActiveClientTraffics(database, {details.Client.Email}, panel.Now());
       traffic && !traffic->empty())
     details.UsedTraffic = store::UsedTraffic(traffic->front().Up, traffic->front().Down);
+  details.Hindrances =
+      TRY(panel.Host.Hindrances.ServicesOf({details.Client.Email}))[details.Client.Email].Hindrances;
   return details;
 }
 
@@ -117,12 +125,16 @@ Result<store::ClientPageParams> pageParamsOf(const web::Request& request) {
 
 Answer listPaged(const Services& panel, web::Request& request) {
   const store::ClientPageParams params = TRY(pageParamsOf(request));
-  return TRY(
-      store::ListPaged(panel.Storage.Database, params,
-                       {.Now = panel.Now(),
-                        .ExpireDiff = panel.Storage.Settings.Get<&AllSetting::ExpireDiff>().value_or(0),
-                        .TrafficDiff = panel.Storage.Settings.Get<&AllSetting::TrafficDiff>().value_or(0),
-                        .Online = panel.Core.Xray.Online().GetOnlineClients()}));
+  store::ClientPageResponse page =
+      TRY(store::ListPaged(panel.Storage.Database, params,
+                           {.Now = panel.Now(),
+                            .ExpireDiff = panel.Storage.Settings.Get<&AllSetting::ExpireDiff>().value_or(0),
+                            .TrafficDiff = panel.Storage.Settings.Get<&AllSetting::TrafficDiff>().value_or(0),
+                            .Online = panel.Core.Xray.Online().GetOnlineClients()}));
+  auto services = TRY(panel.Host.Hindrances.ServicesOf(EmailsOf(page.Items)));
+  for (store::ClientSlim& client : page.Items)
+    client.Hindrances = std::move(services[client.Email].Hindrances);
+  return page;
 }
 
 Answer getClient(const Services& panel, web::Request& request) {

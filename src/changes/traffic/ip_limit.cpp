@@ -226,6 +226,10 @@ void CheckClientIpJob::enforce() {
   std::erase_if(bans, [this](const Ban& one) { return !isUsedOnlyBy(one.Email, one.Address); });
   bans_.Publish(bans, clock_());
   std::erase_if(limited_, [](const auto& one) { return one.second.IsEmpty(); });
+  std::set<std::string> beyond;
+  for (const auto& [email, places] : limited_)
+    if (places.IsBeyondLimit()) beyond.insert(email);
+  beyond_.Set(std::move(beyond));
 }
 
 // Looks at everybody who was connected within the last half hour: a ban hits all behind an address.

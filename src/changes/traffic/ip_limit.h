@@ -7,6 +7,7 @@
 
 #include <set>
 
+#include "base/threads/guarded.h"
 #include "changes/traffic/ban_log.h"
 #include "changes/traffic/whereabouts.h"
 #include "core/service.h"
@@ -46,6 +47,9 @@ class CheckClientIpJob {
   // Call it every second, without any lock, and from one thread at a time. Logs its failures.
   void Run();
 
+  // Returns the emails of those who have just been kept out somewhere. Thread-safe.
+  std::set<std::string> BeyondLimit() const { return beyond_.Get(); }
+
  private:
   using Witness = Whereabouts::Witness;
 
@@ -77,6 +81,8 @@ class CheckClientIpJob {
   bool hasNewLimits_ = false;  // they were read again since the core was asked last
   IpLimitAllowlist allowlist_;
   std::unordered_map<std::string, Whereabouts> limited_;  // by email; only of clients with a limit
+
+  Guarded<std::set<std::string>> beyond_;
 
   store::ClientIpsByEmail onServers_;  // whom the panel's own servers have told of last
 

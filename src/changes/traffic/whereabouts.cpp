@@ -119,6 +119,10 @@ bool Whereabouts::IsKeptOut(const std::string& address) const {
   return known != addresses_.end() && known->second.IsKeptOut;
 }
 
+bool Whereabouts::IsBeyondLimit() const {
+  return std::ranges::any_of(addresses_, [](const auto& one) { return one.second.IsKeptOut; });
+}
+
 bool Whereabouts::IsServedByPanel(const std::string& address) const {
   const auto known = addresses_.find(address);
   return known != addresses_.end() && known->second.Witness == Witness::OwnServer;

@@ -68,6 +68,9 @@ class Whereabouts {
   // Whether data from there is beyond the limit.
   bool IsKeptOut(const std::string& address) const;
 
+  // Whether data from any address is beyond the limit.
+  bool IsBeyondLimit() const;
+
   // Whether it was a protocol server of the panel that heard the client there last.
   bool IsServedByPanel(const std::string& address) const;
 

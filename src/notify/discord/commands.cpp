@@ -25,6 +25,7 @@ std::string commandNameOf(const std::vector<std::string_view>& words) {
 
 struct ClientUsage {
   ClientTraffic Client;
+  ClientService Service;
   std::vector<store::InboundOverview> Inbounds;  // on which the client is
 };
 
@@ -36,6 +37,7 @@ Result<std::optional<ClientUsage>> findUsage(const DiscordSources& panel, std::s
     const auto details = TRY(store::GetCardDetails(panel.Database, {row.Email}));
     if (details.empty()) break;  // the traffic of a client who was deleted
     ClientUsage usage{.Client = std::move(row), .Inbounds = TRY(store::GetInboundOverviews(panel.Database))};
+    usage.Service = TRY(panel.Hindrances.ServicesOf({usage.Client.Email}))[usage.Client.Email];
     const std::vector<std::int64_t>& ids = details.begin()->second.InboundIds;
     std::erase_if(usage.Inbounds, [&](const auto& one) { return !std::ranges::binary_search(ids, one.Id); });
     return usage;
@@ -163,11 +165,22 @@ class Command {
     return fmt::format("{} {}", count, text_(unit));
   }
 
+  std::string statusOf(const ClientUsage& usage) const {
+    std::vector<std::string> lines;
+    for (const Hindrance& one : usage.Service.Hindrances) {
+      std::vector<std::string> where;
+      for (const store::InboundOverview& inbound : usage.Inbounds)
+        if (std::ranges::count(one.Inbounds, inbound.Id)) where.push_back(NameOf(inbound));
+      lines.push_back(text_("hindrance." + one.Reason) + (where.empty() ? "" : ": " + Join(where, ", ")));
+    }
+    return lines.empty() ? text_("enabled") : Join(lines, "\n");
+  }
+
   Embed usageCard(const ClientUsage& usage) const {
     const ClientTraffic& client = usage.Client;
     Embed card =
         panel_.Discord.NewEmbed(text_, text_("discord.commands.usageTitle", {{"Email", client.Email}}),
-                                client.Enable ? Color::Green : Color::Red);
+                                usage.Service.IsServed ? Color::Green : Color::Red);
     std::vector<std::string> inbounds;
     for (const store::InboundOverview& inbound : usage.Inbounds)
       inbounds.push_back(text_("discord.commands.usageDescription",
@@ -176,7 +189,7 @@ class Command {
     const auto add = [&](const char* name, const std::string& value) {
       card.Fields.push_back(CleanField(text_(name), value, true));
     };
-    add("status", text_(client.Enable ? "enabled" : "disabled"));
+    add("status", statusOf(usage));
     add("pages.index.upload", FormatAmount(client.Up));
     add("pages.index.download", FormatAmount(client.Down));
     add("discord.fields.totalUsed", FormatAmount(client.Up + client.Down));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/service.h"
+#include "host/hindrances.h"
 #include "host/monitor.h"
 #include "host/upkeep/backups.h"
 #include "notify/discord/service.h"
@@ -17,6 +18,7 @@ struct DiscordSources {
   const store::Settings& Settings;
   core::XrayService& Xray;
   host::Monitor& Monitor;
+  const host::Hindrances& Hindrances;
   const host::Backups& Backups;
   const DiscordService& Discord;
   ReportNotes& Notes;

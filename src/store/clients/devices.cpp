@@ -22,6 +22,9 @@ constexpr std::size_t mostSightings = 10'000;  // between two calls of StoreSigh
 // Any subscriber can make up devices, and must neither fill the disk nor crowd out the others' sightings.
 constexpr std::ptrdiff_t mostSightingsOfSubId = 100;
 constexpr std::int64_t mostDevicesWithoutLimit = 1000;
+constexpr std::size_t mostRefusals = 10'000;
+
+constexpr std::chrono::hours memoryOfRefusals(24);
 
 // HTTP headers may hold any bytes, and PostgreSQL refuses invalid UTF-8.
 std::string storable(const std::string& text) {
@@ -145,6 +148,7 @@ Result<DeviceVerdict> Devices::admit(const ClientHwid& device, std::int64_t limi
     const bool isAllowed = isKnown || std::ssize(registered) < limit;
     if (isAllowed && !remember({device, !isStored}) && !isKnown) return Fail("too many new devices at once");
     if (isAllowed) registered.insert(device.HwidHash);
+    else noteRefusal(device.SubID);
     return DeviceVerdict{isAllowed ? DeviceVerdict::Allowed : DeviceVerdict::Surplus,
                          {.Limit = limit, .Taken = std::ssize(registered)}};
   }
@@ -168,6 +172,17 @@ bool Devices::remember(Sighting sighting) {
   if (known.Device.FirstSeen) device.FirstSeen = known.Device.FirstSeen;
   known = std::move(sighting);
   return true;
+}
+
+void Devices::noteRefusal(const std::string& subId) {
+  if (refusals_.size() >= mostRefusals) refusals_.clear();
+  refusals_[subId] = clock_();
+}
+
+bool Devices::HasRefused(const std::string& subId) {
+  const LockGuard lock(mutex_);
+  const auto latest = refusals_.find(subId);
+  return latest != refusals_.end() && IsRecent(clock_(), latest->second, memoryOfRefusals);
 }
 
 void Devices::ForgetSightings() {

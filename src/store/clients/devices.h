@@ -74,6 +74,9 @@ class Devices {
   // Returns nullopt if no enabled client has the subscription id.
   Result<std::optional<DeviceSlots>> SlotsOf(const std::string& subId);
 
+  // Whether a device was refused for want of a slot within a day, as far as this process knows.
+  bool HasRefused(const std::string& subId);
+
   // Stores the devices that were seen since the last call, in one transaction. Logs a failure, after which
   // the next call tries again. For one thread at a time.
   void StoreSightings();
@@ -103,6 +106,8 @@ class Devices {
   // Adds the hashes of the subscription id's devices that take a slot and aren't stored yet.
   void addUnstored(const std::string& subId, std::set<std::string>& hashes) const REQUIRES(mutex_);
 
+  void noteRefusal(const std::string& subId) REQUIRES(mutex_);
+
   // Returns false if there is no room.
   bool remember(Sighting sighting) REQUIRES(mutex_);
 
@@ -115,6 +120,7 @@ class Devices {
   Mutex mutex_;
   Sightings sightings_ GUARDED_BY(mutex_);
   Sightings storing_ GUARDED_BY(mutex_);  // by the running StoreSightings
+  std::map<std::string, UnixMs> refusals_ GUARDED_BY(mutex_);  // the latest, by subscription id
   std::atomic<std::uint64_t> rounds_ = 0;  // how often StoreSightings has ended
   bool hasFailed_ = false;  // the latest StoreSightings
 };

@@ -210,11 +210,7 @@ Result<std::int64_t> CountClientTraffics(db::Handle& handle) {
 
 Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std::int64_t tgId) {
   if (tgId <= 0) return {};
-  const auto records =
-      TRY(db::Find<ClientRecord>(handle,
-                                 "WHERE tg_id = ? AND id IN (SELECT client_id FROM client_inbounds "
-                                 "JOIN inbounds ON inbounds.id = inbound_id) ORDER BY id",
-                                 tgId));
+  const auto records = TRY(db::Find<ClientRecord>(handle, "WHERE tg_id = ? ORDER BY id", tgId));
   std::unordered_map<std::string, ClientTraffic> rows;
   for (ClientTraffic& row :
        TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(EmailsOf(records)))))

@@ -75,8 +75,8 @@ Result<std::int64_t> CountClientTraffics(db::Handle& handle);
 // Returns when each client was last online, by email.
 Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle& handle);
 
-// Returns the rows of a Telegram user's clients that are attached to an inbound. Enable, UUID and SubId come
-// from the directory.
+// Returns the rows of a Telegram user's clients, also of those without an inbound, whom the bot tells so.
+// Enable, UUID and SubId come from the directory.
 Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std::int64_t tgId);
 
 struct InboundTrafficSummary {

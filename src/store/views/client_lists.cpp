@@ -11,6 +11,7 @@
 #include "store/traffic/limits.h"
 #include "store/traffic/masters.h"
 #include "store/traffic/rows.h"
+#include "store/views/service.h"
 #include "store/views/text_search.h"
 
 namespace store {
@@ -52,7 +53,7 @@ std::vector<std::int64_t> numbers(const std::string& text) {
 
 // The query over clients and their traffic ------------------------------------------------------------------
 
-enum class State { Active, Depleted, Expiring, Deactive };
+enum class State { Active, Depleted, Expiring, Deactive, NoServer };
 
 class ClientQuery {
  public:
@@ -79,6 +80,8 @@ class ClientQuery {
   // One of the columns contains the text; those with words also with letters like its own.
   void whereText(const std::string& wanted, const Columns& words, const Columns& keys);
   void whereState(const std::vector<std::string>& states);
+  // A condition: he would have no server if these inbounds were gone.
+  Sql hasNoServerBut(const std::vector<std::int64_t>& inbounds) const;
   void whereFlag(const std::string& wish, const char* yes, const char* no, const std::string& condition);
 
   db::Handle& handle_;
@@ -109,14 +112,17 @@ Sql ClientQuery::StateOf() const {
   constexpr std::int64_t day = 86'400'000;
   // The setting has no upper bound.
   const UnixMs soon = criteria_.Now + std::min(criteria_.ExpireDiff, db::LargestCounter / day) * day;
-  return Sql().Add(fmt::format("CASE WHEN (c.expiry_time > 0 AND c.expiry_time <= ?) OR "
-                               "(c.total_gb > 0 AND {0} >= c.total_gb) OR "
-                               "(NOT c.enable AND ct.{5}) THEN {1} WHEN NOT c.enable THEN {2} "
-                               "WHEN (c.expiry_time > 0 AND c.expiry_time < ?) OR "
-                               "(c.total_gb > 0 AND c.total_gb - {0} < ?) THEN {3} ELSE {4} END",
-                               used_, int(State::Depleted), int(State::Deactive), int(State::Expiring),
-                               int(State::Active), EndedByLimits),
-                   criteria_.Now, soon, criteria_.TrafficDiff << 30);
+  return Sql()
+      .Add(fmt::format("CASE WHEN (c.expiry_time > 0 AND c.expiry_time <= ?) OR "
+                       "(c.total_gb > 0 AND {0} >= c.total_gb) OR "
+                       "(NOT c.enable AND ct.{3}) THEN {1} WHEN NOT c.enable THEN {2} WHEN ",
+                       used_, int(State::Depleted), int(State::Deactive), EndedByLimits),
+           criteria_.Now)
+      .Add(hasNoServerBut({}))
+      .Add(fmt::format(" THEN {1} WHEN (c.expiry_time > 0 AND c.expiry_time < ?) OR "
+                       "(c.total_gb > 0 AND c.total_gb - {0} < ?) THEN {2} ELSE {3} END",
+                       used_, int(State::NoServer), int(State::Expiring), int(State::Active)),
+           soon, criteria_.TrafficDiff << 30);
 }
 
 Sql ClientQuery::Select(const Sql& columns) const {
@@ -144,6 +150,7 @@ void ClientQuery::Apply(const ClientPageParams& params) {
     where("EXISTS (SELECT 1 FROM client_inbounds AS ci WHERE ci.client_id = c.id AND " +
               db::InNumbers(handle_, "ci.inbound_id") + ")",
           db::List(ids));
+  if (const auto ids = numbers(params.OnlyInbound); !ids.empty()) where(hasNoServerBut(ids));
   if (const auto states = lowered(params.Filter); !states.empty()) whereState(states);
   if (params.ExpiryFrom > 0 || params.ExpiryTo > 0) where("c.expiry_time > 0");
   if (params.ExpiryFrom > 0) where("c.expiry_time >= ?", params.ExpiryFrom);
@@ -166,6 +173,13 @@ void ClientQuery::Apply(const ClientPageParams& params) {
   }
 }
 
+Sql ClientQuery::hasNoServerBut(const std::vector<std::int64_t>& inbounds) const {
+  Sql sql;
+  sql.Add("(NOT EXISTS (SELECT 1 FROM client_inbounds AS ci WHERE ci.client_id = c.id");
+  if (!inbounds.empty()) sql.Add(" AND NOT " + db::InNumbers(handle_, "ci.inbound_id"), db::List(inbounds));
+  return sql.Add(") AND NOT ").Add(HasOtherServers(criteria_.Now)).Add(")");
+}
+
 void ClientQuery::whereFlag(const std::string& wish, const char* yes, const char* no,
                             const std::string& condition) {
   const std::string wanted = LowerUnicode(Trim(wish));
@@ -177,7 +191,8 @@ void ClientQuery::whereState(const std::vector<std::string>& states) {
   static const std::map<std::string, State> known{{"active", State::Active},
                                                   {"depleted", State::Depleted},
                                                   {"expiring", State::Expiring},
-                                                  {"deactive", State::Deactive}};
+                                                  {"deactive", State::Deactive},
+                                                  {"noserver", State::NoServer}};
   Sql any;
   std::vector<std::int64_t> wanted;
   for (const std::string& state : states) {
@@ -273,9 +288,11 @@ Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients,
       case State::Depleted: add(row, summary.DepletedCount, summary.Depleted); break;
       case State::Expiring: add(row, summary.ExpiringCount, summary.Expiring); break;
       case State::Deactive: add(row, summary.DeactiveCount, summary.Deactive); break;
+      case State::NoServer: add(row, summary.NoServerCount, summary.NoServer); break;
     }
   }));
-  summary.Total = summary.Active + summary.DepletedCount + summary.ExpiringCount + summary.DeactiveCount;
+  summary.Total = summary.Active + summary.DepletedCount + summary.ExpiringCount + summary.DeactiveCount +
+                  summary.NoServerCount;
   if (criteria.Online.empty()) return summary;
   for (auto& [email, count] : TRY((handle.Query<std::string, std::int64_t>(
            "SELECT email, COUNT(*) OVER () FROM clients WHERE enable AND " + db::In(handle, "email") +

@@ -5,6 +5,7 @@
 #include "base/time/time.h"
 #include "db/database.h"
 #include "model/clients/payload.h"
+#include "model/clients/service.h"
 #include "model/traffic/client.h"
 
 namespace store {
@@ -22,6 +23,7 @@ struct ClientPageParams {
   std::string Filter;
   std::string Protocol;
   std::string Inbound;
+  std::string OnlyInbound;
   std::string Sort;
   std::string Order;
   UnixMs ExpiryFrom = 0;
@@ -39,6 +41,8 @@ struct ClientPageParams {
 
 // A client on a page. Fields() leaves out his credentials.
 struct ClientSlim : ClientWithAttachments {
+  std::vector<Hindrance> Hindrances;  // ListPaged leaves that to who asks host::Hindrances
+
   static std::span<const Field> Fields();
 };
 
@@ -50,10 +54,12 @@ struct ClientsSummary {
   std::int64_t DepletedCount = 0;
   std::int64_t ExpiringCount = 0;
   std::int64_t DeactiveCount = 0;
+  std::int64_t NoServerCount = 0;
   std::vector<std::string> Online;
   std::vector<std::string> Depleted;
   std::vector<std::string> Expiring;
   std::vector<std::string> Deactive;
+  std::vector<std::string> NoServer;
 
   static std::span<const Field> Fields();
 };

@@ -11,9 +11,11 @@ std::span<const Field> ClientPageParams::Fields() {
       Key<&ClientPageParams::Words>("words").Means("like search, but only in names, comments and groups"),
       Key<&ClientPageParams::Keys>("keys").Means("like search, but only in ids and keys"),
       Key<&ClientPageParams::Filter>("filter").Means(
-          "some of active, online, deactive, depleted and expiring, separated by commas"),
+          "some of active, online, deactive, depleted, expiring and noServer, separated by commas"),
       Key<&ClientPageParams::Protocol>("protocol").Means("separated by commas"),
       Key<&ClientPageParams::Inbound>("inbound").Means("ids, separated by commas"),
+      Key<&ClientPageParams::OnlyInbound>("onlyInbound")
+          .Means("ids, separated by commas: those who have no server but these"),
       Key<&ClientPageParams::Sort>("sort").Means(
           "email, enable, traffic, remaining, expiryTime, inboundIds, createdAt, updatedAt or lastOnline"),
       Key<&ClientPageParams::Order>("order").Means("descend, or ascending"),
@@ -48,6 +50,9 @@ std::span<const Field> ClientSlim::Fields() {
       Key<&ClientSlim::Comment>("comment").OmitEmpty(),
       Key<&ClientSlim::InboundIds>("inboundIds"),
       Nested<&ClientSlim::Traffic>("traffic").OmitEmpty(),
+      Nested<&ClientSlim::Hindrances>("hindrances")
+          .Means("why he isn't served as he should be, the most important first")
+          .OmitEmpty(),
       Key<&ClientSlim::CreatedAt>("createdAt"),
       Key<&ClientSlim::UpdatedAt>("updatedAt"),
   };
@@ -63,10 +68,12 @@ std::span<const Field> ClientsSummary::Fields() {
       Key<&ClientsSummary::DepletedCount>("depletedCount"),
       Key<&ClientsSummary::ExpiringCount>("expiringCount"),
       Key<&ClientsSummary::DeactiveCount>("deactiveCount"),
+      Key<&ClientsSummary::NoServerCount>("noServerCount"),
       Key<&ClientsSummary::Online>("online").ShowEmptyList(),
       Key<&ClientsSummary::Depleted>("depleted").ShowEmptyList(),
       Key<&ClientsSummary::Expiring>("expiring").ShowEmptyList(),
       Key<&ClientsSummary::Deactive>("deactive").ShowEmptyList(),
+      Key<&ClientsSummary::NoServer>("noServer").ShowEmptyList(),
   };
   return fields;
 }

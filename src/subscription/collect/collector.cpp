@@ -153,17 +153,37 @@ Result<Content> Collector::Collect(const Query& query) const {
   }
   AddExternalLinks(content, subscribers, sources_.External, now);
 
+  if (emails.empty())  // nobody has a server, which the page tells
+    for (const Subscriber& one : subscribers) emails.insert(one.Record.Email);
   sumUp(content, subscribers, emails, now);
   content.Userinfo = SubscriptionUserinfo(content.Traffic, options.Calendar);
+  if (options.Names.HasInfoEntry || query.For == Audience::Reader) TRY(addService(content, subscribers));
   if (options.Names.HasInfoEntry) {
-    const Client client{.Email = emails.empty() ? "" : *emails.begin(), .SubID = query.SubId};
-    content.Info = ResolveInfoNodeRemark(options.Info, client, content.Traffic, now);
+    const Client client{.Email = *emails.begin(), .SubID = query.SubId};
+    content.Info = ResolveInfoNodeRemark(options.Info, client, content.Traffic, content.Service, now);
+    // Whoever has no server is told so in each format.
+    if (content.Info.Is == InfoEntry::Unserved) content.Exists = content.HasInactiveLink = true;
   }
   content.Names = Names(options.Names);
   content.Owner = ToClient(subscribers.front().Record);
   content.PublicHost = options.PublicHost;
   content.Zone = options.Names.Zone;
   return content;
+}
+
+Result<void> Collector::addService(Content& content, const std::vector<Subscriber>& subscribers) const {
+  std::vector<std::string> emails;
+  for (const Subscriber& one : subscribers) emails.push_back(one.Record.Email);
+  auto byEmail = TRY(sources_.ServicesOf(emails));
+  std::vector<ClientService> services;
+  for (const std::string& email : emails) services.push_back(std::move(byEmail[email]));
+  content.Service = BestOf(services);
+  if (content.Service.Hindrances.empty()) return {};
+  for (const std::int64_t id : content.Service.Hindrances.front().Inbounds)
+    if (const auto inbound = sources_.Inbounds.Get(id))
+      content.HinderedServers.push_back((*inbound)->Row.Remark.empty() ? (*inbound)->Row.Tag
+                                                                       : (*inbound)->Row.Remark);
+  return {};
 }
 
 Result<Content> Collector::OfClient(const std::string& host, const std::string& email) const {

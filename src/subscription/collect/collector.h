@@ -29,6 +29,11 @@ class Collector {
     ExternalSources& External;
     Clock Now;
 
+    // Returns by email how the clients are served.
+    std::function<Result<std::unordered_map<std::string, ClientService>>(
+        const std::vector<std::string>& emails)>
+        ServicesOf;
+
     // Returns the name or address by which others reach the machine, or what comes closest to it. Must not
     // block.
     std::function<std::string()> OwnHost;
@@ -53,6 +58,7 @@ class Collector {
  private:
   struct Options;
 
+  Result<void> addService(Content& content, const std::vector<store::Subscriber>& subscribers) const;
   Result<Options> readOptions(db::Handle& handle, const std::string& host, Audience audience,
                               std::span<const store::Subscriber> subscribers = {}) const;
 

@@ -8,6 +8,7 @@
 // A plain value that belongs to one request. Tests of a writer may fill it by hand.
 #pragma once
 
+#include "model/clients/service.h"
 #include "subscription/collect/names.h"
 
 namespace subscription {
@@ -27,6 +28,7 @@ struct InfoEntry {
     Info,  // left out if there are no other entries
     Expired,
     Depleted,
+    Unserved,  // switched off, or without a server
   };
 
   // Whether it is written, if this many other entries follow.
@@ -58,6 +60,10 @@ struct Content {
   ClientTraffic Traffic;
   UnixMs LastOnline = 0;
   std::string Userinfo;  // the value of the header "Subscription-Userinfo"
+
+  // How its clients are served. Only known for a Reader, and if there may be an info entry.
+  ClientService Service;
+  std::vector<std::string> HinderedServers;  // the names of those where its first hindrance holds
 
   Client Owner;  // the first client with the subscription id
   TimeZone Zone;  // in which the clients' days begin

@@ -28,6 +28,19 @@ bool beginsMonth(UnixMs moment, const TimeZone& zone) {
   return moment % 1000 == 0 && time.Day == 1 && time.Hour == 0 && time.Minute == 0 && time.Second == 0;
 }
 
+// What is told of a hindrance for which the settings have no template. Whoever updates his app knows an ended
+// certificate by then, and has his device among the allowed ones.
+constexpr struct {
+  std::string_view Reason;
+  const char* Text;
+  bool Lasts;
+} notices[] = {{Hindrance::Off, "Switched off", true},
+               {Hindrance::NoServer, "No server", true},
+               {Hindrance::BeyondIPs, "Too many devices at once", false},
+               {Hindrance::CoreStopped, "Server stopped", false},
+               {Hindrance::ServerAway, "Server not reachable", false},
+               {Hindrance::LeftOut, "Server not working", false}};
+
 }  // namespace
 
 ClientTraffic AggregateTraffic(const std::vector<const store::Subscriber*>& subscribers, UnixMs now) {
@@ -58,16 +71,23 @@ std::string SubscriptionUserinfo(const ClientTraffic& traffic, const std::option
 }
 
 InfoEntry ResolveInfoNodeRemark(const InfoTemplates& templates, const Client& client,
-                                const ClientTraffic& traffic, UnixMs now) {
+                                const ClientTraffic& traffic, const ClientService& service, UnixMs now) {
   const auto expand = [&](const std::string& text, const char* ifBlank) {
     std::string name =
         ExpandRemarkVars(text, {.Client = client, .Traffic = traffic, .Now = now, .Zone = templates.Zone});
     return Trim(name).empty() ? ifBlank : name;
   };
-  if (traffic.ExpiryTime > 0 && traffic.ExpiryTime / 1000 <= now / 1000)
-    return {InfoEntry::Expired, expand(templates.Expired, "Expired")};
-  if (traffic.Total > 0 && store::UsedTraffic(traffic.Up, traffic.Down) >= traffic.Total)
+  const std::string reason = service.Hindrances.empty() ? "" : service.Hindrances.front().Reason;
+  if (reason == Hindrance::Ended) return {InfoEntry::Expired, expand(templates.Expired, "Expired")};
+  if (reason == Hindrance::UsedUp)
     return {InfoEntry::Depleted, expand(templates.Depleted, "Traffic Depleted")};
+  for (const auto& notice : notices) {
+    if (notice.Reason != reason || (service.IsServed && reason != Hindrance::BeyondIPs)) continue;
+    if (notice.Lasts)
+      return {InfoEntry::Unserved, expand(fmt::format("🚫 {{{{EMAIL}}}} | {}", notice.Text), "")};
+    const std::string minute = FormatTime(now, templates.Zone).substr(0, 16);
+    return {InfoEntry::Info, expand(fmt::format("⚠️ {{{{EMAIL}}}} | {} | {}", notice.Text, minute), "")};
+  }
   std::string name = expand(templates.Active, "");
   return {name.empty() ? InfoEntry::None : InfoEntry::Info, name};
 }

@@ -23,8 +23,9 @@ struct InfoTemplates {
   TimeZone Zone = TimeZone::Utc();  // for dates
 };
 
-// `client` supplies the email and the subscription id for the templates.
+// `client` supplies the email and the subscription id for the templates. Apps keep the entry for hours, so
+// what may pass by itself is told with its time.
 InfoEntry ResolveInfoNodeRemark(const InfoTemplates& templates, const Client& client,
-                                const ClientTraffic& traffic, UnixMs now);
+                                const ClientTraffic& traffic, const ClientService& service, UnixMs now);
 
 }  // namespace subscription

@@ -34,6 +34,8 @@ json::object usageOf(const Content& content) {
       {"totalByte", traffic.Total},
       {"expire", traffic.ExpiryTime / 1000},
       {"lastOnline", content.LastOnline},
+      {"hindrance", content.Service.Hindrances.empty() ? "" : content.Service.Hindrances.front().Reason},
+      {"hinderedServers", Join(content.HinderedServers, ", ")},
   };
 }
 

@@ -109,6 +109,7 @@ TEST_P(IpLimitTest, TheOlderOfTwoAddressesIsKeptOutWithoutFail2ban) {
   for (const char* email : {"ann", "bob", "free"}) Connect(email, "192.0.2.2");
   EXPECT_THAT(Live(20), ElementsAre("keep out ann 192.0.2.1"));
   EXPECT_THAT(Bans(), IsEmpty());
+  EXPECT_THAT(job->BeyondLimit(), ElementsAre("ann"));
   EXPECT_THAT(Recorded("ann"), ElementsAre("192.0.2.2"));
   EXPECT_EQ(Recorded("bob").size(), 2);
 
@@ -128,6 +129,7 @@ TEST_P(IpLimitTest, WhereNothingComesFromAnyMoreNobodyIsKeptOut) {
   Disconnect();
   Connect("ann", "192.0.2.2");
   EXPECT_THAT(Live(125), ElementsAre("let in ann 192.0.2.1"));
+  EXPECT_THAT(job->BeyondLimit(), IsEmpty());
 }
 
 TEST_P(IpLimitTest, OnlyWhatThePanelCannotEndIsBannedAndNeverWhereOthersAre) {

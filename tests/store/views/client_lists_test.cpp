@@ -150,16 +150,38 @@ TEST_P(ClientPageTest, EveryClientHasOneState) {
   add({.Email = "late", .ExpiryTime = Now + 4 * day});
   add({.Email = "delayed", .ExpiryTime = -day});
   add({.Email = "nearly", .TotalGB = 2 * gigabyte}, gigabyte + 1);
+  for (std::int64_t id = 1; id <= 8; ++id)
+    ASSERT_TRUE(db::Insert(Database(), ClientInbound{.ClientId = id, .InboundId = id % 2 + 1}));
+  add({.Email = "homeless", .ExpiryTime = Now + day});
   EXPECT_EQ(emails({.Filter = "active"}), "ann late delayed");
   EXPECT_EQ(emails({.Filter = "deactive"}), "off");
+  EXPECT_EQ(emails({.Filter = "noServer"}), "homeless");
   EXPECT_EQ(emails({.Filter = "Depleted , expiring"}), "full ended soon nearly");
   EXPECT_EQ(emails({.Filter = "online"}), "ann");
-  EXPECT_EQ(emails({.Filter = "strange"}), "ann off full ended soon late delayed nearly");
-  EXPECT_EQ(emails({.ExpiryFrom = Now + day}), "soon late");
-  EXPECT_EQ(
-      ToJson(page({.Search = "nobody"}).Summary.value()).Text,
-      R"({"total":8,"active":3,"onlineCount":1,"depletedCount":2,"expiringCount":2,"deactiveCount":1,)"
-      R"("online":["ann"],"depleted":["full","ended"],"expiring":["soon","nearly"],"deactive":["off"]})");
+  EXPECT_EQ(emails({.Filter = "strange"}), "ann off full ended soon late delayed nearly homeless");
+  EXPECT_EQ(emails({.ExpiryFrom = Now + day}), "soon late homeless");
+  EXPECT_EQ(ToJson(page({.Search = "nobody"}).Summary.value()).Text,
+            R"({"total":9,"active":3,"onlineCount":1,"depletedCount":2,"expiringCount":2,"deactiveCount":1,)"
+            R"("noServerCount":1,"online":["ann"],"depleted":["full","ended"],"expiring":["soon","nearly"],)"
+            R"("deactive":["off"],"noServer":["homeless"]})");
+}
+
+TEST_P(ClientPageTest, FindsWhoWouldHaveNoServerWithoutSomeInbounds) {
+  for (const char* email : {"ann", "bob", "eve", "guest", "homeless"}) add({.Email = email});
+  for (const auto& [client, inbound] : {std::pair(1, 1), {2, 2}, {3, 1}, {3, 2}, {4, 1}})
+    ASSERT_TRUE(db::Insert(Database(), ClientInbound{.ClientId = client, .InboundId = inbound}));
+  ClientExternalLink link{.ClientId = 4, .Kind = "link", .Value = "vless://x", .ExpiryTime = Now + 1};
+  ASSERT_TRUE(db::Insert(Database(), link));
+  const store::ClientPageParams served{.Filter = "active"};
+  const auto without = [&](const char* inbounds) {
+    store::ClientPageParams params = served;
+    params.OnlyInbound = inbounds;
+    return emails(params);
+  };
+  EXPECT_EQ(without("1"), "ann");
+  EXPECT_EQ(without("1,2"), "ann bob eve");
+  Criteria.Now += 1;  // the other server's link has expired
+  EXPECT_EQ(without("1"), "ann guest");
 }
 
 TEST_P(ClientPageTest, WhatAMasterToldCountsWhereItIsMore) {
@@ -229,6 +251,7 @@ std::string stateOf(const Listed& client, UnixMs now) {
   const bool wasEnded = client.Traffic && !client.Traffic->EndedBy.empty();
   if (left <= 0 || end <= now || (!client.Enable && wasEnded)) return "depleted";
   if (!client.Enable) return "deactive";
+  if (client.InboundIds.empty()) return "noServer";
   return left < gigabyte || end < now + 3 * day ? "expiring" : "active";
 }
 
@@ -299,7 +322,8 @@ class ManyClientsTest : public ClientPageTest {
     const std::tuple<const char*, std::int64_t, std::vector<std::string>> named[] = {
         {"depleted", summary.DepletedCount, summary.Depleted},
         {"expiring", summary.ExpiringCount, summary.Expiring},
-        {"deactive", summary.DeactiveCount, summary.Deactive}};
+        {"deactive", summary.DeactiveCount, summary.Deactive},
+        {"noServer", summary.NoServerCount, summary.NoServer}};
     for (const auto& [state, count, first] : named) {
       EXPECT_EQ(count, std::ssize(emails[state])) << state;
       emails[state].resize(std::min(emails[state].size(), 200UZ));

@@ -15,10 +15,12 @@ constexpr std::int64_t minute = 60, hour = 60 * minute, day = 24 * hour;  // in 
 
 using Remarks = std::unordered_map<std::int64_t, std::string>;
 
-Result<void> describeClients(db::Handle& handle, const std::vector<std::string>& emails, CardFacts& facts) {
-  for (const auto& [email, client] : TRY(store::GetCardDetails(handle, emails)))
+Result<void> describeClients(const Basics& basics, const std::vector<std::string>& emails, CardFacts& facts) {
+  auto services = TRY(basics.Hindrances.ServicesOf(emails));
+  for (const auto& [email, client] : TRY(store::GetCardDetails(basics.Database, emails)))
     facts.Clients[email] = {.IsEnabled = client.Enable,
-                            .Inbounds = DescribeInbounds(facts.Remarks, client.InboundIds)};
+                            .Inbounds = DescribeInbounds(facts.Remarks, client.InboundIds),
+                            .Service = std::move(services[email])};
   return {};
 }
 
@@ -54,6 +56,16 @@ Html expiryLine(const Texts& texts, const ClientTraffic& client, UnixMs now) {
   return on(left > 0 ? fmt::format("{} ({})", date, remaining(texts, left)) : date);
 }
 
+Html hindranceLines(const Texts& texts, const CardFacts& facts, const ClientService& service) {
+  Html lines;
+  for (const Hindrance& one : service.Hindrances) {
+    const std::string where = DescribeInbounds(facts.Remarks, one.Inbounds);
+    lines += Html(fmt::format("{} {}{}{}\r\n", service.IsServed ? "⚠️" : "⛔",
+                              texts.Plain("hindrance." + one.Reason), where.empty() ? "" : ": ", where));
+  }
+  return lines;
+}
+
 Html onlineLines(const Texts& texts, const CardFacts& facts, const ClientTraffic& client) {
   const bool isOnline = facts.Online.contains(client.Email);
   Html lines =
@@ -86,8 +98,8 @@ std::string DescribeInbounds(const Remarks& remarks, const std::vector<std::int6
   return Join(names, ", ");
 }
 
-void AddCardFacts(db::Handle& database, const std::vector<ClientTraffic>& clients, CardFacts& facts) {
-  logger::WarnIfFailed(describeClients(database, EmailsOf(clients), facts),
+void AddCardFacts(const Basics& basics, const std::vector<ClientTraffic>& clients, CardFacts& facts) {
+  logger::WarnIfFailed(describeClients(basics, EmailsOf(clients), facts),
                        "Cannot read the clients for their cards");
 }
 
@@ -95,7 +107,7 @@ CardFacts LoadCardFacts(const Basics& basics, const std::vector<ClientTraffic>& 
   CardFacts facts{.Now = basics.Now()};
   if (auto remarks = store::GetInboundRemarks(basics.Database)) facts.Remarks = *std::move(remarks);
   else logger::Warning("Cannot read the inbounds for the cards: {}", remarks.error().Text);
-  if (!clients.empty()) AddCardFacts(basics.Database, clients, facts);
+  if (!clients.empty()) AddCardFacts(basics, clients, facts);
   if (basics.Xray.IsXrayRunning())
     for (std::string& email : basics.Xray.Online().GetOnlineClients()) facts.Online.insert(std::move(email));
   return facts;
@@ -107,13 +119,13 @@ Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic&
   const bool isKnown = known != facts.Clients.end();
   Html card = texts("tgbot.messages.email", {{"Email", client.Email}});
   if (isKnown && !known->second.Inbounds.empty()) card += InboundsLine(texts, known->second.Inbounds);
-  if (client.EndedBy == EndedByQuota) card += texts("tgbot.messages.endedByQuota");
-  else if (client.EndedBy == EndedByExpiry) card += texts("tgbot.messages.endedByExpiry");
-  else if (lines.Enabled)
+  const ClientService service = isKnown ? known->second.Service : ClientService();
+  card += hindranceLines(texts, facts, service);
+  if (lines.Enabled && service.IsServed)
     card += texts("tgbot.messages.enabled", {{"Enable", isKnown ? yesOrNo(texts, known->second.IsEnabled)
                                                                 : texts.Plain("tgbot.wentWrong")}});
   if (lines.Online) card += onlineLines(texts, facts, client);
-  if (lines.Active && !IsEndedByLimits(client))
+  if (lines.Active && service.IsServed)
     card += texts("tgbot.messages.active", {{"Enable", yesOrNo(texts, client.Enable)}});
   if (lines.Expiry) card += expiryLine(texts, client, facts.Now);
   if (lines.Traffic) card += trafficLines(texts, client);

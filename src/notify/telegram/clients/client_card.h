@@ -16,6 +16,7 @@ struct CardFacts {
   struct Client {
     bool IsEnabled = false;
     std::string Inbounds;  // their names
+    ClientService Service;
   };
   std::unordered_map<std::string, Client> Clients;  // by email
   std::unordered_map<std::int64_t, std::string> Remarks;  // by inbound id
@@ -27,10 +28,10 @@ struct CardFacts {
 CardFacts LoadCardFacts(const Basics& basics, const std::vector<ClientTraffic>& clients);
 
 // Adds what cards tell of more clients. Where they come group by group, begin with LoadCardFacts for none.
-void AddCardFacts(db::Handle& database, const std::vector<ClientTraffic>& clients, CardFacts& facts);
+void AddCardFacts(const Basics& basics, const std::vector<ClientTraffic>& clients, CardFacts& facts);
 
-// The lines below the client's email and inbounds. For whoever was switched off for his limits, the reason
-// stands in place of Enabled and Active.
+// The lines below the client's email and inbounds, and below what keeps him from being served. For whoever
+// isn't served at all, that stands in place of Enabled and Active.
 struct CardLines {
   bool Enabled = true;  // by the operator
   bool Online = true;

@@ -17,6 +17,7 @@ struct PanelServices {
   const store::Settings& Settings;
   core::XrayService& Xray;
   host::Monitor& Monitor;
+  const host::Hindrances& Hindrances;
   const host::Backups& Backups;
   const subscription::LinkProvider& Links;
   changes::Directory& Directory;

@@ -9,6 +9,7 @@
 #include "changes/clients/directory.h"
 #include "changes/clients/resets.h"
 #include "core/service.h"
+#include "host/hindrances.h"
 #include "host/monitor.h"
 #include "host/upkeep/backups.h"
 #include "model/panel/telegram.h"
@@ -30,6 +31,7 @@ struct Basics {
   const telegram::Messenger& Messenger;
   db::Database& Database;
   core::XrayService& Xray;  // knows who is online
+  const host::Hindrances& Hindrances;
   const Clock Now;
 };
 

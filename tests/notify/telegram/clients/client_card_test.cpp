@@ -36,16 +36,19 @@ TEST(ClientCardTest, TellsAllThatIsKnown) {
               HasSubstr("Connection: 🟢 Online\r\n💡"));
 }
 
-TEST(ClientCardTest, TellsWhyAClientWasSwitchedOff) {
+TEST(ClientCardTest, TellsWhyAClientIsNotServed) {
   const web::Languages languages;
   const Texts texts(languages, "en-US", zone);
   const CardLines lines{.Online = false, .Expiry = false, .Traffic = false};
-  EXPECT_EQ(ClientCard(texts, {}, {.Email = "a", .EndedBy = "quota"}, lines).Markup(),
+  CardFacts facts{.Clients = {{"a", {.Service = {false, {{"usedUp"}}}}}}, .Remarks = {{7, "home"}}};
+  EXPECT_EQ(ClientCard(texts, facts, {.Email = "a"}, lines).Markup(),
             "📧 Email: a\r\n⛔ The traffic is used up\r\n");
-  EXPECT_EQ(ClientCard(texts, {}, {.Email = "a", .EndedBy = "expiry"}, lines).Markup(),
-            "📧 Email: a\r\n⛔ The time is up\r\n");
-  EXPECT_THAT(ClientCard(texts, {}, {.Email = "a", .EndedBy = "a later reason"}, lines).Markup(),
-              testing::Not(HasSubstr("is up")));
+  facts.Clients["a"] = {.IsEnabled = true, .Service = {true, {{"serverAway", {7}}}}};
+  EXPECT_EQ(
+      ClientCard(texts, facts, {.Enable = true, .Email = "a"}, lines).Markup(),
+      "📧 Email: a\r\n⚠️ Server can&#39;t be reached: home\r\n🔘 Enabled: ✅ Yes\r\n💡 Active: "
+      "✅ "
+      "Yes\r\n");
 }
 
 TEST(ClientCardTest, TellsWhenAClientExpires) {

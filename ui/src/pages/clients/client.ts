@@ -3,7 +3,7 @@ import { api, withQuery, type Stored } from '../../lib/api'
 import { untilKept } from '../../lib/kept'
 import { live } from '../../lib/live.svelte'
 import { letters, uuid } from '../../lib/random'
-import type { Client, ClientCounts, ClientPage, ClientRow } from '../../lib/types'
+import type { Client, ClientCounts, ClientPage, ClientRow, Hindrance } from '../../lib/types'
 import type { TableQuery } from '../../parts/table'
 
 export type ClientValues = Client & { inboundIds: number[] }
@@ -58,6 +58,7 @@ interface Details {
   client: Omit<Client, 'id'> & { id: number; uuid: string; allowedIPs: string; createdAt: number; updatedAt: number }
   inboundIds: number[] | null
   tunnelAllowedIPs: Record<string, string> | null
+  hindrances?: Hindrance[]
 }
 
 export async function storedClient(whom: Whom): Promise<Stored<ClientValues> & { id: number }> {
@@ -79,11 +80,11 @@ export async function storedClient(whom: Whom): Promise<Stored<ClientValues> & {
 }
 
 async function readClient(whom: Whom): Promise<ClientRow> {
-  const [{ client, inboundIds }, traffic] = await Promise.all([
+  const [{ client, inboundIds, hindrances }, traffic] = await Promise.all([
     api.get<Details>(aboutClient('clients/get/:email', whom)),
     api.get<ClientRow['traffic'] | null>(aboutClient('clients/traffic/:email', whom)),
   ])
-  return { ...client, inboundIds, traffic: traffic ?? undefined }
+  return { ...client, inboundIds, hindrances, traffic: traffic ?? undefined }
 }
 /** One client as the list would show it now. */
 export const currentClient = (whom: Whom) => live.countFrom(readClient(whom), (client) => statsOf([client]))

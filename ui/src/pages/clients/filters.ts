@@ -19,6 +19,7 @@ export const states = [
   ['expiring', 'expiringCount', 'state.expiring'],
   ['depleted', 'depletedCount', 'state.ended'],
   ['deactive', 'deactiveCount', 'state.deactive'],
+  ['noServer', 'noServerCount', 'hindrance.noServer'],
 ] as const
 
 const allFilters = () => filterFields({ inbounds: [], groups: [], hosts: [] })

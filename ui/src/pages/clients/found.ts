@@ -46,7 +46,7 @@ async function findDepleted(query: TableQuery) {
   return shown ? find({ ...query, filter: 'depleted', autoRenew: 'off' }) : []
 }
 
-/** The clients without an inbound. No filter finds them, but sorted by their inbounds they come first. */
+/** Whoever has no inbound, also if he is off or ended, which the filter leaves out. Sorted by inbounds they come first. */
 async function findOrphans(query: TableQuery) {
   const found: ClientRow[] = []
   for (let page = 1; ; page++) {

@@ -1,9 +1,11 @@
 import { duration, moment } from '../../lib/format.svelte'
 import { t } from '../../lib/i18n.svelte'
+import { namesAmong } from '../../lib/inbounds'
 import { live } from '../../lib/live.svelte'
 import { isExpired, isUsedUp } from '../../lib/limits'
+import { listOf } from '../../lib/outcome'
 import { presets } from '../../lib/presets'
-import type { ClientRow } from '../../lib/types'
+import type { ClientRow, InboundOption } from '../../lib/types'
 import { DAY, GB } from '../../lib/units'
 
 /** The newest figures that the browser has. */
@@ -17,19 +19,29 @@ export function usedBy(client: ClientRow) {
 
 /** The filter of the list that finds this client. */
 export function stateOf(client: ClientRow) {
-  const { enable, expiryTime, totalGB: total, traffic } = client
+  const { enable, expiryTime, totalGB: total, traffic, hindrances } = client
   const { expireDiff = 0, trafficDiff = 0 } = presets()
   const used = usedBy(client)
   if (isUsedUp({ expiryTime, total, used }) || (!enable && traffic?.endedBy)) return 'depleted'
   if (!enable) return 'deactive'
+  if (hindrances?.some(({ reason }) => reason === 'noServer')) return 'noServer'
   const shortOfTime = expiryTime > 0 && expiryTime < live.now() + expireDiff * DAY
   const shortOfTraffic = total > 0 && total - used < trafficDiff * GB
   return shortOfTime || shortOfTraffic ? 'expiring' : 'active'
 }
 
+/** What else keeps somebody from being served as he should be. His own limits and switch are told by his state. */
+export function hindrancesOf(client: ClientRow, inbounds: InboundOption[]) {
+  return (client.hindrances ?? []).flatMap(({ reason, inbounds: ids }) => {
+    if (reason === 'ended' || reason === 'usedUp' || reason === 'off') return []
+    return [t(`hindrance.${reason}`) + (ids ? `: ${listOf(namesAmong(inbounds, ids))}` : '')]
+  })
+}
+
 /** The filter "depleted" also finds those whose time is over. */
 export function stateName(client: ClientRow) {
   const state = stateOf(client)
+  if (state === 'noServer') return 'hindrance.noServer'
   return state === 'depleted' && isExpired(client.expiryTime) ? 'sub.expired' : (`state.${state}` as const)
 }
 

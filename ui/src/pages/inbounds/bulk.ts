@@ -8,6 +8,7 @@ import { confirmedFor, eachOf, heading, listOf, tell, type Deed } from '../../li
 import { toast } from '../../lib/toast.svelte'
 import type { InboundRow } from '../../lib/types'
 import { confirmed } from '../../parts/confirm.svelte'
+import type { TableQuery } from '../../parts/table'
 import { run } from '../clients/bulk'
 import { loadClients } from '../clients/client'
 import { wordsFor } from './form'
@@ -21,14 +22,19 @@ const disabling: Deed = {
 const deletion: Deed = { title: 'delete', question: 'inbound.deleteAsk', button: 'inbound.deleteCount', cutsOff: true }
 const reset: Deed = { title: 'inbound.resetTraffic', question: 'inbound.resetAsk', button: 'inbound.resetCount' }
 
+const idsOf = (inbounds: InboundRow[]) => inbounds.map(({ id }) => id).join()
+const countFound = async (query: Partial<TableQuery>) => (await loadClients({ ...query, pageSize: 1 })).filtered
+
 /** How many clients the inbounds have. One who is on several counts once. */
-async function countClients(inbounds: InboundRow[]) {
-  return (await loadClients({ inbound: inbounds.map(({ id }) => id).join(), pageSize: 1 })).filtered
-}
+const countClients = (inbounds: InboundRow[]) => countFound({ inbound: idsOf(inbounds) })
 
 async function confirmedToCut(deed: Deed, inbounds: InboundRow[]) {
-  const count = await countClients(inbounds)
-  return confirmedFor(deed, inbounds.map(nameOf), count ? t('inbound.affected', { count }) : '')
+  const [count, stranded] = await Promise.all([
+    countClients(inbounds),
+    countFound({ onlyInbound: idsOf(inbounds), filter: 'active,expiring' }),
+  ])
+  const told = [count && t('inbound.affected', { count }), stranded && t('inbound.stranded', { count: stranded })]
+  return confirmedFor(deed, inbounds.map(nameOf), told.filter(Boolean).join(' '))
 }
 
 const setEnable = (action: 'enable' | 'disable', inbounds: InboundRow[]) =>

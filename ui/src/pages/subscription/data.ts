@@ -1,5 +1,7 @@
 // What the subscription server tells its page.
+import { t } from '../../lib/i18n.svelte'
 import { base } from '../../lib/panel'
+import type { Hindrance } from '../../lib/types'
 
 export interface SubscriptionData {
   sId: string
@@ -25,15 +27,28 @@ export interface SubscriptionData {
   /** How many devices have fetched it, and how many may; 0 for any number. */
   devices: number
   deviceLimit: number
+  /** The most important reason for which the client isn't served as he should be, or nothing. */
+  hindrance: Hindrance['reason'] | ''
+  /** The servers at which it holds, or nothing if it holds at all. */
+  hinderedServers: string
 }
 
 export const used = (data: SubscriptionData) => data.downloadByte + data.uploadByte
 
-/** A client that runs out is also switched off, so the reason comes first. */
-export function stateOf(data: SubscriptionData) {
-  if (data.expire && data.expire * 1000 <= Date.now()) return 'sub.expired'
-  if (data.totalByte && used(data) >= data.totalByte) return 'state.depleted'
-  return data.enabled ? 'state.active' : 'state.deactive'
+/** What the client reads of it, and can do about it. A full list of devices is told beside their number. */
+export function adviceFor({ hindrance, hinderedServers: names }: SubscriptionData) {
+  switch (hindrance) {
+    case '':
+    case 'beyondDevices':
+      return undefined
+    case 'inboundOff':
+    case 'coreStopped':
+    case 'serverAway':
+    case 'leftOut':
+      return names ? t('sub.why.servers', { names }) : t('sub.why.server')
+    default:
+      return t(`sub.why.${hindrance}`)
+  }
 }
 
 /** Everything but the links, as it is now. Nothing if the server can't be reached. */

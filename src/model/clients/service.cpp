@@ -1,0 +1,72 @@
+#include "model/clients/service.h"
+
+#include "model/traffic/client.h"
+
+namespace {
+
+using Place = ServiceFacts::Place;
+
+// Returns what keeps him from being served anywhere, whatever his servers do.
+std::string_view reasonOf(const ServiceFacts& facts, UnixMs now) {
+  const std::string_view endedBy = facts.Enable ? std::string_view() : facts.EndedBy;
+  if (endedBy == EndedByExpiry || (facts.ExpiryTime > 0 && facts.ExpiryTime <= now)) return Hindrance::Ended;
+  if (endedBy == EndedByQuota || (facts.Total > 0 && facts.Used >= facts.Total)) return Hindrance::UsedUp;
+  if (!facts.Enable) return Hindrance::Off;
+  if (facts.HasOtherServers) return "";
+  if (facts.Places.empty()) return Hindrance::NoServer;
+  return std::ranges::none_of(facts.Places, &Place::Enable) ? Hindrance::InboundOff : "";
+}
+
+// Apps that have updated since the end know the certificate by its hash, and accept it.
+std::string_view hindranceAt(const Place& place, UnixMs lastFetch) {
+  if (!place.Hindrance.empty()) return place.Hindrance;
+  return place.CertificateEnd > lastFetch ? Hindrance::EndedCertificate : "";
+}
+
+}  // namespace
+
+std::span<const Field> Hindrance::Fields() {
+  static constexpr Field fields[] = {
+      Key<&Hindrance::Reason>("reason").Means(
+          "ended, usedUp, off, noServer, inboundOff, beyondIps, coreStopped, serverAway, leftOut, "
+          "endedCertificate or beyondDevices"),
+      Key<&Hindrance::Inbounds>("inbounds").Means("where it holds; missing: wherever he is").OmitEmpty(),
+  };
+  return fields;
+}
+
+ClientService ServiceOf(const ServiceFacts& facts, UnixMs now) {
+  if (const auto reason = reasonOf(facts, now); !reason.empty()) return {false, {{std::string(reason)}}};
+
+  // An inbound that is switched off is missing in subscriptions, so nobody who has others misses it.
+  ClientService service{.IsServed = facts.HasOtherServers};
+  std::vector<Hindrance> atServers;
+  for (const std::string_view reason :
+       {Hindrance::CoreStopped, Hindrance::ServerAway, Hindrance::LeftOut, Hindrance::EndedCertificate})
+    atServers.push_back({std::string(reason)});
+  for (const Place& place : facts.Places) {
+    if (!place.Enable) continue;
+    const std::string_view reason = hindranceAt(place, facts.LastSubFetch);
+    service.IsServed |= reason.empty() || reason == Hindrance::EndedCertificate;
+    for (Hindrance& hindrance : atServers)
+      if (hindrance.Reason == reason) hindrance.Inbounds.push_back(place.Inbound);
+  }
+  std::erase_if(atServers, [](const Hindrance& one) { return one.Inbounds.empty(); });
+  if (atServers.size() == 1 && !facts.HasOtherServers &&
+      std::ssize(atServers[0].Inbounds) == std::ranges::count(facts.Places, true, &Place::Enable))
+    atServers[0].Inbounds.clear();
+
+  if (facts.IsBeyondIPs && service.IsServed)
+    service.Hindrances.push_back({std::string(Hindrance::BeyondIPs)});
+  std::ranges::move(atServers, std::back_inserter(service.Hindrances));
+  if (facts.IsBeyondDevices) service.Hindrances.push_back({std::string(Hindrance::BeyondDevices)});
+  return service;
+}
+
+ClientService BestOf(const std::vector<ClientService>& services) {
+  const auto rank = [](const ClientService& one) {
+    return one.Hindrances.empty() ? 2 : one.IsServed ? 1 : 0;
+  };
+  const auto best = std::ranges::max_element(services, {}, rank);
+  return best == services.end() ? ClientService() : *best;
+}

@@ -1,0 +1,66 @@
+// Whether a client is served, and if not, why. It is decided here alone: the pages, the client's own page,
+// his apps, the bots and the API only put it into words.
+//
+//   const ClientService service = ServiceOf(facts, now);
+//   if (!service.IsServed) tell(service.Hindrances.front());
+//
+// The database knows a part of the facts (store/views/service.h), the running panel the rest
+// (host/hindrances.h). No input or output.
+#pragma once
+
+#include "base/json/fields.h"
+#include "base/time/time.h"
+
+// Something that keeps a client from being served as he should be.
+struct Hindrance {
+  static constexpr std::string_view Ended = "ended";  // his time is over
+  static constexpr std::string_view UsedUp = "usedUp";
+  static constexpr std::string_view Off = "off";  // the operator has switched him off
+  static constexpr std::string_view NoServer = "noServer";  // he is on no inbound
+  static constexpr std::string_view InboundOff = "inboundOff";  // so are all of his
+  static constexpr std::string_view BeyondIPs = "beyondIps";
+  static constexpr std::string_view CoreStopped = "coreStopped";
+  static constexpr std::string_view ServerAway = "serverAway";  // the node doesn't answer
+  static constexpr std::string_view LeftOut = "leftOut";  // the core can't serve the inbound
+  static constexpr std::string_view EndedCertificate = "endedCertificate";  // until his apps have updated
+  static constexpr std::string_view BeyondDevices = "beyondDevices";
+
+  std::string Reason;
+  std::vector<std::int64_t> Inbounds;  // where it holds; empty: wherever he is
+
+  bool operator==(const Hindrance&) const = default;
+  static std::span<const Field> Fields();
+};
+
+struct ClientService {
+  bool IsServed = true;  // somewhere, if maybe not by all of his inbounds
+  std::vector<Hindrance> Hindrances;  // the most important first; none if all is well
+
+  bool operator==(const ClientService&) const = default;
+};
+
+struct ServiceFacts {
+  // An inbound of the client.
+  struct Place {
+    std::int64_t Inbound = 0;
+    bool Enable = false;
+    std::string_view Hindrance;  // CoreStopped, ServerAway, LeftOut or ""
+    UnixMs CertificateEnd = 0;  // of one that has ended
+  };
+
+  bool Enable = false;
+  std::string EndedBy;  // see EndedByQuota
+  UnixMs ExpiryTime = 0;
+  std::int64_t Total = 0;
+  std::int64_t Used = 0;
+  UnixMs LastSubFetch = 0;
+  std::vector<Place> Places;
+  bool HasOtherServers = false;  // his subscription has links of servers elsewhere
+  bool IsBeyondIPs = false;
+  bool IsBeyondDevices = false;
+};
+
+ClientService ServiceOf(const ServiceFacts& facts, UnixMs now);
+
+// Returns the service of a subscription that several clients share: that of whoever is served best.
+ClientService BestOf(const std::vector<ClientService>& services);

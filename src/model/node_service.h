@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+// How a node serves its clients, as far as its latest probes have told.
+struct NodeService {
+  int Unanswered = 0;  // probes in a row
+  int Stopped = 0;  // answers in a row without a running core
+  std::vector<std::string> LeftOut;  // see NodeHeartbeat
+  std::vector<std::string> BeyondIPs;
+};

@@ -1,0 +1,78 @@
+#include "store/views/service.h"
+
+#include "db/record.h"
+#include "model/inbounds/certificates.h"
+#include "store/traffic/counters.h"
+
+namespace store {
+
+Sql HasOtherServers(UnixMs now) {
+  return Sql().Add(
+      "EXISTS (SELECT 1 FROM client_external_links AS link WHERE link.client_id = c.id AND link.enable "
+      "AND (link.expiry_time <= 0 OR link.expiry_time > ?))",
+      now);
+}
+
+Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
+    db::Handle& handle, const std::vector<std::string>& emails, UnixMs now) {
+  std::unordered_map<std::string, StoredService> services;
+  Sql sql;
+  sql.Add("SELECT c.email, c.sub_id, c.enable, c.expiry_time, c.total_gb, ")
+      .Add(HasOtherServers(now))
+      .Add(
+          ", c.limit_hwid > 0 AND c.limit_hwid <= (SELECT COUNT(*) FROM client_hwids AS device "
+          "WHERE device.sub_id = c.sub_id), COALESCE(i.id, 0), COALESCE(i.enable, FALSE) FROM clients AS c "
+          "LEFT JOIN client_inbounds AS ci ON ci.client_id = c.id LEFT JOIN inbounds AS i "
+          "ON i.id = ci.inbound_id WHERE " +
+              db::In(handle, "c.email") + " ORDER BY i.id",
+          db::List(emails));
+  TRY(handle.Run(sql.Text, sql.Values, [&](const db::Row& row) {
+    StoredService& service = services[std::string(row.Text(0))];
+    ServiceFacts& facts = service.Facts;
+    ServiceFacts::Place place;
+    int column = 1;
+    const auto next = [&](auto&... members) { (db::ReadColumn(row, column++, members), ...); };
+    next(service.SubID, facts.Enable, facts.ExpiryTime, facts.Total, facts.HasOtherServers,
+         service.HasAllDevices, place.Inbound, place.Enable);
+    if (place.Inbound != 0) facts.Places.push_back(place);
+  }));
+  // Whoever has used up his quota by what a master has told is ended by the charge.
+  for (const ClientTraffic& traffic :
+       TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)))) {
+    const auto service = services.find(traffic.Email);
+    if (service == services.end()) continue;
+    service->second.Facts.Used = UsedTraffic(traffic.Up, traffic.Down);
+    service->second.Facts.EndedBy = traffic.EndedBy;
+    service->second.Facts.LastSubFetch = traffic.LastSubFetch;
+  }
+  return services;
+}
+
+Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId) {
+  if (nodeId == 0) return handle.Query<std::int64_t>("SELECT id FROM inbounds WHERE node_id IS NULL");
+  return handle.Query<std::int64_t>(
+      "SELECT id FROM inbounds WHERE node_id = (SELECT id FROM nodes WHERE id = ? AND enable)", nodeId);
+}
+
+Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId,
+                                             const std::vector<std::string>& tags) {
+  auto ids = TRY(InboundsOn(handle, nodeId));
+  const auto tagged = TRY(handle.Query<std::int64_t>(
+      "SELECT id FROM inbounds WHERE " + db::In(handle, "tag") + " ORDER BY id", db::List(tags)));
+  std::erase_if(ids, [&](std::int64_t id) { return !std::ranges::binary_search(tagged, id); });
+  return ids;
+}
+
+Result<std::unordered_map<std::int64_t, UnixMs>> FindEndedCertificates(db::Handle& handle, UnixMs now) {
+  std::unordered_map<std::int64_t, UnixMs> ended;
+  Inbound inbound;
+  for (auto& [id, certificates] : TRY((handle.Query<std::int64_t, std::string>(
+           "SELECT id, certificates FROM inbounds WHERE certificates <> ''")))) {
+    inbound.Certificates.Text = std::move(certificates);
+    for (const net::ServedCertificate& shown : CertificatesOf(inbound))
+      if (shown.NotAfter > 0 && shown.NotAfter <= now) ended[id] = std::max(ended[id], shown.NotAfter);
+  }
+  return ended;
+}
+
+}  // namespace store

@@ -1,0 +1,35 @@
+// What the database tells of whether clients are served; see model/clients/service.h. Nothing here grows with
+// the clients of an inbound.
+#pragma once
+
+#include <unordered_map>
+
+#include "db/handle.h"
+#include "model/clients/service.h"
+#include "store/views/text_search.h"
+
+namespace store {
+
+struct StoredService {
+  ServiceFacts Facts;  // without what only the running panel knows
+  std::string SubID;
+  bool HasAllDevices = false;  // as many as his limit allows have fetched his subscription
+};
+
+// Returns the facts by email. Omits clients that are not in the directory.
+Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
+    db::Handle& handle, const std::vector<std::string>& emails, UnixMs now);
+
+// A condition on the row `c` of clients: his subscription has links of servers elsewhere.
+Sql HasOtherServers(UnixMs now);
+
+// Return ids of inbounds that a node serves, or this panel if `nodeId` is 0. A node that the operator has
+// switched off counts as without any, as nothing is known of it.
+Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId);
+Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId,
+                                             const std::vector<std::string>& tags);
+
+// Returns when a certificate has ended that the inbound's server still shows, by inbound id.
+Result<std::unordered_map<std::int64_t, UnixMs>> FindEndedCertificates(db::Handle& handle, UnixMs now);
+
+}  // namespace store

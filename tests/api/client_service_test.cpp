@@ -1,0 +1,254 @@
+// Each reason for which a client isn't served as he should be, as each place tells it.
+#include <gmock/gmock.h>
+
+#include "api/api_fixture.h"
+#include "base/encoding/encoding.h"
+#include "base/json/json_members.h"
+#include "base/text/text.h"
+#include "notify/discord/discord_fixture.h"
+#include "notify/telegram/clients/client_card.h"
+#include "standin_telegram/telegram.h"
+#include "store/traffic/rows.h"
+#include "subscription/site.h"
+#include "wiring/bot_fixture.h"
+
+namespace {
+
+// What the places say of one client.
+struct Told {
+  std::string List;  // the panel's list, and the API
+  std::string Page;  // his own one
+  std::string App;  // the first entry in it, without the time
+  std::string Telegram;
+  std::string Discord;
+
+  bool operator==(const Told&) const = default;
+  friend void PrintTo(const Told& told, std::ostream* out) {
+    *out << told.List << " | " << told.Page << " | " << told.App << " | " << told.Telegram << " | "
+         << told.Discord;
+  }
+};
+
+class ToldServiceTest : public test::ApiTest {
+ protected:
+  ToldServiceTest() { SetVariable("TOLVI_DISCORD_API", discord.Api()); }
+
+  void SetUp() override {
+    ApiTest::SetUp();
+    if (IsSkipped()) return;
+    ASSERT_TRUE(Settings().SetAll({{"subInfoNodeEnable", "true"},
+                                   {"subEncrypt", "false"},
+                                   {"subExpiredTemplate", "{{EMAIL}} | Expired"},
+                                   {"discordBotToken", "token"},
+                                   {"discordChannelId", "100"}}));
+    using namespace notify::telegram;
+    toolbox_.emplace(Context(), Toolbox::Sources{.Api = BotApi::New({}, {.Token = telegramServer_.Token},
+                                                                    {.Telegram = telegramServer_.Url()})
+                                                            .value(),
+                                                 .Language = "en-US",
+                                                 .Languages = languages_,
+                                                 .Panel = Panel().Notify.TelegramSources,
+                                                 .Memory = memory_});
+    for (const char* node : {"sound", "away", "stopped"})
+      execute("INSERT INTO nodes (name) VALUES (?)", std::string(node));
+    execute("UPDATE nodes SET enable = TRUE");
+  }
+
+  void TearDown() override {
+    toolbox_.reset();
+    site_.reset();
+    ApiTest::TearDown();
+  }
+
+  void execute(const std::string& sql, const auto&... args) {
+    const auto done = Database().Execute(sql, args...);
+    ASSERT_TRUE(done) << done.error().Text;
+  }
+
+  // Adds an inbound of the name on a node, or on this panel if that is 0.
+  std::int64_t addInbound(const std::string& name, std::int64_t node = 1) {
+    const json::object answer = Post("/inbounds/add", {{"enable", true},
+                                                       {"remark", name},
+                                                       {"port", 1000 + ++inbounds_},
+                                                       {"protocol", "vless"},
+                                                       {"tag", name},
+                                                       {"settings", {{"clients", json::array()}}}});
+    EXPECT_EQ(answer.at("success"), true) << answer;
+    const auto id = answer.at("obj").at("id").to_number<std::int64_t>();
+    if (node) execute("UPDATE inbounds SET node_id = ? WHERE id = ?", node, id);
+    return id;
+  }
+
+  void addClient(const std::string& email, const std::vector<std::int64_t>& inboundIds) {
+    const json::object client{{"email", email}, {"subId", email}, {"enable", true}};
+    const json::object answer =
+        Post("/clients/add", {{"client", client}, {"inboundIds", json::value_from(inboundIds)}});
+    EXPECT_EQ(answer.at("success"), true) << answer;
+  }
+
+  Told told(const std::string& email) {
+    return {list(email), page(email), app(email), telegram(email), usage(email)};
+  }
+
+  test::Discord discord;
+
+ private:
+  static std::string described(const json::value& client) {
+    std::vector<std::string> reasons;
+    for (const json::value& one : Elements(client, "hindrances"))
+      reasons.push_back(std::string(FindText(one, "reason")) +
+                        (Elements(one, "inbounds").empty() ? "" : " somewhere"));
+    return Join(reasons, ", ");
+  }
+
+  std::string list(const std::string& email) {
+    const json::object page = Get("/clients/list/paged?words=" + email);
+    const std::string listed = described(FirstOf(page.at("obj"), "items"));
+    EXPECT_EQ(described(Get("/clients/get/" + email).at("obj")), listed);
+    return listed;
+  }
+
+  std::string fetch(const std::string& path) {
+    if (!site_) {
+      const wiring::Subscriptions& wing = Panel().Subscriptions;
+      site_ = subscription::Site::Open(
+                  {Panel().Subscriptions.Database, Settings(), wing.Collector, Panel().Subscriptions.Routing,
+                   Panel().Subscriptions.JsonRouting, Panel().Changes.Devices, Panel().Subscriptions.Fetches,
+                   files_, [](auto&) { return false; }, Panel().Changes.Certificates, [] { return 0; }},
+                  Settings().GetAllSetting().value())
+                  .value();
+    }
+    web::Request request{
+        .Method = "GET", .Target = path, .Headers = {{"Host", "sub.example"}, {"X-HWID", "phone-1"}}};
+    return site_->Answer(request).Body;
+  }
+
+  std::string page(const std::string& email) {
+    const json::object info = ParseJsonObject(fetch("/sub/" + email + "?format=info")).value();
+    const std::string_view servers = FindText(info, "hinderedServers");
+    return std::string(FindText(info, "hindrance")) + (servers.empty() ? "" : " at ") + std::string(servers);
+  }
+
+  // "🚫 ann | No server" becomes "No server".
+  std::string app(const std::string& email) {
+    const std::string first = fetch("/sub/" + email).substr(0, 300);
+    const std::string name =
+        UrlDecode(first.substr(first.find('#') + 1, first.find('\n') - first.find('#') - 1));
+    const std::vector<std::string> parts = Split(name, '|');
+    return parts.size() < 2 ? "" : Trim(parts[1]);
+  }
+
+  // The lines that tell of hindrances.
+  std::string telegram(const std::string& email) {
+    const ClientTraffic traffic = store::GetClientTrafficByEmail(Database(), email, Now).value().value();
+    const notify::telegram::Tools& tools = toolbox_->Handlers;
+    const auto facts = notify::telegram::LoadCardFacts(tools, {traffic});
+    const std::string card =
+        notify::telegram::PlainText(notify::telegram::ClientCard(tools.Texts, facts, traffic));
+    std::vector<std::string> lines;
+    for (const std::string& line : Split(card, '\n'))
+      if (line.starts_with("⛔") || line.starts_with("⚠️")) lines.push_back(Trim(line));
+    // Whoever isn't served must not read that he is active.
+    EXPECT_EQ(card.contains("Active"), !card.contains("⛔")) << card;
+    return Join(lines, ", ");
+  }
+
+  std::string usage(const std::string& email) {
+    const notify::DiscordCommands commands(Panel().Notify.DiscordSources);
+    commands.Answer({}, {.Content = "!usage " + email});
+    const json::value message = discord.NextMessage().Payload;
+    return std::string(FindText(FirstOf(FirstOf(message, "embeds"), "fields"), "value"));
+  }
+
+  int inbounds_ = 0;
+  const test::Telegram telegramServer_;
+  const web::Languages languages_;
+  notify::telegram::BotMemory memory_;
+  std::optional<notify::telegram::Toolbox> toolbox_;
+  const web::Files files_;
+  std::shared_ptr<subscription::Site> site_;
+};
+
+TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
+  const std::int64_t home = addInbound("home"), berlin = addInbound("berlin", 2),
+                     riga = addInbound("riga", 3), oslo = addInbound("oslo"), rome = addInbound("rome"),
+                     off = addInbound("off"), own = addInbound("own", 0);
+  const struct {
+    const char* Email;
+    std::vector<std::int64_t> Inbounds;
+    Told Expected;
+  } cases[] = {
+      {"well", {home}, {"", "", "", "", "Enabled"}},
+      {"ended", {home}, {"ended", "ended", "Expired", "⛔ The time is up", "The time is up"}},
+      {"usedup",
+       {home},
+       {"usedUp", "usedUp", "Traffic Depleted", "⛔ The traffic is used up", "The traffic is used up"}},
+      {"disabled", {home}, {"off", "off", "Switched off", "⛔ Switched off", "Switched off"}},
+      {"homeless", {home}, {"noServer", "noServer", "No server", "⛔ No server", "No server"}},
+      // His apps keep what they have until the inbound is on again.
+      {"inboundoff", {off}, {"inboundOff", "inboundOff", "", "⛔ Server switched off", "Server switched off"}},
+      {"crowd",
+       {home},
+       {"beyondIps", "beyondIps", "Too many devices at once", "⚠️ Too many devices at once",
+        "Too many devices at once"}},
+      {"nodestopped",
+       {riga},
+       {"coreStopped", "coreStopped", "Server stopped", "⛔ Server stopped", "Server stopped"}},
+      {"panelstopped",
+       {own},
+       {"coreStopped", "coreStopped", "Server stopped", "⛔ Server stopped", "Server stopped"}},
+      {"away",
+       {berlin},
+       {"serverAway", "serverAway", "Server not reachable", "⛔ Server can't be reached",
+        "Server can't be reached"}},
+      {"partly",
+       {home, berlin},
+       {"serverAway somewhere", "serverAway at berlin", "", "⚠️ Server can't be reached: berlin",
+        "Server can't be reached: berlin"}},
+      {"leftout",
+       {oslo},
+       {"leftOut", "leftOut", "Server not working", "⛔ Server isn't working", "Server isn't working"}},
+      // An app that updates knows the certificate by its hash, and a device that is allowed has its place.
+      {"certificate",
+       {rome},
+       {"endedCertificate", "endedCertificate", "", "⚠️ The server's certificate has ended",
+        "The server's certificate has ended"}},
+      {"devices",
+       {home},
+       {"beyondDevices", "beyondDevices", "", "⚠️ A further device was refused",
+        "A further device was refused"}},
+  };
+  for (const auto& one : cases) addClient(one.Email, one.Inbounds);
+
+  execute("UPDATE inbounds SET enable = FALSE WHERE id = ?", off);
+  execute("UPDATE inbounds SET certificates = ? WHERE id = ?", fmt::format(R"([{{"notAfter":{}}}])", Now),
+          rome);
+  execute("UPDATE clients SET expiry_time = 1 WHERE email = 'ended'");
+  execute("UPDATE clients SET total_gb = 1 WHERE email = 'usedup'");
+  execute("UPDATE client_traffics SET up = 1 WHERE email = 'usedup'");
+  execute("UPDATE clients SET enable = FALSE WHERE email = 'disabled'");
+  execute("DELETE FROM client_inbounds WHERE client_id = (SELECT id FROM clients WHERE email = 'homeless')");
+  execute("UPDATE clients SET limit_hwid = 1 WHERE email = 'devices'");
+  store::Devices& devices = Panel().Changes.Devices;
+  EXPECT_EQ(devices.Admit("devices", {.Hwid = "phone-1"})->Outcome, store::DeviceVerdict::Allowed);
+  EXPECT_EQ(devices.Admit("devices", {.Hwid = "phone-2"})->Outcome, store::DeviceVerdict::Surplus);
+  devices.StoreSightings();
+  Panel().Subscriptions.Inbounds.PurgeAll();
+
+  NodeHeartbeat sound{.Id = 1, .Status = "online", .LeftOut = {"oslo"}, .BeyondIPs = {"crowd"}};
+  sound.XrayState = "running";
+  NodeHeartbeat stopped{.Id = 3, .Status = "online"};
+  stopped.XrayState = "stop";
+  for (int i = 0; i < 3; ++i) {
+    for (const auto& beat : {sound, NodeHeartbeat{.Id = 2}, stopped})
+      ASSERT_TRUE(Panel().Nodes.Heartbeats.UpdateHeartbeat({}, beat));
+    // One lost probe or a core that restarts frightens nobody.
+    EXPECT_EQ(told("away").List + told("panelstopped").List, "");
+    Panel().Host.Hindrances.Look();
+  }
+  for (const auto& [email, inbounds, expected] : cases) EXPECT_EQ(told(email), expected) << email;
+}
+
+TEST_ON_BOTH_ENGINES(ToldServiceTest);
+
+}  // namespace
